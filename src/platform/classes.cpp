@@ -1,0 +1,18 @@
+#include "platform/classes.h"
+
+#include <algorithm>
+
+#include "platform/failure.h"
+
+void ClassTable::Add(int first, int last, Maker make) {
+  const auto next = std::ranges::upper_bound(rows, first, {}, &Row::first);
+  if (last < first || (next != rows.end() && next->first <= last) || (next != rows.begin() && next[-1].last >= first)) {
+    throw Failure("two classes for one id from " + std::to_string(first) + " to " + std::to_string(last));
+  }
+  rows.insert(next, {first, last, make});
+}
+
+ClassTable::Maker ClassTable::Find(int id) const {
+  const auto next = std::ranges::upper_bound(rows, id, {}, &Row::first);
+  return next != rows.begin() && next[-1].last >= id ? next[-1].make : nullptr;
+}

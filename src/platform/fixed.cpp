@@ -1,0 +1,185 @@
+#include "platform/fixed.h"
+
+#include <bit>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+constexpr FP nothing = FP::FromRaw(1 << 12);               // a millionth: rounding alone makes as much
+constexpr int64_t halfPi = 3622009729038561421;            // radians with 61 fractional bits
+
+// The whole square root. The processor's estimate only saves steps: whole numbers decide.
+uint64_t Root(UInt128 square) {
+  if (square >> 126) return INT64_MAX;                     // longer than any number
+  const double size = double(int64_t(square >> 63)) * 0x1p63 + double(int64_t(square & INT64_MAX));
+  uint64_t root = uint64_t(std::sqrt(size));
+  if (root >> 50) {                                        // more digits than the estimate has
+    root += int64_t(double(Int128(square - UInt128(root) * root)) / (2 * double(root)));
+  }
+  while (UInt128(root) * root > square) --root;
+  while (UInt128(root + 1) * (root + 1) <= square) ++root;
+  return root;
+}
+
+UInt128 Square(FP a) { return UInt128(Int128(a.raw) * a.raw); }
+
+// Sines and cosines have 62 fractional bits in here, small angles 64: then a product is the upper half of the wide one.
+constexpr int64_t one = int64_t(1) << 62;
+constexpr int64_t Upper(int64_t a, int64_t b) { return int64_t(Int128(a) * b >> 64); }
+
+// The sines of a turn in 256 steps. The compiler fills it with whole numbers, turning on by one step at a time.
+struct SineTable {
+  int64_t at[256] = {};
+
+  constexpr SineTable() {
+    constexpr Int128 stepSine = 113176440454146016, stepCosine = 4610297064819661174;
+    int64_t sine = 0, cosine = one;
+    for (int i = 0; i <= 32; ++i) {
+      at[i] = at[128 - i] = sine;
+      at[64 - i] = at[64 + i] = cosine;
+      const int64_t next = int64_t((sine * stepCosine + cosine * stepSine) >> 62);
+      cosine = int64_t((cosine * stepCosine - sine * stepSine) >> 62);
+      sine = next;
+    }
+    for (int i = 0; i < 128; ++i) at[128 + i] = -at[i];
+  }
+};
+constexpr SineTable sines;
+
+// The nearest step is known, and the rest so small that a few terms of the series do.
+FP SineFrom(FP degrees, int firstStep) {
+  constexpr int64_t step = (int64_t(360) << 32) / 256, stepsPerDegree = 6558842337318951686;
+  constexpr int64_t radiansPerDegree = 1287825681435932950;
+  const int64_t steps = (Upper(degrees.raw, stepsPerDegree) + (1 << 30)) >> 31;
+  const int64_t x = Upper((degrees.raw - steps * step) << 30, radiansPerDegree), xx = Upper(x, x);
+  const int64_t sine = (x >> 2) - Upper(x, Upper(xx, one / 6 - Upper(xx, one / 120)));
+  const int64_t cosine = one - Upper(xx, one / 2 - Upper(xx, one / 24));
+  const int64_t known = sines.at[(steps + firstStep) & 255], knownCosine = sines.at[(steps + firstStep + 64) & 255];
+  return FP::FromRaw(int64_t((Int128(known) * cosine + Int128(knownCosine) * sine + (Int128(1) << 91)) >> 92));
+}
+
+// The angle whose tangent is y / x, for 0 <= y <= x. The nearest eighth is known, the rest is small.
+int64_t ArcTangent(uint64_t y, uint64_t x) {
+  constexpr int64_t known[] = {0,
+                               286743094836456889,
+                               564882337777596249,
+                               827268841954310215,
+                               1069098597953152948,
+                               1288042326236509171,
+                               1483812533132255525,
+                               1657509129440605134,
+                               1811004864519280711};
+  const uint64_t eighth = (8 * y + x / 2) / x;
+  const Int128 slope = Int128(int64_t(8 * y - eighth * x)) * (int64_t(1) << 61) / int64_t(8 * x + eighth * y);
+  const int64_t square = int64_t(slope * slope >> 61);
+  int64_t sum = 0;
+  for (int divisor = 9; divisor > 0; divisor -= 2) {
+    sum = (int64_t(1) << 61) / divisor - int64_t(Int128(square) * sum >> 61);
+  }
+  return known[eighth] + int64_t(slope * sum >> 61);
+}
+
+// The direction of (x, y) in radians from the x axis, and in degrees.
+int64_t AngleOf(FP y, FP x) {
+  uint64_t height = Magnitude(y.raw), width = Magnitude(x.raw);
+  if (height == 0 && width == 0) return 0;
+  const bool steep = height > width;
+  if (steep) std::swap(height, width);
+  const int spare = std::countl_zero(width) - 5;           // as many digits as the division can bear
+  height = spare < 0 ? height >> -spare : height << spare;
+  width = spare < 0 ? width >> -spare : width << spare;
+  int64_t angle = ArcTangent(height, width);
+  if (steep) angle = halfPi - angle;
+  if (x.raw < 0) angle = 2 * halfPi - angle;
+  return y.raw < 0 ? -angle : angle;
+}
+FP DegreesOf(FP y, FP x) {
+  constexpr int64_t degreesPerRadian57 = 8257192040480628450;
+  return FP::FromRaw(int64_t((Int128(AngleOf(y, x)) * degreesPerRadian57 + (Int128(1) << 85)) >> 86));
+}
+
+}  // namespace
+
+FP FP::FromFloat(float value) {
+  return std::abs(value) < 0x1p31f ? FromRaw(int64_t(double(value) * 0x1p32)) : FP();
+}
+
+float FP::ToFloat() const { return float(raw) * 0x1p-32f; }
+
+FP Sqrt(FP a) { return a.raw <= 0 ? FP() : FP::FromRaw(int64_t(Root(UInt128(a.raw) << 32))); }
+
+FP Sin(FP degrees) { return SineFrom(degrees, 0); }
+FP Cos(FP degrees) { return SineFrom(degrees, 64); }
+FP Tan(FP degrees) { return Sin(degrees) / Cos(degrees); }
+FP Atan(FP slope) { return Atan2(slope, 1); }
+
+FP Atan2(FP y, FP x) { return FP::FromRaw((AngleOf(y, x) + (1 << 28)) >> 29); }
+
+FP CutToHundredths(FP a) { return FP((a * 100).Floor()) / 100; }
+
+FP HeadingOf(FP x, FP z) {
+  // The cut would turn the smallest error of the angle into a whole hundredth: a millionth of a degree comes on top.
+  return CutToHundredths((450 - DegreesOf(z, x) + nothing) % 360);
+}
+
+FP TSVector2::Length() const { return FP::FromRaw(int64_t(Root(Square(x) + Square(y)))); }
+FP TSVector::Length() const { return FP::FromRaw(int64_t(Root(Square(x) + Square(y) + Square(z)))); }
+
+TSVector2 TSVector2::Normalized() const {
+  const FP size = Length();
+  return size <= nothing ? TSVector2{} : TSVector2{x / size, y / size};
+}
+TSVector TSVector::Normalized() const {
+  const FP size = Length();
+  return size <= nothing ? zero : *this / size;
+}
+
+FP TSVector::AngleTo(TSVector other) const {
+  const TSVector a = Normalized(), b = other.Normalized();
+  return DegreesOf(a.Cross(b).Length(), a.Dot(b));
+}
+
+TSVector TSVector::Lerp(TSVector to, FP share) const { return *this + (to - *this) * Clamp(share, 0, 1); }
+
+Rotation Rotation::Around(TSVector axis, FP degrees) {
+  const FP half = degrees * 0.5_fp;
+  const TSVector part = axis.Normalized() * Sin(half);
+  return {part.x, part.y, part.z, Cos(half)};
+}
+
+Rotation Rotation::Euler(FP pitch, FP yaw, FP roll) {
+  pitch *= 0.5_fp, yaw *= 0.5_fp, roll *= 0.5_fp;
+  return Rotation{0, Sin(yaw), 0, Cos(yaw)} * Rotation{Sin(pitch), 0, 0, Cos(pitch)} *
+         Rotation{0, 0, Sin(roll), Cos(roll)};
+}
+
+Rotation Rotation::Facing(TSVector direction, Rotation current) {
+  const TSVector to = direction.Normalized();
+  if (to == TSVector::zero) return current;
+  const FP ground = TSVector2{to.x, to.z}.Length();
+  const FP yaw = ground <= nothing ? current.EulerAngles().y : DegreesOf(to.x, to.z);
+  return Euler(-DegreesOf(to.y, ground), yaw, 0);
+}
+
+TSVector Rotation::EulerAngles() const {
+  const TSVector right = *this * TSVector::right, up = *this * TSVector::up, forward = *this * TSVector::forward;
+  const FP ground = TSVector2{forward.x, forward.z}.Length();
+  const auto circle = [](FP degrees) { return (degrees + 360) % 360; };
+  const FP pitch = circle(-DegreesOf(forward.y, ground));
+  if (ground <= nothing) return {pitch, circle(-DegreesOf(right.z, right.x)), 0};   // straight up or down
+  return {pitch, circle(DegreesOf(forward.x, forward.z)), circle(DegreesOf(right.y, up.y))};
+}
+
+Rotation Rotation::operator*(Rotation b) const {
+  if (*this == Rotation{}) return b;
+  if (b == Rotation{}) return *this;
+  return {w * b.x + x * b.w + y * b.z - z * b.y, w * b.y - x * b.z + y * b.w + z * b.x,
+          w * b.z + x * b.y - y * b.x + z * b.w, w * b.w - x * b.x - y * b.y - z * b.z};
+}
+
+// In this form a rotation that is slightly off its length, or empty, does no harm.
+TSVector Rotation::operator*(TSVector v) const {
+  const TSVector axis{x, y, z}, side = axis.Cross(v) * 2;
+  return v + side * w + axis.Cross(side);
+}

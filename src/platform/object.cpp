@@ -1,0 +1,79 @@
+#include "platform/object.h"
+
+#include <cxxabi.h>
+
+#include <cstdlib>
+#include <mutex>
+#include <vector>
+
+#include "platform/failure.h"
+
+namespace {
+
+// A ticket is the place of a counter and what it showed. The counter goes on when the object ends, and old tickets fit
+// no more. Counters are never freed, so that a ticket can be tested at any time.
+class Counters {
+ public:
+  uint64_t Take() {
+    std::lock_guard lock(mutex);
+    if (unused.empty()) AddPage();
+    const uint32_t place = unused.back();
+    unused.pop_back();
+    return uint64_t(At(place)) << 32 | place;
+  }
+  void GiveBack(uint64_t ticket) {
+    const uint32_t place = uint32_t(ticket);
+    std::lock_guard lock(mutex);
+    if (++At(place) == 0) ++At(place);
+    unused.push_back(place);
+  }
+  bool Fits(uint64_t ticket) { return At(uint32_t(ticket)) == ticket >> 32; }
+
+ private:
+  static constexpr uint32_t pageSize = 4096;
+  std::atomic<uint32_t>& At(uint32_t place) { return pages[place / pageSize].load()[place % pageSize]; }
+  void AddPage() {
+    auto* page = new std::atomic<uint32_t>[pageSize];
+    for (uint32_t i = pageSize; i-- > 0;) page[i] = 1, unused.push_back(used * pageSize + i);
+    pages[used++] = page;
+  }
+
+  std::atomic<std::atomic<uint32_t>*> pages[pageSize] = {};
+  uint32_t used = 0;
+  std::vector<uint32_t> unused;
+  std::mutex mutex;
+};
+Counters& counters = *new Counters;   // outlives every other global
+
+}  // namespace
+
+void Leftovers::Free() {
+  while (Object* object = last.exchange(nullptr)) {   // again: the freed ones may have held others
+    while (object) delete std::exchange(object, object->next);
+  }
+}
+
+Object::Object(Leftovers* leftovers) : ticket(counters.Take()), leftovers(leftovers) {}
+
+Object::~Object() { End(); }
+
+void Object::End() {
+  if (const uint64_t old = ticket.exchange(0)) counters.GiveBack(old);
+}
+
+void Object::Release() {
+  if (references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
+  End();
+  if (!leftovers) return delete this;
+  next = leftovers->last;
+  while (!leftovers->last.compare_exchange_weak(next, this)) {}
+}
+
+bool IsValid(uint64_t ticket) { return ticket != 0 && counters.Fits(ticket); }
+
+void ThrowMissing(const std::type_info& type) {
+  char* name = abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr);
+  std::string text = std::string("missing object: ") + (name ? name : type.name());
+  std::free(name);
+  throw MissingObject(std::move(text));
+}

@@ -1,0 +1,22 @@
+// Every test program starts here. A failure that reaches the log without a test expecting it fails that test.
+#include <gtest/gtest.h>
+
+#include "support/failures.h"
+
+namespace {
+
+class UnexpectedFailures : public testing::EmptyTestEventListener {
+  void OnTestStart(const testing::TestInfo&) override { TakeFailures(); }
+  void OnTestEnd(const testing::TestInfo&) override {
+    for (const std::string& failure : TakeFailures()) ADD_FAILURE() << "unexpected failure: " << failure;
+  }
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  testing::InitGoogleTest(&count, arguments);
+  RecordFailures();
+  testing::UnitTest::GetInstance()->listeners().Append(new UnexpectedFailures);
+  return RUN_ALL_TESTS();
+}
