@@ -1,0 +1,137 @@
+// A bullet: every projectile, laser segment, thrown bomb and hurting shape. One config row drives it; the kinds and the
+// bullets by id change it by overriding its hooks.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "battle/combat/hit.h"
+#include "battle/entity/base_entity.h"
+
+struct TWeapon_weapon;
+
+struct BulletBlastRangeAddData {
+  bool IsAddRange = false;
+  FP AddFactor;
+  void Reset() { *this = {}; }
+};
+
+class BulletBaseEntity : public BaseEntity {
+ public:
+  BulletBaseEntity();
+  ~BulletBaseEntity() override;
+
+  Row<TWeapon_weapon> WeaponCfg;
+  Ref<Entity> EntityOwn;                     // who fired it; a bullet thrown back may have none
+  Ref<::WeaponData> WeaponData;              // none for skills, monsters, traps
+  CBulletMoveMgr& MoveMgr() { return *_MoveMgr.Get(); }
+  CBulletDataMgr& DataMgr() { return *_DataMgr.Get(); }
+  CBulletShowMgr& ShowMgr() { return *_ShowMgr.Get(); }
+  GameBattleElementEnum ElemType = GameBattleElementEnum::eNone;
+
+  // --- flight
+  TSVector moveDir, posBorn, direction, TargetPos, CenterPos, EndPos, StartPos;
+  Rotation moveRotate, rotBorn;
+  FP scaleFactor = 1;
+  bool enableToMove = true, EndPosSeted = false;
+  Weak<Entity> OriginTraceTarget, TraceTarget;
+  std::vector<Weak<Entity>> TraceTargetList;
+
+  // --- what ends it
+  FP liveTime, aliveTime, DistanceRange, ProtectTime;
+  bool IgnoreDistanceDestroy = false, enableAliveTime = true, enableOverDistance = true, enableProtectTime = true;
+  bool IsInProtecting = false, ThroughEntity = false, CritThrough = false, enableCol = true;
+  bool WallHitted = false, IsReachWall = false, IsCached = false, DelayEntered = false, AttachedToTarget = false;
+  bool needDel = false;
+  int DelTick = 0;
+  Weak<Entity> EndTarget;
+  Weak<BaseEntity> EndTargetNotEntity;
+  std::function<void()> DeadDelayCb;
+  std::function<void(BulletBaseEntity&)> DisposeCb;
+
+  // --- hits
+  FP mCheckHitInterval = 0.1_fpf;
+  bool AffectByHero = true, IsElemBullet = false, FollowEntityRotation = true, IsDragMark = false, isHide = false;
+  int CritThroughTimes = 0;
+  std::vector<FP> _ArgArr;
+  std::vector<int> m_IgnoreBulletId;
+  BulletBlastRangeAddData BlastRangeAddData;
+
+  void Initialize(bool bShow);
+  void SetParas(std::vector<FP> args);
+  void SetDir(FP angle);
+  void RefreshDir();
+  void CallMove() { if (enableToMove) OnMove(); }
+  void EnableMoving(bool enable) { enableToMove = enable; }
+  void CallOverDis() { OverDis(); }
+  void CallReachWall(bool showDeadEff, bool delayDel, bool canDelay);
+  void MarkDel();
+  void OnOver() { SetIsDeleate(true); }
+  void AttachToTarget(BaseEntity& target) { OnAttachToTarget(target); }
+  void Return() { OnReturn(); }
+  void ReboundWall(TSVector reflectDir) { OnReboundWall(reflectDir); }
+  void SetEndPos(TSVector endPos);
+  std::vector<FP> GetBuffArgs() { return OnGetBuffArg(); }
+  void ShowDeadEff();
+  void ShowDeadEff(TSVector pos);
+  bool CheckHitWall(BaseEntity* entity);
+  void AddEffect(int fxId, FP bulletShapeRadius, TSVector pos, int autoDeleteTime, bool autoRelease,
+                 std::shared_ptr<IntervalCheckData> checkData, std::shared_ptr<std::vector<int>> buffIDs, int debuffID);
+  bool CanBlast() const;
+  const BulletBlastRangeAddData& CheckBlastRangeAdd();
+  int GetBlastAttackAdd() const;
+
+  // --- hooks
+  virtual bool HitWall() const { return true; }         // walls stop it
+  virtual bool HitWallDispose() const { return true; }  // and end it
+  virtual bool IsLaserSegment() const { return false; }
+  virtual void OnWeaponBeThrow() {}
+  virtual void OnWeaponPickUp() {}
+  virtual void OnMove();
+  virtual void OnUpdateMove();
+  virtual void TrigHurt(IAttackable& target, FP extraCritRate = 0, int extraHurt = 0);
+  virtual void SetEntTarg(Entity* entity, bool flag);
+  virtual void OnAwaked() {}
+  virtual void OnInitialize() {}
+  virtual void OnTick() {}
+  virtual void _OnSetPara() {}
+  virtual void OverDis();
+  virtual void OverAct();
+  virtual void _OnOverDis() {}
+  virtual void SetColliderEnable(bool enable);
+  virtual std::vector<FP> OnGetBuffArg() { return {}; }
+  virtual void OnHitDelay();
+  virtual void OnReachWall(bool) {}
+  virtual void AttrSet(Ref<CBulletAtkData> atkData);
+  virtual void OnAttrSet() {}
+  virtual void OnReboundWall(TSVector reflectDir);
+  virtual void OnAttachToTarget(BaseEntity&) { AttachedToTarget = true; }
+  virtual void MoveReverse();
+  virtual void OnReturn() {}
+  virtual void OnThroughEntity(Entity&, bool) {}
+
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override;
+  void CallAwake() override;
+  void CallStart() override;
+  void CallDestroy() override;
+  void FrameTick() override;
+  void DisposeAll() override;
+  void Dispose() override;
+  void OnDispose() override;
+  void OnBindView() override;
+  void LetGo() override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+  void OnBeforePhysics();
+  void OnSetScale(FP scale) override;
+  TimerSystem* mTimerSys = nullptr;
+  Ref<BulletBaseView> mBulletBaseView;
+
+ private:
+  void TickDeadDelay();
+  Ref<CBulletMoveMgr> _MoveMgr;
+  Ref<CBulletDataMgr> _DataMgr;
+  Ref<CBulletShowMgr> _ShowMgr;
+};

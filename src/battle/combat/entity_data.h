@@ -1,0 +1,152 @@
+// The combat state of one entity: attributes, HP, MP, shield, level, stuns, and the rules that passive spells switch on.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "battle/combat/attributes.h"
+#include "battle/combat/hit.h"
+
+struct BuffFormuModifier;
+struct ExpData;
+struct TFx_fx;
+
+struct RecoveShield {
+  int cfg_RecoveValue = 0, cfg_RecoveSpace = 0, cfg_OutTimeBattle = 0;   // points; ms
+  FP curOutBattleTime, curTime;
+  void Reset() { curOutBattleTime = curTime = 0; }
+};
+
+struct HurtDecreaseData {
+  FP HpPer, DecreasePer;
+  bool Enable = false;
+  void Init(FP hpPer, FP decPer) { HpPer = hpPer, DecreasePer = decPer, Enable = true; }
+  void Reset() { *this = {}; }
+};
+
+struct KillRateRecoverDataOne {
+  FP HpPer, Rate;
+  int Num = 0;
+};
+struct KillRateRecoverData {
+  std::vector<KillRateRecoverDataOne> DataList;
+  bool Enable = false;
+  void Init(const std::vector<std::string>& texts);
+  void Reset() { *this = {}; }
+  const KillRateRecoverDataOne* FilterDataOne(FP hpPercent) const;
+};
+
+struct OverShieldData {
+  int OnceNum = 0, MaxNum = 0, FxID = 0, FxIDEnd = 0;
+  Row<TFx_fx> FxBean, FxEndBean;
+  void Init(int onceNum, int maxNum, int fxID, int fxIDEnd);
+  void Reset() { *this = {}; }
+};
+
+struct TargetLowHpData {
+  FP TargetHpPer, CritAddPer;
+  bool Enable = false;
+  void Init(FP hpPer, FP critAdd) { SetData(hpPer, critAdd), Enable = true; }
+  void SetData(FP hpPer, FP critAdd) { TargetHpPer = hpPer, CritAddPer = critAdd; }
+  void Reset() { *this = {}; }
+};
+
+struct IceElemExtraData {
+  FP mInterval, mDizzyTime;
+  std::string mFormuStr;
+  FP mCD;
+};
+
+class CEntityData : public Object {
+ public:
+  CEntityData();
+  ~CEntityData() override;
+  void Init(Entity& entity, int entityID);
+  void DeInit();
+
+  Ref<CAttributeBase> attribute;
+  Ref<CAttributeBase> attribute_Attack;      // a copy, to take temporary changes back
+  int EntityID = 0;
+  Entity* EntSelf = nullptr;                 // owns this
+
+  // --- HP, MP, shield
+  int64_t MaxHP = 0, CurrentHP = 0, MpMax = 0, CurrentMP = 0;
+  int CurrentShield = 0;
+  int64_t GetHpMaxValue() const;
+  int64_t GetMPValueMax() const;
+  FP GetHPPercent() const;
+  int64_t GetCurrentMPValue() const { return CurrentMP; }
+  void ChangeMPValue(int64_t cost);
+  void Attribute_MP(int64_t value);
+  void Attribute_HP(int64_t value);
+  void Attribute_HPPercent(int64_t value);
+  void Attribute_HPBasePercent(int64_t value);
+  void SendChangeHPView();
+  int GetCurrentShield() const { return CurrentShield; }
+  int64_t GetMaxShield() const;
+  bool NeedUpdateRecoveShield() const;
+  void UpdateRecoveShield(FP dt);            // ms
+  int ChangeShieldValue(int damage, bool bRecove);   // the damage that is left
+  void ReviveShieldValeToMax();
+  int ChangeDecreaseHurt(int damage) const;
+
+  // --- level
+  int Level = 1, MaxLevel = 11;
+  FP Exp, ExpAdd;
+  void InitExp();
+  void AddExp(FP value);
+  void CanLevelUp();
+  int GetLevel() const { return Level; }
+  bool IsMaxLevel() const { return Level >= MaxLevel; }
+
+  // --- changes by key, of this data or of the attributes
+  void ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);
+  void ExcuteAttributes(const GoodData& good);
+  void ExcuteAttributes(std::string_view text);
+  void ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value);
+
+  // --- stuns and invincibility
+  int DizzyCount = 0, InvincibleCount = 0;
+  void UpdateDizzy(int delta);
+  bool GetCanDizzy(FP delay = -1);
+  void SetDizzyTime(FP t) { mDizzyTime = t; }
+  bool GetInvincible() const { return InvincibleCount > 0; }
+  void UpdateInvincible(bool on) { InvincibleCount += on ? 1 : -1; }
+
+  // --- attack
+  FP GetSpeed() const;
+  int64_t GetAttackBase(int64_t extra = 0) const;
+  int64_t GetAttack(int64_t extra = 0) const;
+  int64_t GetBodyHit() const;
+  void Modify_HP2Attack(FP v) { mHP2AttackRatio += v; }
+  CAttackData GetHurt(CAttackData record);   // the damage formulas: this entity is the one who is hit
+  FP GetBuffValueInternal(FP value, GameBattleElementEnum element);
+
+  // --- what passive spells switch on
+  std::shared_ptr<BuffFormuModifier> mBuffFormuModifier;
+  IceElemExtraData mIceExtraData;
+  HurtDecreaseData DecreaseData;
+  KillRateRecoverData KillRateRecData;
+  std::shared_ptr<OverShieldData> ShieldOverData;
+  TargetLowHpData TargLowHpData;
+  int CurOverShieldNum = 0;
+  bool EnableElemCrit = false;
+  FP accelerateFactor = 1, ExtraRate, BulletSpeed = 1;
+  int mElemSkillCnt = 0;
+  std::vector<int> mElemTrigBuffs;
+  std::unique_ptr<RecoveShield> recoveShield;         // heroes only
+
+  // --- elements
+  GameBattleElementEnum ArrowTrailType = GameBattleElementEnum::eNone, ArrowHeadType = GameBattleElementEnum::eNone;
+  void AddElement(GameBattleElementEnum e);
+  void RemoveElement(GameBattleElementEnum e);
+
+ private:
+  void InitAttribute();
+  FP mHP2AttackRatio, mDizzyTime;
+  int mOnAttackCnt = 0;
+  std::map<int, FP> explist;
+  std::unique_ptr<ExpData> exp_data;
+  std::map<GameBattleElementEnum, int> mBuffAttrList;
+  TimerSystem* mTimerSys = nullptr;
+};

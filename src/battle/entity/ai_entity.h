@@ -1,0 +1,88 @@
+// Entities that a behaviour tree drives, and the monsters among them.
+#pragma once
+
+#include "battle/entity/entity.h"
+
+struct TSoldier_soldier;
+
+class AIEntity : public Entity {
+ public:
+  AIEntity();
+  ~AIEntity() override;
+
+  int RoomIndex = 0;
+  int DivideID = 0;
+  int ActionMode = 0;
+  Ref<AIBehaviorTree_entity> BehaviorTree;   // none for a class that has none
+  Ref<::CallManager> CallManager;
+  Ref<::DivideManager> DivideManager;
+  Ref<CAttackBase> AttackManager;
+  void SetParent(Entity* parent);
+  Entity* GetParent() const { return m_Parent.Get(); }
+
+  void SetRoomIndex();
+  void DisposeAI();
+  void UpdateAttackManager(int idWeapon, bool needRotate, bool isSpecial);
+
+  void CallAwake() override;
+  void CallDestroy() override;
+  void FrameTick() override;
+  void OnDead() override;
+  void LetGo() override;
+
+ private:
+  void OnMapCreate(const std::string& eventString, int nType, const EventArgs& args);
+
+  Ref<Entity> m_Parent;
+  int _idAI = 0;
+};
+
+class MonsterEntity : public AIEntity {
+ public:
+  MonsterEntity();
+  ~MonsterEntity() override;
+
+  bool IsBoss = false;
+  bool IsCrazy = false;                      // the boss below its share of HP
+  bool isHide = false;
+  bool playAnimWhenDead = true;
+  FP deadDelay;
+  Row<TSoldier_soldier> m_SoldierData;
+  static constexpr int FXID_BOMB = 4000212;
+
+  virtual int64_t GetBossHp();
+  void InitBossHP();
+  bool IsAttack() const;                     // hostile: a tamed animal is not
+  const std::vector<Ref<BattleDropObject>>& dropItemList();
+
+  // --- pasture animals
+  void Docile(bool GetIntoBag);
+  void Feed(int feedID);
+  void CatchByGun();
+  void Talk();
+  bool IsEcoMonster() const;
+  bool IsCanDocile() const;
+
+  void CallAwake() override;
+  void FrameTick() override;
+  void OnDead() override;
+  void OnDispose() override;
+  void OnBindView() override;
+  void SendChangeHPView(int64_t deltaHP) override;
+  void LetGo() override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+  void OnDisappear() override;
+  void OnHpChange(int64_t before, int64_t after, int64_t current) override;
+  void OnSetHatred(TSVector targetPos, int effID) override;
+  void OnCancelHatred() override;
+
+ private:
+  void DeadProper();
+  void DropLocal();
+
+  Ref<PureEffectEntity> crazyEff;
+  std::vector<Ref<BattleDropObject>> _dropItemList;
+  bool dropsMade = false;
+};

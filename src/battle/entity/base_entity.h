@@ -1,0 +1,126 @@
+// Whatever lives in the lock-step world: its ids, its place, its body, its components, the link to its view, and the
+// steps in which it ends.
+//
+// An entity that was disposed has only ended its behaviour. Who refers to it may go on reading it; who wants to act on
+// it asks IsGone first.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "battle/entity/component.h"
+#include "battle/entity/entity_kind.h"
+#include "battle/forward.h"
+
+class BaseEntity : public Object {
+ public:
+  BaseEntity();
+  ~BaseEntity() override;
+
+  int ID = 0;                                // in this process, never used again
+  int IDType = 0;                            // the row of the config
+  int typeID = 0;                            // IDType folded, where config ids share a class but are ticked apart
+  ETypeEntity TypeEntity = ETypeEntity::Empty;
+  int CreateTick = 0, DestroyTick = 0;
+  FP RotateSpd = 2, MoveSpd = 5;
+  Ref<CustomTSTransform> transform;
+  Ref<LogicGo> GoLogic;                      // the body, where there is one
+  Ref<BaseEntityView> BaseEntView;           // written by the view before it says that it is bound
+  bool IsActive = true;                      // as last told to the view
+  bool ForceResistBullet = false;            // bullets end on it
+  bool ReboundBullet = false;
+  bool NeedRemoveEntity = true;
+  FP DelayDisposeTime = 2;                   // how long a follower stays
+  bool EndWithHost = true;
+  std::function<void()> DebugOnDel;
+
+  bool IsDead() const { return isDead; }
+  void SetIsDead(bool value) { isDead = value; }
+  bool IsDeleate() const { return mIsDeleate; }
+  void SetIsDeleate(bool value);             // marked: it disposes itself at the end of its next tick
+  bool IsDisposed() const { return disposed; }
+  bool IsMonster() const { return TypeEntity == ETypeEntity::Monster || TypeEntity == ETypeEntity::Boss; }
+  TSVector Position() const;
+  void SetPosition(TSVector position);       // at once, whatever stands in the way
+  virtual std::string ToString() const;      // for the log
+
+  // --- the steps of a life, in their order
+  void BindComps() { OnBindComps(); }
+  void BindPhysics(int id) { OnBindPhysics(id); }
+  void BeforeBindView() { OnBeforeBindView(); }
+  virtual void CallAwake();
+  virtual void CallStart();
+  virtual void OnBindView();                 // whenever the view reports, before the start or after it
+  virtual void CallUpdate();
+  virtual void FrameTick();                  // may dispose the entity: who goes on after it asks IsDisposed
+  virtual void DisposeAll();                 // each step acts once, the call may come again
+  virtual void DisposeLogicGo();
+  virtual void DisposeCustom();
+  virtual void Dispose();
+  virtual void OnDispose();
+  virtual void CallDestroy();
+  virtual void LetGo();                      // 10 s after the end: drops the references to other entities
+  void Disappear() { OnDisappear(); }
+
+  // --- contacts of the body. The other one may be ending in the same step.
+  virtual void OnCustomCollisionEnter(const CustomTSCollision&) {}
+  virtual void OnCustomCollisionStay(const CustomTSCollision&) {}
+  virtual void OnCustomCollisionExit(const CustomTSCollision&) {}
+
+  // --- components, ticked in the order in which they came
+  void RegisterComp(Ref<BaseComponent> com);
+  void UnRegisterComp(BaseComponent& com);
+  template <class T>
+  T* GetComp() const {
+    for (const auto& com : mComs) {
+      if (auto* found = dynamic_cast<T*>(com.Get())) return found;
+    }
+    return nullptr;
+  }
+
+  // --- view: what is asked before it is bound waits for it
+  virtual void SetActive(bool bActive);
+  void SetScale(FP scale, bool isDelayCall = false);
+  void SetScale(TSVector scale);
+  void SetHide(bool bHide);                  // also for the physics: nothing hits a hidden entity
+  void SyncViewPos();
+  void OnAddCacheFuncList(std::function<void()> action);
+
+  // --- followers end with this entity, or before it
+  void AddFollowEntity(BaseEntity& ent);
+  void RemoveFollowEntity(BaseEntity& ent);
+  void DisposeFollowEntities();
+
+ protected:
+  virtual void OnBindComps();                // the base first, then one's own
+  virtual void OnBindPhysics(int id);
+  virtual void OnBeforeBindView() {}
+  virtual void OnDisappear() {}
+  virtual void OnAddFollowEntity(BaseEntity& ent);
+  virtual void OnRemoveFollowEntity(BaseEntity&) {}
+  virtual void OnSetScale(FP) {}
+  virtual void OnSetScaleVec(TSVector) {}
+  virtual void OnSetScaleBefore(FP) {}
+  void OnCreatePhxCapsule(int id, FP length, FP radius, bool bTrigger, bool isKinematic, TSVector center);
+  void OnCreatePhxBox(int id, FP length, FP height, FP width, FP cx, FP cy, FP cz, bool bTrigger, bool isKinematic);
+  void OnCreatephxCone(int id, FP height, FP radius, bool bTrigger, bool isKinematic);
+
+  WorldMgr* mWorldMgr = nullptr;             // set when it wakes; outlives every entity's behaviour
+  bool mViewBinded = false;
+  std::vector<Ref<BaseComponent>> mComs;
+
+ private:
+  void TrigFuncList();
+
+  bool isDead = false, mIsDeleate = false, disposed = false, removed = false, unbound = false;
+  int layerTempForHide = -1;
+  bool hidden = false;
+  std::vector<Ref<BaseEntity>> FollowEntities;
+  std::vector<std::function<void()>> mCacheFuncList;
+};
+
+// None, dead, marked or disposed. Whatever acts later than it was asked to tests this first.
+inline bool IsGone(const BaseEntity* entity) {
+  return !entity || entity->IsDead() || entity->IsDeleate() || entity->IsDisposed();
+}

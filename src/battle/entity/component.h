@@ -1,0 +1,24 @@
+// A part of an entity: it shares the entity's transform and is driven by the entity's own calls.
+#pragma once
+
+#include "battle/forward.h"
+
+class BaseComponent : public Object {
+ public:
+  BaseComponent() : Object(&worldLeftovers) {}
+
+  virtual void TakeSnapShot(int) {}
+  virtual void RollbackTo(int) {}
+  virtual void CleanCache(int) {}
+  virtual void CallAwake() {}
+  virtual void CallStart() {}
+  virtual void CallUpdate() {}
+  virtual void CallDestroy() {}
+  virtual void BindEntity(BaseEntity& ent);
+  virtual void UnBindEntity() { mEntity = nullptr; }   // the transform stays: who was unbound may still read it
+  virtual void FrameTick() {}
+
+ protected:
+  Ref<CustomTSTransform> transform;
+  BaseEntity* mEntity = nullptr;                       // owns this component
+};

@@ -1,0 +1,231 @@
+// The living entity: heroes, monsters, assists, town people, traps. It has combat data, a bus of its own, controllers
+// that take its hits and buffs, a target, and a weapon.
+#pragma once
+
+#include <map>
+
+#include "battle/combat/hit.h"
+#include "battle/entity/base_entity.h"
+#include "battle/world/event_mgr.h"
+
+struct TCharacter_Char;
+
+enum class EEntityState { Normal, Hitted, Dead };
+
+class Entity : public BaseEntity, public IAttackable {
+ public:
+  Entity();
+  ~Entity() override;
+
+  // --- components. A hero has them all, the others the first three.
+  Ref<AnimatorComp> AnimComp;
+  Ref<::PassiveSkillComp> PassiveSkillComp;
+  Ref<::BuffComp> BuffComp;
+  Ref<::MoveComp> MoveComp;
+  Ref<CWeaponComp> WeaponComp;
+  Ref<::SkillComp> SkillComp;
+  Ref<::FoodBuffComp> FoodBuffComp;
+
+  // --- combat
+  Ref<CEntityData> DataEntity;               // from the moment it wakes
+  Row<TCharacter_Char> Data_table;
+  Ref<CSkillAgent> SkillAgent;
+  Ref<WpObj_Base> Weapon;                    // of monsters and traps; a hero's are in his WeaponComp
+  Ref<CWalkCtrl> WalkCtrl;
+  Ref<AttackControl> AttackCtrl;
+  int64_t HPValue() const;
+  void SetHPValue(int64_t value);
+  int64_t HPMaxValue() const;
+
+  // --- state
+  bool IsSelf = false;                       // the local player's hero
+  bool AllowMove = true, AllowAttack = true;
+  bool IsDizzy = false;                      // cannot be moved
+  bool ForceHatredFlag = false;              // has no target, whatever is near
+  bool ForceUpdateAtkTarget = true;          // searches its target anew at every reading
+  bool CanBeHatred = true;                   // may be a target
+  bool EnableHittedAni = true;
+  bool AnimInitOver = false;
+  bool NeedDisposeLogic = false;             // its body goes at the next tick
+  bool ableToMoveVertical = false, CanSlipping = true;
+  bool playAttackWhenAniEnd = true;
+  bool IsPlayingSkill = false, IsContinusAttackState = false;
+  bool IsInCumulateState = false;            // charging
+  FP CumulatedTime, LastCumulatedTime, PreparedTime;
+  bool IsInvisible = false, IsInvincible = false;
+  FP invincibleTime;
+  bool WeaponHolded = true;                  // no boomerang is out
+  EEntityState EntityState = EEntityState::Normal;
+  FP HitBackRatio, ExtraBackRatio, CurBackRatio;
+  static constexpr int HitBackFrameCnt = 6;
+  Ref<BaseEntity> HittedSrc;
+  TSVector HittedSrcPos;
+  FP lastHittedTime;
+  Ref<Entity> CallerEntity;                  // who summoned it
+  Ref<EffectEntity> HatredEff, OverShieldEff;
+  std::vector<TSVector> OffsetBullet;        // muzzles of the weapon
+  std::function<void()> Action_OnAttack;
+  std::function<void(bool)> Action_OnBeDizzy;
+  Ref<EntityView> EntView;
+  std::vector<std::function<void()>> CacheViewFuncList;   // for the view, while EntView is none
+
+  Entity* AttackTarget();                    // may search the world: read it once for each step
+  void SetAttackTarget(Entity* target);
+
+  // --- steps of a life
+  void CallAwake() override;
+  void CallStart() override;
+  void CallDestroy() override;
+  void FrameTick() override;
+  void OnBindView() override;
+  void LetGo() override;
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override;
+  void OnCustomCollisionExit(const CustomTSCollision& col) override;
+
+  // --- its own bus
+  void AddEvent(std::string_view eventKey, EventHandle handle);
+  void RemoveEvent(std::string_view eventKey, const EventHandle& handle);
+  void RemoveEvent(std::string_view eventKey);
+  void RemoveAllEvent();
+  void DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args = {});
+
+  // --- commands and their controllers
+  void BeHit(GameBattleActType action, const BattleCommand& data) override { ExeCmd(action, data); }
+  void ExeCmd(GameBattleActType action, const BattleCommand& data);
+  template <class T>
+  T& AddController() { Ref<T> made = Make<T>(); AddController(made); return *made.Get(); }
+  template <class T>
+  T* GetController() const {
+    for (const auto& controller : _AttackList) {
+      if (auto* found = dynamic_cast<T*>(controller.Get())) return found;
+    }
+    return nullptr;
+  }
+  template <class T>
+  void RemoveController() {                  // the last one registered
+    for (std::size_t i = _AttackList.size(); i-- > 0;) {
+      if (dynamic_cast<T*>(_AttackList[i].Get())) return RemoveController(i);
+    }
+  }
+
+  // --- hits. Positive numbers are damage in BeHit and healing in BeHitAdd.
+  virtual void BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType,
+                     bool bKillSelf);
+  void BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType);
+  void ChangeHP(int64_t value);
+  void ChangeMP(int64_t value);
+  virtual void SendChangeHPView(int64_t deltaHP);
+  bool GetCanHitted() const;
+  Ref<EffectEntity> AddOverShieldEndEffect();
+  void AddOverShieldEffect(bool bAdd);
+  void OnOverHp(int64_t overNum);
+  CAttackedData GetHittedData(bool bulletthrough, FP bulletangle);
+  CAttackedData GetHittedData(BulletBaseEntity& bullet);
+  virtual bool SetHitted(const CAttackedData* data);
+  bool SetHittedBack() { return SetHittedBack(HitBackRatio + ExtraBackRatio); }
+  virtual bool SetHittedBack(FP backRatio);
+  void UpdateHittedBack();
+  virtual void BeDrag(TSVector destPos, FP magneticFactor);
+  void ExcuteDead(LogicGo* src);
+  virtual void OnDead();
+  void OnKillSelf() { OnDead(); }
+  void MarkDead() { SetIsDead(true); }
+  bool GetIsDead() const { return IsDead(); }
+  void DelayDisposeAll();
+  void StartDissolve();
+
+  // --- buffs and passive skills
+  void AddBuffInternal(int buffID, std::vector<FP> args);
+  void AddBuff(int buffID) { AddBuffInternal(buffID, {}); }
+  void RemoveBuff(int buffID);
+  CBuffEffect* GetBuffByID(int buffID) const;
+  std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
+  bool RemoveBuffByID(int buffID);
+  void RemoveAllBuffs();
+  bool HasBuff(int) const { return true; }
+  void AddDebuff(int id) { DebuffList.push_back(id); }
+  void RemoveDebuff(int id);
+  const std::vector<int>& GetDebuffList() const { return DebuffList; }
+  void AddPassiveSkill(int skillID, const EventArgs& args = {});
+  void RemovePassiveSkill(int skillID);
+  void DispatchPassiveSkillEvent(const std::string& eventType, const EventArgs& args);
+
+  // --- weapon object
+  virtual void InitWeapon(int weaponID);
+  void ChangeWeapon(int weaponID);
+  FP GetWeaponSpeed() const;
+  void WeaponAttack();
+  virtual void PlayAttack();
+  FP GetAttackRange() const;
+  FP GetScoutRange() const;
+
+  // --- effects
+  void PlayEffect(int fxID, TSVector pos, Rotation rot, bool setPos, bool setRot, FP fowardDis = 0,
+                  float effectScale = 0);    // scale 0: the effect's own
+  void PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP effectScale);
+  Ref<PureEffectEntity> CreatePureEffectByPath(const std::string& fxPath, Rotation rot, TSVector offset);
+  Ref<EffectEntity> CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int autoDeleateTime);
+  Ref<PureEffectEntity> CreatePureEffectByID(int fxID, Rotation rot, TSVector offset);
+  Ref<EffectEntity> CreatePhysicEffectByID(int fxID, Rotation rot);
+  Ref<EffectEntity> CreatePhysicEffectByID(int fxID);
+  void DisposeEffectList(const std::vector<Ref<EffectEntity>>& effs);
+  void DisposeEffect(EffectEntity* eff);
+
+  // --- places and moves
+  void SelfMoveBy(TSVector pos, bool throughEntity, bool slipping);   // stopped by walls
+  void MoveStart() { OnMoveStart(); }
+  virtual bool GetMoving();
+  FP GetRadius() const;
+  TSVector GetOffsetPos(TSVector offset) const;
+  TSVector GetBulletCreatePos(TSVector originPos, int index) const;
+  TSVector GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
+                                      TSVector offsetBullet2, int index) const;
+  void SetAniObjOver() { OnSetAniObjOver(); }
+  void OnMoveSpeedUpdate();
+
+  // --- charge, invisibility, guided moves, attention, blink, boomerangs
+  void UpdateCumulateTime(FP deltaTime);
+  void OnCumulateTimeUpdate();
+  void SetInvisible();
+  void ResumeVisible();
+  void SetViewInvisible();
+  void ResumeViewVisible();
+  void GuideMove(TSVector delta, FP duration, std::function<void()> finishCb);
+  void SetHatred(TSVector targetPos, int effID) { OnSetHatred(targetPos, effID); }
+  void CancelHatred() { OnCancelHatred(); }
+  void SetHatredEffectScale(FP scale);
+  void SetFlashShow(bool bShow, TSVector destPos, std::function<void()> finishCb, FP waitTime);
+  void AddNeedReturnBullet(int bulletID);
+  void RemoveNeedReturnBullet(int bulletID);
+
+ protected:
+  void OnBindComps() override;
+  void BindPhysicsByCfg(int idType, int id, const CustomColliderData& data);
+  virtual void OnBeHit(LogicGo* src, int num, TSVector hitPos);
+  virtual CAttackedData OnHittedData(CAttackedData data, bool, FP) { return data; }
+  virtual void OnHpChange(int64_t before, int64_t after, int64_t current);
+  virtual void OnMoveStart() {}
+  virtual void OnSetAniObjOver();
+  virtual void OnSetHatred(TSVector, int) {}
+  virtual void OnCancelHatred() {}
+
+  Weak<Entity> _AttackTarget;
+  TimerSystem* mTimerSys = nullptr;
+  Ref<EventMgr> mEventMgr;
+
+ private:
+  void AddController(Ref<CAttackedBase> controller);
+  void RemoveController(std::size_t index);
+  void RemoveControllers();
+  void OnMaxHpChange(const std::string& eventString, int nType, const EventArgs& args);
+  void OnMaxMpChange(const std::string& eventString, int nType, const EventArgs& args);
+  void TickGuideMove();
+
+  std::vector<Ref<CAttackedBase>> _AttackList;
+  std::vector<int> DebuffList, NeedReturnBulletList;
+  int HitBackCurIndex = 0;
+  bool IsGuideMoving = false;
+  FP GuideMoveSpd, GuideMoveDuration, GuideMovePastTime;
+  TSVector GuideMoveDir;
+  std::function<void()> GuideFinishCb;
+};

@@ -1,0 +1,89 @@
+// The hero: a living entity that each logic frame's input record drives.
+#pragma once
+
+#include "battle/entity/entity.h"
+#include "battle/world/player_input.h"
+
+struct TPlayerInputData;
+struct LMEvent_OnGameOver;
+
+enum class SkillBtnState { eNull, ePick, eFell, eTalk, ePortal, eDocile, eRangelandAnimal, eGraze };
+enum class MoveDirType { None, Foward, Back };
+
+class Player : public Entity {
+ public:
+  Player();
+  ~Player() override;
+
+  int64_t PlayerUinID = 0;                   // the account that plays it
+  std::string Name;
+  PlayerInput Input;                         // of this logic frame
+  bool IsBeDizzy = false;                    // starts no skill and no attack
+  int StrengthenLevel = 0;
+  int16_t nMaxCupID = 1;
+  SkillBtnState skill1BtnState = SkillBtnState::ePick;   // what the context button does now
+  Ref<BaseEntity> OptTarget;                 // and to whom
+  Ref<CReviveComp> ReviveComp;               // while it lies dead in a team battle
+  Ref<PlayerView> mPlayerView;
+  int CurRoomIndex = 0;
+  static constexpr int FX_ID_LEVUP = 3000012;
+
+  CBattleData& BattleData();
+  void InitWeapon();
+  void SetStrengthenLevel(int level);
+  void ExcludeSkillInRandList(int skillid);
+
+  // --- input
+  bool IsTriggerFire() const;
+  MoveDirType GetMoveDir();
+  std::string GetMoveAttackStateName();
+  void SyncFrameDataItem(const TPlayerInputData* inputData);
+  void SyncFrameDataSkill(const TPlayerInputData* inputData);
+  void SyncFrameDataBuff(const TPlayerInputData* inputData);
+  void SyncFrameDataAttr(const TPlayerInputData* inputData);
+  void SyncFrameDataEntity(const TPlayerInputData* inputData);
+
+  // --- pick-ups
+  bool AbsorbFoodsCondition(CGameObjFoodBaseEntity* food);
+  void AbsorbFoods(CGameObjFoodBaseEntity* food);
+
+  // --- death and revival
+  void OnDead() override;
+  void DeadToSendGameOver();
+  Ref<LMEvent_OnGameOver> BuildGameOverEvent(bool showOverPanel);
+  void OnRevive();
+  void ReviveInAlone();
+  void OnRoleReviveSucc();
+
+  // --- the camera of the own hero
+  bool IsSelfViewFollowEnt() const { return isSelfViewCanFollowEnt; }
+  void SetSelfViewFollowEnt(bool follow, bool longTime);
+  bool IsViewMustFollowEnt() const { return timeMustFollow > 0; }
+
+  void CallAwake() override;
+  void CallStart() override;
+  void CallDestroy() override;
+  void FrameTick() override;
+  void OnBindView() override;
+  void LetGo() override;
+  void PlayAttack() override {}
+
+ protected:
+  void OnBindComps() override;
+  void OnBindPhysics(int id) override;
+
+ private:
+  friend class PlayerFelling;
+  void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
+  void OnMonsterBeHitBeHit(const std::string& eventString, int nType, const EventArgs& args);
+  void OnLevelUpEvent(const std::string& eventString, int nType, const EventArgs& args);
+  void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
+
+  Ref<CHeroSkillRandom> _skillRondom;
+  std::unique_ptr<CBattleData> _BattleData;
+  bool isSelfViewCanFollowEnt = true;
+  FP timeMustFollow;                         // ms
+  bool isPrevAttack = false;
+  int m_ReviveCount = 0;
+  FP DelaySendGameOver;                      // s
+};

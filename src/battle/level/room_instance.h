@@ -1,0 +1,83 @@
+// One room while the battle runs: its doors and objects, its waves of monsters and its state.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "battle/forward.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/vector2_int.h"
+
+class CRoomObjGoodEntity10500;
+enum class ERoomState { eUnknow, eInited, eFight, ePassed };
+
+class CRoomInstance : public Object {
+ public:
+  ~CRoomInstance() override;
+
+  int index = 0;                             // that monsters of the room carry as their RoomIndex
+  int TotalLayer = 0, CurLayer = 0;          // waves
+  bool Hidden = false;
+  ERoomState RoomState() const { return state; }
+  void SetRoomState(ERoomState value);
+  ERoomType RoomType() const;
+  const CRoomTmxInfo& TmxInfo() const { return *RoomTmxInfo; }
+  int StartX() const;
+  int StartY() const;
+  int RoomWidth() const;
+  int RoomHeight() const;
+  int IndexEndX() const { return StartX() + RoomWidth(); }
+  int IndexEndY() const { return StartY() + RoomHeight(); }
+  bool IsMonstRoom() const;
+  bool IsBossRoom() const;
+  std::vector<Ref<CRoomObjGoodEntity10500>> doorList;
+  std::vector<Ref<BaseEntity>> entities;     // its other objects and its monsters
+
+  // --- building and waves
+  void SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info);
+  bool CreateRoomBase();
+  bool CreateNextLayer();
+  bool CreateOneLayerMap(const std::string& sName);
+  void OnMonsterDead();
+  void OnEnterBossRoom();
+  void SendCamFocusTarget(Entity& target);
+  void SetDoorState(EDoorState doorState, bool bHideEntity);
+  void HideEntities(bool bHide);
+  void Dispose();
+  Ref<BaseEntity> AddMonsterToRoom(int nMonsterID, Vector2Int posCenter);
+
+  // --- who is here
+  MonsterEntity* GetBossEntity() const;
+  int GetCurRoomMonsterCount() const;        // hostile and alive
+  std::vector<Ref<MonsterEntity>> GetCurRoomMonsters() const;
+  std::vector<Ref<Player>> GetCurRoomPlayers() const;
+
+  // --- places. Room cells count from the room's corner, map cells from the map's.
+  Vector2Int GetRoomXY(TSVector pos) const;  // rounded; clamped to [0, size], both included
+  Vector2Int GetRoomXY_NoClamp(TSVector pos) const;
+  bool IsPosInRoom(TSVector pos) const;
+  bool IsPosInRoom(TSVector pos, TSVector offset) const;
+  bool IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP offsetUp, FP offsetDown) const;
+  bool IsPosInRoomForHide(TSVector pos) const { return IsPosInRoom(pos, -2, -2, -2, -2); }
+  bool IsMapPosNothing(int x, int y) const;
+  bool IsMapPosNothing(Vector2Int vi) const { return IsMapPosNothing(vi.x, vi.y); }
+  Vector2Int GetCenterPos() const;
+  TSVector GetRoomCenterWorldPos() const;
+  std::vector<Vector2Int> GetRoundEmpty(TSVector pos, int size) const;
+  std::vector<Vector2Int> GetNearEmptyList(TSVector pos, Vector2Int& GoldsCenter, int radius) const;
+  std::vector<Vector2Int> GetRoundSideEmpty(TSVector pos, int size, int offset) const;
+  void RandomItem(TSVector pos, int range, FP& endx, FP& endz) const;
+  void RandomItem(const BaseEntity& entity, int range, FP& endx, FP& endz) const;
+  Vector2Int RandomPosVec(int offset) const;
+  TSVector RandomPosition(int offset) const;
+  TSVector RandomPositionInRoom(int offset) const { return RandomPosition(offset); }
+  Vector2Int RandomPosCenterVec(int offset) const;
+  TSVector RandomItemSide(const BaseEntity& entity, int range) const;
+  Vector2Int RandomItemSide(TSVector posCenter, int size, int offset) const;
+  TSVector RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const;
+
+ private:
+  std::shared_ptr<const CRoomTmxInfo> RoomTmxInfo;
+  std::vector<int> _mappeddata;              // the object on each cell, by column and row
+  ERoomState state = ERoomState::eUnknow;
+};

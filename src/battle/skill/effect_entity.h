@@ -1,0 +1,65 @@
+// An area that hurts or buffs who is in it: a box or capsule that is touched, a circle or a sector that is searched.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "battle/entity/base_entity.h"
+
+struct TFx_fx;
+
+struct IntervalCheckData {
+  bool Enable = false;
+  FP Interval;                               // s
+};
+
+// The shape columns of an effect's row as numbers.
+struct EffectShapeData {
+  explicit EffectShapeData(const TFx_fx& cfg);
+  TSVector offsetPos, center;
+  FP width, height, radius, angle;
+  int shapeType = 0;
+};
+
+class EffectEntity : public BaseEntity {
+ public:
+  enum Target { Enemies = 1, Friends = 2, OnlyCaller = 4, Bullets = 16 };   // bits of TargetMask
+
+  TSVector center, size;
+  Ref<Entity> Caller;
+  bool FollowTarget = false;
+  TSVector FollowOffset;                     // along the caller's right, up and forward
+  bool AutoRelease = false, AutoDeleteLogic = false;
+  int HittedFxID = 0, FxID = 0, ShapeType = 0;
+  std::shared_ptr<IntervalCheckData> IntervalData;
+  std::shared_ptr<std::vector<int>> Buffs;   // when there are any it gives these and does not hurt
+  int TargetMask = 0, ExtraHurtMask = 0;
+  int DebuffID = 0, CritDebuffID = 0, ExtraHurt = 0;
+  bool ResistBullet = false, EnableHurt = true, EnableThroughWall = true, IsFromWeapon = false, ThroughEntity = false;
+  FP FirstHurtDelay, Duration;               // s
+  std::vector<Ref<Entity>> TargetEntList, ExtraHurtTargetList;
+  std::vector<Ref<BaseEntity>> ExTargetEntList;
+
+  void SetAutoDeletTime(FP dt) { _autoDeleteTime = _autoDeleteDT = dt; }   // ms
+  void UpdateFollowTarget();
+  void CheckResistBullets();
+  void TrigBuff(Entity& target);
+
+  virtual bool CheckDist(TSVector, TSVector) { return false; }
+  virtual void TrigEffects();
+  virtual void TrigHurt(Entity& target);
+  virtual FP GetHurtFactor(Entity&, Entity&) { return 1; }
+  virtual void CheckTargets() {}
+
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override;
+  void CallAwake() override;
+  void FrameTick() override;
+  void OnDispose() override;
+  void LetGo() override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+  FP NextTrigTime = -1;
+  TimerSystem* mTimerSys = nullptr;
+  FP _autoDeleteTime, _autoDeleteDT;
+};

@@ -1,0 +1,30 @@
+// The skills of an entity: the active ones by id, and the passive ones that are installed on it.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "battle/forward.h"
+#include "battle/world/event_mgr.h"
+
+class CSkillAgent : public Object {
+ public:
+  ~CSkillAgent() override;
+  void Init(Entity& entity) { mEntity = &entity; }
+  void AddInitSkills();
+  void AddSkillInternal(int skillId, const EventArgs& args);
+  void RemoveSkill(int skillId);
+  CSpell* GetSkillByID(int skillID) const;
+  const std::vector<int>& GetSkillList() const { return skillidList; }
+  std::vector<int> GetShowSkillList() const;             // any thread
+  void UnLoadAllSkills();
+
+  std::vector<int> ActiveSkillList;
+
+ private:
+  void RemoveSubSkillByMainSkillID(int mainSkillID);
+  std::map<int, Ref<CSpell>> skillsList;
+  std::vector<Ref<CSpell>> dropped;                      // sub-skills that stay in force without their main skill
+  std::vector<int> skillidList;
+  Entity* mEntity = nullptr;                             // owns this
+};

@@ -1,0 +1,50 @@
+// What managers and the world's per-kind systems have in common.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/object.h"
+
+class BaseLifeCycle : public Object {
+ public:
+  virtual void CallAwake() {}      // create what is owned, look up other managers
+  virtual void CallStart() {}      // work that needs the other managers awake
+  virtual void CallUpdate() {}     // once for each update of the game manager
+  virtual void CallDestroy() {}
+};
+
+class IMgr : public BaseLifeCycle {
+ public:
+  virtual void TakeSnapShot(int) {}
+  virtual void RollbackTo(int) {}
+  virtual void CleanCache(int) {}
+};
+
+class ISystem : public IMgr {
+ public:
+  virtual void FrameTick() {}      // once for each logic frame
+};
+
+// Managers by their class, in the order in which the classes came.
+class BaseMgrContainer {
+ public:
+  virtual ~BaseMgrContainer() = default;
+
+  void RegisterMgr(Ref<IMgr> mgr, bool bOverride);
+  const std::vector<Ref<IMgr>>& GetAllMgrs() const { return mMgrs; }
+
+  template <class T>
+  T* GetMgr() const {              // of exactly this class, else the first of a derived one, else none
+    for (const auto& mgr : mMgrs) {
+      if (typeid(*mgr.Get()) == typeid(T)) return static_cast<T*>(mgr.Get());
+    }
+    for (const auto& mgr : mMgrs) {
+      if (auto* found = dynamic_cast<T*>(mgr.Get())) return found;
+    }
+    return nullptr;
+  }
+
+ private:
+  std::vector<Ref<IMgr>> mMgrs;
+};

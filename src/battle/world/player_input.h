@@ -1,0 +1,32 @@
+// One player's control state for one logic frame.
+#pragma once
+
+#include <string>
+
+#include "platform/fixed.h"
+
+struct PlayerInput {
+  TSVector2 mousePos;
+  TSVector2 inputDir;                        // each part in [-1, 1]; x is the world's x, y its z
+  bool isInputFire = false;                  // pressed in this frame
+  int skillId = 0;                           // the button pressed, 0 for none
+  bool isLongPress = false;
+  int touchState = 0;                        // of the fire button: 3 pressed down, 5 long press
+
+  bool operator==(const PlayerInput&) const = default;
+  void Reset() { *this = {}; }
+  bool IsMove() const { return inputDir != TSVector2{}; }
+};
+
+// What a stick reports, and what the AI pretends that a stick reports.
+struct JoyData {
+  std::string name;                          // "MoveJoy" or "AttackJoy"
+  TSVector direction, _moveDirection;
+  FP angle, length;
+  int type = 0;
+  std::string action;
+
+  TSVector MoveDirection() const { return _moveDirection == TSVector::zero ? direction : _moveDirection; }
+  void Revert();
+  void UpdateDirectionByAngle(float angle);
+};

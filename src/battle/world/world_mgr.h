@@ -1,0 +1,285 @@
+// The lock-step world of one battle, or of the lobby town: all entities, the systems that tick them in their fixed
+// order, the physics, and the services through which entities hit, find and create each other.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <typeindex>
+#include <unordered_map>
+#include <vector>
+
+#include "battle/combat/hit.h"
+#include "battle/entity/entity_kind.h"
+#include "battle/forward.h"
+#include "battle/world/event_mgr.h"
+#include "battle/world/life_cycle.h"
+
+struct TMemberInfo;
+struct TNotifyPVPKickOff;
+struct TOprateEntites;
+struct TUserTaskInfo;
+class CustomPhysicsConfig;
+
+// The entities of one class, in the order in which they came. What GetEntities answers is a copy that costs nothing:
+// it stays as it is while entities come and go.
+using EntityVector = std::vector<Ref<BaseEntity>>;
+template <class T>
+class EntityList {
+ public:
+  explicit EntityList(std::shared_ptr<const EntityVector> entities) : entities(std::move(entities)) {}
+  std::size_t size() const { return entities ? entities->size() : 0; }
+  bool empty() const { return size() == 0; }
+  T* operator[](std::size_t index) const { return static_cast<T*>((*entities)[index].Get()); }
+
+  struct Iterator {
+    const EntityList* list;
+    std::size_t index;
+    T* operator*() const { return (*list)[index]; }
+    Iterator& operator++() { ++index; return *this; }
+    bool operator!=(const Iterator& other) const { return index != other.index; }
+  };
+  Iterator begin() const { return {this, 0}; }
+  Iterator end() const { return {this, size()}; }
+
+ private:
+  std::shared_ptr<const EntityVector> entities;
+};
+
+// What an area effect is made of. The defaults are those of an effect that is only shown.
+struct EffectArgs {
+  TSVector pos, center, size;
+  Rotation rot = Rotation::identity;
+  TSVector offsetPos;
+  std::string effPath;
+  Entity* caller = nullptr;
+  int AutoDeletLogic = 0;                   // ms; below 1: never
+  TSVector effScale = TSVector::one;
+  bool followTarget = false;
+  bool autoRelease = false;
+  int hittedFxID = 0;
+  int shapeType = 2;                        // of SkillShapeNew: 1 circle, 2 box, 3 sector, 5 capsule
+  std::shared_ptr<IntervalCheckData> intervalData;
+  std::shared_ptr<std::vector<int>> buffs;  // none is not the same as an empty list: then the effect does not hurt
+  int targetMask = 0;
+  int debuffID = 0;
+  bool resistBullet = false;
+  int fxID = 0;
+  bool reboundBullet = false;
+  int critDebuffID = 0;
+  int extraHurtMask = 0;
+  int firstHurtDelay = 0;                   // ms
+  bool enableHurt = true;
+  bool enableThroughWall = true;
+  int extraHurt = 0;
+  bool isFromWeapon = false;
+};
+
+struct BulletHurtArgs {
+  FP fac = 1;
+  int DebuffID = 0;
+  int HittedFxID = 0;
+  int64_t hurtNum = 0;                      // above 0: in place of the attack
+  bool setHitBack = false;
+  int critDebuffID = 0;
+  bool isNoneWeapon = false;
+  bool isNearAttack = false;
+};
+
+class WorldMgr : public IMgr {
+ public:
+  static WorldMgr* Get();                   // none when no game is running
+
+  WorldMgr();
+  ~WorldMgr() override;
+  void InitWorld();
+  void FrameTick();
+  void CallStart() override;
+  void CallDestroy() override;
+  void TakeSnapShot(int frame) override;
+  void RollbackTo(int frame) override;
+  uint64_t StateHash() const;
+
+  int CurTick = 0;                          // the next frame to run
+  FP CurTime() const;
+  bool PauseAction = false;                 // heroes and monsters stand still: boss entrance, camera zoom
+  bool IsNpcTalking = false;
+  FP MonsterBulletSpdAdd;
+  static inline bool EnableAutoTarget = true;
+  static constexpr int HeroStartID = 1001, MAX_TEAM_MEM_NUM = 4;
+
+  CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr; }
+  CBulletCreater& BulletCreater() { return *_BulletCreater; }
+  CMonsterDropManager* MonsterDropMgr() { return _monsterDropMgr.Get(); }
+  CLobbyDropManager* LobbyDropMgr() { return _lobbyDropMgr.Get(); }
+  void ClearDrops();
+
+  // --- entities by class: exactly T, not what derives from it. Config ids that share a class but are ticked apart
+  // are told apart by their folded id.
+  template <class T>
+  EntityList<T> GetEntities(int typeID = 0) { return EntityList<T>(EntitiesOf({typeid(T), typeID})); }
+  template <class T>
+  T* LiveEntity(std::size_t index, int typeID = 0) {   // of the list as it is now; none at its end
+    return static_cast<T*>(LiveEntityOf({typeid(T), typeID}, index));
+  }
+  EntityList<Player> GetPlayers();
+  EntityList<MonsterEntity> GetMonsters();
+  BaseEntity* GetEntityByID(int Id);
+  CLobbyObjEntityBase* GetLobbyEntity(int idType);
+  Player* EntHost();                        // the local player's hero, or none
+  template <class Visit>
+  void VisitAll(Visit visit) {              // by ascending run-time id
+    const auto entities = IDEntDic;
+    for (const auto& [id, entity] : entities) visit(*entity);
+  }
+
+  std::vector<Ref<BulletBaseEntity>> BulletList;
+  std::vector<Ref<NPCEntity>> NPCList;
+  std::vector<Ref<EntityComp>> EntityCompList;
+  std::vector<Ref<MechanismEntity>> MechanismEntityList;
+  void RemoveEntity(BaseEntity& e);
+  void RemoveEffect(BaseEntity* e);
+  void RemoveBullet(BulletBaseEntity& bullet);
+  void RemoveNPC(NPCEntity& npc);
+  void EffectCache(EffectEntity* ent);
+  void OnEnded(BaseEntity& e);              // it lets go of what it refers to 10 s later
+
+  // --- systems
+  void RegisterSystem(Ref<ISystem> sys);
+  void UnRegisterSystem(ISystem& sys);
+  template <class T>
+  T* GetSystem() const {                    // the first that is a T
+    for (const auto& sys : mSystemList) {
+      if (auto* found = dynamic_cast<T*>(sys.Get())) return found;
+    }
+    return nullptr;
+  }
+
+  // --- creation by config id: the id's own class, else the fallback of its kind
+  static int GetTypeID(int entID);
+  Ref<BaseEntity> CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
+                                       Entity* entOwner = nullptr, bool showEff = true, EventArg param = {},
+                                       bool faceTarget = true, Ref<WeaponData> weaponData = nullptr);
+  template <class T>
+  Ref<T> CreateEntity(int entID, TSVector position, Rotation rot, Entity* entOwner = nullptr, bool self = false,
+                      Ref<WeaponData> weaponData = nullptr) {
+    Ref<T> entity = Make<T>();
+    SetUpEntity(*entity, entID, position, rot, entOwner, self, weaponData);
+    return entity;
+  }
+
+  // --- hits, buffs, heals. All do nothing without a target.
+  static CAttackData GetHitStruct(Entity* source, int64_t beforehit, FP attackR, EAttackType hittype,
+                                  std::shared_ptr<CAttackBulletData> bulletdata, EAttackSource sourcetype,
+                                  GameBattleElementEnum element, int buffid, int soundid);
+  void SendHit_Buff(Entity* target, Entity* source, int64_t beforehit, GameBattleElementEnum element, int buffid);
+  void SendHit_Skill(Entity* target, int64_t beforehit);
+  void SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,
+                      std::shared_ptr<CAttackBulletData> bulletData);
+  void SendHit_Rebound(Entity* target, Entity* source, const CAttackData& hs);
+  void SendRecover(Entity* target, int64_t value);
+  void SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args = {});
+  void SendBuff(Entity* target, int buffid, std::vector<FP> args = {});
+  void RemoveBuff(Entity* target, int buffid);
+  bool CheckImmuneElem(Entity* target, int buffid);
+  static GameBattleElementEnum GetElement(std::string_view text);
+  static int GetTeam(BaseEntity* entity);
+  static bool IsSameTeam(BaseEntity* a, BaseEntity* b) { return GetTeam(a) == GetTeam(b); }
+  void OnRecvPassiveSkillEvents(const std::string& eventType, int nType, const EventArgs& args);
+
+  // --- who is near. All answers are lists of their own.
+  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range, bool haveself);
+  std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
+  std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
+  bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);
+  Entity* FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle);
+  Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);
+  Player* FindTarget(Entity& ent, FP nearDis);
+
+  // --- bullets and instant hurts of weapons
+  Ref<BulletBaseEntity> WeaponCreateBullet(WeaponData& wpData, Player& player, TSVector right, TSVector up,
+                                           TSVector forward, TSVector pos, Rotation rot, bool createEff,
+                                           int hitEffectID, int index, int customBulletID = 0,
+                                           const std::vector<int>* bulletList = nullptr, bool traceTarget = true);
+  Ref<BulletBaseEntity> WeaponCreateBullet(WeaponData& wpData, Player& player, Rotation rot, bool createEff,
+                                           int hitEffectID, int index, int customBulletID = 0,
+                                           const std::vector<int>* bulletList = nullptr);
+  void TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args);
+
+  // --- area effects
+  template <class T>
+  Ref<T> CreateEffect(const EffectArgs& args) {
+    Ref<T> effect = Make<T>();
+    SetUpEffect(*effect, args);
+    return effect;
+  }
+  Ref<EffectEntity> CreateEffect(const EffectArgs& args);                     // of the class that fits the shape
+  Ref<PureEffectEntity> CreatePureEffect(int fxID, TSVector pos, Entity* caller);   // none without an effect row
+  Ref<PureEffectEntity> CreatePureEffect(int fxID, Entity* caller) { return CreatePureEffect(fxID, {}, caller); }
+
+  // --- players
+  Ref<Player> CreatePlayerSelf(TSVector pos, Rotation quaternion);
+  void CreateTeamAllPlayer();
+  TSVector GetPlayerPos(int index);
+  TSVector GetPlayerPosByLobby(int index);
+  const TMemberInfo* GetLeaderMemberInfo();
+  void CreateDynamicNpc(bool isTeamMode);
+  void CreateDynamicNpcInternal(const TUserTaskInfo& info, int64_t uinID);
+  void OnChangeHero();
+  void OnHeroLevelUp();
+  void OnKickOffPlayer(const TNotifyPVPKickOff& rsp);
+  void TestCreateTeam(int playerCnt);
+  bool IsLastLifePlayer(Player& player);
+  bool AllPlayerIsDead();
+  Player* GetPlayerByUin(int64_t uin);
+  void EntityBirth(bool isHost, bool needCreate, int entityID, TSVector startPos, int64_t uin, bool isShow);
+
+  // --- lobby objects, drops, camera
+  void OperateEntity(const TOprateEntites& opEnt);
+  NPCEntity* GetNPCEntityByID(int npcID);
+  std::vector<Ref<BaseEntity>> BattleDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius,
+                                          bool bTween, bool isBossDrop);
+  std::vector<Ref<BaseEntity>> LobbyDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius,
+                                         bool bTween, bool itemCanOperate);
+  void LobbyItemFly(int itemId, TSVector dropPos, FP zOffset, FP flyTime, std::function<void()> flySucc,
+                    std::function<void()> flyFail);
+  void FlyItem(BaseEntity& entity, TSVector worldPos, FP flyTime);
+  void ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale,
+                  std::function<void()> onZoomFinishAct = {});
+  void ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish = {});
+
+ private:
+  struct EntityClass {                      // the exact C++ class, and the folded config id where ids share it
+    std::type_index type;
+    int typeID;
+    bool operator==(const EntityClass&) const = default;
+  };
+  struct EntityClassHash {
+    std::size_t operator()(const EntityClass& c) const { return c.type.hash_code() * 31 + std::size_t(c.typeID); }
+  };
+  struct ClassList {
+    std::shared_ptr<EntityVector> entities = std::make_shared<EntityVector>();
+    bool handedOut = false;                 // the first to ask for a class nobody has yet sees it grow
+  };
+  std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type);
+  BaseEntity* LiveEntityOf(EntityClass type, std::size_t index);
+  void RegisterSystems();
+  void SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner, bool self,
+                   Ref<WeaponData> weaponData);
+  void SetUpEffect(EffectEntity& effect, const EffectArgs& args);
+  void AddEntity(BaseEntity& e);
+
+  std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;   // looked up, never walked
+  std::map<int, Ref<BaseEntity>> IDEntDic;
+  std::vector<Ref<BaseEntity>> EntityToStart;
+  std::map<int, Ref<CLobbyObjEntityBase>> LobbyEntityDict;
+  std::map<int, int64_t> LobbyPosStateList;
+  std::vector<std::pair<int, Ref<BaseEntity>>> ended;                      // with the tick of their end
+  std::vector<Ref<ISystem>> mSystemList;
+  std::unique_ptr<CustomPhysicsWorldManager> physicsMgr;
+  std::unique_ptr<CBulletCreater> _BulletCreater;
+  Ref<CMonsterDropManager> _monsterDropMgr;
+  Ref<CLobbyDropManager> _lobbyDropMgr;
+  FrameSyncMgr* mSyncMgr = nullptr;
+};
