@@ -1,0 +1,299 @@
+#include "core/log/diagnostic.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+#include <typeindex>
+
+#include "platform/date_time.h"
+#include "platform/failure.h"
+#include "platform/formats/zip.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What the log writes now. One lock covers the choice of the file, the sweep of old folders and the writing.
+struct LogFile {
+  std::recursive_mutex writeLock;
+  std::string root, path;
+  std::ofstream stream;
+  bool hasClearOutDateLog = false, shutdowned = false;
+  LogQueue queue;
+};
+LogFile& file = *new LogFile;                // also for those who end after everything else
+
+std::mutex callbackLock;
+Diagnostic::TextCallback Log_Error_CB;
+
+constexpr uintmax_t largestFile = 5'242'880;
+
+// 100 ns since 1970; by name where the file system keeps no such time, since names sort the same way.
+int64_t CreationTime(const std::string& path) {
+  struct statx info;
+  if (statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &info) == 0 && (info.stx_mask & STATX_BTIME)) {
+    return info.stx_btime.tv_sec * 10'000'000 + info.stx_btime.tv_nsec / 100;
+  }
+  return 0;
+}
+
+void SortNewestFirst(std::vector<std::string>& paths) {
+  std::vector<std::pair<int64_t, std::string>> dated;
+  for (std::string& path : paths) dated.emplace_back(CreationTime(path), std::move(path));
+  std::ranges::sort(dated, std::greater());
+  for (std::size_t i = 0; i < paths.size(); ++i) paths[i] = std::move(dated[i].second);
+}
+
+std::vector<std::string> Listing(const std::string& folder, bool folders, std::size_t limit = SIZE_MAX) {
+  std::vector<std::string> paths;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end && paths.size() < limit;
+       entry.increment(error)) {
+    if (entry->is_directory(error) == folders) paths.push_back(entry->path().string());
+  }
+  return paths;
+}
+
+void SearchAndDeleteOutDateLogFile() {
+  std::vector<std::string> folders = Listing(file.root, true);
+  SortNewestFirst(folders);
+  for (std::size_t i = Diagnostic::MAX_LOG_FOLDER_COUNT; i < folders.size(); ++i) {
+    std::error_code skipped;
+    fs::remove_all(folders[i], skipped);
+  }
+}
+
+void ResetCurLogDirectory() {
+  if (file.root.empty()) throw Failure("no folder for the log");
+  const std::string day = file.root + DateTime::Now().ToString("yyyy_MM_dd");
+  fs::create_directories(day);
+  file.path = day + "/" + DateTime::Now().ToString("HH_mm_ss");
+}
+
+void CloseStream() {
+  if (file.stream.is_open()) file.stream.close();
+  file.stream.clear();
+}
+
+void AppendSized(std::string& record, std::string_view text) {
+  record += char(uint8_t(text.size()));
+  record += text;
+}
+
+void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view payload) {
+  if (!file.stream.is_open()) {
+    std::error_code error;
+    const uintmax_t size = fs::file_size(file.path, error);
+    if (!error && size > largestFile) ResetCurLogDirectory();
+    file.stream.open(file.path, std::ios::binary | std::ios::app);
+  }
+  const std::size_t length = std::min<std::size_t>(payload.size(), 65535);
+  std::string record;
+  AppendSized(record, tag);
+  AppendSized(record, time);
+  record += {char(length & 255), char(length >> 8)};
+  record += payload.substr(0, length);
+  file.stream.write(record.data(), std::streamsize(record.size()));
+  file.stream.flush();
+  if (!file.stream) CloseStream();           // the record is lost, the next one tries again
+}
+
+void WriteLog(std::string_view bytes, int id, bool send) {
+  const std::lock_guard lock(file.writeLock);
+  if (file.shutdowned) return;
+  try {
+    if (!file.hasClearOutDateLog) {
+      file.hasClearOutDateLog = true;
+      SearchAndDeleteOutDateLogFile();
+    }
+    if (file.path.empty()) ResetCurLogDirectory();
+    SaveLogToFile((send ? "s_" : "r_") + std::to_string(id), DateTime::Now().ToString("[yyyy-MM-dd HH:mm:ss]"), bytes);
+  } catch (...) {
+    Diagnostic::Shutdown();                  // there is nobody left to tell
+  }
+}
+
+std::string FormatLogMsg(const std::string& msg) {
+  return "[" + DateTime::Now().ToString("yyyy-MM-dd HH:mm:ss") + "]: " + msg;
+}
+
+}  // namespace
+
+int DateCompareFileInfo::Compare(const std::string& fi1, const std::string& fi2) {
+  const int64_t first = CreationTime(fi1), second = CreationTime(fi2);
+  return first == second ? 0 : first < second ? 1 : -1;
+}
+
+void LogQueue::PushBack(bool send, int16_t cmd, std::string bytes) {
+  static const int64_t setup_time = DateTime::Now().ticks;
+  if (bytes.size() > 32758) return;
+  const int size = int(bytes.size()) + 8;
+  if (size > _limit) return;
+  const std::lock_guard guard(lock);
+  while (_currSize + size > _limit && !queue.empty()) Dequeue();
+  queue.push_back({int16_t(size), int16_t(cmd == -1 ? 0 : send ? cmd : -cmd), int32_t(DateTime::Now().ticks - setup_time),
+                   std::move(bytes)});
+  _currSize += size;
+}
+
+void LogQueue::Dequeue() {
+  _currSize -= queue.front().size;
+  queue.erase(queue.begin());
+}
+
+std::string LogQueue::writeToStream() const {
+  const std::lock_guard guard(lock);
+  std::string stream;
+  const auto put = [&](int64_t value, int bytes) {
+    for (int i = 0; i < bytes; ++i) stream += char(value >> 8 * i);
+  };
+  for (auto msg = queue.rbegin(); msg != queue.rend(); ++msg) {
+    put(msg->size, 2), put(msg->cmd, 2), put(msg->time, 4);
+    stream += msg->bytes;
+  }
+  return stream;
+}
+
+void Diagnostic::Init(TextCallback, TextCallback, TextCallback errorCB) {
+  const std::lock_guard lock(callbackLock);
+  Log_Error_CB = std::move(errorCB);
+  onFailure = [](const char* boundary, const char* text) { Error("{0}: {1}", boundary, text); };
+}
+
+void Diagnostic::SetLogPath(std::string sPath) {
+  const std::lock_guard lock(file.writeLock);
+  file.root = std::move(sPath);
+}
+
+void Diagnostic::Assert(bool condition, const char* assertString, bool) {
+  if (!condition) std::fprintf(stderr, "%s\n", FormatLogMsg(assertString).c_str());
+}
+
+std::string Diagnostic::Fill(std::string_view format, const std::vector<TextArg>& args) {
+  if (args.empty()) return std::string(format);
+  try {
+    return FormatList(format, args);
+  } catch (const Failure&) {
+    return std::string(format);
+  }
+}
+
+void Diagnostic::WriteError(const std::string& message) {
+  WriteLog(message + "\n", -1, true);
+  TextCallback callback;
+  {
+    const std::lock_guard lock(callbackLock);
+    callback = Log_Error_CB;
+  }
+  if (callback) callback(FormatLogMsg(message));
+}
+
+void Diagnostic::WriteFatal(const std::string& message) {
+  WriteLog(message + "\n", -1, true);
+  WriteError(FormatLogMsg(message));
+}
+
+void Diagnostic::SaveMsg(int msgID, std::string_view logBytes, bool send) { WriteLog(logBytes, msgID, send); }
+
+std::string Diagnostic::CurrentFilePath() {
+  const std::lock_guard lock(file.writeLock);
+  return file.path;
+}
+
+void Diagnostic::CloseLogFile() {
+  const std::lock_guard lock(file.writeLock);
+  CloseStream();
+}
+
+void Diagnostic::CloseAndResetLogFile() {
+  const std::lock_guard lock(file.writeLock);
+  CloseStream();
+  ResetCurLogDirectory();
+}
+
+void Diagnostic::Shutdown() {
+  const std::lock_guard lock(file.writeLock);
+  CloseStream();
+  file.shutdowned = true;
+}
+
+std::string Diagnostic::WriteQueueToStream() {
+  const std::lock_guard lock(file.writeLock);
+  return file.queue.writeToStream();
+}
+
+std::vector<std::string> Diagnostic::GetNewestLogFolders() {
+  std::string root;
+  {
+    const std::lock_guard lock(file.writeLock);
+    root = file.root;
+  }
+  std::vector<std::string> folders = Listing(root, true, 100);
+  SortNewestFirst(folders);
+  return folders;
+}
+
+std::vector<std::string> Diagnostic::SearchNewestDateLogFile(int iDayCount) {
+  std::vector<std::string> folders = GetNewestLogFolders();
+  folders.resize(std::min(folders.size(), std::size_t(std::max(iDayCount, 0))));
+  return folders;
+}
+
+std::vector<std::string> Diagnostic::SearchNewestLogFilePath(int dayCount, int fileLimit) {
+  std::vector<std::string> files;
+  for (const std::string& folder : SearchNewestDateLogFile(dayCount)) {
+    for (std::string& path : Listing(folder, false)) {
+      files.push_back(std::move(path));
+      if (fileLimit-- < 0) break;
+    }
+    if (fileLimit < 0) break;
+  }
+  SortNewestFirst(files);
+  return files;
+}
+
+std::string Diagnostic::LogFilesToZipStream(int day, int count) {
+  std::vector<std::string> paths = SearchNewestLogFilePath(day, 300);
+  paths.resize(std::min(paths.size(), std::size_t(std::max(count, 0))));
+  std::vector<ZipFile> files;
+  for (const std::string& path : paths) {
+    std::ifstream stream(path, std::ios::binary);
+    if (!stream) throw Failure("cannot read the log file " + path);
+    std::ostringstream bytes;
+    bytes << stream.rdbuf();
+    files.push_back({fs::path(path).filename().string(), std::move(bytes).str(), DateTime::Now()});
+  }
+  return MakeZip(files);
+}
+
+namespace {
+std::mutex counterLock;
+bool countersActive = true;
+std::map<std::type_index, int> counters;
+}  // namespace
+
+void ObjectCounter::SetActive(bool active) {
+  const std::lock_guard lock(counterLock);
+  countersActive = active;
+}
+void ObjectCounter::AddInstance(const std::type_info& type) {
+  const std::lock_guard lock(counterLock);
+  if (countersActive) ++counters[type];
+}
+void ObjectCounter::RemoveInstance(const std::type_info& type) {
+  const std::lock_guard lock(counterLock);
+  const auto found = counters.find(type);
+  if (countersActive && found != counters.end()) --found->second;
+}
+int ObjectCounter::GetObjectCount() {
+  const std::lock_guard lock(counterLock);
+  int sum = 0;
+  for (const auto& [type, count] : counters) sum += count;
+  return sum;
+}

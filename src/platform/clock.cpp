@@ -1,0 +1,45 @@
+#include "platform/clock.h"
+
+#include <atomic>
+#include <chrono>
+#include <ctime>
+
+namespace {
+
+constexpr int64_t ticksPerSecond = 10'000'000;
+constexpr int64_t ticksTo1970 = 719'162LL * 86'400 * ticksPerSecond;
+
+const Clock machine;
+std::atomic<const Clock*> current = &machine;
+
+}  // namespace
+
+int64_t Clock::Monotonic() const {
+  return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::steady_clock::now().time_since_epoch())
+      .count();
+}
+
+int64_t Clock::UtcTicks() const {
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  return ticksTo1970 + std::chrono::duration_cast<std::chrono::nanoseconds>(now).count() / 100;
+}
+
+int64_t Clock::LocalOffset(int64_t utcTicks) const {
+  const std::time_t seconds = std::time_t((utcTicks - ticksTo1970) / ticksPerSecond);
+  std::tm local{};
+  return localtime_r(&seconds, &local) ? local.tm_gmtoff * ticksPerSecond : 0;
+}
+
+const Clock& Clock::Get() { return *current; }
+void Clock::Set(const Clock* clock) { current = clock ? clock : &machine; }
+
+struct ManualClock::State {
+  std::atomic<int64_t> elapsed = 0, wallStart = 0;
+};
+
+ManualClock::ManualClock(int64_t utcStart) : state(new State) { state->wallStart = utcStart; }
+ManualClock::~ManualClock() { delete state; }
+void ManualClock::Advance(int64_t nanoseconds) { state->elapsed += nanoseconds; }
+void ManualClock::SetWallClock(int64_t utcTicks) { state->wallStart = utcTicks - state->elapsed / 100; }
+int64_t ManualClock::Monotonic() const { return state->elapsed; }
+int64_t ManualClock::UtcTicks() const { return state->wallStart + state->elapsed / 100; }

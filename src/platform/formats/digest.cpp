@@ -1,0 +1,122 @@
+#include "platform/formats/digest.h"
+
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
+#include <zlib.h>
+
+#include <memory>
+
+#include "platform/failure.h"
+
+namespace {
+
+const uint8_t* Data(std::string_view bytes) { return reinterpret_cast<const uint8_t*>(bytes.data()); }
+uint8_t* Data(std::string& bytes) { return reinterpret_cast<uint8_t*>(bytes.data()); }
+
+std::string Aes(std::string_view bytes, std::string_view key, std::string_view iv, int encrypt) {
+  if (key.size() != 32 || iv.size() < 16) throw Failure("the cipher takes a key of 32 bytes and an IV of 16");
+  const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
+                                                                                 EVP_CIPHER_CTX_free);
+  std::string result(bytes.size() + 16, '\0');
+  int written = 0, last = 0;
+  const bool done = context && EVP_CipherInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, Data(key), Data(iv), encrypt) &&
+                    EVP_CIPHER_CTX_set_padding(context.get(), 0) &&
+                    EVP_CipherUpdate(context.get(), Data(result), &written, Data(bytes), int(bytes.size())) &&
+                    EVP_CipherFinal_ex(context.get(), Data(result) + written, &last);
+  if (!done) throw Failure("the cipher failed");
+  result.resize(std::size_t(written + last));
+  return result;
+}
+
+}  // namespace
+
+uint32_t Crc32(std::string_view bytes, uint32_t before) {
+  return uint32_t(crc32_z(before, Data(bytes), bytes.size()));
+}
+
+std::string Md5(std::string_view bytes) {
+  std::string digest(16, '\0');
+  if (!EVP_Digest(bytes.data(), bytes.size(), Data(digest), nullptr, EVP_md5(), nullptr)) throw Failure("MD5 failed");
+  return digest;
+}
+
+std::string HmacSha1(std::string_view bytes, std::string_view key) {
+  std::string digest(20, '\0');
+  if (!HMAC(EVP_sha1(), key.data(), int(key.size()), Data(bytes), bytes.size(), Data(digest), nullptr)) {
+    throw Failure("HMAC failed");
+  }
+  return digest;
+}
+
+std::string Hex(std::string_view bytes, bool upperCase) {
+  const char* digits = upperCase ? "0123456789ABCDEF" : "0123456789abcdef";
+  std::string text;
+  for (const char c : bytes) text += {digits[uint8_t(c) >> 4], digits[uint8_t(c) & 15]};
+  return text;
+}
+
+std::string ToBase64(std::string_view bytes) {
+  std::string text(4 * ((bytes.size() + 2) / 3) + 1, '\0');
+  text.resize(std::size_t(EVP_EncodeBlock(Data(text), Data(bytes), int(bytes.size()))));
+  return text;
+}
+
+std::optional<std::string> FromBase64(std::string_view text) {
+  if (text.size() % 4 != 0) return {};
+  const std::size_t padding = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
+  const std::string_view letters = text.substr(0, text.size() - padding);
+  constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  if (letters.find_first_not_of(alphabet) != letters.npos) return {};
+  std::string bytes(text.size() / 4 * 3, '\0');
+  if (EVP_DecodeBlock(Data(bytes), Data(text), int(text.size())) < 0) return {};
+  bytes.resize(bytes.size() - padding);
+  return bytes;
+}
+
+std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
+  std::string padded(bytes);
+  padded.resize((bytes.size() + 15) / 16 * 16);
+  return padded.empty() ? padded : Aes(padded, key, iv, 1);
+}
+
+std::optional<std::string> DecryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
+  if (bytes.size() % 16 != 0) return {};
+  return bytes.empty() ? std::string() : Aes(bytes, key, iv, 0);
+}
+
+std::string Deflate(std::string_view bytes) {
+  z_stream stream{};
+  if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK) {
+    throw Failure("the compressor failed");
+  }
+  std::string result(deflateBound(&stream, bytes.size()), '\0');
+  stream.next_in = const_cast<uint8_t*>(Data(bytes));
+  stream.avail_in = uInt(bytes.size());
+  stream.next_out = Data(result);
+  stream.avail_out = uInt(result.size());
+  const int end = deflate(&stream, Z_FINISH);
+  result.resize(stream.total_out);
+  deflateEnd(&stream);
+  if (end != Z_STREAM_END) throw Failure("the compressor failed");
+  return result;
+}
+
+std::optional<std::string> Inflate(std::string_view bytes, std::size_t limit) {
+  z_stream stream{};
+  if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) throw Failure("the decompressor failed");
+  stream.next_in = const_cast<uint8_t*>(Data(bytes));
+  stream.avail_in = uInt(bytes.size());
+  std::string result;
+  int state = Z_OK;
+  while (state == Z_OK) {
+    char block[16384];
+    stream.next_out = reinterpret_cast<uint8_t*>(block);
+    stream.avail_out = sizeof block;
+    state = inflate(&stream, Z_NO_FLUSH);
+    result.append(block, sizeof block - stream.avail_out);
+    if (result.size() > limit) state = Z_BUF_ERROR;
+  }
+  inflateEnd(&stream);
+  if (state != Z_STREAM_END) return {};
+  return result;
+}

@@ -1,0 +1,100 @@
+#include "platform/formats/json.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "platform/failure.h"
+
+using Tree = nlohmann::ordered_json;
+
+// Nobody who sends this game a text needs more, and a stack has an end.
+static constexpr int deepest = 200;
+
+static Json FromTree(const Tree& tree) {
+  switch (tree.type()) {
+    case Tree::value_t::boolean: return tree.get<bool>();
+    case Tree::value_t::number_integer:
+    case Tree::value_t::number_unsigned: return tree.get<int64_t>();
+    case Tree::value_t::number_float: return tree.get<double>();
+    case Tree::value_t::string: return tree.get<std::string>();
+    case Tree::value_t::array: {
+      Json::List list;
+      for (const Tree& item : tree) list.push_back(FromTree(item));
+      return list;
+    }
+    case Tree::value_t::object: {
+      Json::Members members;
+      for (const auto& [name, item] : tree.items()) members.emplace_back(name, FromTree(item));
+      return members;
+    }
+    default: return {};
+  }
+}
+
+Json Json::Parse(std::string_view text) {
+  try {
+    return FromTree(Tree::parse(text, [](int depth, Tree::parse_event_t, Tree&) {
+      if (depth > deepest) throw Failure("JSON nested too deeply");
+      return true;
+    }));
+  } catch (const Tree::exception& error) {
+    throw Failure(std::string("damaged JSON: ") + error.what());
+  }
+}
+
+struct Json::Writer {
+  Tree operator()(std::monostate) const { return {}; }
+  Tree operator()(const List& list) const {
+    Tree tree = Tree::array();
+    for (const Json& item : list) tree.push_back(std::visit(*this, item.value));
+    return tree;
+  }
+  Tree operator()(const Members& members) const {
+    Tree tree = Tree::object();
+    for (const auto& [name, item] : members) tree[name] = std::visit(*this, item.value);
+    return tree;
+  }
+  Tree operator()(const auto& plain) const { return plain; }
+};
+
+std::string Json::ToString() const {
+  return std::visit(Writer(), value).dump(-1, ' ', false, Tree::error_handler_t::replace);
+}
+
+bool Json::Bool(bool otherwise) const {
+  const bool* found = std::get_if<bool>(&value);
+  return found ? *found : otherwise;
+}
+int64_t Json::Long(int64_t otherwise) const {
+  const int64_t* found = std::get_if<int64_t>(&value);
+  return found ? *found : otherwise;
+}
+double Json::Double(double otherwise) const {
+  if (const int64_t* whole = std::get_if<int64_t>(&value)) return double(*whole);
+  const double* found = std::get_if<double>(&value);
+  return found ? *found : otherwise;
+}
+std::string Json::Text(std::string otherwise) const {
+  const std::string* found = std::get_if<std::string>(&value);
+  return found ? *found : otherwise;
+}
+const Json::List& Json::Items() const {
+  static const List none;
+  const List* found = std::get_if<List>(&value);
+  return found ? *found : none;
+}
+const Json::Members& Json::Fields() const {
+  static const Members none;
+  const Members* found = std::get_if<Members>(&value);
+  return found ? *found : none;
+}
+bool Json::Has(std::string_view name) const {
+  return std::ranges::any_of(Fields(), [&](const auto& field) { return field.first == name; });
+}
+const Json& Json::operator[](std::string_view name) const {
+  static const Json null;
+  for (const auto& [field, item] : Fields()) {
+    if (field == name) return item;
+  }
+  return null;
+}
