@@ -1,0 +1,34 @@
+#include "config/records.h"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+
+namespace {
+
+// The records are standard layout, so that a field can be found by its offset.
+#define RECORD(record)                                                       \
+  static_assert(std::is_standard_layout_v<T##record>);                       \
+  static_assert(std::is_trivially_copyable_v<T##record>);                    \
+  struct Fields##record { using Record = T##record; static constexpr auto all = std::to_array<ConfigField>({
+#define INT(field) {#field, uint16_t(offsetof(Record, field)), false},
+#define TEXT(field) {#field, uint16_t(offsetof(Record, field)), true},
+#define END }); };
+#include "config/record_list.inc"
+
+constexpr auto sheets = std::to_array<ConfigSheet>({
+#define RECORD(record) {#record, uint16_t(sizeof(T##record)), Fields##record::all},
+#define INT(field)
+#define TEXT(field)
+#define END
+#include "config/record_list.inc"
+});
+
+}  // namespace
+
+const std::span<const ConfigSheet> configSheets = sheets;
+
+const ConfigField* ConfigSheet::Find(std::string_view field) const {
+  const auto found = std::ranges::find(fields, field, &ConfigField::name);
+  return found == fields.end() ? nullptr : &*found;
+}
