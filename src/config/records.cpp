@@ -16,8 +16,15 @@ namespace {
 #define END }); };
 #include "config/record_list.inc"
 
+#define RECORD(record) struct Key##record { using Record = T##record; static constexpr uint16_t offset =
+#define INT(field)
+#define KEY(field) offsetof(Record, field)
+#define TEXT(field)
+#define END ; };
+#include "config/record_list.inc"
+
 constexpr auto sheets = std::to_array<ConfigSheet>({
-#define RECORD(record) {#record, uint16_t(sizeof(T##record)), Fields##record::all},
+#define RECORD(record) {#record, uint16_t(sizeof(T##record)), Key##record::offset, Fields##record::all},
 #define INT(field)
 #define TEXT(field)
 #define END

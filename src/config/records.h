@@ -24,6 +24,7 @@ struct ConfigField {
 struct ConfigSheet {
   std::string_view name;                     // of the record, without its T
   uint16_t size;
+  uint16_t key;                              // the offset of the number by which rows are looked up
   std::span<const ConfigField> fields;       // field k has the tag k + 1
 
   const ConfigField* Find(std::string_view field) const;
@@ -54,6 +55,21 @@ class Sheet {
   const T* rows = nullptr;
   std::size_t count = 0;
 };
+
+template <class T>
+inline constexpr int sheetOf = -1;
+enum class ConfigSheetIndex {
+#define RECORD(name) name,
+#define INT(name)
+#define TEXT(name)
+#define END
+#include "config/record_list.inc"
+};
+#define RECORD(name) template <> inline constexpr int sheetOf<T##name> = int(ConfigSheetIndex::name);
+#define INT(name)
+#define TEXT(name)
+#define END
+#include "config/record_list.inc"
 
 struct TAllGameCfg {
 #define RECORD(name) Sheet<T##name> rept##name;

@@ -1,0 +1,39 @@
+#include "battle/world/random_mgr.h"
+
+#include "platform/failure.h"
+#include "platform/text.h"
+
+// The battle runs on one thread; a test may have a game of its own on another.
+static thread_local RandomMgr* current = nullptr;
+
+RandomMgr::RandomMgr() { current = this; }
+RandomMgr::~RandomMgr() { if (current == this) current = nullptr; }
+
+RandomMgr& RandomMgr::Get() {
+  if (!current) throw Failure("no game is running to draw numbers for");
+  return *current;
+}
+
+static void CheckBounds(auto min, auto max) {
+  if (max < min) throw Failure(Format("'{0}' cannot be greater than {1}.", min, max));
+}
+
+int RandomMgr::Range(int min, int max) {
+  const int64_t span = int64_t(max) - min;
+  return span <= 1 ? min : int(min + int64_t(Next()) % span);
+}
+
+uint32_t RandomMgr::Range(uint32_t min, uint32_t max) {
+  CheckBounds(min, max);
+  return min == max ? min : min + Next() % (max - min);
+}
+
+FP RandomMgr::Range(FP min, FP max) {
+  CheckBounds(min, max);
+  const FP share = FP(Next() % 1000) / 1000;
+  return (max - min) * share + min;
+}
+
+void RandomMgr::RollbackTo(int frame) {
+  if (const auto saved = SnapshotDic.find(frame); saved != SnapshotDic.end()) SetSeed(saved->second);
+}

@@ -1,0 +1,92 @@
+#include "config/content_writer.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "config/records.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+
+namespace {
+
+void PutNumber(std::string& bytes, uint64_t number) {
+  for (; number >= 0x80; number >>= 7) bytes += char(number | 0x80);
+  bytes += char(number);
+}
+
+void PutText(std::string& bytes, std::size_t tag, std::string_view text) {
+  PutNumber(bytes, tag << 3 | 2);
+  PutNumber(bytes, text.size());
+  bytes += text;
+}
+
+std::vector<std::string> Cells(std::string_view line) {
+  std::vector<std::string> cells;
+  while (!(line = Trim(line)).empty()) {
+    const bool quoted = line[0] == '"';
+    const std::size_t end = quoted ? line.find('"', 1) : line.find_first_of(" \t");
+    if (quoted && end == line.npos) throw Failure("a quote without an end");
+    cells.emplace_back(quoted ? line.substr(1, end - 1) : line.substr(0, end));
+    line.remove_prefix(std::min(end == line.npos ? line.size() : end + quoted, line.size()));
+  }
+  return cells;
+}
+
+class Writer {
+ public:
+  void Line(std::string_view line) {
+    if (line.starts_with('#') || Trim(line).empty()) return;
+    if (line.starts_with('[')) {
+      const std::string_view name = line.substr(1, line.find(']') - 1);
+      sheet = std::ranges::find(configSheets, name, &ConfigSheet::name);
+      if (sheet == configSheets.end()) throw Failure("no sheet is called " + std::string(name));
+      columns.clear();
+      return;
+    }
+    if (sheet == configSheets.end()) throw Failure("rows before the first sheet");
+    const std::vector<std::string> cells = Cells(line);
+    if (columns.empty()) return Columns(cells);
+    if (cells.size() != columns.size()) {
+      throw Failure(Format("{0} cells under {1} columns", cells.size(), columns.size()));
+    }
+    std::string row;
+    for (std::size_t i = 0; i < cells.size(); ++i) Cell(row, *columns[i], cells[i]);
+    PutText(blob, std::size_t(sheet - configSheets.begin()) + 1, row);
+  }
+  std::string blob;
+
+ private:
+  void Columns(const std::vector<std::string>& names) {
+    for (const std::string& name : names) {
+      columns.push_back(sheet->Find(name));
+      if (!columns.back()) throw Failure(std::string(sheet->name) + " has no column " + name);
+    }
+  }
+  void Cell(std::string& row, const ConfigField& field, const std::string& cell) {
+    const std::size_t tag = std::size_t(&field - sheet->fields.data()) + 1;
+    if (field.isText) return PutText(row, tag, cell);
+    const auto number = ParseInt(cell);
+    if (!number) throw Failure(std::string(field.name) + " takes a whole number, not " + cell);
+    PutNumber(row, tag << 3);
+    PutNumber(row, uint64_t(int64_t(*number)));
+  }
+
+  std::span<const ConfigSheet>::iterator sheet = configSheets.end();
+  std::vector<const ConfigField*> columns;
+};
+
+}  // namespace
+
+std::string WriteConfigBlob(std::string_view text) {
+  Writer writer;
+  int number = 0;
+  for (const std::string_view line : Split(text, '\n')) {
+    ++number;
+    try {
+      writer.Line(line);
+    } catch (const Failure& failure) {
+      throw Failure(Format("line {0}: {1}", number, failure.what()));
+    }
+  }
+  return writer.blob;
+}
