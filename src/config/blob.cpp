@@ -95,67 +95,78 @@ bool IsUtf8(std::string_view text) {
 
 }  // namespace
 
-struct ConfigBlob::Reader {
-  ConfigBlob& blob;
-
-  void ReadRow(std::string_view source, const ConfigSheet& sheet, char* row) {
-    std::memset(row, 0, sheet.size);
-    Bytes bytes(source);
-    while (!bytes.AtEnd()) {
-      const char* const start = bytes.Position();
-      const uint64_t key = bytes.Number(), tag = key >> 3;
-      if (tag == 0 || tag > sheet.fields.size()) {
-        bytes.Skip(key);
-        blob.extensions[row].append(start, bytes.Position());
-        continue;
-      }
-      const ConfigField& field = sheet.fields[tag - 1];
-      if (field.isText) {
-        if ((key & 7) != sized) Damaged("a text field that holds none");
-        std::string_view text = bytes.Take(bytes.Number());
-        if (!IsUtf8(text)) text = blob.repaired.emplace_back(ToUtf8(ToUtf16(text)));
-        TextAt(row, field) = text;
-      } else {
-        switch (key & 7) {
-          case varint: IntAt(row, field) = int32_t(bytes.Number()); break;
-          case fixed32: IntAt(row, field) = int32_t(bytes.Word()); break;
-          case fixed64: IntAt(row, field) = int32_t(bytes.Word()), bytes.Take(4); break;
-          default: Damaged("a number field that holds none");
-        }
-      }
+// Goes through the rows of all sheets in the order in which they came; whatever else there is goes to the other.
+template <class OnRow, class OnUnknown>
+static void EachRow(std::string_view blob, OnRow onRow, OnUnknown onUnknown) {
+  for (Bytes bytes(blob); !bytes.AtEnd();) {
+    const char* const start = bytes.Position();
+    const uint64_t key = bytes.Number(), tag = key >> 3;
+    if (tag == 0 || tag > configSheets.size()) {
+      bytes.Skip(key);
+      onUnknown(std::string_view(start, bytes.Position()));
+    } else if ((key & 7) == sized) {
+      onRow(std::size_t(tag) - 1, bytes.Take(bytes.Number()));
+    } else {
+      Damaged("a sheet that holds no rows");
     }
   }
-};
+}
 
-ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(configSheets.size()) {
-  std::vector<std::vector<std::string_view>> found(configSheets.size());
-  std::size_t needed = 0;
-  for (Bytes root(bytes); !root.AtEnd();) {
-    const char* const start = root.Position();
-    const uint64_t key = root.Number(), tag = key >> 3;
-    if (tag == 0 || tag > configSheets.size()) {
-      root.Skip(key);
-      extensions[nullptr].append(start, root.Position());
+static std::string_view Text(std::string_view text, std::pmr::memory_resource& memory) {
+  if (IsUtf8(text)) return text;
+  const std::string repaired = ToUtf8(ToUtf16(text));
+  char* const kept = static_cast<char*>(memory.allocate(repaired.size(), 1));
+  std::ranges::copy(repaired, kept);
+  return {kept, repaired.size()};
+}
+
+static void ReadRow(std::string_view source, const ConfigSheet& sheet, char* row, std::pmr::memory_resource& memory) {
+  for (Bytes bytes(source); !bytes.AtEnd();) {
+    const uint64_t key = bytes.Number(), tag = key >> 3;
+    if (tag == 0 || tag > sheet.fields.size()) {
+      bytes.Skip(key);
       continue;
     }
-    if ((key & 7) != sized) Damaged("a sheet that holds no rows");
-    found[tag - 1].push_back(root.Take(root.Number()));
-    needed += configSheets[tag - 1].size;
-    // An empty row takes two bytes here and some hundred there: real sheets are far from that.
-    if (needed > 16 * bytes.size() + (1 << 22)) Damaged("more rows than its size explains");
+    const ConfigField& field = sheet.fields[tag - 1];
+    if (field.isText) {
+      if ((key & 7) != sized) Damaged("a text field that holds none");
+      TextAt(row, field) = Text(bytes.Take(bytes.Number()), memory);
+    } else {
+      switch (key & 7) {
+        case varint: IntAt(row, field) = int32_t(bytes.Number()); break;
+        case fixed32: IntAt(row, field) = int32_t(bytes.Word()); break;
+        case fixed64: IntAt(row, field) = int32_t(bytes.Word()), bytes.Take(4); break;
+        default: Damaged("a number field that holds none");
+      }
+    }
   }
-  Reader reader{*this};
-  for (std::size_t i = 0; i < found.size(); ++i) {
-    if (found[i].empty()) continue;
-    const ConfigSheet& sheet = configSheets[i];
-    char* row = rows.emplace_back(new char[found[i].size() * sheet.size]).get();
+}
+
+ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(configSheets.size()) {
+  std::vector<std::size_t> counts(configSheets.size());
+  std::size_t needed = 0;
+  EachRow(bytes, [&](std::size_t sheet, std::string_view) { ++counts[sheet], needed += configSheets[sheet].size; },
+          [](std::string_view) {});
+  // An empty row takes two bytes here and some hundred there: real sheets are far from that.
+  if (needed > 8 * bytes.size() + (1 << 20)) Damaged("more rows than its size explains");
+
+  std::vector<char*> next(configSheets.size());
+  for (std::size_t i = 0; i < counts.size(); ++i) {
+    if (counts[i] == 0) continue;
+    const std::size_t size = counts[i] * configSheets[i].size;
+    next[i] = static_cast<char*>(memory.allocate(size, alignof(std::string_view)));
+    std::memset(next[i], 0, size);
     // Every Sheet is a pointer and a count, whatever its rows are.
-    const Sheet<char> list(row, found[i].size());
+    const Sheet<char> list(next[i], counts[i]);
     static_assert(sizeof(Sheet<char>) == sizeof(Sheet<TItem>) && sizeof(TAllGameCfg) % sizeof(Sheet<char>) == 0);
     std::memcpy(reinterpret_cast<char*>(&config) + i * sizeof list, &list, sizeof list);
-    const char* const first = row;
-    for (const std::string_view source : found[i]) reader.ReadRow(source, sheet, row), row += sheet.size;
-    MakeIndex(int(i), first, found[i].size());
+  }
+  EachRow(bytes, [&](std::size_t sheet, std::string_view row) {
+    ReadRow(row, configSheets[sheet], next[sheet], memory);
+    next[sheet] += configSheets[sheet].size;
+  }, [](std::string_view) {});
+  for (std::size_t i = 0; i < counts.size(); ++i) {
+    if (counts[i] > 0) MakeIndex(int(i), next[i] - counts[i] * configSheets[i].size, counts[i]);
   }
 }
 
@@ -180,7 +191,19 @@ const void* ConfigBlob::FindRow(int sheet, int key) const {
   return list.begin() + std::size_t(found->row) * configSheets[std::size_t(sheet)].size;
 }
 
-std::string_view ConfigBlob::Extension(const void* row) const {
-  const auto extension = extensions.find(row);
-  return extension == extensions.end() ? std::string_view() : extension->second;
+std::string ConfigBlob::Extension(const void* row) const {
+  std::string unknown;
+  std::vector<std::size_t> counts(configSheets.size());
+  EachRow(bytes, [&](std::size_t sheet, std::string_view source) {
+    Sheet<char> list;
+    std::memcpy(&list, reinterpret_cast<const char*>(&config) + sheet * sizeof list, sizeof list);
+    if (list.begin() + counts[sheet]++ * configSheets[sheet].size != row) return;
+    for (Bytes fields(source); !fields.AtEnd();) {
+      const char* const start = fields.Position();
+      const uint64_t key = fields.Number();
+      fields.Skip(key);
+      if (key >> 3 > configSheets[sheet].fields.size()) unknown.append(start, fields.Position());
+    }
+  }, [&](std::string_view field) { if (!row) unknown += field; });
+  return unknown;
 }

@@ -1,11 +1,8 @@
 // Reading of the config blob: one protocol-buffers message in which every sheet is a repeated field of rows.
 #pragma once
 
-#include <deque>
-#include <memory>
+#include <memory_resource>
 #include <string>
-#include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "config/records.h"
@@ -20,10 +17,9 @@ class ConfigBlob {
   // The first row of the sheet with this key, or none.
   template <class T>
   Row<T> Find(int key) const { return static_cast<const T*>(FindRow(sheetOf<T>, key)); }
-  std::string_view Extension(const void* row) const;     // the unknown fields of a row as they came; none: the root's
+  std::string Extension(const void* row) const;          // the unknown fields of a row as they came; none: the root's
 
  private:
-  struct Reader;
   struct Key {
     int32_t key;
     uint32_t row;
@@ -32,7 +28,5 @@ class ConfigBlob {
   void MakeIndex(int sheet, const char* first, std::size_t count);
   std::string bytes;
   std::vector<std::vector<Key>> keys;        // of each sheet, in ascending order; the earlier row first
-  std::deque<std::string> repaired;          // texts that were not UTF-8
-  std::vector<std::unique_ptr<char[]>> rows;
-  std::unordered_map<const void*, std::string> extensions;
+  std::pmr::monotonic_buffer_resource memory;            // the rows, and texts that were not UTF-8
 };

@@ -58,8 +58,10 @@ class Writer {
  private:
   void Columns(const std::vector<std::string>& names) {
     for (const std::string& name : names) {
-      columns.push_back(sheet->Find(name));
-      if (!columns.back()) throw Failure(std::string(sheet->name) + " has no column " + name);
+      const ConfigField* const column = sheet->Find(name);
+      if (!column) throw Failure(Format("{0} has no column {1}", sheet->name, name));
+      if (std::ranges::count(columns, column) > 0) throw Failure(Format("{0} has the column {1} twice", sheet->name, name));
+      columns.push_back(column);
     }
   }
   void Cell(std::string& row, const ConfigField& field, const std::string& cell) {

@@ -73,12 +73,11 @@ DataTableMgr::DataTableMgr()
 
 DataTableMgr& DataTableMgr::Instance() {
   static DataTableMgr& instance = *new DataTableMgr;
-  static const bool loaded = [] {            // once, even when it fails: a broken copy does not mend itself
+  // Once, even when it fails: a broken copy does not mend itself, and a failure that is logged may ask for a text.
+  if (!instance.started.exchange(true)) {
     std::error_code missing;
     instance.Init(std::filesystem::exists(instance.B_FILE_PATH, missing));
-    return true;
-  }();
-  (void)loaded;
+  }
   return instance;
 }
 

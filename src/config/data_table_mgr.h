@@ -61,4 +61,5 @@ class DataTableMgr {
  private:
   DataTableMgr();
   std::atomic<const ConfigBlob*> blob = nullptr;
+  std::atomic<bool> started = false;
 };

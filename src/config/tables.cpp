@@ -1,6 +1,7 @@
 #include "config/tables.h"
 
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "battle/world/random_mgr.h"
@@ -80,8 +81,13 @@ const CurveGroup& CDT_Curve_Curve::GetCurve(int id) {
   if (!row) throw Failure(Format("no curve {0}", id));
   CurveGroup group(std::to_string(id));
   for (const std::string& entry : CDTMgr::SpliteStrToString(row->sValues, '|')) {
-    const auto key = CDTMgr::SpliteStrToFloat(entry, ';');
-    if (key.size() < 3) throw Failure(Format("the curve {0} has a key of {1} numbers", id, key.size()));
+    const auto parts = Split(entry, ';');
+    FP key[3];                               // time, value and slope
+    for (std::size_t i = 0; i < 3; ++i) {
+      const auto number = i < parts.size() ? ParseFloat(parts[i]) : std::nullopt;
+      if (!number) throw Failure(Format("the curve {0} has a key without three numbers: {1}", id, entry));
+      key[i] = FP::FromFloat(*number);
+    }
     group.Curves()[0].AddPoint(key[0], key[1], key[2], true);
   }
   return _curveDic.emplace(id, std::move(group)).first->second;
@@ -95,8 +101,10 @@ std::string CDT_Fx_Fx::GetFxPath(Row<TFx_fx> item) const {
 }
 void CDT_Fx_Fx::ResetFxPath(Row<TFx_fx> item, std::string fxPath) { replaced[item.Get()] = std::move(fxPath); }
 
+static std::atomic<CDT_Formula*> formulas;   // made on first use; a load before that has nothing to renew
+
 CDT_Formula& CDT_Formula::Instance() {
-  static CDT_Formula& instance = *new CDT_Formula;
+  static CDT_Formula& instance = *(formulas = new CDT_Formula);
   return instance;
 }
 void CDT_Formula::Reset() {
@@ -153,7 +161,7 @@ const Stage_LevelDataOne& Stage_LevelData::Level(int level) const {
 template <class T>
 static void AddChapter(std::vector<Stage_LevelData>& list, int stage, Sheet<T> rows) {
   if (rows.Absent()) return;
-  Stage_LevelData& chapter = list.emplace_back();
+  Stage_LevelData chapter;
   chapter.Stage = stage;
   for (const T& row : rows) {
     Stage_LevelDataOne& level = chapter.mList.emplace_back();
@@ -170,6 +178,7 @@ static void AddChapter(std::vector<Stage_LevelData>& list, int stage, Sheet<T> r
     level.DropString = row.sOutPut;
     level.CatchTime = row.iCatchTime, level.MonsLv = row.iMonsLv;
   }
+  list.push_back(std::move(chapter));        // whole or not at all
 }
 void CDT_Stage_Level_ChapterMgr::Reset() {
   list.assign(1, {});
@@ -204,11 +213,10 @@ int CDT_Stage_Level_StageChapter::GetStageMaxLevel(int chapter) const {
   return CDTMgr::Instance().DT_Stage_Level_ChapterMgr.GetStageLevel_MaxLevel(chapter);
 }
 int CDT_Stage_Level_StageChapter::GetAllStageMaxLevel(int chapterId) {
-  const auto [entry, fresh] = mMaxLayers.try_emplace(chapterId, 0);
-  if (fresh) {
-    for (int chapter = 1; chapter <= chapterId; ++chapter) entry->second += GetStageMaxLevel(chapter);
-  }
-  return entry->second;
+  if (const auto known = mMaxLayers.find(chapterId); known != mMaxLayers.end()) return known->second;
+  int levels = 0;
+  for (int chapter = 1; chapter <= chapterId; ++chapter) levels += GetStageMaxLevel(chapter);
+  return mMaxLayers[chapterId] = levels;
 }
 std::string CDT_Stage_Level_StageChapter::GetChapterFullName(int stageid) const {
   return Format("{0}{1}.{2}", Data().GetCommonTextById(800007), stageid, Data().GetCommonTextById(stageid + 1100100));
@@ -232,7 +240,8 @@ int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID) const {
   // Drawn for an empty list too: every device must have drawn as often.
   const int roll = RandomMgr::Get().Range(0, 100);
   int sum = 0;
-  for (const auto& entry : Entries(monsters)) {
+  for (const std::string& text : CDTMgr::SpliteStrToString(monsters, '|')) {
+    const auto entry = CDTMgr::SpliteStrToInt(text, ';');
     if (entry.size() != 2) continue;
     sum += entry[1];
     if (sum >= roll) return entry[0];
@@ -247,14 +256,12 @@ Row<TStage_Multi_Mode_Level> CDT_Stage_Multi_Mode_Level::GetItemByID(std::string
   return found == rows.end() ? nullptr : found;
 }
 int CDT_Stage_Multi_Mode_Level::GetMaxLayer(int activityid) {
-  const auto [entry, fresh] = mList.try_emplace(activityid);
-  ActivityData& mode = entry->second;
-  const auto row = fresh ? CDTMgr::Instance().DT_Stage_Multi_Mode.GetItemByID(activityid) : nullptr;
-  if (row) {
-    mode.activityid = activityid, mode.stagelevel = row->sStageLevel;
-    while (mode.maxLayer < 999 && GetItemByID(mode.GetID(mode.maxLayer + 1))) ++mode.maxLayer;
-  }
-  return mode.maxLayer;
+  if (const auto known = mList.find(activityid); known != mList.end()) return known->second.maxLayer;
+  const auto row = CDTMgr::Instance().DT_Stage_Multi_Mode.GetItemByID(activityid);
+  if (!row) return 0;
+  ActivityData mode{activityid, 0, std::string(row->sStageLevel)};
+  while (mode.maxLayer < 999 && GetItemByID(mode.GetID(mode.maxLayer + 1))) ++mode.maxLayer;
+  return (mList[activityid] = mode).maxLayer;
 }
 
 void CDT_Multi_Mode_DropSkill::Reset() {
@@ -670,7 +677,7 @@ void CDTMgr::Reset() {
       Diagnostic::Error("{0} Reset: {1}", entry.name, error.what());
     }
   }
-  CDT_Formula::Instance().Reset();
+  if (CDT_Formula* const made = formulas) made->Reset();
 }
 
 std::vector<std::string> CDTMgr::SpliteStrToString(std::string_view str, char splitChar) {

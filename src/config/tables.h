@@ -182,8 +182,8 @@ class CDT_Stage_Level_ChapterMgr : public CDataTableBase {
   Row<TStage_Level_chapter1> GetItemByID(int nID) const;
   const Stage_LevelData& GetStageLevel(int stage) const;             // a Failure for a chapter that does not exist
   int GetStageLevel_MaxLevel(int stage) const { return GetStageLevel(stage).Count(); }
-  auto GetStageLevel_Attributes(int stage, int level) const { return GetStageLevel(stage).Level(level).Attriutes; }
-  auto GetStageLevel_MapAttributes(int stage, int level) const { return GetStageLevel(stage).Level(level).MapAttriutes; }
+  const auto& GetStageLevel_Attributes(int stage, int level) const { return GetStageLevel(stage).Level(level).Attriutes; }
+  const auto& GetStageLevel_MapAttributes(int stage, int level) const { return GetStageLevel(stage).Level(level).MapAttriutes; }
   int64_t GetStageLevel_Defence(int stage, int level) const { return GetStageLevel(stage).Level(level).StandardDefence; }
   int GetStageLevel_GoldAdd(int stage, int level) const { return GetStageLevel(stage).Level(level).GoldAdd; }
   int GetStageLevel_GoldAddFirst(int stage, int level) const { return GetStageLevel(stage).Level(level).GoldAddFirst; }
