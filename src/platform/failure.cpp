@@ -1,6 +1,9 @@
 #include "platform/failure.h"
 
+#include <cxxabi.h>
+
 #include <cstdio>
+#include <cstdlib>
 
 static void Print(const char* boundary, const char* text) { std::fprintf(stderr, "%s: %s\n", boundary, text); }
 
@@ -14,4 +17,11 @@ void ReportFailure(const char* boundary) noexcept {
   } catch (...) {
     onFailure(boundary, "unknown failure");
   }
+}
+
+std::string ClassName(const std::type_info& type) {
+  char* name = abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr);
+  std::string text = name ? name : type.name();
+  std::free(name);
+  return text;
 }

@@ -1,8 +1,5 @@
 #include "platform/object.h"
 
-#include <cxxabi.h>
-
-#include <cstdlib>
 #include <mutex>
 #include <vector>
 
@@ -71,9 +68,4 @@ void Object::Release() {
 
 bool IsValid(uint64_t ticket) { return ticket != 0 && counters.Fits(ticket); }
 
-void ThrowMissing(const std::type_info& type) {
-  char* name = abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr);
-  std::string text = std::string("missing object: ") + (name ? name : type.name());
-  std::free(name);
-  throw MissingObject(std::move(text));
-}
+void ThrowMissing(const std::type_info& type) { throw MissingObject("missing object: " + ClassName(type)); }

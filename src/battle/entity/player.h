@@ -50,7 +50,7 @@ class Player : public Entity {
   // --- death and revival
   void OnDead() override;
   void DeadToSendGameOver();
-  Ref<LMEvent_OnGameOver> BuildGameOverEvent(bool showOverPanel);
+  LMEvent_OnGameOver BuildGameOverEvent(bool showOverPanel);
   void OnRevive();
   void ReviveInAlone();
   void OnRoleReviveSucc();

@@ -1,0 +1,102 @@
+#include "shell/nodes/bridges.h"
+
+#include "platform/failure.h"
+
+BridgeNode::BridgeNode(const char* name) : name(name) { ThreadSafeLock = std::make_unique<std::mutex>(); }
+
+bool BridgeNode::SendEventSync(Ref<BaseEvent>) {
+  onFailure((std::string(name) + ".SendEventSync").c_str(), "don't Call this func, it's not safe");
+  return false;
+}
+
+bool BridgeNode::SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(Ref<BaseEvent> inEvt) {
+  return ObjLogicNode::SendEventSync(std::move(inEvt));
+}
+
+// clang-format off
+void X2LBridge::Send_MLEvent_PropPick(PropData propData) { Post(MLEvent_PropPick{.propData = propData}); }
+void X2LBridge::Send_MLEvent_PropDiscard(PropData propData) { Post(MLEvent_PropDiscard{.propData = propData}); }
+void X2LBridge::Send_MLEvent_PropShopCreate(int OwnerID, std::optional<PropData> propData, TSVector tSVector) {
+  Post(MLEvent_PropShopCreate{.propData = propData, .Position = tSVector, .OwnerId = OwnerID});
+}
+void X2LBridge::Send_MLEvent_EcoMonsterFeed(Ref<Entity> mons, int feedid) {
+  Post(LMEvent_EcoMonster_Feed{.monster = mons, .feedID = feedid});
+}
+void X2LBridge::Send_MLEvent_EcoMonsterDocile(Ref<Entity> mons, bool gotoBag) {
+  Post(LMEvent_EcoMonster_Docile{.monster = mons, .GotoBeg = gotoBag});
+}
+void X2LBridge::Send_MLEvent_PlayerPosDelta(int entityID, TSVector pos, TSVector posDelta, bool bAnim) {
+  Post(M2L_PlayerPosDelta{.entityID = entityID, .pos = pos, .posDelta = posDelta, .bPlayAnim = bAnim});
+}
+void X2LBridge::Send_MLEvent_EntityBirth(bool isHost, bool needCreate, int entityID, TSVector startPos) {
+  Post(MLEvent_EntityBirth{.isHost = isHost, .needCreate = needCreate, .entityID = entityID, .startPos = startPos});
+}
+void X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum optStatus, std::function<void(OptStatusEnum)> callback) {
+  Post(LMEvent_OnAdPopOptStatusCallBack{.Success = optStatus, .OnAdPopOptStatusCallBack = callback});
+}
+
+void X2MBridge::Send_LMEvent_MapItemShowName(int entID, bool bShow, std::string name, bool bSelfOprate) {
+  if (bSelfOprate) Post(LMEvent_MapItemShowName{.entityID = entID, .bShow = bShow, .Name = name});
+}
+void X2MBridge::Send_LMEvent_PlayerDead(int entID, bool bDead) {
+  Post(LMEvent_PlayerDead{.entityID = entID, .bDead = bDead});
+}
+void X2MBridge::Send_LMEvent_PlayerRevive(int entID, FP progress, bool start, bool end) {
+  Post(LMEvent_PlayerRevive{.entityID = entID, .progress = progress, .bStart = start, .bEnd = end});
+}
+void X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate, EventArgs args) {
+  Post(LMEvent_BattleGuideStep{
+      .guideStep = guideStep, .curSubStep = subStep, .args = std::move(args), .forceToUpdate = forceUpdate});
+}
+void X2MBridge::Send_LMEvent_MPValueChange(Ref<PlayerView> view, int CurrentMP, int MpMax, int ChangeValue) {
+  Post(LMEvent_MPValueChange{.View = view, .MPValue = CurrentMP, .MPMaxValue = MpMax, .MPChangeValue = ChangeValue});
+}
+void X2MBridge::Send_LMEvent_ShowBuffTip(Ref<PlayerView> view, std::string tip, FP duration) {
+  Post(LMEvent_OnBuffShowTip{.View = view, .Tip = tip, .Duration = duration});
+}
+void X2MBridge::Send_LMEvent_AddFoodBuffIcon(Ref<PlayerView> view, int buffID, int countdown) {
+  Post(LMEvent_OnContinousFoodBuffAdd{.View = view, .buffID = buffID, .countdown = countdown});
+}
+void X2MBridge::Send_LMEvent_RemoveFoodBuffIcon(Ref<PlayerView> view, int buffID) {
+  Post(LMEvent_OnContinousFoodBuffRemove{.View = view, .buffID = buffID});
+}
+void X2MBridge::Send_LMEvent_ForceToUpdateViewTransform(Ref<BaseEntityView> view, TSVector pos, Rotation rot, TSVector scale) {
+  Post(LMEvent_ForceToUpdateViewTransform{.View = view, .position = pos, .rotation = rot, .localScale = scale});
+}
+void X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID id, Ref<TarsStruct> tars) {
+  Post(LMEvent_SendUdpSyncData{.msg_id = id, .tarsMsg = tars});
+}
+void X2MBridge::Send_LMEvent_BulletHitDelay(Ref<BulletBaseView> view) { Post(LMEvent_BulletHitDelay{.View = view}); }
+void X2MBridge::Send_LMEvent_Callback(std::function<void()> action) {
+  if (action) Post(LMEvent_Callback{.callback = std::move(action)});
+}
+void X2MBridge::Send_LMEvent_SkillBtnPressTick(int skillBtnIndex, int err, int entID, bool isSelf) {
+  Post(LMEvent_SkillBtnPressTick{.entityID = entID, .SkillBtnIndex = skillBtnIndex, .errorCode = err, .IsSelf = isSelf});
+}
+void X2MBridge::Send_LMEvent_MapChangeTheme(int themeID) { Post(LMEvent_MapChangeTheme{.themeID = themeID}); }
+void X2MBridge::Send_LMEvent_ShowLoading(bool bShow) { Post(LMEvent_ShowLoading{.bShow = bShow}); }
+void X2MBridge::Send_MLEvent_SetPanelShow(PanelType panelType, bool bShow) {
+  Post(LMEvent_L2M_SetPanelShow{.PanelType = panelType, .Show = bShow});
+}
+void X2MBridge::Send_L2M_PlayerPosDelta(int entityID, TSVector posDt, bool bAnim) {
+  Post(L2M_PlayerPosDelta{.entityID = entityID, .posDelta = posDt, .bPlayAnim = bAnim});
+}
+void X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE type, int finishValue) {
+  Post(LMEvent_AppearAchievement{.Type = type, .FinishValue = finishValue});
+}
+void X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum showType, int itemId, int itemCount,
+                                      std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain) {
+  Post(LMEvent_ShowAdPopPanel{
+      .ShowType = showType, .ID = itemId, .Count = itemCount, .CallBackInLogic = inLogic, .CallBackInMain = inMain});
+}
+void X2MBridge::SendSyncPos(Ref<BaseEntityView> view) { Post(LMEvent_SyncPos{.View = view}); }
+
+void X2NBridge::Send_MNEvent_StartUDPConnect(std::string addr, int port) {
+  Post(MNEvent_StartUDPConnect{.Addr = addr, .Port = port});
+}
+void X2NBridge::Send_MNEvent_StopUDP() { Post(MNEvent_StopUDP{}); }
+void X2NBridge::Send_NMEvent_SendData(E_MSG_ID msgID, Ref<TarsStruct> msgBody) {
+  Post(NMEvent_SendData{.msgID = msgID, .msgBody = msgBody});
+}
+void X2NBridge::Send_MNEvent_DisConnect() { Post(MNEvent_DisConnect{}); }
+// clang-format on

@@ -1,0 +1,357 @@
+#include "shell/nodes/logic_node.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "platform/failure.h"
+
+namespace {
+
+// Sub-nodes and listeners stand by descending priority, equal ones in the order in which they came.
+template <class List, class Priority>
+std::size_t FirstIndex(int priority, const List& list, Priority of) {
+  return std::ranges::lower_bound(list, priority, std::greater(), of) - list.begin();
+}
+template <class List, class Priority>
+auto InsertPlace(int priority, List& list, Priority of) {
+  return std::ranges::upper_bound(list, priority, std::greater(), of);
+}
+int NodePriority(const Ref<IGLogicNode>& node) { return node->LogicNodePriority; }
+
+std::unique_lock<std::mutex> Hold(const std::unique_ptr<std::mutex>& mutex) {
+  return mutex ? std::unique_lock(*mutex) : std::unique_lock<std::mutex>();
+}
+
+}  // namespace
+
+IGLogicNode::~IGLogicNode() { DetachAllSubNodesSync(); }
+
+IGLogicNode* IGLogicNode::RootNode() {
+  IGLogicNode* node = this;
+  while (node->parent) node = node->parent;
+  return node;
+}
+
+void IGLogicNode::Report(const char* operation, const std::string& text) const {
+  onFailure((std::string(className) + "." + operation).c_str(), text.c_str());
+}
+
+// Up to the first ancestor that knows already: a root without the flag has nothing queued anywhere below.
+void IGLogicNode::MarkChain(bool IGLogicNode::*needsUpdate) {
+  this->*needsUpdate = true;
+  for (IGLogicNode* node = parent; node && !(node->*needsUpdate); node = node->parent) node->*needsUpdate = true;
+}
+
+// --- structure
+
+std::size_t IGLogicNode::FindSubNode(const IGLogicNode* node) const {
+  const int priority = node->LogicNodePriority;
+  for (std::size_t i = FirstIndex(priority, subNodes, NodePriority); i < subNodes.size(); ++i) {
+    if (NodePriority(subNodes[i]) != priority) break;
+    if (subNodes[i].Get() == node) return i;
+  }
+  return subNodes.size();
+}
+
+IGLogicNode* IGLogicNode::GetNodeByName(int inNodeName) const {
+  const auto found = namedNodes.find(inNodeName);
+  return found == namedNodes.end() ? nullptr : found->second;
+}
+
+bool IGLogicNode::AttachNode(Ref<IGLogicNode> inLogicNode) {
+  if (!inLogicNode) return Report("AttachNode", "inLogicNode is null"), false;
+  if (!nodeTreeLocked) return AttachNodeSync(std::move(inLogicNode));
+  MarkChain(&IGLogicNode::nodesNeedUpdate);
+  nodeOperations.push_back({std::move(inLogicNode), true, false});
+  return true;
+}
+
+bool IGLogicNode::AttachNodeSync(Ref<IGLogicNode> node) {
+  if (node->parent) {
+    Report("_AttachNodeSync", "found duplicated LogicNode -> " + ClassName(typeid(*node)));
+    return false;
+  }
+  node->status = AttachableStatus::Attached;
+  subNodes.insert(InsertPlace(node->LogicNodePriority, subNodes, NodePriority), node);
+  node->parent = this;
+  if (node->NodeName) namedNodes[node->NodeName] = node.Get();
+  if (node->nodesNeedUpdate) MarkChain(&IGLogicNode::nodesNeedUpdate);
+  if (node->listenersNeedUpdate) MarkChain(&IGLogicNode::listenersNeedUpdate);
+  node->OnAttached(*this);
+  return true;
+}
+
+bool IGLogicNode::DetachNode(IGLogicNode* inLogicNode) {
+  if (!inLogicNode) return Report("DetachNode", "inLogicNode is null"), false;
+  if (!nodeTreeLocked) return DetachNodeSync(inLogicNode);
+  if (const std::size_t index = FindSubNode(inLogicNode); index < subNodes.size()) {
+    inLogicNode->status = AttachableStatus::Detaching;
+  }
+  MarkChain(&IGLogicNode::nodesNeedUpdate);
+  nodeOperations.push_back({Ref<IGLogicNode>(inLogicNode), false, false});
+  return true;
+}
+
+bool IGLogicNode::DetachNodeSync(IGLogicNode* node) {
+  const std::size_t index = FindSubNode(node);
+  if (index == subNodes.size()) return false;
+  const Ref<IGLogicNode> hold = subNodes[index];
+  subNodes.erase(subNodes.begin() + index);
+  node->Leave(*this);
+  return true;
+}
+
+bool IGLogicNode::DetachAllSubNodes() {
+  if (!nodeTreeLocked) return DetachAllSubNodesSync(), true;
+  for (const auto& node : subNodes) node->status = AttachableStatus::Detaching;
+  MarkChain(&IGLogicNode::nodesNeedUpdate);
+  nodeOperations.push_back({nullptr, false, true});
+  return false;
+}
+
+void IGLogicNode::DetachAllSubNodesSync() {
+  for (std::size_t i = 0; i < subNodes.size(); ++i) {
+    const Ref<IGLogicNode> node = subNodes[i];
+    node->DetachAllSubNodesSync();
+    node->Leave(*this);
+  }
+  subNodes.clear();
+}
+
+void IGLogicNode::Leave(IGLogicNode& formerParent) {
+  if (NodeName) formerParent.namedNodes.erase(NodeName);
+  status = AttachableStatus::Detached;
+  DropEvents();
+  OnPreDetach(formerParent);
+  OnDetached(formerParent);
+  parent = nullptr;
+}
+
+void IGLogicNode::TakeApart() {
+  DetachAllSubNodesSync();
+  if (parent) parent->DetachNode(this);
+}
+
+void IGLogicNode::UpdateLogicTree() {
+  if (!IsNodeActive) return;
+  nodeTreeLocked = true;
+  if (nodesNeedUpdate) {
+    nodesNeedUpdate = false;
+    for (const auto& node : subNodes) node->UpdateLogicTree();
+    // What the hooks ask for meanwhile goes into a new list, for the next time.
+    for (NodeOperation& operation : std::exchange(nodeOperations, {})) {
+      if (operation.removeAll)
+        DetachAllSubNodesSync();
+      else if (operation.add)
+        AttachNodeSync(std::move(operation.node));
+      else
+        DetachNodeSync(operation.node.Get());
+    }
+    for (const auto& node : subNodes) nodesNeedUpdate |= node->nodesNeedUpdate;  // an inactive one still waits
+  }
+  nodeTreeLocked = false;
+}
+
+void IGLogicNode::SetNodeTreeLocked(bool locked) {
+  nodeTreeLocked = locked;
+  for (const auto& node : subNodes) node->SetNodeTreeLocked(locked);
+}
+
+// --- listeners
+
+void IGLogicNode::SetListenerTreeLocked(bool locked) {
+  listenerTreeLocked = locked;
+  for (const auto& node : subNodes) node->SetListenerTreeLocked(locked);
+}
+
+void IGLogicNode::ReportNoListener(const char* operation, eFakeEventIdDefs key, const IGEventListener& listener) const {
+  Report(operation, "no event listener for -> " + std::to_string(int(key)) + " on " + ClassName(typeid(listener)));
+}
+
+bool IGLogicNode::AttachListener(eFakeEventIdDefs inEventKey, IGEventListener* inListener) {
+  if (!listenerTreeLocked) return AttachListenerSync(inEventKey, inListener);
+  if (!inListener) return Report("_AttachListenerAsync", "inLogicNode is null"), false;
+  MarkChain(&IGLogicNode::listenersNeedUpdate);
+  listenerOperations.push_back({inListener, true, inEventKey});
+  inListener->ListenerStatus = AttachableStatus::Attaching;
+  return true;
+}
+
+bool IGLogicNode::AttachListenerSync(eFakeEventIdDefs key, IGEventListener* listener) {
+  if (!listener) return Report("_AttachListenerSync", "inLogicNode is null"), false;
+  auto& entries = listeners[key];
+  for (const ListenerEntry& entry : entries) {
+    if (entry.listener.Get() != listener) continue;
+    Report("_AttachListenerSync", "duplicated -> " + ClassName(typeid(*listener)) + ", in -> " +
+                                      ClassName(typeid(*this)) + ", for -> " + std::to_string(int(key)));
+    return false;
+  }
+  const int priority = listener->GetPriority(key);
+  listener->ListenerStatus = AttachableStatus::Attached;
+  entries.insert(InsertPlace(priority, entries, &ListenerEntry::priority), {listener, priority});
+  return true;
+}
+
+bool IGLogicNode::DetachListener(eFakeEventIdDefs inEventKey, IGEventListener* inListener) {
+  if (!listenerTreeLocked) return DetachListenerSync(inEventKey, inListener);
+  if (!inListener) return Report("_DetachListenerAsync", "inLogicNode is null"), false;
+  MarkChain(&IGLogicNode::listenersNeedUpdate);
+  const auto found = listeners.find(inEventKey);
+  if (found == listeners.end()) {
+    ReportNoListener("_DetachListenerAsync", inEventKey, *inListener);
+    return false;
+  }
+  const int priority = inListener->GetPriority(inEventKey);
+  for (const ListenerEntry& entry : found->second) {
+    if (entry.priority != priority || entry.listener.Get() != inListener) continue;
+    inListener->ListenerStatus = AttachableStatus::Detaching;
+    listenerOperations.push_back({inListener, false, inEventKey});
+    return true;
+  }
+  return false;
+}
+
+bool IGLogicNode::DetachListenerSync(eFakeEventIdDefs key, IGEventListener* listener) {
+  if (!listener) return Report("_DetachListenerSync", "inLogicNode is null"), false;
+  const auto found = listeners.find(key);
+  if (found == listeners.end()) {
+    ReportNoListener("_DetachListenerSync", key, *listener);
+    return false;
+  }
+  const int priority = listener->GetPriority(key);
+  const auto removed = std::erase_if(found->second, [&](const ListenerEntry& entry) {
+    return entry.priority == priority && (!entry.listener || entry.listener.Get() == listener);
+  });
+  listener->ListenerStatus = AttachableStatus::Detached;
+  return removed > 0;
+}
+
+void IGLogicNode::UpdateListenerTree() {
+  if (!IsNodeActive || !listenersNeedUpdate) return;
+  listenersNeedUpdate = false;
+  for (const auto& node : subNodes) node->UpdateListenerTree();
+  for (const ListenerOperation& operation : std::exchange(listenerOperations, {})) {
+    if (IGEventListener* listener = operation.listener.Get()) {
+      if (operation.add)
+        AttachListenerSync(operation.key, listener);
+      else
+        DetachListenerSync(operation.key, listener);
+    }
+  }
+  for (const auto& node : subNodes) listenersNeedUpdate |= node->listenersNeedUpdate;
+}
+
+void IGLogicNode::GC() {
+  for (auto& [key, entries] : listeners) {
+    std::erase_if(entries, [](const ListenerEntry& entry) { return !entry.listener; });
+  }
+  for (const auto& node : subNodes) {
+    if (node->status != AttachableStatus::Detaching) node->GC();
+  }
+}
+
+// --- events
+
+bool IGLogicNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive) {
+  if (!inEvt) return false;
+  const auto hold = Hold(ThreadSafeLock);
+  if (status != AttachableStatus::Attached) return inEvt->TryToRecycle(), false;
+  if (!IsNodeActive && !inCachUpWhenInactive) return false;
+  forNextFrame.push_back(std::move(inEvt));
+  hasEvents = true;
+  return true;
+}
+
+bool IGLogicNode::SendEventSync(Ref<BaseEvent> inEvt) {
+  if (!inEvt) return false;
+  if (status != AttachableStatus::Attached) return inEvt->TryToRecycle(), false;
+  if (!IsNodeActive) return false;
+  DispatchAnEvent(*inEvt);
+  inEvt->TryToRecycle();
+  return true;
+}
+
+void IGLogicNode::SwapEventQueues() {
+  if (!IsNodeActive) return;
+  if (hasEvents) {  // else both are empty, and a post in this moment counts for the next loop
+    const auto hold = Hold(ThreadSafeLock);
+    std::swap(forNextFrame, forThisFrame);
+    hasEvents = !forNextFrame.empty() || !forThisFrame.empty();
+  }
+  for (const auto& node : subNodes) {
+    if (node->TakesPart()) node->SwapEventQueues();
+  }
+}
+
+void IGLogicNode::UpdateEvents() {
+  if (!IsNodeActive) return;
+  SetNodeTreeLocked(true);
+  DispatchEvents();
+  SetNodeTreeLocked(false);
+}
+
+// A handler may take this node apart, which empties the lists that are walked here.
+void IGLogicNode::DispatchEvents() {
+  for (std::size_t i = 0; i < forThisFrame.size(); ++i) {
+    const Ref<BaseEvent> event = std::move(forThisFrame[i]);
+    DispatchAnEvent(*event);
+    event->TryToRecycle();
+  }
+  forThisFrame.clear();
+  if (!AsEventDispatcher) return;
+  for (std::size_t i = 0; i < subNodes.size(); ++i) {
+    const Ref<IGLogicNode> node = subNodes[i];
+    if (node->TakesPart()) node->DispatchEvents();
+  }
+}
+
+bool IGLogicNode::DispatchAnEvent(BaseEvent& inEvent) {
+  if (!AsEventDispatcher) return false;
+  if (TriggerEvent(inEvent)) return true;
+  for (std::size_t i = 0; i < subNodes.size(); ++i) {
+    const Ref<IGLogicNode> node = subNodes[i];
+    if (node->TakesPart() && node->DispatchAnEvent(inEvent)) return true;
+  }
+  return false;
+}
+
+// The live list, by index: a listener that detaches itself makes the next one miss this event.
+bool IGLogicNode::TriggerEvent(BaseEvent& event) {
+  const auto found = listeners.find(event.EventKey());
+  if (found == listeners.end()) return false;
+  const auto& entries = found->second;
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    IGEventListener* listener = entries[i].listener.Get();
+    if (!listener || listener->ListenerStatus == AttachableStatus::Detaching) continue;
+    const std::type_info& type = typeid(*listener);  // it may be gone when it fails
+    try {
+      if (listener->HandleEvent(event)) return true;
+    } catch (const std::exception& failure) {
+      Report("TriggerEvent", "listener -> " + ClassName(type) + ", excepton -> " + failure.what());
+    } catch (...) { Report("TriggerEvent", "listener -> " + ClassName(type) + ", excepton -> unknown failure"); }
+  }
+  return false;
+}
+
+void IGLogicNode::DropEvents() {
+  std::vector<Ref<BaseEvent>> dropped[2];
+  {
+    const auto hold = Hold(ThreadSafeLock);
+    std::swap(dropped[0], forThisFrame);
+    std::swap(dropped[1], forNextFrame);
+    hasEvents = false;
+  }
+  for (const auto& events : dropped) {
+    for (const auto& event : events) {
+      if (event) event->TryToRecycle();
+    }
+  }
+}
+
+void IGLogicNode::OnLogicNodeUpdate(FP inDeltaTime) {
+  if (!IsNodeActive) return;
+  for (std::size_t i = 0; i < subNodes.size(); ++i) {
+    const Ref<IGLogicNode> node = subNodes[i];
+    if (node->TakesPart()) node->OnLogicNodeUpdate(inDeltaTime);
+  }
+}

@@ -1,0 +1,245 @@
+#include "shell/nodes/logic_node.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "shell/events/events.h"
+#include "shell/nodes/bridges.h"
+#include "support/failures.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr EventId key = EventId::M2L_AddBuff;
+std::vector<std::string> heard;
+std::vector<std::string> Heard() { return std::exchange(heard, {}); }
+
+class Listener : public Object, public IGEventListener {
+ public:
+  explicit Listener(std::string name, int priority = 0, bool handles = false)
+      : name(std::move(name)), priority(priority), handles(handles) {}
+  bool HandleEvent(BaseEvent& event) override {
+    heard.push_back(name + std::to_string(event.As<MLEvent_AddBuff>().buffID));
+    if (then) then();
+    return handles;
+  }
+  int GetPriority(eFakeEventIdDefs) override { return priority; }
+  void Finish() { End(); }
+
+  std::function<void()> then;
+
+ private:
+  std::string name;
+  int priority;
+  bool handles;
+};
+
+class Node : public ObjLogicNode {
+ public:
+  explicit Node(std::string name, int priority = 0) : name(std::move(name)) { LogicNodePriority = priority; }
+  void OnAttached(IGLogicNode&) override { heard.push_back("+" + name); }
+  void OnPreDetach(IGLogicNode&) override { heard.push_back("-" + name); }
+  void OnLogicNodeUpdate(FP delta) override {
+    heard.push_back(name);
+    ObjLogicNode::OnLogicNodeUpdate(delta);
+  }
+
+ private:
+  std::string name;
+};
+
+struct Tree : testing::Test {
+  Ref<ObjLogicNode> root = Make<ObjLogicNode>();
+  Ref<ObjLogicNode> node = Make<ObjLogicNode>();
+  Tree() {
+    heard.clear();
+    root->AttachNode(node);
+  }
+  void Loop() {
+    root->UpdateLogicTree();
+    root->UpdateListenerTree();
+    root->UpdateEvents();
+    root->OnLogicNodeUpdate(0);
+    root->SwapEventQueues();
+  }
+  void Post(int number) {
+    EXPECT_TRUE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = number})));
+  }
+  void PostAndLoop(int number) {
+    Post(number);
+    Loop();
+    Loop();
+  }
+};
+
+}  // namespace
+
+TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
+  const auto listener = Make<Listener>("a");
+  node->AttachListener(key, listener.Get());
+  listener->then = [&] {
+    if (heard.size() == 1) Post(2);
+  };
+  Post(1);
+  Loop();
+  EXPECT_THAT(Heard(), IsEmpty());
+  Loop();
+  EXPECT_THAT(heard, ElementsAre("a1"));
+  EXPECT_TRUE(node->HasEvents());
+  Loop();
+  EXPECT_THAT(heard, ElementsAre("a1", "a2"));
+  EXPECT_FALSE(node->HasEvents());
+}
+
+TEST_F(Tree, AsksListenersByPriorityUntilOneHandlesTheEvent) {
+  const auto low = Make<Listener>("low", -1), first = Make<Listener>("first"), second = Make<Listener>("second"),
+             high = Make<Listener>("high", 5), deaf = Make<Listener>("deaf", -2), below = Make<Listener>("below");
+  const auto subNode = Make<ObjLogicNode>();
+  node->AttachNode(subNode);
+  subNode->AttachListener(key, below.Get());
+  for (const auto& listener : {low, first, second, high}) EXPECT_TRUE(node->AttachListener(key, listener.Get()));
+  PostAndLoop(1);
+  EXPECT_THAT(Heard(), ElementsAre("high1", "first1", "second1", "low1", "below1"));
+
+  const auto handles = Make<Listener>("handles", 0, true);
+  node->AttachListener(key, handles.Get());
+  PostAndLoop(2);
+  EXPECT_THAT(Heard(), ElementsAre("high2", "first2", "second2", "handles2"));
+
+  EXPECT_FALSE(node->AttachListener(key, first.Get()));
+  EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("ObjLogicNode._AttachListenerSync: duplicated -> ")));
+  EXPECT_TRUE(node->DetachListener(key, first.Get()));
+  EXPECT_FALSE(node->DetachListener(key, first.Get()));
+  EXPECT_FALSE(node->DetachListener(EventId::M2L_AddSkill, first.Get()));
+  EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("_DetachListenerSync: no event listener for -> 18 on ")));
+}
+
+TEST_F(Tree, ListenersMayFailEndAndLeaveWhileAnEventIsDispatched) {
+  const auto fails = Make<Listener>("fails"), ended = Make<Listener>("ended", 1), leaves = Make<Listener>("leaves"),
+             missed = Make<Listener>("missed"), last = Make<Listener>("last"), late = Make<Listener>("late");
+  for (const auto& listener : {fails, ended, leaves, missed, last}) node->AttachListener(key, listener.Get());
+  fails->then = [] { throw Failure("no world"); };
+  ended->Finish();
+  leaves->then = [&] { node->DetachListener(key, leaves.Get()); };
+  last->then = [&] { node->AttachListener(key, late.Get()); };
+  PostAndLoop(1);
+  EXPECT_THAT(Heard(), ElementsAre("fails1", "leaves1", "last1", "late1"));
+  const auto failures = TakeFailures();
+  ASSERT_EQ(failures.size(), 1u);
+  EXPECT_THAT(failures[0], testing::MatchesRegex("ObjLogicNode.TriggerEvent: listener -> .*, excepton -> no world"));
+}
+
+TEST_F(Tree, SortsSubNodesAndTakesThemApartFromTheBottom) {
+  const auto a = Make<Node>("a"), b = Make<Node>("b", 500), c = Make<Node>("c"), d = Make<Node>("d", 999),
+             e = Make<Node>("e");
+  for (const auto& child : {a, b, c, d}) EXPECT_TRUE(node->AttachNode(child));
+  b->AttachNode(e);
+  EXPECT_FALSE(node->AttachNode(a));
+  EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("found duplicated LogicNode")));
+  Heard();
+  node->OnLogicNodeUpdate(0);
+  EXPECT_THAT(Heard(), ElementsAre("d", "b", "e", "a", "c"));
+  EXPECT_TRUE(node->DetachNode(c.Get()));
+  EXPECT_FALSE(node->DetachNode(c.Get()));
+  EXPECT_TRUE(node->DetachAllSubNodes());
+  EXPECT_THAT(Heard(), ElementsAre("-c", "-d", "-e", "-b", "-a"));
+  EXPECT_EQ(a->ParentNode(), nullptr);
+  EXPECT_FALSE(a->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
+}
+
+TEST_F(Tree, ChangesDuringADispatchWaitForTheNextLoop) {
+  const auto old = Make<Node>("old"), fresh = Make<Node>("fresh"), later = Make<Node>("later");
+  const auto listener = Make<Listener>("");
+  root->AttachNode(old);
+  node->AttachListener(key, listener.Get());
+  listener->then = [&] {
+    EXPECT_TRUE(root->DetachNode(old.Get()));
+    EXPECT_TRUE(root->AttachNode(fresh));
+    EXPECT_EQ(old->NodeStatus(), AttachableStatus::Detaching);
+  };
+  Post(1);
+  Loop();
+  Heard();
+  Loop();
+  EXPECT_THAT(Heard(), ElementsAre("1"));  // neither is ticked
+  Loop();
+  EXPECT_THAT(Heard(), ElementsAre("-old", "+fresh", "fresh"));
+
+  // What was asked of an inactive node is done when it is active again.
+  listener->then = [&] {
+    node->AttachNode(later);
+    node->IsNodeActive = false;
+  };
+  PostAndLoop(2);
+  Loop();
+  Loop();
+  node->IsNodeActive = true;
+  Heard();
+  Loop();
+  EXPECT_THAT(Heard(), ElementsAre("+later", "later", "fresh"));
+}
+
+// A hook that asks for a change while the queued changes are applied gets it in the next loop.
+TEST_F(Tree, ChangesAskedForByHooksAreNotLost) {
+  struct Opener : ObjLogicNode {
+    void OnAttached(IGLogicNode& parent) override { parent.AttachNode(next); }
+    Ref<ObjLogicNode> next = Make<Node>("next");
+  };
+  const auto listener = Make<Listener>("");
+  node->AttachListener(key, listener.Get());
+  listener->then = [&] { root->AttachNode(Make<Opener>()); };
+  PostAndLoop(1);
+  Heard();
+  Loop();
+  EXPECT_THAT(Heard(), IsEmpty());
+  Loop();
+  EXPECT_THAT(Heard(), ElementsAre("+next", "next"));
+}
+
+TEST_F(Tree, AnInactiveNodeKeepsItsEventsAndRefusesNewOnes) {
+  const auto listener = Make<Listener>("a");
+  node->AttachListener(key, listener.Get());
+  Post(1);
+  node->IsNodeActive = false;
+  EXPECT_FALSE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
+  EXPECT_TRUE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = 2}), true));
+  Loop();
+  Loop();
+  EXPECT_THAT(Heard(), IsEmpty());
+  node->IsNodeActive = true;
+  Loop();
+  Loop();
+  EXPECT_THAT(Heard(), ElementsAre("a1", "a2"));
+  EXPECT_FALSE(root->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));  // a root takes none
+}
+
+TEST(Events, CarryTheirDefaults) {
+  EXPECT_EQ(LMEvent_GotoNextMap{}.MapTitle, "地图名字");
+  EXPECT_TRUE(LMEvent_OnGameOver{}.ShowOverPanel);
+  EXPECT_EQ(MLEvent_AloneRevive{}.OptType, 1);
+  const auto event = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_L2M_CreateNPCView{.NPCID = 7});
+  EXPECT_EQ(int(event->EventKey()), 170);
+  EXPECT_EQ(event->As<LMEvent_L2M_CreateNPCView>().NPCID, 7);
+  EXPECT_THROW(event->As<MLEvent_M2L_FirstTaskGuide>(), Failure);  // the same key on the other bridge
+}
+
+TEST(Bridges, RefuseImmediateDeliveryAndIdleWithoutTheirCore) {
+  heard.clear();
+  X2LBridge::Post(MLEvent_AddBuff{});  // nobody there
+  const auto core = Make<ObjLogicNode>();
+  const auto bridge = X2LBridge::InitStaticInstance();
+  core->AttachNode(bridge);
+  const auto listener = Make<Listener>("a");
+  bridge->AttachListener(key, listener.Get());
+  const auto event = FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = 3});
+  EXPECT_FALSE(bridge->SendEventSync(event));
+  EXPECT_THAT(TakeFailures(), ElementsAre("X2LBridge.SendEventSync: don't Call this func, it's not safe"));
+  EXPECT_TRUE(bridge->SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(event));
+  EXPECT_THAT(Heard(), ElementsAre("a3"));
+  X2MBridge::Send_LMEvent_MapItemShowName(1, true, "", false);
+  X2LBridge::ShutdownStaticInstance();
+  EXPECT_FALSE(X2LBridge::IsValid());
+}
