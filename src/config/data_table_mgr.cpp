@@ -1,6 +1,7 @@
 #include "config/data_table_mgr.h"
 
 #include <algorithm>
+#include <cctype>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -47,7 +48,7 @@ std::string Unescape(std::string_view text) {
     } else if (sign == 'u') {
       result += number(++i, 16, 4, 4);
     } else if (sign == 'c') {
-      if (++i == source.size()) malformed();
+      if (++i == source.size() || source[i] >= 128 || !std::isalpha(source[i])) malformed();
       result += char16_t(source[i++] & 0x1F);
     } else if (sign < 128 && (std::isalnum(sign) || sign == '_')) {
       malformed();

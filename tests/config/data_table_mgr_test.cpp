@@ -1,0 +1,118 @@
+#include "config/data_table_mgr.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "config/common_text.h"
+#include "config/content_writer.h"
+#include "platform/engine/assets.h"
+#include "platform/failure.h"
+#include "support/config.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class Loading : public testing::Test {
+ protected:
+  void SetUp() override {
+    LoadConfig("[Global]\niID sParam1\n1 packed\n");
+    Data().B_FILE_PATH = file;
+  }
+  void TearDown() override {
+    std::filesystem::remove(file);
+    Assets::Clear();
+  }
+  static DataTableMgr& Data() { return DataTableMgr::Instance(); }
+  void Download(const std::string& bytes) { std::ofstream(file, std::ios::binary) << bytes; }
+
+  const std::string file = testing::TempDir() + "downloaded_data" + std::to_string(::getpid());
+  ErrorLog log;
+};
+
+TEST_F(Loading, ADownloadReplacesThePackedDataAndHeldRowsStayReadable) {
+  const Row<TGlobal> held = Data().Find<TGlobal>(1);
+  Download(WriteConfigBlob("[Global]\niID sParam1\n1 downloaded\n"));
+  Data().Init(true);
+  EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "downloaded");
+  EXPECT_EQ(held->sParam1, "packed");
+  EXPECT_THAT(log.Take(), IsEmpty());
+}
+
+TEST_F(Loading, ADamagedDownloadIsOneErrorAndThePackedDataServe) {
+  Download("\x2A\x7F");
+  Data().Init(true);
+  EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("DataTableMgr Init path error:the config blob is damaged")));
+
+  std::filesystem::remove(file);
+  Data().Init(true);
+  EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
+  EXPECT_THAT(log.Take(), IsEmpty());
+}
+
+TEST_F(Loading, WithoutAnySoundCopyThereAreNoData) {
+  Assets::Provide("DataTable/china/data", "\x2A\x7F");
+  Data().Init(false);
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("DataTableMgr Init path error:"), "DataTableMgr Init path error : inner path"));
+  EXPECT_EQ(Data().AllGameCfg(), nullptr);
+  EXPECT_TRUE(Data().GetAllGlobal().Absent());
+  EXPECT_FALSE(Data().Find<TGlobal>(1));
+  EXPECT_EQ(Data().GetCommonTextById(ECommonText::eText_ok), "");
+
+  Assets::Clear();
+  Assets::SetRoot("/nowhere");
+  EXPECT_THROW(Data().Init(false), Failure);
+  EXPECT_THAT(log.Take(), ElementsAre("LoadTextBytes error path: DataTable/china/data",
+                                      "DataTableMgr error Init path: DataTable/china/data,outPath:False"));
+  Assets::SetRoot(".");
+}
+
+TEST(CommonTexts, AreUnescapedForTheProgramsOwnIdsOnly) {
+  LoadConfig(R"([CommonText]
+iID     sCN_Notes
+200001  "one，two\nthree"
+200002  \x41\u00e9\101\cA\\\.\-
+200003  \ud83d\ude00
+200004  plain
+200005  tail\
+200006  \q
+200007  \x4
+[CommonAttrText]
+iID  sTID         sCN_Name
+1    Attr_Attack  攻，击
+)");
+  const DataTableMgr& data = DataTableMgr::Instance();
+  const auto text = [&](int id) { return data.GetCommonTextById(ECommonText(id)); };
+  EXPECT_EQ(text(200001), "one,two\nthree");
+  EXPECT_EQ(data.GetCommonTextById(200001), "one,two\\nthree");
+  EXPECT_EQ(text(200002), "A\u00e9A\x01\\.-");
+  EXPECT_EQ(text(200003), "😀");
+  EXPECT_EQ(text(200004), "plain");
+  for (const int malformed : {200005, 200006, 200007}) EXPECT_THROW(text(malformed), Failure) << malformed;
+  EXPECT_EQ(text(1), "");
+  EXPECT_EQ(data.getCommonAttrTextBySTID("Attr_Attack"), "攻，击");
+  EXPECT_EQ(data.getCommonAttrTextBySTID("attr_attack"), "");
+}
+
+TEST(DataTables, AnswerTheFirstRowWithAllKeysAndNumbersOfACell) {
+  LoadConfig(R"([Hero_Break]
+iHeroId  iBreakLvl
+1001     1
+1001     2
+1101     2
+)");
+  const DataTableMgr& data = DataTableMgr::Instance();
+  EXPECT_EQ(data.GetHeroBreakCfgByLevel(1001, 2).Get(), &data.GetAllHeroBreaks()[1]);
+  EXPECT_FALSE(data.GetHeroBreakCfgByLevel(1001, 3));
+  EXPECT_THAT(*DataTableMgr::ConvertStringToIntArray("1,x,,3", ','), ElementsAre(1, 3));
+  EXPECT_FALSE(DataTableMgr::ConvertStringToIntArray("", ','));
+}
+
+}  // namespace

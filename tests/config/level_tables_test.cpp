@@ -1,0 +1,192 @@
+// Constants, curves, formulas, chapters, spawn pits and modes.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "battle/world/random_mgr.h"
+#include "config/tables.h"
+#include "net/battle_module.h"
+#include "platform/failure.h"
+#include "support/config.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+CDTMgr& Tables() { return CDTMgr::Instance(); }
+
+TEST(Tables, SplitCells) {
+  EXPECT_THAT(CDTMgr::SpliteStrToString("a;;b", ';'), ElementsAre("a", "", "b"));
+  EXPECT_THAT(CDTMgr::SpliteStrToString("", ';'), IsEmpty());
+  EXPECT_THAT(CDTMgr::SpliteStrToInt("12| -7 ", '|'), ElementsAre(12, -7));
+  EXPECT_THAT(CDTMgr::SpliteStrToFloat("0.1|", '|'), ElementsAre(0.1_fpf, FP(0)));
+  for (const char* cell : {"12|", "x", "3000000000", "1.5"}) EXPECT_THROW(CDTMgr::SpliteStrToInt(cell, '|'), Failure) << cell;
+  EXPECT_THROW(CDTMgr::SpliteStrToFloat("1|2x", '|'), Failure);
+}
+
+TEST(Tables, ASheetThatIsMissingIsAnErrorAtEachLookupAndAMissingRowIsNone) {
+  LoadConfig("[Config_config]\niID sValue\n60 12\n60 13\n61 \"\"\n130 0.5\n");
+  ErrorLog log;
+  EXPECT_EQ(CDT_Config_Config::GetDemonMin(), 12);
+  EXPECT_EQ(CDT_Config_Config::GetEquipDropMaxRate(), 0.5f);
+  EXPECT_THROW(CDT_Config_Config::GetDemonPerHit(), Failure);
+  EXPECT_EQ(CDT_Config_Config::GetTrapHitBase(), 0);
+  EXPECT_THAT(log.Take(), IsEmpty());
+
+  EXPECT_FALSE(Tables().DT_Global.GetItemByID(7));
+  EXPECT_FALSE(Tables().DT_Stage_Level_Chapter1.GetItemByID(7));
+  EXPECT_FALSE(Tables().DT_Attribute.GetItemByID(7));
+  EXPECT_FALSE(Tables().DT_Stage_Multi_Mode_Level.GetItemByID("M001"));
+  EXPECT_EQ(Tables().DT_Attribute.GetAttrIDByName("Attack"), 0);
+  EXPECT_THAT(log.Take(), ElementsAre("CDT_Global GetItemByID Error 7", "TStage_Level_chapter1 GetItemByID Error 7",
+                                      "CDT_Attibute GetItemByID Error  iID  = 7",
+                                      "CDT_Stage_Multi_Mode_Level GetItemByID Error M001"));
+  EXPECT_THROW((void)Tables().DT_Global.GetItemByID(7)->sParam1, MissingObject);
+}
+
+TEST(Tables, OneThatCannotBeReadDoesNotStopTheOthers) {
+  ErrorLog log;
+  LoadConfig(R"([Character_Fighting]
+sAttribute  sWeight
+Attack      1
+Attack      2
+[Stage_Level_chapter1]
+iID  sStandardDefence
+1    ""
+[Multi_Mode_DropSkill]
+iCharID  iRandomPool
+7        1
+7        3
+7        2
+8        0
+)");
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("CDT_Character_Fighting"), HasSubstr("CDT_Stage_Level_ChapterMgr")));
+  EXPECT_THAT(Tables().DT_Multi_Mode_DropSkill._hero_RandomPoolMax, ElementsAre(std::pair(7, 3), std::pair(8, 0)));
+}
+
+TEST(Curves, AreBuiltOnceAndKept) {
+  LoadConfig("[Curve_curve]\niID sValues\n100006 0;0;0|0.5;1;0|1;0;0\n5 0;0\n6 0;;1\n");
+  const CurveGroup& curve = Tables().DT_Curve_Curve.GetCurve(100006);
+  EXPECT_EQ(curve.SampleFP(0.25_fp), 0.5_fp);
+  for (const int malformed : {5, 6, 7}) EXPECT_THROW(Tables().DT_Curve_Curve.GetCurve(malformed), Failure) << malformed;
+  LoadConfig("[Curve_curve]\niID sValues\n100006 0;3;0\n5 0;1;0\n");
+  EXPECT_EQ(&Tables().DT_Curve_Curve.GetCurve(100006), &curve);
+  EXPECT_EQ(Tables().DT_Curve_Curve.GetCurve(5).SampleFP(1), 1);
+}
+
+TEST(Formulas, AreSortedByTheirIdsAndOfferedByTheirConditions) {
+  ErrorLog log;
+  LoadConfig(R"([Formula]
+iID    sMakeCondition
+5500   2;1
+39999  0;1;9|x;1|0;2
+85000  1;3|1;3
+45000  1;3
+)");
+  CDT_Formula& formulas = CDT_Formula::Instance();
+  EXPECT_THAT(log.Take(), ElementsAre("[CDT_Formula] 配方配置读取错误 无法找到类型 id:45000"));
+  const auto ids = [&](FormulaFactoryType kind, int level) {
+    std::vector<int> found;
+    for (const auto& row : *formulas.GetFormulas(kind, level)) found.push_back(row->iID);
+    return found;
+  };
+  EXPECT_THAT(ids(FormulaFactoryType::Weapon, 3), ElementsAre(85000, 85000));
+  EXPECT_THAT(ids(FormulaFactoryType::WorkShop, 2), ElementsAre(39999));
+  EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 1), ElementsAre(5500));
+  EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 2), IsEmpty());
+  EXPECT_EQ(formulas.GetItemByID(45000)->sMakeCondition, "1;3");
+  EXPECT_EQ(formulas.GetFormulas(FormulaFactoryType::Max, 1), nullptr);
+  EXPECT_THAT(log.Take(), ElementsAre("[CDT_Formula] 配方配置读取错误 类型对应的List未初始化 type:Max"));
+}
+
+TEST(Chapters, NumberTheirLevelsByPlace) {
+  LoadConfig(R"([Stage_Level_chapter1]
+iID  sStandardDefence  sRoomIDs         sRoomIDs1  sAttributes  iGoldAdd  iFirstExpAdd
+5    " 42 "            "a b| c||d"      "e f"      x|y          3         4
+3    -7                g                ""         ""           0         0
+[Stage_Level_chapter3]
+iID  sStandardDefence
+1    1
+)");
+  const auto& chapters = Tables().DT_Stage_Level_ChapterMgr;
+  EXPECT_EQ(Tables().DT_Stage_Level_Chapter1.Max_Level, 2);
+  EXPECT_EQ(chapters.GetStageLevel_MaxLevel(0), 0);
+  EXPECT_EQ(chapters.GetStageLevel_MaxLevel(1), 2);
+  EXPECT_EQ(chapters.GetStageLevel(2).Stage, 3);         // chapter 2 is missing: the later ones move down
+  EXPECT_THROW(chapters.GetStageLevel(3), Failure);
+
+  EXPECT_EQ(chapters.GetStageLevel_Defence(1, 1), 42);
+  EXPECT_EQ(chapters.GetStageLevel_Defence(1, 2), -7);
+  EXPECT_THAT(chapters.GetStageLevel_Attributes(1, 1), ElementsAre("x", "y"));
+  EXPECT_THAT(chapters.GetStageLevel_RoomIds(1, 1, 1), ElementsAre("ab", "c", "", "d"));
+  EXPECT_THAT(chapters.GetStageLevel_RoomIds(1, 1, 0), ElementsAre("e f"));
+  EXPECT_THAT(chapters.GetStageLevel_RoomIds(1, 2, 0), ElementsAre("g"));
+  for (const int outside : {0, 3}) {
+    EXPECT_THAT(chapters.GetStageLevel_Attributes(1, outside), IsEmpty());
+    EXPECT_EQ(chapters.GetStageLevel_Defence(1, outside), 100);
+    EXPECT_EQ(chapters.GetStageLevel_GoldAdd(1, outside), 10);
+    EXPECT_EQ(chapters.GetStageLevel_GoldAddFirst(1, outside), 10);
+    EXPECT_EQ(chapters.GetStageLevel_ExpAdd(1, outside), 0);
+    EXPECT_EQ(chapters.GetStageLevel_ExpFirst(1, outside), 10);
+    EXPECT_THROW(chapters.GetStageLevel_RoomIds(1, outside, 0), Failure);
+  }
+
+  auto& stages = Tables().DT_Stage_Level_StageChapter;
+  EXPECT_EQ(stages.GetMaxChapter(), 1);
+  EXPECT_TRUE(stages.IsMaxLevel(1, 2));
+  EXPECT_FALSE(stages.IsMaxLevel(1, 1));
+  EXPECT_EQ(stages.GetAllStageMaxLevel(2), 3);
+  EXPECT_THROW(stages.GetAllStageMaxLevel(3), Failure);
+  LoadConfig("[Stage_Level_chapter1]\niID sStandardDefence\n1 1\n");
+  EXPECT_EQ(stages.GetAllStageMaxLevel(2), 3);           // kept for the session
+  EXPECT_THROW(stages.GetAllStageMaxLevel(3), Failure);
+}
+
+TEST(SpawnPits, DrawOnceForEveryPitThatHasItsPlayers) {
+  LoadConfig(R"([Stage_Monster]
+iTheme  iMonsterSetID  sMonsterlist
+1       7              9|5001;30|5002;70
+1       7              5003;100
+2       7              5001;40|5002;40
+1       2001           5001;100
+)");
+  const auto& pits = Tables().DT_Stage_Monster;
+  RandomMgr random;
+  for (uint64_t seed = 1; seed < 200; ++seed) {
+    random.SetSeed(seed);
+    const int roll = random.Range(0, 100);
+    const uint64_t after = random.Seed();
+    random.SetSeed(seed);
+    EXPECT_EQ(pits.GetMonsterIdByPitId(7, 1), roll <= 30 ? 5001 : 5002) << roll;
+    EXPECT_EQ(random.Seed(), after);
+    random.SetSeed(seed);
+    EXPECT_EQ(pits.GetMonsterIdByPitId(7, 2), roll <= 40 ? 5001 : roll <= 80 ? 5002 : 0) << roll;
+  }
+  random.SetSeed(1);
+  EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1), 0);
+  EXPECT_EQ(random.Seed(), 1u);
+  Battle_Module::SetTeam(true, 2);
+  EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1), 5001);
+  Battle_Module::SetTeam(false, 0);
+
+  ErrorLog log;
+  random.SetSeed(1);
+  EXPECT_EQ(pits.GetMonsterIdByPitId(7, 3), 0);
+  EXPECT_NE(random.Seed(), 1u);
+  EXPECT_THAT(log.Take(), ElementsAre("找不到对应怪物 PitId:7,themeID:3"));
+}
+
+TEST(Modes, CountTheirLayersFromTheFirstWithoutAGap) {
+  const std::string modes = "[Stage_Multi_Mode]\niID sStageLevel\n11 M\n12 N\n[Stage_Multi_Mode_Level]\nsRoomID\n";
+  LoadConfig(modes + "M001\nM002\nM003\nM005\nn001\n");
+  auto& levels = Tables().DT_Stage_Multi_Mode_Level;
+  EXPECT_EQ(levels.GetMaxLayer(11), 3);
+  EXPECT_EQ(levels.GetMaxLayer(12), 0);
+  EXPECT_EQ(levels.GetMaxLayer(13), 0);
+  LoadConfig(modes + "M001\n");
+  EXPECT_EQ(levels.GetMaxLayer(11), 3);                  // kept for the session
+  EXPECT_EQ((ActivityData{11, 0, "M"}.GetID(1234)), "M1234");
+}
+
+}  // namespace
