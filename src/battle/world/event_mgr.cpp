@@ -1,0 +1,81 @@
+#include "battle/world/event_mgr.h"
+
+#include <algorithm>
+
+#include "platform/failure.h"
+
+void EventArg::ThrowWrongKind(const std::type_info& wanted) {
+  throw Failure(std::string("an event's argument is no ") + wanted.name());
+}
+
+EventMgr::Key* EventMgr::Find(std::string_view eventKey) {
+  for (const auto& key : eventDic) {
+    if (key->used && key->name == eventKey) return key.get();
+  }
+  return nullptr;
+}
+
+void EventMgr::AddEvent(std::string_view eventKey, EventHandle handle) {
+  const std::lock_guard lock(syncObj);
+  Key* key = Find(eventKey);
+  if (!key) {
+    std::unique_ptr<Key> fresh(new Key{std::string(eventKey), {}, true});
+    key = fresh.get();
+    if (freePlaces.empty()) {
+      eventDic.push_back(std::move(fresh));
+    } else {
+      eventDic[freePlaces.back()] = std::move(fresh);
+      freePlaces.pop_back();
+    }
+  }
+  if (std::ranges::find(key->handles, handle) == key->handles.end()) key->handles.push_back(handle);
+}
+
+void EventMgr::RemoveEvent(std::string_view eventKey, const EventHandle& handle) {
+  const std::lock_guard lock(syncObj);
+  if (Key* key = Find(eventKey)) {
+    const auto found = std::ranges::find(key->handles, handle);
+    if (found != key->handles.end()) key->handles.erase(found);
+  }
+}
+
+void EventMgr::RemoveEvent(std::string_view eventKey) {
+  const std::lock_guard lock(syncObj);
+  for (std::size_t i = 0; i < eventDic.size(); ++i) {
+    if (eventDic[i]->used && eventDic[i]->name == eventKey) {
+      eventDic[i]->used = false;
+      eventDic[i]->handles.clear();
+      freePlaces.push_back(i);
+    }
+  }
+}
+
+void EventMgr::RemoveAllEvent() {
+  const std::lock_guard lock(syncObj);
+  eventDic.clear();
+  freePlaces.clear();
+}
+
+void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args) {
+  const std::lock_guard lock(syncObj);
+  if (Key* key = Find(eventKey)) return DoDispatchEvent(std::string(key->name), nType, args);
+  std::vector<std::string> longer;
+  for (const auto& key : eventDic) {
+    if (key->used && key->name.find(eventKey) != key->name.npos) longer.push_back(key->name);
+  }
+  for (const std::string& name : longer) DoDispatchEvent(name, nType, args);
+}
+
+void EventMgr::DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args) {
+  // The list is walked live: who joins during the delivery is still called, and who leaves makes the next one miss it.
+  for (std::size_t i = 0;; ++i) {
+    const Key* key = Find(eventKey);
+    if (!key || i >= key->handles.size()) return;
+    const EventHandle handle = key->handles[i];
+    try {
+      handle(eventKey, nType, args);
+    } catch (...) {
+      ReportFailure(eventKey.c_str());
+    }
+  }
+}

@@ -1,0 +1,71 @@
+#include "proto/messages.h"
+
+#include <algorithm>
+
+#include "proto/account.h"
+#include "proto/activity.h"
+#include "proto/bag.h"
+#include "proto/battle_end.h"
+#include "proto/battle_items.h"
+#include "proto/battle_room.h"
+#include "proto/counts.h"
+#include "proto/envelope.h"
+#include "proto/farm.h"
+#include "proto/frame_sync.h"
+#include "proto/friend.h"
+#include "proto/mail.h"
+#include "proto/museum.h"
+#include "proto/npc.h"
+#include "proto/role.h"
+#include "proto/shop.h"
+#include "proto/single_play.h"
+#include "proto/task.h"
+#include "proto/team_room.h"
+#include "proto/weapon.h"
+#include "proto/zone.h"
+
+namespace {
+
+struct Message {
+  E_MSG_ID id;
+  const char* name;
+  Ref<TarsStruct> (*make)();
+  const std::type_info* record;
+};
+struct NoRecord {};
+
+template <class T>
+Ref<TarsStruct> MakeRecord() {
+  if constexpr (std::is_same_v<T, NoRecord>) return nullptr;
+  else return Make<T>();
+}
+
+constexpr Message messages[] = {
+#define MSG(id, name, request, reply) {E_MSG_ID::name, #name, MakeRecord<reply>, &typeid(reply)},
+#include "proto/message_list.inc"
+#undef MSG
+};
+
+const Message* Find(E_MSG_ID id) {           // the list is in the order of the numbers
+  const auto found = std::ranges::lower_bound(messages, id, {}, &Message::id);
+  return found != std::end(messages) && found->id == id ? found : nullptr;
+}
+
+}  // namespace
+
+const char* NameOf(E_MSG_ID id) {
+  const Message* const message = Find(id);
+  return message ? message->name : "";
+}
+
+const std::type_info* ProtobufMsgID::RecordOf(E_MSG_ID id) {
+  const Message* const message = Find(id);
+  return message && *message->record != typeid(NoRecord) ? message->record : nullptr;
+}
+
+Ref<TarsStruct> ProtobufMsgID::BytesToTarsStruct(E_MSG_ID id, std::string_view body) {
+  const Message* const message = Find(id);
+  Ref<TarsStruct> record = message ? message->make() : nullptr;
+  if (record) record->ReadFrom(body);
+  return record;
+}

@@ -1,0 +1,28 @@
+// What the records are made of, for whoever visits them.
+#include "proto/account.h"
+#include "proto/activity.h"
+#include "proto/bag.h"
+#include "proto/battle_end.h"
+#include "proto/battle_items.h"
+#include "proto/battle_room.h"
+#include "proto/counts.h"
+#include "proto/envelope.h"
+#include "proto/farm.h"
+#include "proto/frame_sync.h"
+#include "proto/friend.h"
+#include "proto/mail.h"
+#include "proto/museum.h"
+#include "proto/npc.h"
+#include "proto/role.h"
+#include "proto/shop.h"
+#include "proto/single_play.h"
+#include "proto/task.h"
+#include "proto/team_room.h"
+#include "proto/weapon.h"
+#include "proto/zone.h"
+
+#define RECORD(name, ...) void name::Fields([[maybe_unused]] TarsVisitor& visitor) { __VA_ARGS__ }
+#define F(tag, type, name, ...) visitor.Visit(tag, #name, name, FieldRule::Plain);
+#define REQUIRED(tag, type, name, ...) visitor.Visit(tag, #name, name, FieldRule::Required);
+#define SECRET(tag, type, name, ...) visitor.Visit(tag, #name, name, FieldRule::Secret);
+#include "proto/all_records.inc"
