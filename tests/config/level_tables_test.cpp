@@ -66,13 +66,13 @@ iCharID  iRandomPool
 }
 
 TEST(Curves, AreBuiltOnceAndKept) {
-  LoadConfig("[Curve_curve]\niID sValues\n100006 0;0;0|0.5;1;0|1;0;0\n5 0;0\n6 0;;1\n");
-  const CurveGroup& curve = Tables().DT_Curve_Curve.GetCurve(100006);
+  LoadConfig("[Curve_curve]\niID sValues\n900001 0;0;0|0.5;1;0|1;0;0\n900005 0;0\n900006 0;;1\n");
+  const CurveGroup& curve = Tables().DT_Curve_Curve.GetCurve(900001);
   EXPECT_EQ(curve.SampleFP(0.25_fp), 0.5_fp);
-  for (const int malformed : {5, 6, 7}) EXPECT_THROW(Tables().DT_Curve_Curve.GetCurve(malformed), Failure) << malformed;
-  LoadConfig("[Curve_curve]\niID sValues\n100006 0;3;0\n5 0;1;0\n");
-  EXPECT_EQ(&Tables().DT_Curve_Curve.GetCurve(100006), &curve);
-  EXPECT_EQ(Tables().DT_Curve_Curve.GetCurve(5).SampleFP(1), 1);
+  for (const int malformed : {900005, 900006, 900007}) EXPECT_THROW(Tables().DT_Curve_Curve.GetCurve(malformed), Failure) << malformed;
+  LoadConfig("[Curve_curve]\niID sValues\n900001 0;3;0\n900008 0;1;0\n");
+  EXPECT_EQ(&Tables().DT_Curve_Curve.GetCurve(900001), &curve);
+  EXPECT_EQ(Tables().DT_Curve_Curve.GetCurve(900008).SampleFP(1), 1);
 }
 
 TEST(Formulas, AreSortedByTheirIdsAndOfferedByTheirConditions) {

@@ -16,6 +16,13 @@ void LoadConfig(std::string_view rows) {
   CDTMgr::Instance().Reset();
 }
 
+void LoadSampleGame() {
+  Assets::Clear();
+  Assets::SetRoot(CONTENT);
+  DataTableMgr::Instance().Init(false);
+  CDTMgr::Instance().Reset();
+}
+
 static std::mutex mutex;
 static std::vector<std::string> errors;
 

@@ -9,6 +9,9 @@
 // config/content_writer.h shows how rows are written.
 void LoadConfig(std::string_view rows);
 
+// The sample game's packed files are there, and its data are loaded.
+void LoadSampleGame();
+
 // The error records that are written while it exists.
 class ErrorLog {
  public:

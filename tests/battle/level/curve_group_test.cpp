@@ -1,0 +1,49 @@
+#include "battle/level/curve_group.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+CurveGroup::Curve Keys(std::initializer_list<CurveGroup::Curve::Point> points) { return {"curve", points}; }
+
+TEST(CurveGroup, BlendsTheTangentsOfTwoKeys) {
+  const auto hop = Keys({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
+  EXPECT_EQ(hop.LocatePoint(0.25_fp), 0.5_fp);
+  EXPECT_EQ(hop.LocatePoint(1), 1);                      // the last key stands at the end
+  const std::pair<FP, FP> samples[] = {{0, 0}, {0.25_fp, 0.5_fp}, {0.5_fp, 1}, {1, 0}, {-0.5_fp, 5}, {1.5_fp, 5}};
+  for (const auto& [time, value] : samples) EXPECT_EQ(hop.Sample(time), value) << time.ToFloat();
+
+  const auto straight = Keys({{0, 1, 2}, {1, 3, 2}});
+  EXPECT_NEAR(straight.Sample(0.3_fp).ToFloat(), 1.6f, 1e-6f);
+}
+
+TEST(CurveGroup, HoldsItsValueBeforeBehindAndOnSteps) {
+  EXPECT_EQ(Keys({}).Sample(0.5_fp), 0);
+  for (const FP time : {FP(0), 0.3_fp, FP(1)}) EXPECT_EQ(Keys({{0.3_fp, 7, 1}}).Sample(time), 7);
+  const auto late = Keys({{0.2_fp, 3, 1}, {0.6_fp, 4, 1}});
+  EXPECT_EQ(late.Sample(0.1_fp), 3);
+  EXPECT_EQ(late.Sample(0.9_fp), 4);
+  const auto step = Keys({{0, 1, 0}, {0.5_fp, 2, -1000}, {1, 3, 0}});
+  EXPECT_EQ(step.Sample(0.4_fp), 1);
+  EXPECT_EQ(step.Sample(0.9_fp), 2);
+}
+
+TEST(CurveGroup, PutsAKeyWhereItsTimeBelongs) {
+  for (const auto& [time, index] : {std::pair(0.1_fp, 0), {0.4_fp, 1}, {0.9_fp, 2}}) {
+    auto curve = Keys({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
+    EXPECT_EQ(curve.AddPoint(time, 5, 0, false), index);
+    EXPECT_EQ(curve.points[std::size_t(index)].value, 5);
+  }
+  auto curve = Keys({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
+  EXPECT_EQ(curve.AddPoint(0, 5, 0, true), 0);
+  EXPECT_EQ(curve.points.back().value, 5);
+}
+
+TEST(CurveGroup, SamplesOneValueForEachCurve) {
+  CurveGroup group({"x", "y", "z"});
+  for (int i = 0; i < 3; ++i) group.Curves()[std::size_t(i)].AddPoint(0, i * 90, 0, true);
+  EXPECT_EQ(group.SampleVector3(0.5_fp), (TSVector{0, 90, 180}));
+  EXPECT_EQ(group.SampleEulerAngle(0.5_fp), Rotation::Euler(0, 90, 180));
+}
+
+}  // namespace
