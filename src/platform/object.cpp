@@ -50,12 +50,21 @@ void Leftovers::Free() {
   }
 }
 
-Object::Object(Leftovers* leftovers) : ticket(counters.Take()), leftovers(leftovers) {}
+Object::Object(Leftovers* leftovers) : leftovers(leftovers) {}
 
 Object::~Object() { End(); }
 
 void Object::End() {
-  if (const uint64_t old = ticket.exchange(0)) counters.GiveBack(old);
+  if (const uint64_t old = ticket.exchange(0); old > noTicketYet) counters.GiveBack(old);
+}
+
+uint64_t Object::Ticket() {
+  uint64_t current = ticket;
+  if (current != noTicketYet) return current;
+  const uint64_t fresh = counters.Take();
+  if (ticket.compare_exchange_strong(current, fresh)) return fresh;
+  counters.GiveBack(fresh);           // another thread was faster, or the object has ended
+  return current;
 }
 
 void Object::Release() {

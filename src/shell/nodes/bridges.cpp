@@ -2,7 +2,29 @@
 
 #include "platform/failure.h"
 
-BridgeNode::BridgeNode(const char* name) : name(name) { ThreadSafeLock = std::make_unique<std::mutex>(); }
+BridgeNode::BridgeNode(const char* name) : name(name) { ThreadSafeLock = true; }
+
+bool BridgeNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive) {
+  if (!ObjLogicNode::SendEventAsync(std::move(inEvt), inCachUpWhenInactive)) return false;
+  if (resting) wake.notify_one();
+  return true;
+}
+
+// Posts come in under the same lock: one is either seen here or finds the core resting.
+void BridgeNode::WaitForPost() {
+  std::unique_lock hold = Hold();
+  resting = true;
+  if (!awake && !HasEvents()) wake.wait_for(hold, std::chrono::milliseconds(1));
+  resting = awake = false;
+}
+
+void BridgeNode::WakeUp() {
+  {
+    const std::unique_lock hold = Hold();
+    awake = true;
+  }
+  wake.notify_one();
+}
 
 bool BridgeNode::SendEventSync(Ref<BaseEvent>) {
   onFailure((std::string(name) + ".SendEventSync").c_str(), "don't Call this func, it's not safe");

@@ -2,20 +2,29 @@
 // core handles the event in its next loop. While the core is down nothing is posted.
 #pragma once
 
+#include <condition_variable>
+
 #include "platform/shared_ref.h"
 #include "shell/events/events.h"
 #include "shell/nodes/logic_node.h"
 
 class BridgeNode : public ObjLogicNode {
  public:
+  bool SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive = false) override;
   bool SendEventSync(Ref<BaseEvent> inEvt) override;  // refused: it would run listeners on the wrong thread
   bool SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(Ref<BaseEvent> inEvt);
+
+  void WaitForPost();  // 1 ms at most, on the thread of its core
+  void WakeUp();
 
  protected:
   explicit BridgeNode(const char* name);
 
  private:
   const char* const name;
+  std::condition_variable wake;
+  std::atomic<bool> resting = false;
+  bool awake = false;
 };
 
 template <class Bridge>
@@ -31,8 +40,7 @@ class BridgeTo : public BridgeNode {
 
   template <class T>
   static void Post(T event) {
-    if (const Ref<Bridge> bridge = Instance())
-      bridge->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
+    instance.Use([&](Bridge& bridge) { bridge.SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event))); });
   }
 
  protected:

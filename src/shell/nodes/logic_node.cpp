@@ -18,10 +18,6 @@ auto InsertPlace(int priority, List& list, Priority of) {
 }
 int NodePriority(const Ref<IGLogicNode>& node) { return node->LogicNodePriority; }
 
-std::unique_lock<std::mutex> Hold(const std::unique_ptr<std::mutex>& mutex) {
-  return mutex ? std::unique_lock(*mutex) : std::unique_lock<std::mutex>();
-}
-
 }  // namespace
 
 IGLogicNode::~IGLogicNode() { DetachAllSubNodesSync(); }
@@ -252,13 +248,24 @@ void IGLogicNode::GC() {
 
 // --- events
 
+// It is held for a moment only: going to sleep over it would take far longer.
+std::unique_lock<std::mutex> IGLogicNode::Hold() {
+  if (!ThreadSafeLock) return {};
+  std::unique_lock hold(lock, std::defer_lock);
+  for (int tries = 0; tries < 200; ++tries) {
+    if (hold.try_lock()) return hold;
+  }
+  hold.lock();
+  return hold;
+}
+
 bool IGLogicNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive) {
   if (!inEvt) return false;
-  const auto hold = Hold(ThreadSafeLock);
+  const auto hold = Hold();
   if (status != AttachableStatus::Attached) return inEvt->TryToRecycle(), false;
   if (!IsNodeActive && !inCachUpWhenInactive) return false;
   forNextFrame.push_back(std::move(inEvt));
-  hasEvents = true;
+  if (!hasEvents) hasEvents = true;
   return true;
 }
 
@@ -274,7 +281,7 @@ bool IGLogicNode::SendEventSync(Ref<BaseEvent> inEvt) {
 void IGLogicNode::SwapEventQueues() {
   if (!IsNodeActive) return;
   if (hasEvents) {  // else both are empty, and a post in this moment counts for the next loop
-    const auto hold = Hold(ThreadSafeLock);
+    const auto hold = Hold();
     std::swap(forNextFrame, forThisFrame);
     hasEvents = !forNextFrame.empty() || !forThisFrame.empty();
   }
@@ -293,7 +300,7 @@ void IGLogicNode::UpdateEvents() {
 // A handler may take this node apart, which empties the lists that are walked here.
 void IGLogicNode::DispatchEvents() {
   for (std::size_t i = 0; i < forThisFrame.size(); ++i) {
-    const Ref<BaseEvent> event = std::move(forThisFrame[i]);
+    const Ref<BaseEvent> event = forThisFrame[i];
     DispatchAnEvent(*event);
     event->TryToRecycle();
   }
@@ -336,7 +343,7 @@ bool IGLogicNode::TriggerEvent(BaseEvent& event) {
 void IGLogicNode::DropEvents() {
   std::vector<Ref<BaseEvent>> dropped[2];
   {
-    const auto hold = Hold(ThreadSafeLock);
+    const auto hold = Hold();
     std::swap(dropped[0], forThisFrame);
     std::swap(dropped[1], forNextFrame);
     hasEvents = false;

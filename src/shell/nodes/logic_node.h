@@ -70,7 +70,8 @@ class IGLogicNode {
   virtual void OnDetached(IGLogicNode&) {}
   void TakeApart();  // at once, whoever is dispatching: for a node whose scene object goes
 
-  std::unique_ptr<std::mutex> ThreadSafeLock;  // of a node to which other threads post
+  bool ThreadSafeLock = false;  // of a node to which other threads post
+  std::unique_lock<std::mutex> Hold();
 
  private:
   struct NodeOperation {
@@ -108,13 +109,17 @@ class IGLogicNode {
   std::vector<Ref<IGLogicNode>> subNodes;
   std::map<int, IGLogicNode*> namedNodes;
   std::map<eFakeEventIdDefs, std::vector<ListenerEntry>> listeners;
-  std::vector<Ref<BaseEvent>> forNextFrame, forThisFrame;
-  std::atomic<bool> hasEvents = false;
+  std::vector<Ref<BaseEvent>> forThisFrame;
 
   bool nodeTreeLocked = false, listenerTreeLocked = false;
   bool nodesNeedUpdate = false, listenersNeedUpdate = false;  // here or somewhere below
   std::vector<NodeOperation> nodeOperations;
   std::vector<ListenerOperation> listenerOperations;
+
+  // What posters write fills one cache line, apart from what the core reads all the time.
+  alignas(64) std::mutex lock;
+  std::vector<Ref<BaseEvent>> forNextFrame;
+  std::atomic<bool> hasEvents = false;
 };
 
 // A node that stands for itself; the one on a scene object is MBLogicNode.

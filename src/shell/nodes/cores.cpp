@@ -1,0 +1,161 @@
+#include "shell/nodes/cores.h"
+
+#include <algorithm>
+
+#include "battle/world/game_mgr.h"
+#include "net/game_udp_client.h"
+#include "platform/clock.h"
+#include "platform/failure.h"
+#include "platform/thread.h"
+
+static constexpr int64_t second = 1'000'000'000;
+
+ThreadedLogicCore::ThreadedLogicCore(const char* name, ePMGameNodeNameDefs nodeName, eLogicCorePriority priority,
+                                     int gcGap)
+    : name(name), gcGap(gcGap * second) {
+  NodeName = int(nodeName);
+  LogicNodePriority = int(priority);
+}
+
+void ThreadedLogicCore::OnStart() {
+  bridge = InitBridge();
+  AttachNode(bridge);
+}
+
+void ThreadedLogicCore::OnStop() { isEnd = true; }
+
+void ThreadedLogicCore::OnAttached(IGLogicNode&) {
+  OnStart();
+  InitSubNodes();
+}
+
+void ThreadedLogicCore::OnDetached(IGLogicNode&) {
+  OnStop();
+  ShutdownSubNodes();
+}
+
+void ThreadedLogicCore::MainLoop() {
+  NameThread(name);
+  InitSubNodes();
+  int64_t duration = 0;
+  while (!isEnd) {
+    duration = Pass(duration);
+    ++passes;
+    passes.notify_all();
+    if (LMDataOcean::restWhenIdle && !bridge->HasEvents()) bridge->WaitForPost();
+  }
+  ShutdownSubNodes();
+}
+
+// A pass counts with the time that the last one took. A failure ends the pass, never the thread.
+int64_t ThreadedLogicCore::Pass(int64_t lastDuration) {
+  const int64_t start = Clock::Get().Monotonic();
+  try {
+    UpdateLogicTree();
+    UpdateListenerTree();
+    UpdateEvents();
+    OnLogicNodeUpdate(FP(lastDuration) / second);
+    SwapEventQueues();
+    gcTime += lastDuration;
+    if (gcTime > gcGap) {
+      gcTime -= gcGap;
+      GC();
+    }
+  } catch (...) { ReportFailure(name); }
+  return std::clamp<int64_t>(Clock::Get().Monotonic() - start, 0, second);
+}
+
+bool ThreadedLogicCore::FinishPass() {
+  for (int tries = 0; tries < 1000; ++tries) {
+    const uint32_t wanted = passes + 2;  // the one under way may have begun too early
+    for (uint32_t seen = passes; int32_t(wanted - seen) > 0; seen = passes) {
+      bridge->WakeUp();
+      passes.wait(seen);
+    }
+    if (!bridge->HasEvents()) return true;
+  }
+  return false;
+}
+
+// --- the logic core
+
+LLogicCore::LLogicCore()
+    : ThreadedLogicCore("LLogicCore", ePMGameNodeNameDefs::LLogicCore, eLogicCorePriority::LLogicCore, 20) {}
+
+Ref<BridgeNode> LLogicCore::InitBridge() {
+  mInstance.Set(Ref(this));
+  return X2LBridge::InitStaticInstance();
+}
+
+void LLogicCore::InitSubNodes() {
+  if (!LMDataOcean::restWhenIdle) RaiseThreadPriority();
+  LMDataOcean::mLogicThreadId = ThreadId();
+  if (MakeBattleNode) AttachNode(MakeBattleNode());
+  LMDataOcean::mLogicThreadStarted = true;
+}
+
+// A world dies with its core, and its end still reaches the listeners on the bridge.
+void LLogicCore::ShutdownSubNodes() {
+  if (const auto game = GameMgr::Get(); game && game->NeedUpdate()) game->CallDestroy();
+  X2LBridge::ShutdownStaticInstance();
+  DetachAllSubNodes();
+  mInstance.Set(nullptr);
+  worldLeftovers.Free();
+}
+
+void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
+  if (!GameMgr::PauseGame()) {
+    ++LMDataOcean::mLogicThreadFrameCounter;
+    if (const auto game = GameMgr::Get()) game->CallUpdate();
+    ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
+  }
+  worldLeftovers.Free();
+}
+
+// --- the network core
+
+NLogicCore::NLogicCore()
+    : ThreadedLogicCore("NLogicCore", ePMGameNodeNameDefs::NLogicCore, eLogicCorePriority::NLogicCore, 40) {}
+
+Ref<BridgeNode> NLogicCore::InitBridge() {
+  mInstance.Set(Ref(this));
+  return X2NBridge::InitStaticInstance();
+}
+
+void NLogicCore::InitSubNodes() {
+  if (!LMDataOcean::restWhenIdle) RaiseThreadPriority();
+  LMDataOcean::mNetThreadId = ThreadId();
+  if (MakeBattleNode) AttachNode(MakeBattleNode());
+  LMDataOcean::mNetThreadStarted = true;
+}
+
+void NLogicCore::ShutdownSubNodes() {
+  X2NBridge::ShutdownStaticInstance();
+  DetachAllSubNodes();
+  mInstance.Set(nullptr);
+}
+
+void NLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
+  ++LMDataOcean::mNetThreadFrameCounter;
+  if (const auto client = GameUdpClient::Get(); client && client->IsRunning()) {
+    client->RunSenderSync();
+    client->RunReciveSync();
+  }
+  ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
+}
+
+// --- threads
+
+void DemoGameThread::Start(Ref<ThreadedLogicCore> inLogicCore) {
+  if (!inLogicCore) return;
+  mLogicCore = std::move(inLogicCore);
+  mLogicCore->OnStart();
+  mWorkingThread = std::thread([core = mLogicCore] { core->MainLoop(); });
+}
+
+void DemoGameThread::Stop() {
+  if (!mLogicCore) return;
+  mLogicCore->OnStop();
+  mWorkingThread.join();
+  mLogicCore = nullptr;
+}

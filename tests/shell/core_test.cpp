@@ -1,0 +1,85 @@
+#include "shell/nodes/cores.h"
+
+#include <gmock/gmock.h>
+
+#include "battle/world/game_mgr.h"
+#include "shell/events/events.h"
+
+namespace {
+
+class Counter : public ObjLogicNode, public IGEventListener {
+ public:
+  explicit Counter(std::atomic<int>& count) : count(count) {}
+  bool HandleEvent(BaseEvent& event) override {
+    count += event.As<MLEvent_AddBuff>().buffID;
+    return true;
+  }
+
+ private:
+  void OnAttached(IGLogicNode&) override { X2LBridge::Instance()->AttachListener(EventId::M2L_AddBuff, this); }
+  std::atomic<int>& count;
+};
+std::atomic<int> handled;
+
+struct Cores : testing::Test {
+  Cores() {
+    handled = 0;
+    LMDataOcean::restWhenIdle = true;
+    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Counter>(handled); };
+  }
+  ~Cores() override {
+    LLogicCore::MakeBattleNode = nullptr;
+    LMDataOcean::restWhenIdle = false;
+  }
+};
+
+}  // namespace
+
+TEST_F(Cores, AThreadHandlesAllPostsAndEndsWithItsStop) {
+  DemoGameThread thread;
+  thread.Start(Make<LLogicCore>());
+  EXPECT_TRUE(X2LBridge::IsValid());  // takes posts at once
+  for (int i = 1; i <= 1000; ++i) X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});
+  EXPECT_TRUE(thread.LogicCore()->FinishPass());
+  EXPECT_EQ(handled, 1000);
+
+  GameMgr::SetPauseGame(true);
+  thread.LogicCore()->FinishPass();
+  const int64_t frames = LMDataOcean::mLogicThreadFrameCounter;
+  thread.LogicCore()->FinishPass();
+  EXPECT_EQ(LMDataOcean::mLogicThreadFrameCounter, frames);
+  GameMgr::SetPauseGame(false);
+  thread.LogicCore()->FinishPass();
+  EXPECT_GT(LMDataOcean::mLogicThreadFrameCounter, frames);
+
+  GameMgr::Instance()->CallAwake();
+  thread.Stop();
+  EXPECT_FALSE(GameMgr::Get());  // a world dies with its core
+  EXPECT_FALSE(X2LBridge::IsValid());
+  EXPECT_FALSE(LLogicCore::Instance());
+  X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});
+  EXPECT_EQ(handled, 1000);
+}
+
+TEST_F(Cores, ACoreUnderAnotherIsSteppedByIt) {
+  const auto main = Make<ObjLogicNode>();
+  main->AttachNode(Make<NLogicCore>());
+  main->AttachNode(Make<LLogicCore>());
+  EXPECT_EQ(main->GetNodeByName(1), LLogicCore::Instance().Get());
+  EXPECT_EQ(main->SubNodes()[0].Get(), NLogicCore::Instance().Get());
+  X2LBridge::Post(MLEvent_AddBuff{.buffID = 5});
+  main->SwapEventQueues();
+  main->UpdateEvents();
+  EXPECT_EQ(handled, 5);
+  main->DetachNode(NLogicCore::Instance().Get());
+  main->DetachNode(LLogicCore::Instance().Get());
+  EXPECT_FALSE(X2LBridge::IsValid() || X2NBridge::IsValid());
+}
+
+TEST_F(Cores, AnIdleCoreLeavesTheProcessorAlone) {
+  DemoGameThread thread;
+  thread.Start(Make<NLogicCore>());
+  const auto before = LMDataOcean::mNetThreadFrameCounter.load();
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_LT(LMDataOcean::mNetThreadFrameCounter - before, 100);
+}
