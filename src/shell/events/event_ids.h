@@ -1,5 +1,5 @@
-// The keys of all events between the cores. M2L_ is main to logic, L2M_ logic to main and so on, but only as a name: the
-// bridge that an event is posted to decides where it goes.
+// The keys of all events between the cores. M2L_ is main to logic, L2M_ logic to main and so on, but only as a name:
+// the bridge that an event is posted to decides where it goes.
 #pragma once
 
 // clang-format off

@@ -48,7 +48,7 @@ enum class PanelType;
 enum class SkillBtnState;
 enum class WeaponGroupType;
 
-enum class OptStatusEnum { ClickBack, ShowAdFail, ShowADSuccess, NormalOpt };   // what became of an ad offer
+enum class OptStatusEnum { ClickBack, ShowAdFail, ShowADSuccess, NormalOpt };  // what became of an ad offer
 enum class ShowTypeEnum { Fram, Pasture, DIQIFreeRefresh, DIQIFreeBuy, Item, SKill, SignDaily };
 enum class ConsoleColor { Black, Red, Green, Blue, Yellow, White };
 

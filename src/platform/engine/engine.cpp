@@ -1,0 +1,163 @@
+#include "platform/engine/engine.h"
+
+#include <algorithm>
+#include <map>
+#include <memory>
+
+#include "platform/clock.h"
+#include "platform/failure.h"
+
+// --- time
+
+static struct FrameTime {
+  int64_t last = -1;
+  double delta = 0, now = 0, unscaledDelta = 0, unscaledNow = 0;
+  int frame = 0;
+
+  void Advance() {
+    const int64_t clock = Clock::Get().Monotonic();
+    unscaledDelta = last < 0 ? 0 : (clock - last) / 1e9;
+    last = clock;
+    delta = unscaledDelta * Time::scale;
+    now += delta;
+    unscaledNow += unscaledDelta;
+    ++frame;
+  }
+} frameTime;
+
+double Time::Delta() { return frameTime.delta; }
+double Time::Now() { return frameTime.now; }
+double Time::UnscaledDelta() { return frameTime.unscaledDelta; }
+double Time::UnscaledNow() { return frameTime.unscaledNow; }
+int Time::FrameCount() { return frameTime.frame; }
+
+// --- frames
+
+void Engine::Guard(const char* hook, Component& component, void (Component::*call)()) {
+  try {
+    (component.*call)();
+  } catch (...) { ReportFailure((ClassName(typeid(component)) + "." + hook).c_str()); }
+}
+
+// The list as it stands now: who comes is for the next frame, who is gone is skipped.
+template <class Call>
+void Engine::ForEachAwake(Call call) {
+  for (const auto& component : std::vector(awake)) {
+    if (component->active) call(*component);
+  }
+}
+
+void Engine::Frame() {
+  frameTime.Advance();
+  for (const auto& result : std::exchange(results, {})) {
+    try {
+      result();
+    } catch (...) { ReportFailure("result"); }
+  }
+  ForEachAwake([](Component& component) {
+    if (!std::exchange(component.started, true)) Guard("Start", component, &Component::Start);
+  });
+  ForEachAwake([](Component& component) {
+    if (component.started) Guard("Update", component, &Component::Update);
+  });
+  StepRoutines(false);
+  ForEachAwake([](Component& component) {
+    if (component.started) Guard("LateUpdate", component, &Component::LateUpdate);
+  });
+  StepRoutines(true);
+  sceneLeftovers.Free();
+}
+
+void Engine::NextFrame(std::function<void()> result) { results.push_back(std::move(result)); }
+
+void Engine::Quit() {
+  for (const auto& component : std::vector(awake)) {
+    Guard("OnApplicationQuit", *component, &Component::OnApplicationQuit);
+  }
+  while (!roots.empty()) roots.back()->Destroy();
+  results.clear();
+  routines.clear();
+  frameTime = {};
+  Time::scale = 1;
+  sceneLeftovers.Free();
+}
+
+// --- routines
+
+Wait NextFrame() {
+  return Until([] { return true; });
+}
+Wait EndOfFrame() {
+  return {[] { return true; }, true};
+}
+Wait Until(std::function<bool()> condition) { return {std::move(condition)}; }
+Wait Ended(Ref<RunningRoutine> other) {
+  return Until([other] { return !other->Running(); });
+}
+Wait Seconds(double seconds) {
+  return Until([due = Time::Now() + seconds] { return Time::Now() >= due; });
+}
+
+Ref<RunningRoutine> Component::Run(Routine routine) {
+  const auto running = Make<RunningRoutine>(Weak<Component>(this), std::move(routine));
+  Engine::routines.push_back(running);
+  running->Step();
+  return running;
+}
+
+void Component::StopAll() {
+  for (const auto& routine : Engine::routines) {
+    if (routine->owner.Get() == this) routine->Stop();
+  }
+}
+
+void RunningRoutine::Step() {
+  if (!owner) Stop();
+  if (!running) return;
+  try {
+    const Wait& wait = routine.handle.promise().wait;
+    if (wait.over && !wait.over()) return;
+    const Ref<RunningRoutine> hold(this);
+    routine.handle.resume();
+    waitsSince = Time::FrameCount();
+    if (routine.handle.done()) Stop();
+  } catch (...) {
+    Stop();
+    ReportFailure("routine");
+  }
+}
+
+void Engine::StepRoutines(bool endOfFrame) {
+  for (const auto& routine : std::vector(routines)) {
+    if (routine->WaitsForEndOfFrame() != endOfFrame) continue;
+    if (endOfFrame || routine->waitsSince < Time::FrameCount()) routine->Step();
+  }
+  std::erase_if(routines, [](const auto& routine) { return !routine->running; });
+}
+
+// --- scenes
+
+static std::map<std::string, void (*)()> builders;
+static std::string current;
+
+void Scenes::Add(std::string name, void (*build)()) { builders[std::move(name)] = build; }
+const std::string& Scenes::Current() { return current; }
+
+void Engine::DestroyScene() {
+  for (const auto& root : std::vector(roots)) {
+    if (!root->kept) root->Destroy();
+  }
+}
+
+std::function<bool()> Scenes::Load(const std::string& name) {
+  const auto build = builders.find(name);
+  if (build == builders.end()) throw Failure("no scene " + name);
+  const auto done = std::make_shared<bool>(false);
+  Engine::NextFrame([name, build = build->second, done] {
+    Engine::DestroyScene();
+    current = name;
+    build();
+    *done = true;
+  });
+  return [done] { return *done; };
+}

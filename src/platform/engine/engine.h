@@ -1,0 +1,49 @@
+// The frame loop, its time, and the scenes. The host calls Frame once for each rendered frame.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/engine/node.h"
+
+// In seconds. Frame time comes from the clock; long frames are not shortened.
+struct Time {
+  static double Delta();  // scaled, like Now
+  static double Now();
+  static double UnscaledDelta();
+  static double UnscaledNow();
+  static int FrameCount();
+  static inline double scale = 1;
+};
+
+class Engine {
+ public:
+  static void Frame();
+  static void Quit();                                   // tells every component, then destroys all there is
+  static void NextFrame(std::function<void()> result);  // what comes from outside: at the start of a later frame
+  static inline int targetFrameRate = -1;
+
+ private:
+  friend Component;
+  friend Node;
+  friend class Scenes;
+  static void DestroyScene();
+  static void StepRoutines(bool endOfFrame);
+  static void Guard(const char* hook, Component& component, void (Component::*call)());
+  template <class Call>
+  static void ForEachAwake(Call call);
+
+  static inline std::vector<Ref<Node>> roots;
+  static inline std::vector<Ref<Component>> awake;  // in waking order
+  static inline std::vector<Ref<RunningRoutine>> routines;
+  static inline std::vector<std::function<void()>> results;
+};
+
+// Scenes by name, each built by a plain function. A load takes effect in the next frame: what the old scene held goes,
+// but for what is kept.
+class Scenes {
+ public:
+  static void Add(std::string name, void (*build)());
+  static std::function<bool()> Load(const std::string& name);  // answers whether it is done
+  static const std::string& Current();
+};

@@ -1,0 +1,120 @@
+#include "platform/engine/node.h"
+
+#include <algorithm>
+
+#include "platform/engine/engine.h"
+
+// --- components
+
+void Component::SetEnabled(bool value) {
+  enabled = value;
+  if (node && awake) value && node->ActiveInScene() ? Activate() : Deactivate();
+}
+
+void Component::Activate() {
+  if (destroyed) return;
+  if (!awake) {
+    awake = true;
+    Engine::awake.push_back(Ref(this));
+    Engine::Guard("Awake", *this, &Component::Awake);
+  }
+  if (!enabled || active || destroyed) return;
+  active = true;
+  Engine::Guard("OnEnable", *this, &Component::OnEnable);
+}
+
+void Component::Deactivate() {
+  if (!active) return;
+  active = false;
+  Engine::Guard("OnDisable", *this, &Component::OnDisable);
+}
+
+void Component::Destroy() {
+  if (destroyed) return;
+  const Ref<Component> hold(this);
+  std::erase(node->components, hold);
+  TearDown();
+}
+
+void Component::TearDown() {
+  if (std::exchange(destroyed, true)) return;
+  Deactivate();
+  StopAll();
+  if (awake) Engine::Guard("OnDestroy", *this, &Component::OnDestroy);
+  std::erase(Engine::awake, Ref(this));
+  End();
+}
+
+// --- nodes
+
+Node& Node::Create(std::string name, Node* parent) {
+  const Ref<Node> node = Adopt(new Node(std::move(name)));
+  node->parent = parent;
+  node->Siblings().push_back(node);
+  return *node;
+}
+
+std::vector<Ref<Node>>& Node::Siblings() { return parent ? parent->children : Engine::roots; }
+
+static Node* FindActive(const std::vector<Ref<Node>>& nodes, std::string_view name) {
+  for (const auto& node : nodes) {
+    if (!node->Active()) continue;
+    if (node->name == name) return node.Get();
+    if (Node* found = FindActive(node->Children(), name)) return found;
+  }
+  return nullptr;
+}
+
+Node* Node::Find(std::string_view name) { return FindActive(Engine::roots, name); }
+
+Node* Node::Child(std::string_view path) const {
+  const std::size_t slash = path.find('/');
+  for (const auto& child : children) {
+    if (child->name != path.substr(0, slash)) continue;
+    return slash == path.npos ? child.Get() : child->Child(path.substr(slash + 1));
+  }
+  return nullptr;
+}
+
+void Node::Attach(Ref<Component> component) {
+  component->node = this;
+  components.push_back(component);
+  if (ActiveInScene()) component->Activate();
+}
+
+void Node::SetActive(bool value) {
+  if (std::exchange(active, value) != value) UpdateActivity(!parent || parent->ActiveInScene());
+}
+
+// Parents before children.
+void Node::UpdateActivity(bool parentActive) {
+  const bool inScene = active && parentActive;
+  for (const auto& component : std::vector(components)) {
+    if (inScene) {
+      component->Activate();
+    } else {
+      component->StopAll();
+      component->Deactivate();
+    }
+  }
+  for (const auto& child : std::vector(children)) child->UpdateActivity(inScene);
+}
+
+void Node::KeepAcrossScenes() {
+  Node* root = this;
+  while (root->parent) root = root->parent;
+  root->kept = true;
+}
+
+void Node::Destroy() {
+  if (!Alive()) return;
+  const Ref<Node> hold(this);
+  std::erase(Siblings(), hold);
+  TearDown();
+}
+
+void Node::TearDown() {
+  End();
+  for (const auto& component : std::exchange(components, {})) component->TearDown();
+  for (const auto& child : std::exchange(children, {})) child->TearDown();
+}

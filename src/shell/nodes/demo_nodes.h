@@ -1,0 +1,50 @@
+// How nodes on different cores work together, in small. Attaching one to its core is enough to run it.
+#pragma once
+
+#include <map>
+
+#include "shell/nodes/bridge_listener.h"
+
+// A number goes back and forth between the logic and the main core, growing by one at each crossing. Another is counted
+// up here, loop by loop, and shown on the main core.
+class LNumAccSys : public BridgeListener<LNumAccSys, X2LBridge> {
+ public:
+  static std::span<const Row> Handlers();
+
+ private:
+  void OnAttached(IGLogicNode& parent) override;
+  void OnDetached(IGLogicNode& parent) override;
+  bool OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt);
+  bool OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt);
+};
+
+class MNumAccSys : public BridgeListener<MNumAccSys, X2MBridge> {
+ public:
+  static std::span<const Row> Handlers();
+
+ private:
+  bool OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt);
+  bool OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2& evt);
+};
+
+// Steps through the frames of a server once a second, and faster while it is behind.
+class LFrameSyncSys : public BridgeListener<LFrameSyncSys, X2LBridge> {
+ public:
+  static std::span<const Row> Handlers();
+  int ClientFrame() const { return mClientFrame; }
+
+ private:
+  void OnLogicNodeUpdate(FP inDeltaTime) override;
+  bool OnServerGoOneFrameForDemo3(const LMNEvent_ServerGoOneFrameForDemo3& evt);
+
+  std::map<int, LMNEvent_ServerGoOneFrameForDemo3> mFakeFrameBuffer;
+  FP mTimeAccumForOnSec;
+  int mClientFrame = 0;
+};
+
+class NFakeServerMgr : public ObjLogicNode {};
+
+class MLogger : public BridgeListener<MLogger, X2MBridge> {
+ public:
+  static std::span<const Row> Handlers();
+};

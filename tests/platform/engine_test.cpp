@@ -1,0 +1,127 @@
+#include "platform/engine/engine.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/clock.h"
+#include "platform/failure.h"
+#include "support/failures.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<std::string> calls;
+std::vector<std::string> Calls() { return std::exchange(calls, {}); }
+
+struct Probe : Component {
+  void Awake() override { calls.push_back("awake " + GetNode().name); }
+  void OnEnable() override { calls.push_back("enable"); }
+  void Start() override { calls.push_back("start"); }
+  void Update() override { calls.push_back("update"); }
+  void LateUpdate() override { calls.push_back("late"); }
+  void OnDisable() override { calls.push_back("disable"); }
+  void OnDestroy() override { calls.push_back("destroy " + GetNode().name); }
+  void OnApplicationQuit() override { calls.push_back("quit"); }
+};
+
+struct EngineTest : testing::Test {
+  ManualClock clock{0};
+  EngineTest() {
+    Clock::Set(&clock);
+    calls.clear();
+  }
+  ~EngineTest() override {
+    Engine::Quit();
+    Clock::Set(nullptr);
+  }
+  void Frame(double seconds) {
+    clock.Advance(int64_t(seconds * 1e9));
+    Engine::Frame();
+  }
+};
+
+struct Worker : Component {
+  Routine Count() {
+    calls.push_back("begin");
+    co_await NextFrame();
+    calls.push_back("frame");
+    co_await EndOfFrame();
+    calls.push_back("end of frame");
+    co_await Seconds(1);
+    calls.push_back("second");
+    co_await Ended(Run(Fail()));
+    calls.push_back("done");
+  }
+  Routine Fail() {
+    co_await NextFrame();
+    throw Failure("no result");
+  }
+  Routine DestroyMe() {
+    co_await NextFrame();
+    GetNode().Destroy();
+    calls.push_back("still here");
+    co_await NextFrame();
+    calls.push_back("never");
+  }
+  void LateUpdate() override { calls.push_back("late"); }
+};
+
+}  // namespace
+
+TEST_F(EngineTest, HooksComeInTheirOrder) {
+  Node& parent = Node::Create("parent");
+  Node& child = Node::Create("child", &parent);
+  parent.SetActive(false);
+  child.Add<Probe>();
+  parent.Add<Probe>();
+  EXPECT_THAT(Calls(), ElementsAre());
+  parent.SetActive(true);
+  EXPECT_THAT(Calls(), ElementsAre("awake parent", "enable", "awake child", "enable"));
+  parent.Get<Probe>()->Destroy();
+  EXPECT_THAT(Calls(), ElementsAre("disable", "destroy parent"));
+  Frame(0.1);
+  Frame(0.1);
+  EXPECT_THAT(Calls(), ElementsAre("start", "update", "late", "update", "late"));
+  const Weak<Node> gone(&child);
+  parent.Destroy();
+  EXPECT_FALSE(gone);
+  EXPECT_THAT(Calls(), ElementsAre("disable", "destroy child"));
+  EXPECT_EQ(Node::Find("parent"), nullptr);
+}
+
+TEST_F(EngineTest, RoutinesGoOnFrameByFrameAndEndWithTheirComponent) {
+  Worker& worker = Node::Create("worker").Add<Worker>();
+  const auto routine = worker.Run(worker.Count());
+  EXPECT_THAT(Calls(), ElementsAre("begin"));
+  Frame(0.5);
+  EXPECT_THAT(Calls(), ElementsAre("frame", "late", "end of frame"));
+  Frame(0.5);
+  EXPECT_THAT(Calls(), ElementsAre("late"));
+  Frame(0.5);
+  EXPECT_THAT(Calls(), ElementsAre("second", "late"));
+  Frame(0);
+  Frame(0);
+  EXPECT_THAT(Calls(), ElementsAre("late", "done", "late"));
+  EXPECT_FALSE(routine->Running());
+  EXPECT_THAT(TakeFailures(), ElementsAre("routine: no result"));
+
+  worker.Run(worker.DestroyMe());
+  Frame(0);
+  Frame(0);
+  EXPECT_THAT(Calls(), ElementsAre("still here"));
+}
+
+TEST_F(EngineTest, ASceneReplacesTheFormerOneInALaterFrame) {
+  Scenes::Add("first", [] { Node::Create("one"); });
+  Scenes::Add("second", [] { Node::Create("two"); });
+  Node::Create("always").KeepAcrossScenes();
+  Scenes::Load("first");
+  Frame(0);
+  const auto loaded = Scenes::Load("second");
+  EXPECT_FALSE(loaded());
+  EXPECT_TRUE(Node::Find("one"));
+  Frame(0);
+  EXPECT_TRUE(loaded() && Node::Find("two") && Node::Find("always"));
+  EXPECT_FALSE(Node::Find("one"));
+  EXPECT_THROW(Scenes::Load("third"), Failure);
+}
