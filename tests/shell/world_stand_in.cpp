@@ -31,3 +31,4 @@ void GameMgr::CallDestroy() {
 void GameMgr::SetPauseGame(bool value) { gameClockState.paused = value; }
 void GameMgr::SetConfigMgr(Ref<ConfigMgr> config) { configMgr = config; }
 void GameMgr::SetInputMono(Weak<InputMono> input) { InputModule = input; }
+bool GameMgr::ClientMode() { return true; }

@@ -1,10 +1,12 @@
 #include "platform/engine/engine.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <map>
 #include <memory>
 
 #include "platform/clock.h"
+#include "platform/engine/console.h"
 #include "platform/failure.h"
 
 // --- time
@@ -160,4 +162,11 @@ std::function<bool()> Scenes::Load(const std::string& name) {
     *done = true;
   });
   return [done] { return *done; };
+}
+
+// --- console
+
+void Console::Write(ConsoleLevel level, const std::string& text) {
+  if (write) write(level, text);
+  else std::fprintf(stderr, "%s\n", text.c_str());
 }

@@ -68,7 +68,7 @@ struct NMEvent_SendData : EventKey<EventId::M2N_SendData> { E_MSG_ID msgID{}; Re
 struct MLEvent_GameMgrAwake : EventKey<EventId::M2L_GameMgrAwake> { Weak<InputMono> Input; Ref<ConfigMgr> CfgMgr; };
 struct MLEvent_ExitLobby : EventKey<EventId::M2L_GameQuitLobby> {};
 struct MLEvent_InputUpdate : EventKey<EventId::M2L_InputUpdate> { PlayerInput Input; };
-struct MLEvent_EntityOnBind : EventKey<EventId::M2L_EntityOnBind> { Ref<BaseEntity> Entity; };
+struct MLEvent_EntityOnBind : EventKey<EventId::M2L_EntityOnBind> { Ref<BaseEntity> Entity; Ref<BaseEntityView> View; };
 struct LMEvent_AnimatorOnBind : EventKey<EventId::M2L_AnimatorOnBind> {
   Ref<BaseEntity> Entity;
   Ref<MarlAnimatorView> View;

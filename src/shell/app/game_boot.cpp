@@ -1,0 +1,273 @@
+#include "shell/app/game_boot.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "battle/world/game_mgr.h"
+#include "config/data_table_mgr.h"
+#include "config/tables.h"
+#include "core/config/frame_application.h"
+#include "core/log/diagnostic.h"
+#include "lobby/requests.h"
+#include "net/game_udp_client.h"
+#include "platform/clock.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "platform/failure.h"
+#include "platform/thread.h"
+#include "shell/app/launchers.h"
+#include "shell/nodes/bridges.h"
+#include "ui/framework/app_panel.h"
+
+// --- random numbers
+
+SharedRandom::SharedRandom() : source(uint64_t(Clock().UtcTicks())) {}
+
+void SharedRandom::Seed(uint64_t seed) {
+  const std::lock_guard hold(lock);
+  source.seed(seed);
+}
+
+int SharedRandom::Next() {
+  const std::lock_guard hold(lock);
+  return int(source() >> 33);
+}
+
+int SharedRandom::Next(int min, int max) {
+  return max <= min ? min : int(min + int64_t(Next()) * (int64_t(max) - min) / (int64_t(1) << 31));
+}
+
+SharedRandom& CGameBoot::Randoms() {
+  static SharedRandom randoms;
+  return randoms;
+}
+
+// --- tasks from other threads
+
+namespace {
+
+struct Task {
+  uint64_t id;
+  CGameBoot::Action action;
+};
+std::mutex taskLock;
+std::vector<Task> tasks;
+uint64_t lastTask = 0;
+
+std::terminate_handler former = nullptr;
+
+// Tells of what nobody caught, and leaves the rest to whoever was there before.
+void OnUncaughtException() {
+  if (const std::exception_ptr failure = std::current_exception()) {
+    try {
+      std::rethrow_exception(failure);
+    } catch (const std::exception& exception) {
+      VUDEVIzorazo::TrackError("app_crash", ClassName(typeid(exception)) + " : " + exception.what());
+    } catch (...) {
+    }
+  }
+  if (former) former();
+  std::abort();
+}
+
+}  // namespace
+
+uint64_t CGameBoot::AddTaskInMainThread(Action task) {
+  const std::lock_guard hold(taskLock);
+  tasks.push_back({++lastTask, std::move(task)});
+  return lastTask;
+}
+
+void CGameBoot::RemoveTaskInMainThread(uint64_t task) {
+  const std::lock_guard hold(taskLock);
+  std::erase_if(tasks, [&](const Task& waiting) { return waiting.id == task; });
+}
+
+bool CGameBoot::IsInMainThead() { return ThreadId() == ID_MainThread; }
+
+void CGameBoot::Update() {
+  std::vector<Task> batch;
+  {
+    const std::lock_guard hold(taskLock);
+    batch.swap(tasks);
+  }
+  for (const Task& task : batch) {
+    try {
+      task.action();
+    } catch (...) {
+      ReportFailure("TaskInMainThread ERROR");
+    }
+  }
+}
+
+// --- start and end
+
+// The log's records also show on the engine's console.
+static void InitDiagnostic() {
+  Diagnostic::Init([](const std::string& text) { Console::Write(ConsoleLevel::Log, text); },
+                   [](const std::string& text) { Console::Write(ConsoleLevel::Warning, text); },
+                   [](const std::string& text) { Console::Write(ConsoleLevel::Error, text); });
+  Diagnostic::SetLogPath(FrameApplication::StoragePath() + "Log/");
+}
+
+void CGameBoot::Awake() {
+  if (_Instance) return;
+  _Instance = this;
+  InitDiagnostic();
+  ID_MainThread = ThreadId();
+  Engine::targetFrameRate = 60;
+  GetNode().KeepAcrossScenes();
+  former = std::set_terminate(OnUncaughtException);
+  Run(InitFrame());
+  DataTableMgr::Instance();
+  CDTMgr::Instance().Reset();
+}
+
+Routine CGameBoot::InitFrame() {
+  Requests::Make("AssetService.Initialize");
+  VUDEVIzorazo::TrackLoadOver();
+  co_return;
+}
+
+void CGameBoot::Start() {
+  App_Panel::Instance().Init();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate);
+  SelkoVoiceSdk::SetCallBack();
+  SelkoVoiceSdk::InitVoiceSdk();
+}
+
+void CGameBoot::OnApplicationQuit() {
+  GameUdpClient::RudpDestroy();
+  VUDEVIzorazo::OnQuitApp();
+}
+
+void CGameBoot::OnDestroy() {
+  if (_Instance.Get() != this) return;
+  TearDownLauncher();
+  std::set_terminate(former);
+  _Instance = {};
+  _currentScene = ESceneState::Lobby;
+}
+
+// --- scenes
+
+void CGameBoot::SetSceneState(ESceneState state) {
+  const bool wasTeam = !GameMgr::ClientMode();
+  _currentScene = state;
+  if (state == ESceneState::Battle) {
+    Requests::Make("Battle_Module.SendSingleGameStartReq");
+    return;
+  }
+  if (wasTeam) {
+    GameUdpClient::RudpDestroy();
+    SelkoVoiceSdk::LeaveChannelAll();
+  }
+  Requests::Make("Battle_Module.Reset");
+}
+
+void CGameBoot::Switch(std::function<Routine()> load) {
+  switches.push_back(std::move(load));
+  if (!switching) Run(RunSwitches());
+}
+
+Routine CGameBoot::RunSwitches() {
+  switching = true;
+  while (!switches.empty()) {
+    const auto load = std::move(switches.front());
+    switches.pop_front();
+    co_await Ended(Run(load()));
+  }
+  switching = false;
+}
+
+void CGameBoot::EnterToBattle(Action callback) {
+  OnEnterBattleCB = std::move(callback);
+  Switch([this] { return LoadBattleScene(); });
+}
+
+void CGameBoot::EnterToLobby(Action callback) {
+  OnEnterLobbyCB = std::move(callback);
+  Switch([this] { return LoadLobbyScene(); });
+}
+
+void CGameBoot::EnterToInitRole(Action callback) {
+  onEnterRoleInitCB = std::move(callback);
+  Switch([this] { return LoadRoleSelectScene(); });
+}
+
+void CGameBoot::EnterMainStartScene() {
+  Switch([this] { return LoadMainStartScene(); });
+}
+
+// A launcher has stopped its cores when it is destroyed, so the next scene never meets the old one's world.
+void CGameBoot::TearDownLauncher() {
+  if (SceneLauncher* old = launcher.Get()) old->Destroy();
+}
+
+template <class Launcher>
+void CGameBoot::AddLauncher() { launcher = &GetNode().Add<Launcher>(); }
+
+static void Call(CGameBoot::Action& callback) {
+  if (const auto action = std::exchange(callback, {})) action();
+}
+
+Routine CGameBoot::LoadBattleScene() {
+  SetSceneState(ESceneState::Battle);
+  X2LBridge::Post(MLEvent_ExitLobby{});
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
+  TearDownLauncher();
+  co_await Until(Scenes::Load("BattleStart"));
+  Call(OnEnterBattleCB);
+  Requests::Make("WeaponPlatform_Module.OnEnterFight");
+  AddLauncher<BattleLauncher>();
+  Requests::Make("CSoundMgr.MPlaySound 30002");
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
+}
+
+Routine CGameBoot::LoadLobbyScene() {
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_DPS);
+  SetSceneState(ESceneState::Lobby);
+  TearDownLauncher();
+  co_await Until(Scenes::Load("LobbyScene"));
+  Call(OnEnterLobbyCB);
+  AddLauncher<LobbyLauncher>();
+  Requests::Make("CSoundMgr.MPlaySound 30001");
+  App_Panel::Instance().CloseLoading();
+}
+
+Routine CGameBoot::LoadRoleSelectScene() {
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
+  TearDownLauncher();
+  co_await Until(Scenes::Load("SelectRoleScene"));
+  AddLauncher<SelectRoleLauncher>();
+  Call(onEnterRoleInitCB);
+  App_Panel::Instance().CloseLoading();
+}
+
+Routine CGameBoot::LoadMainStartScene() {
+  TearDownLauncher();
+  co_await Until(Scenes::Load("MainStart"));
+}
+
+void CGameBoot::OnBattleInited() {
+  Requests::Make("NPCTask_Module.SendReqQueryTaskInfo");
+  if (IsBattleState()) return;
+  Requests::Make("Farm_Module.SendReqQueryFarmInfo");
+  Requests::Make("WeaponPlatform_Module.SendQueryWeaponInfoReq");
+}
+
+// --- what the scenes consist of
+
+static void BuildPlayScene() {
+  for (const char* name : {"GameManager", "SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
+                           "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
+    Node::Create(name);
+  }
+}
+
+void ListScenes() {
+  Scenes::Add("Boot", [] { Node::Create("ObjRoot").Add<CGameBoot>(); });
+  Scenes::Add("MainStart", [] {});
+  for (const char* name : {"LobbyScene", "SelectRoleScene", "BattleStart"}) Scenes::Add(name, BuildPlayScene);
+}

@@ -1,0 +1,85 @@
+// The root behaviour: boots the client, switches between its scenes, and runs on the main thread what other threads hand
+// over. It lives as long as the process.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <random>
+
+#include "platform/engine/node.h"
+
+class SceneLauncher;
+
+enum class ESceneState { Lobby, Battle };
+
+// For what need not be reproducible, and for the seed of a battle that a player fights alone. Any thread.
+class SharedRandom {
+ public:
+  SharedRandom();
+  void Seed(uint64_t seed);                  // for runs that shall repeat
+  int Next();                                // not negative
+  int Next(int min, int max);                // below max; min when there is nothing between
+
+ private:
+  std::mutex lock;
+  std::mt19937_64 source;
+};
+
+class CGameBoot : public Component {
+ public:
+  using Action = std::function<void()>;
+  static CGameBoot* Instance() { return _Instance.Get(); }
+  static SharedRandom& Randoms();
+
+  // --- any thread
+  static uint64_t AddTaskInMainThread(Action task);      // runs in the next frame
+  static void RemoveTaskInMainThread(uint64_t task);
+  static bool IsInMainThead();
+  static ESceneState SceneState() { return _currentScene; }
+  static bool IsBattleState() { return _currentScene == ESceneState::Battle; }
+  static bool IsLobbyState() { return _currentScene == ESceneState::Lobby; }
+
+  // --- scenes, one switch at a time. The callback comes when the scene has loaded.
+  void EnterToBattle(Action callback = {});
+  void EnterToLobby(Action callback = {});
+  void EnterToInitRole(Action callback = {});
+  void EnterMainStartScene();
+  bool IsSwitching() const { return switching; }
+  SceneLauncher* Launcher() const { return launcher.Get(); }
+
+  void OnBattleInited();                     // the world of a scene is ready
+  void OnLobbyInited() {}
+
+ private:
+  void Awake() override;
+  void Start() override;
+  void Update() override;
+  void OnDestroy() override;
+  void OnApplicationQuit() override;
+
+  void SetSceneState(ESceneState state);
+  void Switch(std::function<Routine()> load);
+  Routine RunSwitches();
+  Routine InitFrame();
+  Routine LoadBattleScene();
+  Routine LoadLobbyScene();
+  Routine LoadRoleSelectScene();
+  Routine LoadMainStartScene();
+  void TearDownLauncher();
+  template <class Launcher> void AddLauncher();
+
+  std::deque<std::function<Routine()>> switches;
+  bool switching = false;
+  Action OnEnterBattleCB, OnEnterLobbyCB, onEnterRoleInitCB;
+  Weak<SceneLauncher> launcher;
+
+  static inline Weak<CGameBoot> _Instance;
+  static inline std::atomic<int> ID_MainThread = -1;
+  static inline std::atomic<ESceneState> _currentScene = ESceneState::Lobby;
+};
+
+// Lists the scenes of the client; loading "Boot" starts it.
+void ListScenes();

@@ -1,0 +1,49 @@
+#include "shell/app/launchers.h"
+
+#include "lobby/requests.h"
+#include "platform/engine/engine.h"
+#include "shell/nodes/m_logic_core.h"
+#include "view/marl_game_view_mgr.h"
+
+void SceneLauncher::Awake() {
+  LMDataOcean::mCurDemo = eDemoType::Normal;
+  LMDataOcean::mCurThreadMode = SelectThreadMode;
+  GetNode().Add<MLogicCore>();
+  MarlGameViewMgr::Get().CallAwake();
+  InitCore(Make<LLogicCore>(), mLogicThread, SelectThreadMode == eDemoThreadMode::L_M_N);
+  if (hasNetwork) InitCore(Make<NLogicCore>(), mNetThread, SelectThreadMode != eDemoThreadMode::LMN);
+  X2LBridge::Post(MLEvent_GameMgrAwake{});
+  OnLaunched();
+}
+
+void SceneLauncher::Start() { Engine::targetFrameRate = 60; }
+
+// The network first: nothing new comes in while the world ends.
+void SceneLauncher::OnDestroy() {
+  if (hasNetwork) ShutdownCore(NLogicCore::Instance(), mNetThread);
+  ShutdownCore(LLogicCore::Instance(), mLogicThread);
+  if (MLogicCore* core = GetNode().Get<MLogicCore>()) core->Destroy();
+  MarlGameViewMgr::Get().CallDestroy();
+  worldLeftovers.Free();
+}
+
+void SceneLauncher::InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool ownThread) {
+  if (ownThread) thread.Start(core);
+  else MLogicCore::Instance()->AttachNode(core);
+}
+
+void SceneLauncher::ShutdownCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread) {
+  if (thread.LogicCore()) thread.Stop();
+  else if (core && MLogicCore::Instance()) MLogicCore::Instance()->DetachNode(core.Get());
+}
+
+void LobbyLauncher::OnLaunched() {
+  Requests::Make("MarlGameViewMgr.SendCreateLobbyEntity");
+  Requests::Make("NPCTask_Module.SetNPCCreated");
+}
+
+void SelectRoleLauncher::OnLaunched() {
+  if (Node* entities = Node::Find("SpawnParent")) entities->SetActive(false);
+  Requests::Make("MarlGameViewMgr.SendCreateLobbyEntity");
+  Requests::Make("Farm_Module.SendReqQueryFarmInfo");
+}

@@ -1,0 +1,170 @@
+#include "shell/battle/m_battle_logic.h"
+
+#include <algorithm>
+
+#include "battle/entity/base_entity.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/world/game_mgr.h"
+#include "config/tables.h"
+#include "lobby/requests.h"
+#include "net/game_udp_client.h"
+#include "platform/failure.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "ui/framework/app_panel.h"
+#include "view/entity_views.h"
+#include "view/marl_game_view_mgr.h"
+
+std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {
+  using M = MBattleLogic;
+  static const auto rows = [] {
+    std::vector<Row> all = {On<&M::OnReciveUDPPacket>(),  On<&M::OnReciveUDPOffLine>(), On<&M::OnBindView>(),
+                            On<&M::OnSetAniObj>(),        On<&M::OnUnBindView>(),       On<&M::OnBindEffView>(),
+                            On<&M::OnUnBindEffView>(),    On<&M::OnGameQuitLobbySuc>(), On<&M::OnGameQuitSuc>(),
+                            On<&M::OnGameOver>(),         On<&M::PropPickUp>(),         On<&M::BattleUpdate>(),
+                            On<&M::OnLobbyInited>(),      On<&M::SendUdpSyncData>(),    On<&M::OnCamZoomEntity>(),
+                            On<&M::Callback>()};
+    constexpr int heard[][2] = {{11, 12},   {43, 43},   {45, 49},   {51, 76},   {78, 81},   {84, 88},   {99, 103},
+                                {106, 114}, {117, 130}, {133, 143}, {147, 147}, {149, 150}, {153, 154}, {156, 165},
+                                {171, 171}, {173, 177}, {179, 179}};
+    for (const auto& [first, last] : heard) {
+      for (int key = first; key <= last; ++key) {
+        const auto same = [&](const Row& row) { return int(row.key) == key; };
+        if (std::ranges::none_of(all, same)) all.push_back({eFakeEventIdDefs(key), nullptr});
+      }
+    }
+    return all;
+  }();
+  return rows;
+}
+
+bool MBattleLogic::HandleEvent(BaseEvent& inEvent) {
+  const auto row = std::ranges::find(Handlers(), inEvent.EventKey(), &Row::key);
+  if (row->handle) return row->handle(*this, inEvent);
+  ++unseen[inEvent.EventKey()];
+  return false;
+}
+
+// --- views
+
+bool MBattleLogic::OnBindView(const LMEvent_BindView& evt) {
+  if (evt.Entity) MarlGameViewMgr::Get().BindView(evt.Entity);
+  return false;
+}
+
+bool MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
+  if (!GameMgr::ClientMode() && evt.EntSelf) Requests::Make("Battle_Module.SendRUdpLoadingProgressReq 100");
+  return false;
+}
+
+bool MBattleLogic::OnUnBindView(const LMEvent_UnBindView& evt) {
+  if (evt.BaseEntView && evt.BaseEntView->Alive()) evt.BaseEntView->UnbindView();
+  MarlGameViewMgr::Get().UnBindViewByID(evt.EntityID);
+  return false;
+}
+
+bool MBattleLogic::OnBindEffView(const LMEvent_BindEffView& evt) {
+  MarlGameViewMgr::Get().BindEffView(evt.Entity, evt.EffPath);
+  return false;
+}
+
+bool MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) {
+  MarlGameViewMgr::Get().UnBindViewByID(evt.Entity.Get()->ID);
+  return false;
+}
+
+// --- the life of a battle
+
+bool MBattleLogic::BattleUpdate(const LMEvent_OnBattleInited&) {
+  CGameBoot::Instance()->OnBattleInited();
+  return true;
+}
+
+bool MBattleLogic::OnLobbyInited(const LMEvent_OnLobbyInited&) {
+  CGameBoot::Instance()->OnLobbyInited();
+  return true;
+}
+
+bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
+  // The world goes on or ends meanwhile: what is reported of it is read before anything is sent.
+  const int seconds = FP::FromRaw(gameClockState.aliveTime).Floor();
+  const int map = gameClockState.curMapIndex;
+  const auto report = [](int type, int value) {
+    Requests::Make("Achievement_Module.SendAchiValuereq " + std::to_string(type) + " " + std::to_string(value));
+  };
+  App_Panel& windows = App_Panel::Instance();
+  if (evt.ShowOverPanel) windows.ShowWindow(PanelType::WindowID_GameOver);
+  windows.CloseWindow(PanelType::WindowID_DPS);
+  X2MBridge::Post(LMEvent_L2M_PlaySound{.SoundId = evt.bWin ? 20049 : 20050});
+  if (evt.bWin) {
+    if (!GameMgr::ClientMode()) report(11, 1);
+    report(3, 1);
+    report(1, seconds);
+  }
+  Requests::Make(std::string("Battle_Module.SendGameOver ") + (evt.bWin ? "won" : "lost"));
+  report(15, evt.bWin ? map : map - 1);
+  return false;
+}
+
+bool MBattleLogic::OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
+  if (auto* launcher = dynamic_cast<BattleLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
+  return false;
+}
+
+bool MBattleLogic::OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc&) {
+  if (auto* launcher = dynamic_cast<LobbyLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
+  return false;
+}
+
+bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
+  const PropData& prop = evt.propData;
+  if (CGameBoot::IsBattleState()) {
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD);
+    if (!item) onFailure("MBattleLogic.PropPickUp", ("no item " + std::to_string(prop.IiD)).c_str());
+    if (item && item->iWarehouseSort != 0) {
+      X2LBridge::Send_MLEvent_PropPick(prop);
+      return true;
+    }
+  }
+  Requests::Make("MarlGameViewMgr.PropEntityPick " + std::to_string(prop.IiD) + " " + std::to_string(prop.Numebr));
+  return true;
+}
+
+// --- what goes to the servers and comes from them
+
+bool MBattleLogic::SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
+  if (!GameMgr::ClientMode()) X2NBridge::Send_NMEvent_SendData(evt.msg_id, evt.tarsMsg);
+  return true;
+}
+
+bool MBattleLogic::OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
+  RUdpTarsHandler::simuRecvMsg(evt.msgID, evt.msgBody);
+  return true;
+}
+
+bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
+  const auto leave = [] {
+    X2LBridge::Post(MLEvent_Game_Quit{});
+    CGameBoot::Instance()->EnterToLobby([] {
+      App_Panel& windows = App_Panel::Instance();
+      for (const auto window : {PanelType::WindowID_Pause, PanelType::WindowID_Battle, PanelType::WindowID_StageTitle}) {
+        windows.CloseWindow(window);
+      }
+      windows.ShowWindow(PanelType::WindowID_Lobby);
+    });
+  };
+  App_Panel::Instance().ShowCommonPopPanel("", "网络不稳定，游戏已掉线", leave, leave);
+  return true;
+}
+
+// --- what the logic waits for
+
+bool MBattleLogic::OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
+  if (evt.OnZoomFinishAct) evt.OnZoomFinishAct();
+  return false;
+}
+
+bool MBattleLogic::Callback(const LMEvent_Callback& evt) {
+  if (evt.callback) evt.callback();
+  return true;
+}

@@ -1,0 +1,33 @@
+// The main thread's half of the battle and of the lobby: what the logic wants shown, played or sent.
+#pragma once
+
+#include <map>
+
+#include "shell/nodes/bridge_listener.h"
+
+class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
+ public:
+  static std::span<const Row> Handlers();
+  bool HandleEvent(BaseEvent& inEvent) override;
+
+  // Events whose windows, effects and sounds are still to come, by how often they came. For tests to look at.
+  static inline std::map<eFakeEventIdDefs, int> unseen;
+
+ private:
+  bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt);
+  bool OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt);
+  bool OnBindView(const LMEvent_BindView& evt);
+  bool OnSetAniObj(const LMEvent_SetAniObj& evt);
+  bool OnUnBindView(const LMEvent_UnBindView& evt);
+  bool OnBindEffView(const LMEvent_BindEffView& evt);
+  bool OnUnBindEffView(const LMEvent_UnBindEffView& evt);
+  bool OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc& evt);
+  bool OnGameQuitSuc(const LMEvent_Game_Quit_Suc& evt);
+  bool OnGameOver(const LMEvent_OnGameOver& evt);
+  bool PropPickUp(const LMEvent_PropPick& evt);
+  bool BattleUpdate(const LMEvent_OnBattleInited& evt);
+  bool OnLobbyInited(const LMEvent_OnLobbyInited& evt);
+  bool SendUdpSyncData(const LMEvent_SendUdpSyncData& evt);
+  bool OnCamZoomEntity(const LMEvent_CamZoomEntity& evt);
+  bool Callback(const LMEvent_Callback& evt);
+};

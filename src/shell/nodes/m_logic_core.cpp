@@ -1,0 +1,61 @@
+#include "shell/nodes/m_logic_core.h"
+
+#include "battle/world/game_mgr.h"
+#include "platform/engine/engine.h"
+#include "platform/thread.h"
+
+void MLogicCore::Awake() {
+  mInstance = this;
+  LMDataOcean::mMainThreadId = ThreadId();
+  AttachNode(X2MBridge::InitStaticInstance());
+  for (const auto make : MakeBattleNodes) AttachNode(make());
+  LMDataOcean::mMainThreadStarted = true;
+}
+
+void MLogicCore::OnDestroy() {
+  MBLogicNode::OnDestroy();
+  mInstance = {};
+  X2MBridge::ShutdownStaticInstance();
+}
+
+void MLogicCore::Update() { Step(FP::FromFloat(float(Time::Delta()))); }
+
+void MLogicCore::Step(FP deltaTime) {
+  UpdateLogicTree();
+  UpdateListenerTree();
+  UpdateEvents();
+  OnLogicNodeUpdate(deltaTime);
+  SwapEventQueues();
+  mLogicNodeGCTimeAccum += deltaTime;
+  if (mLogicNodeGCTimeAccum > mLogicNodeGCGap) {
+    mLogicNodeGCTimeAccum -= mLogicNodeGCGap;
+    GC();
+  }
+}
+
+void MLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
+  if (GameMgr::PauseGame()) return;
+  ++LMDataOcean::mMainThreadFrameCounter;
+  MBLogicNode::OnLogicNodeUpdate(inDeltaTime);
+}
+
+template <class Bridge>
+static bool Waits() {
+  const auto bridge = Bridge::Instance();
+  return bridge && bridge->HasEvents();
+}
+
+template <class Core>
+static bool FinishThread() {
+  const auto core = Core::Instance();
+  return !core || core->ParentNode() || core->FinishPass();
+}
+
+bool MLogicCore::Settle() {
+  for (int round = 0; round < 1000; ++round) {
+    if (const Ref<MLogicCore> core(Instance()); core) core->Step(0);
+    if (!FinishThread<NLogicCore>() || !FinishThread<LLogicCore>()) return false;
+    if (!Waits<X2MBridge>() && !Waits<X2LBridge>() && !Waits<X2NBridge>()) return true;
+  }
+  return false;
+}

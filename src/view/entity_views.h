@@ -1,0 +1,40 @@
+// The scene side of the battle's entities. The logic knows of what class a view is, and hands it back to the main core.
+#pragma once
+
+#include "battle/forward.h"
+#include "platform/engine/node.h"
+
+class ModelMask : public Component {};
+
+class IAnimatorView : public Component {
+ public:
+  virtual void ManualSetAniObj(Weak<ModelMask>) {}
+};
+class MarlAnimatorView : public IAnimatorView {};
+
+class BaseEntityView : public Component {
+ public:
+  void BindView(Ref<BaseEntity> entity);     // and tells the logic so
+  void UnbindView();
+
+ protected:
+  virtual void OnEntityBindView() {}
+  Ref<BaseEntity> EntityBinded;
+};
+
+class EntityView : public BaseEntityView {
+ public:
+  Ref<ModelMask> Mask;
+
+ protected:
+  void OnEntityBindView() override;
+};
+class PlayerView : public EntityView {};
+class MonsterView : public EntityView {};
+class EcoMonsterView : public MonsterView {};
+class AssistView : public EntityView {};
+class NPCView : public EntityView {};
+class NeutralTrapView : public EntityView {};
+class BulletBaseView : public BaseEntityView {};
+class CGameObjFoodView4001 : public BaseEntityView {};
+class EntityCompView15000705 : public EntityView {};

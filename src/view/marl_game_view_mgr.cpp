@@ -1,0 +1,54 @@
+#include "view/marl_game_view_mgr.h"
+
+#include "battle/entity/base_entity.h"
+#include "battle/skill/effect_entity.h"
+#include "view/entity_views.h"
+
+MarlGameViewMgr& MarlGameViewMgr::Get() {
+  static MarlGameViewMgr instance;
+  return instance;
+}
+
+void MarlGameViewMgr::CallAwake() { mEntRoot = Node::Find("SpawnParent"); }
+
+void MarlGameViewMgr::CallDestroy() { ViewDic.clear(); }
+
+template <class View>
+void MarlGameViewMgr::MakeView(Ref<BaseEntity> entity) {
+  View& view = Node::Create(std::to_string(entity.Get()->IDType), mEntRoot.Get()).Add<View>();
+  ViewDic[entity.Get()->ID] = &view;
+  view.BindView(entity);
+}
+
+void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
+  if (ViewDic.contains(entity.Get()->ID)) return;
+  switch (entity.Get()->TypeEntity) {
+    case ETypeEntity::Hero: return MakeView<PlayerView>(entity);
+    case ETypeEntity::Monster:
+    case ETypeEntity::Boss: return MakeView<MonsterView>(entity);
+    case ETypeEntity::Assist: return MakeView<AssistView>(entity);
+    case ETypeEntity::NPC:
+    case ETypeEntity::NPCAnimal: return MakeView<NPCView>(entity);
+    case ETypeEntity::NeutralTrap: return MakeView<NeutralTrapView>(entity);
+    case ETypeEntity::Bullet: return MakeView<BulletBaseView>(entity);
+    case ETypeEntity::Foods: return MakeView<CGameObjFoodView4001>(entity);
+    case ETypeEntity::EntityComp: return MakeView<EntityCompView15000705>(entity);
+    default: return MakeView<BaseEntityView>(entity);
+  }
+}
+
+void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string&) {
+  if (!ViewDic.contains(entity.Get()->ID)) MakeView<BaseEntityView>(entity);
+}
+
+void MarlGameViewMgr::UnBindViewByID(int id) {
+  const auto found = ViewDic.find(id);
+  if (found == ViewDic.end()) return;
+  if (BaseEntityView* view = found->second.Get()) view->GetNode().Destroy();
+  ViewDic.erase(found);
+}
+
+BaseEntityView* MarlGameViewMgr::ViewOf(int id) const {
+  const auto found = ViewDic.find(id);
+  return found == ViewDic.end() ? nullptr : found->second.Get();
+}

@@ -1,0 +1,27 @@
+// Gives each entity of the logic its object in the scene. Main thread.
+#pragma once
+
+#include <map>
+
+#include "battle/forward.h"
+#include "platform/engine/node.h"
+
+enum class ETypeEntity;
+
+class MarlGameViewMgr {
+ public:
+  static MarlGameViewMgr& Get();
+  void CallAwake();                          // a scene has loaded
+  void CallDestroy();
+
+  void BindView(Ref<BaseEntity> entity);
+  void BindEffView(Ref<EffectEntity> entity, const std::string& path);
+  void UnBindViewByID(int id);
+  BaseEntityView* ViewOf(int id) const;
+  std::size_t ViewCount() const { return ViewDic.size(); }
+
+ private:
+  template <class View> void MakeView(Ref<BaseEntity> entity);
+  Weak<Node> mEntRoot;
+  std::map<int, Weak<BaseEntityView>> ViewDic;   // by the entity's run-time id
+};
