@@ -25,7 +25,7 @@ static void Write(const fs::path& path, const std::string& bytes) {
 int main(int count, char** arguments) {
   if (count != 3) return std::cerr << "write_content SOURCE TARGET\n", 2;
   const fs::path source = arguments[1], target = arguments[2];
-  std::set<fs::path> files;                  // by name, so that every build packs the same bytes
+  std::set<fs::path> files;  // by name, so that every build packs the same bytes
   for (const auto& entry : fs::recursive_directory_iterator(source)) {
     if (entry.is_regular_file() && entry.path().parent_path() != source) files.insert(entry.path());
   }

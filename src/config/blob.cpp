@@ -41,7 +41,7 @@ class Bytes {
     return word;
   }
   void Skip(uint64_t key) {
-    int depth = 0;                           // of groups, which may lie in each other as deep as they like
+    int depth = 0;  // of groups, which may lie in each other as deep as they like
     for (;;) {
       if (key >> 3 == 0) Damaged("a field without a number");
       switch (key & 7) {
@@ -64,14 +64,18 @@ class Bytes {
   const char *at, *end;
 };
 
-// Nearly all texts are plain or well-formed: they are only looked through.
+// Nearly all texts are plain: eight of their characters at a time.
 bool IsUtf8(std::string_view text) {
   const char *at = text.data(), *end = at + text.size();
   while (at < end) {
-    uint64_t eight;
-    if (end - at >= 8 && (std::memcpy(&eight, at, 8), (eight & 0x8080808080808080) == 0)) {
-      at += 8;
-      continue;
+    if (text.size() >= 8) {
+      const char* const from = std::min(at, end - 8);  // the last eight overlap those before them
+      uint64_t eight;
+      std::memcpy(&eight, from, 8);
+      if ((eight & 0x8080808080808080) == 0) {
+        at = from + 8;
+        continue;
+      }
     }
     const auto first = uint8_t(*at);
     const auto next = [&](int i) { return end - at > i ? uint8_t(at[i]) : uint8_t(0); };
@@ -96,8 +100,9 @@ bool IsUtf8(std::string_view text) {
 }  // namespace
 
 // Goes through the rows of all sheets in the order in which they came; whatever else there is goes to the other.
-template <class OnRow, class OnUnknown>
-static void EachRow(std::string_view blob, OnRow onRow, OnUnknown onUnknown) {
+template <class OnRow, class OnUnknown = void (*)(std::string_view)>
+static void EachRow(
+    std::string_view blob, OnRow onRow, OnUnknown onUnknown = [](std::string_view) {}) {
   for (Bytes bytes(blob); !bytes.AtEnd();) {
     const char* const start = bytes.Position();
     const uint64_t key = bytes.Number(), tag = key >> 3;
@@ -145,8 +150,10 @@ static void ReadRow(std::string_view source, const ConfigSheet& sheet, char* row
 ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(configSheets.size()) {
   std::vector<std::size_t> counts(configSheets.size());
   std::size_t needed = 0;
-  EachRow(bytes, [&](std::size_t sheet, std::string_view) { ++counts[sheet], needed += configSheets[sheet].size; },
-          [](std::string_view) {});
+  EachRow(bytes, [&](std::size_t sheet, std::string_view row) {
+    ++counts[sheet], needed += configSheets[sheet].size;
+    for (std::size_t i = 0; i < row.size(); i += 64) __builtin_prefetch(row.data() + i + 1024);  // rows to come
+  });
   // An empty row takes two bytes here and some hundred there: real sheets are far from that.
   if (needed > 8 * bytes.size() + (1 << 20)) Damaged("more rows than its size explains");
 
@@ -164,7 +171,7 @@ ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(conf
   EachRow(bytes, [&](std::size_t sheet, std::string_view row) {
     ReadRow(row, configSheets[sheet], next[sheet], memory);
     next[sheet] += configSheets[sheet].size;
-  }, [](std::string_view) {});
+  });
   for (std::size_t i = 0; i < counts.size(); ++i) {
     if (counts[i] > 0) MakeIndex(int(i), next[i] - counts[i] * configSheets[i].size, counts[i]);
   }
@@ -194,7 +201,7 @@ const void* ConfigBlob::FindRow(int sheet, int key) const {
 std::string ConfigBlob::Extension(const void* row) const {
   std::string unknown;
   std::vector<std::size_t> counts(configSheets.size());
-  EachRow(bytes, [&](std::size_t sheet, std::string_view source) {
+  const auto ofRow = [&](std::size_t sheet, std::string_view source) {
     Sheet<char> list;
     std::memcpy(&list, reinterpret_cast<const char*>(&config) + sheet * sizeof list, sizeof list);
     if (list.begin() + counts[sheet]++ * configSheets[sheet].size != row) return;
@@ -204,6 +211,9 @@ std::string ConfigBlob::Extension(const void* row) const {
       fields.Skip(key);
       if (key >> 3 > configSheets[sheet].fields.size()) unknown.append(start, fields.Position());
     }
-  }, [&](std::string_view field) { if (!row) unknown += field; });
+  };
+  EachRow(bytes, ofRow, [&](std::string_view field) {
+    if (!row) unknown += field;
+  });
   return unknown;
 }

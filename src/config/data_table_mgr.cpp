@@ -24,7 +24,10 @@ std::string Unescape(std::string_view text) {
     std::size_t count = 0;
     for (; count < most && at < source.size(); ++count, ++at) {
       const char16_t c = source[at];
-      const int digit = c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : 99;
+      const int digit = c >= '0' && c <= '9'   ? c - '0'
+                        : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                        : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                               : 99;
       if (digit >= base) break;
       value = value * base + digit;
     }
@@ -83,7 +86,7 @@ DataTableMgr& DataTableMgr::Instance() {
 }
 
 void DataTableMgr::Publish(std::string bytes) {
-  blob = new ConfigBlob(std::move(bytes));   // never freed: rows are held for as long as anybody likes
+  blob = new ConfigBlob(std::move(bytes));  // never freed: rows are held for as long as anybody likes
 }
 
 void DataTableMgr::Init(bool outPath) {

@@ -24,11 +24,11 @@ TEST(ConfigBlob, ReadsRowsAsTheyStandOnTheWire) {
   EXPECT_TRUE(one.config.reptFormula.Absent());
 
   const ConfigBlob mixed(
-      "\x2A\x0B\x08\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x01"   // -1
-      "\xFA\x08\x02\x08\x07"                                   // a formula in between
-      "\x2A\x05\x0D\x02\x00\x00\x00"                           // as fixed 32
-      "\x2A\x09\x09\x03\x00\x00\x00\x00\x00\x00\x00"           // as fixed 64
-      "\x2A\x04\x08\x04\x08\x05"                               // the last value counts
+      "\x2A\x0B\x08\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x01"  // -1
+      "\xFA\x08\x02\x08\x07"                                  // a formula in between
+      "\x2A\x05\x0D\x02\x00\x00\x00"                          // as fixed 32
+      "\x2A\x09\x09\x03\x00\x00\x00\x00\x00\x00\x00"          // as fixed 64
+      "\x2A\x04\x08\x04\x08\x05"                              // the last value counts
       "\x2A\x00"s);
   std::vector<int> ids;
   for (const TGlobal& row : mixed.config.reptGlobal) ids.push_back(row.iID);
@@ -37,7 +37,8 @@ TEST(ConfigBlob, ReadsRowsAsTheyStandOnTheWire) {
 }
 
 TEST(ConfigBlob, KeepsWhatItDoesNotKnowAside) {
-  const std::string number = "\x98\x06\x05"s, groups = "\x9B\x06\x9B\x06\x08\x01\x9C\x06\x9C\x06"s, rootField = "\xC2\x0C\x01z"s;
+  const std::string number = "\x98\x06\x05"s, groups = "\x9B\x06\x9B\x06\x08\x01\x9C\x06\x9C\x06"s,
+                    rootField = "\xC2\x0C\x01z"s;
   const std::string row = "\x08\x17" + number + "\x12\x01\x31" + groups;
   const ConfigBlob blob("\x2A" + std::string(1, char(row.size())) + row + rootField + "\x2A\x00"s);
   const auto& rows = blob.config.reptGlobal;
@@ -144,9 +145,7 @@ TEST(ContentWriter, SaysWhichLineIsWrong) {
     try {
       WriteConfigBlob(text);
       ADD_FAILURE() << text;
-    } catch (const Failure& failure) {
-      EXPECT_STREQ(failure.what(), error);
-    }
+    } catch (const Failure& failure) { EXPECT_STREQ(failure.what(), error); }
   }
   const ConfigBlob blob(WriteConfigBlob("[Global]\n# a remark\nsParam1\tiID\n\"two words\"\t1\n\"\" 2\n"));
   EXPECT_EQ(blob.Find<TGlobal>(1)->sParam1, "two words");

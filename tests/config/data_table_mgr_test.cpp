@@ -60,7 +60,8 @@ TEST_F(Loading, ADamagedDownloadIsOneErrorAndThePackedDataServe) {
 TEST_F(Loading, WithoutAnySoundCopyThereAreNoData) {
   Assets::Provide("DataTable/china/data", "\x2A\x7F");
   Data().Init(false);
-  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("DataTableMgr Init path error:"), "DataTableMgr Init path error : inner path"));
+  EXPECT_THAT(log.Take(),
+              ElementsAre(HasSubstr("DataTableMgr Init path error:"), "DataTableMgr Init path error : inner path"));
   EXPECT_EQ(Data().AllGameCfg(), nullptr);
   EXPECT_TRUE(Data().GetAllGlobal().Absent());
   EXPECT_FALSE(Data().Find<TGlobal>(1));

@@ -21,7 +21,8 @@ TEST(Tables, SplitCells) {
   EXPECT_THAT(CDTMgr::SpliteStrToString("", ';'), IsEmpty());
   EXPECT_THAT(CDTMgr::SpliteStrToInt("12| -7 ", '|'), ElementsAre(12, -7));
   EXPECT_THAT(CDTMgr::SpliteStrToFloat("0.1|", '|'), ElementsAre(0.1_fpf, FP(0)));
-  for (const char* cell : {"12|", "x", "3000000000", "1.5"}) EXPECT_THROW(CDTMgr::SpliteStrToInt(cell, '|'), Failure) << cell;
+  for (const char* cell : {"12|", "x", "3000000000", "1.5"})
+    EXPECT_THROW(CDTMgr::SpliteStrToInt(cell, '|'), Failure) << cell;
   EXPECT_THROW(CDTMgr::SpliteStrToFloat("1|2x", '|'), Failure);
 }
 
@@ -69,7 +70,8 @@ TEST(Curves, AreBuiltOnceAndKept) {
   LoadConfig("[Curve_curve]\niID sValues\n900001 0;0;0|0.5;1;0|1;0;0\n900005 0;0\n900006 0;;1\n");
   const CurveGroup& curve = Tables().DT_Curve_Curve.GetCurve(900001);
   EXPECT_EQ(curve.SampleFP(0.25_fp), 0.5_fp);
-  for (const int malformed : {900005, 900006, 900007}) EXPECT_THROW(Tables().DT_Curve_Curve.GetCurve(malformed), Failure) << malformed;
+  for (const int malformed : {900005, 900006, 900007})
+    EXPECT_THROW(Tables().DT_Curve_Curve.GetCurve(malformed), Failure) << malformed;
   LoadConfig("[Curve_curve]\niID sValues\n900001 0;3;0\n900008 0;1;0\n");
   EXPECT_EQ(&Tables().DT_Curve_Curve.GetCurve(900001), &curve);
   EXPECT_EQ(Tables().DT_Curve_Curve.GetCurve(900008).SampleFP(1), 1);
@@ -113,7 +115,7 @@ iID  sStandardDefence
   EXPECT_EQ(Tables().DT_Stage_Level_Chapter1.Max_Level, 2);
   EXPECT_EQ(chapters.GetStageLevel_MaxLevel(0), 0);
   EXPECT_EQ(chapters.GetStageLevel_MaxLevel(1), 2);
-  EXPECT_EQ(chapters.GetStageLevel(2).Stage, 3);         // chapter 2 is missing: the later ones move down
+  EXPECT_EQ(chapters.GetStageLevel(2).Stage, 3);  // chapter 2 is missing: the later ones move down
   EXPECT_THROW(chapters.GetStageLevel(3), Failure);
 
   EXPECT_EQ(chapters.GetStageLevel_Defence(1, 1), 42);
@@ -139,7 +141,7 @@ iID  sStandardDefence
   EXPECT_EQ(stages.GetAllStageMaxLevel(2), 3);
   EXPECT_THROW(stages.GetAllStageMaxLevel(3), Failure);
   LoadConfig("[Stage_Level_chapter1]\niID sStandardDefence\n1 1\n");
-  EXPECT_EQ(stages.GetAllStageMaxLevel(2), 3);           // kept for the session
+  EXPECT_EQ(stages.GetAllStageMaxLevel(2), 3);  // kept for the session
   EXPECT_THROW(stages.GetAllStageMaxLevel(3), Failure);
 }
 
@@ -185,7 +187,7 @@ TEST(Modes, CountTheirLayersFromTheFirstWithoutAGap) {
   EXPECT_EQ(levels.GetMaxLayer(12), 0);
   EXPECT_EQ(levels.GetMaxLayer(13), 0);
   LoadConfig(modes + "M001\n");
-  EXPECT_EQ(levels.GetMaxLayer(11), 3);                  // kept for the session
+  EXPECT_EQ(levels.GetMaxLayer(11), 3);  // kept for the session
   EXPECT_EQ((ActivityData{11, 0, "M"}.GetID(1234)), "M1234");
 }
 

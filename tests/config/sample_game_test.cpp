@@ -17,9 +17,7 @@ class SampleGame : public testing::Test {
 
 TEST_F(SampleGame, HasRowsForEveryTable) {
   const auto check = [](const char* name, const auto& table) {
-    if constexpr (requires { table.GetAllItems().Absent(); }) {
-      EXPECT_FALSE(table.GetAllItems().Absent()) << name;
-    }
+    if constexpr (requires { table.GetAllItems().Absent(); }) { EXPECT_FALSE(table.GetAllItems().Absent()) << name; }
   };
 #define TABLE(field, type, order) check(#field, tables.field);
 #include "config/table_list.inc"
@@ -32,7 +30,8 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
     SCOPED_TRACE(figure.iID);
     EXPECT_GE(CDTMgr::SpliteStrToFloat(figure.sActionSpeed, '|').size(), 10u);
     EXPECT_TRUE(ParseFloat(figure.sAttackRange) && ParseFloat(figure.sscoutRange) && ParseInt(figure.sBackRatio));
-    for (const int skill : CDTMgr::SpliteStrToInt(figure.sSkills, '|')) EXPECT_TRUE(tables.DT_Skill_Skill.GetItemByID(skill));
+    for (const int skill : CDTMgr::SpliteStrToInt(figure.sSkills, '|'))
+      EXPECT_TRUE(tables.DT_Skill_Skill.GetItemByID(skill));
     if (figure.iTypeID == 1) {
       EXPECT_EQ(CDTMgr::SpliteStrToInt(figure.sShieldRecovery, '|').size(), 3u);
       EXPECT_TRUE(data.Find<TWeapon_Remote>(figure.iWeaponID) || data.Find<TWeapon_Near>(figure.iWeaponID));
@@ -55,8 +54,8 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(blade.iWeaponID) && isBullet(blade.iBulletID)) << blade.iWeaponID;
   }
   for (const TWeapon_weapon& bullet : tables.DT_Weapon_Weapon.GetAllItems()) {
-    for (const auto cell : {bullet.sModelScale, bullet.sDistance, bullet.sSpeed, bullet.sRotateSpeed, bullet.sRandomAngle,
-                            bullet.SAoeRange, bullet.sBackRatio}) {
+    for (const auto cell : {bullet.sModelScale, bullet.sDistance, bullet.sSpeed, bullet.sRotateSpeed,
+                            bullet.sRandomAngle, bullet.SAoeRange, bullet.sBackRatio}) {
       EXPECT_TRUE(ParseFloat(cell)) << bullet.iWeaponID;
     }
   }
@@ -65,7 +64,8 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
 TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
   for (const TSkill_skill& skill : tables.DT_Skill_Skill.GetAllItems()) {
     SCOPED_TRACE(skill.iSkillID);
-    for (const int effect : CDTMgr::SpliteStrToInt(skill.sEffects, '|')) EXPECT_TRUE(tables.DT_Skill_Alone.GetItemByID(effect));
+    for (const int effect : CDTMgr::SpliteStrToInt(skill.sEffects, '|'))
+      EXPECT_TRUE(tables.DT_Skill_Alone.GetItemByID(effect));
     for (const auto cell : {skill.sBuffs, skill.sDebuffs}) {
       for (const int buff : CDTMgr::SpliteStrToInt(cell, '|')) EXPECT_TRUE(tables.DT_Buff_Alone.GetItemByID(buff));
     }

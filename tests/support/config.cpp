@@ -32,7 +32,7 @@ ErrorLog::ErrorLog() {
     const std::lock_guard lock(mutex);
     errors.push_back(record.substr(record.find("]: ") + 3));
   });
-  RecordFailures();                          // which the log has just taken over
+  RecordFailures();  // which the log has just taken over
 }
 ErrorLog::~ErrorLog() {
   Diagnostic::Init({}, {}, {});

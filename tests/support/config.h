@@ -18,5 +18,5 @@ class ErrorLog {
   ErrorLog();
   ~ErrorLog();
   ErrorLog(const ErrorLog&) = delete;
-  std::vector<std::string> Take();           // oldest first, without their dates
+  std::vector<std::string> Take();  // oldest first, without their dates
 };

@@ -9,7 +9,7 @@ CurveGroup::Curve Keys(std::initializer_list<CurveGroup::Curve::Point> points) {
 TEST(CurveGroup, BlendsTheTangentsOfTwoKeys) {
   const auto hop = Keys({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
   EXPECT_EQ(hop.LocatePoint(0.25_fp), 0.5_fp);
-  EXPECT_EQ(hop.LocatePoint(1), 1);                      // the last key stands at the end
+  EXPECT_EQ(hop.LocatePoint(1), 1);  // the last key stands at the end
   const std::pair<FP, FP> samples[] = {{0, 0}, {0.25_fp, 0.5_fp}, {0.5_fp, 1}, {1, 0}, {-0.5_fp, 5}, {1.5_fp, 5}};
   for (const auto& [time, value] : samples) EXPECT_EQ(hop.Sample(time), value) << time.ToFloat();
 

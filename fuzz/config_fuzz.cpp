@@ -1,0 +1,20 @@
+// Config blobs from a damaged download or a hostile server: they are read whole or refused, never more.
+#include <algorithm>
+#include <cstdlib>
+
+#include "config/blob.h"
+#include "platform/failure.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
+  try {
+    const ConfigBlob blob(std::string(reinterpret_cast<const char*>(data), size));
+    // What was read can be looked up, and its texts lie in memory that is there.
+    for (const TGlobal& row : blob.config.reptGlobal) {
+      const bool texts = std::ranges::count(row.sParam1, '\xFF') + std::ranges::count(row.sParam3, '\xFF') == 0;
+      if (!texts || !blob.Find<TGlobal>(row.iID)) std::abort();
+    }
+    blob.Extension(nullptr);
+    if (!blob.config.reptGlobal.empty()) blob.Extension(blob.config.reptGlobal.begin());
+  } catch (const Failure&) {}
+  return 0;
+}
