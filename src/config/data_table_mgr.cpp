@@ -86,7 +86,9 @@ DataTableMgr& DataTableMgr::Instance() {
 }
 
 void DataTableMgr::Publish(std::string bytes) {
-  blob = new ConfigBlob(std::move(bytes));  // never freed: rows are held for as long as anybody likes
+  static auto& loaded = *new std::vector<const ConfigBlob*>;   // never freed: rows are held for as long as anybody likes
+  loaded.push_back(new ConfigBlob(std::move(bytes)));
+  blob = loaded.back();
 }
 
 void DataTableMgr::Init(bool outPath) {

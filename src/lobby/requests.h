@@ -10,6 +10,15 @@ struct Requests {
   static std::vector<std::string> Take();    // main thread, like Make
 };
 
+struct Login_Module {
+  static inline int serverDelay = 0;         // seconds by which the server's clock is ahead
+};
+
+struct Active_Moudle {
+  static inline int RewardRadio = 1;         // of the battle to come
+  static double GetActiveResidueTime(int) { return -1; }   // seconds; there are no activities yet
+};
+
 // Analytics.
 struct VUDEVIzorazo {
   static void TrackLoadOver() { Requests::Make("VUDEVIzorazo.TrackLoadOver"); }

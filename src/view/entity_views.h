@@ -14,7 +14,7 @@ class MarlAnimatorView : public IAnimatorView {};
 
 class BaseEntityView : public Component {
  public:
-  void BindView(Ref<BaseEntity> entity);     // and tells the logic so
+  void BindView(Ref<BaseEntity> entity);  // and tells the logic so
   void UnbindView();
 
  protected:

@@ -11,7 +11,7 @@ enum class ETypeEntity;
 class MarlGameViewMgr {
  public:
   static MarlGameViewMgr& Get();
-  void CallAwake();                          // a scene has loaded
+  void CallAwake();  // a scene has loaded
   void CallDestroy();
 
   void BindView(Ref<BaseEntity> entity);
@@ -21,7 +21,8 @@ class MarlGameViewMgr {
   std::size_t ViewCount() const { return ViewDic.size(); }
 
  private:
-  template <class View> void MakeView(Ref<BaseEntity> entity);
+  template <class View>
+  void MakeView(Ref<BaseEntity> entity);
   Weak<Node> mEntRoot;
-  std::map<int, Weak<BaseEntityView>> ViewDic;   // by the entity's run-time id
+  std::map<int, Weak<BaseEntityView>> ViewDic;  // by the entity's run-time id
 };

@@ -4,8 +4,11 @@
 
 #include "lobby/requests.h"
 #include "platform/clock.h"
+#include "platform/date_time.h"
+#include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
+#include "shell/app/global_timer.h"
 #include "shell/app/launchers.h"
 #include "shell/battle/m_battle_logic.h"
 #include "shell/battle/n_battle_logic.h"
@@ -23,6 +26,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
 
   Client() {
     Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
     LMDataOcean::restWhenIdle = true;
     SceneLauncher::SelectThreadMode = GetParam();
     NLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<NBattleLogic>(); };
@@ -31,7 +35,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     ListScenes();
     Scenes::Load("Boot");
     Frame();
-    RecordFailures();                            // which the client's log has taken over
+    RecordFailures();  // which the client's log has taken over
   }
   ~Client() override {
     Engine::Quit();
@@ -39,6 +43,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     NLogicCore::MakeBattleNode = nullptr;
     MLogicCore::MakeBattleNodes.clear();
     LMDataOcean::restWhenIdle = false;
+    Console::write = nullptr;
     Clock::Set(nullptr);
   }
   void Frame() {
@@ -92,9 +97,9 @@ TEST_P(Client, TakesOneSwitchAfterTheOther) {
   FinishSwitch();
   EXPECT_THAT(entered, ElementsAre("LobbyScene", "BattleStart", "SelectRoleScene"));
   EXPECT_TRUE(Runs<SelectRoleLauncher>());
-  EXPECT_FALSE(X2NBridge::IsValid());            // no network while a role is selected
+  EXPECT_FALSE(X2NBridge::IsValid());  // no network while a role is selected
   const Weak<SceneLauncher> old(boot.Launcher());
-  boot.EnterToInitRole();                        // the same scene again comes with new cores
+  boot.EnterToInitRole();  // the same scene again comes with new cores
   FinishSwitch();
   EXPECT_TRUE(Runs<SelectRoleLauncher>() && !old);
 }
@@ -117,4 +122,40 @@ TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
   EXPECT_THAT(TakeFailures(), ElementsAre("TaskInMainThread ERROR: no file"));
   Frame();
   EXPECT_THAT(ran, ElementsAre(1, 3, 4));
+}
+
+TEST(GlobalTimerTest, CallsBackOneEventASecondInTheOrderOfTheirTimes) {
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  Clock::Set(&clock);
+  std::vector<int> called;
+  const auto note = [&](int number) { return [&called, number] { called.push_back(number); }; };
+  GlobalTimerSystem& timer = GlobalTimerSystem::Instance();
+  timer.CreateTimer();
+  const int64_t now = timer.Timer()->GlobalTimeStamp();
+  const ErrorLog log;
+  EXPECT_FALSE(timer.AddTimerEvent(1, now - 1, note(0), false));
+  EXPECT_TRUE(timer.AddTimerEvent(1, now + 2, note(0), false));
+  EXPECT_TRUE(timer.AddTimerEventInTime(1, 4, note(4), false));  // replaces the one before
+  EXPECT_TRUE(timer.AddTimerEvent(
+      2, now,
+      [&] {
+        called.push_back(1);
+        EXPECT_TRUE(timer.AddTimerEventInTime(2, 2, note(3), false));
+        throw Failure("nobody home");
+      },
+      false));
+  EXPECT_TRUE(timer.AddTimerEvent(3, now, note(2), true));
+  std::vector<std::size_t> counts;
+  for (int second = 0; second < 9; ++second) {
+    Engine::Frame();
+    counts.push_back(called.size());
+    clock.Advance(1'000'000'000);
+  }
+  EXPECT_THAT(called, ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(counts, ElementsAre(0, 1, 2, 2, 3, 4, 4, 4, 4));
+  EXPECT_THAT(TakeFailures(), ElementsAre("GlobalTimer: nobody home"));
+  timer.DestroyTimer();
+  EXPECT_FALSE(timer.AddTimerEvent(1, now + 99, note(0), false));
+  Engine::Quit();
+  Clock::Set(nullptr);
 }

@@ -4,6 +4,7 @@
 
 #include "battle/world/game_mgr.h"
 #include "shell/events/events.h"
+#include "shell/nodes/demo_nodes.h"
 
 namespace {
 
@@ -82,4 +83,35 @@ TEST_F(Cores, AnIdleCoreLeavesTheProcessorAlone) {
   const auto before = LMDataOcean::mNetThreadFrameCounter.load();
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   EXPECT_LT(LMDataOcean::mNetThreadFrameCounter - before, 100);
+}
+
+TEST_F(Cores, DemonstrationNodesTalkAcrossTheCores) {
+  const auto main = Make<ObjLogicNode>();
+  main->AttachNode(Make<LLogicCore>());
+  main->AttachNode(X2MBridge::InitStaticInstance());
+  const auto frames = Make<LFrameSyncSys>();
+  main->AttachNode(Make<LNumAccSys>());
+  main->AttachNode(Make<MNumAccSys>());
+  main->AttachNode(frames);
+  struct Last : ObjLogicNode, IGEventListener {
+    bool HandleEvent(BaseEvent& event) override {
+      return number = event.As<LMEvent_NumAccumForDemo1>().mNumberToAccum, false;
+    }
+    int number = 0;
+  };
+  const auto last = Make<Last>();
+  X2MBridge::Instance()->AttachListener(EventId::NumAccumForDemo1, last.Get());
+  X2LBridge::Post(LMEvent_NumAccumForDemo1{.mNumberToAccum = 1});
+  for (int frame : {1, 2, 2}) X2LBridge::Post(LMNEvent_ServerGoOneFrameForDemo3{.mServerFrame = frame});
+  std::vector<int> entered;
+  for (int loop = 0; loop < 6; ++loop) {
+    main->SwapEventQueues();
+    main->UpdateEvents();
+    main->OnLogicNodeUpdate(0.5_fp);
+    entered.push_back(frames->ClientFrame());
+  }
+  EXPECT_EQ(last->number, 6);
+  EXPECT_THAT(entered, testing::ElementsAre(0, 1, 1, 2, 2, 2));
+  main->DetachAllSubNodes();
+  X2MBridge::ShutdownStaticInstance();
 }

@@ -6,14 +6,17 @@
 #include "battle/world/game_mgr.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
+#include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/log/diagnostic.h"
 #include "lobby/requests.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
+#include "platform/device.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
+#include "platform/text.h"
 #include "platform/thread.h"
 #include "shell/app/launchers.h"
 #include "shell/nodes/bridges.h"
@@ -63,8 +66,7 @@ void OnUncaughtException() {
       std::rethrow_exception(failure);
     } catch (const std::exception& exception) {
       VUDEVIzorazo::TrackError("app_crash", ClassName(typeid(exception)) + " : " + exception.what());
-    } catch (...) {
-    }
+    } catch (...) {}
   }
   if (former) former();
   std::abort();
@@ -94,9 +96,7 @@ void CGameBoot::Update() {
   for (const Task& task : batch) {
     try {
       task.action();
-    } catch (...) {
-      ReportFailure("TaskInMainThread ERROR");
-    }
+    } catch (...) { ReportFailure("TaskInMainThread ERROR"); }
   }
 }
 
@@ -121,6 +121,22 @@ void CGameBoot::Awake() {
   Run(InitFrame());
   DataTableMgr::Instance();
   CDTMgr::Instance().Reset();
+  if (Build::IsRelease) PrintDeviceInfo();
+}
+
+void CGameBoot::PrintDeviceInfo() {
+  const DeviceInfo device = DeviceInfo::Read();
+  Diagnostic::Error("设备名: {0}", device.name);
+  Diagnostic::Error("设备类型: {0}", device.model);
+  Diagnostic::Error("CPU核数: {0}", device.processors);
+  Diagnostic::Error("CPU名称: {0}", device.processor);
+  Diagnostic::Error("CPU频率: {0}", device.frequency);
+  Diagnostic::Error("内存容量: {0}", device.memory);
+  Diagnostic::Error("显存容量: {0}", device.graphicsMemory);
+  Diagnostic::Error("显卡名称: {0}", device.graphics);
+  Diagnostic::Error("操作系统: {0}", device.system);
+  Diagnostic::Error("是否支持后期处理效果: {0}", device.imageEffects ? "true" : "false");
+  Diagnostic::Error("支持最大贴图尺寸: {0}", device.maxTextureSize);
 }
 
 Routine CGameBoot::InitFrame() {
@@ -139,6 +155,7 @@ void CGameBoot::Start() {
 void CGameBoot::OnApplicationQuit() {
   GameUdpClient::RudpDestroy();
   VUDEVIzorazo::OnQuitApp();
+  Diagnostic::Error("CGameBoot OnApplicationQuit");
 }
 
 void CGameBoot::OnDestroy() {
@@ -205,7 +222,9 @@ void CGameBoot::TearDownLauncher() {
 }
 
 template <class Launcher>
-void CGameBoot::AddLauncher() { launcher = &GetNode().Add<Launcher>(); }
+void CGameBoot::AddLauncher() {
+  launcher = &GetNode().Add<Launcher>();
+}
 
 static void Call(CGameBoot::Action& callback) {
   if (const auto action = std::exchange(callback, {})) action();
@@ -222,6 +241,9 @@ Routine CGameBoot::LoadBattleScene() {
   AddLauncher<BattleLauncher>();
   Requests::Make("CSoundMgr.MPlaySound 30002");
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
+  const auto ratio = ParseInt(CDTMgr::Instance().DT_Global.GetItemByID(3001)->sParam1);
+  if (!ratio) throw Failure("the reward ratio is no number");
+  Active_Moudle::RewardRadio = Active_Moudle::GetActiveResidueTime(10001) > 0 ? *ratio : 1;
 }
 
 Routine CGameBoot::LoadLobbyScene() {

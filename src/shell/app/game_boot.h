@@ -1,5 +1,5 @@
-// The root behaviour: boots the client, switches between its scenes, and runs on the main thread what other threads hand
-// over. It lives as long as the process.
+// The root behaviour: boots the client, switches between its scenes, and runs on the main thread what other threads
+// hand over. It lives as long as the process.
 #pragma once
 
 #include <atomic>
@@ -19,9 +19,9 @@ enum class ESceneState { Lobby, Battle };
 class SharedRandom {
  public:
   SharedRandom();
-  void Seed(uint64_t seed);                  // for runs that shall repeat
-  int Next();                                // not negative
-  int Next(int min, int max);                // below max; min when there is nothing between
+  void Seed(uint64_t seed);    // for runs that shall repeat
+  int Next();                  // not negative
+  int Next(int min, int max);  // below max; min when there is nothing between
 
  private:
   std::mutex lock;
@@ -35,7 +35,7 @@ class CGameBoot : public Component {
   static SharedRandom& Randoms();
 
   // --- any thread
-  static uint64_t AddTaskInMainThread(Action task);      // runs in the next frame
+  static uint64_t AddTaskInMainThread(Action task);  // runs in the next frame
   static void RemoveTaskInMainThread(uint64_t task);
   static bool IsInMainThead();
   static ESceneState SceneState() { return _currentScene; }
@@ -50,8 +50,9 @@ class CGameBoot : public Component {
   bool IsSwitching() const { return switching; }
   SceneLauncher* Launcher() const { return launcher.Get(); }
 
-  void OnBattleInited();                     // the world of a scene is ready
+  void OnBattleInited();  // the world of a scene is ready
   void OnLobbyInited() {}
+  static void PrintDeviceInfo();
 
  private:
   void Awake() override;
@@ -69,7 +70,8 @@ class CGameBoot : public Component {
   Routine LoadRoleSelectScene();
   Routine LoadMainStartScene();
   void TearDownLauncher();
-  template <class Launcher> void AddLauncher();
+  template <class Launcher>
+  void AddLauncher();
 
   std::deque<std::function<Routine()>> switches;
   bool switching = false;

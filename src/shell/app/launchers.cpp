@@ -28,13 +28,17 @@ void SceneLauncher::OnDestroy() {
 }
 
 void SceneLauncher::InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool ownThread) {
-  if (ownThread) thread.Start(core);
-  else MLogicCore::Instance()->AttachNode(core);
+  if (ownThread)
+    thread.Start(core);
+  else
+    MLogicCore::Instance()->AttachNode(core);
 }
 
 void SceneLauncher::ShutdownCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread) {
-  if (thread.LogicCore()) thread.Stop();
-  else if (core && MLogicCore::Instance()) MLogicCore::Instance()->DetachNode(core.Get());
+  if (thread.LogicCore())
+    thread.Stop();
+  else if (core && MLogicCore::Instance())
+    MLogicCore::Instance()->DetachNode(core.Get());
 }
 
 void LobbyLauncher::OnLaunched() {

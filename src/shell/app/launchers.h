@@ -6,11 +6,11 @@
 
 class SceneLauncher : public Component {
  public:
-  static inline eDemoThreadMode SelectThreadMode = eDemoThreadMode::L_M_N;   // of the launchers to come
+  static inline eDemoThreadMode SelectThreadMode = eDemoThreadMode::L_M_N;  // of the launchers to come
 
  protected:
   explicit SceneLauncher(bool hasNetwork) : hasNetwork(hasNetwork) {}
-  virtual void OnLaunched() {}               // what only this scene needs
+  virtual void OnLaunched() {}  // what only this scene needs
 
  private:
   void Awake() override;

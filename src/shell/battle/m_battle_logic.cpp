@@ -18,15 +18,15 @@
 std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {
   using M = MBattleLogic;
   static const auto rows = [] {
-    std::vector<Row> all = {On<&M::OnReciveUDPPacket>(),  On<&M::OnReciveUDPOffLine>(), On<&M::OnBindView>(),
-                            On<&M::OnSetAniObj>(),        On<&M::OnUnBindView>(),       On<&M::OnBindEffView>(),
-                            On<&M::OnUnBindEffView>(),    On<&M::OnGameQuitLobbySuc>(), On<&M::OnGameQuitSuc>(),
-                            On<&M::OnGameOver>(),         On<&M::PropPickUp>(),         On<&M::BattleUpdate>(),
-                            On<&M::OnLobbyInited>(),      On<&M::SendUdpSyncData>(),    On<&M::OnCamZoomEntity>(),
+    std::vector<Row> all = {On<&M::OnReciveUDPPacket>(), On<&M::OnReciveUDPOffLine>(), On<&M::OnBindView>(),
+                            On<&M::OnSetAniObj>(),       On<&M::OnUnBindView>(),       On<&M::OnBindEffView>(),
+                            On<&M::OnUnBindEffView>(),   On<&M::OnGameQuitLobbySuc>(), On<&M::OnGameQuitSuc>(),
+                            On<&M::OnGameOver>(),        On<&M::PropPickUp>(),         On<&M::BattleUpdate>(),
+                            On<&M::OnLobbyInited>(),     On<&M::SendUdpSyncData>(),    On<&M::OnCamZoomEntity>(),
                             On<&M::Callback>()};
-    constexpr int heard[][2] = {{11, 12},   {43, 43},   {45, 49},   {51, 76},   {78, 81},   {84, 88},   {99, 103},
-                                {106, 114}, {117, 130}, {133, 143}, {147, 147}, {149, 150}, {153, 154}, {156, 165},
-                                {171, 171}, {173, 177}, {179, 179}};
+    constexpr int heard[][2] = {{11, 12},   {43, 43},   {45, 49},   {51, 76},   {78, 81},   {84, 88},
+                                {99, 103},  {106, 114}, {117, 130}, {133, 143}, {147, 147}, {149, 150},
+                                {153, 154}, {156, 165}, {171, 171}, {173, 177}, {179, 179}};
     for (const auto& [first, last] : heard) {
       for (int key = first; key <= last; ++key) {
         const auto same = [&](const Row& row) { return int(row.key) == key; };
@@ -147,7 +147,8 @@ bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
     X2LBridge::Post(MLEvent_Game_Quit{});
     CGameBoot::Instance()->EnterToLobby([] {
       App_Panel& windows = App_Panel::Instance();
-      for (const auto window : {PanelType::WindowID_Pause, PanelType::WindowID_Battle, PanelType::WindowID_StageTitle}) {
+      for (const auto window :
+           {PanelType::WindowID_Pause, PanelType::WindowID_Battle, PanelType::WindowID_StageTitle}) {
         windows.CloseWindow(window);
       }
       windows.ShowWindow(PanelType::WindowID_Lobby);

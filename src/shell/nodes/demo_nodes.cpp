@@ -1,6 +1,7 @@
 #include "shell/nodes/demo_nodes.h"
 
 #include "core/log/diagnostic.h"
+#include "platform/engine/node.h"
 #include "shell/nodes/cores.h"
 
 std::span<const LNumAccSys::Row> LNumAccSys::Handlers() {
@@ -43,6 +44,12 @@ bool MNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
   X2LBridge::Post(LMEvent_NumAccumForDemo1{.mNumberToAccum = evt.mNumberToAccum + 1});
   Diagnostic::Log("MNumAccSys.OnNumAccum: MFrame {0}, from {1} to {2}", LMDataOcean::mMainThreadFrameCounter.load(),
                   evt.mNumberToAccum, evt.mNumberToAccum + 1);
+  return false;
+}
+
+// Puts the text that shows the number on the demonstration's canvas.
+bool MNumAccSys::OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2&) {
+  Node::Create("TextForDemo2", Node::Find("Demo2Canvas"));
   return false;
 }
 

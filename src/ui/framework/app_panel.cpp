@@ -18,6 +18,6 @@ void App_Panel::ShowCommonPopPanel(std::string title, std::string content, std::
 
 void App_Panel::Answer(bool confirmed) {
   CloseWindow(PanelType::WindowID_CommonPopPanel);
-  const auto action = confirmed ? confirm : cancel;   // a copy: it may open the next pop-up
+  const auto action = confirmed ? confirm : cancel;  // a copy: it may open the next pop-up
   if (action) action();
 }

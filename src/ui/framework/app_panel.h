@@ -28,7 +28,7 @@ class App_Panel {
 
   void ShowCommonPopPanel(std::string title, std::string content, std::function<void()> confirm,
                           std::function<void()> cancel);
-  void Answer(bool confirmed);               // as a player who presses one of the two buttons
+  void Answer(bool confirmed);  // as a player who presses one of the two buttons
 
  private:
   std::set<PanelType> open;

@@ -1,0 +1,67 @@
+#include "shell/app/global_timer.h"
+
+#include <algorithm>
+
+#include "core/log/diagnostic.h"
+#include "lobby/requests.h"
+#include "platform/date_time.h"
+#include "platform/failure.h"
+
+int64_t GlobalTimer::GetGlobalTimeStamp() {
+  static const DateTime start = DateTime::Of(1970, 1, 1, 8);  // the game's time is that of UTC+8
+  return (DateTime::Now().ticks - start.ticks) / DateTime::ticksPerSecond + Login_Module::serverDelay;
+}
+
+bool GlobalTimer::AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler handler, bool repeatable) {
+  if (timeStamp < m_globalTimeStamp) {
+    Diagnostic::Error("[GlobalTimer] target TimeStamp:{0} < globalTimeStamp:{1}", timeStamp, m_globalTimeStamp);
+    return false;
+  }
+  if (!repeatable) std::erase_if(GlobalTimerEvents, [&](const auto& event) { return event.eventID == eventID; });
+  const auto later = std::ranges::upper_bound(GlobalTimerEvents, timeStamp, {}, &GlobalTimerEvent::timeStamp);
+  GlobalTimerEvents.insert(later, {eventID, timeStamp, std::move(handler)});
+  return true;
+}
+
+Routine GlobalTimer::StartGlobalTimer() {
+  for (;;) {
+    if (!GlobalTimerEvents.empty() && GlobalTimerEvents.front().timeStamp < m_globalTimeStamp) {
+      const Handler handler = std::move(GlobalTimerEvents.front().eventHandler);
+      GlobalTimerEvents.erase(GlobalTimerEvents.begin());  // first: the handler may ask for the next event
+      try {
+        handler();
+      } catch (...) { ReportFailure("GlobalTimer"); }
+    }
+    ++m_globalTimeStamp;
+    co_await Seconds(1);
+  }
+}
+
+GlobalTimerSystem& GlobalTimerSystem::Instance() {
+  static GlobalTimerSystem instance;
+  return instance;
+}
+
+void GlobalTimerSystem::CreateTimer() {
+  if (globalTimer) return;
+  Node& timerObj = Node::Create("GlobalTimer");
+  timerObj.KeepAcrossScenes();
+  globalTimer = &timerObj.Add<GlobalTimer>();
+}
+
+void GlobalTimerSystem::DestroyTimer() {
+  if (globalTimer) globalTimer->GetNode().Destroy();
+}
+
+bool GlobalTimerSystem::AddTimerEvent(int eventID, int64_t timeStamp, GlobalTimer::Handler handler, bool repeatable) {
+  if (handler && globalTimer)
+    return globalTimer->AddGlobalTimerEvent(eventID, timeStamp, std::move(handler), repeatable);
+  Diagnostic::Error("add return");
+  return false;
+}
+
+bool GlobalTimerSystem::AddTimerEventInTime(int eventID, int64_t seconds, GlobalTimer::Handler handler,
+                                            bool repeatable) {
+  const int64_t now = globalTimer ? globalTimer->GlobalTimeStamp() : 0;
+  return AddTimerEvent(eventID, now + seconds, std::move(handler), repeatable);
+}

@@ -1,0 +1,55 @@
+// Calls back once at a time of the server, outside the battle's logic. The clock is taken from the server's at the
+// start and then counts seconds; one event is handled in each. Main thread.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "platform/engine/node.h"
+
+// Who asks again under the same id, and not for a repetition, replaces what he asked for before.
+struct TumeimeiReturnTimerEventArgs {
+  static constexpr int EventID = 1;
+};
+struct CageDisappearTimerEventArgs {
+  static constexpr int EventID = 2;
+};
+struct CloseLoadingTimerEventArgs {
+  static constexpr int EventID = 3;
+};
+
+class GlobalTimer : public Component {
+ public:
+  using Handler = std::function<void()>;
+  int64_t GlobalTimeStamp() const { return m_globalTimeStamp; }  // Unix seconds
+  static int64_t GetGlobalTimeStamp();                           // the server's time now
+  bool AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler handler, bool repeatable);
+
+ private:
+  struct GlobalTimerEvent {
+    int eventID;
+    int64_t timeStamp;
+    Handler eventHandler;
+  };
+  void Awake() override { m_globalTimeStamp = GetGlobalTimeStamp(); }
+  void Start() override { Run(StartGlobalTimer()); }
+  Routine StartGlobalTimer();
+
+  std::vector<GlobalTimerEvent> GlobalTimerEvents;  // by time, equal times as they came
+  int64_t m_globalTimeStamp = 0;
+};
+
+class GlobalTimerSystem {
+ public:
+  static GlobalTimerSystem& Instance();
+  bool AddTimerEvent(int eventID, int64_t timeStamp, GlobalTimer::Handler handler, bool repeatable);
+  bool AddTimerEventInTime(int eventID, int64_t seconds, GlobalTimer::Handler handler, bool repeatable);
+  GlobalTimer* Timer() const { return globalTimer.Get(); }
+  void CreateTimer();
+  void DestroyTimer();
+
+ private:
+  GlobalTimerSystem() { CreateTimer(); }
+  Weak<GlobalTimer> globalTimer;
+};
