@@ -151,11 +151,12 @@ ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(conf
   std::vector<std::size_t> counts(configSheets.size());
   std::size_t needed = 0;
   EachRow(bytes, [&](std::size_t sheet, std::string_view row) {
-    ++counts[sheet], needed += configSheets[sheet].size;
+    ++counts[sheet], needed += configSheets[sheet].size + sizeof(Key);
     for (std::size_t i = 0; i < row.size(); i += 64) __builtin_prefetch(row.data() + i + 1024);  // rows to come
   });
-  // An empty row takes two bytes here and some hundred there: real sheets are far from that.
-  if (needed > 8 * bytes.size() + (1 << 20)) Damaged("more rows than its size explains");
+  // An empty row takes two bytes in the blob and some hundred in memory. Real data are far from that, and only small
+  // samples leave most columns out.
+  if (needed > 4 * bytes.size() + (16 << 20)) Damaged("more rows than its size explains");
 
   std::vector<char*> next(configSheets.size());
   for (std::size_t i = 0; i < counts.size(); ++i) {
