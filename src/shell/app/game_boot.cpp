@@ -113,6 +113,7 @@ static void InitDiagnostic() {
 void CGameBoot::Awake() {
   if (_Instance) return;
   _Instance = this;
+  SceneState = ESceneState::Lobby;
   InitDiagnostic();
   ID_MainThread = ThreadId();
   Engine::targetFrameRate = 60;
@@ -163,14 +164,14 @@ void CGameBoot::OnDestroy() {
   TearDownLauncher();
   std::set_terminate(former);
   _Instance = {};
-  _currentScene = ESceneState::Lobby;
+  SceneState = ESceneState::None;
 }
 
 // --- scenes
 
 void CGameBoot::SetSceneState(ESceneState state) {
   const bool wasTeam = !GameMgr::ClientMode();
-  _currentScene = state;
+  SceneState = state;
   if (state == ESceneState::Battle) {
     Requests::Make("Battle_Module.SendSingleGameStartReq");
     return;

@@ -10,10 +10,9 @@
 #include <random>
 
 #include "platform/engine/node.h"
+#include "shell/app/scene_state.h"
 
 class SceneLauncher;
-
-enum class ESceneState { Lobby, Battle };
 
 // For what need not be reproducible, and for the seed of a battle that a player fights alone. Any thread.
 class SharedRandom {
@@ -28,7 +27,7 @@ class SharedRandom {
   std::mt19937_64 source;
 };
 
-class CGameBoot : public Component {
+class CGameBoot : public Component, public CGameBootState {
  public:
   using Action = std::function<void()>;
   static CGameBoot* Instance() { return _Instance.Get(); }
@@ -38,9 +37,6 @@ class CGameBoot : public Component {
   static uint64_t AddTaskInMainThread(Action task);  // runs in the next frame
   static void RemoveTaskInMainThread(uint64_t task);
   static bool IsInMainThead();
-  static ESceneState SceneState() { return _currentScene; }
-  static bool IsBattleState() { return _currentScene == ESceneState::Battle; }
-  static bool IsLobbyState() { return _currentScene == ESceneState::Lobby; }
 
   // --- scenes, one switch at a time. The callback comes when the scene has loaded.
   void EnterToBattle(Action callback = {});
@@ -80,7 +76,6 @@ class CGameBoot : public Component {
 
   static inline Weak<CGameBoot> _Instance;
   static inline std::atomic<int> ID_MainThread = -1;
-  static inline std::atomic<ESceneState> _currentScene = ESceneState::Lobby;
 };
 
 // Lists the scenes of the client; loading "Boot" starts it.
