@@ -2,11 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include "battle/world/game_mgr.h"
+#include "battle/world/input_mono.h"
 #include "lobby/requests.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
+#include "platform/engine/input.h"
 #include "platform/failure.h"
 #include "shell/app/global_timer.h"
 #include "shell/app/launchers.h"
@@ -122,6 +125,76 @@ TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
   EXPECT_THAT(TakeFailures(), ElementsAre("TaskInMainThread ERROR: no file"));
   Frame();
   EXPECT_THAT(ran, ElementsAre(1, 3, 4));
+}
+
+TEST_P(Client, SettlesARunAndTellsTheServers) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  boot.EnterToBattle();
+  FinishSwitch();
+  gameClockState.aliveTime = FP(90).raw;
+  gameClockState.curMapIndex = 2;
+  Requests::Take();
+  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true});
+  Frame();
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver));
+  EXPECT_THAT(Requests::Take(),
+              ElementsAre("Achievement_Module.SendAchiValuereq 3 1", "Achievement_Module.SendAchiValuereq 1 90",
+                          "Battle_Module.SendGameOver won", "Achievement_Module.SendAchiValuereq 15 2"));
+  X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
+  Frame();
+  EXPECT_THAT(Requests::Take(),
+              ElementsAre("Battle_Module.SendGameOver lost", "Achievement_Module.SendAchiValuereq 15 1"));
+
+  // Warehouse items stay with the logic, the others go into the bag. An unknown one is reported.
+  LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
+  for (int id : {5, 6, 7}) X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
+  Frame();
+  EXPECT_THAT(Requests::Take(),
+              ElementsAre("MarlGameViewMgr.PropEntityPick 6 1", "MarlGameViewMgr.PropEntityPick 7 1"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
+}
+
+TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
+  CGameBoot::Instance()->EnterToBattle();
+  FinishSwitch();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Battle);
+  X2MBridge::Post(NMEvent_UDPOffLine{});
+  Frame();
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  App_Panel::Instance().Answer(false);
+  FinishSwitch();
+  EXPECT_TRUE(Runs<LobbyLauncher>());
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Lobby));
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Battle));
+}
+
+TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
+  static PlayerInput heard;
+  struct Logic : BridgeListener<Logic, X2LBridge> {
+    static std::span<const Row> Handlers() {
+      static constexpr Row rows[] = {On<&Logic::OnInput>()};
+      return rows;
+    }
+    bool OnInput(const MLEvent_InputUpdate& evt) {
+      if (evt.Input.skillId || evt.Input.isInputFire) heard = evt.Input;
+      return true;
+    }
+  };
+  LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };
+  CGameBoot::Instance()->EnterToBattle();
+  FinishSwitch();
+  LLogicCore::MakeBattleNode = nullptr;
+  InputMono& input = *Node::Find("GameManager")->Get<InputMono>();
+  Input::axes["Horizontal"] = -1;
+  input.Skills.buttons[2].triggered = true;
+  Frame();
+  EXPECT_EQ(heard, (PlayerInput{.inputDir = {-1, 0}, .skillId = 2}));
+  input.Enable = false;
+  input.SetJoyDir({0, 0.5_fp});
+  input.Skills.buttons[0] = {.triggered = true, .longPress = true, .touchState = 5};
+  Frame();
+  EXPECT_EQ(heard, (PlayerInput{.inputDir = {0, 0.5_fp}, .isInputFire = true, .isLongPress = true, .touchState = 5}));
+  Input::axes.clear();
 }
 
 TEST(GlobalTimerTest, CallsBackOneEventASecondInTheOrderOfTheirTimes) {

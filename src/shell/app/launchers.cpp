@@ -1,5 +1,6 @@
 #include "shell/app/launchers.h"
 
+#include "battle/world/input_mono.h"
 #include "lobby/requests.h"
 #include "platform/engine/engine.h"
 #include "shell/nodes/m_logic_core.h"
@@ -12,7 +13,9 @@ void SceneLauncher::Awake() {
   MarlGameViewMgr::Get().CallAwake();
   InitCore(Make<LLogicCore>(), mLogicThread, SelectThreadMode == eDemoThreadMode::L_M_N);
   if (hasNetwork) InitCore(Make<NLogicCore>(), mNetThread, SelectThreadMode != eDemoThreadMode::LMN);
-  X2LBridge::Post(MLEvent_GameMgrAwake{});
+  Node* const gameManager = Node::Find("GameManager");
+  if (gameManager) input = &gameManager->Add<InputMono>();
+  X2LBridge::Post(MLEvent_GameMgrAwake{.Input = input});
   OnLaunched();
 }
 
@@ -23,6 +26,7 @@ void SceneLauncher::OnDestroy() {
   if (hasNetwork) ShutdownCore(NLogicCore::Instance(), mNetThread);
   ShutdownCore(LLogicCore::Instance(), mLogicThread);
   if (MLogicCore* core = GetNode().Get<MLogicCore>()) core->Destroy();
+  if (InputMono* const reader = input.Get()) reader->Destroy();
   MarlGameViewMgr::Get().CallDestroy();
   worldLeftovers.Free();
 }

@@ -4,6 +4,8 @@
 #include "platform/engine/node.h"
 #include "shell/nodes/cores.h"
 
+class InputMono;
+
 class SceneLauncher : public Component {
  public:
   static inline eDemoThreadMode SelectThreadMode = eDemoThreadMode::L_M_N;  // of the launchers to come
@@ -21,6 +23,7 @@ class SceneLauncher : public Component {
 
   const bool hasNetwork;
   DemoGameThread mLogicThread, mNetThread;
+  Weak<InputMono> input;
 };
 
 class BattleLauncher : public SceneLauncher {

@@ -1,0 +1,26 @@
+#include "battle/world/input_mono.h"
+
+#include <algorithm>
+
+#include "battle/world/game_mgr.h"
+#include "platform/engine/input.h"
+#include "shell/nodes/bridges.h"
+
+void InputMono::Update() {
+  if (GameMgr::PauseGame()) return;
+  PlayerInput input;
+  input.inputDir = DirJoy;
+  if (Enable) {
+    input.inputDir = {FP::FromFloat(Input::RawAxis("Horizontal")), FP::FromFloat(Input::RawAxis("Vertical"))};
+  }
+  auto& buttons = Skills.buttons;
+  const auto pressed = std::ranges::find(buttons, true, &SkillBtns::Button::triggered);
+  if (pressed != buttons.end()) {
+    pressed->triggered = false;
+    input.isInputFire = pressed == buttons.begin();
+    input.skillId = int(pressed - buttons.begin());
+  }
+  input.isLongPress = buttons.front().longPress;
+  input.touchState = buttons.front().touchState;
+  X2LBridge::Post(MLEvent_InputUpdate{.Input = input});
+}
