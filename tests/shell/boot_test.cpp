@@ -33,7 +33,8 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     LMDataOcean::restWhenIdle = true;
     SceneLauncher::SelectThreadMode = GetParam();
     NLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<NBattleLogic>(); };
-    MLogicCore::MakeBattleNodes = {[]() -> Ref<ObjLogicNode> { return Make<MBattleLogic>(); }};
+    MLogicCore::MakeBattleNodes = {[]() -> Ref<ObjLogicNode> { return Make<MBattleLogic>(); },
+                                   []() -> Ref<ObjLogicNode> { return Make<MUISys>(); }};
     LoadSampleGame();
     ListScenes();
     Scenes::Load("Boot");
@@ -144,6 +145,12 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   Frame();
   EXPECT_THAT(Requests::Take(),
               ElementsAre("Battle_Module.SendGameOver lost", "Achievement_Module.SendAchiValuereq 15 1"));
+
+  X2MBridge::Post(LMEvent_Battle_GetGold{.GoldAdd = 7});
+  MBattleLogic::unseen.clear();
+  Frame();
+  EXPECT_THAT(Requests::Take(), ElementsAre("CUIFrame.SendNotification BATTLE_GET_GOLD 7"));
+  EXPECT_EQ(MBattleLogic::unseen[EventId::L2M_Battle_GetGold], 1);
 
   // Warehouse items stay with the logic, the others go into the bag. An unknown one is reported.
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");

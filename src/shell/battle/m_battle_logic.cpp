@@ -169,3 +169,15 @@ bool MBattleLogic::Callback(const LMEvent_Callback& evt) {
   if (evt.callback) evt.callback();
   return true;
 }
+
+// --- the UI node
+
+std::span<const MUISys::Row> MUISys::Handlers() {
+  static constexpr Row rows[] = {On<&MUISys::OnBattleGoldChange>()};
+  return rows;
+}
+
+bool MUISys::OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
+  Requests::Make("CUIFrame.SendNotification BATTLE_GET_GOLD " + std::to_string(evt.GoldAdd.Floor()));
+  return false;
+}

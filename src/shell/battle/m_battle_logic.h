@@ -31,3 +31,12 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnCamZoomEntity(const LMEvent_CamZoomEntity& evt);
   bool Callback(const LMEvent_Callback& evt);
 };
+
+// Tells the battle's screen of gold, after the battle node has had the event.
+class MUISys : public BridgeListener<MUISys, X2MBridge> {
+ public:
+  static std::span<const Row> Handlers();
+
+ private:
+  bool OnBattleGoldChange(const LMEvent_Battle_GetGold& evt);
+};
