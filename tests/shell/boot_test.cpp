@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "battle/world/game_mgr.h"
 #include "battle/world/input_mono.h"
 #include "lobby/requests.h"
@@ -24,10 +26,15 @@ using testing::ElementsAre;
 
 namespace {
 
+std::ptrdiff_t ThreadCount() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
+}
+
 struct Client : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{0};
 
   Client() {
+    App_Panel::Instance() = {};
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     LMDataOcean::restWhenIdle = true;
@@ -74,6 +81,7 @@ INSTANTIATE_TEST_SUITE_P(ThreadModes, Client,
 TEST_P(Client, GoesFromSceneToSceneAndBack) {
   CGameBoot& boot = *CGameBoot::Instance();
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_DataTableUpdate));
+  const auto threads = ThreadCount();
   std::vector<std::string> entered;
   for (int round = 0; round < 10; ++round) {
     boot.EnterToLobby([&] { entered.push_back(Scenes::Current()); });
@@ -88,6 +96,29 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   boot.EnterMainStartScene();
   FinishSwitch();
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
+  EXPECT_EQ(ThreadCount(), threads);
+}
+
+// The main core ends in the middle of its own dispatch.
+TEST_P(Client, EndsASceneFromItsOwnEvents) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  boot.EnterToBattle();
+  FinishSwitch();
+  X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});  // not for this scene
+  Frame();
+  EXPECT_TRUE(Runs<BattleLauncher>());
+  X2MBridge::Post(LMEvent_Game_Quit_Suc{});
+  X2MBridge::Post(LMEvent_OnGameOver{});  // too late
+  Frame();
+  EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver));
+  X2MBridge::Post(LMEvent_Callback{});
+  boot.EnterToLobby();
+  FinishSwitch();
+  X2MBridge::Send_LMEvent_Callback([&] { boot.EnterToBattle(); });
+  Frame();
+  FinishSwitch();
+  EXPECT_TRUE(Runs<BattleLauncher>());
 }
 
 TEST_P(Client, TakesOneSwitchAfterTheOther) {
