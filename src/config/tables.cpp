@@ -9,6 +9,7 @@
 #include "core/log/diagnostic.h"
 #include "net/battle_module.h"
 #include "platform/failure.h"
+#include "proto/bag.h"
 
 namespace {
 
@@ -364,6 +365,9 @@ std::vector<Row<TPktItem>> CDT_PktItem::GetAllItemsByID(int id) const {
   return All([&](const auto& row) { return row.iPktId == id; });
 }
 
+void CDT_Box_ChapterBox::Reset() {
+  if (std::exchange(mMaxID, 0) > 0) InitMaxID();
+}
 void CDT_Box_ChapterBox::InitMaxID() {
   if (mMaxID > 0) return;
   while (GetItemByID(mMaxID + 1)) ++mMaxID;
@@ -400,8 +404,8 @@ GoodData CDT_Goods_Goods::GetGoodData(std::string_view text) {
   const auto parts = Split(text, ' ');
   if (parts.size() != 3) Diagnostic::Error("error get goods:" + std::string(text));
   GoodData data;
-  const auto number = parts.size() < 3 ? std::nullopt : ParseFloat(parts[2]);
   if (parts.size() < 3) return data;
+  const auto number = ParseFloat(parts[2]);
   if (!number) {
     if (parts.size() == 3) Diagnostic::Error("error get goods:" + std::string(text));
     return data;
@@ -471,10 +475,12 @@ Sheet<THonorValue> CDT_HonorValue::GetAllItems() const { return AllOrError(Confi
 
 // --- activities
 
-static std::vector<FundItem> Awards(std::string_view cell) {
-  std::vector<FundItem> items;
+static std::vector<Ref<TItemInfo>> Awards(std::string_view cell) {
+  std::vector<Ref<TItemInfo>> items;
   for (const auto& entry : Entries(cell)) {
-    if (entry.size() == 3) items.push_back({entry[0], entry[1], entry[2]});
+    if (entry.size() != 3) continue;
+    const auto& item = items.emplace_back(Make<TItemInfo>());
+    item->iItemType = entry[0], item->iItemId = entry[1], item->iItemCount = entry[2];
   }
   return items;
 }

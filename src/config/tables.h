@@ -17,6 +17,7 @@
 #include "platform/text.h"
 
 class Entity;
+struct TItemInfo;
 
 class CDataTableBase {
  public:
@@ -373,7 +374,7 @@ class CDT_Box_ChapterBox : public ConfigTable<TBox_ChapterBox> {
  public:
   struct ChapterReward { int type, itemID, count; };
   CDT_Box_ChapterBox() : ConfigTable("CDT_Box_ChapterBox GetItemByID Error ") {}
-  void Reset() override { mMaxID = 0; }
+  void Reset() override;
   void InitMaxID();
   int GetOpenCount(int currentlayer, int openedcount);
   std::vector<ChapterReward> GetRewards(int id) const;
@@ -410,6 +411,7 @@ struct CDT_Goods_Goods : ConfigTable<TGoods_Goods> {
 };
 struct CDT_Goods_Food : CDT_Goods_Food_Rows {
   static int GetSymbol(std::string_view s) { return CDT_Goods_Goods::GetSymbol(s); }
+  static void GetAttribute(Entity& entity, const GoodData& data) { CDT_Goods_Goods::GetAttribute(entity, data); }
   static void GetAttribute(Entity& entity, std::string_view text) { CDT_Goods_Goods::GetAttribute(entity, text); }
   static void GetGoods(Entity& entity, const TGoods_Food& food);
 };
@@ -483,11 +485,11 @@ struct CDT_HonorValue : ConfigTable<THonorValue> {
 
 // --- activities
 
-struct FundItem { int iItemType, iItemId, iItemCount; };
+using FundAwards = std::map<int, std::vector<Ref<TItemInfo>>>;
 class CDT_GrowFund : public CDataTableBase {
  public:
   void Reset() override;
-  std::map<int, std::vector<FundItem>> fundAwardsDic, freeAwardsDic;   // by level; by tab
+  FundAwards fundAwardsDic, freeAwardsDic;   // by level; by tab
   std::map<int, int> Tab_MinLevel;
   Sheet<TActivity_GrowFund> GetAllItems() const { return DataTableMgr::Instance().GetAll_GrowFund(); }
   Row<TActivity_GrowFund> GetItemByID(int id) const { return DataTableMgr::Instance().Find<TActivity_GrowFund>(id); }
@@ -501,7 +503,7 @@ class CDT_GrowFund : public CDataTableBase {
 class CDT_DailyFund : public CDataTableBase {
  public:
   void Reset() override;
-  std::map<int, std::vector<FundItem>> fundAwardsDic;    // by day
+  FundAwards fundAwardsDic;                  // by day
   Sheet<TActivity_DailyFund> GetAllItems() const { return DataTableMgr::Instance().GetAllDailyFund(); }
   Row<TActivity_DailyFund> GetItemByID(int id) const { return DataTableMgr::Instance().Find<TActivity_DailyFund>(id); }
   Row<TActivity_DailyFund> GetItemByDay(int day) const;
