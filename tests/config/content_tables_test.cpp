@@ -25,9 +25,12 @@ std::vector<int> Ids(const std::vector<Row<T>>& rows) {
 TEST(Bullets, ReadTheirFlagsFromTheHighestDown) {
   using Bullet = CDT_Weapon_Weapon;
   enum { cache = 1, wall = 2, entity = 4, inside = 8, more = 16, shield = 32 };
-  const std::pair<int, int> cases[] = {
-      {0, 0}, {1, cache | entity}, {2, wall}, {3, cache | wall | entity}, {4, entity}, {6, wall | entity}, {8, inside},
-      {48, shield | more}, {63, 63}, {64, shield | more | inside | entity | wall | cache}, {-5, 0}};
+  const std::pair<int, int> cases[] = {{0, 0},      {1, cache | entity},
+                                       {2, wall},   {3, cache | wall | entity},
+                                       {4, entity}, {6, wall | entity},
+                                       {8, inside}, {48, shield | more},
+                                       {63, 63},    {64, shield | more | inside | entity | wall | cache},
+                                       {-5, 0}};
   for (const auto& [value, flags] : cases) {
     TWeapon_weapon row;
     row.iSpecialAttribute = value;
@@ -121,7 +124,11 @@ iID  iSkillID  iSkillIcon
 }
 
 TEST(AttributeChanges, AreReadFromTheirTexts) {
-  const struct { const char *text, *name; int64_t value; bool percent, error; } cases[] = {
+  const struct {
+    const char *text, *name;
+    int64_t value;
+    bool percent, error;
+  } cases[] = {
       {"Attack + 10.2", "Attack", 11, false, false},
       {"AttackSpeed% - 5", "AttackSpeed%", -500, true, false},
       {"CritRate% + 0.1", "CritRate%", 11, true, false},  // as a float it lies just above a tenth
@@ -136,9 +143,11 @@ TEST(AttributeChanges, AreReadFromTheirTexts) {
   for (const auto& expected : cases) {
     const GoodData data = CDT_Goods_Goods::GetGoodData(expected.text);
     EXPECT_EQ(std::tie(data.goodType, data.value, data.percent),
-              std::make_tuple(std::string(expected.name), expected.value, expected.percent)) << expected.text;
+              std::make_tuple(std::string(expected.name), expected.value, expected.percent))
+        << expected.text;
     EXPECT_EQ(log.Take(), expected.error ? std::vector{std::string("error get goods:") + expected.text}
-                                         : std::vector<std::string>()) << expected.text;
+                                         : std::vector<std::string>())
+        << expected.text;
   }
   LoadConfig("[CommonAttrText]\niID sTID sCN_Name\n1 Attr_CritRate% Crits\n");
   EXPECT_EQ(CDT_Goods_Goods::GetGoodShowData("CritRate% - 2.5").ToString(), "Crits - 2.5%");
@@ -225,7 +234,7 @@ TEST(Funds, FollowTheLoadedData) {
 class EventDraws : public testing::Test {
  protected:
   template <class Draw>
-  int Count(uint64_t seed, Draw draw) {      // of the numbers taken
+  int Count(uint64_t seed, Draw draw) {  // of the numbers taken
     random.SetSeed(seed);
     draw();
     const uint64_t after = random.Seed();
@@ -355,9 +364,9 @@ iID  iTaskId
   EXPECT_FALSE(Tables().DT_NPC2005.GetDataByLevel(1));
   EXPECT_FALSE(Tables().DT_SaleItem.GetDataById(1));
   EXPECT_TRUE(Tables().DT_AchiType.GetAllBy().Absent());
-  EXPECT_THAT(log.Take(),
-              ElementsAre("CDT_NPCLevel GetItemByID Error  npcID  = 2 / lv = 3", "CDT_Relation GetItemByRoomName Error a",
-                          "CDT_Event_Custom GetItemByID Error 2001", "CDT_AchiType GetAllBy Error "));
+  EXPECT_THAT(log.Take(), ElementsAre("CDT_NPCLevel GetItemByID Error  npcID  = 2 / lv = 3",
+                                      "CDT_Relation GetItemByRoomName Error a",
+                                      "CDT_Event_Custom GetItemByID Error 2001", "CDT_AchiType GetAllBy Error "));
 }
 
 }  // namespace

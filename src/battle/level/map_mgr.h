@@ -7,16 +7,14 @@
 #include <vector>
 
 #include "battle/forward.h"
-#include "battle/level/vector2_int.h"
+#include "battle/level/map_file.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
 
 class CWayFinding;
 struct CRoomRelation;
-struct CRoomTmxInfo;
 struct TUserTaskInfo;
 enum class EDoorState { eOpen, eClose };
-enum class ERoomType { eRoomStart, eMonster, eRoomEnd, eBoss, eEvent, eShopping };
 
 class CMapMgr : public IMgr {
  public:
@@ -75,9 +73,12 @@ class CMapMgr : public IMgr {
   bool IsLiquidByPos(int x, int y) const;
 
   // --- objects by the ids of the map
-  static int GetGoodType(int id);
-  static bool IsMonster(int id);
-  static bool IsBoss(int id);
+  static ERoomObjType GetGoodType(int id);
+  static bool IsMonster(int id);             // or a boss
+  static bool IsBoss(int id) { return GetGoodType(id) == ERoomObjType::Boss; }
+  static bool IsAssist(int id) { return GetGoodType(id) == ERoomObjType::Assist; }
+  static bool IsDoor(int id) { return id == 10500 || id == 10502 || id == 10503; }
+  static bool IsLiquid(int id) { return id >= 10600 && id <= 10699; }
   Ref<BaseEntity> CreateOneGoods(int GoodsID, int x, int y);
   Ref<BaseEntity> CreateGood(int goodID, int x, int y);
   Ref<NPCEntity> CreateNpc(int npcID, ERoomType roomType, int64_t uinID, const TUserTaskInfo& taskInfo);

@@ -1,0 +1,105 @@
+#include "battle/level/drop_object.h"
+
+#include <optional>
+
+#include "battle/world/random_mgr.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+
+Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, int nCount, int price, int16_t wear,
+                                                      int64_t uid, EDropItemFrom itemFrom, int64_t uin) {
+  const auto make = [](EGameObjFoodType type, EventArg data) { return Make<BattleDropObject>(type, std::move(data)); };
+  const auto item = [&] {
+    auto data = Make<DropItemData>();
+    data->ItemId = nId, data->ItemCout = nCount, data->SalePrice = price, data->Wear = wear;
+    data->UID = uid, data->DropFrom = itemFrom, data->Uin = uin;
+    return data;
+  };
+  switch (nType) {
+    case PropType::eCurrency: return make(EGameObjFoodType::eGold, nCount);
+    case PropType::eItem:
+    case PropType::eWarehourseItem:
+      if (nId == 3) return make(EGameObjFoodType::eMg, nCount);
+      if (nId == 5) return make(EGameObjFoodType::eExp, nCount);
+      return make(EGameObjFoodType::eItem, item());
+    case PropType::eWeapon: return make(EGameObjFoodType::eWeapon, item());
+    case PropType::eSkill: {
+      auto data = Make<DropSkillData>();
+      data->SkillID = nId, data->SkillCout = nCount, data->SalePrice = price;
+      return make(EGameObjFoodType::eSkill, data);
+    }
+    case PropType::eBox: {
+      auto data = Make<DropBoxData>();
+      data->BoxID = nId, data->SalePrice = price;
+      return make(EGameObjFoodType::eBox, data);
+    }
+    case PropType::eBuff: break;
+  }
+  Diagnostic::Error("[BattleDropObject] CreateDropObj error:{0} type:{1}", nId,
+                    nType == PropType::eBuff ? "eBuff" : std::to_string(int(nType)));
+  return nullptr;
+}
+
+namespace {
+
+struct Entry {
+  PropType type;
+  int id, count, weight, price;
+};
+
+std::optional<Entry> ReadEntry(const std::string& text) {
+  const auto fields = Split(text, ';');
+  const auto number = [&](std::size_t field) { return ParseInt(fields[field]).value_or(0); };
+  const auto price = fields.size() > 4 ? ParseInt(fields[4]) : 0;
+  if (fields.size() >= 4 && price) return Entry{PropType(number(0)), number(1), number(2), number(3), *price};
+  Diagnostic::Error("CreateDropObj param error:" + text);
+  return std::nullopt;
+}
+
+enum class Choice { eGoOn, eTake, eTakeAndStop };
+
+// One entry that cannot be read makes all of them drop nothing.
+template <class Choose>
+std::vector<Ref<BattleDropObject>> Create(const std::vector<std::string>& strs, EDropItemFrom from, int64_t uin,
+                                          Choose choose) {
+  std::vector<Ref<BattleDropObject>> drops;
+  for (const std::string& text : strs) {
+    const auto entry = ReadEntry(text);
+    if (!entry) return {};
+    if (entry->count <= 0) continue;
+    const Choice choice = choose(entry->weight);
+    if (choice == Choice::eGoOn) continue;
+    if (auto drop =
+            BattleDropObject::CreateDropObj(entry->type, entry->id, entry->count, entry->price, 100, 0, from, uin)) {
+      drop->ItemCount = entry->count;
+      drops.push_back(std::move(drop));
+    }
+    if (choice == Choice::eTakeAndStop) break;
+  }
+  return drops;
+}
+
+bool IsEmpty(const std::vector<std::string>& strs) {
+  if (strs.empty()) Diagnostic::Error("CreateDropObjs param error!!!");
+  return strs.empty();
+}
+
+}  // namespace
+
+std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::vector<std::string>& strs, bool bAlone,
+                                                                    EDropItemFrom from, int64_t uin) {
+  if (IsEmpty(strs)) return {};
+  RandomMgr& random = RandomMgr::Get();
+  const int roll = random.Range(0, 10000);  // drawn in both cases: every device draws as often
+  int sum = 0;
+  return Create(strs, from, uin, [&](int weight) {
+    if (bAlone) return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eGoOn;
+    sum += weight;
+    return roll < sum ? Choice::eTakeAndStop : Choice::eGoOn;
+  });
+}
+std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjsSure(const std::vector<std::string>& strs,
+                                                                        EDropItemFrom from, int64_t uin) {
+  if (IsEmpty(strs)) return {};
+  return Create(strs, from, uin, [](int) { return Choice::eTake; });
+}

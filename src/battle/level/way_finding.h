@@ -1,0 +1,59 @@
+// The shortest way across a room. Every player's device must find the same one, so the order in which cells are tried is
+// part of the result.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "battle/level/map_file.h"
+
+struct CRoomNode {
+  bool isWall = false, isObstacle = false;
+  int MapX = 0, MapY = 0;                    // the room's cell
+  bool Blocked() const { return isWall || isObstacle; }
+};
+
+class CRoomGrid {
+ public:
+  CRoomGrid() = default;
+  explicit CRoomGrid(const CellGrid& rects);
+  int Width() const { return _fW; }
+  int Height() const { return _fH; }
+  bool Contains(int x, int y) const { return x >= 0 && x < _fW && y >= 0 && y < _fH; }
+  CRoomNode& At(int x, int y) { return nodes[std::size_t(y * _fW + x)]; }
+  const CRoomNode& At(int x, int y) const { return nodes[std::size_t(y * _fW + x)]; }
+  bool IsWallOrObstacle(int x, int y) const { return Contains(x, y) && At(x, y).Blocked(); }
+
+ private:
+  int _fW = 0, _fH = 0;
+  std::vector<CRoomNode> nodes;              // row by row
+};
+
+class CWayFinding {
+ public:
+  void Init(std::shared_ptr<const CRoomTmxInfo> room);
+
+  // The cells after the one at s, up to and including the one at e. Empty when both are one cell or there is no way.
+  std::vector<Vector2Int> FindingPath(TSVector s, TSVector e);
+  CRoomNode GetRoomNodeByPos(TSVector s) const;
+  const CRoomGrid& GetRoomGrid() const { return grid; }
+
+  void AddWall(Vector2Int cell, int radius) { SetWall(cell, radius, true); }
+  void RemoveWall(Vector2Int cell, int radius) { SetWall(cell, radius, false); }
+  bool IsWall(Vector2Int cell) const { return !grid.Contains(cell.x, cell.y) || grid.At(cell.x, cell.y).isWall; }
+  Vector2Int GetNeighborNotWall(Vector2Int cell) const;  // (0, 0) when there is none
+
+ private:
+  struct Step {                              // what a search knows of a cell
+    int gCost = 0, hCost = 0, parent = 0;
+    enum { eNew, eOpen, eClosed } state = eNew;
+  };
+  void SetWall(Vector2Int cell, int radius, bool isWall);
+  int IndexOf(TSVector pos) const;
+  Vector2Int CellOf(int index) const;
+
+  std::shared_ptr<const CRoomTmxInfo> room;
+  CRoomGrid grid;
+  std::vector<Step> steps;                   // by cell, and one for a start outside of the grid
+  std::vector<int> open;
+};

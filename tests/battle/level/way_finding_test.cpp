@@ -1,0 +1,128 @@
+#include "battle/level/way_finding.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// A room at column 20, row 30: # is a wall block, o an obstacle, other signs are free.
+std::shared_ptr<const CRoomTmxInfo> Room(const std::vector<std::string>& rows) {
+  auto room = std::make_shared<CRoomTmxInfo>();
+  room->RoomStartX = 20, room->RoomStartY = 30;
+  room->RoomWidth = int(rows[0].size()), room->RoomHeight = int(rows.size());
+  CellGrid cells(room->RoomWidth, room->RoomHeight);
+  for (int y = 0; y < room->RoomHeight; ++y) {
+    for (int x = 0; x < room->RoomWidth; ++x) {
+      const char sign = rows[std::size_t(y)][std::size_t(x)];
+      cells(x, y) = sign == '#' ? 10000 : sign == 'o' ? 13011 : 0;
+    }
+  }
+  room->roomLayerInfos.push_back({"obstacle", cells});
+  return room;
+}
+TSVector At(int x, int y) { return {20 + x, 0, -30 - y}; }
+
+// The way as the signs that lead from cell to cell.
+std::string Way(CWayFinding& finding, Vector2Int from, Vector2Int to) {
+  std::string way;
+  for (const Vector2Int cell : finding.FindingPath(At(from.x, from.y), At(to.x, to.y))) {
+    const Vector2Int step = cell - from;
+    way += step == Vector2Int{-1, 0}   ? '<'
+           : step == Vector2Int{1, 0}  ? '>'
+           : step == Vector2Int{0, -1} ? '^'
+           : step == Vector2Int{0, 1}  ? 'v'
+                                       : '?';
+    from = cell;
+  }
+  return way;
+}
+
+TEST(WayFinding, GoesAroundObstacles) {
+  CWayFinding finding;
+  EXPECT_EQ(Way(finding, {1, 1}, {3, 3}), "");  // before any room
+  finding.Init(Room({"########", "#  o   #", "#  o o #", "#    oo#", "#    o #", "########"}));
+  EXPECT_EQ(Way(finding, {1, 1}, {1, 4}), "vvv");
+  EXPECT_EQ(Way(finding, {1, 4}, {1, 1}), "^^^");
+  EXPECT_EQ(Way(finding, {2, 1}, {4, 1}), "vv>>^^");
+  EXPECT_EQ(Way(finding, {2, 2}, {2, 2}), "");
+  EXPECT_EQ(Way(finding, {1, 1}, {6, 4}), "");  // walled in
+  EXPECT_EQ(Way(finding, {1, 1}, {3, 1}), "");  // an obstacle itself
+  EXPECT_EQ(Way(finding, {1, 1}, {8, 2}), "");  // beyond the far edge
+  EXPECT_EQ(Way(finding, {6, 1}, {6, 2}), "v");
+  EXPECT_THAT(finding.FindingPath(At(8, 6), At(4, 1)), ElementsAre(Vector2Int{5, 1}, Vector2Int{4, 1}));  // from beyond
+}
+
+TEST(WayFinding, KnowsWhatBlocks) {
+  CellGrid cells(9, 3);
+  const std::pair<int, bool> ids[] = {{999, false},  {1000, true},   {10099, true}, {10150, false},
+                                      {10200, true}, {10406, false}, {13999, true}};
+  for (int i = 0; i < 7; ++i) cells(i + 1, 1) = ids[i].first;
+  const CRoomGrid grid(cells);
+  for (int i = 0; i < 7; ++i) EXPECT_EQ(grid.IsWallOrObstacle(i + 1, 1), ids[i].second) << ids[i].first;
+  for (const auto& [x, y] : {std::pair(0, 1), {8, 1}, {4, 0}, {4, 2}}) EXPECT_TRUE(grid.IsWallOrObstacle(x, y));
+  EXPECT_FALSE(grid.IsWallOrObstacle(9, 1));
+}
+
+// The search as it was laid down, with lists that are searched from end to end.
+std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vector2Int end) {
+  struct Node {
+    Vector2Int cell;
+    int g, h;
+    Vector2Int parent;
+  };
+  const auto distance = [](Vector2Int a, Vector2Int b) { return (std::abs(a.x - b.x) + std::abs(a.y - b.y)) * 10; };
+  std::vector<Node> open{{start, 0, 0, start}}, closed;
+  const auto find = [](auto& list, Vector2Int cell) { return std::ranges::find(list, cell, &Node::cell); };
+  while (!open.empty()) {
+    std::size_t chosen = 0;
+    for (std::size_t i = 0; i < open.size(); ++i) {
+      if (open[i].g + open[i].h <= open[chosen].g + open[chosen].h && open[i].h < open[chosen].h) chosen = i;
+    }
+    const Node node = open[chosen];
+    open.erase(open.begin() + std::ptrdiff_t(chosen));
+    closed.push_back(node);
+    if (node.cell == end) {
+      std::vector<Vector2Int> path;
+      for (Vector2Int cell = end; !(cell == start); cell = find(closed, cell)->parent) path.insert(path.begin(), cell);
+      return path;
+    }
+    for (const Vector2Int offset : {Vector2Int{-1, 0}, {0, -1}, {0, 1}, {1, 0}}) {
+      const Vector2Int next = node.cell + offset;
+      if (!grid.Contains(next.x, next.y) || grid.IsWallOrObstacle(next.x, next.y) || find(closed, next) != closed.end())
+        continue;
+      const int g = node.g + 10;
+      const auto known = find(open, next);
+      if (known == open.end())
+        open.push_back({next, g, distance(next, end), node.cell});
+      else if (g < known->g)
+        *known = {next, g, distance(next, end), node.cell};
+    }
+  }
+  return {};
+}
+
+TEST(WayFinding, TakesTheSameOfSeveralWaysAsEveryPeer) {
+  std::mt19937 random(1);
+  CWayFinding finding;
+  int found = 0;
+  for (int i = 0; i < 400; ++i) {
+    std::vector<std::string> rows(14, std::string(20, ' '));
+    for (auto& row : rows) {
+      for (char& sign : row) sign = random() % 4 == 0 ? 'o' : ' ';
+    }
+    finding.Init(Room(rows));
+    const auto cell = [&] { return Vector2Int{int(random() % 20), int(random() % 14)}; };
+    const Vector2Int start = cell(), end = cell();
+    const auto path = finding.FindingPath(At(start.x, start.y), At(end.x, end.y));
+    EXPECT_EQ(path, PlainSearch(finding.GetRoomGrid(), start, end));
+    found += !path.empty();
+  }
+  EXPECT_GT(found, 50);
+}
+
+}  // namespace
