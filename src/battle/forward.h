@@ -106,5 +106,6 @@ class NeutralTrapEntity;
 class BaseEntityView;
 class BulletBaseView;
 class EntityView;
+class IAnimatorView;
 class MonsterView;
 class PlayerView;
