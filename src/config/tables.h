@@ -269,6 +269,15 @@ struct CDT_Weapon_Weapon : ConfigTable<TWeapon_weapon> {
   static int Rest(const TWeapon_weapon& row, int flags, bool withoutFour = false);
 };
 
+// The values of a weapon's iAttackType, iCostType, iWeaponSubType and iWeaponAttackAIType.
+enum class WeaponRemoteAttackType {
+  Bullet, Magic, Boomerang, CumulateBulletNotAttack, CummulateBulletAttack, CustomBullets,
+  CumulateBulletNotAttack_OnceOne, CenterSeparateBullet, CenterAroundCumulate, SpecialAction, CallBullet
+};
+enum class MPCostType { None, FixValue, BulletNum };
+enum class WeaponSubType { None, Gun, Bow, Fazhang, Boomerang, Cast };
+enum class WeaponAttackAIType { None, AttackAI_Trigger_FollowAttack, AttackAI_Auto_Collider, AttackAI_Auto_AttackOne };
+
 // A weapon id without a row is an error each time.
 template <class T>
 struct WeaponTable : ConfigTable<T> {
@@ -553,6 +562,9 @@ struct CDT_Event_Custom_Turn : ConfigTable<TEvent_Custom_Turn> {
   CDT_Event_Custom_Turn() : ConfigTable("CDT_Event_Custom_Turn GetItemByID Error ") {}
   Row<TEvent_Custom_Turn> FindItemByMapEntityID(int mapEntityID) const;
 };
+enum class NPCEventID {                      // one for each kind of room object, 10721 to 10726
+  eType10721 = 2001, eType10722, eType10723, eType10724, eType10725, eType10726
+};
 struct CDT_Event_Custom : ConfigTable<TEvent_Custom> {
   CDT_Event_Custom() : ConfigTable("CDT_Event_Custom GetItemByID Error ") {}
   using ConfigTable::GetItemByID;
@@ -586,6 +598,7 @@ struct CDT_DialogLihui : ConfigTable<TDialogLihui> {
     return First([&](const auto& row) { return row.iHeroID == heroID && row.iPicIndex == index; });
   }
 };
+enum class NPCAIType { None, Patrol, Yell };             // the values of an NPC's iAIType
 class CDT_NPCLevel : public ConfigTable<TNPCLevel> {
  public:
   CDT_NPCLevel() : ConfigTable("CDT_NPCLevel GetItemByID Error ") {}
