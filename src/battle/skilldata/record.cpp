@@ -1,0 +1,235 @@
+#include "battle/skilldata/record.h"
+
+#include <bit>
+
+#include "platform/failure.h"
+#include "platform/text.h"
+
+namespace QVSkillEditor {
+
+namespace {
+
+constexpr int deepestNesting = 64;
+
+// Reads field by field: the record's fields are visited for each key, and the one that has it takes the value.
+class Reader final : public FieldVisitor {
+ public:
+  explicit Reader(ByteStream& stream) : stream(stream), recordsLeft(1000 + stream.bytes.size() / 8) {}
+
+  void ReadToEnd(Record& record) {
+    Prepare(record);
+    while (!AtEnd()) ReadField(record);
+  }
+  void ReadUpTo(int64_t limit, Record& record) {
+    Prepare(record);
+    while (stream.position < limit) {
+      if (AtEnd()) ThrowEnd();
+      ReadField(record);
+    }
+    if (stream.position > limit) throw Failure("Read past max limit");
+  }
+  uint32_t Length() {
+    uint32_t value = 0;
+    for (int shift = 0; shift < 35; shift += 7) {
+      const uint8_t byte = Byte();
+      if (shift == 28 && byte > 15) break;
+      value |= uint32_t(byte & 127) << shift;
+      if (byte < 128) return value;
+    }
+    throw Failure("Got larger VarInt than 32bit unsigned");
+  }
+
+  void Visit(int key, const char*, int32_t& value) override {
+    if (Wanted(key)) value = Number();
+  }
+  void Visit(int key, const char*, bool& value) override {
+    if (!Wanted(key)) return;
+    const uint8_t byte = Byte();
+    if (byte > 1) throw Failure("Invalid boolean value");
+    value = byte;
+  }
+  void Visit(int key, const char*, float& value) override {
+    if (Wanted(key)) value = std::bit_cast<float>(FourBytes());
+  }
+  void Visit(int key, const char*, FP& value) override {
+    if (Wanted(key)) value = FP(int32_t(FourBytes())) * 1 / 1000;
+  }
+  void Visit(int key, const char*, Text& value) override {
+    if (!Wanted(key)) return;
+    const uint32_t length = Length();
+    const std::string_view rest = Rest();
+    if (length > rest.size()) throw Failure(Format("Expected {0} got {1}", length - rest.size(), rest.size()));
+    stream.position += length;
+    value = ToUtf8(ToUtf16(rest.substr(0, length)));       // repairs what is damaged
+  }
+  void Visit(int key, const char*, std::vector<int32_t>& value) override {
+    if (Wanted(key)) value.push_back(Number());
+  }
+  void Visit(int key, const char*, std::optional<std::vector<int32_t>>& value) override {
+    if (!Wanted(key)) return;
+    value.emplace();
+    for (int32_t count = Number(); count > 0; --count) value->push_back(Number());
+  }
+  void Visit(int key, const char*, RecordSlot& records) override {
+    if (!Wanted(key)) return;
+    const uint32_t length = Length();
+    if (depth == deepestNesting) throw Failure("records nested too deep");
+    // An empty record takes two bytes here and a hundred in memory. Real data are far from that.
+    if (recordsLeft-- == 0) throw Failure("more records than the data can mean");
+    ++depth;
+    ReadUpTo(stream.position + length, records.Add());
+    --depth;
+    wanted = taken;
+  }
+  void VisitEnum(int key, const char*, int32_t& value, ZeroRule) override {
+    if (preparing) value = 0;
+    Visit(key, nullptr, value);
+  }
+
+ private:
+  [[noreturn]] static void ThrowEnd() { throw Failure("the data ends before its record"); }
+
+  void Prepare(Record& record) {
+    preparing = true;
+    record.Fields(*this);
+    preparing = false;
+    record.Preset();
+  }
+  void ReadField(Record& record) {
+    wanted = Byte();
+    record.Fields(*this);
+    if (wanted != taken) Skip(uint8_t(wanted));
+  }
+  bool Wanted(int key) {
+    if (preparing || key != wanted) return false;
+    wanted = taken;
+    return true;
+  }
+  void Skip(uint8_t key) {
+    const bool isLong = key >= 128;
+    const uint32_t field = isLong ? key / 8 % 16 | Length() << 4 : key / 8;
+    if (field == 0) throw Failure("Invalid field id: 0, something went wrong in the stream");
+    switch (key % 8) {
+      case 0: while (Byte() >= 128) {} break;
+      case 1: stream.position += 8; break;
+      case 2: {
+        const uint32_t length = Length();
+        stream.position += length;
+        break;
+      }
+      case 5: stream.position += 4; break;
+      default: throw Failure(Format("Unknown wire type: {0}", key % 8));
+    }
+  }
+
+  bool AtEnd() const { return stream.position >= int64_t(stream.bytes.size()); }
+  std::string_view Rest() const { return AtEnd() ? std::string_view() : stream.bytes.substr(std::size_t(stream.position)); }
+  uint8_t Byte() {
+    if (AtEnd()) throw Failure("Stream ended too early");
+    return uint8_t(stream.bytes[std::size_t(stream.position++)]);
+  }
+  uint32_t FourBytes() {
+    const std::string_view rest = Rest();
+    if (rest.size() < 4) ThrowEnd();
+    stream.position += 4;
+    uint32_t value = 0;
+    for (int i = 0; i < 4; ++i) value |= uint32_t(uint8_t(rest[std::size_t(i)])) << (8 * i);
+    return value;
+  }
+  int32_t Number() {                         // the low half of what may be a longer number
+    uint64_t value = 0;
+    for (int shift = 0; shift < 70; shift += 7) {
+      const uint8_t byte = Byte();
+      if (shift == 63 && byte > 1) break;
+      value |= uint64_t(byte & 127) << shift;
+      if (byte < 128) return int32_t(value);
+    }
+    throw Failure("Got larger VarInt than 64 bit unsigned");
+  }
+
+  static constexpr int taken = -1;
+  ByteStream& stream;
+  std::size_t recordsLeft;
+  int wanted = taken, depth = 0;
+  bool preparing = false;
+};
+
+class Writer final : public FieldVisitor {
+ public:
+  explicit Writer(std::string& stream) : stream(stream) {}
+
+  void Visit(int key, const char*, int32_t& value) override { Key(key), VarInt(uint64_t(int64_t(value))); }
+  void Visit(int key, const char*, bool& value) override { Key(key), stream += char(value); }
+  void Visit(int key, const char*, float& value) override { Key(key), FourBytes(std::bit_cast<uint32_t>(value)); }
+  void Visit(int key, const char*, FP& value) override {
+    constexpr FP most = FP(INT32_MAX) / 1000, least = FP(INT32_MIN) / 1000;
+    Key(key), FourBytes(uint32_t((Clamp(value, least, most) * 1000).Round()));
+  }
+  void Visit(int key, const char*, Text& value) override {
+    if (value) Key(key), Delimited(*value);
+  }
+  void Visit(int key, const char* name, std::vector<int32_t>& value) override {
+    for (int32_t& element : value) Visit(key, name, element);
+  }
+  void Visit(int key, const char*, std::optional<std::vector<int32_t>>& value) override {
+    Key(key), VarInt(value ? value->size() : 0);
+    if (!value) return;
+    for (const int32_t element : *value) VarInt(uint64_t(int64_t(element)));
+  }
+  void Visit(int key, const char*, RecordSlot& records) override {
+    for (std::size_t i = 0; i < records.Size(); ++i) Key(key), WriteLengthDelimited(stream, records.At(i));
+  }
+  void VisitEnum(int key, const char* name, int32_t& value, ZeroRule zero) override {
+    if (value != 0 || zero == ZeroRule::Written) Visit(key, name, value);
+  }
+
+  void Delimited(std::string_view bytes) {
+    if (bytes.size() > UINT32_MAX) throw Failure("a field is too long to be written");
+    VarInt(bytes.size());
+    stream += bytes;
+  }
+
+ private:
+  void Key(int key) { stream += char(key); }
+  void VarInt(uint64_t value) {
+    for (; value >= 128; value >>= 7) stream += char(value | 128);
+    stream += char(value);
+  }
+  void FourBytes(uint32_t value) {
+    for (int i = 0; i < 4; ++i) stream += char(value >> (8 * i));
+  }
+
+  std::string& stream;
+};
+
+}  // namespace
+
+void ReadRecord(ByteStream& stream, Record& record) { Reader(stream).ReadToEnd(record); }
+
+void ReadRecord(ByteStream& stream, int32_t length, Record& record) {
+  Reader(stream).ReadUpTo(stream.position + length, record);
+}
+
+void ReadLengthDelimited(ByteStream& stream, Record& record) {
+  Reader reader(stream);
+  const uint32_t length = reader.Length();
+  reader.ReadUpTo(stream.position + length, record);
+}
+
+void WriteRecord(std::string& stream, const Record& record) {
+  Writer writer(stream);
+  const_cast<Record&>(record).Fields(writer);              // which only reads them
+}
+
+void WriteLengthDelimited(std::string& stream, const Record& record) {
+  std::string bytes;
+  WriteRecord(bytes, record);
+  Writer(stream).Delimited(bytes);
+}
+
+std::string_view Present(const std::optional<std::string_view>& bytes) {
+  if (!bytes) throw Failure("there are no bytes to read a record from");
+  return *bytes;
+}
+
+}  // namespace QVSkillEditor

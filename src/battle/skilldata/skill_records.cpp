@@ -1,0 +1,118 @@
+#include "battle/skilldata/skill_records.h"
+
+namespace QVSkillEditor {
+
+void Vector3f::Fields(FieldVisitor& v) {
+  v.Visit(13, "X", X);
+  v.Visit(21, "Y", Y);
+  v.Visit(29, "Z", Z);
+}
+
+void Vector2f::Fields(FieldVisitor& v) {
+  v.Visit(13, "X", X);
+  v.Visit(21, "Y", Y);
+}
+
+void Vector2i::Fields(FieldVisitor& v) {
+  v.Visit(8, "X", X);
+  v.Visit(16, "Y", Y);
+}
+
+void RectF::Fields(FieldVisitor& v) {
+  v.Visit(13, "X", X);
+  v.Visit(21, "Y", Y);
+  v.Visit(29, "Width", Width);
+  v.Visit(37, "Height", Height);
+}
+
+void ContentValue::Fields(FieldVisitor& v) {
+  v.Visit(8, "BoolValue", BoolValue);
+  v.Visit(16, "IntValue", IntValue);
+  v.Visit(26, "StrValue", StrValue);
+  v.Visit(37, "FloatValue", FloatValue);
+  v.Visit(42, "Vector3Value", Vector3Value);
+}
+
+void SkillAction::Fields(FieldVisitor& v) {
+  v.Visit(8, "actionType", actionType);
+  v.Visit(16, "StartTime", StartTime);
+  v.Visit(24, "Duration", Duration);
+  v.Visit(34, "Args", Args);
+}
+
+void SkillShapeNew::Fields(FieldVisitor& v) {
+  v.Visit(8, "shapeType", shapeType);
+  v.Visit(21, "Radius", Radius);
+  v.Visit(29, "Width", Width);
+  v.Visit(37, "Height", Height);
+  v.Visit(45, "Angle", Angle);
+}
+
+void SkillPath::Fields(FieldVisitor& v) {
+  v.Visit(8, "pathType", pathType);
+  v.Visit(16, "basePoint", basePoint);
+  v.Visit(26, "Args", Args);
+}
+
+void SkillParticle::Fields(FieldVisitor& v) {
+  v.Visit(8, "Id", Id);
+  v.Visit(16, "StartTime", StartTime);
+  v.Visit(24, "Duration", Duration);
+  v.Visit(34, "Actions", Actions);
+  v.Visit(42, "Effect", Effect);
+  v.Visit(45, "HurtInterval", HurtInterval);
+  v.Visit(47, "HitEffect", HitEffect);
+  v.Visit(50, "Path", Path);
+  v.Visit(58, "HitShape", HitShape);
+  v.Visit(64, "IsBullet", IsBullet);
+  v.Visit(68, "FollowTarget", FollowTarget);
+  v.Visit(72, "HitBuffs", HitBuffs);
+}
+
+void SkillParticleEmitter::Fields(FieldVisitor& v) {
+  v.Visit(8, "Id", Id);
+  v.Visit(16, "StartTime", StartTime);
+  v.Visit(24, "Duration", Duration);
+  v.Visit(32, "emitterType", emitterType);
+  v.Visit(42, "EmitterShape", EmitterShape);
+  v.Visit(50, "EmitterPosition", EmitterPosition);
+  v.Visit(56, "MaxCount", MaxCount);
+  v.Visit(66, "ParticleTemplate", ParticleTemplate);
+  v.Visit(74, "Particles", Particles);
+}
+
+void SkillEvent::Fields(FieldVisitor& v) {
+  v.Visit(8, "Id", Id);
+  v.Visit(16, "eventType", eventType);
+  v.Visit(26, "Conditions", Conditions);
+  v.Visit(34, "Actions", Actions);
+}
+
+void SkillActionGroup::Fields(FieldVisitor& v) {
+  v.Visit(8, "Id", Id);
+  v.Visit(16, "groupType", groupType);
+  v.Visit(26, "Actions", Actions);
+}
+
+void Skill::Fields(FieldVisitor& v) {
+  v.Visit(8, "Id", Id);
+  v.Visit(16, "skillType", skillType);
+  v.Visit(24, "TargetMask", TargetMask);
+  v.Visit(32, "CastingDistance", CastingDistance);
+  v.Visit(40, "SkillCD", SkillCD);
+  v.Visit(48, "SkillTime", SkillTime);
+  v.Visit(58, "Actions", Actions);
+  v.Visit(66, "Emitters", Emitters);
+  v.Visit(74, "Events", Events);
+  v.Visit(82, "ActionGroups", ActionGroups);
+}
+
+void SkillID::Fields(FieldVisitor& v) {
+  v.Visit(10, "Id", Id);
+  v.Visit(18, "StrID", StrID);
+}
+void SkillIDS::Fields(FieldVisitor& v) { v.Visit(10, "Skills", Skills); }
+void StringID::Fields(FieldVisitor& v) { v.Visit(10, "Id", Id); }
+void AllStringID::Fields(FieldVisitor& v) { v.Visit(10, "Ids", Ids); }
+
+}  // namespace QVSkillEditor

@@ -1,0 +1,139 @@
+// A skill as the skill editor wrote it: a timeline of actions and particle emitters. Times are milliseconds. The battle
+// builds its own objects from these records, which have the same names without the namespace.
+#pragma once
+
+#include "battle/skilldata/record.h"
+
+namespace QVSkillEditor {
+
+struct Vector3f : RecordOf<Vector3f> {
+  float X = 0, Y = 0, Z = 0;
+  void Fields(FieldVisitor& visitor) override;
+};
+struct Vector2f : RecordOf<Vector2f> {
+  float X = 0, Y = 0;
+  void Fields(FieldVisitor& visitor) override;
+};
+struct Vector2i : RecordOf<Vector2i> {
+  int32_t X = 0, Y = 0;
+  void Fields(FieldVisitor& visitor) override;
+};
+struct RectF : RecordOf<RectF> {
+  float X = 0, Y = 0, Width = 0, Height = 0;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+// One argument. Its place among the arguments says which member counts.
+struct ContentValue : RecordOf<ContentValue> {
+  bool BoolValue = false;
+  int32_t IntValue = 0;
+  Text StrValue;
+  float FloatValue = 0;
+  Ref<Vector3f> Vector3Value;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+struct SkillAction : RecordOf<SkillAction> {
+  enum class ActionType : int32_t {
+    UNKNOWN, PLAY_ACTION, PLAY_EFFECT, HIT_POINT, MOVE_LIMIT, CANCEL_LIMIT, ADD_BUFF, MAKE_SKILL, WAIT_COMBO, PLAY_SOUND,
+    SHOW_WARNING, JUMP, SUMMONED, EMIT_PARTICLE, CAMERA_SHAKE, CAMERA_BLUR, CAMERA_BLACK, SLOW_ACTION, CHARGE,
+    THUNDER_LINK, RANGE_HATRED, REPLACE_WEAPON, DURATION_SCALE, CALL_BULLET, SUMMON_ASSIST
+  };
+  ActionType actionType{};
+  int32_t StartTime = 0, Duration = 0;
+  std::vector<Ref<ContentValue>> Args;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+struct SkillShapeNew : RecordOf<SkillShapeNew> {
+  enum class ShapeType : int32_t { NONE, CIRCLE, BOX, SECTOR, TRIANGLE, Capsule };
+  ShapeType shapeType{};
+  FP Radius, Width, Height, Angle;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+// How a particle moves.
+struct SkillPath : RecordOf<SkillPath> {
+  enum class PathType : int32_t { NONE, LINE, FOLLOW, HELIX, SCALE, PARABOLA, FIXED_POSITION };
+  enum class BasePoint : int32_t { TARGET, SELF };
+  PathType pathType{};
+  BasePoint basePoint{};
+  std::vector<Ref<ContentValue>> Args;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+struct SkillParticle : RecordOf<SkillParticle> {
+  int32_t Id = 0, StartTime = 0, Duration = 0;
+  std::vector<Ref<SkillAction>> Actions;
+  Text Effect;                               // the id of an effect, or of a bullet
+  int32_t HurtInterval = 0;                  // between two hits on the same target; 0: no check
+  Text HitEffect;                            // the id of an effect
+  Ref<SkillPath> Path;
+  Ref<SkillShapeNew> HitShape;
+  bool IsBullet = false, FollowTarget = false;
+  std::optional<std::vector<int32_t>> HitBuffs;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+struct SkillParticleEmitter : RecordOf<SkillParticleEmitter> {
+  enum class EmitterType : int32_t { FIXED, RANDOM };
+  int32_t Id = 0, StartTime = 0, Duration = 0;
+  EmitterType emitterType{};
+  Ref<SkillShapeNew> EmitterShape;
+  Ref<Vector3f> EmitterPosition;             // in thousandths of a unit
+  int32_t MaxCount = 0;
+  Ref<SkillParticle> ParticleTemplate;
+  std::vector<Ref<SkillParticle>> Particles;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+struct SkillEvent : RecordOf<SkillEvent> {
+  enum class EventType : int32_t { UNKNOWN, SKILL_OVER, ACTION_OVER, PARTICLE_OVER };
+  int32_t Id = 0;
+  EventType eventType{};
+  std::vector<Ref<ContentValue>> Conditions;
+  std::vector<Ref<SkillAction>> Actions;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+struct SkillActionGroup : RecordOf<SkillActionGroup> {
+  enum class GroupType : int32_t { PARALLEL, SEQUENCE };
+  int32_t Id = 0;
+  GroupType groupType{};
+  std::vector<Ref<SkillAction>> Actions;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+// The root of a skill file.
+struct Skill : RecordOf<Skill> {
+  enum class SkillType : int32_t { NONE, GENERAL };
+  enum class TargetType : int32_t { ENEMY, FRIEND, SELF, ENEMY_BULLET = 4 };
+  int32_t Id = 0;
+  SkillType skillType{};
+  int32_t TargetMask = 0, CastingDistance = 0, SkillCD = 0, SkillTime = 0;
+  std::vector<Ref<SkillAction>> Actions;
+  std::vector<Ref<SkillParticleEmitter>> Emitters;
+  std::vector<Ref<SkillEvent>> Events;
+  std::vector<Ref<SkillActionGroup>> ActionGroups;
+  std::vector<TargetType> TargetTypes;       // in memory only
+  void Fields(FieldVisitor& visitor) override;
+};
+
+struct SkillID : RecordOf<SkillID> {
+  Text Id, StrID;
+  void Fields(FieldVisitor& visitor) override;
+};
+struct SkillIDS : RecordOf<SkillIDS> {
+  std::vector<Ref<SkillID>> Skills;
+  void Fields(FieldVisitor& visitor) override;
+};
+struct StringID : RecordOf<StringID> {
+  Text Id;
+  void Fields(FieldVisitor& visitor) override;
+};
+struct AllStringID : RecordOf<AllStringID> {
+  std::vector<Ref<StringID>> Ids;
+  void Fields(FieldVisitor& visitor) override;
+};
+
+}  // namespace QVSkillEditor
