@@ -269,15 +269,6 @@ struct CDT_Weapon_Weapon : ConfigTable<TWeapon_weapon> {
   static int Rest(const TWeapon_weapon& row, int flags, bool withoutFour = false);
 };
 
-// The values of a weapon's iAttackType, iCostType, iWeaponSubType and iWeaponAttackAIType.
-enum class WeaponRemoteAttackType {
-  Bullet, Magic, Boomerang, CumulateBulletNotAttack, CummulateBulletAttack, CustomBullets,
-  CumulateBulletNotAttack_OnceOne, CenterSeparateBullet, CenterAroundCumulate, SpecialAction, CallBullet
-};
-enum class MPCostType { None, FixValue, BulletNum };
-enum class WeaponSubType { None, Gun, Bow, Fazhang, Boomerang, Cast };
-enum class WeaponAttackAIType { None, AttackAI_Trigger_FollowAttack, AttackAI_Auto_Collider, AttackAI_Auto_AttackOne };
-
 // A weapon id without a row is an error each time.
 template <class T>
 struct WeaponTable : ConfigTable<T> {
