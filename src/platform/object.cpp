@@ -52,7 +52,9 @@ void Leftovers::Free() {
 
 Object::Object(Leftovers* leftovers) : leftovers(leftovers) {}
 
-Object::~Object() { End(); }
+Object::~Object() {
+  if (ticket.load(std::memory_order_relaxed) != 0) End();
+}
 
 void Object::End() {
   if (const uint64_t old = ticket.exchange(0); old > noTicketYet) counters.GiveBack(old);
@@ -67,9 +69,14 @@ uint64_t Object::Ticket() {
   return current;
 }
 
+// The last holder is alone with the object, and needs no atomic steps.
 void Object::Release() {
-  if (references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
-  End();
+  if (references.load(std::memory_order_acquire) != 1 && references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
+  if (ticket.load(std::memory_order_relaxed) == noTicketYet) {
+    ticket.store(0, std::memory_order_relaxed);
+  } else {
+    End();
+  }
   if (!leftovers) return delete this;
   next = leftovers->last;
   while (!leftovers->last.compare_exchange_weak(next, this)) {}

@@ -36,8 +36,10 @@ struct NoRecord {};
 
 template <class T>
 Ref<TarsStruct> MakeRecord() {
-  if constexpr (std::is_same_v<T, NoRecord>) return nullptr;
-  else return Make<T>();
+  if constexpr (std::is_same_v<T, NoRecord>)
+    return nullptr;
+  else
+    return Make<T>();
 }
 
 constexpr Message messages[] = {
@@ -46,7 +48,7 @@ constexpr Message messages[] = {
 #undef MSG
 };
 
-const Message* Find(E_MSG_ID id) {           // the list is in the order of the numbers
+const Message* Find(E_MSG_ID id) {  // the list is in the order of the numbers
   const auto found = std::ranges::lower_bound(messages, id, {}, &Message::id);
   return found != std::end(messages) && found->id == id ? found : nullptr;
 }

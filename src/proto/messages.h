@@ -9,9 +9,9 @@ enum class E_MSG_ID : int32_t {
 #undef MSG
 };
 
-const char* NameOf(E_MSG_ID id);             // "" for a number that is no message
+const char* NameOf(E_MSG_ID id);  // "" for a number that is no message
 
 struct ProtobufMsgID {
-  static Ref<TarsStruct> BytesToTarsStruct(E_MSG_ID id, std::string_view body);   // none without a record; may throw
-  static const std::type_info* RecordOf(E_MSG_ID id);                             // of what comes from the server
+  static Ref<TarsStruct> BytesToTarsStruct(E_MSG_ID id, std::string_view body);  // none without a record; may throw
+  static const std::type_info* RecordOf(E_MSG_ID id);                            // of what comes from the server
 };

@@ -1,6 +1,9 @@
 #include "proto/tars.h"
 
+#include <algorithm>
 #include <bit>
+#include <cstring>
+#include <utility>
 
 #include "platform/failure.h"
 #include "platform/text.h"
@@ -9,10 +12,25 @@ namespace {
 
 enum Wire { Int8, Int16, Int32, Int64, Float, Double, String1, String4, Map, ListOf, Begin, End, Zero, SimpleList };
 constexpr int deepestNesting = 64;
+constexpr int mostRecords = 100'000;  // two bytes of a hostile message can stand for a whole record
 
+// Between a number and its bytes, the highest first. Both work on eight at once, which is a single step.
+void PutBigEndian(char* bytes, uint64_t value, int size) {
+  value = __builtin_bswap64(value << (64 - size * 8));
+  std::memcpy(bytes, &value, sizeof value);
+}
+template <class T>
+T FromBigEndian(const char* bytes) {
+  uint64_t value = 0;
+  std::memcpy(&value, bytes, sizeof(T));
+  return T(__builtin_bswap64(value) >> (64 - sizeof(T) * 8));
+}
+
+// Gathers what it writes, so that the text grows seldom.
 class Writer : public TarsVisitor {
  public:
   explicit Writer(std::string& bytes) : bytes(bytes) {}
+  ~Writer() { Flush(); }
 
   void Visit(int tag, const char*, bool& value, FieldRule) override { Number(tag, value); }
   void Visit(int tag, const char*, uint8_t& value, FieldRule) override { Byte(tag, value); }
@@ -20,8 +38,7 @@ class Writer : public TarsVisitor {
   void Visit(int tag, const char*, int32_t& value, FieldRule) override { Number(tag, value); }
   void Visit(int tag, const char*, int64_t& value, FieldRule) override { Number(tag, value); }
   void Visit(int tag, const char*, float& value, FieldRule) override {
-    Head(tag, Float);
-    BigEndian(std::bit_cast<uint32_t>(value), 4);
+    Field(tag, Float, std::bit_cast<uint32_t>(value), 4);
   }
   void Visit(int tag, const char*, std::string& value, FieldRule) override { Text(tag, value); }
   void Visit(int tag, const char*, List<uint8_t>& value, FieldRule) override {
@@ -40,38 +57,56 @@ class Writer : public TarsVisitor {
     if (record.Get()) Record(tag, *record.Get());
   }
   void Visit(int tag, const char*, RecordListSlot& records) override {
-    if (!records.Present()) return;
+    if (!records.present) return;
     Head(tag, ListOf);
-    Number(0, int32_t(records.Size()));
-    for (std::size_t i = 0; i < records.Size(); ++i) {
-      if (!records.At(i)) throw Failure("a list of records holds none");
-      Record(0, *records.At(i));
+    Number(0, int32_t(records.size));
+    for (std::size_t i = 0; i < records.size; ++i) {
+      TarsStruct* const record = records.At(i);
+      if (!record) throw Failure("a list of records holds none");
+      Record(0, *record);
     }
   }
 
  private:
-  void Head(int tag, Wire type) {
+  static constexpr std::size_t largestPiece = 10;  // a long head and eight bytes
+  void Flush() {
+    bytes.append(gathered, at);
+    at = gathered;
+  }
+  char* RoomAfterHead(int tag, Wire type) {
+    if (std::size_t(std::end(gathered) - at) < largestPiece) Flush();
+    char* next = at;
     if (tag < 15) {
-      bytes += char(tag << 4 | type);
+      *next++ = char(tag << 4 | type);
     } else {
-      bytes += char(0xF0 | type);
-      bytes += char(tag);
+      *next++ = char(0xF0 | type);
+      *next++ = char(tag);
     }
+    return next;
   }
-  void BigEndian(uint64_t value, int size) {
-    for (int shift = (size - 1) * 8; shift >= 0; shift -= 8) bytes += char(value >> shift);
+  void Head(int tag, Wire type) { at = RoomAfterHead(tag, type); }
+  void Field(int tag, Wire type, uint64_t value, int size) {
+    char* const room = RoomAfterHead(tag, type);
+    PutBigEndian(room, value, size);
+    at = room + size;
   }
-  void Number(int tag, int64_t value) {      // as short as it goes
+  void Number(int tag, int64_t value) {  // as short as it goes
     if (value == 0) return Head(tag, Zero);
-    const Wire type = value == int8_t(value) ? Int8 : value == int16_t(value) ? Int16 : value == int32_t(value) ? Int32 : Int64;
-    Head(tag, type);
-    BigEndian(uint64_t(value), 1 << type);
+    const Wire type = value == int8_t(value)    ? Int8
+                      : value == int16_t(value) ? Int16
+                      : value == int32_t(value) ? Int32
+                                                : Int64;
+    Field(tag, type, uint64_t(value), 1 << type);
   }
   void Byte(int tag, uint8_t value) { Number(tag, int8_t(value)); }
   void Text(int tag, const std::string& value) {
-    Head(tag, value.size() <= 255 ? String1 : String4);
-    BigEndian(value.size(), value.size() <= 255 ? 1 : 4);
-    bytes += value;
+    value.size() <= 255 ? Field(tag, String1, value.size(), 1) : Field(tag, String4, value.size(), 4);
+    if (value.size() <= std::size_t(std::end(gathered) - at)) {
+      at = std::copy(value.begin(), value.end(), at);
+    } else {
+      Flush();
+      bytes += value;
+    }
   }
   void Record(int tag, TarsStruct& record) {
     Head(tag, Begin);
@@ -87,11 +122,13 @@ class Writer : public TarsVisitor {
   }
 
   std::string& bytes;
+  char gathered[500];
+  char* at = gathered;
 };
 
 class Reader : public TarsVisitor {
  public:
-  explicit Reader(std::string_view bytes) : bytes(bytes) {}
+  explicit Reader(std::string_view bytes) : at(bytes.data()), end(at + bytes.size()) {}
 
   void Visit(int tag, const char*, bool& value, FieldRule rule) override {
     if (Find(tag, rule)) value = Number(Int8) != 0;
@@ -111,7 +148,7 @@ class Reader : public TarsVisitor {
   void Visit(int tag, const char*, float& value, FieldRule rule) override {
     if (!Find(tag, rule)) return;
     if (type != Float && type != Zero) ThrowMismatch();
-    value = type == Zero ? 0 : std::bit_cast<float>(uint32_t(BigEndian(4)));
+    value = type == Zero ? 0 : std::bit_cast<float>(Get<uint32_t>());
   }
   void Visit(int tag, const char*, std::string& value, FieldRule rule) override {
     if (Find(tag, rule)) value = Text();
@@ -121,9 +158,7 @@ class Reader : public TarsVisitor {
     if (!Find(tag, rule)) return;
     value.SetPresent(true);
     if (type == SimpleList) {
-      ReadHead();
-      if (type != Int8) ThrowMismatch();
-      const std::string_view raw = Take(Count());
+      const std::string_view raw = RawBytes();
       value.assign(raw.begin(), raw.end());
     } else {
       Elements(value, [this] { return uint8_t(Number(Int8)); });
@@ -143,7 +178,7 @@ class Reader : public TarsVisitor {
     if (Find(tag, FieldRule::Plain)) Record(record.MakeNew());
   }
   void Visit(int tag, const char*, RecordListSlot& records) override {
-    records.SetPresent(false);
+    if (records.present) records.SetPresent(false);
     if (!Find(tag, FieldRule::Plain)) return;
     if (type != ListOf) ThrowMismatch();
     records.SetPresent(true);
@@ -156,38 +191,43 @@ class Reader : public TarsVisitor {
  private:
   [[noreturn]] static void ThrowMismatch() { throw Failure("type mismatch."); }
 
-  std::string_view Take(std::size_t size) {
-    if (size > bytes.size()) throw Failure("the data ends within a field");
-    const std::string_view taken = bytes.substr(0, size);
-    bytes.remove_prefix(size);
-    return taken;
+  std::size_t Left() const { return std::size_t(end - at); }
+  const char* Take(std::size_t size) {
+    if (size > Left()) throw Failure("the data ends within a field");
+    return std::exchange(at, at + size);
   }
-  uint64_t BigEndian(int size) {
-    uint64_t value = 0;
-    for (const char byte : Take(size)) value = value << 8 | uint8_t(byte);
-    return value;
+  template <class T>
+  T Get() {
+    return FromBigEndian<T>(Take(sizeof(T)));
   }
   void ReadHead() {
-    const uint8_t head = uint8_t(Take(1)[0]);
+    const auto head = Get<uint8_t>();
     type = Wire(head & 15);
     headTag = head >> 4;
-    if (headTag == 15) headTag = uint8_t(Take(1)[0]);
+    if (headTag == 15) headTag = Get<uint8_t>();
   }
   void ReadElementHead() {
     ReadHead();
     if (headTag != 0) ThrowMismatch();
   }
 
-  // Fields come in the order of their tags. What lies before the wanted one is of a newer peer, and skipped.
   bool Find(int tag, FieldRule rule) {
-    while (!bytes.empty()) {
-      const std::string_view before = bytes;
+    const char* const next = at;
+    if (next == end || tag >= 15 || uint8_t(*next) >> 4 != tag || (*next & 15) == End) return Search(tag, rule);
+    type = Wire(*next & 15);  // it's nearly always the next one
+    at = next + 1;
+    return true;
+  }
+  // Fields come in the order of their tags. What lies before the wanted one is of a newer peer, and skipped.
+  [[gnu::noinline]] bool Search(int tag, FieldRule rule) {
+    while (at != end) {
+      const char* const head = at;
       ReadHead();
+      if (headTag == tag && type != End) return true;
       if (type == End || headTag > tag) {
-        bytes = before;
+        at = head;
         break;
       }
-      if (headTag == tag) return true;
       Skip(0);
     }
     if (rule == FieldRule::Required) throw Failure("require field not exist.");
@@ -209,39 +249,55 @@ class Reader : public TarsVisitor {
     }
   }
 
-  int64_t Number(Wire largest) {             // of the head just read
+  int64_t Number(Wire largest) {  // of the head just read
     if (type == Zero) return 0;
     if (type > largest) ThrowMismatch();
-    const int size = 1 << type;
-    return int64_t(BigEndian(size) << (64 - size * 8)) >> (64 - size * 8);
+    switch (type) {
+      case Int8: return Get<int8_t>();
+      case Int16: return Get<int16_t>();
+      case Int32: return Get<int32_t>();
+      default: return Get<int64_t>();
+    }
   }
-  std::size_t Count() {                      // each element takes a byte at least
+  std::size_t Count() {  // each element takes a byte at least
     ReadHead();
     const int64_t count = Number(Int32);
-    if (count < 0 || uint64_t(count) > bytes.size()) throw Failure("size invalid: " + std::to_string(count));
+    if (count < 0 || uint64_t(count) > Left()) throw Failure("size invalid: " + std::to_string(count));
     return std::size_t(count);
   }
   std::string_view Text() {
     if (type != String1 && type != String4) ThrowMismatch();
-    const int64_t length = type == String1 ? int64_t(BigEndian(1)) : int64_t(int32_t(BigEndian(4)));
+    const int32_t length = type == String1 ? Get<uint8_t>() : Get<int32_t>();
     if (length < 0 || length > 104857600) throw Failure("string too long: " + std::to_string(length));
-    return Take(std::size_t(length));
+    return {Take(std::size_t(length)), std::size_t(length)};
+  }
+  std::string_view RawBytes() {  // of a simple list
+    ReadHead();
+    if (type == Zero) return {};
+    if (type != Int8) ThrowMismatch();
+    const std::size_t count = Count();
+    return {Take(count), count};
   }
   void Record(TarsStruct& record) {
     if (type != Begin) ThrowMismatch();
     if (++depth > deepestNesting) throw Failure("records nested too deep");
+    if (++records > mostRecords) throw Failure("too many records in one message");
     record.Fields(*this);
     SkipToEnd(0);
     --depth;
   }
 
-  void Skip(int level) {                     // the field whose head was read
+  void Skip(int level) {  // the field whose head was read
     if (level > deepestNesting) throw Failure("fields nested too deep");
     switch (type) {
-      case Int8: case Int16: case Int32: case Int64: Take(std::size_t(1) << type); break;
+      case Int8:
+      case Int16:
+      case Int32:
+      case Int64: Take(std::size_t(1) << type); break;
       case Float: Take(4); break;
       case Double: Take(8); break;
-      case String1: case String4: Text(); break;
+      case String1:
+      case String4: Text(); break;
       case Map:
         for (std::size_t count = Count() * 2; count > 0; --count) ReadHead(), Skip(level + 1);
         break;
@@ -249,8 +305,9 @@ class Reader : public TarsVisitor {
         for (std::size_t count = Count(); count > 0; --count) ReadHead(), Skip(level + 1);
         break;
       case Begin: SkipToEnd(level + 1); break;
-      case End: case Zero: break;
-      case SimpleList: ReadHead(), Take(Count()); break;
+      case End:
+      case Zero: break;
+      case SimpleList: RawBytes(); break;
       default: ThrowMismatch();
     }
   }
@@ -262,9 +319,10 @@ class Reader : public TarsVisitor {
     }
   }
 
-  std::string_view bytes;
+  const char* at;
+  const char* const end;
   Wire type = Zero;
-  int headTag = 0, depth = 0;
+  int headTag = 0, depth = 0, records = 0;
 };
 
 class Printer : public TarsVisitor {
@@ -272,13 +330,23 @@ class Printer : public TarsVisitor {
   explicit Printer(std::string& text) : text(text) {}
 
   void Visit(int, const char* name, bool& value, FieldRule rule) override { Line(name, value ? "T" : "F", rule); }
-  void Visit(int, const char* name, uint8_t& value, FieldRule rule) override { Line(name, std::to_string(value), rule); }
-  void Visit(int, const char* name, int16_t& value, FieldRule rule) override { Line(name, std::to_string(value), rule); }
-  void Visit(int, const char* name, int32_t& value, FieldRule rule) override { Line(name, std::to_string(value), rule); }
-  void Visit(int, const char* name, int64_t& value, FieldRule rule) override { Line(name, std::to_string(value), rule); }
+  void Visit(int, const char* name, uint8_t& value, FieldRule rule) override {
+    Line(name, std::to_string(value), rule);
+  }
+  void Visit(int, const char* name, int16_t& value, FieldRule rule) override {
+    Line(name, std::to_string(value), rule);
+  }
+  void Visit(int, const char* name, int32_t& value, FieldRule rule) override {
+    Line(name, std::to_string(value), rule);
+  }
+  void Visit(int, const char* name, int64_t& value, FieldRule rule) override {
+    Line(name, std::to_string(value), rule);
+  }
   void Visit(int, const char* name, float& value, FieldRule rule) override { Line(name, Format("{0}", value), rule); }
   void Visit(int, const char* name, std::string& value, FieldRule rule) override { Line(name, value, rule); }
-  void Visit(int, const char* name, List<uint8_t>& value, FieldRule) override { Numbers(name, value); }
+  void Visit(int, const char* name, List<uint8_t>& value, FieldRule rule) override {
+    rule == FieldRule::Secret ? Line(name, "", rule) : Numbers(name, value);
+  }
   void Visit(int, const char* name, List<int32_t>& value, FieldRule) override { Numbers(name, value); }
   void Visit(int, const char* name, List<int64_t>& value, FieldRule) override { Numbers(name, value); }
   void Visit(int, const char* name, List<std::string>& value, FieldRule) override {
@@ -289,7 +357,7 @@ class Printer : public TarsVisitor {
     Record(record.Get());
   }
   void Visit(int, const char* name, RecordListSlot& records) override {
-    Elements(name, records.Present(), records.Size(), [&](std::size_t i) { Tabs(), Record(records.At(i)); });
+    Elements(name, records.present, records.size, [&](std::size_t i) { Tabs(), Record(records.At(i)); });
   }
 
  private:
@@ -335,7 +403,7 @@ class Printer : public TarsVisitor {
 
 void TarsStruct::WriteTo(std::string& bytes) const {
   Writer writer(bytes);
-  const_cast<TarsStruct*>(this)->Fields(writer);   // which only reads them
+  const_cast<TarsStruct*>(this)->Fields(writer);  // which only reads them
 }
 
 void TarsStruct::ReadFrom(std::string_view bytes) {

@@ -17,9 +17,9 @@ class TarsStruct : public Object {
   virtual void Fields(TarsVisitor& visitor) = 0;
 
   void WriteTo(std::string& bytes) const;
-  void ReadFrom(std::string_view bytes);     // throws a Failure; what was read until then stays
+  void ReadFrom(std::string_view bytes);  // throws a Failure; what was read until then stays
   std::string Encoded() const;
-  std::string GetString() const;             // for the log. Passwords and the like are not in it
+  std::string GetString() const;  // for the log. Passwords and the like are not in it
 };
 
 // A list that knows whether it came at all: an absent one is not sent.
@@ -50,11 +50,12 @@ class RecordSlot {
 };
 class RecordListSlot {
  public:
-  virtual bool Present() = 0;
-  virtual std::size_t Size() = 0;
+  RecordListSlot(bool present, std::size_t size) : present(present), size(size) {}
   virtual TarsStruct* At(std::size_t index) = 0;
   virtual TarsStruct& Add() = 0;
   virtual void SetPresent(bool present) = 0;
+  const bool present;  // as the list came
+  const std::size_t size;
 };
 
 class TarsVisitor {
@@ -78,7 +79,10 @@ class TarsVisitor {
     struct Slot : RecordSlot {
       explicit Slot(Ref<T>& ref) : ref(ref) {}
       TarsStruct* Get() override { return ref.Get(); }
-      TarsStruct& MakeNew() override { ref = Make<T>(); return *ref; }
+      TarsStruct& MakeNew() override {
+        ref = Make<T>();
+        return *ref;
+      }
       void Drop() override { ref = nullptr; }
       Ref<T>& ref;
     } slot(value);
@@ -87,11 +91,12 @@ class TarsVisitor {
   template <class T>
   void Visit(int tag, const char* name, Records<T>& value, FieldRule) {
     struct Slot : RecordListSlot {
-      explicit Slot(Records<T>& list) : list(list) {}
-      bool Present() override { return list.Present(); }
-      std::size_t Size() override { return list.size(); }
+      explicit Slot(Records<T>& list) : RecordListSlot(list.Present(), list.size()), list(list) {}
       TarsStruct* At(std::size_t index) override { return list[index].Get(); }
-      TarsStruct& Add() override { list.push_back(Make<T>()); return *list.back(); }
+      TarsStruct& Add() override {
+        list.push_back(Make<T>());
+        return *list.back();
+      }
       void SetPresent(bool present) override { list.SetPresent(present); }
       Records<T>& list;
     } slot(value);

@@ -34,9 +34,17 @@ TEST(Tars, ARequestHasTheBytesThatTheServerExpects) {
 }
 
 TEST(Tars, NumbersAreAsShortAsTheyGoAndComeBackWithTheirSign) {
-  const struct { int64_t value; std::string_view bytes; } cases[] = {
-      {0, "1C"}, {127, "10 7F"}, {-128, "10 80"}, {128, "11 00 80"}, {-129, "11 FF 7F"}, {32768, "12 00 00 80 00"},
-      {2147483648, "13 00 00 00 00 80 00 00 00"}, {-1, "10 FF"}};
+  const struct {
+    int64_t value;
+    std::string_view bytes;
+  } cases[] = {{0, "1C"},
+               {127, "10 7F"},
+               {-128, "10 80"},
+               {128, "11 00 80"},
+               {-129, "11 FF 7F"},
+               {32768, "12 00 00 80 00"},
+               {2147483648, "13 00 00 00 00 80 00 00 00"},
+               {-1, "10 FF"}};
   for (const auto& c : cases) {
     const auto hello = Make<TMsgReqHello>();
     hello->lRtt = c.value;
@@ -75,33 +83,47 @@ TEST(Tars, ARecordComesBackWholeAndKnowsWhatWasAbsent) {
 }
 
 TEST(Tars, BytesOfAListComeInBothFormsAndNewerFieldsAreSkipped) {
-  for (const std::string_view body : {"39 00 02 00 0A 0C", "3D 00 00 02 0A 00"}) {
+  const struct {
+    std::string_view body;
+    List<uint8_t> bytes;
+  } cases[] = {{"39 00 02 00 0A 0C", {10, 0}}, {"3D 00 00 02 0A 00", {10, 0}}, {"3D 0C", {}}};
+  for (const auto& [body, bytes] : cases) {
     const auto package = Make<TSCPackage>();
     // Between the known fields a newer peer put a record with tag 2 twice, a map and a string.
     package->ReadFrom(Bytes("00 01 11 28 3D 20 01") + Bytes(body) + Bytes("4A 06 01 41 0B 58 00 01 06 01 41 0C"));
     EXPECT_EQ(package->iMsgID, 10301);
-    EXPECT_EQ(package->vecMsgBody, (List<uint8_t>{10, 0})) << body;
+    EXPECT_EQ(package->vecMsgBody, bytes) << body;
+    EXPECT_TRUE(package->vecMsgBody.Present());
   }
 }
 
 TEST(Tars, DamagedBytesFailWithoutTakingMemory) {
-  const struct { std::string bytes; const char* text; } cases[] = {
-      {Bytes("00 01 10 01"), "require field not exist."},
-      {Bytes("06 01 41"), "type mismatch."},
-      {Bytes("0C 1C 2C 39 02 7F FF FF FF"), "size invalid: 2147483647"},
-      {Bytes("0C 1C 2C 39 00 FF"), "size invalid: -1"},
-      {Bytes("0C 1C 2C 30 01 47 FF FF FF FF"), "type mismatch."},
-      {Bytes("0C 12 00"), "the data ends within a field"},
-      {Bytes("0C 1C") + std::string(200000, '\x1A'), "fields nested too deep"}};
+  const struct {
+    std::string bytes;
+    const char* text;
+  } cases[] = {{Bytes("00 01 10 01"), "require field not exist."},
+               {Bytes("06 01 41"), "type mismatch."},
+               {Bytes("0C 1C 2C 39 02 7F FF FF FF"), "size invalid: 2147483647"},
+               {Bytes("0C 1C 2C 39 00 FF"), "size invalid: -1"},
+               {Bytes("0C 1C 2C 30 01 47 FF FF FF FF"), "type mismatch."},
+               {Bytes("0C 12 00"), "the data ends within a field"},
+               {Bytes("0C 1C") + std::string(200000, '\x1A'), "fields nested too deep"}};
   for (const auto& c : cases) {
     const auto package = Make<TSCPackage>();
     try {
       package->ReadFrom(c.bytes);
       ADD_FAILURE() << c.text;
-    } catch (const Failure& failure) {
-      EXPECT_STREQ(failure.what(), c.text);
-    }
+    } catch (const Failure& failure) { EXPECT_STREQ(failure.what(), c.text); }
   }
+}
+
+// Two bytes can stand for a record of hundreds.
+TEST(Tars, AMessageOfEmptyRecordsIsRefused) {
+  std::string bytes = Bytes("09 02 00 0F 42 40");
+  for (int i = 0; i < 1'000'000; ++i) bytes += "\x0A\x0B";
+  const auto push = Make<TNotifySync>();
+  EXPECT_THROW(push->ReadFrom(bytes), Failure);
+  EXPECT_LE(push->OneGroupFrameData.size(), 100'001u);
 }
 
 TEST(Tars, WhatIsSecretStaysOutOfTheLog) {
@@ -109,6 +131,9 @@ TEST(Tars, WhatIsSecretStaysOutOfTheLog) {
   login->sUserID = "hero";
   login->sPasswd = "open sesame";
   EXPECT_EQ(login->GetString(), "\tsUserID: hero\n\tsPasswd: ***\n");
+  const auto envelope = Make<TSCPackage>();
+  envelope->vecMsgBody = {'s', 'e', 's', 'a', 'm', 'e'};
+  EXPECT_EQ(envelope->GetString(), "\tiFlag: 0\n\tiMsgID: 0\n\teMsgType: 0\n\tvecMsgBody: ***\n");
 }
 
 }  // namespace
