@@ -1,0 +1,100 @@
+#include "platform/net/http.h"
+
+#include <curl/curl.h>
+
+#include "platform/failure.h"
+
+namespace {
+
+constexpr std::size_t largestBody = 64 << 20;
+
+std::size_t Take(char* bytes, std::size_t, std::size_t size, void* target) {
+  std::string& body = static_cast<HttpAnswer*>(target)->body;
+  if (size > largestBody - body.size()) return 0;  // ends the transfer with an error
+  body.append(bytes, size);
+  return size;
+}
+
+struct Request {
+  explicit Request(const std::string& url) {
+    static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+    curl = ready == CURLE_OK ? curl_easy_init() : nullptr;
+    if (!curl) throw Failure("no HTTP client");
+    curl_easy_setopt(curl, CURLOPT_URL, url.c_str());
+    curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);  // signals would reach other threads
+    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, Take);
+    curl_easy_setopt(curl, CURLOPT_WRITEDATA, &answer);
+  }
+  ~Request() {
+    curl_easy_cleanup(curl);
+    curl_slist_free_all(headers);
+    curl_mime_free(form);
+  }
+  Request(const Request&) = delete;
+  Request& operator=(const Request&) = delete;
+
+  void Finish(CURLcode result) {
+    long status = 0;
+    curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+    answer.status = result == CURLE_OK ? int(status) : 0;
+    if (result != CURLE_OK) answer.error = curl_easy_strerror(result);
+  }
+
+  CURL* curl;
+  curl_slist* headers = nullptr;
+  curl_mime* form = nullptr;
+  HttpAnswer answer;
+};
+
+}  // namespace
+
+HttpAnswer HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds) {
+  Request request(url);
+  for (const std::string& header : headers) request.headers = curl_slist_append(request.headers, header.c_str());
+  curl_easy_setopt(request.curl, CURLOPT_HTTPHEADER, request.headers);
+  curl_easy_setopt(request.curl, CURLOPT_TIMEOUT, long(seconds));
+  request.Finish(curl_easy_perform(request.curl));
+  return std::move(request.answer);
+}
+
+struct HttpPost::Transfer {
+  explicit Transfer(const std::string& url) : request(url), multi(curl_multi_init()) {
+    if (!multi) throw Failure("no HTTP client");
+  }
+  ~Transfer() {
+    curl_multi_remove_handle(multi, request.curl);
+    curl_multi_cleanup(multi);
+  }
+  Request request;
+  CURLM* multi;
+  bool done = false;
+};
+
+HttpPost::HttpPost(const std::string& url, const std::vector<FormPart>& parts) : transfer(new Transfer(url)) {
+  Request& request = transfer->request;
+  request.form = curl_mime_init(request.curl);
+  for (const FormPart& part : parts) {
+    curl_mimepart* field = curl_mime_addpart(request.form);
+    curl_mime_name(field, part.name.c_str());  // quotes and line breaks are escaped, here and below
+    curl_mime_data(field, part.bytes.data(), part.bytes.size());
+    if (!part.fileName.empty()) curl_mime_filename(field, part.fileName.c_str());
+  }
+  curl_easy_setopt(request.curl, CURLOPT_MIMEPOST, request.form);
+  curl_multi_add_handle(transfer->multi, request.curl);
+}
+HttpPost::~HttpPost() = default;
+
+bool HttpPost::IsDone() {
+  if (transfer->done) return true;
+  int running = 0, waiting = 0;
+  curl_multi_perform(transfer->multi, &running);
+  while (const CURLMsg* message = curl_multi_info_read(transfer->multi, &waiting)) {
+    if (message->msg != CURLMSG_DONE) continue;
+    transfer->request.Finish(message->data.result);
+    transfer->done = true;
+  }
+  return transfer->done;
+}
+
+const HttpAnswer& HttpPost::Answer() const { return transfer->request.answer; }

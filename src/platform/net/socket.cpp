@@ -1,0 +1,218 @@
+#include "platform/net/socket.h"
+
+#include <fcntl.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <system_error>
+#include <thread>
+
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+constexpr int notConnected = 10057;  // what callers know a host without IPv4 by
+
+SocketFailure Problem(const std::string& what, int code) {
+  const SocketProblem problem = code == EACCES || code == EPERM                       ? SocketProblem::NoPermission
+                                : code == EBADF || code == EPIPE || code == ESHUTDOWN ? SocketProblem::AlreadyClosed
+                                                                                      : SocketProblem::SocketError;
+  return {problem, code, what + ": " + std::generic_category().message(code)};
+}
+
+void CheckPort(int port) {
+  if (port < 1 || port > 65535) throw SocketFailure(SocketProblem::BadPort, EINVAL, "bad port " + std::to_string(port));
+}
+
+using Addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
+
+Addresses Lookup(const std::string& host, const char* port, int flags) {
+  addrinfo hints{}, *found = nullptr;
+  hints.ai_flags = flags;
+  hints.ai_socktype = SOCK_STREAM;
+  if (getaddrinfo(host.c_str(), port, &hints, &found) != 0) found = nullptr;
+  return {found, freeaddrinfo};
+}
+
+// The number is given back with the last user: until then no other socket can get it and be read by mistake.
+struct Descriptor {
+  explicit Descriptor(int number) : number(number) {
+    if (number < 0) throw Problem("no socket", errno);
+  }
+  ~Descriptor() { close(number); }
+  Descriptor(const Descriptor&) = delete;
+  Descriptor& operator=(const Descriptor&) = delete;
+  const int number;
+};
+
+int MillisecondsUntil(Clock::time_point end) {
+  const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+  return int(std::clamp<int64_t>(left, 0, 1'000'000));
+}
+
+}  // namespace
+
+std::vector<IpAddress> ResolveHost(const std::string& host) {
+  const Addresses found = Lookup(host, nullptr, 0);
+  std::vector<IpAddress> addresses;
+  for (const addrinfo* one = found.get(); one; one = one->ai_next) {
+    char text[NI_MAXHOST];
+    if (getnameinfo(one->ai_addr, one->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST) == 0) {
+      addresses.push_back({text, one->ai_family == AF_INET6});
+    }
+  }
+  return addresses;
+}
+
+struct TcpSocket::State {
+  explicit State(int family)
+      : socket(::socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0)), changed(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+
+  Descriptor socket, changed;  // the second one wakes a waiting read
+  std::atomic<bool> connected = false, closed = false;
+  std::atomic<int64_t> timeout = 90'000;
+
+  void Wake() { eventfd_write(changed.number, 1); }
+
+  void Connect(const IpAddress& address, int port) {
+    CheckPort(port);
+    const Addresses target = Lookup(address.text, std::to_string(port).c_str(), AI_NUMERICHOST | AI_NUMERICSERV);
+    if (!target) throw SocketFailure(SocketProblem::NoHost, 0, "no address: " + address.text);
+    if (closed) throw Problem("cannot connect", EBADF);
+    // Without blocking, so that closing the socket ends the attempt.
+    const int flags = fcntl(socket.number, F_GETFL);
+    fcntl(socket.number, F_SETFL, flags | O_NONBLOCK);
+    if (connect(socket.number, target->ai_addr, target->ai_addrlen) != 0) {
+      if (errno != EINPROGRESS) throw Problem("cannot connect", errno);
+      pollfd waits[] = {{socket.number, POLLOUT, 0}, {changed.number, POLLIN, 0}};
+      while (!closed && !waits[0].revents) {
+        poll(waits, 2, -1);
+        eventfd_t count;
+        eventfd_read(changed.number, &count);
+      }
+      int error = 0;
+      socklen_t size = sizeof error;
+      getsockopt(socket.number, SOL_SOCKET, SO_ERROR, &error, &size);
+      if (error != 0 && !closed) throw Problem("cannot connect", error);
+    }
+    fcntl(socket.number, F_SETFL, flags);
+    connected = true;
+    if (closed) {
+      shutdown(socket.number, SHUT_RDWR);
+      throw Problem("cannot connect", EBADF);
+    }
+  }
+};
+
+TcpSocket::TcpSocket(bool isV6) : state(std::make_shared<State>(isV6 ? AF_INET6 : AF_INET)) {}
+TcpSocket::~TcpSocket() { Close(); }
+
+void TcpSocket::Connect(const IpAddress& address, int port, std::function<void(const SocketFailure*)> completed) {
+  std::thread([state = state, address, port, completed = std::move(completed)] {
+    try {
+      try {
+        state->Connect(address, port);
+      } catch (const SocketFailure& failure) {
+        completed(&failure);
+        return;
+      }
+      completed(nullptr);
+    } catch (...) { ReportFailure("connect"); }
+  }).detach();
+}
+
+bool TcpSocket::IsConnected() const { return state->connected && !state->closed; }
+
+void TcpSocket::SetNoDelay(bool on) {
+  const int value = on;
+  setsockopt(state->socket.number, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
+}
+
+void TcpSocket::SetReadTimeout(std::chrono::milliseconds time) {
+  state->timeout = time.count();
+  state->Wake();
+}
+
+std::size_t TcpSocket::Read(char* bytes, std::size_t size) {
+  const std::shared_ptr<State> held = state;
+  const Clock::time_point start = Clock::now();
+  for (;;) {
+    if (held->closed) throw Problem("cannot read", EBADF);
+    const ssize_t length = recv(held->socket.number, bytes, size, MSG_DONTWAIT);
+    if (length > 0 || (length == 0 && !held->closed)) return std::size_t(length);
+    if (length == 0) continue;
+    if (errno != EAGAIN && errno != EINTR) throw Problem("cannot read", errno);
+    const Clock::time_point end = start + std::chrono::milliseconds(held->timeout);
+    if (Clock::now() >= end) throw Problem("cannot read", ETIMEDOUT);
+    pollfd waits[] = {{held->socket.number, POLLIN, 0}, {held->changed.number, POLLIN, 0}};
+    poll(waits, 2, MillisecondsUntil(end));
+    eventfd_t count;
+    eventfd_read(held->changed.number, &count);
+  }
+}
+
+void TcpSocket::Write(std::string_view bytes) {
+  const std::shared_ptr<State> held = state;
+  while (!bytes.empty()) {
+    if (held->closed) throw Problem("cannot write", EBADF);
+    const ssize_t length = send(held->socket.number, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (length >= 0) {
+      bytes.remove_prefix(std::size_t(length));
+    } else if (errno != EINTR) {
+      throw Problem("cannot write", errno);
+    }
+  }
+}
+
+void TcpSocket::Close() {
+  if (state->closed.exchange(true)) return;
+  shutdown(state->socket.number, SHUT_RDWR);
+  state->Wake();
+}
+
+struct UdpSocket::State {
+  Descriptor socket{::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
+  std::atomic<bool> closed = false;
+};
+
+UdpSocket::UdpSocket(const std::string& host, int port) : state(new State) {
+  CheckPort(port);
+  const Addresses found = Lookup(host, std::to_string(port).c_str(), AI_NUMERICSERV);
+  if (!found) throw SocketFailure(SocketProblem::NoHost, 0, "unknown host " + host);
+  const addrinfo* one = found.get();
+  while (one && one->ai_family != AF_INET) one = one->ai_next;
+  if (!one) throw SocketFailure(SocketProblem::SocketError, notConnected, "no IPv4 address: " + host);
+  if (connect(state->socket.number, one->ai_addr, one->ai_addrlen) != 0) throw Problem("cannot connect", errno);
+}
+UdpSocket::~UdpSocket() = default;
+
+void UdpSocket::Send(std::string_view packet) {
+  if (state->closed) throw Problem("cannot send", EBADF);
+  if (send(state->socket.number, packet.data(), packet.size(), MSG_NOSIGNAL) < 0) throw Problem("cannot send", errno);
+}
+
+bool UdpSocket::Receive(std::string& packet, std::chrono::milliseconds wait) {
+  pollfd waits{state->socket.number, POLLIN, 0};
+  const int ready = state->closed ? 0 : poll(&waits, 1, MillisecondsUntil(Clock::now() + wait));
+  if (state->closed) throw Problem("cannot receive", EBADF);
+  if (ready <= 0) return false;
+  char bytes[8192];
+  const ssize_t length = recv(state->socket.number, bytes, sizeof bytes, MSG_DONTWAIT);
+  if (state->closed) throw Problem("cannot receive", EBADF);
+  if (length < 0 && (errno == EAGAIN || errno == EINTR)) return false;
+  if (length < 0) throw Problem("cannot receive", errno);
+  packet.assign(bytes, std::size_t(length));
+  return true;
+}
+
+void UdpSocket::Close() {
+  if (!state->closed.exchange(true)) shutdown(state->socket.number, SHUT_RDWR);
+}

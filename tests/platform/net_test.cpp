@@ -1,0 +1,154 @@
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <future>
+#include <thread>
+
+#include "platform/net/http.h"
+#include "platform/net/socket.h"
+#include "platform/thread.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// A peer on this machine that takes one connection.
+struct Peer {
+  explicit Peer(int type = SOCK_STREAM) : listener(socket(AF_INET, type, 0)) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    if (type == SOCK_STREAM) listen(listener, 1);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    port = ntohs(address.sin_port);
+  }
+  ~Peer() { close(listener); }
+  int listener, port;
+};
+
+int Connect(TcpSocket& socket, int port) {  // the problem's number, -1 when connected
+  std::promise<int> result;
+  socket.Connect({"127.0.0.1"}, port, [&](const SocketFailure* f) { result.set_value(f ? int(f->problem) : -1); });
+  return result.get_future().get();
+}
+
+template <class Action>
+SocketFailure FailureOf(Action action) {
+  try {
+    action();
+  } catch (const SocketFailure& failure) { return failure; }
+  return {SocketProblem::Other, 0, "no failure"};
+}
+
+// Answers one request and gives back what was asked.
+std::future<std::string> Serve(const Peer& peer, std::string answer, std::string until) {
+  return std::async(std::launch::async, [&peer, answer, until] {
+    const int client = accept(peer.listener, nullptr, nullptr);
+    std::string request;
+    char block[4096];
+    for (ssize_t n; request.find(until) == std::string::npos && (n = recv(client, block, sizeof block, 0)) > 0;) {
+      request.append(block, std::size_t(n));
+    }
+    send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+    close(client);
+    return request;
+  });
+}
+
+}  // namespace
+
+TEST(TcpSocket, CarriesBytesAndEndsWaitingReads) {
+  const Peer peer;
+  TcpSocket socket;
+  ASSERT_EQ(Connect(socket, peer.port), -1);
+  EXPECT_TRUE(socket.IsConnected());
+  const int other = accept(peer.listener, nullptr, nullptr);
+  char bytes[8];
+  socket.Write("hello");
+  ASSERT_EQ(recv(other, bytes, 5, MSG_WAITALL), 5);
+  send(other, bytes, 5, 0);
+  EXPECT_EQ(std::string(bytes, socket.Read(bytes, sizeof bytes)), "hello");
+
+  auto late = std::async(std::launch::async, [&] { return FailureOf([&] { socket.Read(bytes, 8); }).code; });
+  std::this_thread::sleep_for(20ms);
+  socket.SetReadTimeout(30ms);  // while the read waits for 90 s
+  EXPECT_EQ(late.get(), ETIMEDOUT);
+
+  socket.SetReadTimeout(90s);
+  auto ended = std::async(std::launch::async, [&] { return FailureOf([&] { socket.Read(bytes, 8); }).problem; });
+  std::this_thread::sleep_for(20ms);
+  socket.Close();
+  EXPECT_EQ(ended.get(), SocketProblem::AlreadyClosed);
+  EXPECT_EQ(FailureOf([&] { socket.Write("x"); }).problem, SocketProblem::AlreadyClosed);
+  EXPECT_FALSE(socket.IsConnected());
+  close(other);
+}
+
+TEST(TcpSocket, TellsWhyItCannotConnect) {
+  int port;
+  { port = Peer().port; }  // nobody listens there any more
+  TcpSocket refused, bad;
+  EXPECT_EQ(Connect(refused, port), int(SocketProblem::SocketError));
+  EXPECT_EQ(Connect(bad, 65536), int(SocketProblem::BadPort));
+}
+
+TEST(UdpSocket, ReceivesWithinItsWaitAndCanBeClosed) {
+  const Peer peer(SOCK_DGRAM);
+  UdpSocket socket("127.0.0.1", peer.port);
+  std::string packet;
+  EXPECT_FALSE(socket.Receive(packet, 5ms));
+  socket.Send("ping");
+  sockaddr_in from{};
+  socklen_t size = sizeof from;
+  char bytes[8];
+  ASSERT_EQ(recvfrom(peer.listener, bytes, 8, 0, reinterpret_cast<sockaddr*>(&from), &size), 4);
+  sendto(peer.listener, bytes, 4, 0, reinterpret_cast<sockaddr*>(&from), size);
+  ASSERT_TRUE(socket.Receive(packet, 5s));
+  EXPECT_EQ(packet, "ping");
+  auto ended = std::async(std::launch::async, [&] { return FailureOf([&] { socket.Receive(packet, 60s); }).problem; });
+  std::this_thread::sleep_for(20ms);
+  socket.Close();
+  EXPECT_EQ(ended.get(), SocketProblem::AlreadyClosed);
+  EXPECT_EQ(FailureOf([] { UdpSocket("::1", 80); }).code, 10057);
+}
+
+TEST(Http, AnswersWithTheBodyOfAnErrorStatus) {
+  const Peer peer;
+  auto request = Serve(peer, "HTTP/1.1 403 No\r\nContent-Length: 4\r\n\r\nsorry", "\r\n\r\n");
+  const HttpAnswer answer = HttpGet("http://127.0.0.1:" + std::to_string(peer.port) + "/a?b=c", {"Key: value"}, 5);
+  EXPECT_EQ(answer.status, 403);
+  EXPECT_EQ(answer.body, "sorr");
+  const std::string asked = request.get();
+  EXPECT_TRUE(asked.starts_with("GET /a?b=c ")) << asked;
+  EXPECT_NE(asked.find("Key: value\r\n"), std::string::npos) << asked;
+  EXPECT_FALSE(HttpGet("file:///etc/hostname", {}, 5).error.empty());
+}
+
+TEST(Http, PostsAFormWhoseFileNameCannotBreakOut) {
+  const Peer peer;
+  auto request = Serve(peer, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
+  HttpPost post("http://127.0.0.1:" + std::to_string(peer.port), {{"file", "bytes", "a\"\r\nX: y.zip"}});
+  const auto end = std::chrono::steady_clock::now() + 10s;
+  while (!post.IsDone() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(post.Answer().body, "ok") << post.Answer().error;
+  const std::string sent = request.get();
+  EXPECT_NE(sent.find("\r\n\r\nbytes\r\n"), std::string::npos) << sent;
+  EXPECT_EQ(sent.find("\nX: y"), std::string::npos) << sent;
+}
+
+TEST(AutoResetEvent, KeepsOneSignalAndLetsOneWaiterGo) {
+  AutoResetEvent event;
+  EXPECT_FALSE(event.Wait(1ms));
+  event.Set();
+  event.Set();
+  EXPECT_TRUE(event.Wait(0ms));
+  EXPECT_FALSE(event.Wait(1ms));
+  auto waiter = std::async(std::launch::async, [&] { event.Wait(); });
+  EXPECT_EQ(waiter.wait_for(10ms), std::future_status::timeout);
+  event.Set();
+  waiter.get();
+}
