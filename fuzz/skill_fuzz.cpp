@@ -1,0 +1,28 @@
+// Skill files, and the battle's packed messages: whatever is damaged is refused, and what is read can be written again.
+#include <cstdlib>
+
+#include "battle/skilldata/map_records.h"
+#include "battle/world/compressor.h"
+#include "platform/failure.h"
+
+template <class R>
+static void ReadAndWrite(std::string_view bytes) {
+  try {
+    const std::string written = R::SerializeToBytes(*R::Deserialize(bytes));
+    if (R::SerializeToBytes(*R::Deserialize(written)) != written) std::abort();
+  } catch (const Failure&) {}
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
+  const std::string_view bytes(reinterpret_cast<const char*>(data), size);
+  ReadAndWrite<QVSkillEditor::Skill>(bytes);
+  ReadAndWrite<QVSkillEditor::MapEventData>(bytes);
+  try {
+    Deserializer reader(bytes);
+    reader.ReadString();
+    reader.ReadArray<std::string>();
+    reader.ReadBytes();
+    Compressor::Decompress(reader.GetRemainingBytes());
+  } catch (const Failure&) {}
+  return 0;
+}

@@ -1,0 +1,124 @@
+#include "battle/world/serializer.h"
+
+#include <gmock/gmock.h>
+
+#include "battle/world/compressor.h"
+
+namespace {
+
+struct Point : Object, ISerializable {
+  int x = 0;
+  void Serialize(Serializer& writer) const override { writer.Write(x); }
+  void Deserialize(Deserializer& reader) override { x = reader.ReadInt32(); }
+};
+
+std::string operator""_b(const char* bytes, std::size_t size) { return {bytes, size}; }
+
+template <class... T>
+std::string Written(const T&... values) {
+  Serializer writer;
+  (writer.Write(values), ...);
+  return writer.CopyData();
+}
+
+TEST(Serializer, EncodesEachKindAsItsReadersExpect) {
+  EXPECT_EQ(Written(true, int8_t(-1), uint16_t(0x102), 5, int64_t(-2)), "\1\xFF\2\1\5\0\0\0\xFE\xFF\xFF\xFF\xFF\xFF\xFF\xFF"_b);
+  EXPECT_EQ(Written(1.5f, 1.5), "\0\0\xC0\x3F\0\0\0\0\0\0\xF8\x3F"_b);
+  EXPECT_EQ(Written(FP(1)), "\0\0\0\0\1\0\0\0"_b);
+  EXPECT_EQ(Written(TSVector{1, 2, 3}), "\0\0\0\0\1\0\0\0\0\0\0\0\2\0\0\0\0\0\0\0\3\0\0\0"_b);
+  EXPECT_EQ(Written("abc", ""), "\3\0\0\0abc\0\0\0\0"_b);
+  EXPECT_EQ(Written(std::vector<int16_t>{1, 2}, std::vector<std::string>{"a"}), "\2\0\1\0\2\0\1\0\1\0\0\0a"_b);
+  EXPECT_EQ(Written(Ref<Point>(), Make<Point>()), "\1\0\0\0\0\0"_b);
+}
+
+TEST(Serializer, ReadsBackWhatItWrote) {
+  const Ref<Point> point = Make<Point>();
+  point->x = 7;
+  const std::string bytes = Written(TSVector2{0.5_fp, -1}, -1.5f, "h\xC3\xA9", ByteArray({1, 2}), std::vector<int>{3, 4},
+                                    std::vector<Ref<Point>>{nullptr, point}, point);
+  Deserializer reader(bytes);
+  EXPECT_EQ(reader.ReadTSVector2(), (TSVector2{0.5_fp, -1}));
+  EXPECT_EQ(reader.ReadSingle(), -1.5f);
+  EXPECT_EQ(reader.ReadString(), "h\xC3\xA9");
+  EXPECT_EQ(reader.ReadBytes(), ByteArray({1, 2}));
+  EXPECT_THAT(reader.ReadArray<int>(), testing::ElementsAre(3, 4));
+  const auto points = reader.ReadList<Point>();
+  ASSERT_EQ(points->size(), 2u);
+  EXPECT_FALSE((*points)[0]);
+  EXPECT_EQ((*points)[1]->x, 7);
+  EXPECT_EQ(reader.ReadRef<Point>()->x, 7);
+  EXPECT_TRUE(reader.IsEnd());
+}
+
+TEST(Serializer, TellsAbsentFromEmptyOnlyWhereItsReadersDo) {
+  const std::string zeros(8, '\0');
+  Deserializer reader(zeros);
+  EXPECT_FALSE(reader.ReadBytes());
+  EXPECT_FALSE(reader.ReadList<Point>());
+  EXPECT_TRUE(reader.ReadArray<int>().empty());
+  EXPECT_FALSE(reader.ReadBytes_255());
+}
+
+TEST(Serializer, RefusesListsThatItsCountCannotHold) {
+  Serializer writer;
+  writer.WriteBytes_255(std::vector<uint8_t>(255));
+  EXPECT_EQ(writer.Length(), 256);
+  EXPECT_THROW(writer.WriteBytes_255(std::vector<uint8_t>(256)), Failure);
+  EXPECT_THROW(writer.Write(std::vector<uint8_t>(65536)), Failure);
+  EXPECT_EQ(writer.Length(), 256);
+}
+
+TEST(Serializer, GrowsByDoublingAndWritesWhereItStands) {
+  Serializer writer;
+  for (int i = 0; i < 65; ++i) writer.Write(uint8_t(i));
+  EXPECT_EQ(writer.Capacity(), 128);
+  Serializer over = Serializer::FromBytes("abcd", false), after = Serializer::FromBytes("abcd", true);
+  over.Write(uint8_t('x'));
+  after.Write(uint8_t('x'));
+  EXPECT_EQ(over.Data(), "xbcd");
+  EXPECT_EQ(after.CopyData(), "abcdx");
+}
+
+TEST(Deserializer, NeverReadsPastItsBufferAndStaysWhereItWas) {
+  const std::string bytes = "\5\0ab"_b;
+  Deserializer reader(bytes);
+  EXPECT_THROW(reader.ReadInt64(), Failure);
+  EXPECT_THROW(reader.ReadString(), Failure);
+  EXPECT_THROW(reader.ReadBytes(), Failure);
+  EXPECT_THROW(reader.ReadArray<uint8_t>(), Failure);
+  EXPECT_THROW(reader.ReadTSVector3(), Failure);
+  EXPECT_EQ(reader.Position(), 0);
+  int64_t number = 1;
+  EXPECT_FALSE(reader.TryRead(number));
+  EXPECT_EQ(number, 0);
+  EXPECT_TRUE(reader.SkipLen(4) && reader.IsEnd());
+  EXPECT_THROW(reader.SkipLen(1), Failure);
+  EXPECT_EQ(reader.Position(), 4);
+}
+
+TEST(Deserializer, LimitsTextsByTheirCharacters) {
+  const std::string bytes = Written("\xC3\xA9\xC3\xA9", 9);
+  for (const int most : {1, 2}) {
+    Deserializer reader(bytes);
+    EXPECT_EQ(reader.ReadString(most), most == 2 ? "\xC3\xA9\xC3\xA9" : "");
+    EXPECT_EQ(reader.Position(), most == 2 ? 8 : 4);
+  }
+}
+
+TEST(Compressor, UnpacksWhatItPackedAndRefusesTheRest) {
+  std::string large;
+  for (int i = 0; i < 50000; ++i) large += std::to_string(i);
+  for (const std::string& data : {std::string(), std::string("abc"), large}) {
+    EXPECT_EQ(Compressor::Decompress(Compressor::Compress(data)), data);
+  }
+  EXPECT_EQ(Compressor::Decompress("\x4B\x4C\x4A\x06\x00"_b), "abc");      // as another program packs it
+  EXPECT_EQ(Compressor::Compress(Serializer::FromString("abc")), Compressor::Compress("\3\0\0\0abc"_b));
+
+  const std::string packed = Compressor::Compress(large);
+  EXPECT_THROW(Compressor::Decompress(packed.substr(0, packed.size() / 2)), Failure);
+  EXPECT_THROW(Compressor::Decompress("\xFF\xFF"), Failure);
+  EXPECT_THROW(Compressor::Decompress(""), Failure);
+  EXPECT_THROW(Compressor::Decompress(Compressor::Compress(std::string(Compressor::mostInflated + 1, 'a'))), Failure);
+}
+
+}  // namespace
