@@ -1,0 +1,306 @@
+#include "core/files/file_util.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <sstream>
+
+#include "core/log/diagnostic.h"
+#include "platform/failure.h"
+#include "platform/formats/digest.h"
+#include "platform/formats/zip.h"
+#include "platform/text.h"
+#include "platform/thread.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int64_t crcBlock = 1 << 20;
+
+template <class Action>
+void Reported(const char* prefix, Action action) {
+  try {
+    action();
+  } catch (const std::exception& failure) { Diagnostic::Error(std::string(prefix) + failure.what()); }
+}
+
+// A file that takes its place only when it is whole: what stood there before is never lost to a failed write.
+class NewFile {
+ public:
+  explicit NewFile(const std::string& path)
+      : path(path), beside(path + ".new" + std::to_string(ThreadId())), stream(beside, std::ios::binary) {
+    if (!stream) throw Failure("cannot create " + path);
+  }
+  ~NewFile() {
+    std::error_code ignored;
+    if (!done) fs::remove(beside, ignored);
+  }
+  NewFile(const NewFile&) = delete;
+  NewFile& operator=(const NewFile&) = delete;
+
+  void Write(std::string_view bytes) {
+    if (!stream.write(bytes.data(), std::streamsize(bytes.size()))) throw Failure("cannot write " + path);
+  }
+  void Finish() {
+    stream.close();
+    if (!stream) throw Failure("cannot write " + path);
+    fs::rename(beside, path);
+    done = true;
+  }
+
+ private:
+  std::string path, beside;
+  std::ofstream stream;
+  bool done = false;
+};
+
+void Replace(const std::string& path, std::string_view bytes) {
+  NewFile file(path);
+  file.Write(bytes);
+  file.Finish();
+}
+
+std::ifstream OpenToRead(const std::string& path) {
+  std::ifstream stream(path, std::ios::binary);
+  if (!stream || fs::is_directory(path)) throw Failure("cannot read " + path);
+  return stream;
+}
+
+std::string ReadAll(const std::string& path) {
+  std::ostringstream bytes;
+  std::ifstream stream = OpenToRead(path);
+  if (stream.peek() != EOF) bytes << stream.rdbuf();
+  return std::move(bytes).str();
+}
+
+FileUtil::Lines SplitLines(std::string_view text) {
+  FileUtil::Lines lines;
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.find_first_of("\r\n"), text.size());
+    lines.emplace_back(text.substr(0, end));
+    text.remove_prefix(std::min(text.size(), end + (text.substr(end, 2) == "\r\n" ? 2 : 1)));
+  }
+  return lines;
+}
+
+// Where a name from outside leads below a folder; none when it leads out of it.
+std::optional<fs::path> Below(const std::string& folder, const std::string& name) {
+  const fs::path inner = fs::path(name).lexically_normal();
+  if (inner.empty() || inner.is_absolute() || inner == "." || *inner.begin() == "..") return std::nullopt;
+  return fs::path(folder) / inner;
+}
+
+// Adds to crc and read as it goes, so that a failure leaves what was read before.
+void AddCrc(std::ifstream& stream, int64_t length, uint32_t& crc, int64_t& read) {
+  std::string block(std::size_t(std::min(length, crcBlock)), '\0');
+  while (read < length) {
+    stream.read(block.data(), std::min(length - read, crcBlock));
+    if (stream.gcount() == 0) throw Failure("the file became shorter while it was read");
+    crc = Crc32(std::string_view(block).substr(0, std::size_t(stream.gcount())), crc);
+    read += stream.gcount();
+  }
+}
+
+}  // namespace
+
+bool FileUtil::IsExistsFile(const std::string& path) {
+  std::error_code none;
+  return fs::exists(path, none) && !fs::is_directory(path, none);
+}
+bool FileUtil::IsExistsDirectory(const std::string& path) {
+  std::error_code none;
+  return fs::is_directory(path, none);
+}
+void FileUtil::CreateDirectory(const std::string& path) {
+  Reported("", [&] { fs::create_directories(path); });
+}
+void FileUtil::DeleteDirectory(const std::string& path) {
+  Reported("", [&] {
+    if (!IsExistsDirectory(path)) throw Failure("no folder " + path);
+    fs::remove_all(path);
+  });
+}
+
+FileUtil::Stream FileUtil::FileOpen(const std::string& path, std::ios::openmode mode) {
+  Stream stream = std::make_unique<std::fstream>(path, mode | std::ios::binary);
+  if (*stream) return stream;
+  Diagnostic::Error("FileUtil FileOpen:cannot open " + path);
+  return nullptr;
+}
+
+std::ostream* FileUtil::CreateBinaryWriter(std::fstream* fStream) {
+  if (!fStream) Diagnostic::Error("FileUtil CreateBinaryWriter fStream is null");
+  return fStream;
+}
+std::istream* FileUtil::CreateBinaryReader(std::fstream* fStream) {
+  if (!fStream) Diagnostic::Error("FileUtil CreateBinaryReader fStream is null");
+  return fStream;
+}
+void FileUtil::FileStreamClose(std::fstream* stream) {
+  if (stream) stream->close();
+}
+
+void FileUtil::BwWrite(std::ostream& bw, int value) {
+  for (int i = 0; i < 4; ++i) bw.put(char(uint32_t(value) >> 8 * i));
+  if (!bw) Diagnostic::Error("FileUtil BwWriteInt32:cannot write");
+}
+void FileUtil::BwWrite(std::ostream& bw, std::string_view value) {
+  std::size_t length = value.size();
+  for (; length >= 128; length >>= 7) bw.put(char(length | 128));
+  bw.put(char(length));
+  if (!bw.write(value.data(), std::streamsize(value.size()))) Diagnostic::Error("FileUtil BwWriteString:cannot write");
+}
+
+int FileUtil::BrReadInt32(std::istream& br) {
+  unsigned char bytes[4];
+  if (br.read(reinterpret_cast<char*>(bytes), 4)) {
+    return int(bytes[0] | bytes[1] << 8 | bytes[2] << 16 | uint32_t(bytes[3]) << 24);
+  }
+  Diagnostic::Error("FileUtil BrReadInt32:the data ends");
+  return -1;
+}
+
+std::optional<std::string> FileUtil::BrReadString(std::istream& br) {
+  uint64_t length = 0;
+  int byte = 128;
+  for (int shift = 0; byte & 128 && shift < 35; shift += 7) {
+    byte = br.get();
+    if (byte == EOF) break;
+    length |= uint64_t(byte & 127) << shift;
+  }
+  // In blocks: a damaged length takes no more memory than there are bytes.
+  std::string text;
+  char block[4096];
+  while (br && !(byte & 128) && text.size() < length) {
+    br.read(block, std::streamsize(std::min<uint64_t>(sizeof block, length - text.size())));
+    text.append(block, std::size_t(br.gcount()));
+  }
+  if (br && !(byte & 128)) return text;
+  Diagnostic::Error("FileUtil BrReadString:the data ends or is damaged");
+  return std::nullopt;
+}
+
+void FileUtil::FsWriteAllText(const std::string& path, std::string_view content) { Replace(path, content); }
+void FileUtil::FsWriteAllLine(const std::string& path, const Lines& content) {
+  std::string text;
+  for (const std::string& line : content) text += line + "\n";
+  Replace(path, text);
+}
+FileUtil::Lines FileUtil::FsReadAllLine(const std::string& path) { return SplitLines(FsReadAllText(path)); }
+std::string FileUtil::FsReadAllText(const std::string& path) {
+  std::string text = ReadAll(path);
+  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
+  return text;
+}
+
+void FileUtil::WriteAllBytes(const std::string& path, std::string_view data) {
+  std::ofstream(path, std::ios::app);  // makes the file; the next mode only opens it
+  std::fstream stream(path, std::ios::in | std::ios::out | std::ios::binary);
+  stream.write(data.data(), std::streamsize(data.size()));
+  stream.close();
+  if (!stream) Diagnostic::Error("FileUtil FsWriteByte:cannot write " + path);
+}
+
+FileUtil::Lines FileUtil::readStringsFromFile(const std::string& path) {
+  try {
+    return FsReadAllLine(path);
+  } catch (const std::exception&) { return {}; }
+}
+
+void FileUtil::copyFileFromDirectory(const std::string& pathSrc, const std::string& pathDes) {
+  Reported("FileUtil copyFileFromDirectory error :", [&] { Replace(pathDes, ReadAll(pathSrc)); });
+}
+
+std::string FileUtil::convertByteArrayToString(std::string_view intput) { return ToUtf8(ToUtf16(intput)); }
+
+void FileUtils::Delete(const std::string& path) { fs::remove(path); }
+void FileUtils::Move(const std::string& sourceFileName, const std::string& destFileName) {
+  if (fs::exists(destFileName)) throw Failure("there is a file already: " + destFileName);
+  fs::rename(sourceFileName, destFileName);
+}
+void FileUtils::DeletedDirectory(const std::string& foldPath) {
+  if (IsExistsDirectory(foldPath)) fs::remove_all(foldPath);
+}
+void FileUtils::DeleteFileOrDirectory(const std::string& path) {
+  if (IsExistsDirectory(path)) return DeletedDirectory(path);
+  fs::remove(path);
+}
+
+uint32_t FileUtils::getCRC(const std::string& path) {
+  if (!Exists(path)) return 0;
+  std::ifstream stream = OpenToRead(path);
+  uint32_t crc = 0;
+  int64_t read = 0;
+  AddCrc(stream, int64_t(fs::file_size(path)), crc, read);
+  return crc;
+}
+
+int64_t FileUtils::TryGetCRC(const std::string& path, uint32_t& crc, int64_t offset, int64_t length) {
+  crc = 0;
+  int64_t read = 0;
+  try {
+    if (!Exists(path)) return 0;
+    std::ifstream stream = OpenToRead(path);
+    const int64_t size = int64_t(fs::file_size(path)), start = std::max<int64_t>(offset, 0);
+    if (length <= 0 || start >= size) return 0;
+    stream.seekg(start);
+    uint32_t sum = 0;
+    AddCrc(stream, std::min(length, size - start), sum, read);
+    crc = sum;
+  } catch (const std::exception& failure) { Diagnostic::Error("FileUtils.TryGetCRC() error : {0}", failure.what()); }
+  return read;
+}
+
+std::string FileUtils::getMD5(const std::string& path) { return Hex(Md5(ReadAll(path)), true); }
+
+std::optional<std::string> FileUtils::getDataFromFile(const std::string& filePath) {
+  if (!Exists(filePath)) return std::nullopt;
+  return ReadAll(filePath);
+}
+
+bool FileUtils::SaveFile(const std::string& filePath, std::optional<std::string_view> bytes) {
+  if (!bytes) {
+    if (Exists(filePath)) Delete(filePath);
+    return true;
+  }
+  std::optional<NewFile> file;
+  try {
+    if (IsExistsDirectory(filePath)) throw Failure("there is a folder: " + filePath);
+    file.emplace(filePath);
+  } catch (const std::exception& failure) {
+    Diagnostic::Error(std::string(failure.what()));
+    return false;
+  }
+  file->Write(*bytes);
+  file->Finish();
+  return true;
+}
+
+void FileUtils::ExtractZipFile(const std::string& archiveFilenameIn, const std::string& outFolder,
+                               const std::string& password) {
+  const ZipReader archive(archiveFilenameIn, password);
+  for (std::size_t i = 0; i < archive.Entries().size(); ++i) {
+    const ZipReader::Entry& entry = archive.Entries()[i];
+    const std::optional<fs::path> target = Below(outFolder, entry.name);
+    if (!entry.isFile || !target) continue;
+    if (target->has_parent_path()) fs::create_directories(target->parent_path());
+    NewFile file(target->string());
+    archive.Read(i, [&](std::string_view block) { file.Write(block); });
+    file.Finish();
+  }
+}
+
+int64_t FileUtils::GetExtractedZipSize(const std::string& filePath, const std::string& password) {
+  uint64_t sum = 0;
+  for (const ZipReader::Entry& entry : ZipReader(filePath, password).Entries()) sum += entry.isFile ? entry.size : 0;
+  return int64_t(sum);
+}
+
+void FileUtils::removeFileList(const std::string& removeList_FileName, const std::string& destPath) {
+  if (!Exists(removeList_FileName)) return;
+  for (const std::string& line : FileUtil::FsReadAllLine(removeList_FileName)) {
+    if (line.starts_with('\0')) return;
+    const std::optional<fs::path> target = Below(destPath, line);
+    if (target && Exists(target->string())) fs::remove(*target);
+  }
+}

@@ -1,0 +1,120 @@
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+
+#include "core/files/file_util.h"
+#include "core/log/diagnostic.h"
+#include "platform/formats/zip.h"
+#include "support/failures.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The log keeps its state for the whole run, so all tests share one folder, prepared before the first record.
+struct Files : testing::Test {
+  Files() {
+    static const std::string shared = [] {
+      char path[] = "/tmp/files_test_XXXXXX";
+      const std::string folder = std::string(mkdtemp(path)) + "/";
+      for (const char* day : {"2020_01_01", "2020_01_02", "2020_01_03", "2020_01_04"}) {
+        fs::create_directories(folder + "log/" + day + "/old");
+      }
+      Diagnostic::Init({}, {}, [](const std::string& text) { errors.push_back(text); });
+      RecordFailures();  // the log took them over
+      Diagnostic::SetLogPath(folder + "log/");
+      return folder;
+    }();
+    root = shared;
+    errors.clear();
+  }
+  static void TearDownTestSuite() {
+    Diagnostic::Shutdown();
+    fs::remove_all(root);
+  }
+  static inline std::string root;
+  static inline std::vector<std::string> errors;
+};
+
+}  // namespace
+
+TEST_F(Files, LogRecordsAndFoldersHaveTheirForm) {
+  Diagnostic::Error("{0}-{1}", 1, 2);
+  Diagnostic::Error("{0} {7}", "x");  // cannot be filled: written as it stands
+  const std::string path = Diagnostic::CurrentFilePath(), bytes = FileUtil::FsReadAllText(path);
+  ASSERT_EQ(bytes.size(), 33u + 37u);
+  EXPECT_EQ(bytes.substr(0, 7), "\x04s_-1\x15[");
+  EXPECT_EQ(bytes.substr(27, 6), std::string("\x04\0"
+                                             "1-2\n",
+                                             6));
+  EXPECT_TRUE(bytes.ends_with("{0} {7}\n"));
+  ASSERT_EQ(errors.size(), 2u);
+  EXPECT_TRUE(errors[0].ends_with("]: 1-2")) << errors[0];
+  EXPECT_FALSE(fs::exists(root + "log/2020_01_01"));
+  EXPECT_TRUE(fs::exists(root + "log/2020_01_02"));
+}
+
+TEST_F(Files, CheckSumsOfRanges) {
+  const std::string path = root + "sum";
+  EXPECT_EQ(FileUtils::getCRC(path), 0u);
+  ASSERT_TRUE(FileUtils::SaveFile(path, "xx123456789"));
+  struct {
+    int64_t offset, length, read;
+    uint32_t crc;
+  } cases[] = {{2, 9, 9, 0xCBF43926},
+               {2, 100, 9, 0xCBF43926},
+               {11, 5, 0, 0},
+               {0, 0, 0, 0},
+               {-4, INT64_MAX, 11, FileUtils::getCRC(path)}};
+  for (const auto& one : cases) {
+    uint32_t crc = 1;
+    EXPECT_EQ(FileUtils::TryGetCRC(path, crc, one.offset, one.length), one.read) << one.offset;
+    EXPECT_EQ(crc, one.crc) << one.offset;
+  }
+  EXPECT_TRUE(FileUtils::SaveFile(path, std::nullopt));
+  EXPECT_FALSE(FileUtils::Exists(path));
+}
+
+TEST_F(Files, NothingLeavesItsFolder) {
+  const std::string out = root + "out", archive = root + "a.zip";
+  FileUtils::SaveFile(archive, MakeZip({{"a/b/c.txt", "new", {}},
+                                        {"../x.txt", "bad", {}},
+                                        {"a/../../y.txt", "bad", {}},
+                                        {root + "z.txt", "bad", {}}}));
+  FileUtils::ExtractZipFile(archive, out);
+  EXPECT_EQ(FileUtils::getDataFromFile(out + "/a/b/c.txt"), "new");
+  for (const char* name : {"x.txt", "y.txt", "z.txt"}) EXPECT_FALSE(fs::exists(root + name)) << name;
+  EXPECT_EQ(FileUtils::GetExtractedZipSize(archive), 12);
+
+  FileUtils::SaveFile(root + "keep", "k");
+  FileUtils::SaveFile(root + "list", "missing\r\n../keep\n" + root + "keep\na/b/c.txt");
+  FileUtils::removeFileList(root + "list", out);
+  EXPECT_TRUE(fs::exists(root + "keep"));
+  EXPECT_FALSE(fs::exists(out + "/a/b/c.txt"));
+  FileUtils::SaveFile(archive, "PK no archive");
+  EXPECT_ANY_THROW(FileUtils::ExtractZipFile(archive, out));
+}
+
+TEST_F(Files, FailedCopiesAndDamagedDataLoseNothing) {
+  const std::string path = root + "data";
+  FileUtils::SaveFile(path, "0123456789");
+  FileUtil::copyFileFromDirectory(root + "missing", path);
+  EXPECT_EQ(errors.size(), 1u);
+  FileUtil::copyFileFromDirectory(path, path);
+  FileUtil::WriteAllBytes(path, "abc");
+  EXPECT_EQ(FileUtils::getDataFromFile(path), "abc3456789");
+
+  const FileUtil::Stream stream = FileUtil::FileOpen(path, std::ios::in | std::ios::out | std::ios::trunc);
+  ASSERT_TRUE(stream);
+  FileUtil::BwWrite(*stream, -2);
+  FileUtil::BwWrite(*stream, std::string(300, 'x'));
+  *stream << "\xFF\xFF\xFF\x7F"
+             "cut";  // announces 256 MB
+  stream->seekg(0);
+  EXPECT_EQ(FileUtil::BrReadInt32(*stream), -2);
+  EXPECT_EQ(FileUtil::BrReadString(*stream), std::string(300, 'x'));
+  EXPECT_EQ(FileUtil::BrReadString(*stream), std::nullopt);
+  EXPECT_EQ(FileUtil::BrReadInt32(*stream), -1);
+  EXPECT_EQ(errors.size(), 3u);
+}
