@@ -1,0 +1,85 @@
+#include "core/time/time_util.h"
+
+#include <atomic>
+#include <cstdlib>
+
+#include "config/data_table_mgr.h"
+#include "platform/text.h"
+
+namespace {
+
+std::atomic<int> ms_time_zone_second = 28800;
+
+constexpr int64_t ticksPerDay = 86400 * DateTime::ticksPerSecond;
+enum UnitWord { DayWord = 1700165, HourWord, MinuteWord, SecondWord };
+
+}  // namespace
+
+int TimeUtil::TimeZoneSeconds() { return ms_time_zone_second; }
+void TimeUtil::SetTimeZoneSeconds(int seconds) { ms_time_zone_second = seconds; }
+DateTime TimeUtil::Date1970() { return GetDataTimeByTimestamp(0); }
+
+DateTime TimeUtil::GetDataTimeByTimestamp(int64_t seconds) {
+  return {DateTime::Of(1970, 1, 1).ticks + (seconds + ms_time_zone_second) * DateTime::ticksPerSecond};
+}
+int64_t TimeUtil::GetTimestampByDataTime(DateTime date) {
+  return (date.ticks - Date1970().ticks) / DateTime::ticksPerSecond;
+}
+int64_t TimeUtil::GetDateTimeSpan(DateTime one, DateTime other) { return std::abs(one.ticks - other.ticks); }
+int64_t TimeUtil::GetTimestamp(DateTime date) { return (date.ticks - DateTime::Of(1970, 1, 1, 8).ticks) / 10000; }
+int64_t TimeUtil::GetLocationTimeStamp() {
+  return (DateTime::UtcNow().ticks - DateTime::Of(1970, 1, 1).ticks) / DateTime::ticksPerSecond;
+}
+
+std::string TimeUtil::GetDateString(DateTime date, bool time, bool year) {
+  const DateTime::Parts at = date.Split();
+  std::string text = year ? Format("{0}年", at.year) : "";
+  text += Format("{0}月{1}日", at.month, at.day);
+  return time ? text + Format(" {0:D2}:{1:D2}", at.hour, at.minute) : text;
+}
+
+std::string TimeUtil::ConvertSecsToTime(int seconds) {
+  const auto two = [](int part) { return (part <= 9 ? "0" : "") + std::to_string(part); };
+  return two(seconds / 3600 % 24) + ":" + two(seconds / 60 % 60) + ":" + two(seconds % 60);
+}
+std::string TimeUtil::ConvertSecsToTimeString(int seconds) {
+  return Format("{0}:{1:d2}:{2:d2}", seconds / 3600, seconds / 60 % 60, seconds % 60);
+}
+std::string TimeUtil::ConvertSecsToTimeStringCN(int seconds) {
+  const auto word = [](UnitWord id) { return DataTableMgr::Instance().GetCommonTextById(int(id)); };
+  const int days = seconds / 86400, hours = seconds / 3600 % 24, minutes = seconds / 60 % 60;
+  std::string text;
+  if (days >= 1) text += Format("{0:d2}", days) + word(DayWord);
+  if (hours >= 1) text += Format("{0}", hours) + word(HourWord);
+  if (minutes >= 1) text += Format("{0:d2}", minutes) + word(MinuteWord);
+  return text + Format("{0:d2}", seconds % 60) + word(SecondWord);
+}
+
+std::string TimeUtil::ConvertTimestampToDateString(int64_t timestamp, std::string_view today,
+                                                   std::string_view yesterday, std::string_view tomorrow, int64_t now) {
+  const DateTime::Parts at = GetDataTimeByTimestamp(timestamp).Split();
+  const int64_t nowTicks = (now != 0 ? GetDataTimeByTimestamp(now) : DateTime::Now()).ticks;
+  const auto isDay = [&](int64_t days) {
+    return DateTime{nowTicks + days * ticksPerDay}.Split().dayOfYear == at.dayOfYear;
+  };
+  const std::string day = isDay(0)    ? std::string(today)
+                          : isDay(-1) ? std::string(yesterday)
+                          : isDay(1)  ? std::string(tomorrow)
+                                      : Format("{0}.{1}.{2}", at.year, at.month, at.day);
+  return day + Format(" {0:00}:{1:00}", at.hour, at.minute);
+}
+
+DateTime TimeUtil::GetDataTimeByString(std::string_view text) {
+  constexpr std::string_view pattern = "0000:00:00 00:00:00";
+  for (std::size_t start = 0; start + pattern.size() <= text.size(); ++start) {
+    const std::string_view part = text.substr(start, pattern.size());
+    bool fits = true;
+    for (std::size_t i = 0; i < part.size(); ++i) {
+      fits &= pattern[i] == '0' ? part[i] >= '0' && part[i] <= '9' : part[i] == pattern[i];
+    }
+    const auto number = [&](std::size_t at, std::size_t length) { return *ParseInt(part.substr(at, length)); };
+    if (fits)
+      return DateTime::Of(number(0, 4), number(5, 2), number(8, 2), number(11, 2), number(14, 2), number(17, 2));
+  }
+  return {};
+}

@@ -1,0 +1,45 @@
+#include "core/time/time_util.h"
+
+#include <gtest/gtest.h>
+
+#include "support/config.h"
+
+TEST(TimeUtil, TurnsTimestampsIntoTheGamesClockAndBack) {
+  const DateTime start = DateTime::Of(1970, 1, 1, 8);
+  EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(0), start);
+  EXPECT_EQ(TimeUtil::GetTimestampByDataTime(start), 0);
+  EXPECT_EQ(TimeUtil::GetTimestampByDataTime(TimeUtil::GetDataTimeByTimestamp(4'000'000'000)), 4'000'000'000);
+  TimeUtil::SetTimeZoneSeconds(0);
+  EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(0), DateTime::Of(1970, 1, 1));
+  EXPECT_EQ(TimeUtil::GetTimestamp(start.AddSeconds(1)), 1000);
+  TimeUtil::SetTimeZoneSeconds(28800);
+}
+
+TEST(TimeUtil, WritesSpansAndDates) {
+  EXPECT_EQ(TimeUtil::ConvertSecsToTime(3725), "01:02:05");
+  EXPECT_EQ(TimeUtil::ConvertSecsToTime(90000), "01:00:00");
+  EXPECT_EQ(TimeUtil::ConvertSecsToTimeString(90061), "25:01:01");
+  EXPECT_EQ(TimeUtil::ConvertSecsToTimeString(65), "0:01:05");
+  const DateTime date = TimeUtil::GetDataTimeByString("at 2024:03:05 09:07:00.");
+  EXPECT_EQ(TimeUtil::GetDateString(date, true, true), "2024年3月5日 09:07");
+  EXPECT_EQ(TimeUtil::GetDateString(date, false, false), "3月5日");
+  EXPECT_EQ(TimeUtil::GetDataTimeByString("2024-03-05 09:07:00"), DateTime());
+  EXPECT_ANY_THROW(TimeUtil::GetDataTimeByString("2024:13:05 09:07:00"));
+
+  const int64_t now = TimeUtil::GetTimestampByDataTime(date), day = 86400;
+  struct {
+    int64_t days;
+    const char* text;
+  } cases[] = {
+      {0, "T 09:07"}, {-1, "Y 09:07"}, {1, "M 09:07"}, {-2, "2024.3.3 09:07"}, {-365, "T 09:07"}};  // a year before
+  for (const auto& one : cases) {
+    EXPECT_EQ(TimeUtil::ConvertTimestampToDateString(now + one.days * day, "T", "Y", "M", now), one.text) << one.days;
+  }
+}
+
+TEST(TimeUtil, NamesOnlyTheUnitsThatCount) {
+  LoadConfig("[CommonText]\niID sCN_Notes\n1700165 d\n1700166 h\n1700167 m\n1700168 s\n");
+  EXPECT_EQ(TimeUtil::ConvertSecsToTimeStringCN(65), "01m05s");
+  EXPECT_EQ(TimeUtil::ConvertSecsToTimeStringCN(3600), "1h00s");
+  EXPECT_EQ(TimeUtil::ConvertSecsToTimeStringCN(90061), "01d1h01m01s");
+}
