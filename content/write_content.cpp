@@ -1,13 +1,20 @@
-// Packs the sample game: write_content SOURCE TARGET. The rows of all files in config/ make up the config blob; every
-// other file is packed as it stands, below the path by which the client asks for it.
+// Packs the sample game: write_content SOURCE TARGET. The rows of all files in config/ make up the config blob; those in
+// skillCfg/, ColliderCfg/ and AnimCfg/ become a file for each id; every other file is packed as it stands, below the path by
+// which the client asks for it.
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <set>
 #include <sstream>
 
+#include "battle/skilldata/record_text.h"
+#include "battle/skilldata/skill_records.h"
+#include "battle/world/serializer.h"
 #include "config/content_writer.h"
 #include "platform/failure.h"
+#include "platform/formats/json.h"
+#include "platform/text.h"
 
 namespace fs = std::filesystem;
 
@@ -22,6 +29,78 @@ static void Write(const fs::path& path, const std::string& bytes) {
   if (!(std::ofstream(path, std::ios::binary) << bytes)) throw Failure("cannot write " + path.string());
 }
 
+static void PackSkills(const std::string& text, const fs::path& target) {
+  const Json skills = Json::Parse(text);
+  for (const auto& [id, fields] : skills.Fields()) {
+    if (id == "//") continue;
+    QVSkillEditor::Skill skill;
+    QVSkillEditor::ReadText(fields, skill);
+    Write(target / ("Skill_" + id + ".bytes"), skill.SerializeToBytes(skill));
+  }
+}
+
+// Lines of cells below a line with the names of the columns; the first cell is an id.
+using Row = std::vector<std::pair<std::string, std::string>>;
+static std::vector<Row> ReadRows(const std::string& text) {
+  std::vector<std::string> columns;
+  std::vector<Row> rows;
+  for (const std::string_view line : Split(text, '\n')) {
+    if (line.empty() || line[0] == '#') continue;
+    std::istringstream source{std::string(line)};
+    std::vector<std::string> cells;
+    for (std::string cell; source >> cell;) cells.push_back(cell);
+    if (columns.empty()) {
+      columns = cells;
+      continue;
+    }
+    if (cells.size() != columns.size()) throw Failure("a row has too few or too many cells: " + std::string(line));
+    Row& row = rows.emplace_back();
+    for (std::size_t i = 0; i < cells.size(); ++i) row.emplace_back(columns[i], cells[i]);
+  }
+  return rows;
+}
+
+static void PackColliders(const std::string& text, const fs::path& target) {
+  for (const Row& row : ReadRows(text)) {
+    Serializer file;
+    for (const char* const column : {"shape", "centerX", "centerY", "centerZ", "x", "y", "z"}) {
+      const auto cell = std::ranges::find(row, column, &Row::value_type::first);
+      const auto number = cell == row.end() ? std::nullopt : ParseInt(cell->second);
+      if (!number) throw Failure(row[0].second + " has no number for " + column);
+      file.Write(*number);
+    }
+    Write(target / ("ColliderCfg_" + row[0].second + ".bytes"), file.CopyData());
+  }
+}
+
+// The files number the clips by their places here.
+static constexpr std::string_view clips[] = {
+    "Raw", "Idle", "Run", "Hitted", "Dizzy", "Dead", "AttackPrev", "FowardAttackPrev", "AttackEnd", "Skill", "FowardSkill",
+    "SkillEnd", "Call", "Continuous", "JumpPrev", "JumpEnd", "Fell", "BackAttackPrev", "BackSkill", "Victory", "Defeat",
+    "Prepare", "Cumulate", "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate", "Skill01", "Skill02", "Skill03",
+    "Skill04", "Skill05"
+};
+
+static void PackClips(const std::string& text, const fs::path& target) {
+  for (const Row& row : ReadRows(text)) {
+    Serializer lengths;
+    int count = 0;
+    for (std::size_t i = 1; i < row.size(); ++i) {
+      const auto& [name, seconds] = row[i];
+      const auto clip = std::ranges::find(clips, name);
+      if (clip == std::end(clips)) throw Failure("there is no clip " + name);
+      if (!ParseFloat(seconds)) throw Failure(row[0].second + " has no number for " + name);
+      if (ParseFP(seconds) == 0) continue;
+      lengths.Write(int32_t(clip - clips));
+      lengths.Write(ParseFP(seconds));
+      ++count;
+    }
+    Serializer file;
+    file.Write(count);
+    Write(target / ("AnimCfg_" + row[0].second + ".bytes"), file.CopyData() + lengths.CopyData());
+  }
+}
+
 int main(int count, char** arguments) {
   if (count != 3) return std::cerr << "write_content SOURCE TARGET\n", 2;
   const fs::path source = arguments[1], target = arguments[2];
@@ -33,10 +112,16 @@ int main(int count, char** arguments) {
   bool failed = false;
   fs::remove_all(target);
   for (const fs::path& file : files) {
-    const fs::path name = fs::relative(file, source);
+    const fs::path name = fs::relative(file, source), folder = *name.begin();
     try {
-      if (*name.begin() == "config") {
+      if (folder == "config") {
         config += WriteConfigBlob(Read(file));
+      } else if (folder == "skillCfg") {
+        PackSkills(Read(file), target / folder);
+      } else if (folder == "ColliderCfg") {
+        PackColliders(Read(file), target / folder);
+      } else if (folder == "AnimCfg") {
+        PackClips(Read(file), target / folder);
       } else {
         Write(target / name, Read(file));
       }

@@ -1,0 +1,41 @@
+#include <gtest/gtest.h>
+
+#include "battle/skilldata/record_text.h"
+#include "battle/skilldata/skill_records.h"
+#include "config/tables.h"
+#include "platform/engine/assets.h"
+#include "platform/failure.h"
+#include "platform/formats/json.h"
+#include "platform/text.h"
+#include "support/config.h"
+
+namespace {
+
+using QVSkillEditor::Skill;
+
+TEST(SampleSkills, EachHeroHasAnActiveSkillWhoseFileNamesWhatExists) {
+  LoadSampleGame();
+  const CDTMgr& tables = CDTMgr::Instance();
+  for (const int hero : {1001, 1101}) {
+    const int id = CDTMgr::SpliteStrToInt(tables.DT_Character_Char.GetItemByID(hero)->sSkills, '|').at(0);
+    SCOPED_TRACE(id);
+    const Ref<Skill> skill = Skill::Deserialize(Assets::Bytes("skillCfg/Skill_" + std::to_string(id)));
+    EXPECT_GT(skill->SkillCD, skill->SkillTime);
+    ASSERT_FALSE(skill->Emitters.empty());
+    for (const auto& particle : skill->Emitters[0]->Particles) {
+      const int effect = ParseInt(*particle->Effect).value();
+      EXPECT_TRUE(particle->IsBullet ? bool(tables.DT_Weapon_Weapon.GetItemByID(effect))
+                                     : bool(tables.DT_Fx_Fx.GetItemByID(effect)));
+      EXPECT_TRUE(particle->Path);
+    }
+  }
+}
+
+TEST(SkillText, RefusesFieldsThatTheRecordLacks) {
+  Skill skill;
+  QVSkillEditor::ReadText(Json::Parse(R"({"//": "a remark", "SkillCD": 5, "Actions": [{"Duration": 7}]})"), skill);
+  EXPECT_EQ(skill.Actions.at(0)->Duration, 7);
+  EXPECT_THROW(QVSkillEditor::ReadText(Json::Parse(R"({"Actions": [{"duration": 7}]})"), skill), Failure);
+}
+
+}  // namespace
