@@ -10,4 +10,13 @@ class Build {
   static constexpr BuildMode mode = BuildMode::Release;
   static constexpr bool govVersion = false, IsDev = false, IsPrevView = false, IsTest = false, IsRelease = true,
                         IsChinaVer = false, ActiveFirebase = false, IsServerMode = false;
+
+  // 1.2.3 is 100200003. Numbers wrap at 32 bits; parts that are missing or no numbers count as 0.
+  static int ResloveVersionNumber(std::string_view versionName);
+  static int SpellVersion(int mainVersion, int subVersion, int buildNo);
+  static int ParseVersionPart(int versionNumber, int max, int min);
+  static std::string ParseVersionName_IOS(int versionNumber);
+
+ private:
+  static constexpr int SegGfx = 100'000'000, SegMinor = 100'000;
 };

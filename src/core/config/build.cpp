@@ -1,0 +1,23 @@
+#include "core/config/build.h"
+
+#include "platform/text.h"
+
+int Build::ResloveVersionNumber(std::string_view versionName) {
+  int parts[3] = {};
+  const auto texts = Split(versionName, '.');
+  for (std::size_t i = 0; i < 3 && i < texts.size(); ++i) parts[i] = ParseInt(texts[i]).value_or(0);
+  return SpellVersion(parts[0], parts[1], parts[2]);
+}
+
+int Build::SpellVersion(int mainVersion, int subVersion, int buildNo) {
+  return int(int64_t(mainVersion) * SegGfx + int64_t(subVersion) * SegMinor + buildNo);
+}
+
+int Build::ParseVersionPart(int versionNumber, int max, int min) {
+  const int64_t part = max != 0 ? int64_t(versionNumber) % max : versionNumber;
+  return int(min != 0 ? part / min : part);
+}
+
+std::string Build::ParseVersionName_IOS(int versionNumber) {
+  return Format("{0}.{1}.{2}", versionNumber / SegGfx, versionNumber % SegGfx / SegMinor, versionNumber % SegMinor);
+}
