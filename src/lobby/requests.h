@@ -2,6 +2,8 @@
 // Each name is that of the class which will take the call.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -11,6 +13,7 @@ struct Requests {
 };
 
 struct Login_Module {
+  static inline std::atomic<int64_t> Uin = 0;      // of the account, 0 before the login
   static inline int serverDelay = 0;         // seconds by which the server's clock is ahead
 };
 

@@ -1,5 +1,17 @@
-// Without the protocol there is nobody to talk to: what is sent goes nowhere, as before a handshake.
 #include "net/game_udp_client.h"
+
+#include <numeric>
+
+#include "core/log/diagnostic.h"
+#include "lobby/requests.h"
+#include "platform/clock.h"
+#include "platform/date_time.h"
+#include "shell/app/game_boot.h"
+#include "shell/nodes/bridges.h"
+
+static constexpr int64_t second = 1'000'000'000;
+
+static int64_t UnixMilliseconds() { return (DateTime::UtcNow().ticks - DateTime::Of(1970, 1, 1).ticks) / 10'000; }
 
 Ref<GameUdpClient> GameUdpClient::RUdp() {
   if (Ref<GameUdpClient> client = Get()) return client;
@@ -8,11 +20,177 @@ Ref<GameUdpClient> GameUdpClient::RUdp() {
   return client;
 }
 
-void GameUdpClient::RudpConnect(const std::string&, int) { RUdp(); }
-void GameUdpClient::RudpDisConnect() {}
+float GameUdpClient::GetPing() {
+  const auto client = Get();
+  return client ? float(client->PingValue) : 0;
+}
+
+template <class Packet>
+Ref<Packet> GameUdpClient::MakePacket() const {
+  const auto packet = Make<Packet>();
+  packet->check_sum = check_sum;
+  packet->remote_rudp_id = server_rudp_id;
+  return packet;
+}
+
+// --- connecting and closing
+
+void GameUdpClient::RudpConnect(const std::string& host, int port) { RUdp()->Connect(host, port); }
+
+// Nothing of the connection before is left, or its server would get what is meant for the new one.
+void GameUdpClient::Connect(const std::string& host, int port) {
+  IsConnectToSvr = false;
+  Forget();
+  pingValues.clear();
+  last_server_ack_seq_continue = 0;
+  finished = false;
+  uin = uint32_t(Login_Module::Uin);
+  Start(host, port);
+  lastPass = Clock::Get().Monotonic();
+  OnRecvPacket();
+
+  check_sum = uint16_t(CGameBoot::Randoms().Next());
+  server_rudp_id = -1;
+  const auto syn = MakePacket<RUDP_CS_SynPacket>();
+  syn->local_rudp_id = int32_t(CGameBoot::Randoms().Next() % INT32_MAX) + 1;
+  syn->start_seq = udp_seq + 1;
+  syn->local_ts = uint64_t(UnixMilliseconds());
+  SendPacket(syn);
+  Diagnostic::Log("RudpConnect :{0}", syn->Text());
+}
+
+// The server repeats what it believes lost. Only its first answer may set the numbers.
+void GameUdpClient::HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet) {
+  if (!IsConnectToSvr) {
+    server_rudp_id = packet.local_rudp_id;
+    last_server_ack_seq_continue = int64_t(packet.start_seq) - 1;
+    IsConnectToSvr = true;
+  }
+  const auto answer = MakePacket<RUDP_CS_Syn2AckPacket>();
+  answer->remote_ts = UnixMilliseconds();
+  SendPacket(answer);
+  Diagnostic::Log("HandleRUDP_SC_Sync2 :{0}", packet.Text());
+}
+
+void GameUdpClient::HandleAckKeepAliveClient() {
+  const auto answer = MakePacket<RUDP_CS_KEEPALIVE_ACK>();
+  answer->timestamp = UnixMilliseconds();
+  SendPacket(answer);
+}
+
+void GameUdpClient::RudpDisConnect() {
+  const auto client = Get();
+  if (!client) return;
+  client->finished = true;
+  client->SendPacket(client->MakePacket<RUDP_CS_FIN>());
+  Diagnostic::Log("GameUdpClient RudpDisConnect:{0}", client->server_rudp_id);
+}
+
 void GameUdpClient::RudpDestroy() {
   if (const Ref<GameUdpClient> client = _rUdpClient.Exchange(nullptr)) client->Stop();
 }
 
-void RUdpTarsHandler::sendMsg(E_MSG_ID, Ref<TarsStruct>) {}
-void RUdpTarsHandler::simuRecvMsg(int, Ref<TarsStruct>) {}
+// A server that closes by itself leaves the battle without frames.
+void GameUdpClient::HandleAckFIN2Client() {
+  if (IsConnectToSvr && !finished) X2MBridge::Post(NMEvent_UDPOffLine{});
+  Stop();
+  if (Get().Get() == this) RudpDestroy();
+}
+
+// --- silence
+
+void GameUdpClient::OnRecvPacket() {
+  LastRevDataTime = Clock::Get().Monotonic();
+  bOffLine = false;
+}
+
+void GameUdpClient::CheckOffLine() {
+  const int64_t now = Clock::Get().Monotonic();
+  // While a scene loads nobody reads what comes: that is not the server's silence.
+  if (now - std::exchange(lastPass, now) > second) LastRevDataTime = now;
+  if (!IsConnectToSvr || finished || bOffLine || now - LastRevDataTime <= 8 * second) return;
+  bOffLine = true;
+  X2MBridge::Post(NMEvent_UDPOffLine{});
+  Diagnostic::Error("CheckOffLine offline");
+}
+
+// --- data
+
+void GameUdpClient::OnHandlePacket(PacketBase& packet) {
+  switch (packet.msg_id()) {
+    case eRUDP_SC_SYN2: return HandleRUDP_SC_Sync2(static_cast<RUDP_SC_Syn2Packet&>(packet));
+    case eRUDP_SC_KEEPALIVE: return HandleAckKeepAliveClient();
+    case eRUDP_SC_FIN2: return HandleAckFIN2Client();
+    case eRUDP_CS_DATA: return HandleRUDP_SC_Data(static_cast<RUDP_SC_Data&>(packet));
+    case eRUDP_SC_DataAck: return HandleRUDP_SC_DataAck(static_cast<RUDP_SC_DataAck&>(packet));
+    case eRUDP_DataNAck: return HandleRUDP_SC_DataNAck(static_cast<RUDP_SC_DataNAck&>(packet));
+  }
+}
+
+void GameUdpClient::HandleRUDP_SC_Data(const RUDP_SC_Data& packet) {
+  if (!IsConnectToSvr) return;  // it has overtaken the handshake and comes again
+  AcknowledgeUpTo(uint64_t(packet.ack_seq_id));
+  const int64_t last = last_server_ack_seq_continue, seq = packet.cur_seq_id;
+  if (seq <= last) return;  // it was here before
+  if (seq > last + 1) {
+    const auto size = int16_t(std::min<int64_t>(seq - last, 50));
+    const auto missing = MakePacket<RUDP_SC_DataNAck>();
+    missing->base_seq = uint64_t(last);
+    missing->loss_ids.resize(std::size_t(size));
+    std::iota(missing->loss_ids.begin(), missing->loss_ids.end(), int16_t(1));
+    SendPacket(missing);
+    Diagnostic::Error("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", seq, last, 1, size);
+    return;
+  }
+  last_server_ack_seq_continue = seq;
+  const auto answer = MakePacket<RUDP_SC_DataAck>();
+  answer->ack_seq_id = uint64_t(seq);
+  SendPacket(answer);
+  const SCRudpCorePacket& core = packet.RudpCorePacket;
+  if (!core.tarsStruct) {  // a newer server's message, or a damaged one
+    Diagnostic::Error("HandleRUDP_SC_Data ReadPacket error:{0}", seq);
+  } else if (X2MBridge::IsValid()) {
+    X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(core.tars_msg_id), .msgBody = core.tarsStruct});
+  } else {
+    Diagnostic::Error("X2MBridge error:{0}", core.tarsStruct->GetString());
+  }
+}
+
+void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
+  Acknowledge(packet.ack_seq_id);
+  while (!pingValues.empty() && pingValues.front().Seq < packet.ack_seq_id) pingValues.pop_front();
+  if (pingValues.empty() || pingValues.front().Seq != packet.ack_seq_id) return;
+  if (pingAvg.size() >= 11) pingAvg.pop_front();
+  pingAvg.push_back(double(Clock::Get().Monotonic() - pingValues.front().Time) / 1e6);
+  pingValues.pop_front();
+  if (pingAvg.size() < 2) return;
+  PingValue =
+      std::accumulate(pingAvg.begin(), pingAvg.end(), 0.F, [](float sum, double one) { return sum + float(one); }) /
+      float(pingAvg.size());
+}
+
+void GameUdpClient::HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet) {
+  bool told = false;  // once is enough for the log
+  for (const int16_t offset : packet.loss_ids) {
+    const uint64_t seq = packet.base_seq + uint64_t(int64_t(offset));
+    if (SendAgain(seq) || std::exchange(told, true)) continue;
+    const std::vector<uint64_t> remaining = WaitingSeqs();
+    Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! req:{0},size:{1}", seq, remaining.size());
+    for (const uint64_t one : remaining)
+      Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! remain:{0}", one);
+  }
+}
+
+void GameUdpClient::SendData(E_MSG_ID id, Ref<TarsStruct> record) {
+  if (!IsConnectToSvr) return;
+  const auto packet = MakePacket<RUDP_CS_Data>();
+  packet->ack_seq_id = uint64_t(last_server_ack_seq_continue);
+  packet->cur_seq_id = ++udp_seq;
+  packet->RudpCorePacket = {.tars_msg_id = uint32_t(id), .uin = uin, .tarsStruct = std::move(record)};
+  if (packet->cur_seq_id % 5 == 0) pingValues.push_back({packet->cur_seq_id, Clock::Get().Monotonic()});
+  SendPacket(packet);
+}
+
+void RUdpTarsHandler::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
+  GameUdpClient::RUdp()->SendData(id, std::move(record));
+}

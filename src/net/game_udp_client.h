@@ -1,35 +1,59 @@
-// The channel to the battle server. Whoever works with the client holds a Ref to it: it may be replaced at any time,
-// from any thread.
+// The channel to the battle server: handshake, delivery of every message once and in order, and the close. Whoever
+// works with the client holds a Ref to it: it may be replaced at any time, from any thread.
 #pragma once
 
-#include <string>
-
-#include "platform/shared_ref.h"
-
-class TarsStruct;
-enum class E_MSG_ID;
-
-class RUdpClient : public Object {
- public:
-  virtual bool IsRunning() const { return false; }
-  virtual void RunSenderSync() {}  // all that waits to be sent
-  virtual void RunReciveSync() {}  // one received packet at most
-  virtual void Stop() {}
-};
+#include "net/message_router.h"
+#include "net/rudp_client.h"
 
 class GameUdpClient : public RUdpClient {
  public:
   static Ref<GameUdpClient> RUdp();                              // made on first use
   static Ref<GameUdpClient> Get() { return _rUdpClient.Get(); }  // none when there is none
-  static void RudpConnect(const std::string& host, int port);
+
+  // --- network core
+  static void RudpConnect(const std::string& host, int port);  // fails when there is no such host
   static void RudpDisConnect();
+  void SendData(E_MSG_ID id, Ref<TarsStruct> record);  // nothing before the handshake
+
+  // --- any thread
   static void RudpDestroy();
+  std::atomic<bool> IsConnectToSvr = false;  // since the handshake, until the next connect
+  static float GetPing();                    // ms
 
  private:
+  void Connect(const std::string& host, int port);
+  void OnHandlePacket(PacketBase& packet) override;
+  void OnRecvPacket() override;
+  void CheckOffLine() override;
+  void HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet);
+  void HandleAckKeepAliveClient();
+  void HandleAckFIN2Client();
+  void HandleRUDP_SC_Data(const RUDP_SC_Data& packet);
+  void HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet);
+  void HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet);
+  template <class Packet>
+  Ref<Packet> MakePacket() const;  // with the ids of this connection
+
+  struct CPingValue {
+    uint64_t Seq;
+    int64_t Time;
+  };
+  uint16_t check_sum = 0;
+  int32_t server_rudp_id = 0;
+  uint32_t uin = 0;
+  int64_t last_server_ack_seq_continue = 0;  // what came in order
+  std::deque<CPingValue> pingValues;         // not yet acknowledged
+  std::deque<double> pingAvg;
+  std::atomic<float> PingValue = 0;
+  int64_t LastRevDataTime = 0, lastPass = 0;
+  bool bOffLine = false, finished = false;  // finished: we have said goodbye
+
   static inline SharedRef<GameUdpClient> _rUdpClient;
+  static inline uint64_t udp_seq = 0;  // goes on over all connections
 };
 
-struct RUdpTarsHandler {
-  static void sendMsg(E_MSG_ID id, Ref<TarsStruct> record);
-  static void simuRecvMsg(int id, Ref<TarsStruct> record);
+// The battle channel's messages, each with its record.
+class RUdpTarsHandler : public MessageRouter<RUdpTarsHandler> {
+ public:
+  static void sendMsg(E_MSG_ID id, Ref<TarsStruct> record);  // network core
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/log/diagnostic.h"
 #include "proto/account.h"
 #include "proto/activity.h"
 #include "proto/bag.h"
@@ -68,6 +69,10 @@ const std::type_info* ProtobufMsgID::RecordOf(E_MSG_ID id) {
 Ref<TarsStruct> ProtobufMsgID::BytesToTarsStruct(E_MSG_ID id, std::string_view body) {
   const Message* const message = Find(id);
   Ref<TarsStruct> record = message ? message->make() : nullptr;
-  if (record) record->ReadFrom(body);
+  if (record) {
+    record->ReadFrom(body);
+  } else {
+    Diagnostic::Error("BytesToTarsStruct error 找不到对应的结构！！id:{0}", message ? message->name : std::to_string(int(id)));
+  }
   return record;
 }

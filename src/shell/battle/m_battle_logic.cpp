@@ -138,7 +138,7 @@ bool MBattleLogic::SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
 }
 
 bool MBattleLogic::OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
-  RUdpTarsHandler::simuRecvMsg(evt.msgID, evt.msgBody);
+  RUdpTarsHandler::simuRecvMsg(E_MSG_ID(evt.msgID), evt.msgBody);
   return true;
 }
 

@@ -42,7 +42,7 @@ void ThreadedLogicCore::MainLoop() {
     duration = Pass(duration);
     ++passes;
     passes.notify_all();
-    if (LMDataOcean::restWhenIdle && !bridge->HasEvents()) bridge->WaitForPost();
+    if (RestsWhenIdle() && !bridge->HasEvents()) bridge->WaitForPost();
   }
   ShutdownSubNodes();
 }
@@ -137,9 +137,11 @@ void NLogicCore::ShutdownSubNodes() {
 
 void NLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
   ++LMDataOcean::mNetThreadFrameCounter;
-  if (const auto client = GameUdpClient::Get(); client && client->IsRunning()) {
+  const auto client = GameUdpClient::Get();
+  pumping = client && client->IsRunning();
+  if (pumping) {
     client->RunSenderSync();
-    client->RunReciveSync();
+    client->RunReciveSync(std::chrono::milliseconds(ParentNode() ? 0 : 1));  // on a thread of its own it rests here
   }
   ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
 }

@@ -49,6 +49,7 @@ class ThreadedLogicCore : public ObjLogicNode {
   virtual Ref<BridgeNode> InitBridge() = 0;
   virtual void InitSubNodes() = 0;
   virtual void ShutdownSubNodes() = 0;
+  virtual bool RestsWhenIdle() const { return LMDataOcean::restWhenIdle; }
 
  private:
   void OnAttached(IGLogicNode&) override;  // as a sub-node of the main core
@@ -89,7 +90,9 @@ class NLogicCore : public ThreadedLogicCore {
   Ref<BridgeNode> InitBridge() override;
   void InitSubNodes() override;
   void ShutdownSubNodes() override;
+  bool RestsWhenIdle() const override { return !pumping; }
   void OnLogicNodeUpdate(FP inDeltaTime) override;
+  bool pumping = false;  // the channel runs
   static inline SharedRef<NLogicCore> mInstance;
 };
 

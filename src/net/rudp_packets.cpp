@@ -1,0 +1,119 @@
+#include "net/rudp_packets.h"
+
+#include "core/log/diagnostic.h"
+
+void PacketBase::WritePacket(RawPacket& packet) {
+  packet.Write(title);
+  packet.Write(msg_id());
+  packet.Write(check_sum);
+  packet.Write(remote_rudp_id);
+}
+
+void PacketBase::ReadPacket(RawPacket& packet) {
+  packet.Read(check_sum);
+  packet.Read(remote_rudp_id);
+}
+
+std::string PacketBase::Text() const {
+  return Format("[{0}, msg_id: {1}, check_sum: {2}, remote_rudp_id: {3}]", ClassName(typeid(*this)), msg_id(),
+                check_sum, remote_rudp_id);
+}
+
+// --- data
+
+void CSRudpCorePacket::WritePacket(RawPacket& packet) const {
+  constexpr uint32_t server_id = 0, open_plat_type = 5, zone_id = 1;
+  constexpr uint8_t server_type = 0, tars_msg_type = 0;
+  const std::string record = tarsStruct ? tarsStruct->Encoded() : "";
+  const auto size = uint32_t(record.size());
+  packet.Write(size + (tarsStruct ? 30 : 26));
+  packet.Write(size + (tarsStruct ? 26 : 22));
+  packet.Write(server_id);
+  packet.Write(server_type);
+  packet.Write(tars_msg_id);
+  packet.Write(tars_msg_type);
+  packet.Write(uin);
+  packet.Write(open_plat_type);
+  packet.Write(zone_id);
+  packet.Write(size);
+  packet.WriteBytes(record);
+}
+
+void RUDP_CS_Data::WritePacket(RawPacket& packet) {
+  PacketOf::WritePacket(packet);
+  RudpCorePacket.WritePacket(packet);
+}
+
+static std::string Dump(std::string_view bytes) {
+  std::string text;
+  for (const char byte : bytes) {
+    constexpr const char* digits = "0123456789ABCDEF";
+    if (!text.empty()) text += '-';
+    text += digits[uint8_t(byte) >> 4];
+    text += digits[byte & 15];
+  }
+  return text;
+}
+
+// Its lengths tell nothing new: the record goes on to the end of the datagram.
+void SCRudpCorePacket::ReadPacket(RawPacket& packet) {
+  uint32_t length;
+  packet.Read(length);
+  packet.Read(length);
+  packet.Read(tars_msg_id);
+  packet.Read(tars_msg_type);
+  packet.Read(uin);
+  packet.Read(length);
+  std::string problem;
+  try {
+    tarsStruct = ProtobufMsgID::BytesToTarsStruct(E_MSG_ID(tars_msg_id), packet.Rest());
+  } catch (const Failure& failure) { problem = std::string(" ") + failure.what(); }
+  if (!tarsStruct) Diagnostic::Error("SCRudpCorePacket ReadPacket error:{0}{1}", Dump(packet.Done()), problem);
+}
+
+void RUDP_SC_Data::ReadPacket(RawPacket& packet) {
+  PacketOf::ReadPacket(packet);
+  RudpCorePacket.ReadPacket(packet);
+}
+
+void RUDP_SC_DataNAck::WritePacket(RawPacket& packet) {
+  PacketOf::WritePacket(packet);
+  packet.Write(uint16_t(loss_ids.size()));
+  for (const int16_t id : loss_ids) packet.Write(id);
+}
+
+void RUDP_SC_DataNAck::ReadPacket(RawPacket& packet) {
+  PacketOf::ReadPacket(packet);
+  uint16_t count;
+  packet.Read(count);
+  if (packet.Rest().size() < count * sizeof(int16_t)) throw Failure("the packet ends within a field");
+  loss_ids.resize(count);
+  for (int16_t& id : loss_ids) packet.Read(id);
+}
+
+// --- reading
+
+template <class Packet>
+static Ref<PacketBase> MakePacket() {
+  return Make<Packet>();
+}
+
+Ref<PacketBase> PacketReader::GetPacket(std::string_view datagram) {
+  static constexpr struct {
+    uint8_t id;
+    Ref<PacketBase> (*make)();
+  } kinds[] = {{eRUDP_SC_SYN2, MakePacket<RUDP_SC_Syn2Packet>},     {eRUDP_SC_FIN2, MakePacket<RUDP_SC_FIN2>},
+               {eRUDP_SC_KEEPALIVE, MakePacket<RUDP_SC_KEEPALIVE>}, {eRUDP_CS_DATA, MakePacket<RUDP_SC_Data>},
+               {eRUDP_SC_DataAck, MakePacket<RUDP_SC_DataAck>},     {eRUDP_DataNAck, MakePacket<RUDP_SC_DataNAck>}};
+  RawPacket bytes(datagram);
+  uint8_t title, id;
+  bytes.Read(title);
+  bytes.Read(id);
+  for (const auto& kind : kinds) {
+    if (kind.id != id) continue;
+    const Ref<PacketBase> packet = kind.make();
+    packet->ReadPacket(bytes);
+    return packet;
+  }
+  throw Failure(Format("PacketReader GetPacket error :{0} Invalid packet id {0}", id));
+}

@@ -1,0 +1,177 @@
+// The packets of the battle channel. A datagram holds one; numbers come with their highest byte first.
+#pragma once
+
+#include <bit>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <vector>
+
+#include "platform/failure.h"
+#include "platform/text.h"
+#include "proto/messages.h"
+
+enum RUDP_PACKET_Enum : uint8_t {  // CS: from the client, SC: from the server
+  eRUDP_CS_SYN_ACK = 2,
+  eRUDP_CS_SYN = 16,
+  eRUDP_SC_SYN2 = 17,
+  eRUDP_CS_FIN = 19,
+  eRUDP_SC_FIN2 = 20,
+  eRUDP_SC_KEEPALIVE = 21,
+  eRUDP_CS_KEEPALIVE_ACK = 22,
+  eRUDP_CS_DATA = 32,  // both ways, with different contents
+  eRUDP_SC_DataAck = 35,
+  eRUDP_DataNAck = 36
+};
+
+// Bytes that are written at their end and read from their beginning.
+class RawPacket {
+ public:
+  RawPacket() = default;
+  explicit RawPacket(std::string_view received) : buffer(received) {}
+
+  template <class T>
+  void Write(T value) {
+    for (int shift = int(sizeof value) * 8 - 8; shift >= 0; shift -= 8) buffer += char(uint64_t(value) >> shift);
+  }
+  void WriteBytes(std::string_view bytes) { buffer += bytes; }
+  template <class T>
+  void Read(T& value) {
+    if (buffer.size() - position < sizeof value) throw Failure("the packet ends within a field");
+    uint64_t read = 0;
+    for (std::size_t i = 0; i < sizeof value; ++i) read = read << 8 | uint8_t(buffer[position++]);
+    value = T(read);
+  }
+  std::string_view Done() const { return std::string_view(buffer).substr(0, position); }
+  std::string_view Rest() const { return std::string_view(buffer).substr(position); }
+  const std::string& Bytes() const { return buffer; }
+
+ private:
+  std::string buffer;
+  std::size_t position = 0;
+};
+
+class PacketBase : public Object {
+ public:
+  uint8_t title = 0;
+  uint16_t check_sum = 0;       // drawn for each connection; not computed
+  int32_t remote_rudp_id = -1;  // the receiver's
+
+  virtual uint8_t msg_id() const = 0;
+  virtual void WritePacket(RawPacket& packet);
+  virtual void ReadPacket(RawPacket& packet);  // all but the first two bytes
+  virtual std::string Text() const;            // for the log
+};
+
+// A kind of packet names its fields once, in their order.
+template <class Self, uint8_t id>
+class PacketOf : public PacketBase {
+ public:
+  uint8_t msg_id() const override { return id; }
+  void WritePacket(RawPacket& packet) override {
+    PacketBase::WritePacket(packet);
+    std::apply([&](auto&... field) { (packet.Write(field), ...); }, static_cast<Self*>(this)->Fields());
+  }
+  void ReadPacket(RawPacket& packet) override {
+    PacketBase::ReadPacket(packet);
+    std::apply([&](auto&... field) { (packet.Read(field), ...); }, static_cast<Self*>(this)->Fields());
+  }
+  std::string Text() const override {
+    auto& self = const_cast<Self&>(static_cast<const Self&>(*this));
+    return PacketBase::Text() + std::apply([](auto&... field) { return Format(Self::form, field...); }, self.Fields());
+  }
+  auto Fields() { return std::tie(); }
+  static constexpr const char* form = "";
+};
+
+// --- from the client
+
+struct RUDP_CS_SynPacket : PacketOf<RUDP_CS_SynPacket, eRUDP_CS_SYN> {
+  uint8_t version = 1;
+  uint16_t max_segment_size = 1024;
+  int32_t local_rudp_id = 0;
+  uint64_t start_seq = 0, local_ts = 0;  // of the first data packet to come; now
+  auto Fields() { return std::tie(version, max_segment_size, local_rudp_id, start_seq, local_ts); }
+  static constexpr const char* form =
+      "version: {0}, max_segment_size: {1}, local_rudp_id: {2}, start_seq: {3}, local_ts: {4}]";
+};
+struct RUDP_CS_Syn2AckPacket : PacketOf<RUDP_CS_Syn2AckPacket, eRUDP_CS_SYN_ACK> {
+  uint8_t result = 0;
+  int64_t remote_ts = 0;
+  auto Fields() { return std::tie(result, remote_ts); }
+  static constexpr const char* form = "[result: {0}, remote_ts: {1}]";
+};
+struct RUDP_CS_KEEPALIVE_ACK : PacketOf<RUDP_CS_KEEPALIVE_ACK, eRUDP_CS_KEEPALIVE_ACK> {
+  int64_t timestamp = 0;
+  auto Fields() { return std::tie(timestamp); }
+  static constexpr const char* form = "[timestamp: {0}]";
+};
+struct RUDP_CS_FIN : PacketOf<RUDP_CS_FIN, eRUDP_CS_FIN> {};
+
+struct CSRudpCorePacket {  // around a record
+  uint32_t tars_msg_id = 0, uin = 0;
+  Ref<TarsStruct> tarsStruct;
+  void WritePacket(RawPacket& packet) const;
+};
+struct RUDP_CS_Data : PacketOf<RUDP_CS_Data, eRUDP_CS_DATA> {
+  uint64_t ack_seq_id = 0, cur_seq_id = 0;  // the server's last one in order; its own number
+  CSRudpCorePacket RudpCorePacket;
+  void WritePacket(RawPacket& packet) override;
+  auto Fields() { return std::tie(ack_seq_id, cur_seq_id); }
+  static constexpr const char* form = "[ack_seq_id: {0}, cur_seq_id: {1}]";
+};
+
+// --- from the server
+
+struct RUDP_SC_Syn2Packet : PacketOf<RUDP_SC_Syn2Packet, eRUDP_SC_SYN2> {
+  uint8_t version = 0, syn2_result = 0;
+  int16_t max_segment_size = 0;
+  int32_t local_rudp_id = 0;
+  uint64_t start_seq = 0, local_ts = 0, remote_ts = 0;
+  auto Fields() {
+    return std::tie(version, syn2_result, max_segment_size, local_rudp_id, start_seq, local_ts, remote_ts);
+  }
+  static constexpr const char* form =
+      "[version: {0}, syn2_result: {1}, max_segment_size: {2}, local_rudp_id: {3}, start_seq: {4}, local_ts: {5}, "
+      "remote_ts: {6}";
+};
+struct RUDP_SC_FIN2 : PacketOf<RUDP_SC_FIN2, eRUDP_SC_FIN2> {};
+struct RUDP_SC_KEEPALIVE : PacketOf<RUDP_SC_KEEPALIVE, eRUDP_SC_KEEPALIVE> {
+  int64_t timestamp = 0;
+  auto Fields() { return std::tie(timestamp); }
+  static constexpr const char* form = "[timestamp: {0}]";
+};
+
+struct SCRudpCorePacket {
+  uint32_t tars_msg_id = 0, uin = 0;
+  uint8_t tars_msg_type = 0;
+  Ref<TarsStruct> tarsStruct;  // none when it cannot be decoded
+  void ReadPacket(RawPacket& packet);
+};
+struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
+  int64_t ack_seq_id = 0, cur_seq_id = 0;
+  SCRudpCorePacket RudpCorePacket;
+  void ReadPacket(RawPacket& packet) override;
+  auto Fields() { return std::tie(ack_seq_id, cur_seq_id); }
+  static constexpr const char* form = "[ack_seq_id: {0}, cur_seq_id: {1}]";
+};
+
+// --- both ways
+
+struct RUDP_SC_DataAck : PacketOf<RUDP_SC_DataAck, eRUDP_SC_DataAck> {
+  uint64_t ack_seq_id = 0;  // this one packet has come
+  auto Fields() { return std::tie(ack_seq_id); }
+  static constexpr const char* form = "[ack_seq_id: {0}]";
+};
+struct RUDP_SC_DataNAck : PacketOf<RUDP_SC_DataNAck, eRUDP_DataNAck> {
+  uint64_t base_seq = 0;          // the last one in order
+  std::vector<int16_t> loss_ids;  // what is missing, counted from there
+  void WritePacket(RawPacket& packet) override;
+  void ReadPacket(RawPacket& packet) override;
+  auto Fields() { return std::tie(base_seq); }
+  static constexpr const char* form = "[base_seq: {0}]";
+};
+
+struct PacketReader {
+  static Ref<PacketBase> GetPacket(std::string_view datagram);  // of the server; fails for anything else
+};

@@ -1,0 +1,270 @@
+#include <gmock/gmock.h>
+
+#include "net/game_udp_client.h"
+#include "net/test_battle_server.h"
+#include "platform/date_time.h"
+#include "proto/battle_room.h"
+#include "proto/frame_sync.h"
+#include "shell/nodes/bridges.h"
+#include "support/config.h"
+#include "support/failures.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr E_MSG_ID asks = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushes = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
+
+// The real client and its socket on one side, the test server on the other. Time moves with each step.
+class BattleChannel : public testing::Test, public ErrorLog {
+ protected:
+  struct Main : ObjLogicNode, IGEventListener {  // hears what the channel tells the main core
+    bool HandleEvent(BaseEvent& event) override {
+      if (event.EventKey() == EventId::N2M_UDPOffline) {
+        ++offline;
+      } else {
+        const auto& packet = event.As<NMEvent_UDPPacket>();
+        heard.push_back({E_MSG_ID(packet.msgID), packet.msgBody->Encoded()});
+      }
+      return true;
+    }
+    std::vector<TestBattleServer::Message> heard;
+    int offline = 0;
+  };
+
+  BattleChannel() {
+    Clock::Set(&clock);
+    main->AttachNode(X2MBridge::InitStaticInstance());
+    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, main.Get());
+    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPOffline, main.Get());
+  }
+  ~BattleChannel() override {
+    GameUdpClient::RudpDestroy();
+    X2MBridge::ShutdownStaticInstance();
+    Clock::Set(nullptr);
+  }
+
+  void Run(TestBattleServer* server, int milliseconds) {
+    for (int passed = 0; passed < milliseconds; passed += 10) {
+      for (int pass = 0; pass < 4; ++pass) {
+        if (const auto client = GameUdpClient::Get(); client && client->IsRunning()) {
+          client->RunSenderSync();
+          client->RunReciveSync();
+        }
+        if (server) server->Poll();
+      }
+      main->UpdateLogicTree(), main->UpdateListenerTree(), main->UpdateEvents(), main->SwapEventQueues();
+      clock.Advance(10'000'000);
+    }
+  }
+  void Connect(TestBattleServer& server) {
+    while (!GameUdpClient::RUdp()->IsConnectToSvr) {  // whoever connects tries again after 2 s
+      GameUdpClient::RUdp()->Stop();
+      GameUdpClient::RudpConnect("127.0.0.1", server.Port());
+      for (int i = 0; i < 200 && !GameUdpClient::RUdp()->IsConnectToSvr; ++i) Run(&server, 10);
+    }
+    for (int i = 0; i < 500 && !server.HasClient(); ++i) Run(&server, 10);
+  }
+  static Ref<TMsgReqFrame> Ask(int number) {
+    auto record = Make<TMsgReqFrame>();
+    record->iBeginFrameID = number;
+    return record;
+  }
+  static std::string Push(int number) {
+    const auto record = Make<TNotifySync>();
+    record->MaxFrameID = number;
+    return record->Encoded();
+  }
+
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  const Ref<Main> main = Make<Main>();
+};
+
+TEST_F(BattleChannel, EveryMessageArrivesOnceAndInOrderOverABadLink) {
+  std::vector<TestBattleServer::Message> sent, pushed;
+  for (int i = 0; i < 60; ++i) {
+    sent.push_back({asks, Ask(i)->Encoded()});
+    pushed.push_back({pushes, Push(i)});
+  }
+  for (uint32_t seed = 1; seed <= 8; ++seed) {
+    main->heard.clear();
+    TestBattleServer server(Link(seed, 20));
+    Connect(server);
+    for (int i = 0; i < 60; ++i) {
+      RUdpTarsHandler::sendMsg(asks, Ask(i));
+      server.Send(server.Client(), pushes, Push(i));
+      Run(&server, 60);
+    }
+    for (int i = 0; i < 3000 && (server.Client().received.size() < 60 || main->heard.size() < 60); ++i)
+      Run(&server, 10);
+    EXPECT_EQ(server.Client().received, sent) << seed;
+    EXPECT_EQ(main->heard, pushed) << seed;
+    EXPECT_EQ(main->offline, 0) << seed;
+    GameUdpClient::RudpDestroy();
+  }
+}
+
+TEST_F(BattleChannel, NoSingleLostDatagramIsLostForGood) {
+  const struct {
+    const char* name;
+    bool toServer;
+    int kind;
+  } cases[] = {{"the greeting", false, 17},        {"its confirmation", true, 2}, {"a lone request", true, 32},
+               {"its acknowledgement", false, 35}, {"a lone push", false, 32},    {"our acknowledgement", true, 35}};
+  for (const auto& lost : cases) {
+    SCOPED_TRACE(lost.name);
+    main->heard.clear();
+    bool dropped = false;
+    TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
+      const bool drop = !dropped && toServer == lost.toServer && datagram[1] == lost.kind;
+      dropped |= drop;
+      return drop ? Link::Drop : Link::Pass;
+    }));
+    Connect(server);
+    RUdpTarsHandler::sendMsg(asks, Ask(7));
+    server.Send(server.Client(), pushes, Push(9));
+    Run(&server, 1500);
+    EXPECT_TRUE(dropped);
+    EXPECT_THAT(server.Client().received, ElementsAre(TestBattleServer::Message{asks, Ask(7)->Encoded()}));
+    EXPECT_THAT(main->heard, ElementsAre(TestBattleServer::Message{pushes, Push(9)}));
+    GameUdpClient::RudpDestroy();
+  }
+}
+
+TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
+  TestBattleServer server;
+  Connect(server);
+  server.Send(server.Client(), pushes, Push(1));
+  Run(&server, 50);
+  server.Greet(server.Client());
+  server.Client().greeted = 0;
+  server.Send(server.Client(), E_MSG_ID::E_MSG_UDP_ID_PVP_HELLO, Push(2));  // which has no record
+  server.Send(server.Client(), pushes, "\x0D\x01");                         // which is no such record
+  server.Send(server.Client(), pushes, Push(3));
+  Run(&server, 50);
+  EXPECT_THAT(main->heard,
+              ElementsAre(TestBattleServer::Message{pushes, Push(1)}, TestBattleServer::Message{pushes, Push(3)}));
+  EXPECT_TRUE(server.Client().waiting.empty());
+  EXPECT_THAT(Take(), testing::Contains("HandleRUDP_SC_Data ReadPacket error:1001"));
+}
+
+TEST_F(BattleChannel, DamagedDatagramsCostNothingButALineInTheLog) {
+  TestBattleServer server;
+  Connect(server);
+  Take();
+  TestBattleServer::Peer& peer = server.Client();
+  const std::string damaged[] = {"",
+                                 std::string(1, '\0'),
+                                 std::string("\0\x63", 2),
+                                 std::string("\0\x11\0\0", 4),
+                                 std::string("\0\x20", 2) + std::string(20, '\xFF'),
+                                 std::string("\0\x24", 2) + std::string(14, '\0') + "\xFF\xFF"};
+  for (const auto& datagram : damaged) server.Transmit(peer, datagram);
+  Run(&server, 50);
+  EXPECT_EQ(Take().size(), 5u);  // an empty one is none
+  server.Send(peer, pushes, Push(1));
+  Run(&server, 50);
+  EXPECT_EQ(main->heard.size(), 1u);
+}
+
+TEST_F(BattleChannel, TellsOnceWhenTheServerFallsSilentAndNotWhileWeWereAway) {
+  TestBattleServer server;
+  Connect(server);
+  clock.Advance(30'000'000'000);  // a scene was loading
+  Run(&server, 7000);
+  EXPECT_EQ(main->offline, 0);
+  Run(nullptr, 20000);
+  EXPECT_EQ(main->offline, 1);
+  Run(&server, 500);
+  server.Control(server.Client(), 21, TestBattleServer::Number(5, 8));
+  Run(&server, 500);
+  Run(nullptr, 9000);
+  EXPECT_EQ(main->offline, 2);
+
+  // After our own goodbye silence is what we expect, answered or not.
+  Run(&server, 100);
+  server.Control(server.Client(), 21, TestBattleServer::Number(5, 8));
+  Run(&server, 100);
+  GameUdpClient::RudpDisConnect();
+  Run(nullptr, 20000);
+  EXPECT_EQ(main->offline, 2);
+  Run(&server, 100);
+  EXPECT_TRUE(server.Client().gone);
+  EXPECT_FALSE(GameUdpClient::Get());
+}
+
+TEST_F(BattleChannel, TellsWhenTheServerClosesByItself) {
+  TestBattleServer server;
+  Connect(server);
+  server.Control(server.Client(), 20);
+  Run(&server, 50);
+  EXPECT_EQ(main->offline, 1);
+  EXPECT_FALSE(GameUdpClient::Get());
+}
+
+TEST_F(BattleChannel, GoesOnWhenAClosedPortOpensAgain) {
+  auto server = std::make_unique<TestBattleServer>();
+  Connect(*server);
+  const int port = server->Port();
+  TestBattleServer::Peer peer = server->Client();
+  server.reset();
+  RUdpTarsHandler::sendMsg(asks, Ask(1));
+  Run(nullptr, 3000);
+  server = std::make_unique<TestBattleServer>(Link(), port);
+  const int client = peer.address.sin_port;
+  server->peers[client] = std::move(peer);
+  Run(server.get(), 1500);
+  EXPECT_EQ(server->peers[client].received.size(), 1u);
+}
+
+TEST_F(BattleChannel, ANewConnectionKnowsNothingOfTheOneBefore) {
+  TestBattleServer first, second;
+  Connect(first);
+  RUdpTarsHandler::sendMsg(asks, Ask(1));
+  Run(nullptr, 20);  // it is never acknowledged
+  GameUdpClient::RUdp()->Stop();
+  GameUdpClient::RudpConnect("127.0.0.1", second.Port());
+  EXPECT_FALSE(GameUdpClient::RUdp()->IsConnectToSvr);
+  RUdpTarsHandler::sendMsg(asks, Ask(2));  // nobody to talk to yet: it is dropped
+  Run(&second, 100);
+  ASSERT_TRUE(GameUdpClient::RUdp()->IsConnectToSvr);
+  RUdpTarsHandler::sendMsg(asks, Ask(3));
+  Run(&second, 2000);
+  EXPECT_THAT(second.Client().received, ElementsAre(TestBattleServer::Message{asks, Ask(3)->Encoded()}));
+  EXPECT_NE(second.Client().check, first.Client().check);
+}
+
+TEST_F(BattleChannel, MeasuresEveryFifthMessage) {
+  TestBattleServer server;
+  Connect(server);
+  for (int i = 0; i < 15; ++i) {
+    RUdpTarsHandler::sendMsg(asks, Ask(i));
+    GameUdpClient::RUdp()->RunSenderSync();
+    clock.Advance(40'000'000);
+    Run(&server, 20);
+  }
+  EXPECT_NEAR(GameUdpClient::GetPing(), 40, 1);
+}
+
+TEST(RudpPackets, HaveTheBytesThatTheServerReads) {
+  const auto write = [](PacketBase& packet) {
+    RawPacket bytes;
+    packet.WritePacket(bytes);
+    return bytes.Bytes();
+  };
+  RUDP_CS_SynPacket syn;
+  syn.check_sum = 0x1234, syn.local_rudp_id = 5, syn.start_seq = 1, syn.local_ts = 2;
+  EXPECT_EQ(write(syn),
+            std::string("\0\x10\x12\x34\xFF\xFF\xFF\xFF\x01\x04\0\0\0\0\x05\0\0\0\0\0\0\0\x01\0\0\0\0\0\0\0\x02", 31));
+  RUDP_CS_Data data;
+  const auto record = Make<TMsgReqGetMemberInfoBatch>();
+  for (int i = 0; i < 148; ++i) record->vecUinList.push_back(1);
+  data.RudpCorePacket = {.tars_msg_id = 10608, .uin = 7, .tarsStruct = record};
+  const std::string bytes = write(data);
+  EXPECT_EQ(bytes.size(), 358u);
+  EXPECT_EQ(TestBattleServer::Read(bytes, 24, 4), 330u);
+  EXPECT_EQ(TestBattleServer::Read(bytes, 28, 4), 326u);
+  EXPECT_EQ(bytes.substr(46, 12), std::string("\0\0\0\x05\0\0\0\x01\0\0\x01\x2C", 12));
+}
+
+}  // namespace
