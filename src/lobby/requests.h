@@ -14,12 +14,22 @@ struct Requests {
 
 struct Login_Module {
   static inline std::atomic<int64_t> Uin = 0;      // of the account, 0 before the login
+  static inline std::string OpenId;
+  static inline int ZoneId = 0;
   static inline int serverDelay = 0;         // seconds by which the server's clock is ahead
+};
+
+struct Login_Control {
+  static inline bool IsLogined = false, IsReconnLogining = false;
 };
 
 struct Active_Moudle {
   static inline int RewardRadio = 1;         // of the battle to come
   static double GetActiveResidueTime(int) { return -1; }   // seconds; there are no activities yet
+};
+
+struct FloatTipsManager {
+  static void Show(const std::string& text, const std::string&) { Requests::Make("FloatTipsManager.Show " + text); }
 };
 
 // Analytics.

@@ -11,6 +11,9 @@ class Build {
   static constexpr bool govVersion = false, IsDev = false, IsPrevView = false, IsTest = false, IsRelease = true,
                         IsChinaVer = false, ActiveFirebase = false, IsServerMode = false;
 
+  static inline std::string versionName = "1.0.1";  // of the application, as the host knows it
+  static int versionNumber() { return ResloveVersionNumber(versionName); }
+
   // 1.2.3 is 100200003. Numbers wrap at 32 bits; parts that are missing or no numbers count as 0.
   static int ResloveVersionNumber(std::string_view versionName);
   static int SpellVersion(int mainVersion, int subVersion, int buildNo);

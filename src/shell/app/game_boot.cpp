@@ -11,6 +11,7 @@
 #include "core/log/diagnostic.h"
 #include "lobby/requests.h"
 #include "net/game_udp_client.h"
+#include "net/qv_network.h"
 #include "platform/clock.h"
 #include "platform/device.h"
 #include "platform/engine/console.h"
@@ -290,7 +291,12 @@ static void BuildPlayScene() {
 }
 
 void ListScenes() {
-  Scenes::Add("Boot", [] { Node::Create("ObjRoot").Add<CGameBoot>(); });
+  Scenes::Add("Boot", [] {
+    Node::Create("ObjRoot").Add<CGameBoot>();
+    Node& network = Node::Create("NetWorkMgr");
+    network.KeepAcrossScenes();
+    network.Add<NetWorkMgr>();
+  });
   Scenes::Add("MainStart", [] {});
   for (const char* name : {"LobbyScene", "SelectRoleScene", "BattleStart"}) Scenes::Add(name, BuildPlayScene);
 }

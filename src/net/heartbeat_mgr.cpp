@@ -1,0 +1,40 @@
+#include "net/heartbeat_mgr.h"
+
+#include "lobby/requests.h"
+#include "net/proto_controller.h"
+#include "platform/clock.h"
+#include "platform/date_time.h"
+
+// The local time since the year 1, as it was at the start and went on from there: whoever sets the device's clock moves
+// neither the hellos nor their measure.
+static int64_t LocalMilliseconds() {
+  static const int64_t start = DateTime::Now().ticks / 10'000 - Clock::Get().Monotonic() / 1'000'000;
+  return start + Clock::Get().Monotonic() / 1'000'000;
+}
+
+void HeartbeatMgr::Awake() {
+  _lastRTT = LocalMilliseconds() % 1000;
+  if (Instance) return;
+  Instance = this;
+  ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, this, &HeartbeatMgr::recvPack);
+}
+
+void HeartbeatMgr::Update() {
+  if (!running || !Login_Control::IsLogined) return;
+  const int64_t now = LocalMilliseconds() / 1000;
+  if (float(now - LastSendTime) <= interval) return;
+  LastSendTime = now;
+  if (!Login_Control::IsReconnLogining) sendPack();
+}
+
+void HeartbeatMgr::sendPack() {
+  const auto hello = Make<TMsgReqHello>();
+  hello->iSeq = ++nIndex_hello;
+  hello->lEchoMS = LocalMilliseconds();
+  hello->lRtt = _lastRTT;
+  ProtoController::sendMsg(E_MSG_ID::E_MSG_ID_HELLO, hello);
+}
+
+void HeartbeatMgr::recvPack(const Ref<TMsgResHello>& rsp) {
+  if (running && Login_Control::IsLogined && rsp->iRet == 0) _lastRTT = LocalMilliseconds() - rsp->lEchoMS;
+}

@@ -1,0 +1,26 @@
+// Says hello to the lobby server while the player is logged in, and measures how long the echo takes.
+#pragma once
+
+#include "platform/engine/node.h"
+#include "proto/account.h"
+
+class HeartbeatMgr : public Component {
+ public:
+  static HeartbeatMgr* getInstance() { return Instance.Get(); }
+  void startHeartbeat() { running = true; }
+  void stopHeartbeat() { running = false; }
+  void setInterval(float seconds) { interval = seconds; }
+  void sendPack();  // one at once
+  void recvPack(const Ref<TMsgResHello>& rsp);
+
+ private:
+  void Awake() override;
+  void Update() override;
+
+  float interval = 20;
+  bool running = false;
+  int64_t _lastRTT = 0;      // ms
+  int64_t LastSendTime = 0;  // whole seconds
+  static inline int nIndex_hello = 0;
+  static inline Weak<HeartbeatMgr> Instance;
+};

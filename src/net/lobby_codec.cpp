@@ -1,0 +1,91 @@
+#include "net/lobby_codec.h"
+
+#include <utility>
+
+#include "core/config/build.h"
+#include "core/log/diagnostic.h"
+#include "lobby/requests.h"
+#include "net/rudp_packets.h"
+#include "platform/clock.h"
+#include "proto/enums.h"
+#include "proto/envelope.h"
+
+std::string MsgEncoder::encodeRequest(const TarsStruct& body, E_MSG_ID id) {
+  const auto envelope = Make<TCSPackage>();
+  envelope->eOpenPlatType = E_OPEN_PLAT_TYPE_TRAVIK;
+  envelope->uUin = Login_Module::Uin;
+  envelope->sOpenID = Login_Module::OpenId;
+  envelope->iZoneID = Login_Module::ZoneId;
+  envelope->iClientVer = Build::versionNumber();
+  envelope->iMsgID = int32_t(id);
+  envelope->eMsgType = E_MSG_TYPE_REQUEST;
+  const std::string bytes = body.Encoded();
+  envelope->vecMsgBody.assign(bytes.begin(), bytes.end());
+  envelope->vecMsgBody.SetPresent(true);
+  return envelope->Encoded();
+}
+
+std::string MsgEncoder::encodeNetMsg(std::string_view envelope) {
+  RawPacket frame;
+  frame.Write(uint32_t(envelope.size() + 10));
+  frame.WriteBytes("qv");
+  frame.WriteBytes({"\1\0\0\0", 4});
+  frame.WriteBytes(envelope);
+  return frame.Bytes();
+}
+
+MsgDecoder::MsgDecoder() : lastMsgTime(Clock::Get().Monotonic()) {}
+
+void MsgDecoder::DecoderFromByteArray(std::string_view chunk) {
+  memroyStream += chunk;
+  std::string_view unread = memroyStream;
+  while (decodePackages(unread)) lastMsgTime = Clock::Get().Monotonic();
+  memroyStream.erase(0, memroyStream.size() - unread.size());
+}
+
+// False when the rest has to wait for more bytes.
+bool MsgDecoder::decodePackages(std::string_view& unread) {
+  constexpr uint32_t lengthSize = 4, longestFrame = 16 << 20;
+  if (unread.size() < lengthSize) return false;
+  uint32_t length;
+  RawPacket(unread.substr(0, lengthSize)).Read(length);
+  if (length >> 31) {  // a mark of the server's for some error, without a message
+    Diagnostic::Error("[ERROR]decodePackages pkgSize:{0}", int32_t(length));
+    unread.remove_prefix(lengthSize);
+    return false;
+  }
+  if (length < lengthSize || length > longestFrame) throw Failure("a frame of " + std::to_string(length) + " bytes");
+  if (unread.size() < length) return false;
+  const std::lock_guard hold(lock);
+  msgQueue.emplace_back(unread.substr(lengthSize, length - lengthSize));
+  unread.remove_prefix(length);
+  return true;
+}
+
+std::vector<MsgPackage> MsgDecoder::FetchAllMsgQueue() {
+  std::vector<std::string> bodies;
+  {
+    const std::lock_guard hold(lock);
+    bodies.swap(msgQueue);
+  }
+  std::vector<MsgPackage> packages;
+  for (const std::string& body : bodies) packages.push_back(DecodePackage(body));
+  return packages;
+}
+
+MsgPackage MsgDecoder::DecodePackage(std::string_view envelope) {
+  const auto package = Make<TSCPackage>();
+  try {
+    package->ReadFrom(envelope);
+    const auto id = E_MSG_ID(package->iMsgID);
+    const auto* const body = reinterpret_cast<const char*>(package->vecMsgBody.data());
+    const Ref<TarsStruct> record = ProtobufMsgID::BytesToTarsStruct(id, {body, package->vecMsgBody.size()});
+    if (record) return {id, record};
+    Diagnostic::Error("DecodePackage poackageRet.msgBody is null");
+    Diagnostic::Error("MainThreadDecode MsgDecoder.decodePackage return error pkg size:{0}", envelope.size());
+    if (package->iMsgID == 0) {
+      Diagnostic::Error("MainThreadDecode MsgDecoder.decodePackage return[0] error pkg size:{0}", envelope.size());
+    }
+  } catch (const Failure& failure) { Diagnostic::Error("MainThreadDecode Exception condition={0}", failure.what()); }
+  return {};
+}

@@ -1,0 +1,26 @@
+#include "net/proto_controller.h"
+
+#include "config/data_table_mgr.h"
+#include "lobby/requests.h"
+#include "net/qv_network.h"
+#include "platform/text.h"
+#include "shell/app/game_boot.h"
+
+void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
+  if (!CGameBoot::IsInMainThead()) {
+    CGameBoot::AddTaskInMainThread([=] { sendMsg(id, record); });
+    return;
+  }
+  NetWorkMgr* const server = NetWorkMgr::Instance();
+  if (!server || !record) return;
+  const NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler();
+  if (!NetWorkMgr::IsConnected() && state && !state->IsReconnect) server->Reconnect();
+  server->sendData(MsgEncoder::encodeRequest(*record, id));
+}
+
+std::string ProtoErrorTip::GetErrorText(int code) {
+  const std::string text = DataTableMgr::Instance().GetCommonTextById(code);
+  return text.empty() ? Format("{0}错误码未配置", code) : text;
+}
+
+void ProtoErrorTip::ShowTips(int code) { FloatTipsManager::Show(GetErrorText(code), ""); }

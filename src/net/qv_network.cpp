@@ -1,0 +1,305 @@
+#include "net/qv_network.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "config/data_table_mgr.h"
+#include "core/log/diagnostic.h"
+#include "net/heartbeat_mgr.h"
+#include "net/proto_controller.h"
+#include "platform/clock.h"
+#include "platform/net/network.h"
+#include "shell/app/game_boot.h"
+#include "ui/framework/app_panel.h"
+
+static constexpr int64_t second = 1'000'000'000;
+
+// --- what happens when the connection is lost
+
+void NetworkStateHandler::NotifyState(EConnectState state) {
+  if (state == EConnectState::ERROR) NotifyError();
+  if (state == EConnectState::EConnected && IsReconnect) NotifyConnectSuc();
+}
+
+void NetworkStateHandler::NotifyError() {
+  if (EnableReconnect) {
+    if (++ReconnectCount < MAX_RECONN_COUNT) return HandleReconnect();
+  } else if (QVNetwork* const network = QVNetwork::Instance()) {
+    network->Close();
+  }
+  const auto text = [](int id) { return DataTableMgr::Instance().GetCommonTextById(id); };
+  const auto retry = [self = Weak(this)] {
+    if (self) self->ReConnect();
+  };
+  App_Panel::Instance().ShowCommonPopPanel(text(800030), text(200013), retry, retry);
+}
+
+void NetworkStateHandler::HandleReconnect() {
+  IsReconnect = true;
+  NotifyReplayStart();
+  if (QVNetwork* const network = QVNetwork::Instance()) network->RequestConnect();
+}
+
+void NetworkStateHandler::AddListener(IReconnection* listener) {
+  const Weak added(listener);
+  if (std::ranges::find(listReconner, added) == listReconner.end()) listReconner.push_back(added);
+}
+void NetworkStateHandler::RemoveListener(IReconnection* listener) { std::erase(listReconner, Weak(listener)); }
+
+void NetworkStateHandler::Notify(void (IReconnection::*call)()) {
+  for (const auto& listener : std::vector(listReconner)) {
+    if (IReconnection* const there = listener.Get()) (there->*call)();
+  }
+}
+
+// --- the state
+
+void QVNetwork::Awake() { instance = this; }
+
+void QVNetwork::OnDestroy() {
+  CloseConnection();
+  for (const auto& one : ended) one->Join();
+}
+
+void QVNetwork::OnApplicationQuit() {
+  CloseConnection();
+  SetState(EConnectState::Exit);
+}
+
+// Whoever watches hears of it in the next frame, unless somebody else has taken over the watch by then.
+void QVNetwork::SetState(EConnectState state) {
+  ConnectState = state;
+  CGameBoot::AddTaskInMainThread([self = Weak(this), watcher = netStateNotifyer, state] {
+    if (self && watcher && self->netStateNotifyer == watcher) watcher->NotifyState(state);
+  });
+}
+
+void QVNetwork::OnError(const char* description) {
+  Diagnostic::Log("QVNetwork error: {0}", description);
+  Error = true;
+  SetState(EConnectState::ERROR);
+}
+
+void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description) {
+  switch (event) {
+    case SocketEvent::onCreate: return SetState(EConnectState::EToConnect);
+    case SocketEvent::onConnecting: return SetState(EConnectState::EConnecting);
+    case SocketEvent::onConnected: return SetState(EConnectState::EConnected);
+    case SocketEvent::onReady:
+      IpPollManager::Instance().SetCurrConnectIpPort(connection->Address().text, connection->Port);
+      return ConnectReadyRaise();
+    case SocketEvent::onError: return OnError(description.c_str());
+    case SocketEvent::onClose: return SetState(EConnectState::ENotConnected);
+  }
+}
+
+// --- opening and closing
+
+void QVNetwork::RequestConnect() {
+  CloseConnection();
+  Error = false;
+  requestOpenConnect = true;
+}
+
+void QVNetwork::Close() {
+  ConnectTimeFirst = 0;
+  CloseConnection();
+}
+
+void QVNetwork::CloseConnection() {
+  waiting.clear();
+  if (!connection) return;
+  connection->Close();
+  sentBefore += connection->SendFlowCount;
+  receivedBefore += connection->ReceiveFlowCount;
+  ended.push_back(std::exchange(connection, nullptr));
+  SetState(EConnectState::ENotConnected);
+}
+
+void QVNetwork::SendData(std::string frame) {
+  if (connection)
+    connection->SendData(std::move(frame));
+  else
+    waiting.push_back(std::move(frame));
+}
+
+void QVNetwork::OpenConnection() {
+  requestOpenConnect = false;
+  SetState(EConnectState::ENotConnected);
+  std::string ip;
+  int port = 0;
+  InitConnectIpPort(ip, port);
+  // The threads of an attempt go on for a while after another one has taken its place.
+  connection =
+      Make<SocketConnection>(ip, port, [self = Weak(this)](int id, SocketEvent event, const std::string& description) {
+        CGameBoot::AddTaskInMainThread([=] {
+          if (self && self->connection && self->connection->SocketID == id) self->OnSocketEvent(event, description);
+        });
+      });
+  for (std::string& frame : std::exchange(waiting, {})) connection->SendData(std::move(frame));
+  connectStart = lastTime_CheckNetWorkReachable = Clock::Get().Monotonic();
+  connectTimedOut = false;
+  connection->ConnectServer();
+}
+
+// The first attempt goes to the configured server, those after it to the others in turn.
+void QVNetwork::InitConnectIpPort(std::string& ip, int& port) {
+  IpPollManager& addresses = IpPollManager::Instance();
+  const int64_t now = std::max<int64_t>(Clock::Get().Monotonic(), 1);
+  if (ConnectTimeFirst == 0 || addresses.vecPollIpPortList.empty()) {
+    if (ConnectTimeFirst == 0) ConnectTimeFirst = now;
+    ip = addresses.HostUrl, port = addresses.Port;
+    return;
+  }
+  const IpPort next = addresses.GetNextIpPort();
+  if (next.ip.empty() || next.port == 0) return;  // an attempt that fails like any other
+  ip = next.ip, port = next.port;
+}
+
+// An address that has brought data is the one to begin with next time.
+void QVNetwork::SaveCacheIpPort() {
+  if (ConnectTimeFirst == 0 || connection->LastReceiveTime == 0) return;
+  ConnectTimeFirst = 0;
+  IpPollManager& addresses = IpPollManager::Instance();
+  addresses.SaveIpPortToCache({.ip = addresses.connSucIpPort.ip, .port = addresses.connSucIpPort.port});
+  addresses.SetIpPortConnectSuccess(addresses.connSucIpPort.ip, addresses.connSucIpPort.port);
+}
+
+// --- each frame
+
+void QVNetwork::Update() {
+  std::erase_if(ended, [](const Ref<SocketConnection>& one) {
+    if (one->HasEnded()) one->Join();
+    return one->HasEnded();
+  });
+  if (requestOpenConnect) OpenConnection();
+  if (connection && !Error && !connectTimedOut && !connection->IsConnected() &&
+      Clock::Get().Monotonic() - connectStart >= 6 * second) {
+    connectTimedOut = true;
+    OnError("Connected timeOut");
+  }
+  if (!Error && IsConnected()) {
+    if (!EnableMsgProcess && LockTimeOut > 0 && Clock::Get().Monotonic() - MsgLockStartTime > LockTimeOut)
+      UnlockMsgProcess();
+    for (MsgPackage& package : connection->decoder.FetchAllMsgQueue()) msgQueue.push_back(std::move(package));
+    SaveCacheIpPort();
+    HandleMessageQueue();
+  }
+  if (!Error && IsConnected()) CheckConnection();        // a message may have closed it
+  if (connection) connection->EndSpeedTest(2 * second);  // no answer is one, too
+  if (const int speed = connection ? int(connection->SpeedMsgTime) : -1; speed >= 0 && speed != SpeedMsgTime) {
+    SpeedMsgTime = speed;
+    SpeedMsgCallBack(speed);
+  }
+}
+
+void QVNetwork::CheckConnection() {
+  const int64_t now = Clock::Get().Monotonic();
+  lastTime_CheckNetWorkReachable = std::max<int64_t>(lastTime_CheckNetWorkReachable, connection->LastReceiveTime);
+  bool lost = false;
+  if (now - lastTime_CheckNetWorkReachable > 6 * second) {
+    lastTime_CheckNetWorkReachable = now;
+    lost = !IsNetworkReachable();
+    if (lost) OnError("没有连接网络。");
+  }
+  if (now - connection->decoder.LastMsgTime() > 90 * second) {
+    lost = true;
+    OnError("网络异常，消息超时，请重试。");
+  }
+  if (lost) Close();
+}
+
+// --- delivery
+
+void QVNetwork::LockMsgProcess(float timeOut) {
+  MsgLockStartTime = Clock::Get().Monotonic();
+  LockTimeOut = int64_t(double(timeOut) * second);
+  EnableMsgProcess = false;
+}
+
+void QVNetwork::UnlockMsgProcess() {
+  EnableMsgProcess = true;
+  MsgLockStartTime = LockTimeOut = 0;
+}
+
+void QVNetwork::HandleMessageQueue() {
+  std::vector<MsgPackage> due;
+  for (auto package = msgQueue.begin(); package != msgQueue.end();) {
+    if ((due.empty() && EnableMsgProcess) || unlockList.contains(package->eMsgID)) {
+      due.push_back(std::move(*package));
+      package = msgQueue.erase(package);
+    } else {
+      ++package;
+    }
+  }
+  for (const MsgPackage& package : due) {
+    try {
+      if (package.msgBody) ProtoController::simuRecvMsg(package.eMsgID, package.msgBody);
+    } catch (const std::exception& failure) { Diagnostic::Error("HandleMessageQueue error:{0}", failure.what()); }
+  }
+}
+
+// --- the facade
+
+void NetWorkMgr::Awake() {
+  instance = this;
+  GetNode().Add<HeartbeatMgr>();
+}
+
+void NetWorkMgr::Start() {
+  if (QVNetwork::Instance()) return;
+  GetNode().Add<QVNetwork>().netStateNotifyer = Make<NetworkStateHandler>();
+}
+
+bool NetWorkMgr::IsConnected() {
+  const QVNetwork* const network = QVNetwork::Instance();
+  return network && network->IsConnected();
+}
+
+void NetWorkMgr::ConnectedToServer(bool bLogin, bool isForceClose) {
+  if (!bLogin) return;
+  if (isForceClose && IsConnected()) {
+    CloseSocketConnect();
+    StartSocketConnect(SvrEnvSetting::getSvrAddress(), SvrEnvSetting::getSvrPort(), "");
+  }
+  if (isForceClose || IsConnected()) return;
+  StartSocketConnect(SvrEnvSetting::getSvrAddress(), SvrEnvSetting::getSvrPort(), "");
+}
+
+bool NetWorkMgr::StartSocketConnect(const std::string& address, int port, const std::string& cacheIpPortFilePath) {
+  IpPollManager::Instance().Init(address, port, pollIPList, cacheIpPortFilePath, true);
+  if (QVNetwork* const network = QVNetwork::Instance()) {
+    if (!network->netStateNotifyer) network->netStateNotifyer = Make<NetworkStateHandler>();
+    network->RequestConnect();
+  }
+  return true;
+}
+
+// What was meant for the account before is not for the next one.
+bool NetWorkMgr::CloseSocketConnect() {
+  QVNetwork* const network = QVNetwork::Instance();
+  if (!network) return false;
+  network->netStateNotifyer = nullptr;
+  network->Close();
+  network->DropMessages();
+  return true;
+}
+
+NetworkStateHandler* NetWorkMgr::GetNetStateHandler() {
+  const QVNetwork* const network = QVNetwork::Instance();
+  return network ? network->netStateNotifyer.Get() : nullptr;
+}
+
+void NetWorkMgr::RegisterReconnection(IReconnection* listener) {
+  if (NetworkStateHandler* const handler = GetNetStateHandler()) handler->AddListener(listener);
+}
+void NetWorkMgr::UnRegisterReconnection(IReconnection* listener) {
+  if (NetworkStateHandler* const handler = GetNetStateHandler()) handler->RemoveListener(listener);
+}
+void NetWorkMgr::Reconnect() {
+  if (NetworkStateHandler* const handler = GetNetStateHandler()) handler->ReConnect();
+}
+
+void NetWorkMgr::sendData(std::string_view envelope) {
+  if (QVNetwork* const network = QVNetwork::Instance()) network->SendData(MsgEncoder::encodeNetMsg(envelope));
+}

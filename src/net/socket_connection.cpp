@@ -1,0 +1,175 @@
+#include "net/socket_connection.h"
+
+#include <utility>
+
+#include "platform/clock.h"
+#include "platform/thread.h"
+
+static std::atomic<int> IDCounter = 0;
+
+SocketConnection::SocketConnection(std::string ip, int port, Listener listener)
+    : SocketID(++IDCounter), Port(port), ip(std::move(ip)), listener(std::move(listener)) {}
+
+// The last reference may be that of one of the threads.
+SocketConnection::~SocketConnection() {
+  if (Sender_Thread.joinable()) Sender_Thread.detach();
+  if (Receiver_Thread.joinable()) Receiver_Thread.detach();
+}
+
+void SocketConnection::ConnectServer() {
+  StartSpeedTest();
+  std::thread([self = Ref(this)] {
+    NameThread("Connector");
+    self->RunConnector();
+  }).detach();  // a lookup can take as long as it likes, and nobody waits for it
+}
+
+std::shared_ptr<TcpSocket> SocketConnection::Client() const {
+  const std::lock_guard hold(lock);
+  return TCP_Client;
+}
+
+IpAddress SocketConnection::Address() const {
+  const std::lock_guard hold(lock);
+  return connecedIpAddress;
+}
+
+bool SocketConnection::IsConnected() const {
+  const std::lock_guard hold(lock);
+  return !closed && TCP_Client && TCP_Client->IsConnected();
+}
+
+// --- connecting
+
+static const char* Prefix(SocketProblem problem) {
+  switch (problem) {
+    case SocketProblem::NoHost: return "host为空:";
+    case SocketProblem::SocketError: return "访问套接字时发生错误:";
+    case SocketProblem::AlreadyClosed: return "Socket 已关闭:";
+    case SocketProblem::NoPermission: return "调用方无权执行:";
+    case SocketProblem::BadPort: return "端口号无效:";
+    default: return "错误:";
+  }
+}
+
+// Only the first address is tried. Without one nothing happens until the time for connecting is over.
+void SocketConnection::RunConnector() {
+  try {
+    if (ip.empty()) throw SocketFailure(SocketProblem::NoHost, 0, "no host");
+    const std::vector<IpAddress> addresses = Resolve(ip);
+    if (addresses.empty()) return;
+    const auto client = std::make_shared<TcpSocket>(addresses[0].isV6);
+    {
+      const std::lock_guard hold(lock);
+      if (closed) return;
+      connecedIpAddress = addresses[0];
+      TCP_Client = client;
+    }
+    listener(SocketID, SocketEvent::onCreate, "create TcpClient");
+    client->Connect(addresses[0], Port,
+                    [self = Ref(this)](const SocketFailure* failure) { self->OnConnectCompleted(failure); });
+    listener(SocketID, SocketEvent::onConnecting, "BeginConnect");
+  } catch (const SocketFailure& failure) {
+    Fail(Prefix(failure.problem) + std::string(failure.what()));
+  } catch (const std::exception& failure) { Fail(Prefix(SocketProblem::Other) + std::string(failure.what())); }
+}
+
+void SocketConnection::OnConnectCompleted(const SocketFailure* failure) {
+  if (failure) return Fail(std::string("Exception:") + failure->what());
+  listener(SocketID, SocketEvent::onConnected, "EndConnect");
+  {
+    const std::lock_guard hold(lock);
+    if (closed) return;
+    TCP_Client->SetNoDelay(true);
+    workers = 2;
+    Receiver_Thread = std::thread([self = Ref(this)] { self->RunReceiver(); });
+    Sender_Thread = std::thread([self = Ref(this)] { self->RunSender(); });
+  }
+  EndSpeedTest();
+  listener(SocketID, SocketEvent::onReady, "Ready");
+}
+
+// --- the connection
+
+void SocketConnection::SendData(std::string frame) {
+  const std::lock_guard hold(lock);
+  if (closed) return;
+  sendQueue.push_back(std::move(frame));
+  signalEvent.notify_one();
+}
+
+void SocketConnection::RunSender() {
+  NameThread("Sender");
+  const std::shared_ptr<TcpSocket> client = Client();
+  try {
+    for (std::unique_lock hold(lock);;) {
+      signalEvent.wait(hold, [this] { return closed || !sendQueue.empty(); });
+      if (closed) break;
+      const std::string frame = std::move(sendQueue.front());
+      sendQueue.pop_front();
+      hold.unlock();
+      SendFlowCount += int(frame.size());
+      StartSpeedTest();
+      client->Write(frame);
+      hold.lock();
+    }
+  } catch (const Failure& failure) { Fail(std::string("发送数据异常:") + failure.what()); }
+  --workers;
+}
+
+void SocketConnection::RunReceiver() {
+  NameThread("Receiver");
+  const std::shared_ptr<TcpSocket> client = Client();
+  char recBuf[10240];
+  try {
+    while (client->IsConnected()) {
+      const std::size_t size = client->Read(recBuf, sizeof recBuf);
+      if (size == 0) throw Failure("网络异常，读取数据失败。");
+      ReceiveFlowCount += int(size);
+      decoder.DecoderFromByteArray({recBuf, size});
+      LastReceiveTime = Clock::Get().Monotonic();
+      EndSpeedTest();
+    }
+  } catch (const Failure& failure) { Fail(std::string("接收数据异常:") + failure.what()); }
+  --workers;
+}
+
+void SocketConnection::StartSpeedTest() { startTestTime = std::max<int64_t>(Clock::Get().Monotonic(), 1); }
+
+void SocketConnection::EndSpeedTest(int64_t atLeast) {
+  int64_t start = startTestTime;
+  const int64_t time = Clock::Get().Monotonic() - start;
+  if (start != 0 && time >= atLeast && startTestTime.compare_exchange_strong(start, 0))
+    SpeedMsgTime = int(time / 1'000'000);
+}
+
+// --- the end
+
+// What fails because the connection was closed is no error.
+void SocketConnection::Fail(const std::string& description) {
+  {
+    const std::lock_guard hold(lock);
+    if (closed || std::exchange(failed, true)) return;
+  }
+  EndSpeedTest();
+  listener(SocketID, SocketEvent::onError, description);
+  Close();
+}
+
+void SocketConnection::Close() {
+  std::shared_ptr<TcpSocket> client;
+  {
+    const std::lock_guard hold(lock);
+    if (std::exchange(closed, true)) return;
+    sendQueue.clear();
+    client = TCP_Client;
+  }
+  signalEvent.notify_all();
+  if (client) client->Close();
+  listener(SocketID, SocketEvent::onClose, "关闭连接");
+}
+
+void SocketConnection::Join() {
+  if (Sender_Thread.joinable()) Sender_Thread.join();
+  if (Receiver_Thread.joinable()) Receiver_Thread.join();
+}

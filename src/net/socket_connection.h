@@ -1,0 +1,62 @@
+// One attempt to connect to the lobby server, and the connection that comes of it. It has threads of its own: one finds
+// the server, one sends, one receives. They touch nothing but their own attempt, and tell its listener what happens;
+// who has gone on to another attempt knows by the id that an event is too late.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "net/lobby_codec.h"
+#include "platform/net/socket.h"
+
+enum class SocketEvent { onCreate, onConnecting, onConnected, onReady, onError, onClose };
+
+class SocketConnection : public Object {
+ public:
+  using Listener = std::function<void(int socketID, SocketEvent event, const std::string& description)>;  // any thread
+  SocketConnection(std::string ip, int port, Listener listener);
+  ~SocketConnection() override;
+  void ConnectServer();  // once
+
+  const int SocketID;
+  bool IsConnected() const;
+  void SendData(std::string frame);  // once it is connected
+  void Close();                      // any thread; comes back at once
+  bool HasEnded() const { return workers == 0; }
+  void EndSpeedTest(int64_t atLeast = 0);  // one that has run for so long, in ns
+  void Join();                             // the sender and the receiver, after Close
+
+  MsgDecoder decoder;
+  IpAddress Address() const;  // that it is connected to
+  const int Port;
+  // Bytes, and how long the server took to answer: -1 before the first answer.
+  std::atomic<int> SendFlowCount = 0, ReceiveFlowCount = 0, SpeedMsgTime = -1;
+  std::atomic<int64_t> LastReceiveTime = 0;
+
+  static inline std::function<std::vector<IpAddress>(const std::string& host)> Resolve = ResolveHost;
+
+ private:
+  void RunConnector();
+  void OnConnectCompleted(const SocketFailure* failure);
+  void RunSender();
+  void RunReceiver();
+  void Fail(const std::string& description);
+  void StartSpeedTest();
+  std::shared_ptr<TcpSocket> Client() const;
+
+  const std::string ip;
+  const Listener listener;
+  mutable std::mutex lock;  // for all below; never held while the listener hears
+  std::condition_variable signalEvent;
+  std::shared_ptr<TcpSocket> TCP_Client;
+  IpAddress connecedIpAddress;
+  std::deque<std::string> sendQueue;
+  bool failed = false, closed = false;
+  std::thread Sender_Thread, Receiver_Thread;
+  std::atomic<int> workers = 0;
+  std::atomic<int64_t> startTestTime = 0;  // 0: none is running
+};

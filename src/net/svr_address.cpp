@@ -1,0 +1,163 @@
+#include "net/svr_address.h"
+
+#include <algorithm>
+
+#include "core/config/build.h"
+#include "core/config/frame_application.h"
+#include "core/config/frame_game_config.h"
+#include "core/files/file_util.h"
+#include "core/log/diagnostic.h"
+#include "core/time/time_util.h"
+
+// --- the environment
+
+static std::string EnvFolder() { return FrameApplication::StoragePath() + "Env/"; }
+static std::string EnvFile() { return EnvFolder() + "dorn_svrenv"; }
+
+SvrEnvSetting::_svrEnv SvrEnvSetting::getDefaultEnv() {
+  switch (Build::mode) {
+    case Build::BuildMode::Release: return Build::govVersion ? VERIFY_ENV : RELEASE_ENV;
+    case Build::BuildMode::Preview: return PRERELEASE_ENV;
+    case Build::BuildMode::Test: return TEST_ENV;
+    default: return DEV_ENV;
+  }
+}
+
+int SvrEnvSetting::getSvrEnv() {
+  if constexpr (Build::mode != Build::BuildMode::Dev) return getDefaultEnv();
+  if (!FileUtil::IsExistsFile(EnvFile())) setSvrEnv(getDefaultEnv());
+  const FileUtil::Stream file = FileUtil::FileOpen(EnvFile(), std::ios::in | std::ios::binary);
+  return file ? FileUtil::BrReadInt32(*file) : getDefaultEnv();
+}
+
+void SvrEnvSetting::setSvrEnv(int env) {
+  FileUtil::CreateDirectory(EnvFolder());
+  const FileUtil::Stream file = FileUtil::FileOpen(EnvFile(), std::ios::out | std::ios::trunc | std::ios::binary);
+  if (file) FileUtil::BwWrite(*file, env);
+}
+
+static ServerAddress CurrentServer() {
+  switch (SvrEnvSetting::getSvrEnv()) {
+    case SvrEnvSetting::DEV_ENV: return FrameGameConfig::devSvr;
+    case SvrEnvSetting::TEST_ENV: return FrameGameConfig::testSvr;
+    case SvrEnvSetting::RELEASE_ENV: return FrameGameConfig::releaseSvr;
+    case SvrEnvSetting::PRERELEASE_ENV: return FrameGameConfig::prereleaseSvr;
+    case SvrEnvSetting::VERIFY_ENV: return FrameGameConfig::verifySvr;
+    default: return {"", 443};
+  }
+}
+std::string SvrEnvSetting::getSvrAddress() { return CurrentServer().address; }
+int SvrEnvSetting::getSvrPort() { return CurrentServer().port; }
+
+std::string SvrEnvSetting::getCacheIpPortFilePath() {
+  const int env = getSvrEnv();
+  if (env < DEV_ENV || env > VERIFY_ENV) return "";
+  return FrameApplication::StoragePath() + (env == DEV_ENV    ? "poll_dev.conf"
+                                            : env == TEST_ENV ? "poll_test.conf"
+                                                              : "poll.conf");
+}
+
+// --- addresses
+
+static const std::string unknown = "UNKNOWN";  // the one kind of network there is
+
+IpPollManager& IpPollManager::Instance() {
+  static IpPollManager instance;
+  return instance;
+}
+
+void IpPollManager::Init(std::string hostUrl, int port, std::vector<IpPort> ipPortList,
+                         const std::string& cacheFilePath, bool needSaveCache) {
+  const bool sameCache = cacheLoaded && cacheFilePath == CACHE_FILE_PATH;
+  HostUrl = std::move(hostUrl);
+  Port = port;
+  CACHE_FILE_PATH = cacheFilePath;
+  beNeedSaveInCache = needSaveCache;
+  vecPollIpPortList = std::move(ipPortList);
+  if (!sameCache) LoadCache();
+}
+
+IpPort IpPollManager::GetNextIpPort() {
+  if (curIpPortIndex >= vecPollIpPortList.size()) return {};
+  const IpPort next = vecPollIpPortList[curIpPortIndex];
+  curIpPortIndex = (curIpPortIndex + 1) % vecPollIpPortList.size();
+  return next;
+}
+
+void IpPollManager::SetCurrConnectIpPort(const std::string& ip, int port) {
+  if (!ip.empty()) connSucIpPort.ip = ip, connSucIpPort.port = port;
+}
+
+void IpPollManager::SetIpPortConnectSuccess(const std::string& ip, int port) {
+  SetCurrConnectIpPort(ip, port);
+  const auto known =
+      std::ranges::find_if(vecPollIpPortList, [&](const IpPort& one) { return one.ip == ip && one.port == port; });
+  curIpPortIndex = 0;
+  if (known != vecPollIpPortList.end())
+    curIpPortIndex = std::size_t(known - vecPollIpPortList.begin());
+  else if (!ip.empty())
+    vecPollIpPortList.push_back({.ip = ip, .port = port});
+}
+
+// --- the cache
+
+void IpPollManager::SaveIpPortToCache(IpPort address) {
+  if (!beNeedSaveInCache) return;
+  if (vecCachedIpPortList.size() > MAX_CACHE_IP_PORT) vecCachedIpPortList.clear();
+  address.saveTime = TimeUtil::GetLocationTimeStamp();
+  address.netWorkType = unknown;
+  address.apnType = 0;
+  const auto old = std::ranges::find(vecCachedIpPortList, unknown, &IpPort::netWorkType);
+  if (old == vecCachedIpPortList.end()) {
+    vecCachedIpPortList.push_back(std::move(address));
+  } else {
+    const bool fresh = address.saveTime - old->saveTime < CACHE_EXPIRE_TIME;
+    if (fresh && old->ip == address.ip && old->port == address.port) return;
+    *old = std::move(address);
+  }
+  if (!CACHE_FILE_PATH.empty()) WriteCache();
+}
+
+IpPort IpPollManager::GetCacheMatchIpPort() const {
+  const int64_t now = TimeUtil::GetLocationTimeStamp();
+  for (const IpPort& one : vecCachedIpPortList) {
+    if (beNeedSaveInCache && one.netWorkType == unknown && one.apnType == 0 && now - one.saveTime < CACHE_EXPIRE_TIME)
+      return one;
+  }
+  return {};
+}
+
+void IpPollManager::WriteCache() const {
+  const FileUtil::Stream file = FileUtil::FileOpen(CACHE_FILE_PATH, std::ios::out | std::ios::trunc | std::ios::binary);
+  if (!file) return;
+  FileUtil::BwWrite(*file, int(vecCachedIpPortList.size()));
+  for (const IpPort& one : vecCachedIpPortList) {
+    FileUtil::BwWrite(*file, one.ip);
+    FileUtil::BwWrite(*file, one.port);
+    FileUtil::BwWrite(*file, int(uint32_t(one.saveTime)));  // 64 bits, the lower half first
+    FileUtil::BwWrite(*file, int(one.saveTime >> 32));
+    FileUtil::BwWrite(*file, one.apnType);
+    FileUtil::BwWrite(*file, one.netWorkType);
+  }
+}
+
+void IpPollManager::LoadCache() {
+  cacheLoaded = true;
+  vecCachedIpPortList.clear();
+  if (CACHE_FILE_PATH.empty() || !FileUtil::IsExistsFile(CACHE_FILE_PATH)) return;
+  const FileUtil::Stream file = FileUtil::FileOpen(CACHE_FILE_PATH, std::ios::in | std::ios::binary);
+  if (!file) return;
+  const int count = FileUtil::BrReadInt32(*file);
+  for (int i = 0; i < count && count <= MAX_CACHE_IP_PORT; ++i) {
+    IpPort one;
+    const auto ip = FileUtil::BrReadString(*file);
+    one.port = FileUtil::BrReadInt32(*file);
+    const auto low = uint32_t(FileUtil::BrReadInt32(*file));
+    one.saveTime = int64_t(FileUtil::BrReadInt32(*file)) << 32 | low;
+    one.apnType = FileUtil::BrReadInt32(*file);
+    const auto type = FileUtil::BrReadString(*file);
+    if (!ip || !type) return;
+    one.ip = *ip, one.netWorkType = *type;
+    vecCachedIpPortList.push_back(std::move(one));
+  }
+}

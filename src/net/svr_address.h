@@ -1,0 +1,53 @@
+// Where the lobby server is: the configured address of an environment, and the addresses around it that reconnects try
+// in turn.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class SvrEnvSetting {
+ public:
+  enum _svrEnv { DEV_ENV, TEST_ENV, RELEASE_ENV, PRERELEASE_ENV, VERIFY_ENV };
+  static _svrEnv getDefaultEnv();  // by the build
+  static int getSvrEnv();          // in development builds a file decides, and may hold any number
+  static void setSvrEnv(int env);  // writes that file
+  static std::string getSvrAddress();
+  static int getSvrPort();
+  static std::string getCacheIpPortFilePath();
+  static bool isDevEnv() { return getSvrEnv() == DEV_ENV; }
+  static bool isReleaseEnv() { return getSvrEnv() == RELEASE_ENV; }
+};
+
+struct IpPort {
+  std::string ip;
+  int32_t port = 0;
+  int64_t saveTime = 0;  // Unix seconds
+  int32_t apnType = 0;
+  std::string netWorkType;
+};
+
+class IpPollManager {
+ public:
+  static IpPollManager& Instance();
+  void Init(std::string hostUrl, int port, std::vector<IpPort> ipPortList, const std::string& cacheFilePath,
+            bool needSaveCache);
+  IpPort GetNextIpPort();  // empty without a list
+  void SetCurrConnectIpPort(const std::string& ip, int port);
+  void SetIpPortConnectSuccess(const std::string& ip, int port);  // it comes first next time
+  void SaveIpPortToCache(IpPort address);
+  IpPort GetCacheMatchIpPort() const;  // that was good within a day
+
+  std::string HostUrl;
+  int Port = 0;
+  std::vector<IpPort> vecPollIpPortList, vecCachedIpPortList;
+  IpPort connSucIpPort;  // the last one that connected
+
+ private:
+  void LoadCache();
+  void WriteCache() const;
+  std::string CACHE_FILE_PATH;  // empty: in memory only
+  std::size_t curIpPortIndex = 0;
+  bool beNeedSaveInCache = false, cacheLoaded = false;
+  static constexpr int MAX_CACHE_IP_PORT = 20, CACHE_EXPIRE_TIME = 86400;
+};

@@ -1,0 +1,13 @@
+#include "platform/net/network.h"
+
+#include <ifaddrs.h>
+#include <net/if.h>
+
+bool HasRunningNetwork() {
+  ifaddrs* all = nullptr;
+  if (getifaddrs(&all) != 0) return false;
+  bool running = false;
+  for (const ifaddrs* one = all; one; one = one->ifa_next) running |= one->ifa_addr && (one->ifa_flags & IFF_RUNNING);
+  freeifaddrs(all);
+  return running;
+}

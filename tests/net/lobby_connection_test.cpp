@@ -1,0 +1,317 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "core/config/frame_game_config.h"
+#include "lobby/requests.h"
+#include "net/heartbeat_mgr.h"
+#include "net/proto_controller.h"
+#include "net/qv_network.h"
+#include "net/test_lobby_server.h"
+#include "platform/clock.h"
+#include "platform/date_time.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "platform/net/network.h"
+#include "proto/zone.h"
+#include "shell/app/game_boot.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "ui/framework/app_panel.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<std::string> errors;
+
+// The client from its boot scene on, with its real threads. Only the clock is ours.
+class Lobby : public testing::Test {
+ protected:
+  struct Listener : Object, IReconnection {
+    void HearNotice(const Ref<TMsgResSysNotices>& notice) { heard.push_back(notice->sTitle); }
+    void NotifyReplayStart() override { heard.push_back("again"); }
+    void NotifyConnectSuc() override { heard.push_back("back"); }
+    std::vector<std::string> heard;
+  };
+
+  Lobby() {
+    App_Panel::Instance() = {};
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel level, const std::string& text) {
+      if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
+    };
+    FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
+    LoadSampleGame();
+    ListScenes();
+    Scenes::Load("Boot");
+    Frame();
+    Frame();
+    RecordFailures();
+    errors.clear();
+    ProtoController::addRecvCallback(notices, listener.Get(), &Listener::HearNotice);
+  }
+  ~Lobby() override {
+    Engine::Quit();
+    Requests::Take();
+    Login_Control::IsLogined = false;
+    SocketConnection::Resolve = ResolveHost;
+    IsNetworkReachable = HasRunningNetwork;
+    Console::write = nullptr;
+    Clock::Set(nullptr);
+    errors.clear();
+  }
+
+  void Frame(double seconds = 0.001) {
+    clock.Advance(int64_t(seconds * 1e9));
+    Engine::Frame();
+    server.Poll();
+  }
+  void Pass(int seconds) {
+    for (int i = 0; i < seconds * 2; ++i) Frame(0.5);
+  }
+  // The threads are real: what they do takes a while of real time.
+  template <class Condition>
+  bool Until(Condition condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+    while (!condition()) {
+      if (std::chrono::steady_clock::now() > end) return false;
+      Frame();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
+  }
+  bool Connected() {
+    return Until(
+        [&] { return NetWorkMgr::IsConnected() && QVNetwork::Instance()->ConnectState == EConnectState::EConnected; });
+  }
+  void Connect() {
+    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    ASSERT_TRUE(Connected());
+    ASSERT_TRUE(Until([&] { return server.accepted > 0; }));
+  }
+  bool AsksThePlayer() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
+
+  static std::string Notice(const std::string& title) {
+    const auto record = Make<TMsgResSysNotices>();
+    record->sTitle = title;
+    return TestLobbyServer::Frame(notices, *record);
+  }
+
+  static constexpr E_MSG_ID notices = E_MSG_ID::E_MSG_ID_SYS_NOTICES;
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  TestLobbyServer server;
+  const Ref<Listener> listener = Make<Listener>();
+};
+
+TEST_F(Lobby, SaysHelloIsThrownOffConnectsThreeTimesAgainAndThenAsksThePlayer) {
+  Connect();
+  NetWorkMgr::Instance()->RegisterReconnection(listener.Get());
+  Login_Module::Uin = 77;
+  Login_Control::IsLogined = true;
+  HeartbeatMgr::getInstance()->startHeartbeat();
+  std::vector<Ref<TCSPackage>> sent;
+  const auto nextHello = [&] {
+    EXPECT_TRUE(Until([&] { return !(sent = server.Take()).empty(); }));
+    const auto hello = Make<TMsgReqHello>();
+    if (!sent.empty())
+      hello->ReadFrom({reinterpret_cast<const char*>(sent[0]->vecMsgBody.data()), sent[0]->vecMsgBody.size()});
+    return hello;
+  };
+  const auto first = nextHello();
+  EXPECT_EQ(sent.size(), 1u);
+  EXPECT_EQ(sent[0]->iMsgID, 1);
+  EXPECT_EQ(sent[0]->uUin, 77);
+  const auto echo = Make<TMsgResHello>();
+  echo->lEchoMS = first->lEchoMS;
+  clock.Advance(250'000'000);
+  clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // as a player may
+  server.Write(TestLobbyServer::Frame(E_MSG_ID::E_MSG_ID_HELLO, *echo));
+  ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > 0; }));
+  Pass(22);
+  const auto second = nextHello();
+  EXPECT_EQ(second->iSeq, first->iSeq + 1);
+  EXPECT_GE(second->lRtt, 250);
+  HeartbeatMgr::getInstance()->stopHeartbeat();
+
+  for (int lost = 1; lost <= 3; ++lost) {
+    server.Drop();
+    ASSERT_TRUE(Until([&] { return server.accepted == lost + 1; }));
+    ASSERT_TRUE(Connected());
+    EXPECT_FALSE(AsksThePlayer());
+  }
+  server.Drop();
+  ASSERT_TRUE(Until([&] { return AsksThePlayer(); }));
+  EXPECT_EQ(server.accepted, 4);
+  EXPECT_THAT(listener->heard, ElementsAre("again", "back", "again", "back", "again", "back"));
+  App_Panel::Instance().Answer(true);
+  ASSERT_TRUE(Until([&] { return server.accepted == 5; }));
+}
+
+TEST_F(Lobby, DeliversOneMessageAFrameHoweverTheBytesCome) {
+  Connect();
+  const std::string stream = Notice("a") + Notice("b") + Notice("c");
+  for (const auto& [from, size] : {std::pair(0, 2), {2, 40}, {42, 10000}}) {  // the last one brings three to an end
+    const int before = QVNetwork::Instance()->NetworkReceiveFlowCount();
+    server.Write(std::string_view(stream).substr(std::size_t(from), std::size_t(size)));
+    if (from == 42) break;
+    ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > before; }));
+  }
+  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  Frame();
+  EXPECT_THAT(listener->heard, ElementsAre("a", "b"));
+  Frame();
+  EXPECT_THAT(listener->heard, ElementsAre("a", "b", "c"));
+}
+
+TEST_F(Lobby, LockedDeliveryLetsOnlyTheUnlockedThrough) {
+  Connect();
+  QVNetwork& network = *QVNetwork::Instance();
+  network.LockMsgProcess(3);
+  server.Write(Notice("a") + Notice("b"));
+  ASSERT_TRUE(Until([&] { return network.NetworkReceiveFlowCount() > 0; }));
+  Frame();
+  EXPECT_TRUE(listener->heard.empty());
+  network.unlockList = {notices};
+  Frame();
+  EXPECT_THAT(listener->heard, ElementsAre("a", "b"));
+  network.unlockList.clear();
+  server.Write(Notice("c"));
+  ASSERT_TRUE(Until([&] { return network.NetworkReceiveFlowCount() > int(2 * Notice("a").size()); }));
+  Frame(4);
+  EXPECT_THAT(listener->heard, ElementsAre("a", "b", "c"));
+}
+
+TEST_F(Lobby, DamagedMessagesAreDroppedAndADamagedStreamIsClosed) {
+  Connect();
+  const auto code = [](E_MSG_ID id) { return TestLobbyServer::Frame(id, std::string()); };
+  server.Write(TestLobbyServer::Framed("") + std::string("\xFF\0\0\x01", 4));  // no envelope; a mark of the server's
+  ASSERT_TRUE(Until([&] { return errors.size() == 2; }));
+  server.Write(TestLobbyServer::Frame(notices, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) +
+               Notice("good"));
+  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  EXPECT_THAT(errors, testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
+  EXPECT_EQ(server.accepted, 1);
+  for (const std::string_view length : {std::string_view("\0\0\0\x03", 4), std::string_view("\x7F\xFF\xFF\xFF", 4)}) {
+    const int before = server.accepted;
+    server.Write(length);
+    ASSERT_TRUE(Until([&] { return server.accepted == before + 1; }));
+    ASSERT_TRUE(Connected());
+  }
+}
+
+TEST_F(Lobby, AFailingHandlerCostsOneMessage) {
+  struct Faulty : Object {
+    void Hear(const Ref<TMsgResSysNotices>&) { throw Failure("no window"); }
+  };
+  const auto faulty = Make<Faulty>();
+  ProtoController::addRecvCallback(notices, faulty.Get(), &Faulty::Hear);
+  Connect();
+  server.Write(Notice("a") + Notice("b"));
+  ASSERT_TRUE(Until([&] { return errors.size() == 2; }));
+  EXPECT_THAT(listener->heard, ElementsAre("a", "b"));
+  EXPECT_EQ(errors[0], "HandleMessageQueue error:no window");
+  EXPECT_THROW(ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, faulty.Get(), &Faulty::Hear), Failure);
+}
+
+// A lookup that takes longer than the player waits belongs to an attempt that is over.
+TEST_F(Lobby, ALateFailureLeavesTheNextConnectionAlone) {
+  std::mutex gate;
+  std::atomic<int> lookups = 0, over = 0;
+  gate.lock();
+  SocketConnection::Resolve = [&](const std::string& host) {
+    if (lookups++ > 0) return ResolveHost(host);
+    const std::lock_guard wait(gate);
+    ++over;
+    throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
+  };
+  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  ASSERT_TRUE(Until([&] { return lookups == 1; }));
+  Pass(7);  // the time for connecting is over, and it tries again
+  ASSERT_TRUE(Connected());
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
+  gate.unlock();
+  ASSERT_TRUE(Until([&] { return over == 1; }));
+  for (int i = 0; i < 20; ++i) Frame();
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
+  server.Write(Notice("still here"));
+  EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));  // the lookup's thread still uses our variables
+}
+
+TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
+  Connect();
+  Pass(88);
+  EXPECT_EQ(server.accepted, 1);
+  Pass(4);
+  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  ASSERT_TRUE(Connected());
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
+  IsNetworkReachable = [] { return false; };
+  Pass(7);
+  EXPECT_GE(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 2);
+}
+
+TEST_F(Lobby, WhatWasMeantForOneAccountNeverReachesTheNext) {
+  Connect();
+  server.Write(Notice("a") + Notice("b") + Notice("c"));
+  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  NetWorkMgr::Instance()->CloseSocketConnect();
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler(), nullptr);
+  for (int i = 0; i < 5; ++i) Frame();
+  Connect();
+  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  for (int i = 0; i < 5; ++i) Frame();
+  EXPECT_THAT(listener->heard, ElementsAre("a"));
+  EXPECT_FALSE(AsksThePlayer());
+}
+
+TEST_F(Lobby, RequestsWaitForTheConnectionAndNoThreadStaysBehind) {
+  const auto threads = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
+  };
+  const auto before = threads();
+  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
+  std::thread([] { ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>()); }).join();
+  std::vector<Ref<TCSPackage>> sent;
+  ASSERT_TRUE(Until([&] {
+    for (auto& package : server.Take()) sent.push_back(package);
+    return sent.size() == 2;
+  }));
+  for (int i = 0; i < 20; ++i) {
+    NetWorkMgr::Instance()->Reconnect();
+    ASSERT_TRUE(Until([&] { return server.accepted == i + 2; }));
+    ASSERT_TRUE(Connected());
+  }
+  NetWorkMgr::Instance()->CloseSocketConnect();
+  EXPECT_TRUE(Until([&] { return threads() == before; }));
+}
+
+TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  Clock::Set(&clock);
+  const std::string file = testing::TempDir() + "poll.conf";
+  std::filesystem::remove(file);
+  IpPollManager addresses;
+  addresses.Init("main", 1, {{"a", 1}, {"b", 2}, {"c", 3}}, file, true);
+  std::string order;
+  for (int i = 0; i < 4; ++i) order += addresses.GetNextIpPort().ip;
+  EXPECT_EQ(order, "abca");
+  addresses.SetIpPortConnectSuccess("c", 3);
+  EXPECT_EQ(addresses.GetNextIpPort().ip, "c");
+  addresses.SetIpPortConnectSuccess("d", 4);
+  EXPECT_EQ(addresses.vecPollIpPortList.size(), 4u);
+
+  addresses.SaveIpPortToCache({"c", 3});
+  IpPollManager next;
+  next.Init("main", 1, {}, file, true);
+  EXPECT_EQ(next.GetCacheMatchIpPort().ip, "c");
+  EXPECT_EQ(next.vecCachedIpPortList.at(0).saveTime, 1777593600);
+  clock.Advance(86'400'000'000'000);
+  EXPECT_EQ(next.GetCacheMatchIpPort().ip, "");
+  Clock::Set(nullptr);
+}
+
+}  // namespace
