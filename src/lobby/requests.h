@@ -36,6 +36,17 @@ struct FloatTipsManager {
 struct VUDEVIzorazo {
   static void TrackLoadOver() { Requests::Make("VUDEVIzorazo.TrackLoadOver"); }
   static void TrackError(const std::string& event, const std::string& reason) { Requests::Make("VUDEVIzorazo.TrackError " + event + " " + reason); }
+  static void TrackRoleUse(int hero) { Requests::Make("VUDEVIzorazo.TrackRoleUse " + std::to_string(hero)); }
+  static void TrackDungeon(int map, bool won, bool team, int count) { Requests::Make("VUDEVIzorazo.TrackDungeon " + Run(map, won, team, count)); }
+  static void TrackWeaponUse(int map, bool won, bool team, int count, int weapon) {
+    Requests::Make("VUDEVIzorazo.TrackWeaponUse " + Run(map, won, team, count) + " " + std::to_string(weapon));
+  }
+  static void TrackDungeonOutput(int item, int count) {
+    Requests::Make("VUDEVIzorazo.TrackDungeonOutput " + std::to_string(item) + " " + std::to_string(count));
+  }
+  static std::string Run(int map, bool won, bool team, int count) {
+    return std::to_string(map) + (won ? " won " : " lost ") + (team ? "team " : "alone ") + std::to_string(count);
+  }
   static void OnQuitApp() { Requests::Make("VUDEVIzorazo.OnQuitApp"); }
 };
 

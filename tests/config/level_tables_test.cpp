@@ -168,9 +168,9 @@ iTheme  iMonsterSetID  sMonsterlist
   random.SetSeed(1);
   EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1), 0);
   EXPECT_EQ(random.Seed(), 1u);
-  Battle_Module::SetTeam(true, 2);
+  Battle_Module::DebugTeamCount = 2;
   EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1), 5001);
-  Battle_Module::SetTeam(false, 0);
+  Battle_Module::DebugTeamCount = 0;
 
   ErrorLog log;
   random.SetSeed(1);

@@ -46,6 +46,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     ListScenes();
     Scenes::Load("Boot");
     Frame();
+    Node::Find("NetWorkMgr")->Destroy();  // there is no server to talk to
     RecordFailures();  // which the client's log has taken over
   }
   ~Client() override {
@@ -171,11 +172,13 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver));
   EXPECT_THAT(Requests::Take(),
               ElementsAre("Achievement_Module.SendAchiValuereq 3 1", "Achievement_Module.SendAchiValuereq 1 90",
-                          "Battle_Module.SendGameOver won", "Achievement_Module.SendAchiValuereq 15 2"));
+                          "VUDEVIzorazo.TrackDungeon 0 won alone 1", "VUDEVIzorazo.TrackWeaponUse 0 won alone 1 0",
+                          "Achievement_Module.SendAchiValuereq 15 2"));
   X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
   Frame();
   EXPECT_THAT(Requests::Take(),
-              ElementsAre("Battle_Module.SendGameOver lost", "Achievement_Module.SendAchiValuereq 15 1"));
+              ElementsAre("VUDEVIzorazo.TrackDungeon 0 lost alone 1", "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 0",
+                          "Achievement_Module.SendAchiValuereq 15 1"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldAdd = 7});
   MBattleLogic::unseen.clear();

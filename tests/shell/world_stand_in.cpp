@@ -2,7 +2,9 @@
 #include <mutex>
 
 #include "battle/world/game_mgr.h"
+#include "net/battle_module.h"
 #include "platform/shared_ref.h"
+#include "shell/app/scene_state.h"
 
 class CGameData {};
 class ConfigMgr : public Object {};
@@ -31,4 +33,4 @@ void GameMgr::CallDestroy() {
 void GameMgr::SetPauseGame(bool value) { gameClockState.paused = value; }
 void GameMgr::SetConfigMgr(Ref<ConfigMgr> config) { configMgr = config; }
 void GameMgr::SetInputMono(Weak<InputMono> input) { InputModule = input; }
-bool GameMgr::ClientMode() { return true; }
+bool GameMgr::ClientMode() { return !CGameBootState::IsBattleState() || !Battle_Module::IsTeamMode(); }

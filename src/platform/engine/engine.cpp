@@ -100,6 +100,11 @@ Wait Seconds(double seconds) {
   return Until([due = Time::Now() + seconds] { return Time::Now() >= due; });
 }
 
+Routine After(double seconds, std::function<void()> action) {
+  co_await Seconds(seconds);
+  action();
+}
+
 Ref<RunningRoutine> Component::Run(Routine routine) {
   const auto running = Make<RunningRoutine>(Weak<Component>(this), std::move(routine));
   Engine::routines.push_back(running);

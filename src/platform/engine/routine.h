@@ -55,6 +55,8 @@ class Routine {
   Handle handle;
 };
 
+Routine After(double seconds, std::function<void()> action);  // a call to be made later
+
 // The handle of a routine that was started.
 class RunningRoutine : public Object {
  public:

@@ -10,8 +10,10 @@
 #include "core/config/frame_application.h"
 #include "core/log/diagnostic.h"
 #include "lobby/requests.h"
+#include "net/battle_module.h"
 #include "net/game_udp_client.h"
 #include "net/qv_network.h"
+#include "net/team_up_module.h"
 #include "platform/clock.h"
 #include "platform/device.h"
 #include "platform/engine/console.h"
@@ -149,6 +151,8 @@ Routine CGameBoot::InitFrame() {
 
 void CGameBoot::Start() {
   App_Panel::Instance().Init();
+  Battle_Module::GetModule();  // from here on they hear their messages
+  TeamUp_Module::GetModule();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate);
   SelkoVoiceSdk::SetCallBack();
   SelkoVoiceSdk::InitVoiceSdk();
@@ -174,14 +178,14 @@ void CGameBoot::SetSceneState(ESceneState state) {
   const bool wasTeam = !GameMgr::ClientMode();
   SceneState = state;
   if (state == ESceneState::Battle) {
-    Requests::Make("Battle_Module.SendSingleGameStartReq");
+    Battle_Module::GetModule().SendSingleGameStartReq();
     return;
   }
   if (wasTeam) {
     GameUdpClient::RudpDestroy();
     SelkoVoiceSdk::LeaveChannelAll();
   }
-  Requests::Make("Battle_Module.Reset");
+  Battle_Module::GetModule().Reset();
 }
 
 void CGameBoot::Switch(std::function<Routine()> load) {

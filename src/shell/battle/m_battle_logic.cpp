@@ -7,8 +7,11 @@
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "lobby/requests.h"
+#include "net/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/failure.h"
+#include "proto/battle_items.h"
+#include "proto/frame_sync.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "ui/framework/app_panel.h"
@@ -53,7 +56,7 @@ bool MBattleLogic::OnBindView(const LMEvent_BindView& evt) {
 }
 
 bool MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
-  if (!GameMgr::ClientMode() && evt.EntSelf) Requests::Make("Battle_Module.SendRUdpLoadingProgressReq 100");
+  if (!GameMgr::ClientMode() && evt.EntSelf) Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   return false;
 }
 
@@ -101,7 +104,7 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
     report(3, 1);
     report(1, seconds);
   }
-  Requests::Make(std::string("Battle_Module.SendGameOver ") + (evt.bWin ? "won" : "lost"));
+  Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
   report(15, evt.bWin ? map : map - 1);
   return false;
 }
@@ -132,8 +135,20 @@ bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
 
 // --- what goes to the servers and comes from them
 
+template <class Record>
+static Ref<Record> As(const Ref<TarsStruct>& record) {
+  return Ref<Record>(&dynamic_cast<Record&>(*record));
+}
+
 bool MBattleLogic::SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
-  if (!GameMgr::ClientMode()) X2NBridge::Send_NMEvent_SendData(evt.msg_id, evt.tarsMsg);
+  if (GameMgr::ClientMode()) return true;
+  Battle_Module& battle = Battle_Module::GetModule();
+  switch (evt.msg_id) {
+    case E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC: battle.SendRUdpSyncDataReq(As<TFrameOnePlayerInput>(evt.tarsMsg)); break;
+    case E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME: battle.SendRudpPvpFrameReq(As<TMsgReqFrame>(evt.tarsMsg)); break;
+    case E_MSG_ID::E_MSG_UDP_ID_POP_LOADING_PROGRESS: battle.SendRUdpLoadingProgressReq(As<TMsgReqPopLoadingProgress>(evt.tarsMsg)); break;
+    default: break;
+  }
   return true;
 }
 

@@ -13,6 +13,8 @@ enum class PanelType {
   WindowID_CommonPopPanel = 21,
   WindowID_Pause = 22,
   WindowID_DataTableUpdate = 74,
+  WindowID_Friend_Invite = 122,
+  WindowID_TeamUp = 125,
   WindowID_StageTitle = 149,
   WindowID_DPS = 153
 };

@@ -1,0 +1,58 @@
+#include "net/team_up_module.h"
+
+#include "core/log/diagnostic.h"
+#include "net/battle_module.h"
+#include "net/game_udp_client.h"
+#include "net/proto_controller.h"
+#include "platform/text.h"
+#include "shell/app/game_boot.h"
+#include "shell/nodes/bridges.h"
+#include "ui/framework/app_panel.h"
+
+TeamUp_Module& TeamUp_Module::GetModule() {
+  static const Ref<TeamUp_Module> module = Make<TeamUp_Module>();
+  return *module;
+}
+
+void TeamUp_Module::OnCreated() {
+  ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_PUSH_PVP_MATCH_START, this,
+                                   &TeamUp_Module::ParserNotifyMatchStartRsp);
+}
+
+// Each match has a server of its own. Whatever is still under way for an earlier one would only disturb.
+void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp) {
+  pvpMatchStart = rsp;
+  if (nextCheck) nextCheck->Stop();
+  if (std::exchange(asksForRetry, false)) App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonPopPanel);
+  udpConnectTimes = 0;
+  OnNotifyMatchStartRsp();
+}
+
+void TeamUp_Module::OnNotifyMatchStartRsp() {
+  const std::string address = pvpMatchStart->sPvpUrl;
+  const auto parts = Split(address, ':');
+  const auto port = parts.size() < 2 ? std::nullopt : ParseInt(parts[1]);
+  if (!port) return Diagnostic::Error("OnNotifyMatchStartRsp ip addr error:{0}", address);
+  X2NBridge::Send_MNEvent_StopUDP();
+  X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
+  if (++udpConnectTimes < 6) {
+    nextCheck = CGameBoot::Instance()->Run(After(2, [this] { CheckConnection(); }));
+    return;
+  }
+  asksForRetry = true;
+  App_Panel::Instance().ShowCommonPopPanel("提示", "连接战斗服务器异常，是否重试?",
+                                           [this, match = pvpMatchStart] {
+                                             if (pvpMatchStart != match) return;
+                                             asksForRetry = false;
+                                             udpConnectTimes = 0;
+                                             CheckConnection();
+                                           },
+                                           {});
+}
+
+void TeamUp_Module::CheckConnection() {
+  const auto client = GameUdpClient::Get();
+  if (!client || !client->IsConnectToSvr) return OnNotifyMatchStartRsp();
+  Battle_Module::GetModule().SendRUdpEnterRoomReq();
+  udpConnectTimes = 0;
+}

@@ -1,0 +1,22 @@
+// The player's team room. So far it knows the way from the start of a match into the battle: the lobby server names a
+// battle server, the channel to it is connected, and the battle's room is entered.
+#pragma once
+
+#include "platform/engine/routine.h"
+#include "proto/team_room.h"
+
+class TeamUp_Module : public Object {
+ public:
+  static TeamUp_Module& GetModule();
+  Ref<TNotifyPvpMatchStart> pvpMatchStart;  // the last one
+  Ref<TMatchRoomInfo> myRoomInfo;           // none: in no room
+  int udpConnectTimes = 0;                  // attempts to reach the battle server
+
+ private:
+  void OnCreated() override;
+  void ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp);
+  void OnNotifyMatchStartRsp();
+  void CheckConnection();
+  Ref<RunningRoutine> nextCheck;
+  bool asksForRetry = false;
+};

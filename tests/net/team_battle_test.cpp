@@ -1,0 +1,259 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "battle/world/game_mgr.h"
+#include "core/config/frame_game_config.h"
+#include "lobby/requests.h"
+#include "net/battle_module.h"
+#include "net/game_udp_client.h"
+#include "net/proto_controller.h"
+#include "net/qv_network.h"
+#include "net/team_up_module.h"
+#include "net/test_battle_server.h"
+#include "net/test_lobby_server.h"
+#include "platform/clock.h"
+#include "platform/date_time.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "proto/battle_end.h"
+#include "proto/battle_items.h"
+#include "proto/frame_sync.h"
+#include "proto/single_play.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "shell/battle/m_battle_logic.h"
+#include "shell/battle/n_battle_logic.h"
+#include "shell/nodes/m_logic_core.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "ui/framework/app_panel.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using enum E_MSG_ID;
+
+namespace {
+
+std::vector<E_MSG_ID> heardByLogic;
+
+struct Logic : BridgeListener<Logic, X2LBridge> {
+  static std::span<const Row> Handlers() {
+    static constexpr Row rows[] = {On<&Logic::OnRecv>()};
+    return rows;
+  }
+  bool OnRecv(const MLEvent_OnRecvUdpSyncData& evt) {
+    heardByLogic.push_back(evt.msg_id);
+    return true;
+  }
+};
+
+// The whole client between its two servers, with all cores on one thread.
+struct TeamBattle : testing::Test {
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  TestLobbyServer lobby;
+  std::unique_ptr<TestBattleServer> battle = std::make_unique<TestBattleServer>();
+
+  TeamBattle() {
+    App_Panel::Instance() = {};
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
+    NLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<NBattleLogic>(); };
+    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };
+    MLogicCore::MakeBattleNodes = {[]() -> Ref<ObjLogicNode> { return Make<MBattleLogic>(); }};
+    FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
+    LoadSampleGame();
+    ListScenes();
+    Scenes::Load("Boot");
+    Frame(), Frame();
+    RecordFailures();
+    Login_Module::Uin = 501;
+    heardByLogic.clear();
+    CGameBoot::Instance()->EnterToLobby();
+    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    Until([&] { return lobby.accepted == 1 && NetWorkMgr::IsConnected() && !CGameBoot::Instance()->IsSwitching(); });
+  }
+  ~TeamBattle() override {
+    Engine::Quit();
+    Requests::Take();
+    Battle_Module::GetModule().Reset();
+    NLogicCore::MakeBattleNode = LLogicCore::MakeBattleNode = nullptr;
+    MLogicCore::MakeBattleNodes.clear();
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
+    Console::write = nullptr;
+    Login_Module::Uin = 0;
+    Clock::Set(nullptr);
+  }
+
+  void Frame(double seconds = 0.016) {
+    clock.Advance(int64_t(seconds * 1e9));
+    Engine::Frame();
+    lobby.Poll();
+    if (battle) battle->Poll();
+  }
+  void Pass(double seconds) {
+    for (double passed = 0; passed < seconds; passed += 0.05) Frame(0.05);
+  }
+  template <class Condition>
+  bool Until(Condition condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+    while (!condition()) {
+      if (std::chrono::steady_clock::now() > end) return false;
+      Frame(0.001);
+      std::this_thread::sleep_for(std::chrono::microseconds(200));
+    }
+    return true;
+  }
+  std::vector<E_MSG_ID> Asked() {  // of the battle server, since the last time
+    std::vector<E_MSG_ID> ids;
+    if (battle->HasClient()) {
+      for (const auto& message : std::exchange(battle->Client().received, {})) ids.push_back(message.id);
+    }
+    return ids;
+  }
+  template <class Record>
+  void Answer(E_MSG_ID id, const Ref<Record>& record) {
+    battle->Send(battle->Client(), id, record->Encoded());
+    Pass(0.2);
+  }
+
+  void StartMatch() {
+    const auto push = Make<TNotifyPvpMatchStart>();
+    push->lRoomID = 31;
+    push->sPvpUrl = "127.0.0.1:" + std::to_string(battle ? battle->Port() : 9);
+    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *push));
+    const Ref before = TeamUp_Module::GetModule().pvpMatchStart;
+    ASSERT_TRUE(Until([&] { return TeamUp_Module::GetModule().pvpMatchStart != before; }));
+  }
+  static Ref<TMsgResPVPEnterRoom> Room(int seed) {
+    auto room = Make<TMsgResPVPEnterRoom>();
+    room->Seed = seed;
+    for (int64_t uin : {500, 501}) {
+      room->PVPRoomMemInfo.push_back(Make<TOnePVPRoomMemInfo>());
+      room->PVPRoomMemInfo.back()->lMemGid = uin;
+      room->PVPRoomMemInfo.back()->cMemPos = uint8_t(uin - 499);
+    }
+    return room;
+  }
+  void EnterRoom(int seed) {
+    StartMatch();
+    Pass(2.2);
+    ASSERT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+    lobby.Take();
+    Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(seed));
+    std::vector<Ref<TCSPackage>> asked;
+    ASSERT_TRUE(Until([&] { return !(asked = lobby.Take()).empty(); }));
+    EXPECT_EQ(asked[0]->iMsgID, int(E_MSG_ID_GET_MEMBER_INFO_BATCH));
+  }
+  void EnterBattle() {
+    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Make<TMsgResGetMemberInfoBatch>()));
+    ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode(); }));
+    ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+    Pass(0.2);
+  }
+};
+
+TEST_F(TeamBattle, GoesFromTheMatchToTheFinish) {
+  EnterRoom(-7);
+  EXPECT_EQ(Battle_Module::GetTeamCount(), 2);
+  EXPECT_EQ(Battle_Module::GetMemPos(), 2);
+  EXPECT_EQ(Battle_Module::GetCaptainUin(), 500);
+  EnterBattle();
+  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));
+  EXPECT_THAT(lobby.Take(), IsEmpty());  // a team's battle is no single one
+
+  // The last report goes on until the start.
+  Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
+  Pass(4.2);
+  EXPECT_EQ(Asked().size(), 3u);
+  const auto loaded = Make<TNotifyPopLoadingProgress>();
+  Answer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
+  EXPECT_THAT(Asked(), IsEmpty());
+  loaded->StartFlag = 1;
+  Answer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
+  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_READY));
+  Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());  // too early
+  for (int twice = 0; twice < 2; ++twice) Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
+  EXPECT_THAT(std::exchange(heardByLogic, {}),
+              ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS));
+  Pass(5);
+  EXPECT_EQ(Asked().size(), 1u);
+
+  for (const int frame : {0, 0, 12, 12, 13}) {
+    const auto push = Make<TNotifySync>();
+    push->OneGroupFrameData = {Make<TOneGroupFrameData>()};
+    push->OneGroupFrameData[0]->FrameID = frame;
+    Answer(E_MSG_UDP_ID_NOTIFY_SYNC, push);
+  }
+  EXPECT_EQ(std::exchange(heardByLogic, {}).size(), 4u);  // frame 12 once
+  const auto input = Make<TFrameOnePlayerInput>();
+  input->FrameID = 14;
+  X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_UDP_ID_REQ_SYNC, input);
+  Pass(0.2);
+  ASSERT_EQ(battle->Client().received.size(), 1u);
+  const auto sync = Make<TMsgReqSync>();
+  sync->ReadFrom(battle->Client().received[0].record);
+  EXPECT_EQ(sync->iFrameID, 14);
+  EXPECT_EQ(sync->MemPos, 2);
+  Asked();
+
+  Battle_Module::GetModule().SendGameOver(true, {});
+  Pass(0.2);
+  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_FINISH));
+  Answer(E_MSG_UDP_ID_PVP_FINISH, Make<TMsgResFinishPVP>());
+  EXPECT_TRUE(battle->Client().gone);
+  EXPECT_FALSE(GameUdpClient::Get());
+  CGameBoot::Instance()->EnterToLobby();
+  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  EXPECT_FALSE(Battle_Module::IsTeamMode());
+  EXPECT_FALSE(Battle_Module::msgResPVPEnterRoom.Get());
+}
+
+TEST_F(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
+  EnterRoom(1);                                   // the members' profiles never come
+  battle = std::make_unique<TestBattleServer>();  // and the next match has another server
+  EnterRoom(2);
+  EXPECT_EQ(Battle_Module::msgResPVPEnterRoom.Get()->Seed, 2);
+
+  // Neither does a run alone take anything from it.
+  CGameBoot::Instance()->EnterToBattle();
+  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  EXPECT_FALSE(Battle_Module::msgResPVPEnterRoom.Get());
+  EXPECT_EQ(Battle_Module::GetTeamCount(), 1);
+  std::vector<Ref<TCSPackage>> told;
+  ASSERT_TRUE(Until([&] { return !(told = lobby.Take()).empty(); }));
+  EXPECT_EQ(told[0]->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
+
+  gameClockState.stage = 2, gameClockState.layer = 3, gameClockState.mapID = 1004;
+  gameClockState.aliveTime = (FP(957) / 10).raw;
+  Battle_Module::GetModule().SendGameOver(false, {});
+  ASSERT_TRUE(Until([&] { return !(told = lobby.Take()).empty(); }));
+  const auto report = Make<TMsgReqSinglePlayFinish>();
+  report->ReadFrom({reinterpret_cast<const char*>(told[0]->vecMsgBody.data()), told[0]->vecMsgBody.size()});
+  EXPECT_EQ(report->GetString(), "\tiMapID: 1004\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
+}
+
+TEST_F(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
+  TestBattleServer other;
+  battle = nullptr;
+  StartMatch();
+  const auto asks = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); };
+  Pass(9);
+  EXPECT_FALSE(asks());
+  Pass(2);
+  EXPECT_TRUE(asks());
+  EXPECT_EQ(TeamUp_Module::GetModule().udpConnectTimes, 6);
+  App_Panel::Instance().Answer(true);
+  EXPECT_EQ(TeamUp_Module::GetModule().udpConnectTimes, 1);
+  Pass(11);
+  EXPECT_TRUE(asks());
+  battle = std::make_unique<TestBattleServer>();
+  StartMatch();  // the next match takes the question away
+  EXPECT_FALSE(asks());
+  Pass(2.2);
+  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+}
+
+}  // namespace
