@@ -86,7 +86,7 @@ class ValueRange {
   int Count() const { return count; }
   int Min() const { return min; }
   int Max() const { return max; }
-  int Value() const;                         // draws from the battle's random numbers
+  int Value() const;  // draws from the battle's random numbers
   void UpdateCount(int n) { count += n; }
   void UpdateMin(int n) { min += n; }
   void UpdateMax(int n) { max += n; }
@@ -97,7 +97,7 @@ class ValueRange {
 
 class CAttributeBase : public Object {
  public:
-  static const FP NUM_TO_MULTIPLY;           // a ten-thousandth
+  static const FP NUM_TO_MULTIPLY;  // a ten-thousandth
   static constexpr int64_t MAX_CUMULATE_DUR = 5000;
 
   explicit CAttributeBase(int CharID = -1);
@@ -106,21 +106,18 @@ class CAttributeBase : public Object {
 #define ATTRIBUTE(type, name) type name;
 #include "battle/combat/attribute_list.inc"
 
-  int64_t HitVampireResult = 0, KillVampireResult = 0;   // HP for each hit and each kill
+  int64_t HitVampireResult = 0, KillVampireResult = 0;  // HP for each hit and each kill
 
   // What else must follow a change.
   std::function<void()> OnMoveSpeedUpdate;
   std::function<void(int64_t before)> OnHPUpdate, OnMPMaxUpdate;
   std::function<void(int64_t value)> OnAddCurrentShield, OnMpCostUpdate;
 
-  bool Excute(std::string_view type, int64_t value);     // false for an unknown key
+  bool Excute(std::string_view type, int64_t value);  // false for an unknown key
   bool Excute(const GoodData& goodData);
   bool Excute(std::string_view goodsString);
   int64_t GetHPBase() const;
   void UpdateHitVampireResult();
   void UpdateKillVampireResult();
-  void UpdateValueAll();
-  void AttributeTo(CAttributeBase& target) const;        // the values as they are now, without their history
-  bool GetCanReborn();
-  void Reborn_Refresh_Count(int usecount);
+  void AttributeTo(CAttributeBase& target) const;  // the values as they are now, without their history
 };

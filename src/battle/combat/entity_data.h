@@ -1,4 +1,5 @@
-// The combat state of one entity: attributes, HP, MP, shield, level, stuns, and the rules that passive spells switch on.
+// The combat state of one entity: attributes, HP, MP, shield, level, stuns, and the rules that passive spells switch
+// on.
 #pragma once
 
 #include <map>
@@ -12,7 +13,7 @@ struct ExpData;
 struct TFx_fx;
 
 struct RecoveShield {
-  int cfg_RecoveValue = 0, cfg_RecoveSpace = 0, cfg_OutTimeBattle = 0;   // points; ms
+  int cfg_RecoveValue = 0, cfg_RecoveSpace = 0, cfg_OutTimeBattle = 0;  // points; ms
   FP curOutBattleTime, curTime;
   void Reset() { curOutBattleTime = curTime = 0; }
 };
@@ -51,11 +52,15 @@ struct TargetLowHpData {
   void Reset() { *this = {}; }
 };
 
+// What an entity's freeze buffs do. Times in ms.
 struct IceElemExtraData {
-  FP mInterval, mDizzyTime;
-  std::string mFormuStr;
-  FP mCD;
+  int mInterval = 100000, mDizzyTime = 0;
+  std::string mFormuStr;  // the effect of each freeze
+  int mCD = 0;
 };
+
+// A value of a buff or a bullet, strengthened by what its source adds to an element.
+FP ElementBonus(const CAttributeBase& source, std::string_view name, FP v);
 
 class CEntityData : public Object {
  public:
@@ -65,9 +70,9 @@ class CEntityData : public Object {
   void DeInit();
 
   Ref<CAttributeBase> attribute;
-  Ref<CAttributeBase> attribute_Attack;      // a copy, to take temporary changes back
+  Ref<CAttributeBase> attribute_Attack;  // a copy, to take temporary changes back
   int EntityID = 0;
-  Entity* EntSelf = nullptr;                 // owns this
+  Entity* EntSelf = nullptr;  // owns this
 
   // --- HP, MP, shield
   int64_t MaxHP = 0, CurrentHP = 0, MpMax = 0, CurrentMP = 0;
@@ -85,8 +90,8 @@ class CEntityData : public Object {
   int GetCurrentShield() const { return CurrentShield; }
   int64_t GetMaxShield() const;
   bool NeedUpdateRecoveShield() const;
-  void UpdateRecoveShield(FP dt);            // ms
-  int ChangeShieldValue(int damage, bool bRecove);   // the damage that is left
+  void UpdateRecoveShield(FP dt);                   // ms
+  int ChangeShieldValue(int damage, bool bRecove);  // the damage that is left
   void ReviveShieldValeToMax();
   int ChangeDecreaseHurt(int damage) const;
 
@@ -119,8 +124,8 @@ class CEntityData : public Object {
   int64_t GetAttack(int64_t extra = 0) const;
   int64_t GetBodyHit() const;
   void Modify_HP2Attack(FP v) { mHP2AttackRatio += v; }
-  CAttackData GetHurt(CAttackData record);   // the damage formulas: this entity is the one who is hit
-  FP GetBuffValueInternal(FP value, GameBattleElementEnum element);
+  CAttackData GetHurt(CAttackData record);  // the damage formulas: this entity is the one who is hit
+  FP GetBuffValueInternal(std::string_view name, FP value) const;  // less what the entity resists of an element
 
   // --- what passive spells switch on
   std::shared_ptr<BuffFormuModifier> mBuffFormuModifier;
@@ -134,7 +139,7 @@ class CEntityData : public Object {
   FP accelerateFactor = 1, ExtraRate, BulletSpeed = 1;
   int mElemSkillCnt = 0;
   std::vector<int> mElemTrigBuffs;
-  std::unique_ptr<RecoveShield> recoveShield;         // heroes only
+  std::unique_ptr<RecoveShield> recoveShield;  // heroes only
 
   // --- elements
   GameBattleElementEnum ArrowTrailType = GameBattleElementEnum::eNone, ArrowHeadType = GameBattleElementEnum::eNone;
@@ -143,8 +148,23 @@ class CEntityData : public Object {
 
  private:
   void InitAttribute();
+  void AddAttrOnTeamModle();
+  void OnHPUpdate(int64_t before);
+  void OnMPMaxUpdate(int64_t before);
+  void OnAddCurShield(int64_t value);
+  void SendHeal(FP value);
+  void SendMPView(int64_t change);
+  void SendShieldView();
+  void ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine);
+  FP GetHP2HPAddPercent() const;
+
+  // The parts of the damage formulas.
+  bool GetMiss(const Entity* source) const;
+  FP GetAttackToAdjust(CAttackData& record, FP v);
+  FP ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP v, CAttackData& record);
+  FP GetHurtFromAdjust(const CAttackData& record, FP& v) const;
+
   FP mHP2AttackRatio, mDizzyTime;
-  int mOnAttackCnt = 0;
   std::map<int, FP> explist;
   std::unique_ptr<ExpData> exp_data;
   std::map<GameBattleElementEnum, int> mBuffAttrList;

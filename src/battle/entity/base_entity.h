@@ -18,32 +18,32 @@ class BaseEntity : public Object {
   BaseEntity();
   ~BaseEntity() override;
 
-  int ID = 0;                                // in this process, never used again
-  int IDType = 0;                            // the row of the config
-  int typeID = 0;                            // IDType folded, where config ids share a class but are ticked apart
+  int ID = 0;      // in this process, never used again
+  int IDType = 0;  // the row of the config
+  int typeID = 0;  // IDType folded, where config ids share a class but are ticked apart
   ETypeEntity TypeEntity = ETypeEntity::Empty;
   int CreateTick = 0, DestroyTick = 0;
   FP RotateSpd = 2, MoveSpd = 5;
   Ref<CustomTSTransform> transform;
-  Ref<LogicGo> GoLogic;                      // the body, where there is one
-  Ref<BaseEntityView> BaseEntView;           // written by the view before it says that it is bound
-  bool IsActive = true;                      // as last told to the view
-  bool ForceResistBullet = false;            // bullets end on it
+  Ref<LogicGo> GoLogic;             // the body, where there is one
+  Ref<BaseEntityView> BaseEntView;  // written by the view before it says that it is bound
+  bool IsActive = true;             // as last told to the view
+  bool ForceResistBullet = false;   // bullets end on it
   bool ReboundBullet = false;
   bool NeedRemoveEntity = true;
-  FP DelayDisposeTime = 2;                   // how long a follower stays
+  FP DelayDisposeTime = 2;  // how long a follower stays
   bool EndWithHost = true;
   std::function<void()> DebugOnDel;
 
   bool IsDead() const { return isDead; }
   void SetIsDead(bool value) { isDead = value; }
   bool IsDeleate() const { return mIsDeleate; }
-  void SetIsDeleate(bool value);             // marked: it disposes itself at the end of its next tick
+  void SetIsDeleate(bool value);  // marked: it disposes itself at the end of its next tick
   bool IsDisposed() const { return disposed; }
   bool IsMonster() const { return TypeEntity == ETypeEntity::Monster || TypeEntity == ETypeEntity::Boss; }
   TSVector Position() const;
-  void SetPosition(TSVector position);       // at once, whatever stands in the way
-  virtual std::string ToString() const;      // for the log
+  void SetPosition(TSVector position);   // at once, whatever stands in the way
+  virtual std::string ToString() const;  // for the log
 
   // --- the steps of a life, in their order
   void BindComps() { OnBindComps(); }
@@ -51,16 +51,16 @@ class BaseEntity : public Object {
   void BeforeBindView() { OnBeforeBindView(); }
   virtual void CallAwake();
   virtual void CallStart();
-  virtual void OnBindView();                 // whenever the view reports, before the start or after it
+  virtual void OnBindView();  // whenever the view reports, before the start or after it
   virtual void CallUpdate();
-  virtual void FrameTick();                  // may dispose the entity: who goes on after it asks IsDisposed
-  virtual void DisposeAll();                 // each step acts once, the call may come again
+  virtual void FrameTick();   // may dispose the entity: who goes on after it asks IsDisposed
+  virtual void DisposeAll();  // each step acts once, the call may come again
   virtual void DisposeLogicGo();
   virtual void DisposeCustom();
   virtual void Dispose();
   virtual void OnDispose();
   virtual void CallDestroy();
-  virtual void LetGo();                      // 10 s after the end: drops the references to other entities
+  virtual void LetGo();  // 10 s after the end: drops the references to other entities
   void Disappear() { OnDisappear(); }
 
   // --- contacts of the body. The other one may be ending in the same step.
@@ -83,7 +83,7 @@ class BaseEntity : public Object {
   virtual void SetActive(bool bActive);
   void SetScale(FP scale, bool isDelayCall = false);
   void SetScale(TSVector scale);
-  void SetHide(bool bHide);                  // also for the physics: nothing hits a hidden entity
+  void SetHide(bool bHide);  // also for the physics: nothing hits a hidden entity
   void SyncViewPos();
   void OnAddCacheFuncList(std::function<void()> action);
 
@@ -93,7 +93,7 @@ class BaseEntity : public Object {
   void DisposeFollowEntities();
 
  protected:
-  virtual void OnBindComps();                // the base first, then one's own
+  virtual void OnBindComps();  // the base first, then one's own
   virtual void OnBindPhysics(int id);
   virtual void OnBeforeBindView() {}
   virtual void OnDisappear() {}
@@ -102,11 +102,10 @@ class BaseEntity : public Object {
   virtual void OnSetScale(FP) {}
   virtual void OnSetScaleVec(TSVector) {}
   virtual void OnSetScaleBefore(FP) {}
-  void OnCreatePhxCapsule(int id, FP length, FP radius, bool bTrigger, bool isKinematic, TSVector center);
-  void OnCreatePhxBox(int id, FP length, FP height, FP width, FP cx, FP cy, FP cz, bool bTrigger, bool isKinematic);
-  void OnCreatephxCone(int id, FP height, FP radius, bool bTrigger, bool isKinematic);
+  void OnCreatePhxCapsule(int id, FP length, FP radius, bool isKinematic, TSVector center);
+  void OnCreatePhxBox(int id, TSVector size, TSVector center, bool isKinematic);
 
-  WorldMgr* mWorldMgr = nullptr;             // set when it wakes; outlives every entity's behaviour
+  WorldMgr* mWorldMgr = nullptr;  // set when it wakes; outlives every entity's behaviour
   bool mViewBinded = false;
   std::vector<Ref<BaseComponent>> mComs;
 

@@ -1,9 +1,13 @@
 // The hero: a living entity that each logic frame's input record drives.
 #pragma once
 
+#include <optional>
+
 #include "battle/entity/entity.h"
 #include "battle/world/player_input.h"
+#include "battle/world/prop_data.h"
 
+struct TItem;
 struct TPlayerInputData;
 struct LMEvent_OnGameOver;
 
@@ -15,23 +19,32 @@ class Player : public Entity {
   Player();
   ~Player() override;
 
-  int64_t PlayerUinID = 0;                   // the account that plays it
+  int64_t PlayerUinID = 0;  // the account that plays it
   std::string Name;
-  PlayerInput Input;                         // of this logic frame
-  bool IsBeDizzy = false;                    // starts no skill and no attack
+  PlayerInput Input;       // of this logic frame
+  bool IsBeDizzy = false;  // starts no skill and no attack
   int StrengthenLevel = 0;
   int16_t nMaxCupID = 1;
-  SkillBtnState skill1BtnState = SkillBtnState::ePick;   // what the context button does now
-  Ref<BaseEntity> OptTarget;                 // and to whom
-  Ref<CReviveComp> ReviveComp;               // while it lies dead in a team battle
+  SkillBtnState skill1BtnState = SkillBtnState::ePick;  // what the context button does now
+  Ref<BaseEntity> OptTarget;                            // and to whom
+  Ref<CReviveComp> ReviveComp;                          // while it lies dead in a team battle
   Ref<PlayerView> mPlayerView;
   int CurRoomIndex = 0;
   static constexpr int FX_ID_LEVUP = 3000012;
 
   CBattleData& BattleData();
   void InitWeapon();
-  void SetStrengthenLevel(int level);
   void ExcludeSkillInRandList(int skillid);
+
+  // --- the context button, felling, strengthening
+  SkillBtnState GetSkillBtnState() const { return skill1BtnState; }
+  void SetSkillBtnState(SkillBtnState nState);
+  bool IsCanFell() const { return skill1BtnState == SkillBtnState::eFell && OptTarget; }
+  int IsCanHitBreak();  // 0: now; 3: never; else the id of the tool that is missing
+  void FellDown();
+  void FellDownToBeak();
+  void SetStrengthenLevel(int nLv);
+  void SetAttrOnStrenthen(int nLevel);
 
   // --- input
   bool IsTriggerFire() const;
@@ -73,7 +86,6 @@ class Player : public Entity {
   void OnBindPhysics(int id) override;
 
  private:
-  friend class PlayerFelling;
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
   void OnMonsterBeHitBeHit(const std::string& eventString, int nType, const EventArgs& args);
   void OnLevelUpEvent(const std::string& eventString, int nType, const EventArgs& args);
@@ -82,8 +94,11 @@ class Player : public Entity {
   Ref<CHeroSkillRandom> _skillRondom;
   std::unique_ptr<CBattleData> _BattleData;
   bool isSelfViewCanFollowEnt = true;
-  FP timeMustFollow;                         // ms
+  FP timeMustFollow;  // ms
   bool isPrevAttack = false;
   int m_ReviveCount = 0;
-  FP DelaySendGameOver;                      // s
+  FP DelaySendGameOver;  // s
+  std::vector<PropData> curFellToolList;
+  std::optional<PropData> curFellTool;
+  std::vector<Row<TItem>> axeItemList, packaxeItemList;
 };

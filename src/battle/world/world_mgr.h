@@ -37,7 +37,10 @@ class EntityList {
     const EntityList* list;
     std::size_t index;
     T* operator*() const { return (*list)[index]; }
-    Iterator& operator++() { ++index; return *this; }
+    Iterator& operator++() {
+      ++index;
+      return *this;
+    }
     bool operator!=(const Iterator& other) const { return index != other.index; }
   };
   Iterator begin() const { return {this, 0}; }
@@ -54,12 +57,12 @@ struct EffectArgs {
   TSVector offsetPos;
   std::string effPath;
   Entity* caller = nullptr;
-  int AutoDeletLogic = 0;                   // ms; below 1: never
+  int AutoDeletLogic = 0;  // ms; below 1: never
   TSVector effScale = TSVector::one;
   bool followTarget = false;
   bool autoRelease = false;
   int hittedFxID = 0;
-  int shapeType = 2;                        // of SkillShapeNew: 1 circle, 2 box, 3 sector, 5 capsule
+  int shapeType = 2;  // of SkillShapeNew: 1 circle, 2 box, 3 sector, 5 capsule
   std::shared_ptr<IntervalCheckData> intervalData;
   std::shared_ptr<std::vector<int>> buffs;  // none is not the same as an empty list: then the effect does not hurt
   int targetMask = 0;
@@ -69,7 +72,7 @@ struct EffectArgs {
   bool reboundBullet = false;
   int critDebuffID = 0;
   int extraHurtMask = 0;
-  int firstHurtDelay = 0;                   // ms
+  int firstHurtDelay = 0;  // ms
   bool enableHurt = true;
   bool enableThroughWall = true;
   int extraHurt = 0;
@@ -80,7 +83,7 @@ struct BulletHurtArgs {
   FP fac = 1;
   int DebuffID = 0;
   int HittedFxID = 0;
-  int64_t hurtNum = 0;                      // above 0: in place of the attack
+  int64_t hurtNum = 0;  // above 0: in place of the attack
   bool setHitBack = false;
   int critDebuffID = 0;
   bool isNoneWeapon = false;
@@ -89,7 +92,7 @@ struct BulletHurtArgs {
 
 class WorldMgr : public IMgr {
  public:
-  static WorldMgr* Get();                   // none when no game is running
+  static WorldMgr* Get();  // none when no game is running
 
   WorldMgr();
   ~WorldMgr() override;
@@ -101,9 +104,9 @@ class WorldMgr : public IMgr {
   void RollbackTo(int frame) override;
   uint64_t StateHash() const;
 
-  int CurTick = 0;                          // the next frame to run
+  int CurTick = 0;  // the next frame to run
   FP CurTime() const;
-  bool PauseAction = false;                 // heroes and monsters stand still: boss entrance, camera zoom
+  bool PauseAction = false;  // heroes and monsters stand still: boss entrance, camera zoom
   bool IsNpcTalking = false;
   FP MonsterBulletSpdAdd;
   static inline bool EnableAutoTarget = true;
@@ -118,18 +121,20 @@ class WorldMgr : public IMgr {
   // --- entities by class: exactly T, not what derives from it. Config ids that share a class but are ticked apart
   // are told apart by their folded id.
   template <class T>
-  EntityList<T> GetEntities(int typeID = 0) { return EntityList<T>(EntitiesOf({typeid(T), typeID})); }
+  EntityList<T> GetEntities(int typeID = 0) {
+    return EntityList<T>(EntitiesOf({typeid(T), typeID}));
+  }
   template <class T>
-  T* LiveEntity(std::size_t index, int typeID = 0) {   // of the list as it is now; none at its end
+  T* LiveEntity(std::size_t index, int typeID = 0) {  // of the list as it is now; none at its end
     return static_cast<T*>(LiveEntityOf({typeid(T), typeID}, index));
   }
   EntityList<Player> GetPlayers();
   EntityList<MonsterEntity> GetMonsters();
   BaseEntity* GetEntityByID(int Id);
   CLobbyObjEntityBase* GetLobbyEntity(int idType);
-  Player* EntHost();                        // the local player's hero, or none
+  Player* EntHost();  // the local player's hero, or none
   template <class Visit>
-  void VisitAll(Visit visit) {              // by ascending run-time id
+  void VisitAll(Visit visit) {  // by ascending run-time id
     const auto entities = IDEntDic;
     for (const auto& [id, entity] : entities) visit(*entity);
   }
@@ -143,13 +148,13 @@ class WorldMgr : public IMgr {
   void RemoveBullet(BulletBaseEntity& bullet);
   void RemoveNPC(NPCEntity& npc);
   void EffectCache(EffectEntity* ent);
-  void OnEnded(BaseEntity& e);              // it lets go of what it refers to 10 s later
+  void OnEnded(BaseEntity& e);  // it lets go of what it refers to 10 s later
 
   // --- systems
   void RegisterSystem(Ref<ISystem> sys);
   void UnRegisterSystem(ISystem& sys);
   template <class T>
-  T* GetSystem() const {                    // the first that is a T
+  T* GetSystem() const {  // the first that is a T
     for (const auto& sys : mSystemList) {
       if (auto* found = dynamic_cast<T*>(sys.Get())) return found;
     }
@@ -190,6 +195,7 @@ class WorldMgr : public IMgr {
 
   // --- who is near. All answers are lists of their own.
   std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range, bool haveself);
+  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);  // of the own side, itself among them
   std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
   std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
   bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);
@@ -214,8 +220,8 @@ class WorldMgr : public IMgr {
     SetUpEffect(*effect, args);
     return effect;
   }
-  Ref<EffectEntity> CreateEffect(const EffectArgs& args);                     // of the class that fits the shape
-  Ref<PureEffectEntity> CreatePureEffect(int fxID, TSVector pos, Entity* caller);   // none without an effect row
+  Ref<EffectEntity> CreateEffect(const EffectArgs& args);                          // of the class that fits the shape
+  Ref<PureEffectEntity> CreatePureEffect(int fxID, TSVector pos, Entity* caller);  // none without an effect row
   Ref<PureEffectEntity> CreatePureEffect(int fxID, Entity* caller) { return CreatePureEffect(fxID, {}, caller); }
 
   // --- players
@@ -250,7 +256,7 @@ class WorldMgr : public IMgr {
   void ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish = {});
 
  private:
-  struct EntityClass {                      // the exact C++ class, and the folded config id where ids share it
+  struct EntityClass {  // the exact C++ class, and the folded config id where ids share it
     std::type_index type;
     int typeID;
     bool operator==(const EntityClass&) const = default;
@@ -260,7 +266,7 @@ class WorldMgr : public IMgr {
   };
   struct ClassList {
     std::shared_ptr<EntityVector> entities = std::make_shared<EntityVector>();
-    bool handedOut = false;                 // the first to ask for a class nobody has yet sees it grow
+    bool handedOut = false;  // the first to ask for a class nobody has yet sees it grow
   };
   std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type);
   BaseEntity* LiveEntityOf(EntityClass type, std::size_t index);
@@ -270,12 +276,12 @@ class WorldMgr : public IMgr {
   void SetUpEffect(EffectEntity& effect, const EffectArgs& args);
   void AddEntity(BaseEntity& e);
 
-  std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;   // looked up, never walked
+  std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // looked up, never walked
   std::map<int, Ref<BaseEntity>> IDEntDic;
   std::vector<Ref<BaseEntity>> EntityToStart;
   std::map<int, Ref<CLobbyObjEntityBase>> LobbyEntityDict;
   std::map<int, int64_t> LobbyPosStateList;
-  std::vector<std::pair<int, Ref<BaseEntity>>> ended;                      // with the tick of their end
+  std::vector<std::pair<int, Ref<BaseEntity>>> ended;  // with the tick of their end
   std::vector<Ref<ISystem>> mSystemList;
   std::unique_ptr<CustomPhysicsWorldManager> physicsMgr;
   std::unique_ptr<CBulletCreater> _BulletCreater;

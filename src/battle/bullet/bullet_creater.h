@@ -1,0 +1,19 @@
+// Makes a bullet for whoever has no weapon for it: skills, spells, other bullets.
+#pragma once
+
+#include "battle/combat/hit.h"
+
+class CBulletCreater {
+ public:
+  struct Args {
+    Entity* EntSelf = nullptr;
+    Ref<::WeaponData> WeaponData;
+    int BulletID = 0;
+    TSVector pos;
+    FP rota;  // heading
+    GameBattleElementEnum elemType = GameBattleElementEnum::eNone;
+    bool showCreateEffect = true, faceTarget = true;
+    int hitEffectID = 0;
+  };
+  Ref<BulletBaseEntity> GenerateBullet(const Args& args);
+};

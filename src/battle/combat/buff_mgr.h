@@ -1,0 +1,34 @@
+// The buffs of one entity.
+#pragma once
+
+#include <map>
+
+#include "battle/combat/attacked_base.h"
+
+struct TBuff_alone;
+
+class CBuffMgr : public CAttackedBase {
+ public:
+  ~CBuffMgr() override;
+  void OnBegin(std::vector<GameBattleActType>& actIds) override;
+  void OnDel() override;
+  void OnTick(FP delta) override;
+  void ExeCmd(GameBattleActType action, const BattleCommand& data) override;
+
+  CBuffEffect* GetBuffByID(int buffID) const;
+  std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
+  bool HasBuffContainAttr(std::string_view attrName) const;
+  bool RemoveBuffByID(int buffID);
+  void RemoveAllBuffs();  // but those that stand each for itself
+  static int GetBuffMaxLev(std::string_view sMaxLev);
+
+ private:
+  void AddBuff(Entity* source, int buffId, const std::vector<FP>& args);
+  Ref<CBuffEffect> FetchBuff(Entity* source, int buffId, const std::vector<FP>& args, Row<TBuff_alone> row);
+  void DelBuff(int buffID);
+  void RemoveBuffsNewType();
+  CBuffEffect* Keyed(int buffID) const;
+
+  std::vector<std::pair<int, Ref<CBuffEffect>>> _BuffDic;  // one of each id, in the order in which they came
+  std::vector<Ref<CBuffEffect>> _OverList;
+};

@@ -1,0 +1,198 @@
+// The animations of a living entity on the logic's clock: how long clips take, and which state may follow which. The
+// view only shows what is asked for here.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "battle/entity/component.h"
+
+class AniFSMState;
+enum class WeaponType;
+
+// The clips that the animation files number, and the states of the same names.
+enum class EAnimDefine {
+  Raw,
+  Idle,
+  Run,
+  Hitted,
+  Dizzy,
+  Dead,
+  AttackPrev,
+  FowardAttackPrev,
+  AttackEnd,
+  Skill,
+  FowardSkill,
+  SkillEnd,
+  Call,
+  Continuous,
+  JumpPrev,
+  JumpEnd,
+  Fell,
+  BackAttackPrev,
+  BackSkill,
+  Victory,
+  Defeat,
+  Prepare,
+  Cumulate,
+  FowardPrepare,
+  FowardCumulate,
+  BackPrepare,
+  BackCumulate,
+  Skill01,
+  Skill02,
+  Skill03,
+  Skill04,
+  Skill05
+};
+std::string_view NameOf(EAnimDefine clip);  // "" for a number without a name
+
+struct AnimInfo {
+  std::string_view name;
+  FP length;  // s
+};
+using AnimatorConfig = std::vector<AnimInfo>;
+
+// Which state an entity is in. States that a machine lacks are refused without a word.
+class AniFSMMachine_entity : public Object {
+ public:
+  AniFSMMachine_entity(Entity& entity, AnimatorComp& ani);
+  ~AniFSMMachine_entity() override;
+  void Initialize();
+  void Terminate();
+
+  AniFSMState* GetState(std::string_view nameState) const;
+  std::string_view CurStateName() const;
+  bool ChangeState(std::string_view nameState);  // where the tables allow it
+  bool ForceState(std::string_view nameState);   // always, but for the dead
+  void ResumeHistory();
+  std::string_view HistoryState() const;
+  void SetHistoryState(std::string_view nameState);
+
+  static bool IsShooting(std::string_view state);
+  static bool IsCumulating(std::string_view state);
+  static bool IsPreparing(std::string_view state);
+  bool IsShooting() const { return IsShooting(CurStateName()); }
+  bool IsCumulating() const { return IsCumulating(CurStateName()); }
+  bool IsPreparing() const { return IsPreparing(CurStateName()); }
+  bool IsNearAttacking() const;
+
+  // A clip beside the named states. isResume: the state from before comes back at its end.
+  struct RawClip {
+    std::string aniClipName;
+    FP speed = 1;
+    bool isResume = false, canAbort = false;
+    std::function<void()> begin;
+    std::function<void(FP percent)> ani;
+    std::function<void()> end;
+    std::function<void(FP percent)> abort;
+  };
+  void PlayAni(RawClip clip);
+  void ChangeAni(std::string_view nameState, std::string aniClipName);
+  void SetAniSpeed(std::string_view name, FP atkSpeed, bool transferName = true);  // runs a second
+  void SetAttackAniSpeed(FP atkSpeed, WeaponType wpType);
+  void ChangeAttackSpeedAdd(FP attackSpeed);  // of all states of an attack
+  void ChangeAttackSpeedMul(FP attackSpeed);
+  void ChangeCumulateClipLen(std::string_view stateName, FP clipLen);
+
+ private:
+  void AddState(Ref<AniFSMState> state);
+  bool Enter(AniFSMState* target);
+  void OnFrameTick(FP deltaTime);
+  void OnChangeState(AniFSMState* prev, AniFSMState& cur);
+  bool LinkAllows(std::string_view nameState) const;
+  bool CanTransition(std::string_view from, std::string_view to) const;
+
+  Entity& entity;  // owns this through its animator
+  AnimatorComp& ani;
+  const bool hero;
+  std::vector<Ref<AniFSMState>> states;          // in the order in which they came
+  std::array<Ref<AniFSMState>, 2> _arrRawState;  // in turns, so that one can end while the next begins
+  Ref<AniFSMState> _initState, _curState, _historyState;
+  bool ended = false;
+};
+
+class AnimatorComp : public BaseComponent {
+ public:
+  Ref<IAnimatorView> AniView;               // none until the view is bound
+  Ref<AniFSMMachine_entity> AniFSMMachine;  // from the moment its entity wakes
+
+  void BindEntity(BaseEntity& ent) override;
+  void CallDestroy() override;
+  void InitAnim();
+
+  void Play(std::string_view aniName);  // a clip of the entity, once
+  bool ForceState(std::string_view sFsmName) { return AniFSMMachine && AniFSMMachine->ForceState(sFsmName); }
+  static bool IsAttacking(std::string_view state);
+  bool IsAttacking() const { return AniFSMMachine && IsAttacking(AniFSMMachine->CurStateName()); }
+
+  // A weapon's clip ("GunIdle") has the length of its base clip ("Idle").
+  static std::string_view TransferAnimName(std::string_view clipName);
+  FP GetClipLen(std::string_view clipName, bool transfername) const;
+  void SetClipLen(std::string_view clipName, FP len);
+
+  // --- requests to the view
+  void SetSpeed(std::string_view aniName, FP speed);
+  void CrossFade(std::string_view aniName) { PostPlay(aniName, 0.2f); }
+  void PlayView(std::string_view aniName) { PostPlay(aniName, 0); }
+  void StopView(std::string_view aniName);
+  void Sample(FP time);
+  void SetClipTime(std::string_view clipName, FP time);
+
+ private:
+  void PostPlay(std::string_view aniName, float fadeLen);
+  AnimatorConfig clips;  // its own: weapons change their lengths
+  std::string CurAniName;
+  std::vector<std::string> knownClips;  // whose speed the view has been told
+};
+
+// A node of the machine. A run lasts the clip's length divided by the speed, whatever the view shows.
+class AniFSMState : public Object {
+ public:
+  AniFSMState(std::string_view name, std::string aniClipName, AnimatorComp& ani, FP speedInit, Entity& entity);
+
+  const std::string Name;
+  std::string AniClipName;
+  AniFSMMachine_entity* Machine = nullptr;  // owns this
+  bool IsAnyToState = false, IsAnyFromState = false;
+
+  FP Speed() const { return SpeedInit * _speedExtra * _speedExtraAdd * _speedExtraMulti * _speedAdjust; }
+  void SetSpeedExtra(FP value) { _speedExtra = value; }
+  void AddSpeedExtra(FP value) { _speedExtraAdd += value; }
+  void MulSpeedExtra(FP value) { _speedExtraMulti *= value; }
+  void MulSpeedAdjust(FP value) { _speedAdjust *= value; }
+  void ResetSpeedExtras() { _speedExtra = _speedExtraAdd = _speedExtraMulti = 1; }
+  FP Time() const;
+  void SetTime(FP value) { time = value, timeClip = AniClipName; }
+
+  virtual void Enter();
+  virtual void OnFrameTick(FP deltaTime);
+  virtual void Exit();
+  virtual FP GetClipLength() const;
+
+ protected:
+  virtual void AniBegin() {}
+  virtual void Aning(FP) {}  // the share played
+  virtual void AniEnd() {}   // not when it is left early
+  void ShowClip();
+  bool BeginRun();  // false: what begins with it has left the state again
+  void StartRun() { _tickAniPlayEnd = Now() + _timeAni; }
+  void StopRun() { _tickAniPlayEnd = 0; }
+  int Run() const { return runs; }  // another number once it was left or entered again
+  FP Now() const;
+
+  AnimatorComp& Ani;
+  Entity& EntSelf;
+  bool fade = false;             // the view fades over to its clip
+  FP _timeAni, _tickAniPlayEnd;  // 0: nothing runs
+
+ private:
+  const FP SpeedInit;
+  FP _speedExtra = 1, _speedExtraAdd = 1, _speedExtraMulti = 1, _speedAdjust = 1;
+  int runs = 0;
+  FP time = -1;  // in place of the computed one, for that clip
+  std::string timeClip;
+};

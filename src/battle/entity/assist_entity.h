@@ -1,0 +1,50 @@
+// Who fights on the heroes' side: summoned helpers.
+#pragma once
+
+#include "battle/entity/ai_entity.h"
+
+class AssistView;
+enum class AssistEntityType { None, Follow, Called };
+
+class AssistEntity : public AIEntity {
+ public:
+  AssistEntity();
+  ~AssistEntity() override;
+
+  bool isHide = false;
+  bool playAnimWhenDead = true;
+  Row<TSoldier_soldier> m_SoldierData;
+  const std::vector<Ref<BattleDropObject>>& dropItemList();
+  void OnDeadAnimEnd();
+
+  virtual FP PhxCapsuleRadius() const { return 0.8_fp; }
+  virtual ::AssistEntityType AssistEntityType() const { return ::AssistEntityType::None; }
+  virtual bool IsCanBeHatred() const { return true; }
+  virtual int GoLogicLayer() const;
+
+  void CallAwake() override;
+  void FrameTick() override;
+  void OnBindView() override;
+  void OnDead() override;
+  void Dispose() override;
+  void LetGo() override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+  void OnDisappear() override;
+
+ private:
+  void OnEnterNewRoom(const std::string& eventstring, int ntype, const EventArgs& args);
+  void DropLocal();
+
+  Ref<::AssistView> AssistView;
+  std::vector<Ref<BattleDropObject>> _dropItemList;
+  bool dropsMade = false;
+};
+
+class AssistCalledEntity : public AssistEntity {
+ public:
+  FP PhxCapsuleRadius() const override { return 0; }
+  ::AssistEntityType AssistEntityType() const override { return ::AssistEntityType::Called; }
+  bool IsCanBeHatred() const override { return false; }
+};

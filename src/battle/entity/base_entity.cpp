@@ -1,0 +1,245 @@
+#include "battle/entity/base_entity.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "platform/failure.h"
+#include "shell/app/layers.h"
+#include "shell/nodes/bridges.h"
+
+void BaseComponent::BindEntity(BaseEntity& ent) {
+  mEntity = &ent;
+  transform = ent.transform;
+}
+
+BaseEntity::BaseEntity() : Object(&worldLeftovers), transform(Make<CustomTSTransform>()) {}
+BaseEntity::~BaseEntity() = default;
+
+void BaseEntity::SetIsDeleate(bool value) {
+  if (value && DebugOnDel) DebugOnDel();
+  mIsDeleate = value;
+}
+
+TSVector BaseEntity::Position() const { return transform->Position(); }
+void BaseEntity::SetPosition(TSVector position) { transform->SetPosition(position); }
+
+std::string BaseEntity::ToString() const { return std::to_string(IDType) + " #" + std::to_string(ID); }
+
+// --- life
+
+void BaseEntity::CallAwake() {
+  mWorldMgr = WorldMgr::Get();
+  if (mWorldMgr) CreateTick = mWorldMgr->CurTick;
+  const auto comps = mComs;
+  for (const auto& com : comps) com->CallAwake();
+}
+
+void BaseEntity::CallStart() {
+  const auto comps = mComs;
+  for (const auto& com : comps) com->CallStart();
+}
+
+void BaseEntity::CallUpdate() {
+  for (std::size_t i = 0; i < mComs.size(); ++i) Ref(mComs[i])->CallUpdate();
+}
+
+void BaseEntity::FrameTick() {
+  if (disposed) return;
+  transform->FrameTick();
+  for (std::size_t i = 0; i < mComs.size(); ++i) Ref(mComs[i])->FrameTick();  // which may come and go meanwhile
+  if (mIsDeleate && !disposed) DisposeAll();
+}
+
+void BaseEntity::DisposeAll() {
+  const Ref<BaseEntity> keep(this);
+  if (NeedRemoveEntity && !removed) {
+    removed = true;
+    if (mWorldMgr) mWorldMgr->RemoveEntity(*this);
+  }
+  Dispose();
+  if (disposed) return;
+  disposed = true;
+  CallDestroy();
+  if (mWorldMgr) mWorldMgr->OnEnded(*this);
+}
+
+void BaseEntity::Dispose() {
+  DisposeCustom();
+  DisposeLogicGo();
+  OnDispose();
+}
+
+void BaseEntity::DisposeCustom() {
+  if (unbound) return;
+  unbound = true;
+  const auto unbind = [this] {
+    X2MBridge::Post(LMEvent_UnBindView{.EntityID = ID, .TypeEntity = TypeEntity, .BaseEntView = BaseEntView});
+  };
+  if (mViewBinded) {
+    unbind();
+  } else {
+    mCacheFuncList.push_back(unbind);
+  }
+}
+
+void BaseEntity::DisposeLogicGo() {
+  if (GoLogic) GoLogic->Destroy();
+}
+
+void BaseEntity::OnDispose() { DisposeFollowEntities(); }
+
+void BaseEntity::CallDestroy() {
+  if (mWorldMgr) DestroyTick = mWorldMgr->CurTick;
+  const auto comps = mComs;
+  for (const auto& com : comps) com->CallDestroy();
+}
+
+void BaseEntity::LetGo() {
+  FollowEntities.clear();
+  mComs.clear();
+  DebugOnDel = {};
+  End();
+}
+
+// --- components and body
+
+void BaseEntity::OnBindComps() { mComs.clear(); }
+
+void BaseEntity::RegisterComp(Ref<BaseComponent> com) {
+  mComs.push_back(com);
+  com->BindEntity(*this);
+}
+
+void BaseEntity::UnRegisterComp(BaseComponent& com) {
+  const Ref<BaseComponent> keep(&com);
+  com.UnBindEntity();
+  std::erase(mComs, keep);
+}
+
+void BaseEntity::OnBindPhysics(int id) { OnCreatePhxCapsule(id, 3, 0.5_fp, false, {}); }
+
+namespace {
+
+void BuildBody(BaseEntity& entity, int id, Ref<CustomTSCollider> collider, TSVector center, bool isKinematic) {
+  entity.GoLogic = Make<LogicGo>(id);
+  entity.GoLogic->BindEntity(entity);
+  collider->SetCenter(center);
+  const auto rigidBody = Make<CustomTSRigidBody>();
+  rigidBody->isKinematic = isKinematic;
+  entity.GoLogic->AddComponent(entity.transform);
+  entity.GoLogic->AddComponent(rigidBody);
+  entity.GoLogic->AddComponent(collider);
+  if (WorldMgr* const world = WorldMgr::Get()) entity.GoLogic->AddBody(world->PhysicsMgr());
+}
+
+}  // namespace
+
+void BaseEntity::OnCreatePhxCapsule(int id, FP length, FP radius, bool isKinematic, TSVector center) {
+  const auto collider = Make<CustomTSCapsuleCollider>();
+  collider->SetRadius(radius);
+  collider->SetLength(length);
+  BuildBody(*this, id, collider, center, isKinematic);
+}
+
+void BaseEntity::OnCreatePhxBox(int id, TSVector size, TSVector center, bool isKinematic) {
+  const auto collider = Make<CustomTSBoxCollider>();
+  collider->SetSize(size);
+  BuildBody(*this, id, collider, center, isKinematic);
+}
+
+// --- view
+
+void BaseEntity::OnBindView() {
+  mViewBinded = true;
+  TrigFuncList();
+}
+
+void BaseEntity::TrigFuncList() {
+  const auto actions = std::exchange(mCacheFuncList, {});
+  for (const auto& action : actions) {
+    try {
+      action();
+    } catch (...) { ReportFailure("view action"); }
+  }
+}
+
+void BaseEntity::OnAddCacheFuncList(std::function<void()> action) {
+  if (action) mCacheFuncList.push_back(std::move(action));
+}
+
+void BaseEntity::SetActive(bool bActive) {
+  if (!mViewBinded) {
+    mCacheFuncList.push_back([this, bActive] { SetActive(bActive); });
+    return;
+  }
+  X2MBridge::Post(LMEvent_ViewSetActive{.View = BaseEntView, .Active = bActive});
+  IsActive = bActive;
+}
+
+void BaseEntity::SetScale(FP scale, bool isDelayCall) {
+  if (!isDelayCall) OnSetScaleBefore(scale);
+  if (!mViewBinded) {
+    mCacheFuncList.push_back([this, scale] { SetScale(scale, true); });
+    return;
+  }
+  X2MBridge::Post(LMEvent_ViewSetScale{.View = BaseEntView, .Scale = scale});
+  OnSetScale(scale);
+}
+
+void BaseEntity::SetScale(TSVector scale) {
+  if (!mViewBinded) {
+    mCacheFuncList.push_back([this, scale] { SetScale(scale); });
+    return;
+  }
+  X2MBridge::Post(LMEvent_ViewSetScale{.View = BaseEntView, .ScaleVec = scale, .useVector = true});
+  OnSetScaleVec(scale);
+}
+
+void BaseEntity::SetHide(bool bHide) {
+  if (!GoLogic || !GoLogic->IsInWorld()) return;
+  if (bHide != hidden) {  // twice hidden must still know the layer from before
+    hidden = bHide;
+    if (bHide) layerTempForHide = GoLogic->Layer();
+    GoLogic->SetLayer(bHide ? CLayerMgr::Hide : layerTempForHide);
+  }
+  SetActive(!bHide);
+}
+
+void BaseEntity::SyncViewPos() { X2MBridge::SendSyncPos(BaseEntView); }
+
+// --- followers
+
+void BaseEntity::AddFollowEntity(BaseEntity& ent) {
+  FollowEntities.push_back(Ref<BaseEntity>(&ent));
+  if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&ent)) bullet->AttachToTarget(*this);
+  OnAddFollowEntity(ent);
+  TimerSystem* const timers = TimerSystem::Get();
+  if (DelayDisposeTime <= 0 || !timers) return;
+  timers->AddDelayToTrrgger(
+      [host = Ref<BaseEntity>(this), follower = Ref<BaseEntity>(&ent)](FP) {
+        const auto found = std::ranges::find(host->FollowEntities, follower);
+        if (host->IsDeleate() || found == host->FollowEntities.end()) return;
+        host->FollowEntities.erase(found);
+        follower->DisposeAll();
+      },
+      DelayDisposeTime);
+}
+
+void BaseEntity::OnAddFollowEntity(BaseEntity& ent) {
+  X2MBridge::Post(LMEvent_AddFollowEntity{.ViewFollow = ent.BaseEntView, .ViewRoot = BaseEntView});
+}
+
+void BaseEntity::RemoveFollowEntity(BaseEntity& ent) {
+  std::erase_if(FollowEntities, [&](const auto& follower) { return follower.Get() == &ent; });
+  OnRemoveFollowEntity(ent);
+}
+
+void BaseEntity::DisposeFollowEntities() {
+  const auto followers = std::exchange(FollowEntities, {});  // two that follow each other end once
+  for (std::size_t i = followers.size(); i-- > 0;) {
+    if (followers[i]->EndWithHost) followers[i]->DisposeAll();
+  }
+}

@@ -1,0 +1,10 @@
+// How much of a step an entity may take before it meets something, and where it slides to when it does.
+#pragma once
+
+#include "battle/forward.h"
+
+struct MoveUtil {
+  // The mask names the layers that are looked at; those with which the entity's own layer collides do not stop it.
+  static TSVector GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask, bool moveVertical,
+                               bool slipping);
+};

@@ -1,0 +1,70 @@
+// The timed steps of a skill. Whoever drives one tells it the time on his own clock.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "battle/skill/effect_entity.h"
+#include "battle/world/life_cycle.h"
+
+enum class TweenState { IDLE, STARTED, STOPED, CANCELED };
+
+class SkillTimeTween : public ISystem {
+ public:
+  FP StartTime;      // s
+  FP Duration = -1;  // s; below 0: no end by time
+  TweenState state = TweenState::IDLE;
+  bool ResistBullet = false;  // its area removes enemy bullets
+  bool IsRunning() const { return state == TweenState::STARTED; }
+  bool IsOver() const { return state == TweenState::STOPED || state == TweenState::CANCELED; }
+
+  // The skill is none where a weapon drives the step.
+  virtual void Simulate(Entity& caller, Skill* skill, FP time);
+  virtual void Reset(Entity&, Skill*) { state = TweenState::IDLE; }
+  void StartAction(Entity& caller, Skill* skill, FP time);
+  void StopAction(Entity& caller, Skill* skill, FP time);
+  void CancelAction(Entity& caller, Skill* skill, FP time, FP reason);
+
+ protected:
+  virtual void OnStart(Entity&, Skill*, FP) {}  // since StartTime, like the next two
+  virtual void OnStop(Entity&, Skill*, FP) {}
+  virtual TweenState OnUpdate(Entity&, Skill*, FP) { return TweenState::STARTED; }
+  virtual void OnCancel(Entity&, Skill*, FP, FP) {}
+  virtual void OnClean(Entity&, Skill*) {}
+};
+
+class SkillAction : public SkillTimeTween {
+ public:
+  int actionType = 0;  // of the skill editor
+};
+
+// The size of an area, as the skill editor writes it.
+struct SkillShape {
+  int shapeType = 0;  // 1 circle, 2 box, 3 sector, 4 triangle, 5 capsule
+  FP Width, Height, Radius, Angle;
+};
+
+// An area that hurts for a while: the blow of a skill, or of a melee swing.
+class SkillHitAction : public SkillAction {
+ public:
+  SkillHitAction() = default;
+
+  std::string hitEffectName;   // the path of its view
+  TSVector offsetPos, center;  // right, up and forward of the caller
+  SkillShape skillShape;
+  int hittedFxID = 0, FxID = 0;
+  int DebuffID = 0, CritDebuffID = 0, TargetMask = 0;
+  bool AutoRelease = false, IsElemBullet = false, ReboundBullet = false, ThroughEntity = false;
+  FP Scale = 1;
+
+  void Start(Entity& caller, Skill* skill, FP time) { OnStart(caller, skill, time); }
+  void Stop(Entity& caller, Skill* skill, FP time) { OnStop(caller, skill, time); }
+
+ protected:
+  void OnStart(Entity& caller, Skill* skill, FP time) override;
+  void OnStop(Entity& caller, Skill* skill, FP time) override;
+  void OnClean(Entity& caller, Skill* skill) override;
+
+ private:
+  Ref<EffectEntity> mEffEnt;
+};

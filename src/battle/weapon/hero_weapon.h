@@ -1,0 +1,104 @@
+// What a hero's weapon does: its data tell when it may fire, this turns a shot into bullets, hits or effects. A weapon
+// id may have a class of its own; the others are plain guns and plain melee weapons.
+#pragma once
+
+#include <functional>
+
+#include "battle/forward.h"
+#include "battle/weapon/weapon_data.h"
+#include "config/records.h"
+#include "platform/classes.h"
+
+struct GoodData;
+
+class HeroWeapon : public Object {
+ public:
+  void Initialize(Player& entity, WeaponData& data);
+  void WeaponPickUp() { OnPickUp(); }
+  void WeaponThrow() { OnThrow(); }
+  void Attack() { OnAttack(); }
+  void Dispose() { OnDispose(); }
+
+  virtual bool AttackCondition() { return true; }
+  virtual void FrameTick() {}       // once a logic frame while the weapon is carried
+  virtual void OnActiveCumulate();  // charging begins: its attributes hold until it ends
+  virtual void OnDisableCumulate();
+  virtual void OnWeaponUseReviveAct() {}
+  virtual void OnChange() {}
+  virtual void OnGotoNextMap() {}
+  virtual void OnRoleDead() {}
+
+ protected:
+  HeroWeapon();
+  ~HeroWeapon() override;
+  virtual void OnPickUp() {}
+  virtual void OnThrow();
+  virtual void OnAttack() {}
+  virtual void OnDispose() {}
+  virtual void OnInitialize();
+
+  Weak<Player> player;
+  WeaponData* CurData = nullptr;  // owns this
+  int BulletID = 0;               // the weapon's first
+  Row<TWeapon_weapon> BulletCfg;
+
+ private:
+  std::vector<GoodData> addAttrs;
+};
+
+class HeroWeaponNear : public HeroWeapon {};
+
+// A gun. What it does with a shot is told by the attack type of its row.
+class HeroWeaponRemote : public HeroWeapon {
+ public:
+  virtual FP SeparateAngle() const { return 15; }       // between the bullets of a fan
+  virtual bool RecordBullets() const { return false; }  // remembers them in CreatedBullets
+  virtual void AttackCustom() {}                        // of the type CenterAroundCumulate
+
+  int LastAtkBulletNum = 0;
+  std::vector<Ref<BulletBaseEntity>> CreatedBullets;
+  void OnChange() override;
+
+ protected:
+  using OnCreate = std::function<void(BulletBaseEntity&)>;
+  struct Frame {  // where a volley is fired from
+    TSVector right, up, forward, pos;
+  };
+  void OnPickUp() override;
+  void OnThrow() override;
+  void OnAttack() override;
+
+  Frame CurrentFrame() const;
+  void CreateBullets(int bulletNum);
+  void CreateBulletOne(const Frame& frame, FP startAngle, int index, OnCreate onCreate, bool showEff);
+  void CreateBullet(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index, int customBulletID,
+                    OnCreate onCreate);
+  Ref<BulletBaseEntity> CreateBullet(Rotation rot, bool showEff, int hitEffectID, int index, int customBulletID);
+  FP GetStartAngle(int bulletNum) const;
+  FP GetAngleOffset(int index) const;  // draws
+  void InitBullets() { BulletList = CurData->GetBulletIDs(); }
+  void CheckRecordBullet(BulletBaseEntity& bullet);
+  int FirstHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }
+
+  FP CurSeparateAngle;
+  std::vector<int> BulletList;  // the ids of the volley
+  std::vector<TSVector> BulletTargetPosList;
+
+ private:
+  void Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index, int customBulletID,
+             const OnCreate& onCreate);
+  void PlayCastEffect();
+  void AttackMagic();
+  void AttackCumulate();
+  void AttackListedBullets();
+  void AttackRing();
+  void AttackCallBullets();
+  void UpdateCallBulletTargetPos(TSVector center, int count);
+  void CreateWarningEffects(const std::vector<TSVector>& points);
+};
+
+// The damage that a direct hit does to each of so many targets.
+int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum);
+
+Ref<HeroWeapon> CreateHeroWeapon(int weaponID);
+void ListHeroWeapons(Classes<HeroWeapon>& classes);  // those with a class of their own

@@ -1,0 +1,163 @@
+// The weapons that an entity carries: their slots, which of them is in hand, when they may fire, and the shots that
+// wait.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <vector>
+
+#include "battle/entity/component.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/weapon/weapon_normal.h"
+#include "battle/world/event_mgr.h"
+
+struct TWeapon;
+
+class CWeaponComp : public BaseComponent {
+ public:
+  static constexpr int HandWeaponID = 90006;
+
+  std::vector<Ref<WeaponNormal>> WeaponList;         // a slot each
+  int CurIndex = 0;                                  // of the main weapon
+  Ref<WeaponNormal> CurData;                         // the main weapon, or none
+  std::vector<Ref<WeaponNormal>> SecondWeaponDatas;  // the secondary weapon in force, or none
+  Ref<WeaponNormal> HandWeaponData;                  // bare hands
+  bool IsInHandMode = true;                          // attacks with them
+  bool IsWeasponReplacing = false;                   // a skill has put its own weapon in place of the main one
+  std::vector<std::function<void()>> ShootFuncList;
+  std::shared_ptr<const WeaponComPoseFormula> OfferedFormula;  // by the weapon on the ground that the hero stands at
+
+  void CallAwake() override;
+  void CallDestroy() override;
+  void FrameTick() override;
+  void InitHandData();
+
+  // --- which weapon
+  int GetMainWeaponID() const { return CurData ? CurData->ID : -1; }
+  WeaponNormal* GetCurWeaponData() const;
+  WeaponNormal* GetCurNearAttackData() const { return IsInHandMode ? HandWeaponData.Get() : GetCurWeaponData(); }
+  bool IsMainWeapon(const WeaponData* weaponData) const {
+    return weaponData && CurData && weaponData->UID == CurData->UID;
+  }
+  std::vector<Ref<TWeapon>> GetWeapons() const;        // the main one last
+  static int GetRoleInitWeaponId(int charId, int lv);  // -1 for no such hero
+
+  // --- changes
+  WeaponNormal* OnPickWeapon(int id, int num, TSVector createPos, bool bRandPos, bool pickOnMap, bool playSound);
+  void DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon);
+  void DestroyAllWeapon();
+  void ChangeWeapon();  // to the next slot
+  void ChangeWeapon(int index);
+  bool Replace2NewWeapon(int oWpUuid, int wpId);
+  void ChangeTransforWeaponNext();
+  void TmpReplaceWeapon(int newWeaponID);
+  void TmpResumeWeapon();
+  void OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> beReplaceWeapons);
+  bool LimitDead();  // a weapon gives itself for the hero's life
+  void OnGotoNextMap();
+  void OnRoleDead();
+  void OnRoleReviveSucc();
+  void ShowCannotPickTip();
+
+  // --- parts and synthesis
+  WeaponPartErr CheckCurWeaponInstallCond(int partId) const;
+  WeaponPartErr InstallWeaponPart(WeaponNormal* weaponData, int partId);
+  WeaponPartErr OnPickWeaponPart(int partId, int num);
+  int GetRandomWeaponPart();
+  std::shared_ptr<const WeaponComPoseFormula> GetWeaponComPoseFormulas(int weaponId) const;
+  void OnSythesisWeapon();
+
+  // --- attack, called by the hero's tick in this order
+  void OnAttackByAuto() {}  // secondary weapons of the type AttackAI_Auto_AttackOne do nothing yet
+  void OnLongPress(WeaponData* weaponData, bool isPressing);
+  bool Attack();
+  void ExitAttack(WeaponData* weaponData);
+
+  FP GetCD(const WeaponData* weaponData) const;
+  FP GetAttackSpeed(const WeaponData* weaponData) const;
+  FP GetAttackRange(const WeaponData* weaponData) const;
+  FP GetAttackRangeByCurWeapon() const { return GetAttackRange(GetCurWeaponData()); }
+  bool CheckMP(const WeaponData* weaponData) const;
+  bool CostMP(WeaponData* weaponData);
+  bool CheckAttackHand() const;
+  bool IsAllowLongPress(const WeaponData* weaponData) const { return !weaponData || weaponData->IsAllowLongPress(); }
+  void UpdateAttackTarget(WeaponData* weaponData);
+  bool AttackSword(WeaponData* weaponData, bool ignoreCD);
+  std::vector<PhaseData> GetPhaseDatas(const WeaponData* weaponData) const;
+  void ClearHitInfos(WeaponData* weaponData);
+  void AttackFx(WeaponData* weaponData, int startTime, int duration, Row<TFx_fx> fxBean, bool resistBullet, FP scale,
+                bool isCumulateAtk, std::size_t fxIdx);  // ms
+  Ref<BulletBaseEntity> CreateBulletByID(int bulletID, FP critFac, TSVector createPos, bool isSkill,
+                                         WeaponData* weaponData, bool faceTarget);
+
+  // --- charge
+  void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
+  void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
+  void OnCumulateTimeUpdate(FP cumulateTime);
+  void SendChangeCostMpView(const WeaponNormal* weaponData);
+  void SendChangeWeaponScale(const WeaponData* weaponData, float scale);
+  void OnCumulateWeaponChange();
+
+ private:
+  Player* GetPlayer() const;
+  int SlotCount() const;
+  void WithView(std::function<void()> send);  // now, or once the view is bound
+
+  void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos);
+  void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos);
+  void OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, FP originSpeed);
+  void ChangeAnims(const WeaponNormal* weapon);
+  void OnSecondaryWeaponChanged(bool pickOnMap);
+  void ClearSecondaryWeapon(WeaponNormal* weapon);
+  void OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap);
+  void RefreshSkills(WeaponNormal& weapon);
+  void RemoveSkills(WeaponNormal* weapon);
+  void CreateColliderAI(WeaponNormal& weapon);
+  void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);
+  void SetFxData(WeaponData& weapon);
+  void InitWeaponComPoseFormulaData();
+  void OnChangedInLobby();
+
+  void TickWeaponData(WeaponData* weapon);
+  void UpdateWeaponDataAction(WeaponData& weapon);
+  void UpdateWeaponData(WeaponNormal* weapon);
+  void TickCumulateBullet(WeaponData& weapon);
+  void TickLaserState(WeaponData& weapon);
+  void TickShootList(WeaponData& weapon);
+  bool AttackByWeaponData(WeaponNormal* weapon, bool isMain);
+  bool Shooting(WeaponNormal& weapon);
+  bool NearAttack(WeaponData& weapon);
+  bool AttackNoneWeapon();
+  void AttackNoMP(WeaponData& weapon);
+  void SwitchHand(const WeaponData* weapon, bool bIn);
+  void SwitchSpeed(FP originSpeed, FP curSpeed);
+  bool StartCharge(WeaponData& weapon);  // true: "Cumulate" was entered
+  bool AttackNonePhase(WeaponData& weapon, FP attackSpeed, bool ignoreCD);
+  bool AttackPhase(WeaponData& weapon);
+  void AttackAllFx(WeaponData& weapon, int startTime, FP scale);
+  void PlayAtkBodyEffect();
+  void NearAttackBullet(const ExtraBulletData& bulletData, WeaponData& weapon);
+  void OnCumulateTriggerAttack(WeaponData& weapon);
+  void FaceTarget();
+  void OnAttack(const std::string& eventString, int nType, const EventArgs& args);
+  void PushAttackBullet(WeaponData* weapon);
+  void EnterLaserAttack(WeaponData& weapon);
+  void ExitLaserAttack(WeaponData* weapon);
+  void CreateBullet(WeaponData& weapon);
+  void CreateXuliEffect(WeaponData& weapon);
+  void DisposeXuliEffect(WeaponData& weapon);
+  void OnCumulateInfoChange(WeaponData& weapon, int maxGridNum);
+  void SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, int curGridNum);
+  void DisposCumulateEff(WeaponData& weapon);
+  void ForceAnim(const char* state);
+
+  Entity* EntSelf = nullptr;  // owns this
+  TimerSystem* mTimerSys = nullptr;
+  std::vector<EffectShapeData> NearData;  // of the main melee weapon, or the bare hands
+  std::shared_ptr<EffectShapeData> NearCumulateAtkData, HandNearData;
+  Ref<::HeroWeapon> CurWeapon;
+  std::map<int, Ref<WeaponNormal>> weaponRelationMap;  // the secondary weapon of each carried one
+  Ref<WeaponNormal> originData;
+  std::vector<std::shared_ptr<const WeaponComPoseFormula>> weaponComPoseFormulas;
+  int NearAttackFireBulletCounter = 0;
+};

@@ -1,0 +1,128 @@
+// The weapon of whoever is no hero: monsters, bosses and traps fire their bullets through one. Its id is that of the
+// bullet's row; an id may have a class of its own.
+#pragma once
+
+#include "battle/weapon/weapon_data.h"
+#include "battle/world/event_mgr.h"
+#include "platform/handler.h"
+
+// What the owner's attack tells its weapon, step by step.
+struct CWeaponEventActionData {
+  HandlerList<> Act_FightStart;     // the wind-up begins
+  HandlerList<> Act_FightStartEnd;  // and ends: the weapon has fired
+  HandlerList<> Act_FightEndEnd;
+  HandlerList<> Act_FightEnd;
+};
+
+class CWeaponDataMgr {
+ public:
+  explicit CWeaponDataMgr(WpObj_Base& weapon) : mWp(&weapon) {}
+  void Init(int wpID);
+  void OnInit();
+  void DeInit();
+  bool IsBelongToHero() const;
+
+  bool IsInit = false;  // loaded: it listens to its owner
+  int CurvSize = 1;
+  bool BDizzyRemove = true;  // a stun unloads it
+  bool BShowCreateBulletEff = true;
+  Row<TWeapon_weapon> WeapCfg;
+  int BulletID = 0;
+  FP AttackSpeed;
+  CWeaponEventActionData ActionData;
+
+ private:
+  WpObj_Base* const mWp;  // owns this
+};
+
+// The patterns in which bullets leave the owner. Offsets go right, up and forward of him, angles turn from where he
+// faces.
+class CWeaponBulletCreater {
+ public:
+  explicit CWeaponBulletCreater(WpObj_Base& weapon) : mWp(&weapon) {}
+
+  void CreateBullets();  // a volley, as wide as his bullet attributes make it
+  void BatchCreateBullets(int64_t count, FP rotaoffset, FP factor, bool canDrag);
+  void CreateSideBullets(int64_t count);
+  void CreateLRBullets(int64_t count);
+  FP GetRectifiedAngle(FP angleOffset) const;
+  Ref<BulletBaseEntity> CreateBulletOne(TSVector offsetpos, FP rota = 0, bool bPlaySound = false);
+  Ref<BulletBaseEntity> CreateBulletOneInternal(TSVector offsetpos, FP rota, bool bPlaySound);  // spread and aimed
+  Ref<BulletBaseEntity> CreateBulletOneInternal(bool bPlaySound) { return CreateBulletOneInternal({}, 0, bPlaySound); }
+  Ref<BulletBaseEntity> CreateBulletOneToWorldTs(TSVector pos, Rotation rot);
+
+ private:
+  FP DrawSpread() const;
+  void Aim(const Ref<BulletBaseEntity>& bullet) const;
+  WpObj_Base* const mWp;  // owns this
+};
+
+class CWeaponAtkMgr {
+ public:
+  explicit CWeaponAtkMgr(WpObj_Base& weapon) : mWp(&weapon) {}
+  void OnAtkBase();
+  void OnAtkEnd();
+  void TrigFightEnd();
+  bool BAtkEnd() const { return atkEnd; }
+  void SetBAtkEnd(bool value);
+
+  bool BAtkAniEnd = false;
+
+ private:
+  bool atkEnd = true;
+  WpObj_Base* const mWp;  // owns this
+};
+
+class WpObj_Base : public Object {
+ public:
+  WpObj_Base();
+  ~WpObj_Base() override;
+  static Ref<WpObj_Base> CreateWeapon(int weaponID);  // none for a class that is no weapon
+
+  Entity* EntSelf = nullptr;  // owns this
+  Weak<Entity> EntTarget;
+  CWeaponDataMgr& DataMgr() { return _DataMgr; }
+  CWeaponBulletCreater& BulletCreater() { return _BulletCreater; }
+  CWeaponAtkMgr& AtkMgr() { return _AtkMgr; }
+
+  void Initialize(Entity& entity, int wpID);
+  void Load();
+  void UnLoad();
+  void SetTargEnt(Entity* ent) { EntTarget = ent; }
+  void Attack() { OnAttack(); }
+  FP GetAttackSpeed() const { return _DataMgr.AttackSpeed; }
+  void OnDizzy(const std::string& eventString, int nType, const EventArgs& args);
+  void OnAtkEnd() { _AtkMgr.OnAtkEnd(); }
+
+ protected:
+  virtual void OnInitialize() {}
+  virtual void OnLoad() {}
+  virtual void OnAttack() { _AtkMgr.OnAtkBase(); }
+  virtual void OnUnLoad() {}
+
+ private:
+  CWeaponBulletCreater _BulletCreater{*this};
+  CWeaponAtkMgr _AtkMgr{*this};
+  CWeaponDataMgr _DataMgr{*this};
+};
+
+// Dashes forward while it winds up.
+class WpObj_SprintBase : public WpObj_Base {
+ public:
+  FP distance = 2, delaytime = 0.4_fpf, updatetime = 0.1_fpf;
+
+ protected:
+  void OnLoad() override;
+  void OnUnLoad() override;
+  virtual void OnUpdateMove(FP) {}  // the distance of this frame
+
+ private:
+  void OnAttackStartStart();
+  void OnAttackStartEnd() { bStart = false; }
+  void OnUpdate(FP delta);
+
+  bool bStart = false;
+  FP starttime, percentbefore;
+  TSVector startpos, endpos;
+  TimerSystem* mTimerSys = nullptr;
+};

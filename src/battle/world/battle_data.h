@@ -1,0 +1,105 @@
+// What a run gathers: per hero its gold, items and kills, and per game the chapter and the boss's bar.
+#pragma once
+
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "battle/forward.h"
+#include "battle/level/map_mgr.h"
+#include "battle/world/prop_data.h"
+#include "proto/frame_sync.h"
+
+struct TBagSlot;
+struct TBaseNpcInfo;
+struct TUserTaskInfo;
+
+// A task of the player that puts somebody into a later level.
+struct CreateInfo {
+  int Level = 0, ID = 0;
+  ERoomType RoomType = ERoomType::eRoomStart;
+  int64_t UinID = 0;
+  Ref<TUserTaskInfo> TaskInfo;
+};
+
+class CBattleData {
+ public:
+  explicit CBattleData(Player& player) : player(player) {}
+  ~CBattleData();
+
+  int KillMonsterCount = 0;
+  CreateInfo Npc, Cage;
+  std::vector<Ref<TBaseNpcInfo>> baseNpcInfos;
+  int GetNpcFavoLevelById(int npcID) const;
+
+  // In a team battle whatever a hero gains must reach all clients in one frame. It is queued, travels with the input,
+  // and comes back here from the frame.
+  void PickGold(int num, bool bFrameData);
+  void PickExp(int num, bool bFrameData);
+  void PickMp(int num, bool bFrameData);
+  void AddItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid);
+  void RemoveItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid);  // onto the ground
+  void RemoveItem(int id, int num, TSVector dropPos, bool bRandPos);
+  void RemoveItemInternal(int id, int num, int64_t uid);
+
+  void AddGold(FP value);
+  FP GetGold() const { return _nGetGold; }
+  void UpdateItemWear(const PropData& data);
+  void InitItemFromBackpack(const std::vector<PropData>& items);
+  void InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots);
+  const std::vector<PropData>& GetItemList() const { return _ItemInBPList; }
+  const std::vector<PropData>& GetOutItemList() const { return _ItemOutBPList; }
+  const std::vector<PropData>& ItemListOut() const { return _ItemListOut; }
+  void OnPickWeapon(int nID);
+
+  void AddItemFrame(int nID, int count, int pos, bool bAdd, int16_t wear, int64_t uid);
+  void AddSKillFrame(int nID, bool bAdd);
+  void AddBuffFrame(int nID, bool bAdd);
+  void AddAttrFrame(const std::string& sAttr, bool bAdd);
+  void AddEntityFrame(int nTypeID, int nID, bool bAdd, int posX, int posY, int posZ);
+  Ref<TOprateItem> PopOprateItem() { return Pop(FrameOprateItem); }
+  Ref<TOprateSkill> PopOprateSkill() { return Pop(FrameOprateSkill); }
+  Ref<TOprateBuff> PopOprateBuff() { return Pop(FrameOprateBuff); }
+  Ref<TPVPProperty> PopOprateProperty() { return Pop(FrameOprateAttr); }
+  Ref<TOprateEntites> PopOprateEntity() { return Pop(FrameOprateEntity); }
+  void ResetFrameData();
+
+ private:
+  template <class T>
+  static Ref<T> Pop(std::deque<Ref<T>>& queue) {
+    if (queue.empty()) return nullptr;
+    const Ref<T> oldest = queue.front();
+    queue.pop_front();
+    return oldest;
+  }
+
+  Player& player;  // owns this
+  FP _nGetGold;
+  std::deque<Ref<TOprateItem>> FrameOprateItem;
+  std::deque<Ref<TOprateSkill>> FrameOprateSkill;
+  std::deque<Ref<TOprateBuff>> FrameOprateBuff;
+  std::deque<Ref<TPVPProperty>> FrameOprateAttr;
+  std::deque<Ref<TOprateEntites>> FrameOprateEntity;
+  std::vector<PropData> _ItemInBPList;   // the bag of the run
+  std::vector<PropData> _ItemOutBPList;  // for the warehouse
+  std::vector<PropData> _ItemListOut;    // as it was brought along
+  std::vector<int> GetWeaponIDList;
+};
+
+class CGameData {
+ public:
+  int ChapterLevel = 1;
+  int ChapterStage() const { return 1; }  // there is one
+
+  void InitBossHP(int64_t hp, int entityID);
+  void AddBossMaxHP(int64_t hp);
+  void BossChangeHP(int64_t hp);
+  void BossHPClear();
+  bool IsCrazy(int hpDropPer) const;  // the boss is below so many per cent
+
+ private:
+  void ShowBossHP(bool show) const;
+  void SendChange(int64_t change, int64_t maxChange) const;
+  int64_t BossMaxHP = 0, BossCurrentHP = 0;
+  int BossID = 0;
+};

@@ -1,0 +1,43 @@
+// The battle's data files that are not part of the config blob: the collision layers, the bodies and the clip lengths
+// of characters, and the texts of the level maps. Loaded once before the first battle; battles only read it.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "battle/entity/animator.h"
+#include "battle/world/life_cycle.h"
+#include "battle/world/physics_objects.h"
+
+enum class CostomColliderType { Box, Capsule };
+
+// In thousandths of a unit; the character's size comes on top.
+struct CustomColliderData {
+  CostomColliderType ColliderType{};
+  int centerX = 0, centerY = 0, centerZ = 0, x = 0, y = 0, z = 0;
+};
+
+class ConfigMgr : public IMgr {
+ public:
+  static constexpr const char *CollisionCfgPath = "CollisionCfg/CollisionCfg",
+                              *ColliderCfgPath = "ColliderCfg/ColliderCfg_", *AnimCfgPath = "AnimCfg/AnimCfg_";
+  static ConfigMgr& Get();  // of the process
+  void CallAwake() override;
+  void CallDestroy() override;  // releases the map texts
+
+  const CustomPhysicsConfig& GetCollisionCfg() const { return PhysicsConfig; }
+  std::shared_ptr<const AnimatorConfig> GetAnimatorCfg(int entityID) const;  // none without a file
+  const CustomColliderData* GetColliderData(int charID) const;               // none: the default body
+  std::string LoadTmxStr(const std::string& sPath) const;
+
+ private:
+  static std::shared_ptr<const AnimatorConfig> LoadAnimatorCfg(int entityID);
+  void LoadLevelMaps();
+
+  CustomPhysicsConfig PhysicsConfig;
+  std::map<int, std::shared_ptr<const AnimatorConfig>> AnimsCfgDic;
+  std::map<int, CustomColliderData> ColliderCfgDic;
+  std::map<std::string, std::string> TmxDic;
+};

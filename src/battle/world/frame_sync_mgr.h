@@ -1,0 +1,36 @@
+// The frame clock: each 66 ms that pass become one captured input and, when its frame is there, one step of the world.
+// In a team battle that lags behind, two.
+#pragma once
+
+#include <optional>
+
+#include "battle/world/event_mgr.h"
+#include "battle/world/frame_data_mgr.h"
+#include "battle/world/frame_time.h"
+
+class FrameSyncMgr : public IMgr {
+ public:
+  static inline std::optional<uint64_t> battleSeed;  // for battles that are to run alike; else each has its own
+
+  void CallAwake() override;
+  void CallStart() override;  // makes the world
+  void CallUpdate() override;
+  void CallDestroy() override;
+  void StartGame();  // once
+  FrameDataMgr& DataMgr() { return dataMgr; }
+  int ClientFrameID() const { return mClientFrameID; }
+
+ private:
+  static int64_t Now();  // ms; pauses do not count
+  void InitWorld();
+  void UpdateInput();
+  void FrameTick();
+  void OnServerFrame(const std::string& eventStr, int nType, const EventArgs& args);
+  void OnServerRepairFrame(const std::string& eventStr, int nType, const EventArgs& args);
+
+  static constexpr int framesKept = 2000;
+  FrameDataMgr dataMgr{framesKept};
+  int64_t lastFrameTimeMs = 0;
+  int mClientFrameID = 0;
+  bool mStarted = false, offline = false;
+};

@@ -1,0 +1,15 @@
+// The local player's input: samples of the main thread become one input of a logic frame, and a frame's records become
+// the inputs of its players.
+#pragma once
+
+#include "battle/world/life_cycle.h"
+#include "battle/world/player_input.h"
+#include "proto/frame_sync.h"
+
+class InputMgr : public IMgr {
+ public:
+  PlayerInput FrameInput;                      // of the frame that is being gathered
+  void UpdateInput(const PlayerInput& input);  // a tap between two frames is not lost
+  Ref<TPlayerInputAction> GetInput() const;
+  static void SetInput(const TPlayerInputAction* action, PlayerInput& input);
+};

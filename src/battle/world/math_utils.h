@@ -1,0 +1,27 @@
+// What battle rules need of numbers besides arithmetic.
+#pragma once
+
+#include <string_view>
+
+#include "battle/forward.h"
+#include "platform/fixed.h"
+
+struct MathUtils {
+  // The heading of a direction: 0 to +z, 90 to +x, cut to hundredths of a degree.
+  static FP getAngle(FP x, FP y) { return HeadingOf(x, y); }
+  static FP getAngle(TSVector2 v) { return HeadingOf(v.x, v.y); }
+  static FP getAngle(TSVector v) { return HeadingOf(v.x, v.z); }
+  static FP GetFloat2(FP value) { return CutToHundredths(value); }
+
+  static FP CalcValueByStrOp(FP value1, FP value2, std::string_view op) {  // formulas of buffs; anything else adds
+    if (op == "-") return value1 - value2;
+    if (op == "*") return value1 * value2;
+    if (op == "/") return value1 / value2;
+    return value1 + value2;
+  }
+
+  // The heading after bouncing off a wall. Walls are taken as facing along x: the test for the face that was hit casts
+  // against no layer at all, and every player's battle counts on that.
+  static FP ExcuteReboundWall(FP angle) { return -angle; }
+  static FP ExcuteReboundWallRedLine(const CustomTSTransform& transform);
+};

@@ -1,0 +1,42 @@
+// What a battle asks of the lobby's modules: who plays, what he brings along, and where to report. Without them a
+// battle runs on the answers given here.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "battle/world/prop_data.h"
+#include "proto/forward.h"
+#include "proto/tars.h"
+
+class LobbyServices {
+ public:
+  virtual ~LobbyServices() = default;
+  static LobbyServices& Get() { return *current; }
+  static void Set(LobbyServices* services) { current = services ? services : &none; }  // before the first battle
+
+  struct Role {
+    int iRoleID = 1101, nLvl = 0;
+  };
+  virtual int64_t Uin() { return 0; }  // of the account
+  virtual Role CurrSelectRole() { return {}; }
+  virtual int16_t GetMaxActivedAchiId() { return 0; }
+  virtual std::vector<PropData> BagItems() { return {}; }
+  virtual std::vector<Ref<TWeapon>> WeaponsSingle() { return {}; }  // that a single run starts with
+  virtual Records<TBaseNpcInfo> NpcFavoInfos() { return {}; }
+  virtual std::map<int, Records<TUserTaskInfo>> GetAllTaskInfo() { return {}; }
+
+  virtual void SendChangeItemReq(int, int, int, bool, int, int64_t) {}  // id, count, place, discarded, wear, unique id
+  virtual void SendReqReportTaskProgress(int, int, int) {}              // desire type, desire, victim
+  virtual void CheckReportKillTask(const std::vector<int>&, int) {}     // desires reported, victim
+  virtual void OnWeaponChangeInLobby() {}
+  virtual bool IsInTeam() { return false; }
+  virtual void SendWeaponToBattle() {}
+
+ private:
+  static LobbyServices none;
+  static inline LobbyServices* current = &none;
+};
+inline LobbyServices LobbyServices::none;
