@@ -1,0 +1,118 @@
+#include "battle/combat/attacked_control.h"
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/combat/buff_effect.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+
+void CAttackedControl::OnBegin(std::vector<GameBattleActType>& actIds) {
+  actIds.insert(actIds.end(), {GameBattleActType::EBattle_Action_Hitted_Once,
+                               GameBattleActType::EBattle_Action_Dead_Before, GameBattleActType::EBattle_Action_Dead});
+}
+
+void CAttackedControl::ExeCmd(GameBattleActType action, const BattleCommand& data) {
+  if (action != GameBattleActType::EBattle_Action_Hitted_Once) return;
+  if (const auto* const record = std::get_if<CAttackData>(&data)) {
+    OnEntityHittedOnce(*record);
+  } else {
+    Diagnostic::Error("[CAttackedControl] a hit without its record");
+  }
+}
+
+bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& hitData, int64_t& value) {
+  Entity& self = *_EntBelong;
+  if (!record.bulletdata || !record.bulletdata->weaponCfg) return false;
+  const Entity* const source = record.source.Get();
+  FP v = FP(record.attack_Before) * hitData.hitratio;
+  if (source) {
+    const CAttributeBase& a = *source->DataEntity->attribute;
+    const FP r = self.Position().DistanceTo(source->Position()) / FP(a.DistanceAttackValueDis.Value());
+    if (r < 1) v *= 1 + (1 - r) * a.DistanceAttackValuePercent.Value();
+  }
+  record.attack_Before = v.Floor();
+  record = self.DataEntity->GetHurt(record);
+  value = record.attack_Real;
+
+  if (record.type == EAttackType::Rebound || self.TypeEntity == ETypeEntity::Boss || !source) return true;
+  const CAttributeBase& a = *source->DataEntity->attribute;
+  if (self.DataEntity->GetHPPercent() >= a.KillMonsterLessHP.Value()) return true;
+  if (RandomMgr::Get().Range(FP(0), FP(1)) < a.KillMonsterLessHPRatio.Value()) {
+    value = -1579388472;  // kills at once; the number is shown
+    record.type = EAttackType::HeadShot;
+  }
+  return true;
+}
+
+void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
+  Entity* const self = _EntBelong;
+  if (!self || !self->AnimInitOver || self->IsDead()) return;
+  if (self->TypeEntity == ETypeEntity::NPC || self->TypeEntity == ETypeEntity::NPCAnimal) return;
+  const Ref<BulletBaseEntity> bullet = record.bulletdata ? record.bulletdata->bulletObj : nullptr;
+  const bool fromBullet = record.sourcetype == EAttackSource::eBullet;
+  CAttackedData hitData = self->GetHittedData(record.bulletdata && record.bulletdata->weaponCfg &&
+                                                  CDT_Weapon_Weapon::bThroughEntity(*record.bulletdata->weaponCfg),
+                                              bullet ? bullet->transform->GetAngle() : FP(0));
+
+  int64_t value = record.attack_Before;
+  if (record.type != EAttackType::Rebound && value < 0) {
+    if (!hitData.GetCanHitted()) return;
+    if (fromBullet) {
+      if (!ValueOfBullet(record, hitData, value)) return;
+    } else if (record.sourcetype != EAttackSource::eRecover) {
+      record = self->DataEntity->GetHurt(record);
+      value = record.attack_Real;
+    }
+  }
+  Entity* const source = record.source.Get();
+  LogicGo* const sourceGo = source ? source->GoLogic.Get() : nullptr;
+  if (value == 0) {
+    if (record.type == EAttackType::Miss && source) self->BeHit(sourceGo, 0, {}, 0, true, EAttackType::Miss, false);
+    return;
+  }
+
+  const Ref<CBulletAtkData> snapshot = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
+  if (int(value) < 0) {
+    if (fromBullet && bullet && record.bulletdata->weaponCfg) {
+      hitData.bullet = bullet;
+      hitData.hittype = record.type;
+      if (record.bulletdata->weaponCfg->iTrigHurt == 0) value = 0;  // it lands and does no damage
+      self->SetHitted(&hitData);
+    }
+    self->DispatchEvent(EntityEvent::Hitted, 0, {record.source, value});
+    if ((!bullet || bullet->AffectByHero) && (fromBullet || record.sourcetype == EAttackSource::eBody))
+      Rebound(record, value);
+  }
+  if (source && record.type == EAttackType::Crit && fromBullet && snapshot) {
+    source->DispatchEvent(EntityEvent::Crit, 0, {Abs(FP(value)), Ref<Entity>(self), int(snapshot->SrcWeaponType)});
+  }
+  if (fromBullet && bullet && bullet->EntityOwn &&
+      bullet->EntityOwn->DataEntity->attribute->CritThrough.ValueCount() >= 1) {
+    bullet->CritThroughTimes = record.type == EAttackType::Crit ? bullet->CritThroughTimes + 1 : 0;
+  }
+  if (record.sourcetype == EAttackSource::eBuff) {
+    const Ref<CBuffEffect> buff(self->GetBuffByID(record.idBuff));
+    const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(record.idBuff);
+    if (buff && row && row->iOverType == 2) buff->DecreaseLevel();
+  }
+  self->BeHitAdd(sourceGo, int(value), {}, snapshot ? snapshot->BackRatio : FP(0), true, record.type);
+}
+
+void CAttackedControl::Rebound(const CAttackData& record, int64_t value) {
+  Entity* const source = record.source.Get();
+  if (!source || value >= 0 || record.type == EAttackType::Rebound) return;
+  const CAttributeBase& own = *_EntBelong->DataEntity->attribute;
+  int64_t amount = std::max<int64_t>(own.ReboundHit.Value(), 0);
+  const FP share = own.ReboundTargetPercent.Value();
+  if (share > 0 && source->TypeEntity != ETypeEntity::Boss) amount += (FP(source->DataEntity->MaxHP) * share).Floor();
+  if (amount < 1) return;
+  CAttackData back = record;
+  back.attack_Before = -amount;
+  back.attack_Real = value;
+  WorldMgr::Get()->SendHit_Rebound(source, _EntBelong, back);
+}

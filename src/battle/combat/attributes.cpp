@@ -1,0 +1,321 @@
+#include "battle/combat/attributes.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "battle/world/random_mgr.h"
+#include "config/tables.h"
+
+const FP CAttributeBase::NUM_TO_MULTIPLY = FP(1) / 10000;
+
+namespace {
+
+// count × (10000 + percent) ten-thousandths, floored. The product may be too long for one number.
+int64_t Scale(int64_t count, int64_t percent) {
+  return int64_t(Int128(count) * (10000 + percent) * CAttributeBase::NUM_TO_MULTIPLY.raw >> 32);
+}
+
+template <std::size_t n>
+constexpr bool IsOneOf(std::string_view name, const std::string_view (&names)[n]) {
+  for (const std::string_view other : names) {
+    if (other == name) return true;
+  }
+  return false;
+}
+
+// A copy holds the values as they are now. These stay with their set, and these are copied as counts, so that later
+// percentages scale them.
+constexpr std::string_view notCopied[] = {"HitVampirePercent",
+                                          "HitVampireAddPercent",
+                                          "KillVampirePercent",
+                                          "KillVampireAddPercent",
+                                          "Bullet_Forward",
+                                          "Bullet_Backward",
+                                          "Bullet_Side",
+                                          "Bullet_ForSide",
+                                          "Bullet_Continue",
+                                          "RebornHP",
+                                          "RebornHPPercent",
+                                          "DistanceAttackValueDis",
+                                          "DistanceAttackValuePercent",
+                                          "WeaponRoundBackAttackPercent",
+                                          "Monster_DizzyDelay"};
+constexpr std::string_view copiedAsCount[] = {"Damage_Resistance",
+                                              "TrapDef",
+                                              "BulletReducePercent",
+                                              "HitFromFly",
+                                              "HitFromBoss",
+                                              "BodyHitted",
+                                              "BodyAttackAdjustPercent",
+                                              "HitToQualitySmallPercent",
+                                              "HitToQualityNormalPercent",
+                                              "HitToQualityBigPercent",
+                                              "HitToQualityHugePercent",
+                                              "HitToQualitySuperHugePercent",
+                                              "HitToBoiHumanPercent",
+                                              "HitToBoiWildPercent",
+                                              "HitToBoiMachanicalPercent",
+                                              "HitToBoiElementPercent",
+                                              "Physic_Attack_AddPercent",
+                                              "HitFromQualitySmallPercent",
+                                              "HitFromQualityNormalPercent",
+                                              "HitFromQualityBigPercent",
+                                              "HitFromQualityHugePercent",
+                                              "HitFromQualitySuperHugePercent",
+                                              "HitFromBoiHumanPercent",
+                                              "HitFromBoiWildPercent",
+                                              "HitFromBoiMachanicalPercent",
+                                              "HitFromBoiElementPercent"};
+
+void Copy(const ValueBase& from, ValueBase& to, bool) { to.ResetValueCount(from.Value()); }
+void Copy(const ValueFPBase& from, ValueFPBase& to, bool asCount) {
+  asCount ? to.ResetValueCount(from.ValueLong()) : to.ResetValuePercent(from.ValueLong());
+}
+void Copy(const ValueMult& from, ValueMult& to, bool) { to.InitValue(from.ValueLong()); }
+void Copy(const ValueReduce& from, ValueReduce& to, bool) { to.InitValue(from); }
+void Copy(const ValueRange& from, ValueRange& to, bool) { to = from; }
+
+}  // namespace
+
+// --- values
+
+ValueBase::ValueBase(int64_t count, int64_t percent) : mValueCount(count), mValuePercent(percent) { UpdateValue(); }
+void ValueBase::UpdateValue() { value = Scale(mValueCount, mValuePercent); }
+void ValueBase::ResetValueCount(int64_t count) {
+  mValueCount = count;
+  mValuePercent = 0;
+  UpdateValue();
+}
+void ValueBase::AddValueCount(int64_t n) {
+  mValueCount += n;
+  UpdateValue();
+}
+void ValueBase::AddValuePercent(int64_t p) {
+  mValuePercent += p;
+  UpdateValue();
+}
+
+FP ValueTime::Seconds() const { return FP(value) / 1000; }
+
+ValueFPBase::ValueFPBase(int64_t count, int64_t percent) { ResetValue(count, percent); }
+void ValueFPBase::UpdateValue() {
+  const bool counts = mValueCountInit != 0 || mValueCount != 0;
+  value = counts ? FP(mValueCount * (mValuePercent + 10000)) / 100000000
+                 : FP(mValuePercent) * CAttributeBase::NUM_TO_MULTIPLY;
+}
+int64_t ValueFPBase::ValueLong() const {
+  return mValueCountInit == 0 && mValueCount == 0 ? mValuePercent : Scale(mValueCount, mValuePercent);
+}
+void ValueFPBase::ResetValueCount(int64_t c) { ResetValue(c, 0); }
+void ValueFPBase::ResetValuePercent(int64_t p) { ResetValue(0, p); }
+void ValueFPBase::ResetValue(int64_t c, int64_t p) {
+  mValuePercent = p;
+  mValueCountInit = mValueCount = c;
+  UpdateValue();
+}
+void ValueFPBase::AddValueCount(int64_t n) {
+  mValueCount += n;
+  UpdateValue();
+}
+void ValueFPBase::AddValuePercent(int64_t p) {
+  mValuePercent += p;
+  UpdateValue();
+}
+
+FP ValueMult::Value() const { return FP(mValue) * CAttributeBase::NUM_TO_MULTIPLY; }
+void ValueMult::UpdateValue(int64_t v) {
+  mValue = v > 0 ? Scale(mValue, v) : (FP(mValue) / (FP(10000 - v) * CAttributeBase::NUM_TO_MULTIPLY)).Floor();
+}
+
+void ValueReduce::UpdateValue(int64_t v) {
+  if (v > 0) {
+    mList.push_back(v);
+  } else if (const auto found = std::ranges::find(mList, -v); found != mList.end()) {
+    mList.erase(found);
+  }
+  FP rest = 1;
+  for (const int64_t chance : mList) rest *= 1 - FP(chance) * CAttributeBase::NUM_TO_MULTIPLY;
+  value = 1 - rest;
+}
+
+int ValueRange::Value() const { return count < 1 ? 0 : RandomMgr::Get().Range(min, max + 1); }
+
+// --- the set
+
+CAttributeBase::CAttributeBase(int CharID) {
+  HitRate = CritValue = BodyScale = CritSuperValue = ValueFPBase(0, 10000);
+  Bullet_Forward = ValueBase(1);
+  WeaponSlotNum = ValueBase(2);
+  Monster_DizzyDelay = ValueTime(3000);
+  InitAttributeData(CharID);
+}
+
+void CAttributeBase::InitAttributeData(int CharID) {
+  const auto row = CharID == -1 ? nullptr : CDTMgr::Instance().DT_Character_Char.GetItemByID(CharID);
+  if (!row) {
+    Excute("HitRate%", -10000);
+    Excute("CritValue%", -10000);
+    return;
+  }
+  Excute("Attack", row->iAttack);
+  Excute("MoveSpeed", row->iSpeed);
+  Excute("HPMax", row->iHP);
+  Excute("RotateSpeed", row->iRotateSpeed);
+  Excute("BodyHit", row->iBodyAttack);
+  Excute("MPValueMax", row->iMP);
+  Excute("AttackSpeed%", row->iAttackSpeed);
+  Excute("CritRate%", row->iCritRate);
+  Excute("AddShieldValue", row->iShield);
+  for (const char* key : {"BulletEjectCeof%", "BulletThroughCeof%", "BulletReboundCeof%"}) Excute(key, -3000);
+  for (const int skill : CDTMgr::SpliteStrToInt(row->sSkills, '|')) {
+    const auto skillRow = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
+    if (!skillRow) continue;
+    for (const std::string& goods : CDTMgr::SpliteStrToString(skillRow->sAttributes, '|')) Excute(goods);
+  }
+}
+
+int64_t CAttributeBase::GetHPBase() const { return (FP(HPValue.Value()) * (1 + HPValuePercent.Value())).Floor(); }
+
+void CAttributeBase::UpdateHitVampireResult() {
+  HitVampireResult =
+      ((FP(HitVampire.Value()) + HitVampirePercent.Value() * FP(GetHPBase())) * (1 + HitVampireAddPercent.Value()))
+          .Floor();
+}
+void CAttributeBase::UpdateKillVampireResult() {
+  KillVampireResult =
+      ((FP(KillVampire.Value()) + KillVampirePercent.Value() * FP(GetHPBase())) * (1 + KillVampireAddPercent.Value()))
+          .Floor();
+}
+
+void CAttributeBase::AttributeTo(CAttributeBase& target) const {
+#define ATTRIBUTE(type, name) \
+  if constexpr (!IsOneOf(#name, notCopied)) Copy(name, target.name, IsOneOf(#name, copiedAsCount));
+#include "battle/combat/attribute_list.inc"
+#undef ATTRIBUTE
+  target.CritAddHP.ResetValue(CritAddHP.ValueLong(), CritAddHP.ValuePercent());
+  target.HitVampire.ResetValueCount(HitVampireResult);
+  target.KillVampire.ResetValueCount(KillVampireResult);
+  target.UpdateHitVampireResult();
+  target.UpdateKillVampireResult();
+}
+
+// --- changes by key
+
+namespace {
+
+using Change = void (*)(CAttributeBase& set, int64_t value);
+
+void Vampire(CAttributeBase& set) {
+  set.UpdateHitVampireResult();
+  set.UpdateKillVampireResult();
+}
+
+template <ValueFPBase CAttributeBase::*attribute>
+void KeepLarger(CAttributeBase& set, int64_t value) {
+  if ((set.*attribute).ValuePercent() < value) (set.*attribute).ResetValuePercent(value);
+}
+
+int64_t MaxMana(const CAttributeBase& set) {
+  return (FP(set.MPValueMax.Value()) * (1 + set.MPValueMaxPercent.Value())).Floor();
+}
+
+void AddShield(CAttributeBase& set, int64_t value) {
+  set.Shield.AddValueCount(value);
+  if (set.OnAddCurrentShield) set.OnAddCurrentShield(value);
+}
+
+const std::unordered_map<std::string_view, Change> changes = {
+#define COUNT(key, name) {key, [](CAttributeBase& set, int64_t value) { set.name.AddValueCount(value); }},
+#define RATIO(key, name) {key, [](CAttributeBase& set, int64_t value) { set.name.AddValuePercent(value); }},
+#define PERCENT RATIO
+#include "battle/combat/attribute_keys.inc"
+    COUNT("DizzyDelay", Monster_DizzyDelay)
+    RATIO("Attack%", AttackValuePercent)
+    {"ArrowEjectCount", [](CAttributeBase& set, int64_t value) { set.ArrowEject.UpdateCount(int(value)); }},
+    {"ArrowEjectMin", [](CAttributeBase& set, int64_t value) { set.ArrowEject.UpdateMin(int(value)); }},
+    {"ArrowEjectMax", [](CAttributeBase& set, int64_t value) { set.ArrowEject.UpdateMax(int(value)); }},
+    {"ReboundWall", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateCount(int(value)); }},
+    {"ReboundWallMin", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateMin(int(value)); }},
+    {"ReboundWallMax", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateMax(int(value)); }},
+#define VAMPIRE(key, name) \
+  {key, [](CAttributeBase& set, int64_t value) { set.name.AddValueCount(value), Vampire(set); }},
+    VAMPIRE("HitVampire", HitVampire)
+    VAMPIRE("HitVampire%", HitVampirePercent)
+    VAMPIRE("HitVampireAdd%", HitVampireAddPercent)
+    VAMPIRE("KillVampire", KillVampire)
+    VAMPIRE("KillVampire%", KillVampirePercent)
+    VAMPIRE("KillVampireAdd%", KillVampireAddPercent)
+    {"MissRate%", [](CAttributeBase& set, int64_t value) { set.MissRate.UpdateValue(value); }},
+    {"AttackModify%", [](CAttributeBase& set, int64_t value) { set.AttackModify.UpdateValue(value); }},
+    {"KillMonsterLessHP%", KeepLarger<&CAttributeBase::KillMonsterLessHP>},
+    {"KillMonsterLessHPRatio%", KeepLarger<&CAttributeBase::KillMonsterLessHPRatio>},
+    {"CumulateDur_Minus%",
+     [](CAttributeBase& set, int64_t value) {
+       set.CumulateDur_MinusPercent.AddValuePercent(value);
+       if (set.CumulateDur_MinusPercent.Value() > FP(CAttributeBase::MAX_CUMULATE_DUR) / 10000) {
+         set.CumulateDur_MinusPercent.ResetValueCount(CAttributeBase::MAX_CUMULATE_DUR);
+       }
+     }},
+    {"HPMax",
+     [](CAttributeBase& set, int64_t value) {            // what has one hit point keeps it
+       const int64_t before = set.HPValue.Value();
+       if (before == 1) return;
+       set.HPValue.AddValueCount(value);
+       Vampire(set);
+       if (set.OnHPUpdate) set.OnHPUpdate(before);
+     }},
+    {"HPMax%",
+     [](CAttributeBase& set, int64_t value) {
+       const int64_t before = set.GetHPBase();
+       if (before == 1) return;
+       set.HPValuePercent.AddValuePercent(value);
+       Vampire(set);
+       if (set.OnHPUpdate) set.OnHPUpdate(before);
+     }},
+    {"MPValueMax",
+     [](CAttributeBase& set, int64_t value) {
+       const int64_t before = MaxMana(set);
+       set.MPValueMax.AddValueCount(value);
+       if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
+     }},
+    {"MPValueMax%",
+     [](CAttributeBase& set, int64_t value) {
+       const int64_t before = MaxMana(set);
+       set.MPValueMaxPercent.AddValuePercent(value);
+       if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
+     }},
+    {"MoveSpeed",
+     [](CAttributeBase& set, int64_t value) {
+       set.MoveSpeed.AddValueCount(value);
+       if (set.OnMoveSpeedUpdate) set.OnMoveSpeedUpdate();
+     }},
+    {"MoveSpeed%",
+     [](CAttributeBase& set, int64_t value) {
+       set.MoveSpeedPercent.AddValuePercent(value);
+       if (set.OnMoveSpeedUpdate) set.OnMoveSpeedUpdate();
+     }},
+    {"MPCostAdd",
+     [](CAttributeBase& set, int64_t value) {
+       set.MPCostAdd.AddValueCount(value);
+       if (set.OnMpCostUpdate) set.OnMpCostUpdate(value);
+     }},
+    {"AddShieldValue", AddShield},
+    {"ShieldMax", AddShield},
+    {"ShieldRecover",
+     [](CAttributeBase& set, int64_t value) {
+       if (set.OnAddCurrentShield) set.OnAddCurrentShield(value);
+     }},
+    {"TrapHit%", [](CAttributeBase&, int64_t) {}},
+};
+
+}  // namespace
+
+bool CAttributeBase::Excute(std::string_view type, int64_t value) {
+  const auto found = changes.find(type);
+  if (found == changes.end()) return false;
+  found->second(*this, value);
+  return true;
+}
+
+bool CAttributeBase::Excute(const GoodData& goodData) { return Excute(goodData.goodType, goodData.value); }
+bool CAttributeBase::Excute(std::string_view goodsString) { return Excute(CDT_Goods_Goods::GetGoodData(goodsString)); }

@@ -1,0 +1,355 @@
+#include "battle/combat/buff_effect.h"
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/entity.h"
+#include "battle/skill/skill_util.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "proto/enums.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+constexpr int attackWithoutSource = 200;
+
+std::string_view Inner(std::string_view text) {  // without its brackets
+  while (!text.empty() && (text.front() == '(' || text.front() == ' ')) text.remove_prefix(1);
+  while (!text.empty() && (text.back() == ')' || text.back() == ' ')) text.remove_suffix(1);
+  return text;
+}
+
+bool Percents(std::string_view kind) { return kind.find('%') != kind.npos; }
+
+int DrawPercent() { return RandomMgr::Get().Range(0, 100); }
+
+}  // namespace
+
+FP CBuffEffect::Now() const { return TimerSystem::Get()->AliveTime(); }
+
+void CBuffEffect::Initialize(Entity& owner, Entity* source, int, std::vector<FP> args, Row<TBuff_alone> row) {
+  _BuffCfg = row;
+  BuffID = row->iBuffID;
+  _EntSelf = &owner;
+  _EntTarg = Ref<Entity>(source);
+  _ArgCfgs = std::move(args);
+  _isForever = row->iTime == 0;
+  const bool ownHero = source ? source->IsSelf : owner.IsSelf;
+  if ((BuffID == 9507 || BuffID == 9426) && ownHero && owner.HPValue() < owner.HPMaxValue()) {
+    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_BUFF_RECOVER, 1);
+  }
+  TimeReset(true);
+  BeginEffects();
+  OnBegin();
+}
+
+void CBuffEffect::TimeReset(bool force) {
+  if (!force && _BuffCfg->iOverType != 0 && _BuffCfg->iBuffType == 1) return;
+  FP ratio = 1;
+  if (_BuffCfg->iBuffNewType == int(BuffNewType::Negative))
+    ratio -= _EntSelf->DataEntity->attribute->DebuffResistPercent.Value();
+  _TmStart = Now() + _BuffCfg->iDelay_time;  // whole seconds, unlike the time
+  FP duration = FP(_BuffCfg->iTime) / 1000;
+  if (_BuffCfg->sAttribute == "Att_Ice" && _EntSelf->TypeEntity == ETypeEntity::Boss) duration /= 2;
+  _TmEnd = _TmStart + duration * ratio;
+  for (CBuffEffDat& effect : _Effs) effect.m_HitCnt = 0;
+}
+
+// --- stuns: each buff holds one at most, and takes back no other's
+
+void CBuffEffect::HoldStun() {
+  if (std::exchange(holdsStun, true)) return;
+  const int before = _EntSelf->DataEntity->DizzyCount;
+  _EntSelf->DataEntity->UpdateDizzy(1);
+  holdsStun = _EntSelf->DataEntity->DizzyCount > before;  // whoever is immune refuses
+}
+
+void CBuffEffect::ReleaseStun() {
+  if (std::exchange(holdsStun, false)) _EntSelf->DataEntity->UpdateDizzy(-1);
+}
+
+// --- the start
+
+void CBuffEffect::BeginEffects() {
+  if (_BuffCfg->iBuffType == 1) {
+    if (DrawPercent() >= _BuffCfg->iDizzyChance) return ApplyFirstEffects();
+    bool stuns = true;
+    if (BuffID == 1008) {
+      mNextIceRemoveTime = Now() + 1;
+    } else if ((stuns = _EntSelf->DataEntity->GetCanDizzy(0))) {
+      HoldStun();
+    }
+    if (!stuns || BuffID == 1008 || _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0) {
+      if (auto effect = ShowEffect(0)) _TmpEff.push_back(std::move(effect));
+    }
+    ApplyFirstEffects();
+    if (!stuns) return;
+  } else {
+    if (auto effect = ShowEffect(0)) _TmpEff.push_back(std::move(effect));
+    ApplyFirstEffects();
+  }
+  BeginAttributes();
+  BeginEffs();
+  const auto element = _BuffCfg->sAttribute == "Att_Fire"  ? GameBattleElementEnum::eFire
+                       : _BuffCfg->sAttribute == "Att_Ice" ? GameBattleElementEnum::eIce
+                                                           : GameBattleElementEnum::eNone;
+  if (element != GameBattleElementEnum::eNone)
+    X2MBridge::Post(LMEvent_BodyAddElem{.view = _EntSelf->EntView, .elemType = element});
+}
+
+std::vector<std::string> CBuffEffect::Entries(std::string_view cell) const {
+  if (!cell.empty() && _FormuModifier && !_FormuModifier->mFormuStr.empty())
+    return CDTMgr::SpliteStrToString(_FormuModifier->mFormuStr, '#');
+  return CDTMgr::SpliteStrToString(cell, '|');
+}
+
+// "HP - 50", with an interval "HP - 1000/50", or a formula "(100 * 2 + Lv):500".
+CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
+  CBuffEffDat dat;
+  dat.m_NowTime = Now();
+  if (entry.find(':') != entry.npos) {
+    const auto parts = Split(entry, ':');
+    const auto formula = Split(parts[0], '!');
+    const auto f = Split(Inner(formula[0]), ' ');
+    if (f.size() < 4) {
+      Diagnostic::Error("[CBuffEffect] a formula has too few parts: {0}", entry);
+      return dat;
+    }
+    dat.m_HurtTp = "HP";
+    dat.m_Num = -MathUtils::CalcValueByStrOp(ParseFP(f[0]), MathUtils::CalcValueByStrOp(ParseFP(f[2]), 1, f[3]), f[1]);
+    if (formula.size() > 1) {
+      const CBuffEffDat extra = ReadEffect(Inner(formula[1]), false);
+      dat.m_Num += extra.m_HurtTp.empty() ? FP(1) : ValueOf(extra);
+    }
+    if (parts.size() > 1) dat.m_RefreshTime = FP(ParseInt(parts[1]).value_or(0)) / 1000;
+    return dat;
+  }
+  const auto f = Split(entry, ' ');
+  if (f.size() < 3) return dat;
+  const auto amount = Split(f[2], '/');
+  dat.m_HurtTp = f[0];
+  dat.m_Num = ParseFP(repeats && amount.size() > 1 ? amount[1] : amount[0]) * CDT_Goods_Goods::GetSymbol(f[1]);
+  if (Percents(f[0])) dat.m_Num /= 100;
+  if (repeats && amount.size() > 1) dat.m_RefreshTime = FP(ParseInt(amount[0]).value_or(0)) / 1000;
+  return dat;
+}
+
+void CBuffEffect::ApplyFirstEffects() {
+  if (_BuffCfg->sAttribute == "Att_Thunder") return BeginLightning();
+  for (const std::string& entry : Entries(_BuffCfg->sFirstEffects)) ApplyBuff(ReadEffect(entry, false));
+}
+
+void CBuffEffect::BeginAttributes() {
+  for (const std::string& entry : CDTMgr::SpliteStrToString(_BuffCfg->sAttributes, '|')) {
+    if (entry.find(':') != entry.npos) {
+      RefreshDynamicAttr(entry);
+      continue;
+    }
+    _AttDatList.push_back(CDT_Goods_Goods::GetGoodData(entry));
+    _EntSelf->DataEntity->ExcuteAttributes(_AttDatList.back());
+  }
+}
+
+void CBuffEffect::RefreshDynamicAttrs() {
+  for (const std::string& entry : CDTMgr::SpliteStrToString(_BuffCfg->sAttributes, '|')) {
+    if (entry.find(':') != entry.npos) RefreshDynamicAttr(entry);
+  }
+}
+
+// "(Attack + 10):*:BuffLv": a change that follows the buff's level.
+void CBuffEffect::RefreshDynamicAttr(const std::string& entry) {
+  const auto parts = Split(entry, ':');
+  if (parts.size() < 3) {
+    Diagnostic::Error("[BuffAloneBase] RefreshDynamicAttrs attrList.Length < 3");
+    return;
+  }
+  GoodData good = CDT_Goods_Goods::GetGoodData(Inner(parts[0]));
+  good.value = MathUtils::CalcValueByStrOp(good.value, parts[2] == "BuffLv" ? _Level : 1, parts[1]).Floor();
+  auto held = std::ranges::find(mDynamicAttrs, good.goodType, &GoodData::goodType);
+  if (held == mDynamicAttrs.end()) {
+    mDynamicAttrs.push_back(good);
+  } else {
+    good.value -= held->value;
+    held->value += good.value;
+  }
+  if (good.value != 0) _EntSelf->DataEntity->ExcuteAttributes(good);
+}
+
+// --- lightning strikes the owner, and may leap to those around him
+
+void CBuffEffect::BeginLightning() {
+  FP range, self, others;
+  for (const std::string& entry : Entries(_BuffCfg->sFirstEffects)) {
+    if (entry.find(':') != entry.npos) {
+      others = ReadEffect(entry, false).m_Num;
+      continue;
+    }
+    const GoodData good = CDT_Goods_Goods::GetGoodData(entry);
+    if (good.goodType == "SelfFixedDamage") self = good.value;
+    if (good.goodType == "OtherFixedDamage") others = good.value;
+    if (good.goodType == "Range") range += good.value;
+    if (!_EntTarg) continue;
+    const FP attack = FP(good.value) / 10000 * _EntTarg->DataEntity->GetAttackBase();
+    if (good.goodType == "SelfAttack%") self = attack;
+    if (good.goodType == "OtherAttack%") others = attack;
+  }
+  const FP factor = _ArgCfgs.empty() ? FP(1) : _ArgCfgs[0];
+  const auto strengthened = [&](FP v) {
+    return _EntTarg ? ElementBonus(*_EntTarg->DataEntity->attribute, _BuffCfg->sAttribute, v * factor) : v * factor;
+  };
+  self = strengthened(self);
+  others = strengthened(others);
+  const std::string_view name = _BuffCfg->sAttribute;
+  if (self != 0) _EntSelf->DataEntity->ExcuteBuffs(_EntTarg.Get(), BuffID, name, self);
+  if (!_EntTarg || DrawPercent() >= _EntTarg->DataEntity->attribute->ThunderEffectPercent.ValueLong() / 100) return;
+  for (const auto& entity : WorldMgr::Get()->GetRoundFriends(*_EntSelf, range)) {
+    entity->DataEntity->ExcuteBuffs(_EntTarg.Get(), BuffID, name, others);
+  }
+}
+
+// --- effects
+
+FP CBuffEffect::ValueOf(const CBuffEffDat& dat) const {
+  const std::string_view kind = dat.m_HurtTp;
+  const FP m = dat.m_Num;
+  if (kind == "HP" || kind == "HPRecover" || kind == "FixedDamage") return m;
+  const CEntityData& own = *_EntSelf->DataEntity;
+  if (kind == "TargetHPMax%" || kind == "HPRecover%") return FP(own.MaxHP) * m;
+  if (kind == "TargetHP%") return FP(own.CurrentHP) * m;
+  if (kind == "HPRecoverBase%") return FP(own.GetHpMaxValue()) * m;
+  if (!_EntTarg) return kind == "AttackBase%" ? attackWithoutSource * m : FP(0);
+  const CEntityData& source = *_EntTarg->DataEntity;
+  if (kind == "Attack%") {
+    const auto weapon = _EntTarg->Weapon ? _EntTarg->Weapon->DataMgr().WeapCfg : nullptr;
+    const FP attack = FP(source.GetAttackBase(weapon ? weapon->iAttack : 0)) * m;
+    return attack != 0 ? attack : FP(source.GetBodyHit()) * m;
+  }
+  if (kind == "AttackBase%") return FP(source.GetAttackBase()) * m;
+  if (kind == "BodyHit%") return FP(source.GetBodyHit()) * m;
+  if (kind == "SourceHPMax%") return FP(source.MaxHP) * m;
+  if (kind == "SourceHP%") return FP(source.CurrentHP) * m;
+  return 0;
+}
+
+void CBuffEffect::ApplyBuff(const CBuffEffDat& dat) {
+  if (dat.m_HurtTp.empty()) return;
+  FP v = OnValue(ValueOf(dat));
+  if (_EntTarg) v = ElementBonus(*_EntTarg->DataEntity->attribute, _BuffCfg->sAttribute, v);
+  if (Abs(v) < 1) return;
+  if (_ArgCfgs.size() > 1) v -= _ArgCfgs[1];
+  _EntSelf->DataEntity->ExcuteBuffs(_EntTarg.Get(), BuffID, _BuffCfg->sAttribute, v);
+}
+
+void CBuffEffect::BeginEffs() {
+  for (const std::string& entry : Entries(_BuffCfg->sEffects)) _Effs.push_back(ReadEffect(entry, true));
+}
+
+void CBuffEffect::RenewEffs(bool keepTime) {
+  const auto old = std::exchange(_Effs, {});
+  BeginEffs();
+  for (std::size_t i = 0; i < std::min(old.size(), _Effs.size()); ++i) {
+    _Effs[i].m_HitCnt = old[i].m_HitCnt;
+    if (keepTime) _Effs[i].m_NowTime = old[i].m_NowTime;
+  }
+}
+
+void CBuffEffect::OnTick() {
+  const FP now = Now();
+  if (now < _TmStart || _isFinish || disposed) return;
+  if (mNextIceRemoveTime > 0 && now >= mNextIceRemoveTime) {
+    mNextIceRemoveTime = -1;
+    ReleaseStun();
+  }
+  OnCheckDizzy();
+  // A hit may lower the buff's level, which makes the effects anew, or end the buff.
+  for (std::size_t i = 0; i < _Effs.size() && !disposed; ++i) {
+    CBuffEffDat& effect = _Effs[i];
+    const bool due = effect.m_RefreshTime == 0 ? effect.m_HitCnt == 0 : now - effect.m_NowTime >= effect.m_RefreshTime;
+    if (!due) continue;
+    effect.m_NowTime += effect.m_RefreshTime;
+    ++effect.m_HitCnt;
+    ApplyBuff(CBuffEffDat(effect));
+  }
+  if (disposed || _isForever || now < _TmEnd) return;
+  if (!_ExtraEff) _ExtraEff = ShowEffect(1);
+  _isFinish = true;
+}
+
+// --- levels
+
+void CBuffEffect::IncreaseLevel() {
+  if (_BuffCfg->iOverType != 2) return;
+  _Level += levels.mIncLev;
+  const int limit = levels.mMaxLev + (_EntTarg ? int(_EntTarg->DataEntity->attribute->BuffLevExtraLimit.Value()) : 0);
+  if (_Level >= limit) {
+    _Level = limit;
+    if (levels.NextBuffID > 0) {
+      _Level = 0;
+      _EntSelf->AddBuffInternal(levels.NextBuffID, _ArgCfgs);
+    }
+  }
+  RefreshDynamicAttrs();
+  RenewEffs(true);
+  if (_BuffCfg->iShowOnHead == 1)
+    X2MBridge::Post(LMEvent_OnBuffAdd{.View = _EntSelf->EntView, .buffID = BuffID, .Level = _Level});
+}
+
+void CBuffEffect::DecreaseLevel() {
+  const Ref<CBuffEffect> keep(this);
+  _Level -= levels.mDecLev;
+  RefreshDynamicAttrs();
+  if (_BuffCfg->iOverType == 2 && _Level <= 0 && _BuffCfg->iBuffNewType != int(BuffNewType::CannotRemove)) {
+    _EntSelf->ExeCmd(GameBattleActType::EBattle_Action_Remove_Buff,
+                     GameBattleTransle::BuffStruct{Ref<Entity>(_EntSelf), BuffID, {}});
+  } else {
+    RenewEffs(false);
+  }
+}
+
+// --- the end
+
+void CBuffEffect::Dispose() {
+  if (std::exchange(disposed, true)) return;
+  for (auto* const list : {&_AttDatList, &mDynamicAttrs}) {
+    for (GoodData good : std::exchange(*list, {})) {
+      good.value = -good.value;
+      _EntSelf->DataEntity->ExcuteAttributes(good);
+    }
+  }
+  ReleaseStun();
+  RemoveVisuals();
+  if (_ExtraEff && !_ExtraEff->AutoDeleteLogic) _ExtraEff->DisposeAll();
+  _ExtraEff = nullptr;
+  OnDispose();
+  if (_BuffCfg->iShowOnHead == 1)
+    X2MBridge::Post(LMEvent_OnBuffRemove{.View = _EntSelf->EntView, .buffID = BuffID, .Level = _Level});
+}
+
+void CBuffEffect::RemoveVisuals() {
+  auto effects = std::exchange(_TmpEff, {});
+  for (std::size_t i = effects.size(); i-- > 0;) effects[i]->DisposeAll();
+}
+
+// The first effect of the row is shown while the buff lives, the second at its end.
+Ref<EffectEntity> CBuffEffect::ShowEffect(std::size_t index) {
+  const auto ids = CDTMgr::SpliteStrToInt(_BuffCfg->sFxId, '|');
+  if (index >= ids.size() || ids[index] == 0) return nullptr;
+  if (_BuffCfg->iOverType == 1) {  // only the newest of its kind shows
+    for (const auto& other : _EntSelf->GetBuffListByID(BuffID)) other->RemoveVisuals();
+  }
+  if (!CDTMgr::Instance().DT_Fx_Fx.GetItemByID(ids[index])) {
+    Diagnostic::Error("CBuffEffect error CreateEffectByID: {0}", ids[index]);
+    return nullptr;
+  }
+  TSVector scale = TSVector::one;
+  if (_EntSelf->Data_table) {
+    const auto v = CDTMgr::SpliteStrToFloat(_EntSelf->Data_table->sEffectScale, '|');
+    if (v.size() == 3) scale = {v[0], v[1], v[2]};
+  }
+  return CSkillUtil::CreateEffect(ids[index], *_EntSelf, scale, true);
+}

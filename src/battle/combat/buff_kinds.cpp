@@ -1,0 +1,122 @@
+// The kinds of buffs that the data name as scripts.
+#include "battle/combat/buff_effect.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/skill/passive_spell.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+
+namespace {
+
+// Freezes its owner again and again.
+class Freeze : public CBuffEffect {
+ protected:
+  void OnBegin() override {
+    if (_EntTarg) mIceExtraData = _EntTarg->DataEntity->mIceExtraData;
+    mLastTrigTime = Now() + _BuffCfg->iDelay_time;
+  }
+  void OnRenew(Entity* source, int, const std::vector<FP>&) override {
+    if (source) mIceExtraData = source->DataEntity->mIceExtraData;
+  }
+  void OnCheckDizzy() override {
+    const FP interval = mIceExtraData.mInterval / 1000;  // whole seconds
+    if (Now() - mLastTrigTime < interval || mIceExtraData.mFormuStr.empty()) return;
+    CEntityData& own = *_EntSelf->DataEntity;
+    if (!own.GetCanDizzy(mIceExtraData.mCD / 1000)) return;
+    const bool freezes = RandomMgr::Get().Range(0, 100) < _BuffCfg->iDizzyChance;
+    mLastTrigTime += interval;
+    const int64_t extra = _EntTarg ? _EntTarg->DataEntity->attribute->DizzyExtraTime.Value() : 0;
+    mNextIceRemoveTime = Now() + FP::FromFloat(float(extra + mIceExtraData.mDizzyTime) / 1000.0f);
+    if (!freezes) return;
+    own.SetDizzyTime(Now());
+    HoldStun();
+    ApplyBuff(ReadEffect(mIceExtraData.mFormuStr, true));
+  }
+
+ private:
+  IceElemExtraData mIceExtraData;
+  FP mLastTrigTime;
+};
+
+// Lasts longer with each kill of its owner.
+class KillContinue : public CBuffEffect {
+ protected:
+  void OnBegin() override { CMapMgr::Get()->AddEvent(EntityEvent::BeKill, {this, &KillContinue::OnBeKill}); }
+  void OnDispose() override {
+    if (CMapMgr* const map = CMapMgr::Get()) map->RemoveEvent(EntityEvent::BeKill, {this, &KillContinue::OnBeKill});
+  }
+
+ private:
+  void OnBeKill(const std::string&, int, const EventArgs& args) {
+    if (args.size() < 2 || args[1].As<int>() != _EntSelf->ID || _BuffCfg->sArgs.empty()) return;
+    _TmEnd += FP(ParseInt(_BuffCfg->sArgs).value_or(0)) / 1000;
+  }
+};
+
+// Changes a number of one of the owner's passive spells, for good.
+class ModifySkill : public CBuffEffect {
+ protected:
+  void OnBegin() override {
+    const auto parts = CDTMgr::SpliteStrToString(_BuffCfg->sArgsContent, '|');
+    const auto number = [&](std::size_t i) { return i < parts.size() ? ParseInt(parts[i]).value_or(0) : 0; };
+    CSpell* const skill = _EntSelf->SkillAgent->GetSkillByID(number(0));
+    CPassiveSpell* const spell = skill ? skill->GetSpellEffByID(number(1)) : nullptr;
+    if (spell && parts.size() > 3) {
+      spell->ModifyAttr(number(2), parts[3]);
+    } else {
+      Diagnostic::Warn("[BuffAlone4000] OnStart mTargetAlone == null, mSkillID = {0}", number(0));
+    }
+  }
+};
+
+// Gives another buff to the owner's enemies around him.
+class Range : public CBuffEffect {
+ protected:
+  void ApplyBuff(const CBuffEffDat&) override {
+    const auto v = CDTMgr::SpliteStrToInt(_BuffCfg->sArgs, '|');
+    if (v.size() < 2) return;
+    WorldMgr& world = *WorldMgr::Get();
+    for (const auto& entity : world.GetRoundEntities(*_EntSelf, FP(v[0]) / 1000, false))
+      world.SendBuff(entity.Get(), _EntSelf, v[1]);
+  }
+};
+
+class RecoverPercentMP : public CBuffEffect {
+ protected:
+  void OnBegin() override {
+    if (_BuffCfg->sArgs.empty() || _ArgCfgs.empty() || _ArgCfgs[0] <= 0) return;
+    CEntityData& own = *_EntSelf->DataEntity;
+    const int64_t missing = std::max<int64_t>(own.MpMax - own.CurrentMP, 0);
+    const int amount = (FP(missing * ParseInt(_BuffCfg->sArgs).value_or(0)) / 100).Ceil();
+    own.ChangeMPValue(-(FP(amount) / (_ArgCfgs[0] / 1000)).Ceil());
+  }
+};
+
+class RemoveBuffType : public CBuffEffect {
+ protected:
+  void OnBegin() override {
+    _EntSelf->ExeCmd(GameBattleActType::EBattle_Action_Remove_Buffs_NewType,
+                     BuffNewType(ParseInt(_BuffCfg->sArgs).value_or(0)));
+  }
+};
+
+class Thunder : public CBuffEffect {
+ protected:
+  FP OnValue(FP value) override { return _ArgCfgs.empty() ? value : value * _ArgCfgs[0]; }
+};
+
+}  // namespace
+
+Ref<CBuffEffect> CBuffFactory::CreateBuff(std::string_view typeStr) {
+  if (typeStr == "Freeze") return Make<Freeze>();
+  if (typeStr == "KillContinue") return Make<KillContinue>();
+  if (typeStr == "ModifySkill") return Make<ModifySkill>();
+  if (typeStr == "Range") return Make<Range>();
+  if (typeStr == "RecoverPercentMP") return Make<RecoverPercentMP>();
+  if (typeStr == "RemoveBuffType") return Make<RemoveBuffType>();
+  if (typeStr == "Thunder") return Make<Thunder>();
+  return Make<CBuffEffect>();
+}

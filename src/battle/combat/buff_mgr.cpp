@@ -1,0 +1,167 @@
+#include "battle/combat/buff_mgr.h"
+
+#include <algorithm>
+
+#include "battle/combat/buff_effect.h"
+#include "battle/combat/buff_records.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/entity.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+
+CBuffMgr::~CBuffMgr() = default;
+
+void CBuffMgr::OnBegin(std::vector<GameBattleActType>& actIds) {
+  SetUseUpdate();
+  actIds.insert(actIds.end(),
+                {GameBattleActType::EBattle_Action_Remove_Buff, GameBattleActType::EBattle_Action_Add_Buff,
+                 GameBattleActType::EBattle_Action_Remove_Buffs_NewType});
+}
+
+void CBuffMgr::ExeCmd(GameBattleActType action, const BattleCommand& data) {
+  if (action == GameBattleActType::EBattle_Action_Remove_Buffs_NewType) return RemoveBuffsNewType();
+  if (action != GameBattleActType::EBattle_Action_Add_Buff && action != GameBattleActType::EBattle_Action_Remove_Buff)
+    return;
+  const auto* const buff = std::get_if<GameBattleTransle::BuffStruct>(&data);
+  if (!buff) {
+    Diagnostic::Error("[CBuffMgr] a buff without its record");
+    return;
+  }
+  if (action == GameBattleActType::EBattle_Action_Add_Buff)
+    return AddBuff(buff->entity.Get(), buff->buffId, buff->args);
+  const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buff->buffId);
+  if (row && row->iBuffNewType != int(BuffNewType::CannotRemove)) DelBuff(row->iBuffID);
+}
+
+CBuffEffect* CBuffMgr::Keyed(int buffID) const {
+  const auto found = std::ranges::find(_BuffDic, buffID, [](const auto& entry) { return entry.first; });
+  return found != _BuffDic.end() ? found->second.Get() : nullptr;
+}
+
+void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) {
+  const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buffId);
+  if (!row) {
+    Diagnostic::Error("add buff error for buffID :{0}", buffId);
+    return;
+  }
+  Ref<CBuffEffect> known(Keyed(buffId));
+  switch (row->iOverType) {
+    case 0:  // one, which starts again
+      if (known) {
+        known->TimeReset(false);
+        known->Renew(source, buffId, args);
+      } else {
+        const auto fresh = FetchBuff(source, buffId, args, row);
+        _BuffDic.emplace_back(buffId, fresh);
+      }
+      break;
+    case 1: {  // each for itself
+      const auto fresh = FetchBuff(source, buffId, args, row);
+      _OverList.push_back(fresh);
+      break;
+    }
+    case 2: {  // one with levels
+      const BuffLevelData levels = BuffLevelData::Read(row->sOverTypeData);
+      if (levels.NextBuffID > 0 && Keyed(levels.NextBuffID)) return;
+      if (known) {
+        known->TimeReset(false);
+      } else {
+        known = FetchBuff(source, buffId, args, row);
+        known->ApplyLevelData(levels);
+        _BuffDic.emplace_back(buffId, known);
+      }
+      known->IncreaseLevel();
+      break;
+    }
+    default: break;
+  }
+}
+
+Ref<CBuffEffect> CBuffMgr::FetchBuff(Entity* source, int buffId, const std::vector<FP>& args, Row<TBuff_alone> row) {
+  auto effect = CBuffFactory::CreateBuff(row->sScriptID);
+  if (source && source->DataEntity) {
+    const auto& modifier = source->DataEntity->mBuffFormuModifier;
+    if (modifier && modifier->mBuffID > 0 && modifier->mBuffID == row->iBuffID) effect->SetFormuModifier(modifier);
+  }
+  effect->Initialize(*_EntBelong, source, buffId, args, row);
+  return effect;
+}
+
+void CBuffMgr::DelBuff(int buffID) {
+  const auto found = std::ranges::find(_BuffDic, buffID, [](const auto& entry) { return entry.first; });
+  if (found == _BuffDic.end()) return;
+  const auto effect = found->second;
+  _BuffDic.erase(found);
+  effect->Dispose();
+}
+
+// Whatever kind is asked for, all that may be removed go.
+void CBuffMgr::RemoveBuffsNewType() {
+  const auto buffs = _BuffDic;
+  for (const auto& [id, effect] : buffs) {
+    if (effect->Cfg()->iBuffNewType != int(BuffNewType::CannotRemove)) DelBuff(id);
+  }
+}
+
+void CBuffMgr::OnTick(FP) {
+  const auto buffs = _BuffDic;
+  std::vector<int> finished;
+  for (const auto& [id, effect] : buffs) {
+    if (Keyed(id) != effect.Get()) continue;  // gone, or another one by now
+    effect->OnTick();
+    if (effect->IsEnd()) finished.push_back(id);
+  }
+  for (const int id : finished) DelBuff(id);
+  for (std::size_t i = _OverList.size(); i-- > 0;) {
+    const auto effect = _OverList[i];
+    effect->OnTick();
+    if (i >= _OverList.size()) return;
+    if (!effect->IsEnd() || _OverList[i] != effect) continue;
+    _OverList.erase(_OverList.begin() + std::ptrdiff_t(i));
+    effect->Dispose();
+  }
+}
+
+void CBuffMgr::OnDel() {
+  for (const auto& [id, effect] : std::exchange(_BuffDic, {})) effect->Dispose();
+  for (const auto& effect : std::exchange(_OverList, {})) effect->Dispose();
+}
+
+CBuffEffect* CBuffMgr::GetBuffByID(int buffID) const {
+  if (CBuffEffect* const effect = Keyed(buffID)) return effect;
+  const auto found = std::ranges::find(_OverList, buffID, [](const auto& effect) { return effect->BuffID; });
+  return found != _OverList.end() ? found->Get() : nullptr;
+}
+
+std::vector<Ref<CBuffEffect>> CBuffMgr::GetBuffListByID(int buffID) const {
+  std::vector<Ref<CBuffEffect>> list;
+  if (CBuffEffect* const effect = Keyed(buffID)) list.push_back(Ref<CBuffEffect>(effect));
+  for (const auto& effect : _OverList) {
+    if (effect->BuffID == buffID) list.push_back(effect);
+  }
+  return list;
+}
+
+bool CBuffMgr::HasBuffContainAttr(std::string_view attrName) const {
+  return std::ranges::any_of(_BuffDic, [&](const auto& entry) { return entry.second->Cfg()->sAttribute == attrName; });
+}
+
+bool CBuffMgr::RemoveBuffByID(int buffID) {
+  if (Keyed(buffID)) {
+    DelBuff(buffID);
+    return true;
+  }
+  const auto found = std::ranges::find(_OverList, buffID, [](const auto& effect) { return effect->BuffID; });
+  if (found == _OverList.end()) return false;
+  const auto effect = *found;
+  _OverList.erase(found);
+  effect->Dispose();
+  return true;
+}
+
+void CBuffMgr::RemoveAllBuffs() {
+  const auto buffs = _BuffDic;
+  for (const auto& [id, effect] : buffs) RemoveBuffByID(id);
+}
+
+int CBuffMgr::GetBuffMaxLev(std::string_view sMaxLev) { return ParseInt(sMaxLev).value_or(1); }

@@ -1,0 +1,255 @@
+// How much a hit hurts. Damage is negative all along: what strengthens it is subtracted, what weakens it is added.
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/bullet/bullet_move.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/entity.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+
+namespace {
+
+using Set = CAttributeBase;
+
+struct Pair {  // a flat value and a percentage of one thing
+  ValueBase Set::*value;
+  ValueFPBase Set::*percent;
+};
+#define PAIR(name) \
+  Pair { &Set::name, &Set::name##Percent }
+
+// By the victim's quality and by what it is made of; the last one stands for all other numbers.
+constexpr Pair toQuality[] = {PAIR(HitToQualitySmall), PAIR(HitToQualityNormal), PAIR(HitToQualityBig),
+                              PAIR(HitToQualityHuge), PAIR(HitToQualitySuperHuge)};
+constexpr Pair toBoi[] = {PAIR(HitToBoiHuman), PAIR(HitToBoiWild), PAIR(HitToBoiMachanical), PAIR(HitToBoiElement)};
+constexpr Pair fromQuality[] = {PAIR(HitFromQualitySmall), PAIR(HitFromQualityNormal), PAIR(HitFromQualityBig),
+                                PAIR(HitFromQualityHuge), PAIR(HitFromQualitySuperHuge)};
+constexpr Pair fromBoi[] = {PAIR(HitFromBoiHuman), PAIR(HitFromBoiWild), PAIR(HitFromBoiMachanical),
+                            PAIR(HitFromBoiElement)};
+
+template <std::size_t n>
+Pair PairFor(const Pair (&pairs)[n], int kind) {
+  return pairs[kind >= 1 && std::size_t(kind) < n ? std::size_t(kind - 1) : n - 1];
+}
+
+const struct Element {
+  std::string_view name;
+  GameBattleElementEnum element;
+  Pair add, resist;
+} elements[] = {{"Att_Fire", GameBattleElementEnum::eFire, PAIR(Att_Fire_Add), PAIR(Att_Fire_Resist)},
+                {"Att_Poison", GameBattleElementEnum::ePoison, PAIR(Att_Poison_Add), PAIR(Att_Poison_Resist)},
+                {"Att_Ice", GameBattleElementEnum::eIce, PAIR(Att_Ice_Add), PAIR(Att_Ice_Resist)},
+                {"Att_Thunder", GameBattleElementEnum::eThunder, PAIR(Att_Thunder_Add), PAIR(Att_Thunder_Resist)}};
+
+const Element* FindElement(std::string_view name) {
+  const auto found = std::ranges::find(elements, name, &Element::name);
+  return found != std::end(elements) ? &*found : nullptr;
+}
+
+FP Added(const Set& set, Pair pair, FP v) {
+  return (v - FP((set.*pair.value).Value())) * (1 + (set.*pair.percent).Value());
+}
+FP Resisted(const Set& set, Pair pair, FP v) {
+  return (v + FP((set.*pair.value).Value())) * (1 - (set.*pair.percent).Value());
+}
+
+FP Draw() { return RandomMgr::Get().Range(FP(0), FP(1)); }
+
+BulletBaseEntity* BulletOf(const CAttackData& record) {
+  return record.bulletdata ? record.bulletdata->bulletObj.Get() : nullptr;
+}
+CBulletAtkData* SnapshotOf(const CAttackData& record) {
+  BulletBaseEntity* const bullet = BulletOf(record);
+  return bullet ? bullet->DataMgr().RunningAtkData.Get() : nullptr;
+}
+
+Row<TCharacter_Char> Character(const CEntityData& data) { return data.EntSelf->Data_table; }
+
+}  // namespace
+
+FP ElementBonus(const CAttributeBase& source, std::string_view name, FP v) {
+  if (const Element* const element = FindElement(name)) v = Added(source, element->add, v);
+  return Added(source, PAIR(Att_Element_Add), v);
+}
+
+CAttackData CEntityData::GetHurt(CAttackData record) {
+  Entity* const source = record.source.Get();
+  const bool direct = record.sourcetype == EAttackSource::eBullet || record.sourcetype == EAttackSource::eBody;
+
+  // Changes of the attacker for this hit alone.
+  struct Boost {
+    explicit Boost(CEntityData* data) : data(data) {
+      if (data) data->attribute->AttributeTo(*data->attribute_Attack);
+    }
+    ~Boost() {
+      if (data) data->attribute_Attack->AttributeTo(*data->attribute);
+    }
+    CEntityData* const data;
+  };
+  const auto goods = record.bulletdata ? record.bulletdata->goodCfg : nullptr;
+  const Boost boost(source && goods ? source->DataEntity.Get() : nullptr);
+  if (boost.data) {
+    for (const GoodData& good : *goods) boost.data->attribute->Excute(good);
+  }
+
+  FP v = record.attack_Before;
+  if (direct) {
+    v = GetAttackToAdjust(record, v);
+    if (GetMiss(source)) {
+      record.attack_Real = 0;
+      record.type = EAttackType::Miss;
+      EntSelf->DispatchEvent(EntityEvent::Miss, 0);
+      return record;
+    }
+    if (Draw() < attribute->BlockRate.Value()) {
+      v *= 0.5_fp;
+      record.type = EAttackType::Block;
+    }
+  }
+  switch (record.sourcetype) {
+    case EAttackSource::eBullet:
+    case EAttackSource::eBody: {
+      const FP m = GetHurtFromAdjust(record, v);
+      v *= m;
+      break;
+    }
+    case EAttackSource::eTrap:
+      v = Min(v + FP(attribute->TrapDefCount.Value()), -1) * (1 - attribute->TrapDef.Value());
+      break;
+    case EAttackSource::eBuff:
+    case EAttackSource::eSkill: v = Resisted(*attribute, PAIR(Att_Element_Resist), v); break;
+    default: break;
+  }
+  record.attack_Real = std::min(v.Ceil(), -1);  // whatever lands costs a hit point at least
+  return record;
+}
+
+bool CEntityData::GetMiss(const Entity* source) const {
+  if (!source) return false;
+  const FP hits = Clamp(source->DataEntity->attribute->HitRate.Value() - attribute->MissRate.Value(), 0.05_fp, 1);
+  return Draw() >= hits;
+}
+
+FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
+  Entity* const source = record.source.Get();
+  if (!source) return v * record.attackRatio;
+  CEntityData& s = *source->DataEntity;
+  const CAttributeBase& a = *s.attribute;
+  BulletBaseEntity* const bullet = BulletOf(record);
+  const Ref<CBulletAtkData> snapshot(SnapshotOf(record));
+  FP m = 1;
+  const auto add = [&](Pair pair, FP k) {
+    v -= FP((a.*pair.value).Value()) * k;
+    m += (a.*pair.percent).Value();
+  };
+
+  const bool hero = source->TypeEntity == ETypeEntity::Hero;
+  if (hero) {
+    v -= FP(a.ReliqueAttackValue.Value());
+    v *= 1 + a.ReliqueAttackValuePercent.Value();
+    v *= 1 + a.EquipAttackValuePercent.Value();
+  }
+  v *= 1 + a.Attack_Value.Value();
+  if (hero) v -= FP(a.EquipAttackValue.Value());
+
+  const bool armed = record.sourcetype == EAttackSource::eBullet && snapshot;
+  if (Draw() < (armed ? snapshot->CritSuperRate : a.CritSuperRate.Value())) {
+    record.type = EAttackType::Crit;
+    v *= a.CritSuperValue.Value();
+  } else {
+    FP chance = armed ? snapshot->CritRate : a.CritRatePercent.Value();
+    if (s.TargLowHpData.Enable)
+      chance += (1 - GetHPPercent()) / s.TargLowHpData.TargetHpPer * s.TargLowHpData.CritAddPer;
+    chance -= attribute->CritDefRate.Value();
+    if (Draw() < chance) {
+      record.type = EAttackType::Crit;
+      v *= a.CritValue.Value();
+      if (bullet && snapshot) {
+        if (snapshot->CritDebuffID > 0) WorldMgr::Get()->SendBuff(EntSelf, source, snapshot->CritDebuffID);
+        if (bullet->CritThrough && !bullet->ThroughEntity) bullet->OnThroughEntity(*EntSelf, true);
+        if (!snapshot->IsElem || s.EnableElemCrit) v *= snapshot->CritFac + (s.EnableElemCrit ? s.ExtraRate : FP(0));
+      }
+    } else if (bullet && bullet->CritThrough && !bullet->ThroughEntity && !bullet->IsLaserSegment()) {
+      bullet->MoveMgr().StopCast = true;  // only what crits flies on
+      bullet->CallReachWall(false, true, true);
+    }
+  }
+  v -= FP(s.GetHpMaxValue()) * a.HpMax_ToAttackAddPercent.Value();
+
+  const FP k = a.AttackModify.Value();
+  add(PAIR(HitToGround), k);
+  if (const auto victim = Character(*this)) {
+    if (victim->iAttackrangetype == 1) add(PAIR(HitToNear), k);
+    if (victim->iAttackrangetype == 2) add(PAIR(HitToFar), k);
+  }
+  if (EntSelf->TypeEntity == ETypeEntity::Boss) add(PAIR(HitToBoss), k);
+  if (bullet && bullet->AffectByHero) {
+    const CBulletDataMgr& data = bullet->DataMgr();
+    const std::pair<int, FP> changes[] = {{data._ArrowEjectCnt, a.BulletEjectCeofPercent.Value()},
+                                          {data._ReboundWallCnt, a.BulletReboundCeofPercent.Value()},
+                                          {data._EntThroughCnt, a.BulletThroughCeofPercent.Value()}};
+    for (const auto& [count, percent] : changes) {
+      if (count < 1) continue;
+      FP factor = 1 + percent;
+      for (int i = 1; i < count; ++i) factor *= Abs(1 + percent);
+      m += factor - 1;
+    }
+  }
+  if (const auto victim = Character(*this)) {
+    add(PairFor(toQuality, victim->iQuality), k);
+    add(PairFor(toBoi, victim->iBoiType), k);
+  }
+  add(record.sourcetype == EAttackSource::eBody ? PAIR(BodyAttackAdjust) : PAIR(BulletAttackAdjust), k);
+  v -= FP(a.Physic_Attack_Add.Value()) * k;
+  m += a.Physic_Attack_AddPercent.Value() * k;
+  if (bullet && bullet->WeaponCfg) {
+    v = ExcuteElement(s, *bullet, v, record);
+    if (const int debuff = bullet->WeaponCfg->iDebuffID) {
+      const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(debuff);
+      v = GetBuffValueInternal(row ? row->sAttribute : std::string_view(), v).Ceil();
+      WorldMgr::Get()->SendBuff(EntSelf, source, debuff, bullet->GetBuffArgs());
+    }
+  }
+  return v * record.attackRatio * m;
+}
+
+FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& v) const {
+  const CAttributeBase& r = *attribute;
+  FP n = 1;
+  const auto resist = [&](Pair pair) {
+    v += FP((r.*pair.value).Value());
+    n *= 1 - (r.*pair.percent).Value();
+  };
+  if (record.source) {
+    if (const auto own = Character(*this)) {
+      resist(PairFor(fromQuality, own->iQuality));
+      resist(PairFor(fromBoi, own->iBoiType));
+    }
+    if (record.source->TypeEntity == ETypeEntity::Boss) n *= 1 - r.HitFromBoss.Value();
+    resist(PAIR(Physic_Attack_Resist));
+    n *= 1 - r.Damage_Resistance.Value();
+  }
+  const bool body = record.sourcetype == EAttackSource::eBody;
+  v = Min(v + FP((body ? r.BodyHittedCount : r.BulletReduce).Value()), -1);
+  return n * (1 - (body ? r.BodyHitted : r.BulletReducePercent).Value());
+}
+
+FP CEntityData::ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP v, CAttackData& record) {
+  const auto names = CDTMgr::SpliteStrToString(bullet.WeaponCfg->sArgs, '|');
+  for (const std::string& name : names) {
+    if (const Element* const element = FindElement(name)) {
+      v = Added(*source.attribute, element->add, v);
+      record.elementType = element->element;
+    }
+    v = GetBuffValueInternal(name, v);
+  }
+  return Added(*source.attribute, PAIR(Att_Element_Add), v);
+}
+
+FP CEntityData::GetBuffValueInternal(std::string_view name, FP value) const {
+  const Element* const element = FindElement(name);
+  return element ? Resisted(*attribute, element->resist, value) : FP(value.Ceil());
+}

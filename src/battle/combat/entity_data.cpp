@@ -1,0 +1,370 @@
+#include "battle/combat/entity_data.h"
+
+#include <algorithm>
+
+#include "battle/combat/buff_records.h"
+#include "battle/combat/exp_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "net/battle_module.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+bool IsHero(const Entity* entity) { return entity->TypeEntity == ETypeEntity::Hero; }
+
+Ref<PlayerView> ViewOf(Entity* entity) {
+  auto* const player = dynamic_cast<Player*>(entity);
+  return player ? player->mPlayerView : nullptr;
+}
+
+std::vector<FP> Numbers(std::string_view text) { return CDTMgr::SpliteStrToFloat(text, ';'); }
+
+}  // namespace
+
+// --- rules that passive spells switch on
+
+void KillRateRecoverData::Init(const std::vector<std::string>& texts) {
+  Enable = true;
+  DataList.clear();
+  for (const std::string& text : texts) {
+    const auto v = Numbers(text);
+    if (text.empty()) Diagnostic::Error("[KillRateRecoverDataOne] ctor argStr is empty");
+    if (!text.empty() && v.size() < 3) Diagnostic::Error("[KillRateRecoverDataOne] ctor argArr.Length < 3");
+    DataList.push_back(v.size() < 3 ? KillRateRecoverDataOne()
+                                    : KillRateRecoverDataOne{v[0] / 100, v[1] / 100, v[2].Floor()});
+  }
+}
+
+const KillRateRecoverDataOne* KillRateRecoverData::FilterDataOne(FP hpPercent) const {
+  const KillRateRecoverDataOne* found = nullptr;
+  for (const auto& one : DataList) {
+    if (Enable && one.HpPer > hpPercent) found = &one;
+  }
+  return found;
+}
+
+void OverShieldData::Init(int onceNum, int maxNum, int fxID, int fxIDEnd) {
+  const auto& effects = CDTMgr::Instance().DT_Fx_Fx;
+  *this = {onceNum, maxNum, fxID, fxIDEnd, effects.GetItemByID(fxID), effects.GetItemByID(fxIDEnd)};
+}
+
+// --- life
+
+CEntityData::CEntityData()
+    : mBuffFormuModifier(std::make_shared<BuffFormuModifier>()), exp_data(std::make_unique<ExpData>()) {}
+CEntityData::~CEntityData() = default;
+
+void CEntityData::Init(Entity& entity, int entityID) {
+  EntityID = entityID;
+  EntSelf = &entity;
+  mTimerSys = TimerSystem::Get();
+  InitAttribute();
+  MaxHP = CurrentHP = GetHpMaxValue();
+  CurrentShield = int(attribute->Shield.Value());
+  MpMax = CurrentMP = GetMPValueMax();
+  if (!IsHero(EntSelf)) return;
+  attribute->OnAddCurrentShield = [this](int64_t value) { OnAddCurShield(value); };
+  attribute->OnMpCostUpdate = [this](int64_t) {
+    if (EntSelf->WeaponComp) EntSelf->WeaponComp->SendChangeCostMpView(EntSelf->WeaponComp->GetCurWeaponData());
+  };
+}
+
+void CEntityData::DeInit() { attribute->OnAddCurrentShield = attribute->OnMpCostUpdate = {}; }
+
+void CEntityData::InitAttribute() {
+  attribute = Make<CAttributeBase>(EntityID);
+  if (IsHero(EntSelf)) {
+    recoveShield = std::make_unique<RecoveShield>();
+    const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
+    const auto v = CDTMgr::SpliteStrToInt(row ? row->sShieldRecovery : "", '|');
+    if (v.size() == 3) {
+      recoveShield->cfg_OutTimeBattle = v[0];
+      recoveShield->cfg_RecoveSpace = v[1];
+      recoveShield->cfg_RecoveValue = v[2];
+    } else {
+      Diagnostic::Error("InitAttribute error in sShieldRecovery");
+    }
+  } else {
+    AddAttrOnTeamModle();
+  }
+  attribute->OnHPUpdate = [this](int64_t before) { OnHPUpdate(before); };
+  attribute->OnMPMaxUpdate = [this](int64_t before) { OnMPMaxUpdate(before); };
+  attribute_Attack = Make<CAttributeBase>();
+  attribute->AttributeTo(*attribute_Attack);
+}
+
+// The more heroes, the stronger everybody else.
+void CEntityData::AddAttrOnTeamModle() {
+  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
+  if (!row) return;
+  const auto apply = [&](std::string_view list, const char* key) {
+    for (const std::string& entry : CDTMgr::SpliteStrToString(list, '|')) {
+      const auto v = CDTMgr::SpliteStrToInt(entry, ';');
+      if (v.size() >= 2 && v[0] == Battle_Module::GetTeamCount()) {
+        attribute->Excute(key, v[1]);
+        return;
+      }
+    }
+  };
+  apply(row->sAttackTeamAdd, "Attack");
+  apply(row->sHpTeamAdd, "HPMax%");
+}
+
+// --- hit points and mana
+
+int64_t CEntityData::GetHpMaxValue() const {
+  return (FP(attribute->HPValue.Value()) * (1 + attribute->HPValuePercent.Value())).Floor();
+}
+int64_t CEntityData::GetMPValueMax() const {
+  return (FP(attribute->MPValueMax.Value()) * (1 + attribute->MPValueMaxPercent.Value())).Floor();
+}
+FP CEntityData::GetHPPercent() const { return MaxHP == 0 ? FP(1) : FP(CurrentHP) / FP(MaxHP); }
+
+namespace {
+
+// A raised maximum raises what there is, a lowered one cuts it.
+void Follow(int64_t& current, int64_t& max, int64_t before, int64_t after) {
+  max = after;
+  current = after > before ? current + after - before : std::min(current, after);
+}
+
+}  // namespace
+
+void CEntityData::OnHPUpdate(int64_t before) {
+  Follow(CurrentHP, MaxHP, before, std::max<int64_t>(GetHpMaxValue(), 1));
+  EntSelf->DispatchEvent(EntityEvent::MaxHpChange, 0, {before, MaxHP, CurrentHP});
+}
+void CEntityData::OnMPMaxUpdate(int64_t before) {
+  Follow(CurrentMP, MpMax, before, std::max<int64_t>(GetMPValueMax(), 1));
+  EntSelf->DispatchEvent(EntityEvent::MaxMPChange, 0, {before, MpMax, CurrentMP});
+}
+
+void CEntityData::SendMPView(int64_t change) {
+  if (IsHero(EntSelf)) X2MBridge::Send_LMEvent_MPValueChange(ViewOf(EntSelf), int(CurrentMP), int(MpMax), int(change));
+}
+void CEntityData::ChangeMPValue(int64_t cost) {
+  CurrentMP = std::min(std::max<int64_t>(CurrentMP - cost, 0), MpMax);
+  SendMPView(-cost);
+}
+void CEntityData::Attribute_MP(int64_t value) {
+  CurrentMP = std::min(CurrentMP + value, MpMax);
+  SendMPView(value);
+}
+
+void CEntityData::SendChangeHPView() {
+  if (!IsHero(EntSelf)) return;
+  X2MBridge::Post(LMEvent_HpValueChange{.View = ViewOf(EntSelf), .HpValue = int(CurrentHP), .HpValueMax = int(MaxHP)});
+}
+
+// --- shield
+
+int64_t CEntityData::GetMaxShield() const { return attribute->Shield.Value(); }
+bool CEntityData::NeedUpdateRecoveShield() const { return CurrentShield < GetMaxShield(); }
+
+void CEntityData::SendShieldView() {
+  if (!IsHero(EntSelf)) return;
+  X2MBridge::Post(LMEvent_ShieldValueChange{
+      .View = ViewOf(EntSelf), .ShieldValue = CurrentShield, .ShieldMaxValue = int(GetMaxShield())});
+}
+
+void CEntityData::UpdateRecoveShield(FP dt) {
+  if (!recoveShield) return;
+  RecoveShield& rule = *recoveShield;
+  if (rule.curOutBattleTime <= rule.cfg_OutTimeBattle) {
+    rule.curOutBattleTime += dt;
+    return;
+  }
+  if (rule.curTime < rule.cfg_RecoveSpace) {
+    rule.curTime += dt;
+    return;
+  }
+  rule.curTime = 0;
+  if (rule.cfg_RecoveValue == 0) return;
+  CurrentShield = int(std::min<int64_t>(CurrentShield + rule.cfg_RecoveValue, GetMaxShield()));
+  SendShieldView();
+}
+
+int CEntityData::ChangeShieldValue(int damage, bool bRecove) {
+  int rest = damage;
+  if (!bRecove) {
+    const int old = CurrentShield;
+    CurrentShield = old - damage;
+    rest = 0;
+    if (CurrentShield <= 0) {
+      const bool broken = old > 0 && damage != old;
+      if (broken && attribute->ShieldBreakProtect.Value() > 0) CurrentShield = 0;
+      rest = -CurrentShield;
+      CurrentShield = 0;
+    }
+    if (damage >= 1 && old >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);
+  }
+  SendShieldView();
+  return rest;
+}
+
+void CEntityData::ReviveShieldValeToMax() {
+  CurrentShield = int(GetMaxShield());
+  SendShieldView();
+}
+
+void CEntityData::OnAddCurShield(int64_t value) {
+  CurrentShield = int(std::clamp<int64_t>(CurrentShield + value, 0, std::max<int64_t>(GetMaxShield(), 0)));
+  SendShieldView();
+}
+
+int CEntityData::ChangeDecreaseHurt(int damage) const {
+  if (!DecreaseData.Enable || FP(damage) < FP(GetHpMaxValue()) * DecreaseData.HpPer) return damage;
+  return (FP(damage) * (1 - DecreaseData.DecreasePer)).Ceil();
+}
+
+// --- states
+
+void CEntityData::UpdateDizzy(int delta) {
+  auto* const player = dynamic_cast<Player*>(EntSelf);
+  if (delta > 0 && DizzyCount == 0) {
+    if (attribute->DizzyImmune.ValueCount() > 0) return;
+    EntSelf->DispatchEvent(EntityEvent::BeDizzy, 0, {true});
+    if (player) player->IsBeDizzy = true;
+  }
+  if (delta < 0 && DizzyCount == 0) return;
+  if (delta < 0 && DizzyCount == 1) {
+    if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ResumeHistory();
+    EntSelf->DispatchEvent(EntityEvent::BeDizzy, 0, {false});
+    if (player) player->IsBeDizzy = false;
+  }
+  DizzyCount += delta;
+}
+
+bool CEntityData::GetCanDizzy(FP delay) {
+  if (delay < 0) delay = attribute->Monster_DizzyDelay.Seconds();
+  if (mTimerSys->AliveTime() - mDizzyTime < delay) return false;
+  mDizzyTime = mTimerSys->AliveTime();
+  return true;
+}
+
+// --- changes by key
+
+void CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine) {
+  const bool known = attribute->Excute(name, value);
+  if (name == "AttackSpeed%" && EntSelf->AnimComp->AniFSMMachine)
+    EntSelf->AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(FP(value) / 10000);
+  if (!known) ModifyAttrByStr(name, value, isUseMedicine);
+}
+void CEntityData::ExcuteAttributes(const GoodData& good) { ExcuteAttributes(good.goodType, good.value); }
+void CEntityData::ExcuteAttributes(std::string_view text) { ExcuteAttributes(CDT_Goods_Goods::GetGoodData(text)); }
+
+void CDT_Goods_Goods::GetAttribute(Entity& entity, const GoodData& data) { entity.DataEntity->ExcuteAttributes(data); }
+void CDT_Goods_Food::GetGoods(Entity& entity, const TGoods_Food& food) {
+  for (const std::string& text : CDTMgr::SpliteStrToString(food.sValues, '|')) GetAttribute(entity, text);
+}
+
+void CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
+  if (name == "HPRecover" || name == "HPRecover ") {
+    Attribute_HP(value + (isUseMedicine ? attribute->ExtraRecoverHP.ValueCount() : 0));
+  } else if (name == "HPRecover%") {
+    Attribute_HPPercent(value);
+  } else if (name == "HPRecoverBase%") {
+    Attribute_HPBasePercent(value);
+  } else if (name == "HPRecoverFixed") {
+    WorldMgr::Get()->SendRecover(EntSelf, value);
+  } else if (name == "HPRecoverFixed%") {
+    WorldMgr::Get()->SendRecover(EntSelf,
+                                 FP::FromRaw(int64_t((Int128(value) * attribute->GetHPBase() << 32) / 10000)).Ceil());
+  } else if (name == "MPRecover" || name == "MPRecover ") {
+    Attribute_MP(value + (isUseMedicine ? attribute->ExtraRecoverMP.ValueCount() : 0));
+  } else if (name == "MaxLevel") {
+    MaxLevel += int(value);
+  } else if (name == "Exp") {
+    AddExp(FP(value) * (1 + attribute->ExpGet.Value()));
+  } else if (name == "Invincible") {
+    UpdateInvincible(value > 0);
+  }
+}
+
+FP CEntityData::GetHP2HPAddPercent() const { return attribute->HP2HPAddPercent.Value() * (1 - GetHPPercent()); }
+
+// Ten-thousandths of a whole number, also of one whose product with them has no place in a number.
+static FP Share(int64_t part, int64_t whole) { return FP::FromRaw(int64_t((Int128(part) * whole << 32) / 10000)); }
+
+void CEntityData::SendHeal(FP value) {
+  int64_t heal = value.Floor();
+  if (heal < 0) heal = std::max(heal, 1 - CurrentHP);  // it never kills
+  WorldMgr::Get()->SendRecover(EntSelf, heal);
+}
+void CEntityData::Attribute_HP(int64_t value) {
+  SendHeal(FP(value) +
+           FP(attribute->HPAdd.Value()) * (1 + attribute->HPAddPercent.Value()) * (1 + GetHP2HPAddPercent()));
+}
+void CEntityData::Attribute_HPPercent(int64_t value) {
+  SendHeal((Share(value, GetHpMaxValue()) + FP(attribute->HPAdd.Value())) * (1 + attribute->HPAddPercent.Value()) *
+           (1 + GetHP2HPAddPercent()));
+}
+void CEntityData::Attribute_HPBasePercent(int64_t value) {
+  SendHeal((Share(value, attribute->GetHPBase()) + FP(attribute->HPAdd.Value())) *
+           (1 + attribute->HPAddPercent.Value()));
+}
+
+void CEntityData::ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value) {
+  const FP hit = GetBuffValueInternal(name, value.Ceil());
+  WorldMgr::Get()->SendHit_Buff(EntSelf, source, hit.Floor(), WorldMgr::GetElement(name), buffId);
+}
+
+// --- levels
+
+void CEntityData::InitExp() {
+  Exp = 0;
+  explist.clear();
+  for (const TExp_exp& row : CDTMgr::Instance().DT_Exp_Exp.GetAllItems()) explist[row.iID] = row.iExp;
+  exp_data->Init(Level, Exp, explist);
+}
+
+void CEntityData::AddExp(FP value) {
+  ExpAdd += value;
+  const CMapMgr* const map = CMapMgr::Get();
+  const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
+  if (!room || room->RoomState() != ERoomState::eFight) CanLevelUp();  // else when the room is passed
+}
+
+void CEntityData::CanLevelUp() {
+  if (Level == MaxLevel) return;
+  exp_data->Play(std::exchange(ExpAdd, 0), *EntSelf);
+  Level = exp_data->currentlevel;
+  Exp = exp_data->currentvalue;
+}
+
+// --- attack
+
+FP CEntityData::GetSpeed() const {
+  return FP(attribute->MoveSpeed.Value()) * accelerateFactor * (1 + attribute->MoveSpeedPercent.Value()) / 100;
+}
+int64_t CEntityData::GetAttackBase(int64_t extra) const {
+  ValueBase attack = attribute->AttackValue;
+  attack.AddValueCount(extra);
+  return (FP(attack.Value()) * (1 + attribute->AttackValuePercent.Value())).Floor();
+}
+int64_t CEntityData::GetAttack(int64_t extra) const {
+  return (FP(GetAttackBase(extra)) * (1 + mHP2AttackRatio * (1 - GetHPPercent())) * attribute->AttackModify.Value())
+      .Floor();
+}
+int64_t CEntityData::GetBodyHit() const { return attribute->BodyHit.Value(); }
+
+// --- elements of the arrows
+
+void CEntityData::AddElement(GameBattleElementEnum e) {
+  ++mBuffAttrList[e];
+  // None of the single elements has a look of its own.
+  const bool both =
+      mBuffAttrList[GameBattleElementEnum::eFire] > 0 && mBuffAttrList[GameBattleElementEnum::eThunder] > 0;
+  ArrowHeadType = both ? GameBattleElementEnum::eThunderFire : GameBattleElementEnum::eNone;
+}
+void CEntityData::RemoveElement(GameBattleElementEnum e) {
+  mBuffAttrList[e] -= 2;
+  AddElement(e);
+}

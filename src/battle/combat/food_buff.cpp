@@ -1,0 +1,147 @@
+#include "battle/combat/food_buff.h"
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "net/battle_module.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+constexpr struct {
+  std::string_view key;
+  FoodBuffType type;
+  const char* attribute;
+} kinds[] = {{"HPRecover", FoodBuffType::HP, "HPRecover + {0}"},
+             {"MPRecover", FoodBuffType::Energy, "MPRecover + {0}"},
+             {"AttackValue", FoodBuffType::Attack, "Attack + {0}"},
+             {"AttackSpeed%", FoodBuffType::AttackSpd, "AttackSpeed% + {0}"},
+             {"CritDamage%", FoodBuffType::CritStrike, "CritValue% + {0}"},
+             {"CriteRate%", FoodBuffType::CritStrikeRate, "CritRate% + {0}"},
+             {"ShieldMax", FoodBuffType::ShieldMax, "ShieldRecover + {0}"},
+             {"MoveSpeed%", FoodBuffType::MoveSpd, nullptr}};  // nothing comes of it
+
+}  // namespace
+
+void FoodBuffAction::OnExecute(int64_t amount) const {
+  Player* const host = WorldMgr::Get()->EntHost();
+  if (!host) return;
+  const std::string text = Format(attribute, amount);
+  if (Battle_Module::IsTeamMode()) {
+    host->BattleData().AddAttrFrame(text, true);
+  } else {
+    host->DataEntity->ExcuteAttributes(text);
+  }
+}
+
+void FoodBuffAction::OnStart() {
+  StartTime = curTime = WorldMgr::Get()->CurTime();
+  curExecuteCount = 0;
+  lastExecuteTime = 0;
+  IsOver = false;
+  if (IsStrength()) OnExecute(value);
+}
+
+void FoodBuffAction::OnUpdate() {
+  if (isFinish) return;
+  curTime += FP(LogicFrameDelta) / 1000;
+  const auto execute = [this] {
+    if (curTime <= lastExecuteTime + Interval) return;
+    if (!IsStrength()) OnExecute(value);
+    lastExecuteTime = curTime;
+    ++curExecuteCount;
+  };
+  if (Duration > 0) curTime > StartTime + Duration ? OnOver() : execute();
+  if (ExecuteCount > 0) curExecuteCount >= ExecuteCount ? OnOver() : execute();
+}
+
+void FoodBuffAction::OnOver() {
+  isFinish = IsOver = true;
+  if (IsStrength()) OnExecute(-value);
+}
+
+void FoodBuffAction::Reset() {
+  if (mBuffDurationType == FoodBuffDurationType::Immediately) return;
+  isFinish = false;
+  StartTime = curTime = WorldMgr::Get()->CurTime();
+  curExecuteCount = 0;
+  lastExecuteTime = 0;
+}
+
+void FoodBuff::Init(int buffID, std::string_view buffStrs) {
+  foodBuffID = buffID;
+  for (const int id : CDTMgr::SpliteStrToInt(buffStrs, ';')) {
+    const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(id);
+    if (!row || row->sAttributes.empty()) continue;
+    const auto parts = Split(row->sAttributes, ' ');
+    if (parts.size() != 3) {
+      Diagnostic::Error("[FoodBuff]  GetFoodBuffAction=> attrs.length!=3");
+      continue;
+    }
+    auto kind = std::ranges::find(kinds, parts[0], [](const auto& k) { return k.key; });
+    if (kind == std::end(kinds)) kind = kinds;
+    if (!kind->attribute) continue;
+    const auto numbers = CDTMgr::SpliteStrToInt(parts[2], '/');
+    if (numbers.empty()) continue;
+    const bool heals = kind->type == FoodBuffType::HP || kind->type == FoodBuffType::Energy;
+    FoodBuffAction action;
+    action.attribute = kind->attribute;
+    action.mBuffType = kind->type;
+    action.value = numbers.size() > 1 ? numbers[1] : numbers[0];
+    action.Duration = FP::FromFloat(float(row->iTime) / 1000.0f);
+    if (heals) {
+      action.Interval = numbers.size() > 1 ? FP(numbers[0]) / 1000 : FP(0);
+      action.ExecuteCount = action.Duration.Floor() == 0 ? 1 : 0;
+      if (action.Duration > 0) action.mBuffDurationType = FoodBuffDurationType::Continuously;
+    }
+    if (action.Duration > MaxDuration) {
+      MaxDuration = action.Duration;
+      MaxDurationBuffID = id;
+    }
+    buffTypeLst.push_back(kind->type);
+    ExecuteActions.push_back(action);
+  }
+}
+
+void FoodBuff::ShowIcon(bool show) const {
+  const Player* const host = WorldMgr::Get()->EntHost();
+  if (MaxDurationBuffID < 1 || MaxDuration <= 0 || !host) return;
+  if (show) {
+    X2MBridge::Send_LMEvent_AddFoodBuffIcon(host->mPlayerView, MaxDurationBuffID, MaxDuration.Floor());
+  } else {
+    X2MBridge::Send_LMEvent_RemoveFoodBuffIcon(host->mPlayerView, MaxDurationBuffID);
+  }
+}
+
+void FoodBuff::OnStart() {
+  for (FoodBuffAction& action : ExecuteActions) action.OnStart();
+  ShowIcon(true);
+}
+
+void FoodBuff::FrameTick() {
+  isFinish = true;
+  for (FoodBuffAction& action : ExecuteActions) {
+    if (action.isFinish) continue;
+    isFinish = false;
+    action.OnUpdate();
+  }
+}
+
+void FoodBuff::OnReset() {
+  if (ExecuteActions.empty()) return;
+  isFinish = false;
+  for (FoodBuffAction& action : ExecuteActions) action.Reset();
+  ShowIcon(true);
+}
+
+void FoodBuff::OnOver() {
+  isFinish = true;
+  for (FoodBuffAction& action : ExecuteActions) {
+    if (!action.IsOver) action.OnOver();
+  }
+  ShowIcon(false);
+}
