@@ -1,0 +1,58 @@
+#include "battle/weapon/attack_records.h"
+
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+
+std::vector<PhaseData> PhaseData::ParseList(const TWeapon_Near& cfg) {
+  const struct {
+    std::string_view fx, offset, anim;
+    int clipLen, buff;
+  } columns[] = {{cfg.sPhaseFxID1, cfg.sPhaseOffset1, cfg.sPhase1Anim, cfg.iPhaseClipLen1, cfg.iPhaseClipBuff1},
+                 {cfg.sPhaseFxID2, cfg.sPhaseOffset2, cfg.sPhaseAnim2, cfg.iPhaseClipLen2, cfg.iPhaseClipBuff2},
+                 {cfg.sPhaseFxID3, cfg.sPhaseOffset3, cfg.sPhaseAnim3, cfg.iPhaseClipLen3, cfg.iPhaseClipBuff3}};
+  std::vector<PhaseData> phases;
+  for (const auto& column : columns) {
+    PhaseData phase;
+    phase.PhaseID = int(phases.size()) + 1;
+    phase.AllowMove = cfg.iAlllowMove == 1;
+    FillFxData(phase, column.fx);
+    phase.Offset = ParseVector(column.offset);
+    phase.AniName = column.anim;
+    phase.ClipLen = FP(column.clipLen) / 1000;
+    phase.BuffId = column.buff;
+    phases.push_back(std::move(phase));
+  }
+  return phases;
+}
+
+TSVector PhaseData::ParseVector(std::string_view sOffset) {
+  const auto v = CDTMgr::SpliteStrToInt(sOffset, '|');
+  if (v.size() < 3) return {};
+  return {FP(v[0]) / 1000, FP(v[1]) / 1000, FP(v[2]) / 1000};
+}
+
+void PhaseData::FillFxData(PhaseData& data, std::string_view s) {
+  if (s.empty()) return;
+  data.FxIDList.clear(), data.DelayList.clear(), data.DurationList.clear();
+  for (const std::string& entry : CDTMgr::SpliteStrToString(s, '|')) {
+    const auto v = CDTMgr::SpliteStrToInt(entry, ';');
+    if (v.size() < 3) {
+      Diagnostic::Error("[PhaseData] FillFxData error " + entry);
+      continue;
+    }
+    data.DelayList.push_back(v[0]);
+    data.DurationList.push_back(v[1]);
+    data.FxIDList.push_back(v[2]);
+  }
+}
+
+void RemoteAttackExtraData_CumulateAttack::Parse(std::string_view sParam) {
+  const auto v = CDTMgr::SpliteStrToInt(sParam, '|');
+  if (v.size() < 3) {
+    Diagnostic::Error("[RemoteAttackExtraData_CumulateAttack] Parse sParam is Empty");
+    return;
+  }
+  BulletNumOnce = v[0];
+  GridNum = v[1];
+  FullBulletID = v[2];
+}

@@ -1,0 +1,345 @@
+#include "battle/weapon/hero_weapon.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+
+namespace {
+
+constexpr FP timeBetweenShots = 0.1_fpf;
+
+// The number of a cell that holds one.
+int WholeNumber(std::string_view text) { return ParseInt(text).value_or(0); }
+
+Rotation Heading(FP angle) { return Rotation::Euler(0, angle, 0); }
+
+}  // namespace
+
+HeroWeapon::HeroWeapon() = default;
+HeroWeapon::~HeroWeapon() = default;
+
+void HeroWeapon::Initialize(Player& entity, WeaponData& data) {
+  player = &entity;
+  CurData = &data;
+  OnInitialize();
+}
+
+void HeroWeapon::OnInitialize() {
+  BulletID = CurData->GetBulletID(0);
+  BulletCfg = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(BulletID);
+}
+
+void HeroWeapon::OnThrow() {
+  if (CurData->IsInvisibleWeapon()) player->ResumeVisible();
+}
+
+void HeroWeapon::OnActiveCumulate() {
+  if (!addAttrs.empty()) return;
+  CSkillUtil::AddAttrsToList(CurData->GetRoleXuliAttr(), addAttrs);
+  for (const GoodData& attr : addAttrs) player->DataEntity->ExcuteAttributes(attr.goodType, attr.value);
+}
+
+void HeroWeapon::OnDisableCumulate() {
+  for (const GoodData& attr : std::exchange(addAttrs, {}))
+    player->DataEntity->ExcuteAttributes(attr.goodType, -attr.value);
+}
+
+Ref<HeroWeapon> CreateHeroWeapon(int weaponID) {
+  static const auto classes = [] {
+    Classes<HeroWeapon> list;
+    ListHeroWeapons(list);
+    return list;
+  }();
+  if (Ref<HeroWeapon> own = classes.Make(weaponID)) return own;
+  if (WeaponData::GetTypeByID(weaponID) == WeaponType::Gun) return Make<HeroWeaponRemote>();
+  return Make<HeroWeaponNear>();
+}
+
+// --- guns
+
+void HeroWeaponRemote::OnPickUp() {
+  for (std::size_t i = 0; i < CreatedBullets.size(); ++i) CreatedBullets[i]->OnWeaponPickUp();
+}
+
+void HeroWeaponRemote::OnThrow() {
+  HeroWeapon::OnThrow();
+  for (std::size_t i = 0; i < CreatedBullets.size(); ++i) CreatedBullets[i]->OnWeaponBeThrow();
+}
+
+void HeroWeaponRemote::OnChange() {
+  if (CurData->GetPickWeaponAttack()) Attack();
+}
+
+void HeroWeaponRemote::OnAttack() {
+  CWeaponComp& comp = *player->WeaponComp;
+  switch (CurData->GetRemoteAttackType()) {
+    case WeaponRemoteAttackType::Bullet:
+    case WeaponRemoteAttackType::Boomerang:
+      InitBullets();
+      LastAtkBulletNum = CurData->GetBulletNum(true);
+      CreateBullets(LastAtkBulletNum);
+      CurData->UpdateCumulateVal(CurData->GetBulletNum(false));
+      break;
+    case WeaponRemoteAttackType::Magic: AttackMagic(); break;
+    case WeaponRemoteAttackType::CumulateBulletNotAttack:
+      LastAtkBulletNum = std::max(CurData->CumulateVal, 1);
+      CreateBullets(LastAtkBulletNum);
+      comp.SetCumulateInfo(*CurData, 1);
+      break;
+    case WeaponRemoteAttackType::CummulateBulletAttack: AttackCumulate(); break;
+    case WeaponRemoteAttackType::CustomBullets: AttackListedBullets(); break;
+    case WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne:
+      LastAtkBulletNum = 0;
+      if (CurData->CumulateVal < 1) break;
+      LastAtkBulletNum = CurData->GetBulletNum(true);
+      CreateBullets(LastAtkBulletNum);
+      comp.SetCumulateInfo(*CurData, CurData->CumulateVal - 1);
+      break;
+    case WeaponRemoteAttackType::CenterSeparateBullet: AttackRing(); break;
+    case WeaponRemoteAttackType::CenterAroundCumulate: AttackCustom(); break;
+    case WeaponRemoteAttackType::SpecialAction:
+      if (CurData->IsInvisibleWeapon()) player->SetInvisible();
+      break;
+    case WeaponRemoteAttackType::CallBullet:
+      PlayCastEffect();
+      AttackCallBullets();
+      break;
+  }
+}
+
+HeroWeaponRemote::Frame HeroWeaponRemote::CurrentFrame() const {
+  const CustomTSTransform& transform = *player->transform;
+  return {transform.Right(), transform.Up(), transform.Forward(), transform.Position()};
+}
+
+FP HeroWeaponRemote::GetStartAngle(int bulletNum) const {
+  const FP middle = bulletNum % 2 == 0 ? bulletNum / 2 - 0.5_fp : FP(bulletNum / 2);
+  return -middle * CurSeparateAngle;
+}
+
+FP HeroWeaponRemote::GetAngleOffset(int index) const {
+  const auto& attribute = *player->DataEntity->attribute;
+  const FP reduction = CurData->GetDecRandAngleByTime(player->LastCumulatedTime);
+  const auto bullet = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(CurData->GetBulletID(index));
+  const int base = bullet ? WholeNumber(bullet->sRandomAngle) : 0;
+  FP spread = Max(base + attribute.HitOffset.ValueCount() - reduction, 0);
+  const FP accuracy = Min(attribute.AccuracyAddPercent.Value(), 1);
+  if (accuracy > 0) spread = Max(spread - spread * accuracy, 0);
+  return RandomMgr::Get().Range(-spread, spread);
+}
+
+void HeroWeaponRemote::CreateBullets(int bulletNum) {
+  const Frame frame = CurrentFrame();
+  const auto& attribute = *player->DataEntity->attribute;
+  int n = bulletNum;
+  if (CurData->GetSubType() == WeaponSubType::Cast) n += int(attribute.CastNumAdd.ValueCount());
+  CurSeparateAngle = SeparateAngle();
+  if (CurData->EnableSeparate()) n += int(attribute.Bullet_ForSide.ValueCount());
+
+  if (n == 1) {
+    const FP offset = GetAngleOffset(0);
+    CreateBullet(frame, Heading(MathUtils::getAngle(frame.forward) + offset), true, FirstHitEffect(), 0, 0, {});
+  } else {
+    const int interval = CurData->GetBulletInterval();
+    const bool random = CurData->IsRandomOrder();
+    if (random && interval > 0) CurSeparateAngle = 0;  // one after another, all along one line
+    const FP start = GetStartAngle(n);
+    if (interval > 0) n += int(attribute.Bullet_Continue.Value());
+    std::vector<int> pool;
+    for (int i = 0; i < n; ++i) pool.push_back(i);
+    for (int k = 0; k < n; ++k) {
+      int slot = k;
+      if (random) {
+        const auto drawn = pool.begin() + RandomMgr::Get().Range(0, n - k);
+        slot = *drawn;
+        pool.erase(drawn);
+      }
+      if (interval <= 0) {
+        CreateBulletOne(frame, start, slot, {}, k == 0);
+      } else {
+        TimerSystem::Get()->AddDelayToTrrgger(
+            [self = Ref<HeroWeaponRemote>(this), frame, start, slot, k](FP) {
+              if (self->player) self->CreateBulletOne(frame, start, slot, {}, k == 0);
+            },
+            FP(k * interval) / 1000);
+      }
+    }
+  }
+  player->LastCumulatedTime = 0;
+}
+
+void HeroWeaponRemote::CreateBulletOne(const Frame& frame, FP startAngle, int index, OnCreate onCreate, bool showEff) {
+  const FP offset = GetAngleOffset(0);
+  const FP angle = MathUtils::getAngle(frame.forward) + startAngle + CurSeparateAngle * index + offset;
+  CreateBullet(frame, Heading(angle), showEff, FirstHitEffect(), index, 0, std::move(onCreate));
+}
+
+void HeroWeaponRemote::Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
+                             int customBulletID, const OnCreate& onCreate) {
+  const auto bullet =
+      WorldMgr::Get()->WeaponCreateBullet(*CurData, *player, frame.right, frame.up, frame.forward, frame.pos, rot,
+                                          showEff, hitEffectID, index, customBulletID, &BulletList);
+  if (!bullet) return;
+  CheckRecordBullet(*bullet);
+  if (onCreate) onCreate(*bullet);
+}
+
+void HeroWeaponRemote::CreateBullet(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
+                                    int customBulletID, OnCreate onCreate) {
+  if (player->IsContinusAttackState) return;
+  Shoot(frame, rot, showEff, hitEffectID, index, customBulletID, onCreate);
+  if (!CurData->EnableContinue()) return;
+  const int64_t repeats = player->DataEntity->attribute->Bullet_QuickShoot.ValueCount();
+  for (int k = 1; k <= repeats; ++k) {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [=, self = Ref<HeroWeaponRemote>(this)](FP) {
+          if (self->player) self->Shoot(frame, rot, showEff, hitEffectID, index, customBulletID, onCreate);
+        },
+        timeBetweenShots * k);
+  }
+}
+
+Ref<BulletBaseEntity> HeroWeaponRemote::CreateBullet(Rotation rot, bool showEff, int hitEffectID, int index,
+                                                     int customBulletID) {
+  if (player->IsContinusAttackState) return nullptr;
+  auto bullet = WorldMgr::Get()->WeaponCreateBullet(*CurData, *player, rot, showEff, hitEffectID, index, customBulletID,
+                                                    &BulletList);
+  if (bullet) CheckRecordBullet(*bullet);
+  return bullet;
+}
+
+void HeroWeaponRemote::CheckRecordBullet(BulletBaseEntity& bullet) {
+  if (RecordBullets()) CreatedBullets.push_back(Ref<BulletBaseEntity>(&bullet));
+}
+
+// --- the types of attack
+
+void HeroWeaponRemote::PlayCastEffect() {
+  const CustomTSTransform& transform = *player->transform;
+  player->PlayEffect(CurData->GetMagicCastFxID(), transform.Position() + transform.Forward() * 0.5_fp,
+                     transform.GetRotation(), true, false, 0.5_fp);
+}
+
+int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
+  for (const std::string& entry : CDTMgr::SpliteStrToString(sMultipleTargetAttact, '|')) {
+    const auto parts = Split(entry, ';');
+    if (parts.size() >= 2 && WholeNumber(parts[0]) <= targetNum) return WholeNumber(parts[1]);
+  }
+  return 0;
+}
+
+void HeroWeaponRemote::AttackMagic() {
+  PlayCastEffect();
+  WorldMgr& world = *WorldMgr::Get();
+  const auto targets = world.GetRoundMonstersByPos(player->Position(), CurData->GetAttackRange(), nullptr);
+  const std::size_t count = std::min(std::size_t(std::max(CurData->GetMaxAttackNum(), 0)), targets.size());
+  BulletHurtArgs hurt{.HittedFxID = FirstHitEffect()};
+  if (BulletCfg) hurt.hurtNum = GetMulTargetHurt(BulletCfg->sMultipleTargetAttact, int(count));
+  for (std::size_t i = 0; i < count; ++i) world.TrigBulletHurt(*player, *targets[i], hurt);
+}
+
+void HeroWeaponRemote::AttackCumulate() {
+  const auto data = CurData->AtkData_CumulateAttack;
+  if (!data) return;
+  CWeaponComp& comp = *player->WeaponComp;
+  if (CurData->CumulateVal >= data->GridNum) {
+    LastAtkBulletNum = 1;
+    CreateBullet(player->transform->GetRotation(), true, FirstHitEffect(), 0, data->FullBulletID);
+    comp.SetCumulateInfoByCumulateAttack(*CurData, 1);
+    return;
+  }
+  LastAtkBulletNum = data->BulletNumOnce + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
+  for (int k = 0; k < LastAtkBulletNum; ++k) {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Ref<HeroWeaponRemote>(this)](FP) {
+          if (self->player)
+            self->CreateBullet(self->player->transform->GetRotation(), true, self->FirstHitEffect(), 0, 0);
+        },
+        timeBetweenShots * k);
+  }
+  comp.SetCumulateInfoByCumulateAttack(*CurData, CurData->CumulateVal + 1);
+}
+
+void HeroWeaponRemote::AttackListedBullets() {
+  const int n = LastAtkBulletNum = CurData->GetBulletNum(true);
+  const auto ids = CDTMgr::SpliteStrToInt(CurData->GetAttackExtraParam(), '|');
+  const FP step = SeparateAngle(), start = -(n % 2 == 0 ? n / 2 - 0.5_fp : FP(n / 2)) * step;
+  const int64_t count = n + player->DataEntity->attribute->Bullet_Continue.ValueCount();
+  for (int i = 0; i < count && std::size_t(i) < ids.size(); ++i) {  // no more than there are ids
+    const int id = ids[std::size_t(i)];
+    const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
+    const FP angle = MathUtils::getAngle(player->transform->Forward()) + start + step * i;
+    CreateBullet(Heading(angle), true, row ? row->iHittedEffectID : 0, 0, id);
+  }
+}
+
+void HeroWeaponRemote::AttackRing() {
+  const int count = CurData->GetBulletNum(true) + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
+  if (count <= 0) return;
+  const FP step = FP::FromFloat(360.0f / float(count));
+  for (int i = 0; i < count; ++i) {
+    CreateBullet(Heading(MathUtils::getAngle(player->transform->Forward()) + step * i), true, FirstHitEffect(), 0, 0);
+  }
+}
+
+void HeroWeaponRemote::AttackCallBullets() {
+  const int n = CurData->GetBulletNum(true);
+  const FP range = CurData->GetAttackRange();
+  WorldMgr& world = *WorldMgr::Get();
+  const auto monsters = world.GetRoundMonstersByPos(player->Position(), range, nullptr);
+  TSVector center = player->Position() + player->GetOffsetPos({0, 0, range});
+  FP best = 99999;
+  for (const auto& monster : monsters) {
+    const FP distance = monster->Position().DistanceTo(player->Position());
+    if (distance < best) best = distance, center = monster->Position();
+  }
+  const TSVector start = center + TSVector{8, 8, 0};
+  UpdateCallBulletTargetPos(center, n);
+  CreateWarningEffects(BulletTargetPosList);
+  for (int k = 0; k < n; ++k) {
+    const TSVector end = BulletTargetPosList[std::size_t(k)];
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Ref<HeroWeaponRemote>(this), start, end](FP) {
+          if (!self->player) return;
+          const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
+              {.EntSelf = self->player.Get(), .BulletID = self->BulletID, .pos = start});
+          if (!bullet) return;
+          bullet->SetPosition(start);
+          bullet->SetEndPos(end);
+        },
+        timeBetweenShots * k);
+  }
+}
+
+void HeroWeaponRemote::UpdateCallBulletTargetPos(TSVector center, int count) {
+  BulletTargetPosList.clear();
+  RandomMgr& random = RandomMgr::Get();
+  for (int i = 0; i < count; ++i) {
+    const int sx = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
+    const int sz = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
+    const int x = random.Range(1, 1000);
+    const int z = random.Range(1, 1000);
+    BulletTargetPosList.push_back(center + TSVector{sx * x, 0, sz * z}.Normalized() * 3);
+  }
+}
+
+void HeroWeaponRemote::CreateWarningEffects(const std::vector<TSVector>& points) {
+  const std::string path = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(8100005);
+  for (const TSVector& point : points) {
+    WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+        {.pos = point, .effPath = path, .caller = player.Get(), .AutoDeletLogic = 2000});
+  }
+}

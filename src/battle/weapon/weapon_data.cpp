@@ -1,0 +1,296 @@
+#include "battle/weapon/weapon_data.h"
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/weapon/hero_weapon.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/id_mgr.h"
+#include "battle/world/random_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+
+WeaponType WeaponData::GetTypeByID(int id) {
+  return id > 80000 && id < 90000 ? WeaponType::Gun : id > 90000 && id < 100000 ? WeaponType::Sword : WeaponType::None;
+}
+
+WeaponData::WeaponData(int id, Player& owner)
+    : ID(id),
+      UID(IDMgr::GenID()),
+      WpType(GetTypeByID(id)),
+      RemoteCfg(WpType == WeaponType::Gun ? CDTMgr::Instance().DT_Weapon_Remote.GetItemByID(id) : nullptr),
+      NearCfg(WpType == WeaponType::Sword ? CDTMgr::Instance().DT_Weapon_Near.GetItemByID(id) : nullptr),
+      EntSelf(&owner) {}
+
+WeaponData::~WeaponData() = default;
+
+void WeaponData::OnCreated() {
+  HeroWeapon = CreateHeroWeapon(ID);
+  HeroWeapon->Initialize(*EntSelf, *this);
+}
+
+std::vector<std::string> WeaponData::GetModelPath(int wpID) {
+  switch (GetTypeByID(wpID)) {
+    case WeaponType::Gun:
+      if (const auto row = CDTMgr::Instance().DT_Weapon_Remote.GetItemByID(wpID))
+        return CDTMgr::SpliteStrToString(row->sModelPath, '|');
+      Diagnostic::Error("[WeaponData] GetModelPath weapon remote not exist, wpID = {0}", wpID);
+      return {};
+    case WeaponType::Sword:
+      if (const auto row = CDTMgr::Instance().DT_Weapon_Near.GetItemByID(wpID))
+        return CDTMgr::SpliteStrToString(row->sModelPath, '|');
+      Diagnostic::Error("[WeaponData] GetModelPath weapon near not exist, wpID = {0}", wpID);
+      return {};
+    default: Diagnostic::Error("[WeaponData] GetModelPath error, wpID = {0}", wpID); return {};
+  }
+}
+
+int WeaponData::GetBulletIdByWeaponId(int wpID) {
+  switch (GetTypeByID(wpID)) {
+    case WeaponType::Gun:
+      if (const auto row = CDTMgr::Instance().DT_Weapon_Remote.GetItemByID(wpID)) {
+        const auto ids = CDTMgr::SpliteStrToInt(row->sBulletID, '|');
+        return ids.empty() ? 0 : ids[0];
+      }
+      Diagnostic::Error("[WeaponData] weapon remote not exist, wpID = {0}", wpID);
+      return 0;
+    case WeaponType::Sword:
+      if (const auto row = CDTMgr::Instance().DT_Weapon_Near.GetItemByID(wpID)) return row->iBulletID;
+      Diagnostic::Error("[WeaponData] weapon near not exist, wpID = {0}", wpID);
+      return 0;
+    default: Diagnostic::Error("[WeaponData] GetBulletID error, wpID = {0}", wpID); return 0;
+  }
+}
+
+void WeaponData::UpdateCd() {
+  _cd -= LogicFrameDeltaFP;
+  if (_cd <= 0) isOnCD = false;
+}
+
+void WeaponData::OnActiveCumulate() {
+  if (HeroWeapon) HeroWeapon->OnActiveCumulate();
+}
+void WeaponData::OnDisableCumulate() {
+  if (HeroWeapon) HeroWeapon->OnDisableCumulate();
+}
+void WeaponData::OnWeaponUseReviveAct() {
+  if (HeroWeapon) HeroWeapon->OnWeaponUseReviveAct();
+}
+
+bool WeaponData::IsInvisibleWeapon() const {
+  return GetRemoteAttackType() == WeaponRemoteAttackType::SpecialAction && ParseInt(GetAttackExtraParam()) == 1;
+}
+
+bool WeaponData::TryGetInitAttackRange(int& init, int& max, int& duration) const {
+  init = Both(&TWeapon_Remote::iInitAttackRange, &TWeapon_Near::iInitAttackRange);
+  max = Both(&TWeapon_Remote::iMaxAttackRange, &TWeapon_Near::iMaxAttackRange);
+  duration = Both(&TWeapon_Remote::iDurationAttackRange, &TWeapon_Near::iDurationAttackRange);
+  return WpType == WeaponType::None || RemoteCfg || NearCfg;
+}
+
+int WeaponData::GetCritDebuffID() const {
+  if (NearCfg) return NearCfg->iCritDebuffID;
+  const auto ids = CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sCritDebuffID), '|');
+  if (ids.size() < 2) return ids.empty() ? 0 : ids[0];
+  return ids[std::size_t(RandomMgr::Get().Range(0, int(ids.size())))];
+}
+
+int WeaponData::GetMPCost(bool) const {
+  const auto& attribute = *EntSelf->DataEntity->attribute;
+  int cost = Both(&TWeapon_Remote::iAttackCost, &TWeapon_Near::iAttackCost);
+  if (Gun(&TWeapon_Remote::iCostType) == 2) cost *= GetBulletNum(true) + int(attribute.Bullet_ForSide.ValueCount());
+  return std::max(cost + int(attribute.MPCostAdd.ValueCount()), 0);
+}
+
+int WeaponData::GetShowMpCost() const {
+  return WpType == WeaponType::None ? -1 : Both(&TWeapon_Remote::iShowAttackCost, &TWeapon_Near::iShowAttackCost);
+}
+
+// --- bullets
+
+int WeaponData::GetBulletID(int idx) const {
+  if (NearCfg) return NearCfg->iBulletID;
+  const auto ids = GetBulletIDs();
+  return ids.empty() ? 0 : idx >= 0 && std::size_t(idx) < ids.size() ? ids[std::size_t(idx)] : ids[0];
+}
+
+std::vector<int> WeaponData::GetBulletIDs() const {
+  auto ids = CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sBulletID), '|');
+  const int wanted = Gun(&TWeapon_Remote::iRandomBulletIDNum);
+  if (wanted == -1) return ids;
+  std::vector<int> drawn;
+  const int count = int(ids.size());
+  while (int(drawn.size()) < wanted && !ids.empty()) {
+    const int index = RandomMgr::Get().Range(0, count);
+    if (index >= int(ids.size())) continue;  // drawn again: every player draws as often
+    const int id = ids[std::size_t(index)];
+    drawn.push_back(id);
+    ids.erase(std::ranges::find(ids, id));
+  }
+  return drawn;
+}
+
+int WeaponData::GetBulletNum(bool bDynamic) const {
+  const auto type = GetRemoteAttackType();
+  const bool charges = type == WeaponRemoteAttackType::CumulateBulletNotAttack ||
+                       (type == WeaponRemoteAttackType::Bullet && IsCumulateWeapon());
+  if (RemoteCfg && bDynamic && IsDynamicUseCumulateBulletNum() && charges) return CumulateVal;
+  return Both(&TWeapon_Remote::iBulletNum, &TWeapon_Near::iBulletNum);
+}
+
+std::vector<int> WeaponData::GetPreloadBullets() const {
+  return CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sPreloadBullets), '|');
+}
+
+namespace {
+
+std::vector<TSVector> Vectors(std::string_view text) {
+  std::vector<TSVector> vectors;
+  for (const std::string& piece : CDTMgr::SpliteStrToString(text, ';'))
+    vectors.push_back(PhaseData::ParseVector(piece));
+  return vectors;
+}
+
+// One value, or four.
+std::shared_ptr<ExtraBulletData> ExtraBullets(std::string_view text) {
+  const auto v = CDTMgr::SpliteStrToInt(text, '|');
+  if (v.empty()) return nullptr;
+  if (v.size() < 4) return std::make_shared<ExtraBulletData>(ExtraBulletData{v[0], 1, 0, 0});
+  return std::make_shared<ExtraBulletData>(ExtraBulletData{v[0], v[1], v[2], v[3]});
+}
+
+}  // namespace
+
+std::vector<TSVector> WeaponData::GetBulletOffset() const { return Vectors(GunText(&TWeapon_Remote::sBulletOffset)); }
+std::vector<TSVector> WeaponData::GetOffsetPos() const {
+  return Vectors(BothText(&TWeapon_Remote::sStartOffset, &TWeapon_Near::sStartOffset));
+}
+
+std::shared_ptr<ExtraBulletData> WeaponData::GetExtraBulletID() const {
+  return NearCfg ? ExtraBullets(NearCfg->sExtraBulletID) : nullptr;
+}
+std::shared_ptr<ExtraBulletData> WeaponData::GetExtraBulletOnCumulateFinish() const {
+  return NearCfg ? ExtraBullets(NearCfg->sCumulateEmitBullet) : nullptr;
+}
+
+std::shared_ptr<CumulativeData> WeaponData::GetCumulativeData() const {
+  const auto v = CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sCumulativeAttack), '|');
+  if (v.size() < 3) return nullptr;
+  return std::make_shared<CumulativeData>(CumulativeData{FP(v[0]) / 1000, v[1], FP(v[2]) / 1000});
+}
+
+// --- charge
+
+FP WeaponData::ChargeTimeLeft(FP least) const {
+  return Max(1 - EntSelf->DataEntity->attribute->CumulateDur_MinusPercent.Value(), least);
+}
+
+FP WeaponData::GetCumulateEachTime(bool ignoreMinus) const {
+  const FP time = Thousandths(&TWeapon_Remote::iCumulateEachTime, &TWeapon_Near::iCumulateEachTime);
+  return ignoreMinus ? time : time * ChargeTimeLeft(FP(1) / 1000);
+}
+
+FP WeaponData::GetCumulateAttackMinTime() const {
+  return Thousandths(&TWeapon_Remote::iCumulateAttackMinTime, &TWeapon_Near::iCumulateAttackMinTime) *
+         ChargeTimeLeft(0);
+}
+
+// A weapon whose charge has no steps has no bonus from it.
+FP WeaponData::ChargedSteps(FP t) const {
+  const FP each = GetCumulateEachTime(false);
+  return each <= 0 ? FP(0) : Min(Clamp(t, 0, GetAttackAddMaxTime()) / each, GetCumulateGridNum());
+}
+
+int WeaponData::GetCurCumulateGrid(FP t) const {
+  const FP each = GetCumulateEachTime(false);
+  return each <= 0 ? 0 : (t / each).Floor();
+}
+
+int WeaponData::GetAttackAddByTime(FP t) const { return (FP(GetAttackAdd()) * ChargedSteps(t)).Floor(); }
+int WeaponData::GetCritFacAddByTime(FP t) const {
+  return (FP(Gun(&TWeapon_Remote::iCumulateAttackAddCritDamage)) / 1000 * ChargedSteps(t)).Floor();
+}
+int WeaponData::GetAttackAddCirtByTime(FP t) const {
+  return (FP(Gun(&TWeapon_Remote::iCumulateAttackAddCirt)) / 10000 * ChargedSteps(t)).Floor();
+}
+int WeaponData::GetRangeAddByTime(FP t) const { return (GetRangeAdd() * Clamp(t, 0, GetRangeAddMaxTime())).Ceil(); }
+FP WeaponData::GetBackRatioAddByTime(FP t) const {
+  return (GetAddBackRatioByCumulate() * Clamp(t, 0, GetAttackAddMaxTime())).Ceil();
+}
+FP WeaponData::GetDecRandAngleByTime(FP t) const { return (GetDecRandAngleByCumulate() * t).Ceil(); }
+FP WeaponData::GetWeaponScaleByTime(FP t) const {
+  return WpType == WeaponType::Sword ? GetWeaponScaleFacByCumulate() * Clamp(t, 0, GetAttackAddMaxTime()) : FP(1);
+}
+FP WeaponData::GetFxScaleByTime(FP t) const { return 1 + GetFxScaleByCumulate() * Clamp(t, 0, GetAttackAddMaxTime()); }
+
+FP WeaponData::GetCumulateClipLen(std::string_view stateName) const {
+  const struct {
+    std::string_view state;
+    int length;
+  } clips[] = {{"Prepare", Both(&TWeapon_Remote::iPrepareClipLen, &TWeapon_Near::iPrepareClipLen)},
+               {"Cumulate", Both(&TWeapon_Remote::iCumulateClipLen, &TWeapon_Near::iCumulateClipLen)},
+               {"FowardPrepare", Both(&TWeapon_Remote::iPrepareClipLenFoward, &TWeapon_Near::iPrepareClipLenFoward)},
+               {"FowardCumulate", Both(&TWeapon_Remote::iCumulateClipLenFoward, &TWeapon_Near::iCumulateClipLenFoward)},
+               {"BackPrepare", Both(&TWeapon_Remote::iPrepareClipLenBack, &TWeapon_Near::iPrepareClipLenBack)},
+               {"BackCumulate", Both(&TWeapon_Remote::iCumulateClipLenBack, &TWeapon_Near::iCumulateClipLenBack)},
+               {"AttackEnd", Gun(&TWeapon_Remote::iAttackEndClipLen)}};
+  for (const auto& clip : clips) {
+    if (clip.state == stateName) return FP(clip.length) / 1000;
+  }
+  return 0;
+}
+
+// --- presentation
+
+std::vector<std::string> WeaponData::GetAttackBodyFx() const {
+  return NearCfg ? CDTMgr::SpliteStrToString(NearCfg->sAttackBodyFx, '|') : std::vector<std::string>();
+}
+std::vector<std::string> WeaponData::GetPickExFx() const {
+  return CDTMgr::SpliteStrToString(BothText(&TWeapon_Remote::sPickGenExtraFx, &TWeapon_Near::sPickGenExtraFx), '|');
+}
+
+int WeaponData::GetActiveDisableFxId(std::size_t fxIndex) const {
+  const auto ids = Split(BothText(&TWeapon_Remote::sActiveDisableFxId, &TWeapon_Near::sActiveDisableFxId), '|');
+  return fxIndex < ids.size() ? ParseInt(ids[fxIndex]).value_or(0) : 0;
+}
+
+std::string WeaponData::GetAnimName(std::string_view sState) const {
+  constexpr auto none = nullptr;
+  static const struct {
+    std::string_view state;
+    std::string_view TWeapon_Remote::*gun;
+    std::string_view TWeapon_Near::*melee;
+  } clips[] = {{"Idle", &TWeapon_Remote::sAnimIdle, &TWeapon_Near::sAnimIdle},
+               {"Run", &TWeapon_Remote::sAnimRun, &TWeapon_Near::sAnimRun},
+               {"AttackPrev", &TWeapon_Remote::sAnimAttack, none},
+               {"FowardAttackPrev", &TWeapon_Remote::sAnimFowardAttack, none},
+               {"BackAttackPrev", &TWeapon_Remote::sAnimBackAttack, none},
+               {"AttackEnd", &TWeapon_Remote::sAttackEnd, none},
+               {"Hitted", &TWeapon_Remote::sAnimHitted, none},
+               {"Skill", none, &TWeapon_Near::sAnimAttack},
+               {"FowardSkill", none, &TWeapon_Near::sAnimFowardAttack},
+               {"BackSkill", none, &TWeapon_Near::sAnimBackAttack},
+               {"Prepare", &TWeapon_Remote::sAnimPrepare, &TWeapon_Near::sAnimPrepare},
+               {"FowardPrepare", &TWeapon_Remote::sAnimPrepareFoward, &TWeapon_Near::sAnimPrepareFoward},
+               {"BackPrepare", &TWeapon_Remote::sAnimPrepareBack, &TWeapon_Near::sAnimPrepareBack},
+               {"Cumulate", &TWeapon_Remote::sAnimCumulate, &TWeapon_Near::sAnimCumulate},
+               {"FowardCumulate", &TWeapon_Remote::sAnimCumulateFoward, &TWeapon_Near::sAnimCumulateFoward},
+               {"BackCumulate", &TWeapon_Remote::sAnimCumulateBack, &TWeapon_Near::sAnimCumulateBack}};
+  for (const auto& clip : clips) {
+    if (clip.state != sState) continue;
+    if (RemoteCfg && clip.gun) return std::string(RemoteCfg.Get()->*clip.gun);
+    if (NearCfg && clip.melee) return std::string(NearCfg.Get()->*clip.melee);
+  }
+  return "";
+}
+
+std::vector<int> WeaponData::GetAddSkills() const {
+  return CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sAddSkills), '|');
+}
+
+std::string WeaponData::GetWeaponAIExtraParamsByType(WeaponAttackAIType aiType) const {
+  const auto params = CDTMgr::SpliteStrToString(
+      BothText(&TWeapon_Remote::sWeaponAttackAIExtraParam, &TWeapon_Near::sWeaponAttackAIExtraParam), '|');
+  return std::size_t(aiType) < params.size() ? params[std::size_t(aiType)] : "";
+}
