@@ -1,0 +1,172 @@
+#include "battle/entity/animation_states.h"
+
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_object.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+
+namespace {
+
+enum class AtEnd { Nothing, Resume, Idle, Fell };
+
+class SimpleState : public AniFSMState {
+ public:
+  SimpleState(std::string_view name, const char* clip, AnimatorComp& ani, FP speed, Entity& entity, bool crossFade,
+              AtEnd atEnd)
+      : AniFSMState(name, clip, ani, speed, entity), atEnd(atEnd) {
+    fade = crossFade;
+    IsAnyToState = name == "Dead";
+  }
+
+ protected:
+  void AniEnd() override {
+    switch (atEnd) {
+      case AtEnd::Nothing: break;
+      case AtEnd::Resume: Machine->ResumeHistory(); break;
+      case AtEnd::Idle: Machine->ChangeState("Idle"); break;
+      case AtEnd::Fell:
+        Machine->ResumeHistory();
+        if (auto* const player = dynamic_cast<Player*>(&EntSelf)) player->FellDownToBeak();
+        break;
+    }
+  }
+
+ private:
+  const AtEnd atEnd;
+};
+
+class MonsterSkill : public AniFSMState {  // "Skill01" to "Skill06"
+ public:
+  MonsterSkill(const char* name, AnimatorComp& ani, Entity& entity) : AniFSMState(name, name, ani, 1, entity) {
+    fade = true;
+    IsAnyToState = true;
+  }
+  void Enter() override {
+    if (!BeginRun()) return;
+    const FP length = Ani.GetClipLen(AniClipName, false);
+    SetTime(length <= 0 || Speed() <= 0 ? FP(0) : length / Speed());
+    _timeAni = Time();
+    StartRun();
+  }
+
+ protected:
+  void AniEnd() override { Machine->ResumeHistory(); }
+};
+
+// The wind-up of everybody but heroes: the attack comes at its end.
+class AttackPrev : public AniFSMState {
+ public:
+  AttackPrev(AnimatorComp& ani, FP speed, Entity& entity)
+      : AniFSMState("AttackPrev", "AttackPrev", ani, speed, entity) {}
+  void Enter() override { restart = BeginRun(); }
+  void OnFrameTick(FP deltaTime) override {
+    AniFSMState::OnFrameTick(deltaTime);
+    if (std::exchange(restart, false)) StartRun();
+  }
+
+ protected:
+  void AniBegin() override {
+    if (EntSelf.Weapon) EntSelf.Weapon->DataMgr().ActionData.Act_FightStart();
+  }
+  void AniEnd() override {
+    EntSelf.PlayAttack();
+    if (EntSelf.Weapon) EntSelf.Weapon->DataMgr().ActionData.Act_FightStartEnd();
+    if (EntSelf.Action_OnAttack) EntSelf.Action_OnAttack();
+    Machine->ChangeState("AttackEnd");
+  }
+
+ private:
+  bool restart = false;  // the run counts from the tick after it was entered
+};
+
+class SkillState : public AniFSMState {
+ public:
+  SkillState(AnimatorComp& ani, Entity& entity) : AniFSMState("Skill", "Skill", ani, 1, entity) {}
+
+ protected:
+  void AniEnd() override {
+    Machine->ChangeState("SkillEnd");
+    EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
+  }
+};
+
+}  // namespace
+
+std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero) {
+  std::vector<FP> speeds;
+  if (const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity.IDType)) {
+    speeds = CDTMgr::SpliteStrToFloat(row->sActionSpeed, '|');
+    if (speeds.size() < 10) Diagnostic::Error("sActionSpeed has too few numbers, id:{0}", entity.IDType);
+  }
+  speeds.resize(std::max<std::size_t>(speeds.size(), 10), 1);
+
+  std::vector<Ref<AniFSMState>> states;
+  const auto add = [&](const char* name, const char* clip, FP speed, bool crossFade, AtEnd atEnd) {
+    states.push_back(Make<SimpleState>(name, clip, ani, speed, entity, crossFade, atEnd));
+  };
+  add("Idle", "Idle", speeds[0], true, AtEnd::Nothing);
+  add("Run", "Run", speeds[1], true, AtEnd::Nothing);
+  add("Hitted", "Hitted", speeds[2], false, AtEnd::Resume);
+  add("Dizzy", "Idle", speeds[9], false, AtEnd::Resume);
+  add("Dead", "Dead", 1, false, AtEnd::Nothing);
+  add("SkillEnd", "SkillEnd", 1, false, AtEnd::Resume);
+  add("Call", "Call", speeds[6], false, AtEnd::Resume);
+  add("Continuous", "Continuous", speeds[8], false, AtEnd::Nothing);
+  add("JumpPrev", "JumpPrev", 1, true, AtEnd::Nothing);
+  add("JumpEnd", "JumpEnd", 1, true, AtEnd::Idle);
+  add("Fell", "Fell", 1, false, AtEnd::Fell);
+  states.push_back(MakePrepareState(entity, ani));
+  for (const char* name : {"Skill01", "Skill02", "Skill03", "Skill04", "Skill05", "Skill06"}) {
+    states.push_back(Make<MonsterSkill>(name, ani, entity));
+  }
+  if (hero) {
+    for (auto& state : MakeHeroAttackStates(entity, ani, speeds[3], speeds[4])) states.push_back(std::move(state));
+    add("Victory", "Victory", 1, true, AtEnd::Nothing);
+    add("Defeat", "Defeat", 1, true, AtEnd::Nothing);
+  } else {
+    states.push_back(Make<AttackPrev>(ani, speeds[3], entity));
+    states.push_back(Make<SkillState>(ani, entity));
+    add("AttackEnd", "AttackEnd", speeds[4], false, AtEnd::Resume);
+  }
+  return states;
+}
+
+// --- raw clips
+
+AniFSMState_raw::AniFSMState_raw(AnimatorComp& ani, Entity& entity) : AniFSMState("RAW", "", ani, 1, entity) {
+  IsAnyToState = IsAnyFromState = true;
+}
+
+void AniFSMState_raw::Set(AniFSMMachine_entity::RawClip raw) {
+  clip = std::move(raw);
+  AniClipName = clip.aniClipName;
+  SetSpeedExtra(clip.speed);
+  IsAnyFromState = clip.canAbort;
+}
+
+void AniFSMState_raw::AniBegin() {
+  _isAniEnd = false;
+  _percent = 0;
+  if (clip.begin) clip.begin();
+}
+
+void AniFSMState_raw::Aning(FP percent) {
+  _percent = percent;
+  if (clip.ani) clip.ani(percent);
+}
+
+void AniFSMState_raw::AniEnd() {
+  _isAniEnd = true;
+  const auto ended = std::exchange(clip, {});
+  ResetSpeedExtras();
+  if (ended.end) ended.end();
+  if (ended.canAbort) IsAnyFromState = true;
+  if (ended.isResume) Machine->ResumeHistory();
+}
+
+void AniFSMState_raw::Exit() {
+  AniFSMState::Exit();
+  const auto left = std::exchange(clip, {});
+  ResetSpeedExtras();
+  if (!_isAniEnd && left.abort) left.abort(_percent);
+}

@@ -1,0 +1,519 @@
+#include "battle/entity/animator.h"
+
+#include <algorithm>
+
+#include "battle/entity/animation_states.h"
+#include "battle/entity/player.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/timer_system.h"
+#include "core/log/diagnostic.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+constexpr std::string_view clipNames[] = {"Raw",
+                                          "Idle",
+                                          "Run",
+                                          "Hitted",
+                                          "Dizzy",
+                                          "Dead",
+                                          "AttackPrev",
+                                          "FowardAttackPrev",
+                                          "AttackEnd",
+                                          "Skill",
+                                          "FowardSkill",
+                                          "SkillEnd",
+                                          "Call",
+                                          "Continuous",
+                                          "JumpPrev",
+                                          "JumpEnd",
+                                          "Fell",
+                                          "BackAttackPrev",
+                                          "BackSkill",
+                                          "Victory",
+                                          "Defeat",
+                                          "Prepare",
+                                          "Cumulate",
+                                          "FowardPrepare",
+                                          "FowardCumulate",
+                                          "BackPrepare",
+                                          "BackCumulate",
+                                          "Skill01",
+                                          "Skill02",
+                                          "Skill03",
+                                          "Skill04",
+                                          "Skill05"};
+
+bool IsOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+// What may follow a state. "Dead", "Skill01" to "Skill06" and the raw clip may follow any.
+struct Link {
+  std::string_view from;
+  std::initializer_list<std::string_view> to;
+};
+#define CHARGE_LINKS                                                                                          \
+  {                                                                                                           \
+    "Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Prepare", "Cumulate", \
+        "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate", "Idle"                              \
+  }
+const Link heroLinks[] = {
+    {"Idle",
+     {"Run", "Hitted", "AttackPrev", "FowardAttackPrev", "BackAttackPrev", "Skill", "FowardSkill", "BackSkill", "Call",
+      "Continuous", "Dizzy", "JumpPrev", "Fell", "Victory", "Defeat", "Prepare"}},
+    {"AttackPrev", {"Run", "AttackEnd", "Dizzy", "Fell", "FowardAttackPrev", "BackAttackPrev", "Prepare"}},
+    {"FowardAttackPrev",
+     {"Idle", "AttackPrev", "Run", "AttackEnd", "Dizzy", "Fell", "FowardAttackPrev", "BackAttackPrev", "Prepare"}},
+    {"AttackEnd", {"Idle", "Run", "Dizzy", "Fell", "Prepare"}},
+    {"Call", {"Dizzy", "Idle", "Run", "Fell", "Prepare"}},
+    {"Hitted", {"AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "Run", "Idle", "JumpPrev", "Fell", "Prepare"}},
+    {"Run",
+     {"Idle", "Hitted", "AttackPrev", "FowardAttackPrev", "Skill", "FowardSkill", "Call", "Continuous", "Dizzy",
+      "JumpPrev", "Fell", "BackAttackPrev", "BackSkill", "Victory", "Defeat", "Prepare"}},
+    {"Skill", {"Dizzy", "SkillEnd", "Idle", "Run", "Fell", "FowardSkill", "BackSkill", "Prepare"}},
+    {"FowardSkill", {"Dizzy", "SkillEnd", "Idle", "Run", "Fell", "FowardSkill", "BackSkill", "Prepare"}},
+    {"SkillEnd", {"Skill", "Idle", "Run", "Fell", "Prepare"}},
+    {"Continuous", {"Dizzy"}},
+    {"Dizzy", {"Idle", "Dizzy"}},
+    {"JumpPrev", {"JumpEnd"}},
+    {"JumpEnd", {"Idle", "Run"}},
+    {"Fell", {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Prepare"}},
+    {"BackAttackPrev",
+     {"Idle", "Run", "AttackEnd", "Dizzy", "Fell", "FowardAttackPrev", "BackAttackPrev", "AttackPrev", "Prepare"}},
+    {"BackSkill", {"Dizzy", "SkillEnd", "Idle", "Run", "Fell", "FowardSkill", "BackSkill", "Prepare"}},
+    {"Victory", {"Idle", "Run", "Defeat", "Victory"}},
+    {"Defeat", {"Idle", "Run", "Defeat", "Victory"}},
+    {"Prepare", CHARGE_LINKS},
+    {"Cumulate", CHARGE_LINKS},
+    {"FowardPrepare", CHARGE_LINKS},
+    {"FowardCumulate", CHARGE_LINKS},
+    {"BackPrepare", CHARGE_LINKS},
+    {"BackCumulate", CHARGE_LINKS}};
+#undef CHARGE_LINKS
+const Link links[] = {
+    {"Idle",
+     {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Fell", "Skill01", "Skill02",
+      "Skill03", "Skill04", "Skill05", "Skill06"}},
+    {"AttackPrev", {"Run", "AttackEnd", "Dizzy", "Fell"}},
+    {"AttackEnd", {"Idle", "Run", "Dizzy", "Fell"}},
+    {"Call", {"Dizzy", "Idle", "Run", "Fell"}},
+    {"Hitted", {"AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "Run", "Idle", "JumpPrev", "Fell"}},
+    {"Run",
+     {"Idle", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Fell", "Skill01", "Skill02",
+      "Skill03", "Skill04", "Skill05", "Skill06"}},
+    {"Skill", {"Dizzy", "SkillEnd", "Idle", "Run", "Fell"}},
+    {"SkillEnd", {"Skill", "Idle", "Run", "Fell"}},
+    {"Continuous", {"Dizzy"}},
+    {"Dizzy", {"Idle", "Dizzy"}},
+    {"JumpPrev", {"JumpEnd"}},
+    {"JumpEnd", {"Idle", "Run"}},
+    {"Fell", {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev"}},
+    {"Skill01", {"Run", "Idle"}},
+    {"Skill02", {"Run", "Idle"}},
+    {"Skill03", {"Run", "Idle"}},
+    {"Skill04", {"Run", "Idle"}},
+    {"Skill05", {"Run", "Idle"}},
+    {"Skill06", {"Run", "Idle"}}};
+
+constexpr const char* attackStates[] = {"AttackPrev",       "AttackEnd",     "Skill",          "SkillEnd",
+                                        "FowardAttackPrev", "FowardSkill",   "BackAttackPrev", "BackSkill",
+                                        "Prepare",          "FowardPrepare", "BackPrepare"};
+
+}  // namespace
+
+std::string_view NameOf(EAnimDefine clip) {
+  return std::size_t(clip) < std::size(clipNames) ? clipNames[std::size_t(clip)] : "";
+}
+
+// --- the machine
+
+AniFSMMachine_entity::AniFSMMachine_entity(Entity& entity, AnimatorComp& ani)
+    : Object(&worldLeftovers), entity(entity), ani(ani), hero(entity.TypeEntity == ETypeEntity::Hero) {}
+AniFSMMachine_entity::~AniFSMMachine_entity() = default;
+
+void AniFSMMachine_entity::Initialize() {
+  if (TimerSystem* const timers = TimerSystem::Get())
+    timers->AddToUpdater("AniFSMMachine_base", {this, &AniFSMMachine_entity::OnFrameTick});
+  for (const auto& state : MakeStates(entity, ani, hero)) AddState(state);
+  _initState = _historyState = Ref<AniFSMState>(GetState("Idle"));
+}
+
+void AniFSMMachine_entity::Terminate() {
+  if (ended) return;
+  ended = true;
+  if (TimerSystem* const timers = TimerSystem::Get())
+    timers->RemoveFromUpdater("AniFSMMachine_base", {this, &AniFSMMachine_entity::OnFrameTick});
+  if (_curState) _curState->Exit();
+}
+
+void AniFSMMachine_entity::AddState(Ref<AniFSMState> state) {
+  state->Machine = this;
+  const auto same = std::ranges::find(states, state->Name, [](const auto& other) { return other->Name; });
+  if (same != states.end()) {
+    *same = std::move(state);
+  } else {
+    states.push_back(std::move(state));
+  }
+}
+
+AniFSMState* AniFSMMachine_entity::GetState(std::string_view nameState) const {
+  for (const auto& state : states) {
+    if (state->Name == nameState) return state.Get();
+  }
+  return nullptr;
+}
+
+std::string_view AniFSMMachine_entity::CurStateName() const { return _curState ? _curState->Name : std::string_view(); }
+std::string_view AniFSMMachine_entity::HistoryState() const {
+  return _historyState ? _historyState->Name : std::string_view();
+}
+void AniFSMMachine_entity::SetHistoryState(std::string_view nameState) {
+  if (AniFSMState* const state = GetState(nameState)) _historyState = Ref<AniFSMState>(state);
+}
+
+void AniFSMMachine_entity::OnFrameTick(FP deltaTime) {
+  if (!_curState) {
+    _curState = _initState;
+    _curState->Enter();
+  }
+  Ref(_curState)->OnFrameTick(deltaTime);
+}
+
+// The dead may only get up.
+bool AniFSMMachine_entity::LinkAllows(std::string_view nameState) const {
+  return CurStateName() != "Dead" || nameState == "Idle";
+}
+
+bool AniFSMMachine_entity::CanTransition(std::string_view from, std::string_view to) const {
+  const auto allows = [&](const auto& table) {
+    for (const Link& link : table) {
+      if (link.from == from) return IsOneOf(to, link.to);
+    }
+    return false;
+  };
+  return hero ? allows(heroLinks) : allows(links);
+}
+
+bool AniFSMMachine_entity::ChangeState(std::string_view nameState) {
+  AniFSMState* const target = GetState(nameState);
+  if (!target || !LinkAllows(nameState)) return false;
+  if (!target->IsAnyToState) {
+    if (!_curState) _curState = _initState;  // without entering it
+    if (!_curState->IsAnyFromState && !CanTransition(_curState->Name, nameState)) return false;
+  }
+  return Enter(target);
+}
+
+bool AniFSMMachine_entity::ForceState(std::string_view nameState) {
+  AniFSMState* const target = GetState(nameState);
+  return target && LinkAllows(nameState) && Enter(target);
+}
+
+void AniFSMMachine_entity::ResumeHistory() { Enter(_historyState.Get()); }
+
+bool AniFSMMachine_entity::Enter(AniFSMState* target) {
+  if (!target || ended) return false;
+  const Ref<AniFSMState> prev = _curState, next(target);
+  if (prev) prev->Exit();
+  _curState = next;
+  next->Enter();
+  OnChangeState(prev.Get(), *_curState);
+  return true;
+}
+
+void AniFSMMachine_entity::OnChangeState(AniFSMState* prev, AniFSMState& cur) {
+  if (!hero || !prev) return;
+  if (IsShooting(prev->Name) && !IsShooting(cur.Name)) entity.DispatchEvent(EntityEvent::ShootEnd, 0);
+  auto* const from = dynamic_cast<AniFSMState_cumulateBase*>(prev);
+  auto* const to = dynamic_cast<AniFSMState_cumulateBase*>(&cur);
+  if (from && !to) {
+    from->ExitCumulate(false);
+    entity.CumulatedTime = 0;
+    return;
+  }
+  if (from && to && from != to) {
+    AniFSMState_cumulateBase::SwitchEffect(*from, *to);
+    from->ExitCumulate(true);
+  }
+  if (to) to->SetCumulateTime(entity.CumulatedTime);
+}
+
+bool AniFSMMachine_entity::IsShooting(std::string_view state) {
+  return IsOneOf(state, {"AttackPrev", "FowardAttackPrev", "BackAttackPrev"});
+}
+bool AniFSMMachine_entity::IsCumulating(std::string_view state) {
+  return IsOneOf(state, {"Cumulate", "FowardCumulate", "BackCumulate"});
+}
+bool AniFSMMachine_entity::IsPreparing(std::string_view state) {
+  return IsOneOf(state, {"Prepare", "FowardPrepare", "BackPrepare"});
+}
+bool AniFSMMachine_entity::IsNearAttacking() const {
+  return IsOneOf(CurStateName(), {"Skill", "FowardSkill", "BackSkill"});
+}
+
+void AniFSMMachine_entity::PlayAni(RawClip clip) {
+  if (!_arrRawState[0]) {
+    for (auto& state : _arrRawState) state = Make<AniFSMState_raw>(ani, entity);
+  }
+  Ref<AniFSMState>& free = _arrRawState[_curState == _arrRawState[0]];
+  AddState(free);
+  static_cast<AniFSMState_raw&>(*free).Set(std::move(clip));
+  ChangeState("RAW");
+}
+
+void AniFSMMachine_entity::ChangeAni(std::string_view nameState, std::string aniClipName) {
+  if (AniFSMState* const state = GetState(nameState)) state->AniClipName = std::move(aniClipName);
+}
+
+void AniFSMMachine_entity::SetAniSpeed(std::string_view name, FP atkSpeed, bool transferName) {
+  AniFSMState* const state = GetState(name);
+  if (!state) return;
+  if (atkSpeed == 0) atkSpeed = 1;
+  const FP length = ani.GetClipLen(state->AniClipName, transferName), speed = state->Speed();
+  if (length <= 0 || speed == 0) return;  // a missing clip leaves it as it is
+  state->MulSpeedAdjust(length / (1 / atkSpeed) / speed);
+}
+
+void AniFSMMachine_entity::SetAttackAniSpeed(FP atkSpeed, WeaponType wpType) {
+  if (wpType == WeaponType::Sword) {
+    for (const char* state : {"Skill", "FowardSkill", "BackSkill"}) SetAniSpeed(state, atkSpeed);
+  } else {
+    for (const char* state : {"AttackPrev", "FowardAttackPrev", "BackAttackPrev"}) SetAniSpeed(state, atkSpeed);
+  }
+}
+
+void AniFSMMachine_entity::ChangeAttackSpeedAdd(FP attackSpeed) {
+  for (const char* name : attackStates) {
+    if (AniFSMState* const state = GetState(name)) state->AddSpeedExtra(attackSpeed);
+  }
+}
+
+void AniFSMMachine_entity::ChangeAttackSpeedMul(FP attackSpeed) {
+  for (const char* name : attackStates) {
+    if (AniFSMState* const state = GetState(name)) state->MulSpeedExtra(attackSpeed);
+  }
+}
+
+void AniFSMMachine_entity::ChangeCumulateClipLen(std::string_view stateName, FP clipLen) {
+  AniFSMState* const state = GetState(stateName);
+  if (!state) return;
+  state->SetTime(clipLen);
+  ani.SetClipLen(stateName, clipLen);
+}
+
+// --- the component
+
+void AnimatorComp::BindEntity(BaseEntity& ent) {
+  BaseComponent::BindEntity(ent);
+  if (const auto config = ConfigMgr::Get().GetAnimatorCfg(ent.IDType)) {
+    clips = *config;
+  } else {
+    Diagnostic::Error("[AnimatorComp] BindEntity GetAnimatorCfg == null");
+  }
+}
+
+void AnimatorComp::InitAnim() {
+  if (AniFSMMachine) AniFSMMachine->Terminate();  // else it would go on beside the new one
+  auto* const entity = dynamic_cast<Entity*>(mEntity);
+  if (!entity) return;
+  AniFSMMachine = Make<AniFSMMachine_entity>(*entity, *this);
+  AniFSMMachine->Initialize();
+}
+
+void AnimatorComp::CallDestroy() {
+  if (AniFSMMachine) AniFSMMachine->Terminate();
+}
+
+void AnimatorComp::Play(std::string_view aniName) {
+  if (!AniFSMMachine || clips.empty() || aniName == CurAniName) return;
+  if (std::ranges::find(clips, aniName, &AnimInfo::name) == clips.end()) {
+    Diagnostic::Error("[AnimatorComp] Play ani not exist, aniName = {0} id:{1}", aniName,
+                      mEntity ? mEntity->IDType : 0);
+    return;
+  }
+  CurAniName = aniName;  // also when the machine refuses: the same clip is not asked for again
+  AniFSMMachine->ChangeState(aniName);
+}
+
+bool AnimatorComp::IsAttacking(std::string_view state) {
+  return IsOneOf(state,
+                 {"AttackPrev", "AttackEnd", "Skill", "FowardAttackPrev", "FowardSkill", "BackAttackPrev", "BackSkill",
+                  "Prepare", "Cumulate", "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate"});
+}
+
+std::string_view AnimatorComp::TransferAnimName(std::string_view clipName) {
+  for (const std::string_view base : {"Idle", "Run", "FowardAttackPrev", "FowardSkill", "BackAttackPrev", "BackSkill",
+                                      "AttackPrev", "Skill", "FowardPrepare", "BackPrepare", "Prepare"}) {
+    if (clipName.find(base) != clipName.npos) return base;
+  }
+  return clipName;
+}
+
+FP AnimatorComp::GetClipLen(std::string_view clipName, bool transfername) const {
+  const auto clip = std::ranges::find(clips, transfername ? TransferAnimName(clipName) : clipName, &AnimInfo::name);
+  return clip != clips.end() ? clip->length : FP(0);
+}
+
+void AnimatorComp::SetClipLen(std::string_view clipName, FP len) {
+  for (AnimInfo& clip : clips) {
+    if (clip.name == TransferAnimName(clipName)) clip.length = len;
+  }
+}
+
+namespace {
+
+// Weapons' clips whose speed the view knows from the start.
+constexpr std::string_view weaponClips[] = {"GunIdle",
+                                            "GunRun",
+                                            "HandFowardAttackPrev",
+                                            "HandBackAttackPrev",
+                                            "LongIdle",
+                                            "LongRun",
+                                            "LongFowardSkill",
+                                            "LongSkill",
+                                            "LongBackSkill",
+                                            "TaidaoAttack1",
+                                            "TaidaoAttack2",
+                                            "ChanggunAttack1",
+                                            "ChanggunAttack2",
+                                            "ChangqiangAttack1",
+                                            "ChangqiangAttack2",
+                                            "ShuangdaoAttack1",
+                                            "ShuangdaoAttack2",
+                                            "ShuangdaoAttack3",
+                                            "BowAttackPrev",
+                                            "BowAttackPrevFoward",
+                                            "BowAttackPrevBack",
+                                            "MofaRun",
+                                            "MofaIdle",
+                                            "MofaAttackPrev",
+                                            "MofaHitted",
+                                            "MofaFowardAttackPrev",
+                                            "MofaBackAttackPrev",
+                                            "FazhangIdle",
+                                            "FazhangAttackPrev",
+                                            "FazhangFowardAttackPrev",
+                                            "FazhangBackAttackPrev",
+                                            "SuolianCumulate",
+                                            "SuolianAttackPrev",
+                                            "SuolianFowardCumulate",
+                                            "SuolianFowardAttackPrev",
+                                            "SuolianBackCumulate",
+                                            "SuolianBackAttackPrev",
+                                            "JianpanPrepare",
+                                            "JianpanAttackPrev",
+                                            "JianpanAttackEnd",
+                                            "JianpanFowardAttackPrev",
+                                            "JianpanFowardPrepare",
+                                            "JianpanBackPrepare",
+                                            "ChanggunIdle",
+                                            "ChanggunRun",
+                                            "ShouqiangAttack",
+                                            "HuojianpaoAttackPrev",
+                                            "HuojianpaoIdle",
+                                            "HuojianpaoShouji",
+                                            "HuojianpaoRun",
+                                            "HuojianpaoFowardAttackPrev",
+                                            "HuojianpaoBackAttackPrev",
+                                            "FeibiaoAttackPrev",
+                                            "FeibiaoFowardAttackPrev",
+                                            "FeibiaoBackAttackPrev",
+                                            "ShuangqiangFowardAttackPrev",
+                                            "ShuangqiangBackAttackPrev",
+                                            "ShuangqiangAttackPrev",
+                                            "JiatelinIdle",
+                                            "JiatelinAttackPrev",
+                                            "JiguangCumulate",
+                                            "JiguangAttackPrev",
+                                            "JiatelinRun",
+                                            "JiatelinFowardAttackPrev",
+                                            "JiatelinBackAttackPrev",
+                                            "Attack2"};
+
+}  // namespace
+
+void AnimatorComp::SetSpeed(std::string_view aniName, FP speed) {
+  const bool known = std::ranges::find(clips, aniName, &AnimInfo::name) != clips.end() ||
+                     std::ranges::find(weaponClips, aniName) != std::end(weaponClips) ||
+                     std::ranges::find(knownClips, aniName) != knownClips.end();
+  if (!known) {
+    knownClips.emplace_back(aniName);
+    return;
+  }
+  X2MBridge::Post(LMEvent_AniSetSpeed{.View = AniView, .AniName = std::string(aniName), .Speed = speed.ToFloat()});
+}
+
+void AnimatorComp::PostPlay(std::string_view aniName, float fadeLen) {
+  X2MBridge::Post(LMEvent_AniPlay{.View = AniView,
+                                  .AniName = std::string(aniName),
+                                  .FadeLen = fadeLen,
+                                  .EntView = mEntity ? mEntity->BaseEntView : nullptr});
+}
+
+void AnimatorComp::StopView(std::string_view aniName) {
+  X2MBridge::Post(LMEvent_AniStop{
+      .View = AniView, .AniName = std::string(aniName), .EntView = mEntity ? mEntity->BaseEntView : nullptr});
+}
+
+void AnimatorComp::Sample(FP time) { X2MBridge::Post(LMEvent_AniSample{.View = AniView, .Time = time}); }
+void AnimatorComp::SetClipTime(std::string_view clipName, FP time) {
+  X2MBridge::Post(LMEvent_SetClipTime{.View = AniView, .Time = time.ToFloat(), .ClipName = std::string(clipName)});
+}
+
+// --- a state
+
+AniFSMState::AniFSMState(std::string_view name, std::string aniClipName, AnimatorComp& ani, FP speedInit,
+                         Entity& entity)
+    : Object(&worldLeftovers),
+      Name(name),
+      AniClipName(std::move(aniClipName)),
+      Ani(ani),
+      EntSelf(entity),
+      // An attack lasts one second until its rate is set.
+      SpeedInit(AnimatorComp::IsAttacking(name) ? ani.GetClipLen(AniClipName, true) : speedInit) {}
+
+FP AniFSMState::Now() const { return TimerSystem::Get()->AliveTime(); }
+
+FP AniFSMState::GetClipLength() const { return Ani.GetClipLen(AniClipName, true); }
+
+// A clip without a length or a speed is over at once.
+static FP RunLength(FP clipLength, FP speed) { return clipLength <= 0 || speed <= 0 ? FP(0) : clipLength / speed; }
+
+FP AniFSMState::Time() const {
+  return time >= 0 && timeClip == AniClipName ? time : RunLength(Ani.GetClipLen(AniClipName, true), Speed());
+}
+
+void AniFSMState::ShowClip() {
+  Ani.SetSpeed(AniClipName, Speed());
+  Ani.SetClipTime(AniClipName, 0);
+  fade ? Ani.CrossFade(AniClipName) : Ani.PlayView(AniClipName);
+}
+
+bool AniFSMState::BeginRun() {
+  ShowClip();
+  const int run = ++runs;
+  AniBegin();
+  if (run != runs) return false;
+  _timeAni = RunLength(GetClipLength(), Speed());
+  StartRun();
+  return true;
+}
+
+void AniFSMState::Enter() { BeginRun(); }
+
+void AniFSMState::Exit() {
+  ++runs;
+  StopRun();
+  Ani.StopView(AniClipName);
+}
+
+void AniFSMState::OnFrameTick(FP) {
+  if (Abs(_tickAniPlayEnd) <= 0.001_fp) return;
+  if (Now() > _tickAniPlayEnd) {
+    StopRun();
+    AniEnd();
+  } else {
+    Aning(_timeAni <= 0 ? FP(1) : 1 - (_tickAniPlayEnd - Now()) / _timeAni);
+  }
+}

@@ -1,0 +1,82 @@
+#include "battle/entity/attack_control.h"
+
+#include "battle/entity/animator.h"
+#include "battle/entity/entity.h"
+#include "battle/entity/walk_ctrl.h"
+#include "battle/level/map_mgr.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+
+void AttackControl::RotateHero(FP angle) {
+  Direction = TSVector{Sin(angle), 0, Cos(angle)}.Normalized();
+  RotateAngle = angle % 360;
+}
+
+void AttackControl::RotateHero(TSVector position) { RotateHero(MathUtils::getAngle(position - EntSelf->Position())); }
+
+void AttackControl::RotateHero(const BaseEntity* entity) {
+  if (entity && EntSelf) RotateHero(entity->Position());
+}
+
+void AttackControl::SetRotate(FP angle) {
+  Direction = {Sin(angle), 0, Cos(angle)};
+  RotateAngle = updateangley = angle;
+}
+
+bool AttackControl::RotateOver() {
+  if (Abs(updateangley - RotateAngle) >= 1) return false;
+  updateangley = MathUtils::getAngle(Direction);
+  return true;
+}
+
+void AttackControl::RotateDir() { EntSelf->transform->SetRotation(Rotation::Euler(0, updateangley, 0)); }
+
+void AttackControl::RotateUpdate(Entity* target) {
+  if (!target || target->IsDead() || EntSelf->GetMoving()) return;
+  const TSVector delta = target->Position() - EntSelf->Position();
+  FP length = TSVector2{delta.x, delta.z}.Length();
+  if (length == 0) length = 1;
+  RotateHero(MathUtils::getAngle(delta.x / length, delta.z / length));
+}
+
+void AttackControl::UpdateProgress() {
+  if (!bCanRotateP || !EntSelf || EntSelf->IsDead() || EntSelf->IsDizzy) return;
+  if (EntSelf->TypeEntity == ETypeEntity::Hero) return;
+  if (EntSelf->TypeEntity != ETypeEntity::Assist && !EntSelf->AttackTarget()) return;
+  updateangley = RotateAngle;
+  RotateDir();
+}
+
+void AttackControl::OnMoveStart(const JoyData& data) {
+  if (data.name != "AttackJoy") return;
+  if (EntSelf->TypeEntity == ETypeEntity::Hero) {
+    EntSelf->GetMoving() ? EntSelf->SetAttackTarget(nullptr) : RotateHero(data.angle);
+    return;
+  }
+  RotateHero(data.angle);
+  if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ChangeState("AttackPrev");
+  if (EntSelf->Weapon) EntSelf->Weapon->SetTargEnt(EntSelf->AttackTarget());
+  if (EntSelf->WalkCtrl) EntSelf->WalkCtrl->SetMoving(false);
+}
+
+bool AttackControl::GetAttacking() const {
+  if (!EntSelf->AnimComp->AniFSMMachine) return false;
+  const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
+  return state == "AttackPrev" || state == "AttackEnd";
+}
+
+// --- the hero's
+
+void HeroAttackControl::OnStart() {
+  if (CMapMgr* const map = CMapMgr::Get()) map->AddEvent(QVMapEvent::PassRoom, {this, &HeroAttackControl::OnPassRoom});
+}
+
+void HeroAttackControl::OnDispose() {
+  if (CMapMgr* const map = CMapMgr::Get())
+    map->RemoveEvent(QVMapEvent::PassRoom, {this, &HeroAttackControl::OnPassRoom});
+}
+
+void HeroAttackControl::OnPassRoom(const std::string&, int, const EventArgs&) { EntSelf->SetAttackTarget(nullptr); }
+
+bool HeroAttackControl::GetAttacking() const { return EntSelf->AnimComp->IsAttacking(); }

@@ -1,0 +1,51 @@
+#include "battle/entity/attack_script.h"
+
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+
+void CAttackBase::Initialize(Entity& entity, int AttackID) {
+  _DataMgr.DataAtk.name = "AttackJoy";
+  _DataMgr.AtkID = AttackID;
+  EntSelf = &entity;
+  OnInitialize();
+  if (IsActAddFinish) return;
+  IsActAddFinish = true;
+  if (EntSelf->Weapon) EntSelf->Weapon->DataMgr().ActionData.Act_FightEnd.Add({this, &CAttackBase::OnAttackActionEnd});
+}
+
+void CAttackBase::UnLoad() {
+  UnregistAttackEnd();
+  OnUnLoad();
+}
+
+void CAttackBase::OnAttackActionEnd() { UnregistAttackEnd(); }
+
+void CAttackBase::UnregistAttackEnd() {
+  if (!std::exchange(IsActAddFinish, false)) return;
+  if (EntSelf && EntSelf->Weapon)
+    EntSelf->Weapon->DataMgr().ActionData.Act_FightEnd.Remove({this, &CAttackBase::OnAttackActionEnd});
+}
+
+void CAttackBase::AttackStart() {
+  JoyData& stick = _DataMgr.DataAtk;
+  Entity* const target = EntSelf->AttackTarget();
+  if (!_DataMgr.IsRotate) {
+    stick.angle = EntSelf->transform->GetAngle();
+    stick.direction = {Sin(stick.angle), 0, Cos(stick.angle)};
+  } else if (target) {
+    const TSVector delta = target->Position() - EntSelf->Position();
+    stick.direction = TSVector{delta.x, stick.direction.y, delta.z}.Normalized();
+    stick.angle = MathUtils::getAngle(stick.direction);
+  }
+  if (EntSelf->AttackCtrl) EntSelf->AttackCtrl->OnMoveStart(stick);
+  if (EntSelf->Weapon) EntSelf->Weapon->SetTargEnt(target);
+}
+
+void CAttack::OnInitialize() {
+  if (!EntSelf->AttackTarget()) return;
+  EntSelf->ChangeWeapon(_DataMgr.AtkID);
+  AttackStart();
+}

@@ -1,0 +1,145 @@
+#include "battle/entity/move_comp.h"
+
+#include "battle/entity/animator.h"
+#include "battle/entity/move_util.h"
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+#include "shell/nodes/bridges.h"
+
+Player& MoveComp::GetPlayer() const { return static_cast<Player&>(*mEntity); }  // only heroes have one
+
+void MoveComp::CallAwake() {
+  if (const auto bridge = X2LBridge::Instance()) bridge->AttachListener(eFakeEventIdDefs::M2L_PlayerPosDelta, this);
+}
+
+void MoveComp::CallDestroy() {
+  ActionPlayerMoveCallBack.Clear();
+  if (const auto bridge = X2LBridge::Instance()) bridge->DetachListener(eFakeEventIdDefs::M2L_PlayerPosDelta, this);
+}
+
+void MoveComp::InvokePlayerMove() { ActionPlayerMoveCallBack(GetPlayer()); }
+
+void MoveComp::SetSpdAndDirTemporarily(TSVector2 newdir) {
+  tempDir = newdir;
+  bIsSetTemporarily = true;
+}
+
+TSVector MoveComp::AllowedStep(TSVector from, TSVector step) const {
+  Player& player = GetPlayer();
+  return MoveUtil::GetMoveDelta(
+      player, from, step, LayerMask(CLayerMgr::Player, CLayerMgr::MapOutWall, CLayerMgr::Stone, CLayerMgr::Monster),
+      player.ableToMoveVertical, player.CanSlipping);
+}
+
+void MoveComp::FrameTick() {
+  Player& player = GetPlayer();
+  WorldMgr& world = *WorldMgr::Get();
+  if (world.PauseAction || !player.AnimComp->AniFSMMachine || !player.AllowMove) return;
+  const TSVector2 stick = player.Input.inputDir;
+  CWeaponComp& weapons = *player.WeaponComp;
+
+  if (!bIsSetTemporarily && (stick.Length() <= 0 || player.IsBeDizzy)) {
+    const std::string_view state = player.AnimComp->AniFSMMachine->CurStateName();
+    WeaponNormal* const weapon = weapons.GetCurWeaponData();
+    const bool releasesSwing = !player.IsContinusAttackState &&
+                               (state == "FowardCumulate" || state == "BackCumulate") && !player.IsTriggerFire() &&
+                               weapon && weapon->WpType == WeaponType::Sword;
+    if (releasesSwing) weapons.AttackSword(weapon, false);
+    UpdateAnimOnStand();
+    return;
+  }
+
+  // However far the stick is pushed, he walks at full speed.
+  const TSVector2 facing = bIsSetTemporarily ? TSVector2() : stick.Normalized();
+  const TSVector2 step = bIsSetTemporarily ? tempDir * LogicFrameDeltaFP : facing * player.MoveSpd * LogicFrameDeltaFP;
+  const TSVector moved = AllowedStep(transform->Position(), {step.x, 0, step.y});
+  if (moved != TSVector::zero) {
+    player.SetAttackTarget(world.FindTargetInRange(player, weapons.GetAttackRangeByCurWeapon(), false, false));
+  }
+  if (player.GoLogic) {
+    transform->SetPosition(transform->Position() + moved);
+    TSVector direction = {facing.x, 0, facing.y};
+    if (const Entity* const target = player.AttackTarget()) {
+      direction = target->Position() - player.Position();
+      direction.y = 0;
+    }
+    transform->SetRotation(Rotation::Facing(direction, transform->GetRotation()));
+  }
+  InvokePlayerMove();
+  UpdateAnimOnRun(moved != TSVector::zero);
+}
+
+// --- animations
+
+void MoveComp::ForceState(std::string_view name, bool history) {
+  AniFSMMachine_entity& machine = *GetPlayer().AnimComp->AniFSMMachine;
+  machine.ForceState(name);
+  if (history) machine.SetHistoryState(name);
+}
+
+void MoveComp::ChangeAni(std::string_view name) {
+  if (GetPlayer().AnimComp->AniFSMMachine->CurStateName() != name) ForceState(name, true);
+}
+
+void MoveComp::UpdateAnimOnRun(bool moved) {
+  Player& player = GetPlayer();
+  AnimatorComp& animator = *player.AnimComp;
+  const std::string state(animator.AniFSMMachine->CurStateName());
+  if (animator.IsAttacking()) {
+    const MoveDirType dir = player.GetMoveDir();
+    if (state == "Prepare" || state == "Cumulate") {
+      if (dir == MoveDirType::Back) ForceState("Back" + state);
+      if (dir == MoveDirType::Foward) ForceState("Foward" + state);
+      return;
+    }
+    if (state != "AttackPrev") return;
+    if (moved) {
+      const std::string next = player.GetMoveAttackStateName();
+      if (!AniFSMMachine_entity::IsCumulating(next)) ForceState(next);
+      return;
+    }
+  } else if (moved) {
+    return ChangeAni(isEnablePlayRunAni ? "Run" : "Idle");
+  }
+  if (!player.IsContinusAttackState) ChangeAni("Idle");
+}
+
+void MoveComp::UpdateAnimOnStand() {
+  Player& player = GetPlayer();
+  const std::string state(player.AnimComp->AniFSMMachine->CurStateName());
+  const bool charging = state == "FowardCumulate" || state == "BackCumulate";
+  if (player.IsContinusAttackState) {
+    if (charging) ForceState("Cumulate");
+    if (state == "FowardAttackPrev" || state == "BackAttackPrev") ForceState("Idle");
+    return;
+  }
+  if (!player.AnimComp->IsAttacking() && state != "Fell" && state != "Victory" && state != "Defeat" &&
+      state != "Dead") {
+    return ChangeAni("Idle");
+  }
+  if (state == "FowardAttackPrev" || state == "FowardSkill" || state == "BackAttackPrev" || state == "BackSkill") {
+    return ForceState("Idle", true);
+  }
+  if (!charging) return;
+  if (player.IsTriggerFire()) return ForceState("Cumulate");
+  WeaponNormal* const weapon = player.WeaponComp->GetCurWeaponData();
+  if (weapon && weapon->WpType == WeaponType::Sword) player.WeaponComp->AttackSword(weapon, false);
+  if (weapon && weapon->WpType == WeaponType::Gun) ForceState("AttackPrev");
+}
+
+// --- the view's question
+
+bool MoveComp::HandleEvent(BaseEvent& inEvent) {
+  if (inEvent.EventKey() != M2L_PlayerPosDelta::Key) return false;
+  const auto* const question = &inEvent.As<M2L_PlayerPosDelta>();
+  Player& player = GetPlayer();
+  if (question->entityID != player.ID) return false;  // another hero's component answers
+  if (!player.IsDead()) {
+    X2MBridge::Send_L2M_PlayerPosDelta(player.ID, AllowedStep(question->pos, question->posDelta), question->bPlayAnim);
+  }
+  return true;
+}

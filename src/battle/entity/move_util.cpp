@@ -1,0 +1,49 @@
+#include "battle/entity/move_util.h"
+
+#include "battle/entity/entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+
+namespace {
+
+// Someone alive stops only steps toward him: whoever lands on a hero does not hold him.
+bool LetsPass(const CustomTSRaycastHit& hit, TSVector pos, TSVector dir) {
+  const Entity* const other = hit.gameObject->EntityAs<Entity>();
+  return other && (other->Position() - pos).Dot(dir) <= 0;
+}
+
+TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask, bool moveVertical, bool slipping) {
+  const CustomTSCollider* const collider = ent.GoLogic ? ent.GoLogic->Collider() : nullptr;
+  if (!collider) return originDelta;
+  const FP length = originDelta.Length();
+  const TSVector dir = originDelta.Normalized();
+  FP front = collider->Front();
+  if (const auto* box = dynamic_cast<const CustomTSBoxCollider*>(collider)) front = box->Size().z;
+  TSVector origin = pos + collider->ScaledCenter() + dir * front;
+  if (ent.Position().y < 1) origin.y = 0;  // who is on the ground looks along it
+
+  TSVector final = originDelta;
+  std::optional<CustomTSRaycastHit> blocker;
+  for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(origin, dir, length, mask, &ent)) {
+    if (CustomLayerCollisionMatrix::CollisionEnabled(ent.GoLogic->Layer(), hit.gameObject->Layer())) continue;
+    if (LetsPass(hit, pos, dir)) continue;
+    final = dir * hit.distance;
+    blocker = hit;
+    break;  // the nearest
+  }
+  if (slipping && blocker && final.Length() < length) {
+    if (auto* const entity = dynamic_cast<Entity*>(&ent)) entity->DispatchEvent(EntityEvent::MoveIsBlocked, 0);
+    const TSVector toward = blocker->point - pos;
+    const TSVector slide = toward - blocker->normal * toward.Dot(blocker->normal);  // along the surface
+    return Cast(ent, pos, slide.Normalized() * length, mask, moveVertical, false);
+  }
+  if (!moveVertical) final.y = 0;
+  return final;
+}
+
+}  // namespace
+
+TSVector MoveUtil::GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask, bool moveVertical,
+                                bool slipping) {
+  return Cast(ent, pos, originDelta, mask, moveVertical, slipping);
+}

@@ -1,0 +1,165 @@
+// The states of a hero's melee: a combo of phases, and strikes while walking.
+#include "battle/entity/animation_states.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+
+namespace {
+
+class HeroSkill : public AniFSMState {
+ public:
+  HeroSkill(AnimatorComp& ani, Entity& entity) : AniFSMState("Skill", "Skill", ani, 1, entity) {}
+
+  void Enter() override {
+    PrevAniClipName = AniClipName;
+    CWeaponComp& comp = *EntSelf.WeaponComp;
+    PhaseList = comp.GetPhaseDatas(comp.GetCurWeaponData());
+    if (PhaseList.empty()) {
+      if (const WeaponData* const weapon = comp.GetCurNearAttackData()) AniClipName = weapon->GetAnimName("Skill");
+      EntSelf.CanSlipping = false;
+      BeginRun();
+      return;
+    }
+    EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnTrigAttack});
+    PhaseCnt = comp.GetCurWeaponData()->GetPhaseCnt();
+    // An interrupted combo goes on where it was, unless the weapon in hand has fewer phases.
+    OnEnterPhase(CurPhase < PhaseCnt && std::size_t(CurPhase) < PhaseList.size() ? CurPhase : 0);
+  }
+
+  void Exit() override {
+    EntSelf.RemoveEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnTrigAttack});
+    AniClipName = PrevAniClipName;
+    AniFSMState::Exit();
+    Release();
+  }
+
+  void OnFrameTick(FP deltaTime) override {
+    const int run = Run();
+    AniFSMState::OnFrameTick(deltaTime);
+    if (run != Run() || !Phase()) return;
+    TickSelfMove(deltaTime);
+    TickPhaseFx(deltaTime);
+  }
+
+  FP GetClipLength() const override { return Phase() ? Phase()->ClipLen : AniFSMState::GetClipLength(); }
+
+ protected:
+  void AniEnd() override {
+    if (!PhaseList.empty() && EnterNextPhase) {
+      if (++CurPhase < PhaseCnt && Phase()) return OnEnterPhase(CurPhase);
+      return OnEnd();
+    }
+    TimerSystem::Get()->AddDelayToTrrgger(Handler<FP>(this, &HeroSkill::OnEndLater), LogicFrameDeltaFP * 3);
+  }
+
+ private:
+  const PhaseData* Phase() const {
+    return CurPhase < PhaseCnt && std::size_t(CurPhase) < PhaseList.size() ? &PhaseList[std::size_t(CurPhase)]
+                                                                           : nullptr;
+  }
+
+  void OnEnterPhase(int phaseIndex) {
+    CurPhase = phaseIndex;
+    EntSelf.AllowAttack = false;
+    EnterNextPhase = false;
+    PrevEnterPhaseTick = WorldMgr::Get()->CurTick;
+    CWeaponComp& comp = *EntSelf.WeaponComp;
+    WeaponNormal* const weapon = comp.GetCurWeaponData();
+    if (weapon && !weapon->IsAllowMove()) EntSelf.AllowMove = false;
+    EntSelf.CanSlipping = false;
+    if (Phase()) AniClipName = Phase()->AniName;
+    PhaseTimePast = 0;
+    comp.UpdateAttackTarget(weapon);
+    BeginRun();
+  }
+
+  void OnTrigAttack(const std::string&, int, const EventArgs&) {
+    if (WorldMgr::Get()->CurTick - PrevEnterPhaseTick > 1) EnterNextPhase = true;
+  }
+
+  void OnEndLater(FP) { OnEnd(); }
+  void OnEnd() {
+    Machine->ChangeState("SkillEnd");
+    CurPhase = 0;
+    StopRun();
+    EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
+    Release();
+  }
+  void Release() { EntSelf.AllowMove = EntSelf.AllowAttack = EntSelf.CanSlipping = true; }
+
+  // The hero travels the phase's way, evenly over its run.
+  void TickSelfMove(FP deltaTime) {
+    PhaseTimePast += deltaTime;
+    if (Phase()->AllowMove) return;
+    if (Entity* const target = EntSelf.AttackTarget()) {
+      EntSelf.AttackCtrl->RotateUpdate(target);
+      EntSelf.transform->SetRotation(Rotation::Euler(0, EntSelf.AttackCtrl->GetHeroRotate(), 0));
+    }
+    if (_timeAni <= 0) {
+      Diagnostic::Error("[AniFSMState_skillPhase] TickSelfMove _timeAni illegal, _timeAni = {0}", _timeAni);
+      return;
+    }
+    EntSelf.SelfMoveBy(EntSelf.GetOffsetPos(Phase()->Offset * (deltaTime / _timeAni)), false, true);
+  }
+
+  void TickPhaseFx(FP deltaTime) {
+    const PhaseData phase = *Phase();  // what a hit causes may end this state
+    CWeaponComp& comp = *EntSelf.WeaponComp;
+    for (std::size_t i = phase.FxIDList.size(); i-- > 0;) {
+      const FP delay = FP(phase.DelayList[i]) / 1000;
+      if (PhaseTimePast <= delay || PhaseTimePast - deltaTime > delay) continue;
+      WeaponNormal* const weapon = comp.GetCurWeaponData();
+      if (phase.BuffId > 0) WorldMgr::Get()->SendBuff(&EntSelf, phase.BuffId);
+      comp.ClearHitInfos(weapon);
+      comp.AttackFx(weapon, phase.DelayList[i], phase.DurationList[i],
+                    CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]), weapon && weapon->IsResistBullet(), 1,
+                    false, 0);
+      EntSelf.AllowMove = true;
+    }
+  }
+
+  int CurPhase = 0, PhaseCnt = 0, PrevEnterPhaseTick = 0;
+  std::vector<PhaseData> PhaseList;  // none: a single strike
+  std::string PrevAniClipName;
+  FP PhaseTimePast;
+  bool EnterNextPhase = false;
+};
+
+class DirectedSkill : public AniFSMState {  // "FowardSkill" and "BackSkill": again and again while fire is held
+ public:
+  DirectedSkill(const char* name, AnimatorComp& ani, Entity& entity) : AniFSMState(name, name, ani, 1, entity) {}
+  void Enter() override { restart = BeginRun(); }
+  void OnFrameTick(FP deltaTime) override {
+    const int run = Run();
+    AniFSMState::OnFrameTick(deltaTime);
+    if (run == Run() && std::exchange(restart, false)) StartRun();
+  }
+
+ protected:
+  void AniEnd() override {
+    const auto& hero = static_cast<Player&>(EntSelf);
+    const CWeaponComp& comp = *EntSelf.WeaponComp;
+    if (Machine->CurStateName() == Name && hero.Input.isInputFire && (!comp.IsInHandMode || comp.CheckAttackHand())) {
+      Machine->ChangeState(Name);
+      return;
+    }
+    Machine->ResumeHistory();
+    EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
+  }
+
+ private:
+  bool restart = false;
+};
+
+}  // namespace
+
+Ref<AniFSMState> MakeHeroSkillState(Entity& entity, AnimatorComp& ani) { return Make<HeroSkill>(ani, entity); }
+Ref<AniFSMState> MakeDirectedSkillState(const char* name, Entity& entity, AnimatorComp& ani) {
+  return Make<DirectedSkill>(name, ani, entity);
+}
