@@ -1,0 +1,233 @@
+#include "battle/world/battle_data.h"
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/level/drop_object.h"
+#include "battle/weapon/weapon_data.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/framework/common_function.h"
+#include "core/log/diagnostic.h"
+#include "net/battle_module.h"
+#include "proto/bag.h"
+#include "proto/enums.h"
+#include "proto/npc.h"
+#include "proto/task.h"
+#include "shell/app/scene_state.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+enum { Gold = 1, Mana = 3, Experience = 5 };  // items that are none
+
+bool Travels(bool fromFrame) { return Battle_Module::IsTeamMode() && !fromFrame; }
+
+auto FindItem(std::vector<PropData>& list, int id, int64_t uid) {
+  return std::ranges::find_if(list, [&](const PropData& item) { return item.IiD == id && item.UID == uid; });
+}
+
+}  // namespace
+
+CBattleData::~CBattleData() = default;
+
+int CBattleData::GetNpcFavoLevelById(int npcID) const {
+  for (const auto& info : baseNpcInfos) {
+    if (info->iNpcID == npcID) return info->iLvl;
+  }
+  return 0;
+}
+
+void CBattleData::PickGold(int num, bool bFrameData) {
+  Travels(bFrameData) ? AddItemFrame(Gold, num, 0, true, 100, 0) : AddGold(num);
+}
+void CBattleData::PickExp(int num, bool bFrameData) {
+  Travels(bFrameData) ? AddItemFrame(Experience, num, 0, true, 100, 0)
+                      : player.DataEntity->ExcuteAttributes("Exp", num);
+}
+void CBattleData::PickMp(int num, bool bFrameData) {
+  Travels(bFrameData) ? AddItemFrame(Mana, num, 0, true, 100, 0) : player.DataEntity->ChangeMPValue(-num);
+}
+
+void CBattleData::AddGold(FP value) {
+  _nGetGold += value;
+  X2MBridge::Post(LMEvent_Battle_GetGold{
+      .playerView = player.mPlayerView, .GoldAdd = value, .GoldTotal = _nGetGold, .changeValue = value});
+}
+
+void CBattleData::AddItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid) {
+  if (Travels(bUdpRsp)) return AddItemFrame(id, num, pos, true, wear, uid);
+  CSoundMgr::LPlaySound(20031);
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  if (!row) return;
+  auto& list = row->iWarehouseSort != 0 ? _ItemOutBPList : _ItemInBPList;
+  const auto same = FindItem(list, id, uid);
+  if (same != list.end()) {
+    same->Numebr += num;
+  } else {
+    list.push_back({.Numebr = num, .Locaposint = pos, .IiD = id, .Wear = wear, .UID = uid});
+  }
+}
+
+void CBattleData::RemoveItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid) {
+  if (Travels(bUdpRsp)) return AddItemFrame(id, num, pos, false, wear, uid);
+  const auto drop = BattleDropObject::CreateDropObj(WeaponData::IsWeapon(id) ? PropType::eWeapon : PropType::eItem, id,
+                                                    num, 0, wear, uid, EDropItemFrom::eDefault, 0);
+  WorldMgr::Get()->BattleDrop(player.Position(), {drop}, 1, false, false);
+  RemoveItemInternal(id, num, uid);
+}
+
+void CBattleData::RemoveItem(int id, int num, TSVector dropPos, bool bRandPos) {
+  const auto drop = BattleDropObject::CreateDropObj(WeaponData::IsWeapon(id) ? PropType::eWeapon : PropType::eItem, id,
+                                                    num, 0, 100, 0, EDropItemFrom::eDefault, 0);
+  WorldMgr::Get()->BattleDrop(dropPos, {drop}, 1, bRandPos, false);
+  RemoveItemInternal(id, num, 0);
+}
+
+void CBattleData::RemoveItemInternal(int id, int num, int64_t uid) {
+  const auto item = FindItem(_ItemInBPList, id, uid);  // one stack, not each of its kind
+  if (item == _ItemInBPList.end()) return;
+  item->Numebr -= num;
+  if (item->Numebr < 1) _ItemInBPList.erase(item);
+}
+
+void CBattleData::UpdateItemWear(const PropData& data) {
+  for (auto* const list : {&_ItemInBPList, &_ItemListOut}) {
+    const auto item = FindItem(*list, data.IiD, data.UID);
+    if (item == list->end()) continue;
+    if (data.Wear < 1) {
+      list->erase(item);
+    } else {
+      *item = data;
+    }
+  }
+}
+
+void CBattleData::InitItemFromBackpack(const std::vector<PropData>& items) {
+  if (items.empty()) return;
+  _ItemInBPList.clear();
+  std::ranges::copy_if(items, std::back_inserter(_ItemInBPList),
+                       [](const PropData& item) { return item.IiD > 0 && item.Numebr > 0; });
+  _ItemListOut = _ItemInBPList;
+}
+
+void CBattleData::InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots) {
+  std::vector<PropData> items;
+  for (const auto& slot : slots) {
+    items.push_back({.Numebr = slot->iItemCount,
+                     .Locaposint = slot->usIndex,
+                     .IiD = slot->iItemID,
+                     .Wear = slot->shWear,
+                     .UID = slot->lUniqID});
+  }
+  InitItemFromBackpack(items);
+}
+
+void CBattleData::OnPickWeapon(int nID) {
+  if (!CGameBootState::IsBattleState() || std::ranges::find(GetWeaponIDList, nID) != GetWeaponIDList.end()) return;
+  GetWeaponIDList.push_back(nID);
+  if (player.IsSelf)
+    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_WEAPON_COUNT, int(GetWeaponIDList.size()));
+}
+
+// --- operations that travel with the input
+
+void CBattleData::AddItemFrame(int nID, int count, int pos, bool bAdd, int16_t wear, int64_t uid) {
+  const auto operation = Make<TOprateItem>();
+  operation->nItemID = nID;
+  operation->nItemCount = count;
+  operation->nPos = uint8_t(pos);
+  operation->bAdd = bAdd;
+  operation->nWear = wear;
+  operation->lUid = uid;
+  FrameOprateItem.push_back(operation);
+}
+
+void CBattleData::AddSKillFrame(int nID, bool bAdd) {
+  const auto operation = Make<TOprateSkill>();
+  operation->nSkillID = nID;
+  operation->bAdd = bAdd;
+  FrameOprateSkill.push_back(operation);
+}
+
+void CBattleData::AddBuffFrame(int nID, bool bAdd) {
+  const auto operation = Make<TOprateBuff>();
+  operation->nBuffId = nID;
+  operation->bAdd = bAdd;
+  FrameOprateBuff.push_back(operation);
+}
+
+void CBattleData::AddAttrFrame(const std::string& sAttr, bool) {
+  const auto parts = Split(sAttr, ' ');
+  if (parts.size() != 3) {
+    Diagnostic::Error("error AddAttrFrame {0}", sAttr);
+    return;
+  }
+  const auto operation = Make<TPVPProperty>();
+  operation->PropName = CDTMgr::Instance().DT_Attribute.GetAttrIDByName(parts[0]);
+  if (operation->PropName == 0) {
+    Diagnostic::Error("not find in cfg error AddAttrFrame {0}", sAttr);
+    return;
+  }
+  operation->oper = parts[1] == "-" ? 2 : 1;
+  operation->iPropValue = ParseInt(parts[2]).value_or(0) * 1000;
+  FrameOprateAttr.push_back(operation);
+}
+
+void CBattleData::AddEntityFrame(int nTypeID, int nID, bool bAdd, int posX, int posY, int posZ) {
+  const auto operation = Make<TOprateEntites>();
+  operation->iTypeID = nTypeID;
+  operation->iID = nID;
+  operation->bAdd = bAdd;
+  operation->iPosX = posX;
+  operation->iPosY = posY;
+  operation->iPosZ = posZ;
+  FrameOprateEntity.push_back(operation);
+}
+
+void CBattleData::ResetFrameData() {
+  FrameOprateItem.clear();
+  FrameOprateSkill.clear();
+  FrameOprateBuff.clear();
+  FrameOprateAttr.clear();
+  FrameOprateEntity.clear();
+}
+
+// --- the boss's bar
+
+void CGameData::ShowBossHP(bool show) const {
+  X2MBridge::Post(LMEvent_ShowBossHP{.CurHP = BossCurrentHP, .MaxHP = BossMaxHP, .SetShow = show, .EntityID = BossID});
+}
+void CGameData::SendChange(int64_t change, int64_t maxChange) const {
+  X2MBridge::Post(
+      LMEvent_BossHPChange{.HPChange = change, .MaxHPChange = maxChange, .CurHP = BossCurrentHP, .MaxHP = BossMaxHP});
+}
+
+void CGameData::InitBossHP(int64_t hp, int entityID) {
+  BossID = entityID;
+  BossMaxHP = BossCurrentHP = hp;
+  ShowBossHP(true);
+}
+
+void CGameData::AddBossMaxHP(int64_t hp) {
+  BossMaxHP += hp;
+  BossCurrentHP += hp;
+  SendChange(hp, hp);
+}
+
+void CGameData::BossChangeHP(int64_t hp) {
+  const int64_t change = std::min(hp, BossMaxHP - BossCurrentHP);
+  BossCurrentHP += change;
+  SendChange(change, 0);
+  if (BossCurrentHP <= 0) BossHPClear();
+}
+
+void CGameData::BossHPClear() {
+  BossMaxHP = BossCurrentHP = 0;
+  ShowBossHP(false);
+}
+
+bool CGameData::IsCrazy(int hpDropPer) const {
+  return BossMaxHP > 0 && BossCurrentHP > 0 && float(BossCurrentHP) / float(BossMaxHP) * 100 < float(hpDropPer);
+}

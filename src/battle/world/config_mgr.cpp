@@ -1,0 +1,125 @@
+#include "battle/world/config_mgr.h"
+
+#include "config/tables.h"
+#include "core/framework/resource_mgr.h"
+#include "core/log/diagnostic.h"
+#include "platform/engine/assets.h"
+#include "platform/failure.h"
+
+namespace {
+
+// The entities whose clips are loaded at the start.
+constexpr int AnimIDs[] = {
+    110009, 210001, 1001,   1101,   1002,   1003,   1004,   1005,   1006,   1007,   1008,   1009,   1010,   1011,
+    2001,   2002,   2003,   2004,   2005,   2006,   2007,   3001,   3002,   3003,   3004,   3005,   3006,   100100,
+    100101, 101102, 101106, 101107, 101407, 102109, 105101, 101103, 101104, 103101, 103102, 105105, 120003, 120001,
+    110002, 110003, 110004, 120004, 120007, 120002, 130001, 130002, 130003, 130004, 130005, 130006, 110001, 110005,
+    110006, 110007, 110008, 110010, 110012, 110013, 110014, 110017, 110018, 110019, 110020, 110024, 110025, 110026,
+    110027, 110028, 120018, 120022, 120023, 120024, 130015, 130016, 130019, 130020, 140009, 120017, 150008, 120025,
+    120026, 120027, 120028, 130021, 130022, 140013, 111004, 111002, 111003, 112002, 120006, 120008, 120005, 130007,
+    130008, 130009, 130010, 140001, 140002, 140003, 140004, 140005, 140006, 140007, 140008, 140011, 150001, 150002,
+    150003, 150004, 150007, 150010, 150011, 150012, 131022, 110021, 110022, 110023, 120019, 120020, 120021, 130017,
+    130018, 140010, 150009, 110029, 110030, 110031, 120029, 120030, 120031, 130023, 130024, 140012, 150013, 151001,
+    210002, 210003, 110011, 120009, 120010, 120011, 120012, 120013, 150005, 150006, 130011, 130012, 160001, 160002,
+    210004, 210005, 210006, 211001, 211004, 211005, 211006, 110015, 110016, 120014, 120015, 120016, 130013, 130014,
+    10900,  10901,  10902,  10903,  10904,  10905};
+
+// Little-endian numbers of a data file, one after the other.
+class FileReader {
+ public:
+  explicit FileReader(std::string bytes) : bytes(std::move(bytes)) {}
+  int32_t Int() { return int32_t(Number(4)); }
+  int64_t Long() { return int64_t(Number(8)); }
+
+ private:
+  uint64_t Number(std::size_t size) {
+    if (bytes.size() - at < size) throw Failure("a battle data file is too short");
+    uint64_t number = 0;
+    for (std::size_t i = 0; i < size; ++i) number |= uint64_t(uint8_t(bytes[at++])) << (8 * i);
+    return number;
+  }
+  const std::string bytes;
+  std::size_t at = 0;
+};
+
+}  // namespace
+
+ConfigMgr& ConfigMgr::Get() {
+  static const Ref<ConfigMgr> instance = Make<ConfigMgr>();
+  return *instance;
+}
+
+void ConfigMgr::CallAwake() {
+  if (const auto file = Assets::Bytes(CollisionCfgPath)) {
+    PhysicsConfig = CustomPhysicsConfig::Read(*file);
+  } else {
+    Diagnostic::Error("LoadTextBytes error path: {0}", CollisionCfgPath);
+  }
+  for (const int id : AnimIDs) {
+    if (auto config = LoadAnimatorCfg(id)) AnimsCfgDic.emplace(id, std::move(config));
+  }
+  for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
+    const std::string path = ColliderCfgPath + std::to_string(row.iID);
+    const auto file = row.iReadCollider >= 1 ? Assets::Bytes(path) : std::nullopt;
+    if (!file) continue;
+    try {
+      FileReader reader(*file);
+      CustomColliderData data;
+      data.ColliderType = CostomColliderType(reader.Int());
+      for (int* const field : {&data.centerX, &data.centerY, &data.centerZ, &data.x, &data.y, &data.z})
+        *field = reader.Int();
+      ColliderCfgDic.emplace(row.iID, data);
+    } catch (...) { ReportFailure(path.c_str()); }
+  }
+  LoadLevelMaps();
+}
+
+void ConfigMgr::LoadLevelMaps() {
+  const auto load = [this](std::string path) {
+    if (!TmxDic.contains(path)) TmxDic[path] = ResourceMgr::LoadText(path);
+  };
+  const auto& levels = CDTMgr::Instance().DT_Stage_Level_Chapter1;
+  for (int level = 1; level <= levels.Max_Level; ++level) {
+    const auto row = levels.GetItemByID(level);
+    if (!row) continue;
+    for (const std::string& name : CDTMgr::SpliteStrToString(row->sRoomIDs, '|'))
+      load(Format("Map/Cfg/{0}/Main{1}/{2}", "eChapter", 1, name));
+  }
+  load("Map/Cfg/eChapter/Main1/Level1_M_3_0000");
+  load("Map/Cfg/eChapter/Main1/Level1_M_1_0000");
+}
+
+void ConfigMgr::CallDestroy() { TmxDic.clear(); }
+
+std::shared_ptr<const AnimatorConfig> ConfigMgr::LoadAnimatorCfg(int entityID) {
+  const std::string path = AnimCfgPath + std::to_string(entityID);
+  const auto file = Assets::Bytes(path);
+  if (!file) return nullptr;
+  try {
+    FileReader reader(*file);
+    auto config = std::make_shared<AnimatorConfig>();
+    for (int count = reader.Int(); count > 0; --count) {
+      const std::string_view name = NameOf(EAnimDefine(reader.Int()));
+      config->push_back({name, FP::FromRaw(reader.Long())});
+    }
+    return config;
+  } catch (...) {
+    ReportFailure(path.c_str());
+    return nullptr;
+  }
+}
+
+std::shared_ptr<const AnimatorConfig> ConfigMgr::GetAnimatorCfg(int entityID) const {
+  const auto found = AnimsCfgDic.find(entityID);
+  return found != AnimsCfgDic.end() ? found->second : LoadAnimatorCfg(entityID);
+}
+
+const CustomColliderData* ConfigMgr::GetColliderData(int charID) const {
+  const auto found = ColliderCfgDic.find(charID);
+  return found != ColliderCfgDic.end() ? &found->second : nullptr;
+}
+
+std::string ConfigMgr::LoadTmxStr(const std::string& sPath) const {
+  const auto found = TmxDic.find(sPath);
+  return found != TmxDic.end() ? found->second : ResourceMgr::LoadText(sPath);
+}

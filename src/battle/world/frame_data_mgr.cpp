@@ -1,0 +1,104 @@
+#include "battle/world/frame_data_mgr.h"
+
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/input_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "lobby/lobby_services.h"
+#include "proto/messages.h"
+#include "shell/nodes/bridges.h"
+
+void FrameDataMgr::SendInput(int tick) {
+  const Ref<GameMgr> game = GameMgr::Get();
+  const auto input = Make<TFrameOnePlayerInput>();
+  input->FrameID = tick;
+  input->IsMiss = false;
+  input->PlayerId = LobbyServices::Get().Uin();
+  input->PlayerInput = Make<TPlayerInputData>();
+  input->PlayerInput->playerInputAction = game->GetMgr<InputMgr>()->GetInput();
+  if (Player* const host = game->GetWorldMgr()->EntHost()) {  // without one the frame goes on, empty
+    CBattleData& data = host->BattleData();
+    if (host->IsDead()) {
+      input->PlayerInput->playerInputAction = Make<TPlayerInputAction>();
+      data.ResetFrameData();
+    }
+    input->PlayerInput->oprateSkills = data.PopOprateSkill();
+    input->PlayerInput->oprateItems = data.PopOprateItem();
+    input->PlayerInput->oprateBuffs = data.PopOprateBuff();
+    input->PlayerInput->oprateAttrs = data.PopOprateProperty();
+    input->PlayerInput->oprateEntites = data.PopOprateEntity();
+  }
+  if (!GameMgr::ClientMode()) {
+    X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC, input);
+    return;
+  }
+  const auto group = Make<TOneGroupFrameData>();
+  group->FrameID = tick;
+  group->FrameData = {input};
+  MaxServerTick = std::max(MaxServerTick, tick);
+  Store(group);
+}
+
+void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames) {
+  if (!sFrames || sFrames->OneGroupFrameData.empty()) return;
+  const Ref<TOneGroupFrameData>& last = sFrames->OneGroupFrameData.back();
+  if (!last || last->FrameID < 0) return;
+  // The push stays in the log of another thread, so the missed inputs are filled into a copy.
+  const auto group = Make<TOneGroupFrameData>();
+  group->ReadFrom(last->Encoded());
+  MaxServerTick = std::max(MaxServerTick, group->FrameID);
+  FillMissedInputs(*group);
+  Store(group);
+}
+
+// Whose input did not reach the server in time goes on as in the frame before.
+void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
+  const Ref<TOneGroupFrameData> before = group.FrameID >= 2 ? Slot(group.FrameID - 1) : nullptr;
+  if (!before) return;
+  for (const auto& missed : group.FrameData) {
+    if (!missed->IsMiss) continue;
+    const auto known =
+        std::ranges::find(before->FrameData, missed->PlayerId, [](const auto& input) { return input->PlayerId; });
+    if (known == before->FrameData.end()) {
+      Diagnostic::Error("PushServerFrame last frame is null");
+      continue;
+    }
+    const auto& old = (*known)->PlayerInput;
+    if (!old || !old->playerInputAction) continue;
+    if (!missed->PlayerInput) missed->PlayerInput = Make<TPlayerInputData>();
+    auto& action = missed->PlayerInput->playerInputAction;
+    if (!action) action = Make<TPlayerInputAction>();
+    action->inputDirX = old->playerInputAction->inputDirX;
+    action->inputDirY = old->playerInputAction->inputDirY;
+    action->touchState = old->playerInputAction->touchState;
+    action->isLongPress = old->playerInputAction->isLongPress;
+  }
+}
+
+void FrameDataMgr::PushRepairFrame(const TMsgResFrame* rsp) {
+  if (!rsp) return;
+  for (const auto& group : rsp->OneGroupFrameData) {
+    if (group && group->FrameID >= 0 && group->FrameID <= MaxServerTick) Store(group);
+  }
+}
+
+Ref<TOneGroupFrameData> FrameDataMgr::GetServerFrameByTick(int tick) const {
+  const auto& group = mServerFrames[std::size_t(tick) % mServerFrames.size()];
+  return group && group->FrameID == tick ? group : nullptr;
+}
+
+bool FrameDataMgr::IsLost(int tick) const {
+  const auto& group = mServerFrames[std::size_t(tick) % mServerFrames.size()];
+  return group && group->FrameID > tick;
+}
+
+void FrameDataMgr::SendRepairFrame(int frameBegin, int frameEnd) {
+  const auto request = Make<TMsgReqFrame>();
+  request->iBeginFrameID = frameBegin;
+  request->iEndFrameID = frameEnd;
+  X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, request);
+}

@@ -1,0 +1,84 @@
+#include "battle/world/frame_sync_mgr.h"
+
+#include "battle/world/game_mgr.h"
+#include "battle/world/input_mgr.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "core/config/build.h"
+#include "core/lockstep/time.h"
+#include "core/log/diagnostic.h"
+#include "net/battle_module.h"
+#include "platform/chance.h"
+#include "shell/nodes/bridges.h"
+
+int64_t FrameSyncMgr::Now() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
+
+void FrameSyncMgr::CallAwake() {
+  GameMgr::AddEvent(NetEvent::OnServerFrame, {this, &FrameSyncMgr::OnServerFrame});
+  GameMgr::AddEvent(NetEvent::OnServerRepairFrame, {this, &FrameSyncMgr::OnServerRepairFrame});
+}
+
+void FrameSyncMgr::CallStart() {
+  InitWorld();
+  if (GameMgr::ClientMode()) StartGame();
+  lastFrameTimeMs = Now();
+}
+
+void FrameSyncMgr::InitWorld() {
+  RandomMgr& random = RandomMgr::Get();
+  if (const auto room = Battle_Module::msgResPVPEnterRoom.Get()) {
+    random.SetSeed(uint64_t(int64_t(room->Seed)));  // the same on all devices
+  } else if (!Battle_Module::IsTeamMode()) {
+    random.SetSeed(battleSeed ? *battleSeed : uint64_t(Chance::Next()));
+  }
+  GameMgr::Get()->GetWorldMgr()->InitWorld();
+}
+
+void FrameSyncMgr::StartGame() {
+  if (std::exchange(mStarted, true)) return;
+  LTime::DoStart();
+  lastFrameTimeMs = LTime::realtimeSinceStartupMS();
+}
+
+void FrameSyncMgr::CallUpdate() {
+  const int64_t now = Now();
+  const WorldMgr& world = *GameMgr::Get()->GetWorldMgr();
+  while (now >= lastFrameTimeMs + LogicFrameDelta) {
+    UpdateInput();
+    FrameTick();
+    const int target = GameMgr::ClientMode() ? mClientFrameID : dataMgr.MaxServerTick;
+    if (world.CurTick < target) FrameTick();  // catches up
+    lastFrameTimeMs += LogicFrameDelta;
+    ++mClientFrameID;
+  }
+}
+
+void FrameSyncMgr::UpdateInput() {
+  dataMgr.SendInput(mClientFrameID);
+  GameMgr::Get()->GetMgr<InputMgr>()->FrameInput.Reset();
+}
+
+void FrameSyncMgr::FrameTick() {
+  WorldMgr& world = *GameMgr::Get()->GetWorldMgr();
+  const int tick = world.CurTick;
+  if (dataMgr.GetServerFrameByTick(tick)) {
+    world.FrameTick();
+  } else if (dataMgr.IsLost(tick)) {  // too far behind ever to catch up
+    if (!std::exchange(offline, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
+  } else if (tick != 0 && Build::mode != Build::BuildMode::Release) {
+    Diagnostic::Error("[FrameSyncMgr] FrameTick 服务器帧数据丢失 tick = {0}", tick);
+  }
+}
+
+void FrameSyncMgr::OnServerFrame(const std::string&, int, const EventArgs& args) {
+  if (!args.empty()) dataMgr.PushServerFrame(args[0].Entity<TNotifySync>());
+}
+void FrameSyncMgr::OnServerRepairFrame(const std::string&, int, const EventArgs& args) {
+  if (!args.empty()) dataMgr.PushRepairFrame(args[0].Entity<TMsgResFrame>());
+}
+
+void FrameSyncMgr::CallDestroy() {
+  mStarted = false;
+  GameMgr::RemoveEvent(NetEvent::OnServerFrame);
+  GameMgr::RemoveEvent(NetEvent::OnServerRepairFrame);
+}

@@ -1,0 +1,140 @@
+#include "battle/world/game_mgr.h"
+
+#include <mutex>
+
+#include "battle/level/map_mgr.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/frame_sync_mgr.h"
+#include "battle/world/id_mgr.h"
+#include "battle/world/input_mgr.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "net/battle_module.h"
+#include "platform/clock.h"
+#include "platform/failure.h"
+#include "shell/app/scene_state.h"
+
+namespace {
+
+// Games belong to the thread that runs them. The pointer is for the many calls that need no reference.
+thread_local Ref<GameMgr> instance;
+
+template <class Call>
+void ForEach(const std::vector<Ref<IMgr>>& mgrs, Call call) {
+  for (const auto& mgr : mgrs) {
+    try {
+      call(*mgr);
+    } catch (...) { ReportFailure("game manager"); }
+  }
+}
+
+// Several windows may pause at once: time stands still until the last of them is closed.
+struct Pause {
+  std::mutex lock;
+  int open = 0;
+  int64_t start = 0, total = 0;  // ns
+  void Reset() {
+    const std::lock_guard hold(lock);
+    open = 0;
+    total = 0;
+    gameClockState.paused = false;
+  }
+} pauses;
+
+}  // namespace
+
+GameMgr::GameMgr() = default;
+GameMgr::~GameMgr() = default;
+
+Ref<GameMgr> GameMgr::Instance() {
+  if (!instance) instance = Make<GameMgr>();
+  return instance;
+}
+Ref<GameMgr> GameMgr::Get() { return instance; }
+void GameMgr::DestroyInstance() { instance = nullptr; }
+
+WorldMgr* WorldMgr::Get() { return instance ? instance->GetWorldMgr() : nullptr; }
+
+void GameMgr::CallAwake() {
+  needUpdate = true;
+  pauses.Reset();
+  MgrContainer = std::make_unique<BaseMgrContainer>();
+  const Ref<IMgr> mgrs[] = {Make<IDMgr>(),        Make<EventMgr>(),  Make<InputMgr>(),
+                            Make<FrameSyncMgr>(), Make<RandomMgr>(), Make<CMapMgr>()};
+  for (const auto& mgr : mgrs) MgrContainer->RegisterMgr(mgr, true);
+  worldMgr = Make<WorldMgr>();
+  mMgrs = MgrContainer->GetAllMgrs();
+  ForEach(mMgrs, [](IMgr& mgr) { mgr.CallAwake(); });
+}
+
+void GameMgr::CallStart() {
+  ForEach(mMgrs, [](IMgr& mgr) { mgr.CallStart(); });
+}
+
+void GameMgr::CallUpdate() {
+  if (!needUpdate) return;
+  ForEach(mMgrs, [](IMgr& mgr) { mgr.CallUpdate(); });
+  worldLeftovers.Free();
+}
+
+void GameMgr::CallDestroy() {
+  const Ref<GameMgr> keep(this);  // entities still call while they end
+  needUpdate = false;
+  ForEach(mMgrs, [](IMgr& mgr) { mgr.CallDestroy(); });
+  if (worldMgr) worldMgr->CallDestroy();
+  if (instance.Get() == this) DestroyInstance();
+  worldMgr = nullptr;
+  mMgrs.clear();
+  MgrContainer = nullptr;
+  InputModule = {};
+  worldLeftovers.Free();
+}
+
+RandomMgr* GameMgr::GetRandomMgr() const { return GetMgr<RandomMgr>(); }
+
+CGameData& GameMgr::GameData() {
+  if (!_GameData) _GameData = std::make_unique<CGameData>();
+  return *_GameData;
+}
+
+void GameMgr::SetConfigMgr(Ref<ConfigMgr> config) { configMgr = std::move(config); }
+void GameMgr::SetInputMono(Weak<InputMono> input) { InputModule = input; }
+Weak<InputMono> GameMgr::GetInputMono() const { return InputModule; }
+
+// --- the game's bus
+
+static EventMgr* Bus() { return instance ? instance->GetMgr<EventMgr>() : nullptr; }
+
+void GameMgr::AddEvent(std::string_view eventKey, EventHandle handle) {
+  if (EventMgr* const bus = Bus()) bus->AddEvent(eventKey, handle);
+}
+void GameMgr::RemoveEvent(std::string_view eventKey, const EventHandle& handle) {
+  if (EventMgr* const bus = Bus()) bus->RemoveEvent(eventKey, handle);
+}
+void GameMgr::RemoveEvent(std::string_view eventKey) {
+  if (EventMgr* const bus = Bus()) bus->RemoveEvent(eventKey);
+}
+void GameMgr::DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args) {
+  if (EventMgr* const bus = Bus()) bus->DispatchEvent(eventKey, nType, args);
+}
+
+// --- pauses
+
+void GameMgr::SetPauseGame(bool value) {
+  const std::lock_guard hold(pauses.lock);
+  const int64_t now = Clock::Get().Monotonic();
+  if (value) {
+    if (pauses.open++ == 0) pauses.start = now;
+  } else if (pauses.open > 0 && --pauses.open == 0) {
+    pauses.total += now - pauses.start;
+  }
+  gameClockState.paused = pauses.open > 0;
+}
+
+int64_t GameMgr::PauseTime() {
+  const std::lock_guard hold(pauses.lock);
+  return pauses.total / 1'000'000;
+}
+
+bool GameMgr::ClientMode() { return !CGameBootState::IsBattleState() || !Battle_Module::IsTeamMode(); }

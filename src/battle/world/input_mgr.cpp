@@ -1,0 +1,41 @@
+#include "battle/world/input_mgr.h"
+
+namespace {
+
+int Thousandths(FP value) { return (value * 1000).Floor(); }
+TSVector2 FromThousandths(int x, int y) { return {FP(x) / 1000, FP(y) / 1000}; }
+
+}  // namespace
+
+void InputMgr::UpdateInput(const PlayerInput& input) {
+  FrameInput.isInputFire |= input.isInputFire;
+  FrameInput.isLongPress |= input.isLongPress;
+  if (input.skillId > 0) FrameInput.skillId = input.skillId;
+  if (input.touchState == 3) FrameInput.touchState = 3;
+  FrameInput.mousePos = input.mousePos;
+  FrameInput.inputDir = input.inputDir;
+}
+
+Ref<TPlayerInputAction> InputMgr::GetInput() const {
+  const auto action = Make<TPlayerInputAction>();
+  action->mousePosX = Thousandths(FrameInput.mousePos.x);
+  action->mousePosY = Thousandths(FrameInput.mousePos.y);
+  action->inputDirX = Thousandths(FrameInput.inputDir.x);
+  action->inputDirY = Thousandths(FrameInput.inputDir.y);
+  action->isInputFire = FrameInput.isInputFire;
+  action->isLongPress = FrameInput.isLongPress;
+  action->skillId = uint8_t(FrameInput.skillId);
+  action->touchState = uint8_t(FrameInput.touchState);
+  return action;
+}
+
+void InputMgr::SetInput(const TPlayerInputAction* action, PlayerInput& input) {
+  input.Reset();
+  if (!action) return;  // a peer that sends none stands still, for everybody alike
+  input.mousePos = FromThousandths(action->mousePosX, action->mousePosY);
+  input.inputDir = FromThousandths(action->inputDirX, action->inputDirY);
+  input.isInputFire = action->isInputFire;
+  input.isLongPress = action->isLongPress;
+  input.skillId = action->skillId;
+  input.touchState = action->touchState;
+}

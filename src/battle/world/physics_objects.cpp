@@ -1,0 +1,222 @@
+#include "battle/world/physics_objects.h"
+
+#include <algorithm>
+
+#include "battle/entity/base_entity.h"
+#include "battle/world/math_utils.h"
+#include "platform/failure.h"
+
+FP MathUtils::ExcuteReboundWallRedLine(const CustomTSTransform& transform) {
+  return ExcuteReboundWall(transform.GetAngle());
+}
+
+// --- transform
+
+void CustomTSTransform::SetPosition(TSVector value) {
+  _position = value;
+  if (gameObject) gameObject->Place();
+}
+
+void CustomTSTransform::SetRotation(Rotation value) {
+  _rotation = value;
+  if (gameObject && gameObject->body) gameObject->body->TurnTo(value);
+}
+
+FP CustomTSTransform::GetAngle() const { return MathUtils::getAngle(Forward()); }
+
+void CustomTSTransform::LookAt(TSVector target) { SetRotation(Rotation::Facing(target - _position, _rotation)); }
+
+void CustomTSTransform::Translate(TSVector v) { SetPosition(_position + _rotation * v); }
+
+void CustomTSTransform::Rotate(TSVector eulerAngles) {
+  SetRotation(_rotation * Rotation::Euler(eulerAngles.x, eulerAngles.y, eulerAngles.z));
+}
+
+void CustomTSTransform::RotateAround(TSVector point, TSVector axis, FP angle) {
+  const Rotation turn = Rotation::Around(axis, angle);
+  SetPosition(point + turn * (_position - point));
+  SetRotation(turn * _rotation);
+}
+
+void CustomTSTransform::CopyFrom(const CustomTSTransform& other) {
+  SetPosition(other._position);
+  SetRotation(other._rotation);
+  _scale = other._scale;
+}
+
+void CustomTSTransform::FrameTick() {
+  if (_lossyScale == _scale) return;
+  _lossyScale = _scale;
+  if (gameObject && gameObject->collider) {
+    gameObject->collider->UpdateShape();
+    gameObject->Place();
+  }
+}
+
+// --- colliders
+
+Body* CustomTSCollider::GetBody() const { return gameObject ? gameObject->body.Get() : nullptr; }
+
+TSVector CustomTSCollider::LossyScale() const {
+  return gameObject && gameObject->transform ? gameObject->transform->LossyScale() : TSVector::one;
+}
+
+TSVector CustomTSCollider::ScaledCenter() const { return center.ScaledBy(LossyScale()); }
+
+void CustomTSCollider::SetCenter(TSVector value) {
+  center = value;
+  if (gameObject) gameObject->Place();
+}
+
+TSVector CustomTSCollider::Low() const { return GetBody() ? GetBody()->Low() : center; }
+TSVector CustomTSCollider::High() const { return GetBody() ? GetBody()->High() : center; }
+
+void CustomTSBoxCollider::SetSize(TSVector value) {
+  _size = value;
+  UpdateShape();
+}
+
+void CustomTSBoxCollider::UpdateShape() {
+  if (Body* const body = GetBody()) body->SetBox(_size.ScaledBy(LossyScale()));
+}
+
+void CustomTSCapsuleCollider::SetRadius(FP value) {
+  _radius = value;
+  UpdateShape();
+}
+
+void CustomTSCapsuleCollider::SetLength(FP value) {
+  _length = value;
+  UpdateShape();
+}
+
+void CustomTSCapsuleCollider::UpdateShape() {
+  if (Body* const body = GetBody()) body->SetCapsule(_length, _radius);
+}
+
+// --- physics object
+
+LogicGo::~LogicGo() { Destroy(); }
+
+void LogicGo::SetLayer(int value) {
+  layer = value;
+  if (body) body->layer = value;
+}
+
+void LogicGo::AddComponent(Ref<LogicCompBase> c) {
+  c->gameObject = this;
+  if (auto* found = dynamic_cast<CustomTSTransform*>(c.Get())) transform = found;
+  if (auto* found = dynamic_cast<CustomTSCollider*>(c.Get())) collider = found;
+  mComs.push_back(std::move(c));
+}
+
+void LogicGo::RemoveComponent(LogicCompBase& c) {
+  const auto found = std::ranges::find_if(mComs, [&](const auto& other) { return other.Get() == &c; });
+  if (found == mComs.end()) return;
+  c.gameObject = nullptr;
+  if (&c == transform) transform = nullptr;
+  if (&c == collider) collider = nullptr;
+  mComs.erase(found);
+}
+
+void LogicGo::AddBody(CustomPhysicsWorldManager& manager) {
+  if (body || !collider) return;
+  const auto* rigidBody = GetComponent<CustomTSRigidBody>();
+  body = Make<Body>(this, layer, !rigidBody || rigidBody->isKinematic);
+  world = &manager;
+  collider->UpdateShape();
+  if (transform) body->TurnTo(transform->GetRotation());
+  Place();
+  manager.physics.Add(*body);
+}
+
+void LogicGo::Place() {
+  if (body && transform && collider) body->MoveTo(transform->Position() + collider->ScaledCenter());
+}
+
+void LogicGo::Destroy() {
+  if (body && world) world->physics.Remove(*body);
+  body = nullptr;
+  for (const auto& c : mComs) c->gameObject = nullptr;
+  transform = nullptr;
+  collider = nullptr;
+  mComs.clear();
+}
+
+void LogicGo::OnContact(Body&, Body& other, Contact contact) {
+  BaseEntity* const entity = EntBind.Get();
+  auto* const partner = static_cast<LogicGo*>(other.listener);
+  if (!entity || !partner) return;
+  const Ref<BaseEntity> keep(entity);
+  const CustomTSCollision collision{Ref<LogicGo>(partner)};
+  try {
+    switch (contact) {
+      case Contact::Enter: return entity->OnCustomCollisionEnter(collision);
+      case Contact::Stay: return entity->OnCustomCollisionStay(collision);
+      case Contact::Exit: return entity->OnCustomCollisionExit(collision);
+    }
+  } catch (...) { ReportFailure("contact"); }
+}
+
+// --- layers
+
+namespace {
+std::optional<CustomPhysicsConfig> layerConfig;
+}
+
+void CustomLayerCollisionMatrix::SetConfig(const CustomPhysicsConfig& config) { layerConfig = config; }
+
+bool CustomLayerCollisionMatrix::CollisionEnabled(int layerA, int layerB) {
+  return !layerConfig || !layerConfig->GetIgnoreLayerCollision(layerA, layerB);
+}
+
+bool CustomPhysicsConfig::GetIgnoreLayerCollision(int a, int b) const {
+  if (a < 0 || b < 0 || physics2DEnabled || !physics3DEnabled) return false;  // the flat world ignores nothing
+  const int i = std::min(a, b), j = std::max(a, b);
+  const int index = j + (59 - i) * i / 2;  // unique for 30 layers
+  return index < COLLISION_TOGGLES && physics3DIgnoreMatrix[std::size_t(index)];
+}
+
+CustomPhysicsConfig CustomPhysicsConfig::Read(std::string_view file) {
+  CustomPhysicsConfig config;
+  if (file.size() < 6) throw Failure("the collision file is too short");
+  config.physics2DEnabled = file[0];
+  config.physics3DEnabled = file[1];
+  uint32_t count = 0;
+  for (int i = 0; i < 4; ++i) count |= uint32_t(uint8_t(file[std::size_t(2 + i)])) << (8 * i);
+  if (count > COLLISION_TOGGLES || count > file.size() - 6) throw Failure("the collision file has a wrong size");
+  for (uint32_t i = 0; i < count; ++i) config.physics3DIgnoreMatrix[i] = file[6 + i];
+  return config;
+}
+
+std::string CustomPhysicsConfig::Written() const {
+  std::string file = {char(physics2DEnabled),
+                      char(physics3DEnabled),
+                      char(COLLISION_TOGGLES & 255),
+                      char(COLLISION_TOGGLES >> 8),
+                      0,
+                      0};
+  for (const bool ignored : physics3DIgnoreMatrix) file += char(ignored);
+  return file;
+}
+
+// --- rays
+
+std::vector<CustomTSRaycastHit> CustomPhysicsWorldManager::RaycastAll(TSVector origin, TSVector direction,
+                                                                      FP maxDistance, uint32_t layerMask,
+                                                                      const BaseEntity* ignore) const {
+  const LogicGo* const own = ignore ? ignore->GoLogic.Get() : nullptr;
+  std::vector<CustomTSRaycastHit> hits;
+  for (const RayHit& hit :
+       physics.CastRay(origin, direction, maxDistance, layerMask, own ? own->body.Get() : nullptr)) {
+    hits.push_back({Ref<LogicGo>(static_cast<LogicGo*>(hit.body->listener)), hit.point, hit.normal, hit.distance});
+  }
+  return hits;
+}
+
+std::optional<CustomTSRaycastHit> CustomPhysicsWorldManager::Raycast(TSVector origin, TSVector direction,
+                                                                     FP maxDistance, uint32_t layerMask) const {
+  const auto hits = RaycastAll(origin, direction, maxDistance, layerMask);
+  if (hits.empty()) return {};
+  return hits.front();
+}

@@ -1,0 +1,12 @@
+#include "battle/world/player_input.h"
+
+void JoyData::Revert() {
+  direction = -direction;
+  angle = (angle + 180) % 360;
+}
+
+void JoyData::UpdateDirectionByAngle(float value) {
+  angle = FP::FromFloat(value);
+  direction.x = Sin(angle);
+  direction.z = Cos(angle);
+}

@@ -1,0 +1,72 @@
+// The systems in the order in which they tick. Every player's device ticks in the same one.
+#include "battle/world/systems.h"
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/entity/entity_comp.h"
+#include "battle/entity/player.h"
+#include "battle/level/level_systems.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/skill/effect_kinds.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "platform/failure.h"
+
+void TickEntity(BaseEntity& entity) {
+  try {
+    entity.FrameTick();
+  } catch (...) { ReportFailure(entity.ToString().c_str()); }
+}
+
+namespace {
+
+// Ticks the entities of these classes, each list as it stands at its turn.
+template <class... Kinds>
+class KindSystem : public ISystem {
+ public:
+  void FrameTick() override { (Tick<Kinds>(), ...); }
+
+ private:
+  template <class Kind>
+  static void Tick() {
+    for (Kind* const entity : WorldMgr::Get()->GetEntities<Kind>()) TickEntity(*entity);
+  }
+};
+
+using PlayerSystem = KindSystem<Player>;
+using MonsterSystem = KindSystem<MonsterEntity>;
+using AssistSystem = KindSystem<AssistCalledEntity>;
+using EffectSystem = KindSystem<EffectEntity, EffectEntityCircle, EffectEntitySector, PureEffectEntity>;
+
+// Who leaves the list makes the next one miss its tick.
+class EntityCompSystem : public ISystem {
+ public:
+  void FrameTick() override {
+    auto& list = WorldMgr::Get()->EntityCompList;
+    for (std::size_t i = 0; i < list.size(); ++i) TickEntity(*Ref(list[i]));
+  }
+};
+
+class BulletBaseSystem : public ISystem {
+ public:
+  void FrameTick() override {  // the newest first
+    auto& list = WorldMgr::Get()->BulletList;
+    for (std::size_t i = list.size(); i-- > 0;) {
+      if (i < list.size()) TickEntity(*Ref(list[i]));
+    }
+  }
+};
+
+}  // namespace
+
+void WorldMgr::RegisterSystems() {
+  RegisterSystem(Make<PlayerSystem>());
+  RegisterSystem(Make<MonsterSystem>());
+  RegisterSystem(Make<EntityCompSystem>());
+  RegisterSystem(Make<AssistSystem>());
+  RegisterSystem(Make<BulletBaseSystem>());
+  RegisterSystem(Make<TimerSystem>());
+  RegisterSystem(Make<EffectSystem>());
+  RegisterLevelSystems(*this);
+}
