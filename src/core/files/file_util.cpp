@@ -292,7 +292,8 @@ void FileUtils::ExtractZipFile(const std::string& archiveFilenameIn, const std::
 
 int64_t FileUtils::GetExtractedZipSize(const std::string& filePath, const std::string& password) {
   uint64_t sum = 0;
-  for (const ZipReader::Entry& entry : ZipReader(filePath, password).Entries()) sum += entry.isFile ? entry.size : 0;
+  const ZipReader archive(filePath, password);
+  for (const ZipReader::Entry& entry : archive.Entries()) sum += entry.isFile ? entry.size : 0;
   return int64_t(sum);
 }
 
