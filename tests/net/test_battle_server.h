@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/clock.h"
+#include "platform/failure.h"
 #include "proto/messages.h"
 
 class Link {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/failure.h"
 #include "proto/envelope.h"
 #include "proto/messages.h"
 

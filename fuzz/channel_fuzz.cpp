@@ -1,0 +1,20 @@
+// Hostile datagrams of a battle server, and the byte stream of a hostile lobby server, cut at any place.
+#include "net/lobby_codec.h"
+#include "net/rudp_packets.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
+  if (size < 1) return 0;
+  const std::string_view bytes(reinterpret_cast<const char*>(data) + 1, size - 1);
+  try {
+    const Ref<PacketBase> packet = PacketReader::GetPacket(bytes);
+    packet->Text();
+  } catch (const Failure&) {}
+  MsgDecoder stream;
+  const std::size_t cut = data[0] % size;
+  try {
+    stream.DecoderFromByteArray(bytes.substr(0, cut));
+    stream.DecoderFromByteArray(bytes.substr(cut));
+  } catch (const Failure&) {}
+  stream.FetchAllMsgQueue();
+  return 0;
+}
