@@ -8,7 +8,7 @@
 static std::atomic<int> IDCounter = 0;
 
 SocketConnection::SocketConnection(std::string ip, int port, Listener listener)
-    : SocketID(++IDCounter), Port(port), ip(std::move(ip)), listener(std::move(listener)) {}
+    : SocketID(++IDCounter), Port(port), ip(std::move(ip)), resolve(Resolve), listener(std::move(listener)) {}
 
 // The last reference may be that of one of the threads.
 SocketConnection::~SocketConnection() {
@@ -56,7 +56,7 @@ static const char* Prefix(SocketProblem problem) {
 void SocketConnection::RunConnector() {
   try {
     if (ip.empty()) throw SocketFailure(SocketProblem::NoHost, 0, "no host");
-    const std::vector<IpAddress> addresses = Resolve(ip);
+    const std::vector<IpAddress> addresses = resolve(ip);
     if (addresses.empty()) return;
     const auto client = std::make_shared<TcpSocket>(addresses[0].isV6);
     {
@@ -66,9 +66,9 @@ void SocketConnection::RunConnector() {
       TCP_Client = client;
     }
     listener(SocketID, SocketEvent::onCreate, "create TcpClient");
+    listener(SocketID, SocketEvent::onConnecting, "BeginConnect");
     client->Connect(addresses[0], Port,
                     [self = Ref(this)](const SocketFailure* failure) { self->OnConnectCompleted(failure); });
-    listener(SocketID, SocketEvent::onConnecting, "BeginConnect");
   } catch (const SocketFailure& failure) {
     Fail(Prefix(failure.problem) + std::string(failure.what()));
   } catch (const std::exception& failure) { Fail(Prefix(SocketProblem::Other) + std::string(failure.what())); }

@@ -37,7 +37,8 @@ class SocketConnection : public Object {
   std::atomic<int> SendFlowCount = 0, ReceiveFlowCount = 0, SpeedMsgTime = -1;
   std::atomic<int64_t> LastReceiveTime = 0;
 
-  static inline std::function<std::vector<IpAddress>(const std::string& host)> Resolve = ResolveHost;
+  using Resolver = std::function<std::vector<IpAddress>(const std::string& host)>;
+  static inline Resolver Resolve = ResolveHost;  // of the attempts to come
 
  private:
   void RunConnector();
@@ -49,6 +50,7 @@ class SocketConnection : public Object {
   std::shared_ptr<TcpSocket> Client() const;
 
   const std::string ip;
+  const Resolver resolve;
   const Listener listener;
   mutable std::mutex lock;  // for all below; never held while the listener hears
   std::condition_variable signalEvent;

@@ -24,7 +24,12 @@ using testing::ElementsAre;
 
 namespace {
 
+std::mutex errorLock;  // the threads report, too
 std::vector<std::string> errors;
+std::vector<std::string> Errors() {
+  const std::lock_guard hold(errorLock);
+  return errors;
+}
 
 // The client from its boot scene on, with its real threads. Only the clock is ours.
 class Lobby : public testing::Test {
@@ -40,6 +45,7 @@ class Lobby : public testing::Test {
     App_Panel::Instance() = {};
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel level, const std::string& text) {
+      const std::lock_guard hold(errorLock);
       if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
     };
     FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
@@ -187,11 +193,11 @@ TEST_F(Lobby, DamagedMessagesAreDroppedAndADamagedStreamIsClosed) {
   Connect();
   const auto code = [](E_MSG_ID id) { return TestLobbyServer::Frame(id, std::string()); };
   server.Write(TestLobbyServer::Framed("") + std::string("\xFF\0\0\x01", 4));  // no envelope; a mark of the server's
-  ASSERT_TRUE(Until([&] { return errors.size() == 2; }));
+  ASSERT_TRUE(Until([&] { return Errors().size() == 2; }));
   server.Write(TestLobbyServer::Frame(notices, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) +
                Notice("good"));
   ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
-  EXPECT_THAT(errors, testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
+  EXPECT_THAT(Errors(), testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
   EXPECT_EQ(server.accepted, 1);
   for (const std::string_view length : {std::string_view("\0\0\0\x03", 4), std::string_view("\x7F\xFF\xFF\xFF", 4)}) {
     const int before = server.accepted;
@@ -209,35 +215,37 @@ TEST_F(Lobby, AFailingHandlerCostsOneMessage) {
   ProtoController::addRecvCallback(notices, faulty.Get(), &Faulty::Hear);
   Connect();
   server.Write(Notice("a") + Notice("b"));
-  ASSERT_TRUE(Until([&] { return errors.size() == 2; }));
+  ASSERT_TRUE(Until([&] { return Errors().size() == 2; }));
   EXPECT_THAT(listener->heard, ElementsAre("a", "b"));
-  EXPECT_EQ(errors[0], "HandleMessageQueue error:no window");
+  EXPECT_EQ(Errors()[0], "HandleMessageQueue error:no window");
   EXPECT_THROW(ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, faulty.Get(), &Faulty::Hear), Failure);
 }
 
 // A lookup that takes longer than the player waits belongs to an attempt that is over.
 TEST_F(Lobby, ALateFailureLeavesTheNextConnectionAlone) {
-  std::mutex gate;
-  std::atomic<int> lookups = 0, over = 0;
-  gate.lock();
-  SocketConnection::Resolve = [&](const std::string& host) {
-    if (lookups++ > 0) return ResolveHost(host);
-    const std::lock_guard wait(gate);
-    ++over;
+  struct Lookup {
+    std::atomic<int> begun = 0;
+    std::atomic<bool> mayFail = false, failed = false;
+  };
+  const auto first = std::make_shared<Lookup>();  // its thread may outlive the test
+  SocketConnection::Resolve = [first](const std::string& host) {
+    if (first->begun++ > 0) return ResolveHost(host);
+    first->mayFail.wait(false);
+    first->failed = true;
     throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
   };
   NetWorkMgr::Instance()->ConnectedToServer(true, false);
-  ASSERT_TRUE(Until([&] { return lookups == 1; }));
+  ASSERT_TRUE(Until([&] { return first->begun == 1; }));
   Pass(7);  // the time for connecting is over, and it tries again
   ASSERT_TRUE(Connected());
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
-  gate.unlock();
-  ASSERT_TRUE(Until([&] { return over == 1; }));
+  first->mayFail = true;
+  first->mayFail.notify_all();
+  ASSERT_TRUE(Until([&] { return bool(first->failed); }));
   for (int i = 0; i < 20; ++i) Frame();
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
   server.Write(Notice("still here"));
   EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
-  std::this_thread::sleep_for(std::chrono::milliseconds(5));  // the lookup's thread still uses our variables
 }
 
 TEST_F(Lobby, NoticesSilenceAndALostNetwork) {

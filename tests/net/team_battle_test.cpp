@@ -48,8 +48,8 @@ struct Logic : BridgeListener<Logic, X2LBridge> {
   }
 };
 
-// The whole client between its two servers, with all cores on one thread.
-struct TeamBattle : testing::Test {
+// The whole client between its two servers.
+struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   TestLobbyServer lobby;
   std::unique_ptr<TestBattleServer> battle = std::make_unique<TestBattleServer>();
@@ -58,7 +58,8 @@ struct TeamBattle : testing::Test {
     App_Panel::Instance() = {};
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
-    SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
+    SceneLauncher::SelectThreadMode = GetParam();
+    LMDataOcean::restWhenIdle = true;
     NLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<NBattleLogic>(); };
     LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };
     MLogicCore::MakeBattleNodes = {[]() -> Ref<ObjLogicNode> { return Make<MBattleLogic>(); }};
@@ -81,6 +82,7 @@ struct TeamBattle : testing::Test {
     NLogicCore::MakeBattleNode = LLogicCore::MakeBattleNode = nullptr;
     MLogicCore::MakeBattleNodes.clear();
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
+    LMDataOcean::restWhenIdle = false;
     Console::write = nullptr;
     Login_Module::Uin = 0;
     Clock::Set(nullptr);
@@ -89,6 +91,7 @@ struct TeamBattle : testing::Test {
   void Frame(double seconds = 0.016) {
     clock.Advance(int64_t(seconds * 1e9));
     Engine::Frame();
+    EXPECT_TRUE(MLogicCore::Settle());
     lobby.Poll();
     if (battle) battle->Poll();
   }
@@ -154,7 +157,9 @@ struct TeamBattle : testing::Test {
   }
 };
 
-TEST_F(TeamBattle, GoesFromTheMatchToTheFinish) {
+INSTANTIATE_TEST_SUITE_P(ThreadModes, TeamBattle, testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::L_M_N));
+
+TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
   EnterRoom(-7);
   EXPECT_EQ(Battle_Module::GetTeamCount(), 2);
   EXPECT_EQ(Battle_Module::GetMemPos(), 2);
@@ -211,7 +216,7 @@ TEST_F(TeamBattle, GoesFromTheMatchToTheFinish) {
   EXPECT_FALSE(Battle_Module::msgResPVPEnterRoom.Get());
 }
 
-TEST_F(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
+TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
   EnterRoom(1);                                   // the members' profiles never come
   battle = std::make_unique<TestBattleServer>();  // and the next match has another server
   EnterRoom(2);
@@ -235,7 +240,7 @@ TEST_F(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
   EXPECT_EQ(report->GetString(), "\tiMapID: 1004\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
 }
 
-TEST_F(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
+TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   TestBattleServer other;
   battle = nullptr;
   StartMatch();
