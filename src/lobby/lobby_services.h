@@ -22,6 +22,10 @@ class LobbyServices {
   };
   virtual int64_t Uin() { return 0; }  // of the account
   virtual Role CurrSelectRole() { return {}; }
+  struct RoleChange {
+    int role = -1, level = -1;
+  };
+  virtual RoleChange TakeRoleChange() { return {}; }  // the hero that the current one replaced, told once
   virtual int16_t GetMaxActivedAchiId() { return 0; }
   virtual std::vector<PropData> BagItems() { return {}; }
   virtual std::vector<Ref<TWeapon>> WeaponsSingle() { return {}; }  // that a single run starts with

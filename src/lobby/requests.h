@@ -8,15 +8,15 @@
 #include <vector>
 
 struct Requests {
-  static void Make(std::string what);        // "Farm_Module.SendReqQueryFarmInfo"
-  static std::vector<std::string> Take();    // main thread, like Make
+  static void Make(std::string what);      // "Farm_Module.SendReqQueryFarmInfo"
+  static std::vector<std::string> Take();  // main thread, like Make
 };
 
 struct Login_Module {
-  static inline std::atomic<int64_t> Uin = 0;      // of the account, 0 before the login
+  static inline std::atomic<int64_t> Uin = 0;  // of the account, 0 before the login
   static inline std::string OpenId;
   static inline int ZoneId = 0;
-  static inline int serverDelay = 0;         // seconds by which the server's clock is ahead
+  static inline int serverDelay = 0;  // seconds by which the server's clock is ahead
 };
 
 struct Login_Control {
@@ -24,8 +24,8 @@ struct Login_Control {
 };
 
 struct Active_Moudle {
-  static inline int RewardRadio = 1;         // of the battle to come
-  static double GetActiveResidueTime(int) { return -1; }   // seconds; there are no activities yet
+  static inline int RewardRadio = 1;                      // of the battle to come
+  static double GetActiveResidueTime(int) { return -1; }  // seconds; there are no activities yet
 };
 
 struct FloatTipsManager {
@@ -35,9 +35,13 @@ struct FloatTipsManager {
 // Analytics.
 struct VUDEVIzorazo {
   static void TrackLoadOver() { Requests::Make("VUDEVIzorazo.TrackLoadOver"); }
-  static void TrackError(const std::string& event, const std::string& reason) { Requests::Make("VUDEVIzorazo.TrackError " + event + " " + reason); }
+  static void TrackError(const std::string& event, const std::string& reason) {
+    Requests::Make("VUDEVIzorazo.TrackError " + event + " " + reason);
+  }
   static void TrackRoleUse(int hero) { Requests::Make("VUDEVIzorazo.TrackRoleUse " + std::to_string(hero)); }
-  static void TrackDungeon(int map, bool won, bool team, int count) { Requests::Make("VUDEVIzorazo.TrackDungeon " + Run(map, won, team, count)); }
+  static void TrackDungeon(int map, bool won, bool team, int count) {
+    Requests::Make("VUDEVIzorazo.TrackDungeon " + Run(map, won, team, count));
+  }
   static void TrackWeaponUse(int map, bool won, bool team, int count, int weapon) {
     Requests::Make("VUDEVIzorazo.TrackWeaponUse " + Run(map, won, team, count) + " " + std::to_string(weapon));
   }

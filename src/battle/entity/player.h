@@ -33,6 +33,7 @@ class Player : public Entity {
   static constexpr int FX_ID_LEVUP = 3000012;
 
   CBattleData& BattleData();
+  bool HasBattleData() const { return bool(_BattleData); }
   void InitWeapon();
   void ExcludeSkillInRandList(int skillid);
 

@@ -12,7 +12,7 @@ constexpr int rawDeflate = -MAX_WBITS;
 
 z_stream StreamOver(std::string_view data) {
   z_stream stream{};
-  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));     // which zlib only reads
+  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));  // which zlib only reads
   stream.avail_in = uInt(data.size());
   return stream;
 }
@@ -37,7 +37,8 @@ std::string Run(z_stream& stream, int (*step)(z_streamp, int), std::size_t most)
 
 std::string Compressor::Compress(std::string_view data) {
   z_stream stream = StreamOver(data);
-  if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, rawDeflate, 8, Z_DEFAULT_STRATEGY) != Z_OK) throw Failure("cannot pack data");
+  if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, rawDeflate, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+    throw Failure("cannot pack data");
   const std::unique_ptr<z_stream, int (*)(z_streamp)> end(&stream, deflateEnd);
   return Run(stream, deflate, SIZE_MAX);
 }

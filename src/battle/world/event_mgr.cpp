@@ -74,8 +74,6 @@ void EventMgr::DoDispatchEvent(const std::string& eventKey, int nType, const Eve
     const EventHandle handle = key->handles[i];
     try {
       handle(eventKey, nType, args);
-    } catch (...) {
-      ReportFailure(eventKey.c_str());
-    }
+    } catch (...) { ReportFailure(eventKey.c_str()); }
   }
 }

@@ -23,19 +23,21 @@ class EventArg {
   EventArg(TSVector value) : value(value) {}
   EventArg(std::string value) : value(std::move(value)) {}
   EventArg(const char* value) : value(std::string(value)) {}
-  EventArg(Object* object) : value(Ref<Object>(object)) {}       // null stands for "none"
+  EventArg(Object* object) : value(Ref<Object>(object)) {}  // null stands for "none"
   template <class T>
   EventArg(const Ref<T>& object) : value(Ref<Object>(object)) {}
 
   template <class T>
-  bool Is() const { return std::holds_alternative<T>(value); }
+  bool Is() const {
+    return std::holds_alternative<T>(value);
+  }
   template <class T>
   const T& As() const {
     if (const T* found = std::get_if<T>(&value)) return *found;
     ThrowWrongKind(typeid(T));
   }
   template <class T>
-  T* Entity() const {                                            // none when it is no T
+  T* Entity() const {  // none when it is no T
     const auto* object = std::get_if<Ref<Object>>(&value);
     return object ? dynamic_cast<T*>(object->Get()) : nullptr;
   }
@@ -51,9 +53,9 @@ using EventHandle = Handler<const std::string&, int, const EventArgs&>;
 
 class EventMgr : public IMgr {
  public:
-  void AddEvent(std::string_view eventKey, EventHandle handle);      // once: an equal one is not added again
+  void AddEvent(std::string_view eventKey, EventHandle handle);  // once: an equal one is not added again
   void RemoveEvent(std::string_view eventKey, const EventHandle& handle);
-  void RemoveEvent(std::string_view eventKey);                       // with everybody's handlers
+  void RemoveEvent(std::string_view eventKey);  // with everybody's handlers
   void RemoveAllEvent();
 
   // Delivers to the key, or when nobody ever registered it, to each key that contains it.
@@ -68,7 +70,7 @@ class EventMgr : public IMgr {
   Key* Find(std::string_view eventKey);
   void DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args);
 
-  std::vector<std::unique_ptr<Key>> eventDic;                        // a removed key's place goes to the next new one
+  std::vector<std::unique_ptr<Key>> eventDic;  // a removed key's place goes to the next new one
   std::vector<std::size_t> freePlaces;
   std::recursive_mutex syncObj;
 };

@@ -15,19 +15,19 @@ class InputMono;
 // the state after each pass.
 struct GameClockState {
   std::atomic<bool> paused = false;
-  std::atomic<int64_t> aliveTime = 0;       // raw seconds of the running world
+  std::atomic<int64_t> aliveTime = 0;  // raw seconds of the running world
   std::atomic<int> curMapIndex = 0;
-  std::atomic<int> stage = 0, layer = 0, mapID = 0;   // of the room in play; 0 for a map whose id is no number
-  std::atomic<int> mainWeaponID = 0;        // of the own hero, 0 for none
-  std::atomic<uint64_t> seed = 0;           // where the battle's chance stands
+  std::atomic<int> stage = 0, layer = 0, mapID = 0;  // of the room in play; 0 for a map whose id is no number
+  std::atomic<int> mainWeaponID = 0;                 // of the own hero, 0 for none
+  std::atomic<uint64_t> seed = 0;                    // where the battle's chance stands
   std::atomic<bool> viewFollowsSelf = true;
 };
 inline GameClockState gameClockState;
 
 class GameMgr : public Object {
  public:
-  static Ref<GameMgr> Instance();           // made on first use; whoever keeps the answer keeps it alive
-  static Ref<GameMgr> Get();                // none when there is none: for late calls from a world that is ending
+  static Ref<GameMgr> Instance();  // made on first use; whoever keeps the answer keeps it alive
+  static Ref<GameMgr> Get();       // none when there is none: for late calls from a world that is ending
   static void DestroyInstance();
 
   void CallAwake();
@@ -37,7 +37,9 @@ class GameMgr : public Object {
   bool NeedUpdate() const { return needUpdate; }
 
   template <class T>
-  T* GetMgr() const { return MgrContainer ? MgrContainer->GetMgr<T>() : nullptr; }
+  T* GetMgr() const {
+    return MgrContainer ? MgrContainer->GetMgr<T>() : nullptr;
+  }
   RandomMgr* GetRandomMgr() const;
   WorldMgr* GetWorldMgr() const { return worldMgr.Get(); }
   CGameData& GameData();
@@ -55,9 +57,9 @@ class GameMgr : public Object {
   // The time of all pauses is taken out of the logic's clock. Any thread.
   static bool PauseGame() { return gameClockState.paused; }
   static void SetPauseGame(bool value);
-  static int64_t PauseTime();               // ms
+  static int64_t PauseTime();  // ms
 
-  static bool ClientMode();                 // the battle runs on its own input alone: not a team battle
+  static bool ClientMode();  // the battle runs on its own input alone: not a team battle
 
  private:
   std::unique_ptr<BaseMgrContainer> MgrContainer;

@@ -8,9 +8,9 @@
 
 class BaseLifeCycle : public Object {
  public:
-  virtual void CallAwake() {}      // create what is owned, look up other managers
-  virtual void CallStart() {}      // work that needs the other managers awake
-  virtual void CallUpdate() {}     // once for each update of the game manager
+  virtual void CallAwake() {}   // create what is owned, look up other managers
+  virtual void CallStart() {}   // work that needs the other managers awake
+  virtual void CallUpdate() {}  // once for each update of the game manager
   virtual void CallDestroy() {}
 };
 
@@ -23,7 +23,7 @@ class IMgr : public BaseLifeCycle {
 
 class ISystem : public IMgr {
  public:
-  virtual void FrameTick() {}      // once for each logic frame
+  virtual void FrameTick() {}  // once for each logic frame
 };
 
 // Managers by their class, in the order in which the classes came.
@@ -35,7 +35,7 @@ class BaseMgrContainer {
   const std::vector<Ref<IMgr>>& GetAllMgrs() const { return mMgrs; }
 
   template <class T>
-  T* GetMgr() const {              // of exactly this class, else the first of a derived one, else none
+  T* GetMgr() const {  // of exactly this class, else the first of a derived one, else none
     for (const auto& mgr : mMgrs) {
       if (typeid(*mgr.Get()) == typeid(T)) return static_cast<T*>(mgr.Get());
     }

@@ -7,11 +7,11 @@
 
 struct PlayerInput {
   TSVector2 mousePos;
-  TSVector2 inputDir;                        // each part in [-1, 1]; x is the world's x, y its z
-  bool isInputFire = false;                  // pressed in this frame
-  int skillId = 0;                           // the button pressed, 0 for none
+  TSVector2 inputDir;        // each part in [-1, 1]; x is the world's x, y its z
+  bool isInputFire = false;  // pressed in this frame
+  int skillId = 0;           // the button pressed, 0 for none
   bool isLongPress = false;
-  int touchState = 0;                        // of the fire button: 3 pressed down, 5 long press
+  int touchState = 0;  // of the fire button: 3 pressed down, 5 long press
 
   bool operator==(const PlayerInput&) const = default;
   void Reset() { *this = {}; }
@@ -20,7 +20,7 @@ struct PlayerInput {
 
 // What a stick reports, and what the AI pretends that a stick reports.
 struct JoyData {
-  std::string name;                          // "MoveJoy" or "AttackJoy"
+  std::string name;  // "MoveJoy" or "AttackJoy"
   TSVector direction, _moveDirection;
   FP angle, length;
   int type = 0;

@@ -7,7 +7,9 @@
 static thread_local RandomMgr* current = nullptr;
 
 RandomMgr::RandomMgr() { current = this; }
-RandomMgr::~RandomMgr() { if (current == this) current = nullptr; }
+RandomMgr::~RandomMgr() {
+  if (current == this) current = nullptr;
+}
 
 RandomMgr& RandomMgr::Get() {
   if (!current) throw Failure("no game is running to draw numbers for");

@@ -20,7 +20,7 @@ class RandomMgr : public IMgr {
  public:
   RandomMgr();
   ~RandomMgr() override;
-  static RandomMgr& Get();                   // of the running game; a Failure when there is none
+  static RandomMgr& Get();  // of the running game; a Failure when there is none
 
   uint64_t Seed() const { return tsRand.randSeed; }
   void SetSeed(uint64_t seed) { tsRand.randSeed = seed; }
@@ -29,9 +29,9 @@ class RandomMgr : public IMgr {
   uint32_t Next() { return tsRand.Next(); }
   uint32_t Next(uint32_t max) { return max ? Next() % max : 0; }
   int Next(int max) { return max ? int(int64_t(Next()) % max) : 0; }
-  int Range(int min, int max);               // [min, max). Fewer than two numbers: min, and nothing is drawn
+  int Range(int min, int max);  // [min, max). Fewer than two numbers: min, and nothing is drawn
   uint32_t Range(uint32_t min, uint32_t max);
-  FP Range(FP min, FP max);                  // one of a thousand steps; max itself never
+  FP Range(FP min, FP max);  // one of a thousand steps; max itself never
   FP NextFP() { return FP(int64_t(Next())) / FP(2147483647); }
 
   void TakeSnapShot(int frame) override { SnapshotDic[frame] = Seed(); }

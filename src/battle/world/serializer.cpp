@@ -71,7 +71,7 @@ TSVector Deserializer::ReadTSVector3() {
 
 std::string Deserializer::PeekString() const {
   const int32_t length = Peek<int32_t>();
-  return length <= 0 ? "" : ToUtf8(ToUtf16(At(4, length)));       // repairs what is damaged
+  return length <= 0 ? "" : ToUtf8(ToUtf16(At(4, length)));  // repairs what is damaged
 }
 
 std::string Deserializer::ReadString() {
@@ -136,7 +136,8 @@ std::string Deserializer::GetRemainingBytes() {
 
 bool Deserializer::SkipLen(int64_t len) {
   if (len > int64_t(_dataSize) - _position || len < -int64_t(_position)) {
-    throw Failure(Format("Skip len is out of range _dataSize:{0} _position:{1}  skipLen:{2}", _dataSize, _position, len));
+    throw Failure(
+        Format("Skip len is out of range _dataSize:{0} _position:{1}  skipLen:{2}", _dataSize, _position, len));
   }
   _position += int(len);
   return true;

@@ -38,10 +38,11 @@ class Serializer {
  public:
   static constexpr int InitialSize = 64;
   explicit Serializer(int initialSize = InitialSize) : _data(std::size_t(initialSize), 0) {}
-  static Serializer FromBytes(std::string bytes, bool append);     // otherwise it writes over them
+  static Serializer FromBytes(std::string bytes, bool append);  // otherwise it writes over them
   static Serializer FromString(std::string_view value);
 
-  template <class T> requires std::is_arithmetic_v<T>
+  template <class T>
+  requires std::is_arithmetic_v<T>
   void Write(T value) {
     char bytes[sizeof(T)];
     const uint64_t bits = Bits(value);
@@ -63,23 +64,28 @@ class Serializer {
     for (const auto& element : list) Write(element);
   }
   template <class T>
-  void Write(const std::optional<std::vector<T>>& list) { list ? Write(*list) : WriteCount(0); }
-  void WriteBytes_255(const ByteArray& bytes);                     // with a count of one byte
+  void Write(const std::optional<std::vector<T>>& list) {
+    list ? Write(*list) : WriteCount(0);
+  }
+  void WriteBytes_255(const ByteArray& bytes);  // with a count of one byte
 
   void ResizeIfNeed(int newSize);
   void Reset(int size = 0) { ResizeIfNeed(size), _position = 0; }
   void SetPosition(int pos) { _position = pos; }
   int Length() const { return _position; }
   int Capacity() const { return int(_data.size()); }
-  const std::string& Data() const { return _data; }                // longer than what was written
+  const std::string& Data() const { return _data; }  // longer than what was written
   std::string CopyData() const { return _data.substr(0, std::size_t(_position)); }
 
  private:
   template <class T>
   static uint64_t Bits(T value) {
-    if constexpr (std::is_same_v<T, float>) return std::bit_cast<uint32_t>(value);
-    else if constexpr (std::is_same_v<T, double>) return std::bit_cast<uint64_t>(value);
-    else return uint64_t(value);
+    if constexpr (std::is_same_v<T, float>)
+      return std::bit_cast<uint32_t>(value);
+    else if constexpr (std::is_same_v<T, double>)
+      return std::bit_cast<uint64_t>(value);
+    else
+      return uint64_t(value);
   }
   void Append(std::string_view bytes);
   void WriteCount(std::size_t count);
@@ -95,19 +101,21 @@ class Deserializer {
   explicit Deserializer(std::string_view source) { SetSource(source); }
   Deserializer(std::string_view source, int offset, int end) { SetSource(source, offset, end); }
   void SetSource(std::string_view source) { SetSource(source, 0, int(source.size())); }
-  void SetSource(std::string_view source, int offset, int end);    // the end is a place, not a length
+  void SetSource(std::string_view source, int offset, int end);  // the end is a place, not a length
   void SetSource(const Serializer& dataWriter) { SetSource(dataWriter.Data(), 0, dataWriter.Length()); }
 
-  template <class T> requires std::is_arithmetic_v<T>
-  T Peek() const { return ValueOf<T>(At(0, sizeof(T))); }
-  template <class T> requires std::is_arithmetic_v<T>
-  T Read() {
+  template <class T>
+  requires std::is_arithmetic_v<T> T Peek()
+  const { return ValueOf<T>(At(0, sizeof(T))); }
+  template <class T>
+  requires std::is_arithmetic_v<T> T Read() {
     const T value = Peek<T>();
     _position += int(sizeof(T));
     return value;
   }
-  template <class T> requires std::is_arithmetic_v<T>
-  bool TryRead(T& value) {                                         // 0 when there is too little
+  template <class T>
+  requires std::is_arithmetic_v<T>
+  bool TryRead(T& value) {  // 0 when there is too little
     const bool enough = AvailableBytes() >= int(sizeof(T));
     value = enough ? Read<T>() : T();
     return enough;
@@ -124,7 +132,7 @@ class Deserializer {
   TSVector ReadTSVector3();
 
   std::string ReadString();
-  std::string ReadString(int maxLength);                           // "" when it is longer; only its length is read then
+  std::string ReadString(int maxLength);  // "" when it is longer; only its length is read then
   std::string PeekString() const;
   std::string PeekString(int maxLength) const;
   bool TryReadString(std::optional<std::string>& value);
@@ -133,12 +141,14 @@ class Deserializer {
   ByteArray ReadBytes() { return ReadBytes(2); }
   ByteArray ReadBytes_255() { return ReadBytes(1); }
   template <class T>
-  std::vector<T> ReadArray() {                                     // of numbers or texts
+  std::vector<T> ReadArray() {  // of numbers or texts
     return Undone([this] {
       std::vector<T> list;
       for (int count = ReadUInt16(); count > 0; --count) {
-        if constexpr (std::is_same_v<T, std::string>) list.push_back(ReadString());
-        else list.push_back(Read<T>());
+        if constexpr (std::is_same_v<T, std::string>)
+          list.push_back(ReadString());
+        else
+          list.push_back(Read<T>());
       }
       return list;
     });
@@ -179,13 +189,17 @@ class Deserializer {
   static T ValueOf(std::string_view bytes) {
     uint64_t bits = 0;
     for (std::size_t i = 0; i < sizeof(T); ++i) bits |= uint64_t(uint8_t(bytes[i])) << (8 * i);
-    if constexpr (std::is_same_v<T, bool>) return bits != 0;
-    else if constexpr (std::is_same_v<T, float>) return std::bit_cast<float>(uint32_t(bits));
-    else if constexpr (std::is_same_v<T, double>) return std::bit_cast<double>(bits);
-    else return T(bits);
+    if constexpr (std::is_same_v<T, bool>)
+      return bits != 0;
+    else if constexpr (std::is_same_v<T, float>)
+      return std::bit_cast<float>(uint32_t(bits));
+    else if constexpr (std::is_same_v<T, double>)
+      return std::bit_cast<double>(bits);
+    else
+      return T(bits);
   }
   template <class ReadAll>
-  auto Undone(ReadAll read) {                                      // when it fails halfway
+  auto Undone(ReadAll read) {  // when it fails halfway
     const int before = _position;
     try {
       return read();

@@ -34,9 +34,8 @@ void TimerSystem::RemoveDelay(uint64_t token) {
 }
 
 void TimerSystem::RemoveDelay(const Handler<FP>& actionTrig) {
-  const auto found = std::ranges::find_if(delayToTriggers, [&](const auto& trigger) {
-    return trigger.handler == actionTrig;
-  });
+  const auto found =
+      std::ranges::find_if(delayToTriggers, [&](const auto& trigger) { return trigger.handler == actionTrig; });
   if (found != delayToTriggers.end()) delayToTriggers.erase(found);
 }
 
@@ -47,21 +46,17 @@ void TimerSystem::FrameTick() {
   for (const auto& updater : updaters) {
     try {
       updater(LogicFrameDeltaFP);
-    } catch (...) {
-      ReportFailure("logic updater");
-    }
+    } catch (...) { ReportFailure("logic updater"); }
   }
   for (std::size_t i = delayToTriggers.size(); i-- > 0;) {
-    if (i >= delayToTriggers.size()) continue;           // an action took others back
+    if (i >= delayToTriggers.size()) continue;  // an action took others back
     delayToTriggers[i].passedTime += LogicFrameDeltaFP;
     if (delayToTriggers[i].passedTime < delayToTriggers[i].dalayTime) continue;
     const DelayToTrigger due = delayToTriggers[i];
     try {
       due.handler ? (*due.handler)(due.dalayTime) : due.action(due.dalayTime);
-    } catch (...) {
-      ReportFailure("logic timer");
-    }
-    RemoveDelay(due.token);                  // by itself: its place may have changed meanwhile
+    } catch (...) { ReportFailure("logic timer"); }
+    RemoveDelay(due.token);  // by itself: its place may have changed meanwhile
   }
 }
 

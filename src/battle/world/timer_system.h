@@ -15,7 +15,7 @@ class TimerSystem : public ISystem {
  public:
   using Action = std::function<void(FP delay)>;
 
-  static TimerSystem* Get();                 // of the running world, or none
+  static TimerSystem* Get();  // of the running world, or none
   FP AliveTime() const { return FP::FromRaw(_AliveTime); }
 
   // Called each frame with its length. Twice added is called twice; the last one is removed first.
@@ -27,7 +27,7 @@ class TimerSystem : public ISystem {
   uint64_t AddDelayToTrrgger(Action actionTrig, FP delay);
   uint64_t AddDelayToTrrgger(Handler<FP> actionTrig, FP delay);
   void RemoveDelay(uint64_t token);
-  void RemoveDelay(const Handler<FP>& actionTrig);       // the earliest of several
+  void RemoveDelay(const Handler<FP>& actionTrig);  // the earliest of several
 
   void FrameTick() override;
   void CallDestroy() override;
@@ -36,10 +36,10 @@ class TimerSystem : public ISystem {
   struct DelayToTrigger {
     uint64_t token;
     FP dalayTime, passedTime;
-    std::optional<Handler<FP>> handler;      // or an action
+    std::optional<Handler<FP>> handler;  // or an action
     Action action;
   };
-  std::atomic<int64_t> _AliveTime = 0;       // windows read it too
+  std::atomic<int64_t> _AliveTime = 0;  // windows read it too
   std::vector<Handler<FP>> OnFrameTick;
   std::vector<DelayToTrigger> delayToTriggers;
   uint64_t lastToken = 0;

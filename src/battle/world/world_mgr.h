@@ -2,6 +2,8 @@
 // order, the physics, and the services through which entities hit, find and create each other.
 #pragma once
 
+#include <array>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -18,9 +20,7 @@
 
 struct TMemberInfo;
 struct TNotifyPVPKickOff;
-struct TOprateEntites;
-struct TUserTaskInfo;
-class CustomPhysicsConfig;
+struct TOneGroupFrameData;
 
 // The entities of one class, in the order in which they came. What GetEntities answers is a copy that costs nothing:
 // it stays as it is while entities come and go.
@@ -34,14 +34,14 @@ class EntityList {
   T* operator[](std::size_t index) const { return static_cast<T*>((*entities)[index].Get()); }
 
   struct Iterator {
-    const EntityList* list;
-    std::size_t index;
+    using value_type = T*;
+    using difference_type = std::ptrdiff_t;
+    const EntityList* list = nullptr;
+    std::size_t index = 0;
     T* operator*() const { return (*list)[index]; }
-    Iterator& operator++() {
-      ++index;
-      return *this;
-    }
-    bool operator!=(const Iterator& other) const { return index != other.index; }
+    Iterator& operator++() { return ++index, *this; }
+    Iterator operator++(int) { return {list, index++}; }
+    bool operator==(const Iterator&) const = default;
   };
   Iterator begin() const { return {this, 0}; }
   Iterator end() const { return {this, size()}; }
@@ -100,19 +100,16 @@ class WorldMgr : public IMgr {
   void FrameTick();
   void CallStart() override;
   void CallDestroy() override;
-  void TakeSnapShot(int frame) override;
-  void RollbackTo(int frame) override;
   uint64_t StateHash() const;
 
   int CurTick = 0;  // the next frame to run
   FP CurTime() const;
   bool PauseAction = false;  // heroes and monsters stand still: boss entrance, camera zoom
-  bool IsNpcTalking = false;
   FP MonsterBulletSpdAdd;
   static inline bool EnableAutoTarget = true;
   static constexpr int HeroStartID = 1001, MAX_TEAM_MEM_NUM = 4;
 
-  CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr; }
+  CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr.Get(); }
   CBulletCreater& BulletCreater() { return *_BulletCreater; }
   CMonsterDropManager* MonsterDropMgr() { return _monsterDropMgr.Get(); }
   CLobbyDropManager* LobbyDropMgr() { return _lobbyDropMgr.Get(); }
@@ -131,7 +128,6 @@ class WorldMgr : public IMgr {
   EntityList<Player> GetPlayers();
   EntityList<MonsterEntity> GetMonsters();
   BaseEntity* GetEntityByID(int Id);
-  CLobbyObjEntityBase* GetLobbyEntity(int idType);
   Player* EntHost();  // the local player's hero, or none
   template <class Visit>
   void VisitAll(Visit visit) {  // by ascending run-time id
@@ -140,13 +136,10 @@ class WorldMgr : public IMgr {
   }
 
   std::vector<Ref<BulletBaseEntity>> BulletList;
-  std::vector<Ref<NPCEntity>> NPCList;
   std::vector<Ref<EntityComp>> EntityCompList;
-  std::vector<Ref<MechanismEntity>> MechanismEntityList;
   void RemoveEntity(BaseEntity& e);
   void RemoveEffect(BaseEntity* e);
   void RemoveBullet(BulletBaseEntity& bullet);
-  void RemoveNPC(NPCEntity& npc);
   void EffectCache(EffectEntity* ent);
   void OnEnded(BaseEntity& e);  // it lets go of what it refers to 10 s later
 
@@ -197,7 +190,6 @@ class WorldMgr : public IMgr {
   std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range, bool haveself);
   std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);  // of the own side, itself among them
   std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
-  std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
   bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);
   Entity* FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle);
   Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);
@@ -229,9 +221,7 @@ class WorldMgr : public IMgr {
   void CreateTeamAllPlayer();
   TSVector GetPlayerPos(int index);
   TSVector GetPlayerPosByLobby(int index);
-  const TMemberInfo* GetLeaderMemberInfo();
-  void CreateDynamicNpc(bool isTeamMode);
-  void CreateDynamicNpcInternal(const TUserTaskInfo& info, int64_t uinID);
+  Ref<TMemberInfo> GetLeaderMemberInfo();  // of the team's captain, or none
   void OnChangeHero();
   void OnHeroLevelUp();
   void OnKickOffPlayer(const TNotifyPVPKickOff& rsp);
@@ -242,15 +232,10 @@ class WorldMgr : public IMgr {
   void EntityBirth(bool isHost, bool needCreate, int entityID, TSVector startPos, int64_t uin, bool isShow);
 
   // --- lobby objects, drops, camera
-  void OperateEntity(const TOprateEntites& opEnt);
-  NPCEntity* GetNPCEntityByID(int npcID);
   std::vector<Ref<BaseEntity>> BattleDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius,
                                           bool bTween, bool isBossDrop);
   std::vector<Ref<BaseEntity>> LobbyDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius,
                                          bool bTween, bool itemCanOperate);
-  void LobbyItemFly(int itemId, TSVector dropPos, FP zOffset, FP flyTime, std::function<void()> flySucc,
-                    std::function<void()> flyFail);
-  void FlyItem(BaseEntity& entity, TSVector worldPos, FP flyTime);
   void ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale,
                   std::function<void()> onZoomFinishAct = {});
   void ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish = {});
@@ -268,6 +253,7 @@ class WorldMgr : public IMgr {
     std::shared_ptr<EntityVector> entities = std::make_shared<EntityVector>();
     bool handedOut = false;  // the first to ask for a class nobody has yet sees it grow
   };
+  static EntityVector& Changeable(ClassList& list);
   std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type);
   BaseEntity* LiveEntityOf(EntityClass type, std::size_t index);
   void RegisterSystems();
@@ -275,17 +261,16 @@ class WorldMgr : public IMgr {
                    Ref<WeaponData> weaponData);
   void SetUpEffect(EffectEntity& effect, const EffectArgs& args);
   void AddEntity(BaseEntity& e);
+  void ApplyInputs(const TOneGroupFrameData& group);
 
   std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // looked up, never walked
   std::map<int, Ref<BaseEntity>> IDEntDic;
   std::vector<Ref<BaseEntity>> EntityToStart;
-  std::map<int, Ref<CLobbyObjEntityBase>> LobbyEntityDict;
-  std::map<int, int64_t> LobbyPosStateList;
-  std::vector<std::pair<int, Ref<BaseEntity>>> ended;  // with the tick of their end
+  std::array<int64_t, MAX_TEAM_MEM_NUM> LobbyPosStateList{-1, -1, -1, -1};  // who walks to which place in the town
+  std::deque<std::pair<int, Ref<BaseEntity>>> ended;                        // with the tick of their end
   std::vector<Ref<ISystem>> mSystemList;
-  std::unique_ptr<CustomPhysicsWorldManager> physicsMgr;
+  Ref<CustomPhysicsWorldManager> physicsMgr;
   std::unique_ptr<CBulletCreater> _BulletCreater;
   Ref<CMonsterDropManager> _monsterDropMgr;
   Ref<CLobbyDropManager> _lobbyDropMgr;
-  FrameSyncMgr* mSyncMgr = nullptr;
 };

@@ -1,0 +1,143 @@
+#include "battle/level/drop_manager.h"
+
+#include "battle/level/map_mgr.h"
+#include "battle/level/pickups.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "core/framework/common_function.h"
+#include "core/log/diagnostic.h"
+
+void GoodBaseCtrl::StartDrop(TSVector dropPos, DropList goods, int radius, std::function<void()> atEnd) {
+  callback = std::move(atEnd);
+  goodslist = std::move(goods);
+  pos = dropPos;
+  Goldslist = GetGoldsList(pos, radius, GoldsCenter);
+  bStart = !goodslist.empty();
+  currentFrame = 0;
+  currentindex = 0;
+}
+
+// One good every fourth frame.
+void GoodBaseCtrl::FrameTick() {
+  if (!bStart) return;
+  if (currentFrame % 4 == 0) {
+    if (currentindex >= goodslist.size()) {
+      if (callback) callback();
+      bStart = false;
+      return;
+    }
+    const auto good = goodslist[currentindex++];
+    CreateGood(*good, pos, true, true);
+  }
+  ++currentFrame;
+}
+
+Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool bSetEndPos,
+                                         bool itemCanOperate) {
+  switch (dropObj.DropType) {
+    case EGameObjFoodType::eGold: CSoundMgr::LPlaySound(20026); break;
+    case EGameObjFoodType::eMg: CSoundMgr::LPlaySound(20027); break;
+    case EGameObjFoodType::eExp: CSoundMgr::LPlaySound(20028); break;
+    default: break;
+  }
+  Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(int(dropObj.DropType), ETypeEntity::Foods, dropPos,
+                                                               Rotation::identity, nullptr, true, dropObj.DropData);
+  auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(made.Get());
+  if (!pickup) return made;
+  if (bSetEndPos) {
+    pickup->SetEndPosition(dropPos, GetRandomEndPosition());
+  } else {
+    pickup->UpdateSelf = false;
+  }
+  if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(pickup)) item->CanOperate = itemCanOperate;
+  if (CDropBaseManager* const manager = DropBaseManager()) manager->AddDropEntity(made);
+  return made;
+}
+
+namespace {
+
+// What a dead monster leaves.
+class DeadGoodCtrl : public GoodBaseCtrl {
+  std::vector<Vector2Int> GetGoldsList(TSVector center, int radius, Vector2Int& cell) override {
+    return CMapMgr::Get()->GetNearEmptyList(center, cell, radius);
+  }
+  CDropBaseManager* DropBaseManager() override { return WorldMgr::Get()->MonsterDropMgr(); }
+
+  // Up to two units around one of the cells, and never beyond the room's edge. Without a cell it stays where it fell.
+  TSVector GetRandomEndPosition() override {
+    const CMapMgr& map = *CMapMgr::Get();
+    const CRoomInstance* const room = map.GetCurRoomInstance();
+    if (Goldslist.empty() || !room) return pos;
+    const TSVector c = map.GetWorldPosition(GoldsCenter);
+    const auto limit = [&](TSVector offset, FP value) { return room->IsPosInRoom(c + offset) ? value : FP(0); };
+    FP left = limit({-3, 0, 0}, -3), right = limit({3, 0, 0}, 3);
+    FP low = limit({0, 0, -3}, -3), high = limit({0, 0, 3}, 3);
+    if (low == high) high += 1;
+    if (left == right) right += 1;
+    for (FP* const value : {&left, &low}) *value = Max(*value, -2);
+    for (FP* const value : {&right, &high}) *value = Min(*value, 2);
+    RandomMgr& random = RandomMgr::Get();
+    const int index = random.Range(0, int(Goldslist.size()));
+    const TSVector cell = map.GetWorldPosition(Goldslist[std::size_t(index)]);
+    const FP x = right > left ? random.Range(left, right) : left;
+    const FP z = high > low ? random.Range(low, high) : low;
+    return {cell.x + x, 0, cell.z + z};
+  }
+};
+
+class CLobbyDropGoodCtrl : public GoodBaseCtrl {
+  CDropBaseManager* DropBaseManager() override { return WorldMgr::Get()->LobbyDropMgr(); }
+};
+
+}  // namespace
+
+Pickups CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> (*make)(), TSVector pos, DropList goodslist, int radius,
+                                    bool bTween) {
+  const auto ctrl = make();
+  Pickups made;
+  const auto dropDirect = [&](GoodBaseCtrl& at, const DropList& goods) {
+    for (const auto& good : goods) {
+      if (good) made.push_back(at.CreateGood(*good, pos, false, good->ItemCanOperate));
+    }
+  };
+  if (!bTween) {
+    dropDirect(*ctrl, goodslist);
+    return made;
+  }
+  DropList weapons;  // they lie there at once, the last one first
+  for (std::size_t i = goodslist.size(); i-- > 0;) {
+    if (goodslist[i] && goodslist[i]->DropType != EGameObjFoodType::eWeapon) continue;
+    if (goodslist[i]) weapons.push_back(goodslist[i]);
+    goodslist.erase(goodslist.begin() + std::ptrdiff_t(i));
+  }
+  const bool staged = !goodslist.empty();
+  ctrl->StartDrop(pos, std::move(goodslist), radius, [this, ended = Weak<GoodBaseCtrl>(ctrl.Get())] {
+    ended->Dispose();
+    std::erase(mList, Ref<GoodBaseCtrl>(ended.Get()));
+  });
+  dropDirect(*make(), weapons);
+  if (staged) mList.push_back(ctrl);
+  return made;
+}
+
+void CDropBaseManager::FrameTick() {  // who leaves the list makes the next one wait a frame
+  for (std::size_t i = 0; i < mList.size(); ++i) Ref(mList[i])->FrameTick();
+}
+
+void CDropBaseManager::Dispose() {
+  for (const auto& food : std::exchange(listDropFoods, {})) {
+    if (food) food->DisposeAll();
+  }
+  for (const auto& ctrl : std::exchange(mList, {})) ctrl->Dispose();
+}
+
+Pickups CMonsterDropManager::StartDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween,
+                                       bool isBossDrop) {
+  return CDropBaseManager::StartDrop<DeadGoodCtrl>(pos, goodslist, isBossDrop ? 3 : radius, bTween);
+}
+
+Pickups CLobbyDropManager::StartDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween) {
+  Diagnostic::Log("[CLobbyDropManager] StartDrop cout:{0},radius:{1},bTween:{2}", goodslist.size(), radius, bTween);
+  return CDropBaseManager::StartDrop<CLobbyDropGoodCtrl>(pos, goodslist, radius, false);
+}

@@ -1,0 +1,12 @@
+// The classes of entities that the game's data asks for by config id. Each list stands beside its classes.
+#pragma once
+
+#include "battle/entity/base_entity.h"
+#include "platform/classes.h"
+
+using EntityClasses = Classes<BaseEntity>;
+
+void ListRoomObjects(EntityClasses& classes);  // battle/level
+void ListPickups(EntityClasses& classes);      // battle/level
+void ListBullets(EntityClasses& classes);      // battle/bullet: those that differ from the plain one
+void ListBossParts(EntityClasses& classes);    // battle/entity

@@ -1,0 +1,206 @@
+// How entities come into the world: by the config id of their kind, by their class, or as an effect.
+#include <array>
+
+#include "battle/bullet/bullet_move.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/entity/entity_comp.h"
+#include "battle/entity/player.h"
+#include "battle/level/pickups.h"
+#include "battle/skill/effect_kinds.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/weapon/weapon_data.h"
+#include "battle/world/entity_classes.h"
+#include "battle/world/id_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+// What the game calls the classes of a kind, and which of them there are.
+struct Kind {
+  const char* name = "";
+  EntityClasses classes;
+};
+
+const Kind& KindOf(ETypeEntity type) {
+  static const auto kinds = [] {
+    std::array<Kind, std::size_t(ETypeEntity::Mechanism) + 1> all;
+    const auto add = [&](ETypeEntity entityType, const char* name, void (*list)(EntityClasses&)) {
+      Kind& kind = all[std::size_t(entityType)];
+      kind.name = name;
+      if (list) list(kind.classes);
+    };
+    add(ETypeEntity::Goods, "VIRuziVidod.CRoomObjGoodEntity", ListRoomObjects);
+    add(ETypeEntity::Bullet, "VIRuziVidod.Bullet", ListBullets);
+    add(ETypeEntity::SkillGoods, "VIRuziVidod.SkillGood", nullptr);
+    add(ETypeEntity::Foods, "VIRuziVidod.CGameObjFoodEntity", ListPickups);
+    add(ETypeEntity::LobbyObj, "VIRuziVidod.CLobbyObjEntity", nullptr);
+    add(ETypeEntity::NPC, "VIRuziVidod.NPCEntity", nullptr);
+    add(ETypeEntity::NPCAnimal, "VIRuziVidod.NPCAnimalEntity", nullptr);
+    add(ETypeEntity::EntityComp, "VIRuziVidod.EntityComp", ListBossParts);
+    return all;
+  }();
+  return kinds.at(std::size_t(type));
+}
+
+void AimAtTargetOf(Entity& owner, BulletBaseEntity& bullet) {
+  if (Entity* const target = owner.AttackTarget()) bullet.MoveMgr().SetTargetEntity(target, true);
+}
+
+void Place(BaseEntity& entity, TSVector position, Rotation rot) {
+  entity.transform->SetPosition(position);
+  entity.transform->SetRotation(rot);
+}
+
+}  // namespace
+
+// Ids that share a class.
+int WorldMgr::GetTypeID(int entID) {
+  if (entID >= 10200 && entID <= 10299) return 10200;
+  if (entID >= 10304 && entID <= 10313) return 10304;
+  if (entID >= 10320 && entID <= 10329) return 10300;
+  if (entID >= 10800 && entID <= 10899) return 10800;
+  if (entID >= 10001 && entID <= 10099) return entID % 2 ? 10001 : 10002;
+  return entID;
+}
+
+Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
+                                               Entity* entOwner, bool showEff, EventArg param, bool faceTarget,
+                                               Ref<WeaponData> weaponData) {
+  const Kind& kind = KindOf(entityType);
+  Ref<BaseEntity> entity = kind.classes.Make(GetTypeID(entID));
+  const bool ownClass = bool(entity);
+  if (!ownClass && entityType == ETypeEntity::Bullet) entity = Make<BulletBaseEntity>();
+  if (!ownClass && entityType == ETypeEntity::SkillGoods) {
+    const auto good = Make<SkillGoodBase>();
+    good->ShowEff = showEff;
+    entity = good;
+  }
+  if (!entity) {
+    Diagnostic::Error("CreateEntityByTypeID error entID:{0},type:{1}{0}", entID, kind.name);
+    return nullptr;
+  }
+  auto* const bullet = dynamic_cast<BulletBaseEntity*>(entity.Get());
+  if (bullet) {
+    bullet->EntityOwn = Ref(entOwner);
+    bullet->WeaponData = weaponData;
+  }
+  entity->ID = IDMgr::GenID();
+  entity->IDType = entID;
+  entity->typeID = GetTypeID(entID);
+  Place(*entity, position, rot);
+  entity->TypeEntity = entityType;
+  if (bullet && !ownClass && entOwner && entOwner->TypeEntity == ETypeEntity::Hero && faceTarget) {
+    AimAtTargetOf(*entOwner, *bullet);
+  }
+  if (auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(entity.Get())) pickup->SetData(std::move(param));
+  entity->BindComps();
+  entity->BindPhysics(entity->ID);
+  entity->BeforeBindView();
+  X2MBridge::Post(LMEvent_BindView{.Entity = entity});
+  entity->CallAwake();
+  if (bullet) {
+    if (entOwner) AimAtTargetOf(*entOwner, *bullet);
+    BulletList.push_back(Ref<BulletBaseEntity>(bullet));
+    EntityToStart.push_back(entity);
+  } else if (auto* const part = dynamic_cast<EntityComp*>(entity.Get())) {
+    if (entOwner) part->SetOwner(entOwner);
+    EntityCompList.push_back(Ref<EntityComp>(part));
+  } else {
+    AddEntity(*entity);
+  }
+  return entity;
+}
+
+void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner, bool self,
+                           Ref<WeaponData> weaponData) {
+  entity.ID = IDMgr::GenID();
+  entity.IDType = entID;
+  Place(entity, position, rot);
+  if (dynamic_cast<MonsterEntity*>(&entity)) entity.TypeEntity = ETypeEntity::Monster;
+  if (auto* const assist = dynamic_cast<AssistEntity*>(&entity)) {
+    assist->CallerEntity = Ref(entOwner);
+    assist->TypeEntity = ETypeEntity::Assist;
+  }
+  if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&entity)) {
+    bullet->TypeEntity = ETypeEntity::Bullet;
+    bullet->EntityOwn = Ref(entOwner);
+    bullet->WeaponData = weaponData;
+  }
+  if (auto* const player = dynamic_cast<Player*>(&entity)) {
+    player->TypeEntity = ETypeEntity::Hero;
+    player->IsSelf = self;
+  }
+  if (auto* const part = dynamic_cast<EntityComp*>(&entity)) {
+    part->TypeEntity = ETypeEntity::EntityComp;
+    if (entOwner) part->SetOwner(entOwner);
+  }
+  entity.BeforeBindView();
+  X2MBridge::Post(LMEvent_BindView{.Entity = Ref<BaseEntity>(&entity)});
+  entity.BindComps();
+  entity.BindPhysics(entity.ID);
+  entity.CallAwake();
+  AddEntity(entity);
+}
+
+// --- effects
+
+void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
+  effect.FxID = args.fxID;
+  effect.ShapeType = args.shapeType;
+  effect.IntervalData = args.intervalData;
+  effect.Buffs = args.buffs;
+  effect.TargetMask = args.targetMask;
+  effect.Caller = Ref(args.caller);
+  effect.FollowTarget = args.followTarget;
+  effect.DebuffID = args.debuffID;
+  effect.ForceResistBullet = args.resistBullet;
+  effect.ReboundBullet = args.reboundBullet;
+  effect.ExtraHurtMask = args.extraHurtMask;
+  effect.FirstHurtDelay = FP(args.firstHurtDelay) / 1000;
+  effect.IsFromWeapon = args.isFromWeapon;
+  if (args.followTarget) {
+    effect.FollowOffset = args.offsetPos;
+    if (args.caller) effect.MoveSpd = args.caller->MoveSpd;
+  }
+  effect.ID = IDMgr::GenID();
+  Place(effect, args.pos, args.rot);
+  effect.HittedFxID = args.hittedFxID;
+  effect.AutoRelease = args.autoRelease;
+  effect.CritDebuffID = args.critDebuffID;
+  if (args.AutoDeletLogic >= 1) {
+    effect.AutoDeleteLogic = true;
+    effect.SetAutoDeletTime(args.AutoDeletLogic);
+  }
+  effect.EnableThroughWall = args.enableThroughWall;
+  effect.EnableHurt = args.enableHurt;
+  effect.ExtraHurt = args.extraHurt;
+  effect.center = args.center;
+  effect.size = args.size;
+  effect.BindComps();
+  effect.BindPhysics(effect.ID);
+  effect.BeforeBindView();
+  constexpr std::string_view folder = "Effect/";
+  X2MBridge::Post(LMEvent_BindEffView{
+      .EffPath = args.effPath.starts_with(folder) ? args.effPath : std::string(folder) + args.effPath,
+      .Entity = Ref<EffectEntity>(&effect),
+      .EffScale = args.effScale});
+  effect.CallAwake();
+  AddEntity(effect);
+}
+
+Ref<EffectEntity> WorldMgr::CreateEffect(const EffectArgs& args) {
+  if (args.shapeType == 1) return CreateEffect<EffectEntityCircle>(args);
+  if (args.shapeType == 3) return CreateEffect<EffectEntitySector>(args);
+  return CreateEffect<EffectEntity>(args);
+}
+
+Ref<PureEffectEntity> WorldMgr::CreatePureEffect(int fxID, TSVector pos, Entity* caller) {
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
+  if (!row) return nullptr;
+  return CreateEffect<PureEffectEntity>(
+      {.pos = pos, .effPath = std::string(row->sPath), .caller = caller, .fxID = fxID});
+}

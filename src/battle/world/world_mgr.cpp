@@ -1,0 +1,310 @@
+#include "battle/world/world_mgr.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/entity_comp.h"
+#include "battle/entity/player.h"
+#include "battle/level/drop_manager.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/frame_sync_mgr.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/input_mgr.h"
+#include "battle/world/random_mgr.h"
+#include "core/log/diagnostic.h"
+#include "net/battle_module.h"
+#include "platform/failure.h"
+#include "proto/battle_items.h"
+#include "proto/messages.h"
+#include "shell/app/scene_state.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+// The frame goes on when one of its steps fails: it is never run twice.
+template <class Step>
+void Guarded(const char* name, Step step) {
+  try {
+    step();
+  } catch (...) { ReportFailure(name); }
+}
+
+void ReportProgress(int progress) {
+  const auto report = Make<TMsgReqPopLoadingProgress>();
+  report->Progress = progress;
+  X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
+}
+
+constexpr const char* enterMonsRoom = "EnterMonsRoom";  // what passive skills hear of
+
+}  // namespace
+
+WorldMgr::WorldMgr()
+    : physicsMgr(Make<CustomPhysicsWorldManager>(ConfigMgr::Get().GetCollisionCfg())),
+      _BulletCreater(std::make_unique<CBulletCreater>()),
+      _monsterDropMgr(Make<CMonsterDropManager>()),
+      _lobbyDropMgr(Make<CLobbyDropManager>()) {}
+WorldMgr::~WorldMgr() = default;
+
+FP WorldMgr::CurTime() const { return FP(CurTick) * LogicFrameDeltaFP; }
+
+// --- the life of a world
+
+void WorldMgr::InitWorld() {
+  RegisterSystems();
+  for (std::size_t i = 0; i < mSystemList.size(); ++i) mSystemList[i]->CallAwake();
+  for (std::size_t i = 0; i < mSystemList.size(); ++i) mSystemList[i]->CallStart();
+  CallStart();
+  ReportProgress(25);
+  GameMgr::DispatchEvent(enterMonsRoom, 0);
+  if (CGameBootState::IsBattleState()) CMapMgr::Get()->GotoNextMap(true);
+  if (Battle_Module::IsTeamMode()) {
+    CreateTeamAllPlayer();
+  } else {
+    CreatePlayerSelf({}, Rotation::identity);
+  }
+  GameMgr::DispatchEvent(BattleEvent::OnCreatePlayer, 0);
+  X2MBridge::Post(LMEvent_OnBattleInited{});
+  ReportProgress(66);
+  static std::atomic<bool> LobbySceneIsInit = false;
+  if (CGameBootState::IsLobbyState() && !LobbySceneIsInit.exchange(true)) X2MBridge::Post(LMEvent_OnLobbyInited{});
+}
+
+void WorldMgr::CallStart() { GameMgr::AddEvent(enterMonsRoom, {this, &WorldMgr::OnRecvPassiveSkillEvents}); }
+
+void WorldMgr::CallDestroy() {
+  for (const auto& system : std::exchange(mSystemList, {})) Guarded("system's end", [&] { system->CallDestroy(); });
+  GameMgr::RemoveEvent(enterMonsRoom);
+  ClearDrops();
+  std::vector<Ref<BaseEntity>> entities;  // the youngest first; some end with others
+  for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
+  entities.insert(entities.begin(), BulletList.rbegin(), BulletList.rend());
+  for (std::size_t i = entities.size(); i-- > 0;) {
+    Guarded("entity's end", [&] {
+      if (!entities[i]->IsDisposed()) entities[i]->DisposeAll();
+      if (!entities[i]->IsDisposed()) entities[i]->DisposeAll();  // a bullet that stuck ends at the second call
+    });
+  }
+  for (const auto& part : std::exchange(EntityCompList, {})) entities.push_back(part);
+  BulletList.clear();
+  IDEntDic.clear();
+  TypeEntDic.clear();
+  EntityToStart.clear();
+  for (const auto& [tick, entity] : std::exchange(ended, {})) entities.push_back(entity);
+  for (const auto& entity : entities) Guarded("entity's end", [&] { entity->LetGo(); });
+}
+
+void WorldMgr::OnEnded(BaseEntity& e) { ended.emplace_back(CurTick, Ref(&e)); }
+
+// --- a logic frame
+
+void WorldMgr::FrameTick() {
+  const auto group = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().GetServerFrameByTick(CurTick);
+  if (!group) return Diagnostic::Error("WorldMgr FrameTick curFrameData is null, CurTick:{0}", CurTick);
+  Guarded("physics", [&] { physicsMgr->UpdateStep(); });
+  Guarded("input", [&] { ApplyInputs(*group); });
+  Guarded("drops", [&] { _monsterDropMgr->FrameTick(); });
+  Guarded("drops", [&] { _lobbyDropMgr->FrameTick(); });
+  for (std::size_t i = 0; i < EntityToStart.size(); ++i) {  // a start may create more
+    const auto entity = EntityToStart[i];
+    if (!entity->IsDisposed()) Guarded("entity's start", [&] { entity->CallStart(); });
+  }
+  EntityToStart.clear();
+  for (std::size_t i = 0; i < mSystemList.size(); ++i) {
+    Guarded("system", [&] { Ref(mSystemList[i])->FrameTick(); });
+  }
+  Guarded("level", [&] { CMapMgr::Get()->FrameTick(); });
+  ++CurTick;
+  constexpr int keptFrames = 152;  // 10 s
+  while (!ended.empty() && ended.front().first + keptFrames <= CurTick) {
+    const auto entity = std::exchange(ended.front().second, nullptr);
+    ended.pop_front();
+    Guarded("entity's end", [&] { entity->LetGo(); });
+  }
+}
+
+void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
+  const auto players = GetPlayers();
+  for (Player* const player : players) player->Input.Reset();
+  for (const auto& record : group.FrameData) {
+    if (!record) continue;
+    const auto of = std::ranges::find(players.begin(), players.end(), record->PlayerId, &Player::PlayerUinID);
+    if (of == players.end()) continue;
+    Player& player = **of;
+    const TPlayerInputData* const input = record->PlayerInput.Get();
+    InputMgr::SetInput(input ? input->playerInputAction.Get() : nullptr, player.Input);
+    if (player.IsSelf && !GameMgr::ClientMode()) {
+      const bool follows = player.IsSelfViewFollowEnt(), moves = player.Input.IsMove();
+      if (follows && moves && !player.IsViewMustFollowEnt()) player.SetSelfViewFollowEnt(false, false);
+      if (!follows && !moves) player.SetSelfViewFollowEnt(true, false);
+    }
+    player.SyncFrameDataItem(input);
+    player.SyncFrameDataSkill(input);
+    player.SyncFrameDataBuff(input);
+    player.SyncFrameDataAttr(input);
+  }
+}
+
+// --- who is in it
+
+void WorldMgr::AddEntity(BaseEntity& e) {
+  ClassList& list = TypeEntDic[{typeid(e), e.typeID}];
+  const Ref<BaseEntity> entity(&e);
+  Changeable(list).push_back(entity);
+  IDEntDic[e.ID] = entity;
+  EntityToStart.push_back(entity);
+}
+
+void WorldMgr::RemoveEntity(BaseEntity& e) {
+  const Ref<BaseEntity> keep(&e);
+  const auto list = TypeEntDic.find({typeid(e), e.typeID});
+  if (list == TypeEntDic.end()) {
+    return Diagnostic::Error("[WorldMgr] RemoveEntity entity not exist => {0}", e.ToString());
+  }
+  auto& entities = Changeable(list->second);
+  const auto found = std::ranges::find(entities, keep);
+  if (found != entities.end()) entities.erase(found);
+  const auto byID = IDEntDic.find(e.ID);
+  if (byID != IDEntDic.end() && byID->second == keep) IDEntDic.erase(byID);
+}
+
+void WorldMgr::RemoveEffect(BaseEntity* e) {
+  if (!e) return;
+  e->DisposeLogicGo();
+  if (!e->IsDisposed()) RemoveEntity(*e);
+  e->SetIsDeleate(true);
+}
+
+void WorldMgr::EffectCache(EffectEntity* ent) { RemoveEffect(ent); }
+
+void WorldMgr::RemoveBullet(BulletBaseEntity& bullet) {
+  const auto found = std::ranges::find(BulletList, &bullet, [](const auto& b) { return b.Get(); });
+  if (found != BulletList.end()) BulletList.erase(found);
+}
+
+// A list that somebody still walks stays as it is, except for the first one who asked for a class without entities.
+EntityVector& WorldMgr::Changeable(ClassList& list) {
+  if (list.entities.use_count() == 1) {
+    list.handedOut = false;
+  } else if (!list.handedOut) {
+    list.entities = std::make_shared<EntityVector>(*list.entities);
+  }
+  return *list.entities;
+}
+
+std::shared_ptr<const EntityVector> WorldMgr::EntitiesOf(EntityClass type) {
+  const auto [list, fresh] = TypeEntDic.try_emplace(type);
+  if (fresh) {
+    list->second.handedOut = true;
+  } else if (list->second.handedOut) {
+    return std::make_shared<EntityVector>(*list->second.entities);
+  }
+  return list->second.entities;
+}
+
+BaseEntity* WorldMgr::LiveEntityOf(EntityClass type, std::size_t index) {
+  const auto list = TypeEntDic.find(type);
+  return list != TypeEntDic.end() && index < list->second.entities->size() ? (*list->second.entities)[index].Get()
+                                                                           : nullptr;
+}
+
+EntityList<Player> WorldMgr::GetPlayers() { return GetEntities<Player>(); }
+EntityList<MonsterEntity> WorldMgr::GetMonsters() { return GetEntities<MonsterEntity>(); }
+
+BaseEntity* WorldMgr::GetEntityByID(int Id) {
+  const auto found = IDEntDic.find(Id);
+  return found != IDEntDic.end() ? found->second.Get() : nullptr;
+}
+
+Player* WorldMgr::EntHost() {
+  for (Player* const player : GetPlayers()) {
+    if (player->IsSelf) return player;
+  }
+  return nullptr;
+}
+
+void WorldMgr::RegisterSystem(Ref<ISystem> sys) {
+  if (std::ranges::find(mSystemList, sys) == mSystemList.end()) mSystemList.push_back(std::move(sys));
+}
+void WorldMgr::UnRegisterSystem(ISystem& sys) { std::erase(mSystemList, Ref<ISystem>(&sys)); }
+
+// --- drops and camera
+
+void WorldMgr::ClearDrops() { _monsterDropMgr->Dispose(); }
+
+Pickups WorldMgr::BattleDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween, bool isBossDrop) {
+  return _monsterDropMgr->StartDrop(pos, goodslist, radius, bTween, isBossDrop);
+}
+Pickups WorldMgr::LobbyDrop(TSVector pos, const DropList& goodslist, int radius, bool bTween, bool) {
+  return _lobbyDropMgr->StartDrop(pos, goodslist, radius, bTween);
+}
+
+void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale,
+                          std::function<void()> onZoomFinishAct) {
+  PauseAction = true;
+  X2MBridge::Post(LMEvent_CamZoomEntity{.Target = Ref(target),
+                                        .FocusSpeedFactor = 0.5_fp,
+                                        .ZoomVal = zoomVal,
+                                        .ZoomDuration = zoomDuration,
+                                        .TimeScale = timeScale,
+                                        .OnZoomFinishAct = std::move(onZoomFinishAct)});
+}
+
+void WorldMgr::ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish) {
+  X2MBridge::Post(LMEvent_CamFinishZoomEntity{.TimeScale = timeScale});
+  PauseAction = false;
+  if (onResetZoomActFinish) onResetZoomActFinish();
+}
+
+namespace {
+
+class StateHasher {
+ public:
+  void operator()(auto... values) { (Add(uint64_t(values)), ...); }
+  void operator()(TSVector v) { (*this)(v.x.raw, v.y.raw, v.z.raw); }
+  void operator()(std::string_view text) {
+    for (const char c : text) Add(uint64_t(uint8_t(c)));
+    Add(text.size());
+  }
+  uint64_t value = 14695981039346656037u;
+
+ private:
+  void Add(uint64_t v) {  // FNV over whole words, stirred so that high bits count too
+    value = (value ^ v) * 1099511628211u;
+    value ^= value >> 29;
+  }
+};
+
+}  // namespace
+
+// Two devices that computed the same battle have the same one. Run-time ids are no part of it: they go on counting
+// from one world to the next.
+uint64_t WorldMgr::StateHash() const {
+  StateHasher hash;
+  hash(CurTick, RandomMgr::Get().Seed());
+  const auto add = [&](const BaseEntity& entity) {
+    const Rotation rotation = entity.transform->GetRotation();
+    hash(int(entity.TypeEntity), entity.IDType, entity.IsDead(), entity.IsDeleate());
+    hash(entity.Position());
+    hash(rotation.x.raw, rotation.y.raw, rotation.z.raw, rotation.w.raw);
+    const auto* const living = dynamic_cast<const Entity*>(&entity);
+    if (!living || !living->DataEntity) return;
+    hash(living->DataEntity->CurrentHP, living->DataEntity->CurrentMP);
+    if (living->AnimComp && living->AnimComp->AniFSMMachine) hash(living->AnimComp->AniFSMMachine->CurStateName());
+    const auto* const player = dynamic_cast<const Player*>(living);
+    if (!player || !player->HasBattleData()) return;
+    const CBattleData& run = const_cast<Player*>(player)->BattleData();
+    hash(run.GetGold().raw);
+    for (const PropData& item : run.GetItemList()) hash(item.IiD, item.Numebr, item.Wear);
+  };
+  for (const auto& [id, entity] : IDEntDic) add(*entity);
+  for (const auto& bullet : BulletList) add(*bullet);
+  return hash.value;
+}

@@ -1,0 +1,229 @@
+// The heroes of a world: who plays comes in, changes his hero, and leaves.
+#include <algorithm>
+#include <span>
+
+#include "battle/entity/animator.h"
+#include "battle/entity/move_comp.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "lobby/lobby_services.h"
+#include "net/battle_module.h"
+#include "proto/battle_items.h"
+#include "shell/app/scene_state.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+// Where heroes stand around the start, by how many they are: a list for one, for two, for three and for four.
+using Places = std::span<const TSVector>;
+constexpr TSVector bornPlaces[] = {{2, 0, 0},  {3, 0, 0}, {1, 0, 0}, {4, 0, 0}, {2, 0, 2},
+                                   {2, 0, -2}, {4, 0, 0}, {2, 0, 2}, {2, 0, 0}, {2, 0, -2}};
+constexpr TSVector lobbyPlaces[] = {{5, 0, 0},  {5, 0, 0}, {5, 0, 0}, {5, 0, 0}, {5, 0, 2},
+                                    {5, 0, -2}, {5, 0, 0}, {5, 0, 2}, {5, 0, 0}, {5, 0, -2}};
+Places For(Places all, std::size_t players) { return all.subspan(players * (players - 1) / 2, players); }
+
+// Where those who walk into the town stop.
+constexpr TSVector birthDestinations[] = {
+    {5, 0, -1.65_fpf}, {6.3_fpf, 0, -1.65_fpf}, {7.6_fpf, 0, -1.65_fpf}, {8.9_fpf, 0, -1.65_fpf}};
+
+TSVector PlaceOf(Places all, std::size_t players, int index, const char* tooMany) {
+  if (players > WorldMgr::MAX_TEAM_MEM_NUM) {
+    Diagnostic::Error(tooMany);
+    return {};
+  }
+  return index >= 0 && std::size_t(index) < players ? For(all, players)[std::size_t(index)] : TSVector();
+}
+
+void Appear(Player& player) { player.SetFlashShow(true, {}, {}, 3); }
+
+void Remove(Player& player) {
+  player.SetIsDeleate(true);
+  player.NeedRemoveEntity = true;
+}
+
+Ref<TMsgResPVPEnterRoom> Team() {
+  const auto team = Battle_Module::msgResPVPEnterRoom.Get();
+  if (!team) Diagnostic::Error("CreateTeamAllPlayer error ");
+  return team;
+}
+
+Ref<TMemberInfo> DetailsOf(int64_t uin) {
+  const auto details = Battle_Module::msgResGetMember.Get();
+  if (!details) return nullptr;
+  for (const auto& member : details->vecMemberInfo) {
+    if (member && member->uUin == uin) return member;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+Ref<Player> WorldMgr::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
+  LobbyServices& lobby = LobbyServices::Get();
+  const auto role = lobby.CurrSelectRole();
+  const auto player = CreateEntity<Player>(role.iRoleID, pos, quaternion, nullptr, true);
+  player->PlayerUinID = lobby.Uin();
+  player->InitWeapon();
+  player->SetStrengthenLevel(role.nLvl);
+  player->nMaxCupID = lobby.GetMaxActivedAchiId();
+  player->BattleData().InitItemFromBackpack(lobby.BagItems());
+  player->BattleData().baseNpcInfos = lobby.NpcFavoInfos();
+  player->CurRoomIndex = CMapMgr::Get()->CurRoomIndex;
+  if (CGameBootState::IsBattleState()) Appear(*player);
+  return player;
+}
+
+void WorldMgr::CreateTeamAllPlayer() {
+  const auto team = Team();
+  if (!team) return;
+  const auto& members = team->PVPRoomMemInfo;
+  if (members.size() > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值");
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    const TOnePVPRoomMemInfo& member = *members[i];
+    const TPVPPlayingInfo& playing = *member.stPlayingInfo;
+    const auto player = CreateEntity<Player>(playing.iPlayerID, For(bornPlaces, members.size())[i], Rotation::identity,
+                                             nullptr, member.lMemGid == LobbyServices::Get().Uin());
+    player->PlayerUinID = member.lMemGid;
+    player->Name.assign(member.sNickName.begin(), member.sNickName.end());
+    player->InitWeapon();
+    player->nMaxCupID = playing.nMaxCupID;
+    player->SetStrengthenLevel(playing.nLvl);
+    Appear(*player);
+    player->CurRoomIndex = CMapMgr::Get()->CurRoomIndex;
+    if (const auto details = DetailsOf(member.lMemGid)) {
+      if (details->stBagInfo) player->BattleData().InitItemFromBackpack(details->stBagInfo->vBagList);
+      player->BattleData().baseNpcInfos = details->vNPCInfo;
+    }
+  }
+}
+
+TSVector WorldMgr::GetPlayerPos(int index) {
+  return PlaceOf(bornPlaces, GetPlayers().size(), index, "[WorldMgr] TestCreateTeam 角色数量超过最大值");
+}
+TSVector WorldMgr::GetPlayerPosByLobby(int index) {
+  return PlaceOf(lobbyPlaces, GetPlayers().size(), index, "[WorldMgr] GetPlayerPosByLobby 角色数量超过最大值");
+}
+
+Ref<TMemberInfo> WorldMgr::GetLeaderMemberInfo() {
+  return Team() ? DetailsOf(Battle_Module::GetCaptainUin()) : nullptr;
+}
+
+void WorldMgr::OnChangeHero() {
+  const Ref<Player> old(EntHost());
+  if (!old) return;
+  Remove(*old);
+  const auto player = CreatePlayerSelf(old->Position(), old->transform->GetRotation());
+  const auto change = LobbyServices::Get().TakeRoleChange();
+  player->WeaponComp->OnChangeHero(change.level, change.role, old->WeaponComp->WeaponList);
+  player->MoveComp->ActionPlayerMoveCallBack = old->MoveComp->ActionPlayerMoveCallBack;
+}
+
+void WorldMgr::OnHeroLevelUp() {
+  if (Player* const host = EntHost()) host->SetStrengthenLevel(LobbyServices::Get().CurrSelectRole().nLvl);
+}
+
+void WorldMgr::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
+  const auto team = Battle_Module::msgResPVPEnterRoom.Get();
+  if (!team) return;
+  const auto& members = team->PVPRoomMemInfo;
+  const auto member = std::ranges::find_if(members, [&](const auto& m) { return m && m->cMemPos == rsp.MemPos; });
+  if (member == members.end()) return;
+  const int64_t uin = (*member)->lMemGid;
+  const Player* const host = EntHost();
+  if (host && host->PlayerUinID == uin) X2MBridge::Post(NMEvent_UDPOffLine{});
+  for (Player* const player : GetPlayers()) {
+    if (player->PlayerUinID == uin) Remove(*player);
+  }
+}
+
+void WorldMgr::TestCreateTeam(int playerCnt) {
+  for (Player* const player : GetPlayers()) player->SetIsDeleate(true);
+  if (playerCnt > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] TestCreateTeam 角色数量超过最大值");
+  for (int i = 0; i < playerCnt; ++i) {
+    const TSVector place = For(bornPlaces, std::size_t(playerCnt))[std::size_t(i)];
+    const auto player = CreateEntity<Player>(HeroStartID + i, place, Rotation::identity, nullptr, i == 0);
+    player->InitWeapon();
+    player->nMaxCupID = 1;
+    player->SetStrengthenLevel(1);
+    Appear(*player);
+  }
+}
+
+bool WorldMgr::IsLastLifePlayer(Player& player) {
+  if (player.IsDead()) return false;
+  if (!Battle_Module::IsTeamMode()) return true;
+  const auto players = GetPlayers();
+  return std::size_t(std::ranges::count_if(players.begin(), players.end(), &Player::GetIsDead)) + 1 == players.size();
+}
+
+bool WorldMgr::AllPlayerIsDead() {
+  const auto players = GetPlayers();
+  return std::ranges::all_of(players.begin(), players.end(), &Player::GetIsDead);
+}
+
+Player* WorldMgr::GetPlayerByUin(int64_t uin) {
+  const auto players = GetPlayers();
+  const auto found = std::ranges::find(players.begin(), players.end(), uin, &Player::PlayerUinID);
+  return found != players.end() ? *found : nullptr;
+}
+
+// --- team members walk into the town and out of it
+
+namespace {
+
+void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
+  if (!CGameBootState::IsLobbyState()) return;
+  player.SetPosition(startPos);
+  player.SyncViewPos();
+  player.SetActive(true);
+  player.AllowMove = player.AllowAttack = false;
+  player.AnimComp->ForceState("Run");
+  player.GuideMove(birthDestinations[slot] - startPos, 3, [walker = Ref<Player>(&player)] {
+    walker->AllowMove = walker->AllowAttack = true;
+    walker->AnimComp->ForceState("Idle");
+  });
+}
+
+}  // namespace
+
+void WorldMgr::EntityBirth(bool isHost, bool, int entityID, TSVector startPos, int64_t uin, bool isShow) {
+  constexpr int64_t freed = -1;
+  auto& slots = LobbyPosStateList;
+  if (!isShow) {
+    std::ranges::replace(slots, uin, freed);
+    const Ref<Player> player(isHost ? EntHost() : GetPlayerByUin(uin));
+    if (player)
+      player->SetFlashShow(
+          false, {}, [player] { player->SetIsDeleate(true); }, 0.7_fp);
+    return;
+  }
+  std::size_t slot =
+      std::size_t(std::ranges::find_if(slots, [](int64_t holder) { return holder < 0; }) - slots.begin());
+  if (slot == slots.size() || (isHost && !LobbyServices::Get().IsInTeam())) slot = 0;
+  slots[slot] = uin;
+  const FP angle = (birthDestinations[slot] - startPos).AngleTo(TSVector::forward);
+  const Rotation rotation = Rotation::Euler(0, angle, 0);
+  if (isHost) {
+    Player* const host = EntHost();
+    if (!host) return;
+    host->transform->SetRotation(rotation);
+    return WalkIn(*host, startPos, slot);
+  }
+  const auto player = CreateEntity<Player>(entityID, startPos, rotation);
+  player->PlayerUinID = uin;
+  player->InitWeapon();
+  player->nMaxCupID = 0;
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [player, rotation, startPos, slot](FP) {
+        if (IsGone(player.Get())) return;
+        player->transform->SetRotation(rotation);
+        WalkIn(*player, startPos, slot);
+      },
+      1);
+}
