@@ -1,0 +1,15 @@
+#!/usr/bin/env bash
+# The battle's numbers must have the same bits whatever builds them: runs their test with both compilers, unoptimised
+# and at -O3.
+set -e
+cd "$(dirname "$0")/.."
+out=$(mktemp -d)
+trap 'rm -rf "$out"' EXIT
+for compiler in g++ clang++; do
+  for level in -O0 -O3; do
+    $compiler -std=c++20 $level -ffp-contract=off -Isrc src/platform/fixed.cpp tests/platform/fixed_test.cpp \
+      -lgtest -lgtest_main -lpthread -o "$out/numbers"
+    echo "$compiler $level"
+    "$out/numbers" --gtest_brief=1
+  done
+done
