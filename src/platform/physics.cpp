@@ -6,10 +6,14 @@
 
 namespace {
 
-constexpr FP touch = FP::FromRaw(1 << 16);     // who was stopped at a surface touches it
-constexpr FP surface = FP::FromRaw(1 << 12);   // a ray that starts so near to a surface starts on it
+constexpr FP touch = FP::FromRaw(1 << 16);    // who was stopped at a surface touches it
+constexpr FP surface = FP::FromRaw(1 << 12);  // a ray that starts so near to a surface starts on it
 constexpr FP miss = -1;
 
+constexpr TSVector margin = TSVector::one * FP::FromRaw(1 << 17);  // of the cells that a ray passes
+
+TSVector Least(TSVector a, TSVector b) { return {Min(a.x, b.x), Min(a.y, b.y), Min(a.z, b.z)}; }
+TSVector Most(TSVector a, TSVector b) { return {Max(a.x, b.x), Max(a.y, b.y), Max(a.z, b.z)}; }
 TSVector Abs(TSVector a) { return {::Abs(a.x), ::Abs(a.y), ::Abs(a.z)}; }
 
 using Axes = const TSVector (&)[3];
@@ -58,13 +62,16 @@ bool BoxesTouch(TSVector between, Axes a, TSVector halfA, Axes b, TSVector halfB
 
 // The distance at which a ray enters the box of these half sizes around zero.
 FP EnterBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) {
-  FP enter = 0, leave = FP::FromRaw(INT64_MAX);
+  FP enter = 0, leave = FP::FromRaw(INT64_MAX), depth = leave;
   const auto pass = [&](FP from, FP speed, FP half, TSVector side) {
     if (speed < 0) from = -from, speed = -speed, side = -side;
-    if (from > half - surface || (speed == 0 && from < surface - half)) return false;   // leads away or along
+    if (from > half - surface || (speed == 0 && from < surface - half)) return false;  // leads away or along
     if (speed == 0) return true;
     const FP in = (-half - from) / speed;
-    if (in > enter) enter = in, normal = -side;
+    if (in > enter)
+      enter = in, normal = -side;
+    else if (enter == 0 && from + half < depth)
+      depth = from + half, normal = -side;  // inside: the nearest on the way back
     leave = Min(leave, (half - from) / speed);
     return enter <= leave;
   };
@@ -85,10 +92,13 @@ FP EnterCapsule(TSVector from, TSVector direction, FP half, FP radius, TSVector&
   const TSVector line{0, half, 0}, outside = Gap(from, line);
   const FP depth = radius - outside.Length();
   if (depth < surface && outside.Dot(direction) >= 0) return miss;
-  if (depth >= 0) return 0;
+  if (depth >= 0) {
+    if (outside != TSVector::zero) normal = outside.Normalized();
+    return 0;
+  }
   FP enter = EnterRound({from.x, 0, from.z}, {direction.x, 0, direction.z}, radius);
   const FP height = enter == miss ? from.y : from.y + direction.y * enter;
-  if (enter == miss || ::Abs(height) > half) {   // past the pillar's part of it: a cap
+  if (enter == miss || ::Abs(height) > half) {  // past the pillar's part of it: a cap
     enter = EnterRound(from - (height < 0 ? -line : line), direction, radius);
   }
   normal = Gap(from + direction * enter, line) / radius;
@@ -100,7 +110,9 @@ FP EnterCapsule(TSVector from, TSVector direction, FP half, FP radius, TSVector&
 Body::Body(ContactListener* listener, int layer, bool fixed)
     : Object(&worldLeftovers), listener(listener), layer(layer), fixed(fixed) {}
 
-Body::~Body() { if (world) world->Remove(*this); }
+Body::~Body() {
+  if (world) world->Remove(*this);
+}
 
 void Body::SetBox(TSVector size) { half = size * 0.5_fp, radius = 0, Update(); }
 void Body::SetCapsule(FP length, FP newRadius) { half = {0, length * 0.5_fp, 0}, radius = newRadius, Update(); }
@@ -127,9 +139,24 @@ bool Body::Touches(const Body& other) const {
                      radius + other.radius + touch);
 }
 
-Physics::Bounds::Bounds(TSVector low, TSVector high)
-    : x0(int32_t(low.x.raw >> 16)), x1(int32_t(high.x.raw >> 16) + 1), y0(int32_t(low.y.raw >> 16)),
-      y1(int32_t(high.y.raw >> 16) + 1), z0(int32_t(low.z.raw >> 16)), z1(int32_t(high.z.raw >> 16) + 1) {}
+TSVector Body::NearestTo(TSVector point) const {
+  const TSVector at = Into(axes, point - middle);
+  return point - OutOf(axes, Gap(at, half));
+}
+
+TouchPoint Body::TouchWith(const Body& other) const {
+  TSVector on = other.middle, own;
+  for (int i = 0; i < 8; ++i) own = NearestTo(on), on = other.NearestTo(own);  // back and forth they come together
+  TSVector normal = (on - own).Normalized();
+  if (normal == TSVector::zero) normal = (other.middle - middle).Normalized();
+  return {own + normal * radius, normal};
+}
+
+Physics::Bounds::Bounds(TSVector low, TSVector high) {
+  const auto place = [](FP a) { return int32_t(std::clamp<int64_t>(a.raw >> 16, INT32_MIN, INT32_MAX - 1)); };
+  x0 = place(low.x), y0 = place(low.y), z0 = place(low.z);
+  x1 = place(high.x) + 1, y1 = place(high.y) + 1, z1 = place(high.z) + 1;
+}
 
 bool Physics::Bounds::Meets(const Bounds& other) const {
   return (x0 <= other.x1) & (x1 >= other.x0) & (z0 <= other.z1) & (z1 >= other.z0) & (y0 <= other.y1) &
@@ -162,7 +189,9 @@ void Physics::Leave(Body& body) {
   });
 }
 
-Physics::~Physics() { for (Body* body : bodies) body->world = nullptr; }
+Physics::~Physics() {
+  for (Body* body : bodies) body->world = nullptr;
+}
 
 void Physics::Add(Body& body) {
   if (body.world) return;
@@ -205,7 +234,10 @@ std::vector<Physics::Pair> Physics::FindPairs() const {
 }
 
 void Physics::Step() {
-  struct Event { Body *older, *younger; Contact contact; };
+  struct Event {
+    Body *older, *younger;
+    Contact contact;
+  };
   std::vector<Event> events;
 
   // Both lists are in order: a pair that stands in one of them only has just met or parted.
@@ -236,9 +268,7 @@ void Physics::Tell(Body* own, Body* other, Contact contact) {
   if (!own || !other || own->world != this || other->world != this || !own->listener) return;
   try {
     own->listener->OnContact(*own, *other, contact);
-  } catch (...) {
-    ReportFailure("contact");
-  }
+  } catch (...) { ReportFailure("contact"); }
 }
 
 std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP length, uint32_t layers,
@@ -258,15 +288,34 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
     hits.push_back({&body, distance, from + direction * distance, OutOf(body.axes, normal)});
   };
   const TSVector end = from + direction * length;
-  const Bounds bounds({Min(from.x, end.x), Min(from.y, end.y), Min(from.z, end.z)},
-                      {Max(from.x, end.x), Max(from.y, end.y), Max(from.z, end.z)});
-  bounds.EachCell([&](int x, int z) {
-    for (const Entry& entry : grid[z][x]) {
-      if (entry.bounds.MeetsFirstIn(x, z, bounds)) test(*entry.body);
+  const Bounds bounds(Least(from, end) - margin, Most(from, end) + margin);
+  const auto testCell = [&](const std::vector<Entry>& cell) {
+    for (const Entry& entry : cell) {
+      if (entry.bounds.Meets(bounds)) test(*entry.body);
     }
-  });
+  };
+
+  // Cell by cell along the ray, in steps on the axis on which it goes farther.
+  const bool alongX = ::Abs(direction.x) >= ::Abs(direction.z);
+  const FP start = alongX ? from.x : from.z, startAside = alongX ? from.z : from.x;
+  const FP slope = alongX ? direction.z / direction.x : direction.x / direction.z;
+  const FP low = Min(start, alongX ? end.x : end.z) - margin.x, high = Max(start, alongX ? end.x : end.z) + margin.x;
+  if (high - low >= 128) {  // all of the grid, and more
+    for (const auto& row : grid) std::ranges::for_each(row, testCell);
+  } else {
+    for (int64_t step = low.raw >> 33; step <= high.raw >> 33; ++step) {
+      const FP a = startAside + (Max(low, step * 2) - start) * slope;
+      const FP b = startAside + (Min(high, step * 2 + 2) - start) * slope;
+      const int64_t last = (Max(a, b) + margin.x).raw >> 33;
+      for (int64_t aside = (Min(a, b) - margin.x).raw >> 33; aside <= last; ++aside) {
+        testCell(alongX ? grid[aside & 63][step & 63] : grid[step & 63][aside & 63]);
+      }
+    }
+  }
   std::ranges::sort(hits, [](const RayHit& a, const RayHit& b) {
     return a.distance != b.distance ? a.distance < b.distance : a.body->number < b.body->number;
   });
+  const auto again = std::ranges::unique(hits, {}, &RayHit::body);  // who stands in several cells
+  hits.erase(again.begin(), again.end());
   return hits;
 }

@@ -21,6 +21,8 @@ class ContactListener {
   ~ContactListener() = default;
 };
 
+struct TouchPoint { TSVector point, normal; };   // on a body's surface, leading out of it
+
 // A box or a capsule. Whatever is set acts at once, for ray casts in the same frame too.
 class Body : public Object {
  public:
@@ -39,11 +41,13 @@ class Body : public Object {
   TSVector Position() const { return middle; }
   TSVector Low() const { return middle - reach; }    // the corners of the unturned box around it
   TSVector High() const { return middle + reach; }
+  TouchPoint TouchWith(const Body& other) const;     // for bodies that touch; worked out when it is asked for
 
  private:
   friend Physics;
   void Update();
   bool Touches(const Body& other) const;
+  TSVector NearestTo(TSVector point) const;          // of its core
 
   Physics* world = nullptr;
   uint32_t number = 0;                     // by age
@@ -68,9 +72,11 @@ class Physics {
 
   // Finds the touching pairs, then tells both bodies of each, the older first. Pairs come in the order of their ages.
   void Step();
+  std::size_t TouchingPairs() const { return touched.size(); }   // in the last step
 
   // The bodies of these layers along a direction of length 1: one hit each, nearest first, then by age. A start inside
-  // a body is a hit at distance 0; a start on a surface is none when it leads away or along.
+  // a body is a hit at distance 0, with the nearest surface that the ray heads against; a start on a surface is none
+  // when it leads away or along.
   std::vector<RayHit> CastRay(TSVector from, TSVector direction, FP length, uint32_t layers,
                               const Body* except = nullptr) const;
 

@@ -1,0 +1,271 @@
+#include "platform/physics.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <map>
+#include <random>
+#include <set>
+
+#include "support/failures.h"
+
+namespace {
+
+double Real(FP a) { return double(a.raw) * 0x1p-32; }
+
+class PhysicsTest : public testing::Test, public ContactListener {
+ protected:
+  ~PhysicsTest() override {
+    names.clear();
+    worldLeftovers.Free();
+  }
+
+  Body& AddBody(const std::string& name, bool fixed = false, int layer = 1) {
+    const Ref<Body> body = Make<Body>(this, layer, fixed);
+    body->SetBox(TSVector::one);
+    world.Add(*body);
+    names[name] = body;
+    return *body;
+  }
+  void Drop(const std::string& name) {
+    world.Remove(*names[name]);
+    names.erase(name);
+  }
+
+  std::string NameOf(const Body& body) {
+    for (const auto& [name, other] : names) {
+      if (other.Get() == &body) return name;
+    }
+    return "?";
+  }
+  void OnContact(Body& own, Body& other, Contact contact) override {
+    heard += NameOf(own) + "+-"[contact == Contact::Exit] + (contact == Contact::Stay ? "+" : "") + NameOf(other) + ' ';
+    if (hook) hook(own, other);
+  }
+  std::string Step() {
+    heard.clear();
+    world.Step();
+    return heard;
+  }
+
+  Physics world;
+  std::map<std::string, Ref<Body>> names;
+  std::string heard;  // "a+b": a hears that it meets b; "a++b" that they still touch, "a-b" that they part
+  std::function<void(Body&, Body&)> hook;
+};
+
+TEST_F(PhysicsTest, TellsBothBodiesTheOlderFirst) {
+  Body& c = AddBody("c");
+  Body& a = AddBody("a", false, 5);
+  AddBody("b", true);
+  AddBody("wall", true);  // two that never move don't report each other
+  a.MoveTo({1, 0, 0});
+  c.MoveTo({-1, 0, 0});
+  EXPECT_EQ(Step(), "c+b b+c c+wall wall+c a+b b+a a+wall wall+a ");  // who stands at a surface touches it
+  a.MoveTo({5, 0, 0});
+  EXPECT_EQ(Step(), "c++b b++c c++wall wall++c a-b b-a a-wall wall-a ");
+  c.layer = 9;  // layers are the listeners' business
+  EXPECT_EQ(Step(), "c++b b++c c++wall wall++c ");
+}
+
+TEST_F(PhysicsTest, HooksMayChangeTheWorld) {
+  Body& a = AddBody("a");
+  AddBody("b");
+  AddBody("c");
+  hook = [&](Body& own, Body&) {
+    if (&own != &a || names.contains("d")) return;
+    Drop("b");  // gone at once, its memory after the frame
+    AddBody("d");
+    a.MoveTo({9, 0, 0});
+  };
+  EXPECT_EQ(Step(), "a+b a+c c+a ");
+  hook = {};
+  EXPECT_EQ(Step(), "a-c c-a c+d d+c ");
+  hook = [](Body&, Body&) { throw std::runtime_error("broken hook"); };
+  EXPECT_EQ(Step(), "c++d d++c ");  // the other one hears of it all the same
+  EXPECT_EQ(TakeFailures().size(), 2u);
+}
+
+TEST_F(PhysicsTest, ShapesAndPlacesCountAtOnce) {
+  Body& a = AddBody("a");
+  Body& b = AddBody("b");
+  b.MoveTo({3, 0, 0});
+  EXPECT_EQ(Step(), "");
+  a.SetBox({5, 1, 1});
+  EXPECT_EQ(Step(), "a+b b+a ");
+  a.TurnTo(Rotation::Euler(0, 90, 0));
+  EXPECT_EQ(Step(), "a-b b-a ");
+  b.MoveTo({0, 0, 3});
+  b.SetCapsule(2, 0.5_fp);
+  EXPECT_EQ(Step(), "a+b b+a ");
+  const TouchPoint touch = a.TouchWith(b);
+  EXPECT_LT(Real((touch.point - TSVector{0, 0, 2.5_fp}).Length()), 1e-6);
+  EXPECT_LT(Real((touch.normal - TSVector::forward).Length()), 1e-6);
+  EXPECT_EQ(world.CastRay({0, 0, 9}, {0, 0, -1}, 10, 2).front().distance, 5.5_fp);
+}
+
+// Turned boxes and capsules against the gap between them, which points that run from one to the other find slowly but
+// surely.
+TEST_F(PhysicsTest, TouchingIsWhatGeometrySays) {
+  std::mt19937 random(3);
+  const auto any = [&](int low, int high) { return FP(int(low + int(random() % uint32_t(high - low)))) / 100; };
+  int touching = 0, apart = 0;
+  Body& a = AddBody("a");
+  Body& b = AddBody("b");
+  for (int i = 0; i < 2000; ++i) {
+    double reach = 0;
+    std::vector<std::function<void(double(&)[3])>> pull;  // moves a point to the nearest one of the body's core
+    for (Body* body : {&a, &b}) {
+      const TSVector middle{any(-150, 150), any(-150, 150), any(-150, 150)};
+      const Rotation turn = Rotation::Euler(any(0, 36000), any(0, 36000), any(0, 36000));
+      TSVector half{any(0, 150), any(0, 150), any(0, 150)};
+      body->MoveTo(middle), body->TurnTo(turn);
+      if (random() % 2) {
+        const FP radius = any(1, 100);
+        body->SetCapsule(half.y * 2, radius), reach += Real(radius);
+        half = {0, half.y, 0};
+      } else {
+        body->SetBox(half * 2);
+      }
+      const TSVector axes[] = {turn * TSVector::right, turn * TSVector::up, turn * TSVector::forward};
+      const double size[] = {Real(half.x), Real(half.y), Real(half.z)};
+      pull.push_back([=](double(&point)[3]) {
+        const double from[] = {point[0] - Real(middle.x), point[1] - Real(middle.y), point[2] - Real(middle.z)};
+        point[0] = Real(middle.x), point[1] = Real(middle.y), point[2] = Real(middle.z);
+        for (int k = 0; k < 3; ++k) {
+          const double axis[] = {Real(axes[k].x), Real(axes[k].y), Real(axes[k].z)};
+          const double along = from[0] * axis[0] + from[1] * axis[1] + from[2] * axis[2];
+          for (int n = 0; n < 3; ++n) point[n] += axis[n] * std::clamp(along, -size[k], size[k]);
+        }
+      });
+    }
+    double point[3] = {}, before[3] = {}, gap = 0;
+    for (int n = 0; n < 1000; ++n) {
+      pull[0](point);
+      std::copy_n(point, 3, before);
+      pull[1](point);
+      gap = std::hypot(point[0] - before[0], point[1] - before[1], point[2] - before[2]);
+    }
+    if (std::abs(gap - reach) < 0.01) continue;  // too close to say
+    const bool expected = gap < reach;
+    (expected ? touching : apart)++;
+    Step();
+    EXPECT_EQ(world.TouchingPairs(), expected ? 1u : 0u) << "case " << i << ": gap " << gap << ", reach " << reach;
+  }
+  EXPECT_GT(touching, 500);
+  EXPECT_GT(apart, 500);
+}
+
+// In a large world nothing is overlooked, and nothing counts twice: neither pairs nor what long rays meet.
+TEST_F(PhysicsTest, FindsAllInALargeWorld) {
+  std::mt19937 random(5);
+  const auto place = [&] {
+    return TSVector{FP(int(random() % 20000) - 10000) / 80, 0, FP(int(random() % 20000)) / 80};
+  };
+  std::vector<Body*> bodies;
+  for (int i = 0; i < 600; ++i) {
+    Body& body = AddBody(std::to_string(i));
+    body.SetBox({FP(int(random() % 900)) / 100, 1, FP(int(random() % 900)) / 100});
+    body.MoveTo(place());
+    bodies.push_back(&body);
+  }
+  std::size_t pairs = 0;
+  for (const Body* a : bodies) {
+    for (const Body* b : bodies) {
+      pairs += a < b && a->Low().x <= b->High().x && b->Low().x <= a->High().x && a->Low().z <= b->High().z &&
+               b->Low().z <= a->High().z;
+    }
+  }
+  Step();
+  EXPECT_EQ(world.TouchingPairs(), pairs);
+  EXPECT_GT(pairs, 100u);
+
+  std::size_t hits = 0;
+  for (int i = 0; i < 2000; ++i) {
+    const TSVector from = place();
+    const FP heading = i % 10 ? FP(int(random() % 36000)) / 100 : FP(int(random() % 4) * 90);
+    const TSVector way{Sin(heading), 0, Cos(heading)};
+    const int length = i % 3 ? int(random() % 60) : 500;
+    std::set<const Body*> expected, unsure, found;
+    for (const Body* body : bodies) {
+      double enter = 0, leave = length;
+      const auto pass = [&](FP from, FP way, FP low, FP high) {
+        const double a = Real(low - from), b = Real(high - from), speed = Real(way);
+        if (speed == 0 && std::min(-a, b) < 1e-5) return void(leave = std::min(-a, b) < -1e-5 ? -1 : enter);
+        if (speed == 0) return;
+        enter = std::max(enter, std::min(a / speed, b / speed)),
+        leave = std::min(leave, std::max(a / speed, b / speed));
+      };
+      pass(from.x, way.x, body->Low().x, body->High().x);
+      pass(from.z, way.z, body->Low().z, body->High().z);
+      if (std::abs(leave - enter) < 1e-5)
+        unsure.insert(body);
+      else if (enter < leave)
+        expected.insert(body);
+    }
+    FP last = 0;
+    for (const RayHit& hit : world.CastRay(from, way, length, ~0u)) {
+      EXPECT_GE(hit.distance, last);
+      last = hit.distance;
+      EXPECT_TRUE(found.insert(hit.body).second) << "twice";
+    }
+    for (const Body* body : unsure) found.erase(body);
+    EXPECT_EQ(found, expected) << "ray " << i;
+    hits += found.size();
+  }
+  EXPECT_GT(hits, 5000u);
+}
+
+TEST_F(PhysicsTest, RaysStartAndEndWhereTheRulesSay) {
+  Body& box = AddBody("box", true);
+  box.SetBox({2, 2, 2});
+  box.MoveTo({5, 0, 0});
+  Body& pole = AddBody("pole", true, 2);
+  pole.SetCapsule(2, 1);
+  pole.MoveTo({0, 0, 5});
+  const TSVector right = TSVector::right, forward = TSVector::forward, slant = TSVector{3, 0, 4} / 5;
+  const struct {
+    const char* what;
+    TSVector from, direction;
+    FP length;
+    uint32_t layers;
+    FP distance;  // -1 for no hit
+    TSVector normal;
+  } cases[] = {
+      {"the near side", {0, 0, 0}, right, 10, 2, 4, -right},
+      {"the length's very end", {0, 0, 0}, right, 4, 2, 4, -right},
+      {"a little short", {0, 0, 0}, right, 3.999_fp, 2, -1, {}},
+      {"another layer", {0, 0, 0}, right, 10, 4, -1, {}},
+      {"no layer", {0, 0, 0}, right, 10, 0, -1, {}},
+      {"no length", {5, 0, 0}, right, 0, 2, -1, {}},
+      {"no direction", {5, 0, 0}, {}, 9, 2, -1, {}},
+      {"from inside, the side that it heads against", {4.1_fp, 0, 0}, slant, 10, 2, 0, -right},
+      {"from a surface inwards", {4, 0, 0}, slant, 10, 2, 0, -right},
+      {"from a surface away", {4, 0, 0}, -slant, 10, 2, -1, {}},
+      {"from a surface along it", {4, 0, 0}, forward, 10, 2, -1, {}},
+      {"from the far surface out", {6, 0, 0}, right, 10, 2, -1, {}},
+      {"the round side", {0, 0, 0}, forward, 10, 4, 4, -forward},
+      {"a cap", {0, 9, 5}, -TSVector::up, 10, 4, 7, TSVector::up},
+      {"over the cap", {0, 2.1_fp, 0}, forward, 10, 4, -1, {}},
+      {"from inside a round body", {0.5_fp, 0, 5}, -right, 10, 4, 0, right},
+      {"from its surface away", {1, 0, 5}, right, 10, 4, -1, {}},
+      {"from its surface inwards", {1, 0, 5}, -right, 10, 4, 0, right},
+  };
+  for (const auto& c : cases) {
+    const auto hits = world.CastRay(c.from, c.direction, c.length, c.layers);
+    ASSERT_EQ(hits.size(), c.distance == -1 ? 0u : 1u) << c.what;
+    if (hits.empty()) continue;
+    EXPECT_LT(std::abs(Real(hits[0].distance - c.distance)), 1e-8) << c.what;
+    EXPECT_LT(Real((hits[0].normal - c.normal).Length()), 1e-6) << c.what;
+    EXPECT_LT(Real((hits[0].point - c.from - c.direction * c.distance).Length()), 1e-6) << c.what;
+  }
+  AddBody("second", true).MoveTo({4.5_fp, 0, 0});  // the same surface: the older one comes first
+  const auto both = world.CastRay({0, 0, 0}, right, 10, 2);
+  ASSERT_EQ(both.size(), 2u);
+  EXPECT_EQ(both[0].body, &box);
+  EXPECT_EQ(world.CastRay({0, 0, 0}, right, 10, 2, &box).size(), 1u);
+  EXPECT_EQ(world.CastRay({0, 0, 0}, right, 999'999, 2).size(), 2u);
+}
+
+}  // namespace
