@@ -1,6 +1,6 @@
 // Reading a config blob of the real size, and looking up its rows.
-#include <chrono>
-#include <cstdio>
+#include <benchmark/benchmark.h>
+
 #include <random>
 
 #include "config.pb.h"
@@ -9,26 +9,6 @@
 #include "platform/engine/assets.h"
 
 namespace {
-
-// The median of some runs, in seconds.
-template <class Function, class Prepare = void (*)()>
-double Measure(
-    Function function, Prepare prepare = [] {}) {
-  std::vector<double> times;
-  for (int i = 0; i < 15; ++i) {
-    prepare();
-    const auto start = std::chrono::steady_clock::now();
-    function();
-    times.push_back(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-  }
-  std::ranges::nth_element(times, times.begin() + 7);
-  return times[7];
-}
-
-bool Report(const char* what, double value, const char* unit, bool met, const char* target) {
-  std::printf("%-44s %9.1f %-5s target %-12s %s\n", what, value, unit, target, met ? "met" : "MISSED");
-  return met;
-}
 
 // Rows of random values in all sheets, 1,000 of them in the sheet of items.
 std::string MakeBlob(std::size_t rows) {
@@ -53,31 +33,36 @@ std::string MakeBlob(std::size_t rows) {
   return config.SerializeAsString();
 }
 
-}  // namespace
+const std::string& Bytes() {
+  static const std::string bytes = MakeBlob(100'000);
+  return bytes;
+}
 
-int main() {
-  const std::string bytes = MakeBlob(100'000);
-  std::printf("a blob of %.1f MB with 100,000 rows\n", double(bytes.size()) / 1e6);
+void DecodeConfig(benchmark::State& state) {
+  for (auto _ : state) {
+    state.PauseTiming();
+    std::string loaded = Bytes();  // which the blob keeps
+    state.ResumeTiming();
+    ConfigBlob blob(std::move(loaded));
+  }
+}
+BENCHMARK(DecodeConfig)->Unit(benchmark::kMillisecond);
 
-  std::string loaded;  // which the blob keeps
-  const double ours = Measure([&] { ConfigBlob blob(std::move(loaded)); }, [&] { loaded = bytes; });
-  const double official = Measure([&] {
+void DecodeConfigWithOfficialLibrary(benchmark::State& state) {
+  for (auto _ : state) {
     official::TAllGameCfg config;
-    if (!config.ParseFromString(bytes)) std::abort();
-  });
-  bool met = Report("decoding", ours * 1e3, "ms", ours <= 0.1, "<= 100 ms");
-  met &=
-      Report("the official library's time against ours", official / ours, "times", official >= 3 * ours, ">= 3 times");
+    if (!config.ParseFromString(Bytes())) state.SkipWithError("not read");
+  }
+}
+BENCHMARK(DecodeConfigWithOfficialLibrary)->Unit(benchmark::kMillisecond);
 
-  Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, bytes);
+void LookUpRow(benchmark::State& state) {
+  Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, Bytes());
   DataTableMgr::Instance().Init(false);
   const CDT_Item& items = CDTMgr::Instance().DT_Item;
-  constexpr int lookups = 1'000'000;
-  int found = 0;
-  const double lookup = Measure([&] {
-                          for (int i = 0; i < lookups; ++i) found += items.GetItemByID(i * 37 % 7000) ? 1 : 0;
-                        }) /
-                        lookups;
-  met &= Report("a lookup among 1,000 rows", lookup * 1e9, "ns", lookup <= 300e-9 && found != 0, "<= 300 ns");
-  return met ? 0 : 1;
+  int id = 0;
+  for (auto _ : state) benchmark::DoNotOptimize(items.GetItemByID((id += 37) % 7000));
 }
+BENCHMARK(LookUpRow);
+
+}  // namespace

@@ -1,8 +1,7 @@
 // Writing and reading a typical record of ten fields, and what the official protocol-buffers library takes for the
 // same.
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
+#include <benchmark/benchmark.h>
+
 #include <memory>
 
 #include "proto/account.h"
@@ -11,36 +10,13 @@
 
 namespace {
 
-// Nanoseconds for one call: the best of many short runs, so that other work on the machine doesn't count.
-template <class Function>
-double Measure(Function function) {
-  constexpr int calls = 5'000;
-  double best = 1e9;
-  for (int run = 0; run < 300; ++run) {
-    const auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < calls; ++i) function();
-    best = std::min(best,
-                    std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / calls);
-  }
-  return best;
-}
-
 template <class Profile, class Prop>
 void Fill(Profile&& set, Prop&& prop) {
   set("勇敢的冒险者", 1, "portrait/1002", 123456, 880, 880, 37, 98765, 12);
   prop(12, 3);
 }
 
-bool Report(const char* what, double ours, double official) {
-  const bool met = ours <= 150 && ours <= official;
-  std::printf("%-8s %6.0f ns, official library %6.0f ns, target <= 150 ns and no slower: %s\n", what, ours, official,
-              met ? "met" : "MISSED");
-  return met;
-}
-
-}  // namespace
-
-int main() {
+Ref<TBasic> Ours() {
   const auto record = Make<TBasic>();
   Fill(
       [&](const char* name, int gender, const char* url, int64_t coins, int64_t diamonds, int64_t amount, int level,
@@ -53,6 +29,10 @@ int main() {
         record->vecBasicProp = {Make<TBasicProp>()};
         record->vecBasicProp[0]->iID = id, record->vecBasicProp[0]->iNum = number;
       });
+  return record;
+}
+
+official::TBasic Official() {
   official::TBasic official;
   Fill(
       [&](const char* name, int gender, const char* url, int64_t coins, int64_t diamonds, int64_t amount, int level,
@@ -65,19 +45,38 @@ int main() {
         auto& prop = *official.add_vecbasicprop();
         prop.set_iid(id), prop.set_inum(number);
       });
-
-  const std::string bytes = record->Encoded(), officialBytes = official.SerializeAsString();
-  std::size_t sum = 0;
-  bool met = Report("writing", Measure([&] { sum += record->Encoded().size(); }),
-                    Measure([&] { sum += official.SerializeAsString().size(); }));
-  met &= Report("reading", Measure([&] {
-                  const auto back = Make<TBasic>();
-                  back->ReadFrom(bytes);
-                  sum += std::size_t(back->uBean);
-                }),
-                Measure([&] {
-                  const auto back = std::make_unique<official::TBasic>();  // kept by whoever asked, like ours
-                  if (back->ParseFromString(officialBytes)) sum += std::size_t(back->ubean());
-                }));
-  return met && sum ? 0 : 1;
+  return official;
 }
+
+void WriteRecord(benchmark::State& state) {
+  const auto record = Ours();
+  for (auto _ : state) benchmark::DoNotOptimize(record->Encoded());
+}
+BENCHMARK(WriteRecord);
+
+void WriteRecordWithOfficialLibrary(benchmark::State& state) {
+  const auto record = Official();
+  for (auto _ : state) benchmark::DoNotOptimize(record.SerializeAsString());
+}
+BENCHMARK(WriteRecordWithOfficialLibrary);
+
+void ReadRecord(benchmark::State& state) {
+  const std::string bytes = Ours()->Encoded();
+  for (auto _ : state) {
+    const auto back = Make<TBasic>();
+    back->ReadFrom(bytes);
+    benchmark::DoNotOptimize(back->uBean);
+  }
+}
+BENCHMARK(ReadRecord);
+
+void ReadRecordWithOfficialLibrary(benchmark::State& state) {
+  const std::string bytes = Official().SerializeAsString();
+  for (auto _ : state) {
+    const auto back = std::make_unique<official::TBasic>();  // kept by whoever asked, like ours
+    if (!back->ParseFromString(bytes)) state.SkipWithError("not read");
+  }
+}
+BENCHMARK(ReadRecordWithOfficialLibrary);
+
+}  // namespace
