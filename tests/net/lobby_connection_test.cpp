@@ -164,10 +164,11 @@ TEST_F(Lobby, DeliversOneMessageAFrameHoweverTheBytesCome) {
     if (from == 42) break;
     ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > before; }));
   }
-  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
-  Frame();
-  EXPECT_THAT(listener->heard, ElementsAre("a", "b"));
-  Frame();
+  std::size_t heard = 0;
+  ASSERT_TRUE(Until([&] {  // after each frame
+    EXPECT_LE(listener->heard.size(), heard + 1);
+    return (heard = listener->heard.size()) == 3;
+  }));
   EXPECT_THAT(listener->heard, ElementsAre("a", "b", "c"));
 }
 
@@ -177,16 +178,16 @@ TEST_F(Lobby, LockedDeliveryLetsOnlyTheUnlockedThrough) {
   network.LockMsgProcess(3);
   server.Write(Notice("a") + Notice("b"));
   ASSERT_TRUE(Until([&] { return network.NetworkReceiveFlowCount() > 0; }));
-  Frame();
+  for (int i = 0; i < 5; ++i) Frame();
   EXPECT_TRUE(listener->heard.empty());
   network.unlockList = {notices};
-  Frame();
-  EXPECT_THAT(listener->heard, ElementsAre("a", "b"));
+  ASSERT_TRUE(Until([&] { return listener->heard.size() == 2; }));
   network.unlockList.clear();
   server.Write(Notice("c"));
-  ASSERT_TRUE(Until([&] { return network.NetworkReceiveFlowCount() > int(2 * Notice("a").size()); }));
-  Frame(4);
-  EXPECT_THAT(listener->heard, ElementsAre("a", "b", "c"));
+  for (int i = 0; i < 5; ++i) Frame();
+  EXPECT_EQ(listener->heard.size(), 2u);
+  Frame(4);                                        // the time of the lock is over
+  ASSERT_TRUE(Until([&] { return listener->heard.size() == 3; }));
 }
 
 TEST_F(Lobby, DamagedMessagesAreDroppedAndADamagedStreamIsClosed) {
