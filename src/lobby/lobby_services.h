@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "battle/world/prop_data.h"
+#include "lobby/requests.h"
+#include "net/battle_module.h"
 #include "proto/forward.h"
 #include "proto/tars.h"
 
@@ -20,7 +22,7 @@ class LobbyServices {
   struct Role {
     int iRoleID = 1101, nLvl = 0;
   };
-  virtual int64_t Uin() { return 0; }  // of the account
+  virtual int64_t Uin() { return Login_Module::Uin; }  // of the account
   virtual Role CurrSelectRole() { return {}; }
   struct RoleChange {
     int role = -1, level = -1;
@@ -28,7 +30,10 @@ class LobbyServices {
   virtual RoleChange TakeRoleChange() { return {}; }  // the hero that the current one replaced, told once
   virtual int16_t GetMaxActivedAchiId() { return 0; }
   virtual std::vector<PropData> BagItems() { return {}; }
-  virtual std::vector<Ref<TWeapon>> WeaponsSingle() { return {}; }  // that a single run starts with
+  virtual std::vector<Ref<TWeapon>> WeaponsSingle() {  // that a single run starts with
+    const auto kept = Battle_Module::WeaponsSingle.Get();
+    return kept ? kept->vecWeapon : Records<TWeapon>();
+  }
   virtual Records<TBaseNpcInfo> NpcFavoInfos() { return {}; }
   virtual std::map<int, Records<TUserTaskInfo>> GetAllTaskInfo() { return {}; }
 

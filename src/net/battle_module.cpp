@@ -248,7 +248,8 @@ void Battle_Module::SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request) {
 // --- the end, and battles alone
 
 void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
-  const int stage = gameClockState.stage, layer = gameClockState.layer, map = gameClockState.mapID;
+  const int stage = gameClockState.stage, layer = gameClockState.layer;
+  constexpr int map = 0;  // the maps of a run have no numbers
   if (IsTeamMode()) {
     const auto request = Make<TMsgReqFinishPVP>();
     request->MemPos = uint8_t(GetMemPos());

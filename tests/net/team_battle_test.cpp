@@ -231,13 +231,13 @@ TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
   ASSERT_TRUE(Until([&] { return !(told = lobby.Take()).empty(); }));
   EXPECT_EQ(told[0]->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
 
-  gameClockState.stage = 2, gameClockState.layer = 3, gameClockState.mapID = 1004;
+  gameClockState.stage = 2, gameClockState.layer = 3;
   gameClockState.aliveTime = (FP(957) / 10).raw;
   Battle_Module::GetModule().SendGameOver(false, {});
   ASSERT_TRUE(Until([&] { return !(told = lobby.Take()).empty(); }));
   const auto report = Make<TMsgReqSinglePlayFinish>();
   report->ReadFrom({reinterpret_cast<const char*>(told[0]->vecMsgBody.data()), told[0]->vecMsgBody.size()});
-  EXPECT_EQ(report->GetString(), "\tiMapID: 1004\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
+  EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
 }
 
 TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {

@@ -1,14 +1,18 @@
 #include "battle/world/game_mgr.h"
 
+#include <algorithm>
 #include <mutex>
 
+#include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/frame_sync_mgr.h"
 #include "battle/world/id_mgr.h"
 #include "battle/world/input_mgr.h"
 #include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "net/battle_module.h"
 #include "platform/clock.h"
@@ -72,9 +76,24 @@ void GameMgr::CallStart() {
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallStart(); });
 }
 
+// What other threads read, as it stands after each pass.
+void GameMgr::Publish() const {
+  GameClockState& state = gameClockState;
+  if (const TimerSystem* const timer = TimerSystem::Get()) state.aliveTime = timer->AliveTime().raw;
+  if (const RandomMgr* const random = GetRandomMgr()) state.seed = random->GetSeedForTest();
+  if (const CMapMgr* const map = GetMgr<CMapMgr>()) {
+    state.curMapIndex = map->CurMapIndex;
+    state.stage = map->CurStage();
+    state.layer = map->CurLayer();
+  }
+  const Player* const host = worldMgr ? worldMgr->EntHost() : nullptr;
+  state.mainWeaponID = host && host->WeaponComp ? std::max(host->WeaponComp->GetMainWeaponID(), 0) : 0;
+}
+
 void GameMgr::CallUpdate() {
   if (!needUpdate) return;
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallUpdate(); });
+  Publish();
   worldLeftovers.Free();
 }
 

@@ -17,7 +17,7 @@ struct GameClockState {
   std::atomic<bool> paused = false;
   std::atomic<int64_t> aliveTime = 0;  // raw seconds of the running world
   std::atomic<int> curMapIndex = 0;
-  std::atomic<int> stage = 0, layer = 0, mapID = 0;  // of the room in play; 0 for a map whose id is no number
+  std::atomic<int> stage = 0, layer = 0;
   std::atomic<int> mainWeaponID = 0;                 // of the own hero, 0 for none
   std::atomic<uint64_t> seed = 0;                    // where the battle's chance stands
   std::atomic<bool> viewFollowsSelf = true;
@@ -62,6 +62,7 @@ class GameMgr : public Object {
   static bool ClientMode();  // the battle runs on its own input alone: not a team battle
 
  private:
+  void Publish() const;
   std::unique_ptr<BaseMgrContainer> MgrContainer;
   std::vector<Ref<IMgr>> mMgrs;
   Ref<WorldMgr> worldMgr;
