@@ -1,20 +1,23 @@
 // Packs the sample game: write_content SOURCE TARGET. The rows of all files in config/ make up the config blob; those in
-// skillCfg/, ColliderCfg/ and AnimCfg/ become a file for each id; every other file is packed as it stands, below the path by
-// which the client asks for it.
+// skillCfg/, ColliderCfg/ and AnimCfg/ become a file for each id, those in CollisionCfg/ a single one; every other file
+// is packed as it stands, below the path by which the client asks for it.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <map>
 #include <set>
 #include <sstream>
 
 #include "battle/skilldata/record_text.h"
 #include "battle/skilldata/skill_records.h"
+#include "battle/world/collision_config.h"
 #include "battle/world/serializer.h"
 #include "config/content_writer.h"
 #include "platform/failure.h"
 #include "platform/formats/json.h"
 #include "platform/text.h"
+#include "shell/app/layers.h"
 
 namespace fs = std::filesystem;
 
@@ -101,6 +104,16 @@ static void PackClips(const std::string& text, const fs::path& target) {
   }
 }
 
+static void PackCollisions(const std::string& text, const fs::path& target) {
+  const std::map<std::string, int> layers = {
+      {"Player", CLayerMgr::Player},         {"Monster", CLayerMgr::Monster}, {"Bullet", CLayerMgr::Bullet},
+      {"MapOutWall", CLayerMgr::MapOutWall}, {"Stone", CLayerMgr::Stone},     {"BulletResist", CLayerMgr::BulletResist}};
+  CustomPhysicsConfig config;
+  config.physics2DEnabled = false;  // else its matrix would count, which the file does not fill
+  for (const Row& row : ReadRows(text)) config.IgnoreLayerCollision(layers.at(row[0].second), layers.at(row[1].second));
+  Write(target / "CollisionCfg.bytes", config.Written());
+}
+
 int main(int count, char** arguments) {
   if (count != 3) return std::cerr << "write_content SOURCE TARGET\n", 2;
   const fs::path source = arguments[1], target = arguments[2];
@@ -122,6 +135,8 @@ int main(int count, char** arguments) {
         PackColliders(Read(file), target / folder);
       } else if (folder == "AnimCfg") {
         PackClips(Read(file), target / folder);
+      } else if (folder == "CollisionCfg") {
+        PackCollisions(Read(file), target / folder);
       } else {
         Write(target / name, Read(file));
       }

@@ -158,48 +158,6 @@ void LogicGo::OnContact(Body&, Body& other, Contact contact) {
   } catch (...) { ReportFailure("contact"); }
 }
 
-// --- layers
-
-namespace {
-std::optional<CustomPhysicsConfig> layerConfig;
-}
-
-void CustomLayerCollisionMatrix::SetConfig(const CustomPhysicsConfig& config) { layerConfig = config; }
-
-bool CustomLayerCollisionMatrix::CollisionEnabled(int layerA, int layerB) {
-  return !layerConfig || !layerConfig->GetIgnoreLayerCollision(layerA, layerB);
-}
-
-bool CustomPhysicsConfig::GetIgnoreLayerCollision(int a, int b) const {
-  if (a < 0 || b < 0 || physics2DEnabled || !physics3DEnabled) return false;  // the flat world ignores nothing
-  const int i = std::min(a, b), j = std::max(a, b);
-  const int index = j + (59 - i) * i / 2;  // unique for 30 layers
-  return index < COLLISION_TOGGLES && physics3DIgnoreMatrix[std::size_t(index)];
-}
-
-CustomPhysicsConfig CustomPhysicsConfig::Read(std::string_view file) {
-  CustomPhysicsConfig config;
-  if (file.size() < 6) throw Failure("the collision file is too short");
-  config.physics2DEnabled = file[0];
-  config.physics3DEnabled = file[1];
-  uint32_t count = 0;
-  for (int i = 0; i < 4; ++i) count |= uint32_t(uint8_t(file[std::size_t(2 + i)])) << (8 * i);
-  if (count > COLLISION_TOGGLES || count > file.size() - 6) throw Failure("the collision file has a wrong size");
-  for (uint32_t i = 0; i < count; ++i) config.physics3DIgnoreMatrix[i] = file[6 + i];
-  return config;
-}
-
-std::string CustomPhysicsConfig::Written() const {
-  std::string file = {char(physics2DEnabled),
-                      char(physics3DEnabled),
-                      char(COLLISION_TOGGLES & 255),
-                      char(COLLISION_TOGGLES >> 8),
-                      0,
-                      0};
-  for (const bool ignored : physics3DIgnoreMatrix) file += char(ignored);
-  return file;
-}
-
 // --- rays
 
 std::vector<CustomTSRaycastHit> CustomPhysicsWorldManager::RaycastAll(TSVector origin, TSVector direction,

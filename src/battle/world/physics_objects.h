@@ -2,11 +2,11 @@
 // physics manager tells the entity whom it touches and answers rays.
 #pragma once
 
-#include <array>
 #include <optional>
 #include <vector>
 
 #include "battle/entity/base_entity.h"
+#include "battle/world/collision_config.h"
 #include "platform/physics.h"
 
 struct LayerConst {
@@ -158,22 +158,6 @@ struct CustomTSRaycastHit {
   Ref<LogicGo> gameObject;
   TSVector point, normal;
   FP distance;
-};
-
-struct CustomPhysicsConfig {
-  static constexpr int COLLISION_LAYERS = 29, COLLISION_TOGGLES = 516;
-  bool physics2DEnabled = true, physics3DEnabled = true;
-  std::array<bool, COLLISION_TOGGLES> physics3DIgnoreMatrix{};
-  bool GetIgnoreLayerCollision(int a, int b) const;
-
-  static CustomPhysicsConfig Read(std::string_view file);  // throws a Failure when it is damaged
-  std::string Written() const;
-};
-
-// Which layers ignore each other. The physics reports all contacts; whoever minds asks here.
-struct CustomLayerCollisionMatrix {
-  static void SetConfig(const CustomPhysicsConfig& config);
-  static bool CollisionEnabled(int layerA, int layerB);
 };
 
 class CustomPhysicsWorldManager : public Object {

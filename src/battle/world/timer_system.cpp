@@ -3,13 +3,7 @@
 #include <algorithm>
 
 #include "battle/world/frame_time.h"
-#include "battle/world/world_mgr.h"
 #include "platform/failure.h"
-
-TimerSystem* TimerSystem::Get() {
-  WorldMgr* const world = WorldMgr::Get();
-  return world ? world->GetSystem<TimerSystem>() : nullptr;
-}
 
 void TimerSystem::AddToUpdater(std::string_view, Handler<FP> func) { OnFrameTick.push_back(func); }
 
@@ -48,15 +42,20 @@ void TimerSystem::FrameTick() {
       updater(LogicFrameDeltaFP);
     } catch (...) { ReportFailure("logic updater"); }
   }
-  for (std::size_t i = delayToTriggers.size(); i-- > 0;) {
-    if (i >= delayToTriggers.size()) continue;  // an action took others back
-    delayToTriggers[i].passedTime += LogicFrameDeltaFP;
-    if (delayToTriggers[i].passedTime < delayToTriggers[i].dalayTime) continue;
-    const DelayToTrigger due = delayToTriggers[i];
+  // From the last to the first, by their numbers: an action may take others back, and what it adds waits for the next
+  // frame.
+  for (uint64_t number = lastToken;;) {
+    const auto later = std::ranges::upper_bound(delayToTriggers, number, {}, &DelayToTrigger::token);
+    if (later == delayToTriggers.begin()) break;
+    DelayToTrigger& trigger = *std::prev(later);
+    number = trigger.token - 1;
+    trigger.passedTime += LogicFrameDeltaFP;
+    if (trigger.passedTime < trigger.dalayTime) continue;
+    const DelayToTrigger due = trigger;
     try {
       due.handler ? (*due.handler)(due.dalayTime) : due.action(due.dalayTime);
     } catch (...) { ReportFailure("logic timer"); }
-    RemoveDelay(due.token);  // by itself: its place may have changed meanwhile
+    RemoveDelay(due.token);
   }
 }
 

@@ -1,0 +1,124 @@
+// What the order of a battle hangs on: its chance and its clock.
+#include <gmock/gmock.h>
+
+#include "battle/world/frame_time.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "platform/failure.h"
+#include "support/failures.h"
+
+using testing::ElementsAre;
+
+TEST(RandomMgr, DrawsTheSameNumbersEverywhere) {
+  RandomMgr random;
+  EXPECT_EQ(random.Next(), 286251u);
+  EXPECT_EQ(random.Seed(), 18759795318u);
+  const auto first = [&](auto draw) {
+    random.SetSeed(17);
+    return draw();
+  };
+  EXPECT_EQ(first([&] { return random.Range(0, 100); }), 51);
+  EXPECT_EQ(first([&] { return random.Range(-50, 50); }), 1);
+  EXPECT_EQ(first([&] { return random.Range(10u, 110u); }), 61u);
+  EXPECT_EQ(first([&] { return random.Range(0_fp, 1_fp); }), FP(251) / 1000);
+  EXPECT_EQ(first([&] { return random.Range(-2_fp, 2_fp); }), FP(4) * (FP(251) / 1000) - 2);
+  EXPECT_EQ(first([&] { return random.NextFP(); }), FP(286251) / 2147483647);
+  EXPECT_EQ(first([&] { return random.Range(INT32_MIN, INT32_MAX); }), INT32_MIN + 286251);
+
+  random.SetSeed(5);  // nothing to choose from, nothing drawn
+  EXPECT_EQ(random.Range(5, 6), 5);
+  EXPECT_EQ(random.Range(6, 5), 6);
+  EXPECT_THROW((void)random.Range(2_fp, 1_fp), Failure);
+  try {
+    (void)random.Range(2u, 1u);
+    FAIL();
+  } catch (const Failure& failure) { EXPECT_STREQ(failure.what(), "'2' cannot be greater than 1."); }
+  EXPECT_EQ(random.Seed(), 5u);
+
+  random.TakeSnapShot(3);
+  const uint32_t next = random.Next();
+  random.RollbackTo(3);
+  EXPECT_EQ(random.Next(), next);
+}
+
+namespace {
+
+struct TimerTest : testing::Test {
+  Ref<TimerSystem> timer = Make<TimerSystem>();
+  std::vector<std::string> calls;
+  std::vector<std::string> Tick(int frames = 1) {
+    calls.clear();
+    for (int i = 0; i < frames; ++i) timer->FrameTick();
+    return std::exchange(calls, {});
+  }
+  uint64_t After(FP delay, std::string name) {
+    return timer->AddDelayToTrrgger([=, this](FP given) { calls.push_back(given == delay ? name : "wrong delay"); },
+                                    delay);
+  }
+};
+
+struct Updater : Object {
+  using Object::End;
+  void Tick(FP length) { time += length, ++calls; }
+  FP time;
+  int calls = 0;
+};
+
+TEST_F(TimerTest, DelaysFireInTheFirstFrameThatReachesThem) {
+  After(0.2_fp, "0.2 s");
+  After(0, "at once");
+  After(LogicFrameDeltaFP, "one frame");
+  After(FP(66) / 1000, "66 ms");  // a little longer than the frame
+  const uint64_t undone = After(0, "undone");
+  timer->RemoveDelay(undone);
+  EXPECT_THAT(Tick(), ElementsAre("one frame", "at once"));  // what was asked for last comes first
+  EXPECT_THAT(Tick(), ElementsAre("66 ms"));
+  EXPECT_THAT(Tick(), ElementsAre());
+  EXPECT_THAT(Tick(), ElementsAre("0.2 s"));
+  EXPECT_THAT(Tick(96), ElementsAre());
+  EXPECT_EQ(timer->AliveTime().raw, 28346784100);
+}
+
+TEST_F(TimerTest, ActionsMayChangeTheList) {
+  const uint64_t a = After(0, "a"), b = After(0, "b");
+  timer->AddDelayToTrrgger(
+      [&](FP) {
+        timer->RemoveDelay(a);
+        timer->RemoveDelay(b);
+        After(0, "next frame");
+        throw Failure("broken action");
+      },
+      0);
+  EXPECT_THAT(Tick(), ElementsAre());
+  EXPECT_EQ(TakeFailures().size(), 1u);
+  EXPECT_THAT(Tick(), ElementsAre("next frame"));
+  EXPECT_THAT(Tick(), ElementsAre());
+}
+
+TEST_F(TimerTest, HandlersAreEqualByOwnerAndFunction) {
+  const auto updater = Make<Updater>(), other = Make<Updater>();
+  const Handler<FP> tick(updater.Get(), &Updater::Tick);
+  timer->AddToUpdater("", tick);
+  timer->AddToUpdater("", tick);
+  Tick();
+  EXPECT_EQ(updater->calls, 2);
+  EXPECT_EQ(updater->time, LogicFrameDeltaFP * 2);
+  timer->RemoveFromUpdater("", {other.Get(), &Updater::Tick});
+  timer->RemoveFromUpdater("", {updater.Get(), &Updater::Tick});
+  Tick();
+  EXPECT_EQ(updater->calls, 3);
+
+  timer->AddDelayToTrrgger(tick, 0.1_fp);
+  timer->AddDelayToTrrgger(tick, 0.3_fp);
+  timer->RemoveDelay(tick);  // the earlier one
+  updater->time = 0;
+  Tick(2);
+  EXPECT_EQ(updater->time, LogicFrameDeltaFP * 2);
+  Tick(3);
+  EXPECT_EQ(updater->time, LogicFrameDeltaFP * 5 + 0.3_fp);
+  updater->End();
+  Tick();
+  EXPECT_EQ(updater->calls, 9);
+}
+
+}  // namespace
