@@ -1,0 +1,109 @@
+#include "battle/level/room_objects.h"
+
+#include "battle/entity/player.h"
+#include "battle/world/entity_classes.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "shell/app/layers.h"
+#include "shell/nodes/bridges.h"
+
+void ListRoomObjects(EntityClasses& classes) {
+  classes.Add<CRoomObjGoodEntity10000>(10000);
+  classes.Add<CRoomObjGoodEntity10001>(10001, 10002);
+  classes.Add<CRoomObjGoodEntity10200>(10200);
+  classes.Add<CRoomObjGoodEntity10500>(10500);
+  classes.Add<CRoomObjGoodEntity10501>(10501);
+  classes.Add<CRoomObjGoodEntity10500>(10502, 10503);
+  classes.Add<CRoomObjGoodEntity10600>(10600, 10699);
+  classes.Add<CRoomObjGoodEntity10702>(10702);
+}
+
+void CRoomObjGoodEntityBase::OnBindPhysics(int) {
+  good_cfg = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
+  if (!good_cfg) Diagnostic::Error("CRoomObjGoodEntityBase GetItemByID Error {0}", IDType);
+}
+
+// --- walls and obstacles
+
+void CRoomObjGoodEntity10000::OnBindPhysics(int id) {
+  OnCreatePhxBox(id, {1, 5, 1}, {}, true);
+  GoLogic->SetLayer(CLayerMgr::MapOutWall);
+}
+void CRoomObjGoodEntity10000::OnBeforeBindView() { RandWallSpriteIndex = RandomMgr::Get().Range(0, 3); }
+
+void CRoomObjGoodEntity10001::OnBindPhysics(int id) {
+  const int length = Length();
+  const FP middle = FP(length / 2) - 0.5_fp;
+  if (IDType % 2 != 0) {
+    OnCreatePhxBox(id, {1, 5, length}, {0, 0, middle}, true);
+  } else {
+    OnCreatePhxBox(id, {length, 5, 1}, {middle, 0, 0}, true);
+  }
+  GoLogic->SetLayer(CLayerMgr::MapOutWall);
+}
+
+TSVector CRoomObjGoodEntity10001::GetOtherPos() const {
+  const TSVector start = Position();
+  return IDType % 2 != 0 ? TSVector{start.x, 0, start.z + Length()} : TSVector{start.x + Length(), 0, start.z};
+}
+
+void CRoomObjGoodEntity10200::OnBindPhysics(int id) {
+  const int side = (IDType - 10200) % 10 + 1;
+  OnCreatePhxBox(id, {side, 5, side}, {0, 0, side / 2}, true);
+  GoLogic->SetLayer(CLayerMgr::Stone);
+}
+
+void CRoomObjGoodEntity10702::OnBindPhysics(int id) {
+  OnCreatePhxBox(id, {0.8_fp, 3, 0.8_fp}, {}, false);
+  GoLogic->SetLayer(CLayerMgr::Stone);
+}
+
+// --- doors
+
+void CRoomObjGoodEntity10500::CallAwake() {
+  BaseEntity::CallAwake();
+  ForceResistBullet = true;
+}
+
+void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
+  switch (IDType) {
+    case 10502: OnCreatePhxBox(id, {5, 5, 1}, {2, 0, 0}, true); break;
+    case 10503: OnCreatePhxBox(id, {1, 5, 5}, {0, 0, 2}, true); break;
+    default: OnCreatePhxBox(id, {1, 8, 1}, {}, true);
+  }
+  GoLogic->SetLayer(CLayerMgr::Hide);
+}
+
+void CRoomObjGoodEntity10500::SetDoorState(EDoorState state) {
+  DoorState = state;
+  GoLogic->SetLayer(state == EDoorState::eClose ? CLayerMgr::Stone : CLayerMgr::Hide);
+  X2MBridge::Post(LMEvent_SetDoorState{.entity = Ref(this), .DoorState = state});
+}
+
+// --- the portal
+
+void CRoomObjGoodEntity10501::OnPlayerMove(Player& player) {
+  if (IsDisposed() || (playerObj && playerObj.Get() != &player)) return;
+  if (player.Position().DistanceTo(Position()) < GetOprateDistance()) {
+    if (playerObj) return;
+    playerObj = Ref<Player>(&player);
+    if (player.GetSkillBtnState() == SkillBtnState::ePortal) return;
+    player.SetSkillBtnState(SkillBtnState::ePortal);
+    player.OptTarget = Ref<BaseEntity>(this);
+  } else if (playerObj) {
+    if (player.GetSkillBtnState() == SkillBtnState::ePortal) player.SetSkillBtnState(SkillBtnState::eNull);
+    player.OptTarget = nullptr;
+    playerObj = nullptr;
+  }
+}
+
+void CRoomObjGoodEntity10501::OnTranslate(Player& player) {
+  if (playerObj.Get() == &player) CMapMgr::Get()->GotoNextMap(false);
+}
+
+void CRoomObjGoodEntity10501::OnDispose() {
+  ForgetTarget(playerObj.Get(), *this, SkillBtnState::ePortal);
+  CPlayerOprateEntityBase::OnDispose();
+}
