@@ -315,7 +315,7 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
   std::ranges::sort(hits, [](const RayHit& a, const RayHit& b) {
     return a.distance != b.distance ? a.distance < b.distance : a.body->number < b.body->number;
   });
-  const auto again = std::ranges::unique(hits, {}, &RayHit::body);  // who stands in several cells
-  hits.erase(again.begin(), again.end());
+  const auto same = [](const RayHit& a, const RayHit& b) { return a.body == b.body; };  // who stands in several cells
+  hits.erase(std::unique(hits.begin(), hits.end(), same), hits.end());
   return hits;
 }
