@@ -19,15 +19,17 @@ TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask
   const TSVector dir = originDelta.Normalized();
   FP front = collider->Front();
   if (const auto* box = dynamic_cast<const CustomTSBoxCollider*>(collider)) front = box->Size().z;
-  TSVector origin = pos + collider->ScaledCenter() + dir * front;
+  // From the middle and not from the front, which reaches into a wall after a turn beside it: there is no surface to
+  // slide along in there.
+  TSVector origin = pos + collider->ScaledCenter();
   if (ent.Position().y < 1) origin.y = 0;  // who is on the ground looks along it
 
   TSVector final = originDelta;
   std::optional<CustomTSRaycastHit> blocker;
-  for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(origin, dir, length, mask, &ent)) {
+  for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(origin, dir, front + length, mask, &ent)) {
     if (CustomLayerCollisionMatrix::CollisionEnabled(ent.GoLogic->Layer(), hit.gameObject->Layer())) continue;
     if (LetsPass(hit, pos, dir)) continue;
-    final = dir * hit.distance;
+    final = dir * Clamp(hit.distance - front, 0, length);
     blocker = hit;
     break;  // the nearest
   }

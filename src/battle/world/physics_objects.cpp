@@ -143,12 +143,12 @@ void LogicGo::Destroy() {
   mComs.clear();
 }
 
-void LogicGo::OnContact(Body&, Body& other, Contact contact) {
+void LogicGo::OnContact(Body& own, Body& other, Contact contact) {
   BaseEntity* const entity = EntBind.Get();
   auto* const partner = static_cast<LogicGo*>(other.listener);
   if (!entity || !partner) return;
   const Ref<BaseEntity> keep(entity);
-  const CustomTSCollision collision{Ref<LogicGo>(partner)};
+  const CustomTSCollision collision{Ref(partner), Ref(&own), Ref(&other)};
   try {
     switch (contact) {
       case Contact::Enter: return entity->OnCustomCollisionEnter(collision);

@@ -147,6 +147,8 @@ class LogicGo : public Object, public ContactListener {
 // Whom a body touches.
 struct CustomTSCollision {
   Ref<LogicGo> gameObject;
+  Ref<Body> own, other;
+  TouchPoint Contact() const { return own->TouchWith(*other); }  // on one's own surface
   BaseEntity* Entity() const { return gameObject->Entity(); }
   template <class T>
   T* EntityAs() const {
