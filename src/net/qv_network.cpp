@@ -102,6 +102,7 @@ void QVNetwork::RequestConnect() {
 }
 
 void QVNetwork::Close() {
+  requestOpenConnect = false;
   ConnectTimeFirst = 0;
   CloseConnection();
 }

@@ -65,8 +65,8 @@ void SocketConnection::RunConnector() {
       connecedIpAddress = addresses[0];
       TCP_Client = client;
     }
-    listener(SocketID, SocketEvent::onCreate, "create TcpClient");
-    listener(SocketID, SocketEvent::onConnecting, "BeginConnect");
+    Tell(SocketEvent::onCreate, "create TcpClient");
+    Tell(SocketEvent::onConnecting, "BeginConnect");
     client->Connect(addresses[0], Port,
                     [self = Ref(this)](const SocketFailure* failure) { self->OnConnectCompleted(failure); });
   } catch (const SocketFailure& failure) {
@@ -76,7 +76,7 @@ void SocketConnection::RunConnector() {
 
 void SocketConnection::OnConnectCompleted(const SocketFailure* failure) {
   if (failure) return Fail(std::string("Exception:") + failure->what());
-  listener(SocketID, SocketEvent::onConnected, "EndConnect");
+  Tell(SocketEvent::onConnected, "EndConnect");
   {
     const std::lock_guard hold(lock);
     if (closed) return;
@@ -86,7 +86,7 @@ void SocketConnection::OnConnectCompleted(const SocketFailure* failure) {
     Sender_Thread = std::thread([self = Ref(this)] { self->RunSender(); });
   }
   EndSpeedTest();
-  listener(SocketID, SocketEvent::onReady, "Ready");
+  Tell(SocketEvent::onReady, "Ready");
 }
 
 // --- the connection
@@ -144,6 +144,15 @@ void SocketConnection::EndSpeedTest(int64_t atLeast) {
 }
 
 // --- the end
+
+// Nobody hears of a closed attempt any more, whatever still becomes of it.
+void SocketConnection::Tell(SocketEvent event, const char* description) {
+  {
+    const std::lock_guard hold(lock);
+    if (closed) return;
+  }
+  listener(SocketID, event, description);
+}
 
 // What fails because the connection was closed is no error.
 void SocketConnection::Fail(const std::string& description) {

@@ -45,6 +45,7 @@ class SocketConnection : public Object {
   void OnConnectCompleted(const SocketFailure* failure);
   void RunSender();
   void RunReceiver();
+  void Tell(SocketEvent event, const char* description);
   void Fail(const std::string& description);
   void StartSpeedTest();
   std::shared_ptr<TcpSocket> Client() const;
