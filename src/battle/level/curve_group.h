@@ -8,22 +8,24 @@
 
 class CurveGroup {
  public:
-  static constexpr FP maxSlope = 1000;       // from here on a key makes a step
+  static constexpr FP maxSlope = 1000;  // from here on a key makes a step
 
   struct Curve {
     struct Point {
       FP time, value, slope;
     };
     std::string name;
-    std::vector<Point> points;               // by time
+    std::vector<Point> points;  // by time
 
-    int AddPoint(FP time, FP value, FP slope, bool addDirectly);   // directly: at the end, whatever its time
-    FP LocatePoint(FP time) const;           // the key before it, and the share of the way to the next
+    int AddPoint(FP time, FP value, FP slope, bool addDirectly);  // directly: at the end, whatever its time
+    FP LocatePoint(FP time) const;  // the key before it, and the share of the way to the next
     FP Sample(FP time) const;
   };
 
   explicit CurveGroup(std::string name) { AddCurve(std::move(name)); }
-  explicit CurveGroup(const std::vector<std::string>& names) { for (const auto& name : names) AddCurve(name); }
+  explicit CurveGroup(const std::vector<std::string>& names) {
+    for (const auto& name : names) AddCurve(name);
+  }
   void AddCurve(std::string name) { curves.push_back({std::move(name), {}}); }
   std::vector<Curve>& Curves() { return curves; }
 

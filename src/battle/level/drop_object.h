@@ -6,8 +6,14 @@
 
 #include "battle/world/event_mgr.h"
 
-enum class EGameObjFoodType {                // the config id of the pickup
-  eGold = 2001, eExp = 3001, eItem = 4001, eWeapon = 4002, eMg = 5001, eSkill = 6001, eBox = 7001
+enum class EGameObjFoodType {  // the config id of the pickup
+  eGold = 2001,
+  eExp = 3001,
+  eItem = 4001,
+  eWeapon = 4002,
+  eMg = 5001,
+  eSkill = 6001,
+  eBox = 7001
 };
 enum class PropType { eCurrency = 1, eItem = 2, eWeapon = 3, eSkill = 4, eBuff = 5, eBox = 6, eWarehourseItem = 17 };
 enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
@@ -15,8 +21,8 @@ enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
 struct DropItemData : Object {
   int ItemId = 0, ItemCout = 0, SalePrice = 0;
   int16_t Wear = 0;
-  int64_t UID = 0;                           // 0 for an item that never was in a bag
-  int64_t Uin = 0;                           // its owner, 0 for none
+  int64_t UID = 0;  // 0 for an item that never was in a bag
+  int64_t Uin = 0;  // its owner, 0 for none
   EDropItemFrom DropFrom = EDropItemFrom::eDefault;
 };
 struct DropSkillData : Object {
@@ -32,15 +38,17 @@ class BattleDropObject : public Object {
   void Init(EGameObjFoodType type, EventArg data) { DropType = type, DropData = std::move(data); }
 
   EGameObjFoodType DropType;
-  EventArg DropData;                         // a count, or one of the records above
+  EventArg DropData;  // a count, or one of the records above
   int ItemCount = 0;
   bool ItemCanOperate = true;
 
   static Ref<BattleDropObject> CreateDropObj(PropType nType, int nId, int nCount, int price, int16_t wear, int64_t uid,
-                                             EDropItemFrom itemFrom, int64_t uin);   // none for a type that never drops
+                                             EDropItemFrom itemFrom, int64_t uin);  // none for a type that never drops
   // Alone: every entry has its own chance. Otherwise at most one drops.
   static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, bool bAlone,
-                                                           EDropItemFrom from = EDropItemFrom::eDefault, int64_t uin = 0);
+                                                           EDropItemFrom from = EDropItemFrom::eDefault,
+                                                           int64_t uin = 0);
   static std::vector<Ref<BattleDropObject>> CreateDropObjsSure(const std::vector<std::string>& strs,
-                                                               EDropItemFrom from = EDropItemFrom::eDefault, int64_t uin = 0);
+                                                               EDropItemFrom from = EDropItemFrom::eDefault,
+                                                               int64_t uin = 0);
 };

@@ -1,5 +1,5 @@
-// A level's map as it is drawn in the map editor: two layers of the whole map, and a group of layers for each room, whose
-// name says where the room lies. Cells hold object ids.
+// A level's map as it is drawn in the map editor: two layers of the whole map, and a group of layers for each room,
+// whose name says where the room lies. Cells hold object ids.
 #pragma once
 
 #include <memory>
@@ -34,24 +34,25 @@ class CellGrid {
 
 struct RoomLayerInfo {
   std::string LayerName;
-  CellGrid RoomLayerMap;                     // by room cells
+  CellGrid RoomLayerMap;  // by room cells
   int GetMapedID(int x, int y) const { return RoomLayerMap(x, y); }
 };
 
 struct CRoomTmxInfo {
-  std::string RoomName;                      // unique in its map
+  std::string RoomName;  // unique in its map
   std::vector<RoomLayerInfo> roomLayerInfos;
   ERoomType RoomType = ERoomType::eRoomStart;
-  int RoomWidth = 0, RoomHeight = 0;         // cells, walls included
+  int RoomWidth = 0, RoomHeight = 0;  // cells, walls included
   int RoomStartX = 0, RoomStartY = 0;
-  int Corridor_E = 0, Corridor_S = 0, Corridor_W = 0, Corridor_N = 0;   // cells to the neighbour on that side
+  int Corridor_E = 0, Corridor_S = 0, Corridor_W = 0, Corridor_N = 0;  // cells to the neighbour on that side
 
   int CenterX() const { return RoomStartX + RoomWidth / 2; }
   int CenterY() const { return RoomStartY + RoomHeight / 2; }
-  const RoomLayerInfo* GetBaseLayerInfo() const;         // fixed objects and doors
-  int GetMonsterLayerCount() const;                      // waves
+  const RoomLayerInfo* GetBaseLayerInfo() const;  // fixed objects and doors
+  int GetMonsterLayerCount() const;               // waves
   bool IsMonsterRoom() const;
   bool IsBossRoom() const;
+  bool IsStart() const { return RoomName.find("start") != RoomName.npos; }  // where the players begin
   bool IsNormalRoom() const { return RoomType == ERoomType::eMonster; }
   bool IsValid(int x, int y) const { return x >= 0 && x < RoomWidth && y >= 0 && y < RoomHeight; }
   Vector2Int GetRoomXY(TSVector pos) const;  // rounded; clamped to [0, size], both included
@@ -59,15 +60,17 @@ struct CRoomTmxInfo {
 
 struct LevelMap {
   // Where the rooms stand on the room map. Not every file says it.
-  struct RoomMap { int nStart_X_Offset, nStart_Y_Offset, nX_Length, nY_Length; };
+  struct RoomMap {
+    int nStart_X_Offset, nStart_Y_Offset, nX_Length, nY_Length;
+  };
 
   CellGrid mapBase1_floor, mapBase2_wall;
-  std::vector<std::shared_ptr<const CRoomTmxInfo>> RoomTmxInfos;        // from the upper left to the lower right
+  std::vector<std::shared_ptr<const CRoomTmxInfo>> RoomTmxInfos;  // from the upper left to the lower right
   std::optional<RoomMap> roomMap;
   int MapWidth() const { return mapBase1_floor.Width(); }
   int MapHeight() const { return mapBase1_floor.Height(); }
 };
 
-// Draws the monsters of the map's pits, in the order of the file. A file that is damaged is an error record and no map; a
-// room whose name or layers say too little is one, too, and left out.
+// Draws the monsters of the map's pits, in the order of the file. A file that is damaged is an error record and no map;
+// a room whose name or layers say too little is one, too, and left out.
 std::optional<LevelMap> ReadLevelMap(std::string_view text, int themeID);

@@ -11,25 +11,27 @@
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
 
+class AssistCalledEntity;
 class CWayFinding;
+struct CreateInfo;
 struct CRoomRelation;
-struct TUserTaskInfo;
 enum class EDoorState { eOpen, eClose };
 
 class CMapMgr : public IMgr {
  public:
-  static CMapMgr* Get();                     // none when no game is running
+  static CMapMgr* Get();  // none when no game is running
   CMapMgr();
   ~CMapMgr() override;
   void CallStart() override;
   void CallDestroy() override;
-  void FrameTick();                          // after all systems
+  void FrameTick();  // after all systems
 
   std::string MapName;
-  int CurMapIndex = 0;                       // in the run, from 1
+  int CurMapIndex = 0;  // in the run, from 1
   int ThemeID = 1;
-  int MapWidth = 0, MapHeight = 0;           // cells
-  int CurRoomIndex = 0;                      // of whoever entered a room last
+  int MapWidth() const { return map.MapWidth(); }  // cells
+  int MapHeight() const { return map.MapHeight(); }
+  int CurRoomIndex = 0;  // of whoever entered a room last
   int CurStage() const;
   int CurLayer() const;
   CWayFinding& WayFinding() { return *wayFinding; }
@@ -46,11 +48,11 @@ class CMapMgr : public IMgr {
   // --- the road through the run
   void GotoNextMap(bool bInitGame);
   void OnPlayerMove(Player& player);
-  void ResetPlayerPos(TSVector position);    // zero: into the start room
+  void ResetPlayerPos(TSVector position);  // zero: into the start room
   void ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex);
-  bool CreateMap();
+  bool CreateMap();  // false: an empty level, since its file is damaged
   void ClearMap();
-  void HideEntities(bool bHide);             // all but the current room
+  void HideEntities(bool bHide);  // all but the current room
 
   // --- rooms
   const std::vector<Ref<CRoomInstance>>& GetRoomInsts() const { return RoomInsts; }
@@ -74,23 +76,52 @@ class CMapMgr : public IMgr {
 
   // --- objects by the ids of the map
   static ERoomObjType GetGoodType(int id);
-  static bool IsMonster(int id);             // or a boss
+  static bool IsMonster(int id);  // or a boss
   static bool IsBoss(int id) { return GetGoodType(id) == ERoomObjType::Boss; }
   static bool IsAssist(int id) { return GetGoodType(id) == ERoomObjType::Assist; }
   static bool IsDoor(int id) { return id == 10500 || id == 10502 || id == 10503; }
   static bool IsLiquid(int id) { return id >= 10600 && id <= 10699; }
   Ref<BaseEntity> CreateOneGoods(int GoodsID, int x, int y);
   Ref<BaseEntity> CreateGood(int goodID, int x, int y);
-  Ref<NPCEntity> CreateNpc(int npcID, ERoomType roomType, int64_t uinID, const TUserTaskInfo& taskInfo);
-  Ref<BaseEntity> CreateCage(int npcID, ERoomType roomType, int64_t uinID, const TUserTaskInfo& taskInfo);
-  void KeepEntity(Ref<BaseEntity> entity) { baseEntitys.push_back(std::move(entity)); }   // ends with the map
+  Ref<BaseEntity> CreateNpc(const CreateInfo& info);  // whom a player's task puts into a room of this type
+  Ref<BaseEntity> CreateCage(const CreateInfo& info);
+  Ref<AssistCalledEntity> AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity);
+  void KeepEntity(Ref<BaseEntity> entity) {
+    if (entity) baseEntitys.push_back(std::move(entity));
+  }  // ends with the map
   void CacheBullet(BulletBaseEntity& bullet);
 
  private:
+  void OnMonsterDead(const std::string& eventStr, int nType, const EventArgs& args);
+
+  // the next map
+  void GotoNextMapInternal(bool bInitGame);
+  void ResetMap();
+  void OnGotoNextRoom();
+  void OnRunWon();
+  void CreateCell(int x, int y);
+  void CreateRoom();
+  Ref<BaseEntity> CreateLiquid(int id, int x, int y);
+  int GetLiquidID(int x, int y) const;  // the sprite that fits the liquid around a cell
+  void CheckCreateNpcOrCage();
+  CRoomInstance* FindRoom(ERoomType roomType) const;
+
+  // from room to room
+  bool GetEntityEnteredRoom(const BaseEntity& entity, int index) const;
+  bool AreDoorsFree(const CRoomInstance& room) const;  // of all heroes
+  void OnEnterRoom(Player& player);
+  void EnterNewRoomFinish(Player& player);
+  void SetBeenRoom(const CRoomInstance* room);
+  CRoomInstance* RoomAt(int index, const char* error) const;
+  void GuideAtStart(const CRoomInstance& room) const;
+  void GuideInRoom(const CRoomInstance& room) const;
+
   EventMgr mEventMgr;
+  LevelMap map;  // its cells; the rooms hold their own data
   std::vector<Ref<CRoomInstance>> RoomInsts;
-  std::vector<Ref<BaseEntity>> baseEntitys;
+  std::vector<Ref<BaseEntity>> baseEntitys;  // of no room
   std::vector<Ref<BulletBaseEntity>> CacheBullets;
   std::vector<std::string> PassedMapNames, HadBeenRoomNames;
   std::unique_ptr<CWayFinding> wayFinding;
+  bool GotoNextRoom = false;  // the next map is chosen, and built at the end of this frame
 };

@@ -9,9 +9,7 @@
 namespace {
 
 // The game's bus finds the key of each object by the part that all of them share.
-std::string DestroyedKey(const BaseEntity& object) {
-  return EntityEvent::PLAYER_DESTROYED + std::to_string(object.ID);
-}
+std::string DestroyedKey(const BaseEntity& object) { return EntityEvent::PLAYER_DESTROYED + std::to_string(object.ID); }
 
 constexpr eFakeEventIdDefs heard[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData};
 

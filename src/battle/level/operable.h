@@ -16,17 +16,17 @@ class CPlayerOprateEntityBase : public BaseEntity, public IGEventListener {
   CPlayerOprateEntityBase();
   ~CPlayerOprateEntityBase() override;
 
-  Ref<Player> playerObj;                    // whom it serves, with or without his button
-  std::atomic<bool> bEnableOprate = true;   // windows of the town switch it, too
-  int OprateTimes = 0;                      // presses, where it takes two
-  bool SetNullOnOprate = true;              // a press gives the button back; read right after TriggerOprate
+  Ref<Player> playerObj;                   // whom it serves, with or without his button
+  std::atomic<bool> bEnableOprate = true;  // windows of the town switch it, too
+  int OprateTimes = 0;                     // presses, where it takes two
+  bool SetNullOnOprate = true;             // a press gives the button back; read right after TriggerOprate
   void UpdateOperateEnable(bool enable) { bEnableOprate = enable; }
 
   virtual FP GetOprateDistance() const { return 2.5_fp; }
   virtual void OnPlayerMove(Player& player);
   virtual void InInteractiveDistance(Player& player);
   virtual void OnOprateStart() {}
-  virtual void SetHideName();               // lets go of the hero
+  virtual void SetHideName();  // lets go of the hero
   virtual void TriggerOprate(Player&) { SetHideName(); }
   virtual bool OnDisableOprate(const MLEvent_DisableOprate&) { return false; }
   virtual bool OnTransmitData(const MLEvent_TransmitData&) { return false; }
@@ -41,7 +41,7 @@ class CPlayerOprateEntityBase : public BaseEntity, public IGEventListener {
   void OnBindPhysics(int) override {}
   // For objects that take two presses: the hero and his button stay until he leaves or the sequence is over.
   void SetHideNameBetweenPresses();
-  virtual void SendShowTips(int64_t, bool) {}   // whose, and whether they show
+  virtual void SendShowTips(int64_t, bool) {}  // whose, and whether they show
 
  private:
   void OnPlayerDetroyed(const std::string& eventKey, int nType, const EventArgs& args);

@@ -8,7 +8,7 @@
 #include "battle/level/drop_object.h"
 #include "config/row.h"
 
-class CurveGroup;
+enum class OptStatusEnum;
 struct TBoxItem;
 struct TItem;
 struct TSkill_skill;
@@ -20,73 +20,102 @@ class CGameObjFoodBaseEntity : public BaseEntity {
 
   bool IsCanAbsorb = false;  // reserved for playerObj
   bool BTween = true;        // flies to the hero; else he has it at once
-  bool UpdateSelf = true;    // glides and can be absorbed by itself
+  bool UpdateSelf = true;    // glides and can be absorbed; else it only lies there
   bool bTrailShow = false;
   Ref<Player> playerObj, AbsorbEntity;
-  TSVector EndPosition;
+  TSVector EndPosition;  // of the glide
   static constexpr int FXID_GET_AWARDS = 4000213;
 
   void SetData(EventArg d);
   const EventArg& GetData() const { return data; }
-  virtual void SetEndPosition(TSVector startpos, TSVector endpos);
-  virtual void OnPlayerMove(Player& player);
+  void SetEndPosition(TSVector, TSVector endpos) { EndPosition = endpos; }
+  virtual void OnPlayerMove(Player& player) { CheckAutoAbsorb(player, false); }
   virtual bool CheckAutoAbsorb(Player& player, bool onlyDistance);
   bool IsSelfPick() const;
 
-  void CallAwake() override;
   void CallStart() override;
   void FrameTick() override;
-  void DisposeAll() override;
   void OnDispose() override;
   void LetGo() override;
 
  protected:
   virtual void ApplyData() {}
-  virtual void DropUpdateProcess();
   void OnBindPhysics(int) override {}
-  void DropInitLast(TSVector startpos, TSVector endpos);
-  void BeAbsorb();
-  void AbsorbDirect(Player& player);
-  void ListenToMoves(bool listen);
 
-  EventArg data;
+  EventArg data;  // as the drop gave it
   FP flyStartDelayTime, flyTime = 0.12_fpf, flyDelayTime = 0.4_fpf, flySpeed = 1;
   bool bFlyRotate = true;
 
  private:
+  void DropInitLast(TSVector startpos, TSVector endpos);
+  void DropUpdateProcess();
+  void BeAbsorb();
   void Absorbing();
-  void AbsorbEnd();
+  void AbsorbDirect(Player& player);
+  void AbsorbEnd(TSVector from);
 
-  bool bStartAbsorb = false, _bDrop_Update = false, _bDelay = false, _bDropEndAction = false, IsAbsorbDirect = false;
-  FP mAbsorbStartTime, mAbsoryUpdateTime, _fDrop_x, _fDrop_y, _fDrop_StartTime, _fDrop_start_x, _fDrop_start_y;
-  FP _fDrop_jumpTime = 1.2_fpf, _fDelay_Time, _fPercent;
+  bool bStartAbsorb = false, _bDrop_Update = false, _bDelay = false;  // flying to a hero, gliding, just landed
+  FP mAbsorbTime;                                                     // counts frames
+  FP _fDrop_x, _fDrop_y, _fDrop_StartTime, _fDrop_start_x, _fDrop_start_y, _fDelay_Time;
 };
 
 class CGameObjFoodEntity2001 : public CGameObjFoodBaseEntity {};  // gold
 class CGameObjFoodEntity3001 : public CGameObjFoodBaseEntity {};  // experience
 class CGameObjFoodEntity5001 : public CGameObjFoodBaseEntity {};  // energy
 
-class CGameObjFoodEntity4001 : public CGameObjFoodBaseEntity {  // an item
+// Waits for the context button of a hero within reach, who pays for it with the gold of the run.
+class OfferedPickup : public CGameObjFoodBaseEntity {
  public:
-  CGameObjFoodEntity4001();
-  ~CGameObjFoodEntity4001() override;
+  bool CanLookAd = false;  // also free for who watches an ad, but not in a team battle
 
+  void SetOprate(Player& player);      // the button was pressed
+  int IsCanAbsorbing(Player& player);  // 0, or 1: he lacks the gold
+  virtual void SetCanAbsorbing(bool bCan, Player& player);
+  void OnPlayerMove(Player& player) override;
+  void CallStart() override;
+  void OnDispose() override;
+
+ protected:
+  virtual bool IsOffered() const = 0;  // else it is nobody's to take, or taken already
+  virtual int ContentID() const = 0;
+  virtual int& SalePrice() = 0;
+  virtual FP Reach() const { return 2.5_fp; }
+  virtual bool TakesButtonOver() const { return false; }  // from another pickup
+  virtual void ShowAd(std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain);
+  virtual void OnOffered(Player&) {}
+  virtual void OnWithdrawn(Player&) {}
+  virtual void OnTaken(Player&) {}
+
+  void Pay(Player& player);
+  void GiveButtonBack();
+  void ShowName(const Player& player, bool show) const;
+
+ private:
+  void OfferAd(Player& player);
+};
+
+class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
+ public:
   bool CanOperate = true;  // else it is only looked at
   Row<TItem> Item_Data;
   Ref<DropItemData> dropData;
 
-  void SetOprate(Player& player);
-  int IsCanAbsorbing(Player& player);  // 1: he lacks the gold
-  void SetCanAbsorbing(bool bCan, Player& player);
   bool CheckAutoAbsorb(Player& player, bool onlyDistance) override;
-  void OnPlayerMove(Player& player) override;
-  void CallStart() override;
   void FrameTick() override;
 
  protected:
   void ApplyData() override;
+  bool IsOffered() const override { return CanOperate && !IsCanAbsorb && Item_Data; }
+  int ContentID() const override { return dropData->ItemId; }
+  int& SalePrice() override { return dropData->SalePrice; }
+  bool TakesButtonOver() const override { return true; }
+  void ShowAd(std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain) override;
+  void OnOffered(Player& player) override;
+  void OnWithdrawn(Player& player) override;
+  void OnTaken(Player& player) override;
 
  private:
+  bool IsGuided() const;  // the tutorial waits for it
   int sendGuideEvtCount = 0;
 };
 
@@ -98,40 +127,33 @@ class CGameObjFoodEntity4002 : public CGameObjFoodEntity4001 {  // a weapon
   bool ChangeCreatePos2PlayerPos = false;
 };
 
-class CGameObjFoodEntity6001 : public CGameObjFoodBaseEntity {  // a passive skill
+class CGameObjFoodEntity6001 : public OfferedPickup {  // a passive skill
  public:
-  CGameObjFoodEntity6001();
-  ~CGameObjFoodEntity6001() override;
-
   Row<TSkill_skill> Skill_Data;
   Ref<DropSkillData> dropData;
 
-  void SetOprate(Player& player);
-  int IsCanAbsorbing(Player& player);
-  void SetCanAbsorbing(bool bCan, Player& player);
-  void OnPlayerMove(Player& player) override;
-  void CallStart() override;
-
  protected:
   void ApplyData() override;
+  bool IsOffered() const override { return !IsCanAbsorb && Skill_Data; }
+  int ContentID() const override { return dropData->SkillID; }
+  int& SalePrice() override { return dropData->SalePrice; }
+  void ShowAd(std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain) override;
 };
 
-class CGameObjFoodEntity7001 : public CGameObjFoodBaseEntity {  // a box: opened once, it scatters its drops
+class CGameObjFoodEntity7001 : public OfferedPickup {  // a box: opened once, it scatters its drops
  public:
-  CGameObjFoodEntity7001();
-  ~CGameObjFoodEntity7001() override;
-
   Row<TBoxItem> Box_Data;
   Ref<DropBoxData> dropData;
 
-  void SetOprate(Player& player);
-  int IsCanAbsorbing(Player& player);
-  void SetCanAbsorbing(bool bCan, Player& player);
-  void OnPlayerMove(Player& player) override;
-  void CallStart() override;
+  void SetCanAbsorbing(bool bCan, Player& player) override;
 
  protected:
   void ApplyData() override;
+  bool IsOffered() const override { return !bOpened && Box_Data; }
+  int ContentID() const override { return dropData->BoxID; }
+  int& SalePrice() override { return dropData->SalePrice; }
+  FP Reach() const override { return 1.5_fp; }
+  void OnTaken(Player&) override { SetIsDeleate(true); }
 
  private:
   bool bOpened = false;

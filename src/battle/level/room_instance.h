@@ -15,13 +15,13 @@ class CRoomInstance : public Object {
  public:
   ~CRoomInstance() override;
 
-  int index = 0;                             // that monsters of the room carry as their RoomIndex
-  int TotalLayer = 0, CurLayer = 0;          // waves
+  int index = 0;                     // that monsters of the room carry as their RoomIndex
+  int TotalLayer = 0, CurLayer = 0;  // waves
   bool Hidden = false;
   ERoomState RoomState() const { return state; }
   void SetRoomState(ERoomState value);
   ERoomType RoomType() const;
-  const CRoomTmxInfo& TmxInfo() const { return *RoomTmxInfo; }
+  const std::shared_ptr<const CRoomTmxInfo>& TmxInfo() const { return RoomTmxInfo; }
   int StartX() const;
   int StartY() const;
   int RoomWidth() const;
@@ -31,12 +31,12 @@ class CRoomInstance : public Object {
   bool IsMonstRoom() const;
   bool IsBossRoom() const;
   std::vector<Ref<CRoomObjGoodEntity10500>> doorList;
-  std::vector<Ref<BaseEntity>> entities;     // its other objects and its monsters
+  std::vector<Ref<BaseEntity>> entities;  // its other objects and its monsters
 
   // --- building and waves
   void SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info);
-  bool CreateRoomBase();
-  bool CreateNextLayer();
+  bool CreateRoomBase() { return CreateOneLayerMap("obstacle"); }
+  bool CreateNextLayer();  // false: there was no wave left
   bool CreateOneLayerMap(const std::string& sName);
   void OnMonsterDead();
   void OnEnterBossRoom();
@@ -44,11 +44,12 @@ class CRoomInstance : public Object {
   void SetDoorState(EDoorState doorState, bool bHideEntity);
   void HideEntities(bool bHide);
   void Dispose();
-  Ref<BaseEntity> AddMonsterToRoom(int nMonsterID, Vector2Int posCenter);
+  Ref<BaseEntity> AddMonsterToRoom(int nMonsterID, Vector2Int posCenter);  // on a map cell
+  Ref<AssistCalledEntity> AddRoleToRoom(int goodsID, Vector2Int posCenter, Entity* callerEntity);
 
   // --- who is here
   MonsterEntity* GetBossEntity() const;
-  int GetCurRoomMonsterCount() const;        // hostile and alive
+  int GetCurRoomMonsterCount() const;  // hostile and alive
   std::vector<Ref<MonsterEntity>> GetCurRoomMonsters() const;
   std::vector<Ref<Player>> GetCurRoomPlayers() const;
 
@@ -77,7 +78,11 @@ class CRoomInstance : public Object {
   TSVector RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const;
 
  private:
+  void GuideAfterWave() const;  // in the tutorial
+  Vector2Int InMap(Vector2Int roomCell) const { return {roomCell.x + StartX(), roomCell.y + StartY()}; }
+  std::vector<Vector2Int> FreeCells(Vector2Int from, Vector2Int end) const;  // not in the first column and row
+
   std::shared_ptr<const CRoomTmxInfo> RoomTmxInfo;
-  std::vector<int> _mappeddata;              // the object on each cell, by column and row
+  CellGrid _mappeddata;  // the object on each of its cells
   ERoomState state = ERoomState::eUnknow;
 };

@@ -7,20 +7,21 @@
 #include "config/row.h"
 
 struct TGoods_Goods;
+struct TUserTaskInfo;
 
 // An object with a row of its own: boxes, trees and ores.
 class CRoomObjGoodEntityBase : public BaseEntity {
  public:
-  Row<TGoods_Goods> good_cfg;               // none where the table lacks it
+  Row<TGoods_Goods> good_cfg;  // none where the table lacks it
   static constexpr FP DefaultHeight = 5;
 
  protected:
-  void OnBindPhysics(int id) override;      // the row; then derived classes build their bodies
+  void OnBindPhysics(int id) override;  // the row; then derived classes build their bodies
 };
 
 class CRoomObjGoodEntity10000 : public BaseEntity {  // a block of the outer wall
  public:
-  int RandWallSpriteIndex = 0;              // one of three looks
+  int RandWallSpriteIndex = 0;  // one of three looks
 
  protected:
   void OnBindPhysics(int id) override;
@@ -30,7 +31,7 @@ class CRoomObjGoodEntity10000 : public BaseEntity {  // a block of the outer wal
 // Several blocks in a row, which begin at its own cell: along z for odd ids, along x for even ones.
 class CRoomObjGoodEntity10001 : public CRoomObjGoodEntity10000 {
  public:
-  TSVector GetOtherPos() const;             // one cell past its end
+  TSVector GetOtherPos() const;  // one cell past its end
   int Length() const { return IDType % 2 != 0 ? IDType - 9999 : IDType - 10000; }
 
  protected:
@@ -44,7 +45,7 @@ class CRoomObjGoodEntity10200 : public BaseEntity {  // a square obstacle
 
 class CRoomObjGoodEntity10500 : public BaseEntity {  // a door: 10502 is a wide one along x, 10503 one along z
  public:
-  Vector2Int pos;                           // the room's cell
+  Vector2Int pos;  // the room's cell
   EDoorState DoorState = EDoorState::eOpen;
   void SetDoorState(EDoorState state);
   void CallAwake() override;
@@ -56,13 +57,13 @@ class CRoomObjGoodEntity10500 : public BaseEntity {  // a door: 10502 is a wide 
 class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {  // the portal to the next map
  public:
   void OnPlayerMove(Player& player) override;
-  void OnTranslate(Player& player);         // the press: everybody goes on
+  void OnTranslate(Player& player);  // the press: everybody goes on
   void OnDispose() override;
 };
 
 class CRoomObjGoodEntity10600 : public BaseEntity {  // a liquid
  public:
-  int spriteID = 0;                         // by the shape of the liquid around it
+  int spriteID = 0;  // by the shape of the liquid around it
 
  protected:
   void OnBindPhysics(int) override {}
@@ -71,4 +72,11 @@ class CRoomObjGoodEntity10600 : public BaseEntity {  // a liquid
 class CRoomObjGoodEntity10702 : public BaseEntity {  // the booth of an event
  protected:
   void OnBindPhysics(int id) override;
+};
+
+class CRoomObjGoodEntity10900 : public CPlayerOprateEntityBase {  // somebody in a cage
+ public:
+  int NpcID = 0;
+  int64_t OwnerPlayerID = 0;  // whose task it is
+  Ref<TUserTaskInfo> BattleInTask;
 };

@@ -1,5 +1,5 @@
-// The shortest way across a room. Every player's device must find the same one, so the order in which cells are tried is
-// part of the result.
+// The shortest way across a room. Every player's device must find the same one, so the order in which cells are tried
+// is part of the result.
 #pragma once
 
 #include <memory>
@@ -9,7 +9,7 @@
 
 struct CRoomNode {
   bool isWall = false, isObstacle = false;
-  int MapX = 0, MapY = 0;                    // the room's cell
+  int MapX = 0, MapY = 0;  // the room's cell
   bool Blocked() const { return isWall || isObstacle; }
 };
 
@@ -26,7 +26,7 @@ class CRoomGrid {
 
  private:
   int _fW = 0, _fH = 0;
-  std::vector<CRoomNode> nodes;              // row by row
+  std::vector<CRoomNode> nodes;  // row by row
 };
 
 class CWayFinding {
@@ -44,7 +44,7 @@ class CWayFinding {
   Vector2Int GetNeighborNotWall(Vector2Int cell) const;  // (0, 0) when there is none
 
  private:
-  struct Step {                              // what a search knows of a cell
+  struct Step {  // what a search knows of a cell
     int gCost = 0, hCost = 0, parent = 0;
     enum { eNew, eOpen, eClosed } state = eNew;
   };
@@ -54,6 +54,6 @@ class CWayFinding {
 
   std::shared_ptr<const CRoomTmxInfo> room;
   CRoomGrid grid;
-  std::vector<Step> steps;                   // by cell, and one for a start outside of the grid
+  std::vector<Step> steps;  // by cell, and one for a start outside of the grid
   std::vector<int> open;
 };

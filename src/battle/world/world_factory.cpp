@@ -90,7 +90,7 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   }
   entity->ID = IDMgr::GenID();
   entity->IDType = entID;
-  entity->typeID = GetTypeID(entID);
+  if (entityType == ETypeEntity::Goods) entity->typeID = GetTypeID(entID);
   Place(*entity, position, rot);
   entity->TypeEntity = entityType;
   if (bullet && !ownClass && entOwner && entOwner->TypeEntity == ETypeEntity::Hero && faceTarget) {

@@ -1,0 +1,231 @@
+// The level: choosing its map, building and clearing it, and where things are in it. How players walk through it stands
+// in room_transitions.cpp, what its cells become in map_objects.cpp.
+#include "battle/level/map_mgr.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
+#include "battle/level/room_objects.h"
+#include "battle/level/room_relation.h"
+#include "battle/level/way_finding.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "lobby/battle_guide.h"
+#include "shell/app/scene_state.h"
+#include "shell/nodes/bridges.h"
+
+static constexpr const char *LobbyMapName = "Level1_M_3_0000", *TutorialMapName = "Level1_M_1_0000";
+static constexpr int mapsPerStage = 5;
+
+CMapMgr* CMapMgr::Get() {
+  const auto game = GameMgr::Get();
+  return game ? game->GetMgr<CMapMgr>() : nullptr;
+}
+
+CMapMgr::CMapMgr() : wayFinding(std::make_unique<CWayFinding>()) {}
+CMapMgr::~CMapMgr() = default;
+
+void CMapMgr::CallStart() {
+  for (const char* const dead : {EntityEvent::MonsterDead, EntityEvent::NeutralTrapDead})
+    GameMgr::AddEvent(dead, {this, &CMapMgr::OnMonsterDead});
+}
+
+void CMapMgr::CallDestroy() {
+  for (const char* const dead : {EntityEvent::MonsterDead, EntityEvent::NeutralTrapDead})
+    GameMgr::RemoveEvent(dead, {this, &CMapMgr::OnMonsterDead});
+  ClearMap();
+}
+
+void CMapMgr::OnMonsterDead(const std::string&, int, const EventArgs&) {
+  if (CRoomInstance* const room = GetCurRoomInstance()) room->OnMonsterDead();
+}
+
+int CMapMgr::CurStage() const { return (CurMapIndex - 1) / mapsPerStage + 1; }
+int CMapMgr::CurLayer() const { return CurMapIndex % mapsPerStage != 0 ? CurMapIndex % mapsPerStage : mapsPerStage; }
+
+// --- building a map
+
+// Draws the map of the current level, and with a stage's first one the theme of the stage.
+void CMapMgr::ResetMap() {
+  const auto& guide = BattleGuideManager::Instance();
+  if (guide.isStart && !guide.IsEnding) {
+    MapName = TutorialMapName;
+    return X2MBridge::Send_LMEvent_MapChangeTheme(1);
+  }
+  const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
+  RandomMgr& random = RandomMgr::Get();
+  const auto names = row ? CDTMgr::SpliteStrToString(row->sRoomIDs, '|') : std::vector<std::string>();
+  const auto isPassed = [this](const std::string& name) {
+    return std::ranges::find(PassedMapNames, name) != PassedMapNames.end();
+  };
+  if (!names.empty()) {
+    const bool mayRepeat = std::ranges::all_of(names, isPassed);
+    do { MapName = names[std::size_t(random.Range(0, int(names.size())))]; } while (!mayRepeat && isPassed(MapName));
+    PassedMapNames.push_back(MapName);
+  }
+  if (!CGameBootState::IsBattleState()) MapName = LobbyMapName;
+  if (CurMapIndex % mapsPerStage != 1 || !row) return;
+  const auto themes = CDTMgr::SpliteStrToInt(row->sTheme, '|');
+  if (themes.empty()) return;
+  ThemeID = themes[std::size_t(random.Range(0, int(themes.size())))];
+  X2MBridge::Send_LMEvent_MapChangeTheme(ThemeID);
+}
+
+bool CMapMgr::CreateMap() {
+  const int stage = GameMgr::Get()->GameData().ChapterStage();
+  const std::string path = Format("Map/Cfg/{0}/Main{1}/{2}", "eChapter", stage, MapName);
+  auto level = ReadLevelMap(ConfigMgr::Get().LoadTmxStr(path), ThemeID);
+  const bool isRead = bool(level);
+  map = isRead ? std::move(*level) : LevelMap();
+  if (isRead) {
+    const auto relation = CRoomRelation::Of(map.RoomTmxInfos);
+    if (!relation) Diagnostic::Error("RoomRelation is null");
+    const auto place = map.roomMap.value_or(LevelMap::RoomMap{});
+    X2MBridge::Post(LMEvent_MapRelationData{.RoomRelation = relation,
+                                            .startX = place.nStart_X_Offset,
+                                            .startY = place.nStart_Y_Offset,
+                                            .lengthX = place.nX_Length,
+                                            .lengthY = place.nY_Length});
+  }
+  for (int x = 0; x < MapWidth(); ++x) {
+    for (int y = 0; y < MapHeight(); ++y) CreateCell(x, y);
+  }
+  CreateRoom();
+  ResetPlayerPos({});
+  if (CurMapIndex > 1) CheckCreateNpcOrCage();
+  GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
+  X2MBridge::Send_LMEvent_ShowLoading(false);
+  if (CGameBootState::IsBattleState()) {
+    for (Player* const player : WorldMgr::Get()->GetPlayers()) player->SetFlashShow(true, {}, {}, 3);
+  }
+  return isRead;
+}
+
+void CMapMgr::CreateCell(int x, int y) {
+  const int floor = map.mapBase1_floor(x, y), object = map.mapBase2_wall(x, y);
+  if (floor >= 10115 && floor <= 10126) return;  // a hole: nothing stands there either
+  if (floor >= 10100 && floor <= 10199)
+    X2MBridge::Post(LMEvent_CreateFloorTile{.nID = floor, .Pos = GetWorldPosition(x, y)});
+  if (IsLiquid(floor)) KeepEntity(CreateLiquid(floor, x, y));
+  if (object > 0) KeepEntity(CreateOneGoods(object, x, y));
+}
+
+void CMapMgr::CreateRoom() {
+  for (const auto& info : map.RoomTmxInfos) {
+    const auto room = Make<CRoomInstance>();
+    room->SetRoomTmxInfo(info);
+    room->CreateRoomBase();
+    room->CreateNextLayer();
+    room->SetRoomState(ERoomState::eInited);
+    room->index = int(RoomInsts.size());
+    RoomInsts.push_back(room);
+    if (info->RoomType != ERoomType::eRoomStart) continue;
+    CurRoomIndex = room->index;
+    for (Player* const player : WorldMgr::Get()->GetPlayers()) player->CurRoomIndex = room->index;
+  }
+  if (RoomInsts.empty()) return;
+  const CRoomInstance* const room = GetCurRoomInstance();
+  SetBeenRoom(room);
+  wayFinding->Init(room->TmxInfo());
+  GuideAtStart(*room);
+  for (const auto& each : RoomInsts) each->SetDoorState(EDoorState::eOpen, false);
+}
+
+void CMapMgr::ClearMap() {
+  const auto end = [](BaseEntity& entity) {
+    if (!entity.IsDisposed()) entity.DisposeAll();
+  };
+  for (const auto& entity : std::exchange(baseEntitys, {})) end(*entity);
+  const auto bullets = std::exchange(CacheBullets, {});
+  for (std::size_t i = bullets.size(); i-- > 0;) end(*bullets[i]);
+  for (const auto& room : std::exchange(RoomInsts, {})) room->Dispose();
+  if (WorldMgr* const world = WorldMgr::Get()) {
+    // Who was created straight into the world would count in a room of the next map, perhaps from inside a wall.
+    world->VisitAll([&](BaseEntity& entity) {
+      const ETypeEntity type = entity.TypeEntity;
+      if (entity.IsMonster() || type == ETypeEntity::NeutralTrap || type == ETypeEntity::NPC) end(entity);
+    });
+    world->ClearDrops();
+  }
+  X2MBridge::Post(LMEvent_RemoveFloorTile{});
+  HadBeenRoomNames.clear();
+  map = {};
+  CurRoomIndex = 0;
+}
+
+void CMapMgr::HideEntities(bool bHide) {
+  const CRoomInstance* const current = GetCurRoomInstance();
+  if (!current) return;
+  const auto isInside = [&](const BaseEntity& entity) {
+    const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10001*>(&entity);
+    return current->IsPosInRoomForHide(entity.Position()) || (wall && current->IsPosInRoomForHide(wall->GetOtherPos()));
+  };
+  for (const auto& entity : baseEntitys) {
+    if (entity->TypeEntity != ETypeEntity::Assist && !isInside(*entity)) entity->SetHide(bHide);
+  }
+  for (const auto& bullet : CacheBullets) {
+    if (!isInside(*bullet)) bullet->SetHide(bHide);
+  }
+  for (const auto& room : RoomInsts) {
+    if (room.Get() != current) room->HideEntities(bHide);
+  }
+}
+
+// --- rooms
+
+CRoomInstance* CMapMgr::RoomAt(int index, const char* error) const {
+  if (index >= 0 && std::size_t(index) < RoomInsts.size()) return RoomInsts[std::size_t(index)].Get();
+  Diagnostic::Error("{0}{1}", error, index);
+  return nullptr;
+}
+CRoomInstance* CMapMgr::GetCurRoomInstance() const { return RoomAt(CurRoomIndex, "GetCurRoomInstance error:"); }
+CRoomInstance* CMapMgr::GetRoomInstByIndex(int index) const { return RoomAt(index, "GetRoomInstByIndex error:"); }
+const CRoomTmxInfo* CMapMgr::GetCurRoomTmxInfo() const {
+  const CRoomInstance* const room = RoomAt(CurRoomIndex, "GetCurRoomTmxInfo error:");
+  return room ? room->TmxInfo().get() : nullptr;
+}
+
+CRoomInstance* CMapMgr::GetRoomInstByPos(TSVector position) const {
+  for (const auto& room : RoomInsts) {
+    if (room->IsPosInRoom(position)) return room.Get();
+  }
+  return nullptr;
+}
+CRoomInstance* CMapMgr::GetEntityRoomInstance(const BaseEntity* entity) const {
+  return GetRoomInstByPos(entity ? entity->Position() : TSVector());
+}
+
+int CMapMgr::GetRoomIndex(Vector2Int cell) const {  // its outer cells, walls and doors, belong to no room
+  const auto isInside = [](int at, int start, int size) { return at > start && at < start + size - 1; };
+  for (std::size_t i = 0; i < RoomInsts.size(); ++i) {
+    const CRoomTmxInfo& room = *RoomInsts[i]->TmxInfo();
+    if (isInside(cell.x, room.RoomStartX, room.RoomWidth) && isInside(cell.y, room.RoomStartY, room.RoomHeight))
+      return int(i);
+  }
+  return -1;
+}
+
+// --- cells and places
+
+TSVector CMapMgr::GetWorldPosition(int x, int y) const { return {x, 0, -y}; }
+TSVector CMapMgr::GetWorldPositionInRoom(int x, int y) const {
+  const CRoomTmxInfo* const room = GetCurRoomTmxInfo();
+  return room ? GetWorldPosition(room->RoomStartX + x, room->RoomStartY + y) : GetWorldPosition(x, y);
+}
+Vector2Int CMapMgr::GetMapCoordinate(TSVector position) const {
+  return {std::clamp(position.x.Floor(), 0, MapWidth()), std::clamp((-position.z).Floor(), 0, MapHeight())};
+}
+std::vector<Vector2Int> CMapMgr::GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const {
+  GoldsCenter = GetMapCoordinate(position);
+  if (const CRoomInstance* const room = GetRoomInstByPos(position))
+    return room->GetNearEmptyList(position, GoldsCenter, radius);
+  Diagnostic::Error("GetNearEmptyList GetRoomInstByPos roomInst is NULL");
+  return {};
+}

@@ -1,0 +1,166 @@
+// What the cells of a map become, and who else is put into a level.
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/npc_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/level/room_objects.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+// Shows for a second where a monster appears.
+void ShowWarning(MonsterEntity& monster) {
+  constexpr int FXID_WARNING = 4000176;
+  const auto effect = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+      {.effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(FXID_WARNING), .caller = &monster});
+  effect->SetScale(TSVector::one);
+  effect->SetPosition(monster.Position());
+  effect->SetActive(true);
+  monster.DispatchEvent(EntityEvent::RegEffect, 0, {effect});
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [effect](FP) {
+        if (!effect->IsDisposed()) effect->SetActive(false);
+      },
+      1);
+}
+
+}  // namespace
+
+Ref<BaseEntity> CMapMgr::CreateOneGoods(int GoodsID, int x, int y) {
+  const TSVector position = GetWorldPosition(x, y);
+  const ERoomObjType type = GetGoodType(GoodsID);
+  switch (type) {
+    case ERoomObjType::Goods: return CreateGood(GoodsID, x, y);
+    case ERoomObjType::Monster:
+    case ERoomObjType::Boss:
+    case ERoomObjType::Tower:
+    case ERoomObjType::MonsterEco: {
+      const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(GoodsID, position, Rotation::identity);
+      if (type == ERoomObjType::Monster) ShowWarning(*monster);
+      return monster;
+    }
+    case ERoomObjType::NeutralTrap:
+      return WorldMgr::Get()->CreateEntityByTypeID(GoodsID, ETypeEntity::NeutralTrap, position, Rotation::identity);
+    default: return nullptr;
+  }
+}
+
+Ref<BaseEntity> CMapMgr::CreateGood(int goodID, int x, int y) {
+  return WorldMgr::Get()->CreateEntityByTypeID(goodID, ETypeEntity::Goods, GetWorldPosition(x, y), Rotation::identity);
+}
+
+// --- liquids
+
+bool CMapMgr::IsLiquidByPos(int x, int y) const {
+  constexpr int water = 10600;
+  return map.mapBase1_floor.Contains(x, y) && map.mapBase1_floor(x, y) == water;
+}
+
+Ref<BaseEntity> CMapMgr::CreateLiquid(int id, int x, int y) {
+  const auto entity = CreateOneGoods(id, x, y);
+  if (auto* const liquid = dynamic_cast<CRoomObjGoodEntity10600*>(entity.Get())) liquid->spriteID = GetLiquidID(x, y);
+  return entity;
+}
+
+int CMapMgr::GetLiquidID(int x, int y) const {
+  std::string shape;  // of the cells around it, row by row
+  for (int row = y - 1; row <= y + 1; ++row) {
+    for (int column = x - 1; column <= x + 1; ++column) shape += IsLiquidByPos(column, row) ? '1' : '0';
+  }
+  const auto& table = CDTMgr::Instance().DT_Goods_Water;
+  Row<TGoods_Water> found = table.GetItemByID(shape);
+  const auto fits = [&](const TGoods_Water& row) {
+    return row.sCheckID.size() <= shape.size() &&
+           std::equal(row.sCheckID.begin(), row.sCheckID.end(), shape.begin(),
+                      [](char wanted, char cell) { return wanted == '_' || wanted == cell; });
+  };
+  if (!found) {
+    for (const TGoods_Water& row : table.GetAllItems()) {
+      if (!fits(row)) continue;
+      found = &row;
+      break;
+    }
+  }
+  const auto sprites = found ? CDTMgr::SpliteStrToInt(found->sWaterID, '|') : std::vector<int>();
+  if (!sprites.empty()) return sprites[std::size_t(RandomMgr::Get().Range(0, int(sprites.size())))];
+  Diagnostic::Error("CheckIsLiquid {0} is check error.", shape);
+  return 1501;
+}
+
+// --- whom players' tasks put here, and their helpers
+
+CRoomInstance* CMapMgr::FindRoom(ERoomType roomType) const {
+  const auto room = std::ranges::find(RoomInsts, roomType, [](const auto& each) { return each->RoomType(); });
+  return room != RoomInsts.end() ? room->Get() : nullptr;
+}
+
+void CMapMgr::CheckCreateNpcOrCage() {
+  Player* const host = WorldMgr::Get()->EntHost();
+  if (!host) return;
+  const CBattleData& run = host->BattleData();
+  if (run.Npc.Level == CurMapIndex) CreateNpc(run.Npc);
+  if (run.Cage.Level == CurMapIndex) CreateCage(run.Cage);
+}
+
+Ref<BaseEntity> CMapMgr::CreateNpc(const CreateInfo& info) {
+  CRoomInstance* const room = FindRoom(info.RoomType);
+  if (info.ID == 0 || !room) return nullptr;
+  TSVector door;
+  const TSVector toDoor = GetFaceToDoorDirection(&door);
+  const FP angle = MathUtils::getAngle(toDoor);
+  const Vector2Int cell = room->RandomPosCenterVec(0);
+  const TSVector position = room->TmxInfo()->IsStart()
+                                ? door - toDoor * 3
+                                : GetWorldPosition(room->StartX() + cell.x, room->StartY() + cell.y);
+  const auto entity =
+      WorldMgr::Get()->CreateEntityByTypeID(info.ID, ETypeEntity::NPC, position, Rotation::Euler(0, angle, 0));
+  if (auto* const npc = dynamic_cast<NPCEntity*>(entity.Get())) {
+    npc->OwnerPlayerID = info.UinID;
+    if (npc->AttackCtrl) npc->AttackCtrl->RotateHero(angle);
+  }
+  X2LBridge::Post(
+      MLEvent_M2L_BattleUpdateNPCTaskInfo{.PlyerUID = info.UinID, .NPCID = info.ID, .TaskInfo = info.TaskInfo});
+  KeepEntity(entity);
+  return entity;
+}
+
+Ref<BaseEntity> CMapMgr::CreateCage(const CreateInfo& info) {
+  CRoomInstance* const room = FindRoom(info.RoomType);
+  if (!room) return nullptr;
+  constexpr int cageID = 10900;
+  const Vector2Int cell = room->RandomPosCenterVec(3);
+  const auto entity = CreateGood(cageID, room->StartX() + cell.x, room->StartY() + cell.y);
+  if (auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(entity.Get())) {
+    cage->NpcID = info.ID;
+    cage->OwnerPlayerID = info.UinID;
+    cage->BattleInTask = info.TaskInfo;
+  }
+  KeepEntity(entity);
+  return entity;
+}
+
+Ref<AssistCalledEntity> CMapMgr::AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity) {
+  const auto role =
+      WorldMgr::Get()->CreateEntity<AssistCalledEntity>(goodsID, position, Rotation::identity, callerEntity);
+  KeepEntity(role);
+  return role;
+}
+
+void CMapMgr::CacheBullet(BulletBaseEntity& bullet) {
+  X2MBridge::Post(LMEvent_AddFollowEntity{.ViewFollow = bullet.BaseEntView});
+  CacheBullets.push_back(Ref(&bullet));
+}

@@ -1,0 +1,359 @@
+#include "battle/level/pickups.h"
+
+#include "battle/entity/player.h"
+#include "battle/level/drop_manager.h"
+#include "battle/level/operable.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/entity_classes.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "lobby/battle_guide.h"
+#include "lobby/requests.h"
+#include "net/battle_module.h"
+#include "shell/nodes/bridges.h"
+
+void ListPickups(EntityClasses& classes) {
+  classes.Add<CGameObjFoodEntity2001>(2001);
+  classes.Add<CGameObjFoodEntity3001>(3001);
+  classes.Add<CGameObjFoodEntity4001>(4001);
+  classes.Add<CGameObjFoodEntity4002>(4002);
+  classes.Add<CGameObjFoodEntity5001>(5001);
+  classes.Add<CGameObjFoodEntity6001>(6001);
+  classes.Add<CGameObjFoodEntity7001>(7001);
+}
+
+static FP Now() { return TimerSystem::Get()->AliveTime(); }
+
+CGameObjFoodBaseEntity::CGameObjFoodBaseEntity() = default;
+CGameObjFoodBaseEntity::~CGameObjFoodBaseEntity() = default;
+
+void CGameObjFoodBaseEntity::SetData(EventArg d) {
+  data = std::move(d);
+  ApplyData();
+}
+
+void CGameObjFoodBaseEntity::CallStart() {
+  BaseEntity::CallStart();
+  if (UpdateSelf) DropInitLast(Position(), EndPosition);
+  FollowPlayerMoves({this, &CGameObjFoodBaseEntity::OnPlayerMove}, true);
+}
+
+void CGameObjFoodBaseEntity::OnDispose() {
+  BaseEntity::OnDispose();
+  FollowPlayerMoves({this, &CGameObjFoodBaseEntity::OnPlayerMove}, false);
+}
+
+void CGameObjFoodBaseEntity::LetGo() {
+  playerObj = AbsorbEntity = nullptr;
+  BaseEntity::LetGo();
+}
+
+void CGameObjFoodBaseEntity::FrameTick() {
+  BaseEntity::FrameTick();
+  if (IsDisposed() || !UpdateSelf) return;
+  DropUpdateProcess();
+  if (!IsCanAbsorb) return;
+  if (BTween) {
+    BeAbsorb();
+    Absorbing();
+  } else if (playerObj) {
+    AbsorbDirect(*playerObj);
+  }
+}
+
+// --- from where it fell to where it lies
+
+void CGameObjFoodBaseEntity::DropInitLast(TSVector startpos, TSVector endpos) {
+  _bDrop_Update = true;
+  _bDelay = false;
+  _fDrop_x = endpos.x - startpos.x;
+  _fDrop_y = endpos.z - startpos.z;
+  _fDrop_start_x = startpos.x;
+  _fDrop_start_y = startpos.z;
+  _fDrop_StartTime = Now();
+  SetPosition({startpos.x, 0, startpos.z});
+}
+
+void CGameObjFoodBaseEntity::DropUpdateProcess() {
+  constexpr FP jumpTime = 1.2_fpf;
+  if (_bDrop_Update) {
+    const FP percent = (Now() - _fDrop_StartTime) / jumpTime;
+    if (percent <= 1) {
+      SetPosition({_fDrop_start_x + _fDrop_x * percent, Position().y, _fDrop_start_y + _fDrop_y * percent});
+    } else {
+      SetPosition({_fDrop_start_x + _fDrop_x, 0, _fDrop_start_y + _fDrop_y});
+      _bDelay = true;
+      _bDrop_Update = false;
+      _fDelay_Time = Now();
+      for (Player* const player : WorldMgr::Get()->GetPlayers()) CheckAutoAbsorb(*player, true);
+    }
+  }
+  if (_bDelay && Now() - _fDelay_Time > 0.5_fp) _bDelay = false;
+}
+
+// --- to the hero
+
+bool CGameObjFoodBaseEntity::IsSelfPick() const {
+  return IDType == int(EGameObjFoodType::eGold) || IDType == int(EGameObjFoodType::eExp) ||
+         IDType == int(EGameObjFoodType::eMg);
+}
+
+// From anywhere in the room, as soon as it lies there.
+bool CGameObjFoodBaseEntity::CheckAutoAbsorb(Player& player, bool onlyDistance) {
+  if (!IsSelfPick() || !player.IsSelf) return true;
+  if (!player.AbsorbFoodsCondition(this)) return false;
+  if (onlyDistance || (!_bDelay && !_bDrop_Update)) {
+    IsCanAbsorb = true;
+    playerObj = Ref<Player>(&player);
+  }
+  return true;
+}
+
+void CGameObjFoodBaseEntity::BeAbsorb() {
+  if (bStartAbsorb || !playerObj) return;
+  bStartAbsorb = true;
+  AbsorbEntity = playerObj;
+  mAbsorbTime = 0;
+}
+
+// It hops, hangs in the air, and flies ever faster. A hero who dies meanwhile finds it where it was.
+void CGameObjFoodBaseEntity::Absorbing() {
+  if (!bStartAbsorb || !AbsorbEntity || AbsorbEntity->GetIsDead()) return;
+  mAbsorbTime += LogicFrameDeltaFP;
+  const FP sinceStart = mAbsorbTime - flyStartDelayTime;
+  if (sinceStart < 0) return;
+  const TSVector here = Position(), hero = AbsorbEntity->Position();
+  if (mAbsorbTime < flyTime + flyStartDelayTime) {
+    const FP height = CDTMgr::Instance().DT_Curve_Curve.GetCurve(100021).SampleFP(sinceStart / flyTime) * 1.7_fp;
+    return SetPosition({here.x, height, here.z});
+  }
+  if (mAbsorbTime <= flyDelayTime + flyStartDelayTime) return;
+
+  bTrailShow = true;
+  if (bFlyRotate) transform->SetRotation(Rotation::Euler(0, hero.AngleTo(here), 0));
+  const TSVector way = hero - here;
+  TSVector step = way.Normalized() * (mAbsorbTime - flyDelayTime - flyStartDelayTime) * 2.5_fp * flySpeed;
+  if (step.Length() > 1) step = step.Normalized() * 2;
+  SetPosition(here + step);
+  if (hero.DistanceTo(Position()) > 1) return;
+  SetPosition(hero);
+  bTrailShow = false;
+  AbsorbEntity->AbsorbFoods(this);
+  AbsorbEnd(-way.Normalized());
+}
+
+void CGameObjFoodBaseEntity::AbsorbDirect(Player& player) {
+  if (bStartAbsorb || IsDeleate()) return;
+  bStartAbsorb = true;
+  AbsorbEntity = Ref<Player>(&player);
+  player.AbsorbFoods(this);
+  AbsorbEnd((Position() - player.Position()).Normalized());
+}
+
+void CGameObjFoodBaseEntity::AbsorbEnd(TSVector from) {
+  Player& player = *AbsorbEntity;
+  const auto* const body = player.GoLogic ? player.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
+  const FP radius = body ? body->Radius() : FP();
+  player.PlayEffect(FXID_GET_AWARDS, player.Position() + from * radius, player.transform->GetRotation(), true, true);
+  bStartAbsorb = false;
+  SetIsDeleate(true);
+}
+
+// --- pickups that are offered
+
+void OfferedPickup::CallStart() {
+  CGameObjFoodBaseEntity::CallStart();
+  flyTime = 0.3_fpf;
+  flyDelayTime = 0.5_fpf;
+  flySpeed = 0.6_fpf;
+  bFlyRotate = false;
+  IsCanAbsorb = false;
+}
+
+void OfferedPickup::OnDispose() {
+  CGameObjFoodBaseEntity::OnDispose();
+  ForgetTarget(playerObj.Get(), *this, SkillBtnState::ePick);
+}
+
+void OfferedPickup::ShowName(const Player& player, bool show) const {
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, show, "", player.IsSelf);
+}
+
+void OfferedPickup::OnPlayerMove(Player& player) {
+  if (IsDisposed() || !IsOffered() || (playerObj && playerObj.Get() != &player)) return;
+  if (player.Position().DistanceTo(Position()) < Reach()) {
+    const bool isNew = !playerObj;
+    playerObj = Ref<Player>(&player);
+    if (player.GetSkillBtnState() == SkillBtnState::ePick && !(isNew && TakesButtonOver())) return;
+    player.SetSkillBtnState(SkillBtnState::ePick);
+    player.OptTarget = Ref<BaseEntity>(this);
+    OnOffered(player);
+    ShowName(player, true);
+  } else if (playerObj) {
+    GiveButtonBack();
+    player.OptTarget = nullptr;
+    playerObj = nullptr;
+    OnWithdrawn(player);
+  }
+}
+
+void OfferedPickup::GiveButtonBack() {
+  if (playerObj->GetSkillBtnState() != SkillBtnState::ePick) return;
+  playerObj->SetSkillBtnState(SkillBtnState::eNull);
+  ShowName(*playerObj, false);
+}
+
+void OfferedPickup::SetOprate(Player& player) {
+  if (playerObj.Get() != &player || !IsOffered()) return;
+  if (CanLookAd && !Battle_Module::IsTeamMode()) return OfferAd(player);
+  if (const int error = IsCanAbsorbing(player)) {
+    const int target = player.OptTarget ? player.OptTarget->ID : 0;
+    return X2MBridge::Send_LMEvent_SkillBtnPressTick(1, error, target, player.IsSelf);
+  }
+  SetCanAbsorbing(true, player);
+  player.SetSkillBtnState(SkillBtnState::eNull);
+  OnTaken(player);
+}
+
+int OfferedPickup::IsCanAbsorbing(Player& player) { return player.BattleData().GetGold() < SalePrice() ? 1 : 0; }
+
+void OfferedPickup::Pay(Player& player) {
+  if (SalePrice() > 0) player.BattleData().AddGold(-SalePrice());
+}
+
+void OfferedPickup::SetCanAbsorbing(bool bCan, Player& player) {
+  if (!player.AbsorbFoodsCondition(this)) return;
+  Pay(player);
+  IsCanAbsorb = bCan;
+  UpdateSelf = true;
+  if (bCan && WeaponData::GetTypeByID(ContentID()) != WeaponType::None) BTween = false;
+  GiveButtonBack();
+}
+
+// The hero stands still until he has decided.
+void OfferedPickup::OfferAd(Player& player) {
+  player.AllowMove = false;
+  const auto inLogic = [self = Ref(this), hero = Ref<Player>(&player)](OptStatusEnum status) {
+    hero->AllowMove = true;
+    if (status != OptStatusEnum::ShowADSuccess || IsGone(self.Get())) return;
+    self->CanLookAd = false;
+    self->SalePrice() = 0;
+    self->SetOprate(*hero);
+  };
+  const auto inMain = [](OptStatusEnum status) {
+    if (status != OptStatusEnum::ShowADSuccess) return;
+    Requests::Make("Shop_Module.SendBuyAdTicketByWatchAdReq 0");
+    Requests::Make("GameOver_Module.AddCount 2");
+  };
+  ShowAd(inLogic, inMain);
+}
+
+// --- items and weapons
+
+static constexpr const char* synthesisChanged = "BATTLE_UI_SYNTHESIS_CHANGE_STATE";
+static constexpr int weaponItem = 3;  // iItemType
+
+void CGameObjFoodEntity4001::ApplyData() {
+  dropData = Ref(data.Entity<DropItemData>());
+  Item_Data = CDTMgr::Instance().DT_Item.GetItemByID(dropData->ItemId);
+  if (!Item_Data) Diagnostic::Error("CGameObjFoodEntity4001 ApplyData item cfg error:{0}", dropData->ItemId);
+}
+
+void CGameObjFoodEntity4001::FrameTick() {
+  if (CanOperate) CGameObjFoodBaseEntity::FrameTick();
+}
+
+bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
+  if (IsCanAbsorb || !Item_Data) return false;
+  const EDropItemFrom from = dropData->DropFrom;
+  const bool isFound = from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead;
+  const bool isOwned = from == EDropItemFrom::eDefault && player.PlayerUinID == dropData->Uin;
+  if ((isFound && player.IsSelf) || isOwned) {
+    playerObj = Ref<Player>(&player);
+    IsCanAbsorb = true;
+  }
+  return true;
+}
+
+bool CGameObjFoodEntity4001::IsGuided() const {
+  constexpr int firstAxe = 30101;
+  const auto& guide = BattleGuideManager::Instance();
+  return guide.isStart && dropData->ItemId == firstAxe && guide.GetCurGuideStep() == EBattleGuideStep::EGuide_PickAxe;
+}
+
+void CGameObjFoodEntity4001::OnOffered(Player& player) {
+  if (Item_Data->iItemType == weaponItem && dropData->DropFrom != EDropItemFrom::eSale && player.WeaponComp) {
+    auto& offered = player.WeaponComp->OfferedFormula;
+    offered = player.WeaponComp->GetWeaponComPoseFormulas(dropData->ItemId);
+    if (offered && player.IsSelf)
+      X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged, .body = offered->targetWeaponId});
+  }
+  if (sendGuideEvtCount == 0 && IsGuided()) {
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 3, false);
+    ++sendGuideEvtCount;
+  }
+}
+
+void CGameObjFoodEntity4001::OnWithdrawn(Player& player) {
+  if (player.WeaponComp) player.WeaponComp->OfferedFormula = nullptr;
+  if (Item_Data->iItemType == weaponItem) X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged});
+}
+
+void CGameObjFoodEntity4001::OnTaken(Player& player) {
+  if (IsGuided()) {
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 4, false);
+    ++sendGuideEvtCount;
+  }
+  ShowName(player, true);
+}
+
+void CGameObjFoodEntity4001::ShowAd(std::function<void(OptStatusEnum)> inLogic,
+                                    std::function<void(OptStatusEnum)> inMain) {
+  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::Item, dropData->ItemId, dropData->ItemCout, std::move(inLogic),
+                                   std::move(inMain));
+}
+
+// --- skills
+
+void CGameObjFoodEntity6001::ApplyData() {
+  dropData = Ref(data.Entity<DropSkillData>());
+  Skill_Data = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(dropData->SkillID);
+}
+
+void CGameObjFoodEntity6001::ShowAd(std::function<void(OptStatusEnum)> inLogic,
+                                    std::function<void(OptStatusEnum)> inMain) {
+  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::SKill, dropData->SkillID, dropData->SkillCout, std::move(inLogic),
+                                   std::move(inMain));
+}
+
+// --- boxes
+
+void CGameObjFoodEntity7001::ApplyData() {
+  dropData = Ref(data.Entity<DropBoxData>());
+  Box_Data = CDTMgr::Instance().DT_BoxItem.GetItemByID(dropData->BoxID);
+}
+
+void CGameObjFoodEntity7001::SetCanAbsorbing(bool, Player& player) {
+  if (playerObj.Get() != &player || !IsOffered()) return;
+  Pay(player);
+  BTween = false;
+  UpdateSelf = true;
+  bOpened = true;
+  GiveButtonBack();
+  const auto drops = [](std::string_view cell, bool bAlone) {
+    return BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eBox);
+  };
+  DropList goods;
+  if (Box_Data->iRandomType != 1) goods = drops(Box_Data->sItemId, true);
+  if (Box_Data->iRandomType != 0) {
+    const auto one = drops(Box_Data->sItemId1, false);
+    goods.insert(goods.end(), one.begin(), one.end());
+  }
+  Disappear();
+  WorldMgr::Get()->BattleDrop(Position(), goods, 2, true, false);
+}

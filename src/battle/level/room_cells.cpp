@@ -1,0 +1,142 @@
+// Places in a room: conversions, and free cells for what must appear somewhere. Each random choice is part of the
+// battle's result, and so is the order in which cells are tried.
+#include <algorithm>
+
+#include "battle/entity/base_entity.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/random_mgr.h"
+
+Vector2Int CRoomInstance::GetRoomXY(TSVector pos) const { return RoomTmxInfo->GetRoomXY(pos); }
+Vector2Int CRoomInstance::GetRoomXY_NoClamp(TSVector pos) const {
+  return {pos.x.Floor() - StartX(), Abs(pos.z).Floor() - StartY()};
+}
+
+bool CRoomInstance::IsPosInRoom(TSVector pos) const { return IsPosInRoom(pos, 0, 0, 0, 0); }
+bool CRoomInstance::IsPosInRoom(TSVector pos, TSVector offset) const {
+  return IsPosInRoom(pos, offset.x, offset.x, offset.z, offset.z);
+}
+bool CRoomInstance::IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP offsetUp, FP offsetDown) const {
+  return pos.x - offsetLeft > StartX() && pos.x + offsetRight < IndexEndX() && pos.z + offsetUp < -StartY() &&
+         pos.z - offsetDown > -IndexEndY();
+}
+
+bool CRoomInstance::IsMapPosNothing(int x, int y) const { return _mappeddata.Contains(x, y) && _mappeddata(x, y) < 1; }
+
+Vector2Int CRoomInstance::GetCenterPos() const { return {RoomTmxInfo->CenterX(), RoomTmxInfo->CenterY()}; }
+TSVector CRoomInstance::GetRoomCenterWorldPos() const { return CMapMgr::Get()->GetWorldPosition(GetCenterPos()); }
+
+// --- free cells around a place, as map cells
+
+namespace {
+
+Vector2Int Draw(const std::vector<Vector2Int>& cells) {
+  return cells[std::size_t(RandomMgr::Get().Range(0, int(cells.size())))];
+}
+
+}  // namespace
+
+std::vector<Vector2Int> CRoomInstance::FreeCells(Vector2Int from, Vector2Int end) const {
+  std::vector<Vector2Int> cells;
+  for (int x = std::max(from.x, 1); x < std::min(end.x, RoomWidth()); ++x) {
+    for (int y = std::max(from.y, 1); y < std::min(end.y, RoomHeight()); ++y) {
+      if (IsMapPosNothing(x, y)) cells.push_back(InMap({x, y}));
+    }
+  }
+  return cells;
+}
+
+std::vector<Vector2Int> CRoomInstance::GetRoundEmpty(TSVector pos, int size) const {
+  const Vector2Int center = GetRoomXY(pos);
+  return FreeCells(center - Vector2Int{size, size}, center + Vector2Int{size, size});
+}
+
+// In the square around it, or in the first larger one that has any.
+std::vector<Vector2Int> CRoomInstance::GetNearEmptyList(TSVector pos, Vector2Int& GoldsCenter, int radius) const {
+  const Vector2Int center = GetRoomXY(pos), last{RoomWidth() - 1, RoomHeight() - 1};
+  GoldsCenter = InMap(center);
+  for (;; ++radius) {
+    const Vector2Int end = center + Vector2Int{radius - 1, radius - 1};
+    auto cells = FreeCells(center - Vector2Int{radius, radius}, {std::min(end.x, last.x), std::min(end.y, last.y)});
+    if (!cells.empty() || radius > std::max(RoomWidth(), RoomHeight())) return cells;
+  }
+}
+
+// On the edge of the square.
+std::vector<Vector2Int> CRoomInstance::GetRoundSideEmpty(TSVector pos, int size, int offset) const {
+  const Vector2Int center = GetRoomXY(pos);
+  const auto clamp = [offset](int value, int all) {  // a large offset leaves a range without cells
+    return value < offset ? offset : value > all - offset ? all - offset : value;
+  };
+  std::vector<Vector2Int> cells;
+  for (int x = clamp(center.x - size, RoomWidth()); x < clamp(center.x + size + 1, RoomWidth()); ++x) {
+    for (int y = clamp(center.y - size, RoomHeight()); y < clamp(center.y + size + 1, RoomHeight()); ++y) {
+      const bool isSide = std::abs(x - center.x) == size || std::abs(y - center.y) == size;
+      if (isSide && _mappeddata.Contains(x, y) && _mappeddata(x, y) == 0) cells.push_back(InMap({x, y}));
+    }
+  }
+  return cells;
+}
+
+// --- random places
+
+void CRoomInstance::RandomItem(TSVector pos, int range, FP& endx, FP& endz) const {
+  endx = pos.x, endz = pos.z;
+  for (int wider = 0; wider <= 10; ++wider) {
+    const auto cells = GetRoundEmpty(pos, range + wider);
+    if (cells.empty()) continue;
+    const TSVector place = CMapMgr::Get()->GetWorldPosition(Draw(cells));
+    endx = place.x, endz = place.z;
+    return;
+  }
+}
+void CRoomInstance::RandomItem(const BaseEntity& entity, int range, FP& endx, FP& endz) const {
+  RandomItem(entity.Position(), range, endx, endz);
+}
+
+Vector2Int CRoomInstance::RandomPosVec(int offset) const {
+  RandomMgr& random = RandomMgr::Get();
+  for (int tries = 4 * RoomWidth() * RoomHeight(); tries > 0; --tries) {
+    const int x = random.Range(offset, RoomWidth() - offset);
+    const int y = random.Range(offset, RoomHeight() - offset);
+    if (IsMapPosNothing(x, y)) return {x, y};
+  }
+  for (int x = 0; x < RoomWidth(); ++x) {
+    for (int y = 0; y < RoomHeight(); ++y) {
+      if (IsMapPosNothing(x, y)) return {x, y};
+    }
+  }
+  return {RoomWidth() / 2, RoomHeight() / 2};
+}
+TSVector CRoomInstance::RandomPosition(int offset) const {
+  return CMapMgr::Get()->GetWorldPosition(InMap(RandomPosVec(offset)));
+}
+
+Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {  // the first free cell near the middle
+  const int h = RoomWidth() / 2, v = RoomHeight() / 2;
+  for (int x = std::max(1, h - offset); x < std::min(RoomWidth() - 1, h + offset); ++x) {
+    for (int y = std::max(1, v - offset); y < std::min(RoomHeight() - 1, v + offset); ++y) {
+      if (IsMapPosNothing(x, y)) return {x, y};
+    }
+  }
+  return RandomPosVec(1);
+}
+
+TSVector CRoomInstance::RandomItemSide(const BaseEntity& entity, int range) const {
+  const auto cells = GetRoundSideEmpty(entity.Position(), range, 0);
+  return cells.empty() ? entity.Position() : CMapMgr::Get()->GetWorldPosition(Draw(cells));
+}
+Vector2Int CRoomInstance::RandomItemSide(TSVector posCenter, int size, int offset) const {
+  const auto cells = GetRoundSideEmpty(posCenter, size, offset);
+  return cells.empty() ? InMap(GetRoomXY(posCenter)) : Draw(cells);
+}
+
+TSVector CRoomInstance::RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const {
+  std::vector<Vector2Int> cells;
+  const auto add = [&](int distance) {
+    const auto side = GetRoundSideEmpty(entity.Position(), distance, 0);
+    cells.insert(cells.end(), side.begin(), side.end());
+  };
+  for (int distance = rangemin; distance <= rangemax; ++distance) add(distance);
+  for (int wider = 1; wider <= 10 && cells.empty(); ++wider) add(rangemax + wider);
+  return cells.empty() ? RandomPosition(0) : CMapMgr::Get()->GetWorldPosition(Draw(cells));
+}

@@ -1,0 +1,203 @@
+// A room's objects, waves, doors and fight. Its cells stand in room_cells.cpp.
+#include "battle/level/room_instance.h"
+
+#include <algorithm>
+
+#include "battle/entity/animator.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/player.h"
+#include "battle/level/room_objects.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "core/framework/common_function.h"
+#include "core/log/diagnostic.h"
+#include "shell/nodes/bridges.h"
+
+static constexpr int portalID = 10501;
+
+CRoomInstance::~CRoomInstance() = default;
+
+void CRoomInstance::SetRoomState(ERoomState value) {
+  state = value;
+  X2MBridge::Post(LMEvent_RoomStateChange{.roomState = value});
+}
+
+ERoomType CRoomInstance::RoomType() const { return RoomTmxInfo->RoomType; }
+int CRoomInstance::StartX() const { return RoomTmxInfo->RoomStartX; }
+int CRoomInstance::StartY() const { return RoomTmxInfo->RoomStartY; }
+int CRoomInstance::RoomWidth() const { return RoomTmxInfo->RoomWidth; }
+int CRoomInstance::RoomHeight() const { return RoomTmxInfo->RoomHeight; }
+bool CRoomInstance::IsMonstRoom() const { return RoomTmxInfo->IsMonsterRoom(); }
+bool CRoomInstance::IsBossRoom() const { return RoomTmxInfo->IsBossRoom(); }
+
+// --- building and waves
+
+void CRoomInstance::SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info) {
+  RoomTmxInfo = std::move(info);
+  TotalLayer = RoomTmxInfo->GetMonsterLayerCount();
+  CurLayer = 0;
+  _mappeddata = CellGrid(RoomWidth(), RoomHeight());
+}
+
+// Some tiles look different in each theme, and are objects of their own there.
+static int InTheme(int id, int theme) {
+  if (theme == 1) return id;
+  if (id == 10303) return theme + 10350;
+  if (id >= 13011 && id <= 13015) return id + theme * 10 - 10;
+  return id;
+}
+
+bool CRoomInstance::CreateOneLayerMap(const std::string& sName) {
+  const auto& layers = RoomTmxInfo->roomLayerInfos;
+  const auto layer =
+      std::ranges::find_if(layers, [&](const auto& info) { return info.LayerName.find(sName) != sName.npos; });
+  if (layer == layers.end()) {
+    Diagnostic::Error("CreateRoomBase failed for no layer named {0}", sName);
+    return false;
+  }
+  const bool isBase = sName.find("obstacle") != sName.npos;
+  CMapMgr& map = *CMapMgr::Get();
+  for (int x = 0; x < RoomWidth(); ++x) {
+    for (int y = 0; y < RoomHeight(); ++y) {
+      if (layer->GetMapedID(x, y) <= 0) continue;
+      const int id = InTheme(layer->GetMapedID(x, y), map.ThemeID);
+      if (isBase) _mappeddata(x, y) = id;
+      const auto entity = map.CreateOneGoods(id, StartX() + x, StartY() + y);
+      if (auto* const door = dynamic_cast<CRoomObjGoodEntity10500*>(entity.Get())) {
+        door->pos = {x, y};
+        doorList.push_back(Ref(door));
+      } else if (entity) {
+        entities.push_back(entity);
+      }
+    }
+  }
+  return true;
+}
+
+bool CRoomInstance::CreateNextLayer() {
+  if (++CurLayer > TotalLayer) {
+    SetRoomState(ERoomState::ePassed);
+    return false;
+  }
+  Diagnostic::Log("CreateNextLayer : {0},total layer:{1}", CurLayer, TotalLayer);
+  return CreateOneLayerMap("monster" + std::to_string(CurLayer));
+}
+
+void CRoomInstance::OnMonsterDead() {
+  if (state == ERoomState::ePassed || GetCurRoomMonsterCount() > 0) return;
+  GuideAfterWave();
+  CreateNextLayer();
+  if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);
+  if (state != ERoomState::ePassed) return;
+  CSoundMgr::LPlaySound(20030);
+  SetDoorState(EDoorState::eOpen, true);
+  CMapMgr& map = *CMapMgr::Get();
+  map.DispatchEvent(QVMapEvent::PassRoom, 0, {CurLayer});
+  const bool hasPortal = std::ranges::any_of(entities, [](const auto& entity) { return entity->IDType == portalID; });
+  if (!IsBossRoom() || hasPortal) return;
+  const Vector2Int center = GetCenterPos();
+  if (const auto portal = map.CreateOneGoods(portalID, center.x, center.y)) entities.push_back(portal);
+}
+
+Ref<BaseEntity> CRoomInstance::AddMonsterToRoom(int nMonsterID, Vector2Int posCenter) {
+  const auto entity = CMapMgr::Get()->CreateOneGoods(nMonsterID, posCenter.x, posCenter.y);
+  if (entity) entities.push_back(entity);
+  return entity;
+}
+
+Ref<AssistCalledEntity> CRoomInstance::AddRoleToRoom(int goodsID, Vector2Int posCenter, Entity* callerEntity) {
+  if (!CMapMgr::IsAssist(goodsID)) return nullptr;
+  const auto role = WorldMgr::Get()->CreateEntity<AssistCalledEntity>(
+      goodsID, CMapMgr::Get()->GetWorldPosition(posCenter), Rotation::identity, callerEntity);
+  entities.push_back(role);
+  return role;
+}
+
+void CRoomInstance::Dispose() {
+  Diagnostic::Log("CRoomInstance Dispose : {0}", RoomTmxInfo->RoomName);
+  const auto objects = std::exchange(entities, {});
+  const auto doors = std::exchange(doorList, {});
+  for (std::size_t i = objects.size(); i-- > 0;) {
+    if (!objects[i]->IsDisposed()) objects[i]->DisposeAll();
+  }
+  for (std::size_t i = doors.size(); i-- > 0;) doors[i]->DisposeAll();
+}
+
+// --- doors, and what nobody sees during a fight
+
+void CRoomInstance::SetDoorState(EDoorState doorState, bool bHideEntity) {
+  for (const auto& door : doorList) door->SetDoorState(doorState);
+  if (bHideEntity) CMapMgr::Get()->HideEntities(doorState == EDoorState::eClose);
+}
+
+void CRoomInstance::HideEntities(bool bHide) {
+  Hidden = bHide;
+  for (const auto& door : doorList) door->SetHide(bHide);
+  for (const auto& entity : entities) {
+    if (!entity->IsMonster()) entity->SetHide(bHide);
+  }
+  for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {  // whoever created them
+    if (IsPosInRoomForHide(monster->Position())) monster->SetHide(bHide);
+  }
+}
+
+// --- the entrance of a boss: everybody stands still while the camera looks at him
+
+void CRoomInstance::OnEnterBossRoom() {
+  const Ref<MonsterEntity> boss(GetBossEntity());
+  if (!boss) return Diagnostic::Error("[CRoomInstance] 进入boss房间,找不到boss");
+  WorldMgr& world = *WorldMgr::Get();
+  world.PauseAction = true;
+  for (Player* const player : world.GetPlayers()) {
+    if (!player->GetIsDead()) player->AnimComp->ForceState("Idle");
+  }
+  SendCamFocusTarget(*boss);
+  TimerSystem& timers = *TimerSystem::Get();
+  timers.AddDelayToTrrgger(
+      [room = Ref(this)](FP) {
+        Player* const host = WorldMgr::Get()->EntHost();
+        if (!IsGone(host)) room->SendCamFocusTarget(*host);
+      },
+      4);
+  timers.AddDelayToTrrgger(
+      [boss](FP) {
+        WorldMgr::Get()->PauseAction = false;
+        if (!IsGone(boss.Get())) boss->InitBossHP();
+      },
+      5);
+}
+
+void CRoomInstance::SendCamFocusTarget(Entity& target) {
+  X2MBridge::Post(LMEvent_CamFocusEntity{.Target = Ref<BaseEntity>(&target), .SpeedFactor = 0.5_fp});
+  if (target.AnimComp && target.AnimComp->AniFSMMachine)
+    target.AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill06", .canAbort = true});
+  if (target.AttackCtrl) target.AttackCtrl->RotateHero(target.AttackTarget());
+}
+
+// --- who is here
+
+MonsterEntity* CRoomInstance::GetBossEntity() const {
+  const auto boss = std::ranges::find_if(entities, [](const auto& entity) { return CMapMgr::IsBoss(entity->IDType); });
+  return boss != entities.end() ? dynamic_cast<MonsterEntity*>(boss->Get()) : nullptr;
+}
+
+std::vector<Ref<MonsterEntity>> CRoomInstance::GetCurRoomMonsters() const {
+  std::vector<Ref<MonsterEntity>> monsters;
+  for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {
+    if (monster->RoomIndex == index && !monster->IsDead()) monsters.push_back(Ref(monster));
+  }
+  return monsters;
+}
+int CRoomInstance::GetCurRoomMonsterCount() const {
+  return int(std::ranges::count_if(GetCurRoomMonsters(), [](const auto& monster) { return monster->IsAttack(); }));
+}
+
+std::vector<Ref<Player>> CRoomInstance::GetCurRoomPlayers() const {
+  std::vector<Ref<Player>> players;
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+    if (!player->GetIsDead() && IsPosInRoom(player->Position())) players.push_back(Ref(player));
+  }
+  return players;
+}

@@ -1,0 +1,80 @@
+#include "battle/level/room_relation.h"
+
+#include <algorithm>
+
+#include "battle/level/map_mgr.h"
+#include "core/log/diagnostic.h"
+
+namespace {
+
+class Builder {
+ public:
+  explicit Builder(const CRoomRelation::Rooms& rooms) : rooms(rooms) {}
+
+  Ref<CRoomRelation> Node(const std::shared_ptr<const CRoomTmxInfo>& room) {
+    const auto node = Make<CRoomRelation>();
+    node->tmxInfo = room;
+    if (std::ranges::find(added, room.get()) != added.end()) return node;
+    added.push_back(room.get());
+    // Each door's neighbour with all that lies behind it, before the next side is looked at.
+    const int W = room->RoomWidth, H = room->RoomHeight, x = room->RoomStartX, y = room->RoomStartY;
+    if (HasDoor(*room, {W - 1, H / 2 + 2}, {W - 1, H / 2})) node->East = Behind(x + W + room->Corridor_E, y + H / 2);
+    if (HasDoor(*room, {W / 2 - 2, H - 1}, {W / 2, H - 1})) node->South = Behind(x + W / 2, y + H + room->Corridor_S);
+    if (HasDoor(*room, {0, H / 2 + 2}, {0, H / 2})) node->West = Behind(x - room->Corridor_W, y + H / 2);
+    if (HasDoor(*room, {W / 2 - 2, 0}, {W / 2, 0})) node->North = Behind(x + W / 2, y - room->Corridor_N);
+    return node;
+  }
+
+ private:
+  // Wide doors begin two cells beside the middle.
+  static bool HasDoor(const CRoomTmxInfo& room, Vector2Int wide, Vector2Int middle) {
+    const RoomLayerInfo* const base = room.GetBaseLayerInfo();
+    const auto isDoor = [&](Vector2Int cell) {
+      return room.IsValid(cell.x, cell.y) && CMapMgr::IsDoor(base->GetMapedID(cell.x, cell.y));
+    };
+    return base && (isDoor(wide) || isDoor(middle));
+  }
+
+  Ref<CRoomRelation> Behind(int x, int y) {
+    const auto isThere = [&](const auto& room) {
+      return room->RoomStartX <= x && x <= room->RoomStartX + room->RoomWidth && room->RoomStartY <= y &&
+             y <= room->RoomStartY + room->RoomHeight;
+    };
+    const auto room = std::ranges::find_if(rooms, isThere);
+    if (room != rooms.end()) return Node(*room);
+    Diagnostic::Error("tmxInfo is error! sX:{0}, sY:{1}", x, y);
+    return nullptr;
+  }
+
+  const CRoomRelation::Rooms& rooms;
+  std::vector<const CRoomTmxInfo*> added;
+};
+
+}  // namespace
+
+Ref<CRoomRelation> CRoomRelation::Of(const Rooms& rooms) {
+  if (rooms.empty()) return nullptr;
+  const auto start = std::ranges::find_if(rooms, &CRoomTmxInfo::IsStart);
+  return Builder(rooms).Node(start != rooms.end() ? *start : rooms.front());
+}
+
+std::vector<Ref<CRoomRelation>> CRoomRelation::GetRoomListAdjoin() const {
+  std::vector<Ref<CRoomRelation>> rooms{East, West, South, North};
+  std::erase(rooms, nullptr);
+  return rooms;
+}
+
+void CRoomRelation::GetRelationLists(std::vector<Ref<CRoomRelation>>& list) {
+  const Ref<CRoomRelation> self(this);
+  if (std::ranges::find(list, self) != list.end()) return;
+  list.push_back(self);
+  for (const auto& room : GetRoomListAdjoin()) room->GetRelationLists(list);
+}
+
+CRoomRelation* CRoomRelation::GetItemByName(std::string_view name) {
+  if (tmxInfo->RoomName == name) return this;
+  for (const auto& room : GetRoomListAdjoin()) {
+    if (CRoomRelation* const found = room->GetItemByName(name)) return found;
+  }
+  return nullptr;
+}

@@ -1,0 +1,272 @@
+// The road through a run: from room to room, with the whole party, and from map to map until it is won.
+#include <algorithm>
+
+#include "battle/ai/engine/behavior_tree.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/level/room_objects.h"
+#include "battle/level/way_finding.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/framework/common_function.h"
+#include "core/log/diagnostic.h"
+#include "lobby/battle_guide.h"
+#include "net/battle_module.h"
+#include "proto/enums.h"
+#include "shell/app/scene_state.h"
+#include "shell/nodes/bridges.h"
+
+// --- the tutorial, which takes place on a map of its own
+
+namespace {
+
+constexpr const char *tutorialMap = "Level1_M_1_0000", *tutorialStart = "roomstart_0_17_17_1_1_0_24_0_0_0_0_2_2",
+                     *tutorialFight = "room1_1_17_17_1_42_24_0_0_24", *tutorialEnd = "roomend_2_13_13_42_44_0_0_24_0";
+
+void ShowGuide(EBattleGuideStep step, int subStep, bool forceUpdate = false) {
+  X2MBridge::Send_LMEvent_BattleGuide(step, subStep, forceUpdate);
+}
+void ShowGuideLater(EBattleGuideStep step, int subStep, FP delay) {
+  TimerSystem::Get()->AddDelayToTrrgger([step, subStep](FP) { ShowGuide(step, subStep); }, delay);
+}
+
+void ShowHowToWalk() {
+  ShowGuide(EBattleGuideStep::EGuide_ControlJoyStick, 1);
+  ShowGuideLater(EBattleGuideStep::EGuide_ControlJoyStick, 2, 1);
+}
+
+bool IsTutorial(const CMapMgr& map) { return BattleGuideManager::Instance().isStart && map.MapName == tutorialMap; }
+
+}  // namespace
+
+void CMapMgr::GuideAtStart(const CRoomInstance& room) const {
+  if (IsTutorial(*this) && room.TmxInfo()->RoomName == tutorialStart) ShowHowToWalk();
+}
+
+void CMapMgr::GuideInRoom(const CRoomInstance& room) const {
+  if (!IsTutorial(*this)) return;
+  const std::string& name = room.TmxInfo()->RoomName;
+  if (name == tutorialStart) ShowHowToWalk();
+  if (name == tutorialFight) {
+    ShowGuide(EBattleGuideStep::EGuide_Aattack, 1);
+    ShowGuide(EBattleGuideStep::EGuide_Aattack, 1);
+  }
+  if (name == tutorialEnd) ShowGuide(EBattleGuideStep::EGuide_Finish, 2, true);
+}
+
+void CRoomInstance::GuideAfterWave() const {
+  if (!BattleGuideManager::Instance().isStart || RoomTmxInfo->RoomName != tutorialFight) return;
+  if (CurLayer == 1) ShowGuideLater(EBattleGuideStep::EGuide_Skill, 1, 1);
+  if (CurLayer == 2) ShowGuideLater(EBattleGuideStep::EGuide_Finish, 1, 1.5_fp);
+}
+
+// --- into another room
+
+void CMapMgr::OnPlayerMove(Player& player) {
+  const int index = GetEntityRoomIndex(player.Position());
+  if (index == -1 || index == player.CurRoomIndex || !GetEntityEnteredRoom(player, index)) return;
+  if (!AreDoorsFree(*RoomInsts[std::size_t(index)])) return;
+  CurRoomIndex = player.CurRoomIndex = index;
+  OnEnterRoom(player);
+}
+
+// With his back, too: no door closes on him.
+bool CMapMgr::GetEntityEnteredRoom(const BaseEntity& entity, int index) const {
+  TSVector back = -entity.transform->Forward() * 0.2_fp;
+  const auto* const body = entity.GoLogic ? entity.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
+  if (body) back = back * body->Radius();
+  return GetEntityRoomIndex(entity.Position() + back) == index;
+}
+
+bool CMapMgr::AreDoorsFree(const CRoomInstance& room) const {
+  const auto touch = [](const CustomTSCollider& a, const CustomTSCollider& b) {
+    const TSVector aLow = a.Low(), aHigh = a.High(), bLow = b.Low(), bHigh = b.High();
+    return aLow.x <= bHigh.x && bLow.x <= aHigh.x && aLow.y <= bHigh.y && bLow.y <= aHigh.y && aLow.z <= bHigh.z &&
+           bLow.z <= aHigh.z;
+  };
+  for (const auto& door : room.doorList) {
+    for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+      if (door->GoLogic && player->GoLogic && touch(*door->GoLogic->Collider(), *player->GoLogic->Collider()))
+        return false;
+    }
+  }
+  return true;
+}
+
+void CMapMgr::OnEnterRoom(Player& player) {
+  if (CRoomInstance* const room = GetRoomInstByIndex(player.CurRoomIndex)) {
+    if (room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed) {
+      CSoundMgr::LPlaySound(20030);
+      room->SetRoomState(ERoomState::eFight);
+      room->SetDoorState(EDoorState::eClose, true);
+      // A wave may be empty from the start: nobody's death would ever open the doors again.
+      if (room->GetCurRoomMonsterCount() == 0) room->OnMonsterDead();
+      if (room->IsBossRoom() && room->RoomState() != ERoomState::ePassed) {
+        DispatchEvent(QVMapEvent::EnterBossRoom, 0);
+        room->OnEnterBossRoom();
+      }
+    }
+    wayFinding->Init(room->TmxInfo());
+    if (player.IsSelf) SetBeenRoom(GetRoomInstByPos(player.Position()));
+    GuideInRoom(*room);
+  }
+  EnterNewRoomFinish(player);
+}
+
+// A fight takes in everybody: the other heroes, and the helpers of who came first.
+void CMapMgr::EnterNewRoomFinish(Player& player) {
+  const int index = player.CurRoomIndex;
+  if (index < 0 || std::size_t(index) >= RoomInsts.size())
+    return Diagnostic::Error("EnterNewRoomFinish error for newRoomInst:{0}", index);
+  const Ref<CRoomInstance> room = RoomInsts[std::size_t(index)];
+  if (!room->IsMonstRoom() || room->RoomState() == ERoomState::ePassed) return;
+  const TSVector place = player.Position();
+  for (Player* const other : WorldMgr::Get()->GetPlayers()) {
+    if (other->CurRoomIndex != index) ForceSetEntityInRoom(*other, place, index);
+    DispatchEvent(QVMapEvent::EnterNewRoom, 0, {other});
+  }
+  for (AssistCalledEntity* const assist : WorldMgr::Get()->GetEntities<AssistCalledEntity>()) {
+    if (assist->IsDead() || assist->CallerEntity.Get() != &player) continue;
+    ForceSetEntityInRoom(*assist, place, index);
+    if (assist->BehaviorTree) assist->BehaviorTree->Abort();
+  }
+}
+
+void CMapMgr::ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex) {
+  if (entity.GoLogic) entity.SetPosition(targetPos);
+  auto* const player = dynamic_cast<Player*>(&entity);
+  if (!player) return;
+  if (player->IsSelf) SetBeenRoom(GetRoomInstByPos(player->Position()));
+  player->CurRoomIndex = targetRoomIndex;
+}
+
+void CMapMgr::SetBeenRoom(const CRoomInstance* room) {
+  if (room) HadBeenRoomNames.push_back(room->TmxInfo()->RoomName);
+  const CRoomTmxInfo* const current = GetCurRoomTmxInfo();
+  X2MBridge::Post(
+      LMEvent_MiniMapState{.hadBeenNames = HadBeenRoomNames, .CurName = current ? current->RoomName : std::string()});
+}
+
+// --- at the start of a map
+
+void CMapMgr::ResetPlayerPos(TSVector position) {
+  WorldMgr& world = *WorldMgr::Get();
+  if (!CGameBootState::IsBattleState()) {
+    Player* const host = world.EntHost();
+    if (!host || !CGameBootState::IsLobbyState()) return;
+    const TSVector place = world.GetPlayerPosByLobby(0);
+    host->SetPosition(position + TSVector{place.x, 0, place.z});
+    host->transform->SetRotation(Rotation::Euler(0, -180, 0));
+    return;
+  }
+  if (RoomInsts.empty()) return;
+  if (position == TSVector::zero) {
+    const auto start = std::ranges::find_if(RoomInsts, [](const auto& room) { return room->TmxInfo()->IsStart(); });
+    if (start != RoomInsts.end()) position = (*start)->GetRoomCenterWorldPos();
+  }
+  const FP angle = MathUtils::getAngle(GetFaceToDoorDirection());
+  const auto players = world.GetPlayers();
+  for (std::size_t i = 0; i < players.size(); ++i) {
+    Player& player = *players[i];
+    const TSVector place = players.size() > 1 ? world.GetPlayerPos(int(i)) : TSVector();
+    CustomTSTransform& transform = *player.transform;
+    transform.SetRotation(Rotation::Euler(0, angle, 0));
+    player.SetPosition(position + transform.Right().Normalized() * place.x +
+                       transform.Forward().Normalized() * place.z);
+    if (player.GetIsDead()) player.OnRevive();
+    if (player.IsSelf) player.SetSelfViewFollowEnt(true, true);
+  }
+}
+
+TSVector CMapMgr::GetFaceToDoorDirection(TSVector* outDoorMidpoint) const {
+  if (CRoomInstance* const room = GetCurRoomInstance()) return GetFaceToDoorDirection(*room, outDoorMidpoint);
+  if (outDoorMidpoint) *outDoorMidpoint = {};
+  return TSVector::forward;
+}
+
+TSVector CMapMgr::GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorMidpoint) const {
+  TSVector ignored;
+  TSVector& midpoint = outDoorMidpoint ? *outDoorMidpoint : ignored;
+  if (!room.doorList.empty()) {
+    const int x = room.StartX(), y = room.StartY(), W = room.RoomWidth(), H = room.RoomHeight();
+    const struct {
+      TSVector direction, midpoint;
+    } sides[] = {{{-1, 0, 0}, GetWorldPosition(x, y + H / 2)},
+                 {{0, 0, 1}, GetWorldPosition(x + W / 2, y)},
+                 {{1, 0, 0}, GetWorldPosition(x + W, y + H / 2)},
+                 {{0, 0, -1}, GetWorldPosition(x + W / 2, y + H)}};
+    const TSVector door = room.doorList.front()->Position();
+    for (const auto& side : sides) {
+      const TSVector way = door - side.midpoint;
+      if (Abs(side.direction.x != 0 ? way.x : way.z) >= 1.1_fp) continue;
+      midpoint = side.midpoint;
+      return side.direction;
+    }
+  }
+  midpoint = {};
+  return TSVector::forward;
+}
+
+// --- to the next map
+
+void CMapMgr::GotoNextMap(bool bInitGame) {
+  if (bInitGame || !CGameBootState::IsBattleState()) return GotoNextMapInternal(bInitGame);
+  std::function<void()> finish = [this] { GotoNextMapInternal(false); };
+  for (Player* const player : WorldMgr::Get()->GetPlayers())
+    player->SetFlashShow(false, {}, std::exchange(finish, nullptr), 0.7_fp);
+}
+
+void CMapMgr::GotoNextMapInternal(bool bInitGame) {
+  if (CurMapIndex == CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level) {
+    // Without any levels the run would be won before it begins.
+    if (bInitGame) return Diagnostic::Error("GotoNextMap: there is no level {0}", CurMapIndex + 1);
+    return OnRunWon();
+  }
+  X2MBridge::Send_LMEvent_ShowLoading(true);
+  ++CurMapIndex;
+  ResetMap();
+  if (bInitGame) {
+    OnGotoNextRoom();
+  } else {
+    GotoNextRoom = true;
+  }
+}
+
+void CMapMgr::FrameTick() {
+  if (std::exchange(GotoNextRoom, false)) OnGotoNextRoom();
+}
+
+void CMapMgr::OnGotoNextRoom() {
+  ClearMap();
+  LMEvent_GotoNextMap event{.MapTitle = ""};
+  if (const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex)) {
+    event.MapName = row->sRoomID;
+    const auto notes = CDTMgr::SpliteStrToString(row->sNotes, '|'),
+               themes = CDTMgr::SpliteStrToString(row->sTheme, '|');
+    const auto theme = std::ranges::find(themes, std::to_string(ThemeID));
+    const std::size_t note = theme != themes.end() ? std::size_t(theme - themes.begin()) : 0;
+    if (note < notes.size()) event.MapTitle = notes[note];
+  }
+  X2MBridge::Post(std::move(event));
+  const Player* const host = WorldMgr::Get()->EntHost();
+  if (host && host->WeaponComp) host->WeaponComp->OnGotoNextMap();
+  CreateMap();
+}
+
+void CMapMgr::OnRunWon() {
+  LMEvent_OnGameOver event{.bWin = true};
+  if (Player* const host = WorldMgr::Get()->EntHost()) {
+    event = host->BuildGameOverEvent(true);
+    event.bWin = true;
+    event.Items = host->BattleData().GainedItems(true);
+  }
+  X2MBridge::Post(std::move(event));
+  if (Battle_Module::IsTeamMode()) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_GROUP_PASS_COUNT, 1);
+}
