@@ -34,7 +34,6 @@ class AssistEntity;
 class AttackControl;
 class BaseComponent;
 class BaseEntity;
-class BuffComp;
 class CAttackBase;
 class CReviveComp;
 class CWalkCtrl;
@@ -44,7 +43,6 @@ class FoodBuffComp;
 class MonsterEntity;
 class MoveComp;
 class NPCEntity;
-class PassiveSkillComp;
 class Player;
 
 // combat
@@ -86,8 +84,6 @@ struct IntervalCheckData;
 // ai
 class AIBehavior_base;
 class AIBehaviorTree_entity;
-class CallManager;
-class DivideManager;
 
 // level
 class BattleDropObject;

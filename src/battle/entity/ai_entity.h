@@ -13,9 +13,7 @@ class AIEntity : public Entity {
   int RoomIndex = 0;
   int DivideID = 0;
   int ActionMode = 0;
-  Ref<AIBehaviorTree_entity> BehaviorTree;   // none for a class that has none
-  Ref<::CallManager> CallManager;
-  Ref<::DivideManager> DivideManager;
+  Ref<AIBehaviorTree_entity> BehaviorTree;  // none for a class that has none
   Ref<CAttackBase> AttackManager;
   void SetParent(Entity* parent);
   Entity* GetParent() const { return m_Parent.Get(); }
@@ -23,6 +21,8 @@ class AIEntity : public Entity {
   void SetRoomIndex();
   void DisposeAI();
   void UpdateAttackManager(int idWeapon, bool needRotate, bool isSpecial);
+  const std::vector<Ref<BattleDropObject>>& dropItemList();
+  void OnDeadAnimEnd();  // it dissolves, and is gone
 
   void CallAwake() override;
   void CallDestroy() override;
@@ -30,11 +30,17 @@ class AIEntity : public Entity {
   void OnDead() override;
   void LetGo() override;
 
+ protected:
+  void BindBody(int id, FP defaultRadius, int layer);
+  void DropLocal();
+  void LeaveAlive();
+
  private:
   void OnMapCreate(const std::string& eventString, int nType, const EventArgs& args);
 
   Ref<Entity> m_Parent;
-  int _idAI = 0;
+  std::vector<Ref<BattleDropObject>> _dropItemList;
+  bool dropsMade = false;
 };
 
 class MonsterEntity : public AIEntity {
@@ -43,8 +49,7 @@ class MonsterEntity : public AIEntity {
   ~MonsterEntity() override;
 
   bool IsBoss = false;
-  bool IsCrazy = false;                      // the boss below its share of HP
-  bool isHide = false;
+  bool IsCrazy = false;  // the boss below its share of HP
   bool playAnimWhenDead = true;
   FP deadDelay;
   Row<TSoldier_soldier> m_SoldierData;
@@ -52,21 +57,11 @@ class MonsterEntity : public AIEntity {
 
   virtual int64_t GetBossHp();
   void InitBossHP();
-  bool IsAttack() const;                     // hostile: a tamed animal is not
-  const std::vector<Ref<BattleDropObject>>& dropItemList();
-
-  // --- pasture animals
-  void Docile(bool GetIntoBag);
-  void Feed(int feedID);
-  void CatchByGun();
-  void Talk();
-  bool IsEcoMonster() const;
-  bool IsCanDocile() const;
+  bool IsAttack() const { return true; }  // hostile
 
   void CallAwake() override;
   void FrameTick() override;
   void OnDead() override;
-  void OnDispose() override;
   void OnBindView() override;
   void SendChangeHPView(int64_t deltaHP) override;
   void LetGo() override;
@@ -80,9 +75,6 @@ class MonsterEntity : public AIEntity {
 
  private:
   void DeadProper();
-  void DropLocal();
 
   Ref<PureEffectEntity> crazyEff;
-  std::vector<Ref<BattleDropObject>> _dropItemList;
-  bool dropsMade = false;
 };

@@ -7,7 +7,7 @@
 
 namespace {
 
-enum class AtEnd { Nothing, Resume, Idle, Fell };
+enum class AtEnd { Nothing, Resume, Idle };
 
 class SimpleState : public AniFSMState {
  public:
@@ -24,10 +24,6 @@ class SimpleState : public AniFSMState {
       case AtEnd::Nothing: break;
       case AtEnd::Resume: Machine->ResumeHistory(); break;
       case AtEnd::Idle: Machine->ChangeState("Idle"); break;
-      case AtEnd::Fell:
-        Machine->ResumeHistory();
-        if (auto* const player = dynamic_cast<Player*>(&EntSelf)) player->FellDownToBeak();
-        break;
     }
   }
 
@@ -114,7 +110,7 @@ std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool
   add("Continuous", "Continuous", speeds[8], false, AtEnd::Nothing);
   add("JumpPrev", "JumpPrev", 1, true, AtEnd::Nothing);
   add("JumpEnd", "JumpEnd", 1, true, AtEnd::Idle);
-  add("Fell", "Fell", 1, false, AtEnd::Fell);
+  add("Fell", "Fell", 1, false, AtEnd::Resume);
   states.push_back(MakePrepareState(entity, ani));
   for (const char* name : {"Skill01", "Skill02", "Skill03", "Skill04", "Skill05", "Skill06"}) {
     states.push_back(Make<MonsterSkill>(name, ani, entity));

@@ -3,7 +3,6 @@
 
 #include "battle/entity/ai_entity.h"
 
-class AssistView;
 enum class AssistEntityType { None, Follow, Called };
 
 class AssistEntity : public AIEntity {
@@ -11,11 +10,8 @@ class AssistEntity : public AIEntity {
   AssistEntity();
   ~AssistEntity() override;
 
-  bool isHide = false;
   bool playAnimWhenDead = true;
   Row<TSoldier_soldier> m_SoldierData;
-  const std::vector<Ref<BattleDropObject>>& dropItemList();
-  void OnDeadAnimEnd();
 
   virtual FP PhxCapsuleRadius() const { return 0.8_fp; }
   virtual ::AssistEntityType AssistEntityType() const { return ::AssistEntityType::None; }
@@ -27,7 +23,6 @@ class AssistEntity : public AIEntity {
   void OnBindView() override;
   void OnDead() override;
   void Dispose() override;
-  void LetGo() override;
 
  protected:
   void OnBindPhysics(int id) override;
@@ -35,11 +30,6 @@ class AssistEntity : public AIEntity {
 
  private:
   void OnEnterNewRoom(const std::string& eventstring, int ntype, const EventArgs& args);
-  void DropLocal();
-
-  Ref<::AssistView> AssistView;
-  std::vector<Ref<BattleDropObject>> _dropItemList;
-  bool dropsMade = false;
 };
 
 class AssistCalledEntity : public AssistEntity {

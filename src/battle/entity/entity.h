@@ -17,20 +17,18 @@ class Entity : public BaseEntity, public IAttackable {
   Entity();
   ~Entity() override;
 
-  // --- components. A hero has them all, the others the first three.
+  // --- components. A hero has them all, the others only the first.
   Ref<AnimatorComp> AnimComp;
-  Ref<::PassiveSkillComp> PassiveSkillComp;
-  Ref<::BuffComp> BuffComp;
   Ref<::MoveComp> MoveComp;
   Ref<CWeaponComp> WeaponComp;
   Ref<::SkillComp> SkillComp;
   Ref<::FoodBuffComp> FoodBuffComp;
 
   // --- combat
-  Ref<CEntityData> DataEntity;               // from the moment it wakes
+  Ref<CEntityData> DataEntity;  // from the moment it wakes
   Row<TCharacter_Char> Data_table;
   Ref<CSkillAgent> SkillAgent;
-  Ref<WpObj_Base> Weapon;                    // of monsters and traps; a hero's are in his WeaponComp
+  Ref<WpObj_Base> Weapon;  // of monsters and traps; a hero's are in his WeaponComp
   Ref<CWalkCtrl> WalkCtrl;
   Ref<AttackControl> AttackCtrl;
   int64_t HPValue() const;
@@ -38,38 +36,37 @@ class Entity : public BaseEntity, public IAttackable {
   int64_t HPMaxValue() const;
 
   // --- state
-  bool IsSelf = false;                       // the local player's hero
+  bool IsSelf = false;  // the local player's hero
   bool AllowMove = true, AllowAttack = true;
-  bool IsDizzy = false;                      // cannot be moved
-  bool ForceHatredFlag = false;              // has no target, whatever is near
-  bool ForceUpdateAtkTarget = true;          // searches its target anew at every reading
-  bool CanBeHatred = true;                   // may be a target
+  bool IsDizzy = false;              // cannot be moved
+  bool ForceHatredFlag = false;      // has no target, whatever is near
+  bool ForceUpdateAtkTarget = true;  // searches its target anew at every reading
+  bool CanBeHatred = true;           // may be a target
   bool EnableHittedAni = true;
   bool AnimInitOver = false;
-  bool NeedDisposeLogic = false;             // its body goes at the next tick
+  bool NeedDisposeLogic = false;  // its body goes at the next tick
   bool ableToMoveVertical = false, CanSlipping = true;
   bool playAttackWhenAniEnd = true;
   bool IsPlayingSkill = false, IsContinusAttackState = false;
-  bool IsInCumulateState = false;            // charging
+  bool IsInCumulateState = false;  // charging
   FP CumulatedTime, LastCumulatedTime, PreparedTime;
   bool IsInvisible = false, IsInvincible = false;
   FP invincibleTime;
-  bool WeaponHolded = true;                  // no boomerang is out
+  bool WeaponHolded = true;  // no boomerang is out
   EEntityState EntityState = EEntityState::Normal;
   FP HitBackRatio, ExtraBackRatio, CurBackRatio;
   static constexpr int HitBackFrameCnt = 6;
   Ref<BaseEntity> HittedSrc;
   TSVector HittedSrcPos;
   FP lastHittedTime;
-  Ref<Entity> CallerEntity;                  // who summoned it
+  Ref<Entity> CallerEntity;  // who summoned it
   Ref<EffectEntity> HatredEff, OverShieldEff;
-  std::vector<TSVector> OffsetBullet;        // muzzles of the weapon
+  std::vector<TSVector> OffsetBullet;  // muzzles of the weapon
   std::function<void()> Action_OnAttack;
-  std::function<void(bool)> Action_OnBeDizzy;
   Ref<EntityView> EntView;
-  std::vector<std::function<void()>> CacheViewFuncList;   // for the view, while EntView is none
+  std::vector<std::function<void()>> CacheViewFuncList;  // for the view, while EntView is none
 
-  Entity* AttackTarget();                    // may search the world: read it once for each step
+  Entity* AttackTarget();  // may search the world: read it once for each step
   void SetAttackTarget(Entity* target);
 
   // --- steps of a life
@@ -93,7 +90,11 @@ class Entity : public BaseEntity, public IAttackable {
   void BeHit(GameBattleActType action, const BattleCommand& data) override { ExeCmd(action, data); }
   void ExeCmd(GameBattleActType action, const BattleCommand& data);
   template <class T>
-  T& AddController() { Ref<T> made = Make<T>(); AddController(made); return *made.Get(); }
+  T& AddController() {
+    Ref<T> made = Make<T>();
+    AddController(made);
+    return *made.Get();
+  }
   template <class T>
   T* GetController() const {
     for (const auto& controller : _AttackList) {
@@ -102,7 +103,7 @@ class Entity : public BaseEntity, public IAttackable {
     return nullptr;
   }
   template <class T>
-  void RemoveController() {                  // the last one registered
+  void RemoveController() {  // the last one registered
     for (std::size_t i = _AttackList.size(); i-- > 0;) {
       if (dynamic_cast<T*>(_AttackList[i].Get())) return RemoveController(i);
     }
@@ -142,13 +143,11 @@ class Entity : public BaseEntity, public IAttackable {
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
   bool RemoveBuffByID(int buffID);
   void RemoveAllBuffs();
-  bool HasBuff(int) const { return true; }
   void AddDebuff(int id) { DebuffList.push_back(id); }
   void RemoveDebuff(int id);
   const std::vector<int>& GetDebuffList() const { return DebuffList; }
   void AddPassiveSkill(int skillID, const EventArgs& args = {});
   void RemovePassiveSkill(int skillID);
-  void DispatchPassiveSkillEvent(const std::string& eventType, const EventArgs& args);
 
   // --- weapon object
   virtual void InitWeapon(int weaponID);
@@ -161,7 +160,7 @@ class Entity : public BaseEntity, public IAttackable {
 
   // --- effects
   void PlayEffect(int fxID, TSVector pos, Rotation rot, bool setPos, bool setRot, FP fowardDis = 0,
-                  float effectScale = 0);    // scale 0: the effect's own
+                  float effectScale = 0);  // scale 0: the effect's own
   void PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP effectScale);
   Ref<PureEffectEntity> CreatePureEffectByPath(const std::string& fxPath, Rotation rot, TSVector offset);
   Ref<EffectEntity> CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int autoDeleateTime);
@@ -172,7 +171,7 @@ class Entity : public BaseEntity, public IAttackable {
   void DisposeEffect(EffectEntity* eff);
 
   // --- places and moves
-  void SelfMoveBy(TSVector pos, bool throughEntity, bool slipping);   // stopped by walls
+  void SelfMoveBy(TSVector pos, bool throughEntity, bool slipping);  // stopped by walls
   void MoveStart() { OnMoveStart(); }
   virtual bool GetMoving();
   FP GetRadius() const;
@@ -220,6 +219,8 @@ class Entity : public BaseEntity, public IAttackable {
   void OnMaxHpChange(const std::string& eventString, int nType, const EventArgs& args);
   void OnMaxMpChange(const std::string& eventString, int nType, const EventArgs& args);
   void TickGuideMove();
+  void Flinch();
+  TSVector Muzzle(int index) const;
 
   std::vector<Ref<CAttackedBase>> _AttackList;
   std::vector<int> DebuffList, NeedReturnBulletList;

@@ -1,13 +1,12 @@
 // The hero: a living entity that each logic frame's input record drives.
 #pragma once
 
-#include <optional>
-
 #include "battle/entity/entity.h"
 #include "battle/world/player_input.h"
-#include "battle/world/prop_data.h"
+#include "proto/forward.h"
+#include "proto/tars.h"
 
-struct TItem;
+class CGameObjFoodEntity4001;
 struct TPlayerInputData;
 struct LMEvent_OnGameOver;
 
@@ -37,13 +36,9 @@ class Player : public Entity {
   void InitWeapon();
   void ExcludeSkillInRandList(int skillid);
 
-  // --- the context button, felling, strengthening
+  // --- the context button, strengthening
   SkillBtnState GetSkillBtnState() const { return skill1BtnState; }
   void SetSkillBtnState(SkillBtnState nState);
-  bool IsCanFell() const { return skill1BtnState == SkillBtnState::eFell && OptTarget; }
-  int IsCanHitBreak();  // 0: now; 3: never; else the id of the tool that is missing
-  void FellDown();
-  void FellDownToBeak();
   void SetStrengthenLevel(int nLv);
   void SetAttrOnStrenthen(int nLevel);
 
@@ -55,7 +50,6 @@ class Player : public Entity {
   void SyncFrameDataSkill(const TPlayerInputData* inputData);
   void SyncFrameDataBuff(const TPlayerInputData* inputData);
   void SyncFrameDataAttr(const TPlayerInputData* inputData);
-  void SyncFrameDataEntity(const TPlayerInputData* inputData);
 
   // --- pick-ups
   bool AbsorbFoodsCondition(CGameObjFoodBaseEntity* food);
@@ -64,6 +58,7 @@ class Player : public Entity {
   // --- death and revival
   void OnDead() override;
   void DeadToSendGameOver();
+  bool IsGameOver() const { return gameOverSent; }
   LMEvent_OnGameOver BuildGameOverEvent(bool showOverPanel);
   void OnRevive();
   void ReviveInAlone();
@@ -90,16 +85,16 @@ class Player : public Entity {
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
   void OnMonsterBeHitBeHit(const std::string& eventString, int nType, const EventArgs& args);
   void OnLevelUpEvent(const std::string& eventString, int nType, const EventArgs& args);
-  void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
+  void CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID);
+  void AbsorbItem(CGameObjFoodEntity4001& food);
+  void StandUp(int64_t hp);
+  void ShowRevived();
 
-  Ref<CHeroSkillRandom> _skillRondom;
   std::unique_ptr<CBattleData> _BattleData;
   bool isSelfViewCanFollowEnt = true;
   FP timeMustFollow;  // ms
   bool isPrevAttack = false;
   int m_ReviveCount = 0;
+  bool gameOverSent = false;
   FP DelaySendGameOver;  // s
-  std::vector<PropData> curFellToolList;
-  std::optional<PropData> curFellTool;
-  std::vector<Row<TItem>> axeItemList, packaxeItemList;
 };

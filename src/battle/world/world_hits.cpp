@@ -129,12 +129,6 @@ int WorldMgr::GetTeam(BaseEntity* entity) {
   return others;
 }
 
-void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args) {
-  VisitAll([&](BaseEntity& entity) {
-    if (auto* const living = dynamic_cast<Entity*>(&entity)) living->DispatchPassiveSkillEvent(eventType, args);
-  });
-}
-
 // --- who is near
 
 namespace {

@@ -42,8 +42,6 @@ void ReportProgress(int progress) {
   X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
 }
 
-constexpr const char* enterMonsRoom = "EnterMonsRoom";  // what passive skills hear of
-
 }  // namespace
 
 WorldMgr::WorldMgr()
@@ -61,9 +59,7 @@ void WorldMgr::InitWorld() {
   RegisterSystems();
   for (std::size_t i = 0; i < mSystemList.size(); ++i) mSystemList[i]->CallAwake();
   for (std::size_t i = 0; i < mSystemList.size(); ++i) mSystemList[i]->CallStart();
-  CallStart();
   ReportProgress(25);
-  GameMgr::DispatchEvent(enterMonsRoom, 0);
   if (CGameBootState::IsBattleState()) CMapMgr::Get()->GotoNextMap(true);
   if (Battle_Module::IsTeamMode()) {
     CreateTeamAllPlayer();
@@ -77,11 +73,8 @@ void WorldMgr::InitWorld() {
   if (CGameBootState::IsLobbyState() && !LobbySceneIsInit.exchange(true)) X2MBridge::Post(LMEvent_OnLobbyInited{});
 }
 
-void WorldMgr::CallStart() { GameMgr::AddEvent(enterMonsRoom, {this, &WorldMgr::OnRecvPassiveSkillEvents}); }
-
 void WorldMgr::CallDestroy() {
   for (const auto& system : std::exchange(mSystemList, {})) Guarded("system's end", [&] { system->CallDestroy(); });
-  GameMgr::RemoveEvent(enterMonsRoom);
   ClearDrops();
   std::vector<Ref<BaseEntity>> entities;  // the youngest first; some end with others
   for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);

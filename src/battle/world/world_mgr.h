@@ -98,7 +98,6 @@ class WorldMgr : public IMgr {
   ~WorldMgr() override;
   void InitWorld();
   void FrameTick();
-  void CallStart() override;
   void CallDestroy() override;
   uint64_t StateHash() const;
 
@@ -184,7 +183,6 @@ class WorldMgr : public IMgr {
   static GameBattleElementEnum GetElement(std::string_view text);
   static int GetTeam(BaseEntity* entity);
   static bool IsSameTeam(BaseEntity* a, BaseEntity* b) { return GetTeam(a) == GetTeam(b); }
-  void OnRecvPassiveSkillEvents(const std::string& eventType, int nType, const EventArgs& args);
 
   // --- who is near. All answers are lists of their own.
   std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range, bool haveself);

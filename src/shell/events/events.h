@@ -32,7 +32,7 @@ class ModelMask;
 class NPCView;
 class TarsStruct;
 class WeaponParts;
-enum class BodyShaderType;
+
 enum class CameraShakeType;
 enum class EAttackType;
 enum class EBattleGuideStep;
@@ -48,6 +48,7 @@ enum class PanelType;
 enum class SkillBtnState;
 enum class WeaponGroupType;
 
+enum class BodyShaderType { Dissolve };
 enum class OptStatusEnum { ClickBack, ShowAdFail, ShowADSuccess, NormalOpt };  // what became of an ad offer
 enum class ShowTypeEnum { Fram, Pasture, DIQIFreeRefresh, DIQIFreeBuy, Item, SKill, SignDaily };
 enum class ConsoleColor { Black, Red, Green, Blue, Yellow, White };

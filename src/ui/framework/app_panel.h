@@ -16,6 +16,7 @@ enum class PanelType {
   WindowID_Friend_Invite = 122,
   WindowID_TeamUp = 125,
   WindowID_StageTitle = 149,
+  WindowID_AloneRevive = 151,
   WindowID_DPS = 153
 };
 

@@ -16,7 +16,7 @@ class AIBehaviorTree : public Object {
   virtual void FrameTick(FP deltaTime);
 
   AIBehavior_base* GetRoot() const { return _root.Get(); }
-  void SetRoot(Ref<AIBehavior_base> root);               // behind a gate that holds a fresh tree back for a moment
+  void SetRoot(Ref<AIBehavior_base> root);  // behind a gate that holds a fresh tree back for a moment
 
  protected:
   bool isInit = true;
@@ -26,18 +26,22 @@ class AIBehaviorTree : public Object {
 class AIBehaviorTree_entity : public AIBehaviorTree {
  public:
   ~AIBehaviorTree_entity() override;
+  static Ref<AIBehaviorTree_entity> Create(int id);  // of the id's own class, else one that does nothing
+  static Ref<AIBehavior_base> LureRoot(::Entity& entity, TSVector target);  // walks there, and stays a while
   virtual void Initialize(Entity& entity);
   void Terminate() override;
   void FrameTick(FP deltaTime) override;
   void Abort();
 
   bool IsUpdate() const { return _isUpdate; }
-  void SetIsUpdate(bool value) { if (!isDizzy) _isUpdate = value; }
+  void SetIsUpdate(bool value) {
+    if (!isDizzy) _isUpdate = value;
+  }
   void ReplaceRoot(Ref<AIBehavior_base> newRoot);
   void ResumeRoot();
   bool IsEntityAlive() const;
 
  protected:
-  ::Entity* Entity = nullptr;                            // owns this tree
+  ::Entity* Entity = nullptr;  // owns this tree
   bool _isUpdate = false, isDizzy = false;
 };

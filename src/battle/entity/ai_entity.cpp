@@ -1,0 +1,286 @@
+#include "battle/entity/ai_entity.h"
+
+#include "battle/ai/engine/behavior_tree.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/attack_script.h"
+#include "battle/entity/player.h"
+#include "battle/entity/walk_ctrl.h"
+#include "battle/level/drop_object.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/framework/common_function.h"
+#include "core/log/diagnostic.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+#include "shell/app/layers.h"
+#include "shell/nodes/bridges.h"
+#include "view/entity_views.h"
+
+AIEntity::AIEntity() = default;
+AIEntity::~AIEntity() = default;
+
+void AIEntity::SetParent(Entity* parent) { m_Parent = Ref<Entity>(parent); }
+
+void AIEntity::CallAwake() {
+  Entity::CallAwake();
+  GameMgr::AddEvent(QVMapEvent::CreateRoomOver, {this, &AIEntity::OnMapCreate});
+  BehaviorTree = AIBehaviorTree_entity::Create(IDType);
+  if (BehaviorTree) BehaviorTree->Initialize(*this);
+  SetRoomIndex();
+}
+
+void AIEntity::OnMapCreate(const std::string&, int, const EventArgs&) { SetRoomIndex(); }
+
+void AIEntity::SetRoomIndex() {
+  const CMapMgr* const map = CMapMgr::Get();
+  const CRoomInstance* const room = map ? map->GetEntityRoomInstance(this) : nullptr;
+  if (room) RoomIndex = room->index;
+}
+
+// Monsters act while the room in play is theirs and fights. Helpers act wherever they are.
+void AIEntity::FrameTick() {
+  const Ref<AIEntity> keep(this);
+  Entity::FrameTick();
+  const auto tree = BehaviorTree;
+  if (IsDisposed() || mWorldMgr->PauseAction || !tree) return;
+  if (TypeEntity == ETypeEntity::Assist || TypeEntity == ETypeEntity::NeutralTrap) {
+    tree->SetIsUpdate(true);
+    return tree->FrameTick(LogicFrameDeltaFP);
+  }
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (room && room->index == RoomIndex) {
+    tree->SetIsUpdate(room->RoomState() == ERoomState::eFight);
+    return tree->FrameTick(LogicFrameDeltaFP);
+  }
+  if (!tree->IsUpdate()) return;
+  tree->SetIsUpdate(false);
+  tree->Abort();
+}
+
+void AIEntity::OnDead() {
+  Entity::OnDead();
+  GameMgr::RemoveEvent(QVMapEvent::CreateRoomOver, {this, &AIEntity::OnMapCreate});
+}
+
+void AIEntity::DisposeAI() {
+  if (const auto tree = std::exchange(BehaviorTree, nullptr)) tree->Terminate();
+  if (const auto script = std::exchange(AttackManager, nullptr)) script->UnLoad();
+}
+
+void AIEntity::CallDestroy() {
+  GameMgr::RemoveEvent(QVMapEvent::CreateRoomOver, {this, &AIEntity::OnMapCreate});
+  Entity::CallDestroy();
+  DisposeAI();
+}
+
+void AIEntity::LetGo() {
+  m_Parent = nullptr;
+  Entity::LetGo();
+}
+
+void AIEntity::UpdateAttackManager(int idWeapon, bool needRotate, bool) {
+  AttackManager = Make<CAttack>();
+  AttackManager->DataMgr().SetIsRotate(needRotate);
+  AttackManager->Initialize(*this, idWeapon);
+}
+
+void AIEntity::BindBody(int id, FP defaultRadius, int layer) {
+  if (const CustomColliderData* const collider = ConfigMgr::Get().GetColliderData(IDType)) {
+    BindPhysicsByCfg(IDType, id, *collider);
+  } else {
+    OnCreatePhxCapsule(id, 3, defaultRadius, false, {});
+  }
+  if (GoLogic) GoLogic->SetLayer(layer);
+}
+
+// --- drops
+
+// What the soldier's row lets fall, drawn when it is first asked for.
+const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
+  if (std::exchange(dropsMade, true)) return _dropItemList;
+  const auto row = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
+  if (!row) return _dropItemList;
+  const auto add = [&](std::string_view cell, bool bAlone) {
+    const auto drops =
+        BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eMonsterDead);
+    _dropItemList.insert(_dropItemList.end(), drops.begin(), drops.end());
+  };
+  if (row->iRandomType != 1) add(row->sDropList, true);
+  if (row->iRandomType != 0) add(row->sDropList1, false);
+  std::erase_if(_dropItemList, [](const auto& drop) { return !drop || drop->ItemCount == 0; });
+  return _dropItemList;
+}
+
+void AIEntity::DropLocal() {
+  const auto& drops = dropItemList();
+  if (drops.empty()) return;
+  const auto row = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
+  mWorldMgr->BattleDrop(Position(), drops, row->iDropRadius, true, CMapMgr::IsBoss(IDType));
+}
+
+void AIEntity::OnDeadAnimEnd() {
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref<AIEntity>(this)](FP) {
+        self->StartDissolve();
+        self->DelayDisposeAll();
+      },
+      1);
+}
+
+void AIEntity::LeaveAlive() {
+  OnDead();
+  DisposeAI();
+  NeedDisposeLogic = true;
+  RemoveAllBuffs();
+  DisposeAll();
+}
+
+// --- monsters
+
+MonsterEntity::MonsterEntity() { TypeEntity = ETypeEntity::Monster; }
+MonsterEntity::~MonsterEntity() = default;
+
+void MonsterEntity::OnBindPhysics(int id) { BindBody(id, 0.8_fp, CLayerMgr::Monster); }
+
+void MonsterEntity::CallAwake() {
+  AIEntity::CallAwake();
+  WalkCtrl = Make<CWalkCtrl>();
+  WalkCtrl->Init(*this);
+  AttackCtrl = Make<AttackControl>();
+  AttackCtrl->Init(*this);
+  AttackCtrl->Start();
+  m_SoldierData = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
+  IsBoss = CMapMgr::IsBoss(IDType);
+  if (IsBoss) TypeEntity = ETypeEntity::Boss;
+}
+
+void MonsterEntity::OnBindView() {
+  AIEntity::OnBindView();
+  const auto* const view = dynamic_cast<MonsterView*>(BaseEntView.Get());
+  if (!view) {
+    const std::string type = BaseEntView ? ClassName(typeid(*BaseEntView.Get())) : "";
+    return Diagnostic::Error("[MonsterEntity]类型转换错误 type:{0}", type);
+  }
+  X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp, .Mask = view->Mask});
+}
+
+void MonsterEntity::FrameTick() {
+  if (!AnimInitOver) return;
+  const Ref<MonsterEntity> keep(this);
+  AIEntity::FrameTick();
+  if (IsDisposed()) return;
+  if (IsDead()) {
+    if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
+    return;
+  }
+  UpdateHittedBack();
+  WalkCtrl->UpdateProgress();
+  AttackCtrl->UpdateProgress();
+  if (IsCrazy && crazyEff) crazyEff->SetPosition(Position());
+}
+
+void MonsterEntity::OnDisappear() { LeaveAlive(); }
+
+void MonsterEntity::LetGo() {
+  crazyEff = nullptr;
+  AIEntity::LetGo();
+}
+
+// A boss ends in a scene of its own: everybody stands still while the camera looks at him.
+void MonsterEntity::OnDead() {
+  AIEntity::OnDead();
+  const Ref<MonsterEntity> self(this);
+  const auto later = [&](FP delay, auto action) {
+    mTimerSys->AddDelayToTrrgger([self, action](FP) { action(*self); }, delay);
+  };
+  if (TypeEntity != ETypeEntity::Boss) return later(deadDelay, [](MonsterEntity& monster) { monster.DeadProper(); });
+  if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusTarget(*this);
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    if (!player->IsDead()) player->AnimComp->ForceState("Idle");
+  }
+  mWorldMgr->PauseAction = true;
+  later(5, [](MonsterEntity& boss) {
+    boss.mWorldMgr->PauseAction = false;
+    CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    Player* const host = boss.mWorldMgr->EntHost();
+    if (room && host) room->SendCamFocusTarget(*host);
+  });
+  later(1, [](MonsterEntity& boss) {
+    boss.PlayEffect(FXID_BOMB, boss.Position(), boss.transform->GetRotation(), true, true);
+  });
+  later(3, [](MonsterEntity& boss) { boss.DeadProper(); });
+}
+
+void MonsterEntity::DeadProper() {
+  DropLocal();
+  DisposeAI();
+  NeedDisposeLogic = true;
+  if (playAnimWhenDead && DataEntity->DizzyCount < 1) {
+    if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
+    AnimComp->ForceState("Dead");
+  }
+  GameMgr::DispatchEvent(EntityEvent::MonsterDead, 0, {Ref<BaseEntity>(this)});
+  if (Player* const host = mWorldMgr->EntHost()) ++host->BattleData().KillMonsterCount;
+  const Ref<MonsterEntity> self(this);
+  mTimerSys->AddDelayToTrrgger([self](FP) { self->DisposeFollowEntities(); }, 0.2_fp);
+  mTimerSys->AddDelayToTrrgger(
+      [self](FP) {
+        self->RemoveAllBuffs();
+        self->OnDeadAnimEnd();
+      },
+      1);
+}
+
+// --- the boss's bar, and his rage
+
+int64_t MonsterEntity::GetBossHp() { return DataEntity->MaxHP; }
+
+void MonsterEntity::InitBossHP() {
+  if (IsBoss) GameMgr::Get()->GameData().InitBossHP(GetBossHp(), IDType);
+}
+
+void MonsterEntity::OnHpChange(int64_t before, int64_t after, int64_t current) {
+  if (!IsBoss) AIEntity::OnHpChange(before, after, current);
+}
+
+void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
+  if (deltaHP < 0 && Data_table) CSoundMgr::LPlaySound(Data_table->iBeHitSoundID);
+  if (!IsBoss) return;
+  CGameData& game = GameMgr::Get()->GameData();
+  game.BossChangeHP(deltaHP);
+  if (!m_SoldierData || m_SoldierData->iHpDropPer < 1 || !game.IsCrazy(m_SoldierData->iHpDropPer)) {
+    IsCrazy = false;
+    return;
+  }
+  if (std::exchange(IsCrazy, true)) return;
+  constexpr int rage = 4000195;
+  crazyEff = mWorldMgr->CreateEffect<PureEffectEntity>(
+      {.effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(rage), .caller = this});
+  crazyEff->SetActive(true);
+  crazyEff->SetPosition(Position());
+  DispatchEvent(EntityEvent::RegEffect, 0, {crazyEff});
+}
+
+// --- a lure
+
+void MonsterEntity::OnSetHatred(TSVector targetPos, int effID) {
+  AIEntity::OnSetHatred(targetPos, effID);
+  if (effID > 0) HatredEff = CSkillUtil::CreateEffect(effID, *this, TSVector::one, true);
+  if (BehaviorTree) BehaviorTree->ReplaceRoot(AIBehaviorTree_entity::LureRoot(*this, targetPos));
+}
+
+void MonsterEntity::OnCancelHatred() {
+  AIEntity::OnCancelHatred();
+  if (const auto effect = std::exchange(HatredEff, nullptr)) effect->DisposeAll();
+  if (BehaviorTree) BehaviorTree->ResumeRoot();
+}

@@ -1,0 +1,85 @@
+#include "battle/entity/assist_entity.h"
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/player.h"
+#include "battle/entity/walk_ctrl.h"
+#include "battle/level/map_mgr.h"
+#include "battle/world/timer_system.h"
+#include "config/tables.h"
+#include "shell/app/layers.h"
+#include "shell/nodes/bridges.h"
+#include "view/entity_views.h"
+
+AssistEntity::AssistEntity() { TypeEntity = ETypeEntity::Assist; }
+AssistEntity::~AssistEntity() = default;
+
+int AssistEntity::GoLogicLayer() const { return CLayerMgr::Player; }
+void AssistEntity::OnBindPhysics(int id) { BindBody(id, PhxCapsuleRadius(), GoLogicLayer()); }
+
+void AssistEntity::CallAwake() {
+  CMapMgr::Get()->AddEvent(QVMapEvent::EnterNewRoom, {this, &AssistEntity::OnEnterNewRoom});
+  CanBeHatred = IsCanBeHatred();
+  TypeEntity = ETypeEntity::Assist;
+  AIEntity::CallAwake();
+  WalkCtrl = Make<CWalkCtrl>();
+  WalkCtrl->Init(*this);
+  AttackCtrl = Make<AttackControl>();
+  AttackCtrl->Init(*this);
+  m_SoldierData = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
+  AttackCtrl->Start();
+}
+
+void AssistEntity::OnBindView() {
+  AIEntity::OnBindView();
+  const auto* const view = dynamic_cast<AssistView*>(BaseEntView.Get());
+  if (!view) return;
+  X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp, .Mask = view->Mask});
+}
+
+void AssistEntity::FrameTick() {
+  if (!AnimInitOver) return;
+  const Ref<AssistEntity> keep(this);
+  AIEntity::FrameTick();
+  if (IsDisposed()) return;
+  if (IsDead()) {
+    if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
+    return;
+  }
+  UpdateHittedBack();
+  WalkCtrl->UpdateProgress();
+  AttackCtrl->UpdateProgress();
+}
+
+// It comes along with its hero.
+void AssistEntity::OnEnterNewRoom(const std::string&, int, const EventArgs& args) {
+  if (!CallerEntity || args.empty()) return;
+  const auto* const player = args[0].Entity<Player>();
+  if (player && player->ID == CallerEntity->ID) SetPosition(CallerEntity->Position());
+}
+
+void AssistEntity::OnDead() {
+  AIEntity::OnDead();
+  DropLocal();
+  DisposeAI();
+  NeedDisposeLogic = true;
+  if (playAnimWhenDead && DataEntity->DizzyCount < 1) AnimComp->ForceState("Dead");
+  const Ref<AssistEntity> self(this);
+  mTimerSys->AddDelayToTrrgger([self](FP) { self->DisposeFollowEntities(); }, 0.2_fp);
+  mTimerSys->AddDelayToTrrgger(
+      [self](FP) {
+        self->RemoveAllBuffs();
+        self->OnDeadAnimEnd();
+      },
+      1);
+}
+
+void AssistEntity::OnDisappear() { LeaveAlive(); }
+
+void AssistEntity::Dispose() {
+  AIEntity::Dispose();
+  if (CMapMgr* const map = CMapMgr::Get()) {
+    map->RemoveEvent(QVMapEvent::EnterNewRoom, {this, &AssistEntity::OnEnterNewRoom});
+  }
+}

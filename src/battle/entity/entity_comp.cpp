@@ -1,0 +1,97 @@
+#include "battle/entity/entity_comp.h"
+
+#include "battle/entity/ai_entity.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/entity_classes.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+#include "shell/nodes/bridges.h"
+#include "view/entity_views.h"
+
+EntityComp::EntityComp() { TypeEntity = ETypeEntity::EntityComp; }
+EntityComp::~EntityComp() = default;
+
+void EntityComp::SetOwner(Entity* owner) {
+  if (owner) entOwner = Ref<Entity>(owner);
+}
+void EntityComp::LetGo() {
+  entOwner = nullptr;
+  BaseEntity::LetGo();
+}
+
+void EntityComp15000705::CallAwake() {
+  EntityComp::CallAwake();
+  HPToRecover = 0;
+  bMovable = false;
+}
+
+void EntityComp15000705::SetOwner(Entity* owner) {
+  EntityComp::SetOwner(owner);
+  if (!owner) return;
+  recoverEff = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+      {.effPath = "Prefab/Hero/Hero_Skill/HeroSkill_003_feed", .caller = owner});
+  recoverEff->SetActive(false);
+  owner->DispatchEvent(EntityEvent::RegEffect, 0, {recoverEff});
+}
+
+void EntityComp15000705::OnBindPhysics(int id) {
+  OnCreatePhxBox(id, {3.5_fp, 2, 2}, {0, 0.5_fp, 0}, false);
+  GoLogic->SetLayer(CLayerMgr::BulletResist);
+}
+
+// It comes and goes a moment after it was told to.
+void EntityComp15000705::SetActive(bool bActive) {
+  const Ref<EntityComp15000705> self(this);
+  const auto later = [](auto action) { TimerSystem::Get()->AddDelayToTrrgger(std::move(action), 0.2_fp); };
+  if (IsActive || !bActive) bMovable = bActive;
+  if (bActive) {
+    if (IsActive) return;
+    return later([self](FP) {
+      self->bMovable = true;
+      self->EntityComp::SetActive(true);
+    });
+  }
+  EntityComp::SetActive(false);
+  later([self](FP) {
+    self->SetPosition({100, 100, 100});
+    self->SyncViewPos();
+  });
+}
+
+void EntityComp15000705::FrameTick() {
+  EntityComp::FrameTick();
+  if (!entOwner || !entOwner->IsDead()) return ChangePosition();
+  if (!std::exchange(isDisposed, true)) Dispose();
+}
+
+void EntityComp15000705::ChangePosition() {
+  if (!entOwner) return;
+  if (!bMovable) return SetPosition({});
+  const CustomTSTransform& at = *entOwner->transform;
+  SetPosition(at.Position() + at.Forward() * offsetDistance);
+  transform->SetRotation(Rotation::Euler(0, at.GetAngle() % 360, 0));
+}
+
+void EntityComp15000705::BeHit(GameBattleActType, const BattleCommand& data) {
+  const auto* const record = std::get_if<CAttackData>(&data);
+  if (!record) return;
+  HPToRecover = -record->attack_Before;
+  X2MBridge::Post(LMEvent_Boss150007Shield{.View = Ref(dynamic_cast<EntityCompView15000705*>(BaseEntView.Get()))});
+  RecoverBossHP();
+}
+
+void EntityComp15000705::RecoverBossHP() {
+  if (dynamic_cast<MonsterEntity*>(entOwner.Get())) entOwner->ChangeHP(-HPToRecover);
+  HPToRecover = 0;
+  if (!recoverEff || recoverEff->IsActive) return;
+  recoverEff->PlayEffect(entOwner->Position() + TSVector{0, 1, 0}, Rotation::identity, 1000, -1, false, false);
+}
+
+void EntityComp15000705::LetGo() {
+  recoverEff = nullptr;
+  EntityComp::LetGo();
+}
+
+void ListBossParts(EntityClasses& classes) { classes.Add<EntityComp15000705>(15000705); }

@@ -1,0 +1,521 @@
+#include "battle/entity/player.h"
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/food_buff_comp.h"
+#include "battle/entity/move_comp.h"
+#include "battle/entity/revive_comp.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/pickups.h"
+#include "battle/skill/hero_skill_random.h"
+#include "battle/skill/skill_comp.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/framework/common_function.h"
+#include "core/log/diagnostic.h"
+#include "lobby/lobby_services.h"
+#include "net/battle_module.h"
+#include "platform/text.h"
+#include "proto/enums.h"
+#include "proto/task.h"
+#include "proto/weapon.h"
+#include "shell/app/layers.h"
+#include "shell/app/scene_state.h"
+#include "shell/nodes/bridges.h"
+#include "ui/framework/app_panel.h"
+#include "view/entity_views.h"
+
+static int GlobalNumber(int id) {
+  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(id);
+  return row ? ParseInt(row->sParam1).value_or(0) : 0;
+}
+
+Player::Player() { TypeEntity = ETypeEntity::Hero; }
+Player::~Player() = default;
+
+CBattleData& Player::BattleData() {
+  if (!_BattleData) _BattleData = std::make_unique<CBattleData>(*this);
+  return *_BattleData;
+}
+
+// --- life
+
+void Player::OnBindComps() {
+  Entity::OnBindComps();
+  RegisterComp(MoveComp = Make<::MoveComp>());
+  RegisterComp(WeaponComp = Make<CWeaponComp>());
+  RegisterComp(SkillComp = Make<::SkillComp>());
+  RegisterComp(FoodBuffComp = Make<::FoodBuffComp>());
+}
+
+void Player::OnBindPhysics(int id) {
+  if (const CustomColliderData* const collider = ConfigMgr::Get().GetColliderData(IDType)) {
+    BindPhysicsByCfg(IDType, id, *collider);
+  } else {
+    Entity::OnBindPhysics(id);
+  }
+  GoLogic->SetLayer(CLayerMgr::Player);
+}
+
+void Player::CallAwake() {
+  TypeEntity = ETypeEntity::Hero;
+  Entity::CallAwake();
+  DataEntity->InitExp();
+  if (IsSelf) {
+    CHeroSkillRandom::Instance().Init(*this);
+    AddEvent(EntityEvent::LevelUp, {this, &Player::OnLevelUpEvent});
+  }
+  AttackCtrl = Make<HeroAttackControl>();
+  AttackCtrl->Init(*this);
+  AttackCtrl->Start();
+  if (IsSelf) X2MBridge::Post(LMEvent_InitSkillRandom{.Player = Ref<Player>(this)});
+  DataEntity->ExcuteAttributes("AttackSpeed%", 5000);
+  if (CMapMgr* const map = CMapMgr::Get()) {
+    map->AddEvent(EntityEvent::BeKill, {this, &Player::OnBeKill});
+    map->AddEvent(EntityEvent::MonsterBeHit, {this, &Player::OnMonsterBeHitBeHit});
+  }
+  constexpr int soloRevives = 1002, invincibleAfterRevive = 1004;
+  m_ReviveCount = GlobalNumber(soloRevives);
+  invincibleTime = FP(GlobalNumber(invincibleAfterRevive)) * 0.001_fp;
+}
+
+void Player::CallStart() {
+  Entity::CallStart();
+  MoveComp->AddActionPlayerMove({CMapMgr::Get(), &CMapMgr::OnPlayerMove});
+}
+
+void Player::CallDestroy() {
+  if (IsSelf) RemoveEvent(EntityEvent::LevelUp, {this, &Player::OnLevelUpEvent});
+  Entity::CallDestroy();
+  CMapMgr* const map = CMapMgr::Get();
+  if (map) {
+    if (MoveComp) MoveComp->RemoveActionPlayerMove({map, &CMapMgr::OnPlayerMove});
+    map->RemoveEvent(EntityEvent::BeKill, {this, &Player::OnBeKill});
+    map->RemoveEvent(EntityEvent::MonsterBeHit, {this, &Player::OnMonsterBeHitBeHit});
+  }
+  CHeroSkillRandom::Instance().DeInit(*this);
+  GameMgr::DispatchEvent(EntityEvent::PLAYER_DESTROYED, 0, {Ref<BaseEntity>(this)});
+}
+
+void Player::LetGo() {
+  OptTarget = nullptr;
+  ReviveComp = nullptr;
+  Entity::LetGo();
+}
+
+void Player::OnBindView() {
+  Entity::OnBindView();
+  mPlayerView = Ref<PlayerView>(dynamic_cast<PlayerView*>(BaseEntView.Get()));
+  X2MBridge::Post(LMEvent_SetAniObj{
+      .EntSelf = Ref<Entity>(this), .View = AnimComp, .Mask = EntView ? EntView->Mask : Ref<ModelMask>()});
+  if (IsSelf) CMapMgr::Get()->ResetPlayerPos({});
+}
+
+void Player::FrameTick() {
+  const Ref<Player> keep(this);
+  Entity::FrameTick();
+  if (IsDisposed()) return;
+  if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
+  if (!AnimInitOver) return;
+  timeMustFollow = Max(timeMustFollow - LogicFrameDelta, 0);
+  const Ref<WeaponNormal> weapon(WeaponComp->GetCurWeaponData());
+  if (mWorldMgr->PauseAction || IsDead()) return WeaponComp->ExitAttack(weapon.Get());
+  if (IsTriggerFire()) {
+    if (Input.isInputFire) DispatchEvent(EntityEvent::SingleAttack, 0);
+    DispatchEvent(EntityEvent::TrigAttack, 0);
+  }
+  UpdateHittedBack();
+  if (!AllowMove) return;
+  AttackCtrl->UpdateProgress();
+  if (Input.skillId > 0 && !IsBeDizzy) SkillComp->TriggerSkill(Input.skillId - 1);
+  WeaponComp->OnAttackByAuto();
+  WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress);
+  if (Input.isInputFire || (!AnimComp->IsAttacking() && IsTriggerFire())) {
+    if (!IsBeDizzy) WeaponComp->Attack();
+    isPrevAttack = true;
+  } else if (isPrevAttack && !IsTriggerFire()) {
+    WeaponComp->ExitAttack(weapon.Get());
+    isPrevAttack = false;
+  }
+  if (DataEntity->NeedUpdateRecoveShield() && !IsDead()) DataEntity->UpdateRecoveShield(LogicFrameDelta);
+}
+
+void Player::SetSelfViewFollowEnt(bool follow, bool longTime) {
+  isSelfViewCanFollowEnt = follow;
+  if (longTime) timeMustFollow = 3000;
+}
+
+void Player::ExcludeSkillInRandList(int skillid) { CHeroSkillRandom::Instance().ExcludeSkillInRandList(skillid); }
+
+// --- the context button, strengthening
+
+void Player::SetSkillBtnState(SkillBtnState nState) {
+  skill1BtnState = nState;
+  if (IsSelf) X2MBridge::Post(LMEvent_SkillBtnChangeState{.state = nState});
+}
+
+void Player::SetStrengthenLevel(int nLv) {
+  StrengthenLevel = nLv;
+  for (int level = 1; level <= nLv; ++level) SetAttrOnStrenthen(level);
+}
+
+void Player::SetAttrOnStrenthen(int nLevel) {
+  const auto& tables = CDTMgr::Instance();
+  const int id = Data_table ? tables.DT_Character_Char.GetStrengthenID(Data_table->iID, nLevel) : 0;
+  const auto row = id != 0 ? tables.DT_Character_Strength.GetItemByID(id) : nullptr;
+  if (!row) return;
+  if (!row->sStrengthenAttribute.empty()) DataEntity->attribute->Excute(row->sStrengthenAttribute);
+  if (row->iExtraSkillID != 0) AddPassiveSkill(row->iExtraSkillID);
+  if (row->iStrengthenBuff != 0) AddBuff(row->iStrengthenBuff);
+  if (row->iStrengthenWeaponID != 0) {
+    const auto& weapons = WeaponComp->WeaponList;
+    const auto own = std::ranges::find_if(weapons, [&](const auto& w) { return w && w->ID == Data_table->iWeaponID; });
+    if (own != weapons.end() && !WeaponComp->Replace2NewWeapon((*own)->UID, row->iStrengthenWeaponID)) {
+      Diagnostic::Error("[Player] 强化替换武器失败 wp:{0} nextWp:{1}", Data_table->iWeaponID, row->iStrengthenWeaponID);
+    }
+  }
+  if (row->iAwakenSkillID == 0) return;
+  if (CommonFunction::IsActiveSkill(row->iAwakenSkillID)) {
+    SkillComp->ChangeActiveSkill(row->iAwakenSkillID);
+  } else {
+    AddPassiveSkill(row->iAwakenSkillID);
+  }
+}
+
+// --- weapons at the start
+
+void Player::InitWeapon() {
+  WeaponComp->InitHandData();
+  WeaponComp->WeaponList.clear();
+  const auto pick = [this](int id) { return WeaponComp->OnPickWeapon(id, 1, {}, false, false, false); };
+  const auto pickOwn = [&] {
+    if (Data_table) pick(Data_table->iWeaponID);
+  };
+  if (!CGameBootState::IsBattleState()) return pickOwn();
+
+  std::vector<Ref<TWeapon>> weapons;
+  if (Battle_Module::IsTeamMode()) {
+    const auto team = Battle_Module::msgResPVPEnterRoom.Get();
+    const auto isThis = [this](const auto& member) { return member && member->lMemGid == PlayerUinID; };
+    if (!team || std::ranges::none_of(team->PVPRoomMemInfo, isThis)) {
+      return Diagnostic::Error("InitWeapon error! uin:{0}", PlayerUinID);
+    }
+    weapons = (*std::ranges::find_if(team->PVPRoomMemInfo, isThis))->weapon;
+  } else {
+    const auto alone = Battle_Module::WeaponsSingle.Get();
+    if (!alone) {
+      Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
+      return pickOwn();
+    }
+    weapons = alone->vecWeapon;
+  }
+  for (const auto& row : weapons) {
+    if (!row || row->iWeaponID <= 0) continue;
+    WeaponNormal* const weapon = pick(row->iWeaponID);
+    if (weapon && row->iAccesoryID > 0) weapon->InstallWeaponPart(row->iAccesoryID, false);
+  }
+  constexpr int magicLamp = 90015;
+  const auto isLamp = [](const auto& weapon) { return weapon && weapon->ID == magicLamp; };
+  if (IsSelf && std::ranges::any_of(WeaponComp->WeaponList, isLamp)) {
+    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_MAGIC_LAMP, 1);
+  }
+}
+
+// --- input
+
+bool Player::IsTriggerFire() const { return Input.isInputFire || Input.isLongPress || Input.touchState == 3; }
+
+MoveDirType Player::GetMoveDir() {
+  if (!Input.IsMove()) return MoveDirType::None;
+  const Entity* const target = AttackTarget();
+  if (!target) return MoveDirType::Foward;
+  const TSVector2 d = Input.inputDir.Normalized();
+  const TSVector toTarget = (target->Position() - Position()).Normalized();
+  return TSVector{d.x, 0, d.y}.Dot(toTarget) <= 0 ? MoveDirType::Back : MoveDirType::Foward;
+}
+
+std::string Player::GetMoveAttackStateName() {
+  const WeaponNormal* const weapon = WeaponComp->GetCurWeaponData();
+  const bool gun = weapon && weapon->WpType == WeaponType::Gun;
+  const MoveDirType direction = GetMoveDir();
+  if (direction == MoveDirType::None) {
+    if (!IsContinusAttackState) return "Idle";
+    return gun ? "AttackPrev" : "Skill";
+  }
+  const std::string way = direction == MoveDirType::Back ? "Back" : "Foward";
+  if (!gun || WeaponComp->IsInHandMode) return way + "Skill";
+  return way + (weapon->IsCumulateWeapon() ? "Cumulate" : "AttackPrev");
+}
+
+void Player::SyncFrameDataItem(const TPlayerInputData* inputData) {
+  const auto* const item = inputData ? inputData->oprateItems.Get() : nullptr;
+  if (!item || item->nItemID == 0) return;
+  CBattleData& run = BattleData();
+  if (!item->bAdd) return run.RemoveItem(item->nItemID, item->nItemCount, item->nPos, true, item->nWear, item->lUid);
+  switch (item->nItemID) {
+    case 1: return run.PickGold(item->nItemCount, true);
+    case 3: return run.PickMp(item->nItemCount, true);
+    case 5: return run.PickExp(item->nItemCount, true);
+    default: return run.AddItem(item->nItemID, item->nItemCount, item->nPos, true, item->nWear, item->lUid);
+  }
+}
+
+void Player::SyncFrameDataSkill(const TPlayerInputData* inputData) {
+  const auto* const skill = inputData ? inputData->oprateSkills.Get() : nullptr;
+  if (!skill || skill->nSkillID == 0) return;
+  if (skill->bAdd) {
+    AddPassiveSkill(skill->nSkillID);
+  } else {
+    RemovePassiveSkill(skill->nSkillID);
+  }
+}
+
+void Player::SyncFrameDataBuff(const TPlayerInputData* inputData) {
+  const auto* const buff = inputData ? inputData->oprateBuffs.Get() : nullptr;
+  if (!buff || buff->nBuffId == 0) return;
+  if (buff->bAdd) {
+    mWorldMgr->SendBuff(this, buff->nBuffId);
+  } else {
+    RemoveBuff(buff->nBuffId);
+  }
+}
+
+void Player::SyncFrameDataAttr(const TPlayerInputData* inputData) {
+  const auto* const change = inputData ? inputData->oprateAttrs.Get() : nullptr;
+  if (!change || change->iPropValue == 0) return;
+  const std::string name = CDTMgr::Instance().DT_Attribute.GetAttrNameByID(change->PropName);
+  DataEntity->ExcuteAttributes(Format("{0} {1} {2}", name, change->oper == 2 ? "-" : "+", change->iPropValue * 0.001));
+}
+
+// --- pick-ups
+
+bool Player::AbsorbFoodsCondition(CGameObjFoodBaseEntity* food) {
+  const auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(food);
+  if (!item || !item->dropData || !WeaponData::IsWeaponPart(item->dropData->ItemId) || !WeaponComp) return true;
+  const WeaponPartErr answer = WeaponComp->CheckCurWeaponInstallCond(item->dropData->ItemId);
+  if (answer == WeaponPartErr::Succ) return true;
+  X2MBridge::Post(LMEvent_WeaponPartErr{.errTip = answer == WeaponPartErr::PartIsExist ? "无法再次安装配件"
+                                                  : answer == WeaponPartErr::PartNoMatching ? "你的武器无法安装该配件"
+                                                                                            : "武器配件安装失败"});
+  return false;
+}
+
+void Player::AbsorbFoods(CGameObjFoodBaseEntity* food) {
+  if (IsInvisible || !food) return;
+  CBattleData& run = BattleData();
+  if (dynamic_cast<CGameObjFoodEntity2001*>(food)) return run.PickGold(food->GetData().As<int>(), false);
+  if (dynamic_cast<CGameObjFoodEntity3001*>(food)) return run.PickExp(food->GetData().As<int>(), false);
+  if (dynamic_cast<CGameObjFoodEntity5001*>(food)) return run.PickMp(food->GetData().As<int>(), false);
+  if (const auto* const skill = dynamic_cast<CGameObjFoodEntity6001*>(food)) {
+    return AddPassiveSkill(skill->dropData->SkillID);
+  }
+  if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(food)) AbsorbItem(*item);
+}
+
+void Player::AbsorbItem(CGameObjFoodEntity4001& food) {
+  const DropItemData& drop = *food.dropData;
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(drop.ItemId);
+  if (!row) return;
+  constexpr int potion = 7;
+  if (row->iItemSortType == potion) {
+    const auto change = Split(row->sValues, '+');
+    if (change.size() >= 2) DataEntity->ExcuteAttributes(change[0], ParseLong(change[1]).value_or(0), true);
+    return;
+  }
+  if (WeaponData::IsWeaponPart(drop.ItemId)) {
+    if (WeaponComp->OnPickWeaponPart(drop.ItemId, drop.ItemCout) != WeaponPartErr::Succ) return;
+  } else if (WeaponData::GetTypeByID(drop.ItemId) != WeaponType::None) {
+    if (WeaponComp->IsWeasponReplacing) {
+      if (IsSelf) WeaponComp->ShowCannotPickTip();
+      return;
+    }
+    auto* const weapon = dynamic_cast<CGameObjFoodEntity4002*>(&food);
+    const bool allowed =
+        !weapon || !weapon->HasPickCondition || (weapon->PickCondition && weapon->PickCondition(*weapon));
+    if (allowed && weapon && weapon->HasPickCondition && weapon->BindReplacePickAction) {
+      weapon->BindReplacePickAction(*weapon);
+    } else if (allowed) {
+      const TSVector place = weapon && weapon->ChangeCreatePos2PlayerPos ? Position() : food.Position();
+      WeaponComp->OnPickWeapon(drop.ItemId, drop.ItemCout, place, drop.SalePrice > 0, true, true);
+    }
+  } else {
+    BattleData().AddItem(drop.ItemId, drop.ItemCout, 0, false, drop.Wear, drop.UID);
+  }
+  if (IsSelf && row->iItemSortType >= 1 && row->iItemSortType <= 5) {
+    X2MBridge::Post(LMEvent_PropPick{
+        .propData = {.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID}});
+  }
+}
+
+// --- what a hero gets for hits and kills
+
+void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args) {
+  if (args.size() < 2 || args[1].As<int>() != ID) return;
+  const CAttributeBase& attribute = *DataEntity->attribute;
+  const FP percent = attribute.HitRecoverMPPercent.Value() * 100;
+  if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;
+  const int64_t amount = attribute.HitRecoverMPPercent_RecoverMP.Value();
+  if (amount > 0) DataEntity->ExcuteAttributes("MPRecover", amount);
+}
+
+void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
+  if (IsDead() || args.size() < 2) return;
+  const auto* const victim = args[0].Entity<BaseEntity>();
+  const bool own = args[1].As<int>() == ID;
+  const int64_t energy = DataEntity->attribute->KillRecoverMP.ValueCount();
+  if (own && energy > 0) DataEntity->ChangeMPValue(-energy);
+
+  const int deadID = victim ? victim->IDType : 0;
+  if (CGameBootState::IsBattleState() && Battle_Module::IsTeamMode()) {
+    const auto leader = IsSelf ? mWorldMgr->GetLeaderMemberInfo() : nullptr;
+    if (leader && leader->uUin == PlayerUinID) CheckReportKillTask(leader->vecTaskData, deadID);
+  } else if (CGameBootState::IsBattleState() && own) {
+    for (const auto& [key, tasks] : LobbyServices::Get().GetAllTaskInfo()) CheckReportKillTask(tasks, deadID);
+  }
+
+  constexpr int keyboard = 83022, bomb = 80021;
+  if (!own || mWorldMgr->EntHost() != this || WeaponComp->WeaponList.empty() || !WeaponComp->WeaponList[0]) return;
+  const int weapon = WeaponComp->WeaponList[0]->ID;
+  if (weapon == keyboard) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KEYBOARD_KILL, 1);
+  if (weapon == bomb) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
+}
+
+void Player::CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID) {
+  constexpr int killDesire = 1002;
+  std::vector<int> reported;
+  for (const auto& task : tasks) {
+    if (!task || task->bTaskState != 1 || task->vecDesire.empty()) continue;
+    const auto& desire = task->vecDesire[0];
+    if (!desire || desire->iCommonId != killDesire) continue;
+    LobbyServices::Get().SendReqReportTaskProgress(killDesire, desire->iDesireId, deadID);
+    reported.push_back(desire->iDesireId);
+  }
+  LobbyServices::Get().CheckReportKillTask(reported, deadID);
+}
+
+void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {
+  if (!args.empty()) PlayEffect(FX_ID_LEVUP, Position(), transform->GetRotation(), true, true);
+}
+
+// --- death and revival
+
+void Player::OnDead() {
+  const bool team = Battle_Module::IsTeamMode();
+  if (IsSelf && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
+  Entity::OnDead();
+  if (team) {
+    RegisterComp(ReviveComp = Make<CReviveComp>());
+    ReviveComp->CallStart();
+  }
+  if (GoLogic) GoLogic->SetLayer(CLayerMgr::Hide);
+  X2MBridge::Send_LMEvent_PlayerDead(ID, true);
+  if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
+  AnimComp->ForceState("Dead");
+  NeedRemoveEntity = false;
+  if (team) {
+    if (mWorldMgr->AllPlayerIsDead()) DeadToSendGameOver();
+    return;
+  }
+  if (DelaySendGameOver <= 0) {
+    SetIsDeleate(true);
+  } else if (m_ReviveCount < 1) {
+    mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->SetIsDeleate(true); }, DelaySendGameOver);
+  }
+  if (!IsSelf) return;
+  if (m_ReviveCount < 1) return DeadToSendGameOver();
+  X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, true);
+  DelaySendGameOver = 0;
+}
+
+void Player::DeadToSendGameOver() {
+  gameOverSent = true;
+  auto over = BuildGameOverEvent(true);
+  if (DelaySendGameOver <= 0) return X2MBridge::Post(std::move(over));
+  mWorldMgr->ZoomCamera(mWorldMgr->EntHost(), 10, 1, 0.3_fp);
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref<Player>(this), over = std::move(over)](FP) {
+        self->mWorldMgr->ResetZoomCamera(1);
+        X2MBridge::Post(over);
+        self->DelaySendGameOver = 0;
+      },
+      DelaySendGameOver);
+}
+
+LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
+  Player* const ownHero = mWorldMgr->EntHost();
+  Player& host = ownHero ? *ownHero : *this;
+  const CBattleData& run = host.BattleData();
+  LMEvent_OnGameOver over{.Golds = run.GetGold().Floor(),
+                          .KillMonster = run.KillMonsterCount,
+                          .weapons = host.WeaponComp->WeaponList,
+                          .OutBPItems = run.GetOutItemList(),
+                          .curWeapon = Ref<WeaponData>(host.WeaponComp->GetCurWeaponData()),
+                          .ShowOverPanel = showOverPanel};
+  const auto& brought = BattleData().ItemListOut();
+  for (const PropData& item : run.GetItemList()) {
+    const auto before = std::ranges::find_if(brought, [&](const PropData& b) {
+      return b.IiD == item.IiD && b.Locaposint == item.Locaposint && b.UID == item.UID;
+    });
+    const int gained = item.Numebr - (before != brought.end() ? before->Numebr : 0);
+    if (gained < 1 || item.IiD < 1) continue;
+    const auto same = std::ranges::find(over.Items, item.IiD, &PropData::IiD);
+    if (same != over.Items.end()) {
+      same->Numebr += gained;
+    } else {
+      over.Items.push_back(
+          {.Numebr = gained, .Locaposint = item.Wear, .IiD = item.IiD, .Wear = item.Wear, .UID = item.UID});
+    }
+  }
+  over.Items.insert(over.Items.end(), over.OutBPItems.begin(), over.OutBPItems.end());
+  return over;
+}
+
+void Player::StandUp(int64_t hp) {
+  if (GoLogic) GoLogic->SetLayer(CLayerMgr::Player);
+  SetIsDead(false);
+  SetHPValue(hp);
+  AnimComp->ForceState("Idle");
+  DataEntity->ReviveShieldValeToMax();
+  DataEntity->SendChangeHPView();
+}
+
+void Player::ShowRevived() {
+  constexpr int revived = 4000225;
+  X2MBridge::Send_LMEvent_PlayerDead(ID, false);
+  PlayEffect(revived, Position(), transform->GetRotation(), true, true);
+}
+
+void Player::OnRevive() {
+  if (const auto comp = std::exchange(ReviveComp, nullptr)) {
+    comp->CallDestroy();
+    UnRegisterComp(*comp);
+  }
+  if (IsDead() && HPValue() <= 0) StandUp(1);
+  ShowRevived();
+}
+
+void Player::ReviveInAlone() {
+  if (!IsDead() || m_ReviveCount < 1) return;  // a second answer of the window
+  SetIsDeleate(false);
+  StandUp(HPMaxValue());
+  DataEntity->CurrentMP = DataEntity->MpMax;
+  X2MBridge::Send_LMEvent_MPValueChange(mPlayerView, int(DataEntity->CurrentMP), int(DataEntity->MpMax), 0);
+  IsInvincible = true;
+  mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->IsInvincible = false; }, invincibleTime);
+  --m_ReviveCount;
+  ShowRevived();
+}
+
+void Player::OnRoleReviveSucc() {
+  if (WeaponComp) WeaponComp->OnRoleReviveSucc();
+}

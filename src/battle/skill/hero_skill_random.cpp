@@ -1,0 +1,98 @@
+#include "battle/skill/hero_skill_random.h"
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/skill/skill_agent.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "platform/chance.h"
+#include "platform/text.h"
+
+CHeroSkillRandom& CHeroSkillRandom::Instance() {
+  static CHeroSkillRandom instance;
+  return instance;
+}
+
+void CHeroSkillRandom::Init(Player& player) {
+  const std::lock_guard hold(lock);
+  _EntityHero = Ref<Player>(&player);
+  InitSkillList();
+}
+
+void CHeroSkillRandom::DeInit(const Player& player) {
+  const std::lock_guard hold(lock);
+  if (_EntityHero.Get() != &player) return;
+  _EntityHero = nullptr;
+  mCurPlayerLev = mNewbiePlayerLev = WeightAll = 0;
+  _SkillRandomList.clear();
+}
+
+void CHeroSkillRandom::InitSkillList() {
+  constexpr int newbieLevel = 213;
+  const auto& tables = CDTMgr::Instance();
+  const auto global = tables.DT_Global.GetItemByID(newbieLevel);
+  mNewbiePlayerLev = global ? ParseInt(global->sParam1).value_or(0) : 0;
+  mCurPlayerLev = _EntityHero->DataEntity->GetLevel();
+  WeightAll = 0;
+  _SkillRandomList.clear();
+  const CSkillAgent& skills = *_EntityHero->SkillAgent;
+  for (const auto& row : DataTableMgr::Instance().GetAllSkill_slotin()) {
+    if (row.iCharID != 0 && row.iCharID != _EntityHero->DataEntity->EntityID) continue;
+    if (row.iPrevSkillID != 0 && !skills.GetSkillByID(row.iPrevSkillID)) continue;
+    if (skills.GetSkillByID(row.iSkillID)) continue;  // he has it
+    int weight = row.iWeight;
+    for (const auto& entry : Split(row.sSpecialWeight, ':')) {
+      const auto pair = CDTMgr::SpliteStrToInt(entry, '|');
+      if (pair.size() < 2 || pair[0] != mCurPlayerLev) continue;
+      weight = pair[1];
+      break;
+    }
+    if (mNewbiePlayerLev >= mCurPlayerLev) weight = row.iNewbieWeight;
+    if (weight < 1) continue;
+    _SkillRandomList.push_back({row.iSkillID, row.iWeight, row.iNewbieWeight, row.iPrevSkillID});
+    WeightAll += weight;
+  }
+}
+
+void CHeroSkillRandom::ExcludeSkillInRandList(int skillid) {
+  const std::lock_guard hold(lock);
+  const auto found = std::ranges::find(_SkillRandomList, skillid, &CSkillRandomData::SkillID);
+  if (found == _SkillRandomList.end()) return;
+  WeightAll -= GetNewbieWeight(*found);
+  _SkillRandomList.erase(found);
+}
+
+std::vector<int> CHeroSkillRandom::GetSkill9() {
+  const std::lock_guard hold(lock);
+  std::vector<CSkillRandomData> picked;
+  std::vector<int> result;
+  int bound = WeightAll;
+  for (int step = 0; step < 9 && bound > 0; ++step) {
+    int r = Chance::Next(0, bound), weight = 0;
+    for (auto data = _SkillRandomList.begin(); data != _SkillRandomList.end(); ++data) {
+      weight = GetNewbieWeight(*data);
+      if (r < weight) {
+        picked.push_back(*data);
+        result.push_back(data->SkillID);
+        _SkillRandomList.erase(data);
+        break;
+      }
+      r -= weight;
+    }
+    bound -= weight;
+  }
+  ReorderSkillList(result);
+  _SkillRandomList.insert(_SkillRandomList.end(), picked.begin(), picked.end());
+  return result;
+}
+
+// The three that came first go to three columns.
+void CHeroSkillRandom::ReorderSkillList(std::vector<int>& list) {
+  if (list.size() < 9) {
+    return Diagnostic::Error("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = {0}", list.size());
+  }
+  std::swap(list[1], list[4]);
+  std::swap(list[2], list[8]);
+}

@@ -1,0 +1,60 @@
+// The hero's active skill and his context button.
+#pragma once
+
+#include <vector>
+
+#include "battle/entity/component.h"
+#include "battle/skill/skill_action.h"
+
+struct SkillCfgOne;
+class SkillParticleEmitter;
+
+enum class SkillState { IDLE, STARTED, STOPED };
+
+// One active skill: its actions and emitters run on its own clock from the moment it is triggered.
+class Skill : public BaseComponent {
+ public:
+  SkillState state = SkillState::IDLE;
+  int TargetMask = 0;
+  FP CDTimer;  // s until it may be used again
+
+  void InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg);
+  void TriggerSkill();
+  void StopSkill();  // and all that runs of it
+  void ChangeCDTimer(FP change);
+  FP GetCDTotalTime() const;
+  const SkillCfgOne& Cfg() const { return *CfgOne; }
+  void FrameTick() override;
+  void CallDestroy() override;
+
+ private:
+  void OnStop();
+  void TickTriggerUI();
+  void SendSkillCDStart(FP cdTime, FP curTime);
+
+  std::shared_ptr<const SkillCfgOne> CfgOne;
+  std::vector<Ref<SkillAction>> actions;
+  std::vector<Ref<SkillParticleEmitter>> skillParticleEmitters;
+  FP skillTimer = -1;
+  Entity* EntCaster = nullptr;  // owns this
+  bool CDStarted = false;       // the button shows the wait
+  FP NextCDStartTime;
+};
+
+class SkillComp : public BaseComponent {
+ public:
+  std::vector<Ref<Skill>> SkillList;
+
+  void CallStart() override;
+  void CallDestroy() override;
+  void FrameTick() override;
+  void TriggerSkill(int idx);  // a press of a button: 0 context, 1 skill, 2 to 4 weapons
+  void ChangeActiveSkill(int id);
+  bool IsSkillInCD() const { return !SkillList.empty() && SkillList[0]->CDTimer > 0; }
+  void AddSkillCD(FP time);
+
+ private:
+  Player& GetPlayer() const;
+  void InitSkills();
+  void OnContextButton(Player& player);
+};
