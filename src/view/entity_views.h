@@ -36,5 +36,6 @@ class AssistView : public EntityView {};
 class NPCView : public EntityView {};
 class NeutralTrapView : public EntityView {};
 class BulletBaseView : public BaseEntityView {};
+class BulletSubLaserView : public BulletBaseView {};
 class CGameObjFoodView4001 : public BaseEntityView {};
 class EntityCompView15000705 : public EntityView {};

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "battle/combat/hit.h"
@@ -17,14 +18,25 @@ struct BulletBlastRangeAddData {
   void Reset() { *this = {}; }
 };
 
+// An area that a bullet lays where it ends.
+struct BulletArea {
+  int FxID = 0;
+  int AutoDeleteTime = 3000;  // ms
+  std::vector<int> BuffIDs;   // given to who is in it, in place of a hurt
+  int DebuffID = 0;
+  std::shared_ptr<IntervalCheckData> CheckData;
+  bool AutoRelease = false;
+  std::optional<FP> radius;  // none: the effect's own, which blast bonuses leave alone
+};
+
 class BulletBaseEntity : public BaseEntity {
  public:
   BulletBaseEntity();
   ~BulletBaseEntity() override;
 
   Row<TWeapon_weapon> WeaponCfg;
-  Ref<Entity> EntityOwn;                     // who fired it; a bullet thrown back may have none
-  Ref<::WeaponData> WeaponData;              // none for skills, monsters, traps
+  Ref<Entity> EntityOwn;         // who fired it; a bullet thrown back may have none
+  Ref<::WeaponData> WeaponData;  // none for skills, monsters, traps
   CBulletMoveMgr& MoveMgr() { return *_MoveMgr.Get(); }
   CBulletDataMgr& DataMgr() { return *_DataMgr.Get(); }
   CBulletShowMgr& ShowMgr() { return *_ShowMgr.Get(); }
@@ -62,7 +74,9 @@ class BulletBaseEntity : public BaseEntity {
   void SetParas(std::vector<FP> args);
   void SetDir(FP angle);
   void RefreshDir();
-  void CallMove() { if (enableToMove) OnMove(); }
+  void CallMove() {
+    if (enableToMove) OnMove();
+  }
   void EnableMoving(bool enable) { enableToMove = enable; }
   void CallOverDis() { OverDis(); }
   void CallReachWall(bool showDeadEff, bool delayDel, bool canDelay);
@@ -76,8 +90,10 @@ class BulletBaseEntity : public BaseEntity {
   void ShowDeadEff();
   void ShowDeadEff(TSVector pos);
   bool CheckHitWall(BaseEntity* entity);
-  void AddEffect(int fxId, FP bulletShapeRadius, TSVector pos, int autoDeleteTime, bool autoRelease,
-                 std::shared_ptr<IntervalCheckData> checkData, std::shared_ptr<std::vector<int>> buffIDs, int debuffID);
+  void AddEffect(const BulletArea& area, TSVector pos);
+  Ref<BulletBaseEntity> CreateBullet(int bulletID, TSVector startPos, Rotation rot, Entity* owner);
+  bool IsFazhangBullet() const;
+  FP KnockBack() const;  // of its row
   bool CanBlast() const;
   const BulletBlastRangeAddData& CheckBlastRangeAdd();
   int GetBlastAttackAdd() const;
@@ -86,6 +102,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual bool HitWall() const { return true; }         // walls stop it
   virtual bool HitWallDispose() const { return true; }  // and end it
   virtual bool IsLaserSegment() const { return false; }
+  virtual bool IsLaserBeam() const { return false; }
   virtual void OnWeaponBeThrow() {}
   virtual void OnWeaponPickUp() {}
   virtual void OnMove();
@@ -124,13 +141,19 @@ class BulletBaseEntity : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
-  void OnBeforePhysics();
+  virtual void HurtTouched(IAttackable& target, const CustomTSCollision& col);  // an enemy that its body meets
+  void EndOnTouched(Entity& target);                                            // or pass through him
+  bool OnBeforePhysics(int id);                                                 // false: it gets no body
+  FP StaffBlastAdd() const;
+  const CAttributeBase* OwnerAttribute() const;  // none for a bullet without an owner
   void OnSetScale(FP scale) override;
   TimerSystem* mTimerSys = nullptr;
   Ref<BulletBaseView> mBulletBaseView;
 
  private:
   void TickDeadDelay();
+  bool Touch(const CustomTSCollision& col);
+  bool ShowsItsEnd() const;
   Ref<CBulletMoveMgr> _MoveMgr;
   Ref<CBulletDataMgr> _DataMgr;
   Ref<CBulletShowMgr> _ShowMgr;

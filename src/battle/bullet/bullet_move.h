@@ -1,6 +1,7 @@
 // How a bullet flies: its ballistic kind, its steps against walls and targets, and the segments of a laser.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -16,34 +17,33 @@ struct BulletTrigData {
 
 class CBulletMoveMgr : public Object {
  public:
-  enum class WaveState { Decrease, Increase };
+  enum Ballistic { eStraight, eRaycast, eParabola, eLaser = 4, eWave, eTracking, eTrackTargetPos };
 
   void Init(BulletBaseEntity& bullet);
   void TickUpdate(int kind);
   void _UpdateMoveDir();
   void TickMove(FP distance);
   void SetTargetEntity(Entity* entity, bool flag);
-  void SetTargetEnt(Entity& target);
 
   FP _DeltaX, _DeltaY;  // the heading: sine and cosine of the angle
   FP _Angle;
   FP DestY;  // of the heading, towards what flies
   TSVector _MoveDir, _VecMove;
   bool _BRotFly = true, BMoveable = true, MoveByDir = true;
-  FP _Spd, CurDis, _CastCurDis;
+  FP _Spd, CurDis;
   FP _FrameDist() const;  // a frame's distance
   FP Dist() const { return mBullet->DistanceRange; }
 
   // --- parabolas
-  TSVector _PosStart, _PosTarget, _ParaPos;
+  TSVector _PosStart, _PosTarget;
   FP _PosStartY, _PosBeginToEnd = 7, _MaxHeightPara = 4, CustomDisPosToEnd;
   bool IsCustomDisPosToEnd = false;
-  Weak<Entity> _Targ;
 
   // --- hits
   bool HitWall = true, ReachWall = false;
   bool StopCast = false;  // no more hits in this frame
   bool LockTransformOnRaycast = false;
+  bool HasDestTarget() const { return TrackingDestTarget.Present(); }
 
   // --- bullets that come back
   bool IsRebounding = false, IsWaitingReturn = false;
@@ -54,40 +54,50 @@ class CBulletMoveMgr : public Object {
   bool TraceInited = false;
 
   // --- lasers
-  bool LaserInited = false;
   int ReachWallTimes = 0;
   TSVector PosOrigin, RotOrigin;
   void ResetLaser();
 
-  // The step that the bullet makes of the one it wants, whom it meets on it, and where it bounces to.
-  TSVector TrigTest(BulletBaseEntity& self, TSVector position, TSVector originDelta,
-                    std::vector<BulletTrigData>& hitEntList, TSVector& reflectDir);
-  TSVector TrigTestLaser(BulletBaseEntity& self, TSVector start, TSVector segment, Ref<BaseEntity>& hitEntNear,
-                         TSVector& newDir);
+ private:
+  // What a step comes to.
+  struct Step {
+    TSVector delta;                    // as far as it goes
+    std::vector<BulletTrigData> hits;  // the nearest first
+    TSVector reflectDir;               // zero: it does not bounce
+  };
+  struct Touch {
+    BaseEntity* body = nullptr;  // none: the step goes on
+    bool blocks = false;
+  };
+  Step TrigTest(TSVector originDelta);
+  Touch TrigTestOne(const CustomTSRaycastHit& hit) const;
+  TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way) const;
+  struct LaserStep {
+    TSVector delta, newDir;
+  };
+  LaserStep TrigTestLaser(TSVector start, TSVector segment);
+  FP LaserLength(const CustomTSRaycastHit& hit) const;  // below 0: it goes on
+  uint32_t FilterMask() const;
   void CheckThroughWall();
 
- private:
-  TSVector TrigTestOne(const CustomTSRaycastHit& hit, BulletBaseEntity& self, TSVector position, TSVector step,
-                       TSVector dir, Ref<BaseEntity>& accepted);
-  TSVector TrigTestLaserOne(const CustomTSRaycastHit& hit, BulletBaseEntity& self, TSVector position, TSVector step,
-                            TSVector dir, Ref<BaseEntity>& accepted);
-  int FilterMask(int mask) const;
-  bool CheckReflectInRoom(TSVector position, TSVector direction) const;
+  void TickStraight();
+  void TickPara();
+  void TickWave();
+  void TickTracking();
+  void TickTrackTargetPos();
   void TickRaycast();
   void TickTraceTarget();
+  void TraceOwner();
+  bool CastHits(const Step& step, TSVector start, bool crossing);  // false: the bullet has ended
   void CallReachWall();
   void TickLaser();
-  void TickParabola();
-  void TickTracking();
-  void TickWave();
-  void TickPath();
 
   BulletBaseEntity* mBullet = nullptr;  // owns this
   const CurveGroup* _ParaCurve = nullptr;
-  WaveState mWaveState = WaveState::Decrease;
-  FP WaveMax, CurWave, WaveFactor;
+  Weak<Entity> _Targ, TrackingDestTarget;
+  FP _CastCurDis, WaveMax, CurWave, WaveFactor;
+  bool waveGrows = false;
   std::vector<Ref<Entity>> throughCheckList, tmpThroughCheckList;
-  Weak<Entity> TrackingDestTarget;
   std::vector<Vector2Int> path;
-  TSVector nextpos, dir;
+  TSVector dir;
 };

@@ -61,9 +61,12 @@ void BaseEntity::DisposeAll() {
   }
   Dispose();
   if (disposed) return;
-  disposed = true;
+  SetDisposed();
   CallDestroy();
-  if (mWorldMgr) mWorldMgr->OnEnded(*this);
+}
+
+void BaseEntity::SetDisposed() {
+  if (!std::exchange(disposed, true) && mWorldMgr) mWorldMgr->OnEnded(*this);
 }
 
 void BaseEntity::Dispose() {

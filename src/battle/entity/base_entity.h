@@ -102,6 +102,7 @@ class BaseEntity : public Object {
   virtual void OnSetScale(FP) {}
   virtual void OnSetScaleVec(TSVector) {}
   virtual void OnSetScaleBefore(FP) {}
+  void SetDisposed();  // it has ended
   void OnCreatePhxCapsule(int id, FP length, FP radius, bool isKinematic, TSVector center);
   void OnCreatePhxBox(int id, TSVector size, TSVector center, bool isKinematic);
 

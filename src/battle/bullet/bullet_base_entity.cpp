@@ -1,0 +1,425 @@
+#include "battle/bullet/bullet_base_entity.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_data.h"
+#include "battle/bullet/bullet_move.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/framework/common_function.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+#include "shell/app/layers.h"
+#include "shell/nodes/bridges.h"
+#include "view/entity_views.h"
+
+// The row of a bullet, all zero for an id without one.
+static Row<TWeapon_weapon> RowOf(int id) {
+  static const TWeapon_weapon none{};
+  const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
+  return row ? row : Row<TWeapon_weapon>(&none);
+}
+
+BulletBaseEntity::BulletBaseEntity()
+    : m_IgnoreBulletId{15000502, 1500050502, 11002201, 1090101, 1090201},
+      _MoveMgr(Make<CBulletMoveMgr>()),
+      _DataMgr(Make<CBulletDataMgr>()),
+      _ShowMgr(Make<CBulletShowMgr>()) {
+  TypeEntity = ETypeEntity::Bullet;
+  _DataMgr->Init(*this);
+  _ShowMgr->Init(*this);
+}
+BulletBaseEntity::~BulletBaseEntity() = default;
+
+// --- coming into the world
+
+void BulletBaseEntity::CallAwake() {
+  BaseEntity::CallAwake();
+  WeaponCfg = RowOf(IDType);
+  if (WeaponCfg->iWeaponID == 0) {
+    Diagnostic::Error("BulletBaseEntity init config error :{0}", IDType);
+    SetIsDeleate(true);
+  }
+  liveTime = FP::FromFloat(float(WeaponCfg->iAliveTime) / 1000);
+  aliveTime = 0;
+  DistanceRange = ParseInt(WeaponCfg->sDistance).value_or(0);
+  posBorn = Position();
+  rotBorn = transform->GetRotation();
+  mTimerSys = TimerSystem::Get();
+  OnAwaked();
+  ThroughEntity = CDT_Weapon_Weapon::bThroughEntity(*WeaponCfg);
+  ProtectTime = CDT_Weapon_Weapon::GetProtectTime(*WeaponCfg);
+  _MoveMgr->Init(*this);
+  if (const CAttributeBase* const owner = OwnerAttribute()) CritThrough = owner->CritThrough.Value() > 0;
+  IgnoreDistanceDestroy = DistanceRange < 0;
+}
+
+bool BulletBaseEntity::OnBeforePhysics(int id) {
+  WeaponCfg = RowOf(IDType);
+  if (WeaponCfg->iBallistic != CBulletMoveMgr::eRaycast) return true;
+  GoLogic = Make<LogicGo>(id);  // rays find targets for it, and nothing touches it
+  GoLogic->BindEntity(*this);
+  GoLogic->AddComponent(transform);
+  GoLogic->SetLayer(CLayerMgr::Bullet);
+  return false;
+}
+
+void BulletBaseEntity::OnBindPhysics(int id) {
+  if (!OnBeforePhysics(id)) return;
+  TSVector size;  // in thousandths
+  const auto parts = CDTMgr::SpliteStrToInt(WeaponCfg->sHurtShapeParam, '|');
+  if (parts.size() >= 3) size = TSVector{parts[0], parts[1], parts[2]} / 1000;
+  switch (WeaponCfg->iHurtShapeType) {
+    case 1: OnCreatePhxCapsule(id, size.y, size.x, false, {}); break;
+    case 2: OnCreatePhxBox(id, size, {}, false); break;
+    default: BaseEntity::OnBindPhysics(id);
+  }
+  GoLogic->SetLayer(CLayerMgr::Bullet);
+}
+
+void BulletBaseEntity::SetColliderEnable(bool enable) {
+  if (GoLogic) GoLogic->SetLayer(enable ? CLayerMgr::Bullet : CLayerMgr::Hide);
+}
+
+void BulletBaseEntity::OnBindView() {
+  BaseEntity::OnBindView();
+  mBulletBaseView = Ref<BulletBaseView>(dynamic_cast<BulletBaseView*>(BaseEntView.Get()));
+}
+
+void BulletBaseEntity::OnSetScale(FP scale) {
+  BaseEntity::OnSetScale(scale);
+  _ShowMgr->HitEffectScale = scale;
+}
+
+void BulletBaseEntity::Initialize(bool bShow) {
+  WeaponCfg = RowOf(IDType);
+  _DataMgr->InitByID(IDType, WeaponCfg->iDeadDelay);
+  if (bShow) _ShowMgr->CheckBulletEffCreate();
+  OnInitialize();
+}
+
+void BulletBaseEntity::AttrSet(Ref<CBulletAtkData> atkData) {
+  _DataMgr->InitAtkData(std::move(atkData), WeaponCfg->sAttributes);
+  _DataMgr->RefreshAttr();
+  OnAttrSet();
+}
+
+void BulletBaseEntity::CallStart() {
+  BaseEntity::CallStart();
+  moveDir = transform->Forward().Normalized();
+  RotateSpd = ParseFP(WeaponCfg->sRotateSpeed);
+  MoveSpd = ParseFP(WeaponCfg->sSpeed);
+  if (EntityOwn && EntityOwn->IsMonster()) MoveSpd = Max(MoveSpd + mWorldMgr->MonsterBulletSpdAdd, 0);
+  CSoundMgr::LPlaySound(WeaponCfg->iCreateSoundID, Position());
+}
+
+Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector startPos, Rotation rot, Entity* owner) {
+  const auto made =
+      mWorldMgr->CreateEntityByTypeID(bulletID, ETypeEntity::Bullet, startPos, rot, owner, true, {}, true, WeaponData);
+  const Ref<BulletBaseEntity> child(dynamic_cast<BulletBaseEntity*>(made.Get()));
+  child->Initialize(true);
+  CBulletAtkData::Args shot{.entity = owner, .bulletid = bulletID, .hitEffectID = child->WeaponCfg->iHittedEffectID};
+  const bool hero = dynamic_cast<Player*>(owner);
+  if (hero && WeaponData) shot.critFac = WeaponData->GetCritFac();
+  if (!hero || WeaponData) {  // a hero's child without a weapon hurts nobody
+    const auto snapshot = Make<CBulletAtkData>(shot);
+    if (hero) {
+      snapshot->SetBackRatio(WeaponData->GetBackRatio() + child->KnockBack());
+      snapshot->CritDebuffID = WeaponData->GetCritDebuffID();
+    }
+    child->AttrSet(snapshot);
+    snapshot->SrcWeaponType = WeaponType::Gun;
+  }
+  const CAttributeBase* const attribute = owner && owner->DataEntity ? owner->DataEntity->attribute.Get() : nullptr;
+  const FP magnify = attribute ? attribute->FazhangBulletMagnifyPercent.Value() : FP(0);
+  if (IsFazhangBullet() && magnify > 0) child->SetScale(1 + magnify);
+  return child;
+}
+
+bool BulletBaseEntity::IsFazhangBullet() const {
+  return WeaponData && WeaponData->GetSubType() == WeaponSubType::Fazhang;
+}
+FP BulletBaseEntity::KnockBack() const { return FP(ParseInt(WeaponCfg->sBackRatio).value_or(0)) / 1000; }
+
+const CAttributeBase* BulletBaseEntity::OwnerAttribute() const {
+  return EntityOwn && EntityOwn->DataEntity ? EntityOwn->DataEntity->attribute.Get() : nullptr;
+}
+
+// --- flight
+
+void BulletBaseEntity::FrameTick() {
+  const Ref<BulletBaseEntity> keep(this);
+  BaseEntity::FrameTick();
+  _MoveMgr->TickUpdate(WeaponCfg->iBallistic);
+  OnUpdateMove();
+  OnTick();
+  _DataMgr->CheckIntervalIfEnable();
+  TickDeadDelay();
+}
+
+void BulletBaseEntity::OnMove() {
+  _MoveMgr->_UpdateMoveDir();
+  _MoveMgr->TickMove(_MoveMgr->_FrameDist());
+}
+
+void BulletBaseEntity::OnUpdateMove() {
+  aliveTime += LogicFrameDeltaFP;
+  if (enableProtectTime && ProtectTime > 0) IsInProtecting = aliveTime <= ProtectTime;
+  if (IsDeleate()) return;
+  if (enableAliveTime && liveTime > 0 && aliveTime >= liveTime) {
+    OverAct();
+    SetIsDeleate(true);
+  }
+  if (needDel && mWorldMgr->CurTick >= DelTick) SetIsDeleate(true);
+  if (enableOverDistance && !IgnoreDistanceDestroy && Position().DistanceTo(posBorn) > DistanceRange) {
+    SetIsDeleate(true);
+  }
+}
+
+void BulletBaseEntity::SetParas(std::vector<FP> args) {
+  _ArgArr = std::move(args);
+  _OnSetPara();
+}
+void BulletBaseEntity::SetDir(FP angle) { _MoveMgr->_Angle = angle; }
+void BulletBaseEntity::RefreshDir() { _MoveMgr->_UpdateMoveDir(); }
+void BulletBaseEntity::SetEntTarg(Entity* entity, bool flag) { _MoveMgr->SetTargetEntity(entity, flag); }
+void BulletBaseEntity::SetEndPos(TSVector endPos) {
+  EndPos = endPos;
+  EndPosSeted = true;
+  StartPos = Position();
+}
+void BulletBaseEntity::MoveReverse() {
+  _MoveMgr->_Angle += 180;
+  _MoveMgr->_UpdateMoveDir();
+}
+
+void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
+  if (WeaponCfg->iHitWallEffectID != 0) {
+    CBulletShowMgr::PlayEffect(WeaponCfg->iHitWallEffectID, Position(), transform->GetRotation(), 0);
+  }
+  _MoveMgr->_Angle = MathUtils::getAngle(reflectDir);
+  _MoveMgr->_UpdateMoveDir();
+}
+
+// --- contacts
+
+void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  if (enableCol && Touch(col)) {
+    GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
+  }
+}
+
+// False: nobody need hear of it.
+bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
+  const Ref<BaseEntity> body(col.Entity());
+  if (!body || body.Get() == this) return true;
+  const int layer = body->GoLogic ? body->GoLogic->Layer() : 0;
+  const bool wall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
+  if (wall && CDT_Weapon_Weapon::bThroughWall(*WeaponCfg)) return false;
+  auto* const living = dynamic_cast<Entity*>(body.Get());
+  const bool friendly = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
+  if (auto* const target = dynamic_cast<IAttackable*>(body.Get()); target && living != EntityOwn.Get() && !friendly) {
+    HurtTouched(*target, col);
+    if (living) EndOnTouched(*living);
+    if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd(), true, true);
+    return true;
+  }
+  if (!CheckHitWall(body.Get()) || body->ReboundBullet || _MoveMgr->HasDestTarget()) return true;
+  if (friendly) return false;
+  if (body->ForceResistBullet && std::ranges::find(m_IgnoreBulletId, IDType) != m_IgnoreBulletId.end()) return false;
+  EndTarget = nullptr;
+  EndTargetNotEntity = body;
+  CallReachWall(true, true, true);
+  return true;
+}
+
+void BulletBaseEntity::HurtTouched(IAttackable& target, const CustomTSCollision&) { TrigHurt(target); }
+
+void BulletBaseEntity::EndOnTouched(Entity& target) {
+  if (ThroughEntity) {
+    OnThroughEntity(target, false);
+  } else if (!IsInProtecting) {
+    EndTarget = &target;
+    CallReachWall(ShowsItsEnd(), true, true);
+  }
+  if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(&target)});
+}
+
+// Heroes' bullets end on their targets without a show.
+bool BulletBaseEntity::ShowsItsEnd() const { return EntityOwn && EntityOwn->TypeEntity != ETypeEntity::Hero; }
+
+bool BulletBaseEntity::CheckHitWall(BaseEntity* entity) {
+  if (!entity || !HitWall() || WorldMgr::IsSameTeam(EntityOwn.Get(), entity)) return false;
+  const int own = GoLogic ? GoLogic->Layer() : CLayerMgr::Bullet,
+            other = entity->GoLogic ? entity->GoLogic->Layer() : 0;
+  return entity->ForceResistBullet || !CustomLayerCollisionMatrix::CollisionEnabled(own, other);
+}
+
+void BulletBaseEntity::TrigHurt(IAttackable& target, FP, int extraHurt) {
+  const auto snapshot = _DataMgr->RunningAtkData;
+  if (!snapshot) return;
+  _DataMgr->TargHitData = snapshot->GetAttackStruct();
+  const auto record = std::make_shared<CAttackBulletData>();
+  record->weaponCfg = WeaponCfg;
+  record->bulletObj = Ref<BulletBaseEntity>(this);
+  mWorldMgr->SendHit_Bullet(&target, EntityOwn.Get(), _DataMgr->TargHitData.attack_Before - extraHurt, record);
+  auto* const living = dynamic_cast<Entity*>(&target);
+  if (!living) return;
+  const int effect = snapshot->HitEffectID != 0 ? snapshot->HitEffectID : WeaponCfg->iHittedEffectID;
+  living->PlayHittedEffect(living->Position(), living->transform->GetRotation(), effect, _ShowMgr->HitEffectScale);
+  snapshot->AddDebuffsToTarget(*living);
+  ++_DataMgr->hittedTime;
+}
+
+// --- the end
+
+void BulletBaseEntity::CallReachWall(bool showDeadEff, bool delayDel, bool canDelay) {
+  if (IsDeleate() || IsInProtecting) return;
+  if (canDelay && _DataMgr->DeadDelay > 0) {  // it stops and waits, and nothing touches it any more
+    if (std::exchange(DelayEntered, true)) return;
+    MoveSpd = 0;
+    _DataMgr->DeadDelayLeftTime = _DataMgr->DeadDelay;
+    DisposeLogicGo();
+    DeadDelayCb = [this, showDeadEff, delayDel] { CallReachWall(showDeadEff, delayDel, false); };
+    return OnHitDelay();
+  }
+  OnReachWall(showDeadEff);
+  IsReachWall = showDeadEff && !WallHitted;
+  if (IsReachWall) OverAct();
+  WallHitted = true;
+  if (!HitWallDispose()) {
+    MoveSpd = 0;
+  } else if (delayDel) {
+    MarkDel();
+  } else {
+    DisposeAll();
+  }
+}
+
+void BulletBaseEntity::TickDeadDelay() {
+  FP& left = _DataMgr->DeadDelayLeftTime;
+  if (left < 0 || IsDeleate()) return;
+  left -= LogicFrameDeltaFP;
+  if (left > 0) return;
+  if (const auto atEnd = std::exchange(DeadDelayCb, {})) atEnd();
+}
+
+void BulletBaseEntity::OnHitDelay() { X2MBridge::Send_LMEvent_BulletHitDelay(mBulletBaseView); }
+
+void BulletBaseEntity::MarkDel() {
+  if (!IsDeleate()) SetIsDeleate(true);
+  MoveSpd = 0;
+}
+
+void BulletBaseEntity::OverDis() {
+  if (IsDeleate()) return;
+  OverAct();
+  _OnOverDis();
+  SetIsDeleate(true);
+}
+
+void BulletBaseEntity::OverAct() {
+  if (WeaponCfg->iDeadSoundID != 0 && mBulletBaseView) CSoundMgr::LPlaySound(WeaponCfg->iDeadSoundID, Position());
+  ShowDeadEff();
+}
+
+void BulletBaseEntity::ShowDeadEff() { _ShowMgr->BulletDeadEffCreate(); }
+void BulletBaseEntity::ShowDeadEff(TSVector pos) {
+  if (WeaponCfg->iDeadEffectID == 0) return;
+  _ShowMgr->BulletDeadEffCreate(WeaponCfg, WeaponCfg->iDeadEffectID, pos, transform->GetRotation(), 0);
+}
+
+void BulletBaseEntity::DisposeAll() {
+  const Ref<BulletBaseEntity> keep(this);
+  if (IsDisposed()) return;
+  if (mWorldMgr) mWorldMgr->RemoveBullet(*this);
+  CallDestroy();
+}
+
+void BulletBaseEntity::CallDestroy() {
+  BaseEntity::CallDestroy();
+  Dispose();
+  _DataMgr->OnDataDispose();
+}
+
+void BulletBaseEntity::Dispose() {
+  TraceTarget = nullptr;
+  TraceTargetList.clear();
+  if (WeaponCfg && WeaponCfg->iStayWall == 1 && !std::exchange(IsCached, true)) {  // it sticks where it ended
+    BaseEntity* const host = EndTarget ? EndTarget.Get() : EndTargetNotEntity.Get();
+    if (host) {
+      SetActive(true);
+      return host->AddFollowEntity(*this);
+    }
+  }
+  BaseEntity::Dispose();
+  SetDisposed();
+}
+
+void BulletBaseEntity::OnDispose() {
+  if (DisposeCb) DisposeCb(*this);
+  BaseEntity::OnDispose();
+}
+
+void BulletBaseEntity::LetGo() {
+  EntityOwn = nullptr;
+  WeaponData = nullptr;
+  _DataMgr->RunningAtkData = nullptr;
+  _DataMgr->TargHitData = {};
+  DisposeCb = {};
+  DeadDelayCb = {};
+  BaseEntity::LetGo();
+}
+
+// --- area effects
+
+bool BulletBaseEntity::CanBlast() const { return WeaponCfg->iBlast > 0; }
+
+const BulletBlastRangeAddData& BulletBaseEntity::CheckBlastRangeAdd() {
+  const CAttributeBase* const owner = OwnerAttribute();
+  const FP add = owner && CanBlast() ? owner->BlastRangeAddPercent.Value() : FP(0);
+  return BlastRangeAddData = {.IsAddRange = add > 0, .AddFactor = 1 + Max(add, 0)};
+}
+
+int BulletBaseEntity::GetBlastAttackAdd() const {
+  const CAttributeBase* const owner = OwnerAttribute();
+  return owner && CanBlast() ? int(owner->BlastAttackAdd.ValueCount()) : 0;
+}
+
+FP BulletBaseEntity::StaffBlastAdd() const {
+  const CAttributeBase* const owner = OwnerAttribute();
+  return owner && IsFazhangBullet() ? Max(owner->FazhangBlastRangeAddPercent.Value(), 0) : FP(0);
+}
+
+void BulletBaseEntity::AddEffect(const BulletArea& area, TSVector pos) {
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(area.FxID);
+  if (!fx) return;
+  const EffectShapeData shape(*fx);
+  const auto [wider, factor] = CheckBlastRangeAdd();
+  TSVector size{shape.width, shape.height, area.radius ? *area.radius : shape.radius};
+  if (wider) size = area.radius ? size * factor : TSVector{size.x * factor, size.y * factor, size.z};
+  const FP staff = StaffBlastAdd();
+  const auto effect = mWorldMgr->CreateEffect({.pos = pos,
+                                               .center = shape.center,
+                                               .size = size,
+                                               .effPath = std::string(fx->sPath),
+                                               .caller = EntityOwn.Get(),
+                                               .AutoDeletLogic = area.AutoDeleteTime,
+                                               .autoRelease = area.AutoRelease,
+                                               .shapeType = shape.shapeType,
+                                               .intervalData = area.CheckData,
+                                               .buffs = std::make_shared<std::vector<int>>(area.BuffIDs),
+                                               .targetMask = EffectEntity::Enemies,
+                                               .debuffID = area.DebuffID,
+                                               .fxID = area.FxID,
+                                               .extraHurt = GetBlastAttackAdd()});
+  if (wider || staff > 0) effect->SetScale(factor + staff);
+}

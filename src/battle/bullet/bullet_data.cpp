@@ -1,0 +1,150 @@
+#include "battle/bullet/bullet_data.h"
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/framework/common_function.h"
+#include "platform/text.h"
+#include "shell/nodes/bridges.h"
+
+// --- the shooter's strength
+
+CBulletAtkData::CBulletAtkData(const Args& args)
+    : m_Entity(args.entity), CritFac(args.critFac), ExtraHurt(args.extraHurt), HitEffectID(args.hitEffectID) {
+  Entity* const shooter = args.entity;
+  const int character = shooter && shooter->Data_table ? shooter->Data_table->iID : 0;
+  attribute = Make<CAttributeBase>(character);
+  if (!shooter) return;
+  auto* const player = dynamic_cast<Player*>(shooter);
+  const WeaponData* const weapon = player ? player->WeaponComp->GetCurWeaponData() : nullptr;
+  if (args.clear) {
+    ExtraHurt = HitEffectID = 0;
+  } else {
+    shooter->DataEntity->attribute->AttributeTo(*attribute);
+    CritRate = attribute->CritRatePercent.Value();
+    CritSuperRate = attribute->CritSuperRate.Value();
+    mDebuffList = shooter->GetDebuffList();
+    if (weapon && !player->WeaponComp->IsInHandMode) CritRate += FP(weapon->GetCritValue()) / 10000;
+  }
+  const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(args.bulletid);
+  FP v = row ? row->iAttack : 0;
+  if (args.noneWeaponMode) {
+    v = shooter->Data_table ? shooter->Data_table->iAttackNoneWeapon : 0;
+  } else if (player && args.isSkill) {
+    v += ExtraHurt;
+  } else {
+    if (weapon) v += weapon->GetAttackValue();
+    v = (v + attribute->AttackValue.Value() + ExtraHurt) * (1 + attribute->AttackValuePercent.Value());
+  }
+  _attackValue = v.Ceil();
+}
+
+CAttackData CBulletAtkData::GetAttackStruct() const {
+  return {.attack_Before = -_attackValue, .type = EAttackType::Normal, .attackRatio = _attackPercent};
+}
+
+void CBulletAtkData::AddDebuffsToTarget(Entity& target) const {
+  for (const auto* const list : {&mDebuffList, &mExtraDebuffList}) {
+    for (const int id : std::vector<int>(*list)) {
+      WorldMgr::Get()->SendBuff(&target, m_Entity.Get(), id, {mThunderRatio});
+    }
+  }
+}
+
+// --- what a bullet counts
+
+void CBulletDataMgr::InitByID(int id, int deadDelay) {
+  _BulletID = id;
+  _EntThroughCnt = 0;
+  DeadDelay = FP(deadDelay) / 1000;
+  DeadDelayLeftTime = -1;
+}
+
+void CBulletDataMgr::InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr) {
+  RunningAtkData = std::move(data);
+  for (const auto& change : CDTMgr::SpliteStrToString(sAttr, '|')) RunningAtkData->attribute->Excute(change);
+}
+
+void CBulletDataMgr::RefreshAttr() {
+  _ReboundWallCnt = _ArrowEjectCnt = 0;
+  _ReboundWallCntMax = int(RunningAtkData->attribute->ReboundWall.Count());
+  _ArrowEjectCntMax = int(RunningAtkData->attribute->ArrowEject.Value());
+}
+
+void CBulletDataMgr::AddIntervalActionData(CBulletIntervalData data) {
+  mIntervalDataList.push_back(std::make_shared<CBulletIntervalData>(std::move(data)));
+}
+
+void CBulletDataMgr::CheckIntervalIfEnable() {
+  const auto actions = mIntervalDataList;  // one of them may end the bullet
+  for (const auto& action : actions) {
+    if (!action->mEnable || mIntervalDataList.empty()) continue;
+    action->mPastTime += LogicFrameDeltaFP;
+    if (action->mPastTime <= action->mCheckInterval) continue;
+    action->mPastTime = 0;
+    if (!action->mAction) continue;
+    action->mAction(*mBullet);
+    action->mEnable = ++action->mTickTimes < action->mTickMaxTimes;
+  }
+}
+
+void CBulletDataMgr::OnDataDispose() {
+  mIntervalDataList.clear();
+  hittedTime = 0;
+}
+
+// --- what is seen of it
+
+void CBulletShowMgr::CheckBulletEffCreate() {
+  if (mBullet->DataMgr().mShowCreateEff) BulletEffCreate();
+}
+
+void CBulletShowMgr::BulletEffCreate() {
+  const std::string_view kind = mBullet->WeaponCfg->sCreatePath;
+  if (kind.empty() || mBullet->IsLaserBeam()) return;
+  const CustomTSTransform& at = *mBullet->transform;
+  X2MBridge::Post(LMEvent_PlayEffByPath{.path = Format("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_{0}", kind),
+                                        .pos = at.Position() + at.Forward() * 0.5_fpf,
+                                        .rota = at.GetRotation(),
+                                        .ExtraParam = kind == "8001" ? mBullet->DistanceRange : FP(0)});
+}
+
+void CBulletShowMgr::BulletDeadEffCreate() {
+  const auto& row = mBullet->WeaponCfg;
+  if (row->iDeadEffectID < 1) return;
+  BulletDeadEffCreate(row, row->iDeadEffectID, mBullet->Position(), mBullet->transform->GetRotation(), HitEffectScale);
+}
+
+void CBulletShowMgr::BulletDeadEffCreate(Row<TWeapon_weapon> row, int fxId, TSVector pos, Rotation rot, FP scale) {
+  PlayEffect(fxId, pos, rot, scale);
+  if (row && row->iDeadEffecCameraShakeType >= 0) {
+    X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = CameraShakeType(row->iDeadEffecCameraShakeType)});
+  }
+}
+
+void CBulletShowMgr::PlayEffect(int fxId, TSVector pos, Rotation rot, FP scale) {
+  CommonFunction::PlayEffectByID(fxId, pos, rot, scale);
+}
+
+// --- bullets without a weapon's shot
+
+Ref<BulletBaseEntity> CBulletCreater::GenerateBullet(const Args& args) {
+  const auto made = WorldMgr::Get()->CreateEntityByTypeID(args.BulletID, ETypeEntity::Bullet, args.pos,
+                                                          Rotation::Euler(0, args.rota, 0), args.EntSelf, true, {},
+                                                          args.faceTarget, args.WeaponData);
+  const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
+  bullet->ElemType = args.elemType;
+  bullet->Initialize(args.showCreateEffect);
+  const auto snapshot = Make<CBulletAtkData>(
+      CBulletAtkData::Args{.entity = args.EntSelf, .bulletid = args.BulletID, .hitEffectID = args.hitEffectID});
+  snapshot->SetBackRatio(bullet->KnockBack());
+  if (args.WeaponData) snapshot->CritDebuffID = args.WeaponData->GetCritDebuffID();
+  bullet->AttrSet(snapshot);
+  return bullet;
+}
