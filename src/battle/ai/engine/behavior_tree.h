@@ -1,47 +1,87 @@
-// What an entity needs of its behaviour tree.
+// A behaviour tree is the mind of one entity. Trees are found by the config id of whom they drive, and written down in
+// their Build.
 #pragma once
 
 #include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
-#include "battle/forward.h"
+#include "battle/ai/engine/behavior.h"
 #include "battle/world/event_mgr.h"
 
 class AIBehaviorTree : public Object {
  public:
   AIBehaviorTree() : Object(&worldLeftovers) {}
-  ~AIBehaviorTree() override;
   virtual void Terminate() {}
   virtual void FrameTick(FP deltaTime);
 
   AIBehavior_base* GetRoot() const { return _root.Get(); }
-  void SetRoot(Ref<AIBehavior_base> root);  // behind a gate that holds a fresh tree back for a moment
+  void SetRoot(BehaviorNode root);  // behind a gate that holds a fresh tree back for a moment
 
  protected:
-  bool isInit = true;
-  Ref<AIBehavior_base> _root;
+  bool isInit = true;  // the gate is closed
+  BehaviorNode _root;
 };
 
 class AIBehaviorTree_entity : public AIBehaviorTree {
  public:
-  ~AIBehaviorTree_entity() override;
-  static Ref<AIBehaviorTree_entity> Create(int id);  // of the id's own class, else one that does nothing
-  static Ref<AIBehavior_base> LureRoot(::Entity& entity, TSVector target);  // walks there, and stays a while
-  virtual void Initialize(Entity& entity);
+  static Ref<AIBehaviorTree_entity> Create(int id);                 // of the id's own class, else one that does nothing
+  static BehaviorNode LureRoot(::Entity& entity, TSVector target);  // walks there, and stays a while
+  virtual void Initialize(::Entity& entity);
   void Terminate() override;
   void FrameTick(FP deltaTime) override;
-  void Abort();
+  void Abort();  // what runs starts anew in the next tick
 
   bool IsUpdate() const { return _isUpdate; }
   void SetIsUpdate(bool value) {
     if (!isDizzy) _isUpdate = value;
   }
-  void ReplaceRoot(Ref<AIBehavior_base> newRoot);
+  void ReplaceRoot(BehaviorNode newRoot);  // until ResumeRoot; by none: for good
   void ResumeRoot();
   bool IsEntityAlive() const;
+  bool InAbnormalState() const { return isDizzy; }
+  void AddActionPlayerAICallBack(Handler<> action) { ActionPlayerAICallBack.Add(action); }
+  void RemoveActionPlayerAICallBack(const Handler<>& action) { ActionPlayerAICallBack.Remove(action); }
+  void AddWillDeadCallback(std::function<void()> callback);  // once, at the tree's end
 
  protected:
+  virtual BehaviorNode Build() { return nullptr; }
+
+  using EntityEventHandles = std::vector<std::pair<const char*, EventHandle>>;
+  virtual EntityEventHandles DicEntityEventNHandle();  // of the entity's bus
+  virtual void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args);
+  virtual void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) {}
+  virtual void OnEntityEvent_Hitted(const std::string& eventString, int nType, const EventArgs& args);
+  virtual void OnEntityEvent_RegEffect(const std::string& eventString, int nType, const EventArgs& args);
+  virtual void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType, const EventArgs& args);
+
+  // --- what trees ask
+  bool GetConditions() const;  // alive, and with a target
+  bool HasTarget() const;
+  virtual bool ChangeToAttackState();  // somebody is in sight, or it was hit
+
+  // --- what trees are made of
+  template <class T, class... Args>
+  Ref<T> Leaf(Args&&... args) {
+    return Make<T>(*Entity, std::forward<Args>(args)...);
+  }
+  BehaviorNode GetActionRotateToEntity();
+  BehaviorNode GetActionAttack(int attackId, bool rotate);
+  BehaviorNode GetActionAttackSpecial(int attackId, bool rotate);
+  BehaviorNode GetActionAttackWait(int attackId, int waittime, int waitmaxtime = -1);
+  BehaviorNode GetActionWaitDelegate(int time, std::function<void()> action);
+
   ::Entity* Entity = nullptr;  // owns this tree
+  bool bIsUnderAtk = false;    // it was hit once
   bool _isUpdate = false, isDizzy = false;
+
+ private:
+  BehaviorNode graph, CacheRoot;  // without their gates
+  bool replaced = false;
+  EntityEventHandles handles;
+  HandlerList<> ActionPlayerAICallBack;
+  std::vector<std::function<void()>> willDeadDele;
+  std::vector<Ref<EffectEntity>> RegisteredEffects;  // end with the tree
+  FP lastSetBlockedTime;
 };

@@ -1,0 +1,225 @@
+// Boss 150006 and its five skills.
+#include "battle/bullet/boss_150006.h"
+#include "battle/ai/bosses/boss_tree.h"
+#include "battle/ai/engine/entity_behavior.h"
+#include "battle/ai/trees/tree_classes.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "shell/nodes/bridges.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// A ring of bullets around itself, all at once.
+class AIBehavior_move15000601 : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(15000601);
+    PlayState("Skill01");
+    timmer = 0;
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (timmer == 0) {
+      const TSVector forward = Entity->transform->Forward();
+      for (int i = 0; i < 12; ++i) Shoot(Rotation::Euler(0, 30 * i, 0) * forward, 0, true);
+      timmer = Now();
+    }
+    return Now() - timmer > 2 ? SUCCESS : RUNNING;
+  }
+
+ private:
+  FP timmer;
+};
+
+// Shots straight ahead, once it has turned to its target.
+class AIBehavior_move15000602 : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    bulletCount = 8;
+    atkTime = Now() + atkCDTime;
+    Entity->ChangeWeapon(15000602);
+    Turning().RotateHero(Target());
+    PlayState("Skill02");
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!Turning().RotateOver()) return RUNNING;
+    if (bulletCount <= 0) return SUCCESS;
+    if (atkTime <= Now()) {
+      atkTime = Now() + atkCDTime;
+      Shoot({0, 0, 1}, 0, true);
+      --bulletCount;
+    }
+    return RUNNING;
+  }
+
+ private:
+  static constexpr FP atkCDTime = 0.2_fp;
+  int bulletCount = 0;
+  FP atkTime;
+};
+
+// A wall of bullets across the way to its target.
+class AIBehavior_move15000603 : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    PlayState("Skill03");
+    timmer = 0;
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    timmer += deltaTime;
+    const ::Entity* const target = Target();
+    if (!Turning().RotateOver()) {
+      Turning().RotateHero(target);
+      return RUNNING;
+    }
+    if (timmer <= 1.3_fp) return RUNNING;
+    if (!target) return SUCCESS;
+    const TSVector position = Entity->Position(), side = GetVerticalDir(target->Position() - position);
+    const TSVector middle = position + Entity->transform->Forward();
+    for (int i = 0; i < 9; ++i) {
+      Entity->ChangeWeapon(i % 2 == 0 ? 1500060301 : 1500060302);
+      ShootFrom(side * (-8 + 2 * i) + middle, Entity->transform->GetRotation());
+    }
+    return SUCCESS;
+  }
+
+ private:
+  static TSVector GetVerticalDir(TSVector vec) {
+    return vec.z == 0 ? TSVector{0, vec.y, 1}.Normalized() : TSVector{1, vec.y, -vec.x / vec.z}.Normalized();
+  }
+  FP timmer;
+};
+
+// Vanishes, and comes back somewhere else in the room.
+class AIBehavior_move15000604 : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    ++run;
+    away = true;
+    home = Entity->Position();
+    skillTime = Now() + 2;
+    Later([](AIBehavior_move15000604& self) { self.Place(self.Entity->Position() + TSVector::up * 100); });
+    ShowEffect(false);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (skillTime > Now()) return RUNNING;
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    Place(room ? room->RandomPositionInRoom(2) : home);
+    away = false;
+    ShowEffect(true);
+    return SUCCESS;
+  }
+  void Terminate() override {  // interrupted while it was gone: it is back where it vanished
+    if (!std::exchange(away, false)) return;
+    ++run;
+    Place({home.x, 0, home.z});
+    Entity->SetActive(true);
+  }
+
+  void ShowEffect(bool bl) {
+    const auto effect = LoadEffect("Prefab/Monster/Bullet/BOSS_150006_04", true);
+    if (effect) {
+      effect->SetPosition(Entity->Position());
+      effect->SetActive(true);
+    }
+    Later([bl](AIBehavior_move15000604& self) { self.Entity->SetActive(bl); });
+  }
+
+ private:
+  // Only for the run that asked.
+  template <class Action>
+  void Later(Action action) {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Ref(this), owner = Ref<::Entity>(Entity), asked = run, action](FP) {
+          if (asked == self->run && !IsGone(owner.Get())) action(*self);
+        },
+        0.28_fp);
+  }
+  void Place(TSVector position) {
+    Entity->SetPosition(position);
+    X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,
+                                                       .position = position,
+                                                       .rotation = Entity->transform->GetRotation(),
+                                                       .localScale = TSVector::one});
+  }
+  FP skillTime;
+  int run = 0;
+  bool away = false;
+  TSVector home;
+};
+
+// A ring of bullets around the place where its target stood; then all fly outward.
+class AIBehavior_move15000605 : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    bulletCount = 12;
+    Entity->ChangeWeapon(15000605);
+    const ::Entity* const target = Target();
+    targetPos = target ? target->Position() : Entity->Position();
+    PlayState("Skill04");
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (bulletCount <= 0) {
+      for (const auto& bullet : bullets) bullet->CanMove = true;
+      return SUCCESS;
+    }
+    if (Now() > atkTime) {
+      atkTime = Now() + 0.1_fp;
+      --bulletCount;
+      const auto made = ShootFrom(targetPos, Rotation::identity);
+      if (auto* const bullet = dynamic_cast<Bullet15000605*>(made.Get())) {
+        bullet->Idx = bulletCount;
+        bullets.push_back(Ref<Bullet15000605>(bullet));
+      }
+    }
+    return RUNNING;
+  }
+  void Terminate() override { bullets.clear(); }
+
+ private:
+  int bulletCount = 0;
+  FP atkTime;
+  TSVector targetPos;
+  std::vector<Ref<Bullet15000605>> bullets;
+};
+
+struct AIBehaviorTree_150006 : AIBehaviorTree_150008 {
+  Skills CreateAIRoot() override {
+    return {{"15000601", Leaf<AIBehavior_move15000601>()},
+            {"15000602", Leaf<AIBehavior_move15000602>()},
+            {"15000603", Leaf<AIBehavior_move15000603>()},
+            {"15000604", Leaf<AIBehavior_move15000604>()},
+            {"15000605", Leaf<AIBehavior_move15000605>()}};
+  }
+};
+
+}  // namespace
+
+void ListBossTrees(TreeClasses& classes) { classes.Add<AIBehaviorTree_150006>(150006); }

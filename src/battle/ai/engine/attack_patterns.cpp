@@ -1,0 +1,162 @@
+#include "battle/ai/engine/attack_patterns.h"
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+#include "shell/nodes/bridges.h"
+
+using enum EAIBehaviorState;
+
+// --- dash
+
+void AIBehavior_impact::SetRushDirection() { rushDir = Entity->transform->Forward(); }
+
+void AIBehavior_impact::Initialize() {
+  AIBehavior_move::Initialize();
+  SetRushDirection();
+  rushStop = false;
+  startTime = Now();
+  endTime = startTime + rushDuration();
+  SetHatred();
+  if (CheckEnd()) return;
+  if (playRunAnim()) {
+    Machine().SetAniSpeed("Run", 3);
+    Machine().ChangeState("Run");
+  }
+  SetSpeedFactor(FP(max) / 100);
+  if (isStartMoveFirst) AIMoveStart();
+  if (Entity->GoLogic) Entity->GoLogic->SetLayer(CLayerMgr::Monster);
+}
+
+void AIBehavior_impact::AIMoveStart() {
+  UpdateMoveData();
+  StartWalk(playRunAnim());
+}
+
+void AIBehavior_impact::UpdateMoveData() {
+  Head(rushDir.Normalized());
+  m_MoveData._moveDirection = m_MoveData.direction;
+}
+
+EAIBehaviorState AIBehavior_impact::MoveNormal() {
+  UpdateMoveData();
+  Walk();
+  return RUNNING;
+}
+
+EAIBehaviorState AIBehavior_impact::FrameTick(FP) { return CheckEnd() || rushStop ? SUCCESS : MoveNormal(); }
+
+bool AIBehavior_impact::CheckEnd() {
+  const bool atBound = IsCloseToBound();  // which subclasses also use to turn round
+  return atBound || Now() > endTime || !Entity->AttackTarget();
+}
+
+bool AIBehavior_impact::IsCloseToBound() {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 2;
+  return room && !room->IsPosInRoom(ahead, 0.5_fp, 1.5_fp, 0.5_fp, 1.5_fp);
+}
+
+AIBehavior_entity::EntityEventHandles AIBehavior_impact::DicEntityEventNHandle() {
+  auto handles = AIBehavior_move::DicEntityEventNHandle();
+  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter, EventHandle(this, &AIBehavior_impact::OnCollision));
+  return handles;
+}
+
+void AIBehavior_impact::OnCollision(const std::string&, int, const EventArgs& args) {
+  const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
+  if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) rushStop = true;
+}
+
+void AIBehavior_impact::Terminate() {
+  EndWalk();
+  SetSpeedFactor(1);
+  Machine().SetAniSpeed("Run", 1);
+  Machine().ChangeAni("Run", "Run");
+  if (Entity->GoLogic) Entity->GoLogic->SetLayer(CLayerMgr::Monster);
+}
+
+// --- volley
+
+void AIBehavior_move_MultipleBullets::Initialize() {
+  AIBehavior_move::Initialize();
+  curBulletCnt = 0;
+  lastCreateTime = 0;
+}
+
+EAIBehaviorState AIBehavior_move_MultipleBullets::FrameTick(FP) {
+  if (!bIsCreateFinish()) {
+    if (!bCreateBulletsPerFrame()) {
+      if (IsExpire(lastCreateTime, createInterval)) CreateBulletOne(curBulletCnt);
+    } else {
+      while (!bIsCreateFinish()) CreateBulletOne(curBulletCnt);
+    }
+    return RUNNING;
+  }
+  for (const auto& bullet : std::exchange(bullets, {})) {
+    if (IsGone(bullet.Get())) continue;
+    if (bLaunchAfterAllCreated()) bullet->EnableMoving(true);
+    if (!bVisibleDuringCreating()) bullet->SetActive(true);
+  }
+  return SUCCESS;
+}
+
+void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
+  const auto [offset, angle] = GetBulletOffsetByIndex(index);
+  if (const auto bullet = Shoot(offset, angle)) {
+    if (bLaunchAfterAllCreated()) bullet->EnableMoving(false);
+    if (!bVisibleDuringCreating()) bullet->SetActive(false);
+    bullets.push_back(bullet);
+  }
+  lastCreateTime = Now();
+  ++curBulletCnt;
+}
+
+// --- several shots
+
+void AIBehavior_MultiAttack::Initialize() {
+  AIBehavior_move::Initialize();
+  curAttackCnt = 0;
+  target = Entity->AttackTarget();
+}
+
+EAIBehaviorState AIBehavior_MultiAttack::FrameTick(FP) {
+  if (!isRotateFinish) {
+    Rotate();
+    return RUNNING;
+  }
+  if (curAttackCnt >= totalAttackCnt) return SUCCESS;
+  if (isFollowTarget && target) Turning().RotateHero(target.Get());
+  if (curAttackCnt == 0) Attack();
+  if (IsExpire(startAtkTime, attackInterval)) Attack();
+  return RUNNING;
+}
+
+void AIBehavior_MultiAttack::Attack() {
+  startAtkTime = Now();
+  CreateBullet();
+  ++curAttackCnt;
+}
+
+// --- warnings
+
+void AIBehavior_EarlyWarning::Initialize() {
+  AIBehavior_move::Initialize();
+  fTimePassed = 0;
+  for (const auto& marker : AWarning) {
+    if (marker) X2MBridge::Post(LMEvent_Warning{.awrning = marker->BaseEntView, .isTrue = isTrue});
+  }
+}
+
+EAIBehaviorState AIBehavior_EarlyWarning::FrameTick(FP) {
+  fTimePassed += LogicFrameDeltaFP;
+  return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
+}

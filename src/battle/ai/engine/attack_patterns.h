@@ -1,0 +1,107 @@
+// Dashes, volleys and warnings that many monsters share.
+#pragma once
+
+#include <vector>
+
+#include "battle/ai/engine/entity_behavior.h"
+
+// Rushes straight ahead until its time is over, the room ends, its target is gone or something solid is in the way.
+class AIBehavior_impact : public AIBehavior_move {
+ public:
+  AIBehavior_impact(::Entity& entity, int min, int max)  // max: its speed, in percent
+      : AIBehavior_move(entity), min(min), max(max) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override;
+  EntityEventHandles DicEntityEventNHandle() override;
+  virtual FP rushDuration() const { return 1.2_fp; }
+  virtual bool playRunAnim() const { return true; }
+  virtual void SetRushDirection();
+  virtual void SetHatred() {}
+  virtual void AIMoveStart();
+  virtual bool IsCloseToBound();
+  virtual bool CheckEnd();
+  EAIBehaviorState MoveNormal();
+  void UpdateMoveData();
+
+  const int min, max;
+  TSVector rushDir;
+  bool rushStop = false;
+  FP startTime, endTime;
+  bool isStartMoveFirst = true;
+
+ private:
+  void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
+};
+
+// Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.
+class AIBehavior_move_MultipleBullets : public AIBehavior_move {
+ public:
+  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, FP createinterval)
+      : AIBehavior_move(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval) {}
+
+ protected:
+  struct BulletOffset {
+    TSVector offset;  // right, up and forward of the owner
+    FP angle;         // from where he faces
+  };
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual bool bLaunchAfterAllCreated() const { return true; }
+  virtual bool bCreateBulletsPerFrame() const { return false; }  // all in one frame
+  virtual bool bVisibleDuringCreating() const { return true; }
+  virtual void CreateBulletOne(int index);
+  virtual BulletOffset GetBulletOffsetByIndex(int index) = 0;
+  bool bIsCreateFinish() const { return curBulletCnt >= totalBulletCnt; }
+
+  int totalBulletCnt, curBulletCnt = 0;
+  FP createInterval, lastCreateTime;
+  std::vector<Ref<BulletBaseEntity>> bullets;  // held; those of an aborted volley go with the next one
+};
+
+// Turns to its target and shoots at it several times.
+class AIBehavior_MultiAttack : public AIBehavior_move {
+ public:
+  AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget)
+      : AIBehavior_move(entity),
+        totalAttackCnt(totalAtkCnt),
+        attackInterval(atkInterval),
+        isFollowTarget(followTarget) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual void Attack();
+  virtual void CreateBullet() { Shoot({0, 0, 0.5_fp}); }
+
+  const int totalAttackCnt;
+  int curAttackCnt = 0;
+  const FP attackInterval;
+  FP startAtkTime;
+  const bool isFollowTarget;
+  Weak<::Entity> target;
+};
+
+// Opens or closes markers on the floor and gives everybody a moment to see them.
+class AIBehavior_EarlyWarning : public AIBehavior_move {
+ public:
+  AIBehavior_EarlyWarning(::Entity& entity, std::vector<Ref<EffectEntity>> Warning, bool IsTrue, FP timeMax = 0.3_fp)
+      : AIBehavior_move(entity), AWarning(std::move(Warning)), isTrue(IsTrue), fTimeMax(timeMax) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const std::vector<Ref<EffectEntity>> AWarning;
+  const bool isTrue;
+  const FP fTimeMax;
+  FP fTimePassed;
+};
+class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // of a single marker
+ public:
+  AIBehaviorTree_warning(::Entity& entity, Ref<EffectEntity> Warning, bool IsTrue, float timeMax)
+      : AIBehavior_EarlyWarning(entity, {std::move(Warning)}, IsTrue, FP::FromFloat(timeMax)) {}
+};

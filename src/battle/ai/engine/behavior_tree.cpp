@@ -1,0 +1,150 @@
+#include "battle/ai/engine/behavior_tree.h"
+
+#include "battle/ai/engine/grid_walk.h"
+#include "battle/entity/entity.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "platform/failure.h"
+
+void AIBehaviorTree::FrameTick(FP deltaTime) {
+  if (const BehaviorNode root = _root) root->Tick(deltaTime);  // which may be replaced meanwhile
+}
+
+// Who appears in a fight stands still for a second. In a room whose fight begins later nobody waits.
+void AIBehaviorTree::SetRoot(BehaviorNode root) {
+  if (TimerSystem* const timers = TimerSystem::Get()) {
+    timers->AddDelayToTrrgger(
+        [tree = Weak<AIBehaviorTree>(this)](FP) {
+          if (tree) tree->isInit = false;
+        },
+        2);
+  }
+  const BehaviorNode gate =
+      Sequence({Condi([this] { return isInit; }), Wait(1000), Callback([this] { isInit = false; })});
+  _root = root ? Selector({gate, root}) : Selector({gate});
+}
+
+// --- of an entity
+
+BehaviorNode AIBehaviorTree_entity::LureRoot(::Entity& entity, TSVector target) {
+  return Sequence({Make<AIBehavior_FindPathToPosition>(entity, 1, target), Wait(10000)});
+}
+
+void AIBehaviorTree_entity::Initialize(::Entity& entity) {
+  Entity = &entity;
+  handles = DicEntityEventNHandle();
+  for (const auto& [key, handle] : handles) entity.AddEvent(key, handle);
+  graph = Build();
+  if (graph) SetRoot(graph);
+}
+
+void AIBehaviorTree_entity::Terminate() {
+  if (!Entity) return;
+  for (const auto& [key, handle] : std::exchange(handles, {})) Entity->RemoveEvent(key, handle);
+  for (const auto& effect : std::exchange(RegisteredEffects, {})) effect->DisposeAll();
+  for (const auto& callback : std::exchange(willDeadDele, {})) {
+    try {
+      callback();
+    } catch (...) { ReportFailure("end of a behaviour tree"); }
+  }
+}
+
+// One bad pattern ends only its own run.
+void AIBehaviorTree_entity::FrameTick(FP deltaTime) {
+  if (!_isUpdate) return;
+  const Ref<AIBehaviorTree_entity> keep(this);
+  try {
+    AIBehaviorTree::FrameTick(deltaTime);
+  } catch (...) {
+    ReportFailure(("behaviour tree of " + Entity->ToString()).c_str());
+    Abort();
+  }
+  ActionPlayerAICallBack();
+}
+
+void AIBehaviorTree_entity::Abort() {
+  if (const BehaviorNode root = _root) root->Abort();
+}
+
+void AIBehaviorTree_entity::ReplaceRoot(BehaviorNode newRoot) {
+  Abort();
+  if (!newRoot) {
+    CacheRoot = graph = nullptr;
+  } else if (!std::exchange(replaced, true)) {
+    CacheRoot = graph;
+  }
+  SetRoot(std::move(newRoot));
+}
+
+void AIBehaviorTree_entity::ResumeRoot() {
+  if (!std::exchange(replaced, false)) return;
+  Abort();
+  graph = std::exchange(CacheRoot, nullptr);
+  SetRoot(graph);
+}
+
+void AIBehaviorTree_entity::AddWillDeadCallback(std::function<void()> callback) {
+  if (callback) willDeadDele.push_back(std::move(callback));
+}
+
+// --- the entity's events
+
+AIBehaviorTree_entity::EntityEventHandles AIBehaviorTree_entity::DicEntityEventNHandle() {
+  return {{EntityEvent::BeDizzy, {this, &AIBehaviorTree_entity::OnEntityEvent_BeDizzy}},
+          {EntityEvent::WillDead, {this, &AIBehaviorTree_entity::OnEntityEvent_WillDead}},
+          {EntityEvent::Hitted, {this, &AIBehaviorTree_entity::OnEntityEvent_Hitted}},
+          {EntityEvent::RegEffect, {this, &AIBehaviorTree_entity::OnEntityEvent_RegEffect}},
+          {EntityEvent::MoveIsBlocked, {this, &AIBehaviorTree_entity::OnEntityEvent_MoveIsBlocked}}};
+}
+
+void AIBehaviorTree_entity::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
+  if (args.empty() || !args[0].Is<bool>()) return;
+  const bool stunned = args[0].As<bool>();
+  _isUpdate = !stunned;
+  isDizzy = stunned;
+  if (stunned) Abort();
+}
+
+void AIBehaviorTree_entity::OnEntityEvent_Hitted(const std::string&, int, const EventArgs&) { bIsUnderAtk = true; }
+
+void AIBehaviorTree_entity::OnEntityEvent_RegEffect(const std::string&, int, const EventArgs& args) {
+  for (const EventArg& arg : args) {
+    if (auto* const effect = arg.Entity<EffectEntity>()) RegisteredEffects.push_back(Ref<EffectEntity>(effect));
+  }
+}
+
+// A walk that got stuck goes on from the next cell of its way.
+void AIBehaviorTree_entity::OnEntityEvent_MoveIsBlocked(const std::string&, int, const EventArgs&) {
+  const FP now = WorldMgr::Get()->CurTime();
+  if (now < lastSetBlockedTime + 0.25_fp) return;
+  AIBehavior_base* node = GetRoot();
+  while (const auto* const composite = dynamic_cast<AIBehavior_composite*>(node)) node = composite->CurChild();
+  if (auto* const walk = dynamic_cast<AIBehavior_nearTarget*>(node)) {
+    walk->SetBlockedState();
+    lastSetBlockedTime = now;
+  }
+}
+
+// --- what trees ask and are made of
+
+bool AIBehaviorTree_entity::IsEntityAlive() const { return Entity && !Entity->IsDead(); }
+bool AIBehaviorTree_entity::HasTarget() const { return Entity->AttackTarget(); }
+bool AIBehaviorTree_entity::GetConditions() const { return IsEntityAlive() && HasTarget(); }
+bool AIBehaviorTree_entity::ChangeToAttackState() {
+  return bIsUnderAtk || WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+}
+
+BehaviorNode AIBehaviorTree_entity::GetActionRotateToEntity() { return Leaf<AIBehavior_rotateToEntity>(); }
+BehaviorNode AIBehaviorTree_entity::GetActionAttack(int attackId, bool rotate) {
+  return Leaf<AIBehavior_attack>(attackId, rotate, false);
+}
+BehaviorNode AIBehaviorTree_entity::GetActionAttackSpecial(int attackId, bool rotate) {
+  return Leaf<AIBehavior_attack>(attackId, rotate, true);
+}
+BehaviorNode AIBehaviorTree_entity::GetActionAttackWait(int attackId, int waittime, int waitmaxtime) {
+  return Sequence({GetActionAttack(attackId, true), Wait(waittime, waitmaxtime == -1 ? waittime : waitmaxtime)});
+}
+BehaviorNode AIBehaviorTree_entity::GetActionWaitDelegate(int time, std::function<void()> action) {
+  return Sequence({Wait(time), Callback(std::move(action))});
+}

@@ -1,0 +1,223 @@
+#include "battle/ai/engine/entity_behavior.h"
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/attack_script.h"
+#include "battle/entity/walk_ctrl.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+
+using enum EAIBehaviorState;
+
+AIBehavior_entity::AIBehavior_entity(::Entity& entity) : Entity(&entity), bus(&entity) {}
+
+AIBehavior_entity::~AIBehavior_entity() {
+  ::Entity* const entity = bus.Get();
+  if (!entity) return;
+  for (const auto& [key, handle] : handles) entity->RemoveEvent(key, handle);
+}
+
+void AIBehavior_entity::OnCreated() {
+  handles = DicEntityEventNHandle();
+  for (const auto& [key, handle] : handles) Entity->AddEvent(key, handle);
+}
+
+AIBehavior_entity::EntityEventHandles AIBehavior_entity::DicEntityEventNHandle() {
+  return {{EntityEvent::BeDizzy, {this, &AIBehavior_entity::OnEntityEvent_BeDizzy}}};
+}
+
+::Entity* AIBehavior_entity::Target() const {
+  return targetType == EntityTargetType::AttackTarget ? Entity->AttackTarget() : Entity->CallerEntity.Get();
+}
+
+AniFSMMachine_entity& AIBehavior_entity::Machine() const { return *Entity->AnimComp->AniFSMMachine; }
+AttackControl& AIBehavior_entity::Turning() const { return *Entity->AttackCtrl; }
+
+// --- attack and clip
+
+void AIBehavior_attack::Initialize() {
+  _isAttacking = false;
+  auto* const self = dynamic_cast<AIEntity*>(Entity);
+  if (self && self->AttackManager) self->AttackManager->UnLoad();
+}
+
+EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
+  auto* const self = dynamic_cast<AIEntity*>(Entity);
+  if (!self) {
+    Diagnostic::Error("【AI行为树】Entity{0}不具备攻击能力，请检查", Entity->IDType);
+    return SUCCESS;
+  }
+  if (_isAttacking) {
+    const bool isFinish = !self->AttackManager || self->AttackManager->DataMgr().GetIsFinish();
+    return isFinish && !Turning().GetAttacking() ? SUCCESS : RUNNING;
+  }
+  if (_needRotate) Turning().RotateUpdate(Target());
+  if (!_needRotate || Turning().RotateOver()) {
+    self->UpdateAttackManager(_idWeapon, _needRotate, _isSpecial);
+    _isAttacking = true;
+  }
+  return RUNNING;
+}
+
+AIBehavior_ani::AIBehavior_ani(::Entity& entity, std::string aniClipName, FP percent, bool isResume, FP speed,
+                               bool canAbort)
+    : AIBehavior_entity(entity),
+      _aniClipName(std::move(aniClipName)),
+      _percent(Clamp(percent, 0, 1)),
+      _speed(speed),
+      _isResume(isResume),
+      _canAbort(canAbort) {}
+
+void AIBehavior_ani::Initialize() {
+  _shouldSuccess = false;
+  const Ref<AIBehavior_ani> self(this);  // the clip may outlive the tree
+  Machine().PlayAni({.aniClipName = _aniClipName,
+                     .speed = _speed,
+                     .isResume = _isResume,
+                     .canAbort = _canAbort,
+                     .begin =
+                         [self] {
+                           if (self->_percent < 0.001_fp) self->_shouldSuccess = true;
+                         },
+                     .ani =
+                         [self](FP percent) {
+                           if (percent >= self->_percent) self->_shouldSuccess = true;
+                         },
+                     .end = [self] { self->_shouldSuccess = true; },
+                     .abort = [self](FP) { self->_shouldSuccess = true; }});
+  if (Machine().CurStateName() != "RAW") _shouldSuccess = true;  // refused
+}
+
+EAIBehaviorState AIBehavior_ani::FrameTick(FP) { return _shouldSuccess ? SUCCESS : RUNNING; }
+
+// --- the base of moves
+
+AIBehavior_move::AIBehavior_move(::Entity& entity) : AIBehavior_entity(entity), worldMgr(WorldMgr::Get()) {
+  m_MoveData.name = "MoveJoy";
+  m_MoveData.action = "Run";
+}
+
+void AIBehavior_move::Initialize() {
+  isRotateFinish = false;
+  startRotateTime = Now();
+}
+
+void AIBehavior_move::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
+  if (!args.empty() && args[0].Is<bool>() && args[0].As<bool>() && Entity->WalkCtrl) {
+    Entity->WalkCtrl->OnMoveEnd(m_MoveData);
+  }
+}
+
+FP AIBehavior_move::Now() const { return worldMgr->CurTime(); }
+
+void AIBehavior_move::Rotate(::Entity* target) {
+  Turning().RotateUpdate(target);
+  if (Turning().RotateOver() || IsExpire(startRotateTime, maxRotateTime())) isRotateFinish = true;
+}
+
+void AIBehavior_move::Head(TSVector direction) {
+  m_MoveData.angle = MathUtils::getAngle(direction);
+  m_MoveData.direction = direction;
+  Turning().RotateHero(m_MoveData.angle);
+}
+
+void AIBehavior_move::StartWalk(bool playRunAnim) { Entity->WalkCtrl->AIMoveStart(m_MoveData, playRunAnim); }
+void AIBehavior_move::Walk() { Entity->WalkCtrl->AIMoving(m_MoveData, true); }
+void AIBehavior_move::EndWalk() { Entity->WalkCtrl->AIMoveEnd(m_MoveData); }
+
+void AIBehavior_move::SetSpeedFactor(FP speed) {
+  Entity->DataEntity->accelerateFactor = speed;
+  Entity->MoveSpd = Entity->DataEntity->GetSpeed();
+}
+void AIBehavior_move::ChangeSpeed(FP speed) { SetSpeedFactor(Clamp(speed, 0.1_fp, 999)); }
+
+Ref<PureEffectEntity> AIBehavior_move::LoadEffect(const std::string& path, bool bRegEffect) {
+  const auto effect = worldMgr->CreateEffect<PureEffectEntity>({.effPath = path, .caller = Entity});
+  if (!effect) return nullptr;
+  effect->SetActive(false);
+  if (bRegEffect) Entity->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
+  return effect;
+}
+Ref<PureEffectEntity> AIBehavior_move::LoadEffect(int effectId, bool bRegEffect) {
+  return LoadEffect(CDTMgr::Instance().DT_Fx_Fx.GetFxPath(effectId), bRegEffect);
+}
+
+void AIBehavior_move::ShowEffect(int effectId) {
+  const auto effect = LoadEffect(effectId, false);
+  if (!effect) return;
+  effect->SetPosition(Entity->Position());
+  effect->SetScale(TSVector::one);
+  effect->SetActive(true);
+  Entity->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
+}
+
+void AIBehavior_move::PlayAttackAnimation() {
+  Entity->playAttackWhenAniEnd = false;
+  Machine().SetAniSpeed("AttackPrev", 1);
+  Machine().SetAniSpeed("AttackEnd", 1);
+  Machine().ChangeState("AttackPrev");
+}
+
+void AIBehavior_move::PlayState(const char* state) {
+  Machine().ChangeAni(state, state);
+  Machine().ForceState(state);
+}
+
+Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle, bool bPlaySound) {
+  return Entity->Weapon ? Entity->Weapon->BulletCreater().CreateBulletOne(offset, angle, bPlaySound) : nullptr;
+}
+Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rotation) {
+  return Entity->Weapon ? Entity->Weapon->BulletCreater().CreateBulletOneToWorldTs(position, rotation) : nullptr;
+}
+
+// --- aiming and turning
+
+void AIBehavior_aim::Initialize() {
+  AIBehavior_move::Initialize();
+  _tickAimed = 0;
+}
+
+EAIBehaviorState AIBehavior_aim::FrameTick(FP deltaTime) {
+  _tickAimed += deltaTime;
+  const ::Entity* const target = Entity->AttackTarget();
+  if (!target || _tickAimed >= _timeAim) return SUCCESS;
+  Turning().RotateHero(target);
+  return RUNNING;
+}
+
+void AIBehavior_approach::Initialize() {
+  AIBehavior_move::Initialize();
+  _isArrive = false;
+}
+
+EAIBehaviorState AIBehavior_approach::FrameTick(FP) {
+  if (!Target()) return SUCCESS;
+  return std::exchange(_isArrive, true) ? RUNNING : OnArrive();
+}
+
+void AIBehavior_rotateAngle::Initialize() { Turning().RotateHero(_angle); }
+EAIBehaviorState AIBehavior_rotateAngle::FrameTick(FP) { return Turning().RotateOver() ? SUCCESS : RUNNING; }
+
+void AIBehavior_rotateToEntity::Initialize() {
+  if (const ::Entity* const target = Target()) Turning().RotateHero(target);
+}
+EAIBehaviorState AIBehavior_rotateToEntity::FrameTick(FP) { return Turning().RotateOver() ? SUCCESS : RUNNING; }
+
+void AIBehavior_rotateToPosi::Initialize() { Turning().RotateHero(_posi); }
+EAIBehaviorState AIBehavior_rotateToPosi::FrameTick(FP) { return Turning().RotateOver() ? SUCCESS : RUNNING; }
+
+void AIBehavior_keepRotateToEntity::Initialize() { statrTime = WorldMgr::Get()->CurTime(); }
+
+EAIBehaviorState AIBehavior_keepRotateToEntity::FrameTick(FP) {
+  const ::Entity* const target = Entity->AttackTarget();
+  if (statrTime + keepTime <= WorldMgr::Get()->CurTime() || !target) return SUCCESS;
+  Turning().RotateHero(target);
+  return RUNNING;
+}

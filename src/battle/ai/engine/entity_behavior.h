@@ -1,0 +1,196 @@
+// Leaves that act on the entity whose tree they stand in: attacks, clips, turns, and the base of all moves.
+//
+// Whoever a leaf acts on can be gone in the next frame. A leaf whose target is gone has succeeded: the tree goes on.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "battle/ai/engine/behavior.h"
+#include "battle/world/event_mgr.h"
+#include "battle/world/player_input.h"
+
+enum class EntityTargetType { AttackTarget, CallerTarget };  // whom it fights, or who summoned it
+
+class AIBehavior_entity : public AIBehavior_base {
+ public:
+  explicit AIBehavior_entity(::Entity& entity);
+  ~AIBehavior_entity() override;
+
+ protected:
+  using EntityEventHandles = std::vector<std::pair<const char*, EventHandle>>;
+  virtual EntityEventHandles DicEntityEventNHandle();  // of the entity's bus, as long as this node lives
+  virtual void OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs&) {}
+  void OnCreated() override;
+
+  virtual ::Entity* Target() const;  // may search the world: read it once for each step
+  AniFSMMachine_entity& Machine() const;
+  AttackControl& Turning() const;
+  ::Entity* const Entity;  // owns the tree
+  EntityTargetType targetType = EntityTargetType::AttackTarget;
+
+ private:
+  Weak<::Entity> bus;  // which may end before this node
+  EntityEventHandles handles;
+};
+
+// Turns to the target when asked to, and attacks once with a weapon.
+class AIBehavior_attack : public AIBehavior_entity {
+ public:
+  AIBehavior_attack(::Entity& entity, int idWeapon, bool needRotate, bool isSpecial)
+      : AIBehavior_entity(entity), _idWeapon(idWeapon), _needRotate(needRotate), _isSpecial(isSpecial) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const int _idWeapon;
+  const bool _needRotate, _isSpecial;
+  bool _isAttacking = false;
+};
+
+// Plays a clip, and succeeds once a share of it has been played or something else has interrupted it.
+class AIBehavior_ani : public AIBehavior_entity {
+ public:
+  AIBehavior_ani(::Entity& entity, std::string aniClipName, FP percent, bool isResume = false, FP speed = 1,
+                 bool canAbort = true);
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const std::string _aniClipName;
+  const FP _percent, _speed;
+  const bool _isResume, _canAbort;
+  bool _shouldSuccess = false;
+};
+
+// The base of every move and attack pattern.
+class AIBehavior_move : public AIBehavior_entity {
+ public:
+  explicit AIBehavior_move(::Entity& entity);
+
+ protected:
+  void Initialize() override;
+  void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args) override;
+
+  FP Now() const;  // of the world
+  bool IsExpire(FP startTime, FP interval) const { return Now() > startTime + interval; }
+
+  // --- turning: a step each frame until isRotateFinish, which comes after maxRotateTime at the latest
+  virtual FP maxRotateTime() const { return 0.8_fp; }
+  virtual void Rotate() { Rotate(Target()); }
+  virtual void Rotate(::Entity* target);
+  bool isRotateFinish = false;
+  FP startRotateTime;
+
+  // --- walking, the way a stick walks a hero
+  void Head(TSVector direction);  // turns there; the length of the direction counts
+  void StartWalk(bool playRunAnim = true);
+  void Walk();  // a frame
+  void EndWalk();
+  void ChangeSpeed(FP speed);     // times its own, from 0.1 to 999
+  void SetSpeedFactor(FP speed);  // without bounds
+  JoyData m_MoveData;
+
+  // --- effects. Hidden until they are placed; bRegEffect: the tree owns them from now on.
+  Ref<PureEffectEntity> LoadEffect(const std::string& path, bool bRegEffect);
+  Ref<PureEffectEntity> LoadEffect(int effectId, bool bRegEffect);
+  void ShowEffect(int effectId);  // where it stands
+
+  // --- attacks
+  void PlayAttackAnimation();
+  void PlayState(const char* state);  // a skill's, with the clip of its own name
+  Ref<BulletBaseEntity> Shoot(TSVector offset, FP angle = 0, bool bPlaySound = false);  // none without a weapon
+  Ref<BulletBaseEntity> ShootFrom(TSVector position, Rotation rotation);                // a place in the world
+
+  WorldMgr* const worldMgr;
+};
+
+class AIBehavior_aim : public AIBehavior_move {
+ public:
+  AIBehavior_aim(::Entity& entity, FP timeAim) : AIBehavior_move(entity), _timeAim(timeAim) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const FP _timeAim;
+  FP _tickAimed;
+};
+
+// For those who do something on arrival; it does not walk itself.
+class AIBehavior_approach : public AIBehavior_move {
+ public:
+  AIBehavior_approach(::Entity& entity, FP dist2Stop, int correctRatio, FP accelerationRatio, FP speed,
+                      bool useSkill2Run)
+      : AIBehavior_move(entity),
+        _dist2Stop(dist2Stop),
+        _speed(speed),
+        _accelerationRatio(accelerationRatio),
+        _correctRatio(correctRatio),
+        _useSkill2Run(useSkill2Run) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual EAIBehaviorState OnArrive() { return EAIBehaviorState::SUCCESS; }
+  const FP _dist2Stop, _speed, _accelerationRatio;
+  const int _correctRatio;
+  const bool _useSkill2Run;
+  bool _isArrive = false;
+};
+
+// The turns end when the entity faces where it was told to.
+class AIBehavior_rotateAngle : public AIBehavior_entity {
+ public:
+  AIBehavior_rotateAngle(::Entity& entity, FP angle) : AIBehavior_entity(entity), _angle(angle) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const FP _angle;
+};
+
+class AIBehavior_rotateToEntity : public AIBehavior_entity {  // where that stands at the start
+ public:
+  explicit AIBehavior_rotateToEntity(::Entity& entity, EntityTargetType type = EntityTargetType::AttackTarget)
+      : AIBehavior_entity(entity) {
+    targetType = type;
+  }
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+};
+
+class AIBehavior_rotateToPosi : public AIBehavior_entity {
+ public:
+  AIBehavior_rotateToPosi(::Entity& entity, TSVector posi) : AIBehavior_entity(entity), _posi(posi) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const TSVector _posi;
+};
+
+class AIBehavior_keepRotateToEntity : public AIBehavior_entity {
+ public:
+  AIBehavior_keepRotateToEntity(::Entity& entity, FP keepTime) : AIBehavior_entity(entity), keepTime(keepTime) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const FP keepTime;
+  FP statrTime;
+};

@@ -1,0 +1,253 @@
+#include "battle/ai/engine/grid_walk.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/entity/walk_ctrl.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/level/way_finding.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
+
+// --- cell by cell
+
+void AIBehavior_gridWalk::Initialize() {
+  AIBehavior_move::Initialize();
+  StartWalk();
+}
+
+void AIBehavior_gridWalk::Terminate() {
+  path.clear();
+  EndWalk();
+}
+
+std::vector<Vector2Int> AIBehavior_gridWalk::FindPath(TSVector from, TSVector goal) const {
+  return CMapMgr::Get()->WayFinding().FindingPath(from, goal);
+}
+
+void AIBehavior_gridWalk::HeadToCell(Vector2Int from, Vector2Int to) {
+  if (from != to) dir = {to.x - from.x, 0, from.y - to.y};  // rows go toward -z
+}
+
+void AIBehavior_gridWalk::Steer() {
+  Head(dir.Normalized());
+  Walk();
+}
+
+void AIBehavior_gridWalk::WithoutPath(TSVector goal) {
+  nextpos = goal;
+  dir = nextpos - Entity->Position();
+}
+
+void AIBehavior_gridWalk::Moving(TSVector goal, bool plan) {
+  const CMapMgr& map = *CMapMgr::Get();
+  const TSVector position = Entity->Position();
+  if (path.empty() && plan) path = FindPath(position, goal);
+  if (!path.empty()) {
+    Vector2Int here = map.GetCurRoomInstance()->GetRoomXY(position);
+    const Vector2Int cell = path.front();
+    nextpos = map.GetWorldPositionInRoom(cell.x, cell.y);
+    const bool inCell = here == cell;
+    if (inCell || (Abs(nextpos.x - position.x) < ReachDistance() && Abs(nextpos.z - position.z) < ReachDistance())) {
+      here = cell;
+      path = FindPath(inCell ? position : nextpos, goal);
+      if (!path.empty() && path.front() == here) path.erase(path.begin());
+    }
+    if (!path.empty()) {
+      nextpos = map.GetWorldPositionInRoom(path.front().x, path.front().y);
+      HeadToCell(here, path.front());
+      return Steer();
+    }
+  }
+  WithoutPath(goal);
+  Steer();
+}
+
+// --- to a target, to a place
+
+AIBehavior_nearTarget::AIBehavior_nearTarget(::Entity& entity, FP nearDistance, EntityTargetType type)
+    : AIBehavior_gridWalk(entity), nearDistance(Max(nearDistance, 1.8_fp)) {
+  targetType = type;
+}
+
+EAIBehaviorState AIBehavior_nearTarget::FrameTick(FP) {
+  const ::Entity* const target = Target();
+  if (!target || Entity->Position().DistanceTo(target->Position()) <= nearDistance) return SUCCESS;
+  Moving(target->Position());
+  return RUNNING;
+}
+
+void AIBehavior_nearTarget::SetBlockedState() {
+  const ::Entity* const target = Target();
+  if (!target) return;
+  const TSVector position = Entity->Position();
+  if (path.empty()) {
+    path = FindPath(position, target->Position());
+    return;
+  }
+  const TSVector cell = CMapMgr::Get()->GetWorldPositionInRoom(path.front().x, path.front().y);
+  Entity->SetPosition(cell + (position - cell).Normalized() * 0.5_fp);
+  path.erase(path.begin());
+  if (path.empty()) WithoutPath(target->Position());
+}
+
+EAIBehaviorState AIBehavior_FindPathToPosition::FrameTick(FP) {
+  if (Entity->Position().DistanceTo(targetPos) <= nearDistance) return SUCCESS;
+  Moving(targetPos);
+  return RUNNING;
+}
+
+void AIBehavior_givenPosition::Initialize() {
+  AIBehavior_gridWalk::Initialize();
+  path = FindPath(Entity->Position(), targetPosition);
+}
+
+EAIBehaviorState AIBehavior_givenPosition::FrameTick(FP) {
+  const TSVector position = Entity->Position();
+  if (position.DistanceTo(targetPosition) <= nearDistance) return SUCCESS;
+  const Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(position);
+  if (!path.empty() && path.front() == here) path.erase(path.begin());
+  path.empty() ? WithoutPath(targetPosition) : HeadToCell(here, path.front());
+  Steer();
+  return RUNNING;
+}
+
+// --- about the room
+
+void AIBehavior_randomMove::Initialize() {
+  AIBehavior_move::Initialize();
+  isCollide = toCenter = planned = false;
+  path.clear();
+  endTime = Now() + moveDuration;
+  if (!curRoom) curRoom = Ref<CRoomInstance>(CMapMgr::Get()->GetCurRoomInstance());
+  Machine().ChangeState("Run");
+  UpdateMoveData();
+  StartWalk();
+}
+
+void AIBehavior_randomMove::UpdateMoveData() {
+  const Vector2Int cell = curRoom->GetRoomXY(Entity->Position());
+  const int tick = worldMgr->CurTick;
+  const auto leg = [](int from, int length, bool back, int size) {
+    return Clamp(from + (back ? -length : length), 4, size - 4).Floor();
+  };
+  const int legX = RandomMgr::Get().Range(3, 7);
+  const int x = leg(cell.x, legX, tick % 2 != 0, curRoom->RoomWidth());
+  const int legY = RandomMgr::Get().Range(3, 7);
+  const int y = leg(cell.y, legY, (legX + tick) % 2 != 0, curRoom->RoomHeight());
+  targetPosition = CMapMgr::Get()->GetWorldPositionInRoom(x, y);
+  toCenter = false;
+}
+
+EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
+  if (CheckEnd()) return SUCCESS;
+  const TSVector position = Entity->Position();
+  if (position.DistanceTo(targetPosition) <= 0.8_fp) {
+    UpdateMoveData();
+    return RUNNING;
+  }
+  if (!toCenter && !curRoom->IsPosInRoom(position, TSVector{2, 0, 2})) {
+    const Vector2Int center = curRoom->RandomPosCenterVec(5);
+    targetPosition = CMapMgr::Get()->GetWorldPositionInRoom(center.x, center.y);
+    path.clear();
+    planned = false;
+    toCenter = true;
+  }
+  Moving(targetPosition, !std::exchange(planned, true));
+  return RUNNING;
+}
+
+void AIBehavior_randomMove::WithoutPath(TSVector goal) {
+  if (Target()) AIBehavior_gridWalk::WithoutPath(goal);  // else on the way it was going
+}
+
+AIBehavior_entity::EntityEventHandles AIBehavior_randomMove::DicEntityEventNHandle() {
+  auto handles = AIBehavior_gridWalk::DicEntityEventNHandle();
+  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter,
+                       EventHandle(this, &AIBehavior_randomMove::EventCollision));
+  return handles;
+}
+
+void AIBehavior_randomMove::EventCollision(const std::string&, int, const EventArgs& args) {
+  const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
+  if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) isCollide = true;
+}
+
+void AIBehavior_randomMove::Terminate() { Entity->WalkCtrl->OnMoveEnd(m_MoveData); }
+
+// --- a plain map
+
+std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& map, Vector2Int startPosition,
+                                          Vector2Int endPosition) {
+  struct MapNode {
+    Vector2Int p;
+    int parent = -1;  // among the nodes
+    float g = 0, h = 0;
+    bool close = false;
+    float f() const { return g + h; }
+  };
+  constexpr Vector2Int nearArray[] = {{0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}, {-1, -1}, {-1, 0}, {-1, 1}};
+  const auto distance = [](Vector2Int a, Vector2Int b) {
+    const float x = float(a.x - b.x), y = float(a.y - b.y);
+    return std::sqrt(x * x + y * y);
+  };
+  std::vector<MapNode> nodes;
+  std::vector<int> openList;  // the cheapest first, of equal ones the oldest
+  std::vector<std::vector<int>> mapList(map.size(), std::vector<int>(map.empty() ? 0 : map[0].size(), -1));
+  const auto isFree = [&](Vector2Int p) {
+    return p.x >= 0 && p.x < int(map.size()) && p.y >= 0 && p.y < int(map[std::size_t(p.x)].size()) &&
+           map[std::size_t(p.x)][std::size_t(p.y)] == 0;
+  };
+  const auto nodeAt = [&](Vector2Int p) -> int& { return mapList[std::size_t(p.x)][std::size_t(p.y)]; };
+  const auto pushNode = [&](int node) {
+    const auto place = std::ranges::upper_bound(openList, nodes[std::size_t(node)].f(), {},
+                                                [&](int other) { return nodes[std::size_t(other)].f(); });
+    openList.insert(place, node);
+  };
+  const auto createNode = [&](Vector2Int p, int parent, float g) {
+    nodes.push_back({p, parent, g, distance(p, endPosition), false});
+    nodeAt(p) = int(nodes.size()) - 1;
+    pushNode(nodeAt(p));
+  };
+
+  if (startPosition.x < 0 || startPosition.x >= int(mapList.size()) || startPosition.y < 0 ||
+      startPosition.y >= int(mapList[0].size())) {
+    return {};
+  }
+  createNode(startPosition, -1, 0);
+  while (!openList.empty()) {
+    const int current = openList.front();
+    const Vector2Int p = nodes[std::size_t(current)].p;
+    if (p == endPosition) {
+      std::vector<Vector2Int> way;
+      for (int i = current; nodes[std::size_t(i)].parent >= 0; i = nodes[std::size_t(i)].parent)
+        way.insert(way.begin(), nodes[std::size_t(i)].p);
+      return way;
+    }
+    nodes[std::size_t(current)].close = true;
+    openList.erase(openList.begin());
+    for (const Vector2Int offset : nearArray) {
+      const Vector2Int next = p - offset;
+      if (!isFree(next)) continue;
+      const float g = nodes[std::size_t(current)].g + distance(p, next);
+      const int known = nodeAt(next);
+      if (known < 0) {
+        createNode(next, current, g);
+      } else if (MapNode& node = nodes[std::size_t(known)]; !node.close && g < node.g) {
+        node.g = g;
+        node.parent = current;
+        std::erase(openList, known);
+        pushNode(known);
+      }
+    }
+  }
+  return {};
+}

@@ -1,0 +1,46 @@
+// The shared patterns with their usual parameters.
+#pragma once
+
+#include "battle/ai/engine/attack_patterns.h"
+#include "battle/ai/engine/grid_walk.h"
+#include "battle/ai/monsters/moves.h"
+
+struct AIBehaviorUtility {
+  static BehaviorNode GetMove100101(Entity& entity, FP findRange) {
+    return Make<AIBehavior_move100101>(entity, findRange, 8, false);
+  }
+  static BehaviorNode GetMove100102(Entity& entity, int min, int max) {
+    return Make<AIBehavior_move100102>(entity, min, max);
+  }
+  static BehaviorNode GetMove100106(Entity& entity, int min, int max) {
+    return Either({Wait(min, max), Make<AIBehavior_move100106>(entity)});
+  }
+  static BehaviorNode GetMove101103(Entity& entity, std::string sAnimate) {
+    return Make<AIBehavior_move101103>(entity, std::move(sAnimate));
+  }
+  static BehaviorNode GetMove1018(Entity& entity, int min, int max) {
+    return Either({Wait(min, max), Make<AIBehavior_move1018>(entity, min, max)});
+  }
+  static BehaviorNode GetMove1011(Entity& entity, int min, int max) {
+    return Make<AIBehavior_move1011>(entity, min, max);
+  }
+  static BehaviorNode GetMove1022(Entity& entity, FP nearpos, FP timeDelayAttack, FP speedRunIncrease,
+                                  bool needRotate2Target) {
+    return Make<AIBehavior_move1022>(entity, nearpos, timeDelayAttack, speedRunIncrease, needRotate2Target);
+  }
+  static BehaviorNode GetMove1052(Entity& entity, int range) { return Make<AIBehavior_move1052>(entity, range); }
+  static BehaviorNode GetMove105105(Entity& entity, FP findrange) {
+    return Make<AIBehavior_move105105>(entity, findrange);
+  }
+  static BehaviorNode GetMove5049(Entity& entity) { return Make<AIBehavior_move5049>(entity); }
+  static BehaviorNode GetMove10510501(Entity& entity) { return Make<AIBehavior_move10510501>(entity); }
+  static BehaviorNode GetApproach(Entity& entity, FP dist2Stop, int correctRatio, FP accelerationRatio, FP speed,
+                                  bool useSkill2Run) {
+    return Make<AIBehavior_approach>(entity, dist2Stop, correctRatio, accelerationRatio, speed, useSkill2Run);
+  }
+  static BehaviorNode GetAim(Entity& entity, FP timeAim) { return Make<AIBehavior_aim>(entity, timeAim); }
+  static BehaviorNode GetImpact(Entity& entity, int min, int max) { return Make<AIBehavior_impact>(entity, min, max); }
+  static BehaviorNode GetNearTarget(Entity& entity, FP nearDistance) {
+    return Make<AIBehavior_nearTarget>(entity, nearDistance);
+  }
+};

@@ -1,0 +1,77 @@
+#include "battle/ai/engine/summon.h"
+
+#include <algorithm>
+
+#include "battle/entity/ai_entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+
+int CallData::NumCanCall() const {
+  return maxNumCall - CurNumCall >= perNumCall && maxNumAlive - CurNumAlive >= perNumCall ? perNumCall : 0;
+}
+
+void CallData::UpdateNumCall(int delta) {
+  if (delta > 0) CurNumCall += delta;
+  CurNumAlive = std::max(0, CurNumAlive + delta);
+}
+
+const CallData* CallManager::GetCalldata(int64_t uid) const {
+  const auto found = _dicCall.find(uid);
+  return found == _dicCall.end() ? nullptr : &found->second;
+}
+
+bool CallManager::CanCall(int64_t uid) const {
+  const CallData* const calldata = GetCalldata(uid);
+  return calldata && calldata->CanCall();
+}
+
+bool CallManager::GetCanCall(int idCall) const {
+  const auto found = std::ranges::find(_dicCall, idCall, [](const auto& entry) { return entry.second.IDCall; });
+  return found == _dicCall.end() || found->second.CanCall();
+}
+
+void CallManager::Call(int64_t uid) {
+  const auto found = _dicCall.find(uid);
+  if (found == _dicCall.end()) return Diagnostic::Error("【召唤】召唤数据未注册，请通过RegisterCalldata注册");
+  CallData& calldata = found->second;
+  const int count = calldata.NumCanCall();
+  if (!calldata.calPosiCall) return;
+  for (int i = 0; i < count; ++i) {
+    calldata.calPosiCall(i);
+    calldata.UpdateNumCall(1);
+  }
+}
+
+void CallManager::Die(int idCall, int numDead) {
+  for (auto& [uid, calldata] : _dicCall) {
+    if (calldata.IDCall == idCall) calldata.UpdateNumCall(-numDead);
+  }
+}
+
+void CallManager::Die(int64_t uid, int, int numDead) {
+  if (const auto found = _dicCall.find(uid); found != _dicCall.end()) found->second.UpdateNumCall(-numDead);
+}
+
+void DivideManager::Divide(bool isLastDivide, const std::vector<DivideData>& parts) {
+  EventArgs args{Ref<BaseEntity>(Entity)};
+  std::vector<Ref<MonsterEntity>> monsters;
+  for (const DivideData& part : parts) {
+    const TSVector ground{part.position.x, 0, part.position.z};
+    const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(part.divideId, ground, part.quaternion);
+    if (!monster) continue;
+    monsters.push_back(monster);
+    args.push_back(monster);
+  }
+  for (const auto& monster : monsters) {
+    monster->DispatchEvent(isLastDivide ? EntityEvent::LastDivide : EntityEvent::Divide, 0, args);
+  }
+}
+
+TSVector DivideManager::DividePos(const ::Entity& entity) {
+  const CMapMgr& map = *CMapMgr::Get();
+  const CRoomInstance* room = map.GetCurRoomInstance();
+  if (!room || room->RoomState() != ERoomState::eFight) room = map.GetEntityRoomInstance(&entity);
+  return room ? room->RandomItemSide(entity, 2) : entity.Position();
+}

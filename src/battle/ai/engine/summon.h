@@ -1,0 +1,52 @@
+// Monsters that multiply: how many a summoner may have, and how one splits into several.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <vector>
+
+#include "battle/forward.h"
+
+// How many summoned monsters of a kind may live at once, and how many there may be in all.
+struct CallData {
+  int64_t UID = 0;
+  int IDCall = 0, maxNumAlive = 0, maxNumCall = 0, perNumCall = 0, minRadiusCall = 0, maxRadiusCall = 0;
+  std::function<TSVector2(int index)> calPosiCall;
+  int CurNumAlive = 0, CurNumCall = 0;
+
+  bool CanCall() const { return NumCanCall() > 0; }
+  int NumCanCall() const;
+  void UpdateNumCall(int delta);
+};
+
+class CallManager : public Object {
+ public:
+  CallManager() : Object(&worldLeftovers) {}
+  int64_t ApplyUIDCalldata() { return _uidCalldataDispatcher++; }
+  void RegisterCalldata(CallData calldata) { _dicCall[calldata.UID] = std::move(calldata); }
+  const CallData* GetCalldata(int64_t uid) const;
+  bool CanCall(int64_t uid) const;
+  bool GetCanCall(int idCall) const;  // also for a kind without a quota
+  void Call(int64_t uid);             // counts them; what appears is the business of whoever registered the quota
+  void Die(int idCall, int numDead);
+  void Die(int64_t uid, int idCall, int numDead);
+
+ private:
+  int64_t _uidCalldataDispatcher = 0;
+  std::map<int64_t, CallData> _dicCall;
+};
+
+class DivideManager : public Object {
+ public:
+  struct DivideData {
+    int divideId = 0;
+    TSVector position;
+    Rotation quaternion = Rotation::identity;
+  };
+  explicit DivideManager(AIEntity& entity) : Object(&worldLeftovers), Entity(&entity) {}
+  void Divide(bool isLastDivide, const std::vector<DivideData>& parts);  // each hears of its parent and of all parts
+  static TSVector DividePos(const ::Entity& entity);                     // a free place beside it
+
+ private:
+  AIEntity* const Entity;  // owns this
+};

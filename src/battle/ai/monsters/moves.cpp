@@ -1,0 +1,436 @@
+#include "battle/ai/monsters/moves.h"
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/entity/walk_ctrl.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/level/way_finding.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+FP LogicTime() { return TimerSystem::Get()->AliveTime(); }
+
+TSVector Ground(TSVector2 v) { return {v.x, 0, v.y}; }
+
+// Two numbers drawn one after the other.
+TSVector2 DrawDirection(FP bound) {
+  const FP x = RandomMgr::Get().Range(-bound, bound);
+  const FP z = RandomMgr::Get().Range(-bound, bound);
+  return {x, z};
+}
+
+// Toward a target, or anywhere when that stands in the same place.
+TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 jitter = {}) {
+  const TSVector away = target.Position() - self.Position();
+  const TSVector2 direction = (TSVector2{away.x, away.z} + jitter).Normalized();
+  return direction == TSVector2{} ? DrawDirection(1).Normalized() : direction;
+}
+
+// Height of a leap, t from 0 to 1.
+FP Arc(FP t, FP peak) { return peak - peak * 4 * (t - 0.5_fp) * (t - 0.5_fp); }
+
+void PutOnGround(Entity& entity) {
+  const TSVector position = entity.Position();
+  entity.SetPosition({position.x, 0, position.z});
+}
+
+// A free cell near an entity; none without a room.
+bool FindFreeSpot(const Entity& entity, TSVector& spot) {
+  const CMapMgr* const map = CMapMgr::Get();
+  const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
+  if (room) room->RandomItem(entity, 5, spot.x, spot.z);
+  return room;
+}
+
+FP ClampAround(FP a, FP middle, FP reach) { return Clamp(a, middle - reach, middle + reach); }
+
+}  // namespace
+
+// --- leaps
+
+void AIBehavior_move100101::Initialize() {
+  AIBehavior_move::Initialize();
+  underWay = true;
+  delaytime = Now() + 0.15_fp;
+  startpos = Entity->Position();
+  const ::Entity* const target = Target();
+  if (!target) return;  // as far as the last time
+  TSVector end = target->Position();
+  if (startpos.DistanceTo(end) < findrange) {
+    end = {ClampAround(end.x, startpos.x, maxJumpRange), 0, ClampAround(end.z, startpos.z, maxJumpRange)};
+  } else if (!FindFreeSpot(*Entity, end)) {
+    end = startpos + way;
+  }
+  way = {end.x - startpos.x, 0, end.z - startpos.z};
+  Turning().RotateHero(startpos + way);
+  disOffset = (target->Position() - startpos).Normalized() * 0.5_fp;
+  if (isJumpInPlace) way = {};
+}
+
+EAIBehaviorState AIBehavior_move100101::FrameTick(FP) {
+  if (Now() >= delaytime) return OnFly();
+  ShowWarning();
+  return RUNNING;
+}
+
+void AIBehavior_move100101::ShowWarning() {
+  constexpr int mark = 4000163;
+  if (!mWarning) mWarning = LoadEffect(mark, true);
+  if (!mWarning) return;
+  mWarning->SetPosition(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset);
+  if (!mWarning->IsActive) mWarning->SetActive(true);
+}
+
+EAIBehaviorState AIBehavior_move100101::OnFly() {
+  const FP t = 1 - (delaytime + alltime - Now()) / alltime;
+  if (Now() < delaytime + alltime) {
+    Entity->SetPosition(startpos + way * t + TSVector{0, Arc(t, g), 0});
+    return RUNNING;
+  }
+  PutOnGround(*Entity);
+  return SUCCESS;
+}
+
+// Also who is interrupted in the air comes down and strikes.
+void AIBehavior_move100101::Terminate() {
+  if (!std::exchange(underWay, false)) return;
+  PutOnGround(*Entity);
+  if (Entity->Data_table) Entity->ChangeWeapon(Entity->Data_table->iWeaponID);
+  Machine().ChangeState("AttackPrev");
+  if (Entity->Weapon) Entity->WeaponAttack();
+  if (const auto warning = std::exchange(mWarning, nullptr)) warning->DisposeAll();
+}
+
+static constexpr FP skillSlowDown = 0.4_fp;
+
+void AIBehavior_move105105::Initialize() {
+  if (!std::exchange(slowed, true)) {
+    if (AniFSMState* const skill = Machine().GetState("Skill")) skill->AddSpeedExtra(-skillSlowDown);
+  }
+  AIBehavior_move100101::Initialize();
+}
+
+void AIBehavior_move105105::Terminate() {
+  AIBehavior_move100101::Terminate();
+  if (!std::exchange(slowed, false)) return;
+  if (AniFSMState* const skill = Machine().GetState("Skill")) skill->AddSpeedExtra(skillSlowDown);
+}
+
+void AIBehavior_move101103::Initialize() {
+  AIBehavior_move::Initialize();
+  bPlaySkill = inAir = false;
+  starttime = 0;
+  startpos = Entity->Position();
+  TSVector end = startpos + way;
+  FindFreeSpot(*Entity, end);
+  way = {end.x - startpos.x, 0, end.z - startpos.z};
+  Entity->AnimComp->PlayView(sAnimateName);
+}
+
+EAIBehaviorState AIBehavior_move101103::FrameTick(FP) {
+  starttime += LogicFrameDeltaFP;
+  if (starttime >= 0.3_fp) return OnFly();
+  Head(way);
+  return RUNNING;
+}
+
+EAIBehaviorState AIBehavior_move101103::OnFly() {
+  if (!std::exchange(bPlaySkill, true)) Machine().ForceState("Call");
+  const FP t = starttime - 0.3_fp;  // a flight of a second
+  if (t < 1) {
+    inAir = true;
+    Entity->SetPosition(startpos + way * t + TSVector{0, Arc(t, 6), 0});
+    return RUNNING;
+  }
+  Strike();
+  return SUCCESS;
+}
+
+void AIBehavior_move101103::Strike() {
+  const int weapon = Entity->Data_table ? Entity->Data_table->iWeaponID : 0;
+  if (weapon != 0) {
+    Entity->ChangeWeapon(weapon);
+  } else {
+    Diagnostic::Error("weapon {0} weapon is 0", weapon);
+  }
+  if (Entity->Weapon) Entity->WeaponAttack();
+}
+
+void AIBehavior_move101103::Terminate() {
+  if (std::exchange(inAir, false)) PutOnGround(*Entity);
+}
+
+// --- wanders and short runs
+
+AIBehavior_move100102::AIBehavior_move100102(::Entity& entity, int min, int max)
+    : AIBehavior_move(entity),
+      Move_NextDurationTimeMin(FP(max == -1 ? min : std::min(min, max)) / 1000),
+      Move_NextDurationTimeMax(FP(std::max(min, max)) / 1000) {}
+
+void AIBehavior_move100102::Initialize() {
+  AIBehavior_move::Initialize();
+  endTime = LogicTime() + RandomMgr::Get().Range(Move_NextDurationTimeMin, Move_NextDurationTimeMax);
+  direction = DrawDirection(1).Normalized();
+}
+
+EAIBehaviorState AIBehavior_move100102::FrameTick(FP) {
+  if (Turning().GetAttacking()) return RUNNING;
+  if (LogicTime() >= endTime) return SUCCESS;
+  if (Entity->WalkCtrl->GetMoving()) {
+    Walk();
+  } else {
+    Head(Ground(direction));
+    StartWalk();
+  }
+  return RUNNING;
+}
+
+void AIBehavior_move100106::Initialize() {
+  AIBehavior_move::Initialize();
+  SetHatred();
+  const ::Entity* const target = Entity->AttackTarget();
+  if (!target) return;
+  Head(Ground(DirectionTo(*Entity, *target)));
+  StartWalk();
+}
+
+EAIBehaviorState AIBehavior_move100106::FrameTick(FP) {
+  const ::Entity* const target = Entity->AttackTarget();
+  if (!target) return SUCCESS;
+  Head(Ground(DirectionTo(*Entity, *target)));
+  Walk();
+  return RUNNING;
+}
+
+void AIBehavior_move1034::Initialize() {
+  AIBehavior_move::Initialize();
+  alldis = movedis = 0;
+  const ::Entity* const target = Target();
+  if (!target) return;
+  const TSVector position = Entity->Position(), end{target->Position().x, 0, target->Position().z};
+  const TSVector way{end.x - position.x, 0, end.z - position.z};
+  Head(way.Normalized());
+  Turning().SetRotate(m_MoveData.angle);
+  alldis = position.DistanceTo(end);
+  StartWalk();
+}
+
+EAIBehaviorState AIBehavior_move1034::FrameTick(FP deltaTime) {
+  const ::Entity* const target = Target();
+  if (!target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp) return SUCCESS;
+  movedis += Min(Entity->DataEntity->GetSpeed() * deltaTime, alldis - movedis);
+  Walk();
+  return movedis >= alldis ? SUCCESS : RUNNING;
+}
+
+void AIBehavior_move1052::Initialize() {
+  AIBehavior_move::Initialize();
+  StartWalk();
+}
+
+// --- sprints
+
+void AIBehavior_sprint::Initialize() {
+  AIBehavior_move::Initialize();
+  bBack = false;
+  starttime = LogicTime();
+  SetHatred();
+  if (const ::Entity* const target = Entity->AttackTarget()) {
+    const TSVector2 jitter = DrawDirection(2);
+    direction = DirectionTo(*Entity, *target, jitter);
+  }
+}
+
+void AIBehavior_sprint::SlowRun(bool slow) {
+  if (std::exchange(slowed, slow) == slow) return;
+  if (AniFSMState* const run = Machine().GetState("Run")) run->AddSpeedExtra(slow ? -0.5_fp : 0.5_fp);
+}
+
+EAIBehaviorState AIBehavior_sprint::FrameTick(FP) {
+  if (!Entity->AttackTarget()) return SUCCESS;
+  const FP elapsed = LogicTime() - starttime;
+  if (elapsed < plan.backTime) {
+    if (Entity->WalkCtrl->GetMoving()) {
+      Walk();
+      return RUNNING;
+    }
+    Head(Ground(direction) * plan.firstLength);
+    m_MoveData._moveDirection = Ground(direction) * (plan.away ? -1 : 1);
+    if (plan.firstClip) {
+      Machine().ChangeAni("Run", plan.firstClip);
+      SlowRun(true);
+    }
+    StartWalk();
+    return RUNNING;
+  }
+  if (elapsed >= plan.durationTime) return SUCCESS;
+  if (!std::exchange(bBack, true)) {
+    m_MoveData.direction = Ground(direction) * plan.moveRatio;
+    m_MoveData._moveDirection = {};
+    if (plan.firstClip) {
+      Machine().ChangeAni("Run", "Run");
+      SlowRun(false);
+    }
+    Machine().ForceState(plan.firstClip ? "Run" : "SkillEnd");
+    OnBackEvent();
+  }
+  Walk();
+  OnSprintUpdate();
+  return RUNNING;
+}
+
+void AIBehavior_sprint::Terminate() {
+  EndWalk();
+  if (!plan.firstClip) return;
+  Machine().ChangeAni("Run", "Run");
+  SlowRun(false);
+}
+
+// --- chases
+
+void AIBehavior_chase::Find() {
+  const ::Entity* const target = Target();
+  if (!target) return;
+  CMapMgr& map = *CMapMgr::Get();
+  findpath = map.WayFinding().FindingPath(Entity->Position(), target->Position());
+  if (findpath.empty()) return;
+  nextpos = map.GetWorldPositionInRoom(findpath[0].x, findpath[0].y);
+  UpdateDirection();
+}
+
+void AIBehavior_chase::UpdateFindPath() {
+  if (LogicTime() - findTime <= findDelay) return;
+  findTime = LogicTime();
+  Find();
+}
+
+void AIBehavior_chase::UpdateDirection() {
+  const TSVector position = Entity->Position();
+  Head(TSVector{nextpos.x - position.x, 0, nextpos.z - position.z}.Normalized());
+}
+
+void AIBehavior_chase::UpdateMoveData(FP reach, bool turnAtOnce) {
+  const ::Entity* const target = Target();
+  if (!target) return;
+  const auto placeOf = [](Vector2Int cell) { return CMapMgr::Get()->GetWorldPositionInRoom(cell.x, cell.y); };
+  nextpos = findpath.empty() ? target->Position() : placeOf(findpath[0]);
+  if (!findpath.empty() && Entity->Position().DistanceTo(nextpos) < reach) {
+    findpath.erase(findpath.begin());
+    if (turnAtOnce && !findpath.empty()) nextpos = placeOf(findpath[0]);
+  }
+  UpdateDirection();
+}
+
+AIBehavior_move1011::AIBehavior_move1011(::Entity& entity, int min, int max) : AIBehavior_chase(entity) {
+  if (min >= 1) updatetime = FP(RandomMgr::Get().Range(min, max == 0 ? min : max)) / 1000;
+}
+
+void AIBehavior_move1011::Initialize() {
+  AIBehavior_move::Initialize();
+  findDelay = RandomMgr::Get().Range(0.5_fp, 0.7_fp);
+  Find();
+  findTime = starttime = LogicTime();
+  UpdateMoveData(0.2_fp, true);
+  StartWalk();
+}
+
+EAIBehaviorState AIBehavior_move1011::FrameTick(FP) {
+  if (updatetime >= 0 && LogicTime() - starttime >= updatetime) return SUCCESS;
+  UpdateFindPath();
+  UpdateMoveData(0.2_fp, true);
+  Walk();
+  return RUNNING;
+}
+
+AIBehavior_move1018::AIBehavior_move1018(::Entity& entity, int min, int max)
+    : AIBehavior_chase(entity), nMin(min), nMax(max) {
+  DrawEnd();
+}
+
+// Nobody reads this time, but every device has to draw it.
+void AIBehavior_move1018::DrawEnd() const {
+  if (nMin >= 1) RandomMgr::Get().Range(FP(nMin) / 1000, FP(nMax) / 1000);
+}
+
+void AIBehavior_move1018::Initialize() {
+  AIBehavior_move::Initialize();
+  findDelay = 0.4_fp;
+  Find();
+  findTime = LogicTime();
+  UpdateMoveData(0.2_fp, true);
+  StartWalk();
+  DrawEnd();
+}
+
+EAIBehaviorState AIBehavior_move1018::FrameTick(FP) {
+  UpdateFindPath();
+  Walk();
+  const ::Entity* const target = Target();
+  return !target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp ? SUCCESS : RUNNING;
+}
+
+void AIBehavior_move1022::Initialize() {
+  AIBehavior_move::Initialize();
+  bNear = false;
+  movetime = 0;
+  neardelaytime = _timeDelayAttack;
+  findDelay = RandomMgr::Get().Range(0.5_fp, 0.7_fp);
+  Find();
+  findTime = LogicTime();
+  running = true;
+  if (AniFSMState* const run = Machine().GetState("Run")) run->AddSpeedExtra(_speedRunIncrease);
+  UpdateMoveData(0.5_fp, false);
+  StartWalk();
+}
+
+void AIBehavior_move1022::UpdateDirection() {
+  AIBehavior_chase::UpdateDirection();
+  m_MoveData._moveDirection = m_MoveData.direction;
+}
+
+EAIBehaviorState AIBehavior_move1022::FrameTick(FP deltaTime) {
+  if (bNear) {
+    if (_needRotate2Target) Turning().RotateHero(Entity->AttackTarget());
+    neardelaytime -= deltaTime;
+    return neardelaytime <= 0 ? SUCCESS : RUNNING;
+  }
+  if (IsNear()) {
+    AIMoveEnd();
+    bNear = true;
+    return RUNNING;
+  }
+  movetime += LogicFrameDeltaFP;
+  UpdateFindPath();
+  UpdateMoveData(0.5_fp, false);
+  m_MoveData._moveDirection = m_MoveData._moveDirection.Normalized() * Min(1 + movetime * 0.3_fp, 2);
+  Walk();
+  return RUNNING;
+}
+
+bool AIBehavior_move1022::IsNear() const {
+  const ::Entity* const target = Target();
+  if (!target) return false;
+  const TSVector position = Entity->Position(), way = target->Position() - position;
+  constexpr uint32_t obstacles = LayerMask(CLayerMgr::Stone, CLayerMgr::Waters);
+  return way.Length() < NearPos && !worldMgr->PhysicsMgr().Raycast(position, way.Normalized(), NearPos, obstacles);
+}
+
+void AIBehavior_move1022::AIMoveEnd() {
+  if (!std::exchange(running, false)) return;
+  if (AniFSMState* const run = Machine().GetState("Run")) run->AddSpeedExtra(-_speedRunIncrease);
+  EndWalk();
+}

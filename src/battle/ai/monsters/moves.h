@@ -1,0 +1,224 @@
+// How monsters get about: leaps onto their target, wanders, runs and chases.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "battle/ai/engine/entity_behavior.h"
+#include "battle/level/vector2_int.h"
+
+// Leaps onto its target, or to a free place near itself when that is far, and strikes where it lands. A mark on the
+// floor shows the place.
+class AIBehavior_move100101 : public AIBehavior_move {
+ public:
+  AIBehavior_move100101(::Entity& entity, FP findrange, FP maxjumprange, bool JumpInPlace)
+      : AIBehavior_move(entity), findrange(findrange), maxJumpRange(maxjumprange), isJumpInPlace(JumpInPlace) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override;
+  virtual void ShowWarning();
+  virtual EAIBehaviorState OnFly();
+
+  const FP findrange, maxJumpRange;  // along each axis
+  const bool isJumpInPlace;
+  FP g = 3, alltime = 0.8_fp;  // height and time of the flight
+  FP delaytime;                // when it takes off
+  TSVector startpos, way, disOffset;
+  Ref<PureEffectEntity> mWarning;
+
+ private:
+  bool underWay = false;
+};
+
+class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
+ public:
+  AIBehavior_move105105(::Entity& entity, FP findrange) : AIBehavior_move100101(entity, findrange, 8, false) {
+    alltime = 1;
+  }
+
+ protected:
+  void Initialize() override;
+  void Terminate() override;
+
+ private:
+  bool slowed = false;
+};
+
+// Leaps to a free place of the room.
+class AIBehavior_move101103 : public AIBehavior_move {
+ public:
+  AIBehavior_move101103(::Entity& entity, std::string sAnimate)
+      : AIBehavior_move(entity), sAnimateName(std::move(sAnimate)) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override;
+
+ private:
+  EAIBehaviorState OnFly();
+  void Strike();
+
+  const std::string sAnimateName;
+  FP starttime;  // since its start
+  TSVector startpos, way;
+  bool bPlaySkill = false, inAir = false;
+};
+
+// Wanders in one direction for a random time.
+class AIBehavior_move100102 : public AIBehavior_move {
+ public:
+  AIBehavior_move100102(::Entity& entity, int min, int max);  // ms
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override { EndWalk(); }
+
+ private:
+  const FP Move_NextDurationTimeMin, Move_NextDurationTimeMax;
+  FP endTime;
+  TSVector2 direction;
+};
+
+// Runs straight at its target, for as long as whoever holds this node lets it.
+class AIBehavior_move100106 : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override { EndWalk(); }
+  virtual void SetHatred() {}
+};
+
+// Runs to where its target stood.
+class AIBehavior_move1034 : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override { EndWalk(); }
+
+ private:
+  FP alldis, movedis;
+};
+
+// Goes on the way it faces.
+class AIBehavior_move1052 : public AIBehavior_move {
+ public:
+  AIBehavior_move1052(::Entity& entity, int) : AIBehavior_move(entity) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
+  void Terminate() override { EndWalk(); }
+};
+
+// Moves at its own speed first, then sprints the way it faces.
+class AIBehavior_sprint : public AIBehavior_move {
+ protected:
+  struct Plan {
+    FP backTime, durationTime;  // the sprint's start and end
+    FP moveRatio;               // the sprint's speed
+    FP firstLength;             // of the stick in the first phase
+    bool away;                  // backs off in the first phase, its face to the target
+    const char* firstClip;      // of the state "Run" in the first phase; none: the animation stays
+  };
+  AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_move(entity), plan(plan) {}
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override;
+  virtual void SetHatred() {}
+  virtual void OnSprintUpdate() {}
+  virtual void OnBackEvent() {}
+
+ private:
+  void Move2Player();
+  void SlowRun(bool slow);
+
+  const Plan plan;
+  FP starttime;
+  TSVector2 direction;
+  bool bBack = false, slowed = false;
+};
+struct AIBehavior_move5049 : AIBehavior_sprint {
+  explicit AIBehavior_move5049(::Entity& entity) : AIBehavior_sprint(entity, {1.5_fp, 2, 5, 0.1_fp, false, nullptr}) {}
+};
+struct AIBehavior_move1009 : AIBehavior_sprint {
+  explicit AIBehavior_move1009(::Entity& entity) : AIBehavior_sprint(entity, {1, 1.7_fp, 3, 2, true, "Skill"}) {}
+};
+struct AIBehavior_move10510501 : AIBehavior_sprint {
+  explicit AIBehavior_move10510501(::Entity& entity) : AIBehavior_sprint(entity, {0.5_fp, 3, 2, 2, false, "Run"}) {}
+};
+
+// Follows its target around what stands in the room, and looks for a new way every now and then.
+class AIBehavior_chase : public AIBehavior_move {
+ protected:
+  using AIBehavior_move::AIBehavior_move;
+  void Find();
+  void UpdateFindPath();
+  void UpdateMoveData(FP reach, bool turnAtOnce);  // reach: at which a cell counts as passed
+  virtual void UpdateDirection();
+
+  std::vector<Vector2Int> findpath;  // the cells still to walk
+  TSVector nextpos;
+  FP findTime, findDelay;
+};
+
+class AIBehavior_move1011 : public AIBehavior_chase {  // for a time, or for ever
+ public:
+  AIBehavior_move1011(::Entity& entity, int min, int max);  // ms
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override { EndWalk(); }
+
+ private:
+  FP updatetime = -1, starttime;
+};
+
+class AIBehavior_move1018 : public AIBehavior_chase {  // until it is there
+ public:
+  AIBehavior_move1018(::Entity& entity, int min, int max);
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override { EndWalk(); }
+
+ private:
+  void DrawEnd() const;
+  const int nMin, nMax;
+};
+
+class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster until it is near, then it takes aim
+ public:
+  AIBehavior_move1022(::Entity& entity, FP nearpos, FP timeDelayAttack, FP speedRunIncrease, bool needRotate2Target)
+      : AIBehavior_chase(entity),
+        NearPos(nearpos),
+        _timeDelayAttack(timeDelayAttack),
+        _speedRunIncrease(speedRunIncrease),
+        _needRotate2Target(needRotate2Target) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override { AIMoveEnd(); }
+  void UpdateDirection() override;
+
+ private:
+  bool IsNear() const;
+  void AIMoveEnd();
+
+  const FP NearPos, _timeDelayAttack, _speedRunIncrease;
+  const bool _needRotate2Target;
+  FP movetime, neardelaytime;
+  bool bNear = false, running = false;
+};

@@ -1,0 +1,172 @@
+// The trees of monsters 100100 to 105105.
+#include "battle/ai/engine/shared_moves.h"
+#include "battle/ai/trees/tree_classes.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/entity.h"
+#include "config/tables.h"
+
+namespace {
+
+using Util = AIBehaviorUtility;
+
+class MonsterTree : public AIBehaviorTree_entity {
+ protected:
+  int RowWeapon() const { return Entity->Data_table->iWeaponID; }
+  BehaviorNode TargetPresent() {
+    return Condi([this] { return HasTarget(); });
+  }
+  BehaviorNode Ready() {
+    return Condi([this] { return GetConditions(); });
+  }
+
+  // Its target stands in another place than itself.
+  bool GetCanMoveToHatred() const {
+    const ::Entity* const target = Entity->AttackTarget();
+    return target && target->Position().DistanceTo(Entity->Position()) > 0.5_fp;
+  }
+};
+
+struct AIBehaviorTree_100100 : MonsterTree {
+  BehaviorNode Build() override { return Wait(100); }
+};
+
+struct AIBehaviorTree_100101 : MonsterTree {
+  BehaviorNode Build() override {
+    return Sequence({Leaf<AIBehavior_nearTarget>(5), Leaf<AIBehavior_aim>(5),
+                     Leaf<AIBehavior_move100101>(100, 8, false), Wait(1000)});
+  }
+};
+
+struct AIBehaviorTree_100102 : MonsterTree {
+  BehaviorNode Build() override { return Sequence({Leaf<AIBehavior_move1022>(2, 1, 1.3_fp, false), Wait(500, 800)}); }
+};
+
+struct AIBehaviorTree_101102 : MonsterTree {
+  BehaviorNode Build() override {
+    return CondiSequence{{TargetPresent(), Condi([this] { return IsEntityAlive(); })},
+                         {Repeat(4, Leaf<AIBehavior_move1034>()), Wait(0.5_fp, 0.8_fp)}};
+  }
+};
+
+struct AIBehaviorTree_101103 : MonsterTree {
+  BehaviorNode Build() override {
+    return Sequence({Wait(0.2_fp, 0.4_fp), GetActionAttack(RowWeapon(), true), Wait(0.1_fp, 0.3_fp)});
+  }
+};
+
+struct AIBehaviorTree_101104 : MonsterTree {
+  BehaviorNode Build() override {
+    return RandomOf({{20, Sequence({Leaf<AIBehavior_move100102>(500, 700)})},
+                     {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), true), Wait(600, 800)}}}});
+  }
+};
+
+struct AIBehaviorTree_101106 : MonsterTree {
+  BehaviorNode Build() override {
+    return CondiSequence{{Condi([this] { return IsEntityAlive(); })}, {Leaf<AIBehavior_move1011>(0, 0)}};
+  }
+};
+
+struct AIBehaviorTree_101107 : MonsterTree {
+  BehaviorNode Build() override {
+    return RandomOf({{5, Sequence({Wait(500, 1000), Leaf<AIBehavior_move101103>("Skill"), Wait(1000, 1000)})}});
+  }
+};
+
+struct AIBehaviorTree_101407 : MonsterTree {
+  BehaviorNode Build() override {
+    return RandomOf({{15, CondiSequence{{Condi([this] { return mCDSkill3 <= 0; })},
+                                        {Callback([this] { mCDSkill3 = 8; }), Sequence({Skill3()})}}}});
+  }
+  void FrameTick(FP deltaTime) override {
+    MonsterTree::FrameTick(deltaTime);
+    mCDSkill3 -= deltaTime;
+  }
+
+ private:
+  BehaviorNode Skill3() {
+    return Selector({CondiSequence{{Condi([this] { return GetCanMoveToHatred(); })},
+                                   {Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move5049>()})}},
+                     Sequence({Wait(500, 1000)})});
+  }
+  FP mCDSkill3;  // the time left
+};
+
+struct AIBehaviorTree_102101 : MonsterTree {
+  BehaviorNode Build() override {
+    return CondiSequence{{Ready()},
+                         {Sequence({GetActionAttack(RowWeapon(), true), Wait(400, 700)}),
+                          RandomOf({{10, Sequence({Wait(1000, 1500), Approach()})}})}};
+  }
+
+ protected:
+  BehaviorNode Approach() { return Sequence({Leaf<AIBehavior_move1018>(500, 1500), Wait(200, 400)}); }
+};
+
+struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {
+  BehaviorNode Build() override {
+    return CondiSequence{
+        {Ready()}, {RandomOf({{10, Sequence({GetActionAttack(RowWeapon(), true), Wait(1000, 1500), Approach()})}})}};
+  }
+};
+
+struct AIBehaviorTree_103101 : MonsterTree {
+  BehaviorNode Build() override {
+    return Selector({CondiSequence{{Condi([this] { return GetCanMoveOnGround(); })},
+                                   {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, true), Wait(300),
+                                    Util::GetMove100106(*Entity, 1800, 2500)}},
+                     Sequence({Wait(300, 600), Util::GetMove100102(*Entity, 800, 1000)})});
+  }
+
+ private:
+  bool GetCanMoveOnGround() const {
+    const TSVector position = Entity->Position();
+    Entity->SetPosition({position.x, 0, position.z});
+    return GetCanMoveToHatred();
+  }
+};
+
+struct AIBehaviorTree_103102 : MonsterTree {
+  BehaviorNode Build() override { return Util::GetMove1011(*Entity, 0, 0); }
+};
+
+struct AIBehaviorTree_105101 : MonsterTree {
+  BehaviorNode Build() override {
+    return Selector(
+        {CondiSequence{{Condi([this] { return GetCanMoveToHatred(); })},
+                       {Util::GetMove10510501(*Entity), CondiSequence{{TargetPresent()}, {GetActionRotateToEntity()}},
+                        Leaf<AIBehavior_ani>("AttackPrev", 0, true), Wait(1000), Util::GetImpact(*Entity, 1800, 2500),
+                        Wait(1500)}},
+         Sequence({Wait(300, 600), Util::GetMove10510501(*Entity)})});
+  }
+};
+
+struct AIBehaviorTree_105105 : MonsterTree {
+  BehaviorNode Build() override {
+    const BehaviorNode jump = Util::GetMove105105(*Entity, 99);
+    return RandomOf(
+        {{15, Util::GetMove1011(*Entity, 1500, 2500)},
+         {15, Sequence({Util::GetAim(*Entity, 0.7_fp), jump,
+                        Callback([this] { Entity->AnimComp->AniFSMMachine->ResumeHistory(); }), Wait(1200, 2600)})}});
+  }
+};
+
+}  // namespace
+
+void ListTrees100100(TreeClasses& classes) {
+  classes.Add<AIBehaviorTree_100100>(100100);
+  classes.Add<AIBehaviorTree_100101>(100101);
+  classes.Add<AIBehaviorTree_100102>(100102);
+  classes.Add<AIBehaviorTree_101102>(101102);
+  classes.Add<AIBehaviorTree_101103>(101103);
+  classes.Add<AIBehaviorTree_101104>(101104);
+  classes.Add<AIBehaviorTree_101106>(101106);
+  classes.Add<AIBehaviorTree_101107>(101107);
+  classes.Add<AIBehaviorTree_101407>(101407);
+  classes.Add<AIBehaviorTree_102101>(102101);
+  classes.Add<AIBehaviorTree_102109>(102109);
+  classes.Add<AIBehaviorTree_103101>(103101);
+  classes.Add<AIBehaviorTree_103102>(103102);
+  classes.Add<AIBehaviorTree_105101>(105101);
+  classes.Add<AIBehaviorTree_105105>(105105);
+}

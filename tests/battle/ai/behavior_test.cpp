@@ -1,0 +1,171 @@
+#include "battle/ai/engine/behavior.h"
+
+#include <gmock/gmock.h>
+
+#include <climits>
+
+#include "battle/world/random_mgr.h"
+#include "platform/failure.h"
+#include "support/failures.h"
+
+using testing::ElementsAre;
+using enum EAIBehaviorState;
+
+namespace {
+
+constexpr FP frame = 0.066_fp;
+
+struct BehaviorTest : testing::Test {
+  ~BehaviorTest() override { worldLeftovers.Free(); }
+  RandomMgr random;
+  std::vector<std::string> calls;
+  std::vector<std::string> Calls() { return std::exchange(calls, {}); }
+
+  // Answers what its script says, "r" running, "s" success, "f" failure; the last answer again and again.
+  struct Actor : AIBehavior_base {
+    Actor(BehaviorTest& test, std::string name, std::string script) : test(test), name(name), script(script) {}
+    void Initialize() override { test.calls.push_back(name + " starts"); }
+    void Terminate() override {
+      test.calls.push_back(name + " ends");
+      if (atEnd) atEnd();
+    }
+    EAIBehaviorState FrameTick(FP) override {
+      if (inTick) inTick();
+      const char answer = script[std::min(at++, script.size() - 1)];
+      return answer == 'r' ? RUNNING : answer == 's' ? SUCCESS : FAIL;
+    }
+    BehaviorTest& test;
+    const std::string name, script;
+    std::size_t at = 0;
+    std::function<void()> inTick, atEnd;
+  };
+  Ref<Actor> Act(std::string name, std::string script) { return Make<Actor>(*this, name, script); }
+
+  static std::string Run(const BehaviorNode& node, int frames) {
+    std::string states;
+    for (int i = 0; i < frames; ++i) states += " rsfa"[int(node->Tick(frame))];
+    return states;
+  }
+};
+
+TEST_F(BehaviorTest, ANodeStartsRunsAndEnds) {
+  const auto leaf = Act("a", "rsf");
+  EXPECT_EQ(leaf->State(), INVALID);
+  EXPECT_EQ(Run(leaf, 3), "rsf");
+  EXPECT_THAT(Calls(), ElementsAre("a starts", "a ends", "a starts", "a ends"));
+}
+
+TEST_F(BehaviorTest, SequencesTakeAFrameForEachChildSelectorsDoNot) {
+  EXPECT_EQ(Run(Sequence({Act("a", "s"), Act("b", "s"), Act("c", "s")}), 3), "rrs");
+  EXPECT_EQ(Run(Sequence({Act("a", "s"), Act("b", "f"), Act("c", "s")}), 4), "rfrf");
+  EXPECT_EQ(Run(Sequence({}), 1), "s");
+  EXPECT_EQ(Run(Selector({Act("a", "f"), Act("b", "f"), Act("c", "rs")}), 2), "rs");
+  EXPECT_EQ(Run(Selector({}), 1), "f");
+  EXPECT_EQ(Run(CondiSequence{{Condi({}), Condi([] { return true; })}, {Act("a", "s")}}, 3), "rrs");
+  Calls();
+  EXPECT_EQ(Run(CondiSequence{{Condi({}), Condi([] { return false; })}, {Act("a", "s")}}, 2), "rf");
+  EXPECT_THAT(Calls(), ElementsAre());
+  EXPECT_EQ(Run(Repeat(3, Act("a", "ssfs")), 6), "rrfrrs");
+}
+
+TEST_F(BehaviorTest, AnActiveSelectorChangesOver) {
+  const auto first = Act("first", "fr"), third = Act("third", "r");
+  const auto node = Make<AIBehavior_activeSelector>(BehaviorNodes{first, Act("second", "f"), third});
+  EXPECT_EQ(Run(node, 2), "rr");
+  EXPECT_EQ(third->State(), ABORT);
+  EXPECT_THAT(Calls(), ElementsAre("first starts", "first ends", "second starts", "second ends", "third starts",
+                                   "first ends", "first starts", "third ends"));
+}
+
+TEST_F(BehaviorTest, ParallelsCountOverTheirRun) {
+  using enum EAIBehaviorParallelType;
+  const auto a = Act("a", "s"), b = Act("b", "rrs");
+  EXPECT_EQ(Run(Make<AIBehavior_parallel>(ALL, ONE, BehaviorNodes{a, b}), 3), "rrs");
+  EXPECT_EQ(a->at, 1u);
+  EXPECT_EQ(a->State(), ABORT);  // ready for the next run
+  EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL, BehaviorNodes{Act("a", "f"), Act("b", "f")}), 1), "f");
+  EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL), 1), "f");
+  EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ONE), 2), "rr");
+  EXPECT_EQ(Run(Either({Wait(66), Act("b", "r")}), 2), "rs");  // 66 ms are a little more than a frame
+}
+
+TEST_F(BehaviorTest, AMonitorPausesWhatItGuards) {
+  using enum EAIBehaviorParallelType;
+  const auto node = Make<AIBehavior_monitor>(ALL, ALL, ONE);
+  node->AddCondi(Act("guard", "sfs"));
+  node->AddChild(Act("work", "rs"));
+  EXPECT_EQ(Run(node, 3), "rrs");
+  EXPECT_EQ(std::ranges::count(Calls(), "work starts"), 1);
+}
+
+TEST_F(BehaviorTest, ChanceIsDrawnWhenATreeIsBuiltAndWhenANodeStarts) {
+  random.SetSeed(17);
+  const auto wait = Make<AIBehavior_wait>(1000, 3000);
+  EXPECT_EQ(wait->TimeWait, FP(1) + FP(2) * (FP(251) / 1000));
+  const uint64_t seed = random.Seed();
+  EXPECT_EQ(Make<AIBehavior_wait>(1000, 0)->TimeWait, 1);
+  EXPECT_EQ(Run(RandomOf({{5, Act("only", "s")}}), 1), "s");
+  EXPECT_EQ(random.Seed(), seed);
+  EXPECT_EQ(Run(Wait(1000), 32), std::string(15, 'r') + 's' + std::string(15, 'r') + 's');
+
+  const auto node = RandomOf({{20, Act("a", "s")}, {40, Act("b", "s")}});
+  Calls();
+  for (int i = 0; i < 50; ++i) {
+    CustomTSRandom same(0);
+    same.randSeed = random.Seed();
+    Run(node, 1);
+    EXPECT_EQ(Calls()[0], same.Next() % 60 < 20 ? "a starts" : "b starts");
+  }
+  WeightRandomCount once(1);
+  once.Add(1, 10), once.Add(2, 10), once.Add(3, 0);
+  for (int i = 0, last = 0; i < 20; ++i) {
+    const int id = once.GetRandom();
+    EXPECT_NE(std::exchange(last, id), id);
+  }
+  WeightRandomCount alone(1);  // no other can be drawn
+  alone.Add(1, 10), alone.Add(2, 0);
+  EXPECT_EQ(alone.GetRandom() + alone.GetRandom(), 2);
+}
+
+TEST_F(BehaviorTest, AbortsReachWhatRuns) {
+  const auto done = Act("done", "s"), running = Act("running", "r"), waiting = Act("waiting", "s");
+  const auto node = Sequence({done, running, waiting});
+  Run(node, 2);
+  Calls();
+  node->Abort();
+  EXPECT_THAT(Calls(), ElementsAre("running ends"));
+  EXPECT_EQ(done->State(), SUCCESS);
+  EXPECT_EQ(waiting->State(), INVALID);
+  Run(node, 1);
+  EXPECT_THAT(Calls(), ElementsAre("done starts", "done ends"));
+}
+
+// What a node does may stun its entity, and that aborts the whole tree in the middle of its tick.
+TEST_F(BehaviorTest, ATreeMayBeAbortedByItsOwnNodes) {
+  const auto suicidal = Act("a", "r"), next = Act("next", "s");
+  const auto node = Selector({Sequence({suicidal}), next});
+  suicidal->inTick = suicidal->atEnd = [&] { node->Abort(); };
+  EXPECT_EQ(Run(node, 1), "a");
+  EXPECT_EQ(suicidal->State(), ABORT);
+  EXPECT_THAT(Calls(), ElementsAre("a starts", "a ends"));
+  suicidal->inTick = {};
+  EXPECT_EQ(Run(node, 1), "r");
+  EXPECT_THAT(Calls(), ElementsAre("a starts"));
+}
+
+TEST_F(BehaviorTest, AFailingActionFailsItsNodeOnly) {
+  EXPECT_EQ(Run(Selector({Callback([] { throw Failure("broken {0}"); }), Callback({})}), 1), "s");
+}
+
+TEST_F(BehaviorTest, CoolDownsTakeTurns) {
+  const auto queue = Make<AIBehavior_cdQueue>();
+  queue->AddChild(Act("later", "s"), 0.2_fp, 2, ECDType::BEGIN_CD, "later");
+  queue->AddChild(Act("first", "s"), 0.2_fp, 1, ECDType::END_CD, "first");
+  EXPECT_EQ(Run(queue, 7), "ssrrssr");
+  std::erase_if(calls, [](const std::string& call) { return call.ends_with("ends"); });
+  EXPECT_THAT(Calls(), ElementsAre("first starts", "later starts", "first starts", "later starts"));
+  EXPECT_EQ(queue->GetCD("later")->Priority, 2);
+  EXPECT_EQ(queue->GetCD("none"), nullptr);
+}
+
+}  // namespace
