@@ -86,7 +86,7 @@ TEST_F(BehaviorTest, ParallelsCountOverTheirRun) {
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL, BehaviorNodes{Act("a", "f"), Act("b", "f")}), 1), "f");
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL), 1), "f");
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ONE), 2), "rr");
-  EXPECT_EQ(Run(Either({Wait(66), Act("b", "r")}), 2), "rs");  // 66 ms are a little more than a frame
+  EXPECT_EQ(Run(Either({Pause(66), Act("b", "r")}), 2), "rs");  // 66 ms are a little more than a frame
 }
 
 TEST_F(BehaviorTest, AMonitorPausesWhatItGuards) {
@@ -106,7 +106,7 @@ TEST_F(BehaviorTest, ChanceIsDrawnWhenATreeIsBuiltAndWhenANodeStarts) {
   EXPECT_EQ(Make<AIBehavior_wait>(1000, 0)->TimeWait, 1);
   EXPECT_EQ(Run(RandomOf({{5, Act("only", "s")}}), 1), "s");
   EXPECT_EQ(random.Seed(), seed);
-  EXPECT_EQ(Run(Wait(1000), 32), std::string(15, 'r') + 's' + std::string(15, 'r') + 's');
+  EXPECT_EQ(Run(Pause(1000), 32), std::string(15, 'r') + 's' + std::string(15, 'r') + 's');
 
   const auto node = RandomOf({{20, Act("a", "s")}, {40, Act("b", "s")}});
   Calls();

@@ -5,8 +5,8 @@
 // keeps an order only there.
 //   Selector({
 //     CondiSequence{{Condi([this] { return ChangeToAttackState(); })},
-//                   {Leaf<AIBehavior_impact>(0, 300), Wait(1000)}},
-//     Wait(300, 600),
+//                   {Leaf<AIBehavior_impact>(0, 300), Pause(1000)}},
+//     Pause(300, 600),
 //   })
 #pragma once
 
@@ -277,5 +277,5 @@ BehaviorNode RandomOf(std::initializer_list<WeightedNode> children);
 inline BehaviorNode Repeat(int count, BehaviorNode child) { return Make<AIBehavior_repeat>(count, std::move(child)); }
 inline BehaviorNode Condi(std::function<bool()> condi) { return Make<AIBehavior_condi>(std::move(condi)); }
 inline BehaviorNode Callback(std::function<void()> action) { return Make<AIBehavior_callback>(std::move(action)); }
-inline BehaviorNode Wait(int msMin, int msMax = 0) { return Make<AIBehavior_wait>(msMin, msMax); }
-inline BehaviorNode Wait(FP min, FP max) { return Make<AIBehavior_wait>(min, max); }
+inline BehaviorNode Pause(int msMin, int msMax = 0) { return Make<AIBehavior_wait>(msMin, msMax); }
+inline BehaviorNode Pause(FP min, FP max) { return Make<AIBehavior_wait>(min, max); }

@@ -21,14 +21,14 @@ void AIBehaviorTree::SetRoot(BehaviorNode root) {
         2);
   }
   const BehaviorNode gate =
-      Sequence({Condi([this] { return isInit; }), Wait(1000), Callback([this] { isInit = false; })});
+      Sequence({Condi([this] { return isInit; }), Pause(1000), Callback([this] { isInit = false; })});
   _root = root ? Selector({gate, root}) : Selector({gate});
 }
 
 // --- of an entity
 
 BehaviorNode AIBehaviorTree_entity::LureRoot(::Entity& entity, TSVector target) {
-  return Sequence({Make<AIBehavior_FindPathToPosition>(entity, 1, target), Wait(10000)});
+  return Sequence({Make<AIBehavior_FindPathToPosition>(entity, 1, target), Pause(10000)});
 }
 
 void AIBehaviorTree_entity::Initialize(::Entity& entity) {
@@ -143,8 +143,8 @@ BehaviorNode AIBehaviorTree_entity::GetActionAttackSpecial(int attackId, bool ro
   return Leaf<AIBehavior_attack>(attackId, rotate, true);
 }
 BehaviorNode AIBehaviorTree_entity::GetActionAttackWait(int attackId, int waittime, int waitmaxtime) {
-  return Sequence({GetActionAttack(attackId, true), Wait(waittime, waitmaxtime == -1 ? waittime : waitmaxtime)});
+  return Sequence({GetActionAttack(attackId, true), Pause(waittime, waitmaxtime == -1 ? waittime : waitmaxtime)});
 }
 BehaviorNode AIBehaviorTree_entity::GetActionWaitDelegate(int time, std::function<void()> action) {
-  return Sequence({Wait(time), Callback(std::move(action))});
+  return Sequence({Pause(time), Callback(std::move(action))});
 }

@@ -13,13 +13,13 @@ struct AIBehaviorUtility {
     return Make<AIBehavior_move100102>(entity, min, max);
   }
   static BehaviorNode GetMove100106(Entity& entity, int min, int max) {
-    return Either({Wait(min, max), Make<AIBehavior_move100106>(entity)});
+    return Either({Pause(min, max), Make<AIBehavior_move100106>(entity)});
   }
   static BehaviorNode GetMove101103(Entity& entity, std::string sAnimate) {
     return Make<AIBehavior_move101103>(entity, std::move(sAnimate));
   }
   static BehaviorNode GetMove1018(Entity& entity, int min, int max) {
-    return Either({Wait(min, max), Make<AIBehavior_move1018>(entity, min, max)});
+    return Either({Pause(min, max), Make<AIBehavior_move1018>(entity, min, max)});
   }
   static BehaviorNode GetMove1011(Entity& entity, int min, int max) {
     return Make<AIBehavior_move1011>(entity, min, max);

@@ -27,37 +27,37 @@ class MonsterTree : public AIBehaviorTree_entity {
 };
 
 struct AIBehaviorTree_100100 : MonsterTree {
-  BehaviorNode Build() override { return Wait(100); }
+  BehaviorNode Build() override { return Pause(100); }
 };
 
 struct AIBehaviorTree_100101 : MonsterTree {
   BehaviorNode Build() override {
     return Sequence({Leaf<AIBehavior_nearTarget>(5), Leaf<AIBehavior_aim>(5),
-                     Leaf<AIBehavior_move100101>(100, 8, false), Wait(1000)});
+                     Leaf<AIBehavior_move100101>(100, 8, false), Pause(1000)});
   }
 };
 
 struct AIBehaviorTree_100102 : MonsterTree {
-  BehaviorNode Build() override { return Sequence({Leaf<AIBehavior_move1022>(2, 1, 1.3_fp, false), Wait(500, 800)}); }
+  BehaviorNode Build() override { return Sequence({Leaf<AIBehavior_move1022>(2, 1, 1.3_fp, false), Pause(500, 800)}); }
 };
 
 struct AIBehaviorTree_101102 : MonsterTree {
   BehaviorNode Build() override {
     return CondiSequence{{TargetPresent(), Condi([this] { return IsEntityAlive(); })},
-                         {Repeat(4, Leaf<AIBehavior_move1034>()), Wait(0.5_fp, 0.8_fp)}};
+                         {Repeat(4, Leaf<AIBehavior_move1034>()), Pause(0.5_fp, 0.8_fp)}};
   }
 };
 
 struct AIBehaviorTree_101103 : MonsterTree {
   BehaviorNode Build() override {
-    return Sequence({Wait(0.2_fp, 0.4_fp), GetActionAttack(RowWeapon(), true), Wait(0.1_fp, 0.3_fp)});
+    return Sequence({Pause(0.2_fp, 0.4_fp), GetActionAttack(RowWeapon(), true), Pause(0.1_fp, 0.3_fp)});
   }
 };
 
 struct AIBehaviorTree_101104 : MonsterTree {
   BehaviorNode Build() override {
     return RandomOf({{20, Sequence({Leaf<AIBehavior_move100102>(500, 700)})},
-                     {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), true), Wait(600, 800)}}}});
+                     {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), true), Pause(600, 800)}}}});
   }
 };
 
@@ -69,7 +69,7 @@ struct AIBehaviorTree_101106 : MonsterTree {
 
 struct AIBehaviorTree_101107 : MonsterTree {
   BehaviorNode Build() override {
-    return RandomOf({{5, Sequence({Wait(500, 1000), Leaf<AIBehavior_move101103>("Skill"), Wait(1000, 1000)})}});
+    return RandomOf({{5, Sequence({Pause(500, 1000), Leaf<AIBehavior_move101103>("Skill"), Pause(1000, 1000)})}});
   }
 };
 
@@ -87,7 +87,7 @@ struct AIBehaviorTree_101407 : MonsterTree {
   BehaviorNode Skill3() {
     return Selector({CondiSequence{{Condi([this] { return GetCanMoveToHatred(); })},
                                    {Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move5049>()})}},
-                     Sequence({Wait(500, 1000)})});
+                     Sequence({Pause(500, 1000)})});
   }
   FP mCDSkill3;  // the time left
 };
@@ -95,27 +95,27 @@ struct AIBehaviorTree_101407 : MonsterTree {
 struct AIBehaviorTree_102101 : MonsterTree {
   BehaviorNode Build() override {
     return CondiSequence{{Ready()},
-                         {Sequence({GetActionAttack(RowWeapon(), true), Wait(400, 700)}),
-                          RandomOf({{10, Sequence({Wait(1000, 1500), Approach()})}})}};
+                         {Sequence({GetActionAttack(RowWeapon(), true), Pause(400, 700)}),
+                          RandomOf({{10, Sequence({Pause(1000, 1500), Approach()})}})}};
   }
 
  protected:
-  BehaviorNode Approach() { return Sequence({Leaf<AIBehavior_move1018>(500, 1500), Wait(200, 400)}); }
+  BehaviorNode Approach() { return Sequence({Leaf<AIBehavior_move1018>(500, 1500), Pause(200, 400)}); }
 };
 
 struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {
   BehaviorNode Build() override {
     return CondiSequence{
-        {Ready()}, {RandomOf({{10, Sequence({GetActionAttack(RowWeapon(), true), Wait(1000, 1500), Approach()})}})}};
+        {Ready()}, {RandomOf({{10, Sequence({GetActionAttack(RowWeapon(), true), Pause(1000, 1500), Approach()})}})}};
   }
 };
 
 struct AIBehaviorTree_103101 : MonsterTree {
   BehaviorNode Build() override {
     return Selector({CondiSequence{{Condi([this] { return GetCanMoveOnGround(); })},
-                                   {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, true), Wait(300),
+                                   {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, true), Pause(300),
                                     Util::GetMove100106(*Entity, 1800, 2500)}},
-                     Sequence({Wait(300, 600), Util::GetMove100102(*Entity, 800, 1000)})});
+                     Sequence({Pause(300, 600), Util::GetMove100102(*Entity, 800, 1000)})});
   }
 
  private:
@@ -135,9 +135,9 @@ struct AIBehaviorTree_105101 : MonsterTree {
     return Selector(
         {CondiSequence{{Condi([this] { return GetCanMoveToHatred(); })},
                        {Util::GetMove10510501(*Entity), CondiSequence{{TargetPresent()}, {GetActionRotateToEntity()}},
-                        Leaf<AIBehavior_ani>("AttackPrev", 0, true), Wait(1000), Util::GetImpact(*Entity, 1800, 2500),
-                        Wait(1500)}},
-         Sequence({Wait(300, 600), Util::GetMove10510501(*Entity)})});
+                        Leaf<AIBehavior_ani>("AttackPrev", 0, true), Pause(1000), Util::GetImpact(*Entity, 1800, 2500),
+                        Pause(1500)}},
+         Sequence({Pause(300, 600), Util::GetMove10510501(*Entity)})});
   }
 };
 
@@ -147,7 +147,7 @@ struct AIBehaviorTree_105105 : MonsterTree {
     return RandomOf(
         {{15, Util::GetMove1011(*Entity, 1500, 2500)},
          {15, Sequence({Util::GetAim(*Entity, 0.7_fp), jump,
-                        Callback([this] { Entity->AnimComp->AniFSMMachine->ResumeHistory(); }), Wait(1200, 2600)})}});
+                        Callback([this] { Entity->AnimComp->AniFSMMachine->ResumeHistory(); }), Pause(1200, 2600)})}});
   }
 };
 
