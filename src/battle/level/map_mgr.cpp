@@ -214,7 +214,6 @@ int CMapMgr::GetRoomIndex(Vector2Int cell) const {  // its outer cells, walls an
 
 // --- cells and places
 
-TSVector CMapMgr::GetWorldPosition(int x, int y) const { return {x, 0, -y}; }
 TSVector CMapMgr::GetWorldPositionInRoom(int x, int y) const {
   const CRoomTmxInfo* const room = GetCurRoomTmxInfo();
   return room ? GetWorldPosition(room->RoomStartX + x, room->RoomStartY + y) : GetWorldPosition(x, y);

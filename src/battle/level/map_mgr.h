@@ -67,8 +67,8 @@ class CMapMgr : public IMgr {
   TSVector GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorMidpoint) const;
 
   // --- cells and places
-  TSVector GetWorldPosition(int x, int y) const;
-  TSVector GetWorldPosition(Vector2Int cell) const { return GetWorldPosition(cell.x, cell.y); }
+  static TSVector GetWorldPosition(int x, int y) { return {x, 0, -y}; }
+  static TSVector GetWorldPosition(Vector2Int cell) { return GetWorldPosition(cell.x, cell.y); }
   TSVector GetWorldPositionInRoom(int x, int y) const;   // of a cell of the current room
   Vector2Int GetMapCoordinate(TSVector position) const;  // clamped to [0, size], both included
   std::vector<Vector2Int> GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const;

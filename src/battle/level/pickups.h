@@ -81,7 +81,7 @@ class OfferedPickup : public CGameObjFoodBaseEntity {
   virtual int& SalePrice() = 0;
   virtual FP Reach() const { return 2.5_fp; }
   virtual bool TakesButtonOver() const { return false; }  // from another pickup
-  virtual void ShowAd(std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain);
+  virtual void ShowAd(std::function<void(OptStatusEnum)>, std::function<void(OptStatusEnum)>) {}
   virtual void OnOffered(Player&) {}
   virtual void OnWithdrawn(Player&) {}
   virtual void OnTaken(Player&) {}

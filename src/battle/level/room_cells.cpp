@@ -6,6 +6,14 @@
 #include "battle/level/room_instance.h"
 #include "battle/world/random_mgr.h"
 
+void CRoomInstance::SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info) {
+  RoomTmxInfo = std::move(info);
+  TotalLayer = RoomTmxInfo->GetMonsterLayerCount();
+  CurLayer = 0;
+  const RoomLayerInfo* const base = RoomTmxInfo->GetBaseLayerInfo();
+  _mappeddata = base ? &base->RoomLayerMap : nullptr;
+}
+
 Vector2Int CRoomInstance::GetRoomXY(TSVector pos) const { return RoomTmxInfo->GetRoomXY(pos); }
 Vector2Int CRoomInstance::GetRoomXY_NoClamp(TSVector pos) const {
   return {pos.x.Floor() - StartX(), Abs(pos.z).Floor() - StartY()};
@@ -20,10 +28,12 @@ bool CRoomInstance::IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP 
          pos.z - offsetDown > -IndexEndY();
 }
 
-bool CRoomInstance::IsMapPosNothing(int x, int y) const { return _mappeddata.Contains(x, y) && _mappeddata(x, y) < 1; }
+bool CRoomInstance::IsMapPosNothing(int x, int y) const {
+  return _mappeddata && _mappeddata->Contains(x, y) && (*_mappeddata)(x, y) < 1;
+}
 
 Vector2Int CRoomInstance::GetCenterPos() const { return {RoomTmxInfo->CenterX(), RoomTmxInfo->CenterY()}; }
-TSVector CRoomInstance::GetRoomCenterWorldPos() const { return CMapMgr::Get()->GetWorldPosition(GetCenterPos()); }
+TSVector CRoomInstance::GetRoomCenterWorldPos() const { return CMapMgr::GetWorldPosition(GetCenterPos()); }
 
 // --- free cells around a place, as map cells
 
@@ -71,7 +81,7 @@ std::vector<Vector2Int> CRoomInstance::GetRoundSideEmpty(TSVector pos, int size,
   for (int x = clamp(center.x - size, RoomWidth()); x < clamp(center.x + size + 1, RoomWidth()); ++x) {
     for (int y = clamp(center.y - size, RoomHeight()); y < clamp(center.y + size + 1, RoomHeight()); ++y) {
       const bool isSide = std::abs(x - center.x) == size || std::abs(y - center.y) == size;
-      if (isSide && _mappeddata.Contains(x, y) && _mappeddata(x, y) == 0) cells.push_back(InMap({x, y}));
+      if (isSide && IsMapPosNothing(x, y)) cells.push_back(InMap({x, y}));
     }
   }
   return cells;
@@ -84,7 +94,7 @@ void CRoomInstance::RandomItem(TSVector pos, int range, FP& endx, FP& endz) cons
   for (int wider = 0; wider <= 10; ++wider) {
     const auto cells = GetRoundEmpty(pos, range + wider);
     if (cells.empty()) continue;
-    const TSVector place = CMapMgr::Get()->GetWorldPosition(Draw(cells));
+    const TSVector place = CMapMgr::GetWorldPosition(Draw(cells));
     endx = place.x, endz = place.z;
     return;
   }
@@ -108,7 +118,7 @@ Vector2Int CRoomInstance::RandomPosVec(int offset) const {
   return {RoomWidth() / 2, RoomHeight() / 2};
 }
 TSVector CRoomInstance::RandomPosition(int offset) const {
-  return CMapMgr::Get()->GetWorldPosition(InMap(RandomPosVec(offset)));
+  return CMapMgr::GetWorldPosition(InMap(RandomPosVec(offset)));
 }
 
 Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {  // the first free cell near the middle
@@ -123,7 +133,7 @@ Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {  // the first f
 
 TSVector CRoomInstance::RandomItemSide(const BaseEntity& entity, int range) const {
   const auto cells = GetRoundSideEmpty(entity.Position(), range, 0);
-  return cells.empty() ? entity.Position() : CMapMgr::Get()->GetWorldPosition(Draw(cells));
+  return cells.empty() ? entity.Position() : CMapMgr::GetWorldPosition(Draw(cells));
 }
 Vector2Int CRoomInstance::RandomItemSide(TSVector posCenter, int size, int offset) const {
   const auto cells = GetRoundSideEmpty(posCenter, size, offset);
@@ -138,5 +148,5 @@ TSVector CRoomInstance::RandomItemSides(const BaseEntity& entity, int rangemin, 
   };
   for (int distance = rangemin; distance <= rangemax; ++distance) add(distance);
   for (int wider = 1; wider <= 10 && cells.empty(); ++wider) add(rangemax + wider);
-  return cells.empty() ? RandomPosition(0) : CMapMgr::Get()->GetWorldPosition(Draw(cells));
+  return cells.empty() ? RandomPosition(0) : CMapMgr::GetWorldPosition(Draw(cells));
 }

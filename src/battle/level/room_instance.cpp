@@ -17,29 +17,12 @@
 
 static constexpr int portalID = 10501;
 
-CRoomInstance::~CRoomInstance() = default;
-
 void CRoomInstance::SetRoomState(ERoomState value) {
   state = value;
   X2MBridge::Post(LMEvent_RoomStateChange{.roomState = value});
 }
 
-ERoomType CRoomInstance::RoomType() const { return RoomTmxInfo->RoomType; }
-int CRoomInstance::StartX() const { return RoomTmxInfo->RoomStartX; }
-int CRoomInstance::StartY() const { return RoomTmxInfo->RoomStartY; }
-int CRoomInstance::RoomWidth() const { return RoomTmxInfo->RoomWidth; }
-int CRoomInstance::RoomHeight() const { return RoomTmxInfo->RoomHeight; }
-bool CRoomInstance::IsMonstRoom() const { return RoomTmxInfo->IsMonsterRoom(); }
-bool CRoomInstance::IsBossRoom() const { return RoomTmxInfo->IsBossRoom(); }
-
 // --- building and waves
-
-void CRoomInstance::SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info) {
-  RoomTmxInfo = std::move(info);
-  TotalLayer = RoomTmxInfo->GetMonsterLayerCount();
-  CurLayer = 0;
-  _mappeddata = CellGrid(RoomWidth(), RoomHeight());
-}
 
 // Some tiles look different in each theme, and are objects of their own there.
 static int InTheme(int id, int theme) {
@@ -57,13 +40,11 @@ bool CRoomInstance::CreateOneLayerMap(const std::string& sName) {
     Diagnostic::Error("CreateRoomBase failed for no layer named {0}", sName);
     return false;
   }
-  const bool isBase = sName.find("obstacle") != sName.npos;
   CMapMgr& map = *CMapMgr::Get();
   for (int x = 0; x < RoomWidth(); ++x) {
     for (int y = 0; y < RoomHeight(); ++y) {
       if (layer->GetMapedID(x, y) <= 0) continue;
       const int id = InTheme(layer->GetMapedID(x, y), map.ThemeID);
-      if (isBase) _mappeddata(x, y) = id;
       const auto entity = map.CreateOneGoods(id, StartX() + x, StartY() + y);
       if (auto* const door = dynamic_cast<CRoomObjGoodEntity10500*>(entity.Get())) {
         door->pos = {x, y};
@@ -109,8 +90,8 @@ Ref<BaseEntity> CRoomInstance::AddMonsterToRoom(int nMonsterID, Vector2Int posCe
 
 Ref<AssistCalledEntity> CRoomInstance::AddRoleToRoom(int goodsID, Vector2Int posCenter, Entity* callerEntity) {
   if (!CMapMgr::IsAssist(goodsID)) return nullptr;
-  const auto role = WorldMgr::Get()->CreateEntity<AssistCalledEntity>(
-      goodsID, CMapMgr::Get()->GetWorldPosition(posCenter), Rotation::identity, callerEntity);
+  const auto role = WorldMgr::Get()->CreateEntity<AssistCalledEntity>(goodsID, CMapMgr::GetWorldPosition(posCenter),
+                                                                      Rotation::identity, callerEntity);
   entities.push_back(role);
   return role;
 }

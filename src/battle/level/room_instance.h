@@ -13,23 +13,21 @@ enum class ERoomState { eUnknow, eInited, eFight, ePassed };
 
 class CRoomInstance : public Object {
  public:
-  ~CRoomInstance() override;
-
   int index = 0;                     // that monsters of the room carry as their RoomIndex
   int TotalLayer = 0, CurLayer = 0;  // waves
   bool Hidden = false;
   ERoomState RoomState() const { return state; }
   void SetRoomState(ERoomState value);
-  ERoomType RoomType() const;
+  ERoomType RoomType() const { return RoomTmxInfo->RoomType; }
   const std::shared_ptr<const CRoomTmxInfo>& TmxInfo() const { return RoomTmxInfo; }
-  int StartX() const;
-  int StartY() const;
-  int RoomWidth() const;
-  int RoomHeight() const;
+  int StartX() const { return RoomTmxInfo->RoomStartX; }
+  int StartY() const { return RoomTmxInfo->RoomStartY; }
+  int RoomWidth() const { return RoomTmxInfo->RoomWidth; }
+  int RoomHeight() const { return RoomTmxInfo->RoomHeight; }
   int IndexEndX() const { return StartX() + RoomWidth(); }
   int IndexEndY() const { return StartY() + RoomHeight(); }
-  bool IsMonstRoom() const;
-  bool IsBossRoom() const;
+  bool IsMonstRoom() const { return RoomTmxInfo->IsMonsterRoom(); }
+  bool IsBossRoom() const { return RoomTmxInfo->IsBossRoom(); }
   std::vector<Ref<CRoomObjGoodEntity10500>> doorList;
   std::vector<Ref<BaseEntity>> entities;  // its other objects and its monsters
 
@@ -83,6 +81,6 @@ class CRoomInstance : public Object {
   std::vector<Vector2Int> FreeCells(Vector2Int from, Vector2Int end) const;  // not in the first column and row
 
   std::shared_ptr<const CRoomTmxInfo> RoomTmxInfo;
-  CellGrid _mappeddata;  // the object on each of its cells
+  const CellGrid* _mappeddata = nullptr;  // the fixed object on each of its cells
   ERoomState state = ERoomState::eUnknow;
 };

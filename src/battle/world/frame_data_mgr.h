@@ -20,7 +20,7 @@ class FrameDataMgr {
 
  private:
   Ref<TOneGroupFrameData>& Slot(int frame) { return mServerFrames[std::size_t(frame) % mServerFrames.size()]; }
-  void Store(Ref<TOneGroupFrameData> group) { Slot(group->FrameID) = std::move(group); }
+  void Store(const Ref<TOneGroupFrameData>& group) { Slot(group->FrameID) = group; }
   void FillMissedInputs(TOneGroupFrameData& group);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;
