@@ -115,11 +115,11 @@ class HeroSkill : public AniFSMState {
       const FP delay = FP(phase.DelayList[i]) / 1000;
       if (PhaseTimePast <= delay || PhaseTimePast - deltaTime > delay) continue;
       WeaponNormal* const weapon = comp.GetCurWeaponData();
+      if (!weapon) return;
       if (phase.BuffId > 0) WorldMgr::Get()->SendBuff(&EntSelf, phase.BuffId);
-      comp.ClearHitInfos(weapon);
-      comp.AttackFx(weapon, phase.DelayList[i], phase.DurationList[i],
-                    CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]), weapon && weapon->IsResistBullet(), 1,
-                    false, 0);
+      comp.ClearHitInfos(*weapon);
+      comp.AttackFx(*weapon, phase.DelayList[i], phase.DurationList[i],
+                    CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]), weapon->IsResistBullet(), 1, false, 0);
       EntSelf.AllowMove = true;
     }
   }

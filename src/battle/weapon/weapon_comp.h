@@ -84,8 +84,8 @@ class CWeaponComp : public BaseComponent {
   void UpdateAttackTarget(WeaponData* weaponData);
   bool AttackSword(WeaponData* weaponData, bool ignoreCD);
   std::vector<PhaseData> GetPhaseDatas(const WeaponData* weaponData) const;
-  void ClearHitInfos(WeaponData* weaponData);
-  void AttackFx(WeaponData* weaponData, int startTime, int duration, Row<TFx_fx> fxBean, bool resistBullet, FP scale,
+  void ClearHitInfos(WeaponData& weaponData);
+  void AttackFx(WeaponData& weaponData, int startTime, int duration, Row<TFx_fx> fxBean, bool resistBullet, FP scale,
                 bool isCumulateAtk, std::size_t fxIdx);  // ms
   Ref<BulletBaseEntity> CreateBulletByID(int bulletID, FP critFac, TSVector createPos, bool isSkill,
                                          WeaponData* weaponData, bool faceTarget);
@@ -110,13 +110,15 @@ class CWeaponComp : public BaseComponent {
   void OnSecondaryWeaponChanged(bool pickOnMap);
   void ClearSecondaryWeapon(WeaponNormal* weapon);
   void OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap);
+  void SelectSlot(int index, Ref<WeaponNormal> old);
+  void SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group);
+  bool IsLocked();  // by a skill's weapon: and says so
   void RefreshSkills(WeaponNormal& weapon);
   void RemoveSkills(WeaponNormal* weapon);
   void CreateColliderAI(WeaponNormal& weapon);
   void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);
   void SetFxData(WeaponData& weapon);
   void InitWeaponComPoseFormulaData();
-  void OnChangedInLobby();
 
   void TickWeaponData(WeaponData* weapon);
   void UpdateWeaponDataAction(WeaponData& weapon);
@@ -148,7 +150,6 @@ class CWeaponComp : public BaseComponent {
   void DisposeXuliEffect(WeaponData& weapon);
   void OnCumulateInfoChange(WeaponData& weapon, int maxGridNum);
   void SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, int curGridNum);
-  void DisposCumulateEff(WeaponData& weapon);
   void ForceAnim(const char* state);
 
   Entity* EntSelf = nullptr;  // owns this

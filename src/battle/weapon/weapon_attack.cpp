@@ -1,0 +1,569 @@
+// When the weapons of a hero fire: cooldowns, energy, charges, swings, beams and the shots that wait.
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/player.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_action.h"
+#include "battle/weapon/hero_weapon.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+#include "shell/nodes/bridges.h"
+#include "ui/gm_tool.h"
+#include "view/entity_views.h"
+
+static constexpr FP chargedFrom = 0.1_fpf;  // s: a swing counts as charged
+
+static FP OneOver(FP speed) { return 1 / (speed != 0 ? speed : FP(1)); }
+
+// --- each logic frame
+
+void CWeaponComp::FrameTick() {
+  BaseComponent::FrameTick();
+  TickWeaponData(HandWeaponData.Get());
+  UpdateWeaponData(Ref(CurData).Get());
+  for (const auto& weapon : std::vector(SecondWeaponDatas)) UpdateWeaponData(weapon.Get());
+  for (const auto& weapon : std::vector(WeaponList)) {
+    if (weapon->HeroWeapon) weapon->HeroWeapon->FrameTick();
+  }
+}
+
+void CWeaponComp::UpdateWeaponData(WeaponNormal* weapon) {
+  if (!weapon) return;
+  const Ref<WeaponNormal> keep(weapon);
+  TickWeaponData(weapon);
+  TickCumulateBullet(*weapon);
+  TickLaserState(*weapon);
+  TickShootList(*weapon);
+}
+
+void CWeaponComp::TickWeaponData(WeaponData* weapon) {
+  if (!weapon) return;
+  UpdateWeaponDataAction(*weapon);
+  if (weapon->isOnCD) weapon->UpdateCd();
+}
+
+// The hits of a swing begin and end by the world's time.
+void CWeaponComp::UpdateWeaponDataAction(WeaponData& weapon) {
+  const FP now = mTimerSys->AliveTime();
+  const auto due = [now](FP& time) { return time >= 0 && now >= time && (time = -1, true); };
+  for (std::size_t i = 0; i < weapon.skillData.size(); ++i) {
+    const auto hit = weapon.skillData[i].mHitAction;
+    if (due(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf, nullptr, 0);
+    if (i >= weapon.skillData.size() || !due(weapon.skillData[i].mEndTime)) continue;
+    hit->Stop(*EntSelf, nullptr, 0);
+    std::erase_if(weapon.skillData, [&](const auto& entry) { return entry.mHitAction == hit; });
+    --i;
+  }
+}
+
+void CWeaponComp::ClearHitInfos(WeaponData& weapon) {
+  for (const auto& entry : std::exchange(weapon.skillData, {})) entry.mHitAction->Stop(*EntSelf, nullptr, 0);
+}
+
+// --- speed, energy, range
+
+FP CWeaponComp::GetAttackSpeed(const WeaponData* weapon) const {
+  return IsInHandMode || !weapon ? FP(0) : weapon->GetAttackSpeed();
+}
+
+FP CWeaponComp::GetCD(const WeaponData* weapon) const {
+  const FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
+  return (weapon ? weapon->CDTime : FP(1)) / (speed != 0 ? speed : FP(1));
+}
+
+bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
+  if (GMTool_Module::mAtkNotNeedMP) return true;
+  if (!weapon) return false;
+  const int cost = weapon->GetMPCost(EntSelf->IsInCumulateState);
+  if (cost > 0 && EntSelf->DataEntity->GetCurrentMPValue() < cost) return false;
+  return weapon->GetRemoteAttackType() != WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne ||
+         (CurData && CurData->CumulateVal > 0);
+}
+
+bool CWeaponComp::CostMP(WeaponData* weapon) {
+  if (GMTool_Module::mAtkNotNeedMP) return true;
+  if (!CheckMP(weapon)) return false;
+  EntSelf->DataEntity->ChangeMPValue(weapon->GetMPCost(EntSelf->IsInCumulateState));
+  return true;
+}
+
+FP CWeaponComp::GetAttackRange(const WeaponData* weapon) const {
+  if (IsInHandMode && HandWeaponData) return HandWeaponData->GetAttackRange();
+  return weapon ? weapon->GetAttackRange() : 0;
+}
+
+void CWeaponComp::SwitchHand(const WeaponData* weapon, bool bIn) {
+  const FP origin = GetAttackSpeed(weapon);
+  IsInHandMode = bIn;
+  SwitchSpeed(origin, GetAttackSpeed(weapon));
+}
+
+void CWeaponComp::SwitchSpeed(FP originSpeed, FP curSpeed) {
+  AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
+  machine.ChangeAttackSpeedAdd(-originSpeed);
+  machine.ChangeAttackSpeedAdd(curSpeed);
+}
+
+void CWeaponComp::UpdateAttackTarget(WeaponData* weapon) {
+  EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon), false, false));
+  FaceTarget();
+}
+
+void CWeaponComp::FaceTarget() {
+  Entity* const target = EntSelf->AttackTarget();
+  if (!target) return;
+  EntSelf->AttackCtrl->RotateUpdate(target);
+  EntSelf->transform->SetRotation(Rotation::Euler(0, EntSelf->AttackCtrl->GetHeroRotate(), 0));
+}
+
+void CWeaponComp::ForceAnim(const char* state) { EntSelf->AnimComp->ForceState(state); }
+
+// --- an attack
+
+bool CWeaponComp::Attack() {
+  const Ref<WeaponNormal> weapon(CurData);
+  if (weapon && !weapon->IsInvisibleWeapon()) EntSelf->ResumeVisible();
+  bool all = AttackByWeaponData(weapon.Get(), true);
+  for (const auto& second : std::vector(SecondWeaponDatas)) {
+    if (second->GetAttackAIType() != WeaponAttackAIType::AttackAI_Trigger_FollowAttack) continue;
+    if (AttackByWeaponData(second.Get(), false)) {
+      PushAttackBullet(second.Get());
+    } else {
+      all = false;
+    }
+  }
+  return all;
+}
+
+bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
+  if (!GetPlayer() || EntSelf->IsDead() || !EntSelf->AllowMove || !EntSelf->AllowAttack) return false;
+  if (isMain) {
+    if (!weapon && !IsInHandMode) SwitchHand(nullptr, true);
+    const auto search = [&] {
+      EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon), false, false));
+    };
+    search();
+    if (weapon && weapon->isOnCD && !(EntSelf->AttackTarget() && IsInHandMode)) return false;
+    if (weapon && !EntSelf->AttackTarget() && IsInHandMode && CheckMP(weapon)) {
+      SwitchHand(weapon, false);
+      search();
+    }
+    FaceTarget();
+    if (IsInHandMode) return AttackNoneWeapon();
+  }
+  if (!weapon) return false;
+  if (weapon->WpType == WeaponType::Sword) return isMain && NearAttack(*weapon);
+  if (weapon->WpType != WeaponType::Gun) return false;
+  const Entity* const target = isMain ? EntSelf->AttackTarget() : nullptr;
+  if (target && HandWeaponData &&
+      EntSelf->Position().DistanceTo(target->Position()) <= HandWeaponData->GetAttackRange()) {
+    SwitchHand(weapon, true);  // too near to shoot
+    const bool punched = AttackNoneWeapon();
+    SwitchHand(weapon, false);
+    weapon->isOnCD = false;
+    return punched;
+  }
+  return Shooting(*weapon);
+}
+
+bool CWeaponComp::CheckAttackHand() const {
+  const PlayerInput& input = GetPlayer()->Input;
+  return input.isInputFire && input.touchState == 3;
+}
+
+bool CWeaponComp::AttackNoneWeapon() {
+  if (!CheckAttackHand()) return false;
+  EntSelf->ResumeVisible();
+  return AttackSword(HandWeaponData.Get(), EntSelf->AttackTarget());
+}
+
+void CWeaponComp::AttackNoMP(WeaponData& weapon) {
+  if (EntSelf->IsContinusAttackState) ExitLaserAttack(&weapon);
+  AttackNoneWeapon();
+}
+
+// True: he charges now.
+bool CWeaponComp::StartCharge(WeaponData& weapon) {
+  if (!weapon.IsCumulateWeapon() || EntSelf->IsInCumulateState) return false;
+  EntSelf->CumulatedTime = 0;
+  EntSelf->IsInCumulateState = true;
+  if (weapon.NeedPrepare()) return false;
+  ForceAnim("Cumulate");
+  return true;
+}
+
+bool CWeaponComp::Shooting(WeaponNormal& weapon) {
+  const bool boomerangOut = weapon.GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang && !EntSelf->WeaponHolded;
+  const AnimatorComp& anim = *EntSelf->AnimComp;
+  if (boomerangOut || (weapon.IsMainWeapon && weapon.IsIgnoreCD() && anim.IsAttacking())) return false;
+  if ((!weapon.IsAllowLongPress() && !GetPlayer()->Input.isInputFire) || weapon.isOnCD) return false;
+  weapon.SetCd(GetCD(&weapon));
+  if (!IsInHandMode && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
+  const int cost = weapon.GetMPCost(EntSelf->IsInCumulateState);
+  const bool affordable = cost < 1 || GMTool_Module::mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
+  if (!weapon.IsMainWeapon) return affordable;
+  if (!affordable) {
+    if (!IsInHandMode) SwitchHand(&weapon, true);
+    if (anim.IsAttacking()) {
+      ForceAnim("Idle");
+      weapon.isOnCD = false;
+    }
+    AttackNoMP(weapon);
+    return false;
+  }
+  if (IsInHandMode) SwitchHand(&weapon, false);
+  if (weapon.IsCumulateWeapon() && weapon.IsLaserWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
+  if (StartCharge(weapon)) return false;
+  const AniFSMMachine_entity& machine = *anim.AniFSMMachine;
+  if (weapon.NeedPrepare()) {
+    if (!machine.IsPreparing() && !machine.IsShooting() && !machine.IsCumulating()) ForceAnim("Prepare");
+    return false;
+  }
+  if (weapon.IsLaserWeapon() && !std::exchange(weapon.IsLongPress, true) && !weapon.IsCumulateWeapon()) {
+    EnterLaserAttack(weapon);
+  }
+  const std::string moving = GetPlayer()->GetMoveAttackStateName();
+  ForceAnim(machine.CurStateName() == "Run" ? moving.c_str() : "AttackPrev");
+  return true;
+}
+
+// --- shots: the animation says when one leaves, and it waits until the last one has cooled
+
+void CWeaponComp::OnAttack(const std::string&, int, const EventArgs& args) {
+  PushAttackBullet(args.empty() ? nullptr : args[0].Entity<WeaponData>());
+}
+
+void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
+  if (!weapon || weapon->WpType != WeaponType::Gun || weapon->IsLaserWeapon() || IsInHandMode) return;
+  const auto& hero = weapon->HeroWeapon;
+  if (weapon->IsIgnoreCD()) {
+    if (hero && hero->AttackCondition() && CostMP(weapon)) hero->Attack();
+    return;
+  }
+  const bool boomerang = weapon->GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang;
+  if (boomerang && !EntSelf->WeaponHolded) return;
+  const FP leastCharge = weapon->GetCumulateAttackMinTime();
+  if (weapon->IsCumulateWeapon() && leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge) return;
+  if (hero && !hero->AttackCondition()) return;
+  ShootFuncList.push_back([this, weapon = Ref<WeaponData>(weapon), boomerang] {
+    if (!CostMP(weapon.Get())) return;
+    if (boomerang) EntSelf->WeaponHolded = false;
+    if (weapon->HeroWeapon) weapon->HeroWeapon->Attack();
+    weapon->LastShootTime = mTimerSys->AliveTime();
+  });
+}
+
+void CWeaponComp::TickShootList(WeaponData& weapon) {
+  const FP now = mTimerSys->AliveTime();
+  if (ShootFuncList.empty() || now - weapon.LastShootTime < GetCD(&weapon)) return;
+  const auto shoot = ShootFuncList.front();
+  ShootFuncList.erase(ShootFuncList.begin());
+  weapon.LastShootTime = now;
+  shoot();
+}
+
+// --- lasers
+
+void CWeaponComp::EnterLaserAttack(WeaponData& weapon) {
+  weapon.LaserContinueTime = 0;
+  DisposeXuliEffect(weapon);
+  CreateBullet(weapon);
+  EntSelf->IsContinusAttackState = true;
+}
+
+void CWeaponComp::TickLaserState(WeaponData& weapon) {
+  if (!EntSelf->IsContinusAttackState) return;
+  weapon.LaserContinueTime += LogicFrameDeltaFP;
+  const FP interval = OneOver(weapon.FinalSpeed);
+  if (weapon.LaserContinueTime >= interval) {
+    weapon.LaserContinueTime -= interval;
+    if (!CostMP(&weapon)) {
+      ExitLaserAttack(&weapon);
+      EntSelf->AnimComp->AniFSMMachine->ResumeHistory();
+    }
+  }
+  if (!GetPlayer()->IsTriggerFire() && !weapon.IsCumulateWeapon()) ExitLaserAttack(&weapon);
+}
+
+void CWeaponComp::ExitLaserAttack(WeaponData* weapon) {
+  if (!weapon) return;
+  EntSelf->IsContinusAttackState = false;
+  const auto beam = std::exchange(weapon->CurBullet, nullptr);
+  if (!beam) return;
+  beam->DisposeAll();
+  if (beam->IsLaserBeam()) DisposeXuliEffect(*weapon);
+}
+
+void CWeaponComp::OnLongPress(WeaponData* weapon, bool isPressing) {
+  if (!weapon) return;
+  if (weapon->IsLaserWeapon() && weapon->IsCumulateWeapon()) {
+    if (!weapon->IsLongPress && isPressing && CheckMP(weapon)) EnterLaserAttack(*weapon);
+    if (weapon->IsLongPress && !isPressing) ExitLaserAttack(weapon);
+  }
+  weapon->IsLongPress = isPressing;
+}
+
+void CWeaponComp::CreateBullet(WeaponData& weapon) {
+  if (EntSelf->IsContinusAttackState) return;
+  weapon.CurBullet = CreateBulletByID(weapon.GetBulletID(0), weapon.GetCritFac(),
+                                      EntSelf->GetBulletCreatePos(EntSelf->Position(), 0), false, &weapon, true);
+  weapon.CurBullet->ForceResistBullet = weapon.IsResistBullet();
+  weapon.CurBullet->IsElemBullet = weapon.IsElemWeapon();
+}
+
+Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TSVector createPos, bool isSkill,
+                                                    WeaponData* weaponData, bool faceTarget) {
+  const auto made =
+      WorldMgr::Get()->CreateEntityByTypeID(bulletID, ETypeEntity::Bullet, createPos, EntSelf->transform->GetRotation(),
+                                            EntSelf, true, {}, faceTarget, Ref<WeaponData>(weaponData));
+  const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
+  bullet->Initialize(true);
+  bullet->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = EntSelf,
+                                                            .bulletid = bulletID,
+                                                            .critFac = critFac,
+                                                            .hitEffectID = bullet->WeaponCfg->iHittedEffectID,
+                                                            .isSkill = isSkill}));
+  return bullet;
+}
+
+// --- charges
+
+void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
+  const WeaponRemoteAttackType type = weapon.GetRemoteAttackType();
+  const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+  if (!storesOnce && type != WeaponRemoteAttackType::CumulateBulletNotAttack) return;
+  if (EntSelf->AnimComp->IsAttacking()) return DisposeXuliEffect(weapon);
+  if (GetPlayer()->IsTriggerFire()) return;
+  weapon.CumulateBulletTime += LogicFrameDeltaFP;
+  const FP interval = storesOnce ? weapon.GetCumulateEachTime(false) : OneOver(weapon.FinalSpeed);
+  if (weapon.CumulateBulletTime < interval) return;
+  weapon.CumulateBulletTime -= interval;
+  const int limit = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false);
+  if (limit < weapon.CumulateVal + 1) return;
+  SetCumulateInfo(weapon, weapon.CumulateVal + 1);
+  if (weapon.CumulateVal == limit) CreateXuliEffect(weapon);
+}
+
+void CWeaponComp::SetCumulateInfo(WeaponData& weapon, int cumulateVal) {
+  weapon.UpdateCumulateVal(cumulateVal);
+  OnCumulateInfoChange(weapon, weapon.GetCumulateGridNum());
+}
+
+void CWeaponComp::SetCumulateInfoByCumulateAttack(WeaponData& weapon, int cumulateVal) {
+  weapon.UpdateCumulateVal(cumulateVal);
+  const auto data = weapon.AtkData_CumulateAttack;
+  if (!data) return;
+  OnCumulateInfoChange(weapon, data->GridNum);
+  if (const auto shown = std::exchange(weapon.CumulateFullEffect, nullptr)) EntSelf->DisposeEffect(shown.Get());
+  if (data->GridNum == cumulateVal && weapon.GetCumulateFullFxID() > 0) {
+    weapon.CumulateFullEffect = EntSelf->CreatePhysicEffectByID(weapon.GetCumulateFullFxID());
+  }
+}
+
+void CWeaponComp::OnCumulateInfoChange(WeaponData& weapon, int maxGridNum) {
+  SendChangeCostMpView(dynamic_cast<WeaponNormal*>(&weapon));
+  X2MBridge::Post(LMEvent_CumulateNumChange{
+      .View = EntSelf->EntView, .GridNum = weapon.CumulateVal, .MaxGridNum = maxGridNum, .IsShow = true});
+}
+
+void CWeaponComp::SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, int curGridNum) {
+  const bool storesOnce = weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+  X2MBridge::Post(LMEvent_CumulateStateChange{
+      .View = EntSelf->EntView,
+      .IsEnter = bShow,
+      .EachTime = storesOnce ? weapon.GetCumulateEachTime(false) : OneOver(weapon.FinalSpeed) - LogicFrameDeltaFP,
+      .GridNum = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false),
+      .IsShow = bShow,
+      .ForceSet = weapon.GetCumulateShowUIMode() == 1,
+      .CurGridNum = curGridNum});
+}
+
+void CWeaponComp::OnCumulateWeaponChange() { X2MBridge::Post(LMEvent_CumulateWeaponChange{.View = EntSelf->EntView}); }
+
+void CWeaponComp::CreateXuliEffect(WeaponData& weapon) {
+  const auto id = ParseInt(weapon.GetExtraParam());
+  if (!id) return;
+  weapon.mXuliInited = true;
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(*id);
+  if (!fx) return;
+  weapon.mXuliEffect = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+      {.pos = EntSelf->Position(),
+       .rot = EntSelf->transform->GetRotation(),
+       .offsetPos = EntSelf->OffsetBullet.empty() ? TSVector() : EntSelf->OffsetBullet[0],
+       .effPath = std::string(fx->sPath),
+       .caller = EntSelf});
+}
+
+void CWeaponComp::DisposeXuliEffect(WeaponData& weapon) {
+  if (const auto effect = std::exchange(weapon.mXuliEffect, nullptr)) effect->DisposeAll();
+  weapon.mXuliInited = false;
+}
+
+void CWeaponComp::ExitAttack(WeaponData* weapon) {
+  if (!weapon) return;
+  DisposeXuliEffect(*weapon);
+  ExitLaserAttack(weapon);
+}
+
+// A melee weapon grows while it charges.
+void CWeaponComp::OnCumulateTimeUpdate(FP) {
+  const WeaponNormal* const weapon = GetCurWeaponData();
+  if (!weapon || weapon->WpType != WeaponType::Sword || WorldMgr::Get()->CurTick % 2 != 0) return;
+  SendChangeWeaponScale(weapon, weapon->GetWeaponScaleByTime(EntSelf->CumulatedTime).ToFloat() + 1);
+}
+
+void CWeaponComp::SendChangeWeaponScale(const WeaponData* weapon, float scale) {
+  if (weapon->GetWeaponScaleFacByCumulate() == 0) return;
+  X2MBridge::Post(LMEvent_ChangeWeaponScale{.View = EntSelf->EntView, .Scale = scale});
+}
+
+// --- swings
+
+bool CWeaponComp::NearAttack(WeaponData& weapon) {
+  if (!CheckMP(&weapon)) return false;
+  if (weapon.IsCumulateWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
+  if (StartCharge(weapon)) return false;
+  if (!weapon.NeedPrepare()) return AttackSword(&weapon, false);
+  const AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
+  if (!machine.IsPreparing() && !machine.IsNearAttacking() && !machine.IsCumulating()) ForceAnim("Prepare");
+  return false;
+}
+
+bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
+  if (!weapon) return false;
+  if (weapon->WpType != WeaponType::Sword) {
+    Diagnostic::Error("[CWeaponComp] AttackSword WpType error, WpType => {0}", int(weapon->WpType));
+    return false;
+  }
+  if (!ignoreCD && weapon->isOnCD) return false;
+  if (const auto bullets = weapon->GetExtraBulletID()) NearAttackBullet(*bullets, *weapon);
+  FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
+  if (speed == 0) speed = 1;
+  if (weapon->HeroWeapon && !weapon->HeroWeapon->AttackCondition()) return false;
+  return weapon->GetPhaseCnt() > 1 ? AttackPhase(*weapon) : AttackNonePhase(*weapon, speed, ignoreCD);
+}
+
+bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
+  if (!EntSelf->AllowMove) return false;
+  const int startTime = ignoreCD ? 0 : (100 / speed).Floor();
+  WeaponData& swing = IsInHandMode && HandWeaponData ? *HandWeaponData : weapon;
+  AttackAllFx(swing, startTime, weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1));
+  const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
+  const bool moving = state == "Run" || state == "FowardSkill" || state == "BackSkill";
+  ForceAnim(moving ? GetPlayer()->GetMoveAttackStateName().c_str() : "Skill");
+  weapon.isOnCD = true;
+  weapon.SetCd(GetCD(&weapon));
+  CostMP(&weapon);
+  return true;
+}
+
+bool CWeaponComp::AttackPhase(WeaponData& weapon) {
+  if (!EntSelf->AllowMove) return false;
+  EntSelf->AllowMove = weapon.IsAllowMove();
+  ForceAnim("Skill");
+  weapon.isOnCD = true;
+  weapon.SetCd(GetCD(&weapon));
+  CostMP(&weapon);
+  return true;
+}
+
+std::vector<PhaseData> CWeaponComp::GetPhaseDatas(const WeaponData* weapon) const {
+  if (!weapon || IsInHandMode || !weapon->NearCfg || weapon->GetPhaseCnt() <= 1) return {};
+  return PhaseData::ParseList(*weapon->NearCfg);
+}
+
+void CWeaponComp::AttackAllFx(WeaponData& weapon, int startTime, FP scale) {
+  const bool charged = EntSelf->CumulatedTime >= chargedFrom;
+  if (charged) OnCumulateTriggerAttack(weapon);
+  ClearHitInfos(weapon);
+  const bool ownRow = charged && weapon.mCumulateAtkFxBean;
+  AttackFx(weapon, startTime, weapon.GetNonePhaseFxDuration(), ownRow ? weapon.mCumulateAtkFxBean : weapon.mFxBean,
+           weapon.IsResistBullet(), scale, ownRow, 0);
+  for (std::size_t i = 0; i < weapon.MoreFxBean.size(); ++i) {
+    AttackFx(weapon, startTime + weapon.MoreFxDelayFireTime[i], weapon.GetMoreFxIDDurationByIdx(i),
+             weapon.MoreFxBean[i], weapon.IsResistBullet(), scale, ownRow, i + 1);
+  }
+}
+
+void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<TFx_fx> fxBean, bool resistBullet,
+                           FP scale, bool isCumulateAtk, std::size_t fxIdx) {
+  if (!fxBean) return Diagnostic::Error("【CWeaponComp】AttackFx fxBean == null");
+  PlayAtkBodyEffect();
+  const CAttributeBase& attribute = *EntSelf->DataEntity->attribute;
+  const EffectShapeData shape(*fxBean);
+  const FP wider = attribute.NearAttackRangeAddPercent.Value();
+  if (!IsInHandMode && wider > 0.001_fpf) scale *= 1 + wider;
+  const WeaponData& swing = IsInHandMode && HandWeaponData ? *HandWeaponData : weapon;
+  const EffectShapeData* place = &shape;
+  if (!NearData.empty()) {
+    place = &NearData[fxIdx < NearData.size() ? fxIdx : 0];
+  } else if (HandNearData) {
+    place = HandNearData.get();
+  }
+  const EffectShapeData& size = isCumulateAtk && NearCumulateAtkData ? *NearCumulateAtkData
+                                : IsInHandMode && HandNearData       ? *HandNearData
+                                                                     : shape;
+  const auto hit = Make<SkillHitAction>();
+  hit->ThroughEntity = true;
+  hit->FxID = fxBean->iFxID;
+  hit->ResistBullet = resistBullet;
+  hit->ReboundBullet = swing.IsReboundBullet() && attribute.ReboundBullet.ValueCount() > 0;
+  hit->offsetPos = place->offsetPos;
+  hit->center = place->center;
+  hit->hitEffectName = fxBean->sPath;
+  hit->Scale = scale;
+  hit->TargetMask = EffectEntity::Enemies;
+  hit->skillShape = {.shapeType = fxBean->iHurtShapeType,
+                     .Width = size.width * scale,
+                     .Height = size.height * scale,
+                     .Radius = size.radius * scale,
+                     .Angle = size.angle};
+  hit->hittedFxID = swing.GetHittedFxID();
+  if (!IsInHandMode) {
+    hit->CritDebuffID = weapon.GetCritDebuffID();
+    hit->DebuffID = std::max(weapon.GetDebuffID(), 0);
+    hit->IsElemBullet = hit->DebuffID > 0;
+  }
+  const FP start = mTimerSys->AliveTime() + FP(startTime) / 1000;
+  weapon.skillData.push_back({.mStartTime = start, .mEndTime = start + FP(duration) / 1000, .mHitAction = hit});
+}
+
+void CWeaponComp::PlayAtkBodyEffect() {
+  const auto effects = CurData ? CurData->GetAttackBodyFx() : std::vector<std::string>();
+  const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
+  if (id) EntSelf->CreateEffectAutoRelease(*id, EntSelf->transform->GetRotation(), {}, 2000);
+}
+
+void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weapon) {
+  if (data.AttackNumFireBullet > 0) {
+    if (++NearAttackFireBulletCounter < data.AttackNumFireBullet) return;
+    NearAttackFireBulletCounter = 0;
+  }
+  const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(data.BulletID);
+  const int hitEffect = row ? row->iHittedEffectID : 0, n = data.BulletNum;
+  const CustomTSTransform& at = *EntSelf->transform;
+  const FP facing = MathUtils::getAngle(at.Forward());
+  const FP first = n % 2 != 0 ? -data.Angle * (n / 2) : -data.Angle * (FP(n / 2) - 0.5_fp);
+  for (int i = 0; i < n; ++i) {
+    const Rotation rot = n == 1 ? at.GetRotation() : Rotation::Euler(0, facing + first + data.Angle * i, 0);
+    WorldMgr::Get()->WeaponCreateBullet(weapon, *GetPlayer(), rot, true, hitEffect, 0, data.BulletID);
+  }
+}
+
+void CWeaponComp::OnCumulateTriggerAttack(WeaponData& weapon) {
+  if (!IsMainWeapon(&weapon) || weapon.GetPhaseCnt() != 1) return;
+  if (!weapon.ReachCumulateMaxTime(EntSelf->CumulatedTime)) return;
+  if (const auto bullets = weapon.GetExtraBulletOnCumulateFinish()) NearAttackBullet(*bullets, weapon);
+}

@@ -1,0 +1,589 @@
+// Which weapons a hero carries, and what changes with the one in his hand.
+#include "battle/weapon/weapon_comp.h"
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/level/pickups.h"
+#include "battle/skill/skill_util.h"
+#include "battle/weapon/hero_weapon.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/framework/common_function.h"
+#include "core/log/diagnostic.h"
+#include "lobby/lobby_services.h"
+#include "platform/text.h"
+#include "proto/weapon.h"
+#include "shell/app/scene_state.h"
+#include "shell/nodes/bridges.h"
+#include "view/entity_views.h"
+
+namespace {
+
+constexpr int changeSound = 20023;
+
+// Numbers of an entry such as "80001;5". What is none counts as 0.
+std::vector<int> Numbers(const std::string& entry, char separator) {
+  std::vector<int> numbers;
+  for (const std::string_view field : Split(entry, separator)) numbers.push_back(ParseInt(field).value_or(0));
+  return numbers;
+}
+
+}  // namespace
+
+// --- life
+
+void CWeaponComp::CallAwake() {
+  BaseComponent::CallAwake();
+  EntSelf = dynamic_cast<Entity*>(mEntity);
+  mTimerSys = TimerSystem::Get();
+  EntSelf->AddEvent(EntityEvent::AttackPrevEnd, {this, &CWeaponComp::OnAttack});
+  InitWeaponComPoseFormulaData();
+}
+
+void CWeaponComp::CallDestroy() {
+  BaseComponent::CallDestroy();
+  CurIndex = 0;
+  CurData = nullptr;
+  SecondWeaponDatas.clear();
+  weaponRelationMap.clear();
+  ShootFuncList.clear();
+  if (EntSelf) EntSelf->RemoveEvent(EntityEvent::AttackPrevEnd, {this, &CWeaponComp::OnAttack});
+}
+
+void CWeaponComp::InitHandData() {
+  if (!HandWeaponData) {
+    HandWeaponData = Make<WeaponNormal>(HandWeaponID, *GetPlayer());
+    SetFxData(*HandWeaponData);
+  }
+  if (HandNearData || !HandWeaponData->mFxBean) return;
+  HandNearData = std::make_shared<EffectShapeData>(*HandWeaponData->mFxBean);
+  NearData.push_back(*HandNearData);
+}
+
+Player* CWeaponComp::GetPlayer() const { return dynamic_cast<Player*>(mEntity); }
+int CWeaponComp::SlotCount() const { return int(EntSelf->DataEntity->attribute->WeaponSlotNum.ValueCount()); }
+
+WeaponNormal* CWeaponComp::GetCurWeaponData() const {
+  if (std::size_t(CurIndex) < WeaponList.size()) return WeaponList[std::size_t(CurIndex)].Get();
+  return IsInHandMode ? HandWeaponData.Get() : nullptr;
+}
+
+std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
+  std::vector<Ref<TWeapon>> weapons;
+  const auto add = [&](const WeaponNormal& weapon) {
+    const auto record = Make<TWeapon>();
+    record->iWeaponID = weapon.ID;
+    record->iAccesoryID = weapon.Part->PartId;
+    weapons.push_back(record);
+  };
+  for (const auto& weapon : WeaponList) {
+    if (weapon->ID != GetMainWeaponID()) add(*weapon);
+  }
+  if (CurData) add(*CurData);
+  return weapons;
+}
+
+int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
+  constexpr int strongerFrom = 2014;
+  const auto& tables = CDTMgr::Instance();
+  const auto hero = tables.DT_Character_Char.GetItemByID(charId);
+  if (!hero) return -1;
+  const auto global = tables.DT_Global.GetItemByID(strongerFrom);
+  for (const auto& entry : CDTMgr::SpliteStrToString(global ? global->sParam1 : std::string_view(), '|')) {
+    const auto pair = Numbers(entry, ';');
+    if (pair.size() < 2 || pair[0] != charId) continue;
+    return lv >= pair[1] && pair[1] != -1 ? WeaponNormal::GetStrengthWeapon(hero->iWeaponID) : hero->iWeaponID;
+  }
+  return hero->iWeaponID;
+}
+
+// --- changes
+
+// The view may still be missing: then it is told once it is there.
+void CWeaponComp::WithView(std::function<void()> send) {
+  if (EntSelf->EntView) {
+    send();
+  } else {
+    EntSelf->CacheViewFuncList.push_back(std::move(send));
+  }
+}
+
+void CWeaponComp::ShowCannotPickTip() { X2MBridge::Post(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"}); }
+
+bool CWeaponComp::IsLocked() {
+  if (IsWeasponReplacing && EntSelf->IsSelf) ShowCannotPickTip();
+  return IsWeasponReplacing;
+}
+
+static void OnTeamWeaponChange() {
+  if (!CGameBootState::IsBattleState() && LobbyServices::Get().IsInTeam()) LobbyServices::Get().SendWeaponToBattle();
+}
+
+WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bRandPos, bool pickOnMap,
+                                        bool playSound) {
+  if (IsLocked()) return nullptr;
+  if (playSound) CSoundMgr::LPlaySound(changeSound);
+  IsInHandMode = false;
+  Player& player = *GetPlayer();
+  const std::size_t slot = std::size_t(CurIndex);
+  const Ref<WeaponNormal> old = slot < WeaponList.size() ? WeaponList[slot] : nullptr;
+  const FP originSpeed = old ? old->GetAttackSpeed() : FP(0);
+  const auto fresh = Make<WeaponNormal>(id, player);
+  if (old && SlotCount() < int(WeaponList.size()) + 1) {
+    WeaponList[slot] = fresh;
+    player.BattleData().RemoveItem(old->ComparisonId(), 1, createPos, bRandPos);
+    OnThrowWeapon(*old, createPos, bRandPos);
+  } else {
+    WeaponList.insert(WeaponList.begin(), fresh);
+  }
+  CurData = WeaponList[std::min(slot, WeaponList.size() - 1)];
+  CurData->IsBeThrow = false;
+  OnMainWeaponChanged(CurData.Get(), old.Get(), originSpeed);
+  OnSecondaryWeaponChanged(pickOnMap);
+  player.BattleData().OnPickWeapon(id);
+  if (CurData->HeroWeapon) CurData->HeroWeapon->WeaponPickUp();
+  PlayActiveDisableWeaponEff(CurData.Get(), true);
+  PlayActiveDisableWeaponEff(old.Get(), false);
+  OnTeamWeaponChange();
+  return CurData.Get();
+}
+
+void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos) {
+  old.IsBeThrow = true;
+  if (old.HeroWeapon) old.HeroWeapon->WeaponThrow();
+  ThrowPartByWeapon(old, createPos, bRandPos);
+}
+
+void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos) {
+  const int part = weapon.Part->PartId;
+  if (!weapon.IsMainWeapon || part == 0 || InstallWeaponPart(&weapon, 0) != WeaponPartErr::Succ) return;
+  GetPlayer()->BattleData().RemoveItem(part, 1, createPos - TSVector{0.5_fp, 0.5_fp, 0}, bRandPos);
+}
+
+void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon) {
+  const auto old = std::exchange(CurData, nullptr);
+  if (!old) return;
+  std::erase(WeaponList, old);
+  ThrowPartByWeapon(*old, createPos, true);
+  OnMainWeaponChanged(nullptr, old.Get(), old->GetAttackSpeed());
+  if (isChange2NextWeapon) ChangeWeapon(0);
+}
+
+void CWeaponComp::DestroyAllWeapon() {
+  const auto weapons = std::exchange(WeaponList, {});
+  CurData = nullptr;
+  CurIndex = 0;
+  for (const auto& weapon : weapons) {
+    if (weapon->IsMainWeapon) OnMainWeaponChanged(nullptr, weapon.Get(), weapon->GetAttackSpeed());
+  }
+}
+
+void CWeaponComp::ChangeWeapon() {
+  if (IsLocked()) return;
+  ChangeWeapon(CurIndex + 1 < int(WeaponList.size()) ? CurIndex + 1 : 0);
+  if (CurData && CurData->HeroWeapon) CurData->HeroWeapon->OnChange();
+  CSoundMgr::LPlaySound(changeSound);
+}
+
+void CWeaponComp::ChangeWeapon(int index) { SelectSlot(index, CurData); }
+
+void CWeaponComp::SelectSlot(int index, Ref<WeaponNormal> old) {
+  const FP originSpeed = GetAttackSpeed(old.Get());
+  CurIndex = index;
+  CurData = std::size_t(index) < WeaponList.size() ? WeaponList[std::size_t(index)] : nullptr;
+  OnMainWeaponChanged(CurData.Get(), old.Get(), originSpeed);
+  OnSecondaryWeaponChanged(false);
+  PlayActiveDisableWeaponEff(CurData.Get(), true);
+  PlayActiveDisableWeaponEff(old.Get(), false);
+}
+
+bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
+  const auto slot = std::ranges::find(WeaponList, oWpUuid, [](const auto& weapon) { return weapon->UID; });
+  if (slot == WeaponList.end()) return false;
+  const bool isMain = *slot == CurData;
+  const auto old = std::exchange(*slot, Make<WeaponNormal>(wpId, *GetPlayer()));
+  SelectSlot(CurIndex, isMain ? old : CurData);
+  return true;
+}
+
+void CWeaponComp::ChangeTransforWeaponNext() {
+  if (!CurData || !CurData->IsTransforWeapon) {
+    return Diagnostic::Error("[CWeaponComp]切换变换武器失败 weaponId:{0}", CurData ? CurData->ID : 0);
+  }
+  const int next = CurData->GetTransforNextWeapon();
+  if (next < 1) return Diagnostic::Error("[CWeaponComp]切换变换武器失败 nextWeaponId <= 0");
+  Replace2NewWeapon(CurData->UID, next);
+}
+
+void CWeaponComp::TmpReplaceWeapon(int newWeaponID) {
+  if (IsWeasponReplacing || std::size_t(CurIndex) >= WeaponList.size()) return;
+  IsWeasponReplacing = true;
+  auto& slot = WeaponList[std::size_t(CurIndex)];
+  originData = std::exchange(slot, Make<WeaponNormal>(newWeaponID, *GetPlayer()));
+  CurData = slot;
+  ExitLaserAttack(originData.Get());
+  OnMainWeaponChanged(CurData.Get(), originData.Get(), originData->GetAttackSpeed());
+}
+
+void CWeaponComp::TmpResumeWeapon() {
+  if (!std::exchange(IsWeasponReplacing, false)) return;
+  const auto temporary = CurData;
+  CurData = std::exchange(originData, nullptr);
+  WeaponList[std::size_t(CurIndex)] = CurData;
+  ExitLaserAttack(temporary.Get());
+  OnMainWeaponChanged(CurData.Get(), temporary.Get(), temporary->GetAttackSpeed());
+}
+
+// The new hero takes over the weapons, but the old one's own weapon becomes his own.
+void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> weapons) {
+  if (weapons.empty()) return;
+  const int oldInit = GetRoleInitWeaponId(beReplaceCharId, beReplaceRoleLv);
+  if (oldInit == -1) return;
+  const auto isOwn = [&](const Ref<WeaponNormal>& weapon) { return weapon && weapon->ComparisonId() == oldInit; };
+  const bool found = std::ranges::any_of(weapons, isOwn);
+  std::vector<std::pair<int, bool>> wanted;  // ids, and which is the main one
+  Ref<WeaponNormal> own;
+  if (found || SlotCount() >= int(weapons.size()) + 1) {
+    const int id = EntSelf->Data_table ? EntSelf->Data_table->iWeaponID : 0;
+    const int stronger = WeaponNormal::GetStrengthWeapon(id);
+    const auto match = std::ranges::find_if(WeaponList, [&](const auto& weapon) {
+      return stronger == 0 || weapon->ComparisonId() == id || weapon->ComparisonId() == stronger;
+    });
+    if (match != WeaponList.end()) own = *match;
+  }
+  for (const auto& weapon : weapons) {
+    if (!weapon) continue;
+    const bool replaced = own && isOwn(weapon);
+    wanted.emplace_back(replaced ? own->ID : weapon->ID, own ? replaced : weapon->IsMainWeapon);
+  }
+  DestroyAllWeapon();
+  std::optional<int> main;
+  const auto pick = [this](int id) { OnPickWeapon(id, 1, EntSelf->Position(), false, false, true); };
+  for (const auto& [id, isMain] : wanted) {
+    if (isMain) {
+      main = id;
+    } else {
+      pick(id);
+    }
+  }
+  if (main) pick(*main);
+}
+
+bool CWeaponComp::LimitDead() {
+  const auto saviour =
+      std::ranges::find_if(WeaponList, [](const auto& weapon) { return weapon->GetReviveHpVal() >= 1; });
+  if (saviour == WeaponList.end()) return false;
+  const auto weapon = *saviour;
+  EntSelf->DataEntity->ExcuteAttributes("HPRecover", weapon->GetReviveHpVal());
+  weapon->OnWeaponUseReviveAct();
+  std::erase(WeaponList, weapon);
+  ChangeWeapon(0);
+  return true;
+}
+
+void CWeaponComp::OnGotoNextMap() {
+  for (const auto& weapon : std::vector(WeaponList)) {
+    if (weapon->HeroWeapon) weapon->HeroWeapon->OnGotoNextMap();
+  }
+}
+void CWeaponComp::OnRoleDead() {
+  for (const auto& weapon : std::vector(WeaponList)) {
+    if (weapon->HeroWeapon) weapon->HeroWeapon->OnRoleDead();
+  }
+}
+void CWeaponComp::OnRoleReviveSucc() {
+  for (const auto& [id, weapon] : weaponRelationMap) PlayActiveDisableWeaponEff(weapon.Get(), true);
+}
+
+// --- what follows a change
+
+void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
+  static const std::vector<std::string_view> gun = {"Idle",           "Run",         "AttackPrev",   "FowardAttackPrev",
+                                                    "BackAttackPrev", "Prepare",     "Cumulate",     "FowardPrepare",
+                                                    "FowardCumulate", "BackPrepare", "BackCumulate", "AttackEnd",
+                                                    "Hitted"};
+  static const std::vector<std::string_view> sword = {"Idle",           "Run",         "Skill",       "FowardSkill",
+                                                      "BackSkill",      "Prepare",     "Cumulate",    "FowardPrepare",
+                                                      "FowardCumulate", "BackPrepare", "BackCumulate"};
+  static const std::vector<std::string_view> none = {"Idle", "Run"};
+  if (weapon && weapon->WpType == WeaponType::None) return;
+  AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
+  const auto& states = !weapon ? none : weapon->WpType == WeaponType::Gun ? gun : sword;
+  const std::string current(machine.CurStateName());
+  for (const std::string_view state : states) {
+    machine.ChangeAni(state, weapon ? weapon->GetAnimName(state) : std::string(state));
+    const bool charges = state.ends_with("Prepare") || state.ends_with("Cumulate") || state == "AttackEnd";
+    if (weapon && charges) machine.ChangeCumulateClipLen(state, weapon->GetCumulateClipLen(state));
+  }
+  const bool shown =
+      std::ranges::find(states, current) != states.end() && current != "AttackEnd" && current != "Hitted";
+  if (shown) machine.ForceState(current);  // with its new clip
+}
+
+void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, FP originSpeed) {
+  if (CurData) {
+    CurData->IsMainWeapon = true;
+    CurData->OnWeaponBeMainUse();
+  }
+  if (old && old != CurData.Get()) {
+    old->IsMainWeapon = false;
+    old->OnWeaponNoMainUse();
+  }
+  const FP speed = GetAttackSpeed(weapon);
+  ChangeAnims(weapon);
+  if (weapon && weapon->WpType == WeaponType::Gun) ClearHitInfos(*weapon);
+  if (weapon && weapon->WpType == WeaponType::Sword) IsInHandMode = false;
+  SwitchSpeed(originSpeed, speed);
+  if (weapon) {
+    weapon->FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + speed;
+    EntSelf->OffsetBullet = weapon->GetOffsetPos();
+  }
+  NearData.clear();
+  NearCumulateAtkData = nullptr;
+  if (weapon && weapon->WpType == WeaponType::Sword) {
+    SetFxData(*weapon);
+    if (weapon->mFxBean) NearData.emplace_back(*weapon->mFxBean);
+    for (const auto& row : weapon->MoreFxBean) NearData.emplace_back(*row);
+    if (weapon->mCumulateAtkFxBean)
+      NearCumulateAtkData = std::make_shared<EffectShapeData>(*weapon->mCumulateAtkFxBean);
+  } else {
+    InitHandData();
+  }
+  SendChangeView(old, weapon, WeaponGroupType::MainWeapon);
+  if (weapon) CurWeapon = weapon->HeroWeapon;
+  ClearSecondaryWeapon(weapon);
+  RemoveSkills(old);
+  if (old) DisposeXuliEffect(*old);
+  OnWeaponChanged(weapon, false);
+}
+
+void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group) {
+  WithView([this, old = Ref(old), weapon = Ref(weapon), group] {
+    X2MBridge::Post(LMEvent_ChangeWeaponView{.View = EntSelf->EntView,
+                                             .IsSelf = EntSelf->IsSelf,
+                                             .oldWeaponData = old,
+                                             .weaponData = weapon,
+                                             .WeaponGroupType = group});
+  });
+}
+
+void CWeaponComp::SendChangeCostMpView(const WeaponNormal* weaponData) {
+  if (!weaponData || !EntSelf->IsSelf) return;
+  X2MBridge::Post(LMEvent_ChangeWeaponCostMpView{.weaponData = Ref(const_cast<WeaponNormal*>(weaponData))});
+}
+
+// The first of the other weapons that names one brings a second weapon along.
+void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
+  Ref<WeaponNormal> second;
+  for (std::size_t i = 0; i < WeaponList.size() && !second; ++i) {
+    const auto& weapon = WeaponList[i];
+    if (int(i) == CurIndex || weapon->GetSecondWeaponId() == 0) continue;
+    auto& made = weaponRelationMap[weapon->ID];
+    if (!made) made = Make<WeaponNormal>(weapon->GetSecondWeaponId(), *GetPlayer());
+    second = made;
+  }
+  const Ref<WeaponNormal> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
+  SendChangeView(old.Get(), second.Get(), WeaponGroupType::SecondaryWeapon);
+  OnWeaponChanged(second.Get(), pickOnMap);
+  SecondWeaponDatas.clear();
+  if (second) SecondWeaponDatas.push_back(second);
+}
+
+void CWeaponComp::ClearSecondaryWeapon(WeaponNormal* weapon) {
+  const auto second = weapon ? weaponRelationMap.find(weapon->ID) : weaponRelationMap.end();
+  if (second == weaponRelationMap.end()) return;
+  if (second->second->GetAttackAIType() == WeaponAttackAIType::AttackAI_Auto_Collider) {
+    EntSelf->DisposeEffectList(std::exchange(second->second->ColliderEffect, {}));
+  }
+  weaponRelationMap.erase(second);
+}
+
+void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
+  if (!weapon) return;
+  if (EntSelf->IsSelf && weapon->IsMainWeapon) {
+    WithView([this, show = weapon->IsTransforWeapon] {
+      X2MBridge::Post(LMEvent_ChangeTransforWeaponView{.View = EntSelf->EntView, .IsShowTransforBtn = show});
+    });
+  }
+  if (weapon->GetAttackAIType() == WeaponAttackAIType::AttackAI_Auto_Collider) CreateColliderAI(*weapon);
+  if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_UnUseBullets{.BulletIDs = weapon->PreloadBullets});
+  weapon->PreloadBullets = weapon->GetPreloadBullets();
+  if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_PreloadBullets{.BulletIDs = weapon->PreloadBullets});
+  ExitLaserAttack(weapon);
+  weapon->AtkData_CumulateAttack = nullptr;
+  const WeaponRemoteAttackType type = weapon->GetRemoteAttackType();
+  const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+  if (type == WeaponRemoteAttackType::CumulateBulletNotAttack || storesOnce) {
+    SetCumulateInfo(*weapon, 1);
+    if (!std::exchange(weapon->IsCumulateBulletUIShow, true)) {
+      SetCumulateBulletUIShow(*weapon, true, storesOnce && pickOnMap ? weapon->GetCumulateGridNum() : 0);
+    }
+  } else if (type == WeaponRemoteAttackType::CummulateBulletAttack) {
+    weapon->AtkData_CumulateAttack = std::make_shared<RemoteAttackExtraData_CumulateAttack>();
+    weapon->AtkData_CumulateAttack->Parse(weapon->GetAttackExtraParam());
+    SetCumulateInfoByCumulateAttack(*weapon, 1);
+  } else {
+    SetCumulateInfo(*weapon, 1);
+    weapon->IsCumulateBulletUIShow = false;
+    SetCumulateBulletUIShow(*weapon, false, 0);
+  }
+  RefreshSkills(*weapon);
+  LobbyServices::Get().OnWeaponChangeInLobby();
+}
+
+void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
+  weapon.SkillList = weapon.GetAddSkills();
+  for (const int skill : std::vector(weapon.SkillList)) EntSelf->AddPassiveSkill(skill);
+}
+void CWeaponComp::RemoveSkills(WeaponNormal* weapon) {
+  if (!weapon) return;
+  const auto skills = std::exchange(weapon->SkillList, {});
+  for (std::size_t i = skills.size(); i-- > 0;) EntSelf->RemovePassiveSkill(skills[i]);
+}
+
+void CWeaponComp::CreateColliderAI(WeaponNormal& weapon) {
+  const std::string effects = weapon.GetWeaponAIExtraParamsByType(WeaponAttackAIType::AttackAI_Auto_Collider);
+  for (const std::string_view piece : Split(effects, ',')) {
+    if (piece.empty()) continue;
+    const auto effect = ParseInt(piece);
+    if (!effect) break;
+    if (auto made = EntSelf->CreatePhysicEffectByID(*effect)) weapon.ColliderEffect.push_back(std::move(made));
+  }
+}
+
+void CWeaponComp::PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive) {
+  const int effect = !weapon ? 0 : isActive ? weapon->GetActiveEffFxId() : weapon->GetDisableEffFxId();
+  if (effect == 0) return;
+  WithView([this, effect, isActive] {
+    X2MBridge::Post(LMEvent_PlayWeaponActiveDisableEff{.View = EntSelf->EntView, .isActive = isActive, .fxID = effect});
+  });
+}
+
+void CWeaponComp::SetFxData(WeaponData& weapon) {
+  if (weapon.GetFxID() == 0) return;
+  const auto& effects = CDTMgr::Instance().DT_Fx_Fx;
+  weapon.mFxBean = effects.GetItemByID(weapon.GetFxID());
+  if (weapon.GetCumulateAttackFxID() > 0)
+    weapon.mCumulateAtkFxBean = effects.GetItemByID(weapon.GetCumulateAttackFxID());
+  weapon.MoreFxBean.clear();
+  weapon.MoreFxBeanDuration.clear();
+  weapon.MoreFxDelayFireTime.clear();
+  for (const auto& entry : CDTMgr::SpliteStrToString(weapon.GetMoreFxIDs(), ';')) {
+    auto fields = Numbers(entry, '|');
+    fields.resize(3);
+    const auto row = fields[0] != 0 ? effects.GetItemByID(fields[0]) : nullptr;
+    if (!row) continue;
+    weapon.MoreFxBean.push_back(row);
+    weapon.MoreFxBeanDuration.push_back(fields[1]);
+    weapon.MoreFxDelayFireTime.push_back(fields[2]);
+  }
+}
+
+// --- parts
+
+WeaponPartErr CWeaponComp::CheckCurWeaponInstallCond(int partId) const {
+  return CurData ? CurData->CheckWeaponPartInstallCond(partId) : WeaponPartErr::WeaponNoExist;
+}
+
+WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partId) {
+  if (!weaponData) return WeaponPartErr::WeaponNoExist;
+  const WeaponPartErr result = weaponData->InstallWeaponPart(partId, true);
+  if (result != WeaponPartErr::Succ) return result;
+  if (EntSelf->IsSelf || !GetPlayer()) X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part});
+  OnTeamWeaponChange();
+  return result;
+}
+
+WeaponPartErr CWeaponComp::OnPickWeaponPart(int partId, int) {
+  const WeaponPartErr answer = CheckCurWeaponInstallCond(partId);
+  return answer == WeaponPartErr::Succ ? InstallWeaponPart(CurData.Get(), partId) : answer;
+}
+
+int CWeaponComp::GetRandomWeaponPart() {
+  const auto item = CurData ? CDTMgr::Instance().DT_Item.GetItemByID(CurData->ID) : nullptr;
+  if (!item) return 0;
+  int r = RandomMgr::Get().Range(0, 10000);
+  for (const auto& entry : CDTMgr::SpliteStrToString(item->sWeaponParts, '|')) {
+    const auto part = Numbers(entry, ';');
+    if (part.size() < 2) continue;
+    if (r < part[1]) return part[0];
+    r -= part[1];
+  }
+  return 0;
+}
+
+// --- synthesis
+
+void CWeaponComp::InitWeaponComPoseFormulaData() {
+  constexpr int weaponItem = 3;
+  weaponComPoseFormulas.clear();
+  for (const auto& row : DataTableMgr::Instance().GetAllItem()) {
+    if (row.iItemType != weaponItem || row.sComPoseFormula.empty() || row.sComPoseFormula == "0;0;0") continue;
+    const auto formula = std::make_shared<WeaponComPoseFormula>();
+    for (const auto& entry : CDTMgr::SpliteStrToString(row.sComPoseFormula, '|')) {
+      auto material = Numbers(entry, ';');
+      if (material.size() != 3) {
+        Diagnostic::Error("ID = {0}的武器合成配方有问题！！！", row.iID);
+        material.assign(3, 0);
+      }
+      formula->type.push_back(material[0]);
+      formula->weaponId.push_back(material[1]);
+      formula->needNum.push_back(material[2]);
+    }
+    formula->targetWeaponId = row.iID;
+    weaponComPoseFormulas.push_back(formula);
+  }
+}
+
+std::shared_ptr<const WeaponComPoseFormula> CWeaponComp::GetWeaponComPoseFormulas(int weaponId) const {
+  std::vector<int> weapons{weaponId};
+  for (const auto& weapon : WeaponList) weapons.push_back(weapon->ID);
+  for (const auto& formula : weaponComPoseFormulas) {
+    if (formula->Contains(weaponId) && formula->CanComPose(weapons)) return formula;
+  }
+  return nullptr;
+}
+
+void CWeaponComp::OnSythesisWeapon() {
+  const auto formula = OfferedFormula;
+  if (!formula || IsLocked()) return;
+  const Player* const target = formula->targetPlayer.Get();
+  const Ref<CGameObjFoodEntity4002> drop(target ? dynamic_cast<CGameObjFoodEntity4002*>(target->OptTarget.Get())
+                                                : nullptr);
+  if (!drop || !drop->dropData) return;
+  const Ref<WeaponNormal> old(GetCurWeaponData());
+  const FP originSpeed = old ? old->GetAttackSpeed() : FP(0);
+  // All that is needed is found first, and then taken. The weapon on the ground is one of the materials.
+  auto left = WeaponList;
+  left.push_back(Make<WeaponNormal>(drop->dropData->ItemId, *GetPlayer()));
+  std::vector<Ref<WeaponNormal>> used;
+  for (std::size_t i = 0; i < formula->weaponId.size(); ++i) {
+    for (int n = std::max(formula->needNum[i], 1); n > 0; --n) {
+      const auto found = std::ranges::find(left, formula->weaponId[i], [](const auto& weapon) { return weapon->ID; });
+      if (found == left.end()) {
+        if (formula->needNum[i] == 0) break;
+        return;
+      }
+      used.push_back(*found);
+      left.erase(found);
+    }
+  }
+  Player& player = *GetPlayer();
+  for (const auto& weapon : used) player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);
+  WeaponList = std::move(left);
+  WeaponList.insert(WeaponList.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));
+  CurIndex = 0;
+  CurData = WeaponList[0];
+  OnMainWeaponChanged(CurData.Get(), old.Get(), originSpeed);
+  OnSecondaryWeaponChanged(false);
+  player.BattleData().OnPickWeapon(formula->targetWeaponId);
+  drop->SetIsDeleate(true);
+  X2MBridge::Post(
+      LMEvent_SendNotification{.notifyString = "BATTLE_UI_SYNTHESIS_SUCCESS", .body = Ref<Player>(&player)});
+}
