@@ -10,7 +10,7 @@ struct TFx_fx;
 
 struct IntervalCheckData {
   bool Enable = false;
-  FP Interval;                               // s
+  FP Interval;  // s
 };
 
 // The shape columns of an effect's row as numbers.
@@ -23,24 +23,23 @@ struct EffectShapeData {
 
 class EffectEntity : public BaseEntity {
  public:
-  enum Target { Enemies = 1, Friends = 2, OnlyCaller = 4, Bullets = 16 };   // bits of TargetMask
+  enum Target { Enemies = 1, Friends = 2, OnlyCaller = 4, Bullets = 16 };  // bits of TargetMask
 
   TSVector center, size;
   Ref<Entity> Caller;
   bool FollowTarget = false;
-  TSVector FollowOffset;                     // along the caller's right, up and forward
+  TSVector FollowOffset;  // along the caller's right, up and forward
   bool AutoRelease = false, AutoDeleteLogic = false;
   int HittedFxID = 0, FxID = 0, ShapeType = 0;
   std::shared_ptr<IntervalCheckData> IntervalData;
-  std::shared_ptr<std::vector<int>> Buffs;   // when there are any it gives these and does not hurt
+  std::shared_ptr<std::vector<int>> Buffs;  // when there are any it gives these and does not hurt
   int TargetMask = 0, ExtraHurtMask = 0;
   int DebuffID = 0, CritDebuffID = 0, ExtraHurt = 0;
   bool ResistBullet = false, EnableHurt = true, EnableThroughWall = true, IsFromWeapon = false, ThroughEntity = false;
-  FP FirstHurtDelay, Duration;               // s
+  FP FirstHurtDelay, Duration;  // s
   std::vector<Ref<Entity>> TargetEntList, ExtraHurtTargetList;
-  std::vector<Ref<BaseEntity>> ExTargetEntList;
 
-  void SetAutoDeletTime(FP dt) { _autoDeleteTime = _autoDeleteDT = dt; }   // ms
+  void SetAutoDeletTime(FP dt) { _autoDeleteTime = _autoDeleteDT = dt; }  // ms
   void UpdateFollowTarget();
   void CheckResistBullets();
   void TrigBuff(Entity& target);
@@ -59,7 +58,10 @@ class EffectEntity : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
-  FP NextTrigTime = -1;
+  FP NextTrigTime = -1;  // below 0: never
   TimerSystem* mTimerSys = nullptr;
   FP _autoDeleteTime, _autoDeleteDT;
+
+ private:
+  bool TouchBody(BaseEntity* other, int layer);
 };

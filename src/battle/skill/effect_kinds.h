@@ -11,7 +11,6 @@ class EffectEntityCircle : public EffectEntity {
   FP GetHurtFactor(Entity& caller, Entity& target) override;
   void CheckTargets() override;
   void CallAwake() override;
-  void FrameTick() override;
 
  protected:
   void OnBindPhysics(int) override {}
@@ -24,7 +23,6 @@ class EffectEntitySector : public EffectEntity {
 
   bool CheckDist(TSVector posSrc, TSVector posDst) override;
   void CheckTargets() override;
-  void CheckExtraHurt();
   void CallAwake() override;
   void FrameTick() override;
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "battle/skill/effect_entity.h"
+#include "battle/skilldata/skill_records.h"
 #include "battle/world/life_cycle.h"
 
 enum class TweenState { IDLE, STARTED, STOPED, CANCELED };
@@ -35,7 +36,10 @@ class SkillTimeTween : public ISystem {
 
 class SkillAction : public SkillTimeTween {
  public:
-  int actionType = 0;  // of the skill editor
+  SkillAction() = default;
+  explicit SkillAction(const QVSkillEditor::SkillAction& record);
+  static Ref<SkillAction> CreateSkillAction(const QVSkillEditor::SkillAction& record);  // none for an unknown type
+  static std::vector<Ref<SkillAction>> ParseSkillAction(const std::vector<Ref<QVSkillEditor::SkillAction>>& records);
 };
 
 // The size of an area, as the skill editor writes it.
@@ -48,6 +52,7 @@ struct SkillShape {
 class SkillHitAction : public SkillAction {
  public:
   SkillHitAction() = default;
+  explicit SkillHitAction(const QVSkillEditor::SkillAction& record);
 
   std::string hitEffectName;   // the path of its view
   TSVector offsetPos, center;  // right, up and forward of the caller
@@ -67,4 +72,61 @@ class SkillHitAction : public SkillAction {
 
  private:
   Ref<EffectEntity> mEffEnt;
+};
+
+// Fires bullets from high up beside the caller at whatever monster is the nearest then.
+class CallBulletAction : public SkillAction {
+ public:
+  explicit CallBulletAction(const QVSkillEditor::SkillAction& record);
+
+ protected:
+  void OnStart(Entity& caller, Skill* skill, FP time) override;
+
+ private:
+  void Shoot(Entity& caller, TSVector origin) const;
+  TSVector FindTargetPos(Entity& caller) const;
+  int BulletNum = 0, BulletID = 0;
+  FP BulletInterval, TargetSearchRange, DefaultRange;
+};
+
+class AddBuffAction : public SkillAction {
+ public:
+  explicit AddBuffAction(const QVSkillEditor::SkillAction& record);
+
+ protected:
+  void OnStart(Entity& caller, Skill* skill, FP time) override;
+
+ private:
+  int buffID = 0;
+};
+
+// Draws the monsters around to where the caller stood at its start. Bosses don't mind.
+class RangeHatredAction : public SkillAction {
+ public:
+  explicit RangeHatredAction(const QVSkillEditor::SkillAction& record);
+
+ protected:
+  void OnStart(Entity& caller, Skill* skill, FP time) override;
+  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
+  void OnStop(Entity& caller, Skill* skill, FP time) override;
+
+ private:
+  FP Radius;
+  int TargetFxID = 0;
+  TSVector CenterPos;
+  std::vector<Ref<Entity>> TargetList;
+};
+
+// Moves the caller ahead, faster and faster.
+class ChargeAction : public SkillAction {
+ public:
+  explicit ChargeAction(const QVSkillEditor::SkillAction& record);
+
+ protected:
+  void OnStart(Entity& caller, Skill* skill, FP time) override;
+  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
+
+ private:
+  FP distance;
+  TSVector orignalPos;
 };

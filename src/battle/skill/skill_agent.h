@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <mutex>
 #include <vector>
 
 #include "battle/forward.h"
@@ -16,7 +17,7 @@ class CSkillAgent : public Object {
   void RemoveSkill(int skillId);
   CSpell* GetSkillByID(int skillID) const;
   const std::vector<int>& GetSkillList() const { return skillidList; }
-  std::vector<int> GetShowSkillList() const;             // any thread
+  std::vector<int> GetShowSkillList() const;  // any thread
   void UnLoadAllSkills();
 
   std::vector<int> ActiveSkillList;
@@ -24,7 +25,8 @@ class CSkillAgent : public Object {
  private:
   void RemoveSubSkillByMainSkillID(int mainSkillID);
   std::map<int, Ref<CSpell>> skillsList;
-  std::vector<Ref<CSpell>> dropped;                      // sub-skills that stay in force without their main skill
-  std::vector<int> skillidList;
-  Entity* mEntity = nullptr;                             // owns this
+  std::vector<Ref<CSpell>> dropped;  // sub-skills that stay in force without their main skill
+  std::vector<int> skillidList;      // as they came
+  mutable std::mutex lock;           // of that list: a window reads it
+  Entity* mEntity = nullptr;         // owns this
 };

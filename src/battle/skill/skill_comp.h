@@ -1,13 +1,22 @@
 // The hero's active skill and his context button.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "battle/entity/component.h"
 #include "battle/skill/skill_action.h"
 
-struct SkillCfgOne;
 class SkillParticleEmitter;
+
+// A loaded skill file. Whoever still runs one keeps it.
+struct SkillCfgOne {
+  int Id = 0, TargetMask = 0;
+  FP SkillCD, SkillTime;  // s
+  Ref<QVSkillEditor::Skill> SkillConfig;
+
+  static std::shared_ptr<const SkillCfgOne> Load(int skillID);  // none when its file is missing or damaged
+};
 
 enum class SkillState { IDLE, STARTED, STOPED };
 

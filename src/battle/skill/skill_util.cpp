@@ -1,8 +1,21 @@
 #include "battle/skill/skill_util.h"
 
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/world_mgr.h"
 #include "config/tables.h"
 
 void CSkillUtil::AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& list) {
   for (const std::string& attr : CDTMgr::SpliteStrToString(sAttrs, '|'))
     list.push_back(CDT_Goods_Goods::GetGoodData(attr));
+}
+
+Ref<EffectEntity> CSkillUtil::CreateEffect(int fxID, Entity& entity, TSVector scale, bool followTarget) {
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
+  if (!row) return nullptr;
+  return WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = std::string(row->sPath),
+                                                          .caller = &entity,
+                                                          .AutoDeletLogic = row->iAutoDeleteLogic,
+                                                          .effScale = scale,
+                                                          .followTarget = followTarget,
+                                                          .fxID = fxID});
 }

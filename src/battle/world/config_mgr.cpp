@@ -1,5 +1,6 @@
 #include "battle/world/config_mgr.h"
 
+#include "battle/skill/skill_comp.h"
 #include "config/tables.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
@@ -23,6 +24,9 @@ constexpr int AnimIDs[] = {
     210002, 210003, 110011, 120009, 120010, 120011, 120012, 120013, 150005, 150006, 130011, 130012, 160001, 160002,
     210004, 210005, 210006, 211001, 211004, 211005, 211006, 110015, 110016, 120014, 120015, 120016, 130013, 130014,
     10900,  10901,  10902,  10903,  10904,  10905};
+
+constexpr int SkillIDs[] = {10011, 10021, 10031, 10041, 10051, 10061, 10071, 20071, 10081, 20081, 10091,
+                            20091, 10101, 20101, 20111, 10111, 20011, 20021, 20031, 20041, 20051, 20061};
 
 // Little-endian numbers of a data file, one after the other.
 class FileReader {
@@ -70,6 +74,10 @@ void ConfigMgr::CallAwake() {
         *field = reader.Int();
       ColliderCfgDic.emplace(row.iID, data);
     } catch (...) { ReportFailure(path.c_str()); }
+  }
+  SkillOnes.clear();
+  for (const int id : SkillIDs) {
+    if (auto skill = SkillCfgOne::Load(id)) SkillOnes.push_back(std::move(skill));
   }
   LoadLevelMaps();
 }

@@ -11,6 +11,8 @@
 #include "battle/world/life_cycle.h"
 #include "battle/world/physics_objects.h"
 
+struct SkillCfgOne;
+
 enum class CostomColliderType { Box, Capsule };
 
 // In thousandths of a unit; the character's size comes on top.
@@ -31,6 +33,7 @@ class ConfigMgr : public IMgr {
   std::shared_ptr<const AnimatorConfig> GetAnimatorCfg(int entityID) const;  // none without a file
   const CustomColliderData* GetColliderData(int charID) const;               // none: the default body
   std::string LoadTmxStr(const std::string& sPath) const;
+  const std::vector<std::shared_ptr<const SkillCfgOne>>& GetSkillCfg() const { return SkillOnes; }
 
  private:
   static std::shared_ptr<const AnimatorConfig> LoadAnimatorCfg(int entityID);
@@ -40,4 +43,5 @@ class ConfigMgr : public IMgr {
   std::map<int, std::shared_ptr<const AnimatorConfig>> AnimsCfgDic;
   std::map<int, CustomColliderData> ColliderCfgDic;
   std::map<std::string, std::string> TmxDic;
+  std::vector<std::shared_ptr<const SkillCfgOne>> SkillOnes;  // all active skills that a hero can have
 };

@@ -1,6 +1,8 @@
 // The systems in the order in which they tick. Every player's device ticks in the same one.
 #include "battle/world/systems.h"
 
+#include <tuple>
+
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/entity_comp.h"
@@ -21,23 +23,25 @@ void TickEntity(BaseEntity& entity) {
 
 namespace {
 
-// Ticks the entities of these classes, each list as it stands at its turn.
+// Ticks the entities of these classes. Who comes during the tick has his first one in the next frame.
 template <class... Kinds>
 class KindSystem : public ISystem {
  public:
-  void FrameTick() override { (Tick<Kinds>(), ...); }
+  void FrameTick() override {
+    const std::tuple lists{WorldMgr::Get()->GetEntities<Kinds>()...};
+    std::apply([](const auto&... list) { (Tick(list), ...); }, lists);
+  }
 
  private:
-  template <class Kind>
-  static void Tick() {
-    for (Kind* const entity : WorldMgr::Get()->GetEntities<Kind>()) TickEntity(*entity);
+  static void Tick(const auto& list) {
+    for (auto* const entity : list) TickEntity(*entity);
   }
 };
 
 using PlayerSystem = KindSystem<Player>;
 using MonsterSystem = KindSystem<MonsterEntity>;
 using AssistSystem = KindSystem<AssistCalledEntity>;
-using EffectSystem = KindSystem<EffectEntity, EffectEntityCircle, EffectEntitySector, PureEffectEntity>;
+using EffectSystem = KindSystem<EffectEntityCircle, EffectEntitySector, PureEffectEntity, EffectEntity>;
 
 // Who leaves the list makes the next one miss its tick.
 class EntityCompSystem : public ISystem {

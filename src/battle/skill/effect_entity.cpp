@@ -1,0 +1,285 @@
+#include "battle/skill/effect_entity.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/effect_kinds.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "platform/text.h"
+#include "shell/app/layers.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+enum ShapeType { Circle = 1, Box = 2, Sector = 3, Capsule = 5 };  // of the skill editor
+
+// Missing numbers are 0.
+std::vector<FP> Thousandths(std::string_view cell, std::size_t count) {
+  std::vector<FP> numbers;
+  const auto parts = CDTMgr::SpliteStrToInt(cell, '|');
+  if (parts.size() > 1) {
+    for (const int part : parts) numbers.push_back(FP(part) / 1000);
+  }
+  numbers.resize(count);
+  return numbers;
+}
+
+}  // namespace
+
+EffectShapeData::EffectShapeData(const TFx_fx& cfg) : shapeType(cfg.iHurtShapeType) {
+  const auto offset = Thousandths(cfg.sOffset, 3), middle = Thousandths(cfg.sCenter, 3),
+             shape = Thousandths(cfg.sHurtShapeParam, 4);
+  offsetPos = {offset[0], offset[1], offset[2]};
+  center = {middle[0], middle[1], middle[2]};
+  if (shapeType == Sector) {
+    radius = shape[0], angle = shape[1] * 1000, width = shape[2], height = shape[3];  // the angle is in degrees
+  } else {
+    width = shape[0], height = shape[1], radius = shape[2];
+  }
+}
+
+// --- the life of an area
+
+void EffectEntity::OnBindPhysics(int id) {
+  if (ShapeType == Capsule) {
+    OnCreatePhxCapsule(id, size.z, size.y, false, center);
+  } else {
+    OnCreatePhxBox(id, size, center, false);
+  }
+  GoLogic->SetLayer(CLayerMgr::BattleHits);
+}
+
+void EffectEntity::CallAwake() {
+  BaseEntity::CallAwake();
+  mTimerSys = TimerSystem::Get();
+  ResistBullet = TargetMask & Bullets;
+  if (FirstHurtDelay > 0) {
+    NextTrigTime = mTimerSys->AliveTime() + FirstHurtDelay;
+  } else {
+    TrigEffects();
+  }
+}
+
+void EffectEntity::FrameTick() {
+  const Ref<EffectEntity> keep(this);
+  BaseEntity::FrameTick();
+  if (IsDisposed()) return;
+  UpdateFollowTarget();
+  if (AutoDeleteLogic) {
+    _autoDeleteDT -= LogicFrameDelta;
+    if (_autoDeleteDT <= 0) SetIsDeleate(true);
+  }
+  if (!IsDeleate() && NextTrigTime >= 0 && mTimerSys->AliveTime() >= NextTrigTime) TrigEffects();
+}
+
+void EffectEntity::UpdateFollowTarget() {
+  if (!FollowTarget || !Caller) return;
+  SetPosition(Caller->Position() + Caller->GetOffsetPos(FollowOffset));
+  transform->SetRotation(Caller->transform->GetRotation());
+}
+
+void EffectEntity::OnDispose() {
+  X2MBridge::Post(LMEvent_UnBindEffView{.Entity = Ref<EffectEntity>(this)});
+  BaseEntity::OnDispose();
+}
+
+void EffectEntity::LetGo() {
+  Caller = nullptr;
+  TargetEntList.clear();
+  ExtraHurtTargetList.clear();
+  BaseEntity::LetGo();
+}
+
+// --- what it does to those inside
+
+void EffectEntity::TrigEffects() {
+  if (IsDeleate()) return;
+  CheckTargets();
+  if (ResistBullet) CheckResistBullets();
+  const auto each = [](const std::vector<Ref<Entity>>& list, auto act) {  // the last one first
+    const auto targets = list;
+    for (std::size_t i = targets.size(); i-- > 0;) act(*targets[i]);
+  };
+  each(TargetEntList, [this](Entity& target) { Buffs ? TrigBuff(target) : TrigHurt(target); });
+  each(ExtraHurtTargetList, [this](Entity& target) { TrigHurt(target); });
+  NextTrigTime = IntervalData && IntervalData->Enable ? mTimerSys->AliveTime() + IntervalData->Interval : -1;
+}
+
+void EffectEntity::TrigBuff(Entity& target) {
+  if (target.IsDead()) return;
+  for (const int buff : *Buffs) mWorldMgr->SendBuff(&target, buff, {_autoDeleteTime, ExtraHurt});
+}
+
+void EffectEntity::TrigHurt(Entity& target) {
+  if (target.IsDead() || !EnableHurt || !Caller) return;
+  mWorldMgr->TrigBulletHurt(*Caller, target,
+                            {.fac = GetHurtFactor(*Caller, target),
+                             .DebuffID = DebuffID,
+                             .HittedFxID = HittedFxID,
+                             .setHitBack = true,
+                             .isNearAttack = IsFromWeapon});
+}
+
+// Seen from the bullet: a sector removes those behind it.
+void EffectEntity::CheckResistBullets() {
+  const TSVector position = Position();
+  const auto bullets = mWorldMgr->BulletList;
+  for (const auto& bullet : bullets) {
+    const TSVector from{bullet->Position().x, position.y, bullet->Position().z};
+    if (CheckDist(from, position) && !WorldMgr::IsSameTeam(bullet->EntityOwn.Get(), Caller.Get()) &&
+        bullet->WeaponCfg->iCanBeResist >= 1) {
+      bullet->SetIsDeleate(true);
+    }
+  }
+}
+
+void EffectEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  const Ref<BaseEntity> other(col.Entity());
+  if (other.Get() != this && TouchBody(other.Get(), col.gameObject->Layer())) {
+    GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
+  }
+}
+
+// False: nobody need hear of it.
+bool EffectEntity::TouchBody(BaseEntity* other, int layer) {
+  auto* const living = dynamic_cast<Entity*>(other);
+  if (living && WorldMgr::IsSameTeam(Caller.Get(), living)) return true;
+  auto* const bullet = dynamic_cast<BulletBaseEntity*>(other);
+  if (ReboundBullet && bullet) {
+    if (WorldMgr::IsSameTeam(bullet->EntityOwn.Get(), Caller.Get())) return false;
+    if (bullet->WeaponCfg->iCanBeRebound > 0) {
+      bullet->EntityOwn = Caller;
+      bullet->WeaponData = nullptr;
+      bullet->MoveReverse();
+    } else if (bullet->WeaponCfg->iCanBeResist > 0) {
+      bullet->SetIsDeleate(true);
+    }
+  }
+  if (TargetMask == Bullets || !other) return true;
+  if (living && living != Caller.Get()) {
+    constexpr int bareHands = 4000097;
+    if (EnableHurt && Caller) {
+      mWorldMgr->TrigBulletHurt(*Caller, *living,
+                                {.fac = GetHurtFactor(*Caller, *living),
+                                 .DebuffID = DebuffID,
+                                 .HittedFxID = HittedFxID,
+                                 .critDebuffID = CritDebuffID,
+                                 .isNoneWeapon = FxID == bareHands,
+                                 .isNearAttack = IsFromWeapon});
+    }
+    if (!ThroughEntity) SetIsDeleate(true);
+  } else if (!EnableThroughWall && layer == CLayerMgr::MapOutWall) {
+    SetIsDeleate(true);
+  }
+  return true;
+}
+
+// --- circle and sector
+
+namespace {
+
+bool OnHeroesSide(const Entity& caller) {
+  return caller.TypeEntity == ETypeEntity::Hero || caller.TypeEntity == ETypeEntity::Assist;
+}
+
+// Adds the living ones of a list that are, or are not, on the caller's side and lie in the shape.
+struct Search {
+  EffectEntity& area;
+  std::vector<Ref<Entity>>& found;
+
+  template <class List>
+  void Add(const List& candidates, bool friends, bool alive = true) {
+    const TSVector position = area.Position();
+    for (const auto& candidate : candidates) {
+      Entity& other = *candidate;
+      if (WorldMgr::IsSameTeam(area.Caller.Get(), &other) != friends) continue;
+      if (area.CheckDist(position, other.Position()) && !(alive && other.IsDead()))
+        found.push_back(Ref<Entity>(&other));
+    }
+  }
+};
+
+std::vector<Ref<MonsterEntity>> MonstersOf(const CRoomInstance* room) {
+  return room ? room->GetCurRoomMonsters() : std::vector<Ref<MonsterEntity>>();
+}
+
+}  // namespace
+
+bool EffectEntityCircle::CheckDist(TSVector posSrc, TSVector posDst) { return posSrc.DistanceTo(posDst) <= radius; }
+
+void EffectEntityCircle::CallAwake() {
+  radius = size.z;
+  EffectEntity::CallAwake();
+}
+
+void EffectEntityCircle::CheckTargets() {
+  TargetEntList.clear();
+  if (!Caller || Caller->IsDead()) return;
+  if (TargetMask & OnlyCaller) {
+    TargetEntList.push_back(Caller);
+    return;
+  }
+  Search search{*this, TargetEntList};
+  const auto monsters = MonstersOf(CMapMgr::Get()->GetCurRoomInstance());
+  const auto players = mWorldMgr->GetPlayers();
+  if (TargetMask & Enemies) OnHeroesSide(*Caller) ? search.Add(monsters, false) : search.Add(players, false);
+  if (TargetMask & Friends) OnHeroesSide(*Caller) ? search.Add(players, true, false) : search.Add(monsters, true);
+}
+
+// Some effects hurt more whoever stands before their caller.
+FP EffectEntityCircle::GetHurtFactor(Entity& caller, Entity& target) {
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
+  const auto parts = row ? Split(row->sExtraParam, '|') : std::vector<std::string_view>();
+  if (parts.size() < 2 || ParseInt(parts[0]) != 1) return 1;
+  auto numbers = CDTMgr::SpliteStrToInt(parts[1], ';');  // angle, percent within it, percent elsewhere
+  if (numbers.size() < 3) return 1;
+  const FP angle = caller.transform->Forward().AngleTo(target.Position() - caller.Position());
+  return FP(angle <= numbers[0] ? numbers[1] : numbers[2]) / 100;
+}
+
+bool EffectEntitySector::CheckDist(TSVector posSrc, TSVector posDst) {
+  const TSVector way{posDst.x - posSrc.x, 0, posDst.z - posSrc.z};
+  return way.Length() <= Radius && way.AngleTo(Forward) <= Angle / 2;
+}
+
+void EffectEntitySector::CallAwake() {
+  Radius = size.x;
+  Angle = size.y;
+  UpdateFollowTarget();
+  Forward = transform->Forward();
+  EffectEntity::CallAwake();
+}
+
+void EffectEntitySector::FrameTick() {
+  Forward = transform->Forward();
+  EffectEntity::FrameTick();
+}
+
+void EffectEntitySector::CheckTargets() {
+  TargetEntList.clear();
+  ExtraHurtTargetList.clear();
+  if (!Caller) return;
+  const CMapMgr& map = *CMapMgr::Get();
+  if ((ExtraHurtMask & Enemies) && OnHeroesSide(*Caller)) {  // who is also buffed below is hurt besides
+    Search{*this, ExtraHurtTargetList}.Add(MonstersOf(map.GetCurRoomInstance()), false, false);
+  }
+  if (TargetMask & OnlyCaller) {
+    TargetEntList.push_back(Caller);
+    return;
+  }
+  Search search{*this, TargetEntList};
+  const auto monsters = MonstersOf(map.GetRoomInstByPos(Position()));
+  const auto players = mWorldMgr->GetPlayers();
+  if (TargetMask & Enemies) OnHeroesSide(*Caller) ? search.Add(monsters, false) : search.Add(players, false, false);
+  if (TargetMask & Friends) {
+    OnHeroesSide(*Caller) ? search.Add(players, true, false) : search.Add(monsters, true, false);
+  }
+}

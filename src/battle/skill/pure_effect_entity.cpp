@@ -1,0 +1,135 @@
+#include "battle/skill/pure_effect_entity.h"
+
+#include <algorithm>
+
+#include "battle/entity/entity.h"
+#include "battle/skill/passive_spell.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "platform/text.h"
+#include "shell/app/layers.h"
+
+void PureEffectEntity::PlayEffect(TSVector position, Rotation rotation, int dispearTime, int delay,
+                                  bool isDestroyAfterTime, bool isSync) {
+  SetPosition(position);
+  transform->SetRotation(rotation);
+  if (isSync) SyncViewPos();
+  const auto later = [this](int ms, auto action) {
+    mTimerSys->AddDelayToTrrgger(
+        [self = Ref(this), action](FP) {
+          if (!self->IsDisposed()) action(*self);
+        },
+        FP(ms) / 1000);
+  };
+  if (dispearTime >= 1) {
+    later(dispearTime, [isDestroyAfterTime](PureEffectEntity& self) {
+      if (isDestroyAfterTime) return self.DisposeAll();
+      self.SetActive(false);
+      self.SetPosition({1000, 1000, 1000});  // out of sight, until it is played again
+    });
+  }
+  if (delay < 1) {
+    SetActive(true);
+  } else {
+    later(delay, [](PureEffectEntity& self) { self.SetActive(true); });
+  }
+}
+
+void PureEffectEntity::PlayFollowTarget(Entity* target, TSVector offset, int duration) {
+  if (!target) return;
+  followTarget = Ref<Entity>(target);
+  followOffset = offset;
+  followDuration = duration;
+  followStartTime = mWorldMgr->CurTime();
+  isFollowing = true;
+  SetActive(true);
+}
+
+void PureEffectEntity::SetTransformDelay(FP delay, TSVector position, Rotation rotation) {
+  if (delay <= 0) return;
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref(this), position, rotation](FP) {
+        self->SetPosition(position);
+        self->transform->SetRotation(rotation);
+      },
+      delay);
+}
+
+void PureEffectEntity::FrameTick() {
+  EffectEntity::FrameTick();
+  if (!isFollowing || IsDisposed()) return;
+  if (mWorldMgr->CurTime() > followStartTime + followDuration) {
+    isFollowing = false;
+    SetActive(false);
+  } else {
+    SetPosition(followTarget->Position() + followOffset);
+  }
+}
+
+void PureEffectEntity::LetGo() {
+  isFollowing = false;
+  followTarget = nullptr;
+  EffectEntity::LetGo();
+}
+
+// --- what spells leave on the floor
+
+SkillGoodBase::SkillGoodBase() { TypeEntity = ETypeEntity::SkillGoods; }
+SkillGoodBase::~SkillGoodBase() = default;
+
+void SkillGoodBase::Init(Entity& owner, CPassiveSpell& spell) {
+  mSkillAlone = Ref<CPassiveSpell>(&spell);
+  m_Entity = Ref<Entity>(&owner);
+  mTimerSys = TimerSystem::Get();
+  debuffs = CDTMgr::SpliteStrToInt(spell.Dat()->sDebuffs, '|');
+  const auto args = Split(spell.Dat()->sArgs, '|');
+  time = args.size() > 1 ? ParseFP(args[1]) : FP(0);
+  starttime = mTimerSys->AliveTime();
+  mList.clear();
+  OnInit();
+}
+
+void SkillGoodBase::OnBindPhysics(int id) {
+  BaseEntity::OnBindPhysics(id);
+  GoLogic->SetLayer(CLayerMgr::Entity2Stone);
+}
+
+void SkillGoodBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  auto* const other = col.EntityAs<Entity>();
+  if (!other || col.gameObject->Layer() != CLayerMgr::Player) return;
+  const Ref<Entity> entity(other);
+  if (!WorldMgr::IsSameTeam(m_Entity.Get(), other) && CanHitEntity(*other) &&
+      std::ranges::find(mList, entity) == mList.end()) {
+    mList.push_back(entity);
+  }
+}
+
+void SkillGoodBase::OnCustomCollisionExit(const CustomTSCollision& col) {
+  if (auto* const other = col.EntityAs<Entity>()) std::erase(mList, Ref<Entity>(other));
+}
+
+void SkillGoodBase::FrameTick() {
+  const Ref<SkillGoodBase> keep(this);
+  BaseEntity::FrameTick();
+  if (IsDeleate() || IsDisposed() || !mTimerSys) return;
+  if (mTimerSys->AliveTime() - starttime > time && !ShowEff) return DisposeAll();
+  std::erase_if(mList, [](const auto& entity) { return IsGone(entity.Get()); });  // who ends inside never leaves
+  const auto touching = mList;
+  for (const auto& entity : touching) {
+    for (const int debuff : debuffs) mWorldMgr->SendBuff(entity.Get(), m_Entity.Get(), debuff);
+  }
+}
+
+void SkillGoodBase::OnDispose() {
+  mList.clear();
+  BaseEntity::OnDispose();
+}
+
+void SkillGoodBase::LetGo() {
+  mSkillAlone = nullptr;
+  m_Entity = nullptr;
+  mList.clear();
+  BaseEntity::LetGo();
+}

@@ -1,0 +1,222 @@
+#include "battle/skill/skill_action.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/entity/entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+
+// --- the timeline
+
+void SkillTimeTween::Simulate(Entity& caller, Skill* skill, FP time) {
+  if (state == TweenState::IDLE) {
+    if (time >= StartTime) StartAction(caller, skill, time);
+    return;
+  }
+  if (state != TweenState::STARTED) return;
+  const TweenState result = OnUpdate(caller, skill, time - StartTime);
+  if (result == TweenState::STOPED || (Duration >= 0 && time >= StartTime + Duration)) StopAction(caller, skill, time);
+  if (result == TweenState::CANCELED) CancelAction(caller, skill, time, 0);
+}
+
+void SkillTimeTween::StartAction(Entity& caller, Skill* skill, FP time) {
+  state = TweenState::STARTED;
+  OnStart(caller, skill, time - StartTime);
+}
+void SkillTimeTween::StopAction(Entity& caller, Skill* skill, FP time) {
+  state = TweenState::STOPED;
+  OnStop(caller, skill, time - StartTime);
+  OnClean(caller, skill);
+}
+void SkillTimeTween::CancelAction(Entity& caller, Skill* skill, FP time, FP reason) {
+  state = TweenState::CANCELED;
+  OnCancel(caller, skill, time, reason);
+  OnClean(caller, skill);
+}
+
+// --- actions from their records
+
+namespace {
+
+using ActionRecord = QVSkillEditor::SkillAction;
+using ActionType = ActionRecord::ActionType;
+
+FP Seconds(int ms) { return FP::FromRaw(int64_t(double(ms) * 0.001 * 0x1p32)); }
+
+bool HasArgs(const ActionRecord& record, std::size_t count) {
+  if (record.Args.size() >= count) return true;
+  Diagnostic::Error("QVSkillEditor.SkillAction skill data error");
+  return false;
+}
+int IntArg(const ActionRecord& record, std::size_t i) { return record.Args[i] ? record.Args[i]->IntValue : 0; }
+std::string StringArg(const ActionRecord& record, std::size_t i) {
+  const auto& arg = record.Args[i];
+  return arg && arg->StrValue ? std::string(*arg->StrValue) : std::string();
+}
+
+template <class T>
+Ref<SkillAction> Construct(const ActionRecord& record) {
+  return Make<T>(record);
+}
+
+}  // namespace
+
+SkillAction::SkillAction(const ActionRecord& record) {
+  StartTime = Seconds(record.StartTime);
+  Duration = Seconds(record.Duration);
+}
+
+Ref<SkillAction> SkillAction::CreateSkillAction(const ActionRecord& record) {
+  switch (record.actionType) {
+    case ActionType::HIT_POINT: return Construct<SkillHitAction>(record);
+    case ActionType::ADD_BUFF: return Construct<AddBuffAction>(record);
+    case ActionType::EMIT_PARTICLE: return Construct<SkillAction>(record);  // emitters keep their own time
+    case ActionType::CHARGE: return Construct<ChargeAction>(record);
+    case ActionType::RANGE_HATRED: return Construct<RangeHatredAction>(record);
+    case ActionType::CALL_BULLET: return Construct<CallBulletAction>(record);
+    default: Diagnostic::Error("【不支持的技能动作类型，待添加】"); return nullptr;
+  }
+}
+
+std::vector<Ref<SkillAction>> SkillAction::ParseSkillAction(const std::vector<Ref<ActionRecord>>& records) {
+  std::vector<Ref<SkillAction>> actions;
+  for (const auto& record : records) {
+    const auto action = record ? CreateSkillAction(*record) : nullptr;
+    if (action) actions.push_back(action);
+  }
+  return actions;
+}
+
+// --- hit
+
+SkillHitAction::SkillHitAction(const ActionRecord& record) : SkillAction(record) {
+  if (record.Args.size() < 6) return;  // the others say how the editor shows it
+  FxID = ParseInt(StringArg(record, 0)).value_or(0);
+  if (const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID)) hitEffectName = row->sPath;
+}
+
+void SkillHitAction::OnStart(Entity& caller, Skill*, FP) {
+  mEffEnt = WorldMgr::Get()->CreateEffect({.pos = caller.Position() + caller.GetOffsetPos(offsetPos),
+                                           .center = caller.GetOffsetPos(center),
+                                           .size = {skillShape.Width, skillShape.Height, skillShape.Radius},
+                                           .rot = caller.transform->GetRotation(),
+                                           .offsetPos = offsetPos,
+                                           .effPath = hitEffectName,
+                                           .caller = &caller,
+                                           .effScale = TSVector::one * Scale,
+                                           .followTarget = true,
+                                           .autoRelease = AutoRelease,
+                                           .hittedFxID = hittedFxID,
+                                           .shapeType = skillShape.shapeType,
+                                           .targetMask = TargetMask,
+                                           .debuffID = DebuffID,
+                                           .resistBullet = ResistBullet,
+                                           .fxID = FxID,
+                                           .reboundBullet = ReboundBullet,
+                                           .critDebuffID = CritDebuffID,
+                                           .isFromWeapon = true});
+  if (mEffEnt) mEffEnt->ThroughEntity = ThroughEntity;
+}
+
+void SkillHitAction::OnStop(Entity&, Skill*, FP) {
+  if (const auto effect = std::exchange(mEffEnt, nullptr)) effect->SetIsDeleate(true);
+}
+void SkillHitAction::OnClean(Entity&, Skill*) {}
+
+// --- called bullets
+
+CallBulletAction::CallBulletAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 6)) return;
+  BulletNum = IntArg(record, 0);
+  BulletID = IntArg(record, 1);
+  BulletInterval = FP(IntArg(record, 3)) / 1000;
+  TargetSearchRange = FP(IntArg(record, 4)) / 1000;
+  DefaultRange = FP(IntArg(record, 5)) / 1000;
+}
+
+void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
+  const TSVector origin = caller.Position() + TSVector{25, 25, 0};
+  for (int i = 0; i < BulletNum; ++i) {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Ref(this), owner = Ref<Entity>(&caller), origin](FP) {
+          if (!IsGone(owner.Get())) self->Shoot(*owner, origin);
+        },
+        BulletInterval * i);
+  }
+}
+
+void CallBulletAction::Shoot(Entity& caller, TSVector origin) const {
+  const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
+      {.EntSelf = &caller, .BulletID = BulletID, .pos = origin, .faceTarget = false});
+  if (!bullet) return;
+  bullet->EnableMoving(false);
+  bullet->SetPosition(origin);
+  const TSVector target = FindTargetPos(caller), way = (target - origin).Normalized();
+  bullet->transform->SetRotation(Rotation::Euler(way.x, way.y, way.z));
+  bullet->SetEndPos(target);
+}
+
+TSVector CallBulletAction::FindTargetPos(Entity& caller) const {
+  const TSVector position = caller.Position();
+  const auto monsters = WorldMgr::Get()->GetRoundMonstersByPos(position, TargetSearchRange, &caller);
+  const TSVector target =
+      monsters.empty() ? position + caller.GetOffsetPos({0, 0, DefaultRange}) : monsters[0]->Position();
+  return {target.x, position.y, target.z};
+}
+
+// --- buff, hatred, charge
+
+AddBuffAction::AddBuffAction(const ActionRecord& record) : SkillAction(record) {
+  if (HasArgs(record, 1)) buffID = ParseInt(StringArg(record, 0)).value_or(0);
+}
+void AddBuffAction::OnStart(Entity& caller, Skill*, FP) { caller.AddBuff(buffID); }
+
+RangeHatredAction::RangeHatredAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 2)) return;
+  Radius = FP(IntArg(record, 0)) / 1000;
+  TargetFxID = IntArg(record, 1);
+}
+
+void RangeHatredAction::OnStart(Entity& caller, Skill*, FP) { CenterPos = caller.Position(); }
+
+TweenState RangeHatredAction::OnUpdate(Entity& caller, Skill*, FP) {
+  const auto near = WorldMgr::Get()->GetRoundMonstersByPos(CenterPos, Radius, &caller);
+  const auto isIn = [](const auto& list, const auto& entity) { return std::ranges::find(list, entity) != list.end(); };
+  for (std::size_t i = TargetList.size(); i-- > 0;) {
+    const Ref<Entity> target = TargetList[i];
+    if (target->TypeEntity == ETypeEntity::Boss || isIn(near, target)) continue;
+    TargetList.erase(TargetList.begin() + std::ptrdiff_t(i));
+    if (!target->IsDisposed()) target->CancelHatred();
+  }
+  for (const auto& target : near) {
+    if (target->TypeEntity == ETypeEntity::Boss || isIn(TargetList, target)) continue;
+    target->SetHatred(CenterPos, TargetFxID);
+    TargetList.push_back(target);
+  }
+  return TweenState::STARTED;
+}
+
+void RangeHatredAction::OnStop(Entity&, Skill*, FP) {
+  for (const auto& target : std::exchange(TargetList, {})) {
+    if (!target->IsDisposed()) target->CancelHatred();
+  }
+}
+
+ChargeAction::ChargeAction(const ActionRecord& record) : SkillAction(record) {
+  if (HasArgs(record, 4) && record.Args[2]) distance = FP::FromFloat(record.Args[2]->FloatValue);
+}
+
+void ChargeAction::OnStart(Entity& caller, Skill*, FP) { orignalPos = caller.Position(); }
+
+TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
+  if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
+  const FP acceleration = distance * 2 / (Duration * Duration);
+  caller.SetPosition(orignalPos + caller.transform->Forward() * (acceleration * time * time / 2));
+  return TweenState::STARTED;
+}

@@ -1,0 +1,81 @@
+#include "battle/skill/skill_agent.h"
+
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/skill/passive_spell.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+
+CSkillAgent::~CSkillAgent() = default;
+
+void CSkillAgent::AddInitSkills() {
+  if (!mEntity->Data_table) return;
+  const auto ids = CDTMgr::SpliteStrToInt(mEntity->Data_table->sSkills, '|');
+  ActiveSkillList.insert(ActiveSkillList.end(), ids.begin(), ids.end());
+}
+
+CSpell* CSkillAgent::GetSkillByID(int skillID) const {
+  const auto found = skillsList.find(skillID);
+  return found == skillsList.end() ? nullptr : found->second.Get();
+}
+
+void CSkillAgent::AddSkillInternal(int skillId, const EventArgs& args) {
+  if (GetSkillByID(skillId)) return;
+  if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skillId)) {
+    const int mainSkill = row->iMainSkillID;
+    if (mainSkill == 0 || (mainSkill > 0 && GetSkillByID(mainSkill))) {
+      const auto spell = Make<CSpell>(row, *mEntity);
+      spell->InstallEffects(args);
+      skillsList[skillId] = spell;
+      const std::lock_guard hold(lock);
+      skillidList.push_back(skillId);
+    } else {
+      Diagnostic::Warn("[EntityBase] AddSkillInternal mainSkill not exist");
+    }
+  }
+  auto* const player = dynamic_cast<Player*>(mEntity);
+  if (player && player->IsSelf) player->ExcludeSkillInRandList(skillId);  // also when nothing came of it
+}
+
+void CSkillAgent::RemoveSkill(int skillId) {
+  const auto found = skillsList.find(skillId);
+  if (found == skillsList.end()) return;
+  const Ref<CSpell> spell = found->second;
+  spell->UnLoad();
+  skillsList.erase(skillId);
+  {
+    const std::lock_guard hold(lock);
+    if (const auto id = std::ranges::find(skillidList, skillId); id != skillidList.end()) skillidList.erase(id);
+  }
+  RemoveSubSkillByMainSkillID(skillId);
+}
+
+void CSkillAgent::RemoveSubSkillByMainSkillID(int mainSkillID) {
+  const std::lock_guard hold(lock);
+  std::erase_if(skillidList, [&](int id) {
+    const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(id);
+    if (!row || row->iMainSkillID != mainSkillID) return false;
+    if (const auto spell = skillsList.extract(id)) dropped.push_back(spell.mapped());
+    return true;
+  });
+}
+
+std::vector<int> CSkillAgent::GetShowSkillList() const {
+  const std::lock_guard hold(lock);
+  std::vector<int> shown;
+  for (const int id : skillidList) {
+    const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(id);
+    if (row && row->iShowUI > 0) shown.push_back(id);
+  }
+  return shown;
+}
+
+void CSkillAgent::UnLoadAllSkills() {
+  const auto installed = std::exchange(skillsList, {});
+  for (const auto& [id, spell] : installed) spell->UnLoad();
+  for (const auto& spell : std::exchange(dropped, {})) spell->UnLoad();
+  ActiveSkillList.clear();
+  const std::lock_guard hold(lock);
+  skillidList.clear();
+}

@@ -1,0 +1,260 @@
+#include "battle/skill/skill_comp.h"
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/entity/revive_comp.h"
+#include "battle/level/pickups.h"
+#include "battle/level/room_objects.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/skill/skill_particle.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/timer_system.h"
+#include "config/tables.h"
+#include "core/framework/common_function.h"
+#include "core/log/diagnostic.h"
+#include "lobby/battle_guide.h"
+#include "platform/engine/assets.h"
+#include "platform/failure.h"
+#include "proto/enums.h"
+#include "shell/app/scene_state.h"
+#include "shell/nodes/bridges.h"
+
+std::shared_ptr<const SkillCfgOne> SkillCfgOne::Load(int skillID) {
+  const std::string path = "skillCfg/Skill_" + std::to_string(skillID);
+  const auto file = Assets::Bytes(path);
+  if (!file) {
+    Diagnostic::Error("LoadTextBytes error path: {0}", path);
+    return nullptr;
+  }
+  try {
+    const auto record = QVSkillEditor::Skill::Deserialize(std::string_view(*file));
+    return std::make_shared<SkillCfgOne>(SkillCfgOne{.Id = skillID,
+                                                     .TargetMask = record->TargetMask,
+                                                     .SkillCD = FP(record->SkillCD) / 1000,
+                                                     .SkillTime = FP(record->SkillTime) / 1000,
+                                                     .SkillConfig = record});
+  } catch (...) {
+    ReportFailure(path.c_str());
+    return nullptr;
+  }
+}
+
+// --- one skill
+
+void Skill::InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg) {
+  CfgOne = std::move(cfg);
+  EntCaster = &entity;
+  TargetMask = CfgOne->TargetMask;
+  actions = SkillAction::ParseSkillAction(CfgOne->SkillConfig->Actions);
+  for (const auto& record : CfgOne->SkillConfig->Emitters) {
+    if (record) skillParticleEmitters.push_back(Make<SkillParticleEmitter>(record));
+  }
+}
+
+FP Skill::GetCDTotalTime() const {
+  return CfgOne->SkillCD * (1 - Min(1, EntCaster->DataEntity->attribute->ActiveSkillCD_MinusPercent.Value()));
+}
+
+void Skill::TriggerSkill() {
+  if (CDTimer > 0 || state == SkillState::STARTED) return;
+  for (const auto& action : actions) action->Reset(*EntCaster, this);
+  for (const auto& emitter : skillParticleEmitters) emitter->Reset(*EntCaster, this);
+  CDTimer = GetCDTotalTime();
+  skillTimer = 0;
+  state = SkillState::STARTED;
+  if (EntCaster->IsSelf) {  // the button shows how long the skill runs, and after that the wait
+    X2MBridge::Post(LMEvent_SkillStart{.Time = CfgOne->SkillTime.ToFloat()});
+    CDStarted = false;
+    NextCDStartTime = TimerSystem::Get()->AliveTime() + CfgOne->SkillTime;
+  }
+  if (const auto& machine = EntCaster->AnimComp->AniFSMMachine) {
+    const std::string_view now = machine->CurStateName();
+    if (now == "Idle" || now == "Run") machine->SetHistoryState(now);
+  }
+  constexpr int thunderSkill = 10061;
+  if (CGameBootState::IsBattleState() && CfgOne->Id == thunderSkill && EntCaster->IsSelf) {
+    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_LSL_SKILL, 1);
+  }
+}
+
+void Skill::FrameTick() {
+  if (!EntCaster) return;
+  const Ref<Skill> keep(this);
+  if (EntCaster->IsSelf) TickTriggerUI();
+  if (state == SkillState::STARTED) {
+    skillTimer += LogicFrameDeltaFP;
+    bool allOver = true;
+    const auto simulate = [&](const auto& steps) {
+      const auto list = steps;  // what a step does may change the hero's skill
+      for (const auto& step : list) {
+        if (step->IsOver()) continue;
+        step->Simulate(*EntCaster, this, skillTimer);
+        allOver = false;
+      }
+    };
+    simulate(actions);
+    simulate(skillParticleEmitters);
+    if (allOver) {
+      state = SkillState::STOPED;
+      OnStop();
+    }
+  }
+  if (CDTimer >= 0) CDTimer -= LogicFrameDeltaFP;
+}
+
+void Skill::OnStop() {
+  if (const auto& machine = EntCaster->AnimComp->AniFSMMachine) {
+    const std::string_view before = machine->HistoryState();
+    if (before == "Idle" || before == "Run") machine->ResumeHistory();
+  }
+  EntCaster->DispatchEvent(EntityEvent::SkillOver, 0);
+}
+
+void Skill::StopSkill() {
+  const auto stop = [this](const auto& steps) {
+    for (const auto& step : steps) {
+      if (step->IsRunning()) step->StopAction(*EntCaster, this, skillTimer);
+    }
+  };
+  stop(actions);
+  stop(skillParticleEmitters);
+  if (std::exchange(state, SkillState::STOPED) == SkillState::STARTED) OnStop();
+}
+
+void Skill::CallDestroy() {
+  if (EntCaster) StopSkill();
+  actions.clear();
+  skillParticleEmitters.clear();
+}
+
+// --- what the button shows of the wait
+
+void Skill::TickTriggerUI() {
+  if (!CDStarted && NextCDStartTime > 0 && TimerSystem::Get()->AliveTime() >= NextCDStartTime) {
+    SendSkillCDStart(GetCDTotalTime() - CfgOne->SkillTime, 0);
+  }
+}
+
+void Skill::SendSkillCDStart(FP cdTime, FP curTime) {
+  CDStarted = true;
+  NextCDStartTime = 0;
+  X2MBridge::Post(LMEvent_SkillCDStart{.CDTime = cdTime.ToFloat(), .CurTime = curTime.ToFloat()});
+}
+
+void Skill::ChangeCDTimer(FP change) {
+  CDTimer = Max(CDTimer + change, 0);
+  if (!EntCaster->IsSelf) return;
+  const FP shown = GetCDTotalTime() - CfgOne->SkillTime;
+  if (!CDStarted && CDTimer > shown) {  // the skill still runs
+    NextCDStartTime = TimerSystem::Get()->AliveTime() + CDTimer - shown;
+  } else {
+    SendSkillCDStart(shown, shown - Min(CDTimer, shown));
+  }
+}
+
+// --- the hero's skills and buttons
+
+Player& SkillComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
+
+void SkillComp::CallStart() {
+  if (SkillList.empty()) InitSkills();  // strengthening may have changed it before
+}
+
+void SkillComp::CallDestroy() {
+  for (const auto& skill : std::exchange(SkillList, {})) skill->CallDestroy();
+}
+
+void SkillComp::InitSkills() {
+  Player& player = GetPlayer();
+  const auto& active = player.SkillAgent->ActiveSkillList;
+  if (active.empty()) return;
+  for (const auto& cfg : ConfigMgr::Get().GetSkillCfg()) {
+    if (cfg->Id != active[0]) continue;
+    const auto skill = Make<Skill>();
+    skill->InitByCfg(player, cfg);
+    SkillList.push_back(skill);
+    if (player.IsSelf) X2MBridge::Post(LMEvent_ChangeActiveSkill{.skillID = cfg->Id});
+  }
+}
+
+void SkillComp::ChangeActiveSkill(int id) {
+  CallDestroy();
+  auto& active = GetPlayer().SkillAgent->ActiveSkillList;
+  if (active.empty()) active.push_back(0);
+  active[0] = id;
+  InitSkills();
+}
+
+void SkillComp::FrameTick() {
+  const auto skills = SkillList;
+  for (const auto& skill : skills) skill->FrameTick();
+}
+
+void SkillComp::AddSkillCD(FP time) {
+  if (!SkillList.empty()) SkillList[0]->ChangeCDTimer(time);
+}
+
+void SkillComp::TriggerSkill(int idx) {
+  Player& player = GetPlayer();
+  switch (idx) {
+    case 0: return OnContextButton(player);
+    case 2: return player.WeaponComp->ChangeWeapon();
+    case 3: return player.WeaponComp->OnSythesisWeapon();
+    case 4: return player.WeaponComp->ChangeTransforWeaponNext();
+    default: break;
+  }
+  player.ResumeVisible();
+  if (SkillList.empty()) return;
+  const auto skill = SkillList[0];
+  if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill->Cfg().Id)) {
+    CSoundMgr::LPlaySound(row->iSkillSoundID);
+  }
+  skill->TriggerSkill();
+}
+
+void SkillComp::OnContextButton(Player& player) {
+  player.ResumeVisible();
+  const SkillBtnState button = player.GetSkillBtnState();
+  if (button == SkillBtnState::eNull) return;
+  CSoundMgr::LPlaySound(10001);
+  const Ref<BaseEntity> target = player.OptTarget;
+  switch (button) {
+    case SkillBtnState::ePick:
+      if (!target) return;
+      if (player.WeaponComp->IsWeasponReplacing) {
+        if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
+      } else if (auto* const pickup = dynamic_cast<OfferedPickup*>(target.Get())) {
+        pickup->SetOprate(player);
+      }
+      return;
+    case SkillBtnState::eTalk:
+      if (auto* const object = dynamic_cast<CPlayerOprateEntityBase*>(target.Get())) {
+        object->TriggerOprate(player);
+        if (object->SetNullOnOprate) player.SetSkillBtnState(SkillBtnState::eNull);
+      }
+      if (auto* const mate = dynamic_cast<Player*>(player.OptTarget.Get())) {
+        if (mate->ReviveComp) mate->ReviveComp->TriggerOprate(player);
+        player.SetSkillBtnState(SkillBtnState::eNull);
+      }
+      return;
+    case SkillBtnState::ePortal: {
+      BattleGuideManager& guide = BattleGuideManager::Instance();
+      if (guide.isStart && guide.GetCurGuideStep() == EBattleGuideStep::EGuide_Finish) {
+        X2MBridge::Post(LMEvent_BattleGuideStep{.guideStep = EBattleGuideStep::EGuide_Finish, .curSubStep = 3});
+        guide.IsEnding = true;
+      }
+      if (auto* const portal = dynamic_cast<CRoomObjGoodEntity10501*>(target.Get())) {
+        portal->OnTranslate(player);
+        player.SetSkillBtnState(SkillBtnState::eNull);
+      }
+      return;
+    }
+    default: return;  // trees, the animals of the pasture and the ranch are the town's business
+  }
+}
