@@ -57,6 +57,8 @@ void HeroWeapon::OnDisableCumulate() {
     player->DataEntity->ExcuteAttributes(attr.goodType, -attr.value);
 }
 
+void ListHeroWeapons(Classes<HeroWeapon>&) {}  // so far each gun and each blade is like all others
+
 Ref<HeroWeapon> CreateHeroWeapon(int weaponID) {
   static const auto classes = [] {
     Classes<HeroWeapon> list;

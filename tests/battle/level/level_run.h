@@ -1,0 +1,112 @@
+// The sample level in play: each step is one logic frame, and the main core is there only to answer and to take notes.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/frame_sync_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/input_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "lobby/lobby_services.h"
+#include "platform/clock.h"
+#include "shell/app/scene_state.h"
+#include "shell/nodes/bridges.h"
+#include "support/config.h"
+#include "view/entity_views.h"
+
+class LevelRun {
+ public:
+  explicit LevelRun(std::function<void()> prepare = {}) {
+    Clock::Set(&clock);
+    LoadSampleGame();
+    if (prepare) prepare();
+    ConfigMgr::Get().CallAwake();
+    LobbyServices::Set(&lobby);
+    CGameBootState::SceneState = ESceneState::Battle;
+    FrameSyncMgr::battleSeed = 17;
+    core->AttachNode(X2MBridge::InitStaticInstance());
+    for (int key = 1; key < 200; ++key) X2MBridge::Instance()->AttachListener(eFakeEventIdDefs(key), main.Get());
+    GameMgr::Instance()->CallAwake();
+    GameMgr::Instance()->CallStart();
+  }
+  ~LevelRun() {
+    GameMgr::Instance()->CallDestroy();
+    ConfigMgr::Get().CallDestroy();
+    X2MBridge::ShutdownStaticInstance();
+    FrameSyncMgr::battleSeed.reset();
+    CGameBootState::SceneState = ESceneState::None;
+    LobbyServices::Set(nullptr);
+    Clock::Set(nullptr);
+  }
+
+  CMapMgr& Map() { return *CMapMgr::Get(); }
+  WorldMgr& World() { return *WorldMgr::Get(); }
+  Player& Hero() { return *World().EntHost(); }
+
+  TSVector2 stick;
+  void Step(int frames = 1, int button = 0) {
+    for (; frames > 0; --frames) {
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = stick, .skillId = std::exchange(button, 0)});
+      clock.Advance(66'000'000);
+      GameMgr::Get()->CallUpdate();
+      for (const auto& answer : std::exchange(main->answers, {})) answer();
+      core->SwapEventQueues();
+      core->UpdateEvents();
+    }
+  }
+  template <class Test>
+  bool StepUntil(Test test, int most = 400) {
+    while (!test() && most-- > 0) Step();
+    return test();
+  }
+  static void Kill(Entity& entity) { entity.BeHit(nullptr, 99999, entity.Position(), 0, true, {}, false); }
+
+  // The events of a kind that the main core has got since it was last asked.
+  template <class T>
+  std::vector<T> Take() {
+    std::vector<T> found;
+    std::erase_if(main->events, [&](const auto& event) {
+      const bool isIt = event->EventKey() == T::Key;
+      if (isIt) found.push_back(event->template As<T>());
+      return isIt;
+    });
+    return found;
+  }
+
+ private:
+  struct MainCore : Object, IGEventListener {
+    std::vector<Ref<BaseEvent>> events;
+    std::vector<std::function<void()>> answers;
+
+    bool HandleEvent(BaseEvent& event) override {
+      events.push_back(Ref(&event));
+      if (event.EventKey() == LMEvent_BindView::Key) {
+        const auto entity = event.As<LMEvent_BindView>().Entity;
+        entity->BaseEntView = ViewFor(*entity);
+        answers.push_back([entity] { entity->OnBindView(); });
+      } else if (event.EventKey() == LMEvent_SetAniObj::Key) {
+        answers.push_back([entity = event.As<LMEvent_SetAniObj>().EntSelf] { entity->SetAniObjOver(); });
+      }
+      return false;
+    }
+    static Ref<BaseEntityView> ViewFor(const BaseEntity& entity) {
+      if (entity.TypeEntity == ETypeEntity::Hero) return Make<PlayerView>();
+      if (entity.IsMonster()) return Make<MonsterView>();
+      return Make<BaseEntityView>();
+    }
+  };
+  struct Lobby : LobbyServices {
+    int64_t Uin() override { return 7; }
+  };
+
+  ManualClock clock{0};
+  Lobby lobby;
+  const Ref<ObjLogicNode> core = Make<ObjLogicNode>();
+  const Ref<MainCore> main = Make<MainCore>();
+};

@@ -1,0 +1,193 @@
+#include "battle/level/level_run.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "battle/level/pickups.h"
+#include "battle/level/room_instance.h"
+#include "battle/level/room_objects.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/physics_objects.h"
+#include "platform/engine/assets.h"
+#include "shell/app/layers.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+std::vector<ERoomState> States(LevelRun& run) {
+  std::vector<ERoomState> states;
+  for (const auto& event : run.Take<LMEvent_RoomStateChange>()) states.push_back(event.roomState);
+  return states;
+}
+std::vector<int> Sounds(LevelRun& run) {
+  std::vector<int> sounds;
+  for (const auto& event : run.Take<LMEvent_L2M_PlaySound>()) sounds.push_back(event.SoundId);
+  return sounds;
+}
+
+// What the map's bus tells, with the number that comes with it.
+struct MapNews : Object {
+  explicit MapNews(CMapMgr& map) {
+    for (const char* const key : {QVMapEvent::PassRoom, QVMapEvent::EnterBossRoom, QVMapEvent::EnterNewRoom})
+      map.AddEvent(key, {this, &MapNews::Hear});
+  }
+  void Hear(const std::string& key, int, const EventArgs& args) {
+    heard.push_back(args.empty() || !args[0].Is<int>() ? key : key + " " + std::to_string(args[0].As<int>()));
+  }
+  std::vector<std::string> heard;
+};
+
+// One map, from its start room to the portal.
+void PlayMap(LevelRun& run) {
+  CMapMgr& map = run.Map();
+  const auto news = Make<MapNews>(map);
+  run.Step(2);
+  EXPECT_EQ(run.Hero().Position(), (TSVector{5, 0, -5}));
+  EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
+
+  // Into the hall, whose doors close behind him.
+  run.stick = {0, -1};
+  Sounds(run), States(run);
+  ASSERT_TRUE(run.StepUntil([&] { return map.CurRoomIndex == 1; }));
+  run.stick = {};
+  EXPECT_THAT(Sounds(run), Contains(20030));
+  EXPECT_THAT(States(run), ElementsAre(ERoomState::eFight));
+  const Ref<CRoomInstance> start = map.GetRoomInsts()[0], hall = map.GetRoomInsts()[1], lair = map.GetRoomInsts()[2];
+  ASSERT_THAT(hall->doorList, SizeIs(2));
+  for (const auto& door : hall->doorList) EXPECT_EQ(door->GoLogic->Layer(), CLayerMgr::Stone);
+  EXPECT_TRUE(start->Hidden && lair->Hidden && !hall->Hidden);
+  EXPECT_EQ(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);
+
+  // Two waves.
+  run.Step(2);
+  ASSERT_THAT(hall->GetCurRoomMonsters(), SizeIs(1));
+  run.Kill(*hall->GetCurRoomMonsters()[0]);
+  ASSERT_TRUE(run.StepUntil([&] { return hall->GetCurRoomMonsterCount() == 2; }));
+  EXPECT_EQ(hall->RoomState(), ERoomState::eFight);
+  run.Step(2);
+  const FP gold = run.Hero().BattleData().GetGold();
+  for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
+  ASSERT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }));
+  run.Step(100);
+  EXPECT_GT(run.Hero().BattleData().GetGold(), gold);
+  EXPECT_FALSE(lair->Hidden);
+  EXPECT_NE(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);
+  EXPECT_EQ(hall->doorList[0]->GoLogic->Layer(), CLayerMgr::Hide);
+
+  // The boss is shown first.
+  run.stick = {0, -1};
+  ASSERT_TRUE(run.StepUntil([&] { return map.CurRoomIndex == 2; }));
+  run.stick = {};
+  EXPECT_TRUE(run.World().PauseAction);
+  run.Step(74);
+  EXPECT_TRUE(run.World().PauseAction);
+  run.Step(1);
+  EXPECT_FALSE(run.World().PauseAction);
+  run.Kill(*lair->GetBossEntity());
+  ASSERT_TRUE(run.StepUntil([&] { return lair->RoomState() == ERoomState::ePassed; }));
+  EXPECT_THAT(news->heard, ElementsAre("EnterNewRoom", "PassRoom 3", "EnterBossRoom", "EnterNewRoom", "PassRoom 2"));
+  const auto portals = run.World().GetEntities<CRoomObjGoodEntity10501>(10501);
+  ASSERT_EQ(portals.size(), 1u);
+  EXPECT_EQ(portals[0]->Position(), (TSVector{5, 0, -27}));
+
+  run.stick = {0, -1};
+  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().GetSkillBtnState() == SkillBtnState::ePortal; }));
+  run.stick = {};
+}
+
+TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
+  LevelRun run;
+  CMapMgr& map = run.Map();
+  run.Step();
+  EXPECT_EQ(map.MapName, "Sample_A");
+  EXPECT_EQ(std::tuple(map.CurMapIndex, map.ThemeID, map.CurRoomIndex), std::tuple(1, 1, 0));
+  std::vector<int> walls;
+  for (const auto& event : run.Take<LMEvent_BindView>()) {
+    if (const auto* const wall = dynamic_cast<CRoomObjGoodEntity10000*>(event.Entity.Get()))
+      walls.push_back(wall->RandWallSpriteIndex);
+  }
+  ASSERT_THAT(walls, SizeIs(84));
+  EXPECT_THAT(std::vector(walls.begin(), walls.begin() + 6), ElementsAre(0, 0, 0, 1, 0, 1));
+
+  PlayMap(run);
+  run.World().CreateEntity<MonsterEntity>(119999, {5, 0, -14}, Rotation::identity);  // no room's, and still of this map
+  run.Take<LMEvent_ShowLoading>();
+  run.Step(10, 1);
+  EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), SizeIs(2));  // shown, and hidden again
+  EXPECT_EQ(map.MapName, "Sample_B");
+  EXPECT_EQ(std::pair(map.CurStage(), map.CurLayer()), std::pair(1, 2));
+  EXPECT_EQ(run.World().GetEntities<CRoomObjGoodEntity10501>(10501).size(), 0u);
+  EXPECT_EQ(run.World().GetMonsters().size(), 2u);
+  EXPECT_FALSE(run.Hero().OptTarget);
+
+  PlayMap(run);
+  run.Take<LMEvent_ShowLoading>();
+  run.Take<LMEvent_OnGameOver>();
+  run.Step(11, 1);
+  const auto over = run.Take<LMEvent_OnGameOver>();
+  ASSERT_THAT(over, SizeIs(1));
+  EXPECT_TRUE(over[0].bWin && over[0].ShowOverPanel);
+  EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
+}
+
+// --- what can go wrong with a map
+
+constexpr const char *mapA = "Map/Cfg/eChapter/Main1/Sample_A", *mapB = "Map/Cfg/eChapter/Main1/Sample_B";
+
+TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
+  LevelRun run([] {
+    std::string text = *Assets::Bytes(mapA);
+    text.replace(text.find("219999"), 6, "0");  // all of the first wave
+    Assets::Provide(mapA, text);
+  });
+  run.stick = {0, -1};
+  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
+  const Ref<CRoomInstance> hall(run.Map().GetCurRoomInstance());
+  EXPECT_EQ(hall->RoomState(), ERoomState::eFight);
+  EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);
+}
+
+TEST(LevelRun, GoesOnWithAnEmptyLevelWhenItsMapIsDamaged) {
+  LevelRun run([] { Assets::Provide(mapB, Assets::Bytes(mapB)->substr(0, 5000)); });
+  run.Step(60);
+  ErrorLog log;
+  run.Map().GotoNextMap(false);
+  run.Step(12);
+  EXPECT_THAT(log.Take(), SizeIs(1));
+  EXPECT_THAT(run.Map().GetRoomInsts(), IsEmpty());
+  EXPECT_EQ(run.World().GetMonsters().size(), 0u);
+  const auto loading = run.Take<LMEvent_ShowLoading>();
+  ASSERT_FALSE(loading.empty());
+  EXPECT_FALSE(loading.back().bShow);
+  run.stick = {1, 0};
+  run.Step(100);  // who walks there is in no room
+  EXPECT_EQ(run.Hero().CurRoomIndex, 0);
+}
+
+// --- a party
+
+TEST(LevelRun, TakesTheWholePartyIntoAFight) {
+  LevelRun run;
+  CMapMgr& map = run.Map();
+  run.Step(60);
+  const auto news = Make<MapNews>(map);
+  const auto friendly = run.World().CreateEntity<Player>(1001, {7, 0, -12}, Rotation::identity);
+  friendly->InitWeapon();
+  run.stick = {0, -1};
+  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().z < -15; }));
+  EXPECT_EQ(map.CurRoomIndex, 0);  // no door closes on who stands in it
+  friendly->SetPosition({5, 0, -5});
+  run.Step();
+  EXPECT_EQ(map.CurRoomIndex, 1);
+  EXPECT_EQ(friendly->CurRoomIndex, 1);
+  EXPECT_LT(friendly->Position().DistanceTo(run.Hero().Position()), 1);
+  EXPECT_THAT(news->heard, ElementsAre("EnterNewRoom", "EnterNewRoom"));
+}
+
+}  // namespace

@@ -1,0 +1,205 @@
+#include "battle/level/pickups.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "battle/level/level_run.h"
+#include "battle/level/operable.h"
+#include "battle/world/battle_data.h"
+
+namespace {
+
+using testing::SizeIs;
+
+class Pickups : public testing::Test {
+ protected:
+  Pickups() {
+    run.Step(60);
+    run.Hero().SetSkillBtnState(SkillBtnState::eNull);  // a fresh one offers to pick up, though there is nothing yet
+  }
+
+  template <class T>
+  Ref<T> Lay(EGameObjFoodType type, TSVector position, EventArg data) {
+    const auto made = run.World().CreateEntityByTypeID(int(type), ETypeEntity::Foods, position, Rotation::identity,
+                                                       nullptr, true, std::move(data));
+    return Ref(dynamic_cast<T*>(made.Get()));
+  }
+  Ref<DropItemData> Bread(int price) {
+    const auto item = Make<DropItemData>();
+    item->ItemId = 30101, item->ItemCout = 1, item->SalePrice = price, item->DropFrom = EDropItemFrom::eSale;
+    return item;
+  }
+  void Nudge() {  // he moves, and is where he was
+    for (const int way : {1, -1}) {
+      run.stick = {way, 0};
+      run.Step();
+    }
+    run.stick = {};
+  }
+  int Gold() { return run.Hero().BattleData().GetGold().Floor(); }
+
+  LevelRun run;
+};
+
+TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
+  const TSVector start{2, 0, -2}, end{4, 0, -2};
+  const auto gold = Lay<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, start, 5);
+  gold->SetEndPosition(start, end);
+  run.Step(18);
+  EXPECT_LT(gold->Position().x, 4);
+  EXPECT_FALSE(gold->IsCanAbsorb);
+  run.Step();  // it lands, and hops at once
+  EXPECT_TRUE(gold->IsCanAbsorb);
+  const FP height = gold->Position().y;
+  EXPECT_GT(height, 0);
+  run.Step(5);
+  EXPECT_EQ(gold->Position(), (TSVector{4, height, -2}));
+  std::vector<float> steps;
+  while (!gold->IsDeleate() && steps.size() < 9) {
+    const TSVector before = gold->Position();
+    run.Step();
+    steps.push_back(gold->Position().DistanceTo(before).ToFloat());
+  }
+  ASSERT_GE(steps.size(), 4u);
+  EXPECT_NEAR(steps[0], 0.155, 0.001);
+  EXPECT_NEAR(steps[1], 0.32, 0.001);
+  EXPECT_NEAR(steps[2], 0.485, 0.001);
+  EXPECT_EQ(Gold(), 5);
+  run.Step();
+  EXPECT_TRUE(gold->IsDisposed());
+}
+
+TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
+  const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
+  bread->UpdateSelf = false;
+  run.Step(2);
+  Nudge();
+  ASSERT_EQ(run.Hero().OptTarget.Get(), bread.Get());
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePick);
+
+  run.Hero().BattleData().AddGold(299);
+  run.Step(1, 1);
+  run.Step();
+  const auto refusals = run.Take<LMEvent_SkillBtnPressTick>();
+  ASSERT_THAT(refusals, SizeIs(1));
+  EXPECT_EQ(std::pair(refusals[0].errorCode, refusals[0].entityID), std::pair(1, bread->ID));
+  EXPECT_EQ(Gold(), 299);
+
+  run.Hero().BattleData().AddGold(2);
+  run.Step(1, 1);
+  EXPECT_EQ(Gold(), 1);
+  Nudge();  // it is his already: no second offer while it flies
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
+  EXPECT_TRUE(run.StepUntil([&] { return bread->IsDisposed(); }));
+  EXPECT_FALSE(run.Hero().OptTarget);
+}
+
+TEST_F(Pickups, AreFreeForWhoWatchesAnAd) {
+  const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
+  bread->CanLookAd = true;
+  run.Step(2);
+  Nudge();
+  for (const auto status : {OptStatusEnum::ShowAdFail, OptStatusEnum::ShowADSuccess}) {
+    run.Step(1, 1);
+    run.Step();
+    const auto offers = run.Take<LMEvent_ShowAdPopPanel>();
+    ASSERT_THAT(offers, SizeIs(1));
+    EXPECT_EQ(offers[0].ID, 30101);
+    EXPECT_FALSE(run.Hero().AllowMove);
+    offers[0].CallBackInLogic(status);
+    EXPECT_TRUE(run.Hero().AllowMove);
+    EXPECT_EQ(bread->IsCanAbsorb, status == OptStatusEnum::ShowADSuccess);
+  }
+  EXPECT_EQ(Gold(), 0);
+}
+
+TEST_F(Pickups, ABoxOpensOnce) {
+  const auto data = Make<DropBoxData>();
+  data->BoxID = 1;
+  const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
+  box->UpdateSelf = false;
+  run.Step(2);
+  Nudge();
+  ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
+  run.Step(1, 1);
+  box->SetOprate(run.Hero());
+  run.Step(200);
+  EXPECT_TRUE(box->IsDisposed());
+  EXPECT_EQ(Gold(), 20);
+}
+
+TEST_F(Pickups, NobodyPaysForWhatDoesNotExist) {
+  const auto data = Make<DropBoxData>();
+  data->BoxID = 99, data->SalePrice = 10;
+  const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
+  run.Hero().BattleData().AddGold(10);
+  run.Step(2);
+  Nudge();
+  EXPECT_FALSE(run.Hero().OptTarget);
+  box->SetOprate(run.Hero());
+  EXPECT_EQ(Gold(), 10);
+}
+
+// --- what stands in a room and is operated
+
+struct Stall : CPlayerOprateEntityBase {
+  void SetHideName() override { SetHideNameBetweenPresses(); }
+  void TriggerOprate(Player&) override {
+    ++OprateTimes;
+    SetNullOnOprate = OprateTimes > 1;
+    SetHideName();
+  }
+};
+
+class Operable : public Pickups {
+ protected:
+  Operable() { run.Step(); }
+  const Ref<Stall> stall = run.World().CreateEntity<Stall>(10800, run.Hero().Position(), Rotation::identity);
+};
+
+TEST_F(Operable, HoldsItsHeroBetweenTwoPresses) {
+  Nudge();
+  ASSERT_EQ(stall->playerObj.Get(), &run.Hero());
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
+  run.Step(1, 1);
+  EXPECT_EQ(stall->OprateTimes, 1);
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
+  run.Step(1, 1);
+  EXPECT_EQ(stall->OprateTimes, 2);
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
+  run.stick = {0, -1};
+  run.Step(10);  // out of reach
+  EXPECT_FALSE(stall->playerObj);
+  EXPECT_EQ(stall->OprateTimes, 0);
+}
+
+TEST_F(Operable, LetsGoOfAHeroWhoLeavesTheBattle) {
+  Nudge();
+  run.Step(1, 1);
+  const Ref<Player> hero(&run.Hero());
+  hero->SetIsDeleate(true);
+  run.Step(2);
+  EXPECT_FALSE(stall->playerObj);
+}
+
+TEST_F(Operable, LeavesNoTraceInTheHeroWhenItEnds) {
+  Nudge();
+  stall->DisposeAll();
+  EXPECT_FALSE(run.Hero().OptTarget);
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
+  Nudge();
+  EXPECT_FALSE(run.Hero().OptTarget);
+}
+
+TEST_F(Operable, WorksOnlyWhileItIsEnabled) {
+  Nudge();
+  stall->UpdateOperateEnable(false);
+  Nudge();
+  EXPECT_FALSE(stall->playerObj);
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
+  stall->UpdateOperateEnable(true);
+  Nudge();
+  EXPECT_TRUE(stall->playerObj);
+}
+
+}  // namespace
