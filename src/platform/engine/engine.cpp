@@ -41,12 +41,39 @@ void Engine::Guard(const char* hook, Component& component, void (Component::*cal
   } catch (...) { ReportFailure((ClassName(typeid(component)) + "." + hook).c_str()); }
 }
 
-// The list as it stands now: who comes is for the next frame, who is gone is skipped.
-template <class Call>
-void Engine::ForEachAwake(Call call) {
-  for (const auto& component : std::vector(awake)) {
-    if (component->active) call(*component);
+void Engine::Wake(Component& component) {
+  component.age = ++lastAge;
+  awake.push_back(Ref(&component));
+  starting.push_back(Ref(&component));
+}
+
+// Who wakes during this is for the next frame; who is not active yet waits.
+void Engine::StartComponents() {
+  const auto byAge = [](const Ref<Component>& component) { return component->age; };
+  Components waiting;
+  for (const auto& component : std::exchange(starting, {})) {
+    if (component->destroyed) continue;
+    if (!component->active) {
+      waiting.push_back(component);
+      continue;
+    }
+    component->started = true;
+    for (Components* const list : {&updating, &lateUpdating}) {
+      list->insert(std::ranges::upper_bound(*list, component->age, {}, byAge), component);
+    }
+    Guard("Start", *component, &Component::Start);
   }
+  starting.insert(starting.begin(), waiting.begin(), waiting.end());
+}
+
+void Engine::Call(const char* hook, void (Component::*hookCall)(), Components& list, bool Component::*wants) {
+  bool someIdle = false;
+  for (std::size_t i = 0; i < list.size(); ++i) {
+    const Ref<Component> component = list[i];
+    if (component->active) Guard(hook, *component, hookCall);
+    someIdle |= !(component.Get()->*wants);
+  }
+  if (someIdle) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*wants); });
 }
 
 void Engine::Frame() {
@@ -56,17 +83,16 @@ void Engine::Frame() {
       result();
     } catch (...) { ReportFailure("result"); }
   }
-  ForEachAwake([](Component& component) {
-    if (!std::exchange(component.started, true)) Guard("Start", component, &Component::Start);
-  });
-  ForEachAwake([](Component& component) {
-    if (component.started) Guard("Update", component, &Component::Update);
-  });
+  StartComponents();
+  Call("Update", &Component::Update, updating, &Component::updates);
   StepRoutines(false);
-  ForEachAwake([](Component& component) {
-    if (component.started) Guard("LateUpdate", component, &Component::LateUpdate);
-  });
+  Call("LateUpdate", &Component::LateUpdate, lateUpdating, &Component::lateUpdates);
   StepRoutines(true);
+  if (std::exchange(someEnded, false)) {
+    for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) {
+      std::erase_if(*list, [](const auto& component) { return component->destroyed; });
+    }
+  }
   sceneLeftovers.Free();
 }
 
@@ -77,6 +103,7 @@ void Engine::Quit() {
     Guard("OnApplicationQuit", *component, &Component::OnApplicationQuit);
   }
   while (!roots.empty()) roots.back()->Destroy();
+  for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) list->clear();
   results.clear();
   routines.clear();
   frameTime = {};
@@ -172,6 +199,8 @@ std::function<bool()> Scenes::Load(const std::string& name) {
 // --- console
 
 void Console::Write(ConsoleLevel level, const std::string& text) {
-  if (write) write(level, text);
-  else std::fprintf(stderr, "%s\n", text.c_str());
+  if (write)
+    write(level, text);
+  else
+    std::fprintf(stderr, "%s\n", text.c_str());
 }

@@ -30,11 +30,15 @@ class Engine {
   static void DestroyScene();
   static void StepRoutines(bool endOfFrame);
   static void Guard(const char* hook, Component& component, void (Component::*call)());
-  template <class Call>
-  static void ForEachAwake(Call call);
+  using Components = std::vector<Ref<Component>>;  // in waking order
+  static void Wake(Component& component);
+  static void StartComponents();
+  static void Call(const char* hook, void (Component::*hookCall)(), Components& list, bool Component::*wants);
 
   static inline std::vector<Ref<Node>> roots;
-  static inline std::vector<Ref<Component>> awake;  // in waking order
+  static inline Components awake, starting, updating, lateUpdating;
+  static inline uint64_t lastAge = 0;
+  static inline bool someEnded = false;  // and still stand in the lists
   static inline std::vector<Ref<RunningRoutine>> routines;
   static inline std::vector<std::function<void()>> results;
 };

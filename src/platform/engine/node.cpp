@@ -15,7 +15,7 @@ void Component::Activate() {
   if (destroyed) return;
   if (!awake) {
     awake = true;
-    Engine::awake.push_back(Ref(this));
+    Engine::Wake(*this);
     Engine::Guard("Awake", *this, &Component::Awake);
   }
   if (!enabled || active || destroyed) return;
@@ -41,7 +41,7 @@ void Component::TearDown() {
   Deactivate();
   StopAll();
   if (awake) Engine::Guard("OnDestroy", *this, &Component::OnDestroy);
-  std::erase(Engine::awake, Ref(this));
+  Engine::someEnded = true;
   End();
 }
 

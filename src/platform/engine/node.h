@@ -29,9 +29,9 @@ class Component : public Object {
   // The hooks. A failure in one is reported and ends only that one.
   virtual void Awake() {}  // inside the call that first makes it active in the scene
   virtual void OnEnable() {}
-  virtual void Start() {}  // before its first update
-  virtual void Update() {}
-  virtual void LateUpdate() {}
+  virtual void Start() {}                             // before its first update
+  virtual void Update() { updates = false; }          // who does not override these two is not asked again, so that
+  virtual void LateUpdate() { lateUpdates = false; }  // idle components cost nothing; overrides don't call them
   virtual void OnDisable() {}
   virtual void OnDestroy() {}          // only when it was awake
   virtual void OnApplicationQuit() {}  // before anything is destroyed
@@ -45,6 +45,8 @@ class Component : public Object {
 
   Node* node = nullptr;
   bool enabled = true, awake = false, active = false, started = false, destroyed = false;
+  bool updates = true, lateUpdates = true;
+  uint64_t age = 0;  // by which it comes before others
 };
 
 class Node : public Object {
