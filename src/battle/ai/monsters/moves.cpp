@@ -89,10 +89,12 @@ EAIBehaviorState AIBehavior_move100101::FrameTick(FP) {
 
 void AIBehavior_move100101::ShowWarning() {
   constexpr int mark = 4000163;
-  if (!mWarning) mWarning = LoadEffect(mark, true);
-  if (!mWarning) return;
+  if (!mWarning) {
+    mWarning = LoadEffect(mark, true);
+    if (!mWarning) return;
+    mWarning->SetActive(true);
+  }
   mWarning->SetPosition(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset);
-  if (!mWarning->IsActive) mWarning->SetActive(true);
 }
 
 EAIBehaviorState AIBehavior_move100101::OnFly() {

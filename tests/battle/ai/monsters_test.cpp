@@ -1,0 +1,188 @@
+// Monsters in a room that fights, with a hero who stands still.
+#include <gmock/gmock.h>
+
+#include <map>
+#include <set>
+
+#include "battle/ai/bosses/boss_tree.h"
+#include "battle/ai/engine/behavior_tree.h"
+#include "battle/ai/engine/grid_walk.h"
+#include "battle/ai/engine/summon.h"
+#include "battle/ai/monsters/moves.h"
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/level/level_run.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/random_mgr.h"
+#include "config/tables.h"
+#include "support/failures.h"
+
+namespace {
+
+struct MonstersTest : testing::Test {
+  LevelRun run;
+
+  MonstersTest() {
+    run.Step(2);
+    run.stick = {0, -1};
+    run.StepUntil([&] { return run.Map().CurRoomIndex == 1; });
+    run.Step(10);
+    run.stick = {};
+    for (const auto& dummy : Hall().GetCurRoomMonsters()) dummy->SetPosition({8, 0, -18});
+  }
+  CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
+  Ref<MonsterEntity> Add(int id, TSVector position = {4, 0, -13}) {
+    return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
+  }
+  static std::string State(const Entity& entity) { return std::string(entity.AnimComp->AniFSMMachine->CurStateName()); }
+  static FP Distance(const BaseEntity& a, const BaseEntity& b) { return a.Position().DistanceTo(b.Position()); }
+};
+
+TEST_F(MonstersTest, AFreshOneWaitsASecond) {
+  const auto chaser = Add(101106);
+  const TSVector born = chaser->Position();
+  run.Step(18);
+  EXPECT_EQ(chaser->Position(), born);
+  run.Step(6);
+  EXPECT_NE(chaser->Position(), born);
+}
+
+TEST_F(MonstersTest, EachFightsInItsOwnWay) {
+  const auto chaser = Add(101106);
+  ASSERT_TRUE(run.StepUntil([&] { return Distance(*chaser, run.Hero()) < 1; }));
+  chaser->DisposeAll();
+
+  const int64_t healthy = run.Hero().HPValue();
+  const auto spitter = Add(101104);
+  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < healthy; }));
+  EXPECT_GT(Distance(*spitter, run.Hero()), 1);
+  spitter->DisposeAll();
+
+  const auto hopper = Add(100101);
+  FP highest;
+  ASSERT_TRUE(run.StepUntil([&] {
+    highest = Max(highest, hopper->Position().y);
+    return highest > 0 && hopper->Position().y == 0;
+  }));
+  EXPECT_GT(highest, 2.5_fp);
+  EXPECT_LT(Distance(*hopper, run.Hero()), 1);
+  EXPECT_EQ(State(*hopper), "AttackPrev");
+}
+
+// A stun in the air: it comes down, and begins anew when it can.
+TEST_F(MonstersTest, SurviveStunsLostTargetsAndTheirOwnDeath) {
+  const auto hopper = Add(100101);
+  const auto flies = [&] { return hopper->Position().y > 1; };
+  ASSERT_TRUE(run.StepUntil(flies));
+  hopper->DispatchEvent(EntityEvent::BeDizzy, 0, {true});
+  EXPECT_EQ(hopper->Position().y, 0);
+  hopper->BehaviorTree->SetIsUpdate(true);  // who is stunned does not listen
+  run.Step(100);
+  EXPECT_EQ(hopper->Position().y, 0);
+  hopper->DispatchEvent(EntityEvent::BeDizzy, 0, {false});
+  ASSERT_TRUE(run.StepUntil(flies));
+
+  const auto chaser = Add(101106), spitter = Add(101104);
+  run.Step(40);
+  LevelRun::Kill(*chaser);
+  run.Hero().SetIsDead(true);  // nobody is left to fight
+  run.Step(200);
+  EXPECT_EQ(hopper->Position().y, 0);
+  LevelRun::Kill(*spitter);
+  run.Step(100);
+  EXPECT_TRUE(chaser->IsDisposed() && spitter->IsDisposed());
+}
+
+TEST_F(MonstersTest, ALureTakesAMonsterAwayForAWhile) {
+  const auto chaser = Add(101106);
+  run.Step(30);
+  const TSVector lure{8, 0, -12};
+  chaser->SetHatred(lure, 0);
+  chaser->SetHatred(lure, 0);  // twice in a row
+  ASSERT_TRUE(run.StepUntil([&] { return chaser->Position().DistanceTo(lure) < 1.5_fp; }));
+  run.Step(30);
+  EXPECT_LT(chaser->Position().DistanceTo(lure), 1.5_fp);
+  chaser->CancelHatred();
+  EXPECT_TRUE(run.StepUntil([&] { return Distance(*chaser, run.Hero()) < 1; }));
+}
+
+TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
+  const auto boss = Add(150006);
+  const auto weapons = [&](int frames) {
+    std::map<int, int> fired;
+    std::set<int> seen;
+    for (int i = 0; i < frames; ++i) {
+      run.Step();
+      run.Hero().SetHPValue(run.Hero().HPMaxValue());
+      for (const auto& bullet : run.World().BulletList) {
+        if (seen.insert(bullet->ID).second) ++fired[bullet->IDType];
+      }
+    }
+    return fired;
+  };
+  const auto healthy = weapons(1500);
+  EXPECT_TRUE(healthy.contains(15000601) && healthy.contains(15000602));
+  EXPECT_FALSE(healthy.contains(1500060301));
+  EXPECT_EQ(healthy.at(15000601) % 12, 0);
+  boss->SetHPValue(boss->HPMaxValue() / 4);
+  run.Step(150);  // the cycle under way ends first
+  const auto weak = weapons(1500);
+  EXPECT_TRUE(weak.contains(1500060301) && weak.contains(15000605));
+  EXPECT_EQ(weak.at(1500060301) * 4, weak.at(1500060302) * 5);
+}
+
+TEST_F(MonstersTest, QuotasOfSummonersCount) {
+  const auto calls = Make<CallManager>();
+  const int64_t id = calls->ApplyUIDCalldata();
+  calls->RegisterCalldata(
+      {.UID = id, .IDCall = 101106, .maxNumAlive = 2, .maxNumCall = 5, .perNumCall = 2, .calPosiCall = [](int) {
+         return TSVector2();
+       }});
+  const auto counts = [&] {
+    return std::pair(calls->GetCalldata(id)->CurNumAlive, calls->GetCalldata(id)->CurNumCall);
+  };
+  calls->Call(id), calls->Call(id);
+  EXPECT_EQ(counts(), std::pair(2, 2));
+  calls->Die(101106, 3);
+  EXPECT_EQ(counts(), std::pair(0, 2));
+  calls->Call(id), calls->Die(101106, 2), calls->Call(id);
+  EXPECT_EQ(counts(), std::pair(0, 4));
+  EXPECT_FALSE(calls->GetCanCall(101106));
+  EXPECT_TRUE(calls->GetCanCall(1));
+}
+
+TEST(BossPhases, DamagedCellsCostOnlyThemselves) {
+  LoadConfig(R"(
+[Character_Char]
+iID  STRINGBossSkill
+1    "100;11|60|x;12|25;12|9;99"
+
+[Skill_monster]
+iID  sSkillgroup                                     iCanWalk
+11   "15000801;3!15000803;2/40|15000802;4!0;0!5;5/60"  1
+12   "a/10|1;2/b|7;7/5"                                0
+)");
+  ErrorLog log;
+  const auto phases = BossPhase::Read(1);
+  ASSERT_EQ(phases.size(), 2u);
+  EXPECT_EQ(phases[0].threshold, 100);
+  EXPECT_EQ(phases[0].iCanWalk, 1);
+  ASSERT_EQ(phases[0].strings.size(), 2u);
+  EXPECT_EQ(phases[0].strings[0].steps.size(), 2u);
+  EXPECT_EQ(phases[0].strings[1].steps, (std::vector<std::pair<std::string_view, int>>{{"15000802", 4}}));
+  EXPECT_EQ(phases[1].strings.size(), 1u);
+  EXPECT_EQ(log.Take().size(), 5u);
+}
+
+TEST(GridSearch, FindsTheCheapestWay) {
+  std::vector<std::vector<int>> map(5, std::vector<int>(4));
+  for (int y = 0; y < 3; ++y) map[2][std::size_t(y)] = 1;
+  const auto way = AStar::StratAStar(map, {0, 0}, {4, 0});
+  EXPECT_EQ(way.size(), 6u);
+  EXPECT_EQ(way.back(), (Vector2Int{4, 0}));
+  EXPECT_TRUE(AStar::StratAStar(map, {0, 0}, {0, 0}).empty());
+  map[2][3] = 1;
+  EXPECT_TRUE(AStar::StratAStar(map, {0, 0}, {4, 0}).empty());
+}
+
+}  // namespace

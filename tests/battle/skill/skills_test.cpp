@@ -1,0 +1,181 @@
+// The hero's active skill, passive skills, and the areas that hurt, on the sample level.
+#include <gmock/gmock.h>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/level/level_run.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/effect_kinds.h"
+#include "battle/skill/passive_spell.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/skill/skill_comp.h"
+#include "battle/world/physics_objects.h"
+#include "config/tables.h"
+#include "support/failures.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct SkillsTest : testing::Test {
+  LevelRun run;
+  SkillsTest() {
+    run.Step(2);
+    run.stick = {0, -1};
+    run.StepUntil([&] { return run.Map().CurRoomIndex == 1; });
+    run.Step(10);
+    run.stick = {};
+  }
+  Entity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
+  Ref<EffectEntity> Area(EffectArgs args) {
+    args.caller = &run.Hero();
+    return run.World().CreateEffect(args);
+  }
+  Skill& ActiveSkill() { return *run.Hero().SkillComp->SkillList[0]; }
+};
+
+TEST_F(SkillsTest, AButtonRunsTheSkillFromItsFile) {
+  Dummy().SetPosition(run.Hero().Position() + TSVector{0, 0, 1});
+  const int64_t healthy = Dummy().HPValue();
+  run.Take<LMEvent_SkillStart>(), run.Take<LMEvent_SkillCDStart>();
+  run.Step(1, 2);
+  const auto started = run.Take<LMEvent_SkillStart>();
+  ASSERT_EQ(started.size(), 1u);
+  EXPECT_EQ(started[0].Time, 1);
+  run.Step(4);
+  EXPECT_LT(Dummy().HPValue(), healthy);
+  run.Step(1, 2);  // while it runs nothing more happens
+  EXPECT_THAT(run.Take<LMEvent_SkillStart>(), IsEmpty());
+  EXPECT_THAT(run.Take<LMEvent_SkillCDStart>(), IsEmpty());
+  run.Step(30);
+  const auto waits = run.Take<LMEvent_SkillCDStart>();
+  ASSERT_EQ(waits.size(), 1u);
+  EXPECT_EQ(std::pair(waits[0].CDTime, waits[0].CurTime), std::pair(7.0f, 0.0f));
+  EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
+  EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>().size() + run.World().GetEntities<EffectEntity>().size(),
+              0u);
+  ActiveSkill().ChangeCDTimer(-100);
+  run.Step(1, 2);
+  EXPECT_EQ(run.Take<LMEvent_SkillStart>().size(), 1u);
+}
+
+// A skill that is taken away in the middle leaves nothing behind.
+TEST_F(SkillsTest, AnotherSkillEndsTheOneThatRuns) {
+  run.Step(1, 2);
+  run.Step(1);
+  const Ref<Skill> old(&ActiveSkill());
+  run.Hero().SkillComp->ChangeActiveSkill(10021);
+  EXPECT_EQ(old->state, SkillState::STOPED);
+  EXPECT_EQ(ActiveSkill().Cfg().Id, 10021);
+  EXPECT_EQ(run.Hero().SkillComp->SkillList.size(), 1u);
+  run.Hero().SkillComp->ChangeActiveSkill(99999);  // which has no file
+  run.Step(1, 2);
+  EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
+}
+
+TEST_F(SkillsTest, PassiveSkillsComeAndGoWithoutATrace) {
+  Player& hero = run.Hero();
+  CSkillAgent& skills = *hero.SkillAgent;
+  const auto attributes = [&] {
+    return std::tuple(hero.HPMaxValue(), hero.DataEntity->attribute->AttackValue.Value(), hero.GetDebuffList().size());
+  };
+  const auto before = attributes();
+  for (const int id : {2001, 2002, 2004, 2001, 77777}) hero.AddPassiveSkill(id);  // one twice, one unknown
+  EXPECT_THAT(skills.GetSkillList(), ElementsAre(2001, 2002, 2004));
+  EXPECT_THAT(skills.GetShowSkillList(), ElementsAre(2001, 2002, 2004));
+  EXPECT_EQ(hero.HPMaxValue(), std::get<0>(before) + 20);
+  EXPECT_THAT(hero.GetDebuffList(), ElementsAre(5002));
+  EXPECT_TRUE(skills.GetSkillByID(2004)->GetSpellEffByID(2101));
+  for (const int id : {2004, 2002, 2001, 2001}) hero.RemovePassiveSkill(id);
+  EXPECT_EQ(attributes(), before);
+  EXPECT_THAT(skills.GetSkillList(), IsEmpty());
+}
+
+TEST_F(SkillsTest, AreasHurtWhoIsInTheirShape) {
+  const TSVector middle{5, 0, -15};
+  Dummy().SetPosition(middle + TSVector{0, 0, 2});
+  const auto hurtBy = [&](const EffectArgs& args, int frames) {
+    int times = 0;
+    const auto area = Area(args);
+    for (int64_t hp = Dummy().HPMaxValue(); frames >= 0; --frames, run.Step()) {
+      times += Dummy().HPValue() != hp;
+      hp = 1'000'000;
+      Dummy().DataEntity->CurrentHP = hp;
+    }
+    area->DisposeAll();
+    return times;
+  };
+  Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
+  const auto often = std::make_shared<IntervalCheckData>(IntervalCheckData{true, 0.5_fp});
+  const auto circle = [&](FP radius) {
+    return EffectArgs{.pos = middle, .size = {0, 0, radius}, .shapeType = 1, .targetMask = EffectEntity::Enemies};
+  };
+  EffectArgs again = circle(3), late = circle(3), sector = circle(0), friends = circle(3);
+  again.intervalData = often;
+  late.firstHurtDelay = 300;
+  friends.targetMask = EffectEntity::Friends;
+  sector.shapeType = 3;
+  sector.size = {3, 90, 0};
+  EffectArgs behind = sector;
+  behind.rot = Rotation::Euler(0, 180, 0);
+  const struct {
+    const char* what;
+    EffectArgs args;
+    int times;
+  } cases[] = {{"once", circle(3), 1},          {"too small", circle(1.9_fp), 0}, {"every half second", again, 4},
+               {"after a moment", late, 1},     {"friends only", friends, 0},     {"in its sector", sector, 1},
+               {"behind the sector", behind, 0}};
+  for (const auto& [what, args, times] : cases) EXPECT_EQ(hurtBy(args, 25), times) << what;
+}
+
+TEST_F(SkillsTest, EffectsEndWhenTheyAreTold) {
+  const auto timed = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero(), .AutoDeletLogic = 3000});
+  run.Step(46);
+  EXPECT_FALSE(timed->IsDisposed());
+  run.Step(1);
+  EXPECT_TRUE(timed->IsDisposed());
+
+  const auto mark = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero()});
+  mark->OnBindView();
+  mark->SetActive(false);
+  mark->PlayEffect({5, 0, -15}, Rotation::identity, 1000, 500, false, false);
+  run.Step(6);
+  EXPECT_FALSE(mark->IsActive);
+  run.Step(4);
+  EXPECT_TRUE(mark->IsActive);
+  run.Step(8);
+  EXPECT_FALSE(mark->IsActive);
+  EXPECT_EQ(mark->Position(), TSVector::one * 1000);
+  mark->PlayFollowTarget(&run.Hero(), {0, 2, 0}, 1);
+  run.Step(2);
+  EXPECT_EQ(mark->Position(), run.Hero().Position() + TSVector::up * 2);
+  run.Step(15);
+  EXPECT_FALSE(mark->IsActive);
+}
+
+// Start, updates and stop by the owner's clock, bounds included.
+TEST_F(SkillsTest, StepsOfATimelineKeepTheirTimes) {
+  struct Step : SkillAction {
+    std::string calls;
+    TweenState answer = TweenState::STARTED;
+    void OnStart(Entity&, Skill*, FP) override { calls += 's'; }
+    TweenState OnUpdate(Entity&, Skill*, FP) override { return calls += 'u', answer; }
+    void OnStop(Entity&, Skill*, FP) override { calls += 'e'; }
+    void OnCancel(Entity&, Skill*, FP, FP) override { calls += 'c'; }
+  };
+  const auto play = [&](FP start, FP duration, TweenState answer) {
+    const auto step = Make<Step>();
+    step->StartTime = start, step->Duration = duration, step->answer = answer;
+    for (int i = 1; i <= 8; ++i) step->Simulate(run.Hero(), nullptr, FP(i) / 10);
+    return step->calls;
+  };
+  EXPECT_EQ(play(0.2_fp, 0, TweenState::STARTED), "sue");
+  EXPECT_EQ(play(0.5_fp, FP(2) / 10, TweenState::STARTED), "suue");
+  EXPECT_EQ(play(0.5_fp, -1, TweenState::STARTED), "suuu");
+  EXPECT_EQ(play(0, -1, TweenState::STOPED), "sue");
+  EXPECT_EQ(play(0, -1, TweenState::CANCELED), "suc");
+}
+
+}  // namespace

@@ -1,0 +1,128 @@
+#include "battle/world/physics_objects.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "battle/world/math_utils.h"
+#include "platform/failure.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+struct Thing : BaseEntity {
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override {
+    met.push_back(col.gameObject->ID);
+    point = col.Contact().point;
+    if (endAtOnce) DisposeLogicGo();
+  }
+  void OnCustomCollisionExit(const CustomTSCollision& col) override { met.push_back(-col.gameObject->ID); }
+  std::vector<int> met;
+  TSVector point;
+  bool endAtOnce = false;
+};
+
+struct PhysicsObjectsTest : testing::Test {
+  Ref<CustomPhysicsWorldManager> world = Make<CustomPhysicsWorldManager>(CustomPhysicsConfig());
+  std::vector<Ref<Thing>> things;
+
+  ~PhysicsObjectsTest() override {
+    for (const auto& thing : things) thing->DisposeLogicGo();
+    things.clear();
+    world = nullptr;
+    worldLeftovers.Free();
+  }
+  Thing& Add(int id, TSVector position, Ref<CustomTSCollider> collider = Make<CustomTSBoxCollider>()) {
+    const auto thing = Make<Thing>();
+    thing->GoLogic = Make<LogicGo>(id);
+    thing->GoLogic->BindEntity(*thing);
+    thing->GoLogic->AddComponent(thing->transform);
+    thing->GoLogic->AddComponent(Make<CustomTSRigidBody>());
+    thing->GoLogic->AddComponent(collider);
+    thing->GoLogic->AddBody(*world);
+    thing->GoLogic->SetLayer(id);
+    thing->SetPosition(position);
+    things.push_back(thing);
+    return *thing;
+  }
+  std::vector<int> Hits(TSVector from, TSVector direction, uint32_t layers, const BaseEntity* ignore = nullptr) {
+    std::vector<int> ids;
+    for (const auto& hit : world->RaycastAll(from, direction, 10, layers, ignore)) ids.push_back(hit.gameObject->ID);
+    return ids;
+  }
+};
+
+TEST_F(PhysicsObjectsTest, EntitiesHearWhomTheyTouch) {
+  Thing &a = Add(1, {}), &b = Add(2, {0.8_fp, 0, 0}), &c = Add(3, {0, 0, 0.9_fp});
+  a.endAtOnce = true;  // in the middle of the step: what it touches besides hears nothing of it
+  world->UpdateStep();
+  EXPECT_THAT(a.met, ElementsAre(2));
+  EXPECT_THAT(b.met, ElementsAre(3));
+  EXPECT_THAT(c.met, ElementsAre(2));
+  EXPECT_EQ(a.Position(), TSVector::zero);  // whoever has no body any more still has a place
+  c.SetPosition({0, 0, 5});
+  world->UpdateStep();
+  EXPECT_THAT(b.met, ElementsAre(3, -3));
+  EXPECT_GE(b.point.x, 0.3_fp);
+}
+
+TEST_F(PhysicsObjectsTest, ShapesFollowTheirEntity) {
+  const auto box = Make<CustomTSBoxCollider>();
+  const auto capsule = Make<CustomTSCapsuleCollider>();
+  capsule->SetRadius(0.5_fp), capsule->SetLength(1);
+  Thing &boxed = Add(1, {0, 0, 5}, box), &round = Add(2, {5, 0, 0}, capsule);
+  EXPECT_THAT(Hits({}, TSVector::forward, 2), ElementsAre(1));
+  EXPECT_THAT(Hits({}, TSVector::forward, 4), ElementsAre());
+  EXPECT_THAT(Hits({}, TSVector::forward, 2, &boxed), ElementsAre());
+
+  box->SetCenter({2, 0, 0});
+  EXPECT_THAT(Hits({}, TSVector::forward, 2), ElementsAre());
+  EXPECT_THAT(Hits({2, 0, 0}, TSVector::forward, 2), ElementsAre(1));
+  EXPECT_EQ(boxed.Position(), (TSVector{0, 0, 5}));
+  for (Thing* const thing : {&boxed, &round}) {
+    thing->transform->SetScale(TSVector::one * 3);
+    thing->transform->FrameTick();
+  }
+  EXPECT_EQ(box->Low(), (TSVector{4.5_fp, -1.5_fp, 3.5_fp}));  // the centre moves out as well
+  EXPECT_EQ(capsule->Low(), (TSVector{4.5_fp, -1, -0.5_fp}));  // a capsule keeps its size
+  box->SetSize({1, 1, 2});
+  EXPECT_EQ(box->High(), (TSVector{7.5_fp, 1.5_fp, 8}));
+}
+
+TEST_F(PhysicsObjectsTest, TransformsTurnAndMoveOnTheirOwnAxes) {
+  Thing& thing = Add(1, {1, 0, 0});
+  CustomTSTransform& transform = *thing.transform;
+  transform.LookAt({4, 0, 0});
+  EXPECT_EQ(transform.EulerAngles(), (TSVector{0, 90, 0}));
+  transform.Translate(TSVector::forward * 2);
+  EXPECT_LT((transform.Position() - TSVector{3, 0, 0}).Length(), 0.000001_fp);
+  transform.Rotate({0, 45, 0});
+  EXPECT_EQ(transform.GetAngle(), 135);
+  transform.RotateAround({}, TSVector::up, 90);
+  EXPECT_LT((transform.Position() - TSVector{0, 0, -3}).Length(), 0.000001_fp);
+  EXPECT_EQ(transform.GetAngle(), 225);
+  EXPECT_EQ(MathUtils::ExcuteReboundWallRedLine(transform), -225);
+  EXPECT_EQ(MathUtils::CalcValueByStrOp(7, 2, "%"), 9);
+  EXPECT_EQ(MathUtils::CalcValueByStrOp(7, 2, "/"), 3.5_fp);
+}
+
+TEST(CollisionConfig, EveryPairOfLayersHasItsOwnEntry) {
+  std::set<std::string> files;
+  for (int a = 0; a < 30; ++a) {
+    for (int b = a; b < 30; ++b) {
+      CustomPhysicsConfig config;
+      config.physics2DEnabled = false;
+      config.IgnoreLayerCollision(b, a);
+      files.insert(config.Written());
+      const auto read = CustomPhysicsConfig::Read(config.Written());
+      EXPECT_TRUE(read.GetIgnoreLayerCollision(a, b) && read.GetIgnoreLayerCollision(b, a));
+    }
+  }
+  EXPECT_EQ(files.size(), 465u);
+  EXPECT_EQ(files.begin()->size(), 522u);
+  EXPECT_THROW(CustomPhysicsConfig::Read(std::string(521, 1)), Failure);
+  EXPECT_THROW(CustomPhysicsConfig::Read(""), Failure);
+}
+
+}  // namespace
