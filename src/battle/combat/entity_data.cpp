@@ -260,11 +260,6 @@ void CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool is
 void CEntityData::ExcuteAttributes(const GoodData& good) { ExcuteAttributes(good.goodType, good.value); }
 void CEntityData::ExcuteAttributes(std::string_view text) { ExcuteAttributes(CDT_Goods_Goods::GetGoodData(text)); }
 
-void CDT_Goods_Goods::GetAttribute(Entity& entity, const GoodData& data) { entity.DataEntity->ExcuteAttributes(data); }
-void CDT_Goods_Food::GetGoods(Entity& entity, const TGoods_Food& food) {
-  for (const std::string& text : CDTMgr::SpliteStrToString(food.sValues, '|')) GetAttribute(entity, text);
-}
-
 void CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
   if (name == "HPRecover" || name == "HPRecover ") {
     Attribute_HP(value + (isUseMedicine ? attribute->ExtraRecoverHP.ValueCount() : 0));
