@@ -15,14 +15,14 @@ void MarlGameViewMgr::CallDestroy() { ViewDic.clear(); }
 
 template <class View>
 void MarlGameViewMgr::MakeView(Ref<BaseEntity> entity) {
-  View& view = Node::Create(std::to_string(entity.Get()->IDType), mEntRoot.Get()).Add<View>();
-  ViewDic[entity.Get()->ID] = &view;
+  View& view = Node::Create(std::to_string(entity->IDType), mEntRoot.Get()).Add<View>();
+  ViewDic[entity->ID] = &view;
   view.BindView(entity);
 }
 
 void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
-  if (ViewDic.contains(entity.Get()->ID)) return;
-  switch (entity.Get()->TypeEntity) {
+  if (ViewDic.contains(entity->ID)) return;
+  switch (entity->TypeEntity) {
     case ETypeEntity::Hero: return MakeView<PlayerView>(entity);
     case ETypeEntity::Monster:
     case ETypeEntity::Boss: return MakeView<MonsterView>(entity);
@@ -38,7 +38,7 @@ void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
 }
 
 void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string&) {
-  if (!ViewDic.contains(entity.Get()->ID)) MakeView<BaseEntityView>(entity);
+  if (!ViewDic.contains(entity->ID)) MakeView<BaseEntityView>(entity);
 }
 
 void MarlGameViewMgr::UnBindViewByID(int id) {

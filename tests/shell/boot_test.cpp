@@ -39,9 +39,6 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     Console::write = [](ConsoleLevel, const std::string&) {};
     LMDataOcean::restWhenIdle = true;
     SceneLauncher::SelectThreadMode = GetParam();
-    NLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<NBattleLogic>(); };
-    MLogicCore::MakeBattleNodes = {[]() -> Ref<ObjLogicNode> { return Make<MBattleLogic>(); },
-                                   []() -> Ref<ObjLogicNode> { return Make<MUISys>(); }};
     LoadSampleGame();
     ListScenes();
     Scenes::Load("Boot");
@@ -52,8 +49,6 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
   ~Client() override {
     Engine::Quit();
     Requests::Take();
-    NLogicCore::MakeBattleNode = nullptr;
-    MLogicCore::MakeBattleNodes.clear();
     LMDataOcean::restWhenIdle = false;
     Console::write = nullptr;
     Clock::Set(nullptr);

@@ -54,8 +54,10 @@ void FrameSyncMgr::CallUpdate() {
 }
 
 void FrameSyncMgr::UpdateInput() {
+  PlayerInput& input = GameMgr::Get()->GetMgr<InputMgr>()->FrameInput;
+  if (pilot) pilot(input);
   dataMgr.SendInput(mClientFrameID);
-  GameMgr::Get()->GetMgr<InputMgr>()->FrameInput.Reset();
+  input.Reset();
 }
 
 void FrameSyncMgr::FrameTick() {

@@ -2,15 +2,19 @@
 // In a team battle that lags behind, two.
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "battle/world/event_mgr.h"
 #include "battle/world/frame_data_mgr.h"
 #include "battle/world/frame_time.h"
+#include "battle/world/player_input.h"
 
 class FrameSyncMgr : public IMgr {
  public:
   static inline std::optional<uint64_t> battleSeed;  // for battles that are to run alike; else each has its own
+  // Plays in a person's place: asked for the own hero's input before each frame, on the thread of the battle.
+  static inline std::function<void(PlayerInput& input)> pilot;
 
   void CallAwake() override;
   void CallStart() override;  // makes the world

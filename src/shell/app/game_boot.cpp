@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 
+#include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
@@ -22,26 +23,13 @@
 #include "platform/text.h"
 #include "platform/thread.h"
 #include "shell/app/launchers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/battle/l_battle_logic.h"
+#include "shell/battle/m_battle_logic.h"
+#include "shell/battle/n_battle_logic.h"
+#include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"
 
 // --- random numbers
-
-SharedRandom::SharedRandom() : source(uint64_t(Clock().UtcTicks())) {}
-
-void SharedRandom::Seed(uint64_t seed) {
-  const std::lock_guard hold(lock);
-  source.seed(seed);
-}
-
-int SharedRandom::Next() {
-  const std::lock_guard hold(lock);
-  return int(source() >> 33);
-}
-
-int SharedRandom::Next(int min, int max) {
-  return max <= min ? min : int(min + int64_t(Next()) * (int64_t(max) - min) / (int64_t(1) << 31));
-}
 
 SharedRandom& CGameBoot::Randoms() {
   static SharedRandom randoms;
@@ -125,6 +113,7 @@ void CGameBoot::Awake() {
   Run(InitFrame());
   DataTableMgr::Instance();
   CDTMgr::Instance().Reset();
+  ConfigMgr::Get().CallAwake();
   if (Build::IsRelease) PrintDeviceInfo();
 }
 
@@ -294,7 +283,15 @@ static void BuildPlayScene() {
   }
 }
 
+template <class T>
+static Ref<ObjLogicNode> MakeNode() {
+  return Make<T>();
+}
+
 void ListScenes() {
+  LLogicCore::MakeBattleNode = MakeNode<LBattleLogic>;
+  NLogicCore::MakeBattleNode = MakeNode<NBattleLogic>;
+  MLogicCore::MakeBattleNodes = {MakeNode<MBattleLogic>, MakeNode<MUISys>};
   Scenes::Add("Boot", [] {
     Node::Create("ObjRoot").Add<CGameBoot>();
     Node& network = Node::Create("NetWorkMgr");

@@ -9,22 +9,17 @@
 #include <mutex>
 #include <random>
 
+#include "platform/chance.h"
 #include "platform/engine/node.h"
 #include "shell/app/scene_state.h"
 
 class SceneLauncher;
 
 // For what need not be reproducible, and for the seed of a battle that a player fights alone. Any thread.
-class SharedRandom {
- public:
-  SharedRandom();
-  void Seed(uint64_t seed);    // for runs that shall repeat
-  int Next();                  // not negative
-  int Next(int min, int max);  // below max; min when there is nothing between
-
- private:
-  std::mutex lock;
-  std::mt19937_64 source;
+struct SharedRandom {
+  void Seed(uint64_t seed) { Chance::Seed(seed); }  // for runs that shall repeat
+  int Next() { return Chance::Next(); }             // not negative
+  int Next(int min, int max) { return Chance::Next(min, max); }  // below max; min when there is nothing between
 };
 
 class CGameBoot : public Component, public CGameBootState {

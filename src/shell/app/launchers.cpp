@@ -1,5 +1,6 @@
 #include "shell/app/launchers.h"
 
+#include "battle/world/config_mgr.h"
 #include "battle/world/input_mono.h"
 #include "lobby/requests.h"
 #include "platform/engine/engine.h"
@@ -15,7 +16,7 @@ void SceneLauncher::Awake() {
   if (hasNetwork) InitCore(Make<NLogicCore>(), mNetThread, SelectThreadMode != eDemoThreadMode::LMN);
   Node* const gameManager = Node::Find("GameManager");
   if (gameManager) input = &gameManager->Add<InputMono>();
-  X2LBridge::Post(MLEvent_GameMgrAwake{.Input = input});
+  X2LBridge::Post(MLEvent_GameMgrAwake{.Input = input, .CfgMgr = Ref(&ConfigMgr::Get())});
   OnLaunched();
 }
 

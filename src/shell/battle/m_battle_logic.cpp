@@ -72,7 +72,7 @@ bool MBattleLogic::OnBindEffView(const LMEvent_BindEffView& evt) {
 }
 
 bool MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) {
-  MarlGameViewMgr::Get().UnBindViewByID(evt.Entity.Get()->ID);
+  MarlGameViewMgr::Get().UnBindViewByID(evt.Entity->ID);
   return false;
 }
 

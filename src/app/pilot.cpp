@@ -1,0 +1,203 @@
+#include "app/pilot.h"
+
+#include <algorithm>
+#include <deque>
+#include <map>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/drop_manager.h"
+#include "battle/level/pickups.h"
+#include "battle/level/room_instance.h"
+#include "battle/level/room_objects.h"
+#include "battle/level/way_finding.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/world_mgr.h"
+#include "platform/text.h"
+
+namespace {
+
+void Push(PlayerInput& input, TSVector direction) {
+  const TSVector2 flat = TSVector2{direction.x, direction.z}.Normalized();
+  input.inputDir = flat;
+}
+
+bool Touch(int startA, int sizeA, int startB, int sizeB) { return startA < startB + sizeB && startB < startA + sizeA; }
+
+// Side by side, with a corridor between them.
+bool AreNeighbours(const CRoomInstance& a, const CRoomInstance& b) {
+  const CRoomTmxInfo &from = *a.TmxInfo(), &to = *b.TmxInfo();
+  const bool sameColumn = Touch(from.RoomStartX, from.RoomWidth, to.RoomStartX, to.RoomWidth);
+  const bool sameRow = Touch(from.RoomStartY, from.RoomHeight, to.RoomStartY, to.RoomHeight);
+  return (sameColumn && from.Corridor_S > 0 && to.RoomStartY == from.RoomStartY + from.RoomHeight + from.Corridor_S) ||
+         (sameColumn && from.Corridor_N > 0 && from.RoomStartY == to.RoomStartY + to.RoomHeight + from.Corridor_N) ||
+         (sameRow && from.Corridor_E > 0 && to.RoomStartX == from.RoomStartX + from.RoomWidth + from.Corridor_E) ||
+         (sameRow && from.Corridor_W > 0 && from.RoomStartX == to.RoomStartX + to.RoomWidth + from.Corridor_W);
+}
+
+// The first step on the way to the nearest room that is still to be cleared, or the end.
+CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInstance* end) {
+  std::map<const CRoomInstance*, CRoomInstance*> firstStep{{&from, nullptr}};
+  std::deque<CRoomInstance*> open{&from};
+  while (!open.empty()) {
+    CRoomInstance* const at = open.front();
+    open.pop_front();
+    const bool wanted = end ? at == end : at->RoomState() != ERoomState::ePassed && at->IsMonstRoom();
+    if (at != &from && wanted) return firstStep[at];
+    for (const auto& next : map.GetRoomInsts()) {
+      if (firstStep.contains(next.Get()) || !AreNeighbours(*at, *next)) continue;
+      firstStep[next.Get()] = at == &from ? next.Get() : firstStep[at];
+      open.push_back(next.Get());
+    }
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void Pilot::Play(PlayerInput& input) {
+  WorldMgr& world = *WorldMgr::Get();
+  Player* const hero = world.EntHost();
+  hash = (hash ^ world.StateHash()) * 1099511628211u;
+  ++frames;
+  if (!hero) return;
+  Note(*hero);
+  if (hero->IsDead() || world.PauseAction) return;
+  CMapMgr& level = *CMapMgr::Get();
+  CRoomInstance* const room = level.GetCurRoomInstance();
+  if (!room) return;
+  ++patience;
+  if (room->RoomState() == ERoomState::eFight) {
+    Fight(*hero, *room, input);
+  } else if (!TakeWhatLiesAbout(*hero, *room, input)) {
+    Travel(*hero, *room, input);
+  }
+}
+
+// Tells what a player would notice.
+void Pilot::Note(const Player& hero) {
+  const CMapMgr& level = *CMapMgr::Get();
+  const CBattleData& run = const_cast<Player&>(hero).BattleData();
+  kills = run.KillMonsterCount;
+  gold = run.GetGold().Floor();
+  if (level.CurMapIndex != map && !level.GetRoomInsts().empty()) {
+    maps = map = level.CurMapIndex;
+    room = wave = -1;
+    tried.clear();
+    tell(Format("map {0}: {1}", map, level.MapName));
+  }
+  const CRoomInstance* const at = level.GetRoomInsts().empty() ? nullptr : level.GetCurRoomInstance();
+  if (!at) return;
+  if (at->index != room) {
+    room = at->index;
+    wave = -1;
+    patience = 0;
+    tell(Format("room {0}{1}", at->TmxInfo()->RoomName, at->IsBossRoom() ? ", the boss's" : ""));
+  }
+  const bool fighting = at->RoomState() == ERoomState::eFight;
+  if (fighting && at->CurLayer != wave) {
+    wave = at->CurLayer;
+    tell(Format("wave {0} of {1}: {2} monsters", wave, at->TotalLayer, at->GetCurRoomMonsterCount()));
+  }
+  if (fights && !fighting && at->RoomState() == ERoomState::ePassed) tell("room cleared");
+  fights = fighting;
+  if (hero.DataEntity->GetLevel() != heroLevel) {
+    heroLevel = hero.DataEntity->GetLevel();
+    tell(Format("level {0}", heroLevel));
+  }
+  const int inHand = hero.WeaponComp->GetMainWeaponID();
+  if (inHand != weapon) {
+    weapon = inHand;
+    tell(Format("weapon {0}", weapon));
+  }
+}
+
+void Pilot::WalkTo(const Player& hero, const CRoomInstance* at, TSVector target, PlayerInput& input) const {
+  const TSVector here = hero.Position();
+  const auto way = at ? CMapMgr::Get()->WayFinding().FindingPath(here, target) : std::vector<Vector2Int>();
+  if (way.size() > 1) target = CMapMgr::Get()->GetWorldPositionInRoom(way[0].x, way[0].y);
+  Push(input, target - here);
+}
+
+void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
+  MonsterEntity* target = nullptr;
+  const auto monsters = at.GetCurRoomMonsters();
+  const auto distance = [&](const MonsterEntity& monster) { return monster.Position().DistanceTo(hero.Position()); };
+  for (const auto& monster : monsters) {
+    if (!monster->IsDead() && (!target || distance(*monster) < distance(*target))) target = monster.Get();
+  }
+  if (!target) return;
+  const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon(), d = distance(*target);
+  const bool hidden = WorldMgr::Get()->CheckHasObstacle(hero, *target);
+  const TSVector towards = target->Position() - hero.Position();
+  if (d > reach * 0.8_fp || hidden) {
+    WalkTo(hero, &at, target->Position(), input);
+  } else if (d < 3 && reach > 3) {
+    Push(input, at.GetRoomCenterWorldPos() - target->Position());  // back off, but not into a corner
+  } else {
+    const int side = frames / 45 % 2 == 0 ? 1 : -1;  // never stand still
+    Push(input, TSVector{towards.z * side, 0, -towards.x * side});
+  }
+  if (d <= reach) {
+    input.isInputFire = true;
+    input.touchState = 3;
+  }
+  if (frames % 90 == 0) input.skillId = 2;
+}
+
+bool Pilot::Press(Player& hero, PlayerInput& input) {
+  const SkillBtnState state = hero.GetSkillBtnState();
+  if (!hero.OptTarget || state == SkillBtnState::eNull || frames % 5 != 0) return false;
+  if (state == SkillBtnState::ePick && !tried.insert(hero.OptTarget->ID).second) return false;
+  input.skillId = 1;
+  return true;
+}
+
+bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput& input) {
+  if (hero.GetSkillBtnState() == SkillBtnState::ePick && Press(hero, input)) return true;
+  for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
+    const auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
+    if (!item || IsGone(item) || item->IsSelfPick() || tried.contains(item->ID) || !at.IsPosInRoom(item->Position())) continue;
+    if (patience > 600) tried.insert(item->ID);  // out of reach
+    WalkTo(hero, &at, item->Position(), input);
+    return true;
+  }
+  return false;
+}
+
+void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
+  const CMapMgr& level = *CMapMgr::Get();
+  for (CRoomObjGoodEntity10501* const portal : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10501>(10501)) {
+    CRoomInstance* const end = level.GetRoomInstByPos(portal->Position());
+    if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
+      Press(hero, input);
+    } else if (end && end != &at) {
+      if (const CRoomInstance* const next = NextRoom(level, at, end)) WalkThroughDoor(hero, at, *next, input);
+    } else {
+      WalkTo(hero, &at, portal->Position(), input);
+    }
+    return;
+  }
+  if (const CRoomInstance* const next = NextRoom(level, at, nullptr)) WalkThroughDoor(hero, at, *next, input);
+}
+
+// To the cell before the door, and from there straight on.
+void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to,
+                            PlayerInput& input) const {
+  const CRoomTmxInfo &a = *from.TmxInfo(), &b = *to.TmxInfo();
+  const TSVector here = hero.Position(), beyond = to.GetRoomCenterWorldPos();
+  const bool alongZ = Touch(a.RoomStartX, a.RoomWidth, b.RoomStartX, b.RoomWidth);
+  Vector2Int door{a.CenterX(), a.CenterY()};
+  if (alongZ) {
+    door.y = b.RoomStartY > a.RoomStartY ? a.RoomStartY + a.RoomHeight - 2 : a.RoomStartY + 1;
+  } else {
+    door.x = b.RoomStartX > a.RoomStartX ? a.RoomStartX + a.RoomWidth - 2 : a.RoomStartX + 1;
+  }
+  const TSVector before = CMapMgr::GetWorldPosition(door);
+  const FP aside = alongZ ? Abs(here.x - before.x) : Abs(here.z - before.z);
+  const bool inside = from.IsPosInRoom(here, -1, -1, -1, -1);
+  if (inside && aside > 0.4_fp) return WalkTo(hero, &from, before, input);
+  Push(input, alongZ ? TSVector{before.x - here.x, 0, beyond.z - here.z} : TSVector{beyond.x - here.x, 0, before.z - here.z});
+}

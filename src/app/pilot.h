@@ -1,0 +1,34 @@
+// A simple player: it walks to the next room, fights who is there, takes what lies about and enters the portal. It sees
+// what a person sees, and answers with the stick and the buttons.
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+
+#include "battle/forward.h"
+#include "battle/level/vector2_int.h"
+#include "battle/world/player_input.h"
+
+class Pilot {
+ public:
+  explicit Pilot(std::function<void(const std::string&)> tell) : tell(std::move(tell)) {}
+  void Play(PlayerInput& input);  // the next frame's
+
+  int frames = 0, kills = 0, gold = 0, maps = 0;
+  uint64_t hash = 0;  // of all frames: two battles are alike when this is
+
+ private:
+  void Note(const Player& hero);
+  void Fight(Player& hero, CRoomInstance& room, PlayerInput& input);
+  void Travel(Player& hero, CRoomInstance& room, PlayerInput& input);
+  bool TakeWhatLiesAbout(Player& hero, const CRoomInstance& room, PlayerInput& input);
+  void WalkTo(const Player& hero, const CRoomInstance* room, TSVector target, PlayerInput& input) const;
+  void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to, PlayerInput& input) const;
+  bool Press(Player& hero, PlayerInput& input);  // the context button, when it would do something
+
+  std::function<void(const std::string&)> tell;
+  std::set<int> tried;  // what it could not or would not take
+  int patience = 0, map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
+  bool fights = false;
+};

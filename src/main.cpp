@@ -1,0 +1,61 @@
+// The host without a screen: plays the packed game by itself and tells what happens.
+#include <charconv>
+#include <cstdio>
+#include <string_view>
+
+#include "app/run.h"
+#include "platform/engine/console.h"
+#include "platform/failure.h"
+
+static const char* const usage =
+    "play [--content FOLDER] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
+    "  --fast     as fast as the machine can; else in real time\n"
+    "  --seed     of the battle's chance (17)\n"
+    "  --threads  0: one thread, 1: the network on its own, 2: the battle on its own, too (2)\n"
+    "  --frames   stops after so many logic frames\n";
+
+template <class Number>
+static Number Read(std::string_view option, std::string_view text, Number last) {
+  Number number{};
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || end != text.data() + text.size() || number > last) {
+    throw Failure("bad value for " + std::string(option) + ": " + std::string(text));
+  }
+  return number;
+}
+
+int main(int count, char** arguments) try {
+  RunOptions options{.content = "content"};
+  for (int i = 1; i < count; ++i) {
+    const std::string_view option = arguments[i];
+    if (option == "--help") return std::fputs(usage, stdout), 0;
+    if (option == "--fast") {
+      options.fast = true;
+      continue;
+    }
+    const std::string_view value = i + 1 < count ? arguments[++i] : throw Failure("unknown or incomplete: " + std::string(option));
+    if (option == "--content") {
+      options.content = value;
+    } else if (option == "--seed") {
+      options.seed = Read<uint64_t>(option, value, ~uint64_t());
+    } else if (option == "--threads") {
+      options.threads = eDemoThreadMode(Read<unsigned>(option, value, 2));
+    } else if (option == "--frames") {
+      options.frames = int(Read<unsigned>(option, value, 1u << 30));
+    } else {
+      throw Failure("unknown option: " + std::string(option));
+    }
+  }
+  Console::write = [](ConsoleLevel level, const std::string& text) {
+    if (level == ConsoleLevel::Error) std::fprintf(stderr, "%s\n", text.c_str());
+  };
+  const RunResult run = PlayRun(options, [](const std::string& line) {
+    std::puts(line.c_str());
+    std::fflush(stdout);
+  });
+  std::puts(run.ToString().c_str());
+  return run.result == "stopped" ? 3 : 0;
+} catch (const std::exception& failure) {
+  std::fprintf(stderr, "play: %s\n", failure.what());
+  return 2;
+}

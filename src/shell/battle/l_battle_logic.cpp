@@ -1,0 +1,242 @@
+#include "shell/battle/l_battle_logic.h"
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/food_buff_comp.h"
+#include "battle/entity/player.h"
+#include "battle/level/drop_object.h"
+#include "battle/level/map_mgr.h"
+#include "battle/weapon/weapon_data.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/frame_sync_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/input_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "net/battle_module.h"
+#include "platform/failure.h"
+#include "proto/battle_room.h"
+#include "proto/messages.h"
+#include "shell/app/scene_state.h"
+#include "view/entity_views.h"
+
+std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {
+  using L = LBattleLogic;
+  static constexpr Row rows[] = {On<&L::OnExitLobby>(),
+                                 On<&L::OnGameMgrAwake>(),
+                                 On<&L::OnInputUpdate>(),
+                                 On<&L::OnEntityOnBind>(),
+                                 On<&L::OnAnimatorOnBind>(),
+                                 {EventId::M2L_GamePause, nullptr},
+                                 On<&L::OnGameQuit>(),
+                                 On<&L::OnAddSkill>(),
+                                 On<&L::OnAddBuff>(),
+                                 On<&L::OnChangeAttribute>(),
+                                 {EventId::M2L_SetAniObjOver, nullptr},
+                                 On<&L::OnCreateEntity>(),
+                                 On<&L::OnRewardItem>(),
+                                 On<&L::OnChangeRoleInfo>(),
+                                 On<&L::OnRecvUdpSyncData>(),
+                                 On<&L::OnPropPick>(),
+                                 On<&L::OnPropDiscard>(),
+                                 On<&L::OnAddFoodBuff>(),
+                                 On<&L::OnPropCreate>(),
+                                 On<&L::OnAloneRevive>(),
+                                 On<&L::OnEntityBirth>(),
+                                 On<&L::OnAdPopOptStatus>()};
+  return rows;
+}
+
+static WorldMgr& World() {
+  if (WorldMgr* const world = WorldMgr::Get()) return *world;
+  throw MissingObject("no world");
+}
+static Player& Host() {
+  if (Player* const host = World().EntHost()) return *host;
+  throw MissingObject("no hero");
+}
+
+// --- the life of a world
+
+static void EndWorld() {
+  if (const auto game = GameMgr::Get()) game->CallDestroy();
+}
+
+bool LBattleLogic::OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
+  EndWorld();
+  GameMgr::SetPauseGame(false);
+  const auto game = GameMgr::Instance();
+  game->SetInputMono(evt.Input);
+  game->SetConfigMgr(evt.CfgMgr);
+  game->CallAwake();
+  game->CallStart();
+  return false;
+}
+
+bool LBattleLogic::OnExitLobby(const MLEvent_ExitLobby&) {
+  EndWorld();
+  X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});
+  return false;
+}
+
+bool LBattleLogic::OnGameQuit(const MLEvent_Game_Quit&) {
+  EndWorld();
+  X2MBridge::Post(LMEvent_Game_Quit_Suc{});
+  return X2MBridge::IsValid();
+}
+
+// --- input and views
+
+bool LBattleLogic::OnInputUpdate(const MLEvent_InputUpdate& evt) {
+  const auto game = GameMgr::Get();
+  if (!game || !game->NeedUpdate()) return false;
+  if (auto* input = game->GetMgr<InputMgr>()) input->UpdateInput(evt.Input);
+  return false;
+}
+
+bool LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
+  if (!evt.Entity) return false;
+  evt.Entity->BaseEntView = evt.View;
+  evt.Entity->OnBindView();
+  return false;
+}
+
+bool LBattleLogic::OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
+  dynamic_cast<Entity&>(*evt.Entity).AnimComp->AniView = evt.View;
+  return false;
+}
+
+// --- what windows and effects give to the hero
+
+bool LBattleLogic::OnAddSkill(const MLEvent_AddSkill& evt) {
+  if (Battle_Module::IsTeamMode())
+    Host().BattleData().AddSKillFrame(evt.skillID, true);
+  else
+    Host().AddPassiveSkill(evt.skillID);
+  return false;
+}
+
+bool LBattleLogic::OnAddBuff(const MLEvent_AddBuff& evt) {
+  if (Battle_Module::IsTeamMode())
+    Host().BattleData().AddBuffFrame(evt.buffID, true);
+  else
+    World().SendBuff(&Host(), &Host(), evt.buffID);
+  return false;
+}
+
+bool LBattleLogic::OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
+  if (Battle_Module::IsTeamMode())
+    Host().BattleData().AddAttrFrame(evt.strAttr, true);
+  else
+    Host().DataEntity->ExcuteAttributes(evt.strAttr);
+  return false;
+}
+
+bool LBattleLogic::OnRewardItem(const MLEvent_RewardItem& evt) {
+  const auto goods = BattleDropObject::CreateDropObjs(evt.dropStr, true, EDropItemFrom::eDefault, Host().PlayerUinID);
+  World().BattleDrop(evt.pos, goods, 1, true, false);
+  return false;
+}
+
+// Rewards of a task fall at the hero's feet.
+bool LBattleLogic::OnPropCreate(const MLEvent_PropCreate& evt) {
+  Player& host = Host();
+  std::vector<Ref<BattleDropObject>> goods;
+  for (const PropData& prop : evt.PropDataList) {
+    const PropType type = WeaponData::IsWeapon(prop.IiD) ? PropType::eWeapon : PropType::eItem;
+    goods.push_back(BattleDropObject::CreateDropObj(type, prop.IiD, prop.Numebr, 0, prop.Wear, prop.UID,
+                                                    EDropItemFrom::eDefault, host.PlayerUinID));
+  }
+  if (!goods.empty()) World().LobbyDrop(host.Position(), goods, 1, true, true);
+  return true;
+}
+
+bool LBattleLogic::OnPropPick(const MLEvent_PropPick& evt) {
+  const PropData& prop = evt.propData;
+  Host().BattleData().AddItem(prop.IiD, prop.Numebr, uint8_t(prop.Locaposint), false, prop.Wear, prop.UID);
+  return true;
+}
+
+bool LBattleLogic::OnPropDiscard(const MLEvent_PropDiscard& evt) {
+  const PropData& prop = evt.propData;
+  Host().BattleData().RemoveItem(prop.IiD, prop.Numebr, uint8_t(prop.Locaposint), false, prop.Wear, prop.UID);
+  return true;
+}
+
+bool LBattleLogic::OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
+  if (const auto& foods = Host().FoodBuffComp) foods->AddFoodBuff(evt.foodID, evt.propID, evt.localPosInt);
+  return true;
+}
+
+bool LBattleLogic::OnAloneRevive(const MLEvent_AloneRevive& evt) {
+  if (!CGameBootState::IsBattleState()) return true;
+  if (evt.OptType == 2) Host().DeadToSendGameOver();
+  if (evt.OptType == 1) Host().ReviveInAlone();
+  return true;
+}
+
+bool LBattleLogic::OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
+  if (evt.ChangeID) World().OnChangeHero();
+  if (evt.LevelUp) World().OnHeroLevelUp();
+  return true;
+}
+
+bool LBattleLogic::OnEntityBirth(const MLEvent_EntityBirth& evt) {
+  World().EntityBirth(evt.isHost, evt.needCreate, evt.entityID, evt.startPos, evt.uin, evt.isShow);
+  return true;
+}
+
+bool LBattleLogic::OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
+  if (evt.OnAdPopOptStatusCallBack) evt.OnAdPopOptStatusCallBack(evt.Success);
+  return true;
+}
+
+// --- entities
+
+bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
+  World().CreateEntityByTypeID(evt.EntityID, evt.EntityType, evt.pos, evt.quaternion);
+  return true;
+}
+
+// --- what the battle server says
+
+bool LBattleLogic::OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
+  switch (evt.msg_id) {
+    case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
+      const auto* status = dynamic_cast<TNotifyPVPPlayerStatus*>(evt.tarsMsg.Get());
+      if (!status || status->Status < 5) break;
+      const auto kick = Make<TNotifyPVPKickOff>();
+      kick->MemPos = status->MemPos;
+      kick->iReason = status->Status;
+      World().OnKickOffPlayer(*kick);
+      break;
+    }
+    case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF:
+      if (auto* kick = dynamic_cast<TNotifyPVPKickOff*>(evt.tarsMsg.Get())) World().OnKickOffPlayer(*kick);
+      break;
+    case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC: GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {evt.tarsMsg}); break;
+    case E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME:
+      GameMgr::DispatchEvent(NetEvent::OnServerRepairFrame, 0, {evt.tarsMsg});
+      break;
+    case E_MSG_ID::E_MSG_UDP_ID_PVP_PUSH_START:
+      if (const auto game = GameMgr::Get()) {
+        if (auto* clock = game->GetMgr<FrameSyncMgr>()) clock->StartGame();
+      }
+      break;
+    default: break;
+  }
+  return true;
+}
+
+void LBattleLogic::OnLogicNodeUpdate(FP inDeltaTime) {
+  BridgeListener::OnLogicNodeUpdate(inDeltaTime);
+  const auto game = GameMgr::Get();
+  if (!game || !game->NeedUpdate()) return;
+  if (const TimerSystem* const timer = TimerSystem::Get()) gameClockState.aliveTime = timer->AliveTime().raw;
+  if (const CMapMgr* const map = game->GetMgr<CMapMgr>()) gameClockState.curMapIndex = map->CurMapIndex;
+  if (const Player* const host = game->GetWorldMgr() ? game->GetWorldMgr()->EntHost() : nullptr) {
+    gameClockState.viewFollowsSelf = host->IsSelfViewFollowEnt();
+  }
+}

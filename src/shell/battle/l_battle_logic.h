@@ -1,0 +1,43 @@
+// What the main thread asks of the lock-step world. The handlers run before the world's update in the same pass, never
+// in the middle of a logic frame. In a team battle, what changes a hero is queued for the next input frame: it must
+// reach all clients alike.
+#pragma once
+
+#include "shell/nodes/bridge_listener.h"
+
+class LBattleLogic : public BridgeListener<LBattleLogic, X2LBridge> {
+ public:
+  static std::span<const Row> Handlers();
+
+ private:
+  // --- the life of a world
+  bool OnGameMgrAwake(const MLEvent_GameMgrAwake& evt);
+  bool OnExitLobby(const MLEvent_ExitLobby& evt);
+  bool OnGameQuit(const MLEvent_Game_Quit& evt);
+
+  // --- input and views
+  bool OnInputUpdate(const MLEvent_InputUpdate& evt);
+  bool OnEntityOnBind(const MLEvent_EntityOnBind& evt);
+  bool OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt);
+
+  // --- what windows and effects give to the hero
+  bool OnAddSkill(const MLEvent_AddSkill& evt);
+  bool OnAddBuff(const MLEvent_AddBuff& evt);
+  bool OnChangeAttribute(const MLEvent_ChangeAttribute& evt);
+  bool OnRewardItem(const MLEvent_RewardItem& evt);
+  bool OnPropPick(const MLEvent_PropPick& evt);
+  bool OnPropDiscard(const MLEvent_PropDiscard& evt);
+  bool OnPropCreate(const MLEvent_PropCreate& evt);
+  bool OnAddFoodBuff(const MLEvent_AddFoodBuff& evt);
+  bool OnAloneRevive(const MLEvent_AloneRevive& evt);
+  bool OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt);
+  bool OnEntityBirth(const MLEvent_EntityBirth& evt);
+  bool OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt);
+
+  // --- entities and animals
+  bool OnCreateEntity(const MLEvent_CreateEntity& evt);
+
+  bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt);
+
+  void OnLogicNodeUpdate(FP inDeltaTime) override;  // tells the other threads where the world stands
+};

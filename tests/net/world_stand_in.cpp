@@ -1,2 +1,0 @@
-// The battle's world is not part of these tests.
-#include "shell/world_stand_in.cpp"
