@@ -33,7 +33,8 @@ int main(int count, char** arguments) try {
       options.fast = true;
       continue;
     }
-    const std::string_view value = i + 1 < count ? arguments[++i] : throw Failure("unknown or incomplete: " + std::string(option));
+    const std::string_view value =
+        i + 1 < count ? arguments[++i] : throw Failure("unknown or incomplete: " + std::string(option));
     if (option == "--content") {
       options.content = value;
     } else if (option == "--seed") {

@@ -159,7 +159,8 @@ bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput
   if (hero.GetSkillBtnState() == SkillBtnState::ePick && Press(hero, input)) return true;
   for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
     const auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
-    if (!item || IsGone(item) || item->IsSelfPick() || tried.contains(item->ID) || !at.IsPosInRoom(item->Position())) continue;
+    if (!item || IsGone(item) || item->IsSelfPick() || tried.contains(item->ID) || !at.IsPosInRoom(item->Position()))
+      continue;
     if (patience > 600) tried.insert(item->ID);  // out of reach
     WalkTo(hero, &at, item->Position(), input);
     return true;
@@ -199,5 +200,6 @@ void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const
   const FP aside = alongZ ? Abs(here.x - before.x) : Abs(here.z - before.z);
   const bool inside = from.IsPosInRoom(here, -1, -1, -1, -1);
   if (inside && aside > 0.4_fp) return WalkTo(hero, &from, before, input);
-  Push(input, alongZ ? TSVector{before.x - here.x, 0, beyond.z - here.z} : TSVector{beyond.x - here.x, 0, before.z - here.z});
+  Push(input,
+       alongZ ? TSVector{before.x - here.x, 0, beyond.z - here.z} : TSVector{beyond.x - here.x, 0, before.z - here.z});
 }

@@ -24,7 +24,8 @@ class Pilot {
   void Travel(Player& hero, CRoomInstance& room, PlayerInput& input);
   bool TakeWhatLiesAbout(Player& hero, const CRoomInstance& room, PlayerInput& input);
   void WalkTo(const Player& hero, const CRoomInstance* room, TSVector target, PlayerInput& input) const;
-  void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to, PlayerInput& input) const;
+  void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to,
+                       PlayerInput& input) const;
   bool Press(Player& hero, PlayerInput& input);  // the context button, when it would do something
 
   std::function<void(const std::string&)> tell;

@@ -1,7 +1,6 @@
 #include "app/run.h"
 
 #include <chrono>
-#include <filesystem>
 #include <thread>
 
 #include "app/pilot.h"
@@ -41,7 +40,7 @@ class SamplePlayer : public LobbyServices {
 };
 
 // Answers the windows that a battle opens.
-class Windows : public IGEventListener {
+class Windows : public Object, public IGEventListener {
  public:
   explicit Windows(std::function<void(const std::string&)> tell) : tell(std::move(tell)) {
     for (const auto key : keys) X2MBridge::Instance()->AttachListener(key, this);
@@ -93,7 +92,6 @@ class Client {
     FrameSyncMgr::battleSeed = options.seed;
     FrameSyncMgr::pilot = [this](PlayerInput& input) { pilot.Play(input); };
     CGameBoot::Randoms().Seed(options.seed);
-    Assets::SetRoot(options.content);
     DataTableMgr::Instance().Init(false);
     ListScenes();
     Scenes::Load("Boot");
@@ -129,16 +127,15 @@ class Client {
 }  // namespace
 
 RunResult PlayRun(const RunOptions& options, std::function<void(const std::string&)> tell) {
-  if (!std::filesystem::exists(options.content + "/" + FrameApplication::DATATABLE_FILE_PATH_LOCAL)) {
-    throw Failure("no game in " + options.content);
-  }
+  Assets::SetRoot(options.content);
+  if (!Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL)) throw Failure("no game in " + options.content);
   Client client(options, tell);
   RunResult run{.result = "stopped"};
   {
-    Windows windows(tell);
+    const auto windows = Make<Windows>(tell);
     const auto goesOn = [&] { return options.frames == 0 || client.Played().frames < options.frames; };
-    while (windows.result.empty() && goesOn()) client.Frame();
-    if (!windows.result.empty()) run.result = windows.result;
+    while (windows->result.empty() && goesOn()) client.Frame();
+    if (!windows->result.empty()) run.result = windows->result;
   }
   const Pilot& pilot = client.Played();
   run.maps = pilot.maps;
