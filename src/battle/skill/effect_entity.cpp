@@ -1,6 +1,7 @@
 #include "battle/skill/effect_entity.h"
 
 #include <algorithm>
+#include <array>
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/ai_entity.h"
@@ -21,28 +22,32 @@ namespace {
 
 enum ShapeType { Circle = 1, Box = 2, Sector = 3, Capsule = 5 };  // of the skill editor
 
-// Missing numbers are 0.
-std::vector<FP> Thousandths(std::string_view cell, std::size_t count) {
-  std::vector<FP> numbers;
+// Missing numbers are 0; one alone counts as none.
+std::array<int, 4> Numbers(std::string_view cell) {
+  std::array<int, 4> numbers{};
   const auto parts = CDTMgr::SpliteStrToInt(cell, '|');
-  if (parts.size() > 1) {
-    for (const int part : parts) numbers.push_back(FP(part) / 1000);
-  }
-  numbers.resize(count);
+  if (parts.size() > 1)
+    std::ranges::copy_n(parts.begin(), std::ssize(parts) < 4 ? std::ssize(parts) : 4, numbers.begin());
   return numbers;
+}
+
+TSVector Thousandths(const std::array<int, 4>& numbers) {
+  return {FP(numbers[0]) / 1000, FP(numbers[1]) / 1000, FP(numbers[2]) / 1000};
 }
 
 }  // namespace
 
-EffectShapeData::EffectShapeData(const TFx_fx& cfg) : shapeType(cfg.iHurtShapeType) {
-  const auto offset = Thousandths(cfg.sOffset, 3), middle = Thousandths(cfg.sCenter, 3),
-             shape = Thousandths(cfg.sHurtShapeParam, 4);
-  offsetPos = {offset[0], offset[1], offset[2]};
-  center = {middle[0], middle[1], middle[2]};
+EffectShapeData::EffectShapeData(const TFx_fx& cfg)
+    : offsetPos(Thousandths(Numbers(cfg.sOffset))),
+      center(Thousandths(Numbers(cfg.sCenter))),
+      shapeType(cfg.iHurtShapeType) {
+  const auto shape = Numbers(cfg.sHurtShapeParam);
   if (shapeType == Sector) {
-    radius = shape[0], angle = shape[1] * 1000, width = shape[2], height = shape[3];  // the angle is in degrees
+    radius = FP(shape[0]) / 1000, angle = shape[1];  // degrees
+    width = FP(shape[2]) / 1000, height = FP(shape[3]) / 1000;
   } else {
-    width = shape[0], height = shape[1], radius = shape[2];
+    const TSVector size = Thousandths(shape);
+    width = size.x, height = size.y, radius = size.z;
   }
 }
 
@@ -77,7 +82,8 @@ void EffectEntity::FrameTick() {
     _autoDeleteDT -= LogicFrameDelta;
     if (_autoDeleteDT <= 0) SetIsDeleate(true);
   }
-  if (!IsDeleate() && NextTrigTime >= 0 && mTimerSys->AliveTime() >= NextTrigTime) TrigEffects();
+  if (IsDeleate() || (IntervalData && !IntervalData->Enable)) return;  // whoever shares the record may switch it off
+  if (NextTrigTime >= 0 && mTimerSys->AliveTime() >= NextTrigTime) TrigEffects();
 }
 
 void EffectEntity::UpdateFollowTarget() {
@@ -163,7 +169,7 @@ bool EffectEntity::TouchBody(BaseEntity* other, int layer) {
       bullet->SetIsDeleate(true);
     }
   }
-  if (TargetMask == Bullets || !other) return true;
+  if (TargetMask == Bullets) return true;
   if (living && living != Caller.Get()) {
     constexpr int bareHands = 4000097;
     if (EnableHurt && Caller) {
@@ -241,7 +247,7 @@ FP EffectEntityCircle::GetHurtFactor(Entity& caller, Entity& target) {
   if (parts.size() < 2 || ParseInt(parts[0]) != 1) return 1;
   auto numbers = CDTMgr::SpliteStrToInt(parts[1], ';');  // angle, percent within it, percent elsewhere
   if (numbers.size() < 3) return 1;
-  const FP angle = caller.transform->Forward().AngleTo(target.Position() - caller.Position());
+  const FP angle = caller.transform->Forward().AngleTo((target.Position() - caller.Position()).Normalized());
   return FP(angle <= numbers[0] ? numbers[1] : numbers[2]) / 100;
 }
 

@@ -25,6 +25,7 @@ void CSkillAgent::AddSkillInternal(int skillId, const EventArgs& args) {
   if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skillId)) {
     const int mainSkill = row->iMainSkillID;
     if (mainSkill == 0 || (mainSkill > 0 && GetSkillByID(mainSkill))) {
+      if (const auto before = dropped.extract(skillId)) before.mapped()->UnLoad();  // it would count twice
       const auto spell = Make<CSpell>(row, *mEntity);
       spell->InstallEffects(args);
       skillsList[skillId] = spell;
@@ -56,7 +57,7 @@ void CSkillAgent::RemoveSubSkillByMainSkillID(int mainSkillID) {
   std::erase_if(skillidList, [&](int id) {
     const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(id);
     if (!row || row->iMainSkillID != mainSkillID) return false;
-    if (const auto spell = skillsList.extract(id)) dropped.push_back(spell.mapped());
+    dropped.insert(skillsList.extract(id));
     return true;
   });
 }
@@ -74,7 +75,7 @@ std::vector<int> CSkillAgent::GetShowSkillList() const {
 void CSkillAgent::UnLoadAllSkills() {
   const auto installed = std::exchange(skillsList, {});
   for (const auto& [id, spell] : installed) spell->UnLoad();
-  for (const auto& spell : std::exchange(dropped, {})) spell->UnLoad();
+  for (const auto& [id, spell] : std::exchange(dropped, {})) spell->UnLoad();
   ActiveSkillList.clear();
   const std::lock_guard hold(lock);
   skillidList.clear();

@@ -25,8 +25,8 @@ class CSkillAgent : public Object {
  private:
   void RemoveSubSkillByMainSkillID(int mainSkillID);
   std::map<int, Ref<CSpell>> skillsList;
-  std::vector<Ref<CSpell>> dropped;  // sub-skills that stay in force without their main skill
-  std::vector<int> skillidList;      // as they came
-  mutable std::mutex lock;           // of that list: a window reads it
-  Entity* mEntity = nullptr;         // owns this
+  std::map<int, Ref<CSpell>> dropped;  // sub-skills that stay in force without their main skill
+  std::vector<int> skillidList;        // as they came
+  mutable std::mutex lock;             // of that list: a window reads it
+  Entity* mEntity = nullptr;           // owns this
 };

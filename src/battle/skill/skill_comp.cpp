@@ -93,14 +93,14 @@ void Skill::FrameTick() {
     const auto simulate = [&](const auto& steps) {
       const auto list = steps;  // what a step does may change the hero's skill
       for (const auto& step : list) {
-        if (step->IsOver()) continue;
+        if (step->IsOver() || state != SkillState::STARTED) continue;
         step->Simulate(*EntCaster, this, skillTimer);
         allOver = false;
       }
     };
     simulate(actions);
     simulate(skillParticleEmitters);
-    if (allOver) {
+    if (allOver && state == SkillState::STARTED) {
       state = SkillState::STOPED;
       OnStop();
     }
@@ -116,7 +116,8 @@ void Skill::OnStop() {
   EntCaster->DispatchEvent(EntityEvent::SkillOver, 0);
 }
 
-void Skill::StopSkill() {
+// A step that has begun may hold its hero, hide him or listen to the map: each of them ends by its own stop.
+void Skill::StopSteps() {
   const auto stop = [this](const auto& steps) {
     for (const auto& step : steps) {
       if (step->IsRunning()) step->StopAction(*EntCaster, this, skillTimer);
@@ -124,11 +125,16 @@ void Skill::StopSkill() {
   };
   stop(actions);
   stop(skillParticleEmitters);
-  if (std::exchange(state, SkillState::STOPED) == SkillState::STARTED) OnStop();
+}
+
+void Skill::StopSkill() {
+  if (std::exchange(state, SkillState::STOPED) != SkillState::STARTED) return;
+  StopSteps();
+  OnStop();
 }
 
 void Skill::CallDestroy() {
-  if (EntCaster) StopSkill();
+  if (std::exchange(state, SkillState::STOPED) == SkillState::STARTED) StopSteps();
   actions.clear();
   skillParticleEmitters.clear();
 }
@@ -184,6 +190,7 @@ void SkillComp::InitSkills() {
 }
 
 void SkillComp::ChangeActiveSkill(int id) {
+  for (const auto& skill : std::vector(SkillList)) skill->StopSkill();
   CallDestroy();
   auto& active = GetPlayer().SkillAgent->ActiveSkillList;
   if (active.empty()) active.push_back(0);
@@ -197,7 +204,9 @@ void SkillComp::FrameTick() {
 }
 
 void SkillComp::AddSkillCD(FP time) {
-  if (!SkillList.empty()) SkillList[0]->ChangeCDTimer(time);
+  if (SkillList.empty()) return;
+  Diagnostic::Log("增加主动技能cd => {0} / 增加前 => {1}", time.ToFloat(), SkillList[0]->CDTimer.ToFloat());
+  SkillList[0]->ChangeCDTimer(time);
 }
 
 void SkillComp::TriggerSkill(int idx) {

@@ -29,7 +29,7 @@ class Skill : public BaseComponent {
 
   void InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg);
   void TriggerSkill();
-  void StopSkill();  // and all that runs of it
+  void StopSkill();  // before its end, and all that runs of it
   void ChangeCDTimer(FP change);
   FP GetCDTotalTime() const;
   const SkillCfgOne& Cfg() const { return *CfgOne; }
@@ -37,6 +37,7 @@ class Skill : public BaseComponent {
   void CallDestroy() override;
 
  private:
+  void StopSteps();
   void OnStop();
   void TickTriggerUI();
   void SendSkillCDStart(FP cdTime, FP curTime);
