@@ -1,6 +1,6 @@
 // Packs the sample game: write_content SOURCE TARGET. The rows of all files in config/ make up the config blob; those in
-// skillCfg/, ColliderCfg/ and AnimCfg/ become a file for each id, those in CollisionCfg/ a single one; every other file
-// is packed as it stands, below the path by which the client asks for it.
+// skillCfg/, ColliderCfg/ and AnimCfg/ become a file for each id, those in CollisionCfg/ a single one; the drawings in Map/
+// become map files; every other file is packed as it stands, below the path by which the client asks for it.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -9,6 +9,7 @@
 #include <set>
 #include <sstream>
 
+#include "battle/level/map_writer.h"
 #include "battle/skilldata/record_text.h"
 #include "battle/skilldata/skill_records.h"
 #include "battle/world/collision_config.h"
@@ -137,6 +138,8 @@ int main(int count, char** arguments) {
         PackClips(Read(file), target / folder);
       } else if (folder == "CollisionCfg") {
         PackCollisions(Read(file), target / folder);
+      } else if (folder == "Map") {
+        Write((target / name).replace_extension("tmx"), WriteLevelMap(Read(file)));
       } else {
         Write(target / name, Read(file));
       }

@@ -37,22 +37,27 @@ bool AreNeighbours(const CRoomInstance& a, const CRoomInstance& b) {
          (sameRow && from.Corridor_W > 0 && from.RoomStartX == to.RoomStartX + to.RoomWidth + from.Corridor_W);
 }
 
-// The first step on the way to the nearest room that is still to be cleared, or the end.
+// The first step on the way to the end, or to the nearest room that is still to be cleared, the boss's last.
 CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInstance* end) {
   std::map<const CRoomInstance*, CRoomInstance*> firstStep{{&from, nullptr}};
   std::deque<CRoomInstance*> open{&from};
+  CRoomInstance* toBoss = nullptr;
   while (!open.empty()) {
     CRoomInstance* const at = open.front();
     open.pop_front();
     const bool wanted = end ? at == end : at->RoomState() != ERoomState::ePassed && at->IsMonstRoom();
-    if (at != &from && wanted) return firstStep[at];
+    if (at != &from && wanted) {
+      if (end || !at->IsBossRoom()) return firstStep[at];
+      toBoss = firstStep[at];
+      continue;
+    }
     for (const auto& next : map.GetRoomInsts()) {
       if (firstStep.contains(next.Get()) || !AreNeighbours(*at, *next)) continue;
       firstStep[next.Get()] = at == &from ? next.Get() : firstStep[at];
       open.push_back(next.Get());
     }
   }
-  return nullptr;
+  return toBoss;
 }
 
 }  // namespace
@@ -177,7 +182,11 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     } else if (end && end != &at) {
       if (const CRoomInstance* const next = NextRoom(level, at, end)) WalkThroughDoor(hero, at, *next, input);
     } else {
-      WalkTo(hero, &at, portal->Position(), input);
+      // What lay beside it may have had the button: then it offers itself again to who comes back.
+      const FP distance = hero.Position().DistanceTo(portal->Position());
+      if (distance < 0.5_fp) leavesPortal = true;
+      if (distance > 3) leavesPortal = false;
+      WalkTo(hero, &at, leavesPortal ? at.GetRoomCenterWorldPos() + TSVector{0, 0, 5} : portal->Position(), input);
     }
     return;
   }

@@ -31,5 +31,5 @@ class Pilot {
   std::function<void(const std::string&)> tell;
   std::set<int> tried;  // what it could not or would not take
   int patience = 0, map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
-  bool fights = false;
+  bool fights = false, leavesPortal = false;
 };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "config/tables.h"
+#include "platform/engine/assets.h"
 #include "support/config.h"
 
 namespace {
@@ -77,7 +78,9 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
     EXPECT_TRUE(tables.DT_Skill_Skill.GetItemByID(offer.iSkillID)) << offer.iSkillID;
   }
   for (int level = 1; level <= tables.DT_Stage_Level_Chapter1.Max_Level; ++level) {
-    EXPECT_FALSE(tables.DT_Stage_Level_Chapter1.GetItemByID(level)->sRoomIDs.empty()) << level;
+    const auto maps = CDTMgr::SpliteStrToString(tables.DT_Stage_Level_Chapter1.GetItemByID(level)->sRoomIDs, '|');
+    EXPECT_FALSE(maps.empty()) << level;
+    for (const std::string& map : maps) EXPECT_TRUE(Assets::Bytes("Map/Cfg/eChapter/Main1/" + map)) << map;
     EXPECT_TRUE(level % 5 != 1 || !tables.DT_Stage_Level_Chapter1.GetItemByID(level)->sTheme.empty()) << level;
   }
   for (const TStage_Monster& pit : tables.DT_Stage_Monster.GetAllItems()) {

@@ -1,4 +1,4 @@
-// The sample level in play: each step is one logic frame, and the main core is there only to answer and to take notes.
+// A small level in play: each step is one logic frame, and the main core is there only to answer and to take notes.
 #pragma once
 
 #include <functional>
@@ -8,6 +8,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/level/map_writer.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/frame_sync_mgr.h"
 #include "battle/world/game_mgr.h"
@@ -15,6 +16,7 @@
 #include "battle/world/world_mgr.h"
 #include "lobby/lobby_services.h"
 #include "platform/clock.h"
+#include "platform/engine/assets.h"
 #include "shell/app/scene_state.h"
 #include "shell/nodes/bridges.h"
 #include "support/config.h"
@@ -22,9 +24,58 @@
 
 class LevelRun {
  public:
+  // Both maps of the run. Three rooms in a row: the start, a hall with two waves of dummies, and an idol's.
+  static constexpr const char *mapA = "Map/Cfg/eChapter/Main1/OldRoad", *mapB = "Map/Cfg/eChapter/Main1/Ruins";
+  static constexpr const char* drawing = R"(
+# 10000
+= 10502
+f 10100
+d 119999 119999
+D 0 119999
+I 150999
+grid 0 0 1 3
+room start 0 1 1 9 9
+room hall 1 1 12 9 9
+room boss 3 1 23 9 9
+map
+
+ #########
+ #.......#
+ #.......#
+ #.......#
+ #...f...#
+ #.......#
+ #.......#
+ #.......#
+ ##=....##
+  #.....#
+  #.....#
+ ##=....##
+ #.......#
+ #.......#
+ #.......#
+ #.d...D.#
+ #.......#
+ #.......#
+ #.......#
+ ##=....##
+  #.....#
+  #.....#
+ ##=....##
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #...I...#
+ #.......#
+ #########
+)";
+
   explicit LevelRun(std::function<void()> prepare = {}) {
     Clock::Set(&clock);
     LoadSampleGame();
+    for (const char* const map : {mapA, mapB}) Assets::Provide(map, WriteLevelMap(drawing));
     if (prepare) prepare();
     ConfigMgr::Get().CallAwake();
     LobbyServices::Set(&lobby);

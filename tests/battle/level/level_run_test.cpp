@@ -103,7 +103,7 @@ TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
   LevelRun run;
   CMapMgr& map = run.Map();
   run.Step();
-  EXPECT_EQ(map.MapName, "Sample_A");
+  EXPECT_EQ(map.MapName, "OldRoad");
   EXPECT_EQ(std::tuple(map.CurMapIndex, map.ThemeID, map.CurRoomIndex), std::tuple(1, 1, 0));
   std::vector<int> walls;
   for (const auto& event : run.Take<LMEvent_BindView>()) {
@@ -120,7 +120,7 @@ TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), SizeIs(2));  // shown, and hidden again
-  EXPECT_EQ(map.MapName, "Sample_B");
+  EXPECT_EQ(map.MapName, "Ruins");
   EXPECT_EQ(std::pair(map.CurStage(), map.CurLayer()), std::pair(1, 2));
   EXPECT_EQ(run.World().GetEntities<CRoomObjGoodEntity10501>(10501).size(), 0u);
   EXPECT_EQ(run.World().GetMonsters().size(), 2u);
@@ -138,13 +138,11 @@ TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
 
 // --- what can go wrong with a map
 
-constexpr const char *mapA = "Map/Cfg/eChapter/Main1/Sample_A", *mapB = "Map/Cfg/eChapter/Main1/Sample_B";
-
 TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   LevelRun run([] {
-    std::string text = *Assets::Bytes(mapA);
+    std::string text = *Assets::Bytes(LevelRun::mapA);
     text.replace(text.find("219999"), 6, "0");  // all of the first wave
-    Assets::Provide(mapA, text);
+    Assets::Provide(LevelRun::mapA, text);
   });
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
@@ -154,7 +152,7 @@ TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
 }
 
 TEST(LevelRun, GoesOnWithAnEmptyLevelWhenItsMapIsDamaged) {
-  LevelRun run([] { Assets::Provide(mapB, Assets::Bytes(mapB)->substr(0, 5000)); });
+  LevelRun run([] { Assets::Provide(LevelRun::mapB, Assets::Bytes(LevelRun::mapB)->substr(0, 5000)); });
   run.Step(60);
   ErrorLog log;
   run.Map().GotoNextMap(false);

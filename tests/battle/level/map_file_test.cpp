@@ -3,9 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "battle/level/level_run.h"
 #include "battle/level/map_mgr.h"
+#include "battle/level/map_writer.h"
 #include "battle/world/random_mgr.h"
-#include "core/framework/resource_mgr.h"
 #include "support/config.h"
 
 namespace {
@@ -33,12 +34,11 @@ TEST(ObjectIds, SayWhatAnObjectIs) {
   for (const auto& [id, type] : cases) EXPECT_EQ(CMapMgr::GetGoodType(id), type) << id;
 }
 
-TEST(MapFile, GivesTheSampleLevel) {
-  LoadSampleGame();
-  const auto map = ReadLevelMap(ResourceMgr::LoadText("Map/Cfg/eChapter/Main1/Sample_A"), 1);
+TEST(MapFile, GivesTheRoomsOfADrawing) {
+  const auto map = ReadLevelMap(WriteLevelMap(LevelRun::drawing), 1);
   ASSERT_TRUE(map);
-  EXPECT_EQ(map->MapWidth(), 11);
-  EXPECT_EQ(map->MapHeight(), 33);
+  EXPECT_EQ(map->MapWidth(), 10);
+  EXPECT_EQ(map->MapHeight(), 32);
   EXPECT_EQ(map->mapBase1_floor(5, 5), 10100);
   EXPECT_EQ(map->mapBase2_wall(2, 10), 10000);
   EXPECT_EQ(map->roomMap->nY_Length, 3);

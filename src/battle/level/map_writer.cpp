@@ -1,0 +1,184 @@
+#include "battle/level/map_writer.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <vector>
+
+#include "battle/level/map_mgr.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+
+namespace {
+
+struct Room {
+  std::string label;
+  int type, x, y, width, height;
+  bool Contains(int column, int row) const { return column >= x && column < x + width && row >= y && row < y + height; }
+};
+
+int Number(std::string_view word) {
+  if (const auto number = ParseInt(word)) return *number;
+  throw Failure(std::string(word) + " is no number");
+}
+
+// The editor's number of an object.
+int Tile(std::string_view word) {
+  if (word.starts_with("pit")) return 1100000 + Number(word.substr(3));
+  const int id = Number(word);
+  return id == 0 ? 0 : id < 99998 ? id + 1 : id + 100000;
+}
+
+class Drawing {
+ public:
+  void Line(std::string_view line);
+  std::string Write() const;
+
+ private:
+  using Cell = int (Drawing::*)(int column, int row, int wave) const;
+  const std::vector<int>* At(int column, int row) const;
+  bool InRoom(int column, int row) const {
+    return std::ranges::any_of(rooms, [&](const Room& room) { return room.Contains(column, row); });
+  }
+  static bool IsFloor(int tile) { return (tile > 10100 && tile <= 10200) || (tile > 10600 && tile <= 10700); }
+  int Floor(int column, int row, int) const {
+    const auto* const tiles = At(column, row);
+    return tiles && IsFloor(tiles->front()) ? tiles->front() : 0;
+  }
+  int Object(int column, int row, int) const {
+    const auto* const tiles = At(column, row);
+    return tiles && tiles->front() < 100000 && !IsFloor(tiles->front()) ? tiles->front() : 0;
+  }
+  int ObjectOutside(int column, int row, int) const { return InRoom(column, row) ? 0 : Object(column, row, 0); }
+  std::size_t Waves(int column, int row) const {
+    const auto* const tiles = At(column, row);
+    const bool monsters = tiles && std::ranges::any_of(*tiles, [](int tile) { return tile >= 100000; });
+    return monsters ? tiles->size() : 0;
+  }
+  int Monster(int column, int row, int wave) const {
+    return std::size_t(wave) <= Waves(column, row) ? (*At(column, row))[std::size_t(wave) - 1] : 0;
+  }
+  std::string Layer(std::string_view name, Cell cell, int wave, const Room* room) const;
+  std::string Name(const Room& room) const;
+  int Corridor(const Room& room, int sideX, int sideY) const;
+
+  std::map<char, std::vector<int>> letters;
+  std::vector<Room> rooms;
+  std::vector<std::string> rows;
+  std::string grid;
+  std::size_t width = 0;
+  bool drawing = false;
+};
+
+void Drawing::Line(std::string_view line) {
+  if (line.starts_with("//")) return;
+  if (drawing) {
+    rows.emplace_back(line);
+    width = std::max(width, line.size());
+    for (const char letter : line) {
+      if (letter != '.' && letter != ' ' && !letters.contains(letter)) {
+        throw Failure(std::string("nothing is called ") + letter);
+      }
+    }
+    return;
+  }
+  std::vector<std::string_view> words;
+  for (const std::string_view word : Split(line, ' ')) {
+    if (!word.empty()) words.push_back(word);
+  }
+  if (words.empty()) return;
+  if (words[0] == "map") {
+    drawing = true;
+  } else if (words[0] == "grid" && words.size() == 5) {
+    for (std::size_t i = 1; i < 5; ++i) grid += Format("_{0}", Number(words[i]));
+  } else if (words[0] == "room" && words.size() == 7) {
+    rooms.push_back({std::string(words[1]), Number(words[2]), Number(words[3]), Number(words[4]), Number(words[5]),
+                     Number(words[6])});
+  } else if (words[0].size() == 1 && words.size() > 1) {
+    auto& tiles = letters[words[0][0]];
+    for (std::size_t i = 1; i < words.size(); ++i) tiles.push_back(Tile(words[i]));
+  } else {
+    throw Failure("neither a letter, a room nor the map");
+  }
+}
+
+const std::vector<int>* Drawing::At(int column, int row) const {
+  const std::string& line = rows[std::size_t(row)];
+  if (std::size_t(column) >= line.size()) return nullptr;
+  const auto found = letters.find(line[std::size_t(column)]);
+  return found != letters.end() ? &found->second : nullptr;
+}
+
+std::string Drawing::Layer(std::string_view name, Cell cell, int wave, const Room* room) const {
+  std::string text = Format("<layer name=\"{0}\"><data encoding=\"csv\">\n", name);
+  for (int row = 0; row < int(rows.size()); ++row) {
+    for (int column = 0; column < int(width); ++column) {
+      text += std::to_string(!room || room->Contains(column, row) ? (this->*cell)(column, row, wave) : 0);
+      text += column + 1 < int(width) ? "," : row + 1 < int(rows.size()) ? ",\n" : "\n";
+    }
+  }
+  return text + "</data></layer>";
+}
+
+// The cells between a room's door and the next room on that side; 0 without a door.
+int Drawing::Corridor(const Room& room, int sideX, int sideY) const {
+  const auto isDoor = [&](int column, int row) {
+    const int tile = Object(column, row, 0);
+    return tile > 0 && CMapMgr::IsDoor(tile - 1);
+  };
+  const int middleX = room.x + room.width / 2, middleY = room.y + room.height / 2;
+  const int edgeX = sideX > 0 ? room.x + room.width - 1 : room.x, edgeY = sideY > 0 ? room.y + room.height - 1 : room.y;
+  const Vector2Int start = sideX ? Vector2Int{edgeX, middleY} : Vector2Int{middleX, edgeY};
+  if (!isDoor(start.x, start.y) && !(sideX ? isDoor(start.x, start.y + 2) : isDoor(start.x - 2, start.y))) return 0;
+  int cells = 0;
+  for (int x = start.x + sideX, y = start.y + sideY; !InRoom(x, y); x += sideX, y += sideY) {
+    if (x < 0 || y < 0 || x >= int(width) || y >= int(rows.size())) {
+      throw Failure(Format("a door of the room {0} leads nowhere", room.label));
+    }
+    ++cells;
+  }
+  return cells;
+}
+
+std::string Drawing::Name(const Room& room) const {
+  std::string name = Format("{0}_{1}_{2}_{3}_{4}_{5}", room.label, room.type, room.width, room.height, room.x, room.y);
+  for (const auto& [x, y] : std::array<Vector2Int, 4>{{{1, 0}, {0, 1}, {-1, 0}, {0, -1}}}) {
+    name += Format("_{0}", Corridor(room, x, y));
+  }
+  return &room == &rooms.front() ? name + grid : name;
+}
+
+std::string Drawing::Write() const {
+  std::string text = Format("<?xml version=\"1.0\"?>\n<map width=\"{0}\" height=\"{1}\">", width, rows.size());
+  text += Layer("base_floor", &Drawing::Floor, 0, nullptr) + Layer("base_object", &Drawing::ObjectOutside, 0, nullptr);
+  for (const Room& room : rooms) {
+    if (room.x < 0 || room.y < 0 || room.x + room.width > int(width) || room.y + room.height > int(rows.size())) {
+      throw Failure("outside of the map lies the room " + room.label);
+    }
+    text += Format("<group name=\"{0}\">", Name(room)) + Layer("obstacle", &Drawing::Object, 0, &room);
+    std::size_t waves = 0;
+    for (int row = room.y; row < room.y + room.height; ++row) {
+      for (int column = room.x; column < room.x + room.width; ++column) waves = std::max(waves, Waves(column, row));
+    }
+    for (int wave = 1; wave <= int(waves); ++wave) {
+      text += Layer(Format("monster{0}", wave), &Drawing::Monster, wave, &room);
+    }
+    text += "</group>";
+  }
+  return text + "</map>\n";
+}
+
+}  // namespace
+
+std::string WriteLevelMap(std::string_view text) {
+  Drawing drawing;
+  int number = 0;
+  if (text.ends_with('\n')) text.remove_suffix(1);
+  for (const std::string_view line : Split(text, '\n')) {
+    ++number;
+    try {
+      drawing.Line(line);
+    } catch (const Failure& failure) { throw Failure(Format("line {0}: {1}", number, failure.what())); }
+  }
+  return drawing.Write();
+}
