@@ -145,20 +145,30 @@ void Component::StopAll() {
   }
 }
 
+// What it holds goes at once, unless it is the routine itself that calls this.
+void RunningRoutine::Stop() {
+  running = false;
+  if (!stepping) routine.Free();
+}
+
 void RunningRoutine::Step() {
   if (!owner) Stop();
   if (!running) return;
+  const Ref<RunningRoutine> hold(this);
+  stepping = true;
   try {
     const Wait& wait = routine.handle.promise().wait;
-    if (wait.over && !wait.over()) return;
-    const Ref<RunningRoutine> hold(this);
-    routine.handle.resume();
-    waitsSince = Time::FrameCount();
-    if (routine.handle.done()) Stop();
+    if (!wait.over || wait.over()) {
+      routine.handle.resume();
+      waitsSince = Time::FrameCount();
+      running &= !routine.handle.done();
+    }
   } catch (...) {
-    Stop();
+    running = false;
     ReportFailure("routine");
   }
+  stepping = false;
+  if (!running) Stop();
 }
 
 void Engine::StepRoutines(bool endOfFrame) {

@@ -44,14 +44,15 @@ class Routine {
   };
 
   Routine(Routine&& other) noexcept : handle(std::exchange(other.handle, nullptr)) {}
-  ~Routine() {
-    if (handle) handle.destroy();
-  }
+  ~Routine() { Free(); }
 
  private:
   friend RunningRoutine;
   using Handle = std::coroutine_handle<promise_type>;
   explicit Routine(Handle handle) : handle(handle) {}
+  void Free() {
+    if (const Handle old = std::exchange(handle, nullptr)) old.destroy();
+  }
   Handle handle;
 };
 
@@ -62,16 +63,16 @@ class RunningRoutine : public Object {
  public:
   RunningRoutine(Weak<Component> owner, Routine routine) : owner(owner), routine(std::move(routine)) {}
   bool Running() const { return running; }
-  void Stop() { running = false; }  // its frame goes when it no longer runs
+  void Stop();
 
  private:
   friend class Engine;
   friend Component;
-  bool WaitsForEndOfFrame() const { return routine.handle.promise().wait.endOfFrame; }
+  bool WaitsForEndOfFrame() const { return running && routine.handle.promise().wait.endOfFrame; }
   void Step();  // goes on when its wait is over
 
   Weak<Component> owner;
   Routine routine;
-  bool running = true;
+  bool running = true, stepping = false;
   int waitsSince = -1;  // frame
 };
