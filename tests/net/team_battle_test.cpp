@@ -22,8 +22,7 @@
 #include "proto/single_play.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
-#include "shell/battle/m_battle_logic.h"
-#include "shell/battle/n_battle_logic.h"
+#include "shell/nodes/bridge_listener.h"
 #include "shell/nodes/m_logic_core.h"
 #include "support/config.h"
 #include "support/failures.h"
@@ -60,12 +59,10 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Console::write = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = GetParam();
     LMDataOcean::restWhenIdle = true;
-    NLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<NBattleLogic>(); };
-    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };
-    MLogicCore::MakeBattleNodes = {[]() -> Ref<ObjLogicNode> { return Make<MBattleLogic>(); }};
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     LoadSampleGame();
     ListScenes();
+    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };  // in place of a world
     Scenes::Load("Boot");
     Frame(), Frame();
     RecordFailures();
@@ -79,8 +76,6 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Engine::Quit();
     Requests::Take();
     Battle_Module::GetModule().Reset();
-    NLogicCore::MakeBattleNode = LLogicCore::MakeBattleNode = nullptr;
-    MLogicCore::MakeBattleNodes.clear();
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
     LMDataOcean::restWhenIdle = false;
     Console::write = nullptr;

@@ -159,6 +159,8 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   CGameBoot& boot = *CGameBoot::Instance();
   boot.EnterToBattle();
   FinishSwitch();
+  GameMgr::SetPauseGame(true);  // the battle itself has nothing to say here
+  Frame();
   gameClockState.aliveTime = FP(90).raw;
   gameClockState.curMapIndex = 2;
   Requests::Take();
@@ -167,12 +169,12 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver));
   EXPECT_THAT(Requests::Take(),
               ElementsAre("Achievement_Module.SendAchiValuereq 3 1", "Achievement_Module.SendAchiValuereq 1 90",
-                          "VUDEVIzorazo.TrackDungeon 0 won alone 1", "VUDEVIzorazo.TrackWeaponUse 0 won alone 1 0",
+                          "VUDEVIzorazo.TrackDungeon 0 won alone 1", "VUDEVIzorazo.TrackWeaponUse 0 won alone 1 90001",
                           "Achievement_Module.SendAchiValuereq 15 2"));
   X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
   Frame();
   EXPECT_THAT(Requests::Take(),
-              ElementsAre("VUDEVIzorazo.TrackDungeon 0 lost alone 1", "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 0",
+              ElementsAre("VUDEVIzorazo.TrackDungeon 0 lost alone 1", "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 90001",
                           "Achievement_Module.SendAchiValuereq 15 1"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldAdd = 7});
@@ -188,6 +190,7 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   EXPECT_THAT(Requests::Take(),
               ElementsAre("MarlGameViewMgr.PropEntityPick 6 1", "MarlGameViewMgr.PropEntityPick 7 1"));
   EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
+  GameMgr::SetPauseGame(false);
 }
 
 TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {

@@ -12,9 +12,12 @@ class Counter : public ObjLogicNode, public IGEventListener {
  public:
   explicit Counter(std::atomic<int>& count) : count(count) {}
   bool HandleEvent(BaseEvent& event) override {
+    if (count == 0) game = GameMgr::Instance();  // it belongs to the core's thread
     count += event.As<MLEvent_AddBuff>().buffID;
     return true;
   }
+
+  static inline Weak<GameMgr> game;
 
  private:
   void OnAttached(IGLogicNode&) override { X2LBridge::Instance()->AttachListener(EventId::M2L_AddBuff, this); }
@@ -53,9 +56,9 @@ TEST_F(Cores, AThreadHandlesAllPostsAndEndsWithItsStop) {
   thread.LogicCore()->FinishPass();
   EXPECT_GT(LMDataOcean::mLogicThreadFrameCounter, frames);
 
-  GameMgr::Instance()->CallAwake();
+  EXPECT_TRUE(Counter::game);
   thread.Stop();
-  EXPECT_FALSE(GameMgr::Get());  // a world dies with its core
+  EXPECT_FALSE(Counter::game);  // a world dies with its core
   EXPECT_FALSE(X2LBridge::IsValid());
   EXPECT_FALSE(LLogicCore::Instance());
   X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});
