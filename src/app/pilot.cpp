@@ -13,8 +13,10 @@
 #include "battle/level/room_objects.h"
 #include "battle/level/way_finding.h"
 #include "battle/weapon/weapon_comp.h"
+#include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
+#include "config/records.h"
 #include "platform/text.h"
 
 namespace {
@@ -115,6 +117,7 @@ void Pilot::Note(const Player& hero) {
   const int inHand = hero.WeaponComp->GetMainWeaponID();
   if (inHand != weapon) {
     weapon = inHand;
+    known.insert(weapon);
     tell(Format("weapon {0}", weapon));
   }
 }
@@ -139,23 +142,38 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   const TSVector towards = target->Position() - hero.Position();
   if (d > reach * 0.8_fp || hidden) {
     WalkTo(hero, &at, target->Position(), input);
-  } else if (d < 3 && reach > 3) {
+  } else if (d < 3 && reach > 3 && frames % 120 < 80) {
     Push(input, at.GetRoomCenterWorldPos() - target->Position());  // back off, but not into a corner
   } else {
     const int side = frames / 45 % 2 == 0 ? 1 : -1;  // never stand still
     Push(input, TSVector{towards.z * side, 0, -towards.x * side});
   }
   if (d <= reach) {
-    input.isInputFire = true;
+    input.isInputFire = frames % 8 == 0;  // again and again, and held in between
     input.touchState = 3;
   }
-  if (frames % 90 == 0) input.skillId = 2;
+  if (frames % 90 == 0) {
+    input.skillId = 2;
+  } else if (frames % 30 == 0) {
+    const WeaponNormal* const inHand = hero.WeaponComp->GetCurWeaponData();
+    const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
+    const bool needsEnergy = inHand && inHand->GetMPCost(false) > 0;
+    if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand) : rested) input.skillId = 3;  // the other weapon
+  }
+}
+
+// What it had once is not worth another exchange.
+bool Pilot::IsKnownWeapon(const BaseEntity* thing) const {
+  const auto* const offered = dynamic_cast<const CGameObjFoodEntity4002*>(thing);
+  return offered && offered->Item_Data && known.contains(offered->Item_Data->iID);
 }
 
 bool Pilot::Press(Player& hero, PlayerInput& input) {
   const SkillBtnState state = hero.GetSkillBtnState();
   if (!hero.OptTarget || state == SkillBtnState::eNull || frames % 5 != 0) return false;
-  if (state == SkillBtnState::ePick && !tried.insert(hero.OptTarget->ID).second) return false;
+  if (state == SkillBtnState::ePick) {
+    if (IsKnownWeapon(hero.OptTarget.Get()) || !tried.insert(hero.OptTarget->ID).second) return false;
+  }
   input.skillId = 1;
   return true;
 }
@@ -164,7 +182,8 @@ bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput
   if (hero.GetSkillBtnState() == SkillBtnState::ePick && Press(hero, input)) return true;
   for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
     const auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
-    if (!item || IsGone(item) || item->IsSelfPick() || tried.contains(item->ID) || !at.IsPosInRoom(item->Position()))
+    if (!item || IsGone(item) || item->IsSelfPick() || tried.contains(item->ID) || IsKnownWeapon(item) ||
+        !at.IsPosInRoom(item->Position()))
       continue;
     if (patience > 600) tried.insert(item->ID);  // out of reach
     WalkTo(hero, &at, item->Position(), input);
@@ -182,11 +201,13 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     } else if (end && end != &at) {
       if (const CRoomInstance* const next = NextRoom(level, at, end)) WalkThroughDoor(hero, at, *next, input);
     } else {
-      // What lay beside it may have had the button: then it offers itself again to who comes back.
-      const FP distance = hero.Position().DistanceTo(portal->Position());
+      // A thing beside it keeps the button from who can reach both: then he comes back from the other side.
+      const TSVector middle = portal->Position();
+      const FP distance = hero.Position().DistanceTo(middle);
+      if (hero.OptTarget) aside = middle + (middle - hero.OptTarget->Position()).Normalized() * 4;
       if (distance < 0.5_fp) leavesPortal = true;
       if (distance > 3) leavesPortal = false;
-      WalkTo(hero, &at, leavesPortal ? at.GetRoomCenterWorldPos() + TSVector{0, 0, 5} : portal->Position(), input);
+      WalkTo(hero, &at, leavesPortal ? aside : middle, input);
     }
     return;
   }

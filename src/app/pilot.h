@@ -26,10 +26,13 @@ class Pilot {
   void WalkTo(const Player& hero, const CRoomInstance* room, TSVector target, PlayerInput& input) const;
   void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to,
                        PlayerInput& input) const;
+  bool IsKnownWeapon(const BaseEntity* thing) const;
   bool Press(Player& hero, PlayerInput& input);  // the context button, when it would do something
 
   std::function<void(const std::string&)> tell;
   std::set<int> tried;  // what it could not or would not take
+  std::set<int> known;  // weapons that it has had
   int patience = 0, map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
   bool fights = false, leavesPortal = false;
+  TSVector aside;  // from where it comes back to the portal
 };

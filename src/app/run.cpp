@@ -34,7 +34,16 @@ namespace {
 // Who plays, and what he takes along.
 class SamplePlayer : public LobbyServices {
  public:
-  SamplePlayer() { Set(this); }
+  SamplePlayer() {
+    Set(this);
+    const auto luggage = Make<TMsgReqSetWeapon>();
+    for (const int id : {90001, 80001}) {  // the last one is in his hand
+      const auto weapon = Make<TWeapon>();
+      weapon->iWeaponID = id;
+      luggage->vecWeapon.push_back(weapon);
+    }
+    Battle_Module::WeaponsSingle.Set(luggage);
+  }
   ~SamplePlayer() override { Set(nullptr); }
   int64_t Uin() override { return 1; }
 };
