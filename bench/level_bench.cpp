@@ -3,18 +3,22 @@
 
 #include <random>
 
+#include "battle/level/level_run.h"
 #include "battle/level/way_finding.h"
+#include "platform/engine/assets.h"
 
 namespace {
 
 // Twelve rooms of 20 x 14 cells in a map of 4 x 3, each with four layers, obstacles on every tenth cell.
-std::string MakeMap() {
+std::string MakeMap(const std::string& object = "13012", const std::string& monster = "13012") {
   constexpr int width = 100, height = 60;
   std::mt19937 random(1);
   const auto layer = [&](const std::string& name) {
+    const bool isWave = name.starts_with("monster");
     std::string text = "<layer name=\"" + name + "\"><data encoding=\"csv\">\n";
     for (int y = 0; y < height; ++y) {
-      for (int x = 0; x < width; ++x) text += random() % 10 == 0 ? "13012," : "0,";
+      for (int x = 0; x < width; ++x)
+        text += random() % (isWave ? 50 : 10) == 0 ? (isWave ? monster : object) + "," : "0,";
       text += '\n';
     }
     return text + "</data></layer>";
@@ -35,6 +39,20 @@ void ReadMap(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(ReadLevelMap(text, 1));
 }
 BENCHMARK(ReadMap)->Unit(benchmark::kMillisecond);
+
+// With a hundred obstacles and the first wave of every room.
+void BuildLevel(benchmark::State& state) {
+  LevelRun run([] { Assets::Provide("Map/Cfg/eChapter/Main1/Sample_A", MakeMap("10201", "219999")); });
+  for (auto _ : state) {
+    run.Map().ClearMap();
+    run.Map().CreateMap();
+    state.PauseTiming();
+    run.Step();
+    state.ResumeTiming();
+  }
+  state.counters["monsters"] = double(run.World().GetMonsters().size());
+}
+BENCHMARK(BuildLevel)->Unit(benchmark::kMillisecond);
 
 // The longest of many ways across a room of 20 x 14 cells.
 void FindWay(benchmark::State& state) {

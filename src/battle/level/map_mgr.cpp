@@ -134,7 +134,7 @@ void CMapMgr::CreateRoom() {
   const CRoomInstance* const room = GetCurRoomInstance();
   SetBeenRoom(room);
   wayFinding->Init(room->TmxInfo());
-  GuideAtStart(*room);
+  GuideInRoom(*room);
   for (const auto& each : RoomInsts) each->SetDoorState(EDoorState::eOpen, false);
 }
 

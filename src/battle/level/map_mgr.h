@@ -113,7 +113,6 @@ class CMapMgr : public IMgr {
   void EnterNewRoomFinish(Player& player);
   void SetBeenRoom(const CRoomInstance* room);
   CRoomInstance* RoomAt(int index, const char* error) const;
-  void GuideAtStart(const CRoomInstance& room) const;
   void GuideInRoom(const CRoomInstance& room) const;
 
   EventMgr mEventMgr;

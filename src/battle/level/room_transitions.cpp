@@ -37,23 +37,15 @@ void ShowGuideLater(EBattleGuideStep step, int subStep, FP delay) {
   TimerSystem::Get()->AddDelayToTrrgger([step, subStep](FP) { ShowGuide(step, subStep); }, delay);
 }
 
-void ShowHowToWalk() {
-  ShowGuide(EBattleGuideStep::EGuide_ControlJoyStick, 1);
-  ShowGuideLater(EBattleGuideStep::EGuide_ControlJoyStick, 2, 1);
-}
-
-bool IsTutorial(const CMapMgr& map) { return BattleGuideManager::Instance().isStart && map.MapName == tutorialMap; }
-
 }  // namespace
 
-void CMapMgr::GuideAtStart(const CRoomInstance& room) const {
-  if (IsTutorial(*this) && room.TmxInfo()->RoomName == tutorialStart) ShowHowToWalk();
-}
-
 void CMapMgr::GuideInRoom(const CRoomInstance& room) const {
-  if (!IsTutorial(*this)) return;
+  if (!BattleGuideManager::Instance().isStart || MapName != tutorialMap) return;
   const std::string& name = room.TmxInfo()->RoomName;
-  if (name == tutorialStart) ShowHowToWalk();
+  if (name == tutorialStart) {
+    ShowGuide(EBattleGuideStep::EGuide_ControlJoyStick, 1);
+    ShowGuideLater(EBattleGuideStep::EGuide_ControlJoyStick, 2, 1);
+  }
   if (name == tutorialFight) {
     ShowGuide(EBattleGuideStep::EGuide_Aattack, 1);
     ShowGuide(EBattleGuideStep::EGuide_Aattack, 1);

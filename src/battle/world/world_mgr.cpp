@@ -63,8 +63,10 @@ void WorldMgr::InitWorld() {
   if (CGameBootState::IsBattleState()) CMapMgr::Get()->GotoNextMap(true);
   if (Battle_Module::IsTeamMode()) {
     CreateTeamAllPlayer();
+    CreateDynamicNpc(true);
   } else {
     CreatePlayerSelf({}, Rotation::identity);
+    CreateDynamicNpc(false);
   }
   GameMgr::DispatchEvent(BattleEvent::OnCreatePlayer, 0);
   X2MBridge::Post(LMEvent_OnBattleInited{});

@@ -21,6 +21,7 @@
 struct TMemberInfo;
 struct TNotifyPVPKickOff;
 struct TOneGroupFrameData;
+struct TUserTaskInfo;
 
 // The entities of one class, in the order in which they came. What GetEntities answers is a copy that costs nothing:
 // it stays as it is while entities come and go.
@@ -217,6 +218,7 @@ class WorldMgr : public IMgr {
   // --- players
   Ref<Player> CreatePlayerSelf(TSVector pos, Rotation quaternion);
   void CreateTeamAllPlayer();
+  void CreateDynamicNpc(bool isTeamMode);  // whom the tasks of the player, or of the team's captain, put into levels
   TSVector GetPlayerPos(int index);
   TSVector GetPlayerPosByLobby(int index);
   Ref<TMemberInfo> GetLeaderMemberInfo();  // of the team's captain, or none
@@ -255,6 +257,7 @@ class WorldMgr : public IMgr {
   std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type);
   BaseEntity* LiveEntityOf(EntityClass type, std::size_t index);
   void RegisterSystems();
+  void CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID);
   void SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner, bool self,
                    Ref<WeaponData> weaponData);
   void SetUpEffect(EffectEntity& effect, const EffectArgs& args);

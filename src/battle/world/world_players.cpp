@@ -11,10 +11,12 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "lobby/lobby_services.h"
 #include "net/battle_module.h"
 #include "proto/battle_items.h"
+#include "proto/task.h"
 #include "shell/app/scene_state.h"
 #include "shell/nodes/bridges.h"
 
@@ -108,6 +110,41 @@ TSVector WorldMgr::GetPlayerPos(int index) {
 }
 TSVector WorldMgr::GetPlayerPosByLobby(int index) {
   return PlaceOf(lobbyPlaces, GetPlayers().size(), index, "[WorldMgr] GetPlayerPosByLobby 角色数量超过最大值");
+}
+
+void WorldMgr::CreateDynamicNpc(bool isTeamMode) {
+  if (!CGameBootState::IsBattleState() || !EntHost()) return;
+  if (isTeamMode) {
+    const auto leader = GetLeaderMemberInfo();
+    if (!leader) return;
+    for (const auto& task : leader->vecTaskData) CreateDynamicNpcInternal(task, leader->uUin);
+  } else {
+    for (const auto& [npc, tasks] : LobbyServices::Get().GetAllTaskInfo()) {
+      for (const auto& task : tasks) CreateDynamicNpcInternal(task, -1);
+    }
+  }
+}
+
+void WorldMgr::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID) {
+  constexpr int running = 1, toFindHim = 1001, toFreeHim = 1004;
+  if (!info || info->bTaskState != running) return;
+  const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(info->iTaskId);
+  if (!row || row->iNpcCompleteID == 0) return;
+  CMapMgr& map = *CMapMgr::Get();
+  CBattleData& run = EntHost()->BattleData();
+  for (const auto& desire : info->vecDesire) {
+    if (!desire || desire->sJumpTo.empty()) continue;
+    const auto place = CDTMgr::SpliteStrToInt(desire->sJumpTo, ';');
+    if (place.size() < 2 || place[0] <= 0) continue;
+    const CreateInfo guest{place[0], row->iNpcCompleteID, ERoomType(place[1]), uinID, info};
+    if (desire->iCommonId == toFindHim) {
+      run.Npc = guest;
+      if (guest.Level == map.CurMapIndex) map.CreateNpc(guest);
+    } else if (desire->iCommonId == toFreeHim) {
+      run.Cage = guest;
+      if (guest.Level == map.CurMapIndex) map.CreateCage(guest);
+    }
+  }
 }
 
 Ref<TMemberInfo> WorldMgr::GetLeaderMemberInfo() {
