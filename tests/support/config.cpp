@@ -23,6 +23,13 @@ void LoadSampleGame() {
   CDTMgr::Instance().Reset();
 }
 
+void AddToSampleGame(std::string_view rows) {
+  const auto packed = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
+  Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, packed.value() + WriteConfigBlob(rows));
+  DataTableMgr::Instance().Init(false);
+  CDTMgr::Instance().Reset();
+}
+
 static std::mutex mutex;
 static std::vector<std::string> errors;
 

@@ -11,6 +11,7 @@ void LoadConfig(std::string_view rows);
 
 // The sample game's packed files are there, and its data are loaded.
 void LoadSampleGame();
+void AddToSampleGame(std::string_view rows);  // more of them
 
 // The error records that are written while it exists.
 class ErrorLog {

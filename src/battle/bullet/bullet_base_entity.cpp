@@ -173,7 +173,7 @@ void BulletBaseEntity::OnMove() {
 void BulletBaseEntity::OnUpdateMove() {
   aliveTime += LogicFrameDeltaFP;
   if (enableProtectTime && ProtectTime > 0) IsInProtecting = aliveTime <= ProtectTime;
-  if (IsDeleate()) return;
+  if (IsDeleate() || IsDisposed() || IsCached) return;  // it ends once
   if (enableAliveTime && liveTime > 0 && aliveTime >= liveTime) {
     OverAct();
     SetIsDeleate(true);
@@ -355,7 +355,7 @@ void BulletBaseEntity::Dispose() {
   TraceTargetList.clear();
   if (WeaponCfg && WeaponCfg->iStayWall == 1 && !std::exchange(IsCached, true)) {  // it sticks where it ended
     BaseEntity* const host = EndTarget ? EndTarget.Get() : EndTargetNotEntity.Get();
-    if (host) {
+    if (host && !host->IsDisposed()) {
       SetActive(true);
       return host->AddFollowEntity(*this);
     }

@@ -31,7 +31,11 @@ Ref<BulletSubLaser> BulletLaser::FetchSubLaser(int bulletID, TSVector startPos, 
   }
   const auto made = CreateBullet(bulletID, startPos, rot, entOwn);
   const Ref<BulletSubLaser> segment(dynamic_cast<BulletSubLaser*>(made.Get()));
-  if (!segment) throw Failure("bullet " + std::to_string(bulletID) + " is no laser segment");
+  if (!segment) {  // one error, not one in each frame
+    made->SetIsDeleate(true);
+    SetIsDeleate(true);
+    throw Failure("bullet " + std::to_string(bulletID) + " is no laser segment");
+  }
   segment->SetActive(false);
   segment->mParent = this;
   segment->scaleFactor = sizeFactor;
@@ -208,6 +212,7 @@ void BulletDelayBombHostDead::OnAttachToTarget(BaseEntity& host) {
   if (EntHost) EndWithHost = false;
   AttachedToTarget = true;
   CMapMgr::Get()->AddEvent(EntityEvent::BeKill, {this, &BulletDelayBombHostDead::OnBeKill});
+  CMapMgr::Get()->CacheBullet(*this);  // it outlives its host, yet not the map
 }
 
 void BulletDelayBombHostDead::OnBeKill(const std::string&, int, const EventArgs& args) {
@@ -219,11 +224,11 @@ void BulletDelayBombHostDead::OnHostDead(Entity& host) {
   if (LeaveGround()) {
     host.RemoveFollowEntity(*this);
     X2MBridge::Post(LMEvent_LeaveFollowEntity{.ViewFollow = BaseEntView});
-    CMapMgr::Get()->CacheBullet(*this);
     return;
   }
   TrigEffect();
-  SetIsDeleate(true);
+  // It left the list of bullets when it stuck. Not at once: who leaves the event makes the next bomb miss it.
+  mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->DisposeAll(); }, 0);
 }
 
 void BulletDelayBombHostDead::TrigEffect() {

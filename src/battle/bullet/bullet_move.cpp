@@ -1,6 +1,7 @@
 #include "battle/bullet/bullet_move.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_kinds.h"
@@ -14,6 +15,7 @@
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "shell/app/layers.h"
 
@@ -32,7 +34,14 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
     WaveFactor = wave.size() > 1 ? FP(wave[1]) / 1000 : FP(0);
     waveGrows = false;
   }
-  if (row.iBallistic == eParabola) _ParaCurve = &CDTMgr::Instance().DT_Curve_Curve.GetCurve(row.iParabolaBallistic);
+  if (row.iBallistic == eParabola) {
+    CDT_Curve_Curve& curves = CDTMgr::Instance().DT_Curve_Curve;
+    _ParaCurve = curves.GetItemByID(row.iParabolaBallistic) ? &curves.GetCurve(row.iParabolaBallistic) : nullptr;
+    if (!_ParaCurve) {
+      Diagnostic::Error("[CBulletMoveMgr] bullet {0} has no curve", row.iWeaponID);
+      bullet.SetIsDeleate(true);
+    }
+  }
   TraceDelay = FP(row.iFaceTargetDelay) / 1000;
   _Angle = bullet.transform->GetAngle();
   _PosStart = bullet.Position();
@@ -90,7 +99,7 @@ void CBulletMoveMgr::TickStraight() {
 }
 
 void CBulletMoveMgr::TickPara() {
-  if (!BMoveable) return;
+  if (!BMoveable || !_ParaCurve) return;
   _UpdateMoveDir();
   const FP f = _FrameDist();
   CurDis += f;
@@ -127,7 +136,6 @@ void CBulletMoveMgr::TickTracking() {
     Vector2Int node = path[0];
     search();
     if (cell == node) {
-      search();
       if (!path.empty() && path[0] == cell) path.erase(path.begin());
       if (path.empty()) {
         dir = delta;
@@ -201,7 +209,7 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
   bool blocked = false;
   BaseEntity* lastBody = nullptr;
   const CustomTSRaycastHit* wallHit = nullptr;
-  for (const auto& hit : hits) {
+  for (const auto& hit : std::views::reverse(hits)) {  // the nearest has the last word
     const auto [body, blocks] = TrigTestOne(hit);
     if (!body) continue;
     const TSVector delta = way * hit.distance;
@@ -230,22 +238,23 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
   std::ranges::stable_sort(step.hits, {}, [](const BulletTrigData& hit) { return hit.MoveDelta.Length(); });
   const CBulletDataMgr& data = mBullet->DataMgr();
   if (wallHit && mBullet->WeaponCfg->iReboundWall >= 1 && data._ReboundWallCnt < data._ReboundWallCntMax) {
-    step.reflectDir = Reflect(*wallHit, step.delta.Normalized());
+    const TSVector moved = step.delta.Normalized();  // none from the face of the wall
+    step.reflectDir = Reflect(*wallHit, moved != TSVector::zero ? moved : way,
+                              LockTransformOnRaycast ? mBullet->Position() : mBullet->Position() + step.delta);
   }
   ReachWall = blocked;
   return step;
 }
 
 // Off the face that was hit, or when that would leave the room, off another side of the wall.
-TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way) const {
+TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const {
   TSVector reflected = way.ReflectedAt(wall.normal);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!mBullet->EntityOwn || !room || !room->IsPosInRoom(mBullet->EntityOwn->Position())) return reflected;
-  const TSVector p = LockTransformOnRaycast ? mBullet->Position() : wall.point;
-  const CustomTSTransform* const at = wall.gameObject->Transform();
-  if (!at) return reflected;
-  for (const TSVector normal : {at->Forward(), -at->Forward(), at->Right(), -at->Right()}) {
-    if (room->IsPosInRoom(p + reflected * 3)) break;
+  const CustomTSTransform* const body = wall.gameObject->Transform();
+  if (!body) return reflected;
+  for (const TSVector normal : {body->Forward(), -body->Forward(), body->Right(), -body->Right()}) {
+    if (room->IsPosInRoom(at + reflected * 3)) break;
     reflected = way.ReflectedAt(normal);
   }
   return reflected;
@@ -486,8 +495,8 @@ void CBulletMoveMgr::TickLaser() {
     reflections += attribute->ReboundWall.Count() + attribute->LaserAttackAddReboundWall.ValueCount();
   }
   const FP width = laser->Width() + (attribute ? attribute->LaserWidthAddPercent.Value() : FP(0));
-  const FP pitch = Abs(own.EulerAngles().x > 180 ? own.EulerAngles().x - 360 : own.EulerAngles().x);
-  const FP toGround = pitch > 2 ? laser->LaunchHeight() / Sin(pitch) : FP(0);
+  const FP pitch = own.EulerAngles().x;
+  const bool down = pitch > 2 && pitch < 180;  // then it ends on the ground
   FP left = Dist();
   TSVector start = PosOrigin;
   for (int n = 0; left > 0 && ReachWallTimes < reflections && n < laser->MaxSubBulletCnt(); ++n) {
@@ -503,7 +512,7 @@ void CBulletMoveMgr::TickLaser() {
     const TSVector place = laser->IsContinus() ? start : start + delta / 2;
     const auto segment = laser->FetchSubLaser(mBullet->WeaponCfg->iSubBulletID, place, rot, owner);
     segment->IsInUse = true;
-    segment->SetSize(width, pitch > 2 ? Min(toGround, length) : length, true);
+    segment->SetSize(width, down ? Min(laser->LaunchHeight() / Sin(pitch), length) : length, true);
     laser->AddSubLaser(segment);
     start = start + delta;
     d = next;

@@ -71,7 +71,7 @@ class CBulletMoveMgr : public Object {
   };
   Step TrigTest(TSVector originDelta);
   Touch TrigTestOne(const CustomTSRaycastHit& hit) const;
-  TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way) const;
+  TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
   struct LaserStep {
     TSVector delta, newDir;
   };

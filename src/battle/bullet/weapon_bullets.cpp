@@ -3,6 +3,7 @@
 
 #include "battle/bullet/bullet_kinds.h"
 #include "battle/entity/entity.h"
+#include "battle/skill/effect_entity.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
@@ -62,15 +63,100 @@ class Bullet1090301 : public BulletBaseEntity {
     }
     const int times = d <= 1 ? 3 : d <= 2 ? 2 : 1;
     TrigHurt(target, 0, WeaponCfg->iAttack * (times - 1));
-    for (int i = 0; i < times; ++i) {
+    for (int i = 0; i < times && WeaponCfg->iDebuffID != 0; ++i) {
       mWorldMgr->SendBuff(dynamic_cast<Entity*>(&target), EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
     }
+  }
+};
+
+// --- lasers and their segments
+
+class Bullet1010113 : public BulletSubLaser {
+  bool isTrihurtImmediately() const override { return false; }
+};
+class Bullet1010114 : public BulletSubLaser {
+  void CallAwake() override {
+    BulletSubLaser::CallAwake();
+    SetScale(TSVector{0.3_fp, 0.3_fp, 0.8_fp});
+  }
+};
+class Bullet1010116 : public BulletSubLaser {
+  FP DefaultHitInterval() const override { return 3; }
+};
+class Bullet1010205 : public BulletLaser {
+  int MaxReachWallCnt() const override { return 1; }
+};
+class Bullet1030119 : public Bullet1010205 {
+  bool IsContinus() const override { return false; }
+};
+
+// --- bombs
+
+class Bullet1010013 : public BulletDelayBombHostDead {
+  BulletArea Area() const override { return AreaOf(4000240); }
+  bool DisposeBomb() const override { return true; }
+
+ protected:
+  BulletArea AreaOf(int fxID) const {
+    BulletArea area = BulletDelayBombHostDead::Area();
+    area.FxID = fxID;
+    return area;
+  }
+};
+class Bullet1010014 : public Bullet1010013 {  // goes off where its host dies
+  BulletArea Area() const override {
+    BulletArea area = AreaOf(4000241);
+    area.CheckData = nullptr;
+    return area;
+  }
+  bool LeaveGround() const override { return false; }
+  FP HostDelayDisposeTime() const override { return 3; }
+  void OnBombEffectBefore() override {
+    if (EntHost) SetPosition(EntHost->Position());
+  }
+};
+class Bullet1010021 : public BulletRangeBomb {  // flies through everything until its time is up
+  void OnBindPhysics(int) override {}
+};
+class Bullet1010022 : public BulletRangeBomb {  // its weapon is back in the hand when no other one is out
+  void OnDispose() override {
+    BulletRangeBomb::OnDispose();
+    if (EntityOwn) EntityOwn->RemoveNeedReturnBullet(IDType);
+  }
+};
+template <int fxID, int... buffs>
+class GroundBomb : public BulletEndRangeBomb {
+  BulletArea Area() const override {
+    BulletArea area = BulletEndRangeBomb::Area();
+    area.FxID = fxID;
+    area.AutoDeleteTime = 2000;
+    area.BuffIDs = {buffs...};
+    area.CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 1});
+    return area;
   }
 };
 
 }  // namespace
 
 void ListWeaponBullets(EntityClasses& classes) {
+  classes.Add<BulletMagnetic>(1010012);
+  classes.Add<Bullet1010013>(1010013);
+  classes.Add<Bullet1010014>(1010014);
+  classes.Add<Bullet1010021>(1010021);
+  classes.Add<Bullet1010022>(1010022);
+  classes.Add<GroundBomb<4000244, 9518, 9520>>(101002301);
+  classes.Add<GroundBomb<4000245, 9517>>(101002302);
+  classes.Add<BulletPellet>(1010104);
+  classes.Add<BulletSubLaser>(1010105);
+  classes.Add<BulletLaser>(1010106);
+  classes.Add<BulletSubLaser>(1010107, 1010112);
+  classes.Add<Bullet1010113>(1010113);
+  classes.Add<Bullet1010114>(1010114);
+  classes.Add<Bullet1010116>(1010116);
+  classes.Add<BulletSubLaser>(1010117, 1010118);
+  classes.Add<Bullet1010205>(1010205);
+  classes.Add<Bullet1030119>(1030119);
+  classes.Add<BulletSubLaser>(103011901);
   classes.Add<Bullet1090001>(1090001);
   classes.Add<Bullet1090101>(1090101);
   classes.Add<Bullet1090101>(1090201);

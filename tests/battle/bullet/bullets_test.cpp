@@ -1,0 +1,317 @@
+// Bullets in flight, in a room of the sample level that fights.
+#include <gmock/gmock.h>
+
+#include "battle/bullet/bullet_creater.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/bullet/bullet_kinds.h"
+#include "battle/bullet/bullet_move.h"
+#include "battle/combat/entity_data.h"
+#include "battle/level/level_run.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/physics_objects.h"
+#include "config/tables.h"
+#include "shell/app/layers.h"
+#include "support/failures.h"
+
+using testing::Each;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+constexpr int target = 990001, plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
+              bouncing = 9900006, lobbed = 9900007, wave = 9900008, homing = 9900009, laser = 1010106,
+              groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104;
+
+constexpr const char* rows = R"(
+[Character_Char]
+iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP    iQuality  sBodyScale  sActionSpeed         iReadCollider
+990001  Target  2        2         10010101   0       5        10000  1         1           1|1|1|1|1|1|1|1|1|1  0
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iAliveTime  iDeadDelay  iDeadEffectID  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
+9900001    10       20         10      0           1          0           0           8100002        1               200|400|0        0
+9900002    10       20         1       0           1          300         0           8100002        1               200|400|0        0
+9900003    10       20         10      0           1          0           500         8100002        1               200|400|0        0
+9900004    10       20         60      1           1          0           0           8100002        0               ""               0
+9900005    10       20         60      1           1          0           0           8100002        0               ""               4
+1010105    10       15         0       0           1          0           0           0              0               ""               0
+101002301  10       20         10      0           1          0           0           0              1               200|400|0        0
+1010022    10       20         10      0           1          0           0           0              1               200|400|0        0
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iReboundWall  iDeadEffectID  iParabolaBallistic  sMoveparam  iFaceTargetDelay  iSpecialAttribute
+9900006    10       200        60      1           1          1             8100002        0                   ""          0                0
+9900007    10       20         10      2           1          0             0              990001              ""          0                2
+9900008    10       99         10      5           1          0             0              0                   2000|500    0                2
+9900009    10       20         5       1           1          0             0              0                   ""          300              0
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iStayWall  iSubBulletID  iSubBulletNum  iSpecialAttribute
+1010106    10       15         0       4           1          0          1010105       0              4
+1010014    10       20         10      0           1          1          0             0              0
+1010104    10       20         10      0           1          0          9900001       3              0
+
+[Curve_curve]
+iID     sValues
+990001  0;0;0|0.5;1;0|1;0;0
+
+[Fx_fx]
+iFxID    sPath      iHurtShapeType  sHurtShapeParam
+4000244  Fx/Ground  1               0|0|2000
+4000241  Fx/Bomb    1               0|0|2000
+)";
+
+struct BulletsTest : testing::Test {
+  LevelRun run{[] { AddToSampleGame(rows); }};
+  TSVector middle;
+
+  BulletsTest() {
+    run.Step(60);
+    CRoomInstance& room = *run.Map().GetCurRoomInstance();
+    room.SetRoomState(ERoomState::eFight);
+    middle = room.GetRoomCenterWorldPos();
+    middle.y = 0;
+    Hero().SetPosition(middle);
+    Hero().transform->SetRotation(Rotation::identity);
+    run.Step();
+    run.Take<LMEvent_PlayEffByID>();
+  }
+  Player& Hero() { return run.Hero(); }
+  Ref<MonsterEntity> Target(TSVector from) {  // it stands still
+    const auto made = run.World().CreateEntity<MonsterEntity>(target, middle + from, Rotation::identity);
+    run.Step(3);
+    made->SetPosition(middle + from);
+    return made;
+  }
+  Ref<BulletBaseEntity> Fire(int id, FP heading = 0) {
+    return run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = &Hero(),
+         .WeaponData = Ref<WeaponData>(Hero().WeaponComp->GetCurWeaponData()),
+         .BulletID = id,
+         .pos = middle,
+         .rota = heading,
+         .faceTarget = false});
+  }
+  std::size_t DeadEffects() {
+    return std::size_t(std::ranges::count(run.Take<LMEvent_PlayEffByID>(), 8100002, &LMEvent_PlayEffByID::fxID));
+  }
+  static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
+  FP ToWall(FP heading) {
+    return run.World()
+        .PhysicsMgr()
+        .RaycastAll(middle, {Sin(heading), 0, Cos(heading)}, 40, LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone))
+        .at(0)
+        .distance;
+  }
+};
+
+TEST_F(BulletsTest, HurtsWhomItTouchesOnceAndEnds) {
+  const auto enemy = Target({0, 0, 3});
+  const auto bullet = Fire(plain);
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 30));
+  const int64_t once = Lost(*enemy);
+  EXPECT_GT(once, 0);
+  EXPECT_EQ(DeadEffects(), 0u);  // heroes' bullets end on their targets without one
+  run.Step(10);
+  EXPECT_EQ(Lost(*enemy), once);
+}
+
+TEST_F(BulletsTest, EndsOnceWhenItsTimeIsUp) {
+  const auto bullet = Fire(slow);
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 10));
+  run.Step(3);
+  EXPECT_EQ(DeadEffects(), 1u);
+}
+
+TEST_F(BulletsTest, WaitsBeforeItEndsWhereTheDataSaySo) {
+  const auto enemy = Target({0, 0, 3});
+  const auto bullet = Fire(delayed);
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->DelayEntered; }, 30));
+  const TSVector place = bullet->Position();
+  run.Step(6);
+  EXPECT_FALSE(bullet->IsDeleate());
+  run.Step();  // the eighth, with that of the hit
+  EXPECT_TRUE(bullet->IsDeleate());
+  EXPECT_EQ(bullet->Position(), place);
+}
+
+TEST_F(BulletsTest, OfARayMeetsTheNearestFirst) {
+  const auto near = Target({0, 0, 1.5_fp}), far = Target({0, 0, 3});
+  Fire(ray);
+  run.Step(5);
+  EXPECT_GT(Lost(*near), 0);
+  EXPECT_EQ(Lost(*far), 0);
+
+  near->SetHPValue(near->HPMaxValue());
+  Fire(rayThrough);  // one step of it reaches both
+  run.Step(5);
+  EXPECT_GT(Lost(*near), 0);
+}
+
+TEST_F(BulletsTest, BouncesOffWalls) {
+  Hero().DataEntity->attribute->Excute("ReboundWall", 1);
+  const auto bullet = Fire(bouncing, 20);
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->DataMgr()._ReboundWallCnt == 1; }, 60));
+  const TSVector way = bullet->moveDir;
+  EXPECT_NEAR(std::abs(way.x.ToFloat()), Sin(20).ToFloat(), 0.001);  // one of its two parts turned round
+  EXPECT_NEAR(std::abs(way.z.ToFloat()), Cos(20).ToFloat(), 0.001);
+  EXPECT_LT((way.x > 0) + (way.z > 0), 2);
+  run.Step();
+  EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(bullet->Position()));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 60));
+  EXPECT_EQ(DeadEffects(), 1u);
+}
+
+TEST_F(BulletsTest, FliesALobAndSwings) {
+  const auto lob = Fire(lobbed);
+  FP highest;
+  ASSERT_TRUE(run.StepUntil(
+      [&] {
+        highest = Max(highest, lob->Position().y);
+        return lob->IsDisposed();
+      },
+      30));
+  EXPECT_NEAR(highest.ToFloat(), 4, 0.3);
+  EXPECT_NEAR((lob->Position().z - middle.z).ToFloat(), 7 * 0.9, 0.67);  // no target: it lands early
+
+  const auto swinging = Fire(wave);
+  std::vector<float> sides;
+  for (int i = 0; i < 40 && !swinging->IsDisposed(); ++i) {
+    run.Step();
+    sides.push_back((swinging->Position().x - middle.x).ToFloat());
+  }
+  EXPECT_LT(sides.front(), 0);  // to its left first
+  EXPECT_NEAR(std::ranges::min(sides), -1, 0.34);
+}
+
+TEST_F(BulletsTest, TurnsToItsTargetAfterAWhile) {
+  const auto enemy = Target({3, 0, 0});
+  const auto bullet = Fire(homing);
+  bullet->OriginTraceTarget = enemy;
+  run.Step(4);
+  EXPECT_EQ(bullet->Position().x, middle.x);
+  ASSERT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 30));
+}
+
+// Each heading has roundings of its own.
+TEST_F(BulletsTest, OfALightBurnsWhomItCovers) {
+  const auto enemy = Target({0, 0, 3});
+  for (const int heading : {0, 17, 45, 133, 215, 290}) {
+    SCOPED_TRACE(heading);
+    const TSVector way{Sin(heading), 0, Cos(heading)};
+    enemy->SetPosition(middle + way * 2);
+    enemy->SetHPValue(enemy->HPMaxValue());
+    Hero().transform->SetRotation(Rotation::Euler(0, heading, 0));
+    const auto beam = Fire(laser, heading);
+    run.Step(3);
+    EXPECT_GT(Lost(*enemy), 0);
+    const auto& segments = dynamic_cast<BulletLaser&>(*beam).GetSubBullets();
+    ASSERT_FALSE(segments.empty());
+    const FP first = segments[0]->GoLogic->GetComponent<CustomTSBoxCollider>()->Size().z;
+    EXPECT_NEAR(first.ToFloat(), std::min(ToWall(heading).ToFloat(), 15.0f), 0.1);  // no wall lets it pass
+    beam->SetIsDeleate(true);
+    run.Step(3);
+    EXPECT_THAT(run.World().BulletList, IsEmpty());
+  }
+}
+
+TEST_F(BulletsTest, OfALightBurnsAtTheWeaponsPace) {
+  const auto enemy = Target({0, 0, 3});
+  Fire(laser);
+  ASSERT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 5));
+  const FP pace = 1 / Hero().WeaponComp->GetCurWeaponData()->FinalSpeed;
+  int hits = 0;
+  int64_t lost = Lost(*enemy);
+  for (int i = 0; i < 45; ++i) {
+    run.Step();
+    hits += std::exchange(lost, Lost(*enemy)) != Lost(*enemy);
+  }
+  const int frames = (pace / FP(66) * 1000).Ceil();
+  EXPECT_NEAR(hits, 45 / frames, 1);
+}
+
+TEST_F(BulletsTest, ThatBlastSpareWhomTheyHit) {
+  const auto hit = Target({0, 0, 2}), beside = Target({2, 0, 2}), away = Target({-3, 0, -3});
+  Fire(plain);
+  run.Step(10);
+  const int64_t once = Lost(*hit);
+  hit->SetHPValue(hit->HPMaxValue());
+  Fire(rangeBomb);
+  run.Step(10);
+  EXPECT_NEAR(double(Lost(*hit)), double(once), double(once));  // a crit at the most
+  EXPECT_GT(Lost(*beside), 0);
+  EXPECT_EQ(Lost(*away), 0);
+}
+
+TEST_F(BulletsTest, ThatStickGoOffWithTheirHostAndAreGone) {
+  const auto host = Target({0, 0, 2});
+  const auto bomb = Fire(stickyBomb);
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 20));
+  run.Step(20);
+  EXPECT_FALSE(bomb->IsDisposed());
+  run.Take<LMEvent_BindEffView>();
+  LevelRun::Kill(*host);
+  run.Step(2);
+  EXPECT_THAT(run.Take<LMEvent_BindEffView>(), SizeIs(1));
+  EXPECT_TRUE(bomb->IsDisposed());
+}
+
+TEST_F(BulletsTest, LayTheirAreaOnTheGround) {
+  Target({0, 0, 2});
+  Fire(groundBomb)->SetPosition(middle + TSVector{0, 1, 0});
+  run.Take<LMEvent_BindEffView>();
+  run.StepUntil([&] { return run.World().BulletList.empty(); }, 40);
+  const auto areas = run.Take<LMEvent_BindEffView>();
+  ASSERT_THAT(areas, SizeIs(1));
+  EXPECT_EQ(areas[0].Entity->Position().y, 0);
+}
+
+TEST_F(BulletsTest, FanOut) {
+  Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
+  Fire(pellet);
+  std::vector<FP> headings;
+  for (const auto& bullet : run.World().BulletList) headings.push_back(bullet->transform->GetAngle());
+  std::ranges::sort(headings);
+  EXPECT_THAT(headings, testing::ElementsAre(0, 80, 90, 100));  // the shell and its shot
+}
+
+TEST_F(BulletsTest, CarryTheShootersStrength) {
+  CAttributeBase& own = *Hero().DataEntity->attribute;
+  own.Excute("Attack%", 3000);
+  own.Excute("Attack", -own.AttackValue.Value());
+  const FP weapon = Hero().WeaponComp->GetCurWeaponData()->GetAttackValue();
+  const CBulletAtkData::Args shot{.entity = &Hero(), .bulletid = plain, .extraHurt = 2};
+  const auto snapshot = Make<CBulletAtkData>(shot);
+  EXPECT_EQ(snapshot->GetAttack(), ((weapon + 10 + 2) * (1 + own.AttackValuePercent.Value())).Ceil());
+  auto skill = shot;
+  skill.isSkill = true;
+  EXPECT_EQ(Make<CBulletAtkData>(skill)->GetAttack(), 12);
+  own.Excute("Attack%", 5000);  // what he gains later does not count
+  EXPECT_EQ(snapshot->attribute->AttackValuePercent.ValueLong(), 3000);
+}
+
+TEST_F(BulletsTest, EndTheirRepeatedActionsWithThemselves) {
+  const auto bullet = Fire(plain);
+  int ended = 0, later = 0;
+  bullet->DataMgr().AddIntervalActionData({.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = [&](auto& self) {
+                                             ++ended;
+                                             self.DisposeAll();
+                                           }});
+  bullet->DataMgr().AddIntervalActionData(
+      {.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = [&](auto&) { ++later; }});
+  run.Step(10);
+  EXPECT_EQ(std::pair(ended, later), std::pair(1, 0));
+}
+
+TEST_F(BulletsTest, OfAnUnknownIdAreOneErrorAndGone) {
+  ErrorLog log;
+  Fire(123456);
+  run.Step(3);
+  EXPECT_THAT(log.Take(), testing::ElementsAre("BulletBaseEntity init config error :123456"));
+  EXPECT_THAT(run.World().BulletList, IsEmpty());
+}
+
+}  // namespace
