@@ -168,6 +168,25 @@ TEST(LevelRun, GoesOnWithAnEmptyLevelWhenItsMapIsDamaged) {
   EXPECT_EQ(run.Hero().CurRoomIndex, 0);
 }
 
+TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {
+  LevelRun run;
+  const std::string first = run.Map().MapName;
+  run.Map().CurMapIndex = 0;
+  run.Map().GotoNextMap(true);
+  EXPECT_EQ(run.Map().MapName, first);
+  EXPECT_THAT(run.Map().GetRoomInsts(), SizeIs(3));
+}
+
+TEST(LevelRun, IsNotWonBeforeItBegins) {
+  LevelRun run;
+  run.Map().CurMapIndex = 2;  // as if there were no levels
+  ErrorLog log;
+  run.Map().GotoNextMap(true);
+  run.Step();
+  EXPECT_THAT(log.Take(), SizeIs(1));
+  EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
+}
+
 // --- a party
 
 TEST(LevelRun, TakesTheWholePartyIntoAFight) {

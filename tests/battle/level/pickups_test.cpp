@@ -6,6 +6,7 @@
 #include "battle/level/level_run.h"
 #include "battle/level/operable.h"
 #include "battle/world/battle_data.h"
+#include "battle/world/random_mgr.h"
 
 namespace {
 
@@ -67,6 +68,19 @@ TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
   EXPECT_EQ(Gold(), 5);
   run.Step();
   EXPECT_TRUE(gold->IsDisposed());
+}
+
+TEST_F(Pickups, WhatFallsOutsideOfARoomStaysThere) {
+  const TSVector corridor{5, 0, -10.5_fp};
+  const uint64_t seed = RandomMgr::Get().Seed();
+  ErrorLog log;
+  run.World().BattleDrop(corridor, BattleDropObject::CreateDropObjsSure({"1;0;5;0"}), 2, true, false);
+  run.Step();
+  const auto gold = run.World().GetEntities<CGameObjFoodEntity2001>();
+  ASSERT_EQ(gold.size(), 1u);
+  EXPECT_EQ(gold[0]->EndPosition, corridor);
+  EXPECT_EQ(RandomMgr::Get().Seed(), seed);
+  EXPECT_THAT(log.Take(), SizeIs(1));
 }
 
 TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
