@@ -1,10 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "core/framework/coroutine.h"
-#include "platform/clock.h"
-#include "platform/engine/engine.h"
 #include "platform/failure.h"
 #include "support/config.h"
+#include "support/engine.h"
 
 using testing::ElementsAre;
 
@@ -26,23 +25,15 @@ Steps Nested() {
   done += 'g';
 }
 
-struct RoutineTest : testing::Test {
-  ManualClock clock{0};
-  Component* behaviour = nullptr;
+struct RoutineTest : EngineTest {
   struct Body : Component {};
+  Component* const behaviour = &Node::Create("behaviour").Add<Body>();
   RoutineTest() {
-    Clock::Set(&clock);
     done.clear();
-    behaviour = &Node::Create("behaviour").Add<Body>();
     Frame();
   }
-  ~RoutineTest() override {
-    Engine::Quit();
-    Clock::Set(nullptr);
-  }
   std::string Frame(double seconds = 1) {
-    clock.Advance(int64_t(seconds * 1e9));
-    Engine::Frame();
+    EngineTest::Frame(seconds);
     return std::exchange(done, "");
   }
 };

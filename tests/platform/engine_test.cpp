@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/clock.h"
 #include "platform/failure.h"
+#include "support/engine.h"
 #include "support/failures.h"
 
 using testing::ElementsAre;
@@ -22,22 +22,6 @@ struct Probe : Component {
   void OnDisable() override { calls.push_back("disable"); }
   void OnDestroy() override { calls.push_back("destroy " + GetNode().name); }
   void OnApplicationQuit() override { calls.push_back("quit"); }
-};
-
-struct EngineTest : testing::Test {
-  ManualClock clock{0};
-  EngineTest() {
-    Clock::Set(&clock);
-    calls.clear();
-  }
-  ~EngineTest() override {
-    Engine::Quit();
-    Clock::Set(nullptr);
-  }
-  void Frame(double seconds) {
-    clock.Advance(int64_t(seconds * 1e9));
-    Engine::Frame();
-  }
 };
 
 struct Worker : Component {
@@ -69,6 +53,7 @@ struct Worker : Component {
 }  // namespace
 
 TEST_F(EngineTest, HooksComeInTheirOrder) {
+  Calls();
   Node& parent = Node::Create("parent");
   Node& child = Node::Create("child", &parent);
   parent.SetActive(false);
@@ -90,6 +75,7 @@ TEST_F(EngineTest, HooksComeInTheirOrder) {
 }
 
 TEST_F(EngineTest, RoutinesGoOnFrameByFrameAndEndWithTheirComponent) {
+  Calls();
   Worker& worker = Node::Create("worker").Add<Worker>();
   const auto routine = worker.Run(worker.Count());
   EXPECT_THAT(Calls(), ElementsAre("begin"));

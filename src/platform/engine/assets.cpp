@@ -1,9 +1,12 @@
 #include "platform/engine/assets.h"
 
+#include <algorithm>
 #include <fstream>
 #include <map>
 #include <mutex>
 #include <sstream>
+
+#include "platform/engine/node.h"
 
 namespace {
 
@@ -12,7 +15,7 @@ struct Store {
   std::string root = ".";
   std::map<std::string, std::string, std::less<>> provided;
 };
-Store& store = *new Store;                   // threads may still read while the process ends
+Store& store = *new Store;  // threads may still read while the process ends
 
 std::optional<std::string> ReadFile(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
@@ -21,6 +24,14 @@ std::optional<std::string> ReadFile(const std::string& path) {
   bytes << file.rdbuf();
   return std::move(bytes).str();
 }
+
+// The folders of pictures and the like. Texts and data lie in others.
+constexpr std::string_view artFolders[] = {"Animation/", "Effect/", "Images/", "Materials/", "Meshs/", "Sound/"};
+
+std::map<std::pair<std::type_index, std::string>, Ref<Asset>> assets;
+std::map<std::string, void (*)(Node&)> templateBuilders;
+std::map<std::string, Weak<Node>> templates;
+Weak<Node> templateRoot;  // inactive, so that nothing below it ever wakes or is found
 
 }  // namespace
 
@@ -50,4 +61,45 @@ std::optional<std::string> Assets::Bytes(std::string_view path) {
     if (auto bytes = ReadFile(file + ending)) return bytes;
   }
   return {};
+}
+
+Ref<Asset> Assets::Find(std::type_index type, const std::string& path, Ref<Asset> (*make)()) {
+  if (const auto known = assets.find({type, path}); known != assets.end()) return known->second;
+  if (std::ranges::none_of(artFolders, [&](auto folder) { return path.starts_with(folder); })) return nullptr;
+  Provide(type, path, make());
+  return assets[{type, path}];
+}
+
+void Assets::Provide(std::type_index type, std::string path, Ref<Asset> asset) {
+  asset->path = path;
+  assets[{type, std::move(path)}] = std::move(asset);
+}
+
+void Assets::AddTemplate(std::string path, void (*build)(Node& root)) { templateBuilders[std::move(path)] = build; }
+
+// The builder of the path itself, or else of the closest folder around it.
+static void (*BuilderOf(std::string path))(Node&) {
+  for (;;) {
+    if (const auto found = templateBuilders.find(path); found != templateBuilders.end()) return found->second;
+    if (path.ends_with('/')) path.pop_back();
+    const std::size_t slash = path.rfind('/');
+    if (slash == path.npos) return nullptr;
+    path.resize(slash + 1);
+  }
+}
+
+Node* Assets::Template(const std::string& path) {
+  if (Node* const known = templates[path].Get()) return known;
+  const auto build = BuilderOf(path);
+  if (!build) return nullptr;
+  if (!templateRoot) {
+    Node& root = Node::Create("Templates");
+    root.SetActive(false);
+    root.KeepAcrossScenes();
+    templateRoot = &root;
+  }
+  Node& made = Node::Create(path.substr(path.rfind('/') + 1), templateRoot.Get());
+  build(made);
+  templates[path] = &made;
+  return &made;
 }

@@ -7,18 +7,21 @@
 
 #include "platform/clock.h"
 #include "platform/engine/console.h"
+#include "platform/engine/input.h"
+#include "platform/engine/tween.h"
 #include "platform/failure.h"
 
 // --- time
 
 static struct FrameTime {
-  int64_t last = -1;
+  int64_t start = 0, last = -1;
   double delta = 0, now = 0, unscaledDelta = 0, unscaledNow = 0;
   int frame = 0;
 
   void Advance() {
     const int64_t clock = Clock::Get().Monotonic();
-    unscaledDelta = last < 0 ? 0 : (clock - last) / 1e9;
+    if (last < 0) start = last = clock;
+    unscaledDelta = (clock - last) / 1e9;
     last = clock;
     delta = unscaledDelta * Time::scale;
     now += delta;
@@ -31,9 +34,25 @@ double Time::Delta() { return frameTime.delta; }
 double Time::Now() { return frameTime.now; }
 double Time::UnscaledDelta() { return frameTime.unscaledDelta; }
 double Time::UnscaledNow() { return frameTime.unscaledNow; }
+double Time::Real() { return frameTime.last < 0 ? 0 : (Clock::Get().Monotonic() - frameTime.start) / 1e9; }
 int Time::FrameCount() { return frameTime.frame; }
 
 // --- frames
+
+struct Engine::DelayedCall : Object {
+  DelayedCall(Weak<Component> owner, std::string name, double due, double every, std::function<void()> action)
+      : owner(owner), name(std::move(name)), due(due), every(every), action(std::move(action)) {}
+  const Weak<Component> owner;
+  const std::string name;
+  double due;
+  const double every;  // 0: only once
+  const std::function<void()> action;
+
+  void Enlist() {
+    const auto byDue = [](const auto& call) { return call->due; };
+    calls.insert(std::ranges::upper_bound(calls, due, {}, byDue), Ref(this));
+  }
+};
 
 void Engine::Guard(const char* hook, Component& component, void (Component::*call)()) {
   try {
@@ -76,22 +95,30 @@ void Engine::Call(const char* hook, void (Component::*hookCall)(), Components& l
   if (someIdle) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*wants); });
 }
 
+void Engine::Deliver(std::vector<std::function<void()>>& waiting, const char* what) {
+  for (const auto& action : std::exchange(waiting, {})) {
+    try {
+      action();
+    } catch (...) { ReportFailure(what); }
+  }
+}
+
 void Engine::Frame() {
   frameTime.Advance();
-  for (const auto& result : std::exchange(results, {})) {
-    try {
-      result();
-    } catch (...) { ReportFailure("result"); }
-  }
+  Deliver(results, "result");
+  Deliver(inputs, "input");
   StartComponents();
   Call("Update", &Component::Update, updating, &Component::updates);
   StepRoutines(false);
+  MakeCalls();
+  AdvanceTweens();
   Call("LateUpdate", &Component::LateUpdate, lateUpdating, &Component::lateUpdates);
   StepRoutines(true);
   if (std::exchange(someEnded, false)) {
     for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) {
       std::erase_if(*list, [](const auto& component) { return component->destroyed; });
     }
+    std::erase_if(calls, [](const auto& call) { return !call->owner; });
   }
   sceneLeftovers.Free();
 }
@@ -105,7 +132,10 @@ void Engine::Quit() {
   while (!roots.empty()) roots.back()->Destroy();
   for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) list->clear();
   results.clear();
+  inputs.clear();
   routines.clear();
+  calls.clear();
+  tweens.clear();
   frameTime = {};
   Time::scale = 1;
   sceneLeftovers.Free();
@@ -133,6 +163,7 @@ Routine After(double seconds, std::function<void()> action) {
 }
 
 Ref<RunningRoutine> Component::Run(Routine routine) {
+  hasRun = true;
   const auto running = Make<RunningRoutine>(Weak<Component>(this), std::move(routine));
   Engine::routines.push_back(running);
   running->Step();
@@ -140,6 +171,7 @@ Ref<RunningRoutine> Component::Run(Routine routine) {
 }
 
 void Component::StopAll() {
+  if (!std::exchange(hasRun, false)) return;
   for (const auto& routine : Engine::routines) {
     if (routine->owner.Get() == this) routine->Stop();
   }
@@ -177,6 +209,64 @@ void Engine::StepRoutines(bool endOfFrame) {
     if (endOfFrame || routine->waitsSince < Time::FrameCount()) routine->Step();
   }
   std::erase_if(routines, [](const auto& routine) { return !routine->running; });
+}
+
+// --- delayed calls
+
+void Component::CallLater(std::string name, double seconds, std::function<void()> action, double every) {
+  Make<Engine::DelayedCall>(this, std::move(name), Time::Now() + seconds, every, std::move(action))->Enlist();
+}
+
+void Component::CancelCalls(std::string_view name) {
+  std::erase_if(Engine::calls, [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
+}
+
+bool Component::IsCallPending(std::string_view name) const {
+  return std::ranges::any_of(Engine::calls,
+                             [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
+}
+
+// What is asked for meanwhile is for a later frame, and what is cancelled meanwhile is not made.
+void Engine::MakeCalls() {
+  std::vector<Ref<DelayedCall>> due;
+  for (const auto& call : calls) {
+    if (call->due > Time::Now()) break;
+    due.push_back(call);
+  }
+  for (const auto& call : due) {
+    if (std::erase(calls, call) == 0 || !call->owner) continue;
+    if (call->every > 0) {
+      call->due += call->every;
+      call->Enlist();
+    }
+    try {
+      call->action();
+    } catch (...) { ReportFailure(("call " + call->name).c_str()); }
+  }
+}
+
+// --- tweens
+
+void Engine::AdvanceTweens() {
+  for (const auto& tween : std::vector(tweens)) {
+    if (tween->startFrame < Time::FrameCount()) tween->Advance(tween->unscaled ? Time::UnscaledDelta() : Time::Delta());
+  }
+  std::erase_if(tweens, [](const auto& tween) { return !tween->running; });
+}
+
+// --- input
+
+void Input::PointerDown(Node& target, Vector2 position) {
+  Engine::inputs.push_back([event = PointerEvent{position, &target}] { Engine::Press(event); });
+}
+
+// Who sits on the target hears it first, then who sits on what that stands in, until one takes it.
+void Engine::Press(const PointerEvent& event) {
+  for (Node* node = event.target.Get(); node; node = node->parent) {
+    for (const auto& component : std::vector(node->components)) {
+      if (component->active && component->OnPointerDown(event)) return;
+    }
+  }
 }
 
 // --- scenes

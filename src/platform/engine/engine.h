@@ -6,12 +6,15 @@
 
 #include "platform/engine/node.h"
 
+class Tween;
+
 // In seconds. Frame time comes from the clock; long frames are not shortened.
 struct Time {
   static double Delta();  // scaled, like Now
   static double Now();
   static double UnscaledDelta();
   static double UnscaledNow();
+  static double Real();  // goes on within a frame
   static int FrameCount();
   static inline double scale = 1;
 };
@@ -27,8 +30,14 @@ class Engine {
   friend Component;
   friend Node;
   friend class Scenes;
+  friend struct Input;
+  friend Tween;
   static void DestroyScene();
+  static void Deliver(std::vector<std::function<void()>>& waiting, const char* what);
   static void StepRoutines(bool endOfFrame);
+  static void Press(const PointerEvent& event);
+  static void MakeCalls();
+  static void AdvanceTweens();
   static void Guard(const char* hook, Component& component, void (Component::*call)());
   using Components = std::vector<Ref<Component>>;  // in waking order
   static void Wake(Component& component);
@@ -40,7 +49,10 @@ class Engine {
   static inline uint64_t lastAge = 0;
   static inline bool someEnded = false;  // and still stand in the lists
   static inline std::vector<Ref<RunningRoutine>> routines;
-  static inline std::vector<std::function<void()>> results;
+  struct DelayedCall;
+  static inline std::vector<Ref<DelayedCall>> calls;  // by due time, then by request
+  static inline std::vector<Ref<Tween>> tweens;
+  static inline std::vector<std::function<void()>> results, inputs;
 };
 
 // Scenes by name, each built by a plain function. A load takes effect in the next frame: what the old scene held goes,

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/engine/engine.h"
+#include "platform/failure.h"
 
 // --- components
 
@@ -54,7 +55,7 @@ Node& Node::Create(std::string name, Node* parent) {
   return *node;
 }
 
-std::vector<Ref<Node>>& Node::Siblings() { return parent ? parent->children : Engine::roots; }
+std::vector<Ref<Node>>& Node::Siblings() const { return parent ? parent->children : Engine::roots; }
 
 static Node* FindActive(const std::vector<Ref<Node>>& nodes, std::string_view name) {
   for (const auto& node : nodes) {
@@ -65,7 +66,11 @@ static Node* FindActive(const std::vector<Ref<Node>>& nodes, std::string_view na
   return nullptr;
 }
 
-Node* Node::Find(std::string_view name) { return FindActive(Engine::roots, name); }
+Node* Node::Find(std::string_view path) {
+  const std::size_t slash = path.find('/');
+  Node* const found = FindActive(Engine::roots, path.substr(0, slash));
+  return found && slash != path.npos ? found->Child(path.substr(slash + 1)) : found;
+}
 
 Node* Node::Child(std::string_view path) const {
   const std::size_t slash = path.find('/');
@@ -77,9 +82,64 @@ Node* Node::Child(std::string_view path) const {
 }
 
 void Node::Attach(Ref<Component> component) {
-  component->node = this;
+  component->node = Ref(this);
   components.push_back(component);
   if (ActiveInScene()) component->Activate();
+}
+
+void Node::SetParent(Node* newParent, bool keepWorld) {
+  for (const Node* above = newParent; above; above = above->parent) {
+    if (above == this) throw Failure("a node cannot stand inside itself: " + name);
+  }
+  const Ref<Node> hold(this);
+  const Placement world = World();
+  const bool wasActive = ActiveInScene();
+  std::erase(Siblings(), hold);
+  parent = newParent;
+  Siblings().push_back(hold);
+  if (keepWorld) SetWorld(world);
+  if (wasActive != ActiveInScene()) UpdateActivity(!wasActive);
+}
+
+std::size_t Node::Index() const {
+  const auto& siblings = Siblings();
+  return std::size_t(std::ranges::find(siblings, this, &Ref<Node>::Get) - siblings.begin());
+}
+
+void Node::SetIndex(std::size_t index) {
+  const Ref<Node> hold(this);
+  auto& siblings = Siblings();
+  std::erase(siblings, hold);
+  siblings.insert(siblings.begin() + std::ptrdiff_t(std::min(index, siblings.size())), hold);
+}
+
+Ref<Node> Node::Copy() const {
+  const Ref<Node> copy = Adopt(new Node(name));
+  copy->layer = layer;
+  copy->local = local;
+  copy->active = active;
+  for (const auto& component : components) {
+    const Ref<Component> fresh = component->make();
+    fresh->make = component->make;
+    fresh->node = copy;
+    fresh->enabled = component->enabled;
+    fresh->CopyFrom(*component);
+    copy->components.push_back(fresh);
+  }
+  for (const auto& child : children) {
+    copy->children.push_back(child->Copy());
+    copy->children.back()->parent = copy.Get();
+  }
+  return copy;
+}
+
+Node& Node::Clone(Node* newParent) const {
+  const Ref<Node> copy = Copy();
+  copy->name += "(Clone)";
+  copy->parent = newParent;
+  copy->Siblings().push_back(copy);
+  copy->UpdateActivity(!newParent || newParent->ActiveInScene());
+  return *copy;
 }
 
 void Node::SetActive(bool value) {

@@ -1,0 +1,63 @@
+#include "platform/engine/settings.h"
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+
+#include "platform/failure.h"
+#include "platform/formats/json.h"
+
+static std::string path;
+static std::map<std::string, Json, std::less<>> table;
+
+void StoredSettings::Open(std::string file) {
+  path = std::move(file);
+  table.clear();
+  std::ifstream stream(path, std::ios::binary);
+  if (!stream) return;
+  std::ostringstream bytes;
+  bytes << stream.rdbuf();
+  try {
+    const Json stored = Json::Parse(bytes.str());
+    for (const auto& [name, value] : stored.Fields()) table[name] = value;
+  } catch (...) {
+    ReportFailure(("stored settings " + path).c_str());
+    std::error_code ignored;
+    std::filesystem::rename(path, path + ".damaged", ignored);
+  }
+}
+
+std::string StoredSettings::Text(std::string_view name, std::string otherwise) {
+  const auto found = table.find(name);
+  return found == table.end() ? otherwise : found->second.Text(std::move(otherwise));
+}
+
+int64_t StoredSettings::Number(std::string_view name, int64_t otherwise) {
+  const auto found = table.find(name);
+  return found == table.end() ? otherwise : found->second.Long(otherwise);
+}
+
+void StoredSettings::Set(std::string_view name, std::string value) {
+  table.insert_or_assign(std::string(name), Json(std::move(value)));
+}
+void StoredSettings::Set(std::string_view name, int64_t value) {
+  table.insert_or_assign(std::string(name), Json(value));
+}
+bool StoredSettings::Has(std::string_view name) { return table.contains(name); }
+
+void StoredSettings::Delete(std::string_view name) {
+  if (const auto found = table.find(name); found != table.end()) table.erase(found);
+}
+
+void StoredSettings::Save() {
+  if (path.empty()) return;
+  std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+  const std::string fresh = path + ".new";
+  {
+    std::ofstream stream(fresh, std::ios::binary);
+    stream << Json(Json::Members(table.begin(), table.end())).ToString();
+    if (!stream.flush()) throw Failure("cannot write " + fresh);
+  }
+  std::filesystem::rename(fresh, path);
+}

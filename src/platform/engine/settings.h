@@ -1,0 +1,18 @@
+// Named texts and numbers that stay between two runs of the client. Main thread.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+struct StoredSettings {
+  static void Open(std::string file);  // reads it; a damaged one is put aside and the table starts empty
+
+  static std::string Text(std::string_view name, std::string otherwise = "");
+  static int64_t Number(std::string_view name, int64_t otherwise = 0);
+  static void Set(std::string_view name, std::string value);
+  static void Set(std::string_view name, int64_t value);
+  static bool Has(std::string_view name);
+  static void Delete(std::string_view name);
+  static void Save();  // a Failure when it cannot be written; the former file is whole then
+};

@@ -1,0 +1,217 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/engine/animator.h"
+#include "platform/engine/input.h"
+#include "platform/engine/settings.h"
+#include "platform/engine/tween.h"
+#include "platform/engine/widgets.h"
+#include "platform/failure.h"
+#include "support/engine.h"
+#include "support/failures.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+std::string heard;
+std::string Heard() { return std::exchange(heard, ""); }
+
+struct Speaker : Component {
+  void Awake() override { heard += "awake " + GetNode().name + ";"; }
+  bool OnPointerDown(const PointerEvent& event) override {
+    heard += event.target->name + " at " + GetNode().name + ";";
+    return true;
+  }
+};
+
+void ExpectNear(Vector3 actual, Vector3 wanted) {
+  EXPECT_NEAR((actual - wanted).Length(), 0, 1e-5) << actual.x << " " << actual.y << " " << actual.z;
+}
+
+}  // namespace
+
+TEST_F(EngineTest, NodesKeepTheirPlaceWhenTheyMoveToAnotherParent) {
+  Node& crane = Node::Create("crane");
+  crane.local = {{10, 0, 0}, Quaternion::Euler(0, 90, 0), {2, 2, 2}};
+  Node& load = Node::Create("load");
+  load.local.position = {10, 0, -6};
+  load.SetParent(&crane, true);
+  ExpectNear(load.local.position, {3, 0, 0});
+  ExpectNear(load.World().position, {10, 0, -6});
+  ExpectNear(load.World().rotation * Vector3{0, 0, 1}, {0, 0, 1});
+  load.SetParent(nullptr);
+  ExpectNear(load.World().position, {3, 0, 0});
+  EXPECT_THROW(crane.SetParent(&Node::Create("top", &crane)), Failure);
+  for (const Vector3 direction : {Vector3{1, 2, 3}, {-4, 0, 1}, {0, -5, -1}}) {
+    ExpectNear(Quaternion::Facing(direction) * Vector3{0, 0, 1}, direction.Normalized());
+  }
+}
+
+TEST_F(EngineTest, ACopyIsCompleteBeforeItWakes) {
+  Assets::AddTemplate("Prefab/Shop/", [](Node& shop) {
+    shop.Add<Rectangle>().sizeDelta = {300, 200};
+    Node& sign = Node::Create("sign", &shop);
+    sign.Add<Speaker>();
+    sign.Add<Rectangle>().anchorMax = {1, 0.5f};
+  });
+  Node* const shop = Assets::Template("Prefab/Shop/Weapons");
+  ASSERT_TRUE(shop);
+  EXPECT_EQ(shop, Assets::Template("Prefab/Shop/Weapons"));
+  EXPECT_FALSE(Assets::Template("Prefab/Bank"));
+  Node& street = Node::Create("street");
+  street.SetActive(false);
+  Node& copy = shop->Clone(&street);
+  EXPECT_EQ(copy.name, "Weapons(Clone)");
+  EXPECT_EQ(Heard(), "");
+  street.SetActive(true);
+  EXPECT_EQ(Heard(), "awake sign;");
+  EXPECT_EQ(Node::Find("street/Weapons(Clone)/sign")->Get<Rectangle>()->Size(), Vector2(250, 100));
+  shop->Clone(&street).SetIndex(0);
+  EXPECT_EQ(copy.Index(), 1);
+}
+
+TEST_F(EngineTest, WhoIsClosestToThePointerTakesTheEvent) {
+  Node& panel = Node::Create("panel");
+  panel.Add<Speaker>();
+  Node& label = Node::Create("label", &panel);
+  Heard();
+  Input::PointerDown(label);
+  EXPECT_EQ(Heard(), "");
+  Frame(0);
+  EXPECT_EQ(Heard(), "label at panel;");
+  label.Add<Speaker>();
+  Heard();
+  Input::PointerDown(label);
+  Frame(0);
+  EXPECT_EQ(Heard(), "label at label;");
+  Input::PointerDown(label);
+  label.Destroy();
+  Frame(0);
+  EXPECT_EQ(Heard(), "");
+}
+
+TEST_F(EngineTest, CallsComeByTheirTimeAndMayCancelEachOther) {
+  Component& owner = Node::Create("owner").Add<Speaker>();
+  Heard();
+  Frame(0);
+  owner.CallLater("late", 2, [] { heard += "late "; });
+  owner.CallLater(
+      "tick", 1, [&] { heard += "tick "; }, 1);
+  owner.CallLater("tick", 1, [&] { heard += "tock "; });
+  owner.CallLater("end", 3, [&] { owner.CancelCalls("never"), heard += "end "; });
+  owner.CallLater("never", 3.5, [] { heard += "never "; });
+  owner.GetNode().SetActive(false);
+  Frame(1);
+  EXPECT_EQ(Heard(), "tick tock ");
+  EXPECT_TRUE(owner.IsCallPending("tick"));
+  Frame(3);
+  EXPECT_EQ(Heard(), "late tick end ");
+  EXPECT_FALSE(owner.IsCallPending("never"));
+  owner.Destroy();
+  Frame(3);
+  EXPECT_EQ(Heard(), "");
+}
+
+TEST_F(EngineTest, TweensGoStepByStepAndEndWithTheirOwner) {
+  Node& node = Node::Create("node");
+  const auto height = [&] { return node.local.position.y; };
+  const auto setHeight = [&](float y) { node.local.position.y = y; };
+  Frame(0);
+  const Ref<Tween> jump(&Tween::Start(&node)
+                             .To<float>(height, 4, 2, setHeight, Ease::Linear)
+                             .To<float>(height, 0, 0, setHeight)
+                             .Call([] { heard += "landed;"; })
+                             .Loops(2));
+  EXPECT_EQ(height(), 0);
+  Frame(0.5);
+  EXPECT_EQ(height(), 1);
+  Frame(5);
+  EXPECT_EQ(height(), 4);
+  Frame(0);
+  EXPECT_EQ(height(), 0);
+  EXPECT_EQ(Heard(), "");
+  Frame(0);
+  EXPECT_EQ(Heard(), "landed;");
+  Time::scale = 0;
+  Frame(1);
+  EXPECT_EQ(height(), 0);
+  jump->Kill(true);
+  EXPECT_EQ(Heard(), "landed;");
+  EXPECT_FALSE(jump->Running());
+
+  Tween::Start(&node).Unscaled().To<float>(height, 1, 1, setHeight, Ease::OutSine).Loops(-1);
+  Frame(1);
+  EXPECT_EQ(height(), 1);
+  Tween::Start(&node).Call([] { throw Failure("stumbled"); });
+  Frame(1);
+  EXPECT_THAT(TakeFailures(), ElementsAre("tween: stumbled"));
+  Tween::Start(&node).Call([] { heard += "never"; });
+  node.Destroy();
+  Frame(1);
+  EXPECT_EQ(Heard(), "");
+}
+
+TEST_F(EngineTest, AnAnimatorTellsWhichStateItEnters) {
+  struct Listener : StateMachineBehaviour {
+    void OnStateEnter(Animator&, const AnimatorStateInfo& state, int) override { heard += "+" + state.name; }
+    void OnStateExit(Animator&, const AnimatorStateInfo& state, int) override { heard += "-" + state.name; }
+  };
+  const auto door = Make<AnimationController>();
+  door->states = {{"closed"}, {"open", 2}};
+  door->triggers = {{"push", "open"}, {"pull", "closed"}};
+  door->makeBehaviour = [] { return Ref<StateMachineBehaviour>(Make<Listener>()); };
+  Animator& animator = Node::Create("door").Add<Animator>();
+  animator.SetController(door);
+  Frame(1);
+  animator.SetTrigger("push");
+  animator.SetTrigger("pull");
+  animator.ResetTrigger("pull");
+  EXPECT_EQ(Heard(), "+closed");
+  Frame(1);
+  Frame(1);
+  EXPECT_EQ(Heard(), "-closed+open");
+  EXPECT_EQ(animator.CurrentState().normalizedTime, 0.5);
+  animator.CrossFade("unknown");
+  Frame(1);
+  animator.CrossFade("closed");
+  Frame(1);
+  EXPECT_EQ(Heard(), "-open+closed");
+}
+
+TEST(Assets, ArtIsMadeUpAndDataIsNot) {
+  const auto icon = Assets::Load<Sprite>("Images/ItemIcon/7");
+  ASSERT_TRUE(icon);
+  EXPECT_EQ(icon->path, "Images/ItemIcon/7");
+  EXPECT_EQ(icon, Assets::Load<Sprite>("Images/ItemIcon/7"));
+  EXPECT_TRUE(Assets::Load<Texture>("Images/ItemIcon/7"));
+  EXPECT_FALSE(Assets::Load<Sprite>("DataTable/china/data"));
+}
+
+TEST(StoredSettings, SurviveARunAndADamagedFile) {
+  const auto folder = std::filesystem::temp_directory_path() / "stored_settings_test";
+  std::filesystem::remove_all(folder);
+  const std::string file = folder / "settings";
+  StoredSettings::Open(file);
+  StoredSettings::Set("name", "Ä \"quoted\"\n");
+  StoredSettings::Set("count", int64_t(1) << 40);
+  StoredSettings::Set("gone", 1);
+  StoredSettings::Delete("gone");
+  StoredSettings::Save();
+  StoredSettings::Set("name", "not saved");
+  StoredSettings::Open(file);
+  EXPECT_EQ(StoredSettings::Text("name"), "Ä \"quoted\"\n");
+  EXPECT_EQ(StoredSettings::Number("count"), int64_t(1) << 40);
+  EXPECT_FALSE(StoredSettings::Has("gone"));
+  EXPECT_EQ(StoredSettings::Text("count", "other"), "other");
+
+  std::ofstream(file) << "{\"name\": \"cut";
+  StoredSettings::Open(file);
+  EXPECT_EQ(TakeFailures().size(), 1);
+  EXPECT_FALSE(StoredSettings::Has("name"));
+  EXPECT_TRUE(std::filesystem::exists(file + ".damaged"));
+  StoredSettings::Open("");
+  std::filesystem::remove_all(folder);
+}

@@ -1,0 +1,21 @@
+// A scene of its own for each test, on a clock that moves with its frames.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "platform/clock.h"
+#include "platform/engine/engine.h"
+
+class EngineTest : public testing::Test {
+ protected:
+  EngineTest() { Clock::Set(&clock); }
+  ~EngineTest() override {
+    Engine::Quit();
+    Clock::Set(nullptr);
+  }
+  void Frame(double seconds) {
+    clock.Advance(int64_t(seconds * 1e9));
+    Engine::Frame();
+  }
+  ManualClock clock{0};
+};
