@@ -1,5 +1,8 @@
 #include "battle/world/frame_sync_mgr.h"
 
+#include <numeric>
+
+#include "battle/world/battle_messages.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/input_mgr.h"
 #include "battle/world/random_mgr.h"
@@ -14,6 +17,8 @@
 int64_t FrameSyncMgr::Now() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
 
 void FrameSyncMgr::CallAwake() {
+  GameMgr::AddEvent(NetEvent::OnServerHello, {this, &FrameSyncMgr::OnServerHello});
+  GameMgr::AddEvent(NetEvent::OnGameCreate, {this, &FrameSyncMgr::OnGameCreate});
   GameMgr::AddEvent(NetEvent::OnServerFrame, {this, &FrameSyncMgr::OnServerFrame});
   GameMgr::AddEvent(NetEvent::OnServerRepairFrame, {this, &FrameSyncMgr::OnServerRepairFrame});
 }
@@ -72,6 +77,16 @@ void FrameSyncMgr::FrameTick() {
   }
 }
 
+void FrameSyncMgr::OnServerHello(const std::string&, int, const EventArgs& args) {
+  const auto* const hello = args.empty() ? nullptr : args[0].Entity<Msg_G2C_Hello>();
+  if (hello) SelfLocalID = hello->LocalId;
+}
+void FrameSyncMgr::OnGameCreate(const std::string&, int, const EventArgs& args) {
+  const auto* const start = args.empty() ? nullptr : args[0].Entity<Msg_G2C_GameStartInfo>();
+  if (!start) return;
+  AllPlayerID.resize(start->UserCount);
+  std::iota(AllPlayerID.begin(), AllPlayerID.end(), uint8_t(0));
+}
 void FrameSyncMgr::OnServerFrame(const std::string&, int, const EventArgs& args) {
   if (!args.empty()) dataMgr.PushServerFrame(args[0].Entity<TNotifySync>());
 }
@@ -81,6 +96,8 @@ void FrameSyncMgr::OnServerRepairFrame(const std::string&, int, const EventArgs&
 
 void FrameSyncMgr::CallDestroy() {
   mStarted = false;
+  GameMgr::RemoveEvent(NetEvent::OnServerHello);
+  GameMgr::RemoveEvent(NetEvent::OnGameCreate);
   GameMgr::RemoveEvent(NetEvent::OnServerFrame);
   GameMgr::RemoveEvent(NetEvent::OnServerRepairFrame);
 }

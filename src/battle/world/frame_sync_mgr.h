@@ -24,11 +24,17 @@ class FrameSyncMgr : public IMgr {
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
 
+  // As the server counts the players.
+  uint8_t SelfLocalID = 0;
+  std::vector<uint8_t> AllPlayerID;
+
  private:
   static int64_t Now();  // ms; pauses do not count
   void InitWorld();
   void UpdateInput();
   void FrameTick();
+  void OnServerHello(const std::string& eventStr, int nType, const EventArgs& args);
+  void OnGameCreate(const std::string& eventStr, int nType, const EventArgs& args);
   void OnServerFrame(const std::string& eventStr, int nType, const EventArgs& args);
   void OnServerRepairFrame(const std::string& eventStr, int nType, const EventArgs& args);
 

@@ -11,6 +11,7 @@
 #include "battle/world/frame_sync_mgr.h"
 #include "battle/world/id_mgr.h"
 #include "battle/world/input_mgr.h"
+#include "battle/world/network_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -64,7 +65,7 @@ void GameMgr::CallAwake() {
   needUpdate = true;
   pauses.Reset();
   MgrContainer = std::make_unique<BaseMgrContainer>();
-  const Ref<IMgr> mgrs[] = {Make<IDMgr>(),        Make<EventMgr>(),  Make<InputMgr>(),
+  const Ref<IMgr> mgrs[] = {Make<IDMgr>(),        Make<EventMgr>(),  Make<NetworkMgr>(), Make<InputMgr>(),
                             Make<FrameSyncMgr>(), Make<RandomMgr>(), Make<CMapMgr>()};
   for (const auto& mgr : mgrs) MgrContainer->RegisterMgr(mgr, true);
   worldMgr = Make<WorldMgr>();

@@ -1,0 +1,67 @@
+// A hit, a change of an attribute, and the life of a bullet.
+#include <benchmark/benchmark.h>
+
+#include "battle/bullet/bullet_creater.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/combat/entity_data.h"
+#include "battle/level/level_run.h"
+#include "battle/level/room_instance.h"
+
+namespace {
+
+constexpr int flying = 9900001, standing = 990001;
+
+struct Fight : LevelRun {
+  Fight()
+      : LevelRun([] {
+          AddToSampleGame(R"(
+[Character_Char]
+iID     sName   iTypeID  iBoiType  iWeaponID  iHP         iQuality  sBodyScale  sActionSpeed
+990001  Target  2        2         10010101   2000000000  1         1           1|1|1|1|1|1|1|1|1|1
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapeParam  iDeadEffecCameraShakeType
+9900001    1        1          0.1     1          1               50|100|0         -1
+)");
+        }) {
+    Step(60);
+    CRoomInstance& room = *Map().GetCurRoomInstance();
+    room.SetRoomState(ERoomState::eFight);
+    middle = room.GetRoomCenterWorldPos();
+  }
+  Ref<BulletBaseEntity> Fire() {
+    return World().BulletCreater().GenerateBullet(
+        {.EntSelf = &Hero(), .BulletID = flying, .pos = middle + TSVector{2, 0, 2}, .faceTarget = false});
+  }
+  TSVector middle;
+};
+
+void ChangeAttribute(benchmark::State& state) {
+  CAttributeBase set;
+  int64_t value = 100;
+  for (auto _ : state) benchmark::DoNotOptimize(set.Excute("CritRate%", value = -value));
+}
+BENCHMARK(ChangeAttribute);
+
+void HitByBullet(benchmark::State& state) {
+  Fight fight;
+  const auto target = fight.World().CreateEntity<MonsterEntity>(standing, fight.middle, Rotation::identity);
+  const auto bullet = fight.Fire();
+  for (auto _ : state) bullet->TrigHurt(*target);
+  fight.Step();
+}
+BENCHMARK(HitByBullet);
+
+// Made, flown for 30 frames and ended, with a hundred of them in the air; less what the frames cost without them.
+void FlyBullets(benchmark::State& state) {
+  Fight fight;
+  for (auto _ : state) {
+    for (int i = 0; i < state.range(); ++i) fight.Fire();
+    fight.Step(30);
+    for (const auto& bullet : fight.World().BulletList) bullet->SetIsDeleate(true);
+    fight.Step();
+  }
+}
+BENCHMARK(FlyBullets)->Arg(0)->Arg(100)->Unit(benchmark::kMicrosecond);
+
+}  // namespace

@@ -1,0 +1,266 @@
+#include "battle/world/network_mgr.h"
+
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "battle/world/event_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "core/log/diagnostic.h"
+#include "platform/failure.h"
+#include "platform/net/socket.h"
+#include "platform/thread.h"
+
+// --- the connection
+
+// Lives on with its threads, which end when the socket closes.
+struct NetClient::Session {
+  static constexpr std::size_t lengthSize = 2, headSize = 3, longestFrame = 60000;
+
+  TcpSocket socket;
+  std::mutex lock;
+  bool open = false;
+  std::string received, waiting;  // to be sent once it is open
+
+  void Open() {
+    const std::lock_guard hold(lock);
+    open = true;
+    Write(std::exchange(waiting, {}));
+  }
+  void Send(std::string frame) {
+    const std::lock_guard hold(lock);
+    if (open) return Write(frame);
+    if (waiting.size() < longestFrame) waiting += frame;
+  }
+  void Receive() {
+    NameThread("BattleServer");
+    try {
+      char bytes[4096];
+      while (const std::size_t size = socket.Read(bytes, sizeof bytes)) {
+        const std::lock_guard hold(lock);
+        received.append(bytes, size);
+        if (received.size() > 64 * longestFrame) break;  // nobody takes them
+      }
+    } catch (const Failure&) {}  // closed
+    socket.Close();
+  }
+  void Drop() {
+    socket.Close();
+    const std::lock_guard hold(lock);
+    received.clear();
+  }
+
+  // Without its length: the flag, the id and the fields. None when there is no whole one.
+  std::optional<std::string> TakeFrame() {
+    const std::lock_guard hold(lock);
+    if (received.size() < lengthSize) return {};
+    const std::size_t size = Deserializer(received).ReadUInt16();
+    if (size < headSize || size > longestFrame) throw Failure("a frame of the battle server has a wrong length");
+    if (received.size() < lengthSize + size) return {};
+    std::string frame = received.substr(lengthSize, size);
+    received.erase(0, lengthSize + size);
+    return frame;
+  }
+
+ private:
+  void Write(const std::string& bytes) {
+    try {
+      if (!bytes.empty() && socket.IsConnected()) socket.Write(bytes);
+    } catch (const Failure&) { socket.Close(); }
+  }
+};
+
+NetClient::NetClient(int port) : session(std::make_shared<Session>()) {
+  session->socket.Connect({.text = "127.0.0.1"}, port, [session = session](const SocketFailure* failure) {
+    if (failure) return session->socket.Close();  // nobody builds a server here
+    session->Open();
+    std::thread([session] { session->Receive(); }).detach();
+  });
+}
+NetClient::~NetClient() { session->socket.Close(); }
+
+void NetClient::SendMessage(EMsgSC type, std::string_view bytes) {
+  Serializer frame;
+  frame.Write(uint16_t(bytes.size() + Session::headSize));
+  frame.Write(uint8_t(0));
+  frame.Write(uint16_t(type));
+  session->Send(frame.CopyData() + std::string(bytes));
+}
+
+void NetClient::Dispatch(const Receive& receive) {
+  try {
+    while (const auto frame = session->TakeFrame()) {
+      Deserializer head(*frame);
+      head.ReadByte();  // the flag
+      const uint16_t id = head.ReadUInt16();
+      receive(MessagePacker::DeserializeFrom(id, std::string_view(*frame).substr(Session::headSize)));
+    }
+  } catch (...) {
+    ReportFailure("battle server");
+    session->Drop();
+  }
+}
+
+Ref<BaseMsg> MessagePacker::DeserializeFrom(uint16_t opcode, std::string_view body) {
+  const auto read = [&]<class T>(const Ref<T>& message) {
+    message->FromBytes(body);
+    return Ref<BaseMsg>(message);
+  };
+  switch (EMsgSC(opcode)) {
+    case EMsgSC::C2G_ReqMissFrame: return read(Make<Msg_ReqMissFrame>());
+    case EMsgSC::C2G_RepMissFrameAck: return read(Make<Msg_RepMissFrameAck>());
+    case EMsgSC::G2C_RepMissFrame: return read(Make<Msg_RepMissFrame>());
+    case EMsgSC::C2G_HashCode: return read(Make<Msg_HashCode>());
+    case EMsgSC::C2G_PlayerInput: return read(Make<Msg_PlayerInput>());
+    case EMsgSC::G2C_FrameData: return read(Make<Msg_ServerFrames>());
+    case EMsgSC::C2G_PlayerPing: return read(Make<Msg_C2G_PlayerPing>());
+    case EMsgSC::G2C_PlayerPing: return read(Make<Msg_G2C_PlayerPing>());
+    case EMsgSC::C2L_JoinRoom: return read(Make<Msg_C2L_JoinRoom>());
+    case EMsgSC::L2C_JoinRoomResult: return read(Make<Msg_L2C_JoinRoomResult>());
+    case EMsgSC::C2L_LeaveRoom: return read(Make<Msg_C2L_LeaveRoom>());
+    case EMsgSC::G2C_Hello: return read(Make<Msg_G2C_Hello>());
+    case EMsgSC::G2C_GameStartInfo: return read(Make<Msg_G2C_GameStartInfo>());
+    case EMsgSC::C2G_LoadingProgress: return read(Make<Msg_C2G_LoadingProgress>());
+    case EMsgSC::G2C_LoadingProgress: return read(Make<Msg_G2C_LoadingProgress>());
+    case EMsgSC::G2C_AllFinishedLoaded: return read(Make<Msg_G2C_AllFinishedLoaded>());
+    case EMsgSC::G2C_GameEvent: return read(Make<Msg_G2C_GameEvent>());
+    default: return nullptr;
+  }
+}
+
+// --- who says what to whom
+
+BattleMsgMgr::BattleMsgMgr(IBattleMsgHandler& msgHandler, int port)
+    : handler(msgHandler), client(std::make_unique<NetClient>(port)) {}
+
+void BattleMsgMgr::Update() {
+  if (client) client->Dispatch([this](const Ref<BaseMsg>& message) { OnNetMsg(message); });
+}
+
+void BattleMsgMgr::OnNetMsg(const Ref<BaseMsg>& message) {
+  const auto tell = [&](const char* event) { GameMgr::DispatchEvent(event, 0, {message}); };
+  BaseMsg* const m = message.Get();
+  if (const auto* missed = dynamic_cast<Msg_RepMissFrame*>(m)) {
+    handler.OnMissFrames(*missed);
+  } else if (const auto* frames = dynamic_cast<Msg_ServerFrames*>(m)) {
+    handler.OnServerFrames(*frames);
+  } else if (dynamic_cast<Msg_G2C_PlayerPing*>(m)) {
+    tell(NetEvent::OnPlayerPing);
+  } else if (dynamic_cast<Msg_G2C_Hello*>(m)) {
+    tell(NetEvent::OnServerHello);
+  } else if (auto* const start = dynamic_cast<Msg_G2C_GameStartInfo*>(m)) {
+    GameStartInfo = Ref(start);
+    HasRecvGameDta = true;
+    handler.OnGameStartInfo(*start);
+    CurGameState = EGameState::Loading;
+    tell(NetEvent::OnGameCreate);
+    SendLoadingProgress(100);
+  } else if (const auto* progress = dynamic_cast<Msg_G2C_LoadingProgress*>(m)) {
+    handler.OnLoadingProgress(progress->Progress);
+  } else if (const auto* loaded = dynamic_cast<Msg_G2C_AllFinishedLoaded*>(m)) {
+    curLevel = loaded->Level;
+    handler.OnAllFinishedLoaded(curLevel);
+  } else if (const auto* event = dynamic_cast<Msg_G2C_GameEvent*>(m)) {
+    handler.OnGameEvent(event->Data);
+  }
+}
+
+void BattleMsgMgr::OnRecvMsg(Deserializer& reader) {
+  const int type = reader.ReadInt16();
+  if (type < 0 || type >= int(EMsgSC::EnumCount)) {
+    return Diagnostic::Error(" send a Error msgType out of range {0}", type);
+  }
+  if (type != int(EMsgSC::G2C_RepMissFrame) && type != int(EMsgSC::G2C_FrameData)) {
+    return Diagnostic::Error(" ErrorMsg type :no msg handler or parser {0}", type);
+  }
+  try {
+    OnNetMsg(MessagePacker::DeserializeFrom(uint16_t(type), reader.GetRemainingBytes()));
+  } catch (const Failure& failure) { Diagnostic::Error(" Deal Msg Error :{0}  {1}", type, failure.what()); }
+}
+
+void BattleMsgMgr::ConnectToGameServer(bool isReconnect) {
+  HasRecvGameDta = false;
+  IsReconnecting = isReconnect;
+  handler.OnUdpHello(0, 0);
+  Send(EMsgSC::C2L_JoinRoom, *Make<Msg_C2L_JoinRoom>());
+}
+
+void BattleMsgMgr::DoDestroy() {
+  Send(EMsgSC::C2L_LeaveRoom, *Make<Msg_C2L_LeaveRoom>());
+  client = nullptr;
+}
+
+void BattleMsgMgr::Send(EMsgSC msgId, const BaseMsg& body) {
+  if (client) client->SendMessage(msgId, body.ToBytes());
+}
+void BattleMsgMgr::SendLoadingProgress(uint8_t progress) {
+  if (IsReconnecting) return;
+  const auto message = Make<Msg_C2G_LoadingProgress>();
+  message->Progress = progress;
+  Send(EMsgSC::C2G_LoadingProgress, *message);
+}
+void BattleMsgMgr::SendGameEvent(ByteArray data) {
+  const auto message = Make<Msg_C2G_GameEvent>();
+  message->Data = std::move(data);
+  Send(EMsgSC::C2G_GameEvent, *message);
+}
+void BattleMsgMgr::SendPing(uint8_t localId, int64_t timestamp) {
+  const auto message = Make<Msg_C2G_PlayerPing>();
+  message->localId = localId;
+  message->sendTimestamp = timestamp;
+  Send(EMsgSC::C2G_PlayerPing, *message);
+}
+void BattleMsgMgr::SendMissFrameReq(int missFrameTick) {
+  const auto message = Make<Msg_ReqMissFrame>();
+  message->StartTick = missFrameTick;
+  Send(EMsgSC::C2G_ReqMissFrame, *message);
+}
+void BattleMsgMgr::SendMissFrameRepAck(int missFrameTick) {
+  const auto message = Make<Msg_RepMissFrameAck>();
+  message->MissFrameTick = missFrameTick;
+  Send(EMsgSC::C2G_RepMissFrameAck, *message);
+}
+void BattleMsgMgr::SendHashCodes(int firstHashTick, std::vector<int32_t> hashCodes) {
+  const auto message = Make<Msg_HashCode>();
+  message->StartTick = firstHashTick;
+  message->HashCodes = std::move(hashCodes);
+  Send(EMsgSC::C2G_HashCode, *message);
+}
+
+// --- the game's manager
+
+NetworkMgr::NetworkMgr() = default;
+NetworkMgr::~NetworkMgr() = default;
+
+void NetworkMgr::CallAwake() {
+  if (GameMgr::ClientMode() || developmentServerPort == 0) return;
+  mBattleHandler = std::make_unique<IBattleMsgHandler>();
+  mBattleMgr = std::make_unique<BattleMsgMgr>(*mBattleHandler, developmentServerPort);
+}
+
+void NetworkMgr::CallStart() {
+  if (mBattleMgr) mBattleMgr->ConnectToGameServer(false);
+  if (!GameMgr::ClientMode()) return;
+  // Who plays alone is his own server.
+  const auto start = Make<Msg_G2C_GameStartInfo>();
+  start->UserCount = 1;
+  GameMgr::DispatchEvent(NetEvent::OnServerHello, 0, {Make<Msg_G2C_Hello>()});
+  GameMgr::DispatchEvent(NetEvent::OnGameCreate, 0, {start});
+}
+
+void NetworkMgr::CallUpdate() {
+  if (mBattleMgr) mBattleMgr->Update();
+}
+void NetworkMgr::CallDestroy() {
+  if (mBattleMgr) mBattleMgr->DoDestroy();
+}
+
+void NetworkMgr::SendLoadingProgress(uint8_t progress) {
+  if (mBattleMgr) mBattleMgr->SendLoadingProgress(progress);
+}
+void NetworkMgr::SendInput(const Msg_PlayerInput& input) {
+  if (mBattleMgr) mBattleMgr->SendInput(input);
+}
+void NetworkMgr::SendPing(uint8_t localId, int64_t timestamp) {
+  if (mBattleMgr) mBattleMgr->SendPing(localId, timestamp);
+}

@@ -1,0 +1,126 @@
+#include "battle/world/battle_messages.h"
+
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "battle/world/network_mgr.h"
+#include "support/failures.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+std::string operator""_b(const char* bytes, std::size_t size) { return {bytes, size}; }
+
+Ref<Msg_PlayerInput> Input(std::vector<InputCmd> commands) {
+  const auto input = Make<Msg_PlayerInput>();
+  input->Commands = std::move(commands);
+  return input;
+}
+
+TEST(BattleMessages, AreTheirFieldsInOrder) {
+  const auto start = Make<Msg_G2C_GameStartInfo>();
+  start->LocalId = 1;
+  start->UserCount = 2;
+  start->UdpEnd = Make<IPEndInfo>();
+  start->UdpEnd->Ip = "a";
+  start->UdpEnd->Port = 10083;
+  const std::string bytes =
+      "\1\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\2"_b + "\1"_b + "\0\1\0\0\0a\x63\x27"_b + "\0\0"_b;  // no TcpEnd, no users
+  EXPECT_EQ(start->ToBytes(), bytes);
+  const auto read = MessagePacker::DeserializeFrom(40, bytes);
+  EXPECT_EQ(read->ToBytes(), bytes);
+  EXPECT_EQ(MessagePacker::DeserializeFrom(44, ""), nullptr);
+  EXPECT_THROW(MessagePacker::DeserializeFrom(40, bytes.substr(1)), Failure);
+}
+
+TEST(BattleMessages, PackTheInputsOfAFrame) {
+  const auto frame = Make<ServerFrame>();
+  frame->tick = 40;
+  frame->Inputs = {Input({{{{7, 8}}}}), Input({})};
+  EXPECT_THAT(frame->Packed(), ElementsAre(2, 1, 2, 7, 8, 0, 0));
+
+  const auto run = Make<Msg_ServerFrames>();
+  run->startTick = 40;
+  run->frames = {frame, frame};
+  const auto read = Make<Msg_ServerFrames>();
+  read->FromBytes(run->ToBytes());
+  ASSERT_THAT(read->frames, SizeIs(2));
+  const ServerFrame& second = *read->frames[1];
+  ASSERT_THAT(second.Inputs, SizeIs(2));
+  EXPECT_EQ(std::pair(second.Inputs[1]->Tick, int(second.Inputs[1]->ActorId)), std::pair(41, 1));
+  EXPECT_EQ(second.Inputs[0]->Commands, frame->Inputs[0]->Commands);
+  EXPECT_THAT(second.Inputs[1]->Commands, IsEmpty());
+
+  frame->Inputs = {Input({{std::vector<uint8_t>(256)}})};
+  EXPECT_THROW(run->ToBytes(), Failure);
+}
+
+// A battle server on this machine that knows one client.
+class Server {
+ public:
+  Server() {
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    bind(listener, reinterpret_cast<sockaddr*>(&address), size);
+    listen(listener, 1);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    port = ntohs(address.sin_port);
+  }
+  ~Server() { close(client), close(listener); }
+  void Accept() { client = accept(listener, nullptr, nullptr); }
+  std::string Read(std::size_t size) {
+    std::string bytes(size, 0);
+    bytes.resize(std::size_t(std::max<ssize_t>(recv(client, bytes.data(), size, MSG_WAITALL), 0)));
+    return bytes;
+  }
+  void Write(const std::string& bytes) {
+    EXPECT_EQ(send(client, bytes.data(), bytes.size(), 0), ssize_t(bytes.size()));
+  }
+  int port = 0;
+
+ private:
+  int listener = socket(AF_INET, SOCK_STREAM, 0), client = -1;
+};
+
+TEST(BattleMessages, ReachADevelopmentServerAndBack) {
+  struct Handler : IBattleMsgHandler {
+    void OnAllFinishedLoaded(int16_t level) override { levels.push_back(level); }
+    std::vector<int> levels;
+  } handler;
+  Server server;
+  BattleMsgMgr battle(handler, server.port);
+  const auto update = [&](auto done) {
+    for (int i = 0; i < 2000; ++i) {
+      battle.Update();
+      if (done()) return true;
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return false;
+  };
+  battle.ConnectToGameServer(false);  // before there is a connection
+  server.Accept();
+  EXPECT_EQ(server.Read(9), "\7\0\0\x19\0\0\0\0\0"_b);
+
+  const std::string start = Make<Msg_G2C_GameStartInfo>()->ToBytes();
+  const std::string frame = std::string(1, char(start.size() + 3)) + "\0\0\x28\0"_b + start;
+  server.Write(frame.substr(0, 4));  // in two pieces, with another message behind
+  battle.Update();
+  server.Write(frame.substr(4) + "\5\0\0\x2B\0\3\0"_b);
+  EXPECT_TRUE(update([&] { return !handler.levels.empty(); }));
+  EXPECT_THAT(handler.levels, ElementsAre(3));
+  EXPECT_EQ(battle.CurGameState, EGameState::Loading);
+  EXPECT_EQ(server.Read(6), "\4\0\0\x29\0\x64"_b);
+
+  server.Write("\2\0\0\0"_b);  // too short to have an id
+  EXPECT_TRUE(update([] { return !TakeFailures().empty(); }));
+  EXPECT_EQ(server.Read(1), "");  // closed
+}
+
+}  // namespace
