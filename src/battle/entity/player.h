@@ -33,6 +33,7 @@ class Player : public Entity {
 
   CBattleData& BattleData();
   bool HasBattleData() const { return bool(_BattleData); }
+  using Entity::InitWeapon;
   void InitWeapon();
   void ExcludeSkillInRandList(int skillid);
 
