@@ -84,6 +84,8 @@ struct IntervalCheckData;
 // ai
 class AIBehavior_base;
 class AIBehaviorTree_entity;
+class CallManager;
+class DivideManager;
 
 // level
 class BattleDropObject;

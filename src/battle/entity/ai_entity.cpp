@@ -1,6 +1,7 @@
 #include "battle/entity/ai_entity.h"
 
 #include "battle/ai/engine/behavior_tree.h"
+#include "battle/ai/engine/summon.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
@@ -34,6 +35,8 @@ void AIEntity::SetParent(Entity* parent) { m_Parent = Ref<Entity>(parent); }
 void AIEntity::CallAwake() {
   Entity::CallAwake();
   GameMgr::AddEvent(QVMapEvent::CreateRoomOver, {this, &AIEntity::OnMapCreate});
+  CallManager = Make<::CallManager>();
+  DivideManager = Make<::DivideManager>(*this);
   BehaviorTree = AIBehaviorTree_entity::Create(IDType);
   if (BehaviorTree) BehaviorTree->Initialize(*this);
   SetRoomIndex();
@@ -47,13 +50,13 @@ void AIEntity::SetRoomIndex() {
   if (room) RoomIndex = room->index;
 }
 
-// Monsters act while the room in play is theirs and fights. Helpers act wherever they are.
+// Monsters act while the room in play is theirs and fights. The others act wherever they are.
 void AIEntity::FrameTick() {
   const Ref<AIEntity> keep(this);
   Entity::FrameTick();
   const auto tree = BehaviorTree;
   if (IsDisposed() || mWorldMgr->PauseAction || !tree) return;
-  if (TypeEntity == ETypeEntity::Assist || TypeEntity == ETypeEntity::NeutralTrap) {
+  if (!IsMonster()) {
     tree->SetIsUpdate(true);
     return tree->FrameTick(LogicFrameDeltaFP);
   }
@@ -73,7 +76,11 @@ void AIEntity::OnDead() {
 }
 
 void AIEntity::DisposeAI() {
+  if (!std::exchange(CallManager, nullptr)) return;
+  DivideManager = nullptr;
   if (const auto tree = std::exchange(BehaviorTree, nullptr)) tree->Terminate();
+  const auto* const summoner = dynamic_cast<AIEntity*>(m_Parent.Get());
+  if (summoner && summoner->CallManager) summoner->CallManager->Die(IDType, 1);
   if (const auto script = std::exchange(AttackManager, nullptr)) script->UnLoad();
 }
 
@@ -138,7 +145,7 @@ void AIEntity::OnDeadAnimEnd() {
 }
 
 void AIEntity::LeaveAlive() {
-  OnDead();
+  AIEntity::OnDead();
   DisposeAI();
   NeedDisposeLogic = true;
   RemoveAllBuffs();
@@ -275,6 +282,7 @@ void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
 
 void MonsterEntity::OnSetHatred(TSVector targetPos, int effID) {
   AIEntity::OnSetHatred(targetPos, effID);
+  if (HatredEff) HatredEff->DisposeAll();
   if (effID > 0) HatredEff = CSkillUtil::CreateEffect(effID, *this, TSVector::one, true);
   if (BehaviorTree) BehaviorTree->ReplaceRoot(AIBehaviorTree_entity::LureRoot(*this, targetPos));
 }

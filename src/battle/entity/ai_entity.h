@@ -13,6 +13,8 @@ class AIEntity : public Entity {
   int RoomIndex = 0;
   int DivideID = 0;
   int ActionMode = 0;
+  Ref<::CallManager> CallManager;  // of those whom it summons
+  Ref<::DivideManager> DivideManager;
   Ref<AIBehaviorTree_entity> BehaviorTree;  // none for a class that has none
   Ref<CAttackBase> AttackManager;
   void SetParent(Entity* parent);
@@ -33,7 +35,7 @@ class AIEntity : public Entity {
  protected:
   void BindBody(int id, FP defaultRadius, int layer);
   void DropLocal();
-  void LeaveAlive();
+  void LeaveAlive();  // without drops, and without a scene
 
  private:
   void OnMapCreate(const std::string& eventString, int nType, const EventArgs& args);

@@ -41,7 +41,6 @@ class MonsterSkill : public AniFSMState {  // "Skill01" to "Skill06"
     if (!BeginRun()) return;
     const FP length = Ani.GetClipLen(AniClipName, false);
     SetTime(length <= 0 || Speed() <= 0 ? FP(0) : length / Speed());
-    _timeAni = Time();
     StartRun();
   }
 

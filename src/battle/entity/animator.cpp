@@ -173,6 +173,7 @@ void AniFSMMachine_entity::SetHistoryState(std::string_view nameState) {
 }
 
 void AniFSMMachine_entity::OnFrameTick(FP deltaTime) {
+  if (ended) return;
   if (!_curState) {
     _curState = _initState;
     _curState->Enter();

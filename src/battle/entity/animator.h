@@ -166,7 +166,7 @@ class AniFSMState : public Object {
   void MulSpeedAdjust(FP value) { _speedAdjust *= value; }
   void ResetSpeedExtras() { _speedExtra = _speedExtraAdd = _speedExtraMulti = 1; }
   FP Time() const;
-  void SetTime(FP value) { time = value, timeClip = AniClipName; }
+  void SetTime(FP value) { time = _timeAni = value, timeClip = AniClipName; }
 
   virtual void Enter();
   virtual void OnFrameTick(FP deltaTime);

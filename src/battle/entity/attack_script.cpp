@@ -10,9 +10,7 @@ void CAttackBase::Initialize(Entity& entity, int AttackID) {
   _DataMgr.DataAtk.name = "AttackJoy";
   _DataMgr.AtkID = AttackID;
   EntSelf = &entity;
-  OnInitialize();
-  if (IsActAddFinish) return;
-  IsActAddFinish = true;
+  if (!OnInitialize() || std::exchange(IsActAddFinish, true)) return;
   if (EntSelf->Weapon) EntSelf->Weapon->DataMgr().ActionData.Act_FightEnd.Add({this, &CAttackBase::OnAttackActionEnd});
 }
 
@@ -44,8 +42,9 @@ void CAttackBase::AttackStart() {
   if (EntSelf->Weapon) EntSelf->Weapon->SetTargEnt(target);
 }
 
-void CAttack::OnInitialize() {
-  if (!EntSelf->AttackTarget()) return;
+bool CAttack::OnInitialize() {
+  if (!EntSelf->AttackTarget()) return false;
   EntSelf->ChangeWeapon(_DataMgr.AtkID);
   AttackStart();
+  return true;
 }

@@ -21,7 +21,7 @@ class CAttackBase : public Object {
   void UnLoad();
 
  protected:
-  virtual void OnInitialize() {}
+  virtual bool OnInitialize() = 0;  // false: there is nobody to attack
   virtual void OnUnLoad() {}
   void AttackStart();
 
@@ -36,5 +36,5 @@ class CAttackBase : public Object {
 
 class CAttack : public CAttackBase {
  protected:
-  void OnInitialize() override;
+  bool OnInitialize() override;
 };

@@ -1,6 +1,7 @@
 #include "battle/entity/entity.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/attacked_control.h"
@@ -106,6 +107,7 @@ void Entity::LetGo() {
 }
 
 void Entity::FrameTick() {
+  if (IsDisposed()) return;
   BaseEntity::FrameTick();
   if (IsGuideMoving) TickGuideMove();
 }
@@ -261,8 +263,8 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
     AddOverShieldEffect(false);
     AddOverShieldEndEffect();
     d = 0;
-  } else if (d >= 1 && more > 0) {
-    d = (FP(d) * (1 + more)).Floor();
+  } else if (d >= 1 && more > 0) {  // the blow that kills at once is near the largest number
+    d = int(std::min<Int128>(Int128(d) * (1 + more).raw >> 32, std::numeric_limits<int>::max()));
   }
   const int damage = DataEntity->ChangeDecreaseHurt(d);
   const int lost = damage >= 1 ? DataEntity->ChangeShieldValue(damage, false) : damage;
@@ -284,7 +286,7 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
   if (lost < 0) return;
 
   OnBeHit(src, damage, hitPos);
-  if (EnableHittedAni) Flinch();
+  if (EnableHittedAni && !IsBusy()) Flinch();
   if (HPValue() <= 0 && !IsDead() && !(WeaponComp && WeaponComp->LimitDead())) ExcuteDead(src);
   HittedSrc = source;
   if (!source) return;
@@ -294,14 +296,17 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
   SetHittedBack();
 }
 
-// Who charges, prepares a blow or strikes one does not flinch, and a boss does only when he has nothing to do.
+// It charges or prepares a blow, or is a hero who strikes one.
+bool Entity::IsBusy() const {
+  if (IsInCumulateState || (TypeEntity == ETypeEntity::Hero && AnimComp && AnimComp->IsAttacking())) return true;
+  return AnimComp && AnimComp->AniFSMMachine && AnimComp->AniFSMMachine->IsPreparing();
+}
+
+// A boss does only when he has nothing else to do.
 void Entity::Flinch() {
-  AniFSMMachine_entity* const machine = AnimComp ? AnimComp->AniFSMMachine.Get() : nullptr;
-  if (!machine || IsInCumulateState || machine->IsPreparing()) return;
-  if (TypeEntity == ETypeEntity::Hero && AnimComp->IsAttacking()) return;
-  const std::string_view state = machine->CurStateName();
-  if (TypeEntity == ETypeEntity::Boss && state != "Idle" && state != "Run") return;
-  machine->ForceState("Hitted");
+  if (!AnimComp || !AnimComp->AniFSMMachine) return;
+  const std::string_view state = AnimComp->AniFSMMachine->CurStateName();
+  if (TypeEntity != ETypeEntity::Boss || state == "Idle" || state == "Run") AnimComp->ForceState("Hitted");
 }
 
 void Entity::BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType) {
@@ -345,11 +350,11 @@ void Entity::OnMaxMpChange(const std::string&, int, const EventArgs& args) {
   X2MBridge::Send_LMEvent_MPValueChange(HeroView(*this), current, after, after - before);
 }
 
-bool Entity::GetCanHitted() const { return !IsDead() && !DataEntity->GetInvincible(); }
+bool Entity::GetCanHitted() const { return !DataEntity->GetInvincible(); }
 
 CAttackedData Entity::GetHittedData(bool bulletthrough, FP bulletangle) {
   CAttackedData data;
-  if (!DataEntity->GetInvincible()) return OnHittedData(data, bulletthrough, bulletangle);
+  if (GetCanHitted()) return OnHittedData(data, bulletthrough, bulletangle);
   data.type = EAttackedType::eInvincible;
   return data;
 }
@@ -358,9 +363,10 @@ CAttackedData Entity::GetHittedData(BulletBaseEntity& bullet) {
   return GetHittedData(throughWall, bullet.transform->GetRotation().EulerAngles().y);
 }
 
+// A bullet also breaks off what others than heroes prepare.
 bool Entity::SetHitted(const CAttackedData* data) {
-  const bool asked = !data || data->GetPlayHitted();
-  if (asked && (EnableHittedAni || TypeEntity == ETypeEntity::Hero)) Flinch();
+  if (data && !data->GetPlayHitted()) return true;
+  if (TypeEntity == ETypeEntity::Hero ? !IsBusy() : EnableHittedAni) Flinch();
   return true;
 }
 
@@ -565,7 +571,8 @@ TSVector Entity::Muzzle(int index) const {
   return OffsetBullet[i < OffsetBullet.size() ? i : 0];
 }
 TSVector Entity::GetBulletCreatePos(TSVector originPos, int index) const {
-  return originPos + GetOffsetPos(Muzzle(index));
+  const auto test = GMToolUICtrl::TestFireOffset.Get();
+  return originPos + GetOffsetPos(test ? test->offset : Muzzle(index));
 }
 TSVector Entity::GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
                                             TSVector offsetBullet2, int index) const {
@@ -575,7 +582,10 @@ TSVector Entity::GetBulletRelativeCreatePos(TSVector originPos, TSVector right, 
 void Entity::OnSetAniObjOver() {
   if (AnimComp) AnimComp->InitAnim();
 }
-void Entity::OnMoveSpeedUpdate() { MoveSpd = DataEntity->GetSpeed(); }
+void Entity::OnMoveSpeedUpdate() {
+  MoveSpd = DataEntity->GetSpeed();
+  if (WalkCtrl) WalkCtrl->OnMoveSpeedUpdate();
+}
 
 void Entity::BindPhysicsByCfg(int, int id, const CustomColliderData& data) {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(IDType);
@@ -650,7 +660,7 @@ void Entity::SetFlashShow(bool bShow, TSVector, std::function<void()> finishCb, 
   }
   mTimerSys->AddDelayToTrrgger(
       [self, done](FP) {
-        if (IsGone(self.Get())) return;
+        if (self->IsDisposed()) return;
         CommonFunction::PlayEffectByID(appear, self->Position());
         self->mTimerSys->AddDelayToTrrgger(
             [self, done](FP) {

@@ -219,6 +219,7 @@ class Entity : public BaseEntity, public IAttackable {
   void OnMaxHpChange(const std::string& eventString, int nType, const EventArgs& args);
   void OnMaxMpChange(const std::string& eventString, int nType, const EventArgs& args);
   void TickGuideMove();
+  bool IsBusy() const;
   void Flinch();
   TSVector Muzzle(int index) const;
 

@@ -294,7 +294,7 @@ void Player::SyncFrameDataAttr(const TPlayerInputData* inputData) {
   const auto* const change = inputData ? inputData->oprateAttrs.Get() : nullptr;
   if (!change || change->iPropValue == 0) return;
   const std::string name = CDTMgr::Instance().DT_Attribute.GetAttrNameByID(change->PropName);
-  DataEntity->ExcuteAttributes(Format("{0} {1} {2}", name, change->oper == 2 ? "-" : "+", change->iPropValue * 0.001));
+  DataEntity->ExcuteAttributes(Format("{0} {1} {2}", name, change->oper == 2 ? "-" : "+", change->iPropValue / 1000.0));
 }
 
 // --- pick-ups
@@ -348,8 +348,6 @@ void Player::AbsorbItem(CGameObjFoodEntity4001& food) {
       const TSVector place = weapon && weapon->ChangeCreatePos2PlayerPos ? Position() : food.Position();
       WeaponComp->OnPickWeapon(drop.ItemId, drop.ItemCout, place, drop.SalePrice > 0, true, true);
     }
-  } else {
-    BattleData().AddItem(drop.ItemId, drop.ItemCout, 0, false, drop.Wear, drop.UID);
   }
   if (IsSelf && row->iItemSortType >= 1 && row->iItemSortType <= 5) {
     X2MBridge::Post(LMEvent_PropPick{
@@ -455,29 +453,13 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
   Player* const ownHero = mWorldMgr->EntHost();
   Player& host = ownHero ? *ownHero : *this;
   const CBattleData& run = host.BattleData();
-  LMEvent_OnGameOver over{.Golds = run.GetGold().Floor(),
-                          .KillMonster = run.KillMonsterCount,
-                          .weapons = host.WeaponComp->WeaponList,
-                          .OutBPItems = run.GetOutItemList(),
-                          .curWeapon = Ref<WeaponData>(host.WeaponComp->GetCurWeaponData()),
-                          .ShowOverPanel = showOverPanel};
-  const auto& brought = BattleData().ItemListOut();
-  for (const PropData& item : run.GetItemList()) {
-    const auto before = std::ranges::find_if(brought, [&](const PropData& b) {
-      return b.IiD == item.IiD && b.Locaposint == item.Locaposint && b.UID == item.UID;
-    });
-    const int gained = item.Numebr - (before != brought.end() ? before->Numebr : 0);
-    if (gained < 1 || item.IiD < 1) continue;
-    const auto same = std::ranges::find(over.Items, item.IiD, &PropData::IiD);
-    if (same != over.Items.end()) {
-      same->Numebr += gained;
-    } else {
-      over.Items.push_back(
-          {.Numebr = gained, .Locaposint = item.Wear, .IiD = item.IiD, .Wear = item.Wear, .UID = item.UID});
-    }
-  }
-  over.Items.insert(over.Items.end(), over.OutBPItems.begin(), over.OutBPItems.end());
-  return over;
+  return {.Golds = run.GetGold().Floor(),
+          .KillMonster = run.KillMonsterCount,
+          .Items = run.GainedItems(false),
+          .weapons = host.WeaponComp->WeaponList,
+          .OutBPItems = run.GetOutItemList(),
+          .curWeapon = Ref<WeaponData>(host.WeaponComp->GetCurWeaponData()),
+          .ShowOverPanel = showOverPanel};
 }
 
 void Player::StandUp(int64_t hp) {
@@ -505,7 +487,7 @@ void Player::OnRevive() {
 }
 
 void Player::ReviveInAlone() {
-  if (!IsDead() || m_ReviveCount < 1) return;  // a second answer of the window
+  if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // a second answer of the window
   SetIsDeleate(false);
   StandUp(HPMaxValue());
   DataEntity->CurrentMP = DataEntity->MpMax;

@@ -59,7 +59,6 @@ class Player : public Entity {
   // --- death and revival
   void OnDead() override;
   void DeadToSendGameOver();
-  bool IsGameOver() const { return gameOverSent; }
   LMEvent_OnGameOver BuildGameOverEvent(bool showOverPanel);
   void OnRevive();
   void ReviveInAlone();

@@ -76,7 +76,11 @@ void CReviveComp::StopRevive() {
 
 void CReviveComp::FrameTick() {
   BaseComponent::FrameTick();
-  if (!bRevive || Dead().IsGameOver()) return;
+  if (playerObj && playerObj->IsDisposed()) {  // he left the game: the next one may help
+    StopRevive();
+    playerObj = nullptr;
+  }
+  if (!bRevive || WorldMgr::Get()->AllPlayerIsDead()) return;  // with the last one the game is over
   curReviveTime += LogicFrameDelta;
   if (curReviveTime <= reviveTimeCfg) {
     return X2MBridge::Send_LMEvent_PlayerRevive(mEntity->ID, curReviveTime / reviveTimeCfg, false, false);
