@@ -93,6 +93,23 @@ TEST_F(MonstersTest, SurviveStunsLostTargetsAndTheirOwnDeath) {
   EXPECT_TRUE(chaser->IsDisposed() && spitter->IsDisposed());
 }
 
+TEST_F(MonstersTest, ARockHidesOnlyWhatIsBehindIt) {
+  const TSVector hero = run.Hero().Position();
+  const auto hunter = Add(119999, hero - TSVector{2, 0, 0});
+  const auto takesAim = [&](TSVector rock) {
+    const auto stone = run.World().CreateEntityByTypeID(10200, ETypeEntity::Goods, rock, Rotation::identity);
+    const auto chase = Make<AIBehavior_move1022>(*hunter, 3, 0, 0, false);
+    hunter->SetPosition(hero - TSVector{2, 0, 0});
+    chase->Tick(0.066_fp);
+    const bool isNear = chase->Tick(0.066_fp) == EAIBehaviorState::SUCCESS;
+    chase->Abort();
+    stone->DisposeAll();
+    return isNear;
+  };
+  EXPECT_TRUE(takesAim(hero + TSVector{0.6_fp, 0, 0}));
+  EXPECT_FALSE(takesAim(hero - TSVector{1, 0, 0}));
+}
+
 TEST_F(MonstersTest, ALureTakesAMonsterAwayForAWhile) {
   const auto chaser = Add(101106);
   run.Step(30);

@@ -427,8 +427,12 @@ bool AIBehavior_move1022::IsNear() const {
   const ::Entity* const target = Target();
   if (!target) return false;
   const TSVector position = Entity->Position(), way = target->Position() - position;
-  constexpr uint32_t obstacles = LayerMask(CLayerMgr::Stone, CLayerMgr::Waters);
-  return way.Length() < NearPos && !worldMgr->PhysicsMgr().Raycast(position, way.Normalized(), NearPos, obstacles);
+  if (way.Length() >= NearPos) return false;
+  // Only what comes first is in the way: a target with its back to a rock is not behind it.
+  const auto hits = worldMgr->PhysicsMgr().RaycastAll(position, way.Normalized(), NearPos, ~0u, Entity);
+  if (hits.empty()) return true;
+  const int first = hits.front().gameObject->Layer();
+  return first != CLayerMgr::Stone && first != CLayerMgr::Waters;
 }
 
 void AIBehavior_move1022::AIMoveEnd() {
