@@ -18,6 +18,7 @@ enum class E_MSG_ID : int32_t;
 class Battle_Module : public Object {
  public:
   // --- any thread. Nobody changes these records.
+  static inline std::atomic<bool> bModeTeam = false;
   static bool IsTeamMode() { return bModeTeam; }
   static int GetTeamCount() {
     if (const auto room = msgResPVPEnterRoom.Get()) return int(room->PVPRoomMemInfo.size());
@@ -75,7 +76,6 @@ class Battle_Module : public Object {
   void Note(const Ref<Record>&);
   static void ForgetRoom();
 
-  static inline std::atomic<bool> bModeTeam = false;
   bool enteringTeamBattle = false, awaitsMembers = false;
   Ref<RunningRoutine> progressRetry;
   std::set<int> pushedFrames;  // the first frame of each push

@@ -10,7 +10,10 @@
 #include "shell/nodes/bridges.h"
 #include "view/entity_views.h"
 
-EntityComp::EntityComp() { TypeEntity = ETypeEntity::EntityComp; }
+EntityComp::EntityComp() {
+  TypeEntity = ETypeEntity::EntityComp;
+  NeedRemoveEntity = false;  // the world has a list of its own for them
+}
 EntityComp::~EntityComp() = default;
 
 void EntityComp::SetOwner(Entity* owner) {

@@ -81,13 +81,13 @@ void WorldMgr::CallDestroy() {
   std::vector<Ref<BaseEntity>> entities;  // the youngest first; some end with others
   for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
   entities.insert(entities.begin(), BulletList.rbegin(), BulletList.rend());
+  for (const auto& part : std::exchange(EntityCompList, {})) entities.push_back(part);
   for (std::size_t i = entities.size(); i-- > 0;) {
     Guarded("entity's end", [&] {
       if (!entities[i]->IsDisposed()) entities[i]->DisposeAll();
       if (!entities[i]->IsDisposed()) entities[i]->DisposeAll();  // a bullet that stuck ends at the second call
     });
   }
-  for (const auto& part : std::exchange(EntityCompList, {})) entities.push_back(part);
   BulletList.clear();
   IDEntDic.clear();
   TypeEntDic.clear();

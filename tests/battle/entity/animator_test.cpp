@@ -1,0 +1,112 @@
+// Animations on the logic's clock, with the clips of the sample game.
+#include "battle/entity/animator.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "battle/level/level_run.h"
+#include "battle/weapon/weapon_data.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class AnimatorTest : public testing::Test {
+ protected:
+  AnimatorTest() {
+    run.Step(3);
+    monster = run.World().CreateEntity<MonsterEntity>(100101, {6, 0, -5}, Rotation::identity);
+    run.Step(3);
+  }
+  AniFSMMachine_entity& Machine() { return *monster->AnimComp->AniFSMMachine; }
+  int FramesIn(std::string_view state) {
+    int frames = 0;
+    while (Machine().CurStateName() == state && frames < 100) run.Step(), ++frames;
+    return frames;
+  }
+
+  LevelRun run;
+  Ref<MonsterEntity> monster;
+};
+
+TEST_F(AnimatorTest, GuardsWhatMayFollowWhat) {
+  const struct {
+    bool hero;
+    const char *from, *to;
+    bool allowed;
+  } cases[] = {{true, "AttackEnd", "Skill", false},   {true, "AttackEnd", "Run", true},
+               {true, "Continuous", "Run", false},    {true, "Continuous", "Dizzy", true},
+               {true, "Dizzy", "Dizzy", true},        {true, "JumpPrev", "Idle", false},
+               {true, "Continuous", "Skill06", true}, {false, "Idle", "Victory", false},
+               {false, "Idle", "FowardSkill", false}, {false, "Skill01", "Hitted", false}};
+  for (const auto& c : cases) {
+    AniFSMMachine_entity& machine = c.hero ? *run.Hero().AnimComp->AniFSMMachine : Machine();
+    ASSERT_TRUE(machine.ForceState(c.from));
+    EXPECT_EQ(machine.ChangeState(c.to), c.allowed) << c.from << " to " << c.to;
+    EXPECT_EQ(machine.CurStateName(), c.allowed ? c.to : c.from);
+  }
+}
+
+TEST_F(AnimatorTest, LetsTheDeadOnlyGetUp) {
+  ASSERT_TRUE(Machine().ChangeState("Dead"));
+  for (const char* const state : {"Run", "Skill01", "Dead"}) EXPECT_FALSE(Machine().ForceState(state));
+  EXPECT_FALSE(Machine().ChangeState("Idle"));
+  EXPECT_TRUE(Machine().ForceState("Idle"));
+}
+
+TEST_F(AnimatorTest, FitsAnAttackToItsRate) {
+  int attacks = 0;
+  monster->Action_OnAttack = [&] { ++attacks; };
+  const auto windUp = [&](FP rate) {
+    Machine().SetAttackAniSpeed(rate, WeaponType::Gun);
+    Machine().ForceState("AttackPrev");
+    return FramesIn("AttackPrev");
+  };
+  EXPECT_EQ(windUp(2), 9);  // the first frame that is later than half a second after the first tick
+  EXPECT_EQ(windUp(0), 17);
+  EXPECT_EQ(attacks, 2);
+
+  // A new animation object begins anew: the old wind-up strikes no more.
+  Machine().ForceState("AttackPrev");
+  monster->SetAniObjOver();
+  run.Step(30);
+  EXPECT_EQ(attacks, 2);
+}
+
+TEST_F(AnimatorTest, EndsAtOnceWhatHasNoClip) {
+  Machine().SetAniSpeed("Call", 3);
+  Machine().ForceState("Call");
+  EXPECT_LE(FramesIn("Call"), 2);
+}
+
+TEST_F(AnimatorTest, TellsWhoPlaysAClipHowItEnds) {
+  std::vector<std::string> heard;
+  const auto play = [&](const std::string& name, const char* clip) {
+    Machine().PlayAni({.aniClipName = clip,
+                       .isResume = true,
+                       .begin = [&heard, name] { heard.push_back(name + " begins"); },
+                       .end = [&heard, name] { heard.push_back(name + " ends"); },
+                       .abort = [&heard, name](FP) { heard.push_back(name + " breaks off"); }});
+  };
+  play("first", "Dead");  // 1 s
+  run.Step(3);
+  play("second", "Hitted");
+  EXPECT_FALSE(Machine().ChangeState("Run"));  // not before its end
+  run.Step(8);
+  EXPECT_THAT(heard, ElementsAre("first begins", "first breaks off", "second begins", "second ends"));
+  EXPECT_EQ(Machine().CurStateName(), "Idle");
+}
+
+TEST_F(AnimatorTest, FindsTheBaseOfAWeaponsClip) {
+  const std::pair<const char*, const char*> cases[] = {{"GunIdle", "Idle"},
+                                                       {"MofaFowardAttackPrev", "FowardAttackPrev"},
+                                                       {"BowAttackPrevFoward", "AttackPrev"},
+                                                       {"JianpanFowardPrepare", "FowardPrepare"},
+                                                       {"ShuangdaoAttack1", "ShuangdaoAttack1"}};
+  for (const auto& [clip, base] : cases) EXPECT_EQ(AnimatorComp::TransferAnimName(clip), base);
+  EXPECT_EQ(monster->AnimComp->GetClipLen("GunIdle", true), 1);
+  EXPECT_EQ(monster->AnimComp->GetClipLen("GunIdle", false), 0);
+}
+
+}  // namespace

@@ -1,0 +1,267 @@
+// What befalls living entities: hits, pushes, followers, endings. In the quiet first room of the small level.
+#include "battle/entity/entity.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "battle/ai/engine/summon.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/entity_comp.h"
+#include "battle/entity/walk_ctrl.h"
+#include "battle/level/level_run.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "shell/app/layers.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+constexpr int dummy = 119999, idol = 150999, conjurer = 150006;
+
+class LivingEntity : public testing::Test {
+ protected:
+  LivingEntity() { run.Step(60); }  // the hero has appeared
+
+  Ref<MonsterEntity> Add(int id = dummy, TSVector position = {6, 0, -5}) {
+    return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
+  }
+  void Hit(Entity& target, int num, FP backRatio = 0, bool bNeedFight = false) {
+    target.BeHit(run.Hero().GoLogic.Get(), num, {}, backRatio, bNeedFight, EAttackType::Normal, false);
+  }
+  std::vector<int> Shown() {  // the numbers over the heads
+    run.Step();
+    std::vector<int> numbers;
+    for (const auto& event : run.Take<LMEvent_EnityBeHit>()) numbers.push_back(event.Num);
+    return numbers;
+  }
+  int Unbound(const BaseEntity& entity) {
+    int times = 0;
+    for (const auto& event : run.Take<LMEvent_UnBindView>()) times += event.EntityID == entity.ID;
+    return times;
+  }
+  static std::string State(const Entity& entity) { return std::string(entity.AnimComp->AniFSMMachine->CurStateName()); }
+
+  LevelRun run;
+};
+
+TEST_F(LivingEntity, LosesWhatAHitTakes) {
+  const auto monster = Add();
+  Hit(*monster, 20, 0, true);  // counts only in a fight
+  EXPECT_EQ(monster->HPValue(), 50);
+  EXPECT_THAT(Shown(), IsEmpty());
+  Hit(*monster, 20);
+  EXPECT_EQ(monster->HPValue(), 30);
+  EXPECT_EQ(monster->HittedSrc.Get(), &run.Hero());
+  Hit(*monster, 45);
+  EXPECT_EQ(monster->HPValue(), 0);
+  EXPECT_TRUE(monster->IsDead());
+  Hit(*monster, 5);
+  EXPECT_THAT(Shown(), ElementsAre(-20, -30));
+
+  const auto fragile = Add();
+  fragile->DataEntity->attribute->BeHitAddPercent.AddValuePercent(5000);
+  Hit(*fragile, 1579388472);  // what kills at once, and half of it more
+  EXPECT_TRUE(fragile->IsDead());
+}
+
+TEST_F(LivingEntity, HealsBeyondItsMaximumIntoOneFreeHit) {
+  Player& hero = run.Hero();
+  CEntityData& data = *hero.DataEntity;
+  data.CurrentShield = 0;
+  data.ShieldOverData = std::make_shared<OverShieldData>();
+  data.ShieldOverData->MaxNum = 1;
+  const int64_t full = hero.HPMaxValue();
+  for (int i = 0; i < 2; ++i) hero.BeHitAdd(nullptr, 30, {}, 0, false, EAttackType::Add);
+  EXPECT_EQ(data.CurOverShieldNum, 1);
+  Hit(hero, 40);
+  EXPECT_EQ(hero.HPValue(), full);
+  Hit(hero, 40, 0, true);  // heroes are hurt in quiet rooms, too
+  EXPECT_EQ(hero.HPValue(), full - 40);
+  hero.IsInvincible = true;
+  Hit(hero, 40);
+  EXPECT_THAT(Shown(), ElementsAre(30, 30, 0, -40, 0));
+}
+
+TEST_F(LivingEntity, IsPushedForSixFrames) {
+  const auto monster = Add(), boss = Add(idol, {6, 0, -6});
+  run.Step(3);
+  const TSVector start = monster->Position(), throne = boss->Position();
+  Hit(*monster, 1, 3);
+  Hit(*boss, 1, 3);
+  run.Step(6);
+  const TSVector end = monster->Position();
+  EXPECT_NEAR(end.DistanceTo(start).ToFloat(), 6 * 3 * 0.066, 0.001);
+  EXPECT_FALSE(monster->AllowMove || boss->AllowMove);
+  run.Step();
+  EXPECT_TRUE(monster->AllowMove && boss->AllowMove);
+  EXPECT_EQ(monster->Position(), end);
+  EXPECT_EQ(boss->Position(), throne);
+}
+
+TEST_F(LivingEntity, BreaksOffWhatItPreparesWhenABulletLands) {
+  const auto monster = Add();
+  run.Step(3);
+  monster->AnimComp->ForceState("Prepare");
+  Hit(*monster, 1);
+  EXPECT_EQ(State(*monster), "Prepare");
+  monster->SetHitted(nullptr);
+  EXPECT_EQ(State(*monster), "Hitted");
+}
+
+TEST_F(LivingEntity, IsGuidedToJustBeforeItsGoal) {
+  const auto monster = Add();
+  const TSVector start = monster->Position();
+  int arrivals = 0;
+  monster->GuideMove({0, 0, 2}, 10 * LogicFrameDeltaFP, [&] { ++arrivals; });
+  run.Step(12);
+  EXPECT_NEAR((monster->Position() - start).z.ToFloat(), 1.8, 0.001);
+  EXPECT_EQ(arrivals, 1);
+}
+
+TEST_F(LivingEntity, AppearsThoughItFellMeanwhile) {
+  Player& hero = run.Hero();
+  hero.SetFlashShow(true, {}, {}, 1);
+  EXPECT_FALSE(hero.AllowMove || hero.IsActive);
+  hero.MarkDead();
+  run.Step(22);
+  EXPECT_TRUE(hero.AllowMove && hero.IsActive);
+}
+
+TEST_F(LivingEntity, WalksAtItsNewSpeedAtOnce) {
+  const auto monster = Add();
+  CWalkCtrl& walk = *monster->WalkCtrl;
+  JoyData stick{.name = "AttackJoy", ._moveDirection = {1, 0, 0}};
+  walk.AIMoveStart(stick);
+  EXPECT_FALSE(walk.GetMoving());
+  stick.name = "MoveJoy";
+  walk.AIMoveStart(stick);
+  walk.AIMoving(stick, false);
+  EXPECT_EQ(walk.GetMoveDirection(), (TSVector{5, 0, 0}));
+  monster->DataEntity->ExcuteAttributes("MoveSpeed", 100);
+  EXPECT_EQ(walk.GetMoveDirection(), (TSVector{6, 0, 0}));
+  walk.AIMoveEnd(stick);
+  run.Step(2);
+  EXPECT_FALSE(monster->GetMoving());
+}
+
+// --- view
+
+TEST_F(LivingEntity, TellsItsViewLaterWhatCameBeforeIt) {
+  const auto monster = Add(), brief = Add();
+  run.Take<LMEvent_ViewSetActive>();
+  monster->SetActive(false);
+  brief->DisposeAll();
+  EXPECT_TRUE(monster->IsActive);
+  EXPECT_EQ(Unbound(*brief), 0);
+  run.Step(3);
+  EXPECT_FALSE(monster->IsActive);
+  EXPECT_EQ(Unbound(*brief), 1);
+}
+
+TEST_F(LivingEntity, ComesBackToItsLayerHoweverOftenItIsHidden) {
+  const auto monster = Add();
+  monster->SetHide(false);
+  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+  monster->SetHide(true);
+  monster->SetHide(true);
+  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Hide);
+  monster->SetHide(false);
+  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+}
+
+// --- endings
+
+TEST_F(LivingEntity, EndsOnceWithWhomItFollows) {
+  const auto a = Add(), b = Add(), stays = Add();
+  run.Step(3);
+  a->AddFollowEntity(*b);
+  b->AddFollowEntity(*a);
+  a->AddFollowEntity(*stays);
+  stays->EndWithHost = false;
+  run.Take<LMEvent_UnBindView>();
+  a->SetIsDeleate(true);
+  run.Step(40);  // past the two seconds that a follower has
+  EXPECT_TRUE(a->IsDisposed() && b->IsDisposed());
+  EXPECT_FALSE(stays->IsDisposed());
+  EXPECT_THAT(run.Take<LMEvent_UnBindView>(), SizeIs(2));
+  EXPECT_EQ(run.World().GetEntityByID(b->ID), nullptr);
+}
+
+TEST_F(LivingEntity, IsMissedOnceByWhoSummonedIt) {
+  const auto summoner = Add(), leaver = Add(), victim = Add();
+  summoner->CallManager->RegisterCalldata({.IDCall = dummy, .CurNumAlive = 3});
+  leaver->SetParent(summoner.Get());
+  victim->SetParent(summoner.Get());
+  run.Step(3);
+  leaver->Disappear();
+  EXPECT_TRUE(leaver->IsDisposed());
+  run.Step(3);
+  EXPECT_EQ(run.Hero().BattleData().KillMonsterCount, 0);
+  Hit(*victim, 99);
+  ASSERT_TRUE(run.StepUntil([&] { return victim->IsDisposed(); }));
+  EXPECT_EQ(run.Hero().BattleData().KillMonsterCount, 1);
+  EXPECT_EQ(summoner->CallManager->GetCalldata(0)->CurNumAlive, 1);
+}
+
+TEST_F(LivingEntity, ABossFallsInASceneOfItsOwn) {
+  const auto boss = Add(idol);
+  run.Step(3);
+  run.Take<LMEvent_EntityPlayEff>();
+  Hit(*boss, 999);
+  EXPECT_TRUE(run.World().PauseAction);
+  run.Step(16);  // a second
+  const auto effects = run.Take<LMEvent_EntityPlayEff>();
+  ASSERT_THAT(effects, SizeIs(1));
+  EXPECT_EQ(effects[0].fxID, MonsterEntity::FXID_BOMB);
+  run.Step(29);
+  EXPECT_NE(State(*boss), "Dead");
+  run.Step();  // three
+  EXPECT_EQ(State(*boss), "Dead");
+  run.Step(29);
+  EXPECT_TRUE(run.World().PauseAction);
+  run.Step();  // five
+  EXPECT_FALSE(run.World().PauseAction);
+  ASSERT_TRUE(run.StepUntil([&] { return boss->IsDisposed(); }, 60));
+}
+
+TEST_F(LivingEntity, ABossRagesBelowHisShare) {
+  const auto boss = Add(conjurer);
+  boss->InitBossHP();
+  const int percent = int(boss->HPMaxValue() / 100);
+  Hit(*boss, 69 * percent);
+  EXPECT_FALSE(boss->IsCrazy);
+  Hit(*boss, 2 * percent);
+  EXPECT_TRUE(boss->IsCrazy);
+  boss->ChangeHP(-10 * percent);
+  EXPECT_FALSE(boss->IsCrazy);
+}
+
+TEST_F(LivingEntity, AShieldFeedsItsBoss) {
+  const auto boss = Add(idol);
+  const auto made =
+      run.World().CreateEntityByTypeID(15000705, ETypeEntity::EntityComp, {}, Rotation::identity, boss.Get());
+  auto& shield = dynamic_cast<EntityComp15000705&>(*made);
+  shield.SetActive(false);
+  run.Step(8);
+  shield.SetActive(true);
+  run.Step(3);
+  EXPECT_EQ(shield.Position(), TSVector());
+  run.Step(2);
+  EXPECT_EQ(shield.Position(), boss->Position() + boss->transform->Forward() * 3);
+
+  boss->SetHPValue(100);
+  for (int i = 0; i < 2; ++i)
+    shield.BeHit(GameBattleActType::EBattle_Action_Hitted_Once, CAttackData{.attack_Before = -250});
+  EXPECT_EQ(boss->HPValue(), 500);
+  run.Take<LMEvent_UnBindView>();
+  boss->MarkDead();
+  run.Step(3);
+  EXPECT_EQ(Unbound(shield), 1);
+}
+
+}  // namespace

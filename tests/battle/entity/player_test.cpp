@@ -1,0 +1,212 @@
+// The hero: his input, what he picks up, how he falls and gets up again.
+#include "battle/entity/player.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/revive_comp.h"
+#include "battle/level/level_run.h"
+#include "battle/level/pickups.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/physics_objects.h"
+#include "net/battle_module.h"
+#include "proto/frame_sync.h"
+#include "ui/framework/app_panel.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class HeroTest : public testing::Test {
+ protected:
+  HeroTest() { run.Step(60); }
+  ~HeroTest() override { Battle_Module::bModeTeam = false; }
+
+  Ref<Player> Mate(TSVector position) {
+    Battle_Module::bModeTeam = true;
+    const auto mate = run.World().CreateEntity<Player>(1001, position, Rotation::identity);
+    mate->InitWeapon();
+    TeamStep(3);
+    return mate;
+  }
+  void TeamStep(int frames = 1, int button = 0, TSVector2 stick = {}) {  // the battle server sends each input back
+    run.stick = stick;
+    for (; frames > 0; --frames) {
+      run.Step(1, std::exchange(button, 0));
+      for (const auto& sent : run.Take<LMEvent_SendUdpSyncData>()) {
+        const Ref input(dynamic_cast<TFrameOnePlayerInput*>(sent.tarsMsg.Get()));
+        if (!input) continue;
+        const auto group = Make<TOneGroupFrameData>();
+        group->FrameID = input->FrameID;
+        group->FrameData = {input};
+        const auto push = Make<TNotifySync>();
+        push->OneGroupFrameData = {group};
+        GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {push});
+      }
+    }
+  }
+  static std::string State(const Entity& entity) { return std::string(entity.AnimComp->AniFSMMachine->CurStateName()); }
+
+  LevelRun run;
+};
+
+TEST_F(HeroTest, WalksAtFullSpeedHoweverLittleTheStickIsPushed) {
+  Player& hero = run.Hero();
+  const TSVector start = hero.Position();
+  run.stick = {0.05_fp, 0};
+  run.Step(4);
+  EXPECT_NEAR((hero.Position() - start).x.ToFloat(), 4 * hero.MoveSpd.ToFloat() * 0.066, 0.001);
+  EXPECT_EQ(hero.transform->GetAngle(), 90);
+  EXPECT_EQ(State(hero), "Run");
+  run.stick = {};
+  run.Step();
+  EXPECT_EQ(State(hero), "Idle");
+}
+
+TEST_F(HeroTest, AnimatesHisAttackByTheWayHeGoes) {
+  const auto gunner = run.World().CreateEntity<Player>(1001, {5, 0, -5}, {});
+  gunner->InitWeapon();
+  Player& hero = *gunner;
+  const auto monster = run.World().CreateEntity<MonsterEntity>(119999, hero.Position() + TSVector{0, 0, 3}, {});
+  const struct {
+    TSVector2 stick;
+    bool target, bareHands, continuous;
+    const char* state;
+  } cases[] = {{{0, 0}, true, false, false, "Idle"},
+               {{0, 0}, true, false, true, "AttackPrev"},
+               {{0, 1}, true, false, false, "FowardAttackPrev"},
+               {{0, -1}, true, false, false, "BackAttackPrev"},
+               {{1, 0}, true, false, false, "BackAttackPrev"},
+               {{0, -1}, false, false, false, "FowardAttackPrev"},
+               {{0, -1}, true, true, false, "BackSkill"}};
+  for (const auto& c : cases) {
+    hero.Input.inputDir = c.stick;
+    hero.SetAttackTarget(c.target ? monster.Get() : nullptr);
+    hero.WeaponComp->IsInHandMode = c.bareHands;
+    hero.IsContinusAttackState = c.continuous;
+    EXPECT_EQ(hero.GetMoveAttackStateName(), c.state);
+  }
+}
+
+TEST_F(HeroTest, LeavesAPickedItemToTheMainCore) {
+  const auto item = Make<DropItemData>();
+  item->ItemId = 30101, item->ItemCout = 2;
+  const auto made = run.World().CreateEntityByTypeID(int(EGameObjFoodType::eItem), ETypeEntity::Foods, {},
+                                                     Rotation::identity, nullptr, true, item);
+  run.Hero().AbsorbFoods(dynamic_cast<CGameObjFoodBaseEntity*>(made.Get()));
+  run.Step();
+  const auto picked = run.Take<LMEvent_PropPick>();
+  ASSERT_THAT(picked, SizeIs(1));
+  EXPECT_EQ(std::pair(picked[0].propData.IiD, picked[0].propData.Numebr), std::pair(30101, 2));
+  EXPECT_THAT(run.Hero().BattleData().GetItemList(), IsEmpty());  // where it comes to from there
+}
+
+TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {
+  run.Hero().SetSelfViewFollowEnt(true, true);
+  run.Step(45);
+  EXPECT_TRUE(run.Hero().IsViewMustFollowEnt());
+  run.Step();
+  EXPECT_FALSE(run.Hero().IsViewMustFollowEnt());
+}
+
+// --- alone
+
+TEST_F(HeroTest, GetsUpOnceWhenAlone) {
+  const Ref<Player> hero(&run.Hero());
+  run.Take<LMEvent_L2M_SetPanelShow>();
+  run.Kill(*hero);
+  run.stick = {1, 0};
+  const TSVector grave = hero->Position();
+  run.Step(80);
+  EXPECT_EQ(hero->Position(), grave);
+  EXPECT_EQ(State(*hero), "Dead");
+  const auto windows = run.Take<LMEvent_L2M_SetPanelShow>();
+  ASSERT_THAT(windows, SizeIs(1));
+  EXPECT_EQ(windows[0].PanelType, PanelType::WindowID_AloneRevive);
+  EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
+
+  hero->ReviveInAlone();
+  hero->ReviveInAlone();  // pressed twice
+  run.stick = {};
+  EXPECT_EQ(hero->HPValue(), hero->HPMaxValue());
+  EXPECT_TRUE(hero->IsInvincible);
+  run.Step(46);  // three seconds
+  EXPECT_FALSE(hero->IsInvincible);
+  EXPECT_EQ(State(*hero), "Idle");
+
+  run.Kill(*hero);
+  run.Step(53);
+  EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
+  run.Take<LMEvent_UnBindView>();
+  run.Step(20);  // 3.5 s have passed
+  EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
+  const auto unbound = run.Take<LMEvent_UnBindView>();
+  EXPECT_EQ(std::ranges::count(unbound, hero->ID, &LMEvent_UnBindView::EntityID), 1);
+  EXPECT_TRUE(hero->IsDisposed());
+  hero->ReviveInAlone();
+  EXPECT_TRUE(hero->IsDead());
+}
+
+// --- in a team
+
+TEST_F(HeroTest, IsHelpedUpByWhoStaysBesideHim) {
+  Player& hero = run.Hero();
+  const auto mate = Mate(hero.Position() + TSVector{2, 0, 0});
+  run.Kill(*mate);
+  TeamStep(60);
+  EXPECT_FALSE(mate->IsDeleate());
+  EXPECT_NE(hero.GetSkillBtnState(), SkillBtnState::eTalk);  // he has not moved
+  TeamStep(1, 0, {0, 1});
+  TeamStep(1);
+  ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
+  TeamStep(10, 1);
+  TeamStep(6, 0, {-1, 0});  // out of reach
+  EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
+  const auto progress = run.Take<LMEvent_PlayerRevive>();
+  ASSERT_GT(progress.size(), 10u);
+  EXPECT_TRUE(progress.front().bStart && progress.back().bEnd);
+  TeamStep(60);
+  EXPECT_TRUE(mate->IsDead());
+
+  TeamStep(6, 0, {1, 0});
+  TeamStep(1);
+  TeamStep(46, 1);  // an input takes a frame to the server and back
+  EXPECT_TRUE(mate->IsDead());
+  TeamStep(1);
+  EXPECT_FALSE(mate->IsDead());
+  EXPECT_EQ(mate->HPValue(), 1);
+  EXPECT_FALSE(mate->ReviveComp);
+
+  run.Kill(*mate);
+  TeamStep(1, 0, {0, 1});
+  TeamStep(1);
+  ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
+  mate->OnRevive();  // a new map
+  EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
+  EXPECT_FALSE(hero.OptTarget);
+}
+
+TEST_F(HeroTest, NobodyGetsUpAfterTheLastOneFell) {
+  Player& hero = run.Hero();
+  const auto mate = Mate(hero.Position() + TSVector{2, 0, 0});
+  run.Kill(*mate);
+  TeamStep(1, 0, {0, 1});
+  TeamStep(1);
+  TeamStep(3, 1);
+  run.Take<LMEvent_PlayerRevive>();
+  TeamStep(1);
+  ASSERT_THAT(run.Take<LMEvent_PlayerRevive>(), SizeIs(1));
+  run.Kill(hero);
+  TeamStep(80);
+  EXPECT_TRUE(mate->IsDead() && hero.IsDead());
+  EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
+}
+
+}  // namespace
