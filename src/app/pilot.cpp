@@ -64,14 +64,17 @@ CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInst
 
 }  // namespace
 
+void Pilot::Watch() {
+  WorldMgr& world = *WorldMgr::Get();
+  hash = (hash ^ world.StateHash()) * 1099511628211u;
+  ++frames;
+  if (world.EntHost()) Note(*world.EntHost());
+}
+
 void Pilot::Play(PlayerInput& input) {
   WorldMgr& world = *WorldMgr::Get();
   Player* const hero = world.EntHost();
-  hash = (hash ^ world.StateHash()) * 1099511628211u;
-  ++frames;
-  if (!hero) return;
-  Note(*hero);
-  if (hero->IsDead() || world.PauseAction) return;
+  if (!hero || hero->IsDead() || world.PauseAction) return;
   CMapMgr& level = *CMapMgr::Get();
   CRoomInstance* const room = level.GetCurRoomInstance();
   if (!room) return;

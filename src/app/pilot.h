@@ -13,6 +13,7 @@
 class Pilot {
  public:
   explicit Pilot(std::function<void(const std::string&)> tell) : tell(std::move(tell)) {}
+  void Watch();                   // each frame, before it is played
   void Play(PlayerInput& input);  // the next frame's
 
   int frames = 0, kills = 0, gold = 0, maps = 0;

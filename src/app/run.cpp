@@ -48,10 +48,12 @@ class SamplePlayer : public LobbyServices {
   int64_t Uin() override { return 1; }
 };
 
-// Answers the windows that a battle opens.
+// Answers the windows that a battle opens. An answer goes out between two frames, so that it finds the battle in the same
+// state when the run is played again.
 class Windows : public Object, public IGEventListener {
  public:
-  explicit Windows(std::function<void(const std::string&)> tell) : tell(std::move(tell)) {
+  Windows(const RunRecord* replay, std::function<void(const std::string&)> tell)
+      : replay(replay), tell(std::move(tell)) {
     for (const auto key : keys) X2MBridge::Instance()->AttachListener(key, this);
   }
   ~Windows() override {
@@ -61,33 +63,46 @@ class Windows : public Object, public IGEventListener {
     }
   }
   std::string result;
+  std::vector<RunRecord::Answer> answers;
 
   bool HandleEvent(BaseEvent& event) override {
     if (event.EventKey() == LMEvent_OnGameOver::Key) {
       result = event.As<LMEvent_OnGameOver>().bWin ? "won" : "lost";
     } else if (event.EventKey() == LMEvent_ShowChoose::Key) {
-      ChooseSkill();
+      const auto offered = CHeroSkillRandom::Instance().GetSkill9();
+      if (!offered.empty()) Answer(offered[0]);
     } else if (event.EventKey() == LMEvent_L2M_SetPanelShow::Key) {
       const auto& panel = event.As<LMEvent_L2M_SetPanelShow>();
-      if (panel.PanelType == PanelType::WindowID_AloneRevive && panel.Show) {
-        tell("dead, and back again");
-        X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
-      }
+      if (panel.PanelType == PanelType::WindowID_AloneRevive && panel.Show) Answer(0);
     }
     return false;
   }
 
+  void NextFrame() {
+    ++frame;
+    const auto& due = replay ? replay->answers : answers;
+    for (; sent < due.size() && due[sent].frame <= frame; ++sent) {
+      const int skill = due[sent].skill;
+      tell(skill ? Format("skill {0}", skill) : "dead, and back again");
+      if (skill) {
+        X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
+      } else {
+        X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
+      }
+    }
+  }
+
  private:
-  void ChooseSkill() {
-    const auto offered = CHeroSkillRandom::Instance().GetSkill9();
-    if (offered.empty()) return;
-    tell(Format("skill {0}", offered[0]));
-    X2LBridge::Post(MLEvent_AddSkill{.skillID = offered[0]});
+  void Answer(int skill) {
+    if (!replay) answers.push_back({frame + 1, skill});
   }
 
   static constexpr eFakeEventIdDefs keys[] = {LMEvent_OnGameOver::Key, LMEvent_ShowChoose::Key,
                                               LMEvent_L2M_SetPanelShow::Key};
+  const RunRecord* const replay;
   std::function<void(const std::string&)> tell;
+  int frame = 0;
+  size_t sent = 0;
 };
 
 // The client with a clock that moves one logic frame at a time, so that a run does not depend on the machine's haste.
@@ -99,7 +114,15 @@ class Client {
     LMDataOcean::restWhenIdle = true;
     SceneLauncher::SelectThreadMode = options.threads;
     FrameSyncMgr::battleSeed = options.seed;
-    FrameSyncMgr::pilot = [this](PlayerInput& input) { pilot.Play(input); };
+    FrameSyncMgr::pilot = [this, replay = options.replay](PlayerInput& input) {
+      pilot.Watch();
+      if (!replay) {
+        pilot.Play(input);
+      } else if (inputs.size() < replay->inputs.size()) {
+        input = replay->inputs[inputs.size()];
+      }
+      inputs.push_back(input);
+    };
     CGameBoot::Randoms().Seed(options.seed);
     DataTableMgr::Instance().Init(false);
     ListScenes();
@@ -124,6 +147,7 @@ class Client {
     if (!fast) std::this_thread::sleep_until(start += std::chrono::nanoseconds(length));
   }
   const Pilot& Played() const { return pilot; }
+  std::vector<PlayerInput> inputs;
 
  private:
   const bool fast;
@@ -141,9 +165,13 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
   Client client(options, tell);
   RunResult run{.result = "stopped"};
   {
-    const auto windows = Make<Windows>(tell);
+    const auto windows = Make<Windows>(options.replay, tell);
     const auto goesOn = [&] { return options.frames == 0 || client.Played().frames < options.frames; };
-    while (windows->result.empty() && goesOn()) client.Frame();
+    while (windows->result.empty() && goesOn()) {
+      windows->NextFrame();
+      client.Frame();
+    }
+    run.record.answers = windows->answers;
     if (!windows->result.empty()) run.result = windows->result;
   }
   const Pilot& pilot = client.Played();
@@ -152,5 +180,6 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
   run.kills = pilot.kills;
   run.gold = pilot.gold;
   run.hash = pilot.hash;
+  run.record.inputs = std::move(client.inputs);
   return run;
 }

@@ -4,8 +4,20 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
+#include "battle/world/player_input.h"
 #include "shell/nodes/cores.h"
+
+// What a player did in a run. Played again it gives the same run.
+struct RunRecord {
+  struct Answer {  // to a window of the battle
+    int frame = 0;
+    int skill = 0;  // chosen; 0: the hero is to live again
+  };
+  std::vector<PlayerInput> inputs;  // of each logic frame
+  std::vector<Answer> answers;
+};
 
 struct RunOptions {
   std::string content;  // the folder of the packed game
@@ -13,12 +25,14 @@ struct RunOptions {
   eDemoThreadMode threads = eDemoThreadMode::L_M_N;
   int frames = 0;     // at most; 0: no limit
   bool fast = false;  // as fast as the machine can, else as a player sees it
+  const RunRecord* replay = nullptr;  // in the player's place
 };
 
 struct RunResult {
   std::string result;  // "won", "lost", or "stopped" at the limit
   int maps = 0, frames = 0, kills = 0, gold = 0;
   uint64_t hash = 0;
+  RunRecord record;
   std::string ToString() const;
 };
 

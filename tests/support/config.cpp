@@ -16,9 +16,11 @@ void LoadConfig(std::string_view rows) {
   CDTMgr::Instance().Reset();
 }
 
+std::string SampleGameFolder() { return CONTENT; }
+
 void LoadSampleGame() {
   Assets::Clear();
-  Assets::SetRoot(CONTENT);
+  Assets::SetRoot(SampleGameFolder());
   DataTableMgr::Instance().Init(false);
   CDTMgr::Instance().Reset();
 }

@@ -9,6 +9,7 @@
 // config/content_writer.h shows how rows are written.
 void LoadConfig(std::string_view rows);
 
+std::string SampleGameFolder();
 // The sample game's packed files are there, and its data are loaded.
 void LoadSampleGame();
 void AddToSampleGame(std::string_view rows);  // more of them

@@ -204,12 +204,13 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
       start += capsule->ScaledCenter() + way * capsule->Radius();
     }
   }
-  const auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(start, way, originDelta.Length(), FilterMask(), mBullet);
+  auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(start, way, originDelta.Length(), FilterMask(), mBullet);
+  std::reverse(hits.begin(), hits.end());  // the nearest has the last word
   FP nearest = originDelta.Length();
   bool blocked = false;
   BaseEntity* lastBody = nullptr;
   const CustomTSRaycastHit* wallHit = nullptr;
-  for (const auto& hit : std::views::reverse(hits)) {  // the nearest has the last word
+  for (const auto& hit : hits) {
     const auto [body, blocks] = TrigTestOne(hit);
     if (!body) continue;
     const TSVector delta = way * hit.distance;

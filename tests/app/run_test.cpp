@@ -1,0 +1,43 @@
+// The client as it is played: whole runs of the sample game.
+#include "app/run.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "support/config.h"
+
+using testing::IsEmpty;
+
+namespace {
+
+RunResult Play(uint64_t seed, const RunRecord* replay = nullptr) {
+  const RunOptions options{.content = SampleGameFolder(), .seed = seed, .frames = 60'000, .fast = true, .replay = replay};
+  return PlayRun(options, [](const std::string&) {});
+}
+
+TEST(Run, EndsWhateverHappensInIt) {
+  const ErrorLog errors;
+  std::map<std::string, int> ends;
+  for (uint64_t seed = 1; seed <= 10; ++seed) {
+    const RunResult run = Play(seed);
+    ++ends[run.result];
+    EXPECT_GT(run.kills, 10) << "seed " << seed;
+    EXPECT_GT(run.gold, 0) << "seed " << seed;
+  }
+  EXPECT_EQ(ends["stopped"], 0);
+  EXPECT_GT(ends["won"], ends["lost"]);
+  EXPECT_THAT(errors.Take(), IsEmpty());
+}
+
+// What a player did is all that a battle takes in, beside its seed.
+TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
+  const RunResult first = Play(17);
+  ASSERT_FALSE(first.record.answers.empty());
+  EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
+  RunRecord other = first.record;
+  other.inputs[other.inputs.size() / 2].inputDir = {1, 0};
+  EXPECT_NE(Play(17, &other).hash, first.hash);
+}
+
+}  // namespace
