@@ -11,13 +11,14 @@ using testing::IsEmpty;
 
 namespace {
 
-RunResult Play(uint64_t seed, const RunRecord* replay = nullptr) {
-  const RunOptions options{.content = SampleGameFolder(), .seed = seed, .frames = 60'000, .fast = true, .replay = replay};
+RunResult Play(uint64_t seed, const RunRecord* replay = nullptr, int frames = 60'000) {
+  const RunOptions options{
+      .content = SampleGameFolder(), .seed = seed, .frames = frames, .fast = true, .replay = replay};
   return PlayRun(options, [](const std::string&) {});
 }
 
 TEST(Run, EndsWhateverHappensInIt) {
-  const ErrorLog errors;
+  ErrorLog errors;
   std::map<std::string, int> ends;
   for (uint64_t seed = 1; seed <= 10; ++seed) {
     const RunResult run = Play(seed);
@@ -37,7 +38,7 @@ TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
   other.inputs[other.inputs.size() / 2].inputDir = {1, 0};
-  EXPECT_NE(Play(17, &other).hash, first.hash);
+  EXPECT_NE(Play(17, &other, first.frames).hash, first.hash);
 }
 
 }  // namespace
