@@ -100,7 +100,7 @@ FP ValueTime::Seconds() const { return FP(value) / 1000; }
 ValueFPBase::ValueFPBase(int64_t count, int64_t percent) { ResetValue(count, percent); }
 void ValueFPBase::UpdateValue() {
   const bool counts = mValueCountInit != 0 || mValueCount != 0;
-  value = counts ? FP(mValueCount * (mValuePercent + 10000)) / 100000000
+  value = counts ? Quotient(Int128(mValueCount) * (mValuePercent + 10000), 100000000)
                  : FP(mValuePercent) * CAttributeBase::NUM_TO_MULTIPLY;
 }
 int64_t ValueFPBase::ValueLong() const {
@@ -256,10 +256,10 @@ const std::unordered_map<std::string_view, Change> changes = {
          set.CumulateDur_MinusPercent.ResetValueCount(CAttributeBase::MAX_CUMULATE_DUR);
        }
      }},
-    {"HPMax",
-     [](CAttributeBase& set, int64_t value) {            // what has one hit point keeps it
-       const int64_t before = set.HPValue.Value();
-       if (before == 1) return;
+    {"HPMax",  // what has one hit point keeps it
+     [](CAttributeBase& set, int64_t value) {
+       if (set.HPValue.Value() == 1) return;
+       const int64_t before = set.GetHPBase();
        set.HPValue.AddValueCount(value);
        Vampire(set);
        if (set.OnHPUpdate) set.OnHPUpdate(before);

@@ -11,6 +11,12 @@
 
 struct GoodData;
 
+// A division like that of two numbers, for products that have no place in one.
+constexpr FP Quotient(Int128 a, int64_t b) {
+  const UInt128 divisor = Magnitude(b), quotient = ((UInt128(a < 0 ? -a : a) << 32) + divisor / 2) / divisor;
+  return FP::FromRaw(int64_t((a < 0) != (b < 0) ? -quotient : quotient));
+}
+
 // A whole number: its count, raised by a percentage.
 class ValueBase {
  public:

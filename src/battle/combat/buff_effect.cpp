@@ -150,8 +150,9 @@ void CBuffEffect::BeginAttributes() {
       RefreshDynamicAttr(entry);
       continue;
     }
-    _AttDatList.push_back(CDT_Goods_Goods::GetGoodData(entry));
-    _EntSelf->DataEntity->ExcuteAttributes(_AttDatList.back());
+    const GoodData good = CDT_Goods_Goods::GetGoodData(entry);
+    _AttDatList.push_back(good);
+    _EntSelf->DataEntity->ExcuteAttributes(good);
   }
 }
 
@@ -266,14 +267,17 @@ void CBuffEffect::OnTick() {
     ReleaseStun();
   }
   OnCheckDizzy();
-  // A hit may lower the buff's level, which makes the effects anew, or end the buff.
-  for (std::size_t i = 0; i < _Effs.size() && !disposed; ++i) {
-    CBuffEffDat& effect = _Effs[i];
-    const bool due = effect.m_RefreshTime == 0 ? effect.m_HitCnt == 0 : now - effect.m_NowTime >= effect.m_RefreshTime;
-    if (!due) continue;
+  // Counted first and applied then: a hit may lower the buff's level, which makes the effects anew, or end the buff.
+  std::vector<CBuffEffDat> due;
+  for (CBuffEffDat& effect : _Effs) {
+    const bool once = effect.m_RefreshTime == 0;
+    if (once ? effect.m_HitCnt > 0 : now - effect.m_NowTime < effect.m_RefreshTime) continue;
     effect.m_NowTime += effect.m_RefreshTime;
     ++effect.m_HitCnt;
-    ApplyBuff(CBuffEffDat(effect));
+    due.push_back(effect);
+  }
+  for (const CBuffEffDat& effect : due) {
+    if (!disposed) ApplyBuff(effect);
   }
   if (disposed || _isForever || now < _TmEnd) return;
   if (!_ExtraEff) _ExtraEff = ShowEffect(1);
@@ -291,6 +295,7 @@ void CBuffEffect::IncreaseLevel() {
     if (levels.NextBuffID > 0) {
       _Level = 0;
       _EntSelf->AddBuffInternal(levels.NextBuffID, _ArgCfgs);
+      if (disposed) return;
     }
   }
   RefreshDynamicAttrs();
@@ -323,8 +328,6 @@ void CBuffEffect::Dispose() {
   }
   ReleaseStun();
   RemoveVisuals();
-  if (_ExtraEff && !_ExtraEff->AutoDeleteLogic) _ExtraEff->DisposeAll();
-  _ExtraEff = nullptr;
   OnDispose();
   if (_BuffCfg->iShowOnHead == 1)
     X2MBridge::Post(LMEvent_OnBuffRemove{.View = _EntSelf->EntView, .buffID = BuffID, .Level = _Level});
@@ -333,6 +336,8 @@ void CBuffEffect::Dispose() {
 void CBuffEffect::RemoveVisuals() {
   auto effects = std::exchange(_TmpEff, {});
   for (std::size_t i = effects.size(); i-- > 0;) effects[i]->DisposeAll();
+  const auto last = std::exchange(_ExtraEff, nullptr);
+  if (last && !last->AutoDeleteLogic) last->DisposeAll();
 }
 
 // The first effect of the row is shown while the buff lives, the second at its end.

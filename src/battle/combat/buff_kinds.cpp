@@ -44,7 +44,9 @@ class Freeze : public CBuffEffect {
 // Lasts longer with each kill of its owner.
 class KillContinue : public CBuffEffect {
  protected:
-  void OnBegin() override { CMapMgr::Get()->AddEvent(EntityEvent::BeKill, {this, &KillContinue::OnBeKill}); }
+  void OnBegin() override {
+    if (CMapMgr* const map = CMapMgr::Get()) map->AddEvent(EntityEvent::BeKill, {this, &KillContinue::OnBeKill});
+  }
   void OnDispose() override {
     if (CMapMgr* const map = CMapMgr::Get()) map->RemoveEvent(EntityEvent::BeKill, {this, &KillContinue::OnBeKill});
   }
@@ -62,7 +64,7 @@ class ModifySkill : public CBuffEffect {
   void OnBegin() override {
     const auto parts = CDTMgr::SpliteStrToString(_BuffCfg->sArgsContent, '|');
     const auto number = [&](std::size_t i) { return i < parts.size() ? ParseInt(parts[i]).value_or(0) : 0; };
-    CSpell* const skill = _EntSelf->SkillAgent->GetSkillByID(number(0));
+    CSpell* const skill = _EntSelf->SkillAgent ? _EntSelf->SkillAgent->GetSkillByID(number(0)) : nullptr;
     CPassiveSpell* const spell = skill ? skill->GetSpellEffByID(number(1)) : nullptr;
     if (spell && parts.size() > 3) {
       spell->ModifyAttr(number(2), parts[3]);

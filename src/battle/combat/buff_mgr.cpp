@@ -19,7 +19,11 @@ void CBuffMgr::OnBegin(std::vector<GameBattleActType>& actIds) {
 }
 
 void CBuffMgr::ExeCmd(GameBattleActType action, const BattleCommand& data) {
-  if (action == GameBattleActType::EBattle_Action_Remove_Buffs_NewType) return RemoveBuffsNewType();
+  if (action == GameBattleActType::EBattle_Action_Remove_Buffs_NewType) {
+    if (const auto* const type = std::get_if<BuffNewType>(&data)) return RemoveBuffsNewType(*type);
+    Diagnostic::Error("[CBuffMgr] a removal without its type");
+    return;
+  }
   if (action != GameBattleActType::EBattle_Action_Add_Buff && action != GameBattleActType::EBattle_Action_Remove_Buff)
     return;
   const auto* const buff = std::get_if<GameBattleTransle::BuffStruct>(&data);
@@ -95,11 +99,11 @@ void CBuffMgr::DelBuff(int buffID) {
   effect->Dispose();
 }
 
-// Whatever kind is asked for, all that may be removed go.
-void CBuffMgr::RemoveBuffsNewType() {
+void CBuffMgr::RemoveBuffsNewType(BuffNewType type) {
+  if (type == BuffNewType::CannotRemove) return;
   const auto buffs = _BuffDic;
   for (const auto& [id, effect] : buffs) {
-    if (effect->Cfg()->iBuffNewType != int(BuffNewType::CannotRemove)) DelBuff(id);
+    if (effect->Cfg()->iBuffNewType == int(type)) DelBuff(id);
   }
 }
 

@@ -26,7 +26,7 @@ class CBuffMgr : public CAttackedBase {
   void AddBuff(Entity* source, int buffId, const std::vector<FP>& args);
   Ref<CBuffEffect> FetchBuff(Entity* source, int buffId, const std::vector<FP>& args, Row<TBuff_alone> row);
   void DelBuff(int buffID);
-  void RemoveBuffsNewType();
+  void RemoveBuffsNewType(BuffNewType type);
   CBuffEffect* Keyed(int buffID) const;
 
   std::vector<std::pair<int, Ref<CBuffEffect>>> _BuffDic;  // one of each id, in the order in which they came

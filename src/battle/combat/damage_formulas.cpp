@@ -129,7 +129,7 @@ CAttackData CEntityData::GetHurt(CAttackData record) {
 
 bool CEntityData::GetMiss(const Entity* source) const {
   if (!source) return false;
-  const FP hits = Clamp(source->DataEntity->attribute->HitRate.Value() - attribute->MissRate.Value(), 0.05_fp, 1);
+  const FP hits = Clamp(source->DataEntity->attribute->HitRate.Value() - attribute->MissRate.Value(), 0.05_fpf, 1);
   return Draw() >= hits;
 }
 

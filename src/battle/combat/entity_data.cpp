@@ -24,6 +24,9 @@ Ref<PlayerView> ViewOf(Entity* entity) {
   return player ? player->mPlayerView : nullptr;
 }
 
+// So many ten-thousandths of it.
+FP Share(int64_t part, int64_t whole) { return Quotient(Int128(part) * whole, 10000); }
+
 std::vector<FP> Numbers(std::string_view text) { return CDTMgr::SpliteStrToFloat(text, ';'); }
 
 }  // namespace
@@ -270,8 +273,7 @@ void CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isU
   } else if (name == "HPRecoverFixed") {
     WorldMgr::Get()->SendRecover(EntSelf, value);
   } else if (name == "HPRecoverFixed%") {
-    WorldMgr::Get()->SendRecover(EntSelf,
-                                 FP::FromRaw(int64_t((Int128(value) * attribute->GetHPBase() << 32) / 10000)).Ceil());
+    WorldMgr::Get()->SendRecover(EntSelf, Share(value, attribute->GetHPBase()).Ceil());
   } else if (name == "MPRecover" || name == "MPRecover ") {
     Attribute_MP(value + (isUseMedicine ? attribute->ExtraRecoverMP.ValueCount() : 0));
   } else if (name == "MaxLevel") {
@@ -284,9 +286,6 @@ void CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isU
 }
 
 FP CEntityData::GetHP2HPAddPercent() const { return attribute->HP2HPAddPercent.Value() * (1 - GetHPPercent()); }
-
-// Ten-thousandths of a whole number, also of one whose product with them has no place in a number.
-static FP Share(int64_t part, int64_t whole) { return FP::FromRaw(int64_t((Int128(part) * whole << 32) / 10000)); }
 
 void CEntityData::SendHeal(FP value) {
   int64_t heal = value.Floor();
@@ -352,14 +351,13 @@ int64_t CEntityData::GetBodyHit() const { return attribute->BodyHit.Value(); }
 
 // --- elements of the arrows
 
-void CEntityData::AddElement(GameBattleElementEnum e) {
-  ++mBuffAttrList[e];
+void CEntityData::AddElement(GameBattleElementEnum e) { CountElement(e, 1); }
+void CEntityData::RemoveElement(GameBattleElementEnum e) { CountElement(e, -1); }
+
+void CEntityData::CountElement(GameBattleElementEnum e, int change) {
+  mBuffAttrList[e] += change;
   // None of the single elements has a look of its own.
   const bool both =
       mBuffAttrList[GameBattleElementEnum::eFire] > 0 && mBuffAttrList[GameBattleElementEnum::eThunder] > 0;
   ArrowHeadType = both ? GameBattleElementEnum::eThunderFire : GameBattleElementEnum::eNone;
-}
-void CEntityData::RemoveElement(GameBattleElementEnum e) {
-  mBuffAttrList[e] -= 2;
-  AddElement(e);
 }

@@ -157,6 +157,7 @@ class CEntityData : public Object {
   void SendShieldView();
   void ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine);
   FP GetHP2HPAddPercent() const;
+  void CountElement(GameBattleElementEnum e, int change);
 
   // The parts of the damage formulas.
   bool GetMiss(const Entity* source) const;

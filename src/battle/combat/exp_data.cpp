@@ -7,6 +7,7 @@
 #include "shell/nodes/bridges.h"
 
 FP ExpData::getcurrentmax() const {
+  if (!levellist) return -1;
   const auto found = levellist->find(currentlevel);
   return found != levellist->end() ? found->second : FP(-1);
 }

@@ -50,13 +50,20 @@ void FoodBuffAction::OnUpdate() {
   if (isFinish) return;
   curTime += FP(LogicFrameDelta) / 1000;
   const auto execute = [this] {
-    if (curTime <= lastExecuteTime + Interval) return;
+    if (curTime <= lastExecuteTime + Interval) return false;
     if (!IsStrength()) OnExecute(value);
     lastExecuteTime = curTime;
-    ++curExecuteCount;
+    return true;
   };
-  if (Duration > 0) curTime > StartTime + Duration ? OnOver() : execute();
-  if (ExecuteCount > 0) curExecuteCount >= ExecuteCount ? OnOver() : execute();
+  // What lasts for a time is not counted, even when the time is so short that a count is set too.
+  if (Duration > 0) {
+    if (curTime > StartTime + Duration) return OnOver();
+    execute();
+  }
+  if (ExecuteCount > 0) {
+    if (curExecuteCount >= ExecuteCount) return OnOver();
+    if (execute()) ++curExecuteCount;
+  }
 }
 
 void FoodBuffAction::OnOver() {

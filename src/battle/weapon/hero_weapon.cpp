@@ -72,6 +72,15 @@ Ref<HeroWeapon> CreateHeroWeapon(int weaponID) {
 
 // --- guns
 
+// The weapon may be gone from the hero's hands by then.
+void HeroWeaponRemote::Later(FP delay, std::function<void()> action) {
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [this, weapon = Ref<WeaponData>(CurData), action = std::move(action)](FP) {
+        if (player) action();
+      },
+      delay);
+}
+
 void HeroWeaponRemote::OnPickUp() {
   for (std::size_t i = 0; i < CreatedBullets.size(); ++i) CreatedBullets[i]->OnWeaponPickUp();
 }
@@ -172,11 +181,7 @@ void HeroWeaponRemote::CreateBullets(int bulletNum) {
       if (interval <= 0) {
         CreateBulletOne(frame, start, slot, {}, k == 0);
       } else {
-        TimerSystem::Get()->AddDelayToTrrgger(
-            [self = Ref<HeroWeaponRemote>(this), frame, start, slot, k](FP) {
-              if (self->player) self->CreateBulletOne(frame, start, slot, {}, k == 0);
-            },
-            FP(k * interval) / 1000);
+        Later(FP(k * interval) / 1000, [=, this] { CreateBulletOne(frame, start, slot, {}, k == 0); });
       }
     }
   }
@@ -206,11 +211,8 @@ void HeroWeaponRemote::CreateBullet(const Frame& frame, Rotation rot, bool showE
   if (!CurData->EnableContinue()) return;
   const int64_t repeats = player->DataEntity->attribute->Bullet_QuickShoot.ValueCount();
   for (int k = 1; k <= repeats; ++k) {
-    TimerSystem::Get()->AddDelayToTrrgger(
-        [=, self = Ref<HeroWeaponRemote>(this)](FP) {
-          if (self->player) self->Shoot(frame, rot, showEff, hitEffectID, index, customBulletID, onCreate);
-        },
-        timeBetweenShots * k);
+    Later(timeBetweenShots * k,
+          [=, this] { Shoot(frame, rot, showEff, hitEffectID, index, customBulletID, onCreate); });
   }
 }
 
@@ -265,12 +267,8 @@ void HeroWeaponRemote::AttackCumulate() {
   }
   LastAtkBulletNum = data->BulletNumOnce + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
   for (int k = 0; k < LastAtkBulletNum; ++k) {
-    TimerSystem::Get()->AddDelayToTrrgger(
-        [self = Ref<HeroWeaponRemote>(this)](FP) {
-          if (self->player)
-            self->CreateBullet(self->player->transform->GetRotation(), true, self->FirstHitEffect(), 0, 0);
-        },
-        timeBetweenShots * k);
+    Later(timeBetweenShots * k,
+          [this] { CreateBullet(player->transform->GetRotation(), true, FirstHitEffect(), 0, 0); });
   }
   comp.SetCumulateInfoByCumulateAttack(*CurData, CurData->CumulateVal + 1);
 }
@@ -313,16 +311,13 @@ void HeroWeaponRemote::AttackCallBullets() {
   CreateWarningEffects(BulletTargetPosList);
   for (int k = 0; k < n; ++k) {
     const TSVector end = BulletTargetPosList[std::size_t(k)];
-    TimerSystem::Get()->AddDelayToTrrgger(
-        [self = Ref<HeroWeaponRemote>(this), start, end](FP) {
-          if (!self->player) return;
-          const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
-              {.EntSelf = self->player.Get(), .BulletID = self->BulletID, .pos = start});
-          if (!bullet) return;
-          bullet->SetPosition(start);
-          bullet->SetEndPos(end);
-        },
-        timeBetweenShots * k);
+    Later(timeBetweenShots * k, [=, this] {
+      const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
+          {.EntSelf = player.Get(), .BulletID = BulletID, .pos = start});
+      if (!bullet) return;
+      bullet->SetPosition(start);
+      bullet->SetEndPos(end);
+    });
   }
 }
 

@@ -87,6 +87,7 @@ class HeroWeaponRemote : public HeroWeapon {
  private:
   void Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index, int customBulletID,
              const OnCreate& onCreate);
+  void Later(FP delay, std::function<void()> action);
   void PlayCastEffect();
   void AttackMagic();
   void AttackCumulate();

@@ -105,15 +105,16 @@ FP CWeaponComp::GetAttackRange(const WeaponData* weapon) const {
 }
 
 void CWeaponComp::SwitchHand(const WeaponData* weapon, bool bIn) {
-  const FP origin = GetAttackSpeed(weapon);
   IsInHandMode = bIn;
-  SwitchSpeed(origin, GetAttackSpeed(weapon));
+  SwitchSpeed(weapon);
 }
 
-void CWeaponComp::SwitchSpeed(FP originSpeed, FP curSpeed) {
+// Takes back just what the last weapon gave, whatever happened to it since.
+void CWeaponComp::SwitchSpeed(const WeaponData* weapon) {
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
-  machine.ChangeAttackSpeedAdd(-originSpeed);
-  machine.ChangeAttackSpeedAdd(curSpeed);
+  machine.ChangeAttackSpeedAdd(-animSpeed);
+  animSpeed = GetAttackSpeed(weapon);
+  machine.ChangeAttackSpeedAdd(animSpeed);
 }
 
 void CWeaponComp::UpdateAttackTarget(WeaponData* weapon) {
@@ -284,7 +285,7 @@ void CWeaponComp::EnterLaserAttack(WeaponData& weapon) {
 }
 
 void CWeaponComp::TickLaserState(WeaponData& weapon) {
-  if (!EntSelf->IsContinusAttackState) return;
+  if (!EntSelf->IsContinusAttackState || !weapon.IsLaserWeapon()) return;
   weapon.LaserContinueTime += LogicFrameDeltaFP;
   const FP interval = OneOver(weapon.FinalSpeed);
   if (weapon.LaserContinueTime >= interval) {

@@ -133,7 +133,6 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bR
   Player& player = *GetPlayer();
   const std::size_t slot = std::size_t(CurIndex);
   const Ref<WeaponNormal> old = slot < WeaponList.size() ? WeaponList[slot] : nullptr;
-  const FP originSpeed = old ? old->GetAttackSpeed() : FP(0);
   const auto fresh = Make<WeaponNormal>(id, player);
   if (old && SlotCount() < int(WeaponList.size()) + 1) {
     WeaponList[slot] = fresh;
@@ -144,7 +143,7 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bR
   }
   CurData = WeaponList[std::min(slot, WeaponList.size() - 1)];
   CurData->IsBeThrow = false;
-  OnMainWeaponChanged(CurData.Get(), old.Get(), originSpeed);
+  OnMainWeaponChanged(CurData.Get(), old.Get(), pickOnMap);
   OnSecondaryWeaponChanged(pickOnMap);
   player.BattleData().OnPickWeapon(id);
   if (CurData->HeroWeapon) CurData->HeroWeapon->WeaponPickUp();
@@ -171,16 +170,17 @@ void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon
   if (!old) return;
   std::erase(WeaponList, old);
   ThrowPartByWeapon(*old, createPos, true);
-  OnMainWeaponChanged(nullptr, old.Get(), old->GetAttackSpeed());
+  OnMainWeaponChanged(nullptr, old.Get());
   if (isChange2NextWeapon) ChangeWeapon(0);
 }
 
 void CWeaponComp::DestroyAllWeapon() {
   const auto weapons = std::exchange(WeaponList, {});
-  CurData = nullptr;
+  CurData = originData = replacingData = nullptr;
   CurIndex = 0;
+  IsWeasponReplacing = false;
   for (const auto& weapon : weapons) {
-    if (weapon->IsMainWeapon) OnMainWeaponChanged(nullptr, weapon.Get(), weapon->GetAttackSpeed());
+    if (weapon->IsMainWeapon) OnMainWeaponChanged(nullptr, weapon.Get());
   }
 }
 
@@ -194,10 +194,9 @@ void CWeaponComp::ChangeWeapon() {
 void CWeaponComp::ChangeWeapon(int index) { SelectSlot(index, CurData); }
 
 void CWeaponComp::SelectSlot(int index, Ref<WeaponNormal> old) {
-  const FP originSpeed = GetAttackSpeed(old.Get());
   CurIndex = index;
   CurData = std::size_t(index) < WeaponList.size() ? WeaponList[std::size_t(index)] : nullptr;
-  OnMainWeaponChanged(CurData.Get(), old.Get(), originSpeed);
+  OnMainWeaponChanged(CurData.Get(), old.Get());
   OnSecondaryWeaponChanged(false);
   PlayActiveDisableWeaponEff(CurData.Get(), true);
   PlayActiveDisableWeaponEff(old.Get(), false);
@@ -207,8 +206,12 @@ bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
   const auto slot = std::ranges::find(WeaponList, oWpUuid, [](const auto& weapon) { return weapon->UID; });
   if (slot == WeaponList.end()) return false;
   const bool isMain = *slot == CurData;
-  const auto old = std::exchange(*slot, Make<WeaponNormal>(wpId, *GetPlayer()));
+  const auto fresh = Make<WeaponNormal>(wpId, *GetPlayer()), old = std::exchange(*slot, fresh);
+  const int part = old->Part->PartId;  // moves on to the new form
+  if (part != 0) old->InstallWeaponPart(0, false);
   SelectSlot(CurIndex, isMain ? old : CurData);
+  if (part != 0) fresh->InstallWeaponPart(part, false);
+  if (!fresh->IsMainWeapon) fresh->OnWeaponNoMainUse();
   return true;
 }
 
@@ -225,19 +228,25 @@ void CWeaponComp::TmpReplaceWeapon(int newWeaponID) {
   if (IsWeasponReplacing || std::size_t(CurIndex) >= WeaponList.size()) return;
   IsWeasponReplacing = true;
   auto& slot = WeaponList[std::size_t(CurIndex)];
-  originData = std::exchange(slot, Make<WeaponNormal>(newWeaponID, *GetPlayer()));
+  replacingData = Make<WeaponNormal>(newWeaponID, *GetPlayer());
+  originData = std::exchange(slot, replacingData);
   CurData = slot;
-  ExitLaserAttack(originData.Get());
-  OnMainWeaponChanged(CurData.Get(), originData.Get(), originData->GetAttackSpeed());
+  OnMainWeaponChanged(CurData.Get(), originData.Get());
 }
 
 void CWeaponComp::TmpResumeWeapon() {
   if (!std::exchange(IsWeasponReplacing, false)) return;
-  const auto temporary = CurData;
-  CurData = std::exchange(originData, nullptr);
-  WeaponList[std::size_t(CurIndex)] = CurData;
-  ExitLaserAttack(temporary.Get());
-  OnMainWeaponChanged(CurData.Get(), temporary.Get(), temporary->GetAttackSpeed());
+  const auto own = std::exchange(originData, nullptr), temporary = std::exchange(replacingData, nullptr);
+  auto slot = std::ranges::find(WeaponList, temporary);
+  if (slot == WeaponList.end()) {  // used up meanwhile
+    slot = WeaponList.insert(slot, own);
+  } else {
+    *slot = own;
+  }
+  if (CurData && CurData != temporary) return;  // another one is in hand by now
+  CurIndex = int(slot - WeaponList.begin());
+  CurData = own;
+  OnMainWeaponChanged(CurData.Get(), temporary.Get());
 }
 
 // The new hero takes over the weapons, but the old one's own weapon becomes his own.
@@ -326,22 +335,22 @@ void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
   if (shown) machine.ForceState(current);  // with its new clip
 }
 
-void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, FP originSpeed) {
+void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, bool pickOnMap) {
+  ExitLaserAttack(old);
+  if (old && old != CurData.Get()) {  // first: both may have the same part
+    old->IsMainWeapon = false;
+    old->OnWeaponNoMainUse();
+  }
   if (CurData) {
     CurData->IsMainWeapon = true;
     CurData->OnWeaponBeMainUse();
   }
-  if (old && old != CurData.Get()) {
-    old->IsMainWeapon = false;
-    old->OnWeaponNoMainUse();
-  }
-  const FP speed = GetAttackSpeed(weapon);
   ChangeAnims(weapon);
   if (weapon && weapon->WpType == WeaponType::Gun) ClearHitInfos(*weapon);
   if (weapon && weapon->WpType == WeaponType::Sword) IsInHandMode = false;
-  SwitchSpeed(originSpeed, speed);
+  SwitchSpeed(weapon);
   if (weapon) {
-    weapon->FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + speed;
+    weapon->FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + animSpeed;
     EntSelf->OffsetBullet = weapon->GetOffsetPos();
   }
   NearData.clear();
@@ -360,7 +369,7 @@ void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, F
   ClearSecondaryWeapon(weapon);
   RemoveSkills(old);
   if (old) DisposeXuliEffect(*old);
-  OnWeaponChanged(weapon, false);
+  OnWeaponChanged(weapon, pickOnMap);
 }
 
 void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group) {
@@ -389,6 +398,10 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
     second = made;
   }
   const Ref<WeaponNormal> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
+  if (old && old != second) {
+    RemoveSkills(old.Get());
+    RemoveColliderAI(*old);
+  }
   SendChangeView(old.Get(), second.Get(), WeaponGroupType::SecondaryWeapon);
   OnWeaponChanged(second.Get(), pickOnMap);
   SecondWeaponDatas.clear();
@@ -398,9 +411,7 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
 void CWeaponComp::ClearSecondaryWeapon(WeaponNormal* weapon) {
   const auto second = weapon ? weaponRelationMap.find(weapon->ID) : weaponRelationMap.end();
   if (second == weaponRelationMap.end()) return;
-  if (second->second->GetAttackAIType() == WeaponAttackAIType::AttackAI_Auto_Collider) {
-    EntSelf->DisposeEffectList(std::exchange(second->second->ColliderEffect, {}));
-  }
+  RemoveColliderAI(*second->second);
   weaponRelationMap.erase(second);
 }
 
@@ -447,7 +458,11 @@ void CWeaponComp::RemoveSkills(WeaponNormal* weapon) {
   for (std::size_t i = skills.size(); i-- > 0;) EntSelf->RemovePassiveSkill(skills[i]);
 }
 
+void CWeaponComp::RemoveColliderAI(WeaponNormal& weapon) {
+  EntSelf->DisposeEffectList(std::exchange(weapon.ColliderEffect, {}));
+}
 void CWeaponComp::CreateColliderAI(WeaponNormal& weapon) {
+  RemoveColliderAI(weapon);
   const std::string effects = weapon.GetWeaponAIExtraParamsByType(WeaponAttackAIType::AttackAI_Auto_Collider);
   for (const std::string_view piece : Split(effects, ',')) {
     if (piece.empty()) continue;
@@ -553,15 +568,14 @@ std::shared_ptr<const WeaponComPoseFormula> CWeaponComp::GetWeaponComPoseFormula
 void CWeaponComp::OnSythesisWeapon() {
   const auto formula = OfferedFormula;
   if (!formula || IsLocked()) return;
-  const Player* const target = formula->targetPlayer.Get();
-  const Ref<CGameObjFoodEntity4002> drop(target ? dynamic_cast<CGameObjFoodEntity4002*>(target->OptTarget.Get())
-                                                : nullptr);
+  Player& player = *GetPlayer();
+  const Ref<CGameObjFoodEntity4002> drop(dynamic_cast<CGameObjFoodEntity4002*>(player.OptTarget.Get()));
   if (!drop || !drop->dropData) return;
-  const Ref<WeaponNormal> old(GetCurWeaponData());
-  const FP originSpeed = old ? old->GetAttackSpeed() : FP(0);
+  const Ref<WeaponNormal> old = CurData;
   // All that is needed is found first, and then taken. The weapon on the ground is one of the materials.
+  const auto ground = Make<WeaponNormal>(drop->dropData->ItemId, player);
   auto left = WeaponList;
-  left.push_back(Make<WeaponNormal>(drop->dropData->ItemId, *GetPlayer()));
+  left.insert(left.begin(), ground);
   std::vector<Ref<WeaponNormal>> used;
   for (std::size_t i = 0; i < formula->weaponId.size(); ++i) {
     for (int n = std::max(formula->needNum[i], 1); n > 0; --n) {
@@ -574,13 +588,13 @@ void CWeaponComp::OnSythesisWeapon() {
       left.erase(found);
     }
   }
-  Player& player = *GetPlayer();
+  if (left.front() == ground) return;
   for (const auto& weapon : used) player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);
   WeaponList = std::move(left);
   WeaponList.insert(WeaponList.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));
   CurIndex = 0;
   CurData = WeaponList[0];
-  OnMainWeaponChanged(CurData.Get(), old.Get(), originSpeed);
+  OnMainWeaponChanged(CurData.Get(), old.Get());
   OnSecondaryWeaponChanged(false);
   player.BattleData().OnPickWeapon(formula->targetWeaponId);
   drop->SetIsDeleate(true);

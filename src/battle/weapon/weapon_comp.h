@@ -105,7 +105,7 @@ class CWeaponComp : public BaseComponent {
 
   void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos);
   void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos);
-  void OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, FP originSpeed);
+  void OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, bool pickOnMap = false);
   void ChangeAnims(const WeaponNormal* weapon);
   void OnSecondaryWeaponChanged(bool pickOnMap);
   void ClearSecondaryWeapon(WeaponNormal* weapon);
@@ -115,6 +115,7 @@ class CWeaponComp : public BaseComponent {
   bool IsLocked();  // by a skill's weapon: and says so
   void RefreshSkills(WeaponNormal& weapon);
   void RemoveSkills(WeaponNormal* weapon);
+  void RemoveColliderAI(WeaponNormal& weapon);
   void CreateColliderAI(WeaponNormal& weapon);
   void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);
   void SetFxData(WeaponData& weapon);
@@ -132,7 +133,7 @@ class CWeaponComp : public BaseComponent {
   bool AttackNoneWeapon();
   void AttackNoMP(WeaponData& weapon);
   void SwitchHand(const WeaponData* weapon, bool bIn);
-  void SwitchSpeed(FP originSpeed, FP curSpeed);
+  void SwitchSpeed(const WeaponData* weapon);
   bool StartCharge(WeaponData& weapon);  // true: "Cumulate" was entered
   bool AttackNonePhase(WeaponData& weapon, FP attackSpeed, bool ignoreCD);
   bool AttackPhase(WeaponData& weapon);
@@ -158,7 +159,8 @@ class CWeaponComp : public BaseComponent {
   std::shared_ptr<EffectShapeData> NearCumulateAtkData, HandNearData;
   Ref<::HeroWeapon> CurWeapon;
   std::map<int, Ref<WeaponNormal>> weaponRelationMap;  // the secondary weapon of each carried one
-  Ref<WeaponNormal> originData;
+  Ref<WeaponNormal> originData, replacingData;         // the weapon set aside for a skill's, and that one
+  FP animSpeed;                                        // the weapon's share of the attack animations' speed
   std::vector<std::shared_ptr<const WeaponComPoseFormula>> weaponComPoseFormulas;
   int NearAttackFireBulletCounter = 0;
 };

@@ -67,7 +67,6 @@ class WeaponNormal : public WeaponData {
 struct WeaponComPoseFormula {
   std::vector<int> type, weaponId, needNum;  // a material each
   int targetWeaponId = 0;
-  Weak<Player> targetPlayer;  // to whom it is offered
 
   bool Contains(int weaponId) const;
   bool CanComPose(const std::vector<int>& weapons) const;

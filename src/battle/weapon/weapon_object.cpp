@@ -26,7 +26,7 @@ void CWeaponDataMgr::OnInit() {
   Entity& owner = *mWp->EntSelf;
   owner.AddEvent(EntityEvent::BeDizzy, {mWp, &WpObj_Base::OnDizzy});
   AttackSpeed = WeapCfg ? ParseFP(WeapCfg->sAttackSpeed) : FP(0);
-  owner.AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(AttackSpeed);
+  if (owner.AnimComp && owner.AnimComp->AniFSMMachine) owner.AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(AttackSpeed);
   ActionData.Act_FightEndEnd.Add({mWp, &WpObj_Base::OnAtkEnd});
   BShowCreateBulletEff = true;
 }
@@ -90,14 +90,20 @@ Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneToWorldTs(TSVector po
   bullet->SetScale(TSVector{scale, scale, scale});
   bullet->DataMgr().SetShowEff(mWp->DataMgr().BShowCreateBulletEff);
   bullet->Initialize(true);
-  const auto snapshot = Make<CBulletAtkData>(CBulletAtkData::Args{.entity = mWp->EntSelf, .bulletid = id});
-  snapshot->SetBackRatio(bullet->KnockBack());
-  bullet->AttrSet(snapshot);
+  Arm(*bullet);
   return bullet;
+}
+
+void CWeaponBulletCreater::Arm(BulletBaseEntity& bullet) const {
+  const auto snapshot =
+      Make<CBulletAtkData>(CBulletAtkData::Args{.entity = mWp->EntSelf, .bulletid = mWp->DataMgr().BulletID});
+  snapshot->SetBackRatio(bullet.KnockBack());
+  bullet.AttrSet(snapshot);
 }
 
 Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector offsetpos, FP rota, bool bPlaySound) {
   const auto bullet = CreateBulletOne(offsetpos, rota + DrawSpread(), bPlaySound);
+  Arm(*bullet);  // once more: it draws, and all players draw as often
   Aim(bullet);
   return bullet;
 }

@@ -53,6 +53,7 @@ class CWeaponBulletCreater {
 
  private:
   FP DrawSpread() const;
+  void Arm(BulletBaseEntity& bullet) const;
   void Aim(const Ref<BulletBaseEntity>& bullet) const;
   WpObj_Base* const mWp;  // owns this
 };
