@@ -1,0 +1,123 @@
+// The numbers of a fighter and the words that change them.
+#include "battle/combat/attributes.h"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+
+namespace {
+
+constexpr double close = 1e-6;
+
+double Of(const auto& value) { return double(value.Value().raw) / 0x1p32; }
+
+TEST(AttributesTest, WholeNumbersAreFlooredAndMayBeLarge) {
+  EXPECT_EQ(ValueBase(100, 2500).Value(), 125);
+  EXPECT_EQ(ValueBase(100, -10000).Value(), 0);
+  EXPECT_EQ(ValueBase(-100).Value(), -101);  // the floor of a little more than a hundred
+  EXPECT_EQ(ValueBase(300000).Value(), 300000);
+  EXPECT_EQ(ValueTime(3000).Seconds(), 3);
+}
+
+TEST(AttributesTest, PercentagesAddUpUntilThereIsACountToScale) {
+  ValueFPBase ratio;
+  ratio.AddValuePercent(2000);
+  ratio.AddValuePercent(3000);
+  EXPECT_EQ(ratio.ValueLong(), 5000);
+  EXPECT_NEAR(Of(ratio), 0.5, close);
+  ratio.ResetValueCount(2000);
+  ratio.AddValuePercent(5000);
+  EXPECT_EQ(ratio.Value(), FP(3) / 10);
+  ratio.ResetValue(100000, 250000);  // ten, and 25 times more
+  EXPECT_EQ(ratio.Value(), 260);
+}
+
+TEST(AttributesTest, FactorsAndChancesAreTakenBack) {
+  ValueMult factor;
+  factor.UpdateValue(2000);
+  EXPECT_EQ(factor.ValueLong(), 12000);
+  factor.UpdateValue(-2000);
+  EXPECT_EQ(factor.ValueLong(), 9999);
+  ValueReduce chance;
+  chance.UpdateValue(2000);
+  chance.UpdateValue(5000);
+  EXPECT_NEAR(Of(chance), 0.6, close);
+  chance.UpdateValue(-3000);  // which nobody gave
+  EXPECT_NEAR(Of(chance), 0.6, close);
+  chance.UpdateValue(-5000);
+  EXPECT_NEAR(Of(chance), 0.2, close);
+}
+
+TEST(AttributesTest, SomeWordsHaveTheirOwnRules) {
+  CAttributeBase set;
+  EXPECT_EQ(set.HitRate.ValueLong(), 0);  // nobody's numbers: they hit nothing
+  EXPECT_EQ(set.WeaponSlotNum.Value(), 2);
+
+  set.Excute("KillMonsterLessHP%", 1000);
+  set.Excute("KillMonsterLessHP%", 500);
+  set.Excute("KillMonsterLessHP%", -1000);
+  EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 1000);
+
+  set.Excute("CumulateDur_Minus%", 3000);
+  set.Excute("CumulateDur_Minus%", 3000);
+  EXPECT_EQ(set.CumulateDur_MinusPercent.Value(), FP(1) / 2);
+  set.Excute("CumulateDur_Minus%", -3000);
+  EXPECT_NEAR(Of(set.CumulateDur_MinusPercent), 0.35, close);
+
+  EXPECT_TRUE(set.Excute("TrapHit%", 1000));
+  EXPECT_FALSE(set.Excute("trapHit%", 1000));
+  EXPECT_FALSE(set.Excute("", 1));
+}
+
+TEST(AttributesTest, ARaisedMaximumTellsTheOneBefore) {
+  CAttributeBase set;
+  std::optional<int64_t> before;
+  set.OnHPUpdate = [&](int64_t value) { before = value; };
+  set.Excute("HPMax", 200);
+  set.Excute("HPMax", 100);
+  EXPECT_EQ(before, 200);
+  set.Excute("HPMax%", 5000);
+  EXPECT_EQ(before, 300);
+  set.Excute("HPMax", 100);
+  EXPECT_EQ(before, 450);
+  EXPECT_EQ(set.GetHPBase(), 600);
+
+  CAttributeBase fragile;
+  fragile.Excute("HPMax", 1);
+  EXPECT_TRUE(fragile.Excute("HPMax", 100));
+  EXPECT_EQ(fragile.GetHPBase(), 1);
+}
+
+TEST(AttributesTest, LifeStealFollowsTheHitPoints) {
+  CAttributeBase set;
+  set.Excute("HPMax", 200);
+  set.Excute("HitVampire", 5);
+  set.Excute("HitVampire%", 1000);
+  EXPECT_EQ(set.HitVampireResult, 25);
+  set.Excute("HPMax", 100);
+  EXPECT_EQ(set.HitVampireResult, 35);
+}
+
+TEST(AttributesTest, CopiesHoldTheValuesAndTheirOwnChances) {
+  CAttributeBase first, second, third;
+  first.Excute("Attack", 30);
+  first.Excute("Defence%", 5000);
+  first.Excute("CritRate%", 1250);
+  first.Excute("TrapHittedReduce%", 2000);
+  first.Excute("AttackModify%", 1000);
+  first.Excute("MissRate%", 2000);
+  first.Excute("BulletForward", 2);
+  first.AttributeTo(second);
+  second.AttributeTo(third);
+  EXPECT_EQ(third.AttackValue.Value(), 30);
+  EXPECT_EQ(third.CritRatePercent.ValueLong(), 1250);
+  EXPECT_EQ(third.TrapDef.ValueLong(), 2000);
+  EXPECT_EQ(third.AttackModify.ValueLong(), 11000);
+  EXPECT_EQ(third.Bullet_Forward.Value(), 1);  // not copied
+  second.Excute("MissRate%", -2000);
+  EXPECT_NEAR(Of(first.MissRate), 0.2, close);
+  third.Excute("TrapHittedReduce%", 5000);  // scales the copied count
+  EXPECT_NEAR(Of(third.TrapDef), 0.3, close);
+}
+
+}  // namespace

@@ -1,0 +1,337 @@
+// Weapons in a hero's hands and those of monsters: slots, changes, shots, swings, parts, synthesis.
+#include "battle/weapon/weapon_comp.h"
+
+#include <gmock/gmock.h>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/level/drop_object.h"
+#include "battle/level/level_run.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/weapon/hero_weapon.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/physics_objects.h"
+#include "config/tables.h"
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+constexpr int target = 990001, shot = 9900001, rifle = 88001, fan = 88002, volley = 88003, charger = 88004,
+              bell = 88005, formA = 88006, formB = 88007, laser = 88008, helper = 88009, made = 88010, gauge = 88011,
+              axe = 98001;
+
+constexpr const char* rows = R"(
+[Character_Char]
+iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP    iQuality  sBodyScale  sActionSpeed         iReadCollider
+990001  Target  2        2         9900001    0       5        10000  1         1           1|1|1|1|1|1|1|1|1|1  0
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  sAttackSpeed  sRandomAngle  sBackRatio  iHurtShapeType  sHurtShapeParam
+9900001    10       40         1       0           1          1            1             0             0           1               200|400|0
+9900002    10       40         1       0           1          1            1             0             0           1               200|400|0
+
+[Weapon_Remote]
+iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID        iRandomBulletIDNum  iSeparate  iBulletInterval  iRandomOrder  iAllowLongPress  iBulletType  iWeaponSubType  iReviveHpVal
+88001      0            12            2000          1            1           9900001          -1                  0          0                0             1                1            1               0
+88002      0            12            2000          1            4           9900001          -1                  1          0                0             1                1            1               0
+88003      0            12            2000          1            3           9900001          -1                  0          10               1             1                1            1               0
+88005      0            12            2000          1            1           9900001          -1                  0          0                0             1                1            1               50
+88008      0            12            2000          5            1           9900001          -1                  0          0                0             1                2            1               0
+88010      0            12            2000          1            1           9900001|9900002  5                   0          0                0             1                1            1               0
+
+[Weapon_Remote]
+iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID  iRandomBulletIDNum  sExtraAttackParam  iCumulateGridNum  iCumulateEachTime  iAllowLongPress  iTransforSuperiorWeapon  iTransforNextWeapon  iSecondaryWeaponID  sAddSkills
+88004      4            12            2000          1            1           9900001    -1                  1|3|9900002        3                 500                1                0                        0                    0                   ""
+88006      0            12            3000          1            1           9900001    -1                  ""                 0                 0                  1                88006                    88007                0                   10011
+88007      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                88006                    0                    0                   ""
+88009      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    88007               ""
+88011      6            12            2000          1            1           9900001    -1                  ""                 4                 500                1                0                        0                    0                   ""
+
+[Weapon_Near]
+iWeaponID  iAttackRange  iAttack  iAttackSpeed  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iPhaseCnt  iFxID    iFxDuration  sExtraBulletID
+98001      2             20       2500          0          500                3                 2000               10          1          4000001  300          9900001|3|10|3
+
+[Item]
+iID    iItemType  sName   sWeaponParts             sValues  sComPoseFormula
+70901  2          Barrel  ""                       9001     ""
+70902  2          Scope   ""                       ""       ""
+88001  3          Rifle   "70901;4000|70902;1000"  ""       ""
+88006  3          FormA   70901;10000              ""       ""
+88007  3          FormB   70901;10000              ""       ""
+88010  3          Made    ""                       ""       0;88001;2|0;88002;1
+
+[Buff_alone]
+iID   iBuffID  iOverType  iBuffNewType  sAttributes    iTime
+9001  9001     0          1             "Attack + 10"  0
+)";
+
+struct WeaponsTest : testing::Test {
+  LevelRun run{[] { AddToSampleGame(rows); }};
+  TSVector middle;
+
+  WeaponsTest() {
+    run.Step(60);
+    CRoomInstance& room = *run.Map().GetCurRoomInstance();
+    room.SetRoomState(ERoomState::eFight);
+    middle = room.GetRoomCenterWorldPos();
+    middle.y = 0;
+    Hero().SetPosition(middle);
+    Hero().transform->SetRotation(Rotation::identity);
+    Arms().DestroyAllWeapon();
+  }
+  Player& Hero() { return run.Hero(); }
+  CWeaponComp& Arms() { return *Hero().WeaponComp; }
+  WeaponNormal& Pick(int id, bool onMap = false) { return *Arms().OnPickWeapon(id, 1, middle, false, onMap, false); }
+  std::vector<int> Carried() {
+    std::vector<int> ids;
+    for (const auto& weapon : Arms().WeaponList) ids.push_back(weapon->ID);
+    return ids;
+  }
+  int64_t Attack() { return Hero().DataEntity->attribute->AttackValue.Value(); }
+  std::vector<Ref<BulletBaseEntity>> Bullets() { return run.World().BulletList; }
+  std::vector<int> Headings() {  // tenths of degrees, to the left below 0
+    std::vector<int> angles;
+    for (const auto& bullet : Bullets()) {
+      const int angle = (bullet->transform->GetAngle() * 10).Round();
+      angles.push_back(angle > 1800 ? angle - 3600 : angle);
+    }
+    return angles;
+  }
+};
+
+TEST_F(WeaponsTest, SlotsFillFromTheFrontAndThenTheMainWeaponGoes) {
+  Pick(rifle);
+  Pick(fan);
+  EXPECT_THAT(Carried(), ElementsAre(fan, rifle));
+  EXPECT_EQ(Arms().GetMainWeaponID(), fan);
+  EXPECT_TRUE(Arms().CurData->IsMainWeapon);
+  Arms().ChangeWeapon();
+  EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::Succ);
+  const auto thrown = Arms().CurData;
+  Pick(volley);
+  EXPECT_THAT(Carried(), ElementsAre(fan, volley));
+  EXPECT_TRUE(thrown->IsBeThrow);
+  EXPECT_FALSE(thrown->IsMainWeapon);
+  EXPECT_FALSE(thrown->Part->IsInstall);
+  const auto weapons = Arms().GetWeapons();
+  EXPECT_EQ(weapons.size(), 2u);
+
+  // The town gives all anew this way.
+  Arms().DestroyAllWeapon();
+  EXPECT_EQ(Arms().CurData, nullptr);
+  EXPECT_EQ(Pick(rifle).ID, rifle);
+  EXPECT_EQ(Arms().CurIndex, 0);
+}
+
+TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
+  const int64_t bare = Attack();
+  Pick(rifle);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70999, 1), WeaponPartErr::PartNoMatching);
+  EXPECT_EQ(Arms().InstallWeaponPart(Arms().CurData.Get(), 0), WeaponPartErr::PartNoExist);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::Succ);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::PartIsExist);
+  EXPECT_EQ(Attack(), bare + 10);
+  Pick(formA);
+  EXPECT_EQ(Attack(), bare);
+  EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::Succ);
+  Arms().ChangeWeapon();  // both have the same part
+  EXPECT_EQ(Attack(), bare + 10);
+  Arms().ChangeWeapon();
+
+  Arms().ChangeTransforWeaponNext();  // takes its part along
+  EXPECT_EQ(Arms().GetMainWeaponID(), formB);
+  EXPECT_EQ(Arms().CurData->Part->PartId, 70901);
+  EXPECT_EQ(Attack(), bare + 10);
+  ErrorLog log;
+  Arms().ChangeTransforWeaponNext();
+  EXPECT_THAT(log.Take(), ElementsAre("[CWeaponComp]切换变换武器失败 nextWeaponId <= 0"));
+  EXPECT_EQ(Arms().GetMainWeaponID(), formB);
+}
+
+TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
+  CSkillAgent& skills = *Hero().SkillAgent;
+  constexpr int skill = 10011;
+  Hero().RemovePassiveSkill(skill);
+  Pick(formA);
+  EXPECT_NE(skills.GetSkillByID(skill), nullptr);
+  Arms().ChangeTransforWeaponNext();
+  EXPECT_EQ(skills.GetSkillByID(skill), nullptr);
+
+  Pick(rifle);
+  Arms().TmpReplaceWeapon(volley);
+  EXPECT_THAT(Carried(), ElementsAre(volley, formB));
+  EXPECT_EQ(Arms().OnPickWeapon(fan, 1, middle, false, true, false), nullptr);
+  Arms().TmpResumeWeapon();
+  Arms().TmpResumeWeapon();
+  EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
+  EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
+
+  Pick(helper);  // ... brings a second weapon along while another one is the main one
+  EXPECT_THAT(Arms().SecondWeaponDatas, IsEmpty());
+  Arms().ChangeWeapon();
+  ASSERT_THAT(Arms().SecondWeaponDatas, SizeIs(1));
+  EXPECT_EQ(Arms().SecondWeaponDatas[0]->ID, formB);
+}
+
+TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
+  Pick(rifle);
+  Pick(bell);
+  Hero().DataEntity->CurrentShield = 0;
+  Hero().BeHit(nullptr, 99999, middle, 0, true, {}, true);
+  EXPECT_FALSE(Hero().IsDead());
+  EXPECT_EQ(Hero().HPValue(), 50);
+  EXPECT_THAT(Carried(), ElementsAre(rifle));
+  EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
+}
+
+TEST_F(WeaponsTest, VolleysFanOutAroundTheHerosFront) {
+  Pick(fan).HeroWeapon->Attack();
+  EXPECT_THAT(Headings(), UnorderedElementsAre(-225, -75, 75, 225));
+  Hero().DataEntity->attribute->Excute("BulletForSide", 1);
+  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  run.Step();
+  Arms().CurData->HeroWeapon->Attack();
+  EXPECT_THAT(Headings(), UnorderedElementsAre(-300, -150, 0, 150, 300));
+}
+
+// Three within one frame, in an order that is drawn; the weapon is gone before they leave.
+TEST_F(WeaponsTest, ShotsThatWaitSurviveTheirWeapon) {
+  Pick(volley).HeroWeapon->Attack();
+  Arms().DestroyAllWeapon();
+  Pick(rifle);
+  EXPECT_THAT(Bullets(), IsEmpty());
+  run.Step(3);
+  EXPECT_THAT(Headings(), ElementsAre(0, 0, 0));
+}
+
+TEST_F(WeaponsTest, AFullChargeFiresItsOwnBullet) {
+  WeaponNormal& weapon = Pick(charger);
+  EXPECT_EQ(weapon.CumulateVal, 1);
+  std::vector<int> charges;
+  for (int i = 0; i < 3; ++i) {
+    weapon.HeroWeapon->Attack();
+    charges.push_back(weapon.CumulateVal);
+  }
+  EXPECT_THAT(charges, ElementsAre(2, 3, 1));
+  ASSERT_THAT(Bullets(), SizeIs(1));
+  EXPECT_EQ(Bullets()[0]->IDType, 9900002);
+  run.Step();
+  run.Take<LMEvent_CumulateStateChange>();
+  Pick(gauge, true);  // found, its grids are full
+  run.Step();
+  const auto shown = run.Take<LMEvent_CumulateStateChange>();
+  ASSERT_THAT(shown, testing::Not(IsEmpty()));
+  EXPECT_EQ(shown[0].CurGridNum, 4);
+}
+
+TEST_F(WeaponsTest, ChargedStepsAndListsOfBulletsAreRead) {
+  const WeaponNormal& weapon = Pick(axe);
+  EXPECT_EQ(weapon.GetAttackAddByTime(1.2_fpf), 24);
+  EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
+  EXPECT_EQ(weapon.GetAttackAddByTime(-1), 0);
+  EXPECT_EQ(weapon.GetBulletID(5), 0);
+  EXPECT_EQ(weapon.GetCumulateClipLen("AttackEnd"), 0);
+  EXPECT_THAT(Make<WeaponNormal>(made, Hero())->GetBulletIDs(), UnorderedElementsAre(9900001, 9900002));  // not five
+  const std::pair<int, WeaponType> kinds[] = {{80000, WeaponType::None},  {80001, WeaponType::Gun},
+                                              {89999, WeaponType::Gun},   {90000, WeaponType::None},
+                                              {90001, WeaponType::Sword}, {100000, WeaponType::None}};
+  for (const auto& [id, kind] : kinds) EXPECT_EQ(WeaponData::GetTypeByID(id), kind) << id;
+  EXPECT_EQ(PhaseData::ParseVector("100|0|-250"), (TSVector{FP(1) / 10, 0, -FP(1) / 4}));
+  EXPECT_EQ(PhaseData::ParseVector("100|0"), TSVector());
+  EXPECT_EQ(GetMulTargetHurt("3;50|1;100", 2), 100);
+  EXPECT_EQ(GetMulTargetHurt("3;50|1;100", 4), 50);
+  EXPECT_EQ(GetMulTargetHurt("3;50|1;100", 0), 0);
+}
+
+TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
+  WeaponNormal& weapon = Pick(axe);
+  std::vector<std::size_t> flying;
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_TRUE(Arms().AttackSword(&weapon, true));
+    flying.push_back(Bullets().size());
+  }
+  EXPECT_THAT(flying, ElementsAre(0, 0, 3));
+  EXPECT_THAT(Headings(), UnorderedElementsAre(-100, 0, 100));
+}
+
+TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
+  WeaponNormal& weapon = Pick(rifle);
+  const FP bonus = Hero().DataEntity->attribute->AttackSpeedPercent.Value();
+  EXPECT_EQ(Arms().GetCD(&weapon), 1 / (2 + bonus));
+  Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
+  Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
+  const int64_t energy = Hero().DataEntity->CurrentMP;
+  run.Step();
+  EXPECT_THAT(Bullets(), SizeIs(1));
+  run.Step((Arms().GetCD(&weapon) / LogicFrameDeltaFP).Floor());
+  EXPECT_THAT(Bullets(), SizeIs(1));
+  run.Step();
+  EXPECT_THAT(Bullets(), SizeIs(2));
+  EXPECT_EQ(Hero().DataEntity->CurrentMP, energy - 2);
+
+  Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
+  Hero().DataEntity->CurrentMP = 0;
+  run.Step(10);
+  EXPECT_THAT(Bullets(), SizeIs(2));
+  EXPECT_THAT(Arms().ShootFuncList, IsEmpty());
+}
+
+TEST_F(WeaponsTest, TheWeaponOnTheGroundIsOneOfTheMaterials) {
+  Pick(rifle);
+  Pick(fan);
+  const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, rifle, 1, 0, 100, 0, EDropItemFrom::eDefault, 0);
+  const auto dropped = run.World().BattleDrop(middle + TSVector{0, 0, 1}, {drop}, 1, false, false);
+  ASSERT_THAT(dropped, SizeIs(1));
+  run.Step(20);
+  run.stick = {0, 1};
+  run.StepUntil([&] { return Arms().OfferedFormula != nullptr; }, 30);
+  run.stick = {};
+  ASSERT_NE(Arms().OfferedFormula, nullptr);
+  const auto formula = Arms().OfferedFormula;
+
+  Arms().ChangeWeapon();
+  Pick(volley);  // in place of the rifle: no longer enough
+  Arms().OfferedFormula = formula;
+  Arms().OnSythesisWeapon();
+  EXPECT_THAT(Carried(), ElementsAre(fan, volley));
+  Pick(rifle);
+  Arms().OfferedFormula = formula;
+  Arms().OnSythesisWeapon();
+  EXPECT_THAT(Carried(), ElementsAre(made));
+  EXPECT_EQ(Arms().GetMainWeaponID(), made);
+  EXPECT_TRUE(dropped[0]->IsDeleate());
+}
+
+TEST_F(WeaponsTest, MonstersFireRowsAndFans) {
+  const auto enemy = run.World().CreateEntity<MonsterEntity>(target, middle, Rotation::identity);
+  run.Step(3);
+  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  enemy->transform->SetRotation(Rotation::identity);
+  const std::pair<const char*, int> more[] = {
+      {"BulletForward", 1}, {"BulletBackward", 1}, {"BulletForSide", 1}, {"BulletSide", 1}};
+  for (const auto& [key, count] : more) enemy->DataEntity->attribute->Excute(key, count);
+  enemy->ChangeWeapon(shot);
+  enemy->Weapon->Attack();
+  EXPECT_THAT(Headings(), UnorderedElementsAre(0, 0, 1800, -450, 450, 900, -900));
+  std::vector<FP> across;
+  for (const auto& bullet : Bullets()) {
+    if (bullet->transform->GetAngle() == 0) across.push_back(bullet->Position().x - enemy->Position().x);
+  }
+  EXPECT_THAT(across, UnorderedElementsAre(-FP(1) / 4, FP(1) / 4));
+
+  // Weapons change before each skill: the attacks must not grow faster.
+  const auto speed = [&] { return enemy->AnimComp->AniFSMMachine->GetState("AttackPrev")->Speed(); };
+  const FP before = speed();
+  for (int i = 0; i < 3; ++i) enemy->ChangeWeapon(9900002);
+  EXPECT_EQ(speed(), before);
+}
+
+}  // namespace
