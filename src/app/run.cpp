@@ -7,6 +7,7 @@
 #include "battle/skill/hero_skill_random.h"
 #include "battle/world/frame_sync_mgr.h"
 #include "battle/world/frame_time.h"
+#include "config/blob.h"
 #include "config/data_table_mgr.h"
 #include "core/config/frame_application.h"
 #include "lobby/lobby_services.h"
@@ -48,8 +49,8 @@ class SamplePlayer : public LobbyServices {
   int64_t Uin() override { return 1; }
 };
 
-// Answers the windows that a battle opens. An answer goes out between two frames, so that it finds the battle in the same
-// state when the run is played again.
+// Answers the windows that a battle opens. An answer goes out between two frames, so that it finds the battle in the
+// same state when the run is played again.
 class Windows : public Object, public IGEventListener {
  public:
   Windows(const RunRecord* replay, std::function<void(const std::string&)> tell)
@@ -159,9 +160,13 @@ class Client {
 
 }  // namespace
 
+static constexpr int framesToBuildALevel = 150;
+
 RunResult PlayRun(const RunOptions& options, std::function<void(const std::string&)> tell) {
   Assets::SetRoot(options.content);
-  if (!Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL)) throw Failure("no game in " + options.content);
+  const auto data = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
+  if (!data) throw Failure("no game in " + options.content);
+  ConfigBlob{*data};  // throws when it is damaged: without its data the game would run, but end nowhere
   Client client(options, tell);
   RunResult run{.result = "stopped"};
   {
@@ -170,6 +175,9 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
     while (windows->result.empty() && goesOn()) {
       windows->NextFrame();
       client.Frame();
+      if (client.Played().frames == framesToBuildALevel && client.Played().maps == 0) {
+        throw Failure("no level to play in " + options.content);
+      }
     }
     run.record.answers = windows->answers;
     if (!windows->result.empty()) run.result = windows->result;

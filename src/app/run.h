@@ -23,8 +23,8 @@ struct RunOptions {
   std::string content;  // the folder of the packed game
   uint64_t seed = 17;
   eDemoThreadMode threads = eDemoThreadMode::L_M_N;
-  int frames = 0;     // at most; 0: no limit
-  bool fast = false;  // as fast as the machine can, else as a player sees it
+  int frames = 0;                     // at most; 0: no limit
+  bool fast = false;                  // as fast as the machine can, else as a player sees it
   const RunRecord* replay = nullptr;  // in the player's place
 };
 
