@@ -34,6 +34,7 @@ class AssistEntity;
 class AttackControl;
 class BaseComponent;
 class BaseEntity;
+class BuffComp;
 class CAttackBase;
 class CReviveComp;
 class CWalkCtrl;
@@ -43,6 +44,7 @@ class FoodBuffComp;
 class MonsterEntity;
 class MoveComp;
 class NPCEntity;
+class PassiveSkillComp;
 class Player;
 
 // combat

@@ -11,7 +11,9 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
+#include "battle/entity/buff_comp.h"
 #include "battle/entity/move_util.h"
+#include "battle/entity/passive_skill_comp.h"
 #include "battle/entity/player.h"
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/room_instance.h"
@@ -45,6 +47,8 @@ int64_t Entity::HPMaxValue() const { return DataEntity->MaxHP; }
 void Entity::OnBindComps() {
   BaseEntity::OnBindComps();
   RegisterComp(AnimComp = Make<AnimatorComp>());
+  RegisterComp(PassiveSkillComp = Make<::PassiveSkillComp>());
+  RegisterComp(BuffComp = Make<::BuffComp>());
 }
 
 void Entity::CallAwake() {
@@ -94,6 +98,8 @@ void Entity::LetGo() {
   Action_OnAttack = {};
   GuideFinishCb = {};
   AnimComp = nullptr;
+  PassiveSkillComp = nullptr;
+  BuffComp = nullptr;
   MoveComp = nullptr;
   WeaponComp = nullptr;
   SkillComp = nullptr;
@@ -216,6 +222,9 @@ void Entity::RemoveDebuff(int id) {
 }
 void Entity::AddPassiveSkill(int skillID, const EventArgs& args) { SkillAgent->AddSkillInternal(skillID, args); }
 void Entity::RemovePassiveSkill(int skillID) { SkillAgent->RemoveSkill(skillID); }
+void Entity::DispatchPassiveSkillEvent(const std::string& eventType, const EventArgs& args) {
+  if (PassiveSkillComp) PassiveSkillComp->Dispatch(eventType, args);
+}
 
 // --- weapon object
 
@@ -313,7 +322,9 @@ void Entity::BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool
   BeHit(src, -num, hitPos, backRatio, bNeedFight && num <= 0, atkType, false);
 }
 
-void Entity::OnBeHit(LogicGo*, int, TSVector) {}
+void Entity::OnBeHit(LogicGo*, int, TSVector) {
+  DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType::BeHit), {});
+}
 
 void Entity::ChangeHP(int64_t value) {
   const int64_t wanted = HPValue() - value;

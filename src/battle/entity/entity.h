@@ -17,8 +17,10 @@ class Entity : public BaseEntity, public IAttackable {
   Entity();
   ~Entity() override;
 
-  // --- components. A hero has them all, the others only the first.
+  // --- components. A hero has them all, the others only the first three.
   Ref<AnimatorComp> AnimComp;
+  Ref<::PassiveSkillComp> PassiveSkillComp;
+  Ref<::BuffComp> BuffComp;
   Ref<::MoveComp> MoveComp;
   Ref<CWeaponComp> WeaponComp;
   Ref<::SkillComp> SkillComp;
@@ -148,6 +150,7 @@ class Entity : public BaseEntity, public IAttackable {
   const std::vector<int>& GetDebuffList() const { return DebuffList; }
   void AddPassiveSkill(int skillID, const EventArgs& args = {});
   void RemovePassiveSkill(int skillID);
+  void DispatchPassiveSkillEvent(const std::string& eventType, const EventArgs& args);
 
   // --- weapon object
   virtual void InitWeapon(int weaponID);

@@ -205,7 +205,7 @@ void SkillComp::FrameTick() {
 
 void SkillComp::AddSkillCD(FP time) {
   if (SkillList.empty()) return;
-  Diagnostic::Log("增加主动技能cd => {0} / 增加前 => {1}", time.ToFloat(), SkillList[0]->CDTimer.ToFloat());
+  Diagnostic::Log("增加主动技能cd => {0} / 增加前 => {1}", time, SkillList[0]->CDTimer);
   SkillList[0]->ChangeCDTimer(time);
 }
 

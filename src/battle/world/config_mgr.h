@@ -11,6 +11,8 @@
 #include "battle/world/life_cycle.h"
 #include "battle/world/physics_objects.h"
 
+struct BuffEffectCfgBase;
+struct PassiveSkillCfg;
 struct SkillCfgOne;
 
 enum class CostomColliderType { Box, Capsule };
@@ -34,6 +36,10 @@ class ConfigMgr : public IMgr {
   const CustomColliderData* GetColliderData(int charID) const;               // none: the default body
   std::string LoadTmxStr(const std::string& sPath) const;
   const std::vector<std::shared_ptr<const SkillCfgOne>>& GetSkillCfg() const { return SkillOnes; }
+
+  // Built in; any other id gets an empty one.
+  static PassiveSkillCfg GetPassiveSkillCfgByID(int skillID);
+  static BuffEffectCfgBase GetBuffCfgByID(int buffID);
 
  private:
   static std::shared_ptr<const AnimatorConfig> LoadAnimatorCfg(int entityID);

@@ -11,6 +11,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/drop_manager.h"
 #include "battle/skill/effect_entity.h"
+#include "battle/skill/passive_cfg.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/frame_sync_mgr.h"
@@ -59,7 +60,10 @@ void WorldMgr::InitWorld() {
   RegisterSystems();
   for (std::size_t i = 0; i < mSystemList.size(); ++i) mSystemList[i]->CallAwake();
   for (std::size_t i = 0; i < mSystemList.size(); ++i) mSystemList[i]->CallStart();
+  const char* const enterMonsRoom = NameOf(PassiveSkillEventType::EnterMonsRoom);
+  GameMgr::AddEvent(enterMonsRoom, {this, &WorldMgr::OnRecvPassiveSkillEvents});
   ReportProgress(25);
+  GameMgr::DispatchEvent(enterMonsRoom, 0);
   if (CGameBootState::IsBattleState()) CMapMgr::Get()->GotoNextMap(true);
   if (Battle_Module::IsTeamMode()) {
     CreateTeamAllPlayer();
@@ -75,7 +79,14 @@ void WorldMgr::InitWorld() {
   if (CGameBootState::IsLobbyState() && !LobbySceneIsInit.exchange(true)) X2MBridge::Post(LMEvent_OnLobbyInited{});
 }
 
+void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args) {
+  VisitAll([&](BaseEntity& entity) {
+    if (auto* const living = dynamic_cast<Entity*>(&entity)) living->DispatchPassiveSkillEvent(eventType, args);
+  });
+}
+
 void WorldMgr::CallDestroy() {
+  GameMgr::RemoveEvent(NameOf(PassiveSkillEventType::EnterMonsRoom));
   for (const auto& system : std::exchange(mSystemList, {})) Guarded("system's end", [&] { system->CallDestroy(); });
   ClearDrops();
   std::vector<Ref<BaseEntity>> entities;  // the youngest first; some end with others

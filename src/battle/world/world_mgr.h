@@ -258,6 +258,7 @@ class WorldMgr : public IMgr {
   BaseEntity* LiveEntityOf(EntityClass type, std::size_t index);
   void RegisterSystems();
   void CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID);
+  void OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args);  // to all who live
   void SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner, bool self,
                    Ref<WeaponData> weaponData);
   void SetUpEffect(EffectEntity& effect, const EffectArgs& args);

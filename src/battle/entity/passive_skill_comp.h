@@ -1,0 +1,50 @@
+// Passive skills that answer events: each is built from its configuration, changes its owner while it is installed, and
+// gives buffs and further skills when something happens that it waits for.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "battle/entity/component.h"
+#include "battle/skill/passive_cfg.h"
+#include "battle/world/event_mgr.h"
+
+struct GoodData;
+class PassiveSkillComp;
+
+class PassiveSkill : public BaseLifeCycle {
+ public:
+  PassiveSkill(int skillID, PassiveSkillComp& comp, Entity& entSelf);
+  ~PassiveSkill() override;
+  const int mCfgID;
+
+  void CallStart() override;
+  void CallDestroy() override;
+  void OnRecvInterestedEvents(const std::string& eventType, const EventArgs& args);
+
+ private:
+  void ForEachEvent(void (PassiveSkillComp::*act)(const std::string& eventType, PassiveSkill& skill));
+  void ApplyAttrs(int symbol);
+  std::vector<Ref<Entity>> TargetsOf(const PassiveSkillEventCfgBase& event) const;
+
+  const PassiveSkillCfg mCfg;
+  std::vector<GoodData> lstEffs;
+  PassiveSkillComp* const mComp;  // owns this
+  Entity* const EntSelf;          // owns that
+};
+
+class PassiveSkillComp : public BaseComponent {
+ public:
+  void AddSkill(int skillID);
+  void RemoveSkill(int skillID);
+  void RegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
+  void UnRegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
+  void Dispatch(const std::string& eventType, const EventArgs& args);
+  void CallDestroy() override;
+
+ private:
+  std::map<int, Ref<PassiveSkill>> mSkillDic;
+  std::map<std::string, std::vector<Ref<PassiveSkill>>> mSkillEventDic;  // by the event's name
+};

@@ -1,0 +1,43 @@
+#include "battle/skill/passive_cfg.h"
+
+#include <algorithm>
+
+#include "battle/entity/entity.h"
+#include "battle/world/random_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+
+const char* NameOf(PassiveSkillEventType type) {
+  static constexpr const char* names[] = {"None",      "EnterMonsRoom", "Hit",  "BeHit", "BeColid", "EnterLevel",
+                                          "PassLevel", "OpenDoor",      "Time", "Born",  "Die"};
+  return names[std::size_t(type)];
+}
+
+bool PassivePreConditionCfg_Random::IsValid() const { return RandomMgr::Get().Range(0, 101) <= mValue; }
+
+bool PassiveTargetFilter_HpPercent::IsValid(const Entity& target) const {
+  return target.HPMaxValue() > 0 && target.HPValue() > 0;
+}
+
+bool PassiveSkillEventCfgBase::Applies() const {
+  const auto valid = std::ranges::count_if(mPreConditions, [](const auto& condition) { return condition->IsValid(); });
+  return valid == std::ssize(mPreConditions) || (mCondPassType == PassiveSkillCondPassType::Or && valid > 0);
+}
+
+void SkillExtraAttrModifier::Init(const std::vector<std::string>& argArr) {
+  if (argArr.size() < 2) return Diagnostic::Error("[SkillExtraAttrModifier] Init argArr.Length < 2");
+  mTargetBuffID = ParseInt(argArr[0]).value_or(0);
+  if (argArr[1].empty()) return;
+  for (const auto piece : Split(argArr[1], ';')) mAttrValueList.emplace_back(piece);
+}
+
+void LayerRecoverData::Init(const std::vector<std::string>& argArr) {
+  const auto attr = argArr.size() > 1 ? Split(argArr[1], ' ') : std::vector<std::string_view>();
+  if (attr.size() < 3) return Diagnostic::Error("[LayerRecoverData] Init needs a type and an attribute");
+  mCheckType = LayerRecoverCheckType(ParseInt(argArr[0]).value_or(0));
+  mAttrStr = attr[0];
+  mSymbol = CDT_Goods_Goods::GetSymbol(attr[1]);
+  mValue = ParseFloat(attr[2]).value_or(0);
+  if (mAttrStr.find('%') != std::string::npos) mValue /= 100;
+}
