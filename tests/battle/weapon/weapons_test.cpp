@@ -37,13 +37,18 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  sAtta
 9900001    10       40         1       0           1          1            1             0             0           1               200|400|0
 9900002    10       40         1       0           1          1            1             0             0           1               200|400|0
 
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute
+1010105    10       15         0       0           1          0             0
+1010106    10       15         0       4           1          1010105       4
+
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID        iRandomBulletIDNum  iSeparate  iBulletInterval  iRandomOrder  iAllowLongPress  iBulletType  iWeaponSubType  iReviveHpVal
 88001      0            12            2000          1            1           9900001          -1                  0          0                0             1                1            1               0
 88002      0            12            2000          1            4           9900001          -1                  1          0                0             1                1            1               0
 88003      0            12            2000          1            3           9900001          -1                  0          10               1             1                1            1               0
 88005      0            12            2000          1            1           9900001          -1                  0          0                0             1                1            1               50
-88008      0            12            2000          5            1           9900001          -1                  0          0                0             1                2            1               0
+88008      0            12            2000          5            1           1010106          -1                  0          0                0             1                2            1               0
 88010      0            12            2000          1            1           9900001|9900002  5                   0          0                0             1                1            1               0
 
 [Weapon_Remote]
@@ -95,6 +100,19 @@ struct WeaponsTest : testing::Test {
     return ids;
   }
   int64_t Attack() { return Hero().DataEntity->attribute->AttackValue.Value(); }
+  Ref<MonsterEntity> Enemy(TSVector from) {
+    const auto enemy = run.World().CreateEntity<MonsterEntity>(target, middle + from, Rotation::identity);
+    run.Step(3);
+    return enemy;
+  }
+  void HoldTrigger(int frames) {
+    for (int i = 0; i < frames; ++i) {
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+          {.isInputFire = i % 8 == 0, .isLongPress = i > 0, .touchState = 3});
+      run.Step();
+    }
+  }
+  static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
   std::vector<Ref<BulletBaseEntity>> Bullets() { return run.World().BulletList; }
   std::vector<int> Headings() {  // tenths of degrees, to the left below 0
     std::vector<int> angles;
@@ -310,9 +328,55 @@ TEST_F(WeaponsTest, TheWeaponOnTheGroundIsOneOfTheMaterials) {
   EXPECT_TRUE(dropped[0]->IsDeleate());
 }
 
+// What the player holds the trigger for.
+TEST_F(WeaponsTest, GunsShootFromAfarAndFistsHelpThem) {
+  const auto enemy = Enemy({0, 0, 3});
+  WeaponNormal& gun = Pick(80001);
+  const int64_t energy = Hero().DataEntity->CurrentMP;
+  HoldTrigger(60);
+  run.Step(20);
+  const int64_t shots = energy - Hero().DataEntity->CurrentMP;
+  const FP most = 60 * LogicFrameDeltaFP / Arms().GetCD(&gun);
+  EXPECT_GE(shots, (most / 2).Floor());
+  EXPECT_LE(shots, most.Ceil());
+  EXPECT_GE(Lost(*enemy), shots);
+
+  Hero().SetPosition(middle + TSVector{0, 0, 2});
+  const int64_t before = Lost(*enemy);
+  HoldTrigger(30);
+  EXPECT_EQ(energy - Hero().DataEntity->CurrentMP, shots);
+  EXPECT_GT(Lost(*enemy), before);
+}
+
+TEST_F(WeaponsTest, BladesCutInPhases) {
+  const auto enemy = Enemy({0, 0, 1});
+  Pick(90001);
+  HoldTrigger(40);
+  EXPECT_GT(Lost(*enemy), 0);
+}
+
+TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
+  const auto enemy = Enemy({0, 0, 3});
+  Pick(laser);
+  HoldTrigger(20);
+  EXPECT_TRUE(Hero().IsContinusAttackState);
+  const int64_t burnt = Lost(*enemy);
+  EXPECT_GT(burnt, 0);
+  run.Step(2);
+  EXPECT_FALSE(Hero().IsContinusAttackState);
+  EXPECT_THAT(Bullets(), IsEmpty());
+  HoldTrigger(10);
+  Pick(rifle);  // the beam goes with its weapon
+  run.Step(2);
+  for (const auto& bullet : Bullets()) EXPECT_EQ(bullet->IDType, shot);
+  Arms().ChangeWeapon();
+  Hero().DataEntity->CurrentMP = 6;
+  HoldTrigger(30);
+  EXPECT_FALSE(Hero().IsContinusAttackState);
+}
+
 TEST_F(WeaponsTest, MonstersFireRowsAndFans) {
-  const auto enemy = run.World().CreateEntity<MonsterEntity>(target, middle, Rotation::identity);
-  run.Step(3);
+  const auto enemy = Enemy({});
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   enemy->transform->SetRotation(Rotation::identity);
   const std::pair<const char*, int> more[] = {
