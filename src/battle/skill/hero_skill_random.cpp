@@ -44,9 +44,9 @@ void CHeroSkillRandom::InitSkillList() {
     if (skills.GetSkillByID(row.iSkillID)) continue;  // he has it
     int weight = row.iWeight;
     for (const auto& entry : Split(row.sSpecialWeight, ':')) {
-      const auto pair = CDTMgr::SpliteStrToInt(entry, '|');
-      if (pair.size() < 2 || pair[0] != mCurPlayerLev) continue;
-      weight = pair[1];
+      const auto pair = Split(entry, '|');  // level and weight
+      if (pair.size() < 2 || ParseInt(pair[0]) != mCurPlayerLev) continue;
+      weight = ParseInt(pair[1]).value_or(0);
       break;
     }
     if (mNewbiePlayerLev >= mCurPlayerLev) weight = row.iNewbieWeight;

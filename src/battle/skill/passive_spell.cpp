@@ -46,11 +46,14 @@ CSpell::CSpell(Row<TSkill_skill> skCfg, Entity& entSrc) : _SkCfg(skCfg), _EntSrc
 CSpell::~CSpell() = default;
 
 void CSpell::InstallEffects(const EventArgs& args) {
+  const auto ids = [](std::string_view cell) { return CDTMgr::SpliteStrToInt(cell, '|'); };
+  const auto buffs = ids(_SkCfg->sBuffs), replaced = ids(_SkCfg->sReplacebuffs);
+  const auto effects = ids(_SkCfg->sEffects), debuffs = ids(_SkCfg->sDebuffs);  // a damaged row changes nothing
   RefreshSpellAttrs(1);
-  for (const int id : CDTMgr::SpliteStrToInt(_SkCfg->sEffects, '|')) AddEffOne(id, args);
-  for (const int id : CDTMgr::SpliteStrToInt(_SkCfg->sReplacebuffs, '|')) _EntSrc->RemoveBuff(id);
-  for (const int id : CDTMgr::SpliteStrToInt(_SkCfg->sBuffs, '|')) _EntSrc->AddBuff(id);
-  for (const int id : CDTMgr::SpliteStrToInt(_SkCfg->sDebuffs, '|')) _EntSrc->AddDebuff(id);
+  for (const int id : effects) AddEffOne(id, args);
+  for (const int id : replaced) _EntSrc->RemoveBuff(id);
+  for (const int id : buffs) _EntSrc->AddBuff(id);
+  for (const int id : debuffs) _EntSrc->AddDebuff(id);
 }
 
 void CSpell::RefreshSpellAttrs(int symbol) {

@@ -98,7 +98,8 @@ void SkillGoodBase::OnBindPhysics(int id) {
 
 void SkillGoodBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
   auto* const other = col.EntityAs<Entity>();
-  if (!other || col.gameObject->Layer() != CLayerMgr::Player) return;
+  const int layer = col.gameObject->Layer();
+  if (!other || (layer != CLayerMgr::Player && layer != CLayerMgr::Monster)) return;  // a hidden one isn't there
   const Ref<Entity> entity(other);
   if (!WorldMgr::IsSameTeam(m_Entity.Get(), other) && CanHitEntity(*other) &&
       std::ranges::find(mList, entity) == mList.end()) {

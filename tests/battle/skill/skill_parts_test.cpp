@@ -1,0 +1,363 @@
+// The parts of skills one by one: actions from their records, paths, emitters, what spells leave on the floor, and the
+// skills that are offered.
+#include <gmock/gmock.h>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/buff_comp.h"
+#include "battle/entity/passive_skill_comp.h"
+#include "battle/level/level_run.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/hero_skill_random.h"
+#include "battle/skill/passive_spell.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/skill/skill_comp.h"
+#include "battle/skill/skill_particle.h"
+#include "battle/skilldata/record_text.h"
+#include "battle/world/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "config/tables.h"
+#include "platform/chance.h"
+#include "platform/engine/assets.h"
+#include "platform/formats/json.h"
+#include "support/failures.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+template <class Record>
+Ref<Record> Read(const char* json) {
+  const auto record = Make<Record>();
+  QVSkillEditor::ReadText(Json::Parse(json), *record);
+  return record;
+}
+
+struct SkillPartsTest : testing::Test {
+  LevelRun run;
+  SkillPartsTest() {
+    run.Step(2);
+    run.stick = {0, -1};
+    run.StepUntil([&] { return run.Map().CurRoomIndex == 1; });
+    run.Step(10);
+    run.stick = {};
+  }
+  Player& Hero() { return run.Hero(); }
+  MonsterEntity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
+  static Ref<SkillAction> Action(const char* json) {
+    return SkillAction::CreateSkillAction(*Read<QVSkillEditor::SkillAction>(json));
+  }
+};
+
+TEST(SkillFiles, ADamagedOneCostsItsSkillAlone) {
+  const LevelRun run([] { Assets::Provide("skillCfg/Skill_10021", "no skill"); });
+  EXPECT_EQ(TakeFailures().size(), 1u);
+  const auto& skills = ConfigMgr::Get().GetSkillCfg();
+  EXPECT_EQ(skills.size(), 21u);
+  EXPECT_THAT(skills, Not(Contains(testing::Pointee(testing::Field(&SkillCfgOne::Id, 10021)))));
+}
+
+// --- actions
+
+TEST_F(SkillPartsTest, AChargeSpeedsUpOverItsTime) {
+  const auto charge = Action(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 6}, {}]})");
+  const TSVector start = Hero().Position(), ahead = Hero().transform->Forward();
+  charge->Simulate(Hero(), nullptr, 0);
+  charge->Simulate(Hero(), nullptr, 0.25_fp);
+  EXPECT_EQ(Hero().Position(), start + ahead * 1.5_fp);
+  charge->Simulate(Hero(), nullptr, 0.5_fp);
+  EXPECT_EQ(Hero().Position(), start + ahead * 6);
+  EXPECT_TRUE(charge->IsOver());
+  Hero().SetPosition(start);
+}
+
+TEST_F(SkillPartsTest, CalledBulletsComeOneAfterTheOther) {
+  const auto call = Action(R"({"actionType": 23, "Duration": 1000, "Args": [{"IntValue": 3}, {"IntValue": 80001001}, {},
+                               {"IntValue": 200}, {"IntValue": 30000}, {"IntValue": 5000}]})");
+  call->Simulate(Hero(), nullptr, 0);
+  std::vector<int> frames;
+  for (int frame = 1; frame <= 10; ++frame) {
+    run.Take<LMEvent_BindView>();
+    run.Step();
+    for (const auto& event : run.Take<LMEvent_BindView>()) {
+      if (event.Entity->TypeEntity == ETypeEntity::Bullet && event.Entity->IDType == 80001001) frames.push_back(frame);
+    }
+  }
+  EXPECT_THAT(frames, ElementsAre(1, 4, 7));
+}
+
+TEST_F(SkillPartsTest, MonstersInRangeAreLuredUntilTheyLeaveItOrItEnds) {
+  const auto lure =
+      Action(R"({"actionType": 20, "Duration": -1, "Args": [{"IntValue": 3000}, {"IntValue": 4000001}]})");
+  const auto lured = [&] { return bool(Dummy().HatredEff); };
+  lure->Simulate(Hero(), nullptr, 0);
+  Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 2});
+  lure->Simulate(Hero(), nullptr, 1);
+  EXPECT_TRUE(lured());
+  Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 4});
+  lure->Simulate(Hero(), nullptr, 2);
+  EXPECT_FALSE(lured());
+  Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 2});
+  lure->Simulate(Hero(), nullptr, 3);
+  EXPECT_TRUE(lured());
+  lure->StopAction(Hero(), nullptr, 4);
+  EXPECT_FALSE(lured());
+}
+
+TEST_F(SkillPartsTest, ABlowFollowsItsCallerAndHurtsTheFirstItTouches) {
+  const auto blow =
+      Action(R"({"actionType": 3, "Duration": 500, "Args": [{"StrValue": "4000001"}, {}, {}, {}, {}, {}]})");
+  Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
+  blow->Simulate(Hero(), nullptr, 0);
+  run.Step(3);
+  EXPECT_EQ(Dummy().HPValue(), 1'000'000);
+  int hurts = 0;
+  for (int i = 0; i < 5; ++i) {
+    Hero().SetPosition(Dummy().Position());
+    const int64_t before = Dummy().HPValue();
+    run.Step();
+    hurts += Dummy().HPValue() < before;
+  }
+  EXPECT_EQ(hurts, 1);
+  blow->StopAction(Hero(), nullptr, 1);
+}
+
+TEST_F(SkillPartsTest, WhatNoActionCanDoIsLeftOut) {
+  const auto record = Read<QVSkillEditor::Skill>(
+      R"({"Actions": [{"actionType": 14}, {"actionType": 13}, {"actionType": 6, "Args": [{"StrValue": "5001"}]}]})");
+  ErrorLog log;
+  const auto actions = SkillAction::ParseSkillAction(record->Actions);
+  EXPECT_EQ(actions.size(), 2u);
+  EXPECT_THAT(log.Take(), ElementsAre("【不支持的技能动作类型，待添加】"));
+  Action(R"({"actionType": 20})");
+  EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
+  actions[1]->Simulate(Hero(), nullptr, 0);
+  EXPECT_TRUE(Hero().GetBuffByID(5001));
+}
+
+// --- areas and bullets
+
+TEST_F(SkillPartsTest, AreasRemoveTheBulletsOfTheOtherSide) {
+  const TSVector middle = Hero().Position() + TSVector{0, 0, -5};
+  const auto survives = [&](Entity& shooter, TSVector place, int shapeType, TSVector size) {
+    const auto bullet = run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = &shooter, .BulletID = 10110401, .pos = middle + place, .faceTarget = false});
+    const auto area = run.World().CreateEffect(
+        {.pos = middle, .size = size, .caller = &Hero(), .shapeType = shapeType, .targetMask = EffectEntity::Bullets});
+    const bool alive = !bullet->IsDeleate();
+    area->DisposeAll();
+    bullet->DisposeAll();
+    return alive;
+  };
+  constexpr int circle = 1, sector = 3;
+  const TSVector ahead{0, 0, 1.5_fp}, behind{0, 0, -1.5_fp};
+  EXPECT_FALSE(survives(Dummy(), ahead, circle, {0, 0, 2}));
+  EXPECT_TRUE(survives(Dummy(), ahead, circle, {0, 0, 1}));
+  EXPECT_TRUE(survives(Hero(), ahead, circle, {0, 0, 2}));
+  EXPECT_FALSE(survives(Dummy(), behind, sector, {2, 90, 0}));  // seen from the bullet
+  EXPECT_TRUE(survives(Dummy(), ahead, sector, {2, 90, 0}));
+}
+
+// --- particles
+
+TEST_F(SkillPartsTest, PathsMoveTurnAndScaleTheirEffect) {
+  const auto move = [&](const char* json, std::initializer_list<FP> factors) {
+    const auto effect = run.World().CreateEffect<PureEffectEntity>({.pos = {1, 0, 1}, .caller = &Hero()});
+    SkillPath path(*Read<QVSkillEditor::SkillPath>(json));
+    path.StartPath(*effect);
+    std::vector<TSVector> places;
+    for (const FP factor : factors) {
+      path.UpdatePath(*effect, factor);
+      places.push_back(effect->Position());
+    }
+    return std::tuple(places, effect->transform->Forward(), effect->transform->Scale());
+  };
+  const auto [line, heading, same] =
+      move(R"({"pathType": 1, "Args": [{"Vector3Value": {}}, {"Vector3Value": {"X": 1000}}]})", {0.05_fp, 0.1_fp, 1});
+  EXPECT_THAT(line, ElementsAre(TSVector{0.05_fp * 10, 0, 0}, TSVector{0.1_fp * 10, 0, 0}, TSVector{10, 0, 0}));
+  EXPECT_EQ(heading, TSVector::right);
+  EXPECT_EQ(same, TSVector::one);
+  const auto [round, inward, size] = move(R"({"pathType": 3, "Args": [{"FloatValue": 2000}]})", {0.25_fp});
+  EXPECT_EQ(round[0], (TSVector{2.5_fp, 0, 1}));  // a quarter turn, at three quarters of the radius
+  const auto [still, ahead, grown] =
+      move(R"({"pathType": 4, "Args": [{"FloatValue": 1000}, {"FloatValue": 3000}]})", {0.5_fp});
+  EXPECT_EQ(grown, TSVector::one * 2);
+  const auto [fixed, a, b] = move(R"({"pathType": 6, "Args": [{"Vector3Value": {"Z": -3000}}, {}]})", {1});
+  EXPECT_EQ(fixed[0], (TSVector{0, 0, -3}));
+  const auto [nowhere, c, d] = move(R"({"pathType": 5})", {1});
+  EXPECT_EQ(nowhere[0], (TSVector{1, 0, 1}));
+}
+
+TEST_F(SkillPartsTest, EmittersReleaseWhatIsDueTheLastFirst) {
+  const auto emitter = Make<SkillParticleEmitter>(Read<QVSkillEditor::SkillParticleEmitter>(
+      R"({"Duration": -1, "Particles": [{"Duration": 100, "Effect": "4000001", "Path": {}},
+          {"StartTime": 100, "Duration": 100, "Effect": "4000002", "Path": {}},
+          {"StartTime": 300, "Duration": 100, "Effect": "4000001", "Path": {}}]})"));
+  Skill& skill = *Hero().SkillComp->SkillList[0];
+  const auto shown = [&](int frame) {
+    run.Take<LMEvent_BindEffView>();
+    emitter->Simulate(Hero(), &skill, LogicFrameDeltaFP * frame);
+    run.Step();
+    std::vector<int> ids;
+    for (const auto& event : run.Take<LMEvent_BindEffView>()) ids.push_back(event.Entity->FxID);
+    return ids;
+  };
+  EXPECT_THAT(shown(1), IsEmpty());
+  EXPECT_THAT(shown(2), ElementsAre(4000002, 4000001));
+  EXPECT_THAT(shown(3), IsEmpty());
+  run.Step();
+  EXPECT_THAT(shown(6), ElementsAre(4000001));
+  EXPECT_TRUE(emitter->IsOver());
+  run.Step(5);
+  EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
+}
+
+// --- passive skills
+
+TEST_F(SkillPartsTest, ThingsOnTheFloorGiveTheirBuffsToEnemiesThatTouchThem) {
+  LoadConfig(R"(
+[Skill_alone]
+iID  iSkillID  sDebuffs   sArgs
+1    1         5003|5004  x|0.5
+)");
+  const auto row = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(1);
+  LoadSampleGame();
+  const auto spell = CPassiveSpell::CreateSpell("");
+  spell->Load(Hero(), {}, row, {});
+  const auto lay = [&](bool showEff) {
+    const auto made = run.World().CreateEntityByTypeID(1, ETypeEntity::SkillGoods, Dummy().Position(),
+                                                       Rotation::identity, &Hero(), showEff);
+    const Ref<SkillGoodBase> good(dynamic_cast<SkillGoodBase*>(made.Get()));
+    good->Init(Hero(), *spell);
+    return good;
+  };
+  const auto fading = lay(false), lasting = lay(true);
+  Hero().SetPosition(Dummy().Position());
+  run.Step(3);
+  for (const int buff : {5003, 5004}) {
+    EXPECT_TRUE(Dummy().GetBuffByID(buff));
+    EXPECT_FALSE(Hero().GetBuffByID(buff));
+  }
+  run.Step(8);
+  EXPECT_TRUE(fading->IsDisposed());
+  EXPECT_FALSE(lasting->IsDisposed());
+  lasting->DisposeAll();
+}
+
+// A skill that extends another one needs it to come, but not to stay.
+TEST_F(SkillPartsTest, ASkillThatExtendsAnotherCountsOnce) {
+  LoadConfig(R"(
+[Skill_skill]
+iID  iSkillID  iMainSkillID  sAttributes
+1    1         0             "Attack + 5"
+2    2         1             "Attack + 7"
+)");
+  CSkillAgent& skills = *Hero().SkillAgent;
+  const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
+  const auto before = attack();
+  Hero().AddPassiveSkill(2);
+  EXPECT_EQ(attack(), before);
+  for (const int id : {1, 2}) Hero().AddPassiveSkill(id);
+  EXPECT_EQ(attack(), before + 12);
+  Hero().RemovePassiveSkill(1);
+  EXPECT_THAT(skills.GetSkillList(), IsEmpty());
+  EXPECT_EQ(attack(), before + 7);
+  for (const int id : {1, 2}) Hero().AddPassiveSkill(id);
+  EXPECT_EQ(attack(), before + 12);
+  skills.UnLoadAllSkills();
+  EXPECT_EQ(attack(), before);
+  LoadSampleGame();
+}
+
+// --- the offer after a level
+
+constexpr std::string_view twelveSkills = R"(
+[Global]
+iID  sParam1
+213  {0}
+[Skill_skill]
+iID  iSkillID
+1    1
+[Skill_slotin]
+iID  iCharID  iSkillID  iWeight    iNewbieWeight  sSpecialWeight  iPrevSkillID
+1    0        1         100000000  1              ""              0
+2    {1}      2         100000000  1              7|0:x           0
+3    0        3         100000000  0              ""              0
+4    0        4         1          1              ""              0
+5    0        5         1          1              ""              0
+6    0        6         1          1              ""              0
+7    0        7         1          1              ""              0
+8    0        8         1          1              ""              0
+9    0        9         1          0              ""              0
+10   0        10        1          0              ""              0
+11   9999     11        100000000  100000000      ""              0
+12   0        12        100000000  100000000      ""              1
+13   0        13        0          1              ""              0
+)";
+
+TEST_F(SkillPartsTest, NineSkillsAreOfferedTheLikeliestEachInItsColumn) {
+  CHeroSkillRandom& draw = CHeroSkillRandom::Instance();
+  Chance::Seed(5);
+  LoadConfig(Format(twelveSkills, 0, Hero().IDType));
+  draw.Init(Hero());
+  for (int i = 0; i < 3; ++i) {  // a draw takes nothing away
+    const auto offer = draw.GetSkill9();
+    ASSERT_EQ(offer.size(), 9u);
+    EXPECT_THAT((std::vector{offer[0], offer[4], offer[8]}), UnorderedElementsAre(1, 2, 3));
+    for (const int other : {11, 12, 13}) EXPECT_THAT(offer, Not(Contains(other)));
+  }
+  Hero().AddPassiveSkill(1);  // which was one of the ten
+  EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 10));
+  draw.Init(Hero());
+  EXPECT_THAT(draw.GetSkill9(), Not(Contains(1)));
+  EXPECT_THAT(draw.GetSkill9(), Contains(12));  // now he has what it builds on
+
+  LoadConfig(Format(twelveSkills, 99, Hero().IDType));  // new players get other weights
+  Hero().RemovePassiveSkill(1);
+  draw.Init(Hero());
+  ErrorLog log;
+  EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(1, 2, 4, 5, 6, 7, 8, 13));
+  EXPECT_THAT(log.Take(), ElementsAre("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = 8"));
+  LoadSampleGame();
+}
+
+// --- skills and effects that are configured in code
+
+TEST_F(SkillPartsTest, ConfiguredSkillsAndEffectsComeAndGo) {
+  ErrorLog log;
+  const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
+  const auto before = attack();
+  PassiveSkillComp& skills = *Hero().PassiveSkillComp;
+  for (const int id : {1, 2, 2}) skills.AddSkill(id);
+  EXPECT_EQ(attack(), before + 5);
+  skills.RemoveSkill(2);
+  EXPECT_EQ(attack(), before);
+  GameMgr::DispatchEvent("EnterMonsRoom", 0);
+  EXPECT_THAT(log.Take(), Contains("[PassiveSkill] OnRecvInterestedEvents eventType==>> EnterMonsRoom"));
+  skills.RemoveSkill(1);
+  GameMgr::DispatchEvent("EnterMonsRoom", 0);
+  EXPECT_THAT(log.Take(), IsEmpty());
+
+  BuffComp& buffs = *Hero().BuffComp;
+  const int invincible = Hero().DataEntity->InvincibleCount;
+  buffs.CreateBuff("Invincible", 3);
+  buffs.CreateBuff("IntervalAddBuff", 2);
+  EXPECT_EQ(Hero().DataEntity->InvincibleCount, invincible + 1);
+  run.Step(45);
+  EXPECT_TRUE(buffs.GetBuffByID(3));
+  run.Step(3);
+  EXPECT_FALSE(buffs.GetBuffByID(3));
+  EXPECT_EQ(Hero().DataEntity->InvincibleCount, invincible);
+  EXPECT_TRUE(buffs.GetBuffByID(2));
+  buffs.RemoveBuff(2);
+  EXPECT_FALSE(buffs.GetBuffByID(2));
+  EXPECT_FALSE(buffs.CreateBuff("Nothing", 3));
+}
+
+}  // namespace
