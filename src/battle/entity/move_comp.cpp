@@ -96,16 +96,14 @@ void MoveComp::UpdateAnimOnRun(bool moved) {
       if (dir == MoveDirType::Foward) ForceState("Foward" + state);
       return;
     }
-    if (state != "AttackPrev") return;
-    if (moved) {
-      const std::string next = player.GetMoveAttackStateName();
-      if (!AniFSMMachine_entity::IsCumulating(next)) ForceState(next);
-      return;
-    }
+    if (state != "AttackPrev" || !moved) return;  // with his face to the wall he stands, and shoots on
+    const std::string next = player.GetMoveAttackStateName();
+    if (!AniFSMMachine_entity::IsCumulating(next)) ForceState(next);
   } else if (moved) {
-    return ChangeAni(isEnablePlayRunAni ? "Run" : "Idle");
+    ChangeAni(isEnablePlayRunAni ? "Run" : "Idle");
+  } else if (!player.IsContinusAttackState) {
+    ChangeAni("Idle");
   }
-  if (!player.IsContinusAttackState) ChangeAni("Idle");
 }
 
 void MoveComp::UpdateAnimOnStand() {

@@ -141,8 +141,6 @@ map
         const auto entity = event.As<LMEvent_BindView>().Entity;
         entity->BaseEntView = ViewFor(*entity);
         answers.push_back([entity] { entity->OnBindView(); });
-      } else if (event.EventKey() == LMEvent_SetAniObj::Key) {
-        answers.push_back([entity = event.As<LMEvent_SetAniObj>().EntSelf] { entity->SetAniObjOver(); });
       }
       return false;
     }

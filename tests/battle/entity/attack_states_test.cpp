@@ -1,0 +1,95 @@
+// How long the hero's attacks take, and what leaves his weapon when. A letter is a frame: 'p' he presses fire, 'h' he
+// holds it.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/level/level_run.h"
+#include "config/tables.h"
+#include "net/battle_module.h"
+#include "proto/weapon.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Attacks {
+ public:
+  explicit Attacks(int weapon, std::function<void()> prepare = {})
+      : run([&] {
+          const auto carried = Make<TWeapon>();
+          carried->iWeaponID = weapon;
+          const auto weapons = Make<TMsgReqSetWeapon>();
+          weapons->vecWeapon = {carried};
+          Battle_Module::WeaponsSingle.Set(weapons);
+          if (prepare) prepare();
+        }) {
+    run.Step(60);
+  }
+  ~Attacks() { Battle_Module::WeaponsSingle.Set(nullptr); }
+
+  void Frame(char fire) {
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+        {.isInputFire = fire == 'p', .touchState = fire == 'p' || fire == 'h' ? 3 : 0});
+    run.Step();
+  }
+  std::vector<int> Shots(std::string_view fire) {  // the frames that cost energy
+    std::vector<int> frames;
+    for (std::size_t i = 0; i < fire.size(); ++i) {
+      const int64_t energy = run.Hero().DataEntity->CurrentMP;
+      Frame(fire[i]);
+      if (run.Hero().DataEntity->CurrentMP < energy) frames.push_back(int(i));
+    }
+    return frames;
+  }
+  int FramesOf(const char* state, std::string_view fire) {
+    int frames = 0;
+    for (const char c : fire) {
+      Frame(c);
+      frames += run.Hero().AnimComp->AniFSMMachine->CurStateName() == state;
+    }
+    return frames;
+  }
+
+  LevelRun run;
+};
+
+TEST(AttackStates, AGunShootsAtItsPaceAlsoAtAWall) {
+  Attacks gun(80001);
+  EXPECT_THAT(gun.Shots("p........"), ElementsAre(1));
+  EXPECT_THAT(gun.Shots("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
+  gun.run.stick = {0, 1};
+  gun.run.Step(30);
+  const TSVector wall = gun.run.Hero().Position();
+  EXPECT_THAT(gun.Shots("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
+  EXPECT_EQ(gun.run.Hero().Position(), wall);
+}
+
+TEST(AttackStates, AChargeBecomesBullets) {
+  Attacks bow(80001, [] {  // the sample game has none
+    auto& row = const_cast<TWeapon_Remote&>(*CDTMgr::Instance().DT_Weapon_Remote.GetItemByID(80001));
+    row.iCumulate = row.iDynamicUseCumulateBulletNum = 1;
+    row.iCumulateEachTime = 300;
+    row.iCumulateGridNum = 3;
+  });
+  const std::pair<int, std::size_t> cases[] = {{2, 0}, {10, 2}, {30, 3}};
+  for (const auto& [held, bullets] : cases) {
+    EXPECT_THAT(bow.Shots("p" + std::string(std::size_t(held), 'h')), IsEmpty());
+    EXPECT_THAT(bow.Shots(".."), ElementsAre(1));
+    EXPECT_EQ(bow.run.World().BulletList.size(), bullets) << held;
+    bow.Shots("..........");
+  }
+}
+
+TEST(AttackStates, AComboGoesOnWithThePressThatComesInTime) {
+  Attacks sword(90001);
+  EXPECT_EQ(sword.FramesOf("Skill", "p......................"), 6);
+  EXPECT_EQ(sword.FramesOf("Skill", "pp....................."), 6);   // too early
+  EXPECT_EQ(sword.FramesOf("Skill", "p..p..................."), 12);  // the second strike, and the pause after it
+  EXPECT_EQ(sword.FramesOf("Skill", "p..p.....p............."), 10);  // there is no third
+}
+
+}  // namespace
