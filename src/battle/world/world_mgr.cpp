@@ -87,7 +87,8 @@ void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const
 
 void WorldMgr::CallDestroy() {
   GameMgr::RemoveEvent(NameOf(PassiveSkillEventType::EnterMonsRoom));
-  for (const auto& system : std::exchange(mSystemList, {})) Guarded("system's end", [&] { system->CallDestroy(); });
+  const auto systems = std::exchange(mSystemList, {});  // entities still talk to them while they end
+  for (const auto& system : systems) Guarded("system's end", [&] { system->CallDestroy(); });
   ClearDrops();
   std::vector<Ref<BaseEntity>> entities;  // the youngest first; some end with others
   for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
