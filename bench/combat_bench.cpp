@@ -1,6 +1,7 @@
 // A hit, a change of an attribute, and the life of a bullet.
 #include <benchmark/benchmark.h>
 
+#include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
@@ -29,9 +30,10 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapePara
     room.SetRoomState(ERoomState::eFight);
     middle = room.GetRoomCenterWorldPos();
   }
-  Ref<BulletBaseEntity> Fire() {
+  Ref<BulletBaseEntity> Fire(int column = 0, int row = 0) {
+    const TSVector from{FP(column) / 2 - 2, 0, FP(row) / 2 - 2};
     return World().BulletCreater().GenerateBullet(
-        {.EntSelf = &Hero(), .BulletID = flying, .pos = middle + TSVector{2, 0, 2}, .faceTarget = false});
+        {.EntSelf = &Hero(), .BulletID = flying, .pos = middle + from, .faceTarget = false});
   }
   TSVector middle;
 };
@@ -46,9 +48,16 @@ BENCHMARK(ChangeAttribute);
 void HitByBullet(benchmark::State& state) {
   Fight fight;
   const auto target = fight.World().CreateEntity<MonsterEntity>(standing, fight.middle, Rotation::identity);
-  const auto bullet = fight.Fire();
-  for (auto _ : state) bullet->TrigHurt(*target);
-  fight.Step();
+  auto bullet = fight.Fire();
+  int hits = 0;
+  for (auto _ : state) {
+    bullet->TrigHurt(*target);
+    if (++hits % 256 != 0) continue;
+    state.PauseTiming();
+    fight.Step();  // the main core takes what it was told
+    bullet = fight.Fire();
+    state.ResumeTiming();
+  }
 }
 BENCHMARK(HitByBullet);
 
@@ -56,7 +65,7 @@ BENCHMARK(HitByBullet);
 void FlyBullets(benchmark::State& state) {
   Fight fight;
   for (auto _ : state) {
-    for (int i = 0; i < state.range(); ++i) fight.Fire();
+    for (int i = 0; i < state.range(); ++i) fight.Fire(i % 10, i / 10);
     fight.Step(30);
     for (const auto& bullet : fight.World().BulletList) bullet->SetIsDeleate(true);
     fight.Step();

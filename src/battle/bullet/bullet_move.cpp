@@ -74,11 +74,17 @@ void CBulletMoveMgr::TickUpdate(int kind) {
 }
 
 void CBulletMoveMgr::_UpdateMoveDir() {
-  _DeltaX = Sin(_Angle);
-  _DeltaY = Cos(_Angle);
-  if (_BRotFly) {
-    const TSVector euler = mBullet->transform->GetRotation().EulerAngles();
-    mBullet->transform->SetRotation(Rotation::Euler(euler.x, MathUtils::getAngle(_DeltaX, _DeltaY), euler.z));
+  // Most bullets fly straight on: their heading is worked out once.
+  const bool turned = _Angle != headingOf;
+  if (turned) {
+    headingOf = _Angle;
+    _DeltaX = Sin(_Angle);
+    _DeltaY = Cos(_Angle);
+  }
+  CustomTSTransform& transform = *mBullet->transform;
+  if (_BRotFly && (turned || transform.GetRotation() != facing)) {
+    const TSVector euler = transform.GetRotation().EulerAngles();
+    transform.SetRotation(facing = Rotation::Euler(euler.x, MathUtils::getAngle(_DeltaX, _DeltaY), euler.z));
   }
   _MoveDir = {_DeltaX, DestY, _DeltaY};
   mBullet->moveDir = _MoveDir;

@@ -25,7 +25,7 @@ class CBulletMoveMgr : public Object {
   void TickMove(FP distance);
   void SetTargetEntity(Entity* entity, bool flag);
 
-  FP _DeltaX, _DeltaY;  // the heading: sine and cosine of the angle
+  FP _DeltaX, _DeltaY = 1;  // the heading: sine and cosine of the angle
   FP _Angle;
   FP DestY;  // of the heading, towards what flies
   TSVector _MoveDir, _VecMove;
@@ -93,6 +93,8 @@ class CBulletMoveMgr : public Object {
   void TickLaser();
 
   BulletBaseEntity* mBullet = nullptr;  // owns this
+  FP headingOf;                         // the angle of _DeltaX and _DeltaY, and how the bullet was turned for it
+  Rotation facing;
   const CurveGroup* _ParaCurve = nullptr;
   Weak<Entity> _Targ, TrackingDestTarget;
   FP _CastCurDis, WaveMax, CurWave, WaveFactor;

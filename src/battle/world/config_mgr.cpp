@@ -57,7 +57,9 @@ ConfigMgr& ConfigMgr::Get() {
 
 void ConfigMgr::CallAwake() {
   if (const auto file = Assets::Bytes(CollisionCfgPath)) {
-    PhysicsConfig = CustomPhysicsConfig::Read(*file);
+    try {
+      PhysicsConfig = CustomPhysicsConfig::Read(*file);
+    } catch (...) { ReportFailure(CollisionCfgPath); }
   } else {
     Diagnostic::Error("LoadTextBytes error path: {0}", CollisionCfgPath);
   }

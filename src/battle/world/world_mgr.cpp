@@ -92,7 +92,7 @@ void WorldMgr::CallDestroy() {
   ClearDrops();
   std::vector<Ref<BaseEntity>> entities;  // the youngest first; some end with others
   for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
-  entities.insert(entities.begin(), BulletList.rbegin(), BulletList.rend());
+  entities.insert(entities.begin(), BulletList.begin(), BulletList.end());
   for (const auto& part : std::exchange(EntityCompList, {})) entities.push_back(part);
   for (std::size_t i = entities.size(); i-- > 0;) {
     Guarded("entity's end", [&] {
