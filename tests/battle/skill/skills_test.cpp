@@ -61,6 +61,29 @@ TEST_F(SkillsTest, AButtonRunsTheSkillFromItsFile) {
   EXPECT_EQ(run.Take<LMEvent_SkillStart>().size(), 1u);
 }
 
+// All of it from the skill's file: a buff, a charge that hurts on its way, and shots from above.
+TEST_F(SkillsTest, ASkillsActionsRunAtTheirTimes) {
+  Player& hero = run.Hero();
+  hero.SkillComp->ChangeActiveSkill(10021);
+  const TSVector start = hero.Position(), ahead = hero.transform->Forward();
+  Dummy().SetPosition(start + ahead * 2);
+  const int64_t healthy = Dummy().HPValue();
+  run.Take<LMEvent_BindView>();
+  run.Step(1, 2);
+  run.Step(1);
+  EXPECT_TRUE(hero.GetBuffByID(5001));
+  run.Step(5);
+  EXPECT_LT(Dummy().HPValue(), healthy);
+  run.Step(2);
+  EXPECT_GT((hero.Position() - start).Dot(ahead), 3.9_fp);
+  run.Step(9);
+  int shots = 0;
+  for (const auto& event : run.Take<LMEvent_BindView>()) shots += event.Entity->TypeEntity == ETypeEntity::Bullet;
+  EXPECT_EQ(shots, 3);
+  run.Step(2);
+  EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
+}
+
 // A skill that is taken away in the middle leaves nothing behind.
 TEST_F(SkillsTest, AnotherSkillEndsTheOneThatRuns) {
   run.Step(1, 2);
