@@ -7,6 +7,11 @@
 #include <string>
 #include <vector>
 
+#include "platform/object.h"
+
+class Node;
+enum class ItemTipType;
+
 struct Requests {
   static void Make(std::string what);      // "Farm_Module.SendReqQueryFarmInfo"
   static std::vector<std::string> Take();  // main thread, like Make
@@ -19,6 +24,18 @@ struct Login_Module {
   static inline int serverDelay = 0;  // seconds by which the server's clock is ahead
 };
 
+// What the item tip window shows.
+struct ItemTips_Module {
+  struct Data {
+    ItemTipType mType;
+    int itemID;
+    Weak<Node> mTarget;
+    float offsetX, offsetY;
+    std::string customName, customContent, addtionalContent;
+  };
+  static inline Data data{};
+};
+
 struct Login_Control {
   static inline bool IsLogined = false, IsReconnLogining = false;
 };
@@ -29,6 +46,7 @@ struct Active_Moudle {
 };
 
 struct FloatTipsManager {
+  static void Destroy() { Requests::Make("FloatTipsManager.Destroy"); }
   static void Show(const std::string& text, const std::string&) { Requests::Make("FloatTipsManager.Show " + text); }
 };
 

@@ -7,6 +7,13 @@
 #include <fstream>
 #include <thread>
 
+static std::string Below(const char* variable, const char* otherwise) {
+  const char* const folder = std::getenv(variable);
+  return folder ? folder : otherwise;
+}
+std::string Folders::persistent = Below("CLIENT_DATA", "/tmp/client-data");
+std::string Folders::cache = Below("TMPDIR", "/tmp");
+
 static std::string ProcessorFact(const std::string& fact) {
   std::ifstream file("/proc/cpuinfo");
   for (std::string line; std::getline(file, line);) {

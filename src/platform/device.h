@@ -12,3 +12,13 @@ struct DeviceInfo {
 
   static DeviceInfo Read();
 };
+
+struct Screen {
+  static inline int width = 1280, height = 720;  // pixels; 0 where the device tells none
+};
+
+// Where the application may write. The host may choose others before the start.
+struct Folders {
+  static std::string persistent;  // stays between two runs: $CLIENT_DATA, or below the temporary files
+  static std::string cache;
+};

@@ -19,7 +19,7 @@ void ReportFailure(const char* boundary) noexcept {
   }
 }
 
-std::string ClassName(const std::type_info& type) {
+std::string ClassName(std::type_index type) {
   char* name = abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr);
   std::string text = name ? name : type.name();
   std::free(name);

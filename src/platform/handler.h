@@ -40,11 +40,14 @@ template <class... Args>
 class HandlerList {
  public:
   void Add(Handler<Args...> handler) { Changeable().push_back(handler); }
-  void Remove(const Handler<Args...>& handler) {   // the last of several
+  bool Remove(const Handler<Args...>& handler) {   // the last of several; answers whether there was one
     List& list = Changeable();
     const auto last = std::find(list.rbegin(), list.rend(), handler);
-    if (last != list.rend()) list.erase(std::next(last).base());
+    if (last == list.rend()) return false;
+    list.erase(std::next(last).base());
+    return true;
   }
+  bool Empty() const { return !handlers || std::none_of(handlers->begin(), handlers->end(), [](const auto& handler) { return bool(handler); }); }
   void Clear() { handlers = nullptr; }
 
   template <class Function>

@@ -16,6 +16,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "net/battle_module.h"
+#include "core/lockstep/time.h"
 #include "platform/clock.h"
 #include "platform/failure.h"
 #include "shell/app/scene_state.h"
@@ -93,6 +94,7 @@ void GameMgr::Publish() const {
 
 void GameMgr::CallUpdate() {
   if (!needUpdate) return;
+  LTime::DoUpdate();
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallUpdate(); });
   Publish();
   worldLeftovers.Free();

@@ -1,5 +1,6 @@
 #include "core/config/build.h"
 
+#include "platform/failure.h"
 #include "platform/text.h"
 
 int Build::ResloveVersionNumber(std::string_view versionName) {
@@ -20,4 +21,10 @@ int Build::ParseVersionPart(int versionNumber, int max, int min) {
 
 std::string Build::ParseVersionName_IOS(int versionNumber) {
   return Format("{0}.{1}.{2}", versionNumber / SegGfx, versionNumber % SegGfx / SegMinor, versionNumber % SegMinor);
+}
+
+std::string Build::ParseVersionNameIOS(std::string_view versionNumber) {
+  const auto number = ParseInt(versionNumber);
+  if (!number) throw Failure("no version number: " + std::string(versionNumber));
+  return ParseVersionName_IOS(*number);
 }

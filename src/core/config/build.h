@@ -9,7 +9,8 @@ class Build {
   enum class BuildMode { None, Dev, Test, Preview, Release };
   static constexpr BuildMode mode = BuildMode::Release;
   static constexpr bool govVersion = false, IsDev = false, IsPrevView = false, IsTest = false, IsRelease = true,
-                        IsChinaVer = false, ActiveFirebase = false, IsServerMode = false;
+                        IsChinaVer = false, ActiveFirebase = false, IsServerMode = false,
+                        IsIOS = false, IsAndroid = false, IsEditor = false;
 
   static inline std::string versionName = "1.0.1";  // of the application, as the host knows it
   static int versionNumber() { return ResloveVersionNumber(versionName); }
@@ -19,6 +20,7 @@ class Build {
   static int SpellVersion(int mainVersion, int subVersion, int buildNo);
   static int ParseVersionPart(int versionNumber, int max, int min);
   static std::string ParseVersionName_IOS(int versionNumber);
+  static std::string ParseVersionNameIOS(std::string_view versionNumber);  // a Failure for what is no number
 
  private:
   static constexpr int SegGfx = 100'000'000, SegMinor = 100'000;

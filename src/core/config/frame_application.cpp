@@ -1,9 +1,12 @@
 #include "core/config/frame_application.h"
 
-#include <cstdlib>
+#include "core/log/diagnostic.h"
+#include "platform/engine/engine.h"
 
-std::string FrameApplication::DataPath() {
-  const char* folder = std::getenv("CLIENT_DATA");
-  return folder ? folder : "/tmp/client-data";
+void FrameApplication::Quit(int code) {
+  Diagnostic::Log("FrameApplication.ForceExit:{0}", code);
+  if (QuitHandle)
+    QuitHandle(code);
+  else
+    Engine::quitRequested = true;
 }
-std::string FrameApplication::StoragePath() { return DataPath() + "/tulk/"; }

@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "core/config/build.h"
+
 struct ServerAddress {
   std::string address = "127.0.0.1";
   int port = 10800;
@@ -12,4 +14,8 @@ struct ServerAddress {
 struct FrameGameConfig {
   static inline ServerAddress devSvr, testSvr, releaseSvr, prereleaseSvr{.port = 8085},
       verifySvr{.address = "localhost", .port = 9000};
+  static inline std::string uploadLogAddress;  // with its query
+  static std::string uploadLogUrl() {          // empty: logs stay here
+    return Build::mode == Build::BuildMode::Release || Build::mode == Build::BuildMode::Preview ? uploadLogAddress : "";
+  }
 };

@@ -1,10 +1,67 @@
 // Small services that many subsystems call.
 #pragma once
 
-#include "platform/fixed.h"
+#include <string>
+#include <string_view>
+#include <vector>
 
-struct CommonFunction {
+#include "battle/forward.h"
+#include "platform/engine/assets.h"
+#include "platform/fixed.h"
+#include "platform/text.h"
+
+class Image;
+class Node;
+struct TBuff_alone;
+
+enum class SkillIconType { Role = 1, Normal, Recover };
+enum class ItemTipType { Skill, Item, Equip, Char, Buff, Skin, Custom };
+
+struct TDropItem {
+  int iType = 0, iID = 0, iCount = 1;
+};
+
+class CommonFunction {
+ public:
+  // --- what a player enters
+  static bool IsIdNumbValid(std::string_view idNumber);  // of a resident: region, birthday and check sign
+  // The holder's age, with months of 30 days: 1 over 18 years, 2 over 16, 4 from 8, else 5.
+  static int IsIDNumberAdult(std::string_view validIdNumber);
+  static bool IsInputAccountValid(std::string_view account);  // a letter, then 5 to 17 letters, digits or "_"
+  static bool CheckIsEnch(char16_t sign) { return (sign >= 'A' && sign <= 'Z') || (sign >= 'a' && sign <= 'z'); }
+
+  // --- numbers and texts
+  static int GetCurRoomID(int stage, int level) { return 100000 + stage * 1000 + level; }
+  static std::string GetUnitStr(int64_t number);   // with a unit for thousands or more
+  static int64_t GetTimestamp();                   // Unix seconds
+  static int GetStringLen(std::string_view text);  // in wide signs; a question mark counts as one
+  static std::string SplitStrToLines(std::string_view text, int charsPerLine);
+  static TDropItem ParseDropItemOne(std::string_view text);                // type;id or type;id;count
+  static std::vector<TDropItem> ParseDropItemList(std::string_view text);  // separated by |
+  static std::string PackFunc(std::string_view funcName, const std::vector<TextArg>& args);
+  static std::string PackCallback(std::string_view callbackName, std::string_view retStr);
+  static std::string PackUIClick(std::string_view panelName, std::string_view widgetName);
+
+  // --- the game's data
+  static bool IsBuffCanRemove(const TBuff_alone& buff);
+  static bool IsBuffNegative(const TBuff_alone& buff);
+  static int GetPassBuffID();
   static bool IsActiveSkill(int skillId);
+  static int GetStrengthenWeaponID(int roleId, int level, int defaultWeaponId);  // of the highest level that has one
+
+  // --- pictures and windows. Main thread
+  static std::string GetSkillIconPath(SkillIconType type);
+  static std::string GetMapSpritePathById(int themeId, int typeId);
+  static Ref<Material> GrayMaterial();
+  static void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);
+  static void ShowItemTipInternal(int itemId, Weak<Node> target, float offsetX, float offsetY, ItemTipType type,
+                                  std::string addtionalContent = "");
+  static void ShowItemTipCustom(Weak<Node> target, float offsetX, float offsetY, std::string name, std::string content,
+                                ItemTipType type = ItemTipType::Custom);
+
+  // --- the battle's logic
+  static TSVector2 Bezier(FP t, std::vector<TSVector2> points);
+  static bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);
   static void PlayEffectByID(int fxID, TSVector pos, Rotation rot = Rotation::identity, FP scale = 0);  // 0: its own
 };
 

@@ -1,7 +1,7 @@
 #include "core/framework/resource_mgr.h"
 
-#include "core/log/diagnostic.h"
-#include "platform/engine/assets.h"
+#include "core/framework/coroutine.h"
+#include "shell/app/game_boot.h"
 
 std::string ResourceMgr::LoadText(std::string_view path) {
   auto text = Assets::Bytes(path);
@@ -13,4 +13,27 @@ std::optional<std::string> ResourceMgr::LoadTextBytes(std::string_view path) {
   auto bytes = Assets::Bytes(path);
   if (!bytes) Diagnostic::Error("LoadTextBytes error path: {0}", path);
   return bytes;
+}
+
+Node* ResourceMgr::LoadGameObj(const std::string& path) {
+  Node* const found = Assets::Template(path);
+  if (!found) Diagnostic::Error("LoadGameObj error path: {0}", path);
+  return found;
+}
+
+void ResourceMgr::Later(std::function<void()> load) {
+  MarlCoroutine::ProcessNextFrame(CGameBoot::Instance(), std::move(load), 1);
+}
+
+LoadAssetSync_Control& LoadAssetSync_Control::Start(const std::string& path, std::function<void()> deliver) {
+  auto& control = Node::Create("LoadSyncCtrl.Load[" + path + "]").Add<LoadAssetSync_Control>();
+  control.Run(control.Deliver(std::move(deliver)));
+  return control;
+}
+
+Routine LoadAssetSync_Control::Deliver(std::function<void()> deliver) {
+  co_await NextFrame();
+  bComplete = true;
+  deliver();
+  Dispose();
 }

@@ -5,22 +5,34 @@
 #include "battle/world/random_mgr.h"
 #include "platform/failure.h"
 
+int DrawByWeight(const std::vector<int>& weights, int allweight) {
+  int ran = RandomMgr::Get().Range(0, allweight), place = 0;
+  for (const int weight : weights) {
+    if (ran < weight) return place;
+    ran -= weight;
+    ++place;
+  }
+  throw Failure("WeightRandom.GetRandom Weight Random Error!!!");
+}
+
+WeightRandomCount::WeightRandomCount(int maxContinue, int count) : WeightRandomCount(maxContinue) {
+  for (int id = 0; id < count; ++id) Add(id, 1);
+}
+
 void WeightRandomCount::Add(int id, int weight) {
-  list.push_back({id, weight});
+  ids.push_back(id);
+  weights.push_back(weight);
   allweight += weight;
 }
 
 int WeightRandomCount::GetRandom() {
-  if (list.size() == 1) return list[0].id;
-  const auto choices = std::ranges::count_if(list, [](const Entry& entry) { return entry.weight > 0; });
+  if (ids.size() == 1) return ids[0];
+  const auto choices = std::ranges::count_if(weights, [](int weight) { return weight > 0; });
   for (;;) {
-    int ran = RandomMgr::Get().Range(0, allweight), place = 0;
-    for (; place < int(list.size()) && ran >= list[std::size_t(place)].weight; ++place)
-      ran -= list[std::size_t(place)].weight;
-    if (place == int(list.size())) throw Failure("WeightRandom.GetRandom Weight Random Error!!!");
+    const int place = DrawByWeight(weights, allweight);
     if (place == last && inARow >= maxcontinuecount && choices > 1) continue;
     inARow = place == last ? inARow + 1 : 1;
     last = place;
-    return list[std::size_t(place)].id;
+    return ids[std::size_t(place)];
   }
 }

@@ -35,6 +35,11 @@ Weak<Node> templateRoot;  // inactive, so that nothing below it ever wakes or is
 
 }  // namespace
 
+std::string Assets::Root() {
+  const std::lock_guard lock(store.mutex);
+  return store.root;
+}
+
 void Assets::SetRoot(std::string folder) {
   const std::lock_guard lock(store.mutex);
   store.root = std::move(folder);

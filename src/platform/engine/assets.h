@@ -25,6 +25,7 @@ struct AudioClip : Asset {};
 class Assets {
  public:
   // Any thread.
+  static std::string Root();
   static void SetRoot(std::string folder);                   // where the packed files lie
   static void Provide(std::string path, std::string bytes);  // before any packed file of that path
   static void Clear();                                       // of what was provided

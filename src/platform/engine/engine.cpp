@@ -8,6 +8,7 @@
 #include "platform/clock.h"
 #include "platform/engine/console.h"
 #include "platform/engine/input.h"
+#include "platform/engine/settings.h"
 #include "platform/engine/tween.h"
 #include "platform/failure.h"
 
@@ -130,6 +131,9 @@ void Engine::Quit() {
     Guard("OnApplicationQuit", *component, &Component::OnApplicationQuit);
   }
   while (!roots.empty()) roots.back()->Destroy();
+  try {
+    StoredSettings::Save();
+  } catch (...) { ReportFailure("stored settings"); }
   for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) list->clear();
   results.clear();
   inputs.clear();
@@ -138,6 +142,7 @@ void Engine::Quit() {
   tweens.clear();
   frameTime = {};
   Time::scale = 1;
+  quitRequested = false;
   sceneLeftovers.Free();
 }
 
@@ -163,6 +168,7 @@ Routine After(double seconds, std::function<void()> action) {
 }
 
 Ref<RunningRoutine> Component::Run(Routine routine) {
+  if (!node->ActiveInScene()) throw Failure("a routine needs an active node: " + node->name);
   hasRun = true;
   const auto running = Make<RunningRoutine>(Weak<Component>(this), std::move(routine));
   Engine::routines.push_back(running);
@@ -189,12 +195,8 @@ void RunningRoutine::Step() {
   const Ref<RunningRoutine> hold(this);
   stepping = true;
   try {
-    const Wait& wait = routine.handle.promise().wait;
-    if (!wait.over || wait.over()) {
-      routine.handle.resume();
-      waitsSince = Time::FrameCount();
-      running &= !routine.handle.done();
-    }
+    if (routine.Resume()) waitsSince = Time::FrameCount();
+    running &= !routine.IsOver();
   } catch (...) {
     running = false;
     ReportFailure("routine");

@@ -22,6 +22,7 @@ struct Time {
 class Engine {
  public:
   static void Frame();
+  static inline bool quitRequested = false;             // by the game; its host then ends it
   static void Quit();                                   // tells every component, then destroys all there is
   static void NextFrame(std::function<void()> result);  // what comes from outside: at the start of a later frame
   static inline int targetFrameRate = -1;

@@ -4,6 +4,13 @@
 
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
+#include "platform/thread.h"
+
+// Scene objects belong to the thread that made the first one.
+static void CheckThread() {
+  static const int owner = ThreadId();
+  if (ThreadId() != owner) throw Failure("scene objects belong to the main thread");
+}
 
 // --- components
 
@@ -31,6 +38,7 @@ void Component::Deactivate() {
 }
 
 void Component::Destroy() {
+  CheckThread();
   if (destroyed) return;
   const Ref<Component> hold(this);
   std::erase(node->components, hold);
@@ -49,6 +57,7 @@ void Component::TearDown() {
 // --- nodes
 
 Node& Node::Create(std::string name, Node* parent) {
+  CheckThread();
   const Ref<Node> node = Adopt(new Node(std::move(name)));
   node->parent = parent;
   node->Siblings().push_back(node);
@@ -82,12 +91,14 @@ Node* Node::Child(std::string_view path) const {
 }
 
 void Node::Attach(Ref<Component> component) {
+  CheckThread();
   component->node = Ref(this);
   components.push_back(component);
   if (ActiveInScene()) component->Activate();
 }
 
 void Node::SetParent(Node* newParent, bool keepWorld) {
+  CheckThread();
   for (const Node* above = newParent; above; above = above->parent) {
     if (above == this) throw Failure("a node cannot stand inside itself: " + name);
   }
@@ -134,6 +145,7 @@ Ref<Node> Node::Copy() const {
 }
 
 Node& Node::Clone(Node* newParent) const {
+  CheckThread();
   const Ref<Node> copy = Copy();
   copy->name += "(Clone)";
   copy->parent = newParent;
@@ -143,6 +155,7 @@ Node& Node::Clone(Node* newParent) const {
 }
 
 void Node::SetActive(bool value) {
+  CheckThread();
   if (std::exchange(active, value) != value) UpdateActivity(!parent || parent->ActiveInScene());
 }
 
@@ -167,6 +180,7 @@ void Node::KeepAcrossScenes() {
 }
 
 void Node::Destroy() {
+  CheckThread();
   if (!Alive()) return;
   const Ref<Node> hold(this);
   std::erase(Siblings(), hold);

@@ -46,6 +46,14 @@ class Routine {
   Routine(Routine&& other) noexcept : handle(std::exchange(other.handle, nullptr)) {}
   ~Routine() { Free(); }
 
+  // For who runs it: goes on when its wait is over, and answers whether it has.
+  bool Resume() {
+    if (IsOver() || (handle.promise().wait.over && !handle.promise().wait.over())) return false;
+    handle.resume();
+    return true;
+  }
+  bool IsOver() const { return !handle || handle.done(); }
+
  private:
   friend RunningRoutine;
   using Handle = std::coroutine_handle<promise_type>;

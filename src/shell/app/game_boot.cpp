@@ -19,6 +19,7 @@
 #include "platform/device.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
+#include "platform/engine/settings.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "platform/thread.h"
@@ -106,6 +107,7 @@ void CGameBoot::Awake() {
   _Instance = this;
   SceneState = ESceneState::Lobby;
   InitDiagnostic();
+  StoredSettings::Open(FrameApplication::DataPath() + "/settings");
   ID_MainThread = ThreadId();
   Engine::targetFrameRate = 60;
   GetNode().KeepAcrossScenes();

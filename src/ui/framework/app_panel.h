@@ -12,6 +12,7 @@ enum class PanelType {
   WindowID_Loading = 5,
   WindowID_CommonPopPanel = 21,
   WindowID_Pause = 22,
+  WindowID_ItemTip = 65,
   WindowID_DataTableUpdate = 74,
   WindowID_Friend_Invite = 122,
   WindowID_TeamUp = 125,

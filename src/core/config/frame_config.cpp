@@ -1,0 +1,35 @@
+#include "core/config/frame_config.h"
+
+#include <filesystem>
+
+#include "core/config/frame_application.h"
+#include "core/log/diagnostic.h"
+#include "platform/device.h"
+#include "platform/engine/settings.h"
+#include "platform/failure.h"
+
+static std::string MakeStorage() {
+  const std::string path = FrameApplication::DataPath() + "/" + FrameConfig::AppName + "/";
+  std::error_code error;
+  std::filesystem::create_directories(path, error);
+  if (!error) return path;
+  Diagnostic::Error("创建目录失败：{0}", path);
+  Diagnostic::Error("{0}", error.message());
+  return Folders::cache + "/";
+}
+
+const std::string& FrameConfig::AppStoragePath() {
+  static const std::string path = MakeStorage();
+  return path;
+}
+
+std::string FrameConfig::LogFilePath() { return FrameApplication::DataPath() + "/VIZuved_Logs/"; }
+
+std::string FrameConfig::GetPath(const std::string& defaut, const std::string& pathKey) {
+  if (StoredSettings::Has(pathKey)) return StoredSettings::Text(pathKey);
+  try {
+    StoredSettings::Set(pathKey, defaut);
+    StoredSettings::Save();
+  } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
+  return defaut;
+}

@@ -1,0 +1,29 @@
+// The product's fixed settings.
+#pragma once
+
+#include <string>
+
+struct FrameConfig {
+  static constexpr int BaseVersionSpliter = 100'000;  // divides a resource version into the game's and its own
+  static constexpr const char *AppName = "tulk", *BuildName = "", *AssetBundlesFolder = "AssetBundles";
+  static constexpr bool ForceLoadfromAssetBundlesInEditor = false, EnableLogQueue = false, PopAlphaBgAct = false,
+                        IsNewAlphaBGMethod = false;
+
+  static const std::string& AppStoragePath();  // made when it is first asked for; ends with a separator
+  static std::string LogFilePath();
+  static std::string GetPath(const std::string& defaut, const std::string& pathKey);  // from the stored settings
+};
+
+// Paths of pictures.
+struct CommonDefines {
+  static constexpr const char* MapObj_Base_Path = "Images/Map0101/Base/";           // and the kind of the object
+  static constexpr const char* MapObj_Theme_Path = "Images/Map0101/Theme/{0}/{1}";  // theme, kind
+  static constexpr const char* MapObj_Theme_Sky = "Images/Map0101/cubemaps/";       // and the theme
+};
+
+// What only phones have behind them.
+struct Native {
+  static int GetAvailableSize(const std::string&) { return 0x7FFFFFFF; }  // bytes
+  static const char* GetNetWorkType() { return "UNKNOWN"; }
+  static void RestartApplication() {}
+};

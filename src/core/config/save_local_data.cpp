@@ -1,0 +1,69 @@
+#include "core/config/save_local_data.h"
+
+#include <random>
+
+#include "core/log/diagnostic.h"
+#include "platform/engine/settings.h"
+#include "platform/formats/digest.h"
+#include "platform/text.h"
+
+static std::string RandomBytes(std::size_t count) {
+  std::random_device random;
+  std::string bytes;
+  while (bytes.size() < count) bytes += char(random());
+  return bytes;
+}
+
+// The host's setting, or what this installation made at its first use.
+static std::string Secret(const std::string& setting, const char* name, std::string (*make)()) {
+  if (!setting.empty()) return setting;
+  if (!StoredSettings::Has(name)) StoredSettings::Set(name, make());
+  return StoredSettings::Text(name);
+}
+
+static std::string Key() {
+  return Secret(SaveLocalData::keySetting, "SaveLocalData.key", [] { return Hex(RandomBytes(16)); });
+}
+
+static std::string Iv() {
+  const std::string text =
+      Secret(SaveLocalData::ivSetting, "SaveLocalData.iv", [] { return ToBase64(RandomBytes(18)); });
+  return FromBase64(text).value_or("").substr(0, 16);
+}
+
+std::string SaveLocalData::GetHash(const std::string& key) { return Hex(Md5(key)); }
+std::string SaveLocalData::Encrypt(const std::string& rawString) {
+  return ToBase64(EncryptAes(rawString, Key(), Iv()));
+}
+
+std::optional<std::string> SaveLocalData::Decrypt(const std::string& encString) {
+  const auto bytes = FromBase64(encString);
+  auto text = bytes ? DecryptAes(*bytes, Key(), Iv()) : std::nullopt;
+  if (text) text->erase(text->find_last_not_of('\0') + 1);
+  return text;
+}
+
+void SaveLocalData::SetString(const std::string& key, const std::string& val) {
+  StoredSettings::Set(GetHash(key), Encrypt(val));
+}
+
+std::string SaveLocalData::GetString(const std::string& key, const std::string& defaultValue) {
+  if (!HasKey(key)) return defaultValue;
+  const auto value = Decrypt(StoredSettings::Text(GetHash(key)));
+  if (!value) Diagnostic::Error("SaveLocalData: a stored value is damaged");
+  return value.value_or(defaultValue);
+}
+
+int SaveLocalData::GetInt(const std::string& key, int defaultValue) {
+  return ParseInt(GetString(key, std::to_string(defaultValue))).value_or(0);
+}
+int64_t SaveLocalData::GetLong(const std::string& key, int64_t defaultValue) {
+  return ParseLong(GetString(key, std::to_string(defaultValue))).value_or(0);
+}
+bool SaveLocalData::GetBool(const std::string& key, bool defaultValue) {
+  return ParseBool(GetString(key, defaultValue ? "True" : "False")).value_or(false);
+}
+
+bool SaveLocalData::HasKey(const std::string& key) { return StoredSettings::Has(GetHash(key)); }
+void SaveLocalData::DeleteKey(const std::string& key) { StoredSettings::Delete(GetHash(key)); }
+void SaveLocalData::Save() { StoredSettings::Save(); }

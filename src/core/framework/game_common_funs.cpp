@@ -1,0 +1,63 @@
+#include "core/framework/game_common_funs.h"
+
+#include <cctype>
+
+#include "core/log/diagnostic.h"
+#include "platform/date_time.h"
+#include "platform/failure.h"
+#include "platform/formats/digest.h"
+#include "platform/formats/json.h"
+#include "platform/net/http.h"
+#include "platform/text.h"
+
+void GameCommonFuns::DestroyChildren(Node* node) {
+  while (node && !node->Children().empty()) node->Children().front()->Destroy();
+}
+
+void GameCommonFuns::SetParentNormal(Node& child, Node& parent) {
+  child.SetParent(&parent);
+  child.local = {};
+  if (Rectangle* const rectangle = child.Get<Rectangle>()) rectangle->anchoredPosition = {};
+}
+
+void GameCommonFuns::Stick(Node& node, Vector2 anchor, Vector2 pivot) {
+  Rectangle* const rectangle = node.Get<Rectangle>();
+  if (!rectangle) return;
+  rectangle->anchorMin = rectangle->anchorMax = anchor;
+  rectangle->pivot = pivot;
+}
+
+std::string GameCommonFuns::HMACSHA1Text(std::string_view EncryptText, std::string_view EncryptKey) {
+  return ToBase64(HmacSha1(EncryptText, EncryptKey));
+}
+
+// Each value on its own: a name must not become a part of the query.
+static std::string Escaped(std::string_view value) {
+  std::string text;
+  for (const char sign : value) {
+    const bool plain =
+        std::string_view("-_.~").find(sign) != std::string_view::npos || std::isalnum(static_cast<unsigned char>(sign));
+    text += plain ? std::string(1, sign) : "%" + Hex({&sign, 1}, true);
+  }
+  return text;
+}
+
+bool GameCommonFuns::SendToWebCheck(std::string_view sName, std::string_view id) {
+  constexpr int seconds = 10;
+  const std::string date = DateTime::UtcNow().ToString("r");
+  const std::string signature = HMACSHA1Text("x-date: " + date + "\nx-source: market", secretKey);
+  const std::vector<std::string> headers = {
+      "X-Source: market", "X-Date: " + date,
+      "Authorization: hmac id=\"" + secretId +
+          "\", algorithm=\"hmac-sha1\", headers=\"x-date x-source\", signature=\"" + signature + "\""};
+  const HttpAnswer answer = HttpGet(
+      checkAddress + "/release/VerifyIdcard?cardNo=" + Escaped(id) + "&realName=" + Escaped(sName), headers, seconds);
+  try {
+    if (answer.status == 0) throw Failure(answer.error);
+    const Json reply = Json::Parse(answer.body);
+    return reply["error_code"].Long(-1) == 0 && reply["result"]["isok"].Bool();
+  } catch (const Failure& failure) {
+    Diagnostic::Error("SendToWebCheck: {0}", failure.what());
+    return false;
+  }
+}

@@ -1,0 +1,70 @@
+#include "core/framework/game_updater.h"
+
+#include "lobby/requests.h"
+#include "platform/device.h"
+#include "platform/engine/engine.h"
+
+CGameMgr& CGameMgr::Instance() {
+  static CGameMgr instance;
+  return instance;
+}
+
+CGameMgr::CGameMgr()
+    : ScreenWidth(Screen::width),
+      ScreenHeight(Screen::height),
+      ScreenRatio(float(ScreenHeight) / float(ScreenWidth)),
+      WidthScale(float(ScreenWidth) / DesignWidth),
+      HeightScale(float(ScreenHeight) / DesignHeight),
+      WidthScaleAll(WidthScale < HeightScale ? WidthScale / HeightScale : 1) {}
+
+void CGameMgr::SetPause(bool pause) {
+  if (pause) FloatTipsManager::Destroy();
+  bPause += pause ? 1 : -1;
+  SetTimeScale(Paused() ? 0 : 1);
+}
+
+void CGameMgr::SetTimeScale(float scale) { Time::scale = scale; }
+
+CGameUpdater& CGameUpdater::GetUpdater() {
+  if (!updater) {
+    Node& node = Node::Create("updater");
+    node.KeepAcrossScenes();
+    updater = &node.Add<CGameUpdater>();
+  }
+  return *updater;
+}
+
+void CGameUpdater::UpdaterDispose() {
+  if (updater) updater->GetNode().Destroy();
+}
+
+void CGameUpdater::AddToUpdater(const TimeHandler& handler, bool IgnoreTimeScale) {
+  (IgnoreTimeScale ? GetUpdater().OnUpdateFixedTime : GetUpdater().onUpdate).Add(handler);
+}
+void CGameUpdater::RemoveFromUpdater(const TimeHandler& handler) {
+  if (!updater) return;
+  updater->onUpdate.Remove(handler);
+  updater->OnUpdateFixedTime.Remove(handler);
+}
+void CGameUpdater::RemoveLateUpdate(const Action& action) {
+  if (updater) updater->onLateUpdate.Remove(action);
+}
+void CGameUpdater::RemoveUpdateUI(const TimeHandler& handler) {
+  if (updater) updater->onUpdateUI.Remove(handler);
+}
+
+float CGameUpdater::TimeAlive() { return float(Time::Now()); }
+float CGameUpdater::DeltaTime() { return float(Time::Delta()); }
+float CGameUpdater::DeltaFixedTime() { return float(Time::UnscaledDelta()); }
+float CGameUpdater::unscaleAliveTime() { return float(Time::UnscaledNow()); }
+
+// One of them may pause the game for those that follow.
+void CGameUpdater::Update() {
+  OnUpdateFixedTime(DeltaFixedTime());
+  if (!CGameMgr::Paused()) onUpdate(DeltaTime());
+  if (!CGameMgr::Paused()) onUpdateUI(DeltaTime());
+}
+
+void CGameUpdater::LateUpdate() {
+  if (!CGameMgr::Paused()) onLateUpdate();
+}

@@ -1,0 +1,51 @@
+// The pause of the whole game, and who is called every frame as long as there is none. Main thread.
+#pragma once
+
+#include "platform/engine/node.h"
+#include "platform/handler.h"
+
+// Pauses add up: the game goes on when each has ended.
+class CGameMgr {
+ public:
+  static CGameMgr& Instance();
+  static constexpr int DesignWidth = 1280, DesignHeight = 720;  // that the windows are laid out for
+  static bool Paused() { return Instance().bPause > 0; }
+  void SetPause(bool pause);
+  void SetTimeScale(float scale);
+
+  const int ScreenWidth, ScreenHeight;
+  const float ScreenRatio;                             // height to width
+  const float WidthScale, HeightScale, WidthScaleAll;  // to the design; the last keeps the layout's proportions
+
+ private:
+  CGameMgr();
+  int bPause = 0;
+};
+
+class CGameUpdater : public Component {
+ public:
+  using TimeHandler = Handler<float>;
+  using Action = Handler<>;
+  // Whoever adds something creates the updater. Handlers get the frame's length, unscaled for who ignores pauses.
+  static void AddToUpdater(const TimeHandler& handler, bool IgnoreTimeScale = false);
+  static void RemoveFromUpdater(const TimeHandler& handler);
+  static void AddLateUpdate(const Action& action) { GetUpdater().onLateUpdate.Add(action); }
+  static void RemoveLateUpdate(const Action& action);
+  static void AddUpdateUI(const TimeHandler& handler) { GetUpdater().onUpdateUI.Add(handler); }
+  static void RemoveUpdateUI(const TimeHandler& handler);
+  static void UpdaterDispose();
+
+  static float TimeAlive();  // scaled, like DeltaTime
+  static float DeltaTime();
+  static float DeltaFixedTime();
+  static float unscaleAliveTime();
+
+ private:
+  static CGameUpdater& GetUpdater();
+  void Update() override;
+  void LateUpdate() override;
+
+  HandlerList<float> OnUpdateFixedTime, onUpdate, onUpdateUI;
+  HandlerList<> onLateUpdate;
+  static inline Weak<CGameUpdater> updater;
+};

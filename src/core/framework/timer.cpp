@@ -1,0 +1,65 @@
+#include "core/framework/timer.h"
+
+#include <algorithm>
+
+#include "core/log/diagnostic.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+
+Node& Timer::GetTimerGameObj() {
+  if (Node* const known = Node::Find("TimerObj")) return *known;
+  Node& timerObj = Node::Create("TimerObj");
+  timerObj.KeepAcrossScenes();
+  return timerObj;
+}
+
+Timer* Timer::StartTimer(Node* target, const EventHandler& handler, double interval, bool repeat, bool realTime) {
+  if (!target) {
+    Diagnostic::Error("timer target cannot be null!!!!!!!!!!!!!!!!!");
+    return nullptr;
+  }
+  Timer& timer = target->Add<Timer>();
+  timer.fTimeInterval = timer.fCountDownTime = interval;
+  timer.bRepeat = repeat;
+  timer.isRealTime = realTime;
+  timer.fLastTime = Time::Real();
+  timer.EventRaise.Add(handler);
+  timer.StartTimer();
+  return &timer;
+}
+
+std::string Timer::GetCurrentTimeString() const { return TextArg(fCountDownTime).Format("00.00"); }
+
+bool Timer::IsDue() {
+  if (!bTimerIsActive || !bTimerIsRunning) return false;
+  if (isRealTime) return Time::Real() - fLastTime > fCountDownTime;
+  fDeltaTime += Time::UnscaledDelta();
+  return fDeltaTime >= fCountDownTime;
+}
+
+void Timer::Update() {
+  if (IsDue()) {
+    fLastTime = Time::Real();
+    EventRaise(*this, {});
+    if (bRepeat)
+      ResetTimer();
+    else
+      StopTimer();
+  }
+  if (!bTimerIsActive) Destroy();
+}
+
+void TaskQueue::PostTask(Weak<Object> marlObj, std::string name, std::function<void()> action, int priority) {
+  const auto next = std::ranges::find_if(taskList, [&](const Task& task) { return task.priority <= priority; });
+  taskList.insert(next, {marlObj, std::move(action), std::move(name), priority});
+}
+
+void TaskQueue::ExecuteOneTask() {
+  const Task task = std::move(taskList.back());
+  taskList.pop_back();
+  if (task.marlObj) task.action();
+}
+
+void TaskQueue::ExecuteTasks() {
+  while (!taskList.empty()) ExecuteOneTask();
+}

@@ -1,0 +1,72 @@
+// Lets several callbacks hear when a widget is pressed. Main thread.
+#pragma once
+
+#include "platform/engine/input.h"
+#include "platform/engine/widgets.h"
+#include "platform/handler.h"
+
+class PointerEventListener : public Component {
+ public:
+  using Callback = Handler<Node&, const PointerEvent&>;
+  void AddEventCBFunc(const Callback& callback) { _eventFuncs.Add(callback); }
+  void RemoveEventCBFunc(const Callback& callback);  // with the last one the listener goes, too
+  void RemoveEventALLCBF() { _eventFuncs.Clear(); }
+  void SetScrollRect(Weak<ScrollRect> scrollRect) { _scrollRect = scrollRect; }
+  void NotifyEventCBFunc(const PointerEvent& event) { _eventFuncs(GetNode(), event); }
+
+ private:
+  void OnDestroy() override { _eventFuncs.Clear(); }
+  HandlerList<Node&, const PointerEvent&> _eventFuncs;
+  Weak<ScrollRect> _scrollRect;  // that it lies in
+};
+
+class PointerDownListener : public PointerEventListener {
+  bool OnPointerDown(const PointerEvent& event) override {
+    NotifyEventCBFunc(event);
+    return true;
+  }
+};
+
+// Attaches listeners. Without a node, or when there is no listener on it, nothing happens.
+class UIEventListenerMgr {
+ public:
+  // What counts as a click: seconds, and shares of the screen.
+  static constexpr float LimitClickTime = 1;
+  static inline float LimitDragLenghtX = 1 / 96.f, LimitDragLenghtY = 1 / 72.f;
+  static int ScreenWidth();  // a usual one where the device tells none
+  static int ScreenHeight();
+
+  template <class Listener>
+  static Listener* AddEventListener(Node* node) {
+    if (!node) return nullptr;
+    Listener* const known = node->Get<Listener>();
+    return known ? known : &node->Add<Listener>();
+  }
+  template <class Listener>
+  static void RegisterEventListener(Node* node, const PointerEventListener::Callback& callback,
+                                    Weak<ScrollRect> scrollRect = {}) {
+    Listener* const listener = AddEventListener<Listener>(node);
+    if (!listener) return;
+    if (scrollRect) listener->SetScrollRect(scrollRect);
+    listener->AddEventCBFunc(callback);
+  }
+  template <class Listener>
+  static void ClearEventCallBack(Node* node) {
+    if (Listener* const listener = Of<Listener>(node)) listener->RemoveEventALLCBF();
+  }
+  template <class Listener>
+  static void RemoveEventListener(Node* node) {
+    if (Listener* const listener = Of<Listener>(node)) listener->Destroy();
+  }
+  template <class Listener>
+  static void SetEnableEventListener(Node* node, bool enable) {
+    if (Listener* const listener = Of<Listener>(node)) listener->SetEnabled(enable);
+  }
+  static void ClearAllEventListener(Node* node);
+
+ private:
+  template <class Listener>
+  static Listener* Of(Node* node) {
+    return node ? node->Get<Listener>() : nullptr;
+  }
+};

@@ -1,0 +1,39 @@
+#include "core/framework/view_utils.h"
+
+#include "core/framework/game_updater.h"
+#include "core/log/diagnostic.h"
+#include "platform/engine/camera.h"
+#include "platform/text.h"
+
+static const Camera* CameraOn(std::string_view name) {
+  const Node* const node = Node::Find(name);
+  return node ? node->Get<Camera>() : nullptr;
+}
+
+Vector3 ViewUtils::World2Screen(Vector3 position) {
+  const Camera* const camera = CameraOn("MainCamera");
+  if (!camera) return {};
+  const CGameMgr& screen = CGameMgr::Instance();
+  const Vector3 share = camera->WorldToViewport(position);
+  return {share.x * float(screen.ScreenWidth), share.y * float(screen.ScreenHeight), 0};
+}
+
+Vector3 ViewUtils::CovertWorlPosToUIPos(const Node& parent, Vector3 position) {
+  const Camera *const main = CameraOn("MainCamera"), *const ui = CameraOn("UICamera");
+  if (!main || !ui) return {};
+  const Placement rectangle = parent.World();
+  Vector3 share = main->WorldToViewport(position);
+  share.z = ui->WorldToViewport(rectangle.position).z;  // as far from the camera as the rectangle
+  const Vector3 local = Placement{ui->ViewportToWorld(share)}.Inside(rectangle).position;
+  return {local.x, local.y, 0};
+}
+
+float ViewUtils::GetBulletAngle(int index, int count, float totalAngle) {
+  if (totalAngle >= 360) Diagnostic::Error("QV Utils BulletAngle ERROR ");
+  return -totalAngle / 2 + totalAngle / float(count - 1) * float(index);
+}
+
+std::string ViewUtils::GetSecond3String(int64_t seconds) {
+  return Format("{0:D2}:{1:D2}:{2:D2}", seconds / 3600, seconds % 3600 / 60, seconds % 60);
+}
+std::string ViewUtils::GetSecond2String(int seconds) { return Format("{0:D2}:{1:D2}", seconds / 60, seconds % 60); }

@@ -1,0 +1,53 @@
+#include "core/lockstep/utilities.h"
+
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/text.h"
+
+template <class Iterator>
+static std::vector<std::string> FilesOf(const std::string& folder) {
+  std::vector<std::string> files;
+  for (const auto& entry : Iterator(folder)) {
+    if (entry.is_regular_file()) files.push_back(entry.path());
+  }
+  std::ranges::sort(files);
+  return files;
+}
+
+void PathUtil::Walk(const std::string& path, std::string_view extensions,
+                    const std::function<void(const std::string&)>& callback, bool allDirectories) {
+  if (!callback) return;
+  const bool all = extensions.empty() || extensions == "*" || extensions == "*.*";
+  std::string list(extensions);
+  std::erase(list, '*');
+  const auto endings = Split(list, '|');
+  const auto fits = [&](const std::string& file) {
+    return std::ranges::count_if(endings, [&](auto end) { return EndsWithIgnoreCase(file, end); });
+  };
+  if (std::filesystem::is_directory(path)) {
+    const auto files = allDirectories ? FilesOf<std::filesystem::recursive_directory_iterator>(path)
+                                      : FilesOf<std::filesystem::directory_iterator>(path);
+    for (const std::string& file : files) {
+      if (all || fits(file)) callback(file);
+    }
+    return;
+  }
+  for (auto times = all ? 1 : fits(path); times > 0; --times) callback(path);
+}
+
+std::string NetworkHelper::GetLocalIP() {
+  char name[256] = {};
+  gethostname(name, sizeof name - 1);
+  const addrinfo wanted{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
+  addrinfo* found = nullptr;
+  if (const int error = getaddrinfo(name, nullptr, &wanted, &found)) return gai_strerror(error);
+  char text[INET_ADDRSTRLEN] = {};
+  if (found) inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr, text, sizeof text);
+  freeaddrinfo(found);
+  return text;
+}

@@ -1,0 +1,34 @@
+// The small rest of the lock-step toolbox.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "battle/world/serializer.h"
+
+// Lists of the battle's records, with a count of 32 bits.
+struct BackUpUtil {
+  template <class T>
+  static void Write(Serializer& writer, const std::vector<Ref<T>>& list) {
+    writer.Write(int32_t(list.size()));
+    for (const Ref<T>& element : list) writer.Write(element);
+  }
+  template <class T>
+  static std::vector<Ref<T>> ReadList(Deserializer& reader) {
+    std::vector<Ref<T>> list;
+    for (int32_t count = reader.ReadInt32(); count > 0; --count) list.push_back(reader.ReadRef<T>());
+    return list;
+  }
+};
+
+struct PathUtil {
+  // Calls back for each file of a folder, or for the one file, whose name ends like one of "*.png|*.jpg". None: for
+  // all.
+  static void Walk(const std::string& path, std::string_view extensions,
+                   const std::function<void(const std::string&)>& callback, bool allDirectories = false);
+};
+
+struct NetworkHelper {
+  static std::string GetLocalIP();  // of this device, or why there is none
+};

@@ -1,0 +1,33 @@
+#include "platform/engine/camera.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "platform/device.h"
+
+// What it sees at that distance, from the middle to the edges.
+Vector2 Camera::HalfView(float distance) const {
+  const float height =
+      orthographicSize > 0 ? orthographicSize : distance * std::tan(fieldOfView * std::numbers::pi_v<float> / 360);
+  const float ratio = Screen::height > 0 ? float(Screen::width) / float(Screen::height) : 1;
+  return {height * ratio, height};
+}
+
+Vector3 Camera::WorldToViewport(Vector3 position) const {
+  const Vector3 seen = Placement{position}.Inside({GetNode().World().position, GetNode().World().rotation}).position;
+  const Vector2 half = HalfView(seen.z);
+  if (half.y == 0) return {0.5f, 0.5f, seen.z};
+  return {0.5f + seen.x / half.x / 2, 0.5f + seen.y / half.y / 2, seen.z};
+}
+
+Vector3 Camera::ViewportToWorld(Vector3 share) const {
+  const Vector2 half = HalfView(share.z);
+  const Placement place = GetNode().World();
+  return place.position + place.rotation * Vector3{(share.x * 2 - 1) * half.x, (share.y * 2 - 1) * half.y, share.z};
+}
+
+void Camera::CopyFrom(const Component& original) {
+  const auto& camera = dynamic_cast<const Camera&>(original);
+  fieldOfView = camera.fieldOfView;
+  orthographicSize = camera.orthographicSize;
+}

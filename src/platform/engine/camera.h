@@ -1,0 +1,18 @@
+// Nothing is drawn, but places on the screen belong to places in the scene.
+#pragma once
+
+#include "platform/engine/node.h"
+
+class Camera : public Component {
+ public:
+  float fieldOfView = 60;      // degrees from the lower to the upper edge
+  float orthographicSize = 0;  // half the height that it sees; 0: it sees in perspective
+
+  // (0, 0) is the lower left corner of the screen, (1, 1) the upper right one; z is the distance.
+  Vector3 WorldToViewport(Vector3 position) const;
+  Vector3 ViewportToWorld(Vector3 share) const;
+
+ private:
+  Vector2 HalfView(float distance) const;
+  void CopyFrom(const Component& original) override;
+};

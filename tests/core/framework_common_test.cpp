@@ -1,0 +1,126 @@
+#include <gmock/gmock.h>
+
+#include "core/framework/common_function.h"
+#include "core/framework/game_object_pool.h"
+#include "core/framework/resource_mgr.h"
+#include "platform/date_time.h"
+#include "platform/engine/widgets.h"
+#include "platform/failure.h"
+#include "support/config.h"
+#include "support/engine.h"
+
+using testing::ElementsAre;
+
+TEST(CommonFunction, ChecksIdentityNumbers) {
+  struct {
+    const char* number;
+    bool valid;
+  } const cases[] = {
+      {"11010519491231002X", true},
+      {"11010519491231002x", true},
+      {" 440524188001010014 ", true},
+      {"110105194912310021", false},
+      {"01010519491231002X", false},
+      {"10010519491231002X", false},
+      {"11010519490230002X", false},
+      {"1101051949123100X", false},
+      {"11010519491231002Y", false},
+      {"1101051949123100-X", false},
+      {"", false},
+  };
+  for (const auto& [number, valid] : cases) EXPECT_EQ(CommonFunction::IsIdNumbValid(number), valid) << number;
+
+  const auto bornDaysAgo = [](int years, int days) {  // by its months of 30 days
+    const auto now = DateTime::Now().Split();
+    const int day = now.day - days;
+    return "110105" + std::to_string(now.year - years) + (now.month < 10 ? "0" : "") + std::to_string(now.month) +
+           (day < 10 ? "0" : "") + std::to_string(day) + "0021";
+  };
+  for (const auto& [years, bracket] : {std::pair{19, 1}, {18, 2}, {16, 4}, {17, 2}, {8, 5}, {9, 4}}) {
+    EXPECT_EQ(CommonFunction::IsIDNumberAdult(bornDaysAgo(years, 0)), bracket) << years;
+  }
+}
+
+TEST(CommonFunction, ChecksAccountNames) {
+  EXPECT_TRUE(CommonFunction::IsInputAccountValid("a12345"));
+  EXPECT_TRUE(CommonFunction::IsInputAccountValid("Abcdefghijklmnop_9"));
+  for (const char* wrong : {"a1234", "1abcde", "Abcdefghijklmnop_90", "abc def", "abc'--x", ""}) {
+    EXPECT_FALSE(CommonFunction::IsInputAccountValid(wrong)) << wrong;
+  }
+}
+
+TEST(CommonFunction, ShortensNumbersAndTexts) {
+  for (const auto& [number, text] : std::map<int64_t, const char*>{
+           {-5000, "-5000"}, {999, "999"}, {1234, "1.23K"}, {1999999, "1.99M"}, {1000000000000, "1.00T"}}) {
+    EXPECT_EQ(CommonFunction::GetUnitStr(number), text);
+  }
+  EXPECT_EQ(CommonFunction::GetStringLen("abcd"), 2);
+  EXPECT_EQ(CommonFunction::GetStringLen("a中b"), 2);
+  EXPECT_EQ(CommonFunction::GetStringLen("a?"), 1);
+  EXPECT_EQ(CommonFunction::SplitStrToLines("0123456789", 4), "0123\n4567\n89");
+  EXPECT_EQ(CommonFunction::SplitStrToLines("中文字", 2), "中文\n字");
+  EXPECT_EQ(CommonFunction::SplitStrToLines("", 4), "");
+}
+
+TEST(CommonFunction, ReadsDropsAndFindsWeapons) {
+  const auto drops = CommonFunction::ParseDropItemList("1;2001;5|2;3");
+  ASSERT_EQ(drops.size(), 2);
+  EXPECT_EQ(drops[0].iCount, 5);
+  EXPECT_EQ(drops[1].iID * 10 + drops[1].iCount, 31);
+  EXPECT_THROW(CommonFunction::ParseDropItemOne("7"), Failure);
+}
+
+TEST(CommonFunction, CutsCurves) {
+  const std::vector<TSVector2> points = {{0, 0}, {4, 8}, {8, 0}};
+  EXPECT_EQ(CommonFunction::Bezier(0.5_fp, points), TSVector2(4, 4));
+  EXPECT_EQ(CommonFunction::Bezier(0, points), points[0]);
+  EXPECT_EQ(CommonFunction::Bezier(1, points), points[2]);
+}
+
+TEST_F(EngineTest, AssetsComeWithTheNextFrame) {
+  int calls = 0;
+  ErrorLog log;
+  const Weak<LoadAssetSync_Control> load = LoadAssetSync_Control::Load<Sprite>("Nowhere/1", [&](Ref<Sprite> sprite) {
+    EXPECT_FALSE(sprite);
+    ++calls;
+  });
+  EXPECT_THAT(log.Take(), ElementsAre("LoadRes error path: Nowhere/1"));
+  EXPECT_EQ(calls, 0);
+  Frame(0);
+  Frame(0);
+  EXPECT_EQ(calls, 1);
+  EXPECT_FALSE(load);
+  EXPECT_EQ(ResourceMgr::LoadText("Nowhere/2"), "");
+  EXPECT_FALSE(ResourceMgr::LoadTextBytes("Nowhere/3"));
+  EXPECT_FALSE(ResourceMgr::LoadGameObj("Nowhere/4"));
+  EXPECT_THAT(log.Take(), ElementsAre("LoadText error path: Nowhere/2", "LoadTextBytes error path: Nowhere/3",
+                                      "LoadGameObj error path: Nowhere/4"));
+}
+
+TEST_F(EngineTest, APoolUsesItsObjectsAgain) {
+  Node& window = Node::Create("window");
+  Node& line = Node::Create("line", &window);
+  line.Add<Image>();
+  line.SetActive(false);
+  GameObjectPool& pool = GameObjectPool::Create(window);
+  pool.CreateCache<Image>(line);
+  EXPECT_THROW(pool.CreateCache<Image>(line), Failure);
+  EXPECT_THROW(pool.DeQueue("nobody"), Failure);
+
+  Image *const a = pool.DeQueue<Image>("a"), *const b = pool.DeQueue<Image>(), *const c = pool.DeQueue<Image>();
+  EXPECT_EQ(a->GetNode().name, "a");
+  EXPECT_TRUE(a->GetNode().ActiveInScene());
+  pool.EnQueue(*c);
+  pool.EnQueue(*c);
+  pool.EnQueue(*a);
+  EXPECT_FALSE(a->GetNode().ActiveInScene());
+  EXPECT_EQ(pool.DeQueue<Image>(), c);
+  EXPECT_EQ(pool.DeQueue<Image>(), a);
+  b->GetNode().Destroy();
+  pool.Collect<Image>();
+  EXPECT_EQ(pool.DeQueue<Image>(), a);
+  const Weak<Image> old(a);
+  pool.ClearCache<Image>();
+  EXPECT_FALSE(old);
+  EXPECT_TRUE(pool.DeQueue<Image>());
+}

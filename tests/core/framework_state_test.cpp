@@ -1,0 +1,194 @@
+#include <gmock/gmock.h>
+
+#include "core/framework/pools.h"
+#include "core/framework/state_machines.h"
+#include "support/config.h"
+#include "support/engine.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+std::string heard;
+std::string Heard() { return std::exchange(heard, ""); }
+
+struct State : FiniteState {
+  explicit State(char name) : name(name) {}
+  void Begin(const Parameters& parameters) override { heard += name + std::to_string(parameters.size()); }
+  void End(bool abort) override { heard += abort ? "abort " : "end "; }
+  void Run() override { heard += "run "; }
+  const char name;
+};
+struct StateA : State {
+  StateA() : State('A') {}
+};
+struct StateB : State {
+  StateB() : State('B') {}
+};
+
+struct Changes : Object {
+  void OfState(FiniteState& state, const FiniteStateChangeEventArgs& args) { Add(state, args, "s"); }
+  void OfMachine(FiniteStateMachine&, const FiniteStateChangeEventArgs& args) { Add(args.State, args, "m"); }
+  void Add(FiniteState& state, const FiniteStateChangeEventArgs& args, const char* who) {
+    heard += who + std::to_string(int(args.Action)) + dynamic_cast<State&>(state).name + " ";
+  }
+  void OfAnimation(Object&, const EventRaiseEventArgs& args) {
+    heard += args.RaisedEvent.EventName + " " +
+             std::any_cast<AnimatorStateInfo>(args.RaisedEvent.Parameters.at(0)).name + ";";
+  }
+};
+
+struct Number : FsmStateBase {
+  explicit Number(CommonFsm& fsm, int key) : fsm(fsm), key(key) {}
+  void Enter() override { heard += "+" + std::to_string(key); }
+  void Leave() override {
+    heard += "-" + std::to_string(key) + "(" + std::to_string(fsm.GetCurState()) + ")";
+    if (key == 2) fsm.SetState(3);
+  }
+  void Update(FP step) override { heard += step == 0.5_fp ? "half" : "?"; }
+  CommonFsm& fsm;
+  const int key;
+};
+
+}  // namespace
+
+TEST(FiniteStateMachine, ChangesWhenItIsUpdatedAndTellsEachStep) {
+  const auto machine = Make<FiniteStateMachine>();
+  const auto a = Make<StateA>(), second = Make<StateA>();
+  const auto b = Make<StateB>();
+  const auto changes = Make<Changes>();
+  machine->RegisterInitialState(a);
+  machine->RegisterState(b);
+  b->StateChange.Add({changes.Get(), &Changes::OfState});
+  machine->StateChange.Add({changes.Get(), &Changes::OfMachine});
+  ErrorLog log;
+  machine->RegisterInitialState(second);
+  machine->RegisterState(second);
+  EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("already has a record for state of type")));
+  EXPECT_EQ(machine->FindState(typeid(StateA)), Ref<FiniteState>(a));
+  EXPECT_TRUE(machine->InitialStateType == typeid(StateA));
+
+  machine->PostStateChange(typeid(StateB));
+  machine->PostStateChange(typeid(StateA), {1, 2});
+  EXPECT_EQ(Heard(), "");
+  machine->Update();
+  EXPECT_EQ(Heard(), "A2m0A run ");
+  machine->PostStateChange(typeid(StateB));
+  machine->Update();
+  EXPECT_EQ(Heard(), "m1A end m2A B0s0B m0B run ");
+  machine->Abort();
+  machine->Update();
+  EXPECT_EQ(Heard(), "abort ");
+  machine->PostStateChange(typeid(int));
+  machine->Update();
+  EXPECT_THAT(log.Take(), ElementsAre("Trying to change to unregistered state of type 'int'"));
+}
+
+TEST(CommonFsm, ChangesAtOnceAndTheLastChangeWins) {
+  CommonFsm fsm(1);
+  EXPECT_THROW(fsm.Start(), Failure);
+  for (int key = 1; key <= 3; ++key) fsm.RegistState(key, Make<Number>(fsm, key));
+  fsm.Start();
+  fsm.SetState(1);
+  fsm.SetState(4);
+  EXPECT_EQ(Heard(), "+1");
+  fsm.SetState(2);
+  fsm.UpdateState(0.5f);
+  EXPECT_EQ(Heard(), "-1(2)+2half");
+  fsm.SetState(1);
+  EXPECT_EQ(Heard(), "-2(1)-1(3)+3+3");
+}
+
+TEST_F(EngineTest, AVisualStateMachineTellsOfItsControllersStates) {
+  const auto lamp = Make<AnimationController>();
+  lamp->states = {{"dark"}, {"lit"}};
+  lamp->triggers = {{"Off", "dark"}, {"On", "lit"}};
+  lamp->makeBehaviour = [] { return Ref<StateMachineBehaviour>(Make<VisualFSMHandler>()); };
+  Assets::Provide("prefab/statemachine/lamp", lamp);
+  const auto changes = Make<Changes>();
+  VisualFSM& machine = VisualFSM::StartFSM("prefab/statemachine/lamp", "lamp", {{0, "Off"}, {1, "On"}});
+  machine.EventRaise.Add({changes.Get(), &Changes::OfAnimation});
+  Frame(0);
+  machine.CrossFadeTriggerState(7);
+  machine.CrossFadeTriggerState(1);
+  Frame(0);
+  EXPECT_EQ(Heard(), "OnStateEnter dark;OnStateExit dark;OnStateEnter lit;");
+  EXPECT_FALSE(VisualFSM::StartFSM("prefab/statemachine/none", "none", {}).Loaded());
+}
+
+// --- pools
+
+namespace {
+
+struct Single : Singleton<Single> {
+  void Init() override { heard += GetInstance().Get() == this ? "init " : "another "; }
+  void DeInit() override { heard += "deinit "; }
+};
+
+struct Row {
+  explicit Row(std::string name) : name(std::move(name)) { heard += "row "; }
+  const std::string name;
+};
+
+struct Numbers : CommonPool<int> {
+  int AllocObject() override { return ++last; }
+  int last = 0;
+};
+
+struct Counted : Object, IRefCounter {
+  explicit Counted(char name) : name(name) { Retain(); }
+  using IRefCounter::Release;
+  void Dispose() override { heard += name; }
+  const char name;
+};
+
+}  // namespace
+
+TEST(Singleton, IsMadeOnFirstUseAndAgainAfterItsEnd) {
+  EXPECT_FALSE(Single::HasInstance());
+  const Ref<Single> first = Single::GetInstance();
+  EXPECT_EQ(first, Single::GetInstance());
+  Single::DestroyInstance();
+  Single::DestroyInstance();
+  EXPECT_FALSE(Single::HasInstance());
+  EXPECT_NE(first, Single::GetInstance());
+  Single::DestroyInstance();
+  EXPECT_EQ(Heard(), "init deinit init deinit ");
+}
+
+TEST(Pools, HandOutWhatCameBack) {
+  ObjectPoolMgr<Row, std::string> rows("shop", {}, [](Row&) { heard += "back "; });
+  Row &first = rows.Add(), &second = rows.Add();
+  rows.Despawn(second);
+  rows.Clear();
+  rows.Clear();
+  EXPECT_EQ(Heard(), "row row back back ") << "what is free already stays so";
+  EXPECT_EQ(&rows.Add(), &second);
+  EXPECT_EQ(&rows.Add(), &first);
+  EXPECT_EQ(Heard(), "");
+
+  Numbers numbers;
+  const int one = numbers.Get();
+  numbers.Alloc(2);
+  EXPECT_EQ(numbers.countActive(), 1);
+  numbers.Release(one);
+  ErrorLog log;
+  numbers.Release(one);
+  EXPECT_EQ(log.Take().size(), 1);
+  EXPECT_EQ(numbers.countInactive(), 3);
+  EXPECT_EQ(numbers.Get(), one);
+  numbers.Dispose();
+  EXPECT_THROW(numbers.Get(), Failure);
+}
+
+TEST(Pools, CountedObjectsAreDisposedOfLastToFirst) {
+  ReleaseList list;
+  const auto a = Make<Counted>('a'), b = Make<Counted>('b'), c = Make<Counted>('c');
+  for (const auto& counted : {a, b, c}) list.Add(counted);
+  b->Retain();
+  list.Dispose();
+  EXPECT_EQ(Heard(), "ca");
+  b->Release();
+  EXPECT_EQ(Heard(), "b");
+  EXPECT_EQ((Pair<int, int>{1, 2}.GetHashCode()), 129073);
+}

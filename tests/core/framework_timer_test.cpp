@@ -1,0 +1,115 @@
+#include <gmock/gmock.h>
+
+#include "core/framework/timer.h"
+#include "core/framework/ui_event_listeners.h"
+#include "platform/device.h"
+#include "support/config.h"
+#include "support/engine.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+struct Listener : Object {
+  int calls = 0;
+  void Hear(Timer& timer, const TKEventArgs&) {
+    ++calls;
+    if (stops) timer.StopTimer();
+  }
+  void Press(Node&, const PointerEvent&) { ++calls; }
+  bool stops = false;
+  int Calls() { return std::exchange(calls, 0); }
+};
+
+struct TimerTest : EngineTest {
+  Listener listener;
+  Timer* Start(bool repeat, bool realTime, double interval = 2) {
+    return Timer::StartTimer(&Timer::GetTimerGameObj(), {&listener, &Listener::Hear}, interval, repeat, realTime);
+  }
+  TimerTest() { Frame(1); }
+};
+
+}  // namespace
+
+TEST_F(TimerTest, CountsUnscaledFramesOrRealTime) {
+  Time::scale = 0;
+  for (const bool realTime : {false, true}) {
+    const Weak<Timer> once = Start(false, realTime), repeats = Start(true, realTime);
+    EXPECT_EQ(repeats->GetCurrentTimeString(), "02.00");
+    Frame(1.9);
+    EXPECT_EQ(listener.Calls(), 0);
+    Frame(0.2);
+    EXPECT_EQ(listener.Calls(), 2);
+    EXPECT_FALSE(once);
+    Frame(1.9);
+    repeats->PauseTimer();
+    Frame(10);
+    EXPECT_EQ(listener.Calls(), 0);
+    repeats->StartTimer();
+    Frame(0.01);
+    EXPECT_EQ(listener.Calls(), realTime) << "a pause counts in real time alone";
+    repeats->StopTimer();
+    Frame(10);
+    EXPECT_FALSE(repeats);
+    EXPECT_EQ(listener.Calls(), 0);
+  }
+}
+
+TEST_F(TimerTest, AHandlerMayStandInItOnceOrTwice) {
+  Timer* const timer = Start(true, false, 1);
+  timer->AddEvent({&listener, &Listener::Hear});
+  Frame(1);
+  EXPECT_EQ(listener.Calls(), 1);
+  timer->EventRaise.Add({&listener, &Listener::Hear});
+  listener.stops = true;
+  Frame(1);
+  EXPECT_EQ(listener.Calls(), 2);
+  Frame(1);
+  EXPECT_EQ(listener.Calls(), 0);
+  ErrorLog log;
+  EXPECT_FALSE(Timer::StartTimer(nullptr, {&listener, &Listener::Hear}, 1));
+  EXPECT_THAT(log.Take(), ElementsAre("timer target cannot be null!!!!!!!!!!!!!!!!!"));
+}
+
+TEST_F(TimerTest, TasksRunByPriorityAndDropWithTheirObject) {
+  TaskQueue queue;
+  std::string done;
+  const auto post = [&](Weak<Object> object, char name, int priority) {
+    queue.PostTask(
+        object, "", [&, name] { done += name; }, priority);
+  };
+  Node& gone = Node::Create("gone");
+  post(&listener, 'c', TaskQueue::PRIORITY_NORMAL);
+  post(&listener, 'a', TaskQueue::PRIORITY_HIGHEST);
+  post(&listener, 'd', TaskQueue::PRIORITY_LOW);
+  post(&gone, 'x', TaskQueue::PRIORITY_LOW);
+  post(&listener, 'b', TaskQueue::PRIORITY_HIGHEST);
+  queue.PostTask(
+      &listener, "", [&] { post(&listener, 'e', TaskQueue::PRIORITY_LOW); }, TaskQueue::PRIORITY_LOW);
+  gone.Destroy();
+  queue.ExecuteTasks();
+  EXPECT_EQ(done, "abcde");
+}
+
+TEST_F(TimerTest, OnePressReachesAllCallbacks) {
+  Node& button = Node::Create("button");
+  const PointerEventListener::Callback press{&listener, &Listener::Press};
+  UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
+  UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
+  Input::PointerDown(button);
+  Frame(0);
+  EXPECT_EQ(listener.Calls(), 2);
+  const Weak<PointerDownListener> pressed = button.Get<PointerDownListener>();
+  pressed->RemoveEventCBFunc(press);
+  EXPECT_TRUE(pressed);
+  pressed->RemoveEventCBFunc(press);
+  EXPECT_FALSE(pressed);
+  UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
+  UIEventListenerMgr::ClearEventCallBack<PointerDownListener>(&button);
+  Input::PointerDown(button);
+  Frame(0);
+  EXPECT_EQ(listener.Calls(), 0);
+  EXPECT_TRUE(button.Get<PointerDownListener>());
+  UIEventListenerMgr::ClearAllEventListener(&button);
+  EXPECT_FALSE(button.Get<PointerDownListener>());
+}

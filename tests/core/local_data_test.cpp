@@ -1,0 +1,134 @@
+#include <gmock/gmock.h>
+
+#include "core/config/save_local_data.h"
+#include "core/framework/game_common_funs.h"
+#include "core/framework/game_updater.h"
+#include "core/framework/view_utils.h"
+#include "core/time/math_util.h"
+#include "platform/engine/camera.h"
+#include "platform/engine/settings.h"
+#include "support/config.h"
+#include "support/engine.h"
+
+TEST(SaveLocalData, HidesValuesAndSurvivesDamage) {
+  StoredSettings::Open("");
+  SaveLocalData::keySetting = "0123456789abcdef0123456789abcdef";
+  SaveLocalData::ivSetting = "MDEyMzQ1Njc4OWFiY2RlZjAx";
+  SaveLocalData::SetInt("count", 5);
+  SaveLocalData::SetBool("flag", true);
+  SaveLocalData::SetString("empty", "");
+  EXPECT_EQ(SaveLocalData::GetInt("count", 0), 5);
+  EXPECT_EQ(SaveLocalData::GetInt("Count", 7), 7);
+  EXPECT_TRUE(SaveLocalData::GetBool("flag", false));
+  EXPECT_EQ(SaveLocalData::GetString("empty", "default"), "");
+  EXPECT_EQ(SaveLocalData::Encrypt(std::string(16, 'x')).size(), 24);
+  EXPECT_EQ(SaveLocalData::Encrypt(std::string(17, 'x')).size(), 44);
+
+  SaveLocalData::SetString("count", "many");
+  EXPECT_EQ(SaveLocalData::GetInt("count", 7), 0);
+  ErrorLog log;
+  for (const char* damaged : {"no Base64!", "c2hvcnQ="}) {
+    StoredSettings::Set(SaveLocalData::GetHash("count"), damaged);
+    EXPECT_EQ(SaveLocalData::GetInt("count", 7), 7);
+    EXPECT_EQ(log.Take().size(), 1);
+  }
+  SaveLocalData::DeleteKey("count");
+  EXPECT_FALSE(SaveLocalData::HasKey("count"));
+
+  SaveLocalData::keySetting = SaveLocalData::ivSetting = "";
+  SaveLocalData::SetString("own", "secret");
+  EXPECT_EQ(SaveLocalData::GetString("own", ""), "secret");
+  StoredSettings::Open("");
+}
+
+namespace {
+std::string heard;
+struct Ear : Object {
+  void Real(float seconds) { heard += "real" + std::to_string(int(seconds)) + " "; }
+  void Game(float seconds) { heard += "game" + std::to_string(int(seconds)) + " "; }
+  void Late() { heard += "late "; }
+};
+}  // namespace
+
+TEST_F(EngineTest, APauseStopsWhoeverDoesNotIgnoreIt) {
+  Ear ear;
+  CGameUpdater::RemoveFromUpdater({&ear, &Ear::Game});
+  EXPECT_FALSE(Node::Find("updater"));
+  CGameUpdater::AddToUpdater({&ear, &Ear::Real}, true);
+  CGameUpdater::AddToUpdater({&ear, &Ear::Game});
+  CGameUpdater::AddLateUpdate({&ear, &Ear::Late});
+  Frame(0);
+  heard.clear();
+  Frame(2);
+  CGameMgr::Instance().SetPause(true);
+  CGameMgr::Instance().SetPause(true);
+  CGameMgr::Instance().SetPause(false);
+  Frame(3);
+  CGameMgr::Instance().SetPause(false);
+  Frame(1);
+  EXPECT_EQ(heard, "real2 game2 late real3 real1 game1 late ");
+  CGameUpdater::UpdaterDispose();
+  EXPECT_FALSE(Node::Find("updater"));
+}
+
+TEST_F(EngineTest, PlacesOfTheSceneHaveOnesOnTheScreen) {
+  Node& eye = Node::Create("MainCamera");
+  eye.local = {{0, 10, 0}, Quaternion::Euler(90, 0, 0)};
+  eye.Add<Camera>().fieldOfView = 90;
+  const Vector3 above = ViewUtils::World2Screen({0, 0, 5});  // halfway from the middle to the upper edge
+  EXPECT_NEAR(above.x, 640, 0.01);
+  EXPECT_NEAR(above.y, 540, 0.01);
+  Node& root = Node::Create("root");
+  EXPECT_EQ(ViewUtils::CovertWorlPosToUIPos(root, {0, 0, 5}), Vector3());
+  Node& ui = Node::Create("UICamera");
+  ui.local.position = {0, 0, -100};
+  ui.Add<Camera>().orthographicSize = 360;
+  root.local.position = {10, 0, 0};
+  const Vector3 local = ViewUtils::CovertWorlPosToUIPos(root, {0, 0, 5});
+  EXPECT_NEAR(local.x, -10, 0.01);
+  EXPECT_NEAR(local.y, 180, 0.01);
+}
+
+TEST_F(EngineTest, WidgetsStickToTheirParents) {
+  Node &window = Node::Create("window"), &button = Node::Create("button"), &plain = Node::Create("plain");
+  button.local.scale = {2, 2, 2};
+  button.Add<Rectangle>().anchoredPosition = {40, -20};
+  GameCommonFuns::SetParentNormal(button, window);
+  EXPECT_EQ(button.local, Placement());
+  EXPECT_EQ(button.Get<Rectangle>()->anchoredPosition, Vector2());
+  GameCommonFuns::SetTop(button);
+  GameCommonFuns::SetTop(plain);
+  EXPECT_EQ(button.Get<Rectangle>()->anchorMax, Vector2(0.5f, 1));
+  GameCommonFuns::SetParentNormal(plain, window);
+  GameCommonFuns::DestroyChildren(&window);
+  EXPECT_TRUE(window.Children().empty());
+}
+
+TEST(GameCommonFuns, SignsAsTheServiceDoes) {
+  EXPECT_EQ(GameCommonFuns::HMACSHA1Text("The quick brown fox jumps over the lazy dog", "key"),
+            "3nybhbi3iqa8ino29wqQcBydtNk=");
+  ErrorLog log;
+  GameCommonFuns::checkAddress = "https://127.0.0.1:1";
+  EXPECT_FALSE(GameCommonFuns::SendToWebCheck("a&cardNo=1", "2"));
+  EXPECT_EQ(log.Take().size(), 1);
+}
+
+TEST(MathUtil, KnowsLinesAndCurves) {
+  const Vector2 a{0, 0}, b{10, 0};
+  EXPECT_EQ(MathUtil::ClosestPointFromLineSegment({12, 3}, a, b), b);
+  EXPECT_EQ(MathUtil::ClosestPointFromRay({-5, 3}, a, b), a);
+  EXPECT_EQ(MathUtil::ClosestPointFromLine({-5, 3}, a, b), Vector2(-5, 0));
+  EXPECT_EQ(MathUtil::LineLineIntersection(a, b, {4, -1}, {4, 1}), Vector2(4, 0));
+  EXPECT_FALSE(MathUtil::LineLineIntersection(a, b, {0, 1}, {10, 1}));
+  EXPECT_EQ(MathUtil::LinePlaneIntersection({1, 5, 0}, {0, -1, 0}, {0, 1, 0}, {9, 2, 9}), Vector3(1, 2, 0));
+  EXPECT_FALSE(MathUtil::LinePlaneIntersection({1, 5, 0}, {1, 0, 0}, {0, 1, 0}, {}));
+  EXPECT_NEAR(MathUtil::RotatePoint({2, 1}, {1, 1}, MathUtil::HalfPi).y, 2, 1e-6);
+  EXPECT_EQ(MathUtil::CalcValueByStrOp(6, 3, "%"), 9);
+  EXPECT_GT(MathUtil::EaseInSine(1), 0.999f);
+  EXPECT_LT(MathUtil::EaseInSine(1), 1);
+  EXPECT_EQ(MathUtil::EaseInOutCubic(0.5f), 0.5f);
+  EXPECT_EQ(MathUtil::EaseOutElastic(1, 0.3f), 1);
+  EXPECT_NEAR(MathUtil::EaseOutBack(0), 0, 1e-6);
+  EXPECT_EQ(ViewUtils::GetSecond3String(3725) + " " + ViewUtils::GetSecond2String(3600), "01:02:05 60:00");
+  EXPECT_EQ(ViewUtils::GetBulletAngle(2, 3, 90), 45);
+}
