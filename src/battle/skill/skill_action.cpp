@@ -5,12 +5,14 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/move_util.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
+#include "shell/app/layers.h"
 
 // --- the timeline
 
@@ -217,6 +219,8 @@ void ChargeAction::OnStart(Entity& caller, Skill*, FP) { orignalPos = caller.Pos
 TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
   if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
   const FP acceleration = distance * 2 / (Duration * Duration);
-  caller.SetPosition(orignalPos + caller.transform->Forward() * (acceleration * time * time / 2));
+  const TSVector way = orignalPos + caller.transform->Forward() * (acceleration * time * time / 2) - caller.Position();
+  constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);  // behind them he would be lost
+  caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), way, walls, false, false));
   return TweenState::STARTED;
 }

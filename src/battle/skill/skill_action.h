@@ -117,7 +117,7 @@ class RangeHatredAction : public SkillAction {
   std::vector<Ref<Entity>> TargetList;
 };
 
-// Moves the caller ahead, faster and faster.
+// Moves the caller ahead, faster and faster, through everything but walls.
 class ChargeAction : public SkillAction {
  public:
   explicit ChargeAction(const QVSkillEditor::SkillAction& record);

@@ -119,7 +119,7 @@ void Skill::OnStop() {
 // A step that has begun may hold its hero, hide him or listen to the map: each of them ends by its own stop.
 void Skill::StopSteps() {
   const auto stop = [this](const auto& steps) {
-    for (const auto& step : steps) {
+    for (const auto& step : std::vector(steps)) {
       if (step->IsRunning()) step->StopAction(*EntCaster, this, skillTimer);
     }
   };

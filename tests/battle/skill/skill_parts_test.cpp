@@ -66,15 +66,18 @@ TEST(SkillFiles, ADamagedOneCostsItsSkillAlone) {
 // --- actions
 
 TEST_F(SkillPartsTest, AChargeSpeedsUpOverItsTime) {
-  const auto charge = Action(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 6}, {}]})");
+  const auto charge = Action(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 4}, {}]})");
+  Hero().SetPosition(Hero().Position() + TSVector{0, 0, 2});
   const TSVector start = Hero().Position(), ahead = Hero().transform->Forward();
   charge->Simulate(Hero(), nullptr, 0);
   charge->Simulate(Hero(), nullptr, 0.25_fp);
-  EXPECT_EQ(Hero().Position(), start + ahead * 1.5_fp);
+  EXPECT_EQ(Hero().Position(), start + ahead);
   charge->Simulate(Hero(), nullptr, 0.5_fp);
-  EXPECT_EQ(Hero().Position(), start + ahead * 6);
+  EXPECT_EQ(Hero().Position(), start + ahead * 4);
   EXPECT_TRUE(charge->IsOver());
-  Hero().SetPosition(start);
+  const auto far = Action(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 60}, {}]})");
+  for (int i = 0; i < 9; ++i) far->Simulate(Hero(), nullptr, LogicFrameDeltaFP * i);
+  EXPECT_TRUE(run.Map().GetRoomInsts()[1]->IsPosInRoom(Hero().Position()));
 }
 
 TEST_F(SkillPartsTest, CalledBulletsComeOneAfterTheOther) {

@@ -65,6 +65,7 @@ TEST_F(SkillsTest, AButtonRunsTheSkillFromItsFile) {
 TEST_F(SkillsTest, ASkillsActionsRunAtTheirTimes) {
   Player& hero = run.Hero();
   hero.SkillComp->ChangeActiveSkill(10021);
+  hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
   const int64_t healthy = Dummy().HPValue();
