@@ -8,6 +8,7 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/food_buff_comp.h"
 #include "battle/entity/revive_comp.h"
 #include "battle/level/level_run.h"
 #include "battle/level/pickups.h"
@@ -106,6 +107,31 @@ TEST_F(HeroTest, LeavesAPickedItemToTheMainCore) {
   ASSERT_THAT(picked, SizeIs(1));
   EXPECT_EQ(std::pair(picked[0].propData.IiD, picked[0].propData.Numebr), std::pair(30101, 2));
   EXPECT_THAT(run.Hero().BattleData().GetItemList(), IsEmpty());  // where it comes to from there
+}
+
+TEST_F(HeroTest, EatsBetweenFights) {
+  constexpr int bread = 30101, stew = 30103;
+  Player& hero = run.Hero();
+  const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
+  const int64_t plain = attack();
+  hero.SetHPValue(100);
+  hero.FoodBuffComp->AddFoodBuff(bread, bread, 0);
+  hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);
+  EXPECT_EQ(attack(), plain + 10);
+  run.Step(30);
+  EXPECT_EQ(hero.HPValue(), 150);
+  hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);  // makes it no stronger, and no longer
+  run.Step(17);
+  EXPECT_EQ(attack(), plain);
+  EXPECT_THAT(run.Take<LMEvent_Callback>(), SizeIs(3));  // the bag gives three away
+
+  run.stick = {0, -1};
+  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
+  hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);
+  EXPECT_EQ(attack(), plain);
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_Callback>(), IsEmpty());
+  EXPECT_THAT(run.Take<LMEvent_OnBuffShowTip>(), SizeIs(1));
 }
 
 TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {
