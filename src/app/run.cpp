@@ -171,7 +171,9 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
   RunResult run{.result = "stopped"};
   {
     const auto windows = Make<Windows>(options.replay, tell);
-    const auto goesOn = [&] { return options.frames == 0 || client.Played().frames < options.frames; };
+    const auto goesOn = [&] {
+      return !Engine::quitRequested && (options.frames == 0 || client.Played().frames < options.frames);
+    };
     while (windows->result.empty() && goesOn()) {
       windows->NextFrame();
       client.Frame();

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -136,7 +138,7 @@ TEST(LockstepMemory, BlocksAreFreedOnceAndComeBackZeroed) {
 }
 
 TEST(PathUtil, WalksFilesByTheirEndings) {
-  const auto folder = std::filesystem::temp_directory_path() / "path_util_test";
+  const auto folder = std::filesystem::temp_directory_path() / ("path_util_test" + std::to_string(getpid()));
   std::filesystem::create_directories(folder / "deep");
   for (const char* name : {"a.PNG", "b.txt", "deep/c.png"}) std::ofstream(folder / name) << "x";
   std::vector<std::string> found;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -191,7 +193,7 @@ TEST(Assets, ArtIsMadeUpAndDataIsNot) {
 }
 
 TEST(StoredSettings, SurviveARunAndADamagedFile) {
-  const auto folder = std::filesystem::temp_directory_path() / "stored_settings_test";
+  const auto folder = std::filesystem::temp_directory_path() / ("stored_settings_test" + std::to_string(getpid()));
   std::filesystem::remove_all(folder);
   const std::string file = folder / "settings";
   StoredSettings::Open(file);

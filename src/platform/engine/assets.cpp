@@ -26,7 +26,8 @@ std::optional<std::string> ReadFile(const std::string& path) {
 }
 
 // The folders of pictures and the like. Texts and data lie in others.
-constexpr std::string_view artFolders[] = {"Animation/", "Effect/", "Images/", "Materials/", "Meshs/", "Sound/"};
+constexpr std::string_view artFolders[] = {"Animation/", "Effect/", "Images/", "Materials/",
+                                           "Meshs/",     "Music/",  "Sound/"};
 
 std::map<std::pair<std::type_index, std::string>, Ref<Asset>> assets;
 std::map<std::string, void (*)(Node&)> templateBuilders;

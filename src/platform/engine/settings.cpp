@@ -1,19 +1,24 @@
 #include "platform/engine/settings.h"
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <sstream>
+#include <utility>
 
 #include "platform/failure.h"
 #include "platform/formats/json.h"
 
 static std::string path;
 static std::map<std::string, Json, std::less<>> table;
+static bool changed = false;  // since it was last read or written
 
 void StoredSettings::Open(std::string file) {
   path = std::move(file);
   table.clear();
+  changed = false;
   std::ifstream stream(path, std::ios::binary);
   if (!stream) return;
   std::ostringstream bytes;
@@ -38,26 +43,31 @@ int64_t StoredSettings::Number(std::string_view name, int64_t otherwise) {
   return found == table.end() ? otherwise : found->second.Long(otherwise);
 }
 
-void StoredSettings::Set(std::string_view name, std::string value) {
-  table.insert_or_assign(std::string(name), Json(std::move(value)));
+static void Put(std::string_view name, Json value) {
+  table.insert_or_assign(std::string(name), std::move(value));
+  changed = true;
 }
-void StoredSettings::Set(std::string_view name, int64_t value) {
-  table.insert_or_assign(std::string(name), Json(value));
-}
+
+void StoredSettings::Set(std::string_view name, std::string value) { Put(name, std::move(value)); }
+void StoredSettings::Set(std::string_view name, int64_t value) { Put(name, value); }
 bool StoredSettings::Has(std::string_view name) { return table.contains(name); }
 
 void StoredSettings::Delete(std::string_view name) {
-  if (const auto found = table.find(name); found != table.end()) table.erase(found);
+  const auto found = table.find(name);
+  if (found == table.end()) return;
+  table.erase(found);
+  changed = true;
 }
 
 void StoredSettings::Save() {
-  if (path.empty()) return;
+  if (path.empty() || !changed) return;
   std::filesystem::create_directories(std::filesystem::path(path).parent_path());
-  const std::string fresh = path + ".new";
+  const std::string fresh = path + "." + std::to_string(getpid());  // another client may save, too
   {
     std::ofstream stream(fresh, std::ios::binary);
     stream << Json(Json::Members(table.begin(), table.end())).ToString();
     if (!stream.flush()) throw Failure("cannot write " + fresh);
   }
   std::filesystem::rename(fresh, path);
+  changed = false;
 }
