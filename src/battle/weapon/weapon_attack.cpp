@@ -379,17 +379,23 @@ void CWeaponComp::OnCumulateInfoChange(WeaponData& weapon, int maxGridNum) {
       .View = EntSelf->EntView, .GridNum = weapon.CumulateVal, .MaxGridNum = maxGridNum, .IsShow = true});
 }
 
-void CWeaponComp::SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, int curGridNum) {
-  const bool storesOnce = weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
-  X2MBridge::Post(LMEvent_CumulateStateChange{
-      .View = EntSelf->EntView,
-      .IsEnter = bShow,
-      .EachTime = storesOnce ? weapon.GetCumulateEachTime(false) : OneOver(weapon.FinalSpeed) - LogicFrameDeltaFP,
-      .GridNum = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false),
-      .IsShow = bShow,
-      .ForceSet = weapon.GetCumulateShowUIMode() == 1,
-      .CurGridNum = curGridNum});
+void CWeaponComp::SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool byAttackSpeed, int curGridNum) {
+  const bool byTime =
+      !byAttackSpeed || weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+  const FP eachTime = byTime ? weapon.GetCumulateEachTime(false) : OneOver(weapon.FinalSpeed) - LogicFrameDeltaFP;
+  const int grids = byTime ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false);
+  mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
+  if (bShow && !byAttackSpeed) mTimerSys->AddDelayToTrrgger({this, &CWeaponComp::OnCumulateFull}, eachTime * grids);
+  X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf->EntView,
+                                              .IsEnter = bShow,
+                                              .EachTime = eachTime,
+                                              .GridNum = grids,
+                                              .IsShow = bShow,
+                                              .ForceSet = weapon.GetCumulateShowUIMode() == 1,
+                                              .CurGridNum = curGridNum});
 }
+
+void CWeaponComp::OnCumulateFull(FP) { EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0); }
 
 void CWeaponComp::OnCumulateWeaponChange() { X2MBridge::Post(LMEvent_CumulateWeaponChange{.View = EntSelf->EntView}); }
 

@@ -428,12 +428,13 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_PreloadBullets{.BulletIDs = weapon->PreloadBullets});
   ExitLaserAttack(weapon);
   weapon->AtkData_CumulateAttack = nullptr;
+  mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
   const WeaponRemoteAttackType type = weapon->GetRemoteAttackType();
   const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
   if (type == WeaponRemoteAttackType::CumulateBulletNotAttack || storesOnce) {
     SetCumulateInfo(*weapon, 1);
     if (!std::exchange(weapon->IsCumulateBulletUIShow, true)) {
-      SetCumulateBulletUIShow(*weapon, true, storesOnce && pickOnMap ? weapon->GetCumulateGridNum() : 0);
+      SetCumulateBulletUIShow(*weapon, true, true, storesOnce && pickOnMap ? weapon->GetCumulateGridNum() : 0);
     }
   } else if (type == WeaponRemoteAttackType::CummulateBulletAttack) {
     weapon->AtkData_CumulateAttack = std::make_shared<RemoteAttackExtraData_CumulateAttack>();
@@ -442,7 +443,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   } else {
     SetCumulateInfo(*weapon, 1);
     weapon->IsCumulateBulletUIShow = false;
-    SetCumulateBulletUIShow(*weapon, false, 0);
+    SetCumulateBulletUIShow(*weapon, false, true, 0);
   }
   RefreshSkills(*weapon);
   LobbyServices::Get().OnWeaponChangeInLobby();

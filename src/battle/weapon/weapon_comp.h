@@ -94,6 +94,8 @@ class CWeaponComp : public BaseComponent {
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
   void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
   void OnCumulateTimeUpdate(FP cumulateTime);
+  // The bar of the charge. It fills with the attack speed, or by its own time, which ends with "CumulateFull".
+  void SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool byAttackSpeed, int curGridNum);
   void SendChangeCostMpView(const WeaponNormal* weaponData);
   void SendChangeWeaponScale(const WeaponData* weaponData, float scale);
   void OnCumulateWeaponChange();
@@ -147,10 +149,10 @@ class CWeaponComp : public BaseComponent {
   void EnterLaserAttack(WeaponData& weapon);
   void ExitLaserAttack(WeaponData* weapon);
   void CreateBullet(WeaponData& weapon);
+  void OnCumulateFull(FP delta);
   void CreateXuliEffect(WeaponData& weapon);
   void DisposeXuliEffect(WeaponData& weapon);
   void OnCumulateInfoChange(WeaponData& weapon, int maxGridNum);
-  void SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, int curGridNum);
   void ForceAnim(const char* state);
 
   Entity* EntSelf = nullptr;  // owns this

@@ -241,6 +241,25 @@ TEST_F(CombatTest, ScriptsAddToBuffs) {
   EXPECT_THAT(log.Take(), testing::Contains(testing::HasSubstr("add buff error for buffID :9999")));
 }
 
+TEST_F(CombatTest, ExperienceOfAFightWaitsForItsEnd) {
+  CEntityData& own = *run.Hero().DataEntity;
+  const auto needs = [](int level) { return CDTMgr::Instance().DT_Exp_Exp.GetItemByID(level)->iExp; };
+  const int level = own.Level, most = own.MaxLevel;
+  run.Step();
+  run.Take<LMEvent_UpdateExpAdd>();
+  own.AddExp(needs(level) + needs(level + 1) + 1);
+  EXPECT_EQ(own.Level, level);
+  own.CanLevelUp();
+  EXPECT_EQ(own.Level, level + 2);
+  EXPECT_EQ(own.Exp, 1);
+  EXPECT_EQ(own.MaxLevel, most + 2);
+  run.Step(20);
+  EXPECT_EQ(run.Take<LMEvent_UpdateExpAdd>().size(), 3u);
+  const auto choices = run.Take<LMEvent_ShowChoose>();
+  ASSERT_EQ(choices.size(), 2u);
+  for (const auto& choice : choices) EXPECT_EQ(choice.curLevel, level + 3);  // that of now
+}
+
 TEST_F(CombatTest, FoodHealsInPortionsAndStrengthensForAWhile) {
   Player& hero = run.Hero();
   const auto eat = [&](const char* buffs, int frames) {

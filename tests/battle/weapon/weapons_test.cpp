@@ -241,7 +241,20 @@ TEST_F(WeaponsTest, AFullChargeFiresItsOwnBullet) {
   EXPECT_THAT(charges, ElementsAre(2, 3, 1));
   ASSERT_THAT(Bullets(), SizeIs(1));
   EXPECT_EQ(Bullets()[0]->IDType, 9900002);
-  run.Step();
+  int full = 0;
+  struct Listener : Object {
+    int& count;
+    explicit Listener(int& count) : count(count) {}
+    void On(const std::string&, int, const EventArgs&) { ++count; }
+  };
+  const auto listener = Make<Listener>(full);
+  Hero().AddEvent(EntityEvent::CumulateFull, {listener.Get(), &Listener::On});
+  Arms().SetCumulateBulletUIShow(weapon, true, false, 0);  // three grids of half a second
+  run.Step(22);
+  EXPECT_EQ(full, 0);
+  run.Step(3);
+  EXPECT_EQ(full, 1);
+
   run.Take<LMEvent_CumulateStateChange>();
   Pick(gauge, true);  // found, its grids are full
   run.Step();
