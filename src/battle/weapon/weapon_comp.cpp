@@ -256,7 +256,11 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
   if (oldInit == -1) return;
   const auto isOwn = [&](const Ref<WeaponNormal>& weapon) { return weapon && weapon->ComparisonId() == oldInit; };
   const bool found = std::ranges::any_of(weapons, isOwn);
-  std::vector<std::pair<int, bool>> wanted;  // ids, and which is the main one
+  struct Wanted {
+    int id, part;
+    bool isMain;
+  };
+  std::vector<Wanted> wanted;
   Ref<WeaponNormal> own;
   if (found || SlotCount() >= int(weapons.size()) + 1) {
     const int id = EntSelf->Data_table ? EntSelf->Data_table->iWeaponID : 0;
@@ -269,16 +273,20 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
   for (const auto& weapon : weapons) {
     if (!weapon) continue;
     const bool replaced = own && isOwn(weapon);
-    wanted.emplace_back(replaced ? own->ID : weapon->ID, own ? replaced : weapon->IsMainWeapon);
+    const WeaponNormal& taken = replaced ? *own : *weapon;
+    wanted.push_back({taken.ID, taken.Part->PartId, own ? replaced : weapon->IsMainWeapon});
   }
   DestroyAllWeapon();
-  std::optional<int> main;
-  const auto pick = [this](int id) { OnPickWeapon(id, 1, EntSelf->Position(), false, false, true); };
-  for (const auto& [id, isMain] : wanted) {
-    if (isMain) {
-      main = id;
+  const Wanted* main = nullptr;
+  const auto pick = [this](const Wanted& weapon) {
+    WeaponNormal* const fresh = OnPickWeapon(weapon.id, 1, EntSelf->Position(), false, false, true);
+    if (fresh && weapon.part != 0) fresh->InstallWeaponPart(weapon.part, false);
+  };
+  for (const Wanted& weapon : wanted) {
+    if (weapon.isMain) {
+      main = &weapon;
     } else {
-      pick(id);
+      pick(weapon);
     }
   }
   if (main) pick(*main);

@@ -199,6 +199,19 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   EXPECT_EQ(Arms().SecondWeaponDatas[0]->ID, formB);
 }
 
+TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
+  Pick(rifle);
+  Arms().OnPickWeaponPart(70901, 1);
+  Pick(80001);  // the old hero's own
+  const auto others = Arms().WeaponList;
+  Arms().WeaponList.clear();
+  Arms().DestroyAllWeapon();
+  Pick(80002);  // the new one's
+  Arms().OnChangeHero(1, 1001, others);
+  EXPECT_THAT(Carried(), ElementsAre(80002, rifle));
+  EXPECT_EQ(Arms().WeaponList[1]->Part->PartId, 70901);
+}
+
 TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
   Pick(rifle);
   Pick(bell);
