@@ -75,6 +75,16 @@ TEST_F(EngineTest, ACopyIsCompleteBeforeItWakes) {
   EXPECT_EQ(copy.Index(), 1);
 }
 
+TEST_F(EngineTest, AComponentThatSomebodyKeepsStillHasItsNode) {
+  Node& house = Node::Create("house");
+  const Ref<Speaker> kept(&Node::Create("door", &house).Add<Speaker>());
+  house.Destroy();
+  Frame(0);
+  EXPECT_EQ(kept->GetNode().name, "door");
+  EXPECT_EQ(kept->GetNode().Parent(), nullptr);
+  Heard();
+}
+
 TEST_F(EngineTest, WhoIsClosestToThePointerTakesTheEvent) {
   Node& panel = Node::Create("panel");
   panel.Add<Speaker>();

@@ -191,4 +191,5 @@ void Node::TearDown() {
   End();
   for (const auto& component : std::exchange(components, {})) component->TearDown();
   for (const auto& child : std::exchange(children, {})) child->TearDown();
+  parent = nullptr;  // which may be freed before this one
 }
