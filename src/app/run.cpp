@@ -141,6 +141,7 @@ class Client {
   }
   void Frame() {
     constexpr int64_t length = LogicFrameDelta * int64_t(1'000'000);
+    MLogicCore::Settle();  // an answer that was just sent counts in the frame that comes now, and never in the next
     clock.Advance(length);
     MLogicCore::Settle();
     Engine::Frame();
