@@ -47,9 +47,12 @@ BENCHMARK(TickTrees)->UseManualTime()->Iterations(500)->Unit(benchmark::kMicrose
 void BuildTree(benchmark::State& state) {
   Crowd crowd(1);
   for (auto _ : state) {
-    const auto tree = AIBehaviorTree_entity::Create(100101);
-    tree->Initialize(*crowd.monsters[0]);
-    tree->Terminate();
+    {
+      const auto tree = AIBehaviorTree_entity::Create(100101);
+      tree->Initialize(*crowd.monsters[0]);
+      tree->Terminate();
+    }
+    worldLeftovers.Free();
   }
 }
 BENCHMARK(BuildTree)->Unit(benchmark::kMicrosecond)->Iterations(2000);
