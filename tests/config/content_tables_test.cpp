@@ -4,6 +4,7 @@
 
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
+#include "core/config/build.h"
 #include "platform/failure.h"
 #include "proto/bag.h"
 #include "support/config.h"
@@ -57,6 +58,19 @@ TEST(Weapons, AreFoundByTheirOwnIdAndMissedAloud) {
   EXPECT_FALSE(Tables().DT_Weapon_Near.GetItemByID(90001));
   EXPECT_THAT(log.Take(),
               ElementsAre("CDT_Weapon_Remote GetItemByID Error 80002", "CDT_Weapon_Near GetItemByID Error 90001"));
+}
+
+TEST(Effects, ShowWhatIsMeantForTheRegion) {
+  LoadConfig("[Fx_fx]\niFxID sPath sPath_cn\n1 red green\n2 red \"\"\n");
+  auto& effects = Tables().DT_Fx_Fx;
+  EXPECT_EQ(effects.GetFxPath(1), "red");
+  Build::IsChinaVer = true;
+  EXPECT_EQ(effects.GetFxPath(1), "green");
+  EXPECT_EQ(effects.GetFxPath(2), "red");
+  Build::IsChinaVer = false;
+  EXPECT_EQ(effects.GetFxPath(3), "");
+  effects.ResetFxPath(effects.GetItemByID(1), "blue");
+  EXPECT_EQ(effects.GetFxPath(1), "blue");
 }
 
 TEST(Equipment, IsGroupedByQualityUnlessItOverlies) {
@@ -209,6 +223,7 @@ iID  IType  iLevel
   EXPECT_EQ(animal, 0);
   EXPECT_EQ(Tables().DT_Warehouse.MaxLevel, 2);
   EXPECT_THAT(Ids(Tables().DT_Workshop.GetAllItems(7)), ElementsAre(1, 3));
+  EXPECT_EQ(Tables().DT_Workshop.GetAllItems().size(), 3u);
   EXPECT_EQ(Tables().DT_Workshop.GetItemByID(7, 2)->iID, 3);
   EXPECT_FALSE(Tables().DT_Workshop.GetItemByID(8, 1));
 }

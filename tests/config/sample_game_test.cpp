@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "config/tables.h"
 #include "platform/engine/assets.h"
 #include "support/config.h"
@@ -34,7 +36,9 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
     for (const int skill : CDTMgr::SpliteStrToInt(figure.sSkills, '|'))
       EXPECT_TRUE(tables.DT_Skill_Skill.GetItemByID(skill));
     if (figure.iTypeID == 1) {
-      EXPECT_EQ(CDTMgr::SpliteStrToInt(figure.sShieldRecovery, '|').size(), 3u);
+      const auto shield = CDTMgr::SpliteStrToInt(figure.sShieldRecovery, '|');
+      ASSERT_EQ(shield.size(), 3u);
+      EXPECT_GE(std::min(shield[0], shield[1]), 66) << "milliseconds: less is less than a frame";
       EXPECT_TRUE(data.Find<TWeapon_Remote>(figure.iWeaponID) || data.Find<TWeapon_Near>(figure.iWeaponID));
       for (const auto& [level, step] : tables.DT_Character_Char.GetAllStrengthen(figure.iID)) {
         EXPECT_TRUE(tables.DT_Character_Strength.GetItemByID(step));
@@ -87,6 +91,9 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
     for (const std::string& entry : CDTMgr::SpliteStrToString(pit.sMonsterlist, '|')) {
       EXPECT_TRUE(tables.DT_Character_Char.GetItemByID(CDTMgr::SpliteStrToInt(entry, ';').at(0))) << entry;
     }
+  }
+  for (const TFormula& formula : DataTableMgr::Instance().GetAllFormula()) {
+    EXPECT_TRUE(tables.DT_Item.GetItemByID(formula.iID)) << formula.iID;
   }
   for (const int curve : {100006, 100011, 100021, 100025, 200002}) tables.DT_Curve_Curve.GetCurve(curve);
 }
