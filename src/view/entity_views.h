@@ -18,6 +18,7 @@ class BaseEntityView : public Component {
   void UnbindView();
 
  protected:
+  virtual void MakeModel() {}
   virtual void OnEntityBindView() {}
   Ref<BaseEntity> EntityBinded;
 };
@@ -27,6 +28,7 @@ class EntityView : public BaseEntityView {
   Ref<ModelMask> Mask;
 
  protected:
+  void MakeModel() override;
   void OnEntityBindView() override;
 };
 class PlayerView : public EntityView {};

@@ -11,12 +11,15 @@ MarlGameViewMgr& MarlGameViewMgr::Get() {
 
 void MarlGameViewMgr::CallAwake() { mEntRoot = Node::Find("SpawnParent"); }
 
-void MarlGameViewMgr::CallDestroy() { ViewDic.clear(); }
+void MarlGameViewMgr::CallDestroy() {
+  for (const auto& [id, view] : std::exchange(ViewDic, {}))
+    view->UnbindView();  // a scene can go before the logic says so
+}
 
 template <class View>
 void MarlGameViewMgr::MakeView(Ref<BaseEntity> entity) {
   View& view = Node::Create(std::to_string(entity->IDType), mEntRoot.Get()).Add<View>();
-  ViewDic[entity->ID] = &view;
+  ViewDic[entity->ID] = Ref<BaseEntityView>(&view);
   view.BindView(entity);
 }
 
@@ -44,11 +47,13 @@ void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string&) 
 void MarlGameViewMgr::UnBindViewByID(int id) {
   const auto found = ViewDic.find(id);
   if (found == ViewDic.end()) return;
-  if (BaseEntityView* view = found->second.Get()) view->GetNode().Destroy();
+  const auto view = found->second;
   ViewDic.erase(found);
+  view->UnbindView();
+  if (view->Alive()) view->GetNode().Destroy();
 }
 
 BaseEntityView* MarlGameViewMgr::ViewOf(int id) const {
   const auto found = ViewDic.find(id);
-  return found == ViewDic.end() ? nullptr : found->second.Get();
+  return found == ViewDic.end() || !found->second->Alive() ? nullptr : found->second.Get();
 }

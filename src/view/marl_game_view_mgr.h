@@ -24,5 +24,5 @@ class MarlGameViewMgr {
   template <class View>
   void MakeView(Ref<BaseEntity> entity);
   Weak<Node> mEntRoot;
-  std::map<int, Weak<BaseEntityView>> ViewDic;  // by the entity's run-time id
+  std::map<int, Ref<BaseEntityView>> ViewDic;  // by the entity's run-time id
 };
