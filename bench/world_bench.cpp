@@ -12,8 +12,8 @@ constexpr int flying = 9900002;
 
 std::string Hall() {
   constexpr int size = 48;
-  std::string map =
-      "\n= 10502\ngrid 0\nroom start 0 1 1 " + std::to_string(size) + " " + std::to_string(size) + "\nmap\n\n";
+  std::string map = "\n# 10000\n= 10502\ngrid 0 0 1 1\nroom start 0 1 1 " + std::to_string(size) + " " +
+                    std::to_string(size) + "\nmap\n\n";
   for (int y = 0; y < size; ++y) {
     const bool wall = y == 0 || y == size - 1;
     map += " " + (wall ? std::string(size, '#') : "#" + std::string(size - 2, '.') + "#") + "\n";
