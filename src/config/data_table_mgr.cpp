@@ -6,6 +6,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
@@ -80,7 +81,7 @@ DataTableMgr& DataTableMgr::Instance() {
   // Once, even when it fails: a broken copy does not mend itself, and a failure that is logged may ask for a text.
   if (!instance.started.exchange(true)) {
     std::error_code missing;
-    instance.Init(std::filesystem::exists(instance.B_FILE_PATH, missing));
+    instance.Init(!Build::IsEditor && std::filesystem::exists(instance.B_FILE_PATH, missing));
   }
   return instance;
 }

@@ -9,9 +9,9 @@ class Build {
   enum class BuildMode { None, Dev, Test, Preview, Release };
   static constexpr BuildMode mode = BuildMode::Release;
   static constexpr bool govVersion = false, IsDev = false, IsPrevView = false, IsTest = false, IsRelease = true,
-                        ActiveFirebase = false, IsServerMode = false, IsIOS = false, IsAndroid = false,
-                        IsEditor = false;
+                        ActiveFirebase = false, IsServerMode = false, IsIOS = false, IsAndroid = false;
   static inline bool IsChinaVer = false;  // tests look at both regions
+  static inline bool IsEditor = false;    // downloaded data stay unread there
 
   static inline std::string versionName = "1.0.1";  // of the application, as the host knows it
   static int versionNumber() { return ResloveVersionNumber(versionName); }
