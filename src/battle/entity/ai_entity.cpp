@@ -171,6 +171,20 @@ void MonsterEntity::CallAwake() {
   if (IsBoss) TypeEntity = ETypeEntity::Boss;
 }
 
+bool AIEntity::TickAndMove() {
+  if (!AnimInitOver) return false;
+  AIEntity::FrameTick();
+  if (IsDisposed()) return false;
+  if (IsDead()) {
+    if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
+    return false;
+  }
+  UpdateHittedBack();
+  WalkCtrl->UpdateProgress();
+  AttackCtrl->UpdateProgress();
+  return true;
+}
+
 void MonsterEntity::OnBindView() {
   AIEntity::OnBindView();
   const auto* const view = dynamic_cast<MonsterView*>(BaseEntView.Get());
@@ -182,18 +196,8 @@ void MonsterEntity::OnBindView() {
 }
 
 void MonsterEntity::FrameTick() {
-  if (!AnimInitOver) return;
   const Ref<MonsterEntity> keep(this);
-  AIEntity::FrameTick();
-  if (IsDisposed()) return;
-  if (IsDead()) {
-    if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
-    return;
-  }
-  UpdateHittedBack();
-  WalkCtrl->UpdateProgress();
-  AttackCtrl->UpdateProgress();
-  if (IsCrazy && crazyEff) crazyEff->SetPosition(Position());
+  if (TickAndMove() && IsCrazy && crazyEff) crazyEff->SetPosition(Position());
 }
 
 void MonsterEntity::OnDisappear() { LeaveAlive(); }

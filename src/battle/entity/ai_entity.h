@@ -34,6 +34,7 @@ class AIEntity : public Entity {
 
  protected:
   void BindBody(int id, FP defaultRadius, int layer);
+  bool TickAndMove();  // false when it does not live, or is not there yet; the caller holds it
   void DropLocal();
   void LeaveAlive();  // without drops, and without a scene
 

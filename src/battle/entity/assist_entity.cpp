@@ -39,17 +39,8 @@ void AssistEntity::OnBindView() {
 }
 
 void AssistEntity::FrameTick() {
-  if (!AnimInitOver) return;
   const Ref<AssistEntity> keep(this);
-  AIEntity::FrameTick();
-  if (IsDisposed()) return;
-  if (IsDead()) {
-    if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
-    return;
-  }
-  UpdateHittedBack();
-  WalkCtrl->UpdateProgress();
-  AttackCtrl->UpdateProgress();
+  TickAndMove();
 }
 
 // It comes along with its hero.
