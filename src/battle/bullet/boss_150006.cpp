@@ -1,14 +1,26 @@
 #include "battle/bullet/boss_150006.h"
 
+#include "battle/bullet/bullet_move.h"
 #include "battle/entity/entity.h"
+#include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 
-void HeroBullet::TrigHurt(IAttackable& target, FP extraCritRate, int extraHurt) {
-  const auto* const entity = dynamic_cast<const Entity*>(&target);
-  if (entity && entity->TypeEntity == ETypeEntity::Hero) BulletBaseEntity::TrigHurt(target, extraCritRate, extraHurt);
+void HeroBullet::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  if (!enableCol) return;
+  const Ref<BaseEntity> body(col.Entity());
+  auto* const living = dynamic_cast<Entity*>(body.Get());
+  if (living && living != EntityOwn.Get() && !WorldMgr::IsSameTeam(EntityOwn.Get(), living)) {
+    if (living->TypeEntity == ETypeEntity::Hero) TrigHurt(*living);
+    EndOnTouched(*living);
+  } else if (CheckHitWall(body.Get()) && !body->ReboundBullet && !MoveMgr().HasDestTarget()) {
+    EndTarget = nullptr;
+    EndTargetNotEntity = body;
+    CallReachWall(true, true, true);
+  }
+  GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
 }
 
 void Bullet15000605::OnBindPhysics(int id) {
@@ -36,7 +48,7 @@ class Bullet15000601 : public HeroBullet {
  public:
   void OnInitialize() override {
     HeroBullet::OnInitialize();
-    timeFrame = WorldMgr::Get()->CurTime() + 1.45_fpf;
+    timeFrame = WorldMgr::Get()->CurTime() + 0.45_fpf + 1;
     if (EntityOwn) centerPos = EntityOwn->Position();
     liveTime = 99;
     FindDrift();

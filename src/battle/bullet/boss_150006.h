@@ -6,10 +6,10 @@
 
 void ListBullets150006(EntityClasses& classes);
 
-// Hurts heroes only. It ends at whatever else it meets, like any other.
+// Hurts heroes only, and ends at every enemy. Walls stop it, whatever its row says.
 class HeroBullet : public BulletBaseEntity {
  public:
-  void TrigHurt(IAttackable& target, FP extraCritRate = 0, int extraHurt = 0) override;
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override;
 };
 
 // One of a ring that forms around a place and then widens.
