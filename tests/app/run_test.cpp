@@ -35,7 +35,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=2 frames=4280 kills=55 gold=511 hash=95a664c8e7b4b9e2");
+  EXPECT_EQ(first.ToString(), "result=won maps=2 frames=4280 kills=55 gold=511 hash=c25d980110354aa6");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;

@@ -35,7 +35,7 @@ void AIEntity::SetParent(Entity* parent) { m_Parent = Ref<Entity>(parent); }
 void AIEntity::CallAwake() {
   Entity::CallAwake();
   GameMgr::AddEvent(QVMapEvent::CreateRoomOver, {this, &AIEntity::OnMapCreate});
-  CallManager = Make<::CallManager>();
+  CallManager = Make<::CallManager>(*this);
   DivideManager = Make<::DivideManager>(*this);
   BehaviorTree = AIBehaviorTree_entity::Create(IDType);
   if (BehaviorTree) BehaviorTree->Initialize(*this);
@@ -233,6 +233,7 @@ void MonsterEntity::OnDead() {
 }
 
 void MonsterEntity::DeadProper() {
+  SetPosition({Position().x, 0, Position().z});  // who dies in a leap falls, with all that he leaves
   DropLocal();
   DisposeAI();
   NeedDisposeLogic = true;

@@ -8,7 +8,10 @@
 #include "platform/failure.h"
 #include "support/failures.h"
 
+using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using enum EAIBehaviorState;
 
 namespace {
@@ -61,9 +64,9 @@ TEST_F(BehaviorTest, SequencesTakeAFrameForEachChildSelectorsDoNot) {
   EXPECT_EQ(Run(Sequence({}), 1), "s");
   EXPECT_EQ(Run(Selector({Act("a", "f"), Act("b", "f"), Act("c", "rs")}), 2), "rs");
   EXPECT_EQ(Run(Selector({}), 1), "f");
-  EXPECT_EQ(Run(CondiSequence{{Condi({}), Condi([] { return true; })}, {Act("a", "s")}}, 3), "rrs");
+  EXPECT_EQ(Run(CondiSequence{{{}, [] { return true; }}, {Act("a", "s")}}, 3), "rrs");
   Calls();
-  EXPECT_EQ(Run(CondiSequence{{Condi({}), Condi([] { return false; })}, {Act("a", "s")}}, 2), "rf");
+  EXPECT_EQ(Run(CondiSequence{{{}, [] { return false; }}, {Act("a", "s")}}, 2), "rf");
   EXPECT_THAT(Calls(), ElementsAre());
   EXPECT_EQ(Run(Repeat(3, Act("a", "ssfs")), 6), "rrfrrs");
 }
@@ -151,6 +154,21 @@ TEST_F(BehaviorTest, ATreeMayBeAbortedByItsOwnNodes) {
   suicidal->inTick = {};
   EXPECT_EQ(Run(node, 1), "r");
   EXPECT_THAT(Calls(), ElementsAre("a starts"));
+}
+
+TEST_F(BehaviorTest, AFailingEndKeepsNobodyFromEnding) {
+  const auto failing = Act("failing", "r"), other = Act("other", "r");
+  failing->atEnd = [] { throw Failure("broken end"); };
+  const auto node = Either({failing, other});
+  Run(node, 1);
+  Calls();
+  node->Abort();
+  EXPECT_EQ(failing->State(), ABORT);
+  EXPECT_EQ(node->State(), ABORT);
+  EXPECT_THAT(Calls(), Contains("other ends"));
+  EXPECT_THAT(TakeFailures(), Each(HasSubstr("broken end")));
+  EXPECT_EQ(Run(node, 1), "r");
+  EXPECT_THAT(Calls(), ElementsAre("failing starts", "other starts"));
 }
 
 TEST_F(BehaviorTest, AFailingActionFailsItsNodeOnly) {

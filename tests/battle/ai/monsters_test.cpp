@@ -6,16 +6,20 @@
 
 #include "battle/ai/bosses/boss_tree.h"
 #include "battle/ai/engine/behavior_tree.h"
-#include "battle/ai/engine/grid_walk.h"
+#include "battle/ai/engine/shared_moves.h"
 #include "battle/ai/engine/summon.h"
-#include "battle/ai/monsters/moves.h"
-#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/boss_150006.h"
+#include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "support/failures.h"
+
+using testing::ElementsAre;
 
 namespace {
 
@@ -148,24 +152,140 @@ TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
   EXPECT_EQ(weak.at(1500060301) * 4, weak.at(1500060302) * 5);
 }
 
-TEST_F(MonstersTest, QuotasOfSummonersCount) {
-  const auto calls = Make<CallManager>();
-  const int64_t id = calls->ApplyUIDCalldata();
-  calls->RegisterCalldata(
-      {.UID = id, .IDCall = 101106, .maxNumAlive = 2, .maxNumCall = 5, .perNumCall = 2, .calPosiCall = [](int) {
-         return TSVector2();
-       }});
-  const auto counts = [&] {
-    return std::pair(calls->GetCalldata(id)->CurNumAlive, calls->GetCalldata(id)->CurNumCall);
+TEST_F(MonstersTest, ABossGoesThroughOneCycleAtATime) {
+  struct Judged : AIBehaviorTree_boss {
+    BehaviorNode GetBossSkill(std::string_view id) override {
+      return Callback([this, id] { calls += std::string(id) + " "; });
+    }
+    std::string OneCycle() {
+      const BehaviorNode cycle = JudgeBoosSkill();
+      while (cycle->Tick(0.066_fp) == EAIBehaviorState::RUNNING) WorldMgr::Get()->CurTick += 30;
+      return std::exchange(calls, {});
+    }
+    std::string calls;
   };
-  calls->Call(id), calls->Call(id);
-  EXPECT_EQ(counts(), std::pair(2, 2));
-  calls->Die(101106, 3);
-  EXPECT_EQ(counts(), std::pair(0, 2));
-  calls->Call(id), calls->Die(101106, 2), calls->Call(id);
-  EXPECT_EQ(counts(), std::pair(0, 4));
-  EXPECT_FALSE(calls->GetCanCall(101106));
-  EXPECT_TRUE(calls->GetCanCall(1));
+  const auto boss = Add(150006);
+  const auto tree = Make<Judged>();
+  tree->Initialize(*boss);
+  ErrorLog log;
+  const auto cycles = [&] {
+    std::set<std::string> seen;
+    for (int i = 0; i < 20; ++i) seen.insert(tree->OneCycle());
+    return seen;
+  };
+  EXPECT_THAT(cycles(), ElementsAre("15000601 0 ", "15000602 15000604 "));
+  boss->SetHPValue(1);  // less than a percent
+  EXPECT_THAT(cycles(), ElementsAre("15000601 15000602 ", "15000603 15000605 "));
+  log.Take();
+  tree->Terminate();
+}
+
+// The ring around the boss widens, spins, and drifts to the hero. The one around the hero forms bullet by bullet.
+TEST_F(MonstersTest, ABossesBulletsFormRings) {
+  run.Hero().SetPosition({2, 0, -13});
+  const auto boss = Add(119999, {5, 0, -16});
+  boss->BehaviorTree = nullptr;
+  const TSVector center = boss->Position();
+  boss->ChangeWeapon(15000601);
+  const auto bullet = boss->Weapon->BulletCreater().CreateBulletOne({1, 0, 0});
+  const auto away = [&] { return bullet->Position() - center; };
+  const FP now = run.World().CurTime();
+  ASSERT_TRUE(run.StepUntil([&] { return run.World().CurTime() > now + 0.5_fp; }));
+  const TSVector before = away();
+  EXPECT_NEAR(before.Length().ToFloat(), 1.5, 0.02);
+  run.Step(9);
+  EXPECT_NEAR(away().Dot(before).ToFloat(), 0, 0.01);  // a quarter turn
+  EXPECT_NEAR(away().Length().ToFloat(), before.Length().ToFloat(), 0.001);
+  ASSERT_TRUE(run.StepUntil([&] { return run.World().CurTime() > now + 1.5_fp; }));
+  const FP distance = Distance(*bullet, run.Hero());
+  run.Step(2);
+  EXPECT_LT(Distance(*bullet, run.Hero()), distance);
+
+  boss->ChangeWeapon(15000605);
+  const TSVector born{5, 0, -19};
+  const auto made = boss->Weapon->BulletCreater().CreateBulletOneToWorldTs(born, Rotation::identity);
+  auto& one = dynamic_cast<Bullet15000605&>(*made);
+  run.Step();
+  EXPECT_EQ(one.Position(), born);
+  EXPECT_FALSE(one.GoLogic);
+  one.Idx = 0;
+  run.Step(3);
+  EXPECT_NEAR((one.Position().z - born.z).ToFloat(), 5, 0.001);
+  EXPECT_TRUE(one.GoLogic);
+  one.CanMove = true;
+  run.Step(2);
+  EXPECT_NEAR((one.Position().z - born.z).ToFloat(), 5.5, 0.001);
+}
+
+TEST_F(MonstersTest, ABossesBulletsHurtHeroesOnly) {
+  const auto boss = Add(119999), friendly = Add(119999), helper = Add(119999);
+  helper->TypeEntity = ETypeEntity::Assist;
+  boss->ChangeWeapon(1500060301);
+  const auto stone = run.World().CreateEntityByTypeID(10200, ETypeEntity::Goods, {4, 0, -16}, Rotation::identity);
+  const struct {
+    BaseEntity& body;
+    bool hurts, ends;
+  } cases[] = {{run.Hero(), true, true}, {*helper, false, true}, {*friendly, false, false}, {*stone, false, true}};
+  for (const auto& [body, hurts, ends] : cases) {
+    SCOPED_TRACE(body.ToString());
+    const auto* const living = dynamic_cast<Entity*>(&body);
+    const auto health = [&] { return living ? living->HPValue() + living->DataEntity->CurrentShield : 0; };
+    const int64_t healthy = health();
+    const auto bullet = boss->Weapon->BulletCreater().CreateBulletOne({0, 0, 1});
+    bullet->OnCustomCollisionEnter({.gameObject = body.GoLogic});
+    EXPECT_EQ(health() < healthy, hurts);
+    EXPECT_EQ(bullet->IsDeleate(), ends);
+    bullet->DisposeAll();
+  }
+}
+
+TEST_F(MonstersTest, SummonersKeepToTheirQuotas) {
+  const auto summoner = Add(119999);
+  const auto living = [&] {
+    std::vector<Ref<MonsterEntity>> found;
+    for (MonsterEntity* const monster : run.World().GetMonsters()) {
+      if (monster->IDType == 101106 && !monster->IsDead()) found.push_back(Ref(monster));
+    }
+    return found;
+  };
+  const auto call = Make<AIBehavior_call>(
+      *summoner,
+      CallData{.IDCall = 101106, .maxNumAlive = 2, .maxNumCall = 5, .perNumCall = 2, .calPosiCall = [](int index) {
+                 return TSVector2{4 + index, -14};
+               }});
+  for (const std::size_t expected : {2, 2, 0}) {  // one of five is left, and they come in pairs
+    call->Tick(0.066_fp);
+    call->Tick(0.066_fp);
+    EXPECT_EQ(living().size(), expected);
+    for (const auto& monster : living()) LevelRun::Kill(*monster);
+    run.Step(3);
+  }
+  EXPECT_TRUE(summoner->CallManager->GetCanCall(1));
+  Make<AIBehavior_divide>(*summoner, 101106, 2)->Tick(0.066_fp);
+  EXPECT_EQ(living().size(), 2u);
+  summoner->SetIsDead(true);
+  EXPECT_EQ(call->Tick(0.066_fp), EAIBehaviorState::FAIL);
+}
+
+// Weapons fall where their owner is, and nobody can jump.
+TEST_F(MonstersTest, WhoDiesInALeapFalls) {
+  const auto hopper = Add(100101);
+  ASSERT_TRUE(run.StepUntil([&] { return hopper->Position().y > 1; }));
+  LevelRun::Kill(*hopper);
+  run.Step(3);
+  EXPECT_EQ(hopper->Position().y, 0);
+}
+
+TEST_F(MonstersTest, ABeamSweepsRound) {
+  const auto turret = Add(119999);
+  turret->BehaviorTree = nullptr;
+  run.Step(3);
+  const auto beam = AIBehaviorUtility::GetRoundLaser(*turret);
+  int frames = 0;
+  const FP heading = turret->transform->GetAngle();
+  while (beam->Tick(0.066_fp) == EAIBehaviorState::RUNNING) ++frames;
+  EXPECT_EQ(frames, 113);
+  EXPECT_NEAR(((turret->transform->GetAngle() - heading + 360) % 360).ToFloat(), 96, 1);
 }
 
 TEST(BossPhases, DamagedCellsCostOnlyThemselves) {
@@ -186,7 +306,7 @@ iID  sSkillgroup                                     iCanWalk
   EXPECT_EQ(phases[0].iCanWalk, 1);
   ASSERT_EQ(phases[0].strings.size(), 2u);
   EXPECT_EQ(phases[0].strings[0].steps.size(), 2u);
-  EXPECT_EQ(phases[0].strings[1].steps, (std::vector<std::pair<std::string_view, int>>{{"15000802", 4}}));
+  EXPECT_EQ(phases[0].strings[1].steps, (BossPhase::Steps{{"15000802", 4}, {"0", 0}}));
   EXPECT_EQ(phases[1].strings.size(), 1u);
   EXPECT_EQ(log.Take().size(), 5u);
 }

@@ -57,7 +57,7 @@ class AIBehavior_move15000602 : public AIBehavior_move {
     PlayState("Skill02");
   }
   EAIBehaviorState FrameTick(FP) override {
-    if (!Turning().RotateOver()) return RUNNING;
+    if (!TurnOver()) return RUNNING;
     if (bulletCount <= 0) return SUCCESS;
     if (atkTime <= Now()) {
       atkTime = Now() + atkCDTime;
@@ -87,7 +87,7 @@ class AIBehavior_move15000603 : public AIBehavior_move {
   EAIBehaviorState FrameTick(FP deltaTime) override {
     timmer += deltaTime;
     const ::Entity* const target = Target();
-    if (!Turning().RotateOver()) {
+    if (!TurnOver()) {
       Turning().RotateHero(target);
       return RUNNING;
     }
@@ -132,6 +132,12 @@ class AIBehavior_move15000604 : public AIBehavior_move {
     ShowEffect(true);
     return SUCCESS;
   }
+  EntityEventHandles DicEntityEventNHandle() override {  // the dead lie where everybody sees them
+    auto handles = AIBehavior_move::DicEntityEventNHandle();
+    handles.emplace_back(EntityEvent::WillDead, EventHandle(this, &AIBehavior_move15000604::OnWillDead));
+    return handles;
+  }
+  void OnWillDead(const std::string&, int, const EventArgs&) { Terminate(); }
   void Terminate() override {  // interrupted while it was gone: it is back where it vanished
     if (!std::exchange(away, false)) return;
     ++run;

@@ -1,6 +1,7 @@
 #include "battle/ai/bosses/boss_tree.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "battle/ai/engine/grid_walk.h"
 #include "battle/entity/entity.h"
@@ -11,10 +12,12 @@
 
 namespace {
 
+const std::pair<std::string_view, int> endOfString{"0", 0};
+
 // "a;1" with a number behind the separator.
 std::optional<std::pair<std::string_view, int>> ReadPair(std::string_view text, char separator) {
   const auto pieces = Split(text, separator);
-  const auto number = pieces.size() == 2 ? ParseInt(pieces[1]) : std::nullopt;
+  const auto number = pieces.size() >= 2 ? ParseInt(pieces[1]) : std::nullopt;
   if (!number) return {};
   return std::pair{pieces[0], *number};
 }
@@ -24,10 +27,10 @@ std::optional<BossPhase::SkillString> ReadString(std::string_view text) {
   if (!parts) return {};
   BossPhase::SkillString string{{}, parts->second};
   for (const std::string_view step : Split(parts->first, '!')) {
-    if (step == "0;0") break;
     const auto pair = ReadPair(step, ';');
     if (!pair) return {};
     string.steps.push_back(*pair);
+    if (pair == endOfString) break;
   }
   return string;
 }
@@ -58,51 +61,95 @@ std::vector<BossPhase> BossPhase::Read(int characterId) {
   return phases;
 }
 
-// Every cycle chooses the phase and the string anew. HP that change meanwhile do not interrupt it.
-BehaviorNode AIBehaviorTree_150008::CreateAIBehaviorTree() {
-  const Skills skills = CreateAIRoot();
-  const auto phases = BossPhase::Read(Entity->IDType);
+BossPhase::Steps AIebehavior_BoosSkill::BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases) {
+  const auto last =
+      std::ranges::find_if(phases.rbegin(), phases.rend(), [&](auto& phase) { return phase.threshold >= hp; });
+  const BossPhase* const phase = phases.empty() ? nullptr : last == phases.rend() ? &phases[0] : &*last;
+  if (!phase || phase->strings.empty()) {
+    Diagnostic::Error("a boss has no skills at {0} percent", hp);
+    return {};
+  }
+  const int drawn = RandomMgr::Get().Range(1, 101);
+  int64_t sum = 0;
+  for (const auto& string : phase->strings) {
+    if ((sum += string.weight) >= drawn) return string.steps;
+  }
+  return phase->strings[0].steps;
+}
+
+// --- all phases
+
+BehaviorNode AIBehaviorTree_boss::CreateBossAIBehaviorTree(int characterId) {
+  const auto phases = BossPhase::Read(characterId);
   if (phases.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
   const auto root = Make<AIBehavior_selector>();
   for (std::size_t i = 0; i < phases.size(); ++i) {
-    const BossPhase& phase = phases[i];
-    const int next = i + 1 < phases.size() ? phases[i + 1].threshold : 0;
-    int sum = 0;
-    for (const auto& string : phase.strings) sum += string.weight * 10000;
-    const auto group = Make<AIBehavior_selector>();
-    for (std::size_t j = 0; j < phase.strings.size(); ++j) group->AddChild(BuildString(phase, j, skills));
-    root->AddChild(CondiSequence{{Condi([this, threshold = phase.threshold, next, sum] {
-                                   if (!InPhase(threshold, next)) return false;
-                                   if (radio >= sum) radio = 0;  // of another phase, when a cycle was cut short
-                                   return true;
-                                 })},
-                                 {group, Callback([this] { radio = 0; })}});
+    const int threshold = phases[i].threshold, next = i + 1 < phases.size() ? phases[i + 1].threshold : 0;
+    root->AddChild(CondiSequence{{[=, this] { return InPhase(threshold, next); }},
+                                 {BuildGroup(phases[i]), Callback([this] { radio = 0; })}});
   }
   return root;
 }
 
-bool AIBehaviorTree_150008::InPhase(int threshold, int next) const {
+bool AIBehaviorTree_boss::InPhase(int threshold, int next) const {
   const float percent = float(Entity->HPValue()) / float(Entity->HPMaxValue()) * 100;
   return percent <= float(threshold) && percent > float(next);
 }
 
-BehaviorNode AIBehaviorTree_150008::BuildString(const BossPhase& phase, std::size_t place, const Skills& skills) {
-  int sum = 0, lower = 0;
-  for (std::size_t i = 0; i < phase.strings.size(); ++i) {
-    if (i == place) lower = sum;
-    sum += phase.strings[i].weight * 10000;
+BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
+  const auto share = [](const BossPhase::SkillString& string) { return int64_t(string.weight) * 10000; };
+  int64_t sum = 0, lower = 0;
+  for (const auto& string : phase.strings) sum += share(string);
+  const auto group = Make<AIBehavior_selector>();
+  for (const auto& string : phase.strings) {
+    const int64_t upper = lower + share(string);
+    const auto branch = Make<AIBehavior_condiSequence>();
+    branch->AddCondi(Condi([=, this] {
+      // A draw beyond the sum is of another phase, whose cycle was cut short.
+      if (radio == 0 || radio >= sum) radio = RandomMgr::Get().Range(0, int(std::min<int64_t>(sum, INT_MAX)));
+      return lower <= radio && radio < upper;
+    }));
+    for (const auto& step : string.steps) {
+      if (step == endOfString) break;
+      if (auto skill = GetBossSkill(step.first)) branch->AddChild(std::move(skill));
+      if (auto pause = PauseAfterSkill(phase, step.second)) branch->AddChild(std::move(pause));
+    }
+    group->AddChild(branch);
+    lower = upper;
   }
-  const int upper = lower + phase.strings[place].weight * 10000;
-  const auto branch = Make<AIBehavior_condiSequence>();
-  branch->AddCondi(Condi([this, sum, lower, upper] {
-    if (radio == 0) radio = RandomMgr::Get().Range(0, sum);
-    return lower <= radio && radio < upper;
-  }));
-  for (const auto& [id, seconds] : phase.strings[place].steps) {
-    const auto skill = std::ranges::find(skills, id, &Skills::value_type::first);
-    if (skill != skills.end()) branch->AddChild(skill->second);
-    if (phase.iCanWalk == 1) branch->AddChild(Leaf<AIBehavior_randomMove>(seconds));
-    if (phase.iCanWalk == 0) branch->AddChild(Leaf<AIBehavior_keepRotateToEntity>(seconds));
+  return group;
+}
+
+BehaviorNode AIBehaviorTree_boss::PauseAfterSkill(const BossPhase&, int seconds) {
+  return Leaf<AIBehavior_keepRotateToEntity>(seconds);
+}
+
+// --- one cycle
+
+BehaviorNode AIBehaviorTree_boss::JudgeBoosSkill() {
+  Diagnostic::Error("当前方法执行次数  JudgeBoosSkill.count +  1 :");
+  const int64_t hp = Entity->HPValue() * 100 / std::max<int64_t>(Entity->HPMaxValue(), 1);
+  const auto cycle = Make<AIBehavior_sequence>();
+  for (const auto& [id, seconds] : AIebehavior_BoosSkill::BoosSkillStatus(hp, BossPhase::Read(Entity->IDType))) {
+    cycle->AddChild(Leaf<AIBehavior_randomMove>(seconds));
+    if (auto skill = GetBossSkill(id)) cycle->AddChild(std::move(skill));
   }
-  return branch;
+  return cycle;
+}
+
+// --- a fixed set of skills
+
+BehaviorNode AIBehaviorTree_150008::Build() {
+  behaviorsDict = CreateAIRoot();
+  return CreateBossAIBehaviorTree(Entity->IDType);
+}
+
+BehaviorNode AIBehaviorTree_150008::GetBossSkill(std::string_view id) {
+  const auto skill = std::ranges::find(behaviorsDict, id, &Skills::value_type::first);
+  return skill == behaviorsDict.end() ? nullptr : skill->second;
+}
+
+BehaviorNode AIBehaviorTree_150008::PauseAfterSkill(const BossPhase& phase, int seconds) {
+  if (phase.iCanWalk == 1) return Leaf<AIBehavior_randomMove>(seconds);
+  return phase.iCanWalk == 0 ? AIBehaviorTree_boss::PauseAfterSkill(phase, seconds) : nullptr;
 }

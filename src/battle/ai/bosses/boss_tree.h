@@ -1,7 +1,6 @@
 // Bosses whose config says what they do next. The boss-skill cell divides their HP into phases and names a skill group
-// for each ("100;9001|60;9002"); the group's cell lists weighted strings of skills, each with the seconds of a pause
-// after it
-// ("15000601;3!15000603;2/40|15000602;4/60").
+// for each ("100;9001|60;9002"); the group's cell lists weighted strings of skills, each skill with the seconds of a
+// pause ("15000601;3!15000603;2/40|15000602;4!0;0/60").
 #pragma once
 
 #include <string_view>
@@ -11,8 +10,9 @@
 #include "battle/ai/engine/behavior_tree.h"
 
 struct BossPhase {
+  using Steps = std::vector<std::pair<std::string_view, int>>;  // skill id and seconds. "0;0" ends them
   struct SkillString {
-    std::vector<std::pair<std::string_view, int>> steps;  // skill id and seconds
+    Steps steps;
     int weight = 0;
   };
   int threshold = 0;  // percent of HP, down to the next phase's
@@ -22,16 +22,40 @@ struct BossPhase {
   static std::vector<BossPhase> Read(int characterId);  // damaged entries are reported and left out
 };
 
-class AIBehaviorTree_150008 : public AIBehaviorTree_entity {
+struct AIebehavior_BoosSkill {
+  // One string of the phase of these HP. Its weights are percents, and the first string gets what they lack.
+  static BossPhase::Steps BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases);
+};
+
+// A tree chooses in one of two ways, which draw different numbers.
+class AIBehaviorTree_boss : public AIBehaviorTree_entity {
  protected:
-  // By skill id. A skill is one node, however many strings name it.
-  using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
-  virtual Skills CreateAIRoot() = 0;
-  BehaviorNode Build() override { return CreateAIBehaviorTree(); }
-  BehaviorNode CreateAIBehaviorTree();
+  virtual BehaviorNode GetBossSkill(std::string_view) { return nullptr; }  // none for an id without a skill
+
+  // All phases, built once. Each cycle chooses the phase and the string anew; HP that change meanwhile do not interrupt
+  // it.
+  BehaviorNode CreateBossAIBehaviorTree(int characterId);
+  virtual BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds);
+
+  // One cycle, for the HP of this moment. It walks before each skill.
+  BehaviorNode JudgeBoosSkill();
 
  private:
-  BehaviorNode BuildString(const BossPhase& phase, std::size_t place, const Skills& skills);
+  BehaviorNode BuildGroup(const BossPhase& phase);
   bool InPhase(int threshold, int next) const;
-  int radio = 0;  // the draw that chose the string; 0: not drawn yet
+  int64_t radio = 0;  // the draw that chose the string; 0: not drawn yet
+};
+
+// A boss with a fixed set of skills, who may walk between them.
+class AIBehaviorTree_150008 : public AIBehaviorTree_boss {
+ protected:
+  // A skill is one node, however many strings name it.
+  using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
+  virtual Skills CreateAIRoot() = 0;
+  BehaviorNode Build() override;
+  BehaviorNode GetBossSkill(std::string_view id) override;
+  BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds) override;
+
+ private:
+  Skills behaviorsDict;
 };

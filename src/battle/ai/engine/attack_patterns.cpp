@@ -146,6 +146,27 @@ void AIBehavior_MultiAttack::Attack() {
   ++curAttackCnt;
 }
 
+// --- beam
+
+void AIBehavior_RoundLaser::Initialize() {
+  AIBehavior_move::Initialize();
+  passTime = 0;
+  started = false;
+}
+
+EAIBehaviorState AIBehavior_RoundLaser::FrameTick(FP deltaTime) {
+  passTime += deltaTime;
+  if (passTime < warningTime) return RUNNING;
+  if (!std::exchange(started, true)) beam = Shoot({});
+  Turning().SetRotate((Turning().GetCurrentAngle() + rotateSpeed) % 360);
+  Turning().RotateDir();
+  return passTime > duration ? SUCCESS : RUNNING;
+}
+
+void AIBehavior_RoundLaser::Terminate() {
+  if (beam) beam->DisposeAll();
+}
+
 // --- warnings
 
 void AIBehavior_EarlyWarning::Initialize() {

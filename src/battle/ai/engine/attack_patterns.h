@@ -84,6 +84,24 @@ class AIBehavior_MultiAttack : public AIBehavior_move {
   Weak<::Entity> target;
 };
 
+// Stands still as a warning, then fires its weapon's beam and sweeps it round.
+class AIBehavior_RoundLaser : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Terminate() override;
+
+ private:
+  static constexpr FP duration = 7.5_fp, warningTime = 1.2_fp;  // both since its start
+  static constexpr FP rotateSpeed = 1;                          // degrees a frame
+  FP passTime;
+  bool started = false;
+  Weak<BulletBaseEntity> beam;
+};
+
 // Opens or closes markers on the floor and gives everybody a moment to see them.
 class AIBehavior_EarlyWarning : public AIBehavior_move {
  public:

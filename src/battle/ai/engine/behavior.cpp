@@ -5,13 +5,13 @@
 
 #include "battle/world/random_mgr.h"
 #include "core/log/diagnostic.h"
+#include "platform/failure.h"
 
 using enum EAIBehaviorState;
 
 // --- the life of a node
 
 EAIBehaviorState AIBehavior_base::Tick(FP deltaTime) {
-  ending = false;
   if (_state != RUNNING) {
     _state = RUNNING;
     Initialize();
@@ -19,20 +19,24 @@ EAIBehaviorState AIBehavior_base::Tick(FP deltaTime) {
   const EAIBehaviorState result = _state == RUNNING ? FrameTick(deltaTime) : _state;
   if (_state != RUNNING) return _state;  // what it did has aborted it
   _state = result;
-  if (result == RUNNING) return RUNNING;
-  ending = true;
-  Terminate();
-  ending = false;
+  if (result != RUNNING) RunEnd(false);
   return _state;
 }
 
 void AIBehavior_base::Abort() {
   if (ending) return;  // its end may stun the entity, which aborts the tree
-  ending = true;
-  AbortChildren();
-  Terminate();
-  ending = false;
+  RunEnd(true);
   _state = ABORT;
+}
+
+// Whatever fails in it, the node has ended, and so do those beside it.
+void AIBehavior_base::RunEnd(bool aborted) {
+  ending = true;
+  try {
+    if (aborted) AbortChildren();
+    Terminate();
+  } catch (...) { ReportFailure("end of a behaviour"); }
+  ending = false;
 }
 
 // --- composites
@@ -65,13 +69,14 @@ EAIBehaviorState AIBehavior_sequence::FrameTick(FP deltaTime) {
   return RUNNING;
 }
 
-AIBehavior_condiSequence::AIBehavior_condiSequence(BehaviorNodes conditionNodes, const BehaviorNodes& children)
-    : AIBehavior_sequence(std::move(conditionNodes)), conditions(std::ptrdiff_t(_listChild.size())) {
-  _listChild.insert(_listChild.end(), children.begin(), children.end());
-}
-
 void AIBehavior_condiSequence::AddCondi(BehaviorNode condition) {
   _listChild.insert(_listChild.begin() + conditions++, std::move(condition));
+}
+
+CondiSequence::operator BehaviorNode() const {
+  const auto sequence = Make<AIBehavior_condiSequence>(children);
+  for (const auto& condition : conditions) sequence->AddCondi(Condi(condition));
+  return sequence;
 }
 
 EAIBehaviorState AIBehavior_selector::FrameTick(FP deltaTime) {

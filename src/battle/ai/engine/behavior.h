@@ -4,8 +4,7 @@
 // Trees are written down as they are, each node's children in one braced list: building draws random numbers, and C++
 // keeps an order only there.
 //   Selector({
-//     CondiSequence{{Condi([this] { return ChangeToAttackState(); })},
-//                   {Leaf<AIBehavior_impact>(0, 300), Pause(1000)}},
+//     CondiSequence{{[this] { return ChangeToAttackState(); }}, {Leaf<AIBehavior_impact>(0, 300), Pause(1000)}},
 //     Pause(300, 600),
 //   })
 #pragma once
@@ -37,6 +36,7 @@ class AIBehavior_base : public Object {
   virtual void AbortChildren() {}
 
  private:
+  void RunEnd(bool aborted);
   EAIBehaviorState _state = EAIBehaviorState::INVALID;
   bool ending = false;
 };
@@ -72,8 +72,9 @@ class AIBehavior_sequence : public AIBehavior_composite {
 // Conditions, each tested once a run, and then the children.
 class AIBehavior_condiSequence : public AIBehavior_sequence {
  public:
-  explicit AIBehavior_condiSequence(BehaviorNodes conditions = {}, const BehaviorNodes& children = {});
+  using AIBehavior_sequence::AIBehavior_sequence;
   void AddCondi(BehaviorNode condition);
+  void ClearChild() override { _listChild.resize(std::size_t(conditions)); }
 
  private:
   std::ptrdiff_t conditions = 0;  // come first in the list
@@ -263,8 +264,9 @@ class AIBehavior_wait : public AIBehavior_base {
 inline BehaviorNode Sequence(BehaviorNodes children) { return Make<AIBehavior_sequence>(std::move(children)); }
 inline BehaviorNode Selector(BehaviorNodes children) { return Make<AIBehavior_selector>(std::move(children)); }
 struct CondiSequence {  // two lists, which are built in this order
-  BehaviorNodes conditions, children;
-  operator BehaviorNode() const { return Make<AIBehavior_condiSequence>(conditions, children); }
+  std::vector<std::function<bool()>> conditions;
+  BehaviorNodes children;
+  operator BehaviorNode() const;
 };
 inline BehaviorNode Either(BehaviorNodes children) {  // ends with the first of them
   return Make<AIBehavior_parallel>(EAIBehaviorParallelType::ONE, EAIBehaviorParallelType::ONE, std::move(children));

@@ -39,6 +39,7 @@ AIBehavior_entity::EntityEventHandles AIBehavior_entity::DicEntityEventNHandle()
 
 AniFSMMachine_entity& AIBehavior_entity::Machine() const { return *Entity->AnimComp->AniFSMMachine; }
 AttackControl& AIBehavior_entity::Turning() const { return *Entity->AttackCtrl; }
+bool AIBehavior_entity::TurnOver() const { return Turning().RotateOver() || !Entity->AttackTarget(); }
 
 // --- attack and clip
 
@@ -59,7 +60,7 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
     return isFinish && !Turning().GetAttacking() ? SUCCESS : RUNNING;
   }
   if (_needRotate) Turning().RotateUpdate(Target());
-  if (!_needRotate || Turning().RotateOver()) {
+  if (!_needRotate || TurnOver()) {
     self->UpdateAttackManager(_idWeapon, _needRotate, _isSpecial);
     _isAttacking = true;
   }
@@ -203,15 +204,8 @@ EAIBehaviorState AIBehavior_approach::FrameTick(FP) {
 }
 
 void AIBehavior_rotateAngle::Initialize() { Turning().RotateHero(_angle); }
-EAIBehaviorState AIBehavior_rotateAngle::FrameTick(FP) { return Turning().RotateOver() ? SUCCESS : RUNNING; }
-
-void AIBehavior_rotateToEntity::Initialize() {
-  if (const ::Entity* const target = Target()) Turning().RotateHero(target);
-}
-EAIBehaviorState AIBehavior_rotateToEntity::FrameTick(FP) { return Turning().RotateOver() ? SUCCESS : RUNNING; }
-
+void AIBehavior_rotateToEntity::Initialize() { Turning().RotateHero(Target()); }
 void AIBehavior_rotateToPosi::Initialize() { Turning().RotateHero(_posi); }
-EAIBehaviorState AIBehavior_rotateToPosi::FrameTick(FP) { return Turning().RotateOver() ? SUCCESS : RUNNING; }
 
 void AIBehavior_keepRotateToEntity::Initialize() { statrTime = WorldMgr::Get()->CurTime(); }
 

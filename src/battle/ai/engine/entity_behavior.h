@@ -27,6 +27,7 @@ class AIBehavior_entity : public AIBehavior_base {
   virtual ::Entity* Target() const;  // may search the world: read it once for each step
   AniFSMMachine_entity& Machine() const;
   AttackControl& Turning() const;
+  bool TurnOver() const;   // or given up: without a target nobody turns
   ::Entity* const Entity;  // owns the tree
   EntityTargetType targetType = EntityTargetType::AttackTarget;
 
@@ -145,40 +146,39 @@ class AIBehavior_approach : public AIBehavior_move {
   bool _isArrive = false;
 };
 
-// The turns end when the entity faces where it was told to.
-class AIBehavior_rotateAngle : public AIBehavior_entity {
- public:
-  AIBehavior_rotateAngle(::Entity& entity, FP angle) : AIBehavior_entity(entity), _angle(angle) {}
-
+// Turns once. The subclasses say where to.
+class AIBehavior_rotate : public AIBehavior_entity {
  protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  using AIBehavior_entity::AIBehavior_entity;
+  EAIBehaviorState FrameTick(FP) override { return TurnOver() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING; }
+};
+
+class AIBehavior_rotateAngle : public AIBehavior_rotate {
+ public:
+  AIBehavior_rotateAngle(::Entity& entity, FP angle) : AIBehavior_rotate(entity), _angle(angle) {}
 
  private:
+  void Initialize() override;
   const FP _angle;
 };
 
-class AIBehavior_rotateToEntity : public AIBehavior_entity {  // where that stands at the start
+class AIBehavior_rotateToEntity : public AIBehavior_rotate {  // where that stands at the start
  public:
   explicit AIBehavior_rotateToEntity(::Entity& entity, EntityTargetType type = EntityTargetType::AttackTarget)
-      : AIBehavior_entity(entity) {
+      : AIBehavior_rotate(entity) {
     targetType = type;
   }
 
- protected:
+ private:
   void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
 };
 
-class AIBehavior_rotateToPosi : public AIBehavior_entity {
+class AIBehavior_rotateToPosi : public AIBehavior_rotate {
  public:
-  AIBehavior_rotateToPosi(::Entity& entity, TSVector posi) : AIBehavior_entity(entity), _posi(posi) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
+  AIBehavior_rotateToPosi(::Entity& entity, TSVector posi) : AIBehavior_rotate(entity), _posi(posi) {}
 
  private:
+  void Initialize() override;
   const TSVector _posi;
 };
 

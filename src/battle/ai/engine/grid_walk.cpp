@@ -33,6 +33,10 @@ std::vector<Vector2Int> AIBehavior_gridWalk::FindPath(TSVector from, TSVector go
   return CMapMgr::Get()->WayFinding().FindingPath(from, goal);
 }
 
+TSVector AIBehavior_gridWalk::PlaceOf(Vector2Int cell) {
+  return CMapMgr::Get()->GetWorldPositionInRoom(cell.x, cell.y);
+}
+
 void AIBehavior_gridWalk::HeadToCell(Vector2Int from, Vector2Int to) {
   if (from != to) dir = {to.x - from.x, 0, from.y - to.y};  // rows go toward -z
 }
@@ -48,13 +52,12 @@ void AIBehavior_gridWalk::WithoutPath(TSVector goal) {
 }
 
 void AIBehavior_gridWalk::Moving(TSVector goal, bool plan) {
-  const CMapMgr& map = *CMapMgr::Get();
   const TSVector position = Entity->Position();
   if (path.empty() && plan) path = FindPath(position, goal);
   if (!path.empty()) {
-    Vector2Int here = map.GetCurRoomInstance()->GetRoomXY(position);
+    Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(position);
     const Vector2Int cell = path.front();
-    nextpos = map.GetWorldPositionInRoom(cell.x, cell.y);
+    nextpos = PlaceOf(cell);
     const bool inCell = here == cell;
     if (inCell || (Abs(nextpos.x - position.x) < ReachDistance() && Abs(nextpos.z - position.z) < ReachDistance())) {
       here = cell;
@@ -62,7 +65,7 @@ void AIBehavior_gridWalk::Moving(TSVector goal, bool plan) {
       if (!path.empty() && path.front() == here) path.erase(path.begin());
     }
     if (!path.empty()) {
-      nextpos = map.GetWorldPositionInRoom(path.front().x, path.front().y);
+      nextpos = PlaceOf(path.front());
       HeadToCell(here, path.front());
       return Steer();
     }
@@ -93,7 +96,7 @@ void AIBehavior_nearTarget::SetBlockedState() {
     path = FindPath(position, target->Position());
     return;
   }
-  const TSVector cell = CMapMgr::Get()->GetWorldPositionInRoom(path.front().x, path.front().y);
+  const TSVector cell = PlaceOf(path.front());
   Entity->SetPosition(cell + (position - cell).Normalized() * 0.5_fp);
   path.erase(path.begin());
   if (path.empty()) WithoutPath(target->Position());
@@ -114,8 +117,13 @@ EAIBehaviorState AIBehavior_givenPosition::FrameTick(FP) {
   const TSVector position = Entity->Position();
   if (position.DistanceTo(targetPosition) <= nearDistance) return SUCCESS;
   const Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(position);
-  if (!path.empty() && path.front() == here) path.erase(path.begin());
-  path.empty() ? WithoutPath(targetPosition) : HeadToCell(here, path.front());
+  if (path.empty()) {
+    WithoutPath(targetPosition);
+  } else if (path.front() != here) {
+    HeadToCell(here, path.front());
+  } else {
+    path.erase(path.begin());  // it turns to the next one in the next frame
+  }
   Steer();
   return RUNNING;
 }
@@ -143,7 +151,7 @@ void AIBehavior_randomMove::UpdateMoveData() {
   const int x = leg(cell.x, legX, tick % 2 != 0, curRoom->RoomWidth());
   const int legY = RandomMgr::Get().Range(3, 7);
   const int y = leg(cell.y, legY, (legX + tick) % 2 != 0, curRoom->RoomHeight());
-  targetPosition = CMapMgr::Get()->GetWorldPositionInRoom(x, y);
+  targetPosition = PlaceOf({x, y});
   toCenter = false;
 }
 
@@ -155,8 +163,7 @@ EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
     return RUNNING;
   }
   if (!toCenter && !curRoom->IsPosInRoom(position, TSVector{2, 0, 2})) {
-    const Vector2Int center = curRoom->RandomPosCenterVec(5);
-    targetPosition = CMapMgr::Get()->GetWorldPositionInRoom(center.x, center.y);
+    targetPosition = PlaceOf(curRoom->RandomPosCenterVec(5));
     path.clear();
     planned = false;
     toCenter = true;

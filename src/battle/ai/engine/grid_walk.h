@@ -16,9 +16,10 @@ class AIBehavior_gridWalk : public AIBehavior_move {
   void Initialize() override;
   void Terminate() override;
   void Moving(TSVector goal, bool plan = true);        // a frame; plan: searches when it has no way
-  virtual FP ReachDistance() const { return 0.8_fp; }  // of a cell's middle, on both axes
+  virtual FP ReachDistance() const { return 0.8_fp; }  // of a cell, on both axes
   virtual void WithoutPath(TSVector goal);
   std::vector<Vector2Int> FindPath(TSVector from, TSVector goal) const;
+  static TSVector PlaceOf(Vector2Int cell);  // its middle
   void Steer();
   void HeadToCell(Vector2Int from, Vector2Int to);
 

@@ -43,4 +43,5 @@ struct AIBehaviorUtility {
   static BehaviorNode GetNearTarget(Entity& entity, FP nearDistance) {
     return Make<AIBehavior_nearTarget>(entity, nearDistance);
   }
+  static BehaviorNode GetRoundLaser(Entity& entity) { return Make<AIBehavior_RoundLaser>(entity); }
 };

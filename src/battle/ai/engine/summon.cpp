@@ -5,6 +5,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 
@@ -39,9 +40,15 @@ void CallManager::Call(int64_t uid) {
   const int count = calldata.NumCanCall();
   if (!calldata.calPosiCall) return;
   for (int i = 0; i < count; ++i) {
-    calldata.calPosiCall(i);
+    Call(calldata.IDCall, calldata.calPosiCall(i));
     calldata.UpdateNumCall(1);
   }
+}
+
+void CallManager::Call(int idCall, TSVector2 position) {
+  const TSVector ground{position.x, 0, position.y};
+  const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(idCall, ground, Rotation::identity);
+  if (monster) monster->SetParent(Entity);  // who hears of its death
 }
 
 void CallManager::Die(int idCall, int numDead) {
@@ -74,4 +81,34 @@ TSVector DivideManager::DividePos(const ::Entity& entity) {
   const CRoomInstance* room = map.GetCurRoomInstance();
   if (!room || room->RoomState() != ERoomState::eFight) room = map.GetEntityRoomInstance(&entity);
   return room ? room->RandomItemSide(entity, 2) : entity.Position();
+}
+
+// --- leaves
+
+AIBehavior_call::AIBehavior_call(::Entity& entity, CallData quota) : AIBehavior_entity(entity) {
+  if (!Calls()) return;
+  uid = quota.UID = Calls()->ApplyUIDCalldata();
+  Calls()->RegisterCalldata(std::move(quota));
+}
+
+CallManager* AIBehavior_call::Calls() const {
+  const auto* const self = dynamic_cast<AIEntity*>(Entity);
+  return self ? self->CallManager.Get() : nullptr;
+}
+
+EAIBehaviorState AIBehavior_call::FrameTick(FP) {
+  if (Entity->IsDead()) return EAIBehaviorState::FAIL;
+  if (Calls()) Calls()->Call(uid);
+  return EAIBehaviorState::SUCCESS;
+}
+
+EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
+  const auto* const self = dynamic_cast<AIEntity*>(Entity);
+  if (!self || !self->DivideManager) return EAIBehaviorState::SUCCESS;
+  std::vector<DivideManager::DivideData> parts;
+  for (int i = 0; i < _numDivide; ++i) {
+    parts.push_back({_idDivide, DivideManager::DividePos(*Entity), Entity->transform->GetRotation()});
+  }
+  self->DivideManager->Divide(false, parts);
+  return EAIBehaviorState::SUCCESS;
 }

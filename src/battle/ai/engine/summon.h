@@ -5,7 +5,7 @@
 #include <map>
 #include <vector>
 
-#include "battle/forward.h"
+#include "battle/ai/engine/entity_behavior.h"
 
 // How many summoned monsters of a kind may live at once, and how many there may be in all.
 struct CallData {
@@ -21,17 +21,19 @@ struct CallData {
 
 class CallManager : public Object {
  public:
-  CallManager() : Object(&worldLeftovers) {}
+  explicit CallManager(AIEntity& entity) : Object(&worldLeftovers), Entity(&entity) {}
   int64_t ApplyUIDCalldata() { return _uidCalldataDispatcher++; }
   void RegisterCalldata(CallData calldata) { _dicCall[calldata.UID] = std::move(calldata); }
   const CallData* GetCalldata(int64_t uid) const;
   bool CanCall(int64_t uid) const;
   bool GetCanCall(int idCall) const;  // also for a kind without a quota
-  void Call(int64_t uid);             // counts them; what appears is the business of whoever registered the quota
+  void Call(int64_t uid);             // as many as a call brings, or nobody
+  void Call(int idCall, TSVector2 position);
   void Die(int idCall, int numDead);
   void Die(int64_t uid, int idCall, int numDead);
 
  private:
+  AIEntity* const Entity;  // owns this
   int64_t _uidCalldataDispatcher = 0;
   std::map<int64_t, CallData> _dicCall;
 };
@@ -49,4 +51,30 @@ class DivideManager : public Object {
 
  private:
   AIEntity* const Entity;  // owns this
+};
+
+// Summons while its entity lives.
+class AIBehavior_call : public AIBehavior_entity {
+ public:
+  AIBehavior_call(::Entity& entity, CallData quota);
+
+ protected:
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  CallManager* Calls() const;
+  int64_t uid = 0;
+};
+
+// Splits its entity.
+class AIBehavior_divide : public AIBehavior_entity {
+ public:
+  AIBehavior_divide(::Entity& entity, int idDivide, int numDivide)
+      : AIBehavior_entity(entity), _idDivide(idDivide), _numDivide(numDivide) {}
+
+ protected:
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const int _idDivide, _numDivide;
 };

@@ -40,44 +40,54 @@ TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 jitter
   return direction == TSVector2{} ? DrawDirection(1).Normalized() : direction;
 }
 
-// Height of a leap, t from 0 to 1.
-FP Arc(FP t, FP peak) { return peak - peak * 4 * (t - 0.5_fp) * (t - 0.5_fp); }
-
-void PutOnGround(Entity& entity) {
-  const TSVector position = entity.Position();
-  entity.SetPosition({position.x, 0, position.z});
-}
-
-// A free cell near an entity; none without a room.
-bool FindFreeSpot(const Entity& entity, TSVector& spot) {
-  const CMapMgr* const map = CMapMgr::Get();
-  const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
-  if (room) room->RandomItem(entity, 5, spot.x, spot.z);
-  return room;
-}
-
-FP ClampAround(FP a, FP middle, FP reach) { return Clamp(a, middle - reach, middle + reach); }
-
 }  // namespace
 
 // --- leaps
 
-void AIBehavior_move100101::Initialize() {
+void AIBehavior_leap::Initialize() {
   AIBehavior_move::Initialize();
+  startpos = Entity->Position();
+}
+
+EAIBehaviorState AIBehavior_leap::Fly(FP passed) {
+  inAir = true;
+  if (passed >= alltime) {
+    Land();
+    return SUCCESS;
+  }
+  const FP t = passed / alltime, height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);
+  Entity->SetPosition(startpos + way * t + TSVector{0, height, 0});
+  return RUNNING;
+}
+
+void AIBehavior_leap::Land() {
+  if (!std::exchange(inAir, false)) return;
+  const TSVector position = Entity->Position();
+  Entity->SetPosition({position.x, 0, position.z});
+}
+
+void AIBehavior_leap::FindFreeSpot() {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (!room) return;
+  TSVector spot;
+  room->RandomItem(*Entity, 5, spot.x, spot.z);
+  way = {spot.x - startpos.x, 0, spot.z - startpos.z};
+}
+
+void AIBehavior_move100101::Initialize() {
+  AIBehavior_leap::Initialize();
   underWay = true;
   delaytime = Now() + 0.15_fp;
-  startpos = Entity->Position();
   const ::Entity* const target = Target();
   if (!target) return;  // as far as the last time
-  TSVector end = target->Position();
-  if (startpos.DistanceTo(end) < findrange) {
-    end = {ClampAround(end.x, startpos.x, maxJumpRange), 0, ClampAround(end.z, startpos.z, maxJumpRange)};
-  } else if (!FindFreeSpot(*Entity, end)) {
-    end = startpos + way;
+  const TSVector toTarget = target->Position() - startpos;
+  if (toTarget.Length() < findrange) {
+    way = {Clamp(toTarget.x, -maxJumpRange, maxJumpRange), 0, Clamp(toTarget.z, -maxJumpRange, maxJumpRange)};
+  } else {
+    FindFreeSpot();
   }
-  way = {end.x - startpos.x, 0, end.z - startpos.z};
   Turning().RotateHero(startpos + way);
-  disOffset = (target->Position() - startpos).Normalized() * 0.5_fp;
+  disOffset = toTarget.Normalized() * 0.5_fp;
   if (isJumpInPlace) way = {};
 }
 
@@ -97,20 +107,10 @@ void AIBehavior_move100101::ShowWarning() {
   mWarning->SetPosition(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset);
 }
 
-EAIBehaviorState AIBehavior_move100101::OnFly() {
-  const FP t = 1 - (delaytime + alltime - Now()) / alltime;
-  if (Now() < delaytime + alltime) {
-    Entity->SetPosition(startpos + way * t + TSVector{0, Arc(t, g), 0});
-    return RUNNING;
-  }
-  PutOnGround(*Entity);
-  return SUCCESS;
-}
-
-// Also who is interrupted in the air comes down and strikes.
+// Also who is interrupted strikes.
 void AIBehavior_move100101::Terminate() {
+  AIBehavior_leap::Terminate();
   if (!std::exchange(underWay, false)) return;
-  PutOnGround(*Entity);
   if (Entity->Data_table) Entity->ChangeWeapon(Entity->Data_table->iWeaponID);
   Machine().ChangeState("AttackPrev");
   if (Entity->Weapon) Entity->WeaponAttack();
@@ -133,33 +133,24 @@ void AIBehavior_move105105::Terminate() {
 }
 
 void AIBehavior_move101103::Initialize() {
-  AIBehavior_move::Initialize();
-  bPlaySkill = inAir = false;
+  AIBehavior_leap::Initialize();
+  bPlaySkill = false;
   starttime = 0;
-  startpos = Entity->Position();
-  TSVector end = startpos + way;
-  FindFreeSpot(*Entity, end);
-  way = {end.x - startpos.x, 0, end.z - startpos.z};
-  Entity->AnimComp->PlayView(sAnimateName);
+  FindFreeSpot();
+  Entity->AnimComp->Play(sAnimateName);
 }
 
 EAIBehaviorState AIBehavior_move101103::FrameTick(FP) {
+  constexpr FP delaytime = 0.3_fp;
   starttime += LogicFrameDeltaFP;
-  if (starttime >= 0.3_fp) return OnFly();
-  Head(way);
-  return RUNNING;
-}
-
-EAIBehaviorState AIBehavior_move101103::OnFly() {
-  if (!std::exchange(bPlaySkill, true)) Machine().ForceState("Call");
-  const FP t = starttime - 0.3_fp;  // a flight of a second
-  if (t < 1) {
-    inAir = true;
-    Entity->SetPosition(startpos + way * t + TSVector{0, Arc(t, 6), 0});
+  if (starttime < delaytime) {
+    Head(way);
     return RUNNING;
   }
-  Strike();
-  return SUCCESS;
+  if (!std::exchange(bPlaySkill, true)) Machine().ForceState("Call");
+  const EAIBehaviorState state = Fly(starttime - delaytime);
+  if (state == SUCCESS) Strike();
+  return state;
 }
 
 void AIBehavior_move101103::Strike() {
@@ -170,10 +161,6 @@ void AIBehavior_move101103::Strike() {
     Diagnostic::Error("weapon {0} weapon is 0", weapon);
   }
   if (Entity->Weapon) Entity->WeaponAttack();
-}
-
-void AIBehavior_move101103::Terminate() {
-  if (std::exchange(inAir, false)) PutOnGround(*Entity);
 }
 
 // --- wanders and short runs
@@ -304,13 +291,21 @@ void AIBehavior_sprint::Terminate() {
 
 // --- chases
 
+void AIBehavior_chase::Start(FP delay) {
+  AIBehavior_move::Initialize();
+  findDelay = delay;
+  Find();
+  findTime = LogicTime();
+  UpdateMoveData();
+  StartWalk();
+}
+
 void AIBehavior_chase::Find() {
   const ::Entity* const target = Target();
   if (!target) return;
-  CMapMgr& map = *CMapMgr::Get();
-  findpath = map.WayFinding().FindingPath(Entity->Position(), target->Position());
-  if (findpath.empty()) return;
-  nextpos = map.GetWorldPositionInRoom(findpath[0].x, findpath[0].y);
+  path = FindPath(Entity->Position(), target->Position());
+  if (path.empty()) return;
+  nextpos = PlaceOf(path.front());
   UpdateDirection();
 }
 
@@ -325,41 +320,36 @@ void AIBehavior_chase::UpdateDirection() {
   Head(TSVector{nextpos.x - position.x, 0, nextpos.z - position.z}.Normalized());
 }
 
-void AIBehavior_chase::UpdateMoveData(FP reach, bool turnAtOnce) {
+void AIBehavior_chase::UpdateMoveData() {
   const ::Entity* const target = Target();
   if (!target) return;
-  const auto placeOf = [](Vector2Int cell) { return CMapMgr::Get()->GetWorldPositionInRoom(cell.x, cell.y); };
-  nextpos = findpath.empty() ? target->Position() : placeOf(findpath[0]);
-  if (!findpath.empty() && Entity->Position().DistanceTo(nextpos) < reach) {
-    findpath.erase(findpath.begin());
-    if (turnAtOnce && !findpath.empty()) nextpos = placeOf(findpath[0]);
+  nextpos = path.empty() ? target->Position() : PlaceOf(path.front());
+  if (!path.empty() && Entity->Position().DistanceTo(nextpos) < reach) {
+    path.erase(path.begin());
+    if (turnAtOnce && !path.empty()) nextpos = PlaceOf(path.front());
   }
   UpdateDirection();
 }
 
-AIBehavior_move1011::AIBehavior_move1011(::Entity& entity, int min, int max) : AIBehavior_chase(entity) {
+AIBehavior_move1011::AIBehavior_move1011(::Entity& entity, int min, int max) : AIBehavior_chase(entity, 0.2_fp, true) {
   if (min >= 1) updatetime = FP(RandomMgr::Get().Range(min, max == 0 ? min : max)) / 1000;
 }
 
 void AIBehavior_move1011::Initialize() {
-  AIBehavior_move::Initialize();
-  findDelay = RandomMgr::Get().Range(0.5_fp, 0.7_fp);
-  Find();
-  findTime = starttime = LogicTime();
-  UpdateMoveData(0.2_fp, true);
-  StartWalk();
+  Start(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
+  starttime = findTime;
 }
 
 EAIBehaviorState AIBehavior_move1011::FrameTick(FP) {
   if (updatetime >= 0 && LogicTime() - starttime >= updatetime) return SUCCESS;
   UpdateFindPath();
-  UpdateMoveData(0.2_fp, true);
+  UpdateMoveData();
   Walk();
   return RUNNING;
 }
 
 AIBehavior_move1018::AIBehavior_move1018(::Entity& entity, int min, int max)
-    : AIBehavior_chase(entity), nMin(min), nMax(max) {
+    : AIBehavior_chase(entity, 0.2_fp, true), nMin(min), nMax(max) {
   DrawEnd();
 }
 
@@ -369,12 +359,7 @@ void AIBehavior_move1018::DrawEnd() const {
 }
 
 void AIBehavior_move1018::Initialize() {
-  AIBehavior_move::Initialize();
-  findDelay = 0.4_fp;
-  Find();
-  findTime = LogicTime();
-  UpdateMoveData(0.2_fp, true);
-  StartWalk();
+  Start(0.4_fp);
   DrawEnd();
 }
 
@@ -386,17 +371,12 @@ EAIBehaviorState AIBehavior_move1018::FrameTick(FP) {
 }
 
 void AIBehavior_move1022::Initialize() {
-  AIBehavior_move::Initialize();
   bNear = false;
   movetime = 0;
   neardelaytime = _timeDelayAttack;
-  findDelay = RandomMgr::Get().Range(0.5_fp, 0.7_fp);
-  Find();
-  findTime = LogicTime();
   running = true;
   if (AniFSMState* const run = Machine().GetState("Run")) run->AddSpeedExtra(_speedRunIncrease);
-  UpdateMoveData(0.5_fp, false);
-  StartWalk();
+  Start(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
 }
 
 void AIBehavior_move1022::UpdateDirection() {
@@ -417,7 +397,7 @@ EAIBehaviorState AIBehavior_move1022::FrameTick(FP deltaTime) {
   }
   movetime += LogicFrameDeltaFP;
   UpdateFindPath();
-  UpdateMoveData(0.5_fp, false);
+  UpdateMoveData();
   m_MoveData._moveDirection = m_MoveData._moveDirection.Normalized() * Min(1 + movetime * 0.3_fp, 2);
   Walk();
   return RUNNING;

@@ -2,30 +2,47 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
-#include "battle/ai/engine/entity_behavior.h"
-#include "battle/level/vector2_int.h"
+#include "battle/ai/engine/grid_walk.h"
+
+// Flies along an arc to the place that the subclass chooses. Who is interrupted in the air comes down at once.
+class AIBehavior_leap : public AIBehavior_move {
+ protected:
+  AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_move(entity), g(g), alltime(alltime) {}
+  void Initialize() override;
+  void Terminate() override { Land(); }
+  EAIBehaviorState Fly(FP passed);  // s since it took off
+  void FindFreeSpot();              // within 5 cells; without a room the way stays as it was
+
+  FP g, alltime;  // height and time of the flight
+  TSVector startpos, way;
+
+ private:
+  void Land();
+  bool inAir = false;
+};
 
 // Leaps onto its target, or to a free place near itself when that is far, and strikes where it lands. A mark on the
 // floor shows the place.
-class AIBehavior_move100101 : public AIBehavior_move {
+class AIBehavior_move100101 : public AIBehavior_leap {
  public:
   AIBehavior_move100101(::Entity& entity, FP findrange, FP maxjumprange, bool JumpInPlace)
-      : AIBehavior_move(entity), findrange(findrange), maxJumpRange(maxjumprange), isJumpInPlace(JumpInPlace) {}
+      : AIBehavior_leap(entity, 3, 0.8_fp),
+        findrange(findrange),
+        maxJumpRange(maxjumprange),
+        isJumpInPlace(JumpInPlace) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
   void Terminate() override;
   virtual void ShowWarning();
-  virtual EAIBehaviorState OnFly();
+  virtual EAIBehaviorState OnFly() { return Fly(Now() - delaytime); }
 
   const FP findrange, maxJumpRange;  // along each axis
   const bool isJumpInPlace;
-  FP g = 3, alltime = 0.8_fp;  // height and time of the flight
-  FP delaytime;                // when it takes off
-  TSVector startpos, way, disOffset;
+  FP delaytime;  // when it takes off
+  TSVector disOffset;
   Ref<PureEffectEntity> mWarning;
 
  private:
@@ -47,24 +64,20 @@ class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
 };
 
 // Leaps to a free place of the room.
-class AIBehavior_move101103 : public AIBehavior_move {
+class AIBehavior_move101103 : public AIBehavior_leap {
  public:
   AIBehavior_move101103(::Entity& entity, std::string sAnimate)
-      : AIBehavior_move(entity), sAnimateName(std::move(sAnimate)) {}
+      : AIBehavior_leap(entity, 6, 1), sAnimateName(std::move(sAnimate)) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override;
 
  private:
-  EAIBehaviorState OnFly();
   void Strike();
-
   const std::string sAnimateName;
   FP starttime;  // since its start
-  TSVector startpos, way;
-  bool bPlaySkill = false, inAir = false;
+  bool bPlaySkill = false;
 };
 
 // Wanders in one direction for a random time.
@@ -158,17 +171,21 @@ struct AIBehavior_move10510501 : AIBehavior_sprint {
 };
 
 // Follows its target around what stands in the room, and looks for a new way every now and then.
-class AIBehavior_chase : public AIBehavior_move {
+class AIBehavior_chase : public AIBehavior_gridWalk {
  protected:
-  using AIBehavior_move::AIBehavior_move;
-  void Find();
+  AIBehavior_chase(::Entity& entity, FP reach, bool turnAtOnce)
+      : AIBehavior_gridWalk(entity), reach(reach), turnAtOnce(turnAtOnce) {}
+  void Start(FP delay);  // between two searches
   void UpdateFindPath();
-  void UpdateMoveData(FP reach, bool turnAtOnce);  // reach: at which a cell counts as passed
+  void UpdateMoveData();
   virtual void UpdateDirection();
+  FP findTime;
 
-  std::vector<Vector2Int> findpath;  // the cells still to walk
-  TSVector nextpos;
-  FP findTime, findDelay;
+ private:
+  void Find();
+  const FP reach;         // at which a cell counts as passed
+  const bool turnAtOnce;  // to the next one; else a frame later
+  FP findDelay;
 };
 
 class AIBehavior_move1011 : public AIBehavior_chase {  // for a time, or for ever
@@ -178,7 +195,6 @@ class AIBehavior_move1011 : public AIBehavior_chase {  // for a time, or for eve
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override { EndWalk(); }
 
  private:
   FP updatetime = -1, starttime;
@@ -191,7 +207,6 @@ class AIBehavior_move1018 : public AIBehavior_chase {  // until it is there
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override { EndWalk(); }
 
  private:
   void DrawEnd() const;
@@ -201,7 +216,7 @@ class AIBehavior_move1018 : public AIBehavior_chase {  // until it is there
 class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster until it is near, then it takes aim
  public:
   AIBehavior_move1022(::Entity& entity, FP nearpos, FP timeDelayAttack, FP speedRunIncrease, bool needRotate2Target)
-      : AIBehavior_chase(entity),
+      : AIBehavior_chase(entity, 0.5_fp, false),
         NearPos(nearpos),
         _timeDelayAttack(timeDelayAttack),
         _speedRunIncrease(speedRunIncrease),

@@ -1,30 +1,9 @@
 // The trees of monsters 100100 to 105105.
-#include "battle/ai/engine/shared_moves.h"
+#include "battle/ai/trees/monster_tree.h"
 #include "battle/ai/trees/tree_classes.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/entity.h"
-#include "config/tables.h"
 
 namespace {
-
-using Util = AIBehaviorUtility;
-
-class MonsterTree : public AIBehaviorTree_entity {
- protected:
-  int RowWeapon() const { return Entity->Data_table->iWeaponID; }
-  BehaviorNode TargetPresent() {
-    return Condi([this] { return HasTarget(); });
-  }
-  BehaviorNode Ready() {
-    return Condi([this] { return GetConditions(); });
-  }
-
-  // Its target stands in another place than itself.
-  bool GetCanMoveToHatred() const {
-    const ::Entity* const target = Entity->AttackTarget();
-    return target && target->Position().DistanceTo(Entity->Position()) > 0.5_fp;
-  }
-};
 
 struct AIBehaviorTree_100100 : MonsterTree {
   BehaviorNode Build() override { return Pause(100); }
@@ -43,8 +22,7 @@ struct AIBehaviorTree_100102 : MonsterTree {
 
 struct AIBehaviorTree_101102 : MonsterTree {
   BehaviorNode Build() override {
-    return CondiSequence{{TargetPresent(), Condi([this] { return IsEntityAlive(); })},
-                         {Repeat(4, Leaf<AIBehavior_move1034>()), Pause(0.5_fp, 0.8_fp)}};
+    return CondiSequence{{TargetPresent(), Alive()}, {Repeat(4, Leaf<AIBehavior_move1034>()), Pause(0.5_fp, 0.8_fp)}};
   }
 };
 
@@ -62,9 +40,7 @@ struct AIBehaviorTree_101104 : MonsterTree {
 };
 
 struct AIBehaviorTree_101106 : MonsterTree {
-  BehaviorNode Build() override {
-    return CondiSequence{{Condi([this] { return IsEntityAlive(); })}, {Leaf<AIBehavior_move1011>(0, 0)}};
-  }
+  BehaviorNode Build() override { return CondiSequence{{Alive()}, {Leaf<AIBehavior_move1011>(0, 0)}}; }
 };
 
 struct AIBehaviorTree_101107 : MonsterTree {
@@ -75,7 +51,7 @@ struct AIBehaviorTree_101107 : MonsterTree {
 
 struct AIBehaviorTree_101407 : MonsterTree {
   BehaviorNode Build() override {
-    return RandomOf({{15, CondiSequence{{Condi([this] { return mCDSkill3 <= 0; })},
+    return RandomOf({{15, CondiSequence{{[this] { return mCDSkill3 <= 0; }},
                                         {Callback([this] { mCDSkill3 = 8; }), Sequence({Skill3()})}}}});
   }
   void FrameTick(FP deltaTime) override {
@@ -85,8 +61,7 @@ struct AIBehaviorTree_101407 : MonsterTree {
 
  private:
   BehaviorNode Skill3() {
-    return Selector({CondiSequence{{Condi([this] { return GetCanMoveToHatred(); })},
-                                   {Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move5049>()})}},
+    return Selector({CondiSequence{{Apart()}, {Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move5049>()})}},
                      Sequence({Pause(500, 1000)})});
   }
   FP mCDSkill3;  // the time left
@@ -112,7 +87,7 @@ struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {
 
 struct AIBehaviorTree_103101 : MonsterTree {
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{Condi([this] { return GetCanMoveOnGround(); })},
+    return Selector({CondiSequence{{[this] { return GetCanMoveOnGround(); }},
                                    {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, true), Pause(300),
                                     Util::GetMove100106(*Entity, 1800, 2500)}},
                      Sequence({Pause(300, 600), Util::GetMove100102(*Entity, 800, 1000)})});
@@ -133,7 +108,7 @@ struct AIBehaviorTree_103102 : MonsterTree {
 struct AIBehaviorTree_105101 : MonsterTree {
   BehaviorNode Build() override {
     return Selector(
-        {CondiSequence{{Condi([this] { return GetCanMoveToHatred(); })},
+        {CondiSequence{{Apart()},
                        {Util::GetMove10510501(*Entity), CondiSequence{{TargetPresent()}, {GetActionRotateToEntity()}},
                         Leaf<AIBehavior_ani>("AttackPrev", 0, true), Pause(1000), Util::GetImpact(*Entity, 1800, 2500),
                         Pause(1500)}},
