@@ -87,12 +87,12 @@ bool CMapMgr::CreateMap() {
   if (isRead) {
     const auto relation = CRoomRelation::Of(map.RoomTmxInfos);
     if (!relation) Diagnostic::Error("RoomRelation is null");
-    const auto place = map.roomMap.value_or(LevelMap::RoomMap{});
+    roomMap = map.roomMap.value_or(roomMap);
     X2MBridge::Post(LMEvent_MapRelationData{.RoomRelation = relation,
-                                            .startX = place.nStart_X_Offset,
-                                            .startY = place.nStart_Y_Offset,
-                                            .lengthX = place.nX_Length,
-                                            .lengthY = place.nY_Length});
+                                            .startX = roomMap.nStart_X_Offset,
+                                            .startY = roomMap.nStart_Y_Offset,
+                                            .lengthX = roomMap.nX_Length,
+                                            .lengthY = roomMap.nY_Length});
   }
   for (int x = 0; x < MapWidth(); ++x) {
     for (int y = 0; y < MapHeight(); ++y) CreateCell(x, y);

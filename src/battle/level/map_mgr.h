@@ -116,7 +116,8 @@ class CMapMgr : public IMgr {
   void GuideInRoom(const CRoomInstance& room) const;
 
   EventMgr mEventMgr;
-  LevelMap map;  // its cells; the rooms hold their own data
+  LevelMap map;                 // its cells; the rooms hold their own data
+  LevelMap::RoomMap roomMap{};  // of the last map whose file said it
   std::vector<Ref<CRoomInstance>> RoomInsts;
   std::vector<Ref<BaseEntity>> baseEntitys;  // of no room
   std::vector<Ref<BulletBaseEntity>> CacheBullets;

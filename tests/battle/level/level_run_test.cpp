@@ -177,6 +177,21 @@ TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {
   EXPECT_THAT(run.Map().GetRoomInsts(), SizeIs(3));
 }
 
+TEST(LevelRun, DrawsTheRoomMapLikeTheLastOneWhereAFileDoesNotSayHow) {
+  LevelRun run([] {
+    std::string text = *Assets::Bytes(LevelRun::mapB);
+    const std::string grid = "_0_0_1_3\"";
+    text.replace(text.find(grid), grid.size(), "\"");
+    Assets::Provide(LevelRun::mapB, text);
+  });
+  run.Step(60);
+  run.Map().GotoNextMap(false);
+  run.Step(12);
+  std::vector<std::pair<int, int>> sizes;
+  for (const auto& event : run.Take<LMEvent_MapRelationData>()) sizes.push_back({event.lengthX, event.lengthY});
+  EXPECT_THAT(sizes, ElementsAre(std::pair(1, 3), std::pair(1, 3)));
+}
+
 TEST(LevelRun, IsNotWonBeforeItBegins) {
   LevelRun run;
   run.Map().CurMapIndex = 2;  // as if there were no levels
