@@ -104,7 +104,8 @@ void Pilot::Note(const Player& hero) {
     room = at->index;
     wave = -1;
     patience = 0;
-    tell(Format("room {0}{1}", at->TmxInfo()->RoomName, at->IsBossRoom() ? ", the boss's" : ""));
+    const std::string& name = at->TmxInfo()->RoomName;  // with the room's numbers behind it
+    tell(Format("room {0}{1}", name.substr(0, name.find('_')), at->IsBossRoom() ? ", the boss's" : ""));
   }
   const bool fighting = at->RoomState() == ERoomState::eFight;
   if (fighting && at->CurLayer != wave) {

@@ -154,7 +154,7 @@ class Client {
  private:
   const bool fast;
   SamplePlayer player;
-  ManualClock clock{0};
+  ManualClock clock{Clock::Get().UtcTicks()};  // today's date, for the log
   Pilot pilot;
   std::chrono::steady_clock::time_point start;
 };
