@@ -109,6 +109,7 @@ void AIBehaviorTree_entity::OnEntityEvent_BeDizzy(const std::string&, int, const
 void AIBehaviorTree_entity::OnEntityEvent_Hitted(const std::string&, int, const EventArgs&) { bIsUnderAtk = true; }
 
 void AIBehaviorTree_entity::OnEntityEvent_RegEffect(const std::string&, int, const EventArgs& args) {
+  std::erase_if(RegisteredEffects, [](const auto& effect) { return effect->IsDisposed(); });
   for (const EventArg& arg : args) {
     if (auto* const effect = arg.Entity<EffectEntity>()) RegisteredEffects.push_back(Ref<EffectEntity>(effect));
   }

@@ -171,6 +171,11 @@ void AIBehavior_move::PlayState(const char* state) {
   Machine().ForceState(state);
 }
 
+void AIBehavior_move::SetExtraSpeed(const char* state, FP extra) {
+  if (AniFSMState* const ani = Machine().GetState(state)) ani->AddSpeedExtra(extra - extraSpeed);
+  extraSpeed = extra;
+}
+
 Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle, bool bPlaySound) {
   return Entity->Weapon ? Entity->Weapon->BulletCreater().CreateBulletOne(offset, angle, bPlaySound) : nullptr;
 }

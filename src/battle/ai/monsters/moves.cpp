@@ -117,19 +117,14 @@ void AIBehavior_move100101::Terminate() {
   if (const auto warning = std::exchange(mWarning, nullptr)) warning->DisposeAll();
 }
 
-static constexpr FP skillSlowDown = 0.4_fp;
-
 void AIBehavior_move105105::Initialize() {
-  if (!std::exchange(slowed, true)) {
-    if (AniFSMState* const skill = Machine().GetState("Skill")) skill->AddSpeedExtra(-skillSlowDown);
-  }
+  SetExtraSpeed("Skill", -0.4_fp);
   AIBehavior_move100101::Initialize();
 }
 
 void AIBehavior_move105105::Terminate() {
   AIBehavior_move100101::Terminate();
-  if (!std::exchange(slowed, false)) return;
-  if (AniFSMState* const skill = Machine().GetState("Skill")) skill->AddSpeedExtra(skillSlowDown);
+  SetExtraSpeed("Skill", 0);
 }
 
 void AIBehavior_move101103::Initialize() {
@@ -244,9 +239,10 @@ void AIBehavior_sprint::Initialize() {
   }
 }
 
-void AIBehavior_sprint::SlowRun(bool slow) {
-  if (std::exchange(slowed, slow) == slow) return;
-  if (AniFSMState* const run = Machine().GetState("Run")) run->AddSpeedExtra(slow ? -0.5_fp : 0.5_fp);
+void AIBehavior_sprint::SetRun(const char* clip, FP extraSpeed) {
+  if (!plan.firstClip) return;
+  Machine().ChangeAni("Run", clip);
+  SetExtraSpeed("Run", extraSpeed);
 }
 
 EAIBehaviorState AIBehavior_sprint::FrameTick(FP) {
@@ -259,10 +255,7 @@ EAIBehaviorState AIBehavior_sprint::FrameTick(FP) {
     }
     Head(Ground(direction) * plan.firstLength);
     m_MoveData._moveDirection = Ground(direction) * (plan.away ? -1 : 1);
-    if (plan.firstClip) {
-      Machine().ChangeAni("Run", plan.firstClip);
-      SlowRun(true);
-    }
+    SetRun(plan.firstClip, -0.5_fp);
     StartWalk();
     return RUNNING;
   }
@@ -270,10 +263,7 @@ EAIBehaviorState AIBehavior_sprint::FrameTick(FP) {
   if (!std::exchange(bBack, true)) {
     m_MoveData.direction = Ground(direction) * plan.moveRatio;
     m_MoveData._moveDirection = {};
-    if (plan.firstClip) {
-      Machine().ChangeAni("Run", "Run");
-      SlowRun(false);
-    }
+    SetRun("Run", 0);
     Machine().ForceState(plan.firstClip ? "Run" : "SkillEnd");
     OnBackEvent();
   }
@@ -284,9 +274,7 @@ EAIBehaviorState AIBehavior_sprint::FrameTick(FP) {
 
 void AIBehavior_sprint::Terminate() {
   EndWalk();
-  if (!plan.firstClip) return;
-  Machine().ChangeAni("Run", "Run");
-  SlowRun(false);
+  SetRun("Run", 0);
 }
 
 // --- chases
@@ -374,8 +362,7 @@ void AIBehavior_move1022::Initialize() {
   bNear = false;
   movetime = 0;
   neardelaytime = _timeDelayAttack;
-  running = true;
-  if (AniFSMState* const run = Machine().GetState("Run")) run->AddSpeedExtra(_speedRunIncrease);
+  SetExtraSpeed("Run", _speedRunIncrease);
   Start(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
 }
 
@@ -416,7 +403,6 @@ bool AIBehavior_move1022::IsNear() const {
 }
 
 void AIBehavior_move1022::AIMoveEnd() {
-  if (!std::exchange(running, false)) return;
-  if (AniFSMState* const run = Machine().GetState("Run")) run->AddSpeedExtra(-_speedRunIncrease);
+  SetExtraSpeed("Run", 0);
   EndWalk();
 }

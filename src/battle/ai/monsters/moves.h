@@ -58,9 +58,6 @@ class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
  protected:
   void Initialize() override;
   void Terminate() override;
-
- private:
-  bool slowed = false;
 };
 
 // Leaps to a free place of the room.
@@ -152,13 +149,12 @@ class AIBehavior_sprint : public AIBehavior_move {
   virtual void OnBackEvent() {}
 
  private:
-  void Move2Player();
-  void SlowRun(bool slow);
+  void SetRun(const char* clip, FP extraSpeed);  // unless the plan leaves the animation alone
 
   const Plan plan;
   FP starttime;
   TSVector2 direction;
-  bool bBack = false, slowed = false;
+  bool bBack = false;
 };
 struct AIBehavior_move5049 : AIBehavior_sprint {
   explicit AIBehavior_move5049(::Entity& entity) : AIBehavior_sprint(entity, {1.5_fp, 2, 5, 0.1_fp, false, nullptr}) {}
@@ -235,5 +231,5 @@ class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster unti
   const FP NearPos, _timeDelayAttack, _speedRunIncrease;
   const bool _needRotate2Target;
   FP movetime, neardelaytime;
-  bool bNear = false, running = false;
+  bool bNear = false;
 };

@@ -11,7 +11,7 @@
 class MonsterTree : public AIBehaviorTree_entity {
  protected:
   using Util = AIBehaviorUtility;
-  int RowWeapon() const { return Entity->Data_table->iWeaponID; }
+  int RowWeapon() const { return Entity->Data_table ? Entity->Data_table->iWeaponID : 0; }
 
   // --- conditions
   using Asks = std::function<bool()>;
