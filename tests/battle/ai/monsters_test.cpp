@@ -135,12 +135,14 @@ TEST_F(MonstersTest, ALureTakesAMonsterAwayForAWhile) {
   const auto chaser = Add(101106);
   run.Step(30);
   const TSVector lure{8, 0, -12};
+  run.Hero().IsInvisible = true;  // who has no target looks where he walks
   chaser->SetHatred(lure, 0);
   chaser->SetHatred(lure, 0);  // twice in a row
   ASSERT_TRUE(run.StepUntil([&] { return chaser->Position().DistanceTo(lure) < 1.5_fp; }));
   run.Step(30);
   EXPECT_LT(chaser->Position().DistanceTo(lure), 1.5_fp);
   chaser->CancelHatred();
+  run.Hero().IsInvisible = false;
   EXPECT_TRUE(run.StepUntil([&] { return Distance(*chaser, run.Hero()) < 1; }));
 }
 
@@ -291,6 +293,14 @@ TEST_F(MonstersTest, WhoDiesInALeapFalls) {
   LevelRun::Kill(*hopper);
   run.Step(3);
   EXPECT_EQ(hopper->Position().y, 0);
+
+  const auto boss = Add(150006);  // who vanishes
+  ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 50; }, 4000));
+  EXPECT_FALSE(boss->IsActive);
+  LevelRun::Kill(*boss);
+  run.Step(10);
+  EXPECT_EQ(boss->Position().y, 0);
+  EXPECT_TRUE(boss->IsActive);
 }
 
 TEST_F(MonstersTest, ABeamSweepsRound) {
