@@ -18,11 +18,8 @@ using enum EAIBehaviorState;
 namespace {
 
 // A ring of bullets around itself, all at once.
-class AIBehavior_move15000601 : public AIBehavior_move {
- public:
+struct AIBehavior_move15000601 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
-
- protected:
   void Initialize() override {
     AIBehavior_move::Initialize();
     Entity->ChangeWeapon(15000601);
@@ -38,16 +35,12 @@ class AIBehavior_move15000601 : public AIBehavior_move {
     return Now() - timmer > 2 ? SUCCESS : RUNNING;
   }
 
- private:
   FP timmer;
 };
 
 // Shots straight ahead, once it has turned to its target.
-class AIBehavior_move15000602 : public AIBehavior_move {
- public:
+struct AIBehavior_move15000602 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
-
- protected:
   void Initialize() override {
     AIBehavior_move::Initialize();
     bulletCount = 8;
@@ -67,18 +60,14 @@ class AIBehavior_move15000602 : public AIBehavior_move {
     return RUNNING;
   }
 
- private:
   static constexpr FP atkCDTime = 0.2_fp;
   int bulletCount = 0;
   FP atkTime;
 };
 
 // A wall of bullets across the way to its target.
-class AIBehavior_move15000603 : public AIBehavior_move {
- public:
+struct AIBehavior_move15000603 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
-
- protected:
   void Initialize() override {
     AIBehavior_move::Initialize();
     PlayState("Skill03");
@@ -102,7 +91,6 @@ class AIBehavior_move15000603 : public AIBehavior_move {
     return SUCCESS;
   }
 
- private:
   static TSVector GetVerticalDir(TSVector vec) {
     return vec.z == 0 ? TSVector{0, vec.y, 1}.Normalized() : TSVector{1, vec.y, -vec.x / vec.z}.Normalized();
   }
@@ -110,11 +98,8 @@ class AIBehavior_move15000603 : public AIBehavior_move {
 };
 
 // Vanishes, and comes back somewhere else in the room.
-class AIBehavior_move15000604 : public AIBehavior_move {
- public:
+struct AIBehavior_move15000604 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
-
- protected:
   void Initialize() override {
     AIBehavior_move::Initialize();
     ++run;
@@ -154,13 +139,12 @@ class AIBehavior_move15000604 : public AIBehavior_move {
     Later([bl](AIBehavior_move15000604& self) { self.Entity->SetActive(bl); });
   }
 
- private:
-  // Only for the run that asked.
+  // Only for the run that asked, and for the dead too: who was about to come back must be seen.
   template <class Action>
   void Later(Action action) {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), owner = Ref<::Entity>(Entity), asked = run, action](FP) {
-          if (asked == self->run && !IsGone(owner.Get())) action(*self);
+          if (asked == self->run && !owner->IsDisposed()) action(*self);
         },
         0.28_fp);
   }
@@ -178,11 +162,8 @@ class AIBehavior_move15000604 : public AIBehavior_move {
 };
 
 // A ring of bullets around the place where its target stood; then all fly outward.
-class AIBehavior_move15000605 : public AIBehavior_move {
- public:
+struct AIBehavior_move15000605 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
-
- protected:
   void Initialize() override {
     AIBehavior_move::Initialize();
     bulletCount = 12;
@@ -209,7 +190,6 @@ class AIBehavior_move15000605 : public AIBehavior_move {
   }
   void Terminate() override { bullets.clear(); }
 
- private:
   int bulletCount = 0;
   FP atkTime;
   TSVector targetPos;
