@@ -146,7 +146,7 @@ void CWeaponBulletCreater::CreateLRBullets(int64_t count) {
 WpObj_Base::WpObj_Base() = default;
 WpObj_Base::~WpObj_Base() = default;
 
-Ref<WpObj_Base> WpObj_Base::CreateWeapon(int) { return Make<WpObj_Base>(); }
+Ref<WpObj_Base> WpObj_Base::CreateWeapon(int weaponID) { return weaponID != 0 ? Make<WpObj_Base>() : nullptr; }
 
 void WpObj_Base::Initialize(Entity& entity, int wpID) {
   EntSelf = &entity;

@@ -78,7 +78,7 @@ class WpObj_Base : public Object {
  public:
   WpObj_Base();
   ~WpObj_Base() override;
-  static Ref<WpObj_Base> CreateWeapon(int weaponID);  // none for a class that is no weapon
+  static Ref<WpObj_Base> CreateWeapon(int weaponID);  // none for 0: it has no weapon
 
   Entity* EntSelf = nullptr;  // owns this
   Weak<Entity> EntTarget;

@@ -303,6 +303,13 @@ TEST_F(MonstersTest, WhoDiesInALeapFalls) {
   EXPECT_TRUE(boss->IsActive);
 }
 
+TEST_F(MonstersTest, WhoHasNoWeaponFiresNothing) {
+  const auto hopper = Add(100101);
+  hopper->ChangeWeapon(0);
+  hopper->WeaponAttack();
+  EXPECT_TRUE(run.World().BulletList.empty());
+}
+
 TEST_F(MonstersTest, ABeamSweepsRound) {
   const auto turret = Add(119999);
   turret->BehaviorTree = nullptr;
