@@ -5,6 +5,7 @@
 
 #include "core/files/file_util.h"
 #include "core/log/diagnostic.h"
+#include "platform/clock.h"
 #include "platform/formats/zip.h"
 #include "support/failures.h"
 
@@ -53,6 +54,76 @@ TEST_F(Files, LogRecordsAndFoldersHaveTheirForm) {
   EXPECT_TRUE(errors[0].ends_with("]: 1-2")) << errors[0];
   EXPECT_FALSE(fs::exists(root + "log/2020_01_01"));
   EXPECT_TRUE(fs::exists(root + "log/2020_01_02"));
+}
+
+TEST_F(Files, ALongRecordIsCutAndAFatalOneStandsTwice) {
+  ManualClock clock(DateTime::Of(2026, 12, 18, 14, 3, 59).ticks);
+  Clock::Set(&clock);
+  Diagnostic::CloseAndResetLogFile();
+  const std::string path = Diagnostic::CurrentFilePath();
+  EXPECT_EQ(path, root + "log/2026_12_18/14_03_59");
+  Diagnostic::Error(std::string(70'000, 'x'));
+  EXPECT_EQ(fs::file_size(path), 29u + 65535u);
+  errors.clear();
+  Diagnostic::Fatal("the end");
+  EXPECT_EQ(fs::file_size(path), 29u + 65535u + 29u + 8u + 29u + 8u + 23u);
+  EXPECT_EQ(errors, std::vector<std::string>{"[2026-12-18 14:03:59]: [2026-12-18 14:03:59]: the end"});
+
+  // A file may grow to its limit. One beyond it is left alone when it would be opened again.
+  clock.Advance(1'000'000'000);
+  for (const uintmax_t size : {5'242'880, 5'242'881}) {
+    Diagnostic::CloseLogFile();
+    fs::resize_file(path, size);
+    Diagnostic::Error("more");
+    EXPECT_EQ(fs::file_size(path) > size, size == 5'242'880);
+  }
+  EXPECT_EQ(Diagnostic::CurrentFilePath(), root + "log/2026_12_18/14_04_00");
+  Clock::Set(nullptr);
+}
+
+TEST_F(Files, TheNewestLogsArePacked) {
+  const std::string day = root + "log/2027_01_01/";
+  fs::create_directories(day);
+  for (int i = 0; i < 310; ++i) std::ofstream(day + std::to_string(i)) << i;
+  EXPECT_EQ(Diagnostic::SearchNewestLogFilePath(1, 300).size(), 302u);
+  EXPECT_EQ(Diagnostic::SearchNewestLogFilePath(0, 300).size(), 0u);
+  FileUtils::SaveFile(root + "logs.zip", Diagnostic::LogFilesToZipStream(1, 3));
+  FileUtils::ExtractZipFile(root + "logs.zip", root + "logs");
+  for (const auto& file : fs::directory_iterator(root + "logs")) {
+    EXPECT_EQ(FileUtil::FsReadAllText(file.path()), file.path().filename());
+  }
+  fs::remove_all(day);
+}
+
+TEST_F(Files, TheLogSurvivesTheLossOfItsFolder) {
+  Diagnostic::Error("before");
+  fs::remove_all(root + "log");
+  Diagnostic::Error("after");
+  EXPECT_TRUE(FileUtil::FsReadAllText(Diagnostic::CurrentFilePath()).ends_with("after\n"));
+
+  // Where it cannot be made again, there are no files for the rest of the run, and this is told once.
+  const auto loseForGood = [] {
+    fs::remove_all(root + "log");
+    std::ofstream(root + "log") << "no folder";
+    errors.clear();
+    for (int i = 0; i < 2; ++i) Diagnostic::Error("lost");
+    fs::remove(root + "log");
+    std::exit(errors.size() == 3 && errors[0].find("no log files") != std::string::npos ? 0 : 1);
+  };
+  EXPECT_EXIT(loseForGood(), testing::ExitedWithCode(0), "");
+}
+
+TEST(LogQueue, KeepsTheNewestMessagesThatFit) {
+  LogQueue queue;
+  for (int i = 1; i <= 18; ++i) queue.PushBack(i % 2, int16_t(i), std::string(992, char('a' + i)));
+  queue.PushBack(true, 1, std::string(18'425, 'x'));
+  EXPECT_EQ(queue.writeToStream().size(), 18'000u);
+  queue.PushBack(true, -1, std::string(1'000, 'z'));
+  const std::string dump = queue.writeToStream();
+  EXPECT_EQ(dump.size(), 18'008u);
+  EXPECT_EQ(dump.substr(0, 4), std::string("\xF0\x03\0\0", 4));
+  EXPECT_EQ(dump.substr(1'008, 4), "\xE8\x03\xEE\xFF") << "what was received has a negative number";
+  EXPECT_EQ(dump.back(), 'c');
 }
 
 TEST_F(Files, CheckSumsOfRanges) {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/engine/routine.h"
-#include "platform/handler.h"
+#include "platform/shared_handlers.h"
 
 Wait WaitForSeconds(double seconds);  // more than that, on the lock-step time
 
@@ -42,7 +42,7 @@ class LTimer {
  public:
   using DoneHandler = std::function<void(bool inTime)>;
   static void DoStart();  // the ticker, which never ends
-  static inline HandlerList<int64_t> OnTickPerSeconds;
+  static inline SharedHandlers<int64_t> OnTickPerSeconds;
   static inline int64_t CurrentTick = 0;
 
   static void WaitUntil(std::function<bool()> condition, DoneHandler done, double timeOut);

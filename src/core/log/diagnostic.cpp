@@ -87,10 +87,14 @@ void AppendSized(std::string& record, std::string_view text) {
 }
 
 void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view payload) {
+  std::error_code missing;
+  const uintmax_t size = fs::file_size(file.path, missing);
+  if (missing) {  // who cleans up while the client runs may take the folder, too
+    CloseStream();
+    fs::create_directories(fs::path(file.path).parent_path());
+  }
   if (!file.stream.is_open()) {
-    std::error_code error;
-    const uintmax_t size = fs::file_size(file.path, error);
-    if (!error && size > largestFile) ResetCurLogDirectory();
+    if (size > largestFile && size != uintmax_t(-1)) ResetCurLogDirectory();
     file.stream.open(file.path, std::ios::binary | std::ios::app);
   }
   const std::size_t length = std::min<std::size_t>(payload.size(), 65535);
@@ -104,23 +108,38 @@ void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view
   if (!file.stream) CloseStream();           // the record is lost, the next one tries again
 }
 
-void WriteLog(std::string_view bytes, int id, bool send) {
-  const std::lock_guard lock(file.writeLock);
-  if (file.shutdowned) return;
-  try {
-    if (!file.hasClearOutDateLog) {
-      file.hasClearOutDateLog = true;
-      SearchAndDeleteOutDateLogFile();
-    }
-    if (file.path.empty()) ResetCurLogDirectory();
-    SaveLogToFile((send ? "s_" : "r_") + std::to_string(id), DateTime::Now().ToString("[yyyy-MM-dd HH:mm:ss]"), bytes);
-  } catch (...) {
-    Diagnostic::Shutdown();                  // there is nobody left to tell
-  }
-}
-
 std::string FormatLogMsg(const std::string& msg) {
   return "[" + DateTime::Now().ToString("yyyy-MM-dd HH:mm:ss") + "]: " + msg;
+}
+
+void Tell(const std::string& message) {
+  Diagnostic::TextCallback callback;
+  {
+    const std::lock_guard lock(callbackLock);
+    callback = Log_Error_CB;
+  }
+  if (callback) callback(FormatLogMsg(message));
+}
+
+void WriteLog(std::string_view bytes, int id, bool send) {
+  std::string problem;
+  {
+    const std::lock_guard lock(file.writeLock);
+    if (file.shutdowned) return;
+    try {
+      if (!file.hasClearOutDateLog) {
+        file.hasClearOutDateLog = true;
+        SearchAndDeleteOutDateLogFile();
+      }
+      if (file.path.empty()) ResetCurLogDirectory();
+      SaveLogToFile((send ? "s_" : "r_") + std::to_string(id), DateTime::Now().ToString("[yyyy-MM-dd HH:mm:ss]"),
+                    bytes);
+    } catch (const std::exception& failure) {
+      Diagnostic::Shutdown();
+      if (!file.root.empty()) problem = failure.what();  // without a folder nobody expects files
+    }
+  }
+  if (!problem.empty()) Tell("no log files in this run: " + problem);
 }
 
 }  // namespace
@@ -136,7 +155,10 @@ void LogQueue::PushBack(bool send, int16_t cmd, std::string bytes) {
   const int size = int(bytes.size()) + 8;
   if (size > _limit) return;
   const std::lock_guard guard(lock);
-  while (_currSize + size > _limit && !queue.empty()) Dequeue();
+  for (int removed = 0; _currSize + size > _limit; ++removed) {
+    if (removed == 300) return;  // rather than all that is small for the sake of one
+    Dequeue();
+  }
   queue.push_back({int16_t(size), int16_t(cmd == -1 ? 0 : send ? cmd : -cmd), int32_t(DateTime::Now().ticks - setup_time),
                    std::move(bytes)});
   _currSize += size;
@@ -186,12 +208,7 @@ std::string Diagnostic::Fill(std::string_view format, const std::vector<TextArg>
 
 void Diagnostic::WriteError(const std::string& message) {
   WriteLog(message + "\n", -1, true);
-  TextCallback callback;
-  {
-    const std::lock_guard lock(callbackLock);
-    callback = Log_Error_CB;
-  }
-  if (callback) callback(FormatLogMsg(message));
+  Tell(message);
 }
 
 void Diagnostic::WriteFatal(const std::string& message) {

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/handler.h"
+#include "platform/shared_handlers.h"
 #include "platform/text.h"
 
 // Newest first, by the time at which a file was made.
@@ -61,7 +61,7 @@ class Diagnostic {
   static void CloseAndResetLogFile();
   static void Shutdown();                                // nothing more is written in this run
 
-  static inline HandlerList<const std::string&, const std::string&> NotifyErrorReport;   // of the download
+  static inline SharedHandlers<const std::string&, const std::string&> NotifyErrorReport;  // of the download
   static void ReportError(const std::string& error, const std::string& msg) { NotifyErrorReport(error, msg); }
   static std::string WriteQueueToStream();
 

@@ -99,7 +99,7 @@ static void InitDiagnostic() {
   Diagnostic::Init([](const std::string& text) { Console::Write(ConsoleLevel::Log, text); },
                    [](const std::string& text) { Console::Write(ConsoleLevel::Warning, text); },
                    [](const std::string& text) { Console::Write(ConsoleLevel::Error, text); });
-  Diagnostic::SetLogPath(FrameApplication::StoragePath() + "Log/");
+  Diagnostic::SetLogPath(FrameConfig::LogFilePath());
 }
 
 void CGameBoot::Awake() {
