@@ -25,6 +25,10 @@ const std::string& FrameConfig::AppStoragePath() {
 
 std::string FrameConfig::LogFilePath() { return FrameApplication::DataPath() + "/VIZuved_Logs/"; }
 
+std::string FrameConfig::EditorAssetBundleFileRelativePath() {
+  return std::filesystem::current_path().generic_string();
+}
+
 std::string FrameConfig::GetPath(const std::string& defaut, const std::string& pathKey) {
   if (StoredSettings::Has(pathKey)) return StoredSettings::Text(pathKey);
   try {

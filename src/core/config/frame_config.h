@@ -8,9 +8,11 @@ struct FrameConfig {
   static constexpr const char *AppName = "tulk", *BuildName = "", *AssetBundlesFolder = "AssetBundles";
   static constexpr bool ForceLoadfromAssetBundlesInEditor = false, EnableLogQueue = false, PopAlphaBgAct = false,
                         IsNewAlphaBGMethod = false;
+  static constexpr float AlphaBgColor[4] = {0, 0, 0, 1};  // red, green, blue, alpha
 
   static const std::string& AppStoragePath();  // made when it is first asked for; ends with a separator
   static std::string LogFilePath();
+  static std::string EditorAssetBundleFileRelativePath();  // where the editor was started
   static std::string GetPath(const std::string& defaut, const std::string& pathKey);  // from the stored settings
 };
 
@@ -23,6 +25,11 @@ struct CommonDefines {
 
 // What only phones have behind them.
 struct Native {
+  // For calls into the phone's own system, which must know the calling thread where there is one.
+  template <class Call>
+  static auto JNICall(const Call& call) {
+    return call();
+  }
   static int GetAvailableSize(const std::string&) { return 0x7FFFFFFF; }  // bytes
   static const char* GetNetWorkType() { return "UNKNOWN"; }
   static void RestartApplication() {}

@@ -49,8 +49,16 @@ void CGameUpdater::RemoveFromUpdater(const TimeHandler& handler) {
 void CGameUpdater::RemoveLateUpdate(const Action& action) {
   if (updater) updater->onLateUpdate.Remove(action);
 }
+void CGameUpdater::RemoveFixedUpdate(const Action& action) {
+  if (updater) updater->onFixedUpdate.Remove(action);
+}
+void CGameUpdater::AddUpdateUI(const TimeHandler& handler, bool bFixed) {
+  (bFixed ? GetUpdater().OnUpdateUIFixedTime : GetUpdater().onUpdateUI).Add(handler);
+}
 void CGameUpdater::RemoveUpdateUI(const TimeHandler& handler) {
-  if (updater) updater->onUpdateUI.Remove(handler);
+  if (!updater) return;
+  updater->onUpdateUI.Remove(handler);
+  updater->OnUpdateUIFixedTime.Remove(handler);
 }
 
 float CGameUpdater::TimeAlive() { return float(Time::Now()); }
@@ -60,9 +68,14 @@ float CGameUpdater::unscaleAliveTime() { return float(Time::UnscaledNow()); }
 
 // One of them may pause the game for those that follow.
 void CGameUpdater::Update() {
+  constexpr double step = 0.02;
+  for (sinceFixedUpdate += Time::Delta(); sinceFixedUpdate >= step; sinceFixedUpdate -= step) {
+    if (!CGameMgr::Paused()) onFixedUpdate();
+  }
   OnUpdateFixedTime(DeltaFixedTime());
   if (!CGameMgr::Paused()) onUpdate(DeltaTime());
   if (!CGameMgr::Paused()) onUpdateUI(DeltaTime());
+  OnUpdateUIFixedTime(DeltaFixedTime());
 }
 
 void CGameUpdater::LateUpdate() {

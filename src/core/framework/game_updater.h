@@ -31,7 +31,10 @@ class CGameUpdater : public Component {
   static void RemoveFromUpdater(const TimeHandler& handler);
   static void AddLateUpdate(const Action& action) { GetUpdater().onLateUpdate.Add(action); }
   static void RemoveLateUpdate(const Action& action);
-  static void AddUpdateUI(const TimeHandler& handler) { GetUpdater().onUpdateUI.Add(handler); }
+  // 50 times in a second of the game.
+  static void AddFixedUpdate(const Action& action) { GetUpdater().onFixedUpdate.Add(action); }
+  static void RemoveFixedUpdate(const Action& action);
+  static void AddUpdateUI(const TimeHandler& handler, bool bFixed = false);
   static void RemoveUpdateUI(const TimeHandler& handler);
   static void UpdaterDispose();
 
@@ -45,7 +48,8 @@ class CGameUpdater : public Component {
   void Update() override;
   void LateUpdate() override;
 
-  HandlerList<float> OnUpdateFixedTime, onUpdate, onUpdateUI;
-  HandlerList<> onLateUpdate;
+  HandlerList<float> OnUpdateFixedTime, onUpdate, onUpdateUI, OnUpdateUIFixedTime;
+  HandlerList<> onLateUpdate, onFixedUpdate;
+  double sinceFixedUpdate = 0;  // seconds
   static inline Weak<CGameUpdater> updater;
 };

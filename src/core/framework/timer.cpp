@@ -55,6 +55,7 @@ void TaskQueue::PostTask(Weak<Object> marlObj, std::string name, std::function<v
 }
 
 void TaskQueue::ExecuteOneTask() {
+  if (taskList.empty()) return;
   const Task task = std::move(taskList.back());
   taskList.pop_back();
   if (task.marlObj) task.action();

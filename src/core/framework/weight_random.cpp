@@ -5,14 +5,15 @@
 #include "battle/world/random_mgr.h"
 #include "platform/failure.h"
 
-int DrawByWeight(const std::vector<int>& weights, int allweight) {
+int DrawByWeight(const std::vector<int>& weights, int allweight, const std::type_info& entry) {
   int ran = RandomMgr::Get().Range(0, allweight), place = 0;
   for (const int weight : weights) {
     if (ran < weight) return place;
     ran -= weight;
     ++place;
   }
-  throw Failure("WeightRandom.GetRandom Weight Random Error!!!");
+  const std::string kind = entry == typeid(WeightRandomDataBase) ? "" : "<" + ClassName(entry) + ">";
+  throw Failure("WeightRandom" + kind + ".GetRandom Weight Random Error!!!");
 }
 
 WeightRandomCount::WeightRandomCount(int maxContinue, int count) : WeightRandomCount(maxContinue) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <typeinfo>
 #include <vector>
 
 #include "platform/object.h"
@@ -12,7 +13,8 @@ struct WeightRandomDataBase : Object {
 };
 
 // The place of what is drawn. A sum of 1 draws no number.
-int DrawByWeight(const std::vector<int>& weights, int allweight);
+int DrawByWeight(const std::vector<int>& weights, int allweight,
+                 const std::type_info& entry = typeid(WeightRandomDataBase));
 
 // Entries of one's own, or plain ids.
 template <class T = WeightRandomDataBase>
@@ -25,7 +27,7 @@ class WeightRandom {
     list.push_back(std::move(entry));
   }
   void Add(int id, int weight) { Add(Make<T>(id), weight); }
-  Ref<T> GetRandom() { return list[std::size_t(DrawByWeight(weights, allweight))]; }
+  Ref<T> GetRandom() { return list[std::size_t(DrawByWeight(weights, allweight, typeid(T)))]; }
   int GetAllWeight() const { return allweight; }
   std::string ToString() const {
     std::string text;
