@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "battle/world/battle_messages.h"
+#include "core/lockstep/json_util.h"
 #include "core/lockstep/memory.h"
 #include "core/lockstep/routines.h"
 #include "core/lockstep/time.h"
@@ -112,6 +114,53 @@ TEST_F(LockstepTest, TimersTickAndWaitForConditions) {
   clock.Advance(2'000'000'000);
   EXPECT_FALSE(wait.keepWaiting());
   EXPECT_TRUE(wait.keepWaiting());
+}
+
+TEST_F(LockstepTest, ItsTimeIgnoresTheDevicesClock) {
+  LTime::DoStart();
+  clock.Advance(1'500'000'000);
+  clock.SetWallClock(DateTime::Of(2030, 1, 1).ticks);
+  LTime::DoUpdate();
+  EXPECT_EQ(LTime::realtimeSinceStartupMS(), 1500);
+  EXPECT_EQ(LTime::deltaTimeMS, 1500);
+  LTime::DoStart(DateTime::Of(2029, 12, 31, 23).ticks - DateTime::FromFileTime(0).ticks);
+  EXPECT_EQ(LTime::realtimeSinceStartupMS(), 3'600'000);
+}
+
+TEST(LockstepUtilities, ListsOfRecordsAreWrittenReadAndShown) {
+  const auto hash = Make<Msg_HashCode>();
+  hash->StartTick = 7;
+  hash->HashCodes = {-1, 2};
+  Serializer writer;
+  BackUpUtil::Write<Msg_HashCode>(writer, {hash, nullptr});
+  const std::string bytes = writer.CopyData();
+  EXPECT_EQ(bytes.substr(0, 9), std::string("\2\0\0\0\0\7\0\0\0", 9));
+  Deserializer reader(bytes);
+  const auto list = BackUpUtil::ReadList<Msg_HashCode>(reader);
+  ASSERT_EQ(list.size(), 2);
+  EXPECT_EQ(list[0]->HashCodes, hash->HashCodes);
+  EXPECT_FALSE(list[1]);
+  EXPECT_TRUE(reader.IsEnd());
+
+  std::string text;
+  BackUpUtil::DumpList("L", std::vector{7, 8}, text, "p");
+  EXPECT_EQ(text, "pL Count:2\n[0:71:8]");
+}
+
+TEST(LockstepUtilities, RecordsHaveAJsonForm) {
+  const auto list = Make<Msg_L2C_RoomInfoUpdate>();
+  const auto room = Make<RoomInfo>();
+  room->Name = "中";
+  room->MaxPlayerCount = 4;
+  list->AddInfo.emplace().push_back(room);
+  list->DeleteInfo = {5};
+  const std::string text = JsonUtil::ToJson(list);
+  EXPECT_EQ(text, R"({"AddInfo":[{"CurPlayerCount":0,"GameType":0,"MapId":0,"MaxPlayerCount":4,"Name":"中",)"
+                  R"("OwnerName":"","RoomId":0,"State":0}],"ChangedInfo":null,"DeleteInfo":[5]})");
+  EXPECT_EQ(JsonUtil::ToJson(JsonUtil::ToObject<Msg_L2C_RoomInfoUpdate>(text)), text);
+  EXPECT_EQ(JsonUtil::ToJson(Ref<RoomInfo>()), "null");
+  EXPECT_THROW(JsonUtil::ToObject<RoomInfo>("[]"), Failure);
+  EXPECT_NE(JsonUtil::ToJson(Make<Msg_ServerFrames>()).find("startTick"), std::string::npos);
 }
 
 TEST(LockstepMemory, BlocksAreFreedOnceAndComeBackZeroed) {

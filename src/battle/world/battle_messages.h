@@ -103,8 +103,9 @@ class MsgRecord : public BaseMsg {
   }
 };
 
-#define FIELDS(...)                              \
-  void Visit(auto visit) { visit(__VA_ARGS__); } \
+#define FIELDS(...)                                       \
+  static constexpr const char* fieldNames = #__VA_ARGS__; \
+  void Visit(auto visit) { visit(__VA_ARGS__); }          \
   void Visit(auto visit) const { visit(__VA_ARGS__); }
 
 // clang-format off
@@ -283,12 +284,12 @@ struct Msg_S2D_SaveGameData : MsgRecord<Msg_S2D_SaveGameData> { Ref<GameData> da
 struct Msg_D2S_SaveGameData : MsgRecord<Msg_D2S_SaveGameData> { uint8_t result = 0; FIELDS(result) };
 
 // clang-format on
-#undef FIELDS
 
 // --- inputs, with forms of their own
 
 struct InputCmd {
   ByteArray content;  // at most 255
+  FIELDS(content)
   bool operator==(const InputCmd&) const = default;
 };
 
@@ -299,6 +300,7 @@ class Msg_PlayerInput : public BaseMsg {
   uint8_t ActorId = 0;
   int32_t Tick = 0;
   std::vector<InputCmd> Commands;
+  FIELDS(timeSinceStartUp, IsMiss, ActorId, Tick, Commands)
 
   void Serialize(Serializer& writer) const override;
   void Deserialize(Deserializer& reader) override;
@@ -312,6 +314,7 @@ class ServerFrame : public BaseMsg {
   int32_t tick = 0;
   std::vector<Ref<Msg_PlayerInput>> Inputs;
   ByteArray serverInputs;  // at most 255
+  FIELDS(tick, Inputs, serverInputs)
 
   std::vector<uint8_t> Packed() const;
   void Unpack(const ByteArray& inputDatas);
@@ -324,6 +327,7 @@ class MutilFrames : public BaseMsg {
  public:
   int32_t startTick = 0;
   std::vector<Ref<ServerFrame>> frames;
+  FIELDS(startTick, frames)
 
   void Serialize(Serializer& writer) const override;
   void Deserialize(Deserializer& reader) override;
@@ -335,6 +339,7 @@ class MutilDiscFrames : public BaseMsg {  // with gaps
  public:
   int32_t startTick = 0;
   MsgList<ServerFrame> frames;
+  FIELDS(startTick, frames)
 
   void Serialize(Serializer& writer) const override { writer.Write(startTick), writer.Write(frames); }
   void Deserialize(Deserializer& reader) override {
@@ -342,3 +347,4 @@ class MutilDiscFrames : public BaseMsg {  // with gaps
     frames = reader.ReadList<ServerFrame>();
   }
 };
+#undef FIELDS

@@ -20,6 +20,19 @@ struct BackUpUtil {
     for (int32_t count = reader.ReadInt32(); count > 0; --count) list.push_back(reader.ReadRef<T>());
     return list;
   }
+  // Adds a readable form, in which each element stands as it tells about itself, or as plain text.
+  template <class T>
+  static void DumpList(std::string_view name, const std::vector<T>& list, std::string& text,
+                       const std::string& prefix) {
+    text += Format("{0}{1} Count:{2}\n[", prefix, name, list.size());
+    for (std::size_t i = 0; i < list.size(); ++i) {
+      if constexpr (requires { list[i]->DumpStr(text, prefix); })
+        list[i]->DumpStr(text, "\t" + prefix);
+      else
+        text += Format("{0}:{1}", i, list[i]);
+    }
+    text += "]";
+  }
 };
 
 struct PathUtil {

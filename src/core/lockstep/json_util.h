@@ -1,0 +1,77 @@
+// Objects as JSON texts and back. A class takes part when it lists its fields, as the battle's messages do: fieldNames
+// holds their names, separated by commas, and Visit calls back with all of them.
+#pragma once
+
+#include "platform/failure.h"
+#include "platform/formats/json.h"
+#include "platform/object.h"
+#include "platform/text.h"
+
+class JsonUtil {
+ public:
+  template <class T>
+  static std::string ToJson(const T& object) {
+    return Of(object).ToString();
+  }
+  template <class T>
+  static Ref<T> ToObject(std::string_view text) {  // fields that the text lacks keep their first values
+    const Json json = Json::Parse(text);
+    if (!json.IsObject()) throw Failure("the JSON text holds no object");
+    const Ref<T> object = Make<T>();
+    Take(json, *object);
+    return object;
+  }
+
+ private:
+  template <class T>
+  static Json Of(const T& value) {
+    if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, std::string>) {
+      return value;
+    } else if constexpr (std::is_floating_point_v<T>) {
+      return double(value);
+    } else if constexpr (std::is_integral_v<T>) {
+      return int64_t(value);
+    } else if constexpr (requires { T::fieldNames; }) {
+      Json::Members members;
+      value.Visit([&, names = Split(T::fieldNames, ',')](const auto&... fields) {
+        std::size_t i = 0;
+        (members.emplace_back(Trim(names[i++]), Of(fields)), ...);
+      });
+      return members;
+    } else if constexpr (requires { value.begin(); }) {
+      Json::List list;
+      for (const auto& element : value) list.push_back(Of(element));
+      return list;
+    } else {
+      return value ? Of(*value) : Json();
+    }
+  }
+
+  template <class T>
+  static void Take(const Json& json, T& value) {
+    if constexpr (std::is_same_v<T, bool>) {
+      value = json.Bool(value);
+    } else if constexpr (std::is_same_v<T, std::string>) {
+      value = json.Text(value);
+    } else if constexpr (std::is_floating_point_v<T>) {
+      value = T(json.Double(value));
+    } else if constexpr (std::is_integral_v<T>) {
+      value = T(json.Long(value));
+    } else if constexpr (requires { T::fieldNames; }) {
+      value.Visit([&, names = Split(T::fieldNames, ',')](auto&... fields) {
+        std::size_t i = 0;
+        (Take(json[Trim(names[i++])], fields), ...);
+      });
+    } else if constexpr (requires { value.begin(); }) {
+      value.clear();
+      for (const Json& element : json.Items()) Take(element, value.emplace_back());
+    } else if constexpr (requires { value.emplace(); }) {
+      json.IsNull() ? value.reset() : Take(json, value.emplace());
+    } else {
+      value = nullptr;
+      if (json.IsNull()) return;
+      value = Make<std::remove_reference_t<decltype(*value)>>();
+      Take(json, *value);
+    }
+  }
+};
