@@ -7,8 +7,10 @@
 #include "core/time/math_util.h"
 #include "platform/engine/camera.h"
 #include "platform/engine/settings.h"
+#include "platform/text.h"
 #include "support/config.h"
 #include "support/engine.h"
+#include "support/peer.h"
 
 TEST(SaveLocalData, HidesValuesAndSurvivesDamage) {
   StoredSettings::Open("");
@@ -32,12 +34,18 @@ TEST(SaveLocalData, HidesValuesAndSurvivesDamage) {
     EXPECT_EQ(SaveLocalData::GetInt("count", 7), 7);
     EXPECT_EQ(log.Take().size(), 1);
   }
+  SaveLocalData::keySetting = "wrong";
+  EXPECT_EQ(SaveLocalData::GetString("flag", "default"), "default");
+  EXPECT_EQ(log.Take().size(), 1);
   SaveLocalData::DeleteKey("count");
   EXPECT_FALSE(SaveLocalData::HasKey("count"));
 
   SaveLocalData::keySetting = SaveLocalData::ivSetting = "";
-  SaveLocalData::SetString("own", "secret");
-  EXPECT_EQ(SaveLocalData::GetString("own", ""), "secret");
+  for (const char* ownKey : {"", "damaged"}) {
+    StoredSettings::Set("SaveLocalData.key", ownKey);
+    SaveLocalData::SetString("own", "secret");
+    EXPECT_EQ(SaveLocalData::GetString("own", ""), "secret");
+  }
   StoredSettings::Open("");
 }
 
@@ -47,6 +55,8 @@ struct Ear : Object {
   void Real(float seconds) { heard += "real" + std::to_string(int(seconds)) + " "; }
   void Game(float seconds) { heard += "game" + std::to_string(int(seconds)) + " "; }
   void Late() { heard += "late "; }
+  void Step() { ++steps; }
+  int steps = 0;
 };
 }  // namespace
 
@@ -57,6 +67,7 @@ TEST_F(EngineTest, APauseStopsWhoeverDoesNotIgnoreIt) {
   CGameUpdater::AddToUpdater({&ear, &Ear::Real}, true);
   CGameUpdater::AddToUpdater({&ear, &Ear::Game});
   CGameUpdater::AddLateUpdate({&ear, &Ear::Late});
+  CGameUpdater::AddFixedUpdate({&ear, &Ear::Step});
   Frame(0);
   heard.clear();
   Frame(2);
@@ -67,6 +78,7 @@ TEST_F(EngineTest, APauseStopsWhoeverDoesNotIgnoreIt) {
   CGameMgr::Instance().SetPause(false);
   Frame(1);
   EXPECT_EQ(heard, "real2 game2 late real3 real1 game1 late ");
+  EXPECT_NEAR(ear.steps, 150, 1);
   CGameUpdater::UpdaterDispose();
   EXPECT_FALSE(Node::Find("updater"));
 }
@@ -107,9 +119,42 @@ TEST_F(EngineTest, WidgetsStickToTheirParents) {
 TEST(GameCommonFuns, SignsAsTheServiceDoes) {
   EXPECT_EQ(GameCommonFuns::HMACSHA1Text("The quick brown fox jumps over the lazy dog", "key"),
             "3nybhbi3iqa8ino29wqQcBydtNk=");
+}
+
+TEST(GameCommonFuns, AsksWhetherANameAndANumberBelongTogether) {
+  const Peer service;
+  GameCommonFuns::checkAddress = "http://127.0.0.1:" + std::to_string(service.port);
+  GameCommonFuns::secretId = "id7";
+  GameCommonFuns::secretKey = "key";
+  struct {
+    const char *status, *body;
+    bool answer;
+    std::size_t errors;
+  } const cases[] = {
+      {"200 OK", R"({"error_code": 0, "result": {"isok": true}})", true, 0},
+      {"200 OK", R"({"error_code": 0, "result": {"isok": false}})", false, 0},
+      {"403 Forbidden", R"({"error_code": 0, "result": {"isok": true}})", true, 0},
+      {"200 OK", R"({"error_code": 1, "result": {"isok": true}})", false, 0},
+      {"200 OK", R"({"error_code": 0})", false, 0},
+      {"502 Bad Gateway", "<html>", false, 1},
+  };
   ErrorLog log;
+  std::string asked;
+  for (const auto& one : cases) {
+    auto request = Serve(service, Format("HTTP/1.1 {0}\r\n\r\n{1}", one.status, one.body), "\r\n\r\n");
+    EXPECT_EQ(GameCommonFuns::SendToWebCheck("张&cardNo=1", "2"), one.answer) << one.body;
+    EXPECT_EQ(log.Take().size(), one.errors) << one.body;
+    asked = request.get();
+  }
+  EXPECT_TRUE(asked.starts_with("GET /release/VerifyIdcard?cardNo=2&realName=%E5%BC%A0%26cardNo%3D1 HTTP")) << asked;
+  const std::string date = asked.substr(asked.find("X-Date: ") + 8, 29);
+  EXPECT_NE(
+      asked.find(R"(Authorization: hmac id="id7", algorithm="hmac-sha1", headers="x-date x-source", signature=")" +
+                 GameCommonFuns::HMACSHA1Text("x-date: " + date + "\nx-source: market", "key") + "\"\r\n"),
+      std::string::npos)
+      << asked;
   GameCommonFuns::checkAddress = "https://127.0.0.1:1";
-  EXPECT_FALSE(GameCommonFuns::SendToWebCheck("a&cardNo=1", "2"));
+  EXPECT_FALSE(GameCommonFuns::SendToWebCheck("a", "2"));
   EXPECT_EQ(log.Take().size(), 1);
 }
 

@@ -219,11 +219,15 @@ TEST(StoredSettings, SurviveARunAndADamagedFile) {
   EXPECT_FALSE(StoredSettings::Has("gone"));
   EXPECT_EQ(StoredSettings::Text("count", "other"), "other");
 
-  std::ofstream(file) << "{\"name\": \"cut";
-  StoredSettings::Open(file);
-  EXPECT_EQ(TakeFailures().size(), 1);
-  EXPECT_FALSE(StoredSettings::Has("name"));
-  EXPECT_TRUE(std::filesystem::exists(file + ".damaged"));
+  for (const std::string damaged : {"{\"name\": \"cut", "", "[1, 2]"}) {
+    std::ofstream(file) << damaged;
+    StoredSettings::Open(file);
+    EXPECT_EQ(TakeFailures().size(), 1) << damaged;
+    EXPECT_FALSE(StoredSettings::Has("name"));
+    std::ostringstream kept;
+    kept << std::ifstream(file + ".damaged").rdbuf();
+    EXPECT_EQ(kept.str(), damaged);
+  }
   StoredSettings::Open("");
   std::filesystem::remove_all(folder);
 }

@@ -1,34 +1,15 @@
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
-#include <future>
 #include <thread>
 
 #include "platform/net/http.h"
 #include "platform/net/socket.h"
 #include "platform/thread.h"
+#include "support/peer.h"
 
 using namespace std::chrono_literals;
 
 namespace {
-
-// A peer on this machine that takes one connection.
-struct Peer {
-  explicit Peer(int type = SOCK_STREAM) : listener(socket(AF_INET, type, 0)) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-    if (type == SOCK_STREAM) listen(listener, 1);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-    port = ntohs(address.sin_port);
-  }
-  ~Peer() { close(listener); }
-  int listener, port;
-};
 
 int Connect(TcpSocket& socket, int port) {  // the problem's number, -1 when connected
   std::promise<int> result;
@@ -42,21 +23,6 @@ SocketFailure FailureOf(Action action) {
     action();
   } catch (const SocketFailure& failure) { return failure; }
   return {SocketProblem::Other, 0, "no failure"};
-}
-
-// Answers one request and gives back what was asked.
-std::future<std::string> Serve(const Peer& peer, std::string answer, std::string until) {
-  return std::async(std::launch::async, [&peer, answer, until] {
-    const int client = accept(peer.listener, nullptr, nullptr);
-    std::string request;
-    char block[4096];
-    for (ssize_t n; request.find(until) == std::string::npos && (n = recv(client, block, sizeof block, 0)) > 0;) {
-      request.append(block, std::size_t(n));
-    }
-    send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
-    close(client);
-    return request;
-  });
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "core/log/diagnostic.h"
 #include "platform/engine/settings.h"
+#include "platform/failure.h"
 #include "platform/formats/digest.h"
 #include "platform/text.h"
 
@@ -14,20 +15,20 @@ static std::string RandomBytes(std::size_t count) {
   return bytes;
 }
 
-// The host's setting, or what this installation made at its first use.
-static std::string Secret(const std::string& setting, const char* name, std::string (*make)()) {
+// The host's setting, or what this installation made at its first use. A damaged one is made anew.
+static std::string Secret(const std::string& setting, const char* name, std::size_t length, std::string (*make)()) {
   if (!setting.empty()) return setting;
-  if (!StoredSettings::Has(name)) StoredSettings::Set(name, make());
+  if (StoredSettings::Text(name).size() != length) StoredSettings::Set(name, make());
   return StoredSettings::Text(name);
 }
 
 static std::string Key() {
-  return Secret(SaveLocalData::keySetting, "SaveLocalData.key", [] { return Hex(RandomBytes(16)); });
+  return Secret(SaveLocalData::keySetting, "SaveLocalData.key", 32, [] { return Hex(RandomBytes(16)); });
 }
 
 static std::string Iv() {
   const std::string text =
-      Secret(SaveLocalData::ivSetting, "SaveLocalData.iv", [] { return ToBase64(RandomBytes(18)); });
+      Secret(SaveLocalData::ivSetting, "SaveLocalData.iv", 24, [] { return ToBase64(RandomBytes(18)); });
   return FromBase64(text).value_or("").substr(0, 16);
 }
 
@@ -36,11 +37,11 @@ std::string SaveLocalData::Encrypt(const std::string& rawString) {
   return ToBase64(EncryptAes(rawString, Key(), Iv()));
 }
 
-std::optional<std::string> SaveLocalData::Decrypt(const std::string& encString) {
+std::string SaveLocalData::Decrypt(const std::string& encString) {
   const auto bytes = FromBase64(encString);
-  auto text = bytes ? DecryptAes(*bytes, Key(), Iv()) : std::nullopt;
-  if (text) text->erase(text->find_last_not_of('\0') + 1);
-  return text;
+  const auto text = bytes ? DecryptAes(*bytes, Key(), Iv()) : std::nullopt;
+  if (!text) throw Failure("a stored value is damaged");
+  return ToUtf8(ToUtf16(text->substr(0, text->find_last_not_of('\0') + 1)));
 }
 
 void SaveLocalData::SetString(const std::string& key, const std::string& val) {
@@ -48,10 +49,14 @@ void SaveLocalData::SetString(const std::string& key, const std::string& val) {
 }
 
 std::string SaveLocalData::GetString(const std::string& key, const std::string& defaultValue) {
-  if (!HasKey(key)) return defaultValue;
-  const auto value = Decrypt(StoredSettings::Text(GetHash(key)));
-  if (!value) Diagnostic::Error("SaveLocalData: a stored value is damaged");
-  return value.value_or(defaultValue);
+  const std::string found = StoredSettings::Text(GetHash(key), defaultValue);
+  if (found == defaultValue) return defaultValue;
+  try {
+    return Decrypt(found);
+  } catch (const Failure& failure) {
+    Diagnostic::Error("SaveLocalData: {0}", failure.what());
+    return defaultValue;
+  }
 }
 
 int SaveLocalData::GetInt(const std::string& key, int defaultValue) {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 
 class SaveLocalData {
@@ -28,5 +27,5 @@ class SaveLocalData {
 
   static std::string GetHash(const std::string& key);
   static std::string Encrypt(const std::string& rawString);
-  static std::optional<std::string> Decrypt(const std::string& encString);  // none for what is damaged
+  static std::string Decrypt(const std::string& encString);  // a Failure for what is damaged
 };

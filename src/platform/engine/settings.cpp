@@ -19,12 +19,13 @@ void StoredSettings::Open(std::string file) {
   path = std::move(file);
   table.clear();
   changed = false;
-  std::ifstream stream(path, std::ios::binary);
-  if (!stream) return;
-  std::ostringstream bytes;
-  bytes << stream.rdbuf();
+  std::error_code unreadable;
+  if (!std::filesystem::exists(path, unreadable) && !unreadable) return;
   try {
+    std::ostringstream bytes;
+    if (!(bytes << std::ifstream(path, std::ios::binary).rdbuf())) throw Failure("empty or unreadable");
     const Json stored = Json::Parse(bytes.str());
+    if (!stored.IsObject()) throw Failure("no table");
     for (const auto& [name, value] : stored.Fields()) table[name] = value;
   } catch (...) {
     ReportFailure(("stored settings " + path).c_str());
@@ -66,7 +67,10 @@ void StoredSettings::Save() {
   {
     std::ofstream stream(fresh, std::ios::binary);
     stream << Json(Json::Members(table.begin(), table.end())).ToString();
-    if (!stream.flush()) throw Failure("cannot write " + fresh);
+    if (!stream.flush()) {
+      std::filesystem::remove(fresh);
+      throw Failure("cannot write " + fresh);
+    }
   }
   std::filesystem::rename(fresh, path);
   changed = false;

@@ -13,8 +13,11 @@ static constexpr int deepest = 200;
 static Json FromTree(const Tree& tree) {
   switch (tree.type()) {
     case Tree::value_t::boolean: return tree.get<bool>();
-    case Tree::value_t::number_integer:
-    case Tree::value_t::number_unsigned: return tree.get<int64_t>();
+    case Tree::value_t::number_integer: return tree.get<int64_t>();
+    case Tree::value_t::number_unsigned: {
+      const uint64_t number = tree.get<uint64_t>();
+      return number > INT64_MAX ? Json(double(number)) : Json(int64_t(number));
+    }
     case Tree::value_t::number_float: return tree.get<double>();
     case Tree::value_t::string: return tree.get<std::string>();
     case Tree::value_t::array: {

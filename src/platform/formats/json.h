@@ -27,6 +27,7 @@ class Json {
   std::string ToString() const;
 
   bool IsNull() const { return std::holds_alternative<std::monostate>(value); }
+  bool IsObject() const { return std::holds_alternative<Members>(value); }
   bool Bool(bool otherwise = false) const;
   int64_t Long(int64_t otherwise = 0) const;
   double Double(double otherwise = 0) const;

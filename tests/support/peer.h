@@ -1,0 +1,41 @@
+// A peer on this machine that answers tests.
+#pragma once
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <future>
+#include <string>
+
+// Takes one connection at a time.
+struct Peer {
+  explicit Peer(int type = SOCK_STREAM) : listener(socket(AF_INET, type, 0)) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    if (type == SOCK_STREAM) listen(listener, 1);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    port = ntohs(address.sin_port);
+  }
+  ~Peer() { close(listener); }
+  int listener, port;
+};
+
+// Answers one request and gives back what was asked.
+inline std::future<std::string> Serve(const Peer& peer, std::string answer, std::string until) {
+  return std::async(std::launch::async, [&peer, answer, until] {
+    const int client = accept(peer.listener, nullptr, nullptr);
+    std::string request;
+    char block[4096];
+    for (ssize_t n; request.find(until) == std::string::npos && (n = recv(client, block, sizeof block, 0)) > 0;) {
+      request.append(block, std::size_t(n));
+    }
+    send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+    close(client);
+    return request;
+  });
+}
