@@ -331,7 +331,7 @@ iID  STRINGBossSkill
 [Skill_monster]
 iID  sSkillgroup                                     iCanWalk
 11   "15000801;3!15000803;2/40|15000802;4!0;0!5;5/60"  1
-12   "a/10|1;2/b|7;7/5"                                0
+12   "a/10|1;2/b|7;7/5|/3"                             0
 )");
   ErrorLog log;
   const auto phases = BossPhase::Read(1);
@@ -341,7 +341,8 @@ iID  sSkillgroup                                     iCanWalk
   ASSERT_EQ(phases[0].strings.size(), 2u);
   EXPECT_EQ(phases[0].strings[0].steps.size(), 2u);
   EXPECT_EQ(phases[0].strings[1].steps, (BossPhase::Steps{{"15000802", 4}, {"0", 0}}));
-  EXPECT_EQ(phases[1].strings.size(), 1u);
+  ASSERT_EQ(phases[1].strings.size(), 2u);
+  EXPECT_TRUE(phases[1].strings[1].steps.empty());
   EXPECT_EQ(log.Take().size(), 5u);
 }
 

@@ -14,6 +14,10 @@ namespace {
 
 const std::pair<std::string_view, int> endOfString{"0", 0};
 
+std::vector<std::string_view> Entries(std::string_view cell, char separator) {
+  return cell.empty() ? std::vector<std::string_view>() : Split(cell, separator);
+}
+
 // "a;1" with a number behind the separator.
 std::optional<std::pair<std::string_view, int>> ReadPair(std::string_view text, char separator) {
   const auto pieces = Split(text, separator);
@@ -26,7 +30,7 @@ std::optional<BossPhase::SkillString> ReadString(std::string_view text) {
   const auto parts = ReadPair(text, '/');
   if (!parts) return {};
   BossPhase::SkillString string{{}, parts->second};
-  for (const std::string_view step : Split(parts->first, '!')) {
+  for (const std::string_view step : Entries(parts->first, '!')) {
     const auto pair = ReadPair(step, ';');
     if (!pair) return {};
     string.steps.push_back(*pair);
@@ -41,7 +45,7 @@ std::vector<BossPhase> BossPhase::Read(int characterId) {
   std::vector<BossPhase> phases;
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(characterId);
   if (!row) return phases;
-  for (const std::string_view entry : Split(row->STRINGBossSkill, '|')) {
+  for (const std::string_view entry : Entries(row->STRINGBossSkill, '|')) {
     const auto cell = ReadPair(entry, ';');
     const auto threshold = cell ? ParseInt(cell->first) : std::nullopt;
     const auto group = cell ? CDTMgr::Instance().DT_Skill_Monster.GetSkillByID(cell->second) : nullptr;
@@ -50,7 +54,7 @@ std::vector<BossPhase> BossPhase::Read(int characterId) {
       continue;
     }
     BossPhase& phase = phases.emplace_back(BossPhase{*threshold, group->iCanWalk, {}});
-    for (const std::string_view text : Split(group->sSkillgroup, '|')) {
+    for (const std::string_view text : Entries(group->sSkillgroup, '|')) {
       if (auto string = ReadString(text)) {
         phase.strings.push_back(std::move(*string));
       } else {
@@ -97,6 +101,7 @@ bool AIBehaviorTree_boss::InPhase(int threshold, int next) const {
 }
 
 BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
+  if (phase.strings.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
   const auto share = [](const BossPhase::SkillString& string) { return int64_t(string.weight) * 10000; };
   int64_t sum = 0, lower = 0;
   for (const auto& string : phase.strings) sum += share(string);
