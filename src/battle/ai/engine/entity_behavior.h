@@ -105,7 +105,7 @@ class AIBehavior_move : public AIBehavior_entity {
   // --- attacks
   void PlayAttackAnimation();
   void PlayState(const char* state);                // a skill's, with the clip of its own name
-  void SetExtraSpeed(const char* state, FP extra);  // of its clip. 0 gives back what this run has added
+  void SetExtraSpeed(const char* state, FP extra);  // one at a time. 0 gives back what it has added
   Ref<BulletBaseEntity> Shoot(TSVector offset, FP angle = 0, bool bPlaySound = false);  // none without a weapon
   Ref<BulletBaseEntity> ShootFrom(TSVector position, Rotation rotation);                // a place in the world
 
