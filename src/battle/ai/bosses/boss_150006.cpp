@@ -208,4 +208,4 @@ struct AIBehaviorTree_150006 : AIBehaviorTree_150008 {
 
 }  // namespace
 
-void ListBossTrees(TreeClasses& classes) { classes.Add<AIBehaviorTree_150006>(150006); }
+void ListTrees150006(TreeClasses& classes) { classes.Add<AIBehaviorTree_150006>(150006); }

@@ -4,7 +4,7 @@ Ref<AIBehaviorTree_entity> AIBehaviorTree_entity::Create(int id) {
   static const TreeClasses trees = [] {
     TreeClasses all;
     ListTrees100100(all);
-    ListBossTrees(all);
+    ListTrees150006(all);
     return all;
   }();
   const auto tree = trees.Make(id);

@@ -7,4 +7,4 @@
 using TreeClasses = Classes<AIBehaviorTree_entity>;
 
 void ListTrees100100(TreeClasses& classes);  // to 105105
-void ListBossTrees(TreeClasses& classes);
+void ListTrees150006(TreeClasses& classes);
