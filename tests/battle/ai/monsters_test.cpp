@@ -310,6 +310,44 @@ TEST_F(MonstersTest, WhoHasNoWeaponFiresNothing) {
   EXPECT_TRUE(run.World().BulletList.empty());
 }
 
+// Each leaf with the ticks that a run takes, and those at which it has fired.
+TEST_F(MonstersTest, PatternsKeepTheirTimes) {
+  struct Volley : AIBehavior_move_MultipleBullets {
+    explicit Volley(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 3, 0.2_fp) {}
+    BulletOffset GetBulletOffsetByIndex(int index) override { return {{index, 0, 1}, 0}; }
+  };
+  const auto monster = Add(119999, {5, 0, -16});
+  monster->BehaviorTree = nullptr;
+  monster->ChangeWeapon(15000602);
+  run.Step(2);
+  const struct {
+    BehaviorNode leaf;
+    int ticks;
+    std::vector<int> shots;
+  } cases[] = {{Make<AIBehavior_impact>(*monster, 0, 10), 20, {}},
+               {Make<AIBehavior_aim>(*monster, 0.5_fp), 8, {}},
+               {Make<AIBehavior_keepRotateToEntity>(*monster, 0.5_fp), 9, {}},
+               {Make<AIBehavior_EarlyWarning>(*monster, std::vector<Ref<EffectEntity>>(), true), 5, {}},
+               {Make<AIBehavior_MultiAttack>(*monster, 3, 0.5_fp, true), 19, {2, 10, 18}},
+               {Make<Volley>(*monster), 10, {1, 5, 9}}};
+  for (const auto& [leaf, ticks, shots] : cases) {
+    SCOPED_TRACE(ClassName(typeid(*leaf)));
+    const FP speed = monster->DataEntity->GetSpeed();
+    std::vector<int> fired;
+    int tick = 0;
+    for (auto state = EAIBehaviorState::RUNNING; state == EAIBehaviorState::RUNNING && tick < 99;) {
+      const std::size_t before = run.World().BulletList.size();
+      state = leaf->Tick(0.066_fp);
+      ++tick;
+      if (run.World().BulletList.size() > before) fired.push_back(tick);
+      if (state == EAIBehaviorState::RUNNING) run.Step();
+    }
+    EXPECT_EQ(tick, ticks);
+    EXPECT_EQ(fired, shots);
+    EXPECT_EQ(monster->DataEntity->GetSpeed(), speed);
+  }
+}
+
 TEST_F(MonstersTest, ABeamSweepsRound) {
   const auto turret = Add(119999);
   turret->BehaviorTree = nullptr;

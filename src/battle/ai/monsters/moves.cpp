@@ -7,7 +7,6 @@
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/level/way_finding.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
