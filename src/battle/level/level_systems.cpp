@@ -28,5 +28,5 @@ void RegisterLevelSystems(WorldMgr& world) {
       ObjectSystem<CGameObjFoodEntity2001, CGameObjFoodEntity3001, CGameObjFoodEntity4001, CGameObjFoodEntity4002,
                    CGameObjFoodEntity5001, CGameObjFoodEntity6001, CGameObjFoodEntity7001>;
   world.RegisterSystem(Make<Pickups>());
-  world.RegisterSystem(Make<ObjectSystem<SkillGoodBase>>());
+  world.RegisterSystem(Make<KindSystem<SkillGoodBase>>());
 }

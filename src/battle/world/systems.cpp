@@ -1,8 +1,6 @@
 // The systems in the order in which they tick. Every player's device ticks in the same one.
 #include "battle/world/systems.h"
 
-#include <tuple>
-
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/entity_comp.h"
@@ -22,21 +20,6 @@ void TickEntity(BaseEntity& entity) {
 }
 
 namespace {
-
-// Ticks the entities of these classes. Who comes during the tick has his first one in the next frame.
-template <class... Kinds>
-class KindSystem : public ISystem {
- public:
-  void FrameTick() override {
-    const std::tuple lists{WorldMgr::Get()->GetEntities<Kinds>()...};
-    std::apply([](const auto&... list) { (Tick(list), ...); }, lists);
-  }
-
- private:
-  static void Tick(const auto& list) {
-    for (auto* const entity : list) TickEntity(*entity);
-  }
-};
 
 using PlayerSystem = KindSystem<Player>;
 using MonsterSystem = KindSystem<MonsterEntity>;
