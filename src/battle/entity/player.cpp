@@ -71,10 +71,7 @@ void Player::CallAwake() {
   TypeEntity = ETypeEntity::Hero;
   Entity::CallAwake();
   DataEntity->InitExp();
-  if (IsSelf) {
-    CHeroSkillRandom::Instance().Init(*this);
-    AddEvent(EntityEvent::LevelUp, {this, &Player::OnLevelUpEvent});
-  }
+  if (IsSelf) AddEvent(EntityEvent::LevelUp, {this, &Player::OnLevelUpEvent});
   AttackCtrl = Make<HeroAttackControl>();
   AttackCtrl->Init(*this);
   AttackCtrl->Start();
@@ -92,6 +89,7 @@ void Player::CallAwake() {
 void Player::CallStart() {
   Entity::CallStart();
   MoveComp->AddActionPlayerMove({CMapMgr::Get(), &CMapMgr::OnPlayerMove});
+  if (IsSelf) CHeroSkillRandom::Instance().Init(*this);  // now he has what his weapons and his strength bring along
 }
 
 void Player::CallDestroy() {

@@ -8,6 +8,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/effect_kinds.h"
+#include "battle/skill/skill_util.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
@@ -93,7 +94,7 @@ void EffectEntity::UpdateFollowTarget() {
 }
 
 void EffectEntity::OnDispose() {
-  X2MBridge::Post(LMEvent_UnBindEffView{.Entity = Ref<EffectEntity>(this)});
+  if (!IsDisposed()) X2MBridge::Post(LMEvent_UnBindEffView{.Entity = Ref<EffectEntity>(this)});
   BaseEntity::OnDispose();
 }
 
@@ -243,9 +244,9 @@ void EffectEntityCircle::CheckTargets() {
 // Some effects hurt more whoever stands before their caller.
 FP EffectEntityCircle::GetHurtFactor(Entity& caller, Entity& target) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
-  const auto parts = row ? Split(row->sExtraParam, '|') : std::vector<std::string_view>();
-  if (parts.size() < 2 || ParseInt(parts[0]) != 1) return 1;
-  auto numbers = CDTMgr::SpliteStrToInt(parts[1], ';');  // angle, percent within it, percent elsewhere
+  if (!row || ParseInt(CSkillUtil::PartOf(row->sExtraParam, 0)) != 1) return 1;
+  // angle, percent within it, percent elsewhere
+  const auto numbers = CDTMgr::SpliteStrToInt(CSkillUtil::PartOf(row->sExtraParam, 1), ';');
   if (numbers.size() < 3) return 1;
   const FP angle = caller.transform->Forward().AngleTo((target.Position() - caller.Position()).Normalized());
   return FP(angle <= numbers[0] ? numbers[1] : numbers[2]) / 100;

@@ -5,6 +5,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/skill_agent.h"
+#include "battle/skill/skill_util.h"
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "platform/chance.h"
@@ -44,9 +45,8 @@ void CHeroSkillRandom::InitSkillList() {
     if (skills.GetSkillByID(row.iSkillID)) continue;  // he has it
     int weight = row.iWeight;
     for (const auto& entry : Split(row.sSpecialWeight, ':')) {
-      const auto pair = Split(entry, '|');  // level and weight
-      if (pair.size() < 2 || ParseInt(pair[0]) != mCurPlayerLev) continue;
-      weight = ParseInt(pair[1]).value_or(0);
+      if (ParseInt(CSkillUtil::PartOf(entry, 0)) != mCurPlayerLev) continue;
+      weight = ParseInt(CSkillUtil::PartOf(entry, 1)).value_or(0);
       break;
     }
     if (mNewbiePlayerLev >= mCurPlayerLev) weight = row.iNewbieWeight;
@@ -69,7 +69,7 @@ std::vector<int> CHeroSkillRandom::GetSkill9() {
   std::vector<CSkillRandomData> picked;
   std::vector<int> result;
   int bound = WeightAll;
-  for (int step = 0; step < 9 && bound > 0; ++step) {
+  for (int step = 0; step < 9 && bound >= 0; ++step) {
     int r = Chance::Next(0, bound), weight = 0;
     for (auto data = _SkillRandomList.begin(); data != _SkillRandomList.end(); ++data) {
       weight = GetNewbieWeight(*data);

@@ -4,6 +4,7 @@
 
 #include "battle/entity/entity.h"
 #include "battle/skill/passive_spell.h"
+#include "battle/skill/skill_util.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -84,8 +85,7 @@ void SkillGoodBase::Init(Entity& owner, CPassiveSpell& spell) {
   m_Entity = Ref<Entity>(&owner);
   mTimerSys = TimerSystem::Get();
   debuffs = CDTMgr::SpliteStrToInt(spell.Dat()->sDebuffs, '|');
-  const auto args = Split(spell.Dat()->sArgs, '|');
-  time = args.size() > 1 ? ParseFP(args[1]) : FP(0);
+  time = ParseFP(CSkillUtil::PartOf(spell.Dat()->sArgs, 1));
   starttime = mTimerSys->AliveTime();
   mList.clear();
   OnInit();

@@ -3,6 +3,15 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+
+std::string_view CSkillUtil::PartOf(std::string_view cell, std::size_t index, char split) {
+  const auto parts = Split(cell, split);
+  if (index < parts.size()) return parts[index];
+  Diagnostic::Error("a cell has no part {0}: {1}", index + 1, cell);
+  return {};
+}
 
 void CSkillUtil::AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& list) {
   for (const std::string& attr : CDTMgr::SpliteStrToString(sAttrs, '|'))

@@ -9,6 +9,8 @@
 struct GoodData;
 
 struct CSkillUtil {
+  // A part of a cell. An older or damaged table may lack it: then it is empty, and the log says so.
+  static std::string_view PartOf(std::string_view cell, std::size_t index, char split = '|');
   // Changes of attributes from a cell: "Attack + 10|CritRate% - 5".
   static void AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& list);
   // An effect of the table that follows an entity. None without a row.
