@@ -1,5 +1,7 @@
 #include "battle/skill/skill_particle.h"
 
+#include <cmath>
+
 #include "battle/entity/entity.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/weapon/weapon_comp.h"
@@ -16,7 +18,10 @@ using PathType = QVSkillEditor::SkillPath::PathType;
 
 FP Seconds(int ms) { return FP(ms) / 1000; }
 
-FP Thousandths(float value) { return FP::FromRaw(int64_t(double(value) * 0.001 * 0x1p32)); }
+FP Thousandths(float value) {
+  const double raw = double(value) * 0.001 * 0x1p32;
+  return std::abs(raw) < 0x1p63 ? FP::FromRaw(int64_t(raw)) : FP(0);
+}
 TSVector Thousandths(const Ref<QVSkillEditor::Vector3f>& v) {
   return v ? TSVector{Thousandths(v->X), Thousandths(v->Y), Thousandths(v->Z)} : TSVector();
 }

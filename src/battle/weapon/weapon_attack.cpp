@@ -532,11 +532,15 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
   hit->hitEffectName = fxBean->sPath;
   hit->Scale = scale;
   hit->TargetMask = EffectEntity::Enemies;
-  hit->skillShape = {.shapeType = fxBean->iHurtShapeType,
-                     .Width = size.width * scale,
-                     .Height = size.height * scale,
-                     .Radius = size.radius * scale,
-                     .Angle = size.angle};
+  using enum QVSkillEditor::SkillShapeNew::ShapeType;
+  const auto shapeType = QVSkillEditor::SkillShapeNew::ShapeType(fxBean->iHurtShapeType);
+  if (shapeType > NONE && shapeType < Capsule) {  // an effect without a shape for swings strikes a mere point
+    hit->skillShape = {.shapeType = fxBean->iHurtShapeType,
+                       .Width = size.width * scale,
+                       .Height = size.height * scale,
+                       .Radius = size.radius * scale,
+                       .Angle = size.angle};
+  }
   hit->hittedFxID = swing.GetHittedFxID();
   if (!IsInHandMode) {
     hit->CritDebuffID = weapon.GetCritDebuffID();

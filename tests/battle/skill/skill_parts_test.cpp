@@ -240,15 +240,16 @@ iID  iSkillID  sDebuffs   sArgs
     good->Init(Hero(), *spell);
     return good;
   };
-  const auto fading = lay(false), lasting = lay(true);
+  const auto fading = lay(false), another = lay(false), lasting = lay(true);
   Hero().SetPosition(Dummy().Position());
   run.Step(3);
   for (const int buff : {5003, 5004}) {
     EXPECT_TRUE(Dummy().GetBuffByID(buff));
     EXPECT_FALSE(Hero().GetBuffByID(buff));
   }
-  run.Step(8);
+  run.StepUntil([&] { return fading->IsDisposed(); }, 8);
   EXPECT_TRUE(fading->IsDisposed());
+  EXPECT_TRUE(another->IsDisposed());
   EXPECT_FALSE(lasting->IsDisposed());
   lasting->DisposeAll();
 }
@@ -327,7 +328,24 @@ TEST_F(SkillPartsTest, NineSkillsAreOfferedTheLikeliestEachInItsColumn) {
   ErrorLog log;
   EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(1, 2, 4, 5, 6, 7, 8, 13));
   EXPECT_THAT(log.Take(), ElementsAre("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = 8"));
+
+  // Weights of a level that are lower than usual: the draw goes on until their sum is passed.
+  LoadConfig("[Skill_slotin]\niID iSkillID iWeight sSpecialWeight\n1 1 10 1|5\n2 2 10 1|5\n3 3 10 1|-5\n");
+  draw.Init(Hero());
+  EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(1, 2));
   LoadSampleGame();
+}
+
+// What a hero is born with, by his strength or his weapons, counts from the first offer on.
+TEST(SkillOffer, KnowsWhatTheHeroBringsAlong) {
+  LevelRun run([] {
+    AddToSampleGame("[Skill_slotin]\niID iSkillID iWeight iNewbieWeight iPrevSkillID\n99 2099 9999999 9999999 2001\n");
+  });
+  run.Hero().AddPassiveSkill(2001);
+  run.Step();
+  const auto offer = CHeroSkillRandom::Instance().GetSkill9();
+  EXPECT_THAT(offer, Contains(2099));
+  EXPECT_THAT(offer, Not(Contains(2001)));
 }
 
 // --- skills and effects that are configured in code

@@ -61,6 +61,19 @@ TEST_F(SkillsTest, AButtonRunsTheSkillFromItsFile) {
   EXPECT_EQ(run.Take<LMEvent_SkillStart>().size(), 1u);
 }
 
+// Each in the frame in which its time is over: 1 s of running and 8 s until the next use.
+TEST_F(SkillsTest, TheButtonIsToldInTime) {
+  run.Take<LMEvent_SkillCDStart>();
+  run.Step(1, 2);
+  int frames = 0;
+  const auto until = [&](auto test) {
+    for (; !test() && frames < 200; ++frames) run.Step();
+    return frames;
+  };
+  EXPECT_EQ(until([&] { return !run.Take<LMEvent_SkillCDStart>().empty(); }), 16);
+  EXPECT_EQ(until([&] { return !run.Hero().SkillComp->IsSkillInCD(); }), 122);
+}
+
 // All of it from the skill's file: a buff, a charge that hurts on its way, and shots from above.
 TEST_F(SkillsTest, ASkillsActionsRunAtTheirTimes) {
   Player& hero = run.Hero();
