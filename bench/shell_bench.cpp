@@ -1,8 +1,7 @@
 // What it costs to tell another core something.
 #include <benchmark/benchmark.h>
 
-#include "shell/events/events.h"
-#include "shell/nodes/bridges.h"
+#include "shell/nodes/cores.h"
 
 namespace {
 
@@ -33,5 +32,26 @@ void EventPostedDeliveredAndFreed(benchmark::State& state) {
   if (posted > 200 && listener->sum < posted - 200) state.SkipWithError("events were lost");
 }
 BENCHMARK(EventPostedDeliveredAndFreed);
+
+// To the logic core on a thread of its own. Target: 500 ms.
+void AMillionEventsToAnotherThread(benchmark::State& state) {
+  struct Heard : Listener {
+    void OnAttached(IGLogicNode&) override { X2LBridge::Instance()->AttachListener(EventId::L2M_PlayerDead, this); }
+  };
+  static Ref<Heard> heard;
+  heard = Make<Heard>();
+  LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return heard; };
+  DemoGameThread thread;
+  thread.Start(Make<LLogicCore>());
+  for (auto _ : state) {
+    for (int i = 0; i < 1'000'000; ++i) X2LBridge::Post(LMEvent_PlayerDead{.entityID = 1});
+    thread.LogicCore()->FinishPass();
+  }
+  thread.Stop();
+  if (heard->sum != int64_t(state.iterations()) * 1'000'000) state.SkipWithError("events were lost");
+  heard = nullptr;
+  LLogicCore::MakeBattleNode = nullptr;
+}
+BENCHMARK(AMillionEventsToAnotherThread)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

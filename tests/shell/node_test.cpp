@@ -199,6 +199,25 @@ TEST_F(Tree, ChangesAskedForByHooksAreNotLost) {
   EXPECT_THAT(Heard(), ElementsAre("+next", "next"));
 }
 
+TEST_F(Tree, AFailingNodeDisturbsNobody) {
+  struct Failing : ObjLogicNode {
+    void OnAttached(IGLogicNode&) override { throw Failure("came"); }
+    void OnLogicNodeUpdate(FP) override { throw Failure("stepped"); }
+    void OnDetached(IGLogicNode&) override { throw Failure("left"); }
+  };
+  const auto failing = Make<Failing>();
+  const auto other = Make<Node>("other");
+  root->AttachNode(failing);
+  root->AttachNode(other);
+  Heard();
+  Loop();
+  root->DetachAllSubNodes();
+  EXPECT_THAT(Heard(), ElementsAre("other", "-other"));
+  EXPECT_FALSE(failing->ParentNode());
+  EXPECT_THAT(TakeFailures(),
+              ElementsAre(testing::EndsWith(": came"), testing::EndsWith(": stepped"), testing::EndsWith(": left")));
+}
+
 TEST_F(Tree, AnInactiveNodeKeepsItsEventsAndRefusesNewOnes) {
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());

@@ -47,21 +47,21 @@ void ThreadedLogicCore::MainLoop() {
   ShutdownSubNodes();
 }
 
-// A pass counts with the time that the last one took. A failure ends the pass, never the thread.
+// A pass counts with the time that the last one took. A failure costs its work, and the core goes on hearing events.
 int64_t ThreadedLogicCore::Pass(int64_t lastDuration) {
   const int64_t start = Clock::Get().Monotonic();
+  UpdateLogicTree();
+  UpdateListenerTree();
+  UpdateEvents();
   try {
-    UpdateLogicTree();
-    UpdateListenerTree();
-    UpdateEvents();
     OnLogicNodeUpdate(FP(lastDuration) / second);
-    SwapEventQueues();
-    gcTime += lastDuration;
-    if (gcTime > gcGap) {
-      gcTime -= gcGap;
-      GC();
-    }
   } catch (...) { ReportFailure(name); }
+  SwapEventQueues();
+  gcTime += lastDuration;
+  if (gcTime > gcGap) {
+    gcTime -= gcGap;
+    GC();
+  }
   return std::clamp<int64_t>(Clock::Get().Monotonic() - start, 0, second);
 }
 

@@ -40,6 +40,12 @@ void IGLogicNode::MarkChain(bool IGLogicNode::*needsUpdate) {
 
 // --- structure
 
+void IGLogicNode::Call(void (IGLogicNode::*hook)(IGLogicNode&), IGLogicNode& changedParent) {
+  try {
+    (this->*hook)(changedParent);
+  } catch (...) { ReportFailure(ClassName(typeid(*this)).c_str()); }
+}
+
 std::size_t IGLogicNode::FindSubNode(const IGLogicNode* node) const {
   const int priority = node->LogicNodePriority;
   for (std::size_t i = FirstIndex(priority, subNodes, NodePriority); i < subNodes.size(); ++i) {
@@ -73,7 +79,7 @@ bool IGLogicNode::AttachNodeSync(Ref<IGLogicNode> node) {
   if (node->NodeName) namedNodes[node->NodeName] = node.Get();
   if (node->nodesNeedUpdate) MarkChain(&IGLogicNode::nodesNeedUpdate);
   if (node->listenersNeedUpdate) MarkChain(&IGLogicNode::listenersNeedUpdate);
-  node->OnAttached(*this);
+  node->Call(&IGLogicNode::OnAttached, *this);
   return true;
 }
 
@@ -118,8 +124,8 @@ void IGLogicNode::Leave(IGLogicNode& formerParent) {
   if (NodeName) formerParent.namedNodes.erase(NodeName);
   status = AttachableStatus::Detached;
   DropEvents();
-  OnPreDetach(formerParent);
-  OnDetached(formerParent);
+  Call(&IGLogicNode::OnPreDetach, formerParent);
+  Call(&IGLogicNode::OnDetached, formerParent);
   parent = nullptr;
 }
 
@@ -359,6 +365,9 @@ void IGLogicNode::OnLogicNodeUpdate(FP inDeltaTime) {
   if (!IsNodeActive) return;
   for (std::size_t i = 0; i < subNodes.size(); ++i) {
     const Ref<IGLogicNode> node = subNodes[i];
-    if (node->TakesPart()) node->OnLogicNodeUpdate(inDeltaTime);
+    if (!node->TakesPart()) continue;
+    try {
+      node->OnLogicNodeUpdate(inDeltaTime);
+    } catch (...) { ReportFailure(ClassName(typeid(*node)).c_str()); }
   }
 }

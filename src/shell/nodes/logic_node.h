@@ -65,6 +65,7 @@ class IGLogicNode {
 
  protected:
   explicit IGLogicNode(const char* className) : className(className) {}
+  // The hooks. Whoever fails in one has come or gone all the same.
   virtual void OnAttached(IGLogicNode&) {}   // with the parent, like the next two
   virtual void OnPreDetach(IGLogicNode&) {}  // the events still waiting have been dropped
   virtual void OnDetached(IGLogicNode&) {}
@@ -90,6 +91,7 @@ class IGLogicNode {
   void Report(const char* operation, const std::string& text) const;
   void ReportNoListener(const char* operation, eFakeEventIdDefs key, const IGEventListener& listener) const;
   void MarkChain(bool IGLogicNode::*needsUpdate);
+  void Call(void (IGLogicNode::*hook)(IGLogicNode&), IGLogicNode& changedParent);
   std::size_t FindSubNode(const IGLogicNode* node) const;
   bool AttachNodeSync(Ref<IGLogicNode> node);
   bool DetachNodeSync(IGLogicNode* node);
