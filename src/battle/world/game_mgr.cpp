@@ -90,6 +90,7 @@ void GameMgr::Publish() const {
   }
   const Player* const host = worldMgr ? worldMgr->EntHost() : nullptr;
   state.mainWeaponID = host && host->WeaponComp ? std::max(host->WeaponComp->GetMainWeaponID(), 0) : 0;
+  if (host) state.viewFollowsSelf = host->IsSelfViewFollowEnt();
 }
 
 void GameMgr::CallUpdate() {
@@ -103,6 +104,7 @@ void GameMgr::CallUpdate() {
 void GameMgr::CallDestroy() {
   const Ref<GameMgr> keep(this);  // entities still call while they end
   needUpdate = false;
+  pauses.Reset();  // the main core goes on
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallDestroy(); });
   if (worldMgr) worldMgr->CallDestroy();
   if (instance.Get() == this) DestroyInstance();

@@ -5,14 +5,12 @@
 #include "battle/entity/food_buff_comp.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_object.h"
-#include "battle/level/map_mgr.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/frame_sync_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/input_mgr.h"
-#include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 #include "net/battle_module.h"
@@ -228,15 +226,4 @@ bool LBattleLogic::OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
     default: break;
   }
   return true;
-}
-
-void LBattleLogic::OnLogicNodeUpdate(FP inDeltaTime) {
-  BridgeListener::OnLogicNodeUpdate(inDeltaTime);
-  const auto game = GameMgr::Get();
-  if (!game || !game->NeedUpdate()) return;
-  if (const TimerSystem* const timer = TimerSystem::Get()) gameClockState.aliveTime = timer->AliveTime().raw;
-  if (const CMapMgr* const map = game->GetMgr<CMapMgr>()) gameClockState.curMapIndex = map->CurMapIndex;
-  if (const Player* const host = game->GetWorldMgr() ? game->GetWorldMgr()->EntHost() : nullptr) {
-    gameClockState.viewFollowsSelf = host->IsSelfViewFollowEnt();
-  }
 }

@@ -38,6 +38,4 @@ class LBattleLogic : public BridgeListener<LBattleLogic, X2LBridge> {
   bool OnCreateEntity(const MLEvent_CreateEntity& evt);
 
   bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt);
-
-  void OnLogicNodeUpdate(FP inDeltaTime) override;  // tells the other threads where the world stands
 };
