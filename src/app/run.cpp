@@ -66,6 +66,8 @@ class Windows : public Object, public IGEventListener {
   std::string result;
   std::vector<RunRecord::Answer> answers;
 
+  int GetPriority(eFakeEventIdDefs) override { return 1; }  // before the battle node, which is done with some
+
   bool HandleEvent(BaseEvent& event) override {
     if (event.EventKey() == LMEvent_OnGameOver::Key) {
       result = event.As<LMEvent_OnGameOver>().bWin ? "won" : "lost";

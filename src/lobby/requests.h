@@ -12,9 +12,14 @@
 class Node;
 enum class ItemTipType;
 
-struct Requests {
+struct Requests {                          // any thread: a crash is told from where it happens
   static void Make(std::string what);      // "Farm_Module.SendReqQueryFarmInfo"
-  static std::vector<std::string> Take();  // main thread, like Make
+  static std::vector<std::string> Take();
+};
+
+// Tells the open windows.
+struct CUIFrame {
+  static void SendNotification(const std::string& name) { Requests::Make("CUIFrame.SendNotification " + name); }
 };
 
 struct Login_Module {
@@ -38,6 +43,10 @@ struct ItemTips_Module {
 
 struct Login_Control {
   static inline bool IsLogined = false, IsReconnLogining = false;
+};
+
+struct Friend_Module {
+  static inline bool IsShowTrue = false;  // not after a run has ended
 };
 
 struct Active_Moudle {

@@ -15,6 +15,8 @@ struct DeviceInfo {
 
 struct Screen {
   static inline int width = 1280, height = 720;  // pixels; 0 where the device tells none
+  static constexpr int neverSleeps = -1, asTheDeviceIsSet = -2;
+  static inline int sleepTimeout = asTheDeviceIsSet;  // seconds without a touch until it goes dark
 };
 
 // Where the application may write. The host may choose others before the start.

@@ -8,7 +8,11 @@ class ModelMask : public Component {};
 
 class IAnimatorView : public Component {
  public:
-  virtual void ManualSetAniObj(Weak<ModelMask>) {}
+  void ManualSetAniObj(Weak<ModelMask> body) { model = body; }
+  Weak<ModelMask> Model() const { return model; }  // whose clips it plays; none until the logic has the view
+
+ private:
+  Weak<ModelMask> model;
 };
 class MarlAnimatorView : public IAnimatorView {};
 

@@ -1,18 +1,24 @@
 #include "shell/app/game_boot.h"
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 
+#include <csignal>
 #include <filesystem>
 
+#include "battle/entity/player.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/input_mono.h"
 #include "lobby/requests.h"
+#include "net/battle_module.h"
+#include "net/game_udp_client.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/input.h"
 #include "platform/failure.h"
+#include "proto/battle_items.h"
 #include "shell/app/global_timer.h"
 #include "shell/app/launchers.h"
 #include "shell/battle/m_battle_logic.h"
@@ -21,7 +27,9 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
+#include "ui/game_over_module.h"
 
+using testing::Contains;
 using testing::ElementsAre;
 
 namespace {
@@ -79,7 +87,10 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_DataTableUpdate));
   const auto threads = ThreadCount();
   std::vector<std::string> entered;
+  bool late = false;
+  std::vector<std::size_t> inUse;
   for (int round = 0; round < 10; ++round) {
+    X2MBridge::Send_LMEvent_Callback([&] { late = true; });  // to the scene that ends now
     boot.EnterToLobby([&] { entered.push_back(Scenes::Current()); });
     FinishSwitch();
     EXPECT_TRUE(Runs<LobbyLauncher>() && CGameBoot::IsLobbyState());
@@ -87,8 +98,12 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
     boot.EnterToBattle([&] { entered.push_back(Scenes::Current()); });
     FinishSwitch();
     EXPECT_TRUE(Runs<BattleLauncher>() && CGameBoot::IsBattleState());
+    Requests::Take();
+    inUse.push_back(mallinfo2().uordblks);
   }
   EXPECT_EQ(entered.size(), 20u);
+  EXPECT_FALSE(late);
+  EXPECT_LT(inUse.back(), inUse[2] + 50'000);  // bytes; a world takes a million
   boot.EnterMainStartScene();
   FinishSwitch();
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
@@ -122,17 +137,91 @@ TEST_P(Client, TakesOneSwitchAfterTheOther) {
   std::vector<std::string> entered;
   const auto note = [&] { entered.push_back(Scenes::Current()); };
   boot.EnterToLobby(note);
-  boot.EnterToBattle(note);
+  boot.EnterToBattle([&] { entered.push_back("outdated"); });
+  boot.EnterToInitRole(note);
+  boot.EnterToBattle([&] {
+    note();
+    throw Failure("no room");
+  });
   boot.EnterToInitRole(note);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   FinishSwitch();
   EXPECT_THAT(entered, ElementsAre("LobbyScene", "BattleStart", "SelectRoleScene"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("scene callback: no room"));
   EXPECT_TRUE(Runs<SelectRoleLauncher>());
   EXPECT_FALSE(X2NBridge::IsValid());  // no network while a role is selected
   const Weak<SceneLauncher> old(boot.Launcher());
   boot.EnterToInitRole();  // the same scene again comes with new cores
   FinishSwitch();
   EXPECT_TRUE(Runs<SelectRoleLauncher>() && !old);
+}
+
+// Also one that has not begun.
+TEST_P(Client, LeavesATeamsBattleForTheLobby) {
+  CGameBoot::Instance()->EnterToLobby();
+  FinishSwitch();
+  GameUdpClient::RUdp();
+  Battle_Module::bModeTeam = true;
+  Requests::Take();
+  CGameBoot::Instance()->EnterToLobby();
+  EXPECT_FALSE(GameUdpClient::Get());
+  EXPECT_FALSE(Battle_Module::IsTeamMode());
+  EXPECT_THAT(Requests::Take(), Contains("SelkoVoiceSdk.LeaveChannelAll"));
+  FinishSwitch();
+}
+
+// The server starts the battle when everybody is ready: that is told when the own hero stands, and never for others.
+TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
+  struct Network : ObjLogicNode, IGEventListener {
+    bool HandleEvent(BaseEvent& event) override {
+      const auto& record = *event.As<NMEvent_SendData>().msgBody;
+      if (auto* report = dynamic_cast<const TMsgReqPopLoadingProgress*>(&record)) progress.push_back(report->Progress);
+      return true;
+    }
+    int GetPriority(eFakeEventIdDefs) override { return 1; }
+    std::vector<int> progress;
+  };
+  CGameBoot::Instance()->EnterToInitRole();
+  FinishSwitch();
+  X2NBridge::InitStaticInstance();
+  const auto network = Make<Network>();
+  Ref<IGLogicNode> bridge = X2NBridge::Instance();
+  network->AttachNode(bridge);
+  bridge->AttachListener(EventId::M2N_SendData, network.Get());
+  Battle_Module::bModeTeam = true;
+  const auto own = Make<Player>(), other = Make<Player>();
+  own->IsSelf = true;
+  for (const Ref<Player>& hero : {other, own}) {
+    X2MBridge::Instance()->SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(
+        FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_SetAniObj{.EntSelf = hero}));
+  }
+  bridge->SwapEventQueues();
+  bridge->UpdateEvents();
+  EXPECT_THAT(network->progress, ElementsAre(100));
+  Battle_Module::GetModule().Reset();
+  network->DetachAllSubNodes();
+  X2NBridge::ShutdownStaticInstance();
+}
+
+// Some events are for one window alone, others also for those that listen behind the battle node.
+TEST_P(Client, LeavesToOthersWhatItIsNotDoneWith) {
+  CGameBoot::Instance()->EnterToInitRole();
+  FinishSwitch();
+  const auto isDone = [](auto event) {
+    return X2MBridge::Instance()->DispatchAnEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
+  };
+  EXPECT_TRUE(isDone(LMEvent_L2M_SetPanelShow{}) && isDone(LMEvent_SyncPos{}) && isDone(LMEvent_CreateFloorTile{}));
+  EXPECT_FALSE(isDone(LMEvent_GotoNextMap{}) || isDone(LMEvent_Battle_GetGold{}) || isDone(LMEvent_SkillPlayAni{}));
+}
+
+TEST_P(Client, TellsOfACrash) {
+  const auto crash = [] {
+    std::signal(SIGABRT, [](int) {
+      for (const auto& request : Requests::Take()) std::fprintf(stderr, "%s\n", request.c_str());
+    });
+    std::thread([] { throw std::out_of_range("no such room"); }).join();
+  };
+  EXPECT_DEATH(crash(), "VUDEVIzorazo.TrackError app_crash out_of_range : no such room");
 }
 
 TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
@@ -164,18 +253,21 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   gameClockState.aliveTime = FP(90).raw;
   gameClockState.curMapIndex = 2;
   Requests::Take();
-  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true});
+  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
   Frame();
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver));
-  EXPECT_THAT(Requests::Take(),
-              ElementsAre("Achievement_Module.SendAchiValuereq 3 1", "Achievement_Module.SendAchiValuereq 1 90",
-                          "VUDEVIzorazo.TrackDungeon 0 won alone 1", "VUDEVIzorazo.TrackWeaponUse 0 won alone 1 90001",
-                          "Achievement_Module.SendAchiValuereq 15 2"));
+  EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
+  EXPECT_THAT(
+      Requests::Take(),
+      ElementsAre("CUIFrame.SendNotification SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
+                  "Achievement_Module.SendAchiValuereq 1 90", "VUDEVIzorazo.TrackDungeon 0 won alone 1",
+                  "VUDEVIzorazo.TrackWeaponUse 0 won alone 1 90001", "Achievement_Module.SendAchiValuereq 15 2"));
   X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
   Frame();
-  EXPECT_THAT(Requests::Take(),
-              ElementsAre("VUDEVIzorazo.TrackDungeon 0 lost alone 1", "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 90001",
-                          "Achievement_Module.SendAchiValuereq 15 1"));
+  EXPECT_THAT(
+      Requests::Take(),
+      ElementsAre("CUIFrame.SendNotification SendGameOverEvent", "VUDEVIzorazo.TrackDungeon 0 lost alone 1",
+                  "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 90001", "Achievement_Module.SendAchiValuereq 15 1"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldAdd = 7});
   MBattleLogic::unseen.clear();
@@ -188,7 +280,7 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   for (int id : {5, 6, 7}) X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
   Frame();
   EXPECT_THAT(Requests::Take(),
-              ElementsAre("MarlGameViewMgr.PropEntityPick 6 1", "MarlGameViewMgr.PropEntityPick 7 1"));
+              ElementsAre("MarlGameViewMgr.PropEntityPick 6 1 0 100 0", "MarlGameViewMgr.PropEntityPick 7 1 0 100 0"));
   EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
   GameMgr::SetPauseGame(false);
 }
@@ -200,7 +292,9 @@ TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   X2MBridge::Post(NMEvent_UDPOffLine{});
   Frame();
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  GameMgr::SetPauseGame(true);
   App_Panel::Instance().Answer(false);
+  EXPECT_FALSE(GameMgr::PauseGame());  // that went with the battle
   FinishSwitch();
   EXPECT_TRUE(Runs<LobbyLauncher>());
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Lobby));

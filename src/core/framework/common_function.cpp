@@ -175,7 +175,7 @@ void CommonFunction::SetImageGray(Image& image, bool gray, Ref<Material> otherwi
 
 static void ShowItemTip() {
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip))
-    Requests::Make("CUIFrame.SendNotification Mode_ItemTip_ReOpenUI");
+    CUIFrame::SendNotification("Mode_ItemTip_ReOpenUI");
   else
     App_Panel::Instance().ShowWindow(PanelType::WindowID_ItemTip);
 }

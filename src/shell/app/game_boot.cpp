@@ -4,7 +4,7 @@
 #include <exception>
 
 #include "battle/world/config_mgr.h"
-#include "battle/world/game_mgr.h"
+#include "battle/world/frame_time.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "core/config/build.h"
@@ -57,7 +57,8 @@ void OnUncaughtException() {
     try {
       std::rethrow_exception(failure);
     } catch (const std::exception& exception) {
-      VUDEVIzorazo::TrackError("app_crash", ClassName(typeid(exception)) + " : " + exception.what());
+      const std::string name = ClassName(typeid(exception));
+      VUDEVIzorazo::TrackError("app_crash", name.substr(name.rfind(':') + 1) + " : " + exception.what());
     } catch (...) {}
   }
   if (former) former();
@@ -79,13 +80,13 @@ void CGameBoot::RemoveTaskInMainThread(uint64_t task) {
 
 bool CGameBoot::IsInMainThead() { return ThreadId() == ID_MainThread; }
 
+static std::vector<Task> TakeTasks() {
+  const std::lock_guard hold(taskLock);
+  return std::exchange(tasks, {});
+}
+
 void CGameBoot::Update() {
-  std::vector<Task> batch;
-  {
-    const std::lock_guard hold(taskLock);
-    batch.swap(tasks);
-  }
-  for (const Task& task : batch) {
+  for (const Task& task : TakeTasks()) {
     try {
       task.action();
     } catch (...) { ReportFailure("TaskInMainThread ERROR"); }
@@ -109,7 +110,8 @@ void CGameBoot::Awake() {
   InitDiagnostic();
   StoredSettings::Open(FrameApplication::DataPath() + "/settings");
   ID_MainThread = ThreadId();
-  Engine::targetFrameRate = 60;
+  Engine::targetFrameRate = TargetRenderFPS;
+  Screen::sleepTimeout = Screen::neverSleeps;
   GetNode().KeepAcrossScenes();
   former = std::set_terminate(OnUncaughtException);
   Run(InitFrame());
@@ -159,6 +161,7 @@ void CGameBoot::OnDestroy() {
   if (_Instance.Get() != this) return;
   TearDownLauncher();
   std::set_terminate(former);
+  TakeTasks();  // nobody is left to run them
   _Instance = {};
   SceneState = ESceneState::None;
 }
@@ -166,51 +169,43 @@ void CGameBoot::OnDestroy() {
 // --- scenes
 
 void CGameBoot::SetSceneState(ESceneState state) {
-  const bool wasTeam = !GameMgr::ClientMode();
   SceneState = state;
   if (state == ESceneState::Battle) {
     Battle_Module::GetModule().SendSingleGameStartReq();
     return;
   }
-  if (wasTeam) {
+  if (Battle_Module::IsTeamMode()) {
     GameUdpClient::RudpDestroy();
     SelkoVoiceSdk::LeaveChannelAll();
   }
   Battle_Module::GetModule().Reset();
 }
 
-void CGameBoot::Switch(std::function<Routine()> load) {
-  switches.push_back(std::move(load));
-  if (!switching) Run(RunSwitches());
+void CGameBoot::Switch(SceneSwitch next) {
+  for (SceneSwitch& older : switches) {
+    if (older.load == next.load) older.callback = nullptr;
+  }
+  switches.push_back(std::move(next));
+  if (switches.size() == 1) Run(RunSwitches());
 }
 
 Routine CGameBoot::RunSwitches() {
-  switching = true;
   while (!switches.empty()) {
-    const auto load = std::move(switches.front());
+    co_await Ended(Run((this->*switches.front().load)()));
     switches.pop_front();
-    co_await Ended(Run(load()));
   }
-  switching = false;
 }
 
-void CGameBoot::EnterToBattle(Action callback) {
-  OnEnterBattleCB = std::move(callback);
-  Switch([this] { return LoadBattleScene(); });
-}
+void CGameBoot::EnterToBattle(Action callback) { Switch({&CGameBoot::LoadBattleScene, std::move(callback)}); }
+void CGameBoot::EnterToLobby(Action callback) { Switch({&CGameBoot::LoadLobbyScene, std::move(callback)}); }
+void CGameBoot::EnterToInitRole(Action callback) { Switch({&CGameBoot::LoadRoleSelectScene, std::move(callback)}); }
+void CGameBoot::EnterMainStartScene() { Switch({&CGameBoot::LoadMainStartScene, {}}); }
 
-void CGameBoot::EnterToLobby(Action callback) {
-  OnEnterLobbyCB = std::move(callback);
-  Switch([this] { return LoadLobbyScene(); });
-}
-
-void CGameBoot::EnterToInitRole(Action callback) {
-  onEnterRoleInitCB = std::move(callback);
-  Switch([this] { return LoadRoleSelectScene(); });
-}
-
-void CGameBoot::EnterMainStartScene() {
-  Switch([this] { return LoadMainStartScene(); });
+// The scene comes up even when who asked for it fails.
+void CGameBoot::TellEntered() {
+  try {
+    if (const Action entered = std::exchange(switches.front().callback, {})) entered();
+  } catch (...) { ReportFailure("scene callback"); }
 }
 
 // A launcher has stopped its cores when it is destroyed, so the next scene never meets the old one's world.
@@ -223,17 +218,14 @@ void CGameBoot::AddLauncher() {
   launcher = &GetNode().Add<Launcher>();
 }
 
-static void Call(CGameBoot::Action& callback) {
-  if (const auto action = std::exchange(callback, {})) action();
-}
-
 Routine CGameBoot::LoadBattleScene() {
   SetSceneState(ESceneState::Battle);
   X2LBridge::Post(MLEvent_ExitLobby{});
+  Requests::Make("GameOver_Module.Count 0");
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   TearDownLauncher();
   co_await Until(Scenes::Load("BattleStart"));
-  Call(OnEnterBattleCB);
+  TellEntered();
   Requests::Make("WeaponPlatform_Module.OnEnterFight");
   AddLauncher<BattleLauncher>();
   Requests::Make("CSoundMgr.MPlaySound 30002");
@@ -244,12 +236,13 @@ Routine CGameBoot::LoadBattleScene() {
 }
 
 Routine CGameBoot::LoadLobbyScene() {
+  Requests::Make("MarlGameViewMgr.FinishZoom 1");
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DPS);
   SetSceneState(ESceneState::Lobby);
   TearDownLauncher();
   co_await Until(Scenes::Load("LobbyScene"));
-  Call(OnEnterLobbyCB);
+  TellEntered();
   AddLauncher<LobbyLauncher>();
   Requests::Make("CSoundMgr.MPlaySound 30001");
   App_Panel::Instance().CloseLoading();
@@ -260,7 +253,7 @@ Routine CGameBoot::LoadRoleSelectScene() {
   TearDownLauncher();
   co_await Until(Scenes::Load("SelectRoleScene"));
   AddLauncher<SelectRoleLauncher>();
-  Call(onEnterRoleInitCB);
+  TellEntered();
   App_Panel::Instance().CloseLoading();
 }
 
@@ -271,6 +264,7 @@ Routine CGameBoot::LoadMainStartScene() {
 
 void CGameBoot::OnBattleInited() {
   Requests::Make("NPCTask_Module.SendReqQueryTaskInfo");
+  Requests::Make("MarlGameViewMgr.CamDirectFocusTarget");
   if (IsBattleState()) return;
   Requests::Make("Farm_Module.SendReqQueryFarmInfo");
   Requests::Make("WeaponPlatform_Module.SendQueryWeaponInfoReq");

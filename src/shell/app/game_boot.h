@@ -33,12 +33,13 @@ class CGameBoot : public Component, public CGameBootState {
   static void RemoveTaskInMainThread(uint64_t task);
   static bool IsInMainThead();
 
-  // --- scenes, one switch at a time. The callback comes when the scene has loaded.
+  // --- scenes, one switch at a time. The callback comes when the scene has loaded; a newer switch to the same scene
+  // takes its place.
   void EnterToBattle(Action callback = {});
   void EnterToLobby(Action callback = {});
   void EnterToInitRole(Action callback = {});
   void EnterMainStartScene();
-  bool IsSwitching() const { return switching; }
+  bool IsSwitching() const { return !switches.empty(); }
   SceneLauncher* Launcher() const { return launcher.Get(); }
 
   void OnBattleInited();  // the world of a scene is ready
@@ -52,9 +53,14 @@ class CGameBoot : public Component, public CGameBootState {
   void OnDestroy() override;
   void OnApplicationQuit() override;
 
+  struct SceneSwitch {
+    Routine (CGameBoot::*load)();
+    Action callback;
+  };
   void SetSceneState(ESceneState state);
-  void Switch(std::function<Routine()> load);
+  void Switch(SceneSwitch next);
   Routine RunSwitches();
+  void TellEntered();
   Routine InitFrame();
   Routine LoadBattleScene();
   Routine LoadLobbyScene();
@@ -64,9 +70,7 @@ class CGameBoot : public Component, public CGameBootState {
   template <class Launcher>
   void AddLauncher();
 
-  std::deque<std::function<Routine()>> switches;
-  bool switching = false;
-  Action OnEnterBattleCB, OnEnterLobbyCB, onEnterRoleInitCB;
+  std::deque<SceneSwitch> switches;  // the first is under way
   Weak<SceneLauncher> launcher;
 
   static inline Weak<CGameBoot> _Instance;

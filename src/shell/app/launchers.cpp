@@ -1,6 +1,7 @@
 #include "shell/app/launchers.h"
 
 #include "battle/world/config_mgr.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/input_mono.h"
 #include "lobby/requests.h"
 #include "platform/engine/engine.h"
@@ -20,7 +21,7 @@ void SceneLauncher::Awake() {
   OnLaunched();
 }
 
-void SceneLauncher::Start() { Engine::targetFrameRate = 60; }
+void SceneLauncher::Start() { Engine::targetFrameRate = TargetRenderFPS; }
 
 // The network first: nothing new comes in while the world ends.
 void SceneLauncher::OnDestroy() {

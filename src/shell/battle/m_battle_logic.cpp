@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/entity/base_entity.h"
+#include "battle/entity/player.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
@@ -10,11 +10,13 @@
 #include "net/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/failure.h"
+#include "platform/text.h"
 #include "proto/battle_items.h"
 #include "proto/frame_sync.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "ui/framework/app_panel.h"
+#include "ui/game_over_module.h"
 #include "view/entity_views.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -41,11 +43,20 @@ std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {
   return rows;
 }
 
+// Who listens behind this node hears of an event only when it is not done with here.
+static bool EndsHere(eFakeEventIdDefs key) {
+  constexpr int done[][2] = {{45, 45},   {125, 125}, {127, 127}, {133, 135}, {147, 147},
+                             {153, 154}, {158, 165}, {171, 171}, {173, 177}, {179, 179}};
+  return std::ranges::any_of(done, [&](const auto& range) { return int(key) >= range[0] && int(key) <= range[1]; });
+}
+
 bool MBattleLogic::HandleEvent(BaseEvent& inEvent) {
-  const auto row = std::ranges::find(Handlers(), inEvent.EventKey(), &Row::key);
+  const auto key = inEvent.EventKey();
+  const auto row = std::ranges::find(Handlers(), key, &Row::key);
+  if (row == Handlers().end()) return false;
   if (row->handle) return row->handle(*this, inEvent);
-  ++unseen[inEvent.EventKey()];
-  return false;
+  ++unseen[key];
+  return EndsHere(key);
 }
 
 // --- views
@@ -55,8 +66,14 @@ bool MBattleLogic::OnBindView(const LMEvent_BindView& evt) {
   return false;
 }
 
+// The animator's own reference to its view is the logic's; the scene knows it, too.
 bool MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
-  if (!GameMgr::ClientMode() && evt.EntSelf) Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
+  const BaseEntityView* const view = evt.EntSelf ? MarlGameViewMgr::Get().ViewOf(evt.EntSelf->ID) : nullptr;
+  if (IAnimatorView* const animator = view ? view->GetNode().Get<IAnimatorView>() : nullptr) {
+    animator->ManualSetAniObj(evt.Mask);
+  }
+  const auto* const hero = dynamic_cast<const Player*>(evt.EntSelf.Get());
+  if (hero && hero->IsSelf && Battle_Module::IsTeamMode()) Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   return false;
 }
 
@@ -80,6 +97,7 @@ bool MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) {
 
 bool MBattleLogic::BattleUpdate(const LMEvent_OnBattleInited&) {
   CGameBoot::Instance()->OnBattleInited();
+  CUIFrame::SendNotification("Mode_BoxItem_UpdateDataDes");
   return true;
 }
 
@@ -96,14 +114,19 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
     Requests::Make("Achievement_Module.SendAchiValuereq " + std::to_string(type) + " " + std::to_string(value));
   };
   App_Panel& windows = App_Panel::Instance();
-  if (evt.ShowOverPanel) windows.ShowWindow(PanelType::WindowID_GameOver);
+  if (evt.ShowOverPanel) {
+    GameOver_Module::gameoverEvt = evt;
+    windows.ShowWindow(PanelType::WindowID_GameOver);
+  }
   windows.CloseWindow(PanelType::WindowID_DPS);
+  CUIFrame::SendNotification("SendGameOverEvent");
   X2MBridge::Post(LMEvent_L2M_PlaySound{.SoundId = evt.bWin ? 20049 : 20050});
   if (evt.bWin) {
-    if (!GameMgr::ClientMode()) report(11, 1);
+    if (Battle_Module::IsTeamMode()) report(11, 1);
     report(3, 1);
     report(1, seconds);
   }
+  Friend_Module::IsShowTrue = false;
   Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
   report(15, evt.bWin ? map : map - 1);
   return false;
@@ -111,6 +134,7 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
 
 bool MBattleLogic::OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
   if (auto* launcher = dynamic_cast<BattleLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
+  CUIFrame::SendNotification("BATTLE_GAME_QUIT_BATTLE");
   return false;
 }
 
@@ -129,7 +153,8 @@ bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
       return true;
     }
   }
-  Requests::Make("MarlGameViewMgr.PropEntityPick " + std::to_string(prop.IiD) + " " + std::to_string(prop.Numebr));
+  Requests::Make(Format("MarlGameViewMgr.PropEntityPick {0} {1} {2} {3} {4}", prop.IiD, prop.Numebr, prop.Locaposint,
+                        prop.Wear, prop.UID));
   return true;
 }
 
@@ -141,7 +166,7 @@ static Ref<Record> As(const Ref<TarsStruct>& record) {
 }
 
 bool MBattleLogic::SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
-  if (GameMgr::ClientMode()) return true;
+  if (!Battle_Module::IsTeamMode()) return true;
   Battle_Module& battle = Battle_Module::GetModule();
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC: battle.SendRUdpSyncDataReq(As<TFrameOnePlayerInput>(evt.tarsMsg)); break;
@@ -193,6 +218,6 @@ std::span<const MUISys::Row> MUISys::Handlers() {
 }
 
 bool MUISys::OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
-  Requests::Make("CUIFrame.SendNotification BATTLE_GET_GOLD " + std::to_string(evt.GoldAdd.Floor()));
+  CUIFrame::SendNotification("BATTLE_GET_GOLD " + std::to_string(evt.GoldAdd.Floor()));
   return false;
 }

@@ -10,7 +10,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   static std::span<const Row> Handlers();
   bool HandleEvent(BaseEvent& inEvent) override;
 
-  // Events whose windows, effects and sounds are still to come, by how often they came. For tests to look at.
+  // Events whose windows, effects and sounds are missing, by how often they came. For tests to look at.
   static inline std::map<eFakeEventIdDefs, int> unseen;
 
  private:

@@ -1,0 +1,10 @@
+// What the window at the end of a run shows.
+#pragma once
+
+#include <optional>
+
+#include "shell/events/events.h"
+
+struct GameOver_Module {
+  static inline std::optional<LMEvent_OnGameOver> gameoverEvt;  // of the last run
+};
