@@ -13,7 +13,7 @@
 #include "battle/entity/entity_kind.h"
 #include "battle/forward.h"
 
-class BaseEntity : public Object {
+class BaseEntity : public Object, public IRollbackAble {
  public:
   BaseEntity();
   ~BaseEntity() override;

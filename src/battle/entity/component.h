@@ -2,14 +2,12 @@
 #pragma once
 
 #include "battle/forward.h"
+#include "battle/world/rollback.h"
 
-class BaseComponent : public Object {
+class BaseComponent : public Object, public IRollbackAble {
  public:
   BaseComponent() : Object(&worldLeftovers) {}
 
-  virtual void TakeSnapShot(int) {}
-  virtual void RollbackTo(int) {}
-  virtual void CleanCache(int) {}
   virtual void CallAwake() {}
   virtual void CallStart() {}
   virtual void CallUpdate() {}

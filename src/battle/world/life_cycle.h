@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/object.h"
+#include "battle/world/rollback.h"
 
 class BaseLifeCycle : public Object {
  public:
@@ -14,12 +14,7 @@ class BaseLifeCycle : public Object {
   virtual void CallDestroy() {}
 };
 
-class IMgr : public BaseLifeCycle {
- public:
-  virtual void TakeSnapShot(int) {}
-  virtual void RollbackTo(int) {}
-  virtual void CleanCache(int) {}
-};
+class IMgr : public BaseLifeCycle, public IRollbackAble {};
 
 class ISystem : public IMgr {
  public:

@@ -37,5 +37,7 @@ FP RandomMgr::Range(FP min, FP max) {
 }
 
 void RandomMgr::RollbackTo(int frame) {
-  if (const auto saved = SnapshotDic.find(frame); saved != SnapshotDic.end()) SetSeed(saved->second);
+  const auto saved = SnapshotDic.find(frame);
+  if (saved == SnapshotDic.end()) throw Failure(Format("no state was saved for frame {0}", frame));
+  SetSeed(saved->second);
 }

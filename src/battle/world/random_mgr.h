@@ -35,8 +35,7 @@ class RandomMgr : public IMgr {
   FP NextFP() { return FP(int64_t(Next())) / FP(2147483647); }
 
   void TakeSnapShot(int frame) override { SnapshotDic[frame] = Seed(); }
-  void RollbackTo(int frame) override;
-  void CleanCache(int frame) override { SnapshotDic.erase(SnapshotDic.begin(), SnapshotDic.lower_bound(frame)); }
+  void RollbackTo(int frame) override;  // a Failure when it was not saved
 
  private:
   CustomTSRandom tsRand;

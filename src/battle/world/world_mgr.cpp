@@ -129,6 +129,7 @@ void WorldMgr::FrameTick() {
   }
   Guarded("level", [&] { CMapMgr::Get()->FrameTick(); });
   ++CurTick;
+  ++CurState.CurFrame;
   constexpr int keptFrames = 152;  // 10 s
   while (!ended.empty() && ended.front().first + keptFrames <= CurTick) {
     const auto entity = std::exchange(ended.front().second, nullptr);
@@ -165,6 +166,7 @@ void WorldMgr::AddEntity(BaseEntity& e) {
   ClassList& list = TypeEntDic[{typeid(e), e.typeID}];
   const Ref<BaseEntity> entity(&e);
   Changeable(list).push_back(entity);
+  ++CurState.EntityCnt;
   IDEntDic[e.ID] = entity;
   EntityToStart.push_back(entity);
 }
@@ -177,7 +179,10 @@ void WorldMgr::RemoveEntity(BaseEntity& e) {
   }
   auto& entities = Changeable(list->second);
   const auto found = std::ranges::find(entities, keep);
-  if (found != entities.end()) entities.erase(found);
+  if (found != entities.end()) {
+    entities.erase(found);
+    --CurState.EntityCnt;
+  }
   const auto byID = IDEntDic.find(e.ID);
   if (byID != IDEntDic.end() && byID->second == keep) IDEntDic.erase(byID);
 }
@@ -241,6 +246,18 @@ void WorldMgr::RegisterSystem(Ref<ISystem> sys) {
   if (std::ranges::find(mSystemList, sys) == mSystemList.end()) mSystemList.push_back(std::move(sys));
 }
 void WorldMgr::UnRegisterSystem(ISystem& sys) { std::erase(mSystemList, Ref<ISystem>(&sys)); }
+
+// --- saved frames
+
+void WorldMgr::TakeSnapShot(int frame) {
+  FrameStateDic[frame] = CurState;
+  VisitAll([&](BaseEntity& entity) { entity.TakeSnapShot(frame); });
+}
+
+void WorldMgr::RollbackTo(int frame) {
+  CurTick = frame;
+  VisitAll([&](BaseEntity& entity) { entity.RollbackTo(frame); });
+}
 
 // --- drops and camera
 
@@ -313,5 +330,6 @@ uint64_t WorldMgr::StateHash() const {
   };
   for (const auto& [id, entity] : IDEntDic) add(*entity);
   for (const auto& bullet : BulletList) add(*bullet);
+  for (const auto& part : EntityCompList) add(*part);
   return hash.value;
 }

@@ -101,6 +101,9 @@ class WorldMgr : public IMgr {
   void FrameTick();
   void CallDestroy() override;
   uint64_t StateHash() const;
+  void TakeSnapShot(int frame) override;
+  void RollbackTo(int frame) override;
+  const std::map<int, WorldState>& FrameStates() const { return FrameStateDic; }  // that were saved
 
   int CurTick = 0;  // the next frame to run
   FP CurTime() const;
@@ -268,6 +271,8 @@ class WorldMgr : public IMgr {
   std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // looked up, never walked
   std::map<int, Ref<BaseEntity>> IDEntDic;
   std::vector<Ref<BaseEntity>> EntityToStart;
+  WorldState CurState;
+  std::map<int, WorldState> FrameStateDic;
   std::array<int64_t, MAX_TEAM_MEM_NUM> LobbyPosStateList{-1, -1, -1, -1};  // who walks to which place in the town
   std::deque<std::pair<int, Ref<BaseEntity>>> ended;                        // with the tick of their end
   std::vector<Ref<ISystem>> mSystemList;

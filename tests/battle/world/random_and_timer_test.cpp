@@ -39,6 +39,7 @@ TEST(RandomMgr, DrawsTheSameNumbersEverywhere) {
   const uint32_t next = random.Next();
   random.RollbackTo(3);
   EXPECT_EQ(random.Next(), next);
+  EXPECT_THROW(random.RollbackTo(4), Failure);
 }
 
 namespace {

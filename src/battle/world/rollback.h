@@ -1,0 +1,55 @@
+// Saving a battle frame by frame, and going back to a saved frame. Battles only move forward so far: every manager,
+// system, entity and component has the hooks, and nobody drives them.
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <vector>
+
+#include "platform/fixed.h"
+#include "platform/object.h"
+
+class IRollbackAble {
+ public:
+  virtual void TakeSnapShot(int /*frame*/) {}
+  virtual void RollbackTo(int /*frame*/) {}
+  virtual void CleanCache(int /*frame*/) {}
+
+ protected:
+  ~IRollbackAble() = default;
+};
+
+// Drives those who registered, in their order.
+class RollbackMgr : public Object, public IRollbackAble {
+ public:
+  int CurFrame = 0;  // of the last pass
+  void Register(const Ref<IRollbackAble>& rollback);
+  const std::vector<Ref<IRollbackAble>>& GetAll();  // as they were when it was first asked
+  void TakeSnapShot(int frame) override { ForAll(frame, &IRollbackAble::TakeSnapShot); }
+  void RollbackTo(int frame) override { ForAll(frame, &IRollbackAble::RollbackTo); }
+  void CleanCache(int frame) override { ForAll(frame, &IRollbackAble::CleanCache); }
+
+ private:
+  void ForAll(int frame, void (IRollbackAble::*hook)(int));
+  std::vector<Ref<IRollbackAble>> RollbackList, RollbackArr;
+};
+
+// Hashes of a battle's state that two devices can compare. Each value is weighed with the next prime.
+struct PrimerLUT {
+  static int GetPrimer(int idx);  // goes round, also below 0
+  static int GetPrimer(FP idx) { return GetPrimer(idx.Floor()); }
+};
+
+struct WorldState {
+  int CurFrame = 0, EntityCnt = 0;
+  int GetHash(int& idx) const;
+};
+
+struct HashCodeExtension {
+  template <class T>
+  requires std::integral<T>
+  static int GetHash(T val) { return int(uint32_t(val)); }
+  static int GetHash(FP val) { return PrimerLUT::GetPrimer(val); }
+  static int GetHash(TSVector2 val);
+  static int GetHash(TSVector val);
+};
