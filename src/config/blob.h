@@ -12,6 +12,7 @@ class ConfigBlob {
  public:
   explicit ConfigBlob(std::string bytes);    // a Failure for anything that is not a whole, well-formed blob
   ConfigBlob(const ConfigBlob&) = delete;
+  bool IsFrom(std::string_view source) const { return bytes == source; }
 
   TAllGameCfg config;
   // The first row of the sheet with this key, or none.

@@ -87,7 +87,13 @@ DataTableMgr& DataTableMgr::Instance() {
 }
 
 void DataTableMgr::Publish(std::string bytes) {
-  static auto& loaded = *new std::vector<const ConfigBlob*>;   // never freed: rows are held for as long as anybody likes
+  // Never freed: rows are held for as long as anybody likes. What was loaded before is there already.
+  static auto& loaded = *new std::vector<const ConfigBlob*>;
+  const auto known = std::ranges::find_if(loaded, [&](const ConfigBlob* old) { return old->IsFrom(bytes); });
+  if (known != loaded.end()) {
+    blob = *known;
+    return;
+  }
   loaded.push_back(new ConfigBlob(std::move(bytes)));
   blob = loaded.back();
 }

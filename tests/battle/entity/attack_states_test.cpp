@@ -7,7 +7,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/level/level_run.h"
-#include "config/tables.h"
+#include "battle/weapon/weapon_comp.h"
 #include "net/battle_module.h"
 #include "proto/weapon.h"
 
@@ -69,11 +69,12 @@ TEST(AttackStates, AGunShootsAtItsPaceAlsoAtAWall) {
 }
 
 TEST(AttackStates, AChargeBecomesBullets) {
-  Attacks bow(80001, [] {  // the sample game has none
-    auto& row = const_cast<TWeapon_Remote&>(*CDTMgr::Instance().DT_Weapon_Remote.GetItemByID(80001));
-    row.iCumulate = row.iDynamicUseCumulateBulletNum = 1;
-    row.iCumulateEachTime = 300;
-    row.iCumulateGridNum = 3;
+  Attacks bow(88801, [] {
+    AddToSampleGame(R"(
+[Weapon_Remote]
+iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttackCost  iBulletType  sBulletID  iRandomBulletIDNum  iAttackCanMove  iAllowLongPress  iCumulate  iDynamicUseCumulateBulletNum  iCumulateEachTime  iCumulateGridNum
+88801      1            12            12       1           3000          1            1            80001001   -1                  1               1                1          1                             300                3
+)");
   });
   const std::pair<int, std::size_t> cases[] = {{2, 0}, {10, 2}, {30, 3}};
   for (const auto& [held, bullets] : cases) {
@@ -90,6 +91,25 @@ TEST(AttackStates, AComboGoesOnWithThePressThatComesInTime) {
   EXPECT_EQ(sword.FramesOf("Skill", "pp....................."), 6);   // too early
   EXPECT_EQ(sword.FramesOf("Skill", "p..p..................."), 12);  // the second strike, and the pause after it
   EXPECT_EQ(sword.FramesOf("Skill", "p..p.....p............."), 10);  // there is no third
+}
+
+TEST(AttackStates, AComboThatWasBrokenOffDoesNotGoOnInAShorterOne) {
+  constexpr int longCombo = 98801, shortCombo = 90001;
+  Attacks sword(longCombo, [] {
+    AddToSampleGame(R"(
+[Weapon_Near]
+iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhaseCnt  sPhase1Anim  iPhaseClipLen1  sPhaseAnim2  iPhaseClipLen2  sPhaseAnim3  iPhaseClipLen3
+98801      2            2             20       2000          1            3          Skill01      300             Skill02      300             Skill03      300
+)");
+  });
+  Player& hero = sword.run.Hero();
+  EXPECT_EQ(sword.FramesOf("Skill", "p..p...p......"), 14);  // in the third strike
+  hero.AnimComp->ForceState("Dizzy");
+  hero.WeaponComp->OnPickWeapon(shortCombo, 1, hero.Position(), false, false, false);
+  sword.Frame('.');
+  hero.AnimComp->ForceState("Idle");
+  ASSERT_EQ(hero.WeaponComp->GetMainWeaponID(), shortCombo);
+  EXPECT_EQ(sword.FramesOf("Skill", "p..p..................."), 12);  // both strikes
 }
 
 }  // namespace
