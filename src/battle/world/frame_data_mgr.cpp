@@ -19,13 +19,12 @@ void FrameDataMgr::SendInput(int tick) {
   input->IsMiss = false;
   input->PlayerId = LobbyServices::Get().Uin();
   input->PlayerInput = Make<TPlayerInputData>();
-  input->PlayerInput->playerInputAction = game->GetMgr<InputMgr>()->GetInput();
-  if (Player* const host = game->GetWorldMgr()->EntHost()) {  // without one the frame goes on, empty
+  Player* const host = game->GetWorldMgr()->EntHost();  // without one the frame goes on, empty
+  const bool acts = host && !host->IsDead();
+  input->PlayerInput->playerInputAction = acts ? game->GetMgr<InputMgr>()->GetInput() : Make<TPlayerInputAction>();
+  if (host) {
     CBattleData& data = host->BattleData();
-    if (host->IsDead()) {
-      input->PlayerInput->playerInputAction = Make<TPlayerInputAction>();
-      data.ResetFrameData();
-    }
+    if (!acts) data.ResetFrameData();
     input->PlayerInput->oprateSkills = data.PopOprateSkill();
     input->PlayerInput->oprateItems = data.PopOprateItem();
     input->PlayerInput->oprateBuffs = data.PopOprateBuff();

@@ -42,7 +42,7 @@ void FrameSyncMgr::InitWorld() {
 void FrameSyncMgr::StartGame() {
   if (std::exchange(mStarted, true)) return;
   LTime::DoStart();
-  lastFrameTimeMs = LTime::realtimeSinceStartupMS();
+  lastFrameTimeMs = Now();  // or the pauses so far would stop the battle once more
 }
 
 void FrameSyncMgr::CallUpdate() {

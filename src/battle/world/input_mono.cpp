@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/world/game_mgr.h"
+#include "core/config/build.h"
 #include "platform/engine/input.h"
 #include "shell/nodes/bridges.h"
 
@@ -20,6 +21,7 @@ void InputMono::Update() {
     input.isInputFire = pressed == buttons.begin();
     input.skillId = int(pressed - buttons.begin());
   }
+  if (Build::IsEditor && !input.isInputFire) input.isInputFire = Input::keys.contains("F");
   input.isLongPress = buttons.front().longPress;
   input.touchState = buttons.front().touchState;
   X2LBridge::Post(MLEvent_InputUpdate{.Input = input});

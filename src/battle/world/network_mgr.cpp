@@ -4,6 +4,7 @@
 #include <thread>
 #include <vector>
 
+#include "battle/world/compressor.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "core/log/diagnostic.h"
@@ -80,6 +81,7 @@ NetClient::NetClient(int port) : session(std::make_shared<Session>()) {
 NetClient::~NetClient() { session->socket.Close(); }
 
 void NetClient::SendMessage(EMsgSC type, std::string_view bytes) {
+  if (bytes.size() + Session::headSize > Session::longestFrame) throw Failure("a message is too long to be sent");
   Serializer frame;
   frame.Write(uint16_t(bytes.size() + Session::headSize));
   frame.Write(uint8_t(0));
@@ -165,17 +167,26 @@ void BattleMsgMgr::OnNetMsg(const Ref<BaseMsg>& message) {
   }
 }
 
+void BattleMsgMgr::G2C_UdpMessage(Deserializer& reader) {
+  const std::string message = Compressor::Decompress(reader.GetRemainingBytes());
+  Deserializer unpacked(message);
+  OnRecvMsg(unpacked);
+}
+
 void BattleMsgMgr::OnRecvMsg(Deserializer& reader) {
   const int type = reader.ReadInt16();
   if (type < 0 || type >= int(EMsgSC::EnumCount)) {
     return Diagnostic::Error(" send a Error msgType out of range {0}", type);
   }
-  if (type != int(EMsgSC::G2C_RepMissFrame) && type != int(EMsgSC::G2C_FrameData)) {
+  const bool missed = type == int(EMsgSC::G2C_RepMissFrame);
+  if (!missed && type != int(EMsgSC::G2C_FrameData)) {
     return Diagnostic::Error(" ErrorMsg type :no msg handler or parser {0}", type);
   }
   try {
     OnNetMsg(MessagePacker::DeserializeFrom(uint16_t(type), reader.GetRemainingBytes()));
-  } catch (const Failure& failure) { Diagnostic::Error(" Deal Msg Error :{0}  {1}", type, failure.what()); }
+  } catch (const Failure& failure) {
+    Diagnostic::Error(" Deal Msg Error :{0}  {1}", missed ? "G2C_RepMissFrame" : "G2C_FrameData", failure.what());
+  }
 }
 
 void BattleMsgMgr::ConnectToGameServer(bool isReconnect) {

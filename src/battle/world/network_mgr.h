@@ -54,7 +54,8 @@ class BattleMsgMgr {
   void ConnectToGameServer(bool isReconnect);
   void Update();  // hands on what has come
   void OnNetMsg(const Ref<BaseMsg>& message);
-  void OnRecvMsg(Deserializer& reader);  // a message of the group that may also come in datagrams
+  void G2C_UdpMessage(Deserializer& reader);  // a packed message of the group that may also come in datagrams
+  void OnRecvMsg(Deserializer& reader);       // the same, unpacked
   void DoDestroy();
 
   void Send(EMsgSC msgId, const BaseMsg& body);

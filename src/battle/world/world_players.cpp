@@ -87,6 +87,10 @@ void WorldMgr::CreateTeamAllPlayer() {
   const auto& members = team->PVPRoomMemInfo;
   if (members.size() > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值");
   for (std::size_t i = 0; i < members.size(); ++i) {
+    if (!members[i] || !members[i]->stPlayingInfo) {  // the others can play, on all devices alike
+      Diagnostic::Error("CreateTeamAllPlayer error ");
+      continue;
+    }
     const TOnePVPRoomMemInfo& member = *members[i];
     const TPVPPlayingInfo& playing = *member.stPlayingInfo;
     const auto player = CreateEntity<Player>(playing.iPlayerID, For(bornPlaces, members.size())[i], Rotation::identity,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 
 #include "platform/engine/node.h"
@@ -14,6 +15,7 @@ struct PointerEvent {
 struct Input {
   static float RawAxis(const std::string& name) { return axes[name]; }  // -1 to 1, in this frame
   static inline std::map<std::string, float> axes;
+  static inline std::set<std::string> keys;  // that are held down
 
   static void PointerDown(Node& target, Vector2 position = {});  // the next frame tells the components there
 };

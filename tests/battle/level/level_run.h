@@ -111,6 +111,7 @@ map
       core->UpdateEvents();
     }
   }
+  void Wait(int ms) { clock.Advance(int64_t(ms) * 1'000'000); }  // and nobody looks after the game
   template <class Test>
   bool StepUntil(Test test, int most = 400) {
     while (!test() && most-- > 0) Step();

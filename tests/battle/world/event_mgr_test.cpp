@@ -1,0 +1,76 @@
+#include "battle/world/event_mgr.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "platform/failure.h"
+#include "support/failures.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct EventBus : testing::Test {
+  struct Listener : Object {
+    Listener(EventBus& test, std::string name) : test(test), name(std::move(name)) {}
+    void Hear(const std::string& key, int, const EventArgs&) {
+      test.heard.push_back(name + ":" + key);
+      if (const auto now = act) now();
+    }
+    EventBus& test;
+    std::string name;
+    std::function<void()> act;
+  };
+  Ref<Listener> Add(const std::string& name, const char* key) {
+    const auto listener = Make<Listener>(*this, name);
+    bus->AddEvent(key, {listener.Get(), &Listener::Hear});
+    all.push_back(listener);
+    return listener;
+  }
+  std::vector<std::string> Dispatch(const char* key) {
+    bus->DispatchEvent(key, 0);
+    return std::exchange(heard, {});
+  }
+  Ref<EventMgr> bus = Make<EventMgr>();
+  std::vector<Ref<Listener>> all;
+  std::vector<std::string> heard;
+};
+
+TEST_F(EventBus, ReachesLongerKeysWhenNobodyHasTheKeyItself) {
+  const auto first = Add("a", "Gone12"), second = Add("b", "Gone13");
+  Add("c", "Other");
+  EXPECT_THAT(Dispatch("Gone"), ElementsAre("a:Gone12", "b:Gone13"));
+  EXPECT_THAT(Dispatch("Gone12"), ElementsAre("a:Gone12"));
+  EXPECT_THAT(Dispatch("gone"), IsEmpty());
+
+  bus->RemoveEvent("Gone12", {first.Get(), &Listener::Hear});  // the key stays, without anybody
+  EXPECT_THAT(Dispatch("Gone12"), IsEmpty());
+  bus->RemoveEvent("Gone12");
+  bus->RemoveEvent("Other");
+  Add("d", "Gone14"), Add("e", "Gone15");  // they take the places of those that went last
+  EXPECT_THAT(Dispatch("Gone"), ElementsAre("e:Gone15", "b:Gone13", "d:Gone14"));
+
+  second->act = [&] { bus->RemoveEvent("Gone14"); };
+  EXPECT_THAT(Dispatch("Gone"), ElementsAre("e:Gone15", "b:Gone13"));
+}
+
+TEST_F(EventBus, WalksItsListAsItChanges) {
+  const auto a = Add("a", "Key"), b = Add("b", "Key");
+  bus->AddEvent("Key", {a.Get(), &Listener::Hear});  // once is enough
+  Add("c", "Key");
+  a->act = [&] {
+    a->act = {};
+    bus->RemoveEvent("Key", {a.Get(), &Listener::Hear});  // the next one misses this event
+    Add("d", "Key");
+    throw Failure("broken listener");
+  };
+  EXPECT_THAT(Dispatch("Key"), ElementsAre("a:Key", "c:Key", "d:Key"));
+  EXPECT_EQ(TakeFailures().size(), 1u);
+  b->act = [&] { bus->RemoveAllEvent(); };
+  EXPECT_THAT(Dispatch("Key"), ElementsAre("b:Key"));
+  EXPECT_THAT(Dispatch("Key"), IsEmpty());
+}
+
+}  // namespace

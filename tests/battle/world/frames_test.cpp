@@ -1,0 +1,169 @@
+// How time and inputs become the frames of a battle.
+#include <gmock/gmock.h>
+
+#include "battle/level/level_run.h"
+#include "battle/world/frame_data_mgr.h"
+#include "battle/world/input_mgr.h"
+#include "net/battle_module.h"
+#include "proto/frame_sync.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+// --- the store
+
+Ref<TFrameOnePlayerInput> InputOf(int64_t player, int x, bool missed = false) {
+  const auto input = Make<TFrameOnePlayerInput>();
+  input->PlayerId = player;
+  input->IsMiss = missed;
+  if (missed) return input;  // the server has nothing to put into it
+  input->PlayerInput = Make<TPlayerInputData>();
+  input->PlayerInput->playerInputAction = Make<TPlayerInputAction>();
+  input->PlayerInput->playerInputAction->inputDirX = x;
+  input->PlayerInput->playerInputAction->isLongPress = input->PlayerInput->playerInputAction->isInputFire = true;
+  return input;
+}
+
+template <class Message = TNotifySync>
+Ref<Message> Frames(std::vector<int> ids, Records<TFrameOnePlayerInput> inputs = {}) {
+  const auto message = Make<Message>();
+  for (const int id : ids) {
+    const auto group = Make<TOneGroupFrameData>();
+    group->FrameID = id;
+    group->FrameData = inputs;
+    message->OneGroupFrameData.push_back(group);
+  }
+  return message;
+}
+
+struct Store : FrameDataMgr {
+  Store() : FrameDataMgr(2000) {}
+  std::vector<int> Known(std::vector<int> ids) const {
+    std::erase_if(ids, [&](int id) { return !GetServerFrameByTick(id); });
+    return ids;
+  }
+};
+
+TEST(FrameStore, KeepsTheNewestFrames) {
+  Store store;
+  store.PushServerFrame(nullptr);
+  store.PushServerFrame(Frames({}).Get());
+  store.PushServerFrame(Frames({-1}).Get());
+  EXPECT_EQ(store.MaxServerTick, 0);
+  store.PushServerFrame(Frames({3, 4, 5}).Get());  // the earlier ones came with earlier messages
+  EXPECT_THAT(store.Known({3, 4, 5}), ElementsAre(5));
+  store.PushRepairFrame(Frames<TMsgResFrame>({-7, 3, 4, 6}).Get());  // 6 is still to come
+  EXPECT_THAT(store.Known({3, 4, 5, 6}), ElementsAre(3, 4, 5));
+  EXPECT_FALSE(store.IsLost(5) || store.IsLost(6));
+  store.PushServerFrame(Frames({2005}).Get());
+  EXPECT_THAT(store.Known({3, 4, 5, 2005}), ElementsAre(3, 4, 2005));
+  EXPECT_TRUE(store.IsLost(5));
+}
+
+TEST(FrameStore, GoesOnWithTheLastInputOfWhoIsLate) {
+  Store store;
+  store.PushServerFrame(Frames({6}, {InputOf(1, 707), InputOf(2, -300)}).Get());
+  store.PushServerFrame(Frames({7}, {InputOf(2, 0, true), InputOf(1, 5)}).Get());
+  const auto inputs = store.GetServerFrameByTick(7)->FrameData;
+  const TPlayerInputAction& late = *inputs[0]->PlayerInput->playerInputAction;
+  EXPECT_EQ(late.inputDirX, -300);
+  EXPECT_TRUE(late.isLongPress);
+  EXPECT_FALSE(late.isInputFire);
+  EXPECT_EQ(inputs[1]->PlayerInput->playerInputAction->inputDirX, 5);
+
+  ErrorLog errors;
+  store.PushServerFrame(Frames({8}, {InputOf(3, 0, true)}).Get());
+  EXPECT_THAT(errors.Take(), ElementsAre("PushServerFrame last frame is null"));
+  EXPECT_EQ(store.Known({8}).size(), 1u);
+}
+
+TEST(FrameInput, GathersWhatThePlayerDidMeanwhile) {
+  InputMgr input;
+  input.UpdateInput({.inputDir = {1, 0}, .isInputFire = true, .skillId = 2, .touchState = 3});
+  input.UpdateInput({.inputDir = {0.7071_fp, -0.0005_fp}, .skillId = 3, .isLongPress = true, .touchState = 5});
+  input.UpdateInput({.inputDir = {0.7071_fp, -0.0005_fp}});
+  const auto action = input.GetInput();
+  EXPECT_EQ(std::pair(action->inputDirX, action->inputDirY), std::pair(707, -1));
+  EXPECT_TRUE(action->isInputFire && action->isLongPress);
+  EXPECT_EQ(std::pair(int(action->skillId), int(action->touchState)), std::pair(3, 3));
+  PlayerInput played{.isInputFire = true};
+  InputMgr::SetInput(action.Get(), played);
+  EXPECT_EQ(played.inputDir, (TSVector2{FP(707) / 1000, FP(-1) / 1000}));
+  InputMgr::SetInput(nullptr, played);
+  EXPECT_EQ(played, PlayerInput());
+}
+
+// --- the clock
+
+struct FrameClock : testing::Test {
+  ~FrameClock() override {
+    Battle_Module::bModeTeam = false;
+    GameMgr::SetPauseGame(false);
+  }
+  int After(int ms) {  // frames that ran
+    const int before = run.World().CurTick;
+    run.Wait(ms);
+    GameMgr::Get()->CallUpdate();
+    return run.World().CurTick - before;
+  }
+  void Receive(std::vector<int> frames) {
+    for (const int frame : frames) GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {Frames({frame})});
+  }
+  LevelRun run;
+};
+
+TEST_F(FrameClock, RunsAFrameForEach66Milliseconds) {
+  EXPECT_EQ(After(65), 0);
+  EXPECT_EQ(After(1), 1);
+  EXPECT_EQ(After(660), 10);
+  EXPECT_EQ(After(100), 1);
+  EXPECT_EQ(After(32), 1);
+  EXPECT_EQ(GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID(), run.World().CurTick);
+}
+
+TEST_F(FrameClock, StandsStillUntilTheLastWindowThatPausesCloses) {
+  GameMgr::SetPauseGame(true);
+  run.Wait(10'000);
+  GameMgr::SetPauseGame(true);
+  run.Wait(2'000);
+  GameMgr::SetPauseGame(false);
+  EXPECT_TRUE(GameMgr::PauseGame());
+  run.Wait(1'000);
+  GameMgr::SetPauseGame(false);
+  GameMgr::SetPauseGame(false);  // nobody paused
+  EXPECT_EQ(GameMgr::PauseTime(), 13'000);
+  EXPECT_EQ(After(65), 0);
+  EXPECT_EQ(After(1), 1);
+}
+
+TEST_F(FrameClock, ATeamWaitsForItsServerAndCatchesUp) {
+  run.Step();
+  const int tick = run.World().CurTick;
+  Battle_Module::bModeTeam = true;
+  EXPECT_EQ(After(66), 0);
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(2u)));  // what he does is sent all the same
+  for (int frame = tick; frame < tick + 10; ++frame) Receive({frame});
+  std::vector<int> steps;
+  for (int i = 0; i < 7; ++i) steps.push_back(After(66));
+  EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));
+}
+
+TEST_F(FrameClock, EndsABattleThatCannotCatchUpAnyMore) {
+  run.Step();
+  const int tick = run.World().CurTick;
+  Battle_Module::bModeTeam = true;
+  run.Take<NMEvent_UDPOffLine>();
+  Receive({tick + 1999});
+  run.Step();
+  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
+  Receive({tick + 2000});  // takes the place of the frame that comes next
+  run.Step(3);
+  EXPECT_EQ(run.World().CurTick, tick);
+  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
+}
+
+}  // namespace

@@ -1,0 +1,251 @@
+// Who is in a world and in which order, who finds whom, and who plays.
+#include "battle/world/world_mgr.h"
+
+#include <gmock/gmock.h>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/level/level_run.h"
+#include "battle/level/room_objects.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/physics_objects.h"
+#include "net/battle_module.h"
+#include "proto/battle_items.h"
+#include "proto/battle_room.h"
+#include "proto/task.h"
+#include "shell/app/layers.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+constexpr int dummy = 119999;
+
+struct WorldTest : testing::Test {
+  WorldTest() { run.Step(60); }
+  ~WorldTest() override {
+    Battle_Module::bModeTeam = false;
+    Battle_Module::msgResPVPEnterRoom.Set(nullptr);
+  }
+  Ref<MonsterEntity> Add(TSVector position) {
+    return world.CreateEntity<MonsterEntity>(dummy, position, Rotation::identity);
+  }
+  std::vector<int> Ids(const std::vector<Ref<Entity>>& entities) {
+    std::vector<int> ids;
+    for (const auto& entity : entities) ids.push_back(entity->ID);
+    return ids;
+  }
+  LevelRun run;
+  WorldMgr& world = run.World();
+};
+
+// --- the registry
+
+struct Guest : BaseEntity {
+  void CallStart() override {
+    starts.push_back(ID);
+    if (brings > 0) WorldMgr::Get()->CreateEntity<Guest>(0, {}, {})->brings = brings - 1;
+  }
+  int brings = 0;
+  static inline std::vector<int> starts;
+};
+
+TEST_F(WorldTest, StartsWhoCameBeforeAnybodyTicks) {
+  Guest::starts.clear();
+  const auto first = world.CreateEntity<Guest>(0, {}, {});
+  first->brings = 2;  // who comes with a start is started in the same frame
+  const auto gone = world.CreateEntity<Guest>(0, {}, {});
+  gone->DisposeAll();
+  EXPECT_THAT(Guest::starts, IsEmpty());
+  run.Step();
+  EXPECT_THAT(Guest::starts, ElementsAre(first->ID, gone->ID + 1, gone->ID + 2));
+  EXPECT_EQ(world.GetEntityByID(gone->ID), nullptr);
+  EXPECT_EQ(world.GetEntityByID(first->ID), first.Get());
+}
+
+TEST_F(WorldTest, ListsAreOfExactlyOneClassAndStayAsTheyWere) {
+  const auto nobodyYet = world.GetEntities<Guest>();
+  const auto first = world.CreateEntity<Guest>(0, {}, {});
+  const auto one = world.GetEntities<Guest>();
+  world.CreateEntity<Guest>(0, {}, {});
+  EXPECT_EQ(nobodyYet.size(), 2u);  // who asked first sees them come
+  EXPECT_EQ(one.size(), 1u);
+  first->DisposeAll();
+  EXPECT_EQ(one[0], first.Get());
+  EXPECT_EQ(world.GetEntities<Guest>().size(), 1u);
+  world.CreateEntity<AssistCalledEntity>(dummy, {5, 0, -5}, {}, &run.Hero());
+  EXPECT_EQ(world.GetEntities<AssistEntity>().size(), 0u);
+  EXPECT_EQ(world.GetEntities<AssistCalledEntity>().size(), 1u);
+}
+
+TEST_F(WorldTest, ManyConfigIdsShareAClass) {
+  const std::pair<int, int> folded[] = {{10201, 10200}, {10299, 10200}, {10300, 10300}, {10322, 10300}, {10305, 10304},
+                                        {10850, 10800}, {10003, 10001}, {10098, 10002}, {10100, 10100}};
+  for (const auto& [id, shared] : folded) EXPECT_EQ(WorldMgr::GetTypeID(id), shared) << id;
+  const auto wall = world.CreateEntityByTypeID(10003, ETypeEntity::Goods, {}, Rotation::identity);
+  EXPECT_EQ(std::pair(wall->IDType, wall->typeID), std::pair(10003, 10001));
+
+  ErrorLog errors;
+  EXPECT_FALSE(world.CreateEntityByTypeID(100101, ETypeEntity::Monster, {}, Rotation::identity));
+  EXPECT_FALSE(world.CreateEntityByTypeID(10999, ETypeEntity::Goods, {}, Rotation::identity));
+  EXPECT_THAT(errors.Take(),
+              ElementsAre("CreateEntityByTypeID error entID:100101,type:100101",
+                          "CreateEntityByTypeID error entID:10999,type:VIRuziVidod.CRoomObjGoodEntity10999"));
+}
+
+TEST_F(WorldTest, SavesAndComparesItsState) {
+  const int frame = world.CurTick;
+  world.TakeSnapShot(frame);
+  const WorldState before = world.FrameStates().at(frame);
+  EXPECT_EQ(before.CurFrame, frame);
+  Add({5, 0, -5})->DisposeAll();
+  Add({5, 0, -5});
+  run.Step(2);
+  world.TakeSnapShot(frame + 2);
+  EXPECT_EQ(world.FrameStates().at(frame + 2).EntityCnt, before.EntityCnt + 1);
+  world.RollbackTo(frame);
+  EXPECT_EQ(world.CurTick, frame);
+}
+
+// --- who is near
+
+TEST_F(WorldTest, FindsWhoIsNearTheWeakerOneOfTwo) {
+  Player& hero = run.Hero();
+  const TSVector here = hero.Position();
+  const auto far = Add(here + TSVector{0, 0, 3}), left = Add(here + TSVector{-2, 0, 0});
+  const auto right = Add(here + TSVector{2, 0, 0}), dead = Add(here + TSVector{1, 0, 0});
+  run.Step();
+  for (const auto& [monster, x, z] : {std::tuple(far, 0, 3), {left, -2, 0}, {right, 2, 0}, {dead, 1, 0}})
+    monster->SetPosition(here + TSVector{x, 0, z});
+  dead->SetIsDead(true);
+  right->SetHPValue(left->HPValue() - 1);
+
+  EXPECT_THAT(Ids(world.GetRoundEntities(hero, 3, false)), ElementsAre(left->ID, right->ID));  // 3 is not below 3
+  EXPECT_THAT(Ids(world.GetRoundEntities(*left, 3, false)), ElementsAre(hero.ID));
+  EXPECT_THAT(Ids(world.GetRoundMonstersByPos(here, 4, left.Get())), ElementsAre(right->ID, far->ID));
+  EXPECT_THAT(Ids(world.GetRoundMonstersByPos(here, 4, nullptr)), ElementsAre(left->ID, right->ID, far->ID));
+  EXPECT_EQ(world.FindTargetInRange(hero, 5, false, false), right.Get());
+  EXPECT_EQ(world.FindTargetInRange(hero, 2, false, false), nullptr);
+  right->GoLogic->SetLayer(CLayerMgr::Hide);
+  EXPECT_EQ(world.FindTargetInRange(hero, 5, false, false), left.Get());
+  EXPECT_EQ(world.FindTargetInRangeBySameType(*left, 0, 9), far.Get());
+  EXPECT_EQ(world.FindTargetInRange(*far, 3, false, false), nullptr);
+  EXPECT_EQ(world.FindTargetInRange(*far, 3, true, false), &hero);  // 3 is enough to find a hero
+
+  const auto mate = world.CreateEntity<Player>(1001, here + TSVector{0, 0, -1}, {});
+  EXPECT_EQ(world.FindTargetInRange(*far, 9, true, false), mate.Get());  // the last one, not the nearest
+  EXPECT_EQ(world.FindTarget(*far, 9), &hero);
+  EXPECT_FALSE(world.CheckHasObstacle(hero, *far));
+  far->SetPosition(here + TSVector{0, 0, 40});  // behind the walls of the room
+  EXPECT_TRUE(world.CheckHasObstacle(hero, *far));
+}
+
+// --- sides and elements
+
+TEST_F(WorldTest, SomeElementsDoNothingToSome) {
+  AddToSampleGame(R"(
+[Buff_alone]
+iID   iBuffID  iDizzyChance  sAttribute
+9801  9801     0             "Att_Fire;5"
+9802  9802     100           ""
+9803  9803     99            "Att_Poison;1|Att_Ice;1"
+)");
+  const auto monster = Add({5, 0, -5});
+  const auto immune = [&] {
+    std::vector<int> ids;
+    for (const int id : {0, 9801, 9802, 9803, 9899}) {
+      if (world.CheckImmuneElem(monster.Get(), id)) ids.push_back(id);
+    }
+    return ids;
+  };
+  CAttributeBase& attribute = *monster->DataEntity->attribute;
+  EXPECT_THAT(immune(), IsEmpty());
+  attribute.ImmuneElemIce.AddValueCount(1);
+  EXPECT_THAT(immune(), ElementsAre(9802, 9803));
+  attribute.ImmuneElemFire.AddValueCount(1);
+  EXPECT_THAT(immune(), ElementsAre(9801, 9802, 9803));
+}
+
+TEST_F(WorldTest, SidesFollowTheShooter) {
+  const auto monster = Add({5, 0, -5});
+  const auto area = world.CreateEffect({.caller = monster.Get()});
+  const auto bullet = world.CreateEntityByTypeID(1, ETypeEntity::Bullet, {}, Rotation::identity, &run.Hero());
+  EXPECT_EQ(WorldMgr::GetTeam(nullptr), 0);
+  EXPECT_EQ(WorldMgr::GetTeam(bullet.Get()), 1);
+  EXPECT_EQ(WorldMgr::GetTeam(area.Get()), 2);
+  EXPECT_EQ(WorldMgr::GetTeam(world.CreateEffect({}).Get()), 0);
+  EXPECT_EQ(WorldMgr::GetTeam(Make<Guest>().Get()), 3);
+}
+
+// --- who plays
+
+Ref<TOnePVPRoomMemInfo> Member(int64_t uin, int place) {
+  const auto member = Make<TOnePVPRoomMemInfo>();
+  member->lMemGid = uin;
+  member->cMemPos = uint8_t(place);
+  member->stPlayingInfo = Make<TPVPPlayingInfo>();
+  member->stPlayingInfo->iPlayerID = 1001;
+  member->stPlayingInfo->nLvl = 1;
+  return member;
+}
+
+TEST_F(WorldTest, ATeamStandsAroundItsStart) {
+  run.Hero().DisposeAll();
+  const auto room = Make<TMsgResPVPEnterRoom>();
+  Battle_Module::bModeTeam = true;
+  ErrorLog errors;
+  world.CreateTeamAllPlayer();
+  Battle_Module::msgResPVPEnterRoom.Set(room);
+  for (int i = 1; i <= 5; ++i) room->PVPRoomMemInfo.push_back(Member(i + 5, i));
+  world.CreateTeamAllPlayer();
+  EXPECT_THAT(errors.Take(),
+              ElementsAre("CreateTeamAllPlayer error ", "[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值"));
+  EXPECT_TRUE(world.GetPlayers().empty());
+
+  room->PVPRoomMemInfo.resize(3);
+  world.CreateTeamAllPlayer();
+  const auto players = world.GetPlayers();
+  ASSERT_EQ(players.size(), 3u);
+  EXPECT_EQ(players[0]->Position(), (TSVector{4, 0, 0}));
+  EXPECT_EQ(players[1]->Position(), (TSVector{2, 0, 2}));
+  EXPECT_EQ(players[2]->Position(), (TSVector{2, 0, -2}));
+  EXPECT_EQ(world.EntHost(), players[1]);  // who has this account
+  EXPECT_EQ(world.GetPlayerPos(2), (TSVector{2, 0, -2}));
+  EXPECT_EQ(world.GetPlayerPosByLobby(1), (TSVector{5, 0, 2}));
+
+  players[0]->SetIsDead(true);
+  EXPECT_FALSE(world.IsLastLifePlayer(*players[1]) || world.IsLastLifePlayer(*players[0]));
+  players[2]->SetIsDead(true);
+  EXPECT_TRUE(world.IsLastLifePlayer(*players[1]));
+  EXPECT_FALSE(world.AllPlayerIsDead());
+
+  Battle_Module::bModeTeam = false;  // from here on without a server's frames
+  run.Take<NMEvent_UDPOffLine>();
+  const auto kick = Make<TNotifyPVPKickOff>();
+  kick->MemPos = 9;
+  world.OnKickOffPlayer(*kick);
+  run.Step();
+  EXPECT_EQ(world.GetPlayers().size(), 3u);
+  kick->MemPos = 2;
+  world.OnKickOffPlayer(*kick);
+  run.Step();
+  EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
+  EXPECT_EQ(world.GetPlayerByUin(7), nullptr);
+  EXPECT_EQ(world.GetPlayers().size(), 2u);
+}
+
+TEST_F(WorldTest, AMemberWithoutAHeroDoesNotKeepTheOthersFromPlaying) {
+  const auto room = Make<TMsgResPVPEnterRoom>();
+  room->PVPRoomMemInfo = {Member(8, 1), Make<TOnePVPRoomMemInfo>()};
+  Battle_Module::msgResPVPEnterRoom.Set(room);
+  ErrorLog errors;
+  world.CreateTeamAllPlayer();
+  EXPECT_THAT(errors.Take(), Contains("CreateTeamAllPlayer error "));
+  EXPECT_TRUE(world.GetPlayerByUin(8));
+}
+
+}  // namespace
