@@ -8,7 +8,7 @@
 #include "battle/world/frame_sync_mgr.h"
 #include "battle/world/frame_time.h"
 #include "config/blob.h"
-#include "config/data_table_mgr.h"
+#include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "lobby/lobby_services.h"
 #include "net/battle_module.h"
@@ -127,7 +127,7 @@ class Client {
       inputs.push_back(input);
     };
     CGameBoot::Randoms().Seed(options.seed);
-    DataTableMgr::Instance().Init(false);
+    Build::IsEditor = true;  // the packed game, whatever was downloaded
     ListScenes();
     Scenes::Load("Boot");
     Frame();

@@ -160,7 +160,11 @@ TEST(LockstepUtilities, RecordsHaveAJsonForm) {
   EXPECT_EQ(JsonUtil::ToJson(JsonUtil::ToObject<Msg_L2C_RoomInfoUpdate>(text)), text);
   EXPECT_EQ(JsonUtil::ToJson(Ref<RoomInfo>()), "null");
   EXPECT_THROW(JsonUtil::ToObject<RoomInfo>("[]"), Failure);
-  EXPECT_NE(JsonUtil::ToJson(Make<Msg_ServerFrames>()).find("startTick"), std::string::npos);
+  EXPECT_EQ(JsonUtil::ToJson(Make<Msg_ServerFrames>()), R"({"startTick":0,"frames":[]})");
+  const auto account = Make<Msg_CreateAccount>();
+  account->account = "abc123";
+  account->password = "secret";
+  EXPECT_EQ(JsonUtil::ToJson(account), R"({"account":"abc123"})") << "these texts go to logs";
 }
 
 TEST(LockstepMemory, BlocksAreFreedOnceAndComeBackZeroed) {

@@ -9,6 +9,8 @@
 #include "battle/entity/player.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/input_mono.h"
+#include "core/config/frame_config.h"
+#include "core/log/diagnostic.h"
 #include "lobby/requests.h"
 #include "net/battle_module.h"
 #include "net/game_udp_client.h"
@@ -85,6 +87,7 @@ INSTANTIATE_TEST_SUITE_P(ThreadModes, Client,
 TEST_P(Client, GoesFromSceneToSceneAndBack) {
   CGameBoot& boot = *CGameBoot::Instance();
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_DataTableUpdate));
+  EXPECT_TRUE(Diagnostic::CurrentFilePath().starts_with(FrameConfig::LogFilePath())) << Diagnostic::CurrentFilePath();
   const auto threads = ThreadCount();
   std::vector<std::string> entered;
   bool late = false;

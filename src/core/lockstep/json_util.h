@@ -1,5 +1,6 @@
 // Objects as JSON texts and back. A class takes part when it lists its fields, as the battle's messages do: fieldNames
-// holds their names, separated by commas, and Visit calls back with all of them.
+// holds their names, separated by commas, and Visit calls back with all of them. Texts are made for logs: what would
+// let others log in is left out.
 #pragma once
 
 #include "platform/failure.h"
@@ -23,6 +24,10 @@ class JsonUtil {
   }
 
  private:
+  static bool IsSecret(std::string_view name) {
+    return name.ends_with("assword") || name == "Token" || name == "LoginHash" || name == "EncryptHash";
+  }
+
   template <class T>
   static Json Of(const T& value) {
     if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, std::string>) {
@@ -37,6 +42,7 @@ class JsonUtil {
         std::size_t i = 0;
         (members.emplace_back(Trim(names[i++]), Of(fields)), ...);
       });
+      std::erase_if(members, [](const auto& member) { return IsSecret(member.first); });
       return members;
     } else if constexpr (requires { value.begin(); }) {
       Json::List list;

@@ -26,11 +26,11 @@ struct LogFile {
   std::ofstream stream;
   bool hasClearOutDateLog = false, shutdowned = false;
   LogQueue queue;
-};
-LogFile& file = *new LogFile;                // also for those who end after everything else
 
-std::mutex callbackLock;
-Diagnostic::TextCallback Log_Error_CB;
+  std::mutex callbackLock;
+  Diagnostic::TextCallback Log_Error_CB;
+};
+LogFile& file = *new LogFile;  // also for those who end after everything else
 
 constexpr uintmax_t largestFile = 5'242'880;
 
@@ -115,8 +115,8 @@ std::string FormatLogMsg(const std::string& msg) {
 void Tell(const std::string& message) {
   Diagnostic::TextCallback callback;
   {
-    const std::lock_guard lock(callbackLock);
-    callback = Log_Error_CB;
+    const std::lock_guard lock(file.callbackLock);
+    callback = file.Log_Error_CB;
   }
   if (callback) callback(FormatLogMsg(message));
 }
@@ -183,8 +183,8 @@ std::string LogQueue::writeToStream() const {
 }
 
 void Diagnostic::Init(TextCallback, TextCallback, TextCallback errorCB) {
-  const std::lock_guard lock(callbackLock);
-  Log_Error_CB = std::move(errorCB);
+  const std::lock_guard lock(file.callbackLock);
+  file.Log_Error_CB = std::move(errorCB);
   onFailure = [](const char* boundary, const char* text) { Error("{0}: {1}", boundary, text); };
 }
 
