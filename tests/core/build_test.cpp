@@ -2,6 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "core/config/frame_config.h"
+#include "platform/device.h"
+#include "platform/engine/settings.h"
+
 TEST(Build, ReadsAndWritesVersions) {
   struct {
     const char* name;
@@ -11,4 +17,13 @@ TEST(Build, ReadsAndWritesVersions) {
   for (const auto& one : cases) EXPECT_EQ(Build::ResloveVersionNumber(one.name), one.number) << one.name;
   EXPECT_EQ(Build::ParseVersionName_IOS(100200003), "1.2.3");
   EXPECT_EQ(Build::ParseVersionPart(100200003, 100000000, 100000), 2);
+}
+
+TEST(FrameConfig, KeepsItsFoldersBelowTheLastingOne) {
+  EXPECT_EQ(FrameConfig::LogFilePath(), Folders::persistent + "/VIZuved_Logs/");
+  EXPECT_EQ(FrameConfig::AppStoragePath(), Folders::persistent + "/tulk/");
+  EXPECT_TRUE(std::filesystem::is_directory(FrameConfig::AppStoragePath()));
+  StoredSettings::Open("");
+  EXPECT_EQ(FrameConfig::GetPath("first", "some path"), "first");
+  EXPECT_EQ(FrameConfig::GetPath("second", "some path"), "first");
 }

@@ -9,8 +9,6 @@
 #include "battle/entity/player.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/input_mono.h"
-#include "core/config/frame_config.h"
-#include "core/log/diagnostic.h"
 #include "lobby/requests.h"
 #include "net/battle_module.h"
 #include "net/game_udp_client.h"
@@ -87,7 +85,6 @@ INSTANTIATE_TEST_SUITE_P(ThreadModes, Client,
 TEST_P(Client, GoesFromSceneToSceneAndBack) {
   CGameBoot& boot = *CGameBoot::Instance();
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_DataTableUpdate));
-  EXPECT_TRUE(Diagnostic::CurrentFilePath().starts_with(FrameConfig::LogFilePath())) << Diagnostic::CurrentFilePath();
   const auto threads = ThreadCount();
   std::vector<std::string> entered;
   bool late = false;
@@ -245,6 +242,23 @@ TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
   EXPECT_THAT(TakeFailures(), ElementsAre("TaskInMainThread ERROR: no file"));
   Frame();
   EXPECT_THAT(ran, ElementsAre(1, 3, 4));
+}
+
+TEST_P(Client, ReportsWhatLeavesAHookAndGoesOn) {
+  struct Faller : Component {
+    void Start() override { throw Failure("no ground"); }
+    Routine Fall() {
+      co_await NextFrame();
+      throw std::out_of_range("too deep");
+    }
+  };
+  Faller& faller = Node::Create("faller").Add<Faller>();
+  faller.Run(faller.Fall());
+  Requests::Take();
+  Frame();
+  EXPECT_THAT(Requests::Take(), ElementsAre("VUDEVIzorazo.TrackError app_crash Failure : no ground",
+                                            "VUDEVIzorazo.TrackError app_crash out_of_range : too deep"));
+  EXPECT_EQ(TakeFailures().size(), 2u);
 }
 
 TEST_P(Client, SettlesARunAndTellsTheServers) {

@@ -55,10 +55,19 @@ struct Engine::DelayedCall : Object {
   }
 };
 
+void Engine::Report(const char* boundary) noexcept {
+  ReportFailure(boundary);
+  if (!onUncaught) return;
+  try {
+    throw;
+  } catch (const std::exception& failure) { onUncaught(failure); } catch (...) {
+  }
+}
+
 void Engine::Guard(const char* hook, Component& component, void (Component::*call)()) {
   try {
     (component.*call)();
-  } catch (...) { ReportFailure((ClassName(typeid(component)) + "." + hook).c_str()); }
+  } catch (...) { Report((ClassName(typeid(component)) + "." + hook).c_str()); }
 }
 
 void Engine::Wake(Component& component) {
@@ -100,7 +109,7 @@ void Engine::Deliver(std::vector<std::function<void()>>& waiting, const char* wh
   for (const auto& action : std::exchange(waiting, {})) {
     try {
       action();
-    } catch (...) { ReportFailure(what); }
+    } catch (...) { Report(what); }
   }
 }
 
@@ -199,7 +208,7 @@ void RunningRoutine::Step() {
     running &= !routine.IsOver();
   } catch (...) {
     running = false;
-    ReportFailure("routine");
+    Engine::Report("routine");
   }
   stepping = false;
   if (!running) Stop();
@@ -243,7 +252,7 @@ void Engine::MakeCalls() {
     }
     try {
       call->action();
-    } catch (...) { ReportFailure(("call " + call->name).c_str()); }
+    } catch (...) { Report(("call " + call->name).c_str()); }
   }
 }
 

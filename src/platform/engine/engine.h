@@ -26,13 +26,17 @@ class Engine {
   static void Quit();                                   // tells every component, then destroys all there is
   static void NextFrame(std::function<void()> result);  // what comes from outside: at the start of a later frame
   static inline int targetFrameRate = -1;
+  // Told of every failure that leaves a hook, a routine, a call or a tween, once it is reported. The frame goes on.
+  static inline void (*onUncaught)(const std::exception& failure) = nullptr;
 
  private:
   friend Component;
   friend Node;
+  friend RunningRoutine;
   friend class Scenes;
   friend struct Input;
   friend Tween;
+  static void Report(const char* boundary) noexcept;  // of the failure that was just caught
   static void DestroyScene();
   static void Deliver(std::vector<std::function<void()>>& waiting, const char* what);
   static void StepRoutines(bool endOfFrame);

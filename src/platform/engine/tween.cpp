@@ -63,7 +63,7 @@ void Tween::Advance(double seconds) {
       Finish();
   } catch (...) {
     running = false;
-    ReportFailure("tween");
+    Engine::Report("tween");
   }
 }
 

@@ -51,14 +51,18 @@ uint64_t lastTask = 0;
 
 std::terminate_handler former = nullptr;
 
-// Tells of what nobody caught, and leaves the rest to whoever was there before.
-void OnUncaughtException() {
+void TrackCrash(const std::exception& failure) {
+  const std::string name = ClassName(typeid(failure));
+  VUDEVIzorazo::TrackError("app_crash", name.substr(name.rfind(':') + 1) + " : " + failure.what());
+}
+
+// What ends the process. The rest is left to whoever was there before.
+void OnTerminate() {
   if (const std::exception_ptr failure = std::current_exception()) {
     try {
       std::rethrow_exception(failure);
     } catch (const std::exception& exception) {
-      const std::string name = ClassName(typeid(exception));
-      VUDEVIzorazo::TrackError("app_crash", name.substr(name.rfind(':') + 1) + " : " + exception.what());
+      TrackCrash(exception);
     } catch (...) {}
   }
   if (former) former();
@@ -113,7 +117,8 @@ void CGameBoot::Awake() {
   Engine::targetFrameRate = TargetRenderFPS;
   Screen::sleepTimeout = Screen::neverSleeps;
   GetNode().KeepAcrossScenes();
-  former = std::set_terminate(OnUncaughtException);
+  Engine::onUncaught = TrackCrash;
+  former = std::set_terminate(OnTerminate);
   Run(InitFrame());
   DataTableMgr::Instance();
   CDTMgr::Instance().Reset();
@@ -160,6 +165,7 @@ void CGameBoot::OnApplicationQuit() {
 void CGameBoot::OnDestroy() {
   if (_Instance.Get() != this) return;
   TearDownLauncher();
+  Engine::onUncaught = nullptr;
   std::set_terminate(former);
   TakeTasks();  // nobody is left to run them
   _Instance = {};
