@@ -30,13 +30,14 @@ class Bullet1090101 : public BulletBaseEntity {
     TrigHurt(target);
   }
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
-    auto* const living = col.EntityAs<Entity>();
-    if (!enableCol || !living) return;
-    const auto hurt = m_AtkEntList.find(living->ID);
+    const Ref<BaseEntity> entity(col.Entity());
+    auto* const target = dynamic_cast<IAttackable*>(entity.Get());
+    if (!enableCol || !target || WorldMgr::IsSameTeam(EntityOwn.Get(), entity.Get())) return;  // a blow may have turned it
+    const auto hurt = m_AtkEntList.find(entity->ID);
     if (hurt == m_AtkEntList.end() || mWorldMgr->CurTime() - hurt->second <= m_AtkRate) return;
     hurt->second = mWorldMgr->CurTime();
-    TrigHurt(*living);
-    EndOnTouched(*living);
+    TrigHurt(*target);
+    if (auto* const living = dynamic_cast<Entity*>(entity.Get())) EndOnTouched(*living);
   }
   void OnCustomCollisionExit(const CustomTSCollision& col) override {
     if (const BaseEntity* const entity = col.Entity()) m_AtkEntList.erase(entity->ID);

@@ -1,0 +1,92 @@
+// Bullets of weapons that do more than their kind, in a room of the sample level that fights.
+#include <gmock/gmock.h>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/combat/entity_data.h"
+#include "battle/level/level_run.h"
+#include "battle/level/room_instance.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+// They stand where they are made and touch whoever is within 4 m, through entities and walls.
+constexpr const char* rows = R"(
+[Character_Char]
+iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality  sBodyScale  sActionSpeed         iReadCollider
+990001  Target  2        2         10010101   0       5        100000  1         1           1|1|1|1|1|1|1|1|1|1  0
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sAttackSpeed  iHurtShapeType  sHurtShapeParam  iSpecialAttribute  iDebuffID
+1090101    10       20         0       0           1          0.5           1               4000|8000|0      6                  0
+1090201    0        20         0       0           1          0.5           1               4000|8000|0      6                  5003
+1090301    50       20         0       0           1          0             1               4000|8000|0      6                  5003
+)";
+
+struct WeaponBulletsTest : testing::Test {
+  LevelRun run{[] { AddToSampleGame(rows); }};
+  TSVector middle;
+
+  WeaponBulletsTest() {
+    run.Step(60);
+    CRoomInstance& room = *run.Map().GetCurRoomInstance();
+    room.SetRoomState(ERoomState::eFight);
+    middle = room.GetRoomCenterWorldPos();
+    middle.y = 0;
+    Hero().SetPosition(middle);
+    Hero().DataEntity->attribute->Excute("CritRate%", -100'0000);
+  }
+  Player& Hero() { return run.Hero(); }
+  Ref<MonsterEntity> Target(TSVector from) {
+    const auto made = run.World().CreateEntity<MonsterEntity>(990001, middle + from, Rotation::identity);
+    run.Step(3);
+    made->SetPosition(middle + from);
+    return made;
+  }
+  Ref<BulletBaseEntity> Fire(int id) {
+    return run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = &Hero(), .BulletID = id, .pos = middle, .faceTarget = false});
+  }
+  static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
+};
+
+TEST_F(WeaponBulletsTest, HurtAgainWhoStaysInThem) {
+  const auto enemy = Target({0, 0, 3});
+  Fire(1090101);
+  std::vector<int> frames;
+  for (int frame = 1; frame <= 20; ++frame) {
+    const int64_t before = Lost(*enemy);
+    run.Step();
+    if (Lost(*enemy) != before) frames.push_back(frame);
+    if (frame == 11) enemy->SetPosition(middle + TSVector{0, 0, 8});
+    if (frame == 13) enemy->SetPosition(middle + TSVector{0, 0, 3});  // who comes back is hurt at once
+  }
+  EXPECT_THAT(frames, ElementsAre(1, 9, 14));
+}
+
+TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfAHurt) {
+  const auto enemy = Target({0, 0, 3});
+  Fire(1090201);
+  run.Step(2);
+  EXPECT_EQ(Lost(*enemy), 0);
+  EXPECT_TRUE(enemy->GetBuffByID(5003));
+}
+
+TEST_F(WeaponBulletsTest, HurtTheMoreTheNearerTheyAre) {
+  constexpr FP body = 0.8_fp;
+  const auto lost = [&](FP distance) {
+    const auto enemy = Target({0, 0, distance + body});
+    Fire(1090301);
+    run.Step(2);
+    const int64_t hurt = Lost(*enemy);
+    enemy->DisposeAll();
+    return hurt;
+  };
+  const int64_t near = lost(0.5_fp), further = lost(1.5_fp), far = lost(2.5_fp);
+  EXPECT_GT(far, 0);
+  EXPECT_GT(further, far);
+  EXPECT_EQ(near - further, further - far);
+}
+
+}  // namespace
