@@ -13,6 +13,7 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "net/battle_module.h"
+#include "platform/text.h"
 #include "shell/nodes/bridges.h"
 
 namespace {
@@ -56,6 +57,12 @@ const KillRateRecoverDataOne* KillRateRecoverData::FilterDataOne(FP hpPercent) c
 void OverShieldData::Init(int onceNum, int maxNum, int fxID, int fxIDEnd) {
   const auto& effects = CDTMgr::Instance().DT_Fx_Fx;
   *this = {onceNum, maxNum, fxID, fxIDEnd, effects.GetItemByID(fxID), effects.GetItemByID(fxIDEnd)};
+}
+
+void IceElemExtraData::Init(const std::vector<std::string>& argArr) {
+  if (argArr.size() < 4) return Diagnostic::Error("[IceElemExtraData] Init argArr.Length < 4");
+  const auto number = [&](std::size_t i) { return ParseInt(argArr[i]).value_or(0); };
+  *this = {.mInterval = number(0), .mDizzyTime = number(1), .mFormuStr = argArr[2], .mCD = number(3)};
 }
 
 // --- life

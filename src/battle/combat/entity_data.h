@@ -57,6 +57,7 @@ struct IceElemExtraData {
   int mInterval = 100000, mDizzyTime = 0;
   std::string mFormuStr;  // the effect of each freeze
   int mCD = 0;
+  void Init(const std::vector<std::string>& argArr);
 };
 
 // A value of a buff or a bullet, strengthened by what its source adds to an element.

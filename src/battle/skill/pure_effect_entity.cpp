@@ -52,6 +52,7 @@ void PureEffectEntity::SetTransformDelay(FP delay, TSVector position, Rotation r
   if (delay <= 0) return;
   mTimerSys->AddDelayToTrrgger(
       [self = Ref(this), position, rotation](FP) {
+        if (self->IsDisposed()) return;
         self->SetPosition(position);
         self->transform->SetRotation(rotation);
       },

@@ -109,7 +109,8 @@ void Skill::FrameTick() {
 }
 
 void Skill::OnStop() {
-  if (const auto& machine = EntCaster->AnimComp->AniFSMMachine) {
+  const auto& machine = EntCaster->AnimComp->AniFSMMachine;
+  if (machine && !EntCaster->IsDead()) {  // who fell meanwhile stays down
     const std::string_view before = machine->HistoryState();
     if (before == "Idle" || before == "Run") machine->ResumeHistory();
   }

@@ -10,6 +10,7 @@
 #include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/hero_skill_random.h"
+#include "battle/skill/passive_cfg.h"
 #include "battle/skill/passive_spell.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"
@@ -349,6 +350,41 @@ TEST(SkillOffer, KnowsWhatTheHeroBringsAlong) {
 }
 
 // --- skills and effects that are configured in code
+
+TEST_F(SkillPartsTest, PassiveRecordsTestAndReadTheirValues) {
+  PassivePreConditionCfg_Random chance;
+  const auto passes = [&](int percent) {
+    int count = 0;
+    chance.mValue = percent;
+    for (int i = 0; i < 200; ++i) count += chance.IsValid();
+    return count;
+  };
+  EXPECT_EQ(passes(100), 200);
+  EXPECT_NEAR(passes(50), 100, 40);
+  EXPECT_LT(passes(0), 20);
+  const PassiveTargetFilter_HpPercent alive;
+  EXPECT_TRUE(alive.IsValid(Dummy()));
+  Dummy().DataEntity->CurrentHP = 0;
+  EXPECT_FALSE(alive.IsValid(Dummy()));
+
+  LayerRecoverData recover;
+  recover.Init({"4", "Attack% + 5"});
+  EXPECT_EQ(std::tuple(recover.mCheckType, recover.mAttrStr, recover.mSymbol, recover.mValue),
+            std::tuple(LayerRecoverCheckType::Boss, "Attack%", 1, 0.05f));
+  SkillExtraAttrModifier modifier;
+  modifier.Init({"5003", "a;b"});
+  EXPECT_EQ(modifier.mTargetBuffID, 5003);
+  EXPECT_THAT(modifier.mAttrValueList, ElementsAre("a", "b"));
+  IceElemExtraData ice;
+  ice.Init({"2000", "500", "x", "3000"});
+  EXPECT_EQ(std::tuple(ice.mInterval, ice.mDizzyTime, ice.mFormuStr, ice.mCD), std::tuple(2000, 500, "x", 3000));
+  ErrorLog log;
+  ice.Init({"1", "2", "3"});
+  recover.Init({"1"});
+  modifier.Init({"1"});
+  EXPECT_EQ(log.Take().size(), 3u);
+  EXPECT_EQ(ice.mInterval, 2000);
+}
 
 TEST_F(SkillPartsTest, ConfiguredSkillsAndEffectsComeAndGo) {
   ErrorLog log;

@@ -3,6 +3,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
 #include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/effect_kinds.h"
@@ -110,6 +111,14 @@ TEST_F(SkillsTest, AnotherSkillEndsTheOneThatRuns) {
   run.Hero().SkillComp->ChangeActiveSkill(99999);  // which has no file
   run.Step(1, 2);
   EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
+}
+
+TEST_F(SkillsTest, WhoFallsDuringHisSkillStaysDown) {
+  run.Step(1, 2);
+  run.Step(2);
+  LevelRun::Kill(run.Hero());
+  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 30));
+  EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");
 }
 
 TEST_F(SkillsTest, PassiveSkillsComeAndGoWithoutATrace) {
