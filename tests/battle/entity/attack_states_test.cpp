@@ -85,6 +85,19 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttack
   }
 }
 
+TEST(AttackStates, WhoseWeaponIsStillOutTriesOnce) {
+  Attacks gun(80001, [] {
+    auto& row = const_cast<TWeapon_Remote&>(*CDTMgr::Instance().DT_Weapon_Remote.GetItemByID(80001));
+    row.sAttackEnd = "AttackEnd";
+    row.iAttackEndClipLen = 1000;
+  });
+  gun.run.Hero().WeaponHolded = false;
+  gun.run.Take<LMEvent_AniPlay>();
+  EXPECT_THAT(gun.Shots("phhhhhhhh"), IsEmpty());
+  const auto played = gun.run.Take<LMEvent_AniPlay>();
+  EXPECT_EQ(std::ranges::count(played, "AttackEnd", &LMEvent_AniPlay::AniName), 1);
+}
+
 TEST(AttackStates, AComboGoesOnWithThePressThatComesInTime) {
   Attacks sword(90001);
   EXPECT_EQ(sword.FramesOf("Skill", "p......................"), 6);
