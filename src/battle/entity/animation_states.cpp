@@ -154,9 +154,9 @@ void AniFSMState_raw::AniEnd() {
   _isAniEnd = true;
   const auto ended = std::exchange(clip, {});
   ResetSpeedExtras();
+  const int run = Run();
   if (ended.end) ended.end();
-  if (ended.canAbort) IsAnyFromState = true;
-  if (ended.isResume) Machine->ResumeHistory();
+  if (ended.isResume && run == Run()) Machine->ResumeHistory();  // unless something else has begun at its end
 }
 
 void AniFSMState_raw::Exit() {

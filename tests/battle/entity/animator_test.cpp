@@ -98,6 +98,16 @@ TEST_F(AnimatorTest, TellsWhoPlaysAClipHowItEnds) {
   EXPECT_EQ(Machine().CurStateName(), "Idle");
 }
 
+TEST_F(AnimatorTest, LetsAClipFollowAnotherAtItsEnd) {
+  bool ended = false;
+  const auto second = [&] { Machine().PlayAni({.aniClipName = "Dead", .end = [&] { ended = true; }}); };
+  Machine().PlayAni({.aniClipName = "Hitted", .isResume = true, .end = second});
+  run.Step(15);  // 0.3 s of the one, and part of the other's second
+  EXPECT_EQ(Machine().CurStateName(), "RAW");
+  run.Step(10);
+  EXPECT_TRUE(ended);
+}
+
 TEST_F(AnimatorTest, FindsTheBaseOfAWeaponsClip) {
   const std::pair<const char*, const char*> cases[] = {{"GunIdle", "Idle"},
                                                        {"MofaFowardAttackPrev", "FowardAttackPrev"},
