@@ -35,7 +35,8 @@ class LobbyServices {
     return kept ? kept->vecWeapon : Records<TWeapon>();
   }
   virtual Records<TBaseNpcInfo> NpcFavoInfos() { return {}; }
-  virtual std::map<int, Records<TUserTaskInfo>> GetAllTaskInfo() { return {}; }
+  virtual std::map<int, Records<TUserTaskInfo>> GetAllTaskInfo() { return {}; }  // by who gave the tasks
+  virtual Records<TUserTaskInfo> TaskList() { return {}; }                       // all of the player's
 
   virtual void SendChangeItemReq(int, int, int, bool, int, int64_t) {}  // id, count, place, discarded, wear, unique id
   virtual void SendReqReportTaskProgress(int, int, int) {}              // desire type, desire, victim

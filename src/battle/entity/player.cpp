@@ -376,7 +376,7 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
     const auto leader = IsSelf ? mWorldMgr->GetLeaderMemberInfo() : nullptr;
     if (leader && leader->uUin == PlayerUinID) CheckReportKillTask(leader->vecTaskData, deadID);
   } else if (CGameBootState::IsBattleState() && own) {
-    for (const auto& [key, tasks] : LobbyServices::Get().GetAllTaskInfo()) CheckReportKillTask(tasks, deadID);
+    CheckReportKillTask(LobbyServices::Get().TaskList(), deadID);
   }
 
   constexpr int keyboard = 83022, bomb = 80021;

@@ -17,6 +17,7 @@
 #include "battle/world/physics_objects.h"
 #include "net/battle_module.h"
 #include "proto/frame_sync.h"
+#include "proto/task.h"
 #include "ui/framework/app_panel.h"
 
 namespace {
@@ -132,6 +133,32 @@ TEST_F(HeroTest, EatsBetweenFights) {
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_Callback>(), IsEmpty());
   EXPECT_THAT(run.Take<LMEvent_OnBuffShowTip>(), SizeIs(1));
+}
+
+TEST_F(HeroTest, ReportsWhatHisTasksWantKilled) {
+  struct Tasks : LobbyServices {
+    std::vector<int> reports;
+    int bounties = 0;
+    Records<TUserTaskInfo> TaskList() override {
+      Records<TUserTaskInfo> tasks;
+      for (const auto& [state, kind] : {std::pair(1, 1002), {1, 1003}, {2, 1002}}) {
+        const auto desire = Make<TSimpleDesire>();
+        desire->iCommonId = kind;
+        desire->iDesireId = 10 * state + kind;
+        tasks.push_back(Make<TUserTaskInfo>());
+        tasks.back()->bTaskState = state;
+        tasks.back()->vecDesire = {desire};
+      }
+      return tasks;
+    }
+    void SendReqReportTaskProgress(int, int desire, int victim) override { reports = {desire, victim}; }
+    void CheckReportKillTask(const std::vector<int>&, int) override { ++bounties; }
+  } lobby;
+  LobbyServices::Set(&lobby);
+  const auto monster = run.World().CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
+  monster->BeHit(run.Hero().GoLogic.Get(), 99, {}, 0, false, EAttackType::Normal, false);
+  EXPECT_THAT(lobby.reports, ElementsAre(1012, 119999));
+  EXPECT_EQ(lobby.bounties, 1);
 }
 
 TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {
