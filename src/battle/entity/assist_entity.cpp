@@ -6,6 +6,7 @@
 #include "battle/entity/player.h"
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "config/tables.h"
 #include "shell/app/layers.h"
@@ -47,7 +48,8 @@ void AssistEntity::FrameTick() {
 void AssistEntity::OnEnterNewRoom(const std::string&, int, const EventArgs& args) {
   if (!CallerEntity || args.empty()) return;
   const auto* const player = args[0].Entity<Player>();
-  if (player && player->ID == CallerEntity->ID) SetPosition(CallerEntity->Position());
+  const bool lives = GoLogic && GoLogic->IsInWorld();  // else it stays where it fell
+  if (lives && player && player->ID == CallerEntity->ID) SetPosition(CallerEntity->Position());
 }
 
 void AssistEntity::OnDead() {
