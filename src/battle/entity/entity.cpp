@@ -200,7 +200,10 @@ void Entity::RemoveControllers() {
 // --- buffs and skills
 
 void Entity::AddBuffInternal(int buffID, std::vector<FP> args) { mWorldMgr->SendBuff(this, buffID, std::move(args)); }
-void Entity::RemoveBuff(int buffID) { RemoveBuffByID(buffID); }
+void Entity::RemoveBuff(int buffID) {
+  if (BuffComp) BuffComp->RemoveBuff(buffID);
+  RemoveBuffByID(buffID);
+}
 CBuffEffect* Entity::GetBuffByID(int buffID) const {
   const auto* const buffs = GetController<CBuffMgr>();
   return buffs ? buffs->GetBuffByID(buffID) : nullptr;

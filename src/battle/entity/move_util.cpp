@@ -29,11 +29,13 @@ TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask
   for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(origin, dir, front + length, mask, &ent)) {
     if (CustomLayerCollisionMatrix::CollisionEnabled(ent.GoLogic->Layer(), hit.gameObject->Layer())) continue;
     if (LetsPass(hit, pos, dir)) continue;
-    final = dir * Clamp(hit.distance - front, 0, length);
+    const FP way = Max(hit.distance - front, 0);
+    if (way >= length) break;  // he only comes up to it
+    final = dir * way;
     blocker = hit;
     break;  // the nearest
   }
-  if (slipping && blocker && final.Length() < length) {
+  if (slipping && blocker) {
     if (auto* const entity = dynamic_cast<Entity*>(&ent)) entity->DispatchEvent(EntityEvent::MoveIsBlocked, 0);
     const TSVector toward = blocker->point - pos;
     const TSVector slide = toward - blocker->normal * toward.Dot(blocker->normal);  // along the surface
