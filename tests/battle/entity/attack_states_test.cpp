@@ -86,10 +86,12 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttack
 }
 
 TEST(AttackStates, WhoseWeaponIsStillOutTriesOnce) {
-  Attacks gun(80001, [] {
-    auto& row = const_cast<TWeapon_Remote&>(*CDTMgr::Instance().DT_Weapon_Remote.GetItemByID(80001));
-    row.sAttackEnd = "AttackEnd";
-    row.iAttackEndClipLen = 1000;
+  Attacks gun(88802, [] {
+    AddToSampleGame(R"(
+[Weapon_Remote]
+iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iBulletType  sBulletID  iAllowLongPress  sAttackEnd  iAttackEndClipLen
+88802      1            12            12       1           3000          1            80001001   1                AttackEnd   1000
+)");
   });
   gun.run.Hero().WeaponHolded = false;
   gun.run.Take<LMEvent_AniPlay>();
