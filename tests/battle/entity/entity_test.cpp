@@ -7,6 +7,7 @@
 #include "battle/ai/engine/summon.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/assist_entity.h"
 #include "battle/entity/entity_comp.h"
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/level_run.h"
@@ -190,6 +191,24 @@ TEST_F(LivingEntity, EndsOnceWithWhomItFollows) {
   EXPECT_FALSE(stays->IsDisposed());
   EXPECT_THAT(run.Take<LMEvent_UnBindView>(), SizeIs(2));
   EXPECT_EQ(run.World().GetEntityByID(b->ID), nullptr);
+}
+
+TEST_F(LivingEntity, AHelperComesAlongWithItsHeroWhileItLives) {
+  Player& hero = run.Hero();
+  const auto help = [&] {
+    return run.World().CreateEntity<AssistCalledEntity>(dummy, {6, 0, -5}, Rotation::identity, &hero);
+  };
+  const auto helper = help(), fallen = help();
+  run.Step(3);
+  Hit(*fallen, 99);
+  run.Step(2);
+  const TSVector start = helper->Position(), grave = fallen->Position();
+  const auto other = run.World().CreateEntity<Player>(1001, {5, 0, -5}, {});
+  run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {other});
+  EXPECT_EQ(helper->Position(), start);
+  run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {Ref(&hero)});
+  EXPECT_EQ(helper->Position(), hero.Position());
+  EXPECT_EQ(fallen->Position(), grave);
 }
 
 TEST_F(LivingEntity, IsMissedOnceByWhoSummonedIt) {

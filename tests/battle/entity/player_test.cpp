@@ -72,6 +72,32 @@ TEST_F(HeroTest, WalksAtFullSpeedHoweverLittleTheStickIsPushed) {
   EXPECT_EQ(State(hero), "Idle");
 }
 
+TEST_F(HeroTest, GoesAsFarAsWallsAndBodiesLetHim) {
+  Player& hero = run.Hero();
+  const float step = hero.MoveSpd.ToFloat() * 0.066f;
+  const auto way = [&](TSVector2 stick, int frames) {
+    const TSVector before = hero.Position();
+    run.stick = stick;
+    run.Step(frames);
+    return hero.Position() - before;
+  };
+  way({0, 1}, 40);
+  EXPECT_EQ(way({0, 1}, 3), TSVector());
+  way({1, 1}, 1);
+  const TSVector along = way({1, 1}, 2);
+  EXPECT_NEAR(along.x.ToFloat(), 2 * step, 0.001);
+  EXPECT_NEAR(along.z.ToFloat(), 0, 0.001);
+
+  const auto add = [&](TSVector at) { return run.World().CreateEntity<MonsterEntity>(119999, at, Rotation::identity); };
+  const auto onTop = add(hero.Position());
+  EXPECT_NEAR(way({-1, 0}, 2).x.ToFloat(), -2 * step, 0.001);
+  onTop->DisposeAll();
+  const auto ahead = add(hero.Position() - TSVector{0, 0, 3});
+  way({0, -1}, 20);
+  const float gap = (hero.Position().DistanceTo(ahead->Position()) - hero.GetRadius() - ahead->GetRadius()).ToFloat();
+  EXPECT_TRUE(0 <= gap && gap < step) << gap;  // the last step would not have fitted in
+}
+
 TEST_F(HeroTest, AnimatesHisAttackByTheWayHeGoes) {
   const auto gunner = run.World().CreateEntity<Player>(1001, {5, 0, -5}, {});
   gunner->InitWeapon();
@@ -108,6 +134,75 @@ TEST_F(HeroTest, LeavesAPickedItemToTheMainCore) {
   ASSERT_THAT(picked, SizeIs(1));
   EXPECT_EQ(std::pair(picked[0].propData.IiD, picked[0].propData.Numebr), std::pair(30101, 2));
   EXPECT_THAT(run.Hero().BattleData().GetItemList(), IsEmpty());  // where it comes to from there
+}
+
+TEST_F(HeroTest, DoesWhatComesBackWithHisInput) {
+  Player& hero = run.Hero();
+  CBattleData& data = hero.BattleData();
+  const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
+  const auto come = [&](auto fill) {
+    const auto input = Make<TPlayerInputData>();
+    fill(*input);
+    hero.SyncFrameDataItem(input.Get());
+    hero.SyncFrameDataSkill(input.Get());
+    hero.SyncFrameDataBuff(input.Get());
+    hero.SyncFrameDataAttr(input.Get());
+  };
+  const auto item = [&](int id, int count, bool add) {
+    come([&](TPlayerInputData& input) {
+      input.oprateItems = Make<TOprateItem>();
+      input.oprateItems->nItemID = id, input.oprateItems->nItemCount = count, input.oprateItems->bAdd = add;
+    });
+  };
+  const auto buff = [&](bool add) {
+    come([&](TPlayerInputData& input) {
+      input.oprateBuffs = Make<TOprateBuff>();
+      input.oprateBuffs->nBuffId = 5001, input.oprateBuffs->bAdd = add;
+    });
+  };
+  const auto attribute = [&](int thousandths, uint8_t oper) {
+    come([&](TPlayerInputData& input) {
+      input.oprateAttrs = Make<TPVPProperty>();
+      input.oprateAttrs->PropName = 5, input.oprateAttrs->iPropValue = thousandths, input.oprateAttrs->oper = oper;
+    });
+  };
+
+  come([](TPlayerInputData&) {});
+  item(1, 30, true);
+  EXPECT_EQ(data.GetGold(), 30);
+  hero.DataEntity->CurrentMP = 10;
+  item(3, 5, true);
+  EXPECT_EQ(hero.DataEntity->CurrentMP, 15);
+  item(30101, 2, true);
+  ASSERT_THAT(data.GetItemList(), SizeIs(1));
+  item(30101, 2, false);
+  EXPECT_THAT(data.GetItemList(), IsEmpty());
+
+  const int64_t plain = attack();
+  buff(true);
+  EXPECT_EQ(attack(), plain + 10);
+  buff(false);
+  EXPECT_EQ(attack(), plain);
+  attribute(7000, 1);
+  EXPECT_EQ(attack(), plain + 7);
+  attribute(7000, 2);
+  EXPECT_EQ(attack(), plain);
+}
+
+TEST_F(HeroTest, GetsEnergyForHitsAndKills) {
+  Player& hero = run.Hero();
+  for (const char* const change : {"HitRecoverMP% + 10000", "HitRecoverMPPercent_RecoverMP + 3", "KillRecoverMP + 5"}) {
+    hero.DataEntity->ExcuteAttributes(change);
+  }
+  const auto monster = run.World().CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
+  const auto gain = [&](BaseEntity& source, int num) {
+    hero.DataEntity->CurrentMP = 10;
+    monster->BeHit(source.GoLogic.Get(), num, {}, 0, false, EAttackType::Normal, false);
+    return hero.DataEntity->CurrentMP - 10;
+  };
+  EXPECT_EQ(gain(hero, 1), 3);
+  EXPECT_EQ(gain(*monster, 1), 0);
+  EXPECT_EQ(gain(hero, 99), 8);
 }
 
 TEST_F(HeroTest, EatsBetweenFights) {
