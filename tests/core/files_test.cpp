@@ -108,7 +108,7 @@ TEST_F(Files, TheLogSurvivesTheLossOfItsFolder) {
     errors.clear();
     for (int i = 0; i < 2; ++i) Diagnostic::Error("lost");
     fs::remove(root + "log");
-    std::exit(errors.size() == 3 && errors[0].find("no log files") != std::string::npos ? 0 : 1);
+    std::_Exit(errors.size() == 3 && errors[0].find("no log files") != std::string::npos ? 0 : 1);
   };
   EXPECT_EXIT(loseForGood(), testing::ExitedWithCode(0), "");
 }

@@ -1,5 +1,7 @@
 #include "core/files/file_util.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <sstream>
@@ -28,7 +30,10 @@ void Reported(const char* prefix, Action action) {
 class NewFile {
  public:
   explicit NewFile(const std::string& path)
-      : path(path), beside(path + ".new" + std::to_string(ThreadId())), stream(beside, std::ios::binary) {
+      : path(path),
+        beside(path + ".new" + std::to_string(getpid()) + "-" +
+               std::to_string(ThreadId())),  // others may write it, too
+        stream(beside, std::ios::binary) {
     if (!stream) throw Failure("cannot create " + path);
   }
   ~NewFile() {

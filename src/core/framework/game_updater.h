@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/engine/node.h"
-#include "platform/handler.h"
+#include "platform/shared_handlers.h"
 
 // Pauses add up: the game goes on when each has ended.
 class CGameMgr {
@@ -26,7 +26,8 @@ class CGameUpdater : public Component {
  public:
   using TimeHandler = Handler<float>;
   using Action = Handler<>;
-  // Whoever adds something creates the updater. Handlers get the frame's length, unscaled for who ignores pauses.
+  // Whoever adds something creates the updater; once there is one, other threads may add and remove, too. Handlers get
+  // the frame's length, unscaled for who ignores pauses.
   static void AddToUpdater(const TimeHandler& handler, bool IgnoreTimeScale = false);
   static void RemoveFromUpdater(const TimeHandler& handler);
   static void AddLateUpdate(const Action& action) { GetUpdater().onLateUpdate.Add(action); }
@@ -48,8 +49,8 @@ class CGameUpdater : public Component {
   void Update() override;
   void LateUpdate() override;
 
-  HandlerList<float> OnUpdateFixedTime, onUpdate, onUpdateUI, OnUpdateUIFixedTime;
-  HandlerList<> onLateUpdate, onFixedUpdate;
+  SharedHandlers<float> OnUpdateFixedTime, onUpdate, onUpdateUI, OnUpdateUIFixedTime;
+  SharedHandlers<> onLateUpdate, onFixedUpdate;
   double sinceFixedUpdate = 0;  // seconds
   static inline Weak<CGameUpdater> updater;
 };
