@@ -35,6 +35,12 @@ ZipReader::ZipReader(const std::string& path, const std::string& password) {
 ZipReader::~ZipReader() = default;
 
 void ZipReader::Read(std::size_t index, const std::function<void(std::string_view)>& take) const {
+  // The library leaks when it finds out by itself.
+  zip_stat_t info;
+  if (zip_stat_index(archive->zip, index, 0, &info) != 0 || !zip_compression_method_supported(info.comp_method, 0) ||
+      !zip_encryption_method_supported(info.encryption_method, 0)) {
+    throw Failure("cannot unpack " + entries[index].name + ": packed in an unknown way");
+  }
   const std::unique_ptr<zip_file_t, decltype(&zip_fclose)> file(zip_fopen_index(archive->zip, index, 0), zip_fclose);
   if (!file) throw Failure("cannot open " + entries[index].name + ": " + zip_strerror(archive->zip));
   char block[4096];
