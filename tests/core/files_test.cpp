@@ -6,6 +6,7 @@
 #include "core/files/file_util.h"
 #include "core/log/diagnostic.h"
 #include "platform/clock.h"
+#include "platform/failure.h"
 #include "platform/formats/zip.h"
 #include "support/failures.h"
 
@@ -163,8 +164,22 @@ TEST_F(Files, NothingLeavesItsFolder) {
   FileUtils::removeFileList(root + "list", out);
   EXPECT_TRUE(fs::exists(root + "keep"));
   EXPECT_FALSE(fs::exists(out + "/a/b/c.txt"));
+}
+
+TEST_F(Files, ADamagedArchiveLeavesNoHalfFiles) {
+  const std::string out = root + "update/", archive = root + "update.zip";
+  fs::create_directories(out);
+  FileUtils::SaveFile(out + "one", "old");
+  FileUtils::SaveFile(out + "two", "old");
+  std::string bytes = MakeZip({{"one", "new", {}}, {"two", std::string(9'000, 'x') + "new", {}}});
+  bytes[bytes.find("two") + 6] ^= 1;
+  FileUtils::SaveFile(archive, bytes);
+  EXPECT_THROW(FileUtils::ExtractZipFile(archive, out), Failure);
+  EXPECT_EQ(FileUtils::getDataFromFile(out + "one"), "new");
+  EXPECT_EQ(FileUtils::getDataFromFile(out + "two"), "old");
+  EXPECT_EQ(std::distance(fs::directory_iterator(out), {}), 2);
   FileUtils::SaveFile(archive, "PK no archive");
-  EXPECT_ANY_THROW(FileUtils::ExtractZipFile(archive, out));
+  EXPECT_THROW(FileUtils::ExtractZipFile(archive, out), Failure);
 }
 
 TEST_F(Files, FailedCopiesAndDamagedDataLoseNothing) {

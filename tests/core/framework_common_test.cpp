@@ -1,13 +1,17 @@
 #include <gmock/gmock.h>
 
+#include "battle/world/random_mgr.h"
 #include "core/framework/common_function.h"
 #include "core/framework/game_object_pool.h"
 #include "core/framework/resource_mgr.h"
+#include "core/framework/weight_random.h"
+#include "lobby/requests.h"
 #include "platform/date_time.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
 #include "support/config.h"
 #include "support/engine.h"
+#include "ui/framework/app_panel.h"
 
 using testing::ElementsAre;
 
@@ -68,6 +72,49 @@ TEST(CommonFunction, ReadsDropsAndFindsWeapons) {
   EXPECT_EQ(drops[0].iCount, 5);
   EXPECT_EQ(drops[1].iID * 10 + drops[1].iCount, 31);
   EXPECT_THROW(CommonFunction::ParseDropItemOne("7"), Failure);
+
+  LoadConfig(
+      "[Character_Char]\niID sStrengthen\n7 1;101|2;102|3;103\n"
+      "[Character_Strengthen]\niID iStrengthenWeaponID\n101 80001\n102 80002\n103 0\n");
+  for (const auto& [level, weapon] : {std::pair{0, 5}, {1, 80001}, {2, 80002}, {3, 80002}}) {
+    EXPECT_EQ(CommonFunction::GetStrengthenWeaponID(7, level, 5), weapon) << level;
+  }
+}
+
+TEST(WeightRandom, DrawsFromTheBattlesChance) {
+  RandomMgr random;
+  WeightRandom<> picker;
+  EXPECT_THROW(picker.GetRandom(), Failure);
+  picker.Add(7, 3), picker.Add(8, 0), picker.Add(9, 5);
+  EXPECT_EQ(picker.ToString(), "7:3 8:0 9:5 ");
+  for (int i = 0; i < 50; ++i) {
+    CustomTSRandom same;
+    same.randSeed = random.Seed();
+    EXPECT_EQ(picker.GetRandom()->id, same.Next() % 8 < 3 ? 7 : 9);
+  }
+  struct Prize : WeightRandomDataBase {
+    using WeightRandomDataBase::WeightRandomDataBase;
+  };
+  WeightRandom<Prize> prizes;
+  const uint64_t seed = random.Seed();
+  EXPECT_THROW(prizes.GetRandom(), Failure);
+  prizes.Add(Make<Prize>(4), 1);
+  EXPECT_EQ(prizes.GetRandom()->id, 4);
+  EXPECT_EQ(random.Seed(), seed) << "there was nothing to choose";
+}
+
+TEST_F(EngineTest, AnOpenItemTipChangesItsContent) {
+  App_Panel::Instance() = {};
+  Requests::Take();
+  Node& slot = Node::Create("slot");
+  CommonFunction::ShowItemTipInternal(5, &slot, 1, 2, ItemTipType::Item, "more");
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
+  CommonFunction::ShowItemTipCustom(&slot, 3, 4, "name", "content");
+  EXPECT_THAT(Requests::Take(), ElementsAre("CUIFrame.SendNotification Mode_ItemTip_ReOpenUI"));
+  const auto& tip = ItemTips_Module::data;
+  EXPECT_EQ(
+      Format("{0} {1} {2} {3} {4}", tip.itemID, tip.offsetX, tip.customName, tip.customContent, tip.addtionalContent),
+      "5 3 name content more");
 }
 
 TEST(CommonFunction, CutsCurves) {
