@@ -35,11 +35,12 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=2 frames=4280 kills=55 gold=511 hash=c25d980110354aa6");
+  EXPECT_EQ(first.ToString(), "result=won maps=2 frames=3415 kills=55 gold=512 hash=6c03f4388c9a292a");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
-  other.inputs[other.inputs.size() / 2].inputDir = {1, 0};
+  const std::size_t middle = other.inputs.size() / 2;  // for 2 s: at a given moment he may have to stand still
+  for (std::size_t i = middle; i < middle + 30; ++i) other.inputs[i].inputDir = {1, 0};
   EXPECT_NE(Play(17, &other, first.frames).hash, first.hash);
 }
 

@@ -140,6 +140,11 @@ CallBulletAction::CallBulletAction(const ActionRecord& record) : SkillAction(rec
   BulletInterval = FP(IntArg(record, 3)) / 1000;
   TargetSearchRange = FP(IntArg(record, 4)) / 1000;
   DefaultRange = FP(IntArg(record, 5)) / 1000;
+  constexpr int most = 1000;  // more than that is a damaged file
+  if (BulletNum > most) {
+    Diagnostic::Error("QVSkillEditor.SkillAction skill data error");
+    BulletNum = 0;
+  }
 }
 
 void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {

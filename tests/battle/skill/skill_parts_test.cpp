@@ -141,6 +141,8 @@ TEST_F(SkillPartsTest, WhatNoActionCanDoIsLeftOut) {
   EXPECT_THAT(log.Take(), ElementsAre("【不支持的技能动作类型，待添加】"));
   Action(R"({"actionType": 20})");
   EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
+  Action(R"({"actionType": 23, "Args": [{"IntValue": 2000000000}, {}, {}, {}, {}, {}]})")->Simulate(Hero(), nullptr, 0);
+  EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
   actions[1]->Simulate(Hero(), nullptr, 0);
   EXPECT_TRUE(Hero().GetBuffByID(5001));
 }

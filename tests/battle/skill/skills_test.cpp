@@ -58,8 +58,12 @@ TEST_F(SkillsTest, AButtonRunsTheSkillFromItsFile) {
   EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>().size() + run.World().GetEntities<EffectEntity>().size(),
               0u);
   ActiveSkill().ChangeCDTimer(-100);
+  Dummy().SetPosition(run.Hero().Position() + run.Hero().transform->Forward() * 3);
+  Dummy().DataEntity->CurrentHP = healthy;
   run.Step(1, 2);
   EXPECT_EQ(run.Take<LMEvent_SkillStart>().size(), 1u);
+  run.Step(8);
+  EXPECT_LT(Dummy().HPValue(), healthy);  // the shot reaches him
 }
 
 // Each in the frame in which its time is over: 1 s of running and 8 s until the next use.
@@ -75,14 +79,15 @@ TEST_F(SkillsTest, TheButtonIsToldInTime) {
   EXPECT_EQ(until([&] { return !run.Hero().SkillComp->IsSkillInCD(); }), 122);
 }
 
-// All of it from the skill's file: a buff, a charge that hurts on its way, and shots from above.
+// All of it from the skill's file: a buff, a charge that hurts on its way, and bombs from above.
 TEST_F(SkillsTest, ASkillsActionsRunAtTheirTimes) {
   Player& hero = run.Hero();
   hero.SkillComp->ChangeActiveSkill(10021);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
-  const int64_t healthy = Dummy().HPValue();
+  constexpr int64_t healthy = 1'000'000;
+  Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = healthy;
   run.Take<LMEvent_BindView>();
   run.Step(1, 2);
   run.Step(1);
@@ -95,8 +100,11 @@ TEST_F(SkillsTest, ASkillsActionsRunAtTheirTimes) {
   int shots = 0;
   for (const auto& event : run.Take<LMEvent_BindView>()) shots += event.Entity->TypeEntity == ETypeEntity::Bullet;
   EXPECT_EQ(shots, 3);
+  Dummy().DataEntity->CurrentHP = healthy;
   run.Step(2);
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
+  run.Step(12);
+  EXPECT_LT(Dummy().HPValue(), healthy);
 }
 
 // A skill that is taken away in the middle leaves nothing behind.
