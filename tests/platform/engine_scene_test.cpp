@@ -200,6 +200,15 @@ TEST(Assets, ArtIsMadeUpAndDataIsNot) {
   EXPECT_EQ(icon, Assets::Load<Sprite>("Images/ItemIcon/7"));
   EXPECT_TRUE(Assets::Load<Texture>("Images/ItemIcon/7"));
   EXPECT_FALSE(Assets::Load<Sprite>("DataTable/china/data"));
+
+  const auto folder = std::filesystem::temp_directory_path() / ("assets_test" + std::to_string(getpid()));
+  std::filesystem::create_directories(folder / "in");
+  for (const char* name : {"out.txt", "in/a.txt"}) std::ofstream(folder / name) << name;
+  Assets::SetRoot(folder / "in");
+  EXPECT_EQ(Assets::Bytes("a"), "in/a.txt");
+  EXPECT_FALSE(Assets::Bytes("../out"));
+  Assets::SetRoot(".");
+  std::filesystem::remove_all(folder);
 }
 
 TEST(StoredSettings, SurviveARunAndADamagedFile) {

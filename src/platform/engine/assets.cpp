@@ -57,11 +57,12 @@ void Assets::Clear() {
 }
 
 std::optional<std::string> Assets::Bytes(std::string_view path) {
-  std::string file;
+  std::string file = "/" + std::string(path);
+  if (file.find("/../") != file.npos) return {};  // the game's data name paths, and may come from outside
   {
     const std::lock_guard lock(store.mutex);
     if (const auto found = store.provided.find(path); found != store.provided.end()) return found->second;
-    file = store.root + "/" + std::string(path);
+    file.insert(0, store.root);
   }
   for (const char* ending : {".bytes", ".txt", ".tmx", ".json"}) {
     if (auto bytes = ReadFile(file + ending)) return bytes;
