@@ -19,8 +19,10 @@ std::string Shortest(auto value) {
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, form).ptr};
 }
 
+// A half goes away from zero, as players count. Few of them have an exact double, so the next larger one is written.
 std::string Fixed(double value, int digits) {
   char buffer[400];
+  if (std::abs(value) < 1e9) value = std::nextafter(value, value * 2);
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, digits).ptr};
 }
 
@@ -46,8 +48,8 @@ std::optional<T> Parse(std::string_view text) {
 std::string ShortestText(double value) { return Shortest(value); }
 
 TextArg::TextArg(double value) : text(Shortest(value)), number(value) {}
-TextArg::TextArg(float value) : text(Shortest(value)), number(value) {}
-TextArg::TextArg(FP value) : text(Shortest(std::round(double(value.raw) * 0x1p-32 * 1e9) / 1e9)), number(double(value.raw) * 0x1p-32) {}
+TextArg::TextArg(float value) : text(Shortest(value)), number(Parse<double>(text).value_or(value)) {}
+TextArg::TextArg(FP value) : TextArg(std::round(double(value.raw) * 0x1p-32 * 1e9) / 1e9) {}
 
 std::string TextArg::Format(std::string_view pattern) const {
   if (pattern.empty()) return text;
