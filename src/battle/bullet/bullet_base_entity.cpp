@@ -4,6 +4,7 @@
 
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_move.h"
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/effect_entity.h"
@@ -64,7 +65,7 @@ void BulletBaseEntity::CallAwake() {
 
 bool BulletBaseEntity::OnBeforePhysics(int id) {
   WeaponCfg = RowOf(IDType);
-  if (WeaponCfg->iBallistic != CBulletMoveMgr::eRaycast) return true;
+  if (WeaponCfg->iWeaponID != 0 && WeaponCfg->iBallistic != CBulletMoveMgr::eRaycast) return true;
   GoLogic = Make<LogicGo>(id);  // rays find targets for it, and nothing touches it
   GoLogic->BindEntity(*this);
   GoLogic->AddComponent(transform);
@@ -75,7 +76,7 @@ bool BulletBaseEntity::OnBeforePhysics(int id) {
 void BulletBaseEntity::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
   TSVector size;  // in thousandths
-  const auto parts = CDTMgr::SpliteStrToInt(WeaponCfg->sHurtShapeParam, '|');
+  const auto parts = CellNumbers(WeaponCfg->sHurtShapeParam, '|');
   if (parts.size() >= 3) size = TSVector{parts[0], parts[1], parts[2]} / 1000;
   switch (WeaponCfg->iHurtShapeType) {
     case 1: OnCreatePhxCapsule(id, size.y, size.x, false, {}); break;

@@ -111,6 +111,12 @@ void BulletSubLaser::OnBindView() {
   for (const auto& action : std::exchange(mCacheFuncList, {})) action();
 }
 
+// Its view fades before it goes.
+void BulletSubLaser::DisposeCustom() {
+  if (!mViewBinded) return BulletBaseEntity::DisposeCustom();
+  X2MBridge::Post(LMEvent_UnBindViewCustom{.View = mLaserView, .Entity = Ref<BaseEntity>(this)});
+}
+
 void BulletSubLaser::LetGo() {
   TrigRetlist.clear();
   mCacheFuncList.clear();
@@ -316,7 +322,7 @@ void BulletDivide::FrameTick() {
   if (IsDisposed() || timmer > mWorldMgr->CurTime() || Count >= MaxCount()) return;
   transform->Rotate({0, offsetAngle, 0});
   if (EntityOwn) {
-    EntityOwn->DispatchEvent(EntityEvent::DivideBullet, 0, {Position(), transform->GetAngle(), Count, EntityOwn});
+    EntityOwn->DispatchEvent(EntityEvent::DivideBullet, 0, {Position(), transform->GetRotation(), Count, EntityOwn});
   }
   transform->Rotate({0, offsetAngle * -2, 0});
   timmer = mWorldMgr->CurTime() + Divide();

@@ -65,6 +65,7 @@ class BulletSubLaser : public BulletBaseEntity {
   void AttrSet(Ref<CBulletAtkData> atkData) override;
   void FrameTick() override;
   void OnBindView() override;
+  void DisposeCustom() override;
   void LetGo() override;
 
  protected:

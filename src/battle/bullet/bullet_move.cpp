@@ -5,6 +5,7 @@
 
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_kinds.h"
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
@@ -29,9 +30,10 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
   TraceInited = false;
   _Spd = ParseFP(row.sSpeed);
   if (row.iBallistic == eWave && !row.sMoveparam.empty()) {
-    const auto wave = CDTMgr::SpliteStrToInt(row.sMoveparam, '|');
+    auto wave = CellNumbers(row.sMoveparam, '|');
+    wave.resize(2);
     WaveMax = FP(wave[0]) / 1000;
-    WaveFactor = wave.size() > 1 ? FP(wave[1]) / 1000 : FP(0);
+    WaveFactor = FP(wave[1]) / 1000;
     waveGrows = false;
   }
   if (row.iBallistic == eParabola) {
@@ -112,14 +114,14 @@ void CBulletMoveMgr::TickPara() {
   const FP share = Clamp(CurDis / (IsCustomDisPosToEnd ? CustomDisPosToEnd : _PosBeginToEnd), 0, 1);
   const TSVector at = mBullet->Position();
   mBullet->SetPosition({at.x + _DeltaX * f, _ParaCurve->SampleFP(share) * _MaxHeightPara, at.z + _DeltaY * f});
-  if (share >= (_Targ.Present() ? 1_fp : 0.9_fp)) mBullet->CallReachWall(true, false, true);
+  if (share >= (_Targ.Present() ? 1_fp : 0.9_fpf)) mBullet->CallReachWall(true, false, true);
 }
 
 void CBulletMoveMgr::TickWave() {
   if (!BMoveable) return;
   mBullet->CallMove();
   const FP f = waveGrows ? _FrameDist() : -_FrameDist();
-  mBullet->SetPosition(mBullet->Position() + mBullet->transform->Right() * (f * WaveFactor));
+  mBullet->SetPosition(mBullet->Position() + mBullet->transform->Right() * f * WaveFactor);
   CurWave += f;
   if (waveGrows ? CurWave >= WaveMax : CurWave <= -WaveMax) waveGrows = !waveGrows;
   if (CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
@@ -154,7 +156,7 @@ void CBulletMoveMgr::TickTracking() {
   _Angle = MathUtils::getAngle(dir);
   if (delta.Length() > 0.5_fpf && e.y > 0) {
     _Angle = MathUtils::getAngle(delta.Normalized());
-    DestY = delta.Normalized().y * _FrameDist();
+    DestY = delta.Normalized().y * mBullet->MoveSpd * LogicFrameDeltaFP;
   }
   _UpdateMoveDir();
   mBullet->CallMove();
@@ -308,6 +310,7 @@ void CBulletMoveMgr::TickRaycast() {
   }
   if (IsWaitingReturn && (ReturnLeftDist -= _CastCurDis) < 0) {
     IsWaitingReturn = false;
+    mBullet->TraceTarget = mBullet->EntityOwn.Get();
     mBullet->EndTarget = nullptr;
     mBullet->Return();
     TraceOwner();
@@ -429,7 +432,7 @@ void CBulletMoveMgr::TickTraceTarget() {
   if (delta.Length() > 0.5_fpf) {
     const TSVector way = delta.Normalized();
     _Angle = MathUtils::getAngle(way);
-    if (target.Position().y > 0) DestY = way.y * _FrameDist();
+    if (target.Position().y > 0) DestY = way.y * mBullet->MoveSpd * LogicFrameDeltaFP;
     _UpdateMoveDir();
   }
   if (target.Position().y <= 0) delta.y = 0;

@@ -2,6 +2,7 @@
 #include <map>
 
 #include "battle/bullet/bullet_kinds.h"
+#include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/world/entity_classes.h"
@@ -55,7 +56,7 @@ class Bullet1090101 : public BulletBaseEntity {
 // The nearer, the worse: up to three times the hurt and the debuff.
 class Bullet1090301 : public BulletBaseEntity {
   void HurtTouched(IAttackable& target, const CustomTSCollision& col) override {
-    const auto shape = CDTMgr::SpliteStrToInt(WeaponCfg->sHurtShapeParam, '|');
+    const auto shape = CellNumbers(WeaponCfg->sHurtShapeParam, '|');
     const FP radius = WeaponCfg->iHurtShapeType != 0 && shape.size() >= 3 ? FP(shape[2]) / 1000 : FP(0);
     FP d = col.Entity()->Position().DistanceTo(Position()) - radius;
     if (const auto* const box = col.gameObject->GetComponent<CustomTSBoxCollider>()) {

@@ -43,7 +43,7 @@ bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& h
   const CAttributeBase& a = *source->DataEntity->attribute;
   if (self.DataEntity->GetHPPercent() >= a.KillMonsterLessHP.Value()) return true;
   if (RandomMgr::Get().Range(FP(0), FP(1)) < a.KillMonsterLessHPRatio.Value()) {
-    value = -1579388472;  // kills at once; the number is shown
+    value = -8888888888888888888;  // kills at once: what is left of it in 32 bits is shown
     record.type = EAttackType::HeadShot;
   }
   return true;

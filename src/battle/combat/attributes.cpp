@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "battle/combat/cells.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 
@@ -167,7 +168,7 @@ void CAttributeBase::InitAttributeData(int CharID) {
   Excute("CritRate%", row->iCritRate);
   Excute("AddShieldValue", row->iShield);
   for (const char* key : {"BulletEjectCeof%", "BulletThroughCeof%", "BulletReboundCeof%"}) Excute(key, -3000);
-  for (const int skill : CDTMgr::SpliteStrToInt(row->sSkills, '|')) {
+  for (const int skill : CellNumbers(row->sSkills, '|')) {
     const auto skillRow = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
     if (!skillRow) continue;
     for (const std::string& goods : CDTMgr::SpliteStrToString(skillRow->sAttributes, '|')) Excute(goods);
@@ -175,6 +176,12 @@ void CAttributeBase::InitAttributeData(int CharID) {
 }
 
 int64_t CAttributeBase::GetHPBase() const { return (FP(HPValue.Value()) * (1 + HPValuePercent.Value())).Floor(); }
+
+bool CAttributeBase::GetCanReborn() {
+  if (RebornCount.Value() <= 0) return false;
+  Reborn_Refresh_Count(1);
+  return true;
+}
 
 void CAttributeBase::UpdateHitVampireResult() {
   HitVampireResult =
@@ -210,7 +217,7 @@ void Vampire(CAttributeBase& set) {
   set.UpdateKillVampireResult();
 }
 
-template <ValueFPBase CAttributeBase::*attribute>
+template <ValueFPBase AttributeValues::*attribute>
 void KeepLarger(CAttributeBase& set, int64_t value) {
   if ((set.*attribute).ValuePercent() < value) (set.*attribute).ResetValuePercent(value);
 }

@@ -101,18 +101,21 @@ class ValueRange {
   int count = 0, min = 0, max = 0;
 };
 
-class CAttributeBase : public Object {
+// The numbers alone: a copy of them is the same in everything.
+struct AttributeValues {
+#define ATTRIBUTE(type, name) type name;
+#include "battle/combat/attribute_list.inc"
+
+  int64_t HitVampireResult = 0, KillVampireResult = 0;  // HP for each hit and each kill
+};
+
+class CAttributeBase : public Object, public AttributeValues {
  public:
   static const FP NUM_TO_MULTIPLY;  // a ten-thousandth
   static constexpr int64_t MAX_CUMULATE_DUR = 5000;
 
   explicit CAttributeBase(int CharID = -1);
   void InitAttributeData(int CharID);
-
-#define ATTRIBUTE(type, name) type name;
-#include "battle/combat/attribute_list.inc"
-
-  int64_t HitVampireResult = 0, KillVampireResult = 0;  // HP for each hit and each kill
 
   // What else must follow a change.
   std::function<void()> OnMoveSpeedUpdate;
@@ -123,6 +126,8 @@ class CAttributeBase : public Object {
   bool Excute(const GoodData& goodData);
   bool Excute(std::string_view goodsString);
   int64_t GetHPBase() const;
+  bool GetCanReborn();  // uses up one of his lives
+  void Reborn_Refresh_Count(int usecount) { RebornCount.AddValueCount(-usecount); }
   void UpdateHitVampireResult();
   void UpdateKillVampireResult();
   void AttributeTo(CAttributeBase& target) const;  // the values as they are now, without their history

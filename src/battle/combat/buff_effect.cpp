@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/skill_util.h"
@@ -342,7 +343,7 @@ void CBuffEffect::RemoveVisuals() {
 
 // The first effect of the row is shown while the buff lives, the second at its end.
 Ref<EffectEntity> CBuffEffect::ShowEffect(std::size_t index) {
-  const auto ids = CDTMgr::SpliteStrToInt(_BuffCfg->sFxId, '|');
+  const auto ids = CellNumbers(_BuffCfg->sFxId, '|');
   if (index >= ids.size() || ids[index] == 0) return nullptr;
   if (_BuffCfg->iOverType == 1) {  // only the newest of its kind shows
     for (const auto& other : _EntSelf->GetBuffListByID(BuffID)) other->RemoveVisuals();
@@ -353,7 +354,7 @@ Ref<EffectEntity> CBuffEffect::ShowEffect(std::size_t index) {
   }
   TSVector scale = TSVector::one;
   if (_EntSelf->Data_table) {
-    const auto v = CDTMgr::SpliteStrToFloat(_EntSelf->Data_table->sEffectScale, '|');
+    const auto v = CellDecimals(_EntSelf->Data_table->sEffectScale, '|');
     if (v.size() == 3) scale = {v[0], v[1], v[2]};
   }
   return CSkillUtil::CreateEffect(ids[index], *_EntSelf, scale, true);

@@ -1,5 +1,6 @@
 // The kinds of buffs that the data name as scripts.
 #include "battle/combat/buff_effect.h"
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
@@ -78,7 +79,7 @@ class ModifySkill : public CBuffEffect {
 class Range : public CBuffEffect {
  protected:
   void ApplyBuff(const CBuffEffDat&) override {
-    const auto v = CDTMgr::SpliteStrToInt(_BuffCfg->sArgs, '|');
+    const auto v = CellNumbers(_BuffCfg->sArgs, '|');
     if (v.size() < 2) return;
     WorldMgr& world = *WorldMgr::Get();
     for (const auto& entity : world.GetRoundEntities(*_EntSelf, FP(v[0]) / 1000, false))

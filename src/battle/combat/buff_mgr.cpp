@@ -108,10 +108,11 @@ void CBuffMgr::RemoveBuffsNewType(BuffNewType type) {
 }
 
 void CBuffMgr::OnTick(FP) {
-  const auto buffs = _BuffDic;
-  std::vector<int> finished;
-  for (const auto& [id, effect] : buffs) {
-    if (Keyed(id) != effect.Get()) continue;  // gone, or another one by now
+  std::vector<int> ids, finished;
+  for (const auto& entry : _BuffDic) ids.push_back(entry.first);
+  for (const int id : ids) {
+    const Ref<CBuffEffect> effect(Keyed(id));  // another one's hit may have ended it
+    if (!effect) continue;
     effect->OnTick();
     if (effect->IsEnd()) finished.push_back(id);
   }

@@ -1,12 +1,13 @@
 #include "battle/combat/buff_records.h"
 
+#include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 
 BuffLevelData BuffLevelData::Read(std::string_view sOverTypeData) {
-  const auto v = CDTMgr::SpliteStrToInt(sOverTypeData, '|');
+  const auto v = CellNumbers(sOverTypeData, '|');
   if (v.size() < 5) return {};
   return {v[0], v[1], v[2], GameBattleElementEnum(v[3]), v[4]};
 }

@@ -75,25 +75,36 @@ FP ElementBonus(const CAttributeBase& source, std::string_view name, FP v) {
   return Added(source, PAIR(Att_Element_Add), v);
 }
 
+const TargetAttrData* CEntityData::AddTargetOnAttackCnt(const CAttackData& record) {
+  if (record.sourcetype != EAttackSource::eBullet || !record.bulletdata || !record.source) return nullptr;
+  const TargetAttrData& rule = record.source->DataEntity->mTargetAttrData;
+  if (!rule.mEnable) return nullptr;
+  ++mOnAttackCnt;
+  return &rule;
+}
+
 CAttackData CEntityData::GetHurt(CAttackData record) {
   Entity* const source = record.source.Get();
   const bool direct = record.sourcetype == EAttackSource::eBullet || record.sourcetype == EAttackSource::eBody;
 
-  // Changes of the attacker for this hit alone.
+  // Some of his changes are for this hit alone: he gets back just the numbers that he had.
   struct Boost {
-    explicit Boost(CEntityData* data) : data(data) {
-      if (data) data->attribute->AttributeTo(*data->attribute_Attack);
+    Ref<CAttributeBase> set;
+    std::unique_ptr<const AttributeValues> before;
+    void Apply(CEntityData& data, const std::vector<GoodData>& goods) {
+      set = data.attribute;
+      if (!before) before = std::make_unique<AttributeValues>(*set);
+      for (const GoodData& good : goods) set->Excute(good);
     }
     ~Boost() {
-      if (data) data->attribute_Attack->AttributeTo(*data->attribute);
+      if (before) static_cast<AttributeValues&>(*set) = *before;
     }
-    CEntityData* const data;
-  };
-  const auto goods = record.bulletdata ? record.bulletdata->goodCfg : nullptr;
-  const Boost boost(source && goods ? source->DataEntity.Get() : nullptr);
-  if (boost.data) {
-    for (const GoodData& good : *goods) boost.data->attribute->Excute(good);
+  } boost;
+  if (source && record.bulletdata && record.bulletdata->goodCfg) {
+    boost.Apply(*source->DataEntity, *record.bulletdata->goodCfg);
   }
+  const TargetAttrData* const rule = AddTargetOnAttackCnt(record);
+  if (rule && rule->CheckApplyEff(mOnAttackCnt)) boost.Apply(*source->DataEntity, *rule->mAttrData);
 
   FP v = record.attack_Before;
   if (direct) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/combat/buff_records.h"
+#include "battle/combat/cells.h"
 #include "battle/combat/exp_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
@@ -28,7 +29,7 @@ Ref<PlayerView> ViewOf(Entity* entity) {
 // So many ten-thousandths of it.
 FP Share(int64_t part, int64_t whole) { return Quotient(Int128(part) * whole, 10000); }
 
-std::vector<FP> Numbers(std::string_view text) { return CDTMgr::SpliteStrToFloat(text, ';'); }
+std::vector<FP> Numbers(std::string_view text) { return CellDecimals(text, ';'); }
 
 }  // namespace
 
@@ -65,6 +66,13 @@ void IceElemExtraData::Init(const std::vector<std::string>& argArr) {
   *this = {.mInterval = number(0), .mDizzyTime = number(1), .mFormuStr = argArr[2], .mCD = number(3)};
 }
 
+void TargetAttrData::Init(const std::vector<std::string>& args) {
+  if (args.size() < 2) return;
+  std::vector<GoodData> goods;
+  for (const std::string_view good : Split(args[1], ';')) goods.push_back(CDT_Goods_Goods::GetGoodData(good));
+  *this = {ParseInt(args[0]).value_or(0), std::make_shared<const std::vector<GoodData>>(std::move(goods)), true};
+}
+
 // --- life
 
 CEntityData::CEntityData()
@@ -93,7 +101,7 @@ void CEntityData::InitAttribute() {
   if (IsHero(EntSelf)) {
     recoveShield = std::make_unique<RecoveShield>();
     const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
-    const auto v = CDTMgr::SpliteStrToInt(row ? row->sShieldRecovery : "", '|');
+    const auto v = CellNumbers(row ? row->sShieldRecovery : "", '|');
     if (v.size() == 3) {
       recoveShield->cfg_OutTimeBattle = v[0];
       recoveShield->cfg_RecoveSpace = v[1];
@@ -106,8 +114,6 @@ void CEntityData::InitAttribute() {
   }
   attribute->OnHPUpdate = [this](int64_t before) { OnHPUpdate(before); };
   attribute->OnMPMaxUpdate = [this](int64_t before) { OnMPMaxUpdate(before); };
-  attribute_Attack = Make<CAttributeBase>();
-  attribute->AttributeTo(*attribute_Attack);
 }
 
 // The more heroes, the stronger everybody else.
@@ -116,7 +122,7 @@ void CEntityData::AddAttrOnTeamModle() {
   if (!row) return;
   const auto apply = [&](std::string_view list, const char* key) {
     for (const std::string& entry : CDTMgr::SpliteStrToString(list, '|')) {
-      const auto v = CDTMgr::SpliteStrToInt(entry, ';');
+      const auto v = CellNumbers(entry, ';');
       if (v.size() >= 2 && v[0] == Battle_Module::GetTeamCount()) {
         attribute->Excute(key, v[1]);
         return;

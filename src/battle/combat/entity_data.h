@@ -52,6 +52,16 @@ struct TargetLowHpData {
   void Reset() { *this = {}; }
 };
 
+// Changes of his attributes for each bullet that hits somebody who took more than so many of such bullets.
+struct TargetAttrData {
+  int mTargetTimes = 0;
+  std::shared_ptr<const std::vector<GoodData>> mAttrData;
+  bool mEnable = false;
+  void Init(const std::vector<std::string>& args);  // the count, and the changes with ';' between
+  void Reset() { *this = {}; }
+  bool CheckApplyEff(int times) const { return mEnable && mTargetTimes < times; }
+};
+
 // What an entity's freeze buffs do. Times in ms.
 struct IceElemExtraData {
   int mInterval = 100000, mDizzyTime = 0;
@@ -71,7 +81,6 @@ class CEntityData : public Object {
   void DeInit();
 
   Ref<CAttributeBase> attribute;
-  Ref<CAttributeBase> attribute_Attack;  // a copy, to take temporary changes back
   int EntityID = 0;
   Entity* EntSelf = nullptr;  // owns this
 
@@ -135,6 +144,7 @@ class CEntityData : public Object {
   KillRateRecoverData KillRateRecData;
   std::shared_ptr<OverShieldData> ShieldOverData;
   TargetLowHpData TargLowHpData;
+  TargetAttrData mTargetAttrData;
   int CurOverShieldNum = 0;
   bool EnableElemCrit = false;
   FP accelerateFactor = 1, ExtraRate, BulletSpeed = 1;
@@ -161,12 +171,14 @@ class CEntityData : public Object {
   void CountElement(GameBattleElementEnum e, int change);
 
   // The parts of the damage formulas.
+  const TargetAttrData* AddTargetOnAttackCnt(const CAttackData& record);
   bool GetMiss(const Entity* source) const;
   FP GetAttackToAdjust(CAttackData& record, FP v);
   FP ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP v, CAttackData& record);
   FP GetHurtFromAdjust(const CAttackData& record, FP& v) const;
 
   FP mHP2AttackRatio, mDizzyTime;
+  int mOnAttackCnt = 0;  // hits that TargetAttrData counts
   std::map<int, FP> explist;
   std::unique_ptr<ExpData> exp_data;
   std::map<GameBattleElementEnum, int> mBuffAttrList;

@@ -1,5 +1,6 @@
 #include "battle/combat/food_buff.h"
 
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/world/battle_data.h"
@@ -81,7 +82,7 @@ void FoodBuffAction::Reset() {
 
 void FoodBuff::Init(int buffID, std::string_view buffStrs) {
   foodBuffID = buffID;
-  for (const int id : CDTMgr::SpliteStrToInt(buffStrs, ';')) {
+  for (const int id : CellNumbers(buffStrs, ';')) {
     const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(id);
     if (!row || row->sAttributes.empty()) continue;
     const auto parts = Split(row->sAttributes, ' ');
@@ -92,7 +93,7 @@ void FoodBuff::Init(int buffID, std::string_view buffStrs) {
     auto kind = std::ranges::find(kinds, parts[0], [](const auto& k) { return k.key; });
     if (kind == std::end(kinds)) kind = kinds;
     if (!kind->attribute) continue;
-    const auto numbers = CDTMgr::SpliteStrToInt(parts[2], '/');
+    const auto numbers = CellNumbers(parts[2], '/');
     if (numbers.empty()) continue;
     const bool heals = kind->type == FoodBuffType::HP || kind->type == FoodBuffType::Energy;
     FoodBuffAction action;

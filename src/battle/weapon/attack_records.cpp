@@ -1,5 +1,6 @@
 #include "battle/weapon/attack_records.h"
 
+#include "battle/combat/cells.h"
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 
@@ -26,7 +27,7 @@ std::vector<PhaseData> PhaseData::ParseList(const TWeapon_Near& cfg) {
 }
 
 TSVector PhaseData::ParseVector(std::string_view sOffset) {
-  const auto v = CDTMgr::SpliteStrToInt(sOffset, '|');
+  const auto v = CellNumbers(sOffset, '|');
   if (v.size() < 3) return {};
   return {FP(v[0]) / 1000, FP(v[1]) / 1000, FP(v[2]) / 1000};
 }
@@ -35,7 +36,7 @@ void PhaseData::FillFxData(PhaseData& data, std::string_view s) {
   if (s.empty()) return;
   data.FxIDList.clear(), data.DelayList.clear(), data.DurationList.clear();
   for (const std::string& entry : CDTMgr::SpliteStrToString(s, '|')) {
-    const auto v = CDTMgr::SpliteStrToInt(entry, ';');
+    const auto v = CellNumbers(entry, ';');
     if (v.size() < 3) {
       Diagnostic::Error("[PhaseData] FillFxData error " + entry);
       continue;
@@ -47,7 +48,7 @@ void PhaseData::FillFxData(PhaseData& data, std::string_view s) {
 }
 
 void RemoteAttackExtraData_CumulateAttack::Parse(std::string_view sParam) {
-  const auto v = CDTMgr::SpliteStrToInt(sParam, '|');
+  const auto v = CellNumbers(sParam, '|');
   if (v.size() < 3) {
     Diagnostic::Error("[RemoteAttackExtraData_CumulateAttack] Parse sParam is Empty");
     return;

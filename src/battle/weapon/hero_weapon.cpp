@@ -4,6 +4,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/effect_entity.h"
@@ -275,7 +276,7 @@ void HeroWeaponRemote::AttackCumulate() {
 
 void HeroWeaponRemote::AttackListedBullets() {
   const int n = LastAtkBulletNum = CurData->GetBulletNum(true);
-  const auto ids = CDTMgr::SpliteStrToInt(CurData->GetAttackExtraParam(), '|');
+  const auto ids = CellNumbers(CurData->GetAttackExtraParam(), '|');
   const FP step = SeparateAngle(), start = -(n % 2 == 0 ? n / 2 - 0.5_fp : FP(n / 2)) * step;
   const int64_t count = n + player->DataEntity->attribute->Bullet_Continue.ValueCount();
   for (int i = 0; i < count && std::size_t(i) < ids.size(); ++i) {  // no more than there are ids

@@ -95,10 +95,16 @@ int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
   const auto hero = tables.DT_Character_Char.GetItemByID(charId);
   if (!hero) return -1;
   const auto global = tables.DT_Global.GetItemByID(strongerFrom);
+  const auto number = [](std::string_view field) {
+    const auto value = ParseInt(field);
+    if (!value) Diagnostic::Error("[CWeaponComp] 类型转换错误");
+    return value.value_or(0);
+  };
   for (const auto& entry : CDTMgr::SpliteStrToString(global ? global->sParam1 : std::string_view(), '|')) {
-    const auto pair = Numbers(entry, ';');
-    if (pair.size() < 2 || pair[0] != charId) continue;
-    return lv >= pair[1] && pair[1] != -1 ? WeaponNormal::GetStrengthWeapon(hero->iWeaponID) : hero->iWeaponID;
+    const auto pair = Split(entry, ';');
+    if (pair.size() < 2 || number(pair[0]) != charId) continue;
+    const int level = number(pair[1]);
+    return lv >= level && level != -1 ? WeaponNormal::GetStrengthWeapon(hero->iWeaponID) : hero->iWeaponID;
   }
   return hero->iWeaponID;
 }
@@ -349,10 +355,8 @@ void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, b
     old->IsMainWeapon = false;
     old->OnWeaponNoMainUse();
   }
-  if (CurData) {
-    CurData->IsMainWeapon = true;
-    CurData->OnWeaponBeMainUse();
-  }
+  // What stays in his hand keeps its part's buff: a second one would add to it.
+  if (CurData && !std::exchange(CurData->IsMainWeapon, true)) CurData->OnWeaponBeMainUse();
   ChangeAnims(weapon);
   if (weapon && weapon->WpType == WeaponType::Gun) ClearHitInfos(*weapon);
   if (weapon && weapon->WpType == WeaponType::Sword) IsInHandMode = false;

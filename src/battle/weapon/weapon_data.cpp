@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/hero_weapon.h"
@@ -50,7 +51,7 @@ int WeaponData::GetBulletIdByWeaponId(int wpID) {
   switch (GetTypeByID(wpID)) {
     case WeaponType::Gun:
       if (const auto row = CDTMgr::Instance().DT_Weapon_Remote.GetItemByID(wpID)) {
-        const auto ids = CDTMgr::SpliteStrToInt(row->sBulletID, '|');
+        const auto ids = CellNumbers(row->sBulletID, '|');
         return ids.empty() ? 0 : ids[0];
       }
       Diagnostic::Error("[WeaponData] weapon remote not exist, wpID = {0}", wpID);
@@ -91,7 +92,7 @@ bool WeaponData::TryGetInitAttackRange(int& init, int& max, int& duration) const
 
 int WeaponData::GetCritDebuffID() const {
   if (NearCfg) return NearCfg->iCritDebuffID;
-  const auto ids = CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sCritDebuffID), '|');
+  const auto ids = CellNumbers(GunText(&TWeapon_Remote::sCritDebuffID), '|');
   if (ids.size() < 2) return ids.empty() ? 0 : ids[0];
   return ids[std::size_t(RandomMgr::Get().Range(0, int(ids.size())))];
 }
@@ -116,7 +117,7 @@ int WeaponData::GetBulletID(int idx) const {
 }
 
 std::vector<int> WeaponData::GetBulletIDs() const {
-  auto ids = CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sBulletID), '|');
+  auto ids = CellNumbers(GunText(&TWeapon_Remote::sBulletID), '|');
   const int wanted = Gun(&TWeapon_Remote::iRandomBulletIDNum);
   if (wanted == -1) return ids;
   std::vector<int> drawn;
@@ -140,7 +141,7 @@ int WeaponData::GetBulletNum(bool bDynamic) const {
 }
 
 std::vector<int> WeaponData::GetPreloadBullets() const {
-  return CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sPreloadBullets), '|');
+  return CellNumbers(GunText(&TWeapon_Remote::sPreloadBullets), '|');
 }
 
 namespace {
@@ -154,7 +155,7 @@ std::vector<TSVector> Vectors(std::string_view text) {
 
 // One value, or four.
 std::shared_ptr<ExtraBulletData> ExtraBullets(std::string_view text) {
-  const auto v = CDTMgr::SpliteStrToInt(text, '|');
+  const auto v = CellNumbers(text, '|');
   if (v.empty()) return nullptr;
   if (v.size() < 4) return std::make_shared<ExtraBulletData>(ExtraBulletData{v[0], 1, 0, 0});
   return std::make_shared<ExtraBulletData>(ExtraBulletData{v[0], v[1], v[2], v[3]});
@@ -175,7 +176,7 @@ std::shared_ptr<ExtraBulletData> WeaponData::GetExtraBulletOnCumulateFinish() co
 }
 
 std::shared_ptr<CumulativeData> WeaponData::GetCumulativeData() const {
-  const auto v = CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sCumulativeAttack), '|');
+  const auto v = CellNumbers(GunText(&TWeapon_Remote::sCumulativeAttack), '|');
   if (v.size() < 3) return nullptr;
   return std::make_shared<CumulativeData>(CumulativeData{FP(v[0]) / 1000, v[1], FP(v[2]) / 1000});
 }
@@ -285,9 +286,7 @@ std::string WeaponData::GetAnimName(std::string_view sState) const {
   return "";
 }
 
-std::vector<int> WeaponData::GetAddSkills() const {
-  return CDTMgr::SpliteStrToInt(GunText(&TWeapon_Remote::sAddSkills), '|');
-}
+std::vector<int> WeaponData::GetAddSkills() const { return CellNumbers(GunText(&TWeapon_Remote::sAddSkills), '|'); }
 
 std::string WeaponData::GetWeaponAIExtraParamsByType(WeaponAttackAIType aiType) const {
   const auto params = CDTMgr::SpliteStrToString(

@@ -21,6 +21,7 @@ class EventArg {
   EventArg(int64_t value) : value(value) {}
   EventArg(FP value) : value(value) {}
   EventArg(TSVector value) : value(value) {}
+  EventArg(Rotation value) : value(value) {}
   EventArg(std::string value) : value(std::move(value)) {}
   EventArg(const char* value) : value(std::string(value)) {}
   EventArg(Object* object) : value(Ref<Object>(object)) {}  // null stands for "none"
@@ -44,7 +45,7 @@ class EventArg {
 
  private:
   [[noreturn]] static void ThrowWrongKind(const std::type_info& wanted);
-  std::variant<std::monostate, bool, int, int64_t, FP, TSVector, std::string, Ref<Object>> value;
+  std::variant<std::monostate, bool, int, int64_t, FP, TSVector, Rotation, std::string, Ref<Object>> value;
 };
 using EventArgs = std::vector<EventArg>;
 

@@ -28,7 +28,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {
                             On<&M::OnUnBindEffView>(),   On<&M::OnGameQuitLobbySuc>(), On<&M::OnGameQuitSuc>(),
                             On<&M::OnGameOver>(),        On<&M::PropPickUp>(),         On<&M::BattleUpdate>(),
                             On<&M::OnLobbyInited>(),     On<&M::SendUdpSyncData>(),    On<&M::OnCamZoomEntity>(),
-                            On<&M::Callback>()};
+                            On<&M::Callback>(),          On<&M::OnUnBindViewCustom>()};
     constexpr int heard[][2] = {{11, 12},   {43, 43},   {45, 49},   {51, 76},   {78, 81},   {84, 88},
                                 {99, 103},  {106, 114}, {117, 130}, {133, 143}, {147, 147}, {149, 150},
                                 {153, 154}, {156, 165}, {171, 171}, {173, 177}, {179, 179}};
@@ -80,6 +80,11 @@ bool MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
 bool MBattleLogic::OnUnBindView(const LMEvent_UnBindView& evt) {
   if (evt.BaseEntView && evt.BaseEntView->Alive()) evt.BaseEntView->UnbindView();
   MarlGameViewMgr::Get().UnBindViewByID(evt.EntityID);
+  return false;
+}
+
+bool MBattleLogic::OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
+  MarlGameViewMgr::Get().UnBindViewByID(evt.Entity->ID);
   return false;
 }
 
@@ -171,7 +176,9 @@ bool MBattleLogic::SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC: battle.SendRUdpSyncDataReq(As<TFrameOnePlayerInput>(evt.tarsMsg)); break;
     case E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME: battle.SendRudpPvpFrameReq(As<TMsgReqFrame>(evt.tarsMsg)); break;
-    case E_MSG_ID::E_MSG_UDP_ID_POP_LOADING_PROGRESS: battle.SendRUdpLoadingProgressReq(As<TMsgReqPopLoadingProgress>(evt.tarsMsg)); break;
+    case E_MSG_ID::E_MSG_UDP_ID_POP_LOADING_PROGRESS:
+      battle.SendRUdpLoadingProgressReq(As<TMsgReqPopLoadingProgress>(evt.tarsMsg));
+      break;
     default: break;
   }
   return true;

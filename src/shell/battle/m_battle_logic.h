@@ -19,6 +19,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnBindView(const LMEvent_BindView& evt);
   bool OnSetAniObj(const LMEvent_SetAniObj& evt);
   bool OnUnBindView(const LMEvent_UnBindView& evt);
+  bool OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt);
   bool OnBindEffView(const LMEvent_BindEffView& evt);
   bool OnUnBindEffView(const LMEvent_UnBindEffView& evt);
   bool OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc& evt);

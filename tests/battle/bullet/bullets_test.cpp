@@ -1,16 +1,11 @@
 // Bullets in flight, in a room of the sample level that fights.
-#include <gmock/gmock.h>
-
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_kinds.h"
 #include "battle/bullet/bullet_move.h"
-#include "battle/combat/entity_data.h"
-#include "battle/level/level_run.h"
-#include "battle/level/room_instance.h"
+#include "battle/combat/arena.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/physics_objects.h"
 #include "config/tables.h"
 #include "shell/app/layers.h"
 #include "support/failures.h"
@@ -21,15 +16,11 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr int target = 990001, plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
+constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
               bouncing = 9900006, lobbed = 9900007, wave = 9900008, homing = 9900009, laser = 1010106,
               groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104;
 
 constexpr const char* rows = R"(
-[Character_Char]
-iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP    iQuality  sBodyScale  sActionSpeed         iReadCollider
-990001  Target  2        2         10010101   0       5        10000  1         1           1|1|1|1|1|1|1|1|1|1  0
-
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iAliveTime  iDeadDelay  iDeadEffectID  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
 9900001    10       20         10      0           1          0           0           8100002        1               200|400|0        0
@@ -64,28 +55,8 @@ iFxID    sPath      iHurtShapeType  sHurtShapeParam
 4000241  Fx/Bomb    1               0|0|2000
 )";
 
-struct BulletsTest : testing::Test {
-  LevelRun run{[] { AddToSampleGame(rows); }};
-  TSVector middle;
-
-  BulletsTest() {
-    run.Step(60);
-    CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    room.SetRoomState(ERoomState::eFight);
-    middle = room.GetRoomCenterWorldPos();
-    middle.y = 0;
-    Hero().SetPosition(middle);
-    Hero().transform->SetRotation(Rotation::identity);
-    run.Step();
-    run.Take<LMEvent_PlayEffByID>();
-  }
-  Player& Hero() { return run.Hero(); }
-  Ref<MonsterEntity> Target(TSVector from) {  // it stands still
-    const auto made = run.World().CreateEntity<MonsterEntity>(target, middle + from, Rotation::identity);
-    run.Step(3);
-    made->SetPosition(middle + from);
-    return made;
-  }
+struct BulletsTest : ArenaTest {
+  BulletsTest() : ArenaTest(rows) { run.Take<LMEvent_PlayEffByID>(); }
   Ref<BulletBaseEntity> Fire(int id, FP heading = 0) {
     return run.World().BulletCreater().GenerateBullet(
         {.EntSelf = &Hero(),
@@ -98,7 +69,6 @@ struct BulletsTest : testing::Test {
   std::size_t DeadEffects() {
     return std::size_t(std::ranges::count(run.Take<LMEvent_PlayEffByID>(), 8100002, &LMEvent_PlayEffByID::fxID));
   }
-  static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
   FP ToWall(FP heading) {
     return run.World()
         .PhysicsMgr()
@@ -145,14 +115,14 @@ TEST_F(BulletsTest, OfARayMeetsTheNearestFirst) {
   EXPECT_GT(Lost(*near), 0);
   EXPECT_EQ(Lost(*far), 0);
 
-  near->SetHPValue(near->HPMaxValue());
+  Heal(*near);
   Fire(rayThrough);  // one step of it reaches both
   run.Step(5);
   EXPECT_GT(Lost(*near), 0);
 }
 
 TEST_F(BulletsTest, BouncesOffWalls) {
-  Hero().DataEntity->attribute->Excute("ReboundWall", 1);
+  Set(Hero(), "ReboundWall", 1);
   const auto bullet = Fire(bouncing, 20);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->DataMgr()._ReboundWallCnt == 1; }, 60));
   const TSVector way = bullet->moveDir;
@@ -203,7 +173,7 @@ TEST_F(BulletsTest, OfALightBurnsWhomItCovers) {
     SCOPED_TRACE(heading);
     const TSVector way{Sin(heading), 0, Cos(heading)};
     enemy->SetPosition(middle + way * 2);
-    enemy->SetHPValue(enemy->HPMaxValue());
+    Heal(*enemy);
     Hero().transform->SetRotation(Rotation::Euler(0, heading, 0));
     const auto beam = Fire(laser, heading);
     run.Step(3);
@@ -214,7 +184,7 @@ TEST_F(BulletsTest, OfALightBurnsWhomItCovers) {
     EXPECT_NEAR(first.ToFloat(), std::min(ToWall(heading).ToFloat(), 15.0f), 0.1);  // no wall lets it pass
     beam->SetIsDeleate(true);
     run.Step(3);
-    EXPECT_THAT(run.World().BulletList, IsEmpty());
+    EXPECT_THAT(Bullets(), IsEmpty());
   }
 }
 
@@ -238,7 +208,7 @@ TEST_F(BulletsTest, ThatBlastSpareWhomTheyHit) {
   Fire(plain);
   run.Step(10);
   const int64_t once = Lost(*hit);
-  hit->SetHPValue(hit->HPMaxValue());
+  Heal(*hit);
   Fire(rangeBomb);
   run.Step(10);
   EXPECT_NEAR(double(Lost(*hit)), double(once), double(once));  // a crit at the most
@@ -263,7 +233,7 @@ TEST_F(BulletsTest, LayTheirAreaOnTheGround) {
   Target({0, 0, 2});
   Fire(groundBomb)->SetPosition(middle + TSVector{0, 1, 0});
   run.Take<LMEvent_BindEffView>();
-  run.StepUntil([&] { return run.World().BulletList.empty(); }, 40);
+  run.StepUntil([&] { return Bullets().empty(); }, 40);
   const auto areas = run.Take<LMEvent_BindEffView>();
   ASSERT_THAT(areas, SizeIs(1));
   EXPECT_EQ(areas[0].Entity->Position().y, 0);
@@ -273,13 +243,13 @@ TEST_F(BulletsTest, FanOut) {
   Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
   Fire(pellet);
   std::vector<FP> headings;
-  for (const auto& bullet : run.World().BulletList) headings.push_back(bullet->transform->GetAngle());
+  for (const auto& bullet : Bullets()) headings.push_back(bullet->transform->GetAngle());
   std::ranges::sort(headings);
   EXPECT_THAT(headings, testing::ElementsAre(0, 80, 90, 100));  // the shell and its shot
 }
 
 TEST_F(BulletsTest, CarryTheShootersStrength) {
-  CAttributeBase& own = *Hero().DataEntity->attribute;
+  CAttributeBase& own = Of(Hero());
   own.Excute("Attack%", 3000);
   own.Excute("Attack", -own.AttackValue.Value());
   const FP weapon = Hero().WeaponComp->GetCurWeaponData()->GetAttackValue();
@@ -311,7 +281,7 @@ TEST_F(BulletsTest, OfAnUnknownIdAreOneErrorAndGone) {
   Fire(123456);
   run.Step(3);
   EXPECT_THAT(log.Take(), testing::ElementsAre("BulletBaseEntity init config error :123456"));
-  EXPECT_THAT(run.World().BulletList, IsEmpty());
+  EXPECT_THAT(Bullets(), IsEmpty());
 }
 
 }  // namespace

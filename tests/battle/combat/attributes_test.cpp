@@ -5,6 +5,8 @@
 
 #include <optional>
 
+#include "battle/combat/hero_attribute.h"
+
 namespace {
 
 constexpr double close = 1e-6;
@@ -96,6 +98,22 @@ TEST(AttributesTest, LifeStealFollowsTheHitPoints) {
   EXPECT_EQ(set.HitVampireResult, 25);
   set.Excute("HPMax", 100);
   EXPECT_EQ(set.HitVampireResult, 35);
+}
+
+TEST(AttributesTest, ARunHasBonusesAndCardsOfItsOwn) {
+  CHeroAttribute hero;
+  hero.Init(-1);
+  for (const char* change : {"Global_UP_EquipAll% + 10", "Global_UP_Pet% + 5", "Global_HarvestLevel + 1", "Attack + 30",
+                             "LevelUp:Luck + 1"}) {
+    hero.ExcuteHero(change);
+  }
+  EXPECT_EQ(hero.Up_Weapon.ValueLong(), 1000);
+  EXPECT_EQ(hero.Up_Pet.ValueLong(), 1500);
+  EXPECT_EQ(hero.Up_Hero.ValueLong(), 0);
+  EXPECT_EQ(hero.attribute->AttackValue.Value(), 30);
+  EXPECT_EQ(hero.levelups, std::vector<std::string>{"LevelUp:Luck + 1"});
+  hero.ClearBattle();
+  EXPECT_EQ(hero.Up_Pet.ValueLong(), 0);
 }
 
 TEST(AttributesTest, CopiesHoldTheValuesAndTheirOwnChances) {

@@ -1,23 +1,29 @@
 // Hits, buffs and food, on a hero and a target that stands still.
-#include <gmock/gmock.h>
-
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/combat/arena.h"
 #include "battle/combat/buff_effect.h"
-#include "battle/combat/entity_data.h"
 #include "battle/combat/food_buff.h"
-#include "battle/level/level_run.h"
-#include "battle/level/room_instance.h"
 #include "config/tables.h"
 
 using testing::ElementsAre;
 
 namespace {
 
-constexpr int target = 990001;
+constexpr int shot = 9900001, harmless = 9900002;
 
 constexpr const char* rows = R"(
-[Character_Char]
-iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality  sBodyScale  sActionSpeed         iReadCollider
-990001  Target  2        2         10010101   0       5        300000  1         1           1|1|1|1|1|1|1|1|1|1  0
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt
+9900001    10       40         1       1
+9900002    10       40         1       0
+
+[Buff_alone]
+iID   iBuffID  iOverType  iBuffType  iDizzyChance  iBuffNewType  sAttribute   sFirstEffects                                         sEffects  iTime  sScriptID  sArgs
+9011  9011     1          0          0             2             Att_Thunder  "SelfFixedDamage - 10|OtherFixedDamage - 7|Range + 3"  ""        500    ""         ""
+9012  9012     0          0          100           2             ""           ""                                                    ""        4100   Freeze     ""
+9013  9013     0          0          0             2             Att_Ice      ""                                                    ""        4000   ""         ""
 
 [Buff_alone]
 iID   iBuffID  iOverType  sOverTypeData  iBuffType  iDizzyChance  iBuffNewType  sAttributes                           sFirstEffects  sEffects                   iTime  sScriptID         sArgs
@@ -36,23 +42,12 @@ iID   iBuffID  iOverType  sOverTypeData  iBuffType  iDizzyChance  iBuffNewType  
 9103  9103     0          ""             0          0             1             "AttackValue + 30"                    ""             ""                         5000   ""                ""
 )";
 
-struct CombatTest : testing::Test {
-  LevelRun run{[] { AddToSampleGame(rows); }};
+struct CombatTest : ArenaTest {
   Ref<MonsterEntity> enemy;
 
-  CombatTest() {
-    run.Step(60);
-    CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    room.SetRoomState(ERoomState::eFight);
-    TSVector place = room.GetRoomCenterWorldPos();
-    place.y = 0;
-    enemy = run.World().CreateEntity<MonsterEntity>(target, place, Rotation::identity);
-    run.Step(3);
+  CombatTest() : ArenaTest(rows), enemy(Target({0, 0, 3})) {
     Set(*enemy, "HPMax%", -Of(*enemy).HPValuePercent.ValuePercent());  // without what a team adds
   }
-  static CAttributeBase& Of(Entity& entity) { return *entity.DataEntity->attribute; }
-  static void Set(Entity& entity, std::string_view key, int64_t value) { Of(entity).Excute(key, value); }
-  static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
   CAttackData Hit(EAttackSource kind, int value, Entity* source = nullptr) {
     return WorldMgr::GetHitStruct(source, value, 1, EAttackType::Normal, nullptr, kind, GameBattleElementEnum::eNone, 0,
                                   0);
@@ -70,7 +65,7 @@ TEST_F(CombatTest, TheFormulasWeighWhatBothSidesHave) {
   Set(*enemy, "Att_Element_Resist%", 5000);
   EXPECT_EQ(real(Hit(EAttackSource::eSkill, -100)), -39);
 
-  Player& hero = run.Hero();
+  Player& hero = Hero();
   const CAttackData body = Hit(EAttackSource::eBody, -100, &hero);
   Set(hero, "CritRate%", -20000);
   EXPECT_EQ(real(body), -100);
@@ -97,8 +92,63 @@ TEST_F(CombatTest, TheFormulasWeighWhatBothSidesHave) {
   EXPECT_LT(misses, 400);
 }
 
+// The same hit from a bullet: how far it came from, what it met on its way, and whether it hurts at all.
+TEST_F(CombatTest, BulletsHaveRulesOfTheirOwn) {
+  Set(Hero(), "CritRate%", -20000);
+  const auto hit = [&](int id, auto prepare) {
+    Heal(*enemy);
+    const auto bullet = run.World().BulletCreater().GenerateBullet({.EntSelf = &Hero(), .BulletID = id, .pos = middle});
+    bullet->DataMgr().RunningAtkData->SetAttack(100);
+    prepare(bullet->DataMgr());
+    bullet->TrigHurt(*enemy);
+    bullet->DisposeAll();
+    return Lost(*enemy);
+  };
+  const auto nothing = [](CBulletDataMgr&) {};
+  EXPECT_EQ(hit(shot, nothing), 100);
+  Set(Hero(), "BulletEjectCeof%", 1000);                                            // a fifth less, each time
+  EXPECT_EQ(hit(shot, [](CBulletDataMgr& data) { data._ArrowEjectCnt = 1; }), 79);  // 20 % is a little more than that
+  EXPECT_EQ(hit(shot, [](CBulletDataMgr& data) { data._ArrowEjectCnt = 3; }), 51);
+
+  Set(Hero(), "DistanceAttackValue%", 5000);
+  Set(Hero(), "DistanceAttackValueDis", 6);
+  EXPECT_EQ(hit(shot, nothing), 126);  // half the way
+  Set(Hero(), "DistanceAttackValueDis", -3);
+  EXPECT_EQ(hit(shot, nothing), 100);
+  Set(Hero(), "DistanceAttackValueDis", -3);
+  EXPECT_EQ(hit(shot, nothing), 201);  // no distance at all counts twice
+
+  const auto felt = Make<EventCount>(*enemy, EntityEvent::Hitted);
+  EXPECT_EQ(hit(harmless, nothing), 0);
+  EXPECT_EQ(felt->count, 1);
+
+  Set(Hero(), "KillMonsterLessHP%", 10001);
+  Set(Hero(), "KillMonsterLessHPRatio%", 10001);
+  hit(shot, nothing);
+  EXPECT_TRUE(enemy->IsDead());
+}
+
+TEST_F(CombatTest, SomeStrengthIsForOneHitAlone) {
+  CAttributeBase& own = Of(Hero());
+  Set(Hero(), "CritRate%", -20000);
+  Set(Hero(), "HitVampire%", 1000);  // a copy would make a count of it
+  const int64_t vampire = own.HitVampireResult;
+  CAttackData hit = Hit(EAttackSource::eBullet, -100, &Hero());
+  hit.bulletdata = std::make_shared<CAttackBulletData>();
+  hit.bulletdata->goodCfg =
+      std::make_shared<std::vector<GoodData>>(1, CDT_Goods_Goods::GetGoodData("HitToGround + 20"));
+  EXPECT_EQ(enemy->DataEntity->GetHurt(hit).attack_Real, -120);
+  hit.bulletdata->goodCfg = nullptr;
+  Hero().DataEntity->mTargetAttrData.Init({"2", "HitToGround + 10;HitVampire + 5"});
+  std::vector<int64_t> hurts;
+  for (int i = 0; i < 4; ++i) hurts.push_back(enemy->DataEntity->GetHurt(hit).attack_Real);
+  EXPECT_THAT(hurts, ElementsAre(-100, -100, -110, -110));
+  EXPECT_EQ(own.HitToGround.Value(), 0);
+  EXPECT_EQ(own.HitVampireResult, vampire);
+}
+
 TEST_F(CombatTest, AHitComesBackOnceAndHealsNeverKill) {
-  Player& hero = run.Hero();
+  Player& hero = Hero();
   Set(hero, "CritRate%", -20000);
   hero.DataEntity->CurrentShield = 0;
   Set(*enemy, "ReboundHit", 7);
@@ -123,15 +173,8 @@ TEST_F(CombatTest, AHitComesBackOnceAndHealsNeverKill) {
 }
 
 TEST_F(CombatTest, ShieldsTakeDamageFirst) {
-  CEntityData& own = *run.Hero().DataEntity;
-  int broken = 0;
-  struct Listener : Object {
-    int& count;
-    explicit Listener(int& count) : count(count) {}
-    void On(const std::string&, int, const EventArgs&) { ++count; }
-  };
-  const auto listener = Make<Listener>(broken);
-  run.Hero().AddEvent(EntityEvent::ShieldBreak, {listener.Get(), &Listener::On});
+  CEntityData& own = *Hero().DataEntity;
+  const auto broken = Make<EventCount>(Hero(), EntityEvent::ShieldBreak);
   const auto rest = [&](int shield, int damage) {
     own.CurrentShield = shield;
     return std::pair(own.ChangeShieldValue(damage, false), own.CurrentShield);
@@ -142,11 +185,11 @@ TEST_F(CombatTest, ShieldsTakeDamageFirst) {
   EXPECT_EQ(rest(0, 5), std::pair(5, 0));
   own.attribute->Excute("ShieldBreakProtect", 1);
   EXPECT_EQ(rest(20, 30), std::pair(0, 0));
-  EXPECT_EQ(broken, 4);
+  EXPECT_EQ(broken->count, 4);
 }
 
 TEST_F(CombatTest, HitPointsFollowTheirMaximum) {
-  CEntityData& own = *run.Hero().DataEntity;
+  CEntityData& own = *Hero().DataEntity;
   own.attribute->Excute("HPMax%", 5000);
   const int64_t max = own.MaxHP;
   EXPECT_EQ(own.CurrentHP, max);
@@ -215,8 +258,38 @@ TEST_F(CombatTest, StunsEndWithTheLastOfThem) {
   EXPECT_EQ(own.DizzyCount, 1);
 }
 
+TEST_F(CombatTest, LightningLeapsAlongItsVictimsSide) {
+  const auto beside = Target({1, 0, 2}), away = Target({-3, 0, -3});
+  Hero().SetPosition(middle + TSVector{0, 0, 2});
+  const auto strike = [&] { run.World().SendBuff(enemy.Get(), &Hero(), 9011); };
+  strike();
+  EXPECT_EQ(std::pair(Lost(*enemy), Lost(*beside)), std::pair(int64_t(10), int64_t(0)));
+  Set(Hero(), "ThunderEffect%", 10000);
+  strike();
+  EXPECT_EQ(std::pair(Lost(*enemy), Lost(*beside)), std::pair(int64_t(27), int64_t(7)));
+  EXPECT_EQ(std::pair(Lost(*away), Lost(Hero())), std::pair(int64_t(0), int64_t(0)));
+}
+
+TEST_F(CombatTest, FrostStunsAgainAndAgain) {
+  Hero().DataEntity->mIceExtraData = {.mInterval = 1500, .mDizzyTime = 500, .mFormuStr = "HP - 0/5"};
+  run.World().SendBuff(enemy.Get(), &Hero(), 9012);
+  std::string stuns;
+  for (int i = 0; i < 60; ++i) {
+    run.Step();
+    const char now = enemy->DataEntity->DizzyCount > 0 ? '#' : '.';
+    if (stuns.empty() || stuns.back() != now) stuns += now;
+  }
+  EXPECT_EQ(stuns, ".#.#.#.");  // each whole second
+  EXPECT_EQ(Lost(*enemy), 15);
+
+  Set(*enemy, "DebuffResist%", 2500);
+  Give(*enemy, 9013);
+  const CBuffEffect& chill = *enemy->GetBuffByID(9013);
+  EXPECT_NEAR((chill.EndTime() - chill.StartTime()).ToFloat(), 3, 1e-5);
+}
+
 TEST_F(CombatTest, ScriptsAddToBuffs) {
-  Player& hero = run.Hero();
+  Player& hero = Hero();
   CEntityData& own = *hero.DataEntity;
   own.CurrentMP = own.MpMax - 60;
   Give(hero, 9007);
@@ -242,7 +315,7 @@ TEST_F(CombatTest, ScriptsAddToBuffs) {
 }
 
 TEST_F(CombatTest, ExperienceOfAFightWaitsForItsEnd) {
-  CEntityData& own = *run.Hero().DataEntity;
+  CEntityData& own = *Hero().DataEntity;
   const auto needs = [](int level) { return CDTMgr::Instance().DT_Exp_Exp.GetItemByID(level)->iExp; };
   const int level = own.Level, most = own.MaxLevel;
   run.Step();
@@ -261,7 +334,7 @@ TEST_F(CombatTest, ExperienceOfAFightWaitsForItsEnd) {
 }
 
 TEST_F(CombatTest, FoodHealsInPortionsAndStrengthensForAWhile) {
-  Player& hero = run.Hero();
+  Player& hero = Hero();
   const auto eat = [&](const char* buffs, int frames) {
     hero.DataEntity->CurrentHP = 100;
     FoodBuff food;

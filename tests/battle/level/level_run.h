@@ -117,7 +117,7 @@ map
     while (!test() && most-- > 0) Step();
     return test();
   }
-  static void Kill(Entity& entity) { entity.BeHit(nullptr, 99999, entity.Position(), 0, true, {}, false); }
+  static void Kill(Entity& entity) { entity.BeHit(nullptr, 999999, entity.Position(), 0, true, {}, false); }
 
   // The events of a kind that the main core has got since it was last asked.
   template <class T>

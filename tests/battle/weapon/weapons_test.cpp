@@ -1,18 +1,13 @@
 // Weapons in a hero's hands and those of monsters: slots, changes, shots, swings, parts, synthesis.
 #include "battle/weapon/weapon_comp.h"
 
-#include <gmock/gmock.h>
-
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/combat/entity_data.h"
+#include "battle/combat/arena.h"
 #include "battle/level/drop_object.h"
-#include "battle/level/level_run.h"
-#include "battle/level/room_instance.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/battle_data.h"
-#include "battle/world/physics_objects.h"
 #include "config/tables.h"
 
 using testing::Each;
@@ -23,15 +18,10 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-constexpr int target = 990001, shot = 9900001, rifle = 88001, fan = 88002, volley = 88003, charger = 88004,
-              bell = 88005, formA = 88006, formB = 88007, laser = 88008, helper = 88009, made = 88010, gauge = 88011,
-              axe = 98001;
+constexpr int shot = 9900001, rifle = 88001, fan = 88002, volley = 88003, charger = 88004, bell = 88005, formA = 88006,
+              formB = 88007, laser = 88008, helper = 88009, made = 88010, gauge = 88011, axe = 98001;
 
 constexpr const char* rows = R"(
-[Character_Char]
-iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP    iQuality  sBodyScale  sActionSpeed         iReadCollider
-990001  Target  2        2         9900001    0       5        10000  1         1           1|1|1|1|1|1|1|1|1|1  0
-
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  sAttackSpeed  sRandomAngle  sBackRatio  iHurtShapeType  sHurtShapeParam
 9900001    10       40         1       0           1          1            1             0             0           1               200|400|0
@@ -77,21 +67,8 @@ iID   iBuffID  iOverType  iBuffNewType  sAttributes    iTime
 9001  9001     0          1             "Attack + 10"  0
 )";
 
-struct WeaponsTest : testing::Test {
-  LevelRun run{[] { AddToSampleGame(rows); }};
-  TSVector middle;
-
-  WeaponsTest() {
-    run.Step(60);
-    CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    room.SetRoomState(ERoomState::eFight);
-    middle = room.GetRoomCenterWorldPos();
-    middle.y = 0;
-    Hero().SetPosition(middle);
-    Hero().transform->SetRotation(Rotation::identity);
-    Arms().DestroyAllWeapon();
-  }
-  Player& Hero() { return run.Hero(); }
+struct WeaponsTest : ArenaTest {
+  WeaponsTest() : ArenaTest(rows) { Arms().DestroyAllWeapon(); }
   CWeaponComp& Arms() { return *Hero().WeaponComp; }
   WeaponNormal& Pick(int id, bool onMap = false) { return *Arms().OnPickWeapon(id, 1, middle, false, onMap, false); }
   std::vector<int> Carried() {
@@ -99,12 +76,7 @@ struct WeaponsTest : testing::Test {
     for (const auto& weapon : Arms().WeaponList) ids.push_back(weapon->ID);
     return ids;
   }
-  int64_t Attack() { return Hero().DataEntity->attribute->AttackValue.Value(); }
-  Ref<MonsterEntity> Enemy(TSVector from) {
-    const auto enemy = run.World().CreateEntity<MonsterEntity>(target, middle + from, Rotation::identity);
-    run.Step(3);
-    return enemy;
-  }
+  int64_t Attack() { return Of(Hero()).AttackValue.Value(); }
   void HoldTrigger(int frames) {
     for (int i = 0; i < frames; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
@@ -112,8 +84,6 @@ struct WeaponsTest : testing::Test {
       run.Step();
     }
   }
-  static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
-  std::vector<Ref<BulletBaseEntity>> Bullets() { return run.World().BulletList; }
   std::vector<int> Headings() {  // tenths of degrees, to the left below 0
     std::vector<int> angles;
     for (const auto& bullet : Bullets()) {
@@ -226,7 +196,7 @@ TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
 TEST_F(WeaponsTest, VolleysFanOutAroundTheHerosFront) {
   Pick(fan).HeroWeapon->Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-225, -75, 75, 225));
-  Hero().DataEntity->attribute->Excute("BulletForSide", 1);
+  Set(Hero(), "BulletForSide", 1);
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   run.Step();
   Arms().CurData->HeroWeapon->Attack();
@@ -254,19 +224,12 @@ TEST_F(WeaponsTest, AFullChargeFiresItsOwnBullet) {
   EXPECT_THAT(charges, ElementsAre(2, 3, 1));
   ASSERT_THAT(Bullets(), SizeIs(1));
   EXPECT_EQ(Bullets()[0]->IDType, 9900002);
-  int full = 0;
-  struct Listener : Object {
-    int& count;
-    explicit Listener(int& count) : count(count) {}
-    void On(const std::string&, int, const EventArgs&) { ++count; }
-  };
-  const auto listener = Make<Listener>(full);
-  Hero().AddEvent(EntityEvent::CumulateFull, {listener.Get(), &Listener::On});
+  const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
   Arms().SetCumulateBulletUIShow(weapon, true, false, 0);  // three grids of half a second
   run.Step(22);
-  EXPECT_EQ(full, 0);
+  EXPECT_EQ(full->count, 0);
   run.Step(3);
-  EXPECT_EQ(full, 1);
+  EXPECT_EQ(full->count, 1);
 
   run.Take<LMEvent_CumulateStateChange>();
   Pick(gauge, true);  // found, its grids are full
@@ -308,7 +271,7 @@ TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
 
 TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
   WeaponNormal& weapon = Pick(rifle);
-  const FP bonus = Hero().DataEntity->attribute->AttackSpeedPercent.Value();
+  const FP bonus = Of(Hero()).AttackSpeedPercent.Value();
   EXPECT_EQ(Arms().GetCD(&weapon), 1 / (2 + bonus));
   Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
   Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
@@ -356,7 +319,7 @@ TEST_F(WeaponsTest, TheWeaponOnTheGroundIsOneOfTheMaterials) {
 
 // What the player holds the trigger for.
 TEST_F(WeaponsTest, GunsShootFromAfarAndFistsHelpThem) {
-  const auto enemy = Enemy({0, 0, 3});
+  const auto enemy = Target({0, 0, 3});
   WeaponNormal& gun = Pick(80001);
   const int64_t energy = Hero().DataEntity->CurrentMP;
   HoldTrigger(60);
@@ -375,14 +338,14 @@ TEST_F(WeaponsTest, GunsShootFromAfarAndFistsHelpThem) {
 }
 
 TEST_F(WeaponsTest, BladesCutInPhases) {
-  const auto enemy = Enemy({0, 0, 1});
+  const auto enemy = Target({0, 0, 1});
   Pick(90001);
   HoldTrigger(40);
   EXPECT_GT(Lost(*enemy), 0);
 }
 
 TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
-  const auto enemy = Enemy({0, 0, 3});
+  const auto enemy = Target({0, 0, 3});
   Pick(laser);
   HoldTrigger(20);
   EXPECT_TRUE(Hero().IsContinusAttackState);
@@ -402,12 +365,12 @@ TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
 }
 
 TEST_F(WeaponsTest, MonstersFireRowsAndFans) {
-  const auto enemy = Enemy({});
+  const auto enemy = Target({});
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   enemy->transform->SetRotation(Rotation::identity);
   const std::pair<const char*, int> more[] = {
       {"BulletForward", 1}, {"BulletBackward", 1}, {"BulletForSide", 1}, {"BulletSide", 1}};
-  for (const auto& [key, count] : more) enemy->DataEntity->attribute->Excute(key, count);
+  for (const auto& [key, count] : more) Set(*enemy, key, count);
   enemy->ChangeWeapon(shot);
   enemy->Weapon->Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(0, 0, 1800, -450, 450, 900, -900));

@@ -1,0 +1,53 @@
+// A room that fights: the hero stands in its middle and looks along +z, and whom he fights stands still.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "battle/combat/entity_data.h"
+#include "battle/level/level_run.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/physics_objects.h"
+
+struct ArenaTest : testing::Test {
+  static constexpr int target = 990001;
+  LevelRun run;
+  TSVector middle;
+
+  explicit ArenaTest(std::string_view rows)
+      : run([rows] {
+          AddToSampleGame(R"(
+[Character_Char]
+iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality  sBodyScale  sActionSpeed         iReadCollider
+990001  Target  2        2         10010101   0       5        300000  1         1           1|1|1|1|1|1|1|1|1|1  0
+)" + std::string(rows));
+        }) {
+    run.Step(60);
+    CRoomInstance& room = *run.Map().GetCurRoomInstance();
+    room.SetRoomState(ERoomState::eFight);
+    middle = room.GetRoomCenterWorldPos();
+    middle.y = 0;
+    Hero().SetPosition(middle);
+    Hero().transform->SetRotation(Rotation::identity);
+    run.Step();
+  }
+
+  Player& Hero() { return run.Hero(); }
+  Ref<MonsterEntity> Target(TSVector from) {
+    const auto made = run.World().CreateEntity<MonsterEntity>(target, middle + from, Rotation::identity);
+    run.Step(3);
+    made->SetPosition(middle + from);
+    return made;
+  }
+  static CAttributeBase& Of(Entity& entity) { return *entity.DataEntity->attribute; }
+  static void Set(Entity& entity, std::string_view key, int64_t value) { Of(entity).Excute(key, value); }
+  static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
+  static void Heal(Entity& entity) { entity.SetHPValue(entity.HPMaxValue()); }
+  std::vector<Ref<BulletBaseEntity>> Bullets() { return run.World().BulletList; }
+};
+
+// Counts an event of somebody's.
+struct EventCount : Object {
+  int count = 0;
+  EventCount(Entity& entity, const char* event) { entity.AddEvent(event, {this, &EventCount::On}); }
+  void On(const std::string&, int, const EventArgs&) { ++count; }
+};
