@@ -17,8 +17,8 @@ using testing::SizeIs;
 namespace {
 
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
-              bouncing = 9900006, lobbed = 9900007, wave = 9900008, homing = 9900009, laser = 1010106,
-              groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104;
+              bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
+              laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -28,7 +28,7 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iAliveTime  iDeadD
 9900003    10       20         10      0           1          0           500         8100002        1               200|400|0        0
 9900004    10       20         60      1           1          0           0           8100002        0               ""               0
 9900005    10       20         60      1           1          0           0           8100002        0               ""               4
-1010105    10       15         0       0           1          0           0           0              0               ""               0
+9900010    10       20         1       0           1          0           0           0              1               200|wide|0       0
 101002301  10       20         10      0           1          0           0           0              1               200|400|0        0
 1010022    10       20         10      0           1          0           0           0              1               200|400|0        0
 
@@ -41,7 +41,6 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iReboundWall  iDea
 
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iStayWall  iSubBulletID  iSubBulletNum  iSpecialAttribute
-1010106    10       15         0       4           1          0          1010105       0              4
 1010014    10       20         10      0           1          1          0             0              0
 1010104    10       20         10      0           1          0          9900001       3              0
 
@@ -248,6 +247,40 @@ TEST_F(BulletsTest, FanOut) {
   EXPECT_THAT(headings, testing::ElementsAre(0, 80, 90, 100));  // the shell and its shot
 }
 
+// What its kind makes of a plain bullet.
+TEST_F(BulletsTest, TurnAndSplitAndPull) {
+  const auto fly = [&]<class T>(TSVector from, T*) {
+    const auto bullet = run.World().CreateEntity<T>(slow, middle + from, Rotation::identity, &Hero());
+    run.World().BulletList.push_back(bullet);
+    bullet->Initialize(false);
+    bullet->CallStart();
+    bullet->enableAliveTime = false;
+    return bullet;
+  };
+  const auto behind = Target({0, 0, -3.5_fp});
+  Hero().SetAttackTarget(behind.Get());
+  const auto tracker = fly({0, 0, 3}, static_cast<BulletTracker*>(nullptr));
+  std::vector<int> headings;
+  for (int i = 0; i < 10; ++i) {
+    run.Step();
+    const int heading = tracker->transform->GetAngle().Round();
+    if (headings.empty() || headings.back() != heading) headings.push_back(heading);
+  }
+  EXPECT_THAT(headings, testing::ElementsAre(0, 90, 180, 182));  // a quarter turn at a time
+
+  const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
+  const auto divider = fly({0, 0, -2}, static_cast<BulletDivide*>(nullptr));
+  run.Step(45);
+  EXPECT_EQ(splits->count, 3);
+  EXPECT_EQ(divider->transform->GetAngle().Round(), 330);
+
+  const auto pulled = Target({2, 0, 0});
+  const auto magnet = fly({0, 0, 0}, static_cast<BulletMagnetic*>(nullptr));
+  magnet->OnHitDelay();
+  run.Step(3);
+  EXPECT_LT(pulled->Position().x, middle.x + 2);
+}
+
 TEST_F(BulletsTest, CarryTheShootersStrength) {
   CAttributeBase& own = Of(Hero());
   own.Excute("Attack%", 3000);
@@ -277,11 +310,16 @@ TEST_F(BulletsTest, EndTheirRepeatedActionsWithThemselves) {
 }
 
 TEST_F(BulletsTest, OfAnUnknownIdAreOneErrorAndGone) {
+  const auto enemy = Target({});
   ErrorLog log;
   Fire(123456);
   run.Step(3);
   EXPECT_THAT(log.Take(), testing::ElementsAre("BulletBaseEntity init config error :123456"));
   EXPECT_THAT(Bullets(), IsEmpty());
+  EXPECT_EQ(Lost(*enemy), 0);
+  Fire(malformed);
+  run.Step(3);
+  EXPECT_THAT(log.Take(), testing::ElementsAre("wide is no whole number in the cell 200|wide|0"));
 }
 
 }  // namespace

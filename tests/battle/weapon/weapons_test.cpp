@@ -2,6 +2,7 @@
 #include "battle/weapon/weapon_comp.h"
 
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
 #include "battle/level/drop_object.h"
 #include "battle/skill/skill_agent.h"
@@ -19,7 +20,8 @@ using testing::UnorderedElementsAre;
 namespace {
 
 constexpr int shot = 9900001, rifle = 88001, fan = 88002, volley = 88003, charger = 88004, bell = 88005, formA = 88006,
-              formB = 88007, laser = 88008, helper = 88009, made = 88010, gauge = 88011, axe = 98001;
+              formB = 88007, laser = 88008, helper = 88009, made = 88010, gauge = 88011, bow = 88012, staff = 88013,
+              quiver = 88014, star = 88015, storm = 88016, axe = 98001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -28,9 +30,9 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  sAtta
 9900002    10       40         1       0           1          1            1             0             0           1               200|400|0
 
 [Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute
-1010105    10       15         0       0           1          0             0
-1010106    10       15         0       4           1          1010105       4
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute  sMultipleTargetAttact
+9900003    10       15         0       0           1          0             0                  3;50|1;100
+9900004    10       15         8       7           1          0             0                  ""
 
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID        iRandomBulletIDNum  iSeparate  iBulletInterval  iRandomOrder  iAllowLongPress  iBulletType  iWeaponSubType  iReviveHpVal
@@ -49,6 +51,14 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBu
 88009      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    88007               ""
 88011      6            12            2000          1            1           9900001    -1                  ""                 4                 500                1                0                        0                    0                   ""
 
+[Weapon_Remote]
+iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  sExtraAttackParam  iMaxAttackNum  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iAllowLongPress
+88012      0            12            2000          1           9900001    -1                  ""                 0              1          500                3                 2000               10          1
+88013      1            12            2000          1           9900003    -1                  ""                 2              0          0                  0                 0                  0           1
+88014      5            12            2000          4           9900001    -1                  9900001|9900002    0              0          0                  0                 0                  0           1
+88015      7            12            2000          4           9900001    -1                  ""                 0              0          0                  0                 0                  0           1
+88016      10           12            2000          3           9900004    -1                  ""                 0              0          0                  0                 0                  0           1
+
 [Weapon_Near]
 iWeaponID  iAttackRange  iAttack  iAttackSpeed  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iPhaseCnt  iFxID    iFxDuration  sExtraBulletID
 98001      2             20       2500          0          500                3                 2000               10          1          4000001  300          9900001|3|10|3
@@ -63,8 +73,8 @@ iID    iItemType  sName   sWeaponParts             sValues  sComPoseFormula
 88010  3          Made    ""                       ""       0;88001;2|0;88002;1
 
 [Buff_alone]
-iID   iBuffID  iOverType  iBuffNewType  sAttributes    iTime
-9001  9001     0          1             "Attack + 10"  0
+iID   iBuffID  iOverType  sOverTypeData  iBuffNewType  sAttributes              iTime
+9001  9001     2          5|1|1|0|0      1             "(Attack + 10):*:BuffLv"  0
 )";
 
 struct WeaponsTest : ArenaTest {
@@ -77,10 +87,10 @@ struct WeaponsTest : ArenaTest {
     return ids;
   }
   int64_t Attack() { return Of(Hero()).AttackValue.Value(); }
-  void HoldTrigger(int frames) {
+  void HoldTrigger(int frames, int pressedEach = 8) {
     for (int i = 0; i < frames; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = i % 8 == 0, .isLongPress = i > 0, .touchState = 3});
+          {.isInputFire = i % pressedEach == 0, .isLongPress = i > 0, .touchState = 3});
       run.Step();
     }
   }
@@ -126,6 +136,8 @@ TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
   EXPECT_EQ(Arms().InstallWeaponPart(Arms().CurData.Get(), 0), WeaponPartErr::PartNoExist);
   EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::Succ);
   EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::PartIsExist);
+  EXPECT_EQ(Attack(), bare + 10);
+  Arms().ChangeWeapon();  // there is no other
   EXPECT_EQ(Attack(), bare + 10);
   Pick(formA);
   EXPECT_EQ(Attack(), bare);
@@ -211,6 +223,46 @@ TEST_F(WeaponsTest, ShotsThatWaitSurviveTheirWeapon) {
   EXPECT_THAT(Bullets(), IsEmpty());
   run.Step(3);
   EXPECT_THAT(Headings(), ElementsAre(0, 0, 0));
+}
+
+TEST_F(WeaponsTest, EachTypeOfGunAttacksInItsWay) {
+  Set(Hero(), "CritRate%", -20000);
+  const auto near = Target({0, 0, 3}), far = Target({0, 0, 3.5_fp}), farthest = Target({0, 0, -4});
+  const auto attack = [&](int gun) {
+    for (const auto& bullet : Bullets()) bullet->DisposeAll();
+    Arms().DestroyAllWeapon();
+    Pick(gun).HeroWeapon->Attack();
+    return Headings();
+  };
+  EXPECT_THAT(attack(staff), IsEmpty());  // no bullets: two targets are hurt at once
+  EXPECT_EQ(std::tuple(Lost(*near), Lost(*far), Lost(*farthest)), std::tuple(100, 100, 0));
+  EXPECT_THAT(attack(quiver), ElementsAre(-225, -75));  // as far as its list goes
+  EXPECT_THAT(attack(star), ElementsAre(0, 900, 1800, -900));
+  EXPECT_THAT(attack(gauge), ElementsAre(0));
+  EXPECT_EQ(Arms().CurData->CumulateVal, 0);
+  Arms().CurData->HeroWeapon->Attack();  // nothing is stored
+  EXPECT_THAT(Bullets(), SizeIs(1));
+
+  attack(storm);
+  run.Step(5);
+  ASSERT_THAT(Bullets(), SizeIs(3));
+  for (const auto& bullet : Bullets()) {
+    EXPECT_NEAR(bullet->EndPos.DistanceTo(near->Position()).ToFloat(), 3, 0.001);
+    EXPECT_GT(bullet->Position().y, 4);
+  }
+}
+
+TEST_F(WeaponsTest, AHeldTriggerMakesTheShotStronger) {
+  Pick(bow);
+  const auto shoot = [&](int frames) {
+    for (const auto& bullet : Bullets()) bullet->DisposeAll();
+    HoldTrigger(frames, 99);
+    EXPECT_THAT(Bullets(), IsEmpty());
+    run.Step(10);
+    return Bullets().at(0)->DataMgr().RunningAtkData->GetAttack();
+  };
+  const int64_t quick = shoot(2);
+  EXPECT_NEAR(double(shoot(40) - quick), 30, 3);  // three steps of ten
 }
 
 TEST_F(WeaponsTest, AFullChargeFiresItsOwnBullet) {
@@ -315,6 +367,23 @@ TEST_F(WeaponsTest, TheWeaponOnTheGroundIsOneOfTheMaterials) {
   EXPECT_THAT(Carried(), ElementsAre(made));
   EXPECT_EQ(Arms().GetMainWeaponID(), made);
   EXPECT_TRUE(dropped[0]->IsDeleate());
+}
+
+TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
+  for (const int id : {80001, 80002, 80003, 80004, 80005, 90001}) {
+    SCOPED_TRACE(id);
+    run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // the last death ended it
+    Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
+    Arms().DestroyAllWeapon();
+    WeaponNormal& weapon = Pick(id);
+    const auto enemy = Target({0, 0, weapon.WpType == WeaponType::Gun ? 3 : 1});
+    enemy->DataEntity->CurrentHP = 50;
+    for (int i = 0; i < 20 && !enemy->IsDead(); ++i) {
+      HoldTrigger(20, 20);
+      run.Step(5);
+    }
+    EXPECT_TRUE(enemy->IsDead());
+  }
 }
 
 // What the player holds the trigger for.
