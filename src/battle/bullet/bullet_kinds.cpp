@@ -59,6 +59,11 @@ void BulletLaser::UpdateHurt() {
     if (segments[i]->IsInUse) segments[i]->UpdateHurt();
   }
 }
+void BulletLaser::FrameTick() {
+  if (offsetAngle != 0) transform->Rotate({0, std::exchange(offsetAngle, 0), 0});
+  BulletBaseEntity::FrameTick();
+}
+
 void BulletLaser::CallDestroy() {
   BulletBaseEntity::CallDestroy();
   for (const auto& segment : std::exchange(mSubBullets, {})) segment->SetIsDeleate(true);

@@ -15,6 +15,7 @@ class BulletSubLaserView;
 class BulletLaser : public BulletBaseEntity {
  public:
   TSVector eulerAngle;  // where it points when it turns by itself
+  FP offsetAngle;       // by which it turns once, before its next step
 
   virtual TSVector offset() const { return {}; }  // to the owner's right and front
   virtual int MaxReachWallCnt() const { return 2; }
@@ -35,6 +36,7 @@ class BulletLaser : public BulletBaseEntity {
   bool HitWall() const override { return false; }
   bool IsLaserBeam() const override { return true; }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
+  void FrameTick() override;
   void CallDestroy() override;
   void LetGo() override;
 

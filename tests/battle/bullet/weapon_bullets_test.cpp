@@ -3,9 +3,11 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
+#include "battle/bullet/bullet_kinds.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
+#include "battle/weapon/weapon_comp.h"
 
 using testing::ElementsAre;
 
@@ -22,6 +24,11 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sAttackSpeed  iHur
 1090101    10       20         0       0           1          0.5           1               4000|8000|0      6                  0
 1090201    0        20         0       0           1          0.5           1               4000|8000|0      6                  5003
 1090301    50       20         0       0           1          0             1               4000|8000|0      6                  5003
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute
+1090001    10       5          4           1          1010105       4
+1010105    10       15         0           1          0             0
 )";
 
 struct WeaponBulletsTest : testing::Test {
@@ -46,7 +53,11 @@ struct WeaponBulletsTest : testing::Test {
   }
   Ref<BulletBaseEntity> Fire(int id) {
     return run.World().BulletCreater().GenerateBullet(
-        {.EntSelf = &Hero(), .BulletID = id, .pos = middle, .faceTarget = false});
+        {.EntSelf = &Hero(),
+         .WeaponData = Ref<WeaponData>(Hero().WeaponComp->GetCurWeaponData()),
+         .BulletID = id,
+         .pos = middle,
+         .faceTarget = false});
   }
   static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
 };
@@ -63,6 +74,15 @@ TEST_F(WeaponBulletsTest, HurtAgainWhoStaysInThem) {
     if (frame == 13) enemy->SetPosition(middle + TSVector{0, 0, 3});  // who comes back is hurt at once
   }
   EXPECT_THAT(frames, ElementsAre(1, 9, 14));
+}
+
+TEST_F(WeaponBulletsTest, TurnALightOnceToWhereItIsTold) {
+  const auto ahead = Target({0, 0, 2}), aside = Target({2, 0, 0});
+  const auto light = Fire(1090001);
+  dynamic_cast<BulletLaser&>(*light).offsetAngle = 90;
+  run.Step(5);
+  EXPECT_EQ(Lost(*ahead), 0);
+  EXPECT_GT(Lost(*aside), 0);
 }
 
 TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfAHurt) {
