@@ -39,8 +39,8 @@ TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
-  const std::size_t middle = other.inputs.size() / 2;  // for 2 s: at a given moment he may have to stand still
-  for (std::size_t i = middle; i < middle + 30; ++i) other.inputs[i].inputDir = {1, 0};
+  // To the end: at a given moment he may have to stand still.
+  for (std::size_t i = other.inputs.size() / 2; i < other.inputs.size(); ++i) other.inputs[i].inputDir = {1, 0};
   EXPECT_NE(Play(17, &other, first.frames).hash, first.hash);
 }
 
