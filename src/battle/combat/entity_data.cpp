@@ -295,6 +295,8 @@ void CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isU
     AddExp(FP(value) * (1 + attribute->ExpGet.Value()));
   } else if (name == "Invincible") {
     UpdateInvincible(value > 0);
+  } else if (!name.empty()) {  // an empty one has been reported by who read it
+    Diagnostic::Error("[CEntityData] nobody knows the attribute {0}", name);
   }
 }
 

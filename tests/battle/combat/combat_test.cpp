@@ -311,7 +311,9 @@ TEST_F(CombatTest, ScriptsAddToBuffs) {
 
   ErrorLog log;
   Give(hero, 9999);
-  EXPECT_THAT(log.Take(), testing::Contains(testing::HasSubstr("add buff error for buffID :9999")));
+  hero.DataEntity->ExcuteAttributes("Atack + 10");
+  EXPECT_THAT(log.Take(),
+              ElementsAre("add buff error for buffID :9999", "[CEntityData] nobody knows the attribute Atack"));
 }
 
 TEST_F(CombatTest, ExperienceOfAFightWaitsForItsEnd) {

@@ -386,6 +386,14 @@ TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
   }
 }
 
+TEST_F(WeaponsTest, AnUnknownOneIsAnErrorAndFiresNothing) {
+  ErrorLog log;
+  Pick(88999);
+  HoldTrigger(30);
+  EXPECT_THAT(log.Take(), ElementsAre("CDT_Weapon_Remote GetItemByID Error 88999"));
+  EXPECT_THAT(Bullets(), IsEmpty());
+}
+
 // What the player holds the trigger for.
 TEST_F(WeaponsTest, GunsShootFromAfarAndFistsHelpThem) {
   const auto enemy = Target({0, 0, 3});
