@@ -43,7 +43,6 @@ void CWeaponComp::CallAwake() {
   EntSelf = dynamic_cast<Entity*>(mEntity);
   mTimerSys = TimerSystem::Get();
   EntSelf->AddEvent(EntityEvent::AttackPrevEnd, {this, &CWeaponComp::OnAttack});
-  InitWeaponComPoseFormulaData();
 }
 
 void CWeaponComp::CallDestroy() {
@@ -548,14 +547,19 @@ int CWeaponComp::GetRandomWeaponPart() {
 
 // --- synthesis
 
-void CWeaponComp::InitWeaponComPoseFormulaData() {
+using Formulas = std::vector<std::shared_ptr<const WeaponComPoseFormula>>;
+
+static Formulas ReadFormulas() {
   constexpr int weaponItem = 3;
-  weaponComPoseFormulas.clear();
+  Formulas formulas;
   for (const auto& row : DataTableMgr::Instance().GetAllItem()) {
     if (row.iItemType != weaponItem || row.sComPoseFormula.empty() || row.sComPoseFormula == "0;0;0") continue;
     const auto formula = std::make_shared<WeaponComPoseFormula>();
     for (const auto& entry : CDTMgr::SpliteStrToString(row.sComPoseFormula, '|')) {
-      auto material = Numbers(entry, ';');
+      std::vector<int> material;
+      for (const std::string_view field : Split(entry, ';')) {
+        if (const auto number = ParseInt(field)) material.push_back(*number);
+      }
       if (material.size() != 3) {
         Diagnostic::Error("ID = {0}的武器合成配方有问题！！！", row.iID);
         material.assign(3, 0);
@@ -565,14 +569,24 @@ void CWeaponComp::InitWeaponComPoseFormulaData() {
       formula->needNum.push_back(material[2]);
     }
     formula->targetWeaponId = row.iID;
-    weaponComPoseFormulas.push_back(formula);
+    formulas.push_back(formula);
   }
+  return formulas;
+}
+
+// Each monster carries weapons, too: the recipes are read once for all.
+static const Formulas& AllFormulas() {
+  static const TAllGameCfg* readFrom = nullptr;
+  static Formulas formulas;
+  const TAllGameCfg* const data = DataTableMgr::Instance().AllGameCfg();
+  if (std::exchange(readFrom, data) != data) formulas = ReadFormulas();
+  return formulas;
 }
 
 std::shared_ptr<const WeaponComPoseFormula> CWeaponComp::GetWeaponComPoseFormulas(int weaponId) const {
   std::vector<int> weapons{weaponId};
   for (const auto& weapon : WeaponList) weapons.push_back(weapon->ID);
-  for (const auto& formula : weaponComPoseFormulas) {
+  for (const auto& formula : AllFormulas()) {
     if (formula->Contains(weaponId) && formula->CanComPose(weapons)) return formula;
   }
   return nullptr;

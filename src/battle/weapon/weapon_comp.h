@@ -121,7 +121,6 @@ class CWeaponComp : public BaseComponent {
   void CreateColliderAI(WeaponNormal& weapon);
   void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);
   void SetFxData(WeaponData& weapon);
-  void InitWeaponComPoseFormulaData();
 
   void TickWeaponData(WeaponData* weapon);
   void UpdateWeaponDataAction(WeaponData& weapon);
@@ -163,6 +162,5 @@ class CWeaponComp : public BaseComponent {
   std::map<int, Ref<WeaponNormal>> weaponRelationMap;  // the secondary weapon of each carried one
   Ref<WeaponNormal> originData, replacingData;         // the weapon set aside for a skill's, and that one
   FP animSpeed;                                        // the weapon's share of the attack animations' speed
-  std::vector<std::shared_ptr<const WeaponComPoseFormula>> weaponComPoseFormulas;
   int NearAttackFireBulletCounter = 0;
 };

@@ -48,8 +48,8 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBu
 88004      4            12            2000          1            1           9900001    -1                  1|3|9900002        3                 500                1                0                        0                    0                   ""
 88006      0            12            3000          1            1           9900001    -1                  ""                 0                 0                  1                88006                    88007                0                   10011
 88007      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                88006                    0                    0                   ""
-88009      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    88007               ""
-88011      6            12            2000          1            1           9900001    -1                  ""                 4                 500                1                0                        0                    0                   ""
+88009      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    88017               ""
+88011      6            12            2000          1            1           9900001    -1                  ""                 4                 500                1                0                        0                    0                   10011
 
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  sExtraAttackParam  iMaxAttackNum  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iAllowLongPress
@@ -58,6 +58,10 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRand
 88014      5            12            2000          4           9900001    -1                  9900001|9900002    0              0          0                  0                 0                  0           1
 88015      7            12            2000          4           9900001    -1                  ""                 0              0          0                  0                 0                  0           1
 88016      10           12            2000          3           9900004    -1                  ""                 0              0          0                  0                 0                  0           1
+
+[Weapon_Remote]
+iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iWeaponAttackAIType
+88017      0            12            1000          1            1           9900002    -1                  1                1
 
 [Weapon_Near]
 iWeaponID  iAttackRange  iAttack  iAttackSpeed  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iPhaseCnt  iFxID    iFxDuration  sExtraBulletID
@@ -178,7 +182,10 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   EXPECT_THAT(Arms().SecondWeaponDatas, IsEmpty());
   Arms().ChangeWeapon();
   ASSERT_THAT(Arms().SecondWeaponDatas, SizeIs(1));
-  EXPECT_EQ(Arms().SecondWeaponDatas[0]->ID, formB);
+  HoldTrigger(20);  // which shoots when he does
+  std::vector<int> shots;
+  for (const auto& bullet : Bullets()) shots.push_back(bullet->IDType);
+  EXPECT_THAT(shots, testing::IsSupersetOf({shot, 9900002}));
 }
 
 TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
@@ -284,7 +291,9 @@ TEST_F(WeaponsTest, AFullChargeFiresItsOwnBullet) {
   EXPECT_EQ(full->count, 1);
 
   run.Take<LMEvent_CumulateStateChange>();
+  Hero().RemovePassiveSkill(10011);
   Pick(gauge, true);  // found, its grids are full
+  EXPECT_NE(Hero().SkillAgent->GetSkillByID(10011), nullptr);
   run.Step();
   const auto shown = run.Take<LMEvent_CumulateStateChange>();
   ASSERT_THAT(shown, testing::Not(IsEmpty()));
