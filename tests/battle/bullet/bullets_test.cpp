@@ -120,6 +120,25 @@ TEST_F(BulletsTest, OfARayMeetsTheNearestFirst) {
   EXPECT_GT(Lost(*near), 0);
 }
 
+TEST_F(BulletsTest, FliesOnAsLongAsItCrits) {
+  const auto near = Target({0, 0, 1.5_fp}), far = Target({0, 0, 3});
+  Set(Hero(), "CritThrough", 1);
+  Set(Hero(), "CritRate%", 20000);
+  Fire(ray);
+  run.Step(5);
+  EXPECT_GT(Lost(*near), 0);
+  EXPECT_GT(Lost(*far), 0);
+
+  Heal(*near), Heal(*far);
+  Set(Hero(), "CritRate%", -40000);
+  const auto bullet = Fire(ray);
+  run.Step(5);
+  EXPECT_GT(Lost(*near), 0);
+  EXPECT_EQ(Lost(*far), 0);
+  EXPECT_TRUE(bullet->IsDisposed());
+  EXPECT_LT(bullet->Position().z, near->Position().z);
+}
+
 TEST_F(BulletsTest, BouncesOffWalls) {
   Set(Hero(), "ReboundWall", 1);
   const auto bullet = Fire(bouncing, 20);
