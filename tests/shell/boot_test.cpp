@@ -110,6 +110,23 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   EXPECT_EQ(ThreadCount(), threads);
 }
 
+// Nobody waits for anybody here: scenes end while their worlds are being built, and in the middle of frames.
+TEST_P(Client, EndsScenesWhileTheCoresAreBusy) {
+  Clock::Set(nullptr);
+  CGameBoot& boot = *CGameBoot::Instance();
+  for (int round = 0; round < 12; ++round) {
+    round % 2 ? boot.EnterToLobby() : boot.EnterToBattle();
+    const int frames = 3 + round * 5 % 17;
+    for (int frame = 0; frame < frames || boot.IsSwitching(); ++frame) {
+      if (round % 3 == 2 && frame == frames / 2) X2LBridge::Post(MLEvent_Game_Quit{});
+      Engine::Frame();
+      std::this_thread::sleep_for(std::chrono::milliseconds(4));
+    }
+  }
+  EXPECT_THAT(TakeFailures(), testing::IsEmpty());
+  Clock::Set(&clock);
+}
+
 // The main core ends in the middle of its own dispatch.
 TEST_P(Client, EndsASceneFromItsOwnEvents) {
   CGameBoot& boot = *CGameBoot::Instance();

@@ -81,7 +81,7 @@ std::string MakeZip(const std::vector<ZipFile>& files) {
     throw Failure("cannot finish the archive: " + reason);
   }
   if (zip_source_open(target) != 0)
-    return std::string("PK\5\6") + std::string(18, '\0');  // the end of an empty archive
+    return std::string("PK\5\6").append(18, '\0');  // the end of an empty archive
   std::string bytes;
   char block[16384];
   for (zip_int64_t length; (length = zip_source_read(target, block, sizeof block)) > 0;) {

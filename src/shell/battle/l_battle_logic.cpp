@@ -94,15 +94,17 @@ bool LBattleLogic::OnInputUpdate(const MLEvent_InputUpdate& evt) {
   return false;
 }
 
+// By the time a view answers, its entity may have ended, and the world with it.
 bool LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
-  if (!evt.Entity) return false;
+  if (!evt.Entity || evt.Entity->IsDisposed()) return false;
   evt.Entity->BaseEntView = evt.View;
   evt.Entity->OnBindView();
   return false;
 }
 
 bool LBattleLogic::OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
-  dynamic_cast<Entity&>(*evt.Entity).AnimComp->AniView = evt.View;
+  Entity& entity = dynamic_cast<Entity&>(*evt.Entity);
+  if (!entity.IsDisposed()) entity.AnimComp->AniView = evt.View;
   return false;
 }
 
