@@ -1,17 +1,19 @@
-// A frame of a crowded battle: monsters that hunt the hero and shoot at him, and bullets in flight.
+// A frame of a crowded battle: four heroes who fight, monsters that hunt them and shoot, and bullets in flight.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
+
+#include <algorithm>
 
 #include "battle/bullet/bullet_creater.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
+#include "net/battle_module.h"
+#include "proto/frame_sync.h"
 
 namespace {
 
-constexpr int flying = 9900002;
-
-std::string Hall() {
-  constexpr int size = 48;
+std::string Hall(int size) {
   std::string map = "\n# 10000\n= 10502\ngrid 0 0 1 1\nroom start 0 1 1 " + std::to_string(size) + " " +
                     std::to_string(size) + "\nmap\n\n";
   for (int y = 0; y < size; ++y) {
@@ -21,43 +23,105 @@ std::string Hall() {
   return map;
 }
 
-void CrowdedFrame(benchmark::State& state) {
-  const int monsters = int(state.range()), bullets = monsters * 20 / 3;
-  LevelRun run([] {
+class Crowd {
+ public:
+  // As dense with few as with many: who fights in a throng has more to do.
+  explicit Crowd(int monsters)
+      : monsters(monsters), bullets(monsters * 20 / 3), side(Sqrt(FP(bullets)).Floor()), run([this] { Prepare(); }) {
+    run.Step(60);
+    CRoomInstance& room = *run.Map().GetCurRoomInstance();
+    room.SetRoomState(ERoomState::eFight);
+    middle = room.GetRoomCenterWorldPos();
+    run.Hero().SetPosition(middle);
+    for (int i = 1; i < 4; ++i) {
+      const auto mate = run.World().CreateEntity<Player>(1000 + i, Place(), Rotation::identity);
+      mate->PlayerUinID = 100 + i;
+      mate->InitWeapon();
+    }
+    Battle_Module::bModeTeam = true;
+  }
+  ~Crowd() { Battle_Module::bModeTeam = false; }
+
+  void Frame() {
+    Refill();
+    ReceiveInputs();
+    run.Step();
+    run.Forget();
+  }
+  int Monsters() { return int(run.World().GetMonsters().size()); }
+  int Bullets() { return int(run.World().BulletList.size()); }
+
+ private:
+  void Prepare() const {
     AddToSampleGame(R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapeParam  iDeadEffecCameraShakeType
 9900002    1        60         3       1          1               50|100|0         -1
 )");
-    Assets::Provide(LevelRun::mapA, WriteLevelMap(Hall()));
-  });
-  run.Step(60);
-  CRoomInstance& room = *run.Map().GetCurRoomInstance();
-  room.SetRoomState(ERoomState::eFight);
-  const TSVector middle = room.GetRoomCenterWorldPos();
-  run.Hero().SetPosition(middle);
-  int next = 0;
-  const auto place = [&] {
-    next = (next + 1) % 400;
-    return middle + TSVector{FP(next % 20) * 2 - 19, 0, FP(next / 20) * 2 - 19};
-  };
-  constexpr int hunters[] = {100101, 101103, 101104, 101106, 102101, 105101};
-  for (auto _ : state) {
-    state.PauseTiming();
-    run.Hero().DataEntity->CurrentHP = run.Hero().DataEntity->MaxHP;
-    while (int(run.World().GetMonsters().size()) < monsters) {
-      run.World().CreateEntity<MonsterEntity>(hunters[next % 6], place(), Rotation::identity);
-    }
-    while (int(run.World().BulletList.size()) < bullets) {
-      run.World().BulletCreater().GenerateBullet(
-          {.EntSelf = &run.Hero(), .BulletID = flying, .pos = place(), .faceTarget = false});
-    }
-    state.ResumeTiming();
-    run.Step();
+    Assets::Provide(LevelRun::mapA, WriteLevelMap(Hall(side * 2 + 8)));
   }
-  state.counters["monsters"] = double(run.World().GetMonsters().size());
-  state.counters["bullets"] = double(run.World().BulletList.size());
+  TSVector Place() {
+    next = (next + 1) % (side * side);
+    return middle + TSVector{FP(next % side) * 2 - (side - 1), 0, FP(next / side) * 2 - (side - 1)};
+  }
+  void Refill() {  // nobody wins here
+    constexpr int flying = 9900002, hunters[] = {100101, 101103, 101104, 101106, 102101, 105101};
+    for (Player* const hero : run.World().GetPlayers()) hero->DataEntity->CurrentHP = hero->DataEntity->MaxHP;
+    while (Monsters() < monsters) {
+      run.World().CreateEntity<MonsterEntity>(hunters[next % 6], Place(), Rotation::identity);
+    }
+    while (Bullets() < bullets) {
+      run.World().BulletCreater().GenerateBullet(
+          {.EntSelf = &run.Hero(), .BulletID = flying, .pos = Place(), .faceTarget = false});
+    }
+  }
+  void ReceiveInputs() {
+    const auto group = Make<TOneGroupFrameData>();
+    const int frame = group->FrameID = run.World().CurTick;
+    for (Player* const hero : run.World().GetPlayers()) {
+      const auto input = Make<TFrameOnePlayerInput>();
+      input->PlayerId = hero->PlayerUinID;
+      input->IsMiss = false;
+      input->PlayerInput = Make<TPlayerInputData>();
+      const auto action = input->PlayerInput->playerInputAction = Make<TPlayerInputAction>();
+      action->inputDirX = frame / 30 % 2 ? 1000 : -1000;
+      action->inputDirY = frame / 45 % 2 ? 500 : -500;
+      action->isInputFire = frame % 8 == 0;
+      action->touchState = 3;
+      group->FrameData.push_back(input);
+    }
+    const auto push = Make<TNotifySync>();
+    push->OneGroupFrameData = {group};
+    GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {push});
+  }
+
+  const int monsters, bullets, side;
+  LevelRun run;
+  TSVector middle;
+  int next = 0;
+};
+
+void CrowdedFrame(benchmark::State& state) {
+  Crowd crowd(int(state.range()));
+  for (auto _ : state) crowd.Frame();
+  state.counters["monsters"] = crowd.Monsters();
+  state.counters["bullets"] = crowd.Bullets();
 }
 BENCHMARK(CrowdedFrame)->Arg(15)->Arg(60)->Arg(240)->Unit(benchmark::kMicrosecond);
+
+// Nearly two hours of it need no more memory than the first ten minutes.
+void LongBattle(benchmark::State& state) {
+  Crowd crowd(60);
+  std::size_t most = 0, mostAtFirst = 0;
+  int frame = 0;
+  for (auto _ : state) {
+    crowd.Frame();
+    if (++frame % 100 == 0) most = std::max(most, mallinfo2().uordblks);
+    if (frame == 10'000) mostAtFirst = most;
+  }
+  state.counters["MB"] = double(most) / 1e6;
+  if (most > mostAtFirst * 11 / 10) state.SkipWithError("the battle needs more and more memory");
+}
+BENCHMARK(LongBattle)->Iterations(100'000)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "lobby/lobby_services.h"
+#include "lobby/requests.h"
 #include "net/battle_module.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
@@ -115,6 +116,7 @@ class Client {
       : fast(options.fast), pilot(tell), start(std::chrono::steady_clock::now()) {
     Clock::Set(&clock);
     LMDataOcean::restWhenIdle = true;
+    Requests::Take();  // those of the run before
     SceneLauncher::SelectThreadMode = options.threads;
     FrameSyncMgr::battleSeed = options.seed;
     FrameSyncMgr::pilot = [this, replay = options.replay](PlayerInput& input) {

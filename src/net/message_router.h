@@ -19,7 +19,9 @@ class MessageRouter {
     const std::type_info* const record = ProtobufMsgID::RecordOf(id);
     if (!record || *record != typeid(T))
       throw Failure(std::string(NameOf(id)) + " does not bring " + ClassName(typeid(T)));
-    recvSwitch[id].push_back(Make<CallbackHandler<T>>(Handler<const Ref<T>&>(owner, callback)));
+    auto& handlers = recvSwitch[id];
+    std::erase_if(handlers, [](const Ref<TypeHandler>& handler) { return handler->HasEnded(); });
+    handlers.push_back(Make<CallbackHandler<T>>(Handler<const Ref<T>&>(owner, callback)));
   }
   template <class T, class Owner, class Base>
   static void removeRecvHandler(E_MSG_ID id, Owner* owner, void (Base::*callback)(const Ref<T>&)) {
@@ -42,6 +44,7 @@ class MessageRouter {
  private:
   struct TypeHandler : Object {
     virtual void handle(const Ref<TarsStruct>& record) = 0;
+    virtual bool HasEnded() const = 0;  // its owner has
   };
   template <class T>
   struct CallbackHandler : TypeHandler {
@@ -51,6 +54,7 @@ class MessageRouter {
       if (record && !typed) throw Failure(ClassName(typeid(*record)) + " is no " + ClassName(typeid(T)));
       callbcak(Ref<T>(typed));
     }
+    bool HasEnded() const override { return !callbcak; }
     const Handler<const Ref<T>&> callbcak;
   };
 

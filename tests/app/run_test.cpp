@@ -2,6 +2,7 @@
 #include "app/run.h"
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <map>
 
@@ -12,8 +13,12 @@ using testing::IsEmpty;
 namespace {
 
 RunResult Play(uint64_t seed, const RunRecord* replay = nullptr, int frames = 60'000) {
-  const RunOptions options{
-      .content = SampleGameFolder(), .seed = seed, .frames = frames, .fast = true, .replay = replay};
+  const RunOptions options{.content = SampleGameFolder(),
+                           .seed = seed,
+                           .threads = replay ? eDemoThreadMode::L_M_N : eDemoThreadMode::LMN,
+                           .frames = frames,
+                           .fast = true,
+                           .replay = replay};
   return PlayRun(options, [](const std::string&) {});
 }
 
@@ -42,6 +47,15 @@ TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   // To the end: at a given moment he may have to stand still.
   for (std::size_t i = other.inputs.size() / 2; i < other.inputs.size(); ++i) other.inputs[i].inputDir = {1, 0};
   EXPECT_NE(Play(17, &other, first.frames).hash, first.hash);
+}
+
+TEST(Run, NeedsNoMoreMemoryWhenItIsPlayedAgainAndAgain) {
+  std::vector<std::size_t> used;
+  for (int i = 0; i < 5; ++i) {
+    Play(17);
+    used.push_back(mallinfo2().uordblks);
+  }
+  EXPECT_LT(used.back(), used[1] + 8'000);  // two of them warm it up
 }
 
 }  // namespace

@@ -121,6 +121,11 @@ Pickups CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> (*make)(), TSVector pos, D
   return made;
 }
 
+void CDropBaseManager::AddDropEntity(Ref<BaseEntity> ent) {
+  std::erase_if(listDropFoods, [](const auto& food) { return food->IsDisposed(); });  // what was picked up is done with
+  listDropFoods.push_back(std::move(ent));
+}
+
 void CDropBaseManager::FrameTick() {  // who leaves the list makes the next one wait a frame
   for (std::size_t i = 0; i < mList.size(); ++i) Ref(mList[i])->FrameTick();
 }

@@ -38,7 +38,7 @@ class GoodBaseCtrl : public Object {
 
 class CDropBaseManager : public IMgr {
  public:
-  virtual void AddDropEntity(Ref<BaseEntity> ent) { listDropFoods.push_back(std::move(ent)); }
+  virtual void AddDropEntity(Ref<BaseEntity> ent);
   const Pickups& GetAllDropFoods() const { return listDropFoods; }
   void FrameTick();
   void Dispose();

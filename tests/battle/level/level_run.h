@@ -119,6 +119,10 @@ map
   }
   static void Kill(Entity& entity) { entity.BeHit(nullptr, 999999, entity.Position(), 0, true, {}, false); }
 
+  void Forget() {
+    main->events.clear();
+    sceneLeftovers.Free();
+  }
   // The events of a kind that the main core has got since it was last asked.
   template <class T>
   std::vector<T> Take() {
