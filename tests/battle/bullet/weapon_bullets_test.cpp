@@ -10,6 +10,7 @@
 #include "battle/weapon/weapon_comp.h"
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -61,6 +62,23 @@ struct WeaponBulletsTest : testing::Test {
   }
   static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
 };
+
+// A forgotten entry would fly like any bullet, and nothing would say so.
+TEST_F(WeaponBulletsTest, AndOfBossesAreFoundByTheirIds) {
+  const auto isPlain = [&](int id) {
+    const auto made = run.World().CreateEntityByTypeID(id, ETypeEntity::Bullet, middle, Rotation::identity, &Hero());
+    return typeid(*made) == typeid(BulletBaseEntity);
+  };
+  for (const int id :
+       {1010012, 1010013, 1010014,   1010021,   1010022,   1010104,  1010105,  1010106,    1010107,    1010112,
+        1010113, 1010114, 1010116,   1010117,   1010118,   1010205,  1030119,  1090001,    1090101,    1090201,
+        1090301, 1090501, 101002301, 101002302, 103011901, 15000601, 15000602, 1500060301, 1500060302, 15000605}) {
+    EXPECT_FALSE(isPlain(id)) << id;
+  }
+  ErrorLog errors;
+  EXPECT_TRUE(isPlain(80001001));
+  EXPECT_THAT(errors.Take(), IsEmpty());
+}
 
 TEST_F(WeaponBulletsTest, HurtAgainWhoStaysInThem) {
   const auto enemy = Target({0, 0, 3});
