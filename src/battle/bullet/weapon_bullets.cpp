@@ -33,8 +33,8 @@ class Bullet1090101 : public BulletBaseEntity {
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
     const Ref<BaseEntity> entity(col.Entity());
     auto* const target = dynamic_cast<IAttackable*>(entity.Get());
-    if (!enableCol || !target || WorldMgr::IsSameTeam(EntityOwn.Get(), entity.Get()))
-      return;  // a blow may have turned it
+    if (!enableCol || !target) return;
+    if (WorldMgr::IsSameTeam(EntityOwn.Get(), entity.Get())) return;  // a blow may have turned it
     const auto hurt = m_AtkEntList.find(entity->ID);
     if (hurt == m_AtkEntList.end() || mWorldMgr->CurTime() - hurt->second <= m_AtkRate) return;
     hurt->second = mWorldMgr->CurTime();

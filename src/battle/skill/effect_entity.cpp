@@ -4,6 +4,7 @@
 #include <array>
 
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/cells.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
@@ -26,7 +27,7 @@ enum ShapeType { Circle = 1, Box = 2, Sector = 3, Capsule = 5 };  // of the skil
 // Missing numbers are 0; one alone counts as none.
 std::array<int, 4> Numbers(std::string_view cell) {
   std::array<int, 4> numbers{};
-  const auto parts = CDTMgr::SpliteStrToInt(cell, '|');
+  const auto parts = CellNumbers(cell, '|');
   if (parts.size() > 1)
     std::ranges::copy_n(parts.begin(), std::ssize(parts) < 4 ? std::ssize(parts) : 4, numbers.begin());
   return numbers;
@@ -246,7 +247,7 @@ FP EffectEntityCircle::GetHurtFactor(Entity& caller, Entity& target) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
   if (!row || ParseInt(CSkillUtil::PartOf(row->sExtraParam, 0)) != 1) return 1;
   // angle, percent within it, percent elsewhere
-  const auto numbers = CDTMgr::SpliteStrToInt(CSkillUtil::PartOf(row->sExtraParam, 1), ';');
+  const auto numbers = CellNumbers(CSkillUtil::PartOf(row->sExtraParam, 1), ';');
   if (numbers.size() < 3) return 1;
   const FP angle = caller.transform->Forward().AngleTo((target.Position() - caller.Position()).Normalized());
   return FP(angle <= numbers[0] ? numbers[1] : numbers[2]) / 100;

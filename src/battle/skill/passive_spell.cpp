@@ -1,5 +1,6 @@
 #include "battle/skill/passive_spell.h"
 
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/effect_entity.h"
@@ -46,14 +47,11 @@ CSpell::CSpell(Row<TSkill_skill> skCfg, Entity& entSrc) : _SkCfg(skCfg), _EntSrc
 CSpell::~CSpell() = default;
 
 void CSpell::InstallEffects(const EventArgs& args) {
-  const auto ids = [](std::string_view cell) { return CDTMgr::SpliteStrToInt(cell, '|'); };
-  const auto buffs = ids(_SkCfg->sBuffs), replaced = ids(_SkCfg->sReplacebuffs);
-  const auto effects = ids(_SkCfg->sEffects), debuffs = ids(_SkCfg->sDebuffs);  // a damaged row changes nothing
   RefreshSpellAttrs(1);
-  for (const int id : effects) AddEffOne(id, args);
-  for (const int id : replaced) _EntSrc->RemoveBuff(id);
-  for (const int id : buffs) _EntSrc->AddBuff(id);
-  for (const int id : debuffs) _EntSrc->AddDebuff(id);
+  for (const int id : CellNumbers(_SkCfg->sEffects, '|')) AddEffOne(id, args);
+  for (const int id : CellNumbers(_SkCfg->sReplacebuffs, '|')) _EntSrc->RemoveBuff(id);
+  for (const int id : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->AddBuff(id);
+  for (const int id : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->AddDebuff(id);
 }
 
 void CSpell::RefreshSpellAttrs(int symbol) {
@@ -73,8 +71,8 @@ void CSpell::AddEffOne(int effID, const EventArgs& args) {
 void CSpell::UnLoad() {
   RefreshSpellAttrs(-1);
   for (std::size_t i = _EffList.size(); i-- > 0;) _EffList[i]->UnLoad();
-  for (const int id : CDTMgr::SpliteStrToInt(_SkCfg->sDebuffs, '|')) _EntSrc->RemoveDebuff(id);
-  for (const int id : CDTMgr::SpliteStrToInt(_SkCfg->sBuffs, '|')) _EntSrc->RemoveBuff(id);
+  for (const int id : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->RemoveDebuff(id);
+  for (const int id : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->RemoveBuff(id);
   _EffList.clear();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/passive_spell.h"
 #include "battle/skill/skill_util.h"
@@ -85,7 +86,7 @@ void SkillGoodBase::Init(Entity& owner, CPassiveSpell& spell) {
   mSkillAlone = Ref<CPassiveSpell>(&spell);
   m_Entity = Ref<Entity>(&owner);
   mTimerSys = TimerSystem::Get();
-  debuffs = CDTMgr::SpliteStrToInt(spell.Dat()->sDebuffs, '|');
+  debuffs = CellNumbers(spell.Dat()->sDebuffs, '|');
   time = ParseFP(CSkillUtil::PartOf(spell.Dat()->sArgs, 1));
   starttime = mTimerSys->AliveTime();
   mList.clear();

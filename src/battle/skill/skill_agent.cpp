@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/skill/passive_spell.h"
 #include "config/tables.h"
@@ -11,7 +12,7 @@ CSkillAgent::~CSkillAgent() = default;
 
 void CSkillAgent::AddInitSkills() {
   if (!mEntity->Data_table) return;
-  const auto ids = CDTMgr::SpliteStrToInt(mEntity->Data_table->sSkills, '|');
+  const auto ids = CellNumbers(mEntity->Data_table->sSkills, '|');
   ActiveSkillList.insert(ActiveSkillList.end(), ids.begin(), ids.end());
 }
 

@@ -523,7 +523,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
                                 : IsInHandMode && HandNearData       ? *HandNearData
                                                                      : shape;
   const auto hit = Make<SkillHitAction>();
-  hit->ThroughEntity = true;
+  hit->AutoRelease = hit->ThroughEntity = true;
   hit->FxID = fxBean->iFxID;
   hit->ResistBullet = resistBullet;
   hit->ReboundBullet = swing.IsReboundBullet() && attribute.ReboundBullet.ValueCount() > 0;

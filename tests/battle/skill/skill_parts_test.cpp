@@ -282,6 +282,23 @@ iID  iSkillID  iMainSkillID  sAttributes
   LoadSampleGame();
 }
 
+TEST_F(SkillPartsTest, ADamagedCellCostsOnlyItsOwnPart) {
+  LoadConfig(R"(
+[Skill_skill]
+iID  iSkillID  sAttributes          sBuffs
+1    1         "Attack + 5|Attack"  5003|x
+)");
+  const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
+  const auto before = attack();
+  ErrorLog log;
+  Hero().AddPassiveSkill(1);
+  EXPECT_EQ(attack(), before + 5);
+  EXPECT_THAT(log.Take(), ElementsAre("error get goods:Attack", "x is no whole number in the cell 5003|x"));
+  Hero().RemovePassiveSkill(1);
+  EXPECT_EQ(attack(), before);
+  LoadSampleGame();
+}
+
 // --- the offer after a level
 
 constexpr std::string_view twelveSkills = R"(
