@@ -177,6 +177,7 @@ void OfferedPickup::CallStart() {
 
 void OfferedPickup::OnDispose() {
   CGameObjFoodBaseEntity::OnDispose();
+  if (playerObj && playerObj->OptTarget.Get() == this) OnWithdrawn(*playerObj);
   ForgetTarget(playerObj.Get(), *this, SkillBtnState::ePick);
 }
 
@@ -301,7 +302,8 @@ void CGameObjFoodEntity4001::OnOffered(Player& player) {
 
 void CGameObjFoodEntity4001::OnWithdrawn(Player& player) {
   if (player.WeaponComp) player.WeaponComp->OfferedFormula = nullptr;
-  if (Item_Data->iItemType == weaponItem) X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged});
+  if (Item_Data->iItemType == weaponItem && player.IsSelf)
+    X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged});
 }
 
 void CGameObjFoodEntity4001::OnTaken(Player& player) {

@@ -597,7 +597,7 @@ void CWeaponComp::OnSythesisWeapon() {
   if (!formula || IsLocked()) return;
   Player& player = *GetPlayer();
   const Ref<CGameObjFoodEntity4002> drop(dynamic_cast<CGameObjFoodEntity4002*>(player.OptTarget.Get()));
-  if (!drop || !drop->dropData) return;
+  if (IsGone(drop.Get()) || !drop->dropData) return;  // he may have it in his hands already
   const Ref<WeaponNormal> old = CurData;
   // All that is needed is found first, and then taken. The weapon on the ground is one of the materials.
   const auto ground = Make<WeaponNormal>(drop->dropData->ItemId, player);

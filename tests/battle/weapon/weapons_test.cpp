@@ -376,6 +376,15 @@ TEST_F(WeaponsTest, TheWeaponOnTheGroundIsOneOfTheMaterials) {
   EXPECT_THAT(Carried(), ElementsAre(made));
   EXPECT_EQ(Arms().GetMainWeaponID(), made);
   EXPECT_TRUE(dropped[0]->IsDeleate());
+
+  Pick(rifle);
+  Arms().ChangeWeapon();
+  Pick(fan);
+  Arms().OfferedFormula = formula;
+  Arms().OnSythesisWeapon();  // what lay there is used up
+  EXPECT_THAT(Carried(), UnorderedElementsAre(rifle, fan));
+  run.Step(2);
+  EXPECT_EQ(Arms().OfferedFormula, nullptr);
 }
 
 TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
