@@ -147,17 +147,18 @@ void MapReader::ReadBaseLayers(const std::vector<XmlNode>& layers) {
   }
 }
 
-// A label, then the numbers of the room, and in some names those of the whole map.
+// A label, then the numbers of the room, and in some names those of the whole map. What else follows is a remark.
 std::optional<CRoomTmxInfo> MapReader::ReadRoomName(std::string_view name) {
   const auto fields = Split(name, '_');
+  const std::size_t ofRoom = 9, ofMap = 4, known = fields.size() > ofRoom + ofMap ? ofRoom + ofMap : ofRoom;
+  if (fields.size() <= known) return std::nullopt;
   std::vector<int> numbers;
-  for (std::size_t i = 1; i < fields.size(); ++i) {
+  for (std::size_t i = 1; i <= known; ++i) {
     if (const auto number = ParseInt(fields[i]))
       numbers.push_back(*number);
     else
       return std::nullopt;
   }
-  if (numbers.size() < 9) return std::nullopt;
   CRoomTmxInfo room;
   room.RoomName = name;
   room.RoomType = ERoomType(numbers[0]);
@@ -165,7 +166,7 @@ std::optional<CRoomTmxInfo> MapReader::ReadRoomName(std::string_view name) {
   room.RoomStartX = numbers[3], room.RoomStartY = numbers[4];
   room.Corridor_E = numbers[5], room.Corridor_S = numbers[6], room.Corridor_W = numbers[7],
   room.Corridor_N = numbers[8];
-  if (numbers.size() >= 13) map.roomMap = {numbers[9], numbers[10], numbers[11], numbers[12]};
+  if (known > ofRoom) map.roomMap = {numbers[9], numbers[10], numbers[11], numbers[12]};
   return room;
 }
 

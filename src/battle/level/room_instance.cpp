@@ -138,8 +138,7 @@ void CRoomInstance::OnEnterBossRoom() {
   TimerSystem& timers = *TimerSystem::Get();
   timers.AddDelayToTrrgger(
       [room = Ref(this)](FP) {
-        Player* const host = WorldMgr::Get()->EntHost();
-        if (!IsGone(host)) room->SendCamFocusTarget(*host);
+        if (Player* const host = WorldMgr::Get()->EntHost()) room->SendCamFocusTarget(*host);
       },
       4);
   timers.AddDelayToTrrgger(
@@ -152,6 +151,7 @@ void CRoomInstance::OnEnterBossRoom() {
 
 void CRoomInstance::SendCamFocusTarget(Entity& target) {
   X2MBridge::Post(LMEvent_CamFocusEntity{.Target = Ref<BaseEntity>(&target), .SpeedFactor = 0.5_fp});
+  if (target.TypeEntity == ETypeEntity::Hero && target.IsDead()) return;  // he lies where he fell
   if (target.AnimComp && target.AnimComp->AniFSMMachine)
     target.AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill06", .canAbort = true});
   if (target.AttackCtrl) target.AttackCtrl->RotateHero(target.AttackTarget());

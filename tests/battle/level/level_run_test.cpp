@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "battle/entity/animator.h"
 #include "battle/level/pickups.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/room_objects.h"
@@ -41,19 +42,30 @@ struct MapNews : Object {
   std::vector<std::string> heard;
 };
 
-// One map, from its start room to the portal.
+// One map, from its start room to the portal, each step in its frame.
 void PlayMap(LevelRun& run) {
   CMapMgr& map = run.Map();
   const auto news = Make<MapNews>(map);
-  run.Step(2);
+  const auto isAt = [&](double z) {
+    const TSVector place = run.Hero().Position();
+    EXPECT_EQ(place.x, 5);
+    EXPECT_NEAR(place.z.ToFloat(), z, 0.001);
+  };
+  run.Hero().MoveSpd = 5;
+  run.stick = {0, -1};
+  run.Step(50);  // he appears
   EXPECT_EQ(run.Hero().Position(), (TSVector{5, 0, -5}));
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
 
   // Into the hall, whose doors close behind him.
-  run.stick = {0, -1};
+  run.Step(24);
+  EXPECT_EQ(map.CurRoomIndex, 0);
   Sounds(run), States(run);
-  ASSERT_TRUE(run.StepUntil([&] { return map.CurRoomIndex == 1; }));
+  run.Step();
+  isAt(-13.25);
   run.stick = {};
+  ASSERT_EQ(map.CurRoomIndex, 1);
+  run.Step();
   EXPECT_THAT(Sounds(run), Contains(20030));
   EXPECT_THAT(States(run), ElementsAre(ERoomState::eFight));
   const Ref<CRoomInstance> start = map.GetRoomInsts()[0], hall = map.GetRoomInsts()[1], lair = map.GetRoomInsts()[2];
@@ -63,7 +75,7 @@ void PlayMap(LevelRun& run) {
   EXPECT_EQ(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);
 
   // Two waves.
-  run.Step(2);
+  run.Step();
   ASSERT_THAT(hall->GetCurRoomMonsters(), SizeIs(1));
   run.Kill(*hall->GetCurRoomMonsters()[0]);
   ASSERT_TRUE(run.StepUntil([&] { return hall->GetCurRoomMonsterCount() == 2; }));
@@ -80,31 +92,45 @@ void PlayMap(LevelRun& run) {
 
   // The boss is shown first.
   run.stick = {0, -1};
-  ASSERT_TRUE(run.StepUntil([&] { return map.CurRoomIndex == 2; }));
-  run.stick = {};
+  run.Step(32);
+  EXPECT_EQ(map.CurRoomIndex, 1);
+  run.Step();
+  isAt(-24.14);
+  ASSERT_EQ(map.CurRoomIndex, 2);
   EXPECT_TRUE(run.World().PauseAction);
   run.Step(74);
   EXPECT_TRUE(run.World().PauseAction);
-  run.Step(1);
+  run.stick = {};
+  run.Step();
   EXPECT_FALSE(run.World().PauseAction);
+
+  // His end is shown, too. Meanwhile the way on opens.
   run.Kill(*lair->GetBossEntity());
-  ASSERT_TRUE(run.StepUntil([&] { return lair->RoomState() == ERoomState::ePassed; }));
+  run.Step(45);
+  EXPECT_EQ(lair->RoomState(), ERoomState::eFight);
+  run.Step();
+  EXPECT_EQ(lair->RoomState(), ERoomState::ePassed);
   EXPECT_THAT(news->heard, ElementsAre("EnterNewRoom", "PassRoom 3", "EnterBossRoom", "EnterNewRoom", "PassRoom 2"));
   const auto portals = run.World().GetEntities<CRoomObjGoodEntity10501>(10501);
   ASSERT_EQ(portals.size(), 1u);
   EXPECT_EQ(portals[0]->Position(), (TSVector{5, 0, -27}));
-
   run.stick = {0, -1};
-  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().GetSkillBtnState() == SkillBtnState::ePortal; }));
+  run.Step(29);
+  isAt(-24.14);
+  run.Step(2);
+  EXPECT_NE(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
+  run.Step();
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
+  EXPECT_EQ(run.Hero().OptTarget.Get(), portals[0]);
   run.stick = {};
 }
 
 TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
   LevelRun run;
   CMapMgr& map = run.Map();
-  run.Step();
   EXPECT_EQ(map.MapName, "OldRoad");
   EXPECT_EQ(std::tuple(map.CurMapIndex, map.ThemeID, map.CurRoomIndex), std::tuple(1, 1, 0));
+  PlayMap(run);
   std::vector<int> walls;
   for (const auto& event : run.Take<LMEvent_BindView>()) {
     if (const auto* const wall = dynamic_cast<CRoomObjGoodEntity10000*>(event.Entity.Get()))
@@ -113,23 +139,27 @@ TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
   ASSERT_THAT(walls, SizeIs(84));
   EXPECT_THAT(std::vector(walls.begin(), walls.begin() + 6), ElementsAre(0, 0, 0, 1, 0, 1));
 
-  PlayMap(run);
   run.World().CreateEntity<MonsterEntity>(119999, {5, 0, -14}, Rotation::identity);  // no room's, and still of this map
   run.Take<LMEvent_ShowLoading>();
   run.Step(10, 1);
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
+  std::vector<Ref<BaseEntity>> old;
+  run.World().VisitAll([&](BaseEntity& entity) {
+    if (&entity != &run.Hero()) old.push_back(Ref(&entity));
+  });
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), SizeIs(2));  // shown, and hidden again
   EXPECT_EQ(map.MapName, "Ruins");
   EXPECT_EQ(std::pair(map.CurStage(), map.CurLayer()), std::pair(1, 2));
-  EXPECT_EQ(run.World().GetEntities<CRoomObjGoodEntity10501>(10501).size(), 0u);
-  EXPECT_EQ(run.World().GetMonsters().size(), 2u);
+  for (const auto& entity : old) EXPECT_TRUE(entity->IsDisposed()) << entity->ToString();
   EXPECT_FALSE(run.Hero().OptTarget);
 
   PlayMap(run);
   run.Take<LMEvent_ShowLoading>();
   run.Take<LMEvent_OnGameOver>();
-  run.Step(11, 1);
+  run.Step(10, 1);
+  EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
+  run.Step();
   const auto over = run.Take<LMEvent_OnGameOver>();
   ASSERT_THAT(over, SizeIs(1));
   EXPECT_TRUE(over[0].bWin && over[0].ShowOverPanel);
@@ -149,6 +179,21 @@ TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   const Ref<CRoomInstance> hall(run.Map().GetCurRoomInstance());
   EXPECT_EQ(hall->RoomState(), ERoomState::eFight);
   EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);
+}
+
+TEST(LevelRun, LooksAtTheHeroAgainThoughHeFellMeanwhile) {
+  LevelRun run;
+  run.Step(60);
+  run.Hero().SetPosition({5, 0, -25});
+  run.stick = {0, -1};
+  run.Step();
+  ASSERT_TRUE(run.World().PauseAction);
+  run.Kill(run.Hero());
+  run.Step(70);
+  std::vector<BaseEntity*> seen;
+  for (const auto& event : run.Take<LMEvent_CamFocusEntity>()) seen.push_back(event.Target.Get());
+  EXPECT_THAT(seen, ElementsAre(run.Map().GetRoomInsts()[2]->GetBossEntity(), &run.Hero()));
+  EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");
 }
 
 TEST(LevelRun, GoesOnWithAnEmptyLevelWhenItsMapIsDamaged) {

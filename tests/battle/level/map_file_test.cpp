@@ -91,15 +91,16 @@ TEST(MapFile, LeavesOutRoomsItCannotPlace) {
     return "<group name=\"" + name + "\">" + Layer(layer, zeros) + "</group>";
   };
   ErrorLog log;
-  const auto map = ReadLevelMap(
-      Map(floors + objects + group("b_1_2_2_2_1_0_0_0_0", "obstacle") + group("a_0_2_2_0_0_0_0_0_0", "obstacle2") +
-          group("a_0_2_2_0_0_0_0_0_0", "obstacle") + group("short_1_2", "obstacle") +
-          group("c_1_2_2_0_0_0_0_0_0", "monster1") + group("d_x_2_2_0_0_0_0_0_0", "obstacle")),
-      1);
+  const auto map =
+      ReadLevelMap(Map(floors + objects + group("b_1_2_2_2_1_0_0_0_0", "obstacle") +
+                       group("a_0_2_2_0_0_0_0_0_0", "obstacle2") + group("a_0_2_2_0_0_0_0_0_0", "obstacle") +
+                       group("short_1_2", "obstacle") + group("c_1_2_2_0_0_0_0_0_0", "monster1") +
+                       group("d_x_2_2_0_0_0_0_0_0", "obstacle") + group("e_1_2_2_2_1_0_0_0_0_copy", "obstacle")),
+                   1);
   ASSERT_TRUE(map);
   std::vector<std::string> names;
   for (const auto& room : map->RoomTmxInfos) names.push_back(room->RoomName);
-  EXPECT_THAT(names, ElementsAre("a_0_2_2_0_0_0_0_0_0", "b_1_2_2_2_1_0_0_0_0"));
+  EXPECT_THAT(names, ElementsAre("a_0_2_2_0_0_0_0_0_0", "b_1_2_2_2_1_0_0_0_0", "e_1_2_2_2_1_0_0_0_0_copy"));
   EXPECT_FALSE(map->roomMap);
   EXPECT_EQ(log.Take().size(), 4u);
 }
