@@ -87,6 +87,7 @@ void Entity::CallDestroy() {
   mEventMgr->RemoveEvent(EntityEvent::MaxMPChange, {this, &Entity::OnMaxMpChange});
   SkillAgent->UnLoadAllSkills();
   RemoveControllers();
+  if (Weapon) Weapon->UnLoad();
   if (AttackCtrl) AttackCtrl->Dispose();
 }
 

@@ -11,6 +11,7 @@
 #include "battle/entity/entity_comp.h"
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/level_run.h"
+#include "battle/weapon/weapon_object.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
@@ -191,6 +192,23 @@ TEST_F(LivingEntity, EndsOnceWithWhomItFollows) {
   EXPECT_FALSE(stays->IsDisposed());
   EXPECT_THAT(run.Take<LMEvent_UnBindView>(), SizeIs(2));
   EXPECT_EQ(run.World().GetEntityByID(b->ID), nullptr);
+}
+
+TEST_F(LivingEntity, DashesNoFurtherThanItLives) {
+  const auto monster = Add();
+  const auto dash = Make<WpObj_SprintBase>();
+  monster->Weapon = dash;
+  dash->delaytime = 0;
+  dash->updatetime = 1;
+  dash->Initialize(*monster, 0);
+  dash->DataMgr().ActionData.Act_FightStart();
+  const TSVector start = monster->Position();
+  run.Step(5);
+  const TSVector end = monster->Position();
+  EXPECT_NE(end, start);
+  monster->DisposeAll();
+  run.Step(5);
+  EXPECT_EQ(monster->Position(), end);
 }
 
 TEST_F(LivingEntity, AHelperComesAlongWithItsHeroWhileItLives) {
