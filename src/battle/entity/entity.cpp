@@ -679,7 +679,7 @@ void Entity::SetFlashShow(bool bShow, TSVector, std::function<void()> finishCb, 
         CommonFunction::PlayEffectByID(appear, self->Position());
         self->mTimerSys->AddDelayToTrrgger(
             [self, done](FP) {
-              self->SetActive(true);
+              if (!self->IsDisposed()) self->SetActive(true);
               done();
             },
             0.2_fp);

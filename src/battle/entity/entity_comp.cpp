@@ -47,17 +47,23 @@ void EntityComp15000705::OnBindPhysics(int id) {
 // It comes and goes a moment after it was told to.
 void EntityComp15000705::SetActive(bool bActive) {
   const Ref<EntityComp15000705> self(this);
-  const auto later = [](auto action) { TimerSystem::Get()->AddDelayToTrrgger(std::move(action), 0.2_fp); };
+  const auto later = [self](auto action) {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self, action](FP) {
+          if (!self->isDisposed) action();  // its view may be another's by then
+        },
+        0.2_fp);
+  };
   if (IsActive || !bActive) bMovable = bActive;
   if (bActive) {
     if (IsActive) return;
-    return later([self](FP) {
+    return later([self] {
       self->bMovable = true;
       self->EntityComp::SetActive(true);
     });
   }
   EntityComp::SetActive(false);
-  later([self](FP) {
+  later([self] {
     self->SetPosition({100, 100, 100});
     self->SyncViewPos();
   });
