@@ -14,6 +14,7 @@
 
 namespace {
 
+using namespace std::literals;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -220,6 +221,41 @@ TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {
   run.Map().GotoNextMap(true);
   EXPECT_EQ(run.Map().MapName, first);
   EXPECT_THAT(run.Map().GetRoomInsts(), SizeIs(3));
+}
+
+TEST(LevelRun, BeginsEachStageWithAThemeOfItsOwn) {
+  LevelRun run([] {
+    AddToSampleGame(
+        "[Stage_Level_chapter1]\niID sRoomID sNotes sTheme sStandardDefence sRoomIDs\n"
+        "6 2-1 Moor|Reef 2|3 100 OldRoad|Ruins\n");
+  });
+  CMapMgr& map = run.Map();
+  map.CurMapIndex = 5;
+  map.GotoNextMap(true);
+  run.Step();
+  EXPECT_EQ(map.MapName, "Ruins");  // the other one was played already
+  EXPECT_EQ(std::pair(map.CurStage(), map.CurLayer()), std::pair(2, 1));
+  ASSERT_TRUE(map.ThemeID == 2 || map.ThemeID == 3);
+  EXPECT_EQ(run.Take<LMEvent_MapChangeTheme>().back().themeID, map.ThemeID);
+  const auto name = run.Take<LMEvent_GotoNextMap>().back();
+  EXPECT_EQ(std::pair(name.MapName, name.MapTitle), std::pair("2-1"s, map.ThemeID == 2 ? "Moor"s : "Reef"s));
+  EXPECT_THAT(run.Take<LMEvent_MiniMapState>().back().hadBeenNames, ElementsAre("start_0_9_9_1_1_0_2_0_0_0_0_1_3"));
+}
+
+TEST(LevelRun, GivesLiquidsTheShapeOfTheirPool) {
+  LevelRun run([] {
+    AddToSampleGame("[Goods_Water]\niID sCheckID sWaterID\n2 000011000 1502\n");
+    std::string text = LevelRun::drawing;
+    text.insert(text.find("grid"), "w 10600\nv 10601\n");
+    text.replace(text.find("#...f...#"), 9, "#..wwv..#");
+    Assets::Provide(LevelRun::mapA, WriteLevelMap(text));
+  });
+  std::vector<int> sprites;
+  for (const int id : {10600, 10601}) {
+    for (const auto* const liquid : run.World().GetEntities<CRoomObjGoodEntity10600>(id))
+      sprites.push_back(liquid->spriteID);
+  }
+  EXPECT_THAT(sprites, ElementsAre(1502, 1501, 1501));  // another liquid is the shore
 }
 
 TEST(LevelRun, DrawsTheRoomMapLikeTheLastOneWhereAFileDoesNotSayHow) {
