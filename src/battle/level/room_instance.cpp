@@ -117,7 +117,8 @@ void CRoomInstance::HideEntities(bool bHide) {
   Hidden = bHide;
   for (const auto& door : doorList) door->SetHide(bHide);
   for (const auto& entity : entities) {
-    if (!entity->IsMonster()) entity->SetHide(bHide);
+    const bool comesAlong = entity->TypeEntity == ETypeEntity::Assist;  // with the hero into the next fight
+    if (!entity->IsMonster() && !comesAlong) entity->SetHide(bHide);
   }
   for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {  // whoever created them
     if (IsPosInRoomForHide(monster->Position())) monster->SetHide(bHide);

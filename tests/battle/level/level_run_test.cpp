@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "battle/entity/animator.h"
+#include "battle/entity/assist_entity.h"
 #include "battle/level/pickups.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/room_objects.h"
@@ -284,6 +285,19 @@ TEST(LevelRun, IsNotWonBeforeItBegins) {
 }
 
 // --- a party
+
+TEST(LevelRun, LetsAHelperFightWhereverItWasCalled) {
+  LevelRun run;
+  run.Step(60);
+  const Ref<CRoomInstance> start(run.Map().GetCurRoomInstance());
+  const auto helper = run.World().CreateEntity<AssistCalledEntity>(119999, {5, 0, -5}, Rotation::identity, &run.Hero());
+  start->entities.push_back(helper);
+  run.stick = {0, -1};
+  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
+  EXPECT_TRUE(start->Hidden);
+  EXPECT_EQ(helper->GoLogic->Layer(), CLayerMgr::Player);
+  EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(helper->Position()));
+}
 
 TEST(LevelRun, TakesTheWholePartyIntoAFight) {
   LevelRun run;
