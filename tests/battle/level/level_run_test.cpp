@@ -10,6 +10,7 @@
 #include "battle/level/room_objects.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
+#include "lobby/battle_guide.h"
 #include "platform/engine/assets.h"
 #include "shell/app/layers.h"
 
@@ -166,6 +167,60 @@ TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
   ASSERT_THAT(over, SizeIs(1));
   EXPECT_TRUE(over[0].bWin && over[0].ShowOverPanel);
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
+}
+
+// --- the tutorial
+
+TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
+  struct Guide {
+    Guide() { manager.isStart = true; }
+    ~Guide() {
+      manager.isStart = manager.IsEnding = false;
+      manager.CurGuideStep = EBattleGuideStep::EGuide_ControlJoyStick;
+    }
+    BattleGuideManager& manager = BattleGuideManager::Instance();
+  } guide;
+  LevelRun run;
+  using enum EBattleGuideStep;
+  const auto shown = [&] {
+    std::vector<std::pair<EBattleGuideStep, int>> steps;
+    for (const auto& event : run.Take<LMEvent_BattleGuideStep>()) steps.push_back({event.guideStep, event.curSubStep});
+    return steps;
+  };
+  const auto enter = [&](TSVector place) {
+    run.Hero().SetPosition(place);
+    run.stick = {0, -1};
+    run.Step();
+    run.stick = {};
+    run.Step();
+  };
+  const auto killAll = [&] {
+    const Ref<CRoomInstance> room(run.Map().GetCurRoomInstance());
+    const int wave = room->CurLayer;
+    run.Step(2);
+    for (const auto& monster : room->GetCurRoomMonsters()) run.Kill(*monster);
+    EXPECT_TRUE(run.StepUntil([&] { return room->CurLayer > wave; }));
+    run.Step(30);
+  };
+  const std::string tutorial = run.Map().MapName;
+  run.Step(15);
+  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_ControlJoyStick, 1)));
+  run.Step(50);
+  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));
+  enter({9, 0, -50});
+  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Aattack, 1), std::pair(EGuide_Aattack, 1)));
+  killAll();
+  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Skill, 1)));
+  killAll();
+  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 1)));
+  enter({50, 0, -50});
+  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 2)));
+  ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
+  guide.manager.CurGuideStep = EGuide_Finish;
+  run.Step(12, 1);
+  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 3)));
+  EXPECT_NE(run.Map().MapName, tutorial);
+  EXPECT_EQ(run.Map().CurMapIndex, 2);
 }
 
 // --- what can go wrong with a map
