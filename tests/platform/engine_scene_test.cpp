@@ -221,6 +221,7 @@ TEST(StoredSettings, SurviveARunAndADamagedFile) {
   StoredSettings::Set("gone", 1);
   StoredSettings::Delete("gone");
   StoredSettings::Save();
+  EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
   StoredSettings::Set("name", "not saved");
   StoredSettings::Open(file);
   EXPECT_EQ(StoredSettings::Text("name"), "Ä \"quoted\"\n");

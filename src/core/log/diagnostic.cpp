@@ -118,7 +118,9 @@ void Tell(const std::string& message) {
     const std::lock_guard lock(file.callbackLock);
     callback = file.Log_Error_CB;
   }
-  if (callback) callback(FormatLogMsg(message));
+  try {
+    if (callback) callback(FormatLogMsg(message));
+  } catch (...) {}  // who reports an error must not meet another one
 }
 
 void WriteLog(std::string_view bytes, int id, bool send) {

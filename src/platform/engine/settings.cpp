@@ -66,6 +66,8 @@ void StoredSettings::Save() {
   const std::string fresh = path + "." + std::to_string(getpid());  // another client may save, too
   {
     std::ofstream stream(fresh, std::ios::binary);
+    std::error_code missing;                                                     // the stream tells
+    std::filesystem::permissions(fresh, std::filesystem::perms(0600), missing);  // there are keys among them
     stream << Json(Json::Members(table.begin(), table.end())).ToString();
     if (!stream.flush()) {
       std::filesystem::remove(fresh);
