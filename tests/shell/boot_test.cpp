@@ -6,9 +6,11 @@
 #include <csignal>
 #include <filesystem>
 
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/input_mono.h"
+#include "battle/world/world_mgr.h"
 #include "lobby/requests.h"
 #include "net/battle_module.h"
 #include "net/game_udp_client.h"
@@ -28,6 +30,7 @@
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
 #include "ui/game_over_module.h"
+#include "view/marl_game_view_mgr.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -52,7 +55,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     Scenes::Load("Boot");
     Frame();
     Node::Find("NetWorkMgr")->Destroy();  // there is no server to talk to
-    RecordFailures();  // which the client's log has taken over
+    RecordFailures();                     // which the client's log has taken over
   }
   ~Client() override {
     Engine::Quit();
@@ -185,6 +188,28 @@ TEST_P(Client, LeavesATeamsBattleForTheLobby) {
   EXPECT_FALSE(Battle_Module::IsTeamMode());
   EXPECT_THAT(Requests::Take(), Contains("SelkoVoiceSdk.LeaveChannelAll"));
   FinishSwitch();
+}
+
+TEST_P(Client, KeepsNoViewOfWhoEndedBeforeItCame) {
+  struct Visit : Object, IGEventListener {
+    bool HandleEvent(BaseEvent&) override {
+      for (Ref<MonsterEntity>* const monster : {&stays, &ended}) {
+        *monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
+      }
+      ended->DisposeAll();
+      return true;
+    }
+    Ref<MonsterEntity> stays, ended;
+  };
+  CGameBoot::Instance()->EnterToBattle();
+  FinishSwitch();
+  const auto visit = Make<Visit>();
+  X2LBridge::Instance()->AttachListener(EventId::M2L_GamePause, visit.Get());
+  X2LBridge::Post(LMEvent_Game_Pause{});
+  for (int i = 0; i < 3; ++i) Frame();
+  ASSERT_TRUE(visit->ended);
+  EXPECT_TRUE(MarlGameViewMgr::Get().ViewOf(visit->stays->ID));
+  EXPECT_FALSE(MarlGameViewMgr::Get().ViewOf(visit->ended->ID));
 }
 
 // The server starts the battle when everybody is ready: that is told when the own hero stands, and never for others.

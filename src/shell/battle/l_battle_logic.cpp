@@ -96,7 +96,12 @@ bool LBattleLogic::OnInputUpdate(const MLEvent_InputUpdate& evt) {
 
 // By the time a view answers, its entity may have ended, and the world with it.
 bool LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
-  if (!evt.Entity || evt.Entity->IsDisposed()) return false;
+  if (!evt.Entity) return false;
+  if (evt.Entity->IsDisposed()) {  // what ended before it had a view could not give it back
+    X2MBridge::Post(
+        LMEvent_UnBindView{.EntityID = evt.Entity->ID, .TypeEntity = evt.Entity->TypeEntity, .BaseEntView = evt.View});
+    return false;
+  }
   evt.Entity->BaseEntView = evt.View;
   evt.Entity->OnBindView();
   return false;
