@@ -56,19 +56,17 @@ ConfigMgr& ConfigMgr::Get() {
 }
 
 void ConfigMgr::CallAwake() {
-  if (const auto file = Assets::Bytes(CollisionCfgPath)) {
+  if (const auto file = ResourceMgr::LoadTextBytes(CollisionCfgPath)) {
     try {
       PhysicsConfig = CustomPhysicsConfig::Read(*file);
     } catch (...) { ReportFailure(CollisionCfgPath); }
-  } else {
-    Diagnostic::Error("LoadTextBytes error path: {0}", CollisionCfgPath);
   }
   for (const int id : AnimIDs) {
     if (auto config = LoadAnimatorCfg(id)) AnimsCfgDic.emplace(id, std::move(config));
   }
   for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
     const std::string path = ColliderCfgPath + std::to_string(row.iID);
-    const auto file = row.iReadCollider >= 1 ? Assets::Bytes(path) : std::nullopt;
+    const auto file = row.iReadCollider >= 1 ? ResourceMgr::LoadTextBytes(path) : std::nullopt;
     if (!file) continue;
     try {
       FileReader reader(*file);
@@ -105,7 +103,9 @@ void ConfigMgr::CallDestroy() { TmxDic.clear(); }
 
 std::shared_ptr<const AnimatorConfig> ConfigMgr::LoadAnimatorCfg(int entityID) {
   const std::string path = AnimCfgPath + std::to_string(entityID);
-  const auto file = Assets::Bytes(path);
+  // Not every game has all of the figures.
+  const bool wanted(DataTableMgr::Instance().Find<TCharacter_Char>(entityID));
+  const auto file = wanted ? ResourceMgr::LoadTextBytes(path) : Assets::Bytes(path);
   if (!file) return nullptr;
   try {
     FileReader reader(*file);
