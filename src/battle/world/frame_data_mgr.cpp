@@ -45,7 +45,8 @@ void FrameDataMgr::SendInput(int tick) {
 void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames) {
   if (!sFrames || sFrames->OneGroupFrameData.empty()) return;
   const Ref<TOneGroupFrameData>& last = sFrames->OneGroupFrameData.back();
-  if (!last || last->FrameID < 0) return;
+  if (!last) return;
+  if (last->FrameID < 0) return Diagnostic::Error("PushServerFrame wrong frame {0}", last->FrameID);
   // The push stays in the log of another thread, so the missed inputs are filled into a copy.
   const auto group = Make<TOneGroupFrameData>();
   group->ReadFrom(last->Encoded());
@@ -81,7 +82,12 @@ void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
 void FrameDataMgr::PushRepairFrame(const TMsgResFrame* rsp) {
   if (!rsp) return;
   for (const auto& group : rsp->OneGroupFrameData) {
-    if (group && group->FrameID >= 0 && group->FrameID <= MaxServerTick) Store(group);
+    if (!group || group->FrameID > MaxServerTick) continue;
+    if (group->FrameID < 0) {
+      Diagnostic::Error("PushRepairFrame wrong frame {0}", group->FrameID);
+    } else {
+      Store(group);
+    }
   }
 }
 

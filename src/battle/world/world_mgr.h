@@ -134,8 +134,10 @@ class WorldMgr : public IMgr {
   Player* EntHost();  // the local player's hero, or none
   template <class Visit>
   void VisitAll(Visit visit) {  // by ascending run-time id
-    const auto entities = IDEntDic;
-    for (const auto& [id, entity] : entities) visit(*entity);
+    EntityVector entities;  // some may go meanwhile, and others come
+    entities.reserve(IDEntDic.size());
+    for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
+    for (const auto& entity : entities) visit(*entity);
   }
 
   std::vector<Ref<BulletBaseEntity>> BulletList;

@@ -51,7 +51,9 @@ TEST(FrameStore, KeepsTheNewestFrames) {
   Store store;
   store.PushServerFrame(nullptr);
   store.PushServerFrame(Frames({}).Get());
+  ErrorLog errors;
   store.PushServerFrame(Frames({-1}).Get());
+  EXPECT_THAT(errors.Take(), SizeIs(1));
   EXPECT_EQ(store.MaxServerTick, 0);
   store.PushServerFrame(Frames({3, 4, 5}).Get());  // the earlier ones came with earlier messages
   EXPECT_THAT(store.Known({3, 4, 5}), ElementsAre(5));
