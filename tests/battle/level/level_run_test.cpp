@@ -339,6 +339,15 @@ TEST(LevelRun, IsNotWonBeforeItBegins) {
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
 }
 
+TEST(LevelRun, LeavesTheHeroOfTheTownAtItsGate) {
+  LevelRun run;
+  run.Step(2);
+  CGameBootState::SceneState = ESceneState::Lobby;
+  run.Map().ResetPlayerPos({1, 0, -2});
+  EXPECT_EQ(run.Hero().Position(), (TSVector{6, 0, -2}));
+  EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
+}
+
 // --- a party
 
 TEST(LevelRun, LetsAHelperFightWhereverItWasCalled) {
@@ -370,6 +379,21 @@ TEST(LevelRun, TakesTheWholePartyIntoAFight) {
   EXPECT_EQ(friendly->CurRoomIndex, 1);
   EXPECT_LT(friendly->Position().DistanceTo(run.Hero().Position()), 1);
   EXPECT_THAT(news->heard, ElementsAre("EnterNewRoom", "EnterNewRoom"));
+}
+
+TEST(LevelRun, TakesTheWholePartyToTheNextMap) {
+  LevelRun run;
+  run.Step(60);
+  const auto fallen = run.World().CreateEntity<Player>(1001, {7, 0, -4}, Rotation::identity);
+  fallen->InitWeapon();
+  fallen->SetHPValue(0);
+  fallen->SetIsDead(true);
+  run.Map().GotoNextMap(false);
+  run.Step(11);
+  EXPECT_EQ(run.Map().CurMapIndex, 2);
+  EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // on both sides of the middle, with their backs to the wall
+  EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));
+  EXPECT_FALSE(fallen->IsDead());
 }
 
 }  // namespace
