@@ -39,9 +39,9 @@ void FrameSyncMgr::InitWorld() {
   GameMgr::Get()->GetWorldMgr()->InitWorld();
 }
 
-void FrameSyncMgr::StartGame() {
+void FrameSyncMgr::StartGame(int64_t timeStart) {
   if (std::exchange(mStarted, true)) return;
-  LTime::DoStart();
+  LTime::DoStart(timeStart);
   lastFrameTimeMs = Now();  // or the pauses so far would stop the battle once more
 }
 

@@ -20,7 +20,7 @@ class FrameSyncMgr : public IMgr {
   void CallStart() override;  // makes the world
   void CallUpdate() override;
   void CallDestroy() override;
-  void StartGame();  // once
+  void StartGame(int64_t timeStart = 0);  // once. 0: now; else a moment in 100 ns since 1601, UTC
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
 

@@ -22,7 +22,8 @@ std::string Written(const T&... values) {
 }
 
 TEST(Serializer, EncodesEachKindAsItsReadersExpect) {
-  EXPECT_EQ(Written(true, int8_t(-1), uint16_t(0x102), 5, int64_t(-2)), "\1\xFF\2\1\5\0\0\0\xFE\xFF\xFF\xFF\xFF\xFF\xFF\xFF"_b);
+  EXPECT_EQ(Written(true, int8_t(-1), uint16_t(0x102), 5, int64_t(-2)),
+            "\1\xFF\2\1\5\0\0\0\xFE\xFF\xFF\xFF\xFF\xFF\xFF\xFF"_b);
   EXPECT_EQ(Written(1.5f, 1.5), "\0\0\xC0\x3F\0\0\0\0\0\0\xF8\x3F"_b);
   EXPECT_EQ(Written(FP(1)), "\0\0\0\0\1\0\0\0"_b);
   EXPECT_EQ(Written(TSVector{1, 2, 3}), "\0\0\0\0\1\0\0\0\0\0\0\0\2\0\0\0\0\0\0\0\3\0\0\0"_b);
@@ -34,8 +35,8 @@ TEST(Serializer, EncodesEachKindAsItsReadersExpect) {
 TEST(Serializer, ReadsBackWhatItWrote) {
   const Ref<Point> point = Make<Point>();
   point->x = 7;
-  const std::string bytes = Written(TSVector2{0.5_fp, -1}, -1.5f, "h\xC3\xA9", ByteArray({1, 2}), std::vector<int>{3, 4},
-                                    std::vector<Ref<Point>>{nullptr, point}, point);
+  const std::string bytes = Written(TSVector2{0.5_fp, -1}, -1.5f, "h\xC3\xA9", ByteArray({1, 2}),
+                                    std::vector<int>{3, 4}, std::vector<Ref<Point>>{nullptr, point}, point);
   Deserializer reader(bytes);
   EXPECT_EQ(reader.ReadTSVector2(), (TSVector2{0.5_fp, -1}));
   EXPECT_EQ(reader.ReadSingle(), -1.5f);
@@ -111,7 +112,7 @@ TEST(Compressor, UnpacksWhatItPackedAndRefusesTheRest) {
   for (const std::string& data : {std::string(), std::string("abc"), large}) {
     EXPECT_EQ(Compressor::Decompress(Compressor::Compress(data)), data);
   }
-  EXPECT_EQ(Compressor::Decompress("\x4B\x4C\x4A\x06\x00"_b), "abc");      // as another program packs it
+  EXPECT_EQ(Compressor::Decompress("\x4B\x4C\x4A\x06\x00"_b), "abc");  // as another program packs it
   EXPECT_EQ(Compressor::Compress(Serializer::FromString("abc")), Compressor::Compress("\3\0\0\0abc"_b));
 
   const std::string packed = Compressor::Compress(large);

@@ -1,0 +1,66 @@
+#include "battle/world/config_mgr.h"
+
+#include <gmock/gmock.h>
+
+#include "battle/world/serializer.h"
+#include "platform/engine/assets.h"
+#include "support/config.h"
+#include "support/failures.h"
+
+using testing::Contains;
+using testing::StartsWith;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+template <class... T>
+std::string File(T... values) {
+  Serializer writer;
+  (writer.Write(values), ...);
+  return writer.CopyData();
+}
+
+struct BattleFiles : testing::Test {
+  BattleFiles() {
+    LoadSampleGame();
+    LoadConfig("[Character_Char]\niID iReadCollider\n119901 1\n119902 0\n119903 1\n119904 1\n");
+  }
+  ~BattleFiles() override { LoadSampleGame(); }
+  const Ref<ConfigMgr> files = Make<ConfigMgr>();
+};
+
+TEST_F(BattleFiles, GiveFiguresTheirBodiesAndClips) {
+  const std::string capsule = File(1, 0, 500, 0, 300, 1000, 300);
+  for (const int id : {119901, 119902}) Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(id), capsule);
+  Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(119903), capsule.substr(1));
+  Assets::Provide(ConfigMgr::AnimCfgPath + std::to_string(119901), File(1, 0, 0.5_fp));
+  Assets::Provide(ConfigMgr::AnimCfgPath + std::to_string(119902), File(1'000'000, 0, 0.5_fp));
+  ErrorLog errors;
+  files->CallAwake();
+  const CustomColliderData* const body = files->GetColliderData(119901);
+  ASSERT_TRUE(body);
+  EXPECT_EQ(std::tuple(body->ColliderType, body->centerY, body->x, body->y),
+            std::tuple(CostomColliderType::Capsule, 500, 300, 1000));
+  EXPECT_FALSE(files->GetColliderData(119902));  // has one, and is not to have it
+  EXPECT_FALSE(files->GetColliderData(119903) || files->GetColliderData(119904));
+  const auto clips = files->GetAnimatorCfg(119901);
+  ASSERT_TRUE(clips);
+  EXPECT_EQ(clips->at(0).length, 0.5_fp);
+  EXPECT_FALSE(files->GetAnimatorCfg(119902));
+  EXPECT_THAT(errors.Take(), Contains("LoadTextBytes error path: ColliderCfg/ColliderCfg_119904"));
+  EXPECT_THAT(TakeFailures(),
+              UnorderedElementsAre(StartsWith("ColliderCfg/ColliderCfg_119903"), StartsWith("AnimCfg/AnimCfg_119902")));
+}
+
+TEST_F(BattleFiles, KeepTheMapsOfTheFirstChapterUntilTheEnd) {
+  const std::string map = "Map/Cfg/eChapter/Main1/OldRoad";
+  LoadSampleGame();
+  files->CallAwake();
+  const std::string text = files->LoadTmxStr(map);
+  Assets::Provide(map, "changed");
+  EXPECT_EQ(files->LoadTmxStr(map), text);
+  files->CallDestroy();
+  EXPECT_EQ(files->LoadTmxStr(map), "changed");
+}
+
+}  // namespace
