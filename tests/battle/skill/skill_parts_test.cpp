@@ -170,6 +170,71 @@ TEST_F(SkillPartsTest, AreasRemoveTheBulletsOfTheOtherSide) {
   EXPECT_TRUE(survives(Dummy(), ahead, sector, {2, 90, 0}));
 }
 
+TEST_F(SkillPartsTest, AreasGiveTheirBuffsInPlaceOfAHurt) {
+  Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
+  const auto lay = [&](int shapeType, TSVector size, int extraHurtMask) {
+    run.World().CreateEffect({.pos = Dummy().Position() - TSVector{0, 0, 1},
+                              .size = size,
+                              .caller = &Hero(),
+                              .AutoDeletLogic = 100,
+                              .shapeType = shapeType,
+                              .buffs = std::make_shared<std::vector<int>>(std::vector{5003}),
+                              .targetMask = EffectEntity::Enemies,
+                              .extraHurtMask = extraHurtMask});
+    const bool hurt = Dummy().HPValue() < 1'000'000, buffed = Dummy().GetBuffByID(5003);
+    Dummy().RemoveBuff(5003);
+    return std::pair(hurt, buffed);
+  };
+  constexpr int circle = 1, sector = 3;
+  EXPECT_EQ(lay(circle, {0, 0, 2}, 0), std::pair(false, true));
+  EXPECT_EQ(lay(sector, {2, 90, 0}, 0), std::pair(false, true));
+  EXPECT_EQ(lay(sector, {2, 90, 0}, EffectEntity::Enemies), std::pair(true, true));
+}
+
+TEST_F(SkillPartsTest, SomeAreasHurtMoreWhoStandsBeforeTheirCaller) {
+  AddToSampleGame("[Fx_fx]\niFxID sExtraParam\n1 1|60;300;100\n");
+  Hero().DataEntity->attribute->Excute("CritRate%", -100'0000);
+  Dummy().DataEntity->MaxHP = 1'000'000;
+  const auto lost = [&](FP side) {
+    Dummy().SetPosition(Hero().Position() + Hero().transform->Forward() * side);
+    Dummy().DataEntity->CurrentHP = 1'000'000;
+    run.World().CreateEffect({.pos = Hero().Position(),
+                              .size = {0, 0, 3},
+                              .caller = &Hero(),
+                              .AutoDeletLogic = 100,
+                              .shapeType = 1,
+                              .targetMask = EffectEntity::Enemies,
+                              .fxID = 1});
+    return 1'000'000 - Dummy().HPValue();
+  };
+  const int64_t behind = lost(-1);
+  EXPECT_GT(behind, 0);
+  EXPECT_EQ(lost(1), 3 * behind);
+  LoadSampleGame();
+}
+
+TEST_F(SkillPartsTest, ABlowTurnsBulletsBackThatLetIt) {
+  AddToSampleGame(
+      "[Weapon_weapon]\niWeaponID sDistance sSpeed iAttack iCanBeRebound iCanBeResist\n1 30 5 10 1 1\n2 30 5 10 0 1\n");
+  const TSVector place = Hero().Position() + TSVector{2.5_fp, 0, 0};
+  const auto meet = [&](int id) {
+    const auto bullet = run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = &Dummy(), .BulletID = id, .pos = place, .faceTarget = false});
+    const auto blow =
+        run.World().CreateEffect({.pos = place, .size = TSVector::one, .caller = &Hero(), .reboundBullet = true});
+    run.Step();
+    blow->DisposeAll();
+    return bullet;
+  };
+  const auto turned = meet(1);
+  EXPECT_EQ(turned->EntityOwn.Get(), &Hero());
+  EXPECT_FALSE(turned->IsDeleate());
+  run.Step(2);
+  EXPECT_LT(turned->moveDir.z, 0);
+  EXPECT_TRUE(meet(2)->IsDeleate());
+  LoadSampleGame();
+}
+
 // --- particles
 
 TEST_F(SkillPartsTest, PathsMoveTurnAndScaleTheirEffect) {

@@ -16,7 +16,9 @@
 #include "support/failures.h"
 
 using testing::ElementsAre;
+using testing::FloatNear;
 using testing::IsEmpty;
+using testing::Pair;
 
 namespace {
 
@@ -77,6 +79,20 @@ TEST_F(SkillsTest, TheButtonIsToldInTime) {
   };
   EXPECT_EQ(until([&] { return !run.Take<LMEvent_SkillCDStart>().empty(); }), 16);
   EXPECT_EQ(until([&] { return !run.Hero().SkillComp->IsSkillInCD(); }), 122);
+
+  const auto change = [&](FP time) {
+    run.Take<LMEvent_SkillCDStart>();
+    run.Hero().SkillComp->AddSkillCD(time);
+    run.Step();
+    std::vector<std::pair<float, float>> told;
+    for (const auto& event : run.Take<LMEvent_SkillCDStart>()) told.emplace_back(event.CDTime, event.CurTime);
+    return told;
+  };
+  run.Step(1, 2);
+  EXPECT_THAT(change(-0.5_fp), IsEmpty());  // while it runs the wait only begins earlier
+  EXPECT_THAT(change(-3), ElementsAre(Pair(7, FloatNear(2.566f, 0.001f))));
+  EXPECT_THAT(change(-10), ElementsAre(std::pair(7.0f, 7.0f)));
+  EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
 }
 
 // All of it from the skill's file: a buff, a charge that hurts on its way, and bombs from above.
