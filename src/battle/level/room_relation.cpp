@@ -17,7 +17,8 @@ class Builder {
     if (std::ranges::find(added, room.get()) != added.end()) return node;
     added.push_back(room.get());
     // Each door's neighbour with all that lies behind it, before the next side is looked at.
-    const int W = room->RoomWidth, H = room->RoomHeight, x = room->RoomStartX, y = room->RoomStartY;
+    const int W = room->RoomWidth, H = room->RoomHeight;
+    const int64_t x = room->RoomStartX, y = room->RoomStartY;  // however long a corridor claims to be
     if (HasDoor(*room, {W - 1, H / 2 + 2}, {W - 1, H / 2})) node->East = Behind(x + W + room->Corridor_E, y + H / 2);
     if (HasDoor(*room, {W / 2 - 2, H - 1}, {W / 2, H - 1})) node->South = Behind(x + W / 2, y + H + room->Corridor_S);
     if (HasDoor(*room, {0, H / 2 + 2}, {0, H / 2})) node->West = Behind(x - room->Corridor_W, y + H / 2);
@@ -35,7 +36,7 @@ class Builder {
     return base && (isDoor(wide) || isDoor(middle));
   }
 
-  Ref<CRoomRelation> Behind(int x, int y) {
+  Ref<CRoomRelation> Behind(int64_t x, int64_t y) {
     const auto isThere = [&](const auto& room) {
       return room->RoomStartX <= x && x <= room->RoomStartX + room->RoomWidth && room->RoomStartY <= y &&
              y <= room->RoomStartY + room->RoomHeight;

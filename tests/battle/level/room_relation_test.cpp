@@ -57,6 +57,10 @@ TEST(RoomRelation, ToleratesWhatAMapMayLack) {
   ErrorLog log;
   EXPECT_EQ(Tree(CRoomRelation::Of({Room("a", 0, 0, "S"), Room("b", 1, 0, "")})), "a");
   EXPECT_THAT(log.Take(), ElementsAre("tmxInfo is error! sX:2, sY:10"));
+  const auto endless = std::make_shared<CRoomTmxInfo>(*Room("a", 1, 0, "E"));
+  endless->Corridor_E = std::numeric_limits<int>::max();
+  EXPECT_EQ(Tree(CRoomRelation::Of({endless})), "a");
+  EXPECT_THAT(log.Take(), ElementsAre("tmxInfo is error! sX:2147483662, sY:2"));
 }
 
 }  // namespace
