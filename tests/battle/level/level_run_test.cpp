@@ -391,7 +391,7 @@ TEST(LevelRun, TakesTheWholePartyToTheNextMap) {
   run.Map().GotoNextMap(false);
   run.Step(11);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
-  EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // on both sides of the middle, with their backs to the wall
+  EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // to the right of the middle, as they look
   EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));
   EXPECT_FALSE(fallen->IsDead());
 }
