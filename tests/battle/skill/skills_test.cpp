@@ -49,6 +49,7 @@ TEST_F(SkillsTest, AButtonRunsTheSkillFromItsFile) {
   EXPECT_EQ(started[0].Time, 1);
   run.Step(4);
   EXPECT_LT(Dummy().HPValue(), healthy);
+  EXPECT_TRUE(Dummy().GetBuffByID(5004));
   run.Step(1, 2);  // while it runs nothing more happens
   EXPECT_THAT(run.Take<LMEvent_SkillStart>(), IsEmpty());
   EXPECT_THAT(run.Take<LMEvent_SkillCDStart>(), IsEmpty());
