@@ -1,5 +1,4 @@
 // Bullets in flight, in a room of the sample level that fights.
-#include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_kinds.h"
 #include "battle/bullet/bullet_move.h"
@@ -18,7 +17,8 @@ namespace {
 
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
-              laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104;
+              laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104,
+              scaledBomb = 1010021, staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -30,7 +30,6 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iAliveTime  iDeadD
 9900005    10       20         60      1           1          0           0           8100002        0               ""               4
 9900010    10       20         1       0           1          0           0           0              1               200|wide|0       0
 101002301  10       20         10      0           1          0           0           0              1               200|400|0        0
-1010022    10       20         10      0           1          0           0           0              1               200|400|0        0
 
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iReboundWall  iDeadEffectID  iParabolaBallistic  sMoveparam  iFaceTargetDelay  iSpecialAttribute
@@ -44,6 +43,14 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iStayWall  iSubBul
 1010014    10       20         10      0           1          1          0             0              0
 1010104    10       20         10      0           1          0          9900001       3              0
 
+[Weapon_Remote]
+iWeaponID  iAttackType  iWeaponSubType  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum
+88001      0            3               2000          1           9900001    -1
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapeParam  iBlast
+1010022    10       20         10      1          1               200|400|0        1
+
 [Curve_curve]
 iID     sValues
 990001  0;0;0|0.5;1;0|1;0;0
@@ -56,15 +63,6 @@ iFxID    sPath      iHurtShapeType  sHurtShapeParam
 
 struct BulletsTest : ArenaTest {
   BulletsTest() : ArenaTest(rows) { run.Take<LMEvent_PlayEffByID>(); }
-  Ref<BulletBaseEntity> Fire(int id, FP heading = 0) {
-    return run.World().BulletCreater().GenerateBullet(
-        {.EntSelf = &Hero(),
-         .WeaponData = Ref<WeaponData>(Hero().WeaponComp->GetCurWeaponData()),
-         .BulletID = id,
-         .pos = middle,
-         .rota = heading,
-         .faceTarget = false});
-  }
   std::size_t DeadEffects() {
     return std::size_t(std::ranges::count(run.Take<LMEvent_PlayEffByID>(), 8100002, &LMEvent_PlayEffByID::fxID));
   }
@@ -232,6 +230,16 @@ TEST_F(BulletsTest, ThatBlastSpareWhomTheyHit) {
   EXPECT_NEAR(double(Lost(*hit)), double(once), double(once));  // a crit at the most
   EXPECT_GT(Lost(*beside), 0);
   EXPECT_EQ(Lost(*away), 0);
+}
+
+TEST_F(BulletsTest, ThatBlastReachFartherFromAStaff) {
+  Hero().WeaponComp->OnPickWeapon(staff, 1, middle, false, false, false);
+  const auto reach = [&] { return 3 * Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
+  EXPECT_EQ(reach(), 0);  // its own
+  Set(Hero(), "FazhangBlastRangeAdd%", 2000);
+  EXPECT_NEAR(reach(), 0.6, 0.001);
+  Set(Hero(), "BlastRangeAdd%", 5000);
+  EXPECT_NEAR(reach(), 5.1, 0.001);
 }
 
 TEST_F(BulletsTest, ThatStickGoOffWithTheirHostAndAreGone) {

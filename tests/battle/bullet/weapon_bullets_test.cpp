@@ -1,13 +1,7 @@
 // Bullets of weapons that do more than their kind, in a room of the sample level that fights.
-#include <gmock/gmock.h>
-
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_kinds.h"
-#include "battle/combat/entity_data.h"
-#include "battle/level/level_run.h"
-#include "battle/level/room_instance.h"
-#include "battle/weapon/weapon_comp.h"
+#include "battle/combat/arena.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -16,10 +10,6 @@ namespace {
 
 // They stand where they are made and touch whoever is within 4 m, through entities and walls.
 constexpr const char* rows = R"(
-[Character_Char]
-iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality  sBodyScale  sActionSpeed         iReadCollider
-990001  Target  2        2         10010101   0       5        100000  1         1           1|1|1|1|1|1|1|1|1|1  0
-
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sAttackSpeed  iHurtShapeType  sHurtShapeParam  iSpecialAttribute  iDebuffID
 1090101    10       20         0       0           1          0.5           1               4000|8000|0      6                  0
@@ -29,38 +19,10 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sAttackSpeed  iHur
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute
 1090001    10       5          4           1          1010105       4
-1010105    10       15         0           1          0             0
 )";
 
-struct WeaponBulletsTest : testing::Test {
-  LevelRun run{[] { AddToSampleGame(rows); }};
-  TSVector middle;
-
-  WeaponBulletsTest() {
-    run.Step(60);
-    CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    room.SetRoomState(ERoomState::eFight);
-    middle = room.GetRoomCenterWorldPos();
-    middle.y = 0;
-    Hero().SetPosition(middle);
-    Hero().DataEntity->attribute->Excute("CritRate%", -100'0000);
-  }
-  Player& Hero() { return run.Hero(); }
-  Ref<MonsterEntity> Target(TSVector from) {
-    const auto made = run.World().CreateEntity<MonsterEntity>(990001, middle + from, Rotation::identity);
-    run.Step(3);
-    made->SetPosition(middle + from);
-    return made;
-  }
-  Ref<BulletBaseEntity> Fire(int id) {
-    return run.World().BulletCreater().GenerateBullet(
-        {.EntSelf = &Hero(),
-         .WeaponData = Ref<WeaponData>(Hero().WeaponComp->GetCurWeaponData()),
-         .BulletID = id,
-         .pos = middle,
-         .faceTarget = false});
-  }
-  static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
+struct WeaponBulletsTest : ArenaTest {
+  WeaponBulletsTest() : ArenaTest(rows) { Set(Hero(), "CritRate%", -100'0000); }
 };
 
 // A forgotten entry would fly like any bullet, and nothing would say so.

@@ -3,9 +3,11 @@
 
 #include <gmock/gmock.h>
 
+#include "battle/bullet/bullet_creater.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
+#include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
 
 struct ArenaTest : testing::Test {
@@ -37,6 +39,15 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
     run.Step(3);
     made->SetPosition(middle + from);
     return made;
+  }
+  Ref<BulletBaseEntity> Fire(int id, FP heading = 0) {
+    return run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = &Hero(),
+         .WeaponData = Ref<WeaponData>(Hero().WeaponComp->GetCurWeaponData()),
+         .BulletID = id,
+         .pos = middle,
+         .rota = heading,
+         .faceTarget = false});
   }
   static CAttributeBase& Of(Entity& entity) { return *entity.DataEntity->attribute; }
   static void Set(Entity& entity, std::string_view key, int64_t value) { Of(entity).Excute(key, value); }

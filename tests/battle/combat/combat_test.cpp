@@ -1,6 +1,5 @@
 // Hits, buffs and food, on a hero and a target that stands still.
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
 #include "battle/combat/buff_effect.h"
@@ -97,7 +96,7 @@ TEST_F(CombatTest, BulletsHaveRulesOfTheirOwn) {
   Set(Hero(), "CritRate%", -20000);
   const auto hit = [&](int id, auto prepare) {
     Heal(*enemy);
-    const auto bullet = run.World().BulletCreater().GenerateBullet({.EntSelf = &Hero(), .BulletID = id, .pos = middle});
+    const auto bullet = Fire(id);
     bullet->DataMgr().RunningAtkData->SetAttack(100);
     prepare(bullet->DataMgr());
     bullet->TrigHurt(*enemy);
