@@ -136,7 +136,6 @@ void Player::FrameTick() {
   if (!AllowMove) return;
   AttackCtrl->UpdateProgress();
   if (Input.skillId > 0 && !IsBeDizzy) SkillComp->TriggerSkill(Input.skillId - 1);
-  WeaponComp->OnAttackByAuto();
   WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress);
   if (Input.isInputFire || (!AnimComp->IsAttacking() && IsTriggerFire())) {
     if (!IsBeDizzy) WeaponComp->Attack();

@@ -68,7 +68,6 @@ class CWeaponComp : public BaseComponent {
   void OnSythesisWeapon();
 
   // --- attack, called by the hero's tick in this order
-  void OnAttackByAuto() {}  // secondary weapons of the type AttackAI_Auto_AttackOne do nothing yet
   void OnLongPress(WeaponData* weaponData, bool isPressing);
   bool Attack();
   void ExitAttack(WeaponData* weaponData);
