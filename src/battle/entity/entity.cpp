@@ -268,7 +268,7 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
   if (IsMonster() && GMTool_Module::mMonsterDamageReduct) d = 0;
   if (!hero && GMTool_Module::mHackAttack) d = 999999;
   if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();
-  if (!GetCanHitted()) return;
+  if (num >= 0 && !GetCanHitted()) return;  // he can still be healed
   if (trap) d = 1;
   const FP more = DataEntity->attribute->BeHitAddPercent.Value();
   if (d >= 1 && DataEntity->CurOverShieldNum >= 1) {

@@ -169,6 +169,8 @@ TEST_F(CombatTest, AHitComesBackOnceAndHealsNeverKill) {
   enemy->DataEntity->UpdateInvincible(true);
   Send(*enemy, Hit(EAttackSource::eTrap, -10));
   EXPECT_EQ(enemy->HPValue(), 250000);
+  run.World().SendRecover(enemy.Get(), 10);
+  EXPECT_EQ(enemy->HPValue(), 250010);
 }
 
 TEST_F(CombatTest, ShieldsTakeDamageFirst) {
