@@ -7,12 +7,15 @@
 #include <fstream>
 #include <thread>
 
-static std::string Below(const char* variable, const char* otherwise) {
-  const char* const folder = std::getenv(variable);
-  return folder ? folder : otherwise;
+static std::string Variable(const char* name, const std::string& otherwise) {
+  const char* const value = std::getenv(name);
+  return value && *value ? value : otherwise;
 }
-std::string Folders::persistent = Below("CLIENT_DATA", "/tmp/client-data");
-std::string Folders::cache = Below("TMPDIR", "/tmp");
+static std::string UsersData() {  // where the programs of a user keep theirs
+  return Variable("XDG_DATA_HOME", Variable("HOME", Folders::cache) + "/.local/share");
+}
+std::string Folders::cache = Variable("TMPDIR", "/tmp");
+std::string Folders::persistent = Variable("CLIENT_DATA", UsersData() + "/client");
 
 static std::string ProcessorFact(const std::string& fact) {
   std::ifstream file("/proc/cpuinfo");

@@ -21,6 +21,6 @@ struct Screen {
 
 // Where the application may write. The host may choose others before the start.
 struct Folders {
-  static std::string persistent;  // stays between two runs: $CLIENT_DATA, or below the temporary files
+  static std::string persistent;  // stays between two runs: $CLIENT_DATA, or with the user's other data
   static std::string cache;
 };
