@@ -102,8 +102,8 @@ int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
   for (const auto& entry : CDTMgr::SpliteStrToString(global ? global->sParam1 : std::string_view(), '|')) {
     const auto pair = Split(entry, ';');
     if (pair.size() < 2 || number(pair[0]) != charId) continue;
-    const int level = number(pair[1]);
-    return lv >= level && level != -1 ? WeaponNormal::GetStrengthWeapon(hero->iWeaponID) : hero->iWeaponID;
+    const int level = number(pair[1]), stronger = WeaponNormal::GetStrengthWeapon(hero->iWeaponID);
+    return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;
   }
   return hero->iWeaponID;
 }

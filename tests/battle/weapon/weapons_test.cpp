@@ -198,6 +198,8 @@ TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   Pick(80002);  // the new one's
   Arms().OnChangeHero(1, 1001, others);
   EXPECT_THAT(Carried(), ElementsAre(80002, rifle));
+  const std::tuple<int, int, int> own[] = {{1001, 4, 80001}, {1001, 5, 80002}, {1101, 5, 90001}, {7, 5, -1}};
+  for (const auto& [hero, level, weapon] : own) EXPECT_EQ(CWeaponComp::GetRoleInitWeaponId(hero, level), weapon);
   EXPECT_EQ(Arms().WeaponList[1]->Part->PartId, 70901);
 }
 
