@@ -74,6 +74,32 @@ TEST_F(EngineTest, HooksComeInTheirOrder) {
   EXPECT_EQ(Node::Find("parent"), nullptr);
 }
 
+TEST_F(EngineTest, WhoHidesItselfWhileItWakesStaysHidden) {
+  struct Shy : Component {
+    void Awake() override { GetNode().SetActive(false); }
+    void OnEnable() override { calls.push_back("shy enable"); }
+    void Update() override { calls.push_back("shy update"); }
+  };
+  struct Modest : Component {
+    void OnEnable() override { GetNode().SetActive(false); }
+  };
+  Calls();
+  for (const bool shy : {true, false}) {
+    Node& node = Node::Create("hidden");
+    node.SetActive(false);
+    shy ? void(node.Add<Shy>()) : void(node.Add<Modest>());
+    node.Add<Probe>();
+    Node::Create("child", &node).Add<Probe>();
+    node.SetActive(true);
+    Frame(0);
+    EXPECT_THAT(Calls(), ElementsAre()) << shy;
+    node.SetActive(true);
+    EXPECT_EQ(Calls().empty(), !shy) << "it has woken before";
+    node.Destroy();
+    Calls();
+  }
+}
+
 TEST_F(EngineTest, RoutinesGoOnFrameByFrameAndEndWithTheirComponent) {
   Calls();
   Worker& worker = Node::Create("worker").Add<Worker>();

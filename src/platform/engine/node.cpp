@@ -26,7 +26,7 @@ void Component::Activate() {
     Engine::Wake(*this);
     Engine::Guard("Awake", *this, &Component::Awake);
   }
-  if (!enabled || active || destroyed) return;
+  if (!enabled || active || destroyed || !node->ActiveInScene()) return;
   active = true;
   Engine::Guard("OnEnable", *this, &Component::OnEnable);
 }
@@ -159,10 +159,11 @@ void Node::SetActive(bool value) {
   if (std::exchange(active, value) != value) UpdateActivity(!parent || parent->ActiveInScene());
 }
 
-// Parents before children.
+// Parents before children. A hook may decide otherwise, and then that has been done before it returns.
 void Node::UpdateActivity(bool parentActive) {
   const bool inScene = active && parentActive;
   for (const auto& component : std::vector(components)) {
+    if (ActiveInScene() != inScene) return;
     if (inScene) {
       component->Activate();
     } else {
@@ -170,7 +171,10 @@ void Node::UpdateActivity(bool parentActive) {
       component->Deactivate();
     }
   }
-  for (const auto& child : std::vector(children)) child->UpdateActivity(inScene);
+  for (const auto& child : std::vector(children)) {
+    if (ActiveInScene() != inScene) return;
+    child->UpdateActivity(inScene);
+  }
 }
 
 void Node::KeepAcrossScenes() {
