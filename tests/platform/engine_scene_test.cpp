@@ -52,6 +52,18 @@ TEST_F(EngineTest, NodesKeepTheirPlaceWhenTheyMoveToAnotherParent) {
   }
 }
 
+TEST_F(EngineTest, WhatIsDestroyedTakesNothingIn) {
+  Node &gone = Node::Create("gone"), &other = Node::Create("other");
+  gone.Destroy();
+  EXPECT_THROW(gone.Add<Rectangle>(), MissingObject);
+  EXPECT_THROW(gone.SetParent(&other), MissingObject);
+  EXPECT_THROW(other.SetParent(&gone), MissingObject);
+  EXPECT_THROW(other.Clone(&gone), MissingObject);
+  EXPECT_THROW(Node::Create("child", &gone), MissingObject);
+  EXPECT_TRUE(other.Children().empty());
+  EXPECT_EQ(Node::Find("other"), &other);
+}
+
 TEST_F(EngineTest, ACopyIsCompleteBeforeItWakes) {
   Assets::AddTemplate("Prefab/Shop/", [](Node& shop) {
     shop.Add<Rectangle>().sizeDelta = {300, 200};

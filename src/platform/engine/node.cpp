@@ -12,6 +12,12 @@ static void CheckThread() {
   if (ThreadId() != owner) throw Failure("scene objects belong to the main thread");
 }
 
+// What is destroyed takes part in nothing more: it would stay in the scene for ever, with nobody to end it.
+static void CheckAlive(const Node* node) {
+  CheckThread();
+  if (node && !node->Alive()) throw MissingObject("a destroyed node: " + node->name);
+}
+
 // --- components
 
 void Component::SetEnabled(bool value) {
@@ -57,7 +63,7 @@ void Component::TearDown() {
 // --- nodes
 
 Node& Node::Create(std::string name, Node* parent) {
-  CheckThread();
+  CheckAlive(parent);
   const Ref<Node> node = Adopt(new Node(std::move(name)));
   node->parent = parent;
   node->Siblings().push_back(node);
@@ -91,14 +97,15 @@ Node* Node::Child(std::string_view path) const {
 }
 
 void Node::Attach(Ref<Component> component) {
-  CheckThread();
+  CheckAlive(this);
   component->node = Ref(this);
   components.push_back(component);
   if (ActiveInScene()) component->Activate();
 }
 
 void Node::SetParent(Node* newParent, bool keepWorld) {
-  CheckThread();
+  CheckAlive(this);
+  CheckAlive(newParent);
   for (const Node* above = newParent; above; above = above->parent) {
     if (above == this) throw Failure("a node cannot stand inside itself: " + name);
   }
@@ -145,7 +152,8 @@ Ref<Node> Node::Copy() const {
 }
 
 Node& Node::Clone(Node* newParent) const {
-  CheckThread();
+  CheckAlive(this);
+  CheckAlive(newParent);
   const Ref<Node> copy = Copy();
   copy->name += "(Clone)";
   copy->parent = newParent;
