@@ -18,7 +18,7 @@ class Counters {
     unused.pop_back();
     return uint64_t(At(place)) << 32 | place;
   }
-  void GiveBack(uint64_t ticket) {
+  [[gnu::noinline]] void GiveBack(uint64_t ticket) {
     const uint32_t place = uint32_t(ticket);
     std::lock_guard lock(mutex);
     if (++At(place) == 0) ++At(place);

@@ -189,11 +189,15 @@ class Reader : public TarsVisitor {
   }
 
  private:
-  [[noreturn]] static void ThrowMismatch() { throw Failure("type mismatch."); }
+  [[noreturn, gnu::noinline]] static void ThrowMismatch() { throw Failure("type mismatch."); }
+  [[noreturn, gnu::noinline]] static void ThrowTooLong(int32_t length) {
+    throw Failure("string too long: " + std::to_string(length));
+  }
+  [[noreturn, gnu::noinline]] static void ThrowEnd() { throw Failure("the data ends within a field"); }
 
   std::size_t Left() const { return std::size_t(end - at); }
   const char* Take(std::size_t size) {
-    if (size > Left()) throw Failure("the data ends within a field");
+    if (size > Left()) ThrowEnd();
     return std::exchange(at, at + size);
   }
   template <class T>
@@ -268,7 +272,7 @@ class Reader : public TarsVisitor {
   std::string_view Text() {
     if (type != String1 && type != String4) ThrowMismatch();
     const int32_t length = type == String1 ? Get<uint8_t>() : Get<int32_t>();
-    if (length < 0 || length > 104857600) throw Failure("string too long: " + std::to_string(length));
+    if (length < 0 || length > 104857600) ThrowTooLong(length);
     return {Take(std::size_t(length)), std::size_t(length)};
   }
   std::string_view RawBytes() {  // of a simple list
