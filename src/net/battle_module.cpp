@@ -113,7 +113,8 @@ void Battle_Module::SendRUdpEnterRoomReq() {
 
 void Battle_Module::ParserRUdpEnterRoomRsp(const Ref<TMsgResPVPEnterRoom>& rsp) {
   if (rsp->iRet != E_SVR_RET_SUCCESS) return ProtoErrorTip::ShowTips(rsp->iRet);
-  if (!msgResPVPEnterRoom.Get()) msgResPVPEnterRoom.Set(rsp);
+  if (msgResPVPEnterRoom.Get()) return;
+  msgResPVPEnterRoom.Set(rsp);
   if (const auto own = OwnMember(); own && own->stPlayingInfo)
     VUDEVIzorazo::TrackRoleUse(own->stPlayingInfo->iPlayerID);
   SendRoomPlayersInfoReq();

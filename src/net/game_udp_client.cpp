@@ -63,7 +63,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
 void GameUdpClient::HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet) {
   if (!IsConnectToSvr) {
     server_rudp_id = packet.local_rudp_id;
-    last_server_ack_seq_continue = int64_t(packet.start_seq) - 1;
+    last_server_ack_seq_continue = packet.start_seq - 1;
     IsConnectToSvr = true;
   }
   const auto answer = MakePacket<RUDP_CS_Syn2AckPacket>();
@@ -129,13 +129,14 @@ void GameUdpClient::OnHandlePacket(PacketBase& packet) {
 
 void GameUdpClient::HandleRUDP_SC_Data(const RUDP_SC_Data& packet) {
   if (!IsConnectToSvr) return;  // it has overtaken the handshake and comes again
-  AcknowledgeUpTo(uint64_t(packet.ack_seq_id));
-  const int64_t last = last_server_ack_seq_continue, seq = packet.cur_seq_id;
-  if (seq <= last) return;  // it was here before
-  if (seq > last + 1) {
-    const auto size = int16_t(std::min<int64_t>(seq - last, 50));
+  AcknowledgeUpTo(packet.ack_seq_id);
+  const uint64_t last = last_server_ack_seq_continue, seq = packet.cur_seq_id;
+  const auto ahead = int64_t(seq - last);
+  if (ahead <= 0) return;  // it was here before
+  if (ahead > 1) {
+    const auto size = int16_t(std::min<int64_t>(ahead, 50));
     const auto missing = MakePacket<RUDP_SC_DataNAck>();
-    missing->base_seq = uint64_t(last);
+    missing->base_seq = last;
     missing->loss_ids.resize(std::size_t(size));
     std::iota(missing->loss_ids.begin(), missing->loss_ids.end(), int16_t(1));
     SendPacket(missing);
@@ -144,7 +145,7 @@ void GameUdpClient::HandleRUDP_SC_Data(const RUDP_SC_Data& packet) {
   }
   last_server_ack_seq_continue = seq;
   const auto answer = MakePacket<RUDP_SC_DataAck>();
-  answer->ack_seq_id = uint64_t(seq);
+  answer->ack_seq_id = seq;
   SendPacket(answer);
   const SCRudpCorePacket& core = packet.RudpCorePacket;
   if (!core.tarsStruct) {  // a newer server's message, or a damaged one
@@ -184,7 +185,7 @@ void GameUdpClient::HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet) {
 void GameUdpClient::SendData(E_MSG_ID id, Ref<TarsStruct> record) {
   if (!IsConnectToSvr) return;
   const auto packet = MakePacket<RUDP_CS_Data>();
-  packet->ack_seq_id = uint64_t(last_server_ack_seq_continue);
+  packet->ack_seq_id = last_server_ack_seq_continue;
   packet->cur_seq_id = ++udp_seq;
   packet->RudpCorePacket = {.tars_msg_id = uint32_t(id), .uin = uin, .tarsStruct = std::move(record)};
   if (packet->cur_seq_id % 5 == 0) pingValues.push_back({packet->cur_seq_id, Clock::Get().Monotonic()});

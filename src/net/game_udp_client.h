@@ -41,8 +41,8 @@ class GameUdpClient : public RUdpClient {
   uint16_t check_sum = 0;
   int32_t server_rudp_id = 0;
   uint32_t uin = 0;
-  int64_t last_server_ack_seq_continue = 0;  // what came in order
-  std::deque<CPingValue> pingValues;         // not yet acknowledged
+  uint64_t last_server_ack_seq_continue = 0;  // what came in order
+  std::deque<CPingValue> pingValues;          // not yet acknowledged
   std::deque<double> pingAvg;
   std::atomic<float> PingValue = 0;
   int64_t LastRevDataTime = 0, lastPass = 0;

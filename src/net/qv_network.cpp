@@ -54,11 +54,27 @@ void NetworkStateHandler::Notify(void (IReconnection::*call)()) {
 
 // --- the state
 
-void QVNetwork::Awake() { instance = this; }
+// The machine's states are of the game's own making: there is nothing to see in them.
+void QVNetwork::Awake() {
+  instance = this;
+  constexpr const char* path = "prefab/statemachine/net_state_machine";
+  const auto controller = Make<AnimationController>();
+  VisualFSM::StateNames names;
+  for (const char* const name : {"ENotConnected", "EToConnect", "EConnecting", "EConnected", "ERROR", "Exit"}) {
+    names[int(names.size())] = name;
+    controller->states.push_back({name});
+    controller->triggers[name] = name;
+  }
+  Assets::Provide(path, controller);
+  netFSM = &VisualFSM::StartFSM(path, "net_state_machine", names);
+  netFSM->GetNode().KeepAcrossScenes();
+}
 
 void QVNetwork::OnDestroy() {
   CloseConnection();
   for (const auto& one : ended) one->Join();
+  if (netFSM) netFSM->GetNode().Destroy();
+  QVBehaviour::OnDestroy();
 }
 
 void QVNetwork::OnApplicationQuit() {
@@ -66,12 +82,15 @@ void QVNetwork::OnApplicationQuit() {
   SetState(EConnectState::Exit);
 }
 
-// Whoever watches hears of it in the next frame, unless somebody else has taken over the watch by then.
+// Who watches hears of it at once: a frame later a request could have begun the next connection already, and would be
+// lost with it.
 void QVNetwork::SetState(EConnectState state) {
+  if (netFSM) {
+    netFSM->ResetTriggerState(int(ConnectState));  // it may still be waiting for the animators
+    netFSM->CrossFadeTriggerState(int(state));
+  }
   ConnectState = state;
-  CGameBoot::AddTaskInMainThread([self = Weak(this), watcher = netStateNotifyer, state] {
-    if (self && watcher && self->netStateNotifyer == watcher) watcher->NotifyState(state);
-  });
+  if (const Ref watcher = netStateNotifyer) watcher->NotifyState(state);
 }
 
 void QVNetwork::OnError(const char* description) {
@@ -97,7 +116,6 @@ void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description)
 
 void QVNetwork::RequestConnect() {
   CloseConnection();
-  Error = false;
   requestOpenConnect = true;
 }
 
@@ -125,7 +143,7 @@ void QVNetwork::SendData(std::string frame) {
 }
 
 void QVNetwork::OpenConnection() {
-  requestOpenConnect = false;
+  requestOpenConnect = Error = false;
   SetState(EConnectState::ENotConnected);
   std::string ip;
   int port = 0;
@@ -173,7 +191,7 @@ void QVNetwork::Update() {
     if (one->HasEnded()) one->Join();
     return one->HasEnded();
   });
-  if (requestOpenConnect) OpenConnection();
+  if (requestOpenConnect && netFSM && netFSM->Loaded()) OpenConnection();
   if (connection && !Error && !connectTimedOut && !connection->IsConnected() &&
       Clock::Get().Monotonic() - connectStart >= 6 * second) {
     connectTimedOut = true;
@@ -197,17 +215,16 @@ void QVNetwork::Update() {
 void QVNetwork::CheckConnection() {
   const int64_t now = Clock::Get().Monotonic();
   lastTime_CheckNetWorkReachable = std::max<int64_t>(lastTime_CheckNetWorkReachable, connection->LastReceiveTime);
-  bool lost = false;
+  bool unreachable = false;
   if (now - lastTime_CheckNetWorkReachable > 6 * second) {
     lastTime_CheckNetWorkReachable = now;
-    lost = !IsNetworkReachable();
-    if (lost) OnError("没有连接网络。");
+    unreachable = !IsNetworkReachable();
   }
-  if (now - connection->decoder.LastMsgTime() > 90 * second) {
-    lost = true;
-    OnError("网络异常，消息超时，请重试。");
-  }
-  if (lost) Close();
+  const bool silent = now - connection->decoder.LastMsgTime() > 90 * second;
+  if (!unreachable && !silent) return;
+  Close();
+  if (unreachable) OnError("没有连接网络。");
+  if (silent) OnError("网络异常，消息超时，请重试。");
 }
 
 // --- delivery

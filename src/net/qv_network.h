@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/config/frame_application.h"
+#include "core/framework/state_machines.h"
 #include "net/socket_connection.h"
 #include "net/svr_address.h"
 #include "platform/engine/node.h"
@@ -46,7 +47,7 @@ class NetworkStateHandler : public Object {
   std::vector<Weak<IReconnection>> listReconner;
 };
 
-class QVNetwork : public Component {
+class QVNetwork : public QVBehaviour {
  public:
   static QVNetwork* Instance() { return instance.Get(); }
 
@@ -87,6 +88,7 @@ class QVNetwork : public Component {
   std::vector<Ref<SocketConnection>> ended;  // whose threads may still be on their way out
   std::vector<std::string> waiting;          // frames for the next attempt
   std::deque<MsgPackage> msgQueue;
+  Weak<VisualFSM> netFSM;  // enters the state of the same name; no connection is opened before it has loaded
   bool requestOpenConnect = false, Error = false, connectTimedOut = false;
   int64_t connectStart = 0, lastTime_CheckNetWorkReachable = 0;
   int64_t ConnectTimeFirst = 0;  // of a series of attempts; 0: none is under way

@@ -149,7 +149,7 @@ struct SCRudpCorePacket {
   void ReadPacket(RawPacket& packet);
 };
 struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
-  int64_t ack_seq_id = 0, cur_seq_id = 0;
+  uint64_t ack_seq_id = 0, cur_seq_id = 0;
   SCRudpCorePacket RudpCorePacket;
   void ReadPacket(RawPacket& packet) override;
   auto Fields() { return std::tie(ack_seq_id, cur_seq_id); }

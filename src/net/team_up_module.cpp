@@ -40,14 +40,15 @@ void TeamUp_Module::OnNotifyMatchStartRsp() {
     return;
   }
   asksForRetry = true;
-  App_Panel::Instance().ShowCommonPopPanel("提示", "连接战斗服务器异常，是否重试?",
-                                           [this, match = pvpMatchStart] {
-                                             if (pvpMatchStart != match) return;
-                                             asksForRetry = false;
-                                             udpConnectTimes = 0;
-                                             CheckConnection();
-                                           },
-                                           {});
+  App_Panel::Instance().ShowCommonPopPanel(
+      "提示", "连接战斗服务器异常，是否重试?",
+      [this, match = pvpMatchStart] {
+        if (pvpMatchStart != match) return;
+        asksForRetry = false;
+        udpConnectTimes = 0;
+        CheckConnection();
+      },
+      [this] { asksForRetry = false; });
 }
 
 void TeamUp_Module::CheckConnection() {

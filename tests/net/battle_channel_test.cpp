@@ -148,6 +148,26 @@ TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
   EXPECT_THAT(Take(), testing::Contains("HandleRUDP_SC_Data ReadPacket error:1001"));
 }
 
+TEST_F(BattleChannel, TheServersNumbersMayBeAnything) {
+  for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0)}) {
+    main->heard.clear();
+    TestBattleServer server;
+    server.firstNumber = first;
+    Connect(server);
+    for (int i = 0; i < 3; ++i) server.Send(server.Client(), pushes, Push(i));
+    const std::string lengths(8, '\0');
+    for (const uint64_t odd : {uint64_t(INT64_MAX), uint64_t(INT64_MAX) + 1, ~uint64_t(), uint64_t(0)}) {
+      server.Control(server.Client(), 32,
+                     TestBattleServer::Number(odd, 8) + TestBattleServer::Number(first + odd, 8) + lengths +
+                         TestBattleServer::Number(uint64_t(pushes), 4) + std::string(9, '\0'));
+    }
+    server.Send(server.Client(), pushes, Push(3));
+    Run(&server, 50);
+    EXPECT_EQ(main->heard.size(), 4u) << first;
+    GameUdpClient::RudpDestroy();
+  }
+}
+
 TEST_F(BattleChannel, DamagedDatagramsCostNothingButALineInTheLog) {
   TestBattleServer server;
   Connect(server);

@@ -11,6 +11,7 @@
 #include "net/test_lobby_server.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
+#include "platform/engine/animator.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/net/network.h"
@@ -155,6 +156,27 @@ TEST_F(Lobby, SaysHelloIsThrownOffConnectsThreeTimesAgainAndThenAsksThePlayer) {
   ASSERT_TRUE(Until([&] { return server.accepted == 5; }));
 }
 
+TEST_F(Lobby, ARequestThatFollowsTheLossGoesOutWithTheNextConnection) {
+  Connect();
+  server.Drop();
+  ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->ConnectState != EConnectState::EConnected; }));
+  ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
+  EXPECT_TRUE(Until([&] { return !server.Take().empty(); }));
+}
+
+TEST_F(Lobby, ConnectsOnceItsStateMachineHasLoadedAndShowsTheStateThere) {
+  Animator& machine = *Node::Find("VisualFSM net_state_machine")->Get<Animator>();
+  const Ref controller = machine.Controller();
+  machine.SetController(nullptr);
+  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  for (int i = 0; i < 20; ++i) Frame();
+  EXPECT_EQ(QVNetwork::Instance()->ConnectState, EConnectState::ENotConnected);
+  machine.SetController(controller);
+  ASSERT_TRUE(Connected());
+  Frame();
+  EXPECT_EQ(machine.CurrentState().name, "EConnected");
+}
+
 TEST_F(Lobby, DeliversOneMessageAFrameHoweverTheBytesCome) {
   Connect();
   const std::string stream = Notice("a") + Notice("b") + Notice("c");
@@ -186,7 +208,7 @@ TEST_F(Lobby, LockedDeliveryLetsOnlyTheUnlockedThrough) {
   server.Write(Notice("c"));
   for (int i = 0; i < 5; ++i) Frame();
   EXPECT_EQ(listener->heard.size(), 2u);
-  Frame(4);                                        // the time of the lock is over
+  Frame(4);  // the time of the lock is over
   ASSERT_TRUE(Until([&] { return listener->heard.size() == 3; }));
 }
 

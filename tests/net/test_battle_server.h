@@ -29,13 +29,13 @@ class Link {
           return draw < percentEach ? Drop : draw < 2 * percentEach ? Twice : draw < 3 * percentEach ? Late : Pass;
         }) {}
 
-  // What comes out when this goes in.
-  std::vector<std::string> Through(bool toServer, const std::string& datagram) {
+  // What comes out when this goes in, on the way from or to that port.
+  std::vector<std::string> Through(int port, bool toServer, const std::string& datagram) {
     std::vector<std::string> out;
     const Fate fate = script(toServer, datagram);
     if (fate == Pass || fate == Twice) out.push_back(datagram);
     if (fate == Twice) out.push_back(datagram);
-    auto& waiting = late[toServer];
+    auto& waiting = late[{port, toServer}];
     for (auto& [left, held] : waiting) --left;
     while (!waiting.empty() && waiting.front().first <= 0) {
       out.push_back(waiting.front().second);
@@ -47,7 +47,7 @@ class Link {
 
  private:
   std::function<Fate(bool, std::string_view)> script;
-  std::deque<std::pair<int, std::string>> late[2];
+  std::map<std::pair<int, bool>, std::deque<std::pair<int, std::string>>> late;
 };
 
 class TestBattleServer {
@@ -63,7 +63,7 @@ class TestBattleServer {
     uint16_t check;
     uint64_t next;  // of its data
     uint64_t came = 0;
-    uint64_t last = 999;  // of ours
+    uint64_t last = 0;  // of ours
     bool ready = false, gone = false;
     int64_t greeted = 0;
     struct Sent {
@@ -90,7 +90,8 @@ class TestBattleServer {
   std::map<int, Peer> peers;
   Peer& Client() { return peers.at(latest); }  // the last one to finish its handshake
   bool HasClient() const { return latest != 0; }
-  int syns = 0;  // how often somebody knocked
+  int syns = 0;                 // how often somebody knocked
+  uint64_t firstNumber = 1000;  // of our data to who comes next
 
   void Poll() {
     char bytes[9000];
@@ -98,7 +99,7 @@ class TestBattleServer {
     socklen_t size = sizeof from;
     for (ssize_t n;
          (n = recvfrom(socket, bytes, sizeof bytes, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &size)) >= 0;) {
-      for (const auto& datagram : link.Through(true, std::string(bytes, std::size_t(n)))) Handle(from, datagram);
+      for (const auto& datagram : link.Through(from.sin_port, true, {bytes, std::size_t(n)})) Handle(from, datagram);
     }
     const int64_t now = Clock::Get().Monotonic();
     for (auto& [port, peer] : peers) {
@@ -125,7 +126,7 @@ class TestBattleServer {
     }
   }
   void Transmit(Peer& peer, const std::string& datagram) {
-    for (const auto& one : link.Through(false, datagram)) {
+    for (const auto& one : link.Through(peer.address.sin_port, false, datagram)) {
       sendto(socket, one.data(), one.size(), 0, reinterpret_cast<sockaddr*>(&peer.address), sizeof peer.address);
     }
   }
@@ -163,7 +164,12 @@ class TestBattleServer {
       const uint64_t time = Read(datagram, 23, 8);
       if (known != peers.end() && time < known->second.came) return;  // of an earlier connection, held back
       if (known == peers.end() || known->second.id != id) {
-        peers[from.sin_port] = {.address = from, .id = id, .check = check, .next = Read(datagram, 15, 8), .came = time};
+        peers[from.sin_port] = {.address = from,
+                                .id = id,
+                                .check = check,
+                                .next = Read(datagram, 15, 8),
+                                .came = time,
+                                .last = firstNumber - 1};
       }
       return Greet(peers[from.sin_port]);
     }

@@ -187,10 +187,13 @@ UdpSocket::UdpSocket(const std::string& host, int port) : state(new State) {
   CheckPort(port);
   const Addresses found = Lookup(host, std::to_string(port).c_str(), AI_NUMERICSERV);
   if (!found) throw SocketFailure(SocketProblem::NoHost, 0, "unknown host " + host);
-  const addrinfo* one = found.get();
-  while (one && one->ai_family != AF_INET) one = one->ai_next;
-  if (!one) throw SocketFailure(SocketProblem::SocketError, notConnected, "no IPv4 address: " + host);
-  if (connect(state->socket.number, one->ai_addr, one->ai_addrlen) != 0) throw Problem("cannot connect", errno);
+  SocketFailure last(SocketProblem::SocketError, notConnected, "no IPv4 address: " + host);
+  for (const addrinfo* one = found.get(); one; one = one->ai_next) {
+    if (one->ai_family != AF_INET) continue;
+    if (connect(state->socket.number, one->ai_addr, one->ai_addrlen) == 0) return;
+    last = Problem("cannot connect", errno);
+  }
+  throw last;
 }
 UdpSocket::~UdpSocket() = default;
 
