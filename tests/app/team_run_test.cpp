@@ -1,0 +1,243 @@
+// Two clients, each a process of its own, play one battle over a link that loses datagrams.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <thread>
+
+#include "app/pilot.h"
+#include "battle/world/frame_sync_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/content_writer.h"
+#include "config/data_table_mgr.h"
+#include "core/config/frame_application.h"
+#include "core/config/frame_game_config.h"
+#include "lobby/requests.h"
+#include "net/qv_network.h"
+#include "net/team_up_module.h"
+#include "net/test_battle_server.h"
+#include "net/test_lobby_server.h"
+#include "platform/engine/assets.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+#include "proto/battle_items.h"
+#include "proto/battle_room.h"
+#include "proto/frame_sync.h"
+#include "proto/team_room.h"
+#include "proto/weapon.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "shell/nodes/m_logic_core.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "ui/framework/app_panel.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int64_t members[] = {500, 501};
+constexpr int frames = 900;         // a minute
+constexpr int framesToFight = 700;  // then they rest until all that monsters left has reached somebody
+
+// Gold, experience and energy, but nothing to be carried.
+constexpr const char* monstersWithoutItems = R"(
+[Soldier_soldier]
+iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList                  sDropList1
+100101   2            0           2            1;0;5;10000|2;5;4;10000    2;3;12;6000
+101104   2            0           2            1;0;5;10000|2;5;4;10000    2;3;12;6000
+101106   2            0           2            1;0;5;10000|2;5;4;10000    2;3;12;6000
+)";
+
+// Time passes faster than ours, and alike for all three processes; on a busy machine it waits for them.
+class FastTime {
+ public:
+  FastTime() { Clock::Set(&clock); }
+  ~FastTime() { Clock::Set(nullptr); }
+  void Pass(int speed = 16) {
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+    const auto before = std::exchange(now, std::chrono::steady_clock::now());
+    clock.Advance(std::min<int64_t>((now - before) / std::chrono::nanoseconds(1) * speed, 16'000'000));
+  }
+
+ private:
+  ManualClock clock{0};
+  std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now();
+};
+
+// --- a member's client
+
+std::string Play(int64_t uin, int lobbyPort) {
+  Console::write = [](ConsoleLevel, const std::string&) {};
+  FastTime time;
+  LoadSampleGame();
+  const auto packed = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
+  Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
+  DataTableMgr::Instance().Init(false);
+  SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
+  FrameGameConfig::releaseSvr = {"127.0.0.1", lobbyPort};
+  Login_Module::Uin = uin;
+  CGameBoot::Randoms().Seed(uint64_t(uin));
+  Pilot pilot([](const std::string&) {});
+  FrameSyncMgr::pilot = [&](PlayerInput& input) {
+    if (!CGameBoot::IsBattleState()) return;
+    pilot.Watch();
+    if (pilot.frames < framesToFight) pilot.Play(input);
+  };
+  ListScenes();
+  Scenes::Load("Boot");
+  Engine::Frame();
+  Engine::Frame();
+  RecordFailures();
+  CGameBoot::Instance()->EnterToLobby();
+  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+  const WorldMgr* world = nullptr;
+  while ((!world || world->CurTick < frames) && std::chrono::steady_clock::now() < end) {
+    const int ahead = world ? GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - world->CurTick : 0;
+    time.Pass(ahead > 10 ? 4 : 16);  // who is faster waits for the other
+    Engine::Frame();
+    MLogicCore::Settle();
+    if (TeamUp_Module::GetModule().udpConnectTimes == 6) App_Panel::Instance().Answer(true);  // tries again
+    world = CGameBoot::IsBattleState() ? WorldMgr::Get() : nullptr;
+  }
+  std::string result =
+      world ? Format("{0} frames, {1} kills, hash {2}", world->CurTick, pilot.kills, world->StateHash()) : "no battle";
+  for (const std::string& failure : TakeFailures()) result = failure + "\n" + result;
+  return result;
+}
+
+struct Member {
+  explicit Member(int64_t uin) {
+    int ends[2];
+    if (pipe(ends) != 0 || (process = fork()) < 0) throw Failure("no process");
+    if (process == 0) {
+      const std::string result = Play(uin, lobby.port);
+      const bool told = write(ends[1], result.data(), result.size()) == ssize_t(result.size());
+      _exit(told ? 0 : 1);
+    }
+    close(ends[1]);
+    output = ends[0];
+  }
+  bool HasEnded() { return ended || (ended = waitpid(process, nullptr, WNOHANG) != 0); }
+  std::string Result() {
+    char text[4000];
+    const ssize_t size = read(output, text, sizeof text);
+    close(output);
+    return {text, std::size_t(std::max<ssize_t>(size, 0))};
+  }
+
+  void ServeLobby(int battlePort) {
+    lobby.Poll();
+    if (lobby.accepted > 0 && !std::exchange(invited, true)) {
+      const auto start = Make<TNotifyPvpMatchStart>();
+      start->sPvpUrl = "127.0.0.1:" + std::to_string(battlePort);
+      lobby.Write(TestLobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
+    }
+    for (const auto& request : lobby.Take()) {
+      const auto id = E_MSG_ID(request->iMsgID);
+      if (id == E_MSG_ID_GET_MEMBER_INFO_BATCH)
+        lobby.Write(TestLobbyServer::Frame(id, *Make<TMsgResGetMemberInfoBatch>()));
+    }
+  }
+
+ private:
+  TestLobbyServer lobby;
+  pid_t process;
+  int output;
+  bool ended = false, invited = false;
+};
+
+// --- the battle's room on its server
+
+class Room {
+ public:
+  int Port() const { return server.Port(); }
+
+  void Poll() {
+    server.Poll();
+    for (auto& [port, peer] : server.peers) {
+      for (const auto& message : std::exchange(peer.received, {})) Serve(peer, message);
+      if (++polls % 250 == 0 && !peer.gone) server.Control(peer, 21, TestBattleServer::Number(uint64_t(polls), 8));
+    }
+    for (; next < frames && inputs[next].size() == std::size(members); ++next) {
+      const auto push = Make<TNotifySync>();
+      push->MaxFrameID = next;
+      push->OneGroupFrameData = {Make<TOneGroupFrameData>()};
+      push->OneGroupFrameData[0]->FrameID = next;
+      for (auto& [uin, input] : inputs[next]) {
+        if (uin == members[1] && next % 20 == 7) {  // it came too late
+          input = Make<TFrameOnePlayerInput>();
+          input->PlayerId = uin;
+        }
+        push->OneGroupFrameData[0]->FrameData.push_back(input);
+      }
+      server.SendAll(E_MSG_UDP_ID_NOTIFY_SYNC, push->Encoded());
+    }
+  }
+
+ private:
+  void Serve(TestBattleServer::Peer& peer, const TestBattleServer::Message& message) {
+    if (message.id == E_MSG_UDP_ID_PVP_ENTER_ROOM) {
+      server.Send(peer, message.id, Members()->Encoded());
+    } else if (message.id == E_MSG_UDP_ID_POP_LOADING_PROGRESS) {
+      const auto report = Make<TMsgReqPopLoadingProgress>();
+      report->ReadFrom(message.record);
+      if (report->Progress < 100 || !loaded.insert(&peer).second || loaded.size() < std::size(members)) return;
+      const auto push = Make<TNotifyPopLoadingProgress>();
+      push->StartFlag = 1;
+      server.SendAll(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, push->Encoded());
+    } else if (message.id == E_MSG_UDP_ID_PVP_READY) {
+      server.Send(peer, message.id, Make<TMsgResPVPReady>()->Encoded());
+      if (ready.insert(&peer).second && ready.size() == std::size(members))
+        server.SendAll(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>()->Encoded());
+    } else if (message.id == E_MSG_UDP_ID_REQ_SYNC) {
+      const auto sync = Make<TMsgReqSync>();
+      sync->ReadFrom(message.record);
+      inputs[sync->iFrameID][sync->FrameData->PlayerId] = sync->FrameData;
+    }
+  }
+
+  static Ref<TMsgResPVPEnterRoom> Members() {
+    auto room = Make<TMsgResPVPEnterRoom>();
+    room->Seed = 17;
+    for (const int64_t uin : members) {
+      const auto member = Make<TOnePVPRoomMemInfo>();
+      member->lMemGid = uin;
+      member->cMemPos = uint8_t(uin - members[0]);
+      member->stPlayingInfo = Make<TPVPPlayingInfo>();
+      member->stPlayingInfo->iPlayerID = uin == members[0] ? 1101 : 1001;
+      member->weapon = {Make<TWeapon>()};
+      member->weapon[0]->iWeaponID = 80001;
+      room->PVPRoomMemInfo.push_back(member);
+    }
+    return room;
+  }
+
+  TestBattleServer server{Link(17, 20)};
+  std::map<int, std::map<int64_t, Ref<TFrameOnePlayerInput>>> inputs;  // by frame and member
+  std::set<const TestBattleServer::Peer*> loaded, ready;
+  int next = 0, polls = 0;
+};
+
+TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
+  Member first(members[0]), second(members[1]);
+  FastTime time;
+  Room room;
+  while (!first.HasEnded() || !second.HasEnded()) {
+    time.Pass();
+    room.Poll();
+    first.ServeLobby(room.Port());
+    second.ServeLobby(room.Port());
+  }
+  const std::string result = first.Result();
+  EXPECT_TRUE(result.starts_with("900 frames, ")) << result;
+  EXPECT_FALSE(result.starts_with("900 frames, 0 kills")) << result;
+  EXPECT_EQ(result, second.Result());
+}
+
+}  // namespace
