@@ -63,6 +63,7 @@ TEST(CommonFunction, ShortensNumbersAndTexts) {
   EXPECT_EQ(CommonFunction::GetStringLen("a?"), 1);
   EXPECT_EQ(CommonFunction::SplitStrToLines("0123456789", 4), "0123\n4567\n89");
   EXPECT_EQ(CommonFunction::SplitStrToLines("中文字", 2), "中文\n字");
+  EXPECT_EQ(CommonFunction::SplitStrToLines("a😀b😀", 2), "a😀\nb😀");
   EXPECT_EQ(CommonFunction::SplitStrToLines("", 4), "");
 }
 

@@ -57,6 +57,7 @@ TEST_F(EngineTest, WhatIsDestroyedTakesNothingIn) {
   gone.Destroy();
   EXPECT_THROW(gone.Add<Rectangle>(), MissingObject);
   EXPECT_THROW(gone.SetParent(&other), MissingObject);
+  EXPECT_THROW(gone.SetIndex(0), MissingObject);
   EXPECT_THROW(other.SetParent(&gone), MissingObject);
   EXPECT_THROW(other.Clone(&gone), MissingObject);
   EXPECT_THROW(Node::Create("child", &gone), MissingObject);

@@ -96,10 +96,13 @@ int CommonFunction::GetStringLen(std::string_view text) {
 std::string CommonFunction::SplitStrToLines(std::string_view text, int charsPerLine) {
   const std::u16string signs = ToUtf16(text);
   const std::size_t length = std::size_t(std::max(charsPerLine, 1));
+  const auto isSecondHalf = [&](std::size_t i) { return i < signs.size() && (signs[i] & 0xFC00) == 0xDC00; };
   std::u16string lines;
-  for (std::size_t start = 0; start < signs.size(); start += length) {
+  for (std::size_t start = 0, end = 0; start < signs.size(); start = end) {
+    end = std::min(start + length, signs.size());
+    if (isSecondHalf(end)) ++end;  // neither half of a sign can be shown alone
     if (start > 0) lines += u'\n';
-    lines.append(signs, start, length);
+    lines.append(signs, start, end - start);
   }
   return ToUtf8(lines);
 }

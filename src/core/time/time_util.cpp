@@ -1,5 +1,6 @@
 #include "core/time/time_util.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 
@@ -20,7 +21,9 @@ void TimeUtil::SetTimeZoneSeconds(int seconds) { ms_time_zone_second = seconds; 
 DateTime TimeUtil::Date1970() { return GetDataTimeByTimestamp(0); }
 
 DateTime TimeUtil::GetDataTimeByTimestamp(int64_t seconds) {
-  return {DateTime::Of(1970, 1, 1).ticks + (seconds + ms_time_zone_second) * DateTime::ticksPerSecond};
+  constexpr int64_t first = -62'135'596'800, last = 253'402'300'799;  // of the calendar; servers may send any number
+  seconds = std::clamp(std::clamp(seconds, first, last) + ms_time_zone_second, first, last);
+  return {DateTime::Of(1970, 1, 1).ticks + seconds * DateTime::ticksPerSecond};
 }
 int64_t TimeUtil::GetTimestampByDataTime(DateTime date) {
   return (date.ticks - Date1970().ticks) / DateTime::ticksPerSecond;

@@ -125,6 +125,7 @@ std::size_t Node::Index() const {
 }
 
 void Node::SetIndex(std::size_t index) {
+  CheckAlive(this);
   const Ref<Node> hold(this);
   auto& siblings = Siblings();
   std::erase(siblings, hold);
