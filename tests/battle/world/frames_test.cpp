@@ -154,6 +154,15 @@ TEST_F(FrameClock, ATeamWaitsForItsServerAndCatchesUp) {
   EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));
 }
 
+TEST_F(FrameClock, GoesOnWithoutAnOwnHero) {
+  run.Hero().DisposeAll();
+  run.stick = {1, 0};
+  run.Step();
+  EXPECT_EQ(After(660), 10);
+  const auto frame = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().GetServerFrameByTick(run.World().CurTick - 10);
+  EXPECT_EQ(frame->FrameData[0]->PlayerInput->playerInputAction->inputDirX, 0);
+}
+
 TEST_F(FrameClock, EndsABattleThatCannotCatchUpAnyMore) {
   run.Step();
   const int tick = run.World().CurTick;

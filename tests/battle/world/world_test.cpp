@@ -238,6 +238,32 @@ TEST_F(WorldTest, ATeamStandsAroundItsStart) {
   EXPECT_EQ(world.GetPlayers().size(), 2u);
 }
 
+TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
+  CGameBootState::SceneState = ESceneState::Lobby;
+  Player& hero = run.Hero();
+  const TSVector gate{5, 0, -5};
+  world.EntityBirth(true, false, 0, gate, 7, true);
+  EXPECT_FALSE(hero.AllowMove || hero.AllowAttack);
+  world.EntityBirth(false, false, 1001, gate, 8, true);
+  world.EntityBirth(false, false, 1001, gate, 9, true);
+  const Ref<Player> friends[] = {Ref(world.GetPlayerByUin(8)), Ref(world.GetPlayerByUin(9))};
+  run.Step(15);
+  EXPECT_EQ(friends[0]->Position(), gate);  // they wait a second
+  run.Step(60);
+  EXPECT_TRUE(hero.AllowMove && friends[0]->AllowMove && friends[1]->AllowAttack);
+  const auto stands = [](const Player& player, FP x) {
+    return player.Position().DistanceTo({x, 0, -1.65_fp}) < 0.05_fp;  // the last step is left out
+  };
+  EXPECT_TRUE(stands(hero, 5) && stands(*friends[0], 6.3_fp) && stands(*friends[1], 7.6_fp));
+
+  world.EntityBirth(false, false, 0, {}, 8, false);
+  run.Step(20);
+  EXPECT_FALSE(world.GetPlayerByUin(8));
+  world.EntityBirth(false, false, 1001, gate, 10, true);  // takes the free place
+  run.Step(75);
+  EXPECT_TRUE(stands(*world.GetPlayerByUin(10), 6.3_fp));
+}
+
 TEST_F(WorldTest, AMemberWithoutAHeroDoesNotKeepTheOthersFromPlaying) {
   const auto room = Make<TMsgResPVPEnterRoom>();
   room->PVPRoomMemInfo = {Member(8, 1), Make<TOnePVPRoomMemInfo>()};
