@@ -122,6 +122,8 @@ TEST_P(Client, EndsScenesWhileTheCoresAreBusy) {
     const int frames = 3 + round * 5 % 17;
     for (int frame = 0; frame < frames || boot.IsSwitching(); ++frame) {
       if (round % 3 == 2 && frame == frames / 2) X2LBridge::Post(MLEvent_Game_Quit{});
+      if (frame == 2) X2NBridge::Send_MNEvent_StartUDPConnect("127.0.0.1", 9);
+      if (frame == frames - 1) GameUdpClient::RudpDestroy();  // while it is pumped
       Engine::Frame();
       std::this_thread::sleep_for(std::chrono::milliseconds(4));
     }

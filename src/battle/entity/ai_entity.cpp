@@ -159,6 +159,12 @@ MonsterEntity::~MonsterEntity() = default;
 
 void MonsterEntity::OnBindPhysics(int id) { BindBody(id, 0.8_fp, CLayerMgr::Monster); }
 
+// The main thread looks at the kind as soon as it hears of the monster.
+void MonsterEntity::OnBeforeBindView() {
+  IsBoss = CMapMgr::IsBoss(IDType);
+  if (IsBoss) TypeEntity = ETypeEntity::Boss;
+}
+
 void MonsterEntity::CallAwake() {
   AIEntity::CallAwake();
   WalkCtrl = Make<CWalkCtrl>();
@@ -167,8 +173,6 @@ void MonsterEntity::CallAwake() {
   AttackCtrl->Init(*this);
   AttackCtrl->Start();
   m_SoldierData = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
-  IsBoss = CMapMgr::IsBoss(IDType);
-  if (IsBoss) TypeEntity = ETypeEntity::Boss;
 }
 
 bool AIEntity::TickAndMove() {

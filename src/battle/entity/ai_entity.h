@@ -71,6 +71,7 @@ class MonsterEntity : public AIEntity {
 
  protected:
   void OnBindPhysics(int id) override;
+  void OnBeforeBindView() override;
   void OnDisappear() override;
   void OnHpChange(int64_t before, int64_t after, int64_t current) override;
   void OnSetHatred(TSVector targetPos, int effID) override;
