@@ -8,6 +8,8 @@
 
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
+#include "battle/level/pickups.h"
+#include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/input_mono.h"
 #include "battle/world/world_mgr.h"
@@ -360,6 +362,77 @@ TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   EXPECT_TRUE(Runs<LobbyLauncher>());
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Lobby));
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Battle));
+}
+
+// Also when there is no world any more, and whatever windows still ask of it.
+TEST_P(Client, AnswersEveryQuit) {
+  CGameBoot::Instance()->EnterToLobby();  // whose cores go on without a world
+  FinishSwitch();
+  Requests::Take();
+  for (int quits = 0; quits < 2; ++quits) {
+    X2LBridge::Post(MLEvent_Game_Quit{});
+    X2LBridge::Post(MLEvent_InputUpdate{});
+    Frame();
+    EXPECT_THAT(Requests::Take(), ElementsAre("CUIFrame.SendNotification BATTLE_GAME_QUIT_BATTLE"));
+  }
+  EXPECT_THAT(TakeFailures(), testing::IsEmpty());
+  X2LBridge::Post(MLEvent_AddBuff{});
+  Frame();
+  EXPECT_THAT(TakeFailures(), ElementsAre(testing::EndsWith("excepton -> no world")));
+  EXPECT_TRUE(Runs<LobbyLauncher>());
+}
+
+// With all cores on one thread a test can look into the battle.
+struct Battle : Client {
+  Battle() {
+    CGameBoot::Instance()->EnterToBattle();
+    FinishSwitch();
+    Frame();
+  }
+  template <class Event>
+  void Ask(Event event) {
+    X2LBridge::Post(std::move(event));
+    Frame();
+  }
+  std::size_t CountOf(int id) const {
+    std::size_t count = 0;
+    WorldMgr::Get()->VisitAll([&](const BaseEntity& entity) { count += entity.IDType == id; });
+    return count;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(OneThread, Battle, testing::Values(eDemoThreadMode::LMN));
+
+TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
+  const Ref<Player> hero(WorldMgr::Get()->EntHost());
+  ASSERT_TRUE(hero);
+  Ask(MLEvent_AddBuff{.buffID = 5003});
+  EXPECT_TRUE(hero->GetBuffByID(5003));
+  hero->SetHPValue(100);
+  Ask(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
+  EXPECT_EQ(hero->HPValue(), 120);
+
+  X2LBridge::Send_MLEvent_PropPick({.Numebr = 2, .Locaposint = 256 + 7, .IiD = 30101});
+  Frame();
+  const auto& bag = hero->BattleData().GetItemList();
+  EXPECT_THAT(bag, ElementsAre(PropData{.Numebr = 2, .Locaposint = 7, .IiD = 30101}));
+  const std::size_t onTheGround = CountOf(4001);
+  X2LBridge::Send_MLEvent_PropDiscard({.Numebr = 2, .IiD = 30101});
+  Ask(MLEvent_RewardItem{.pos = hero->Position(), .dropStr = {"2;30101;1;10000"}});
+  Ask(MLEvent_PropCreate{.PropDataList = {{.Numebr = 1, .IiD = 30102}}});
+  for (int frame = 0; frame < 60; ++frame) Frame();
+  EXPECT_THAT(bag, testing::IsEmpty());
+  EXPECT_EQ(CountOf(4001), onTheGround + 3);
+
+  const std::size_t walls = CountOf(10000);
+  Ask(MLEvent_CreateEntity{.pos = hero->Position(), .EntityType = ETypeEntity::Goods, .EntityID = 10000});
+  EXPECT_EQ(CountOf(10000), walls + 1);
+  OptStatusEnum answer{};
+  X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { answer = status; });
+  Ask(MLEvent_ChangeRoleInfo{.ChangeID = true});
+  for (int frame = 0; frame < 10; ++frame) Frame();  // the old one ends with his tick
+  EXPECT_EQ(answer, OptStatusEnum::ShowADSuccess);
+  EXPECT_TRUE(WorldMgr::Get()->EntHost() && WorldMgr::Get()->EntHost() != hero.Get());
+  EXPECT_THAT(TakeFailures(), testing::IsEmpty());
 }
 
 TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
