@@ -225,6 +225,13 @@ TEST_F(CombatTest, ABuffWithLevelsIsUsedUpByItsHits) {
   EXPECT_EQ(Lost(*enemy), 17);
   EXPECT_EQ(enemy->GetBuffByID(9002), nullptr);
   EXPECT_EQ(Of(*enemy).AttackValue.Value(), attack);
+
+  for (int i = 0; i < 3; ++i) Give(*enemy, 9002);
+  enemy->DataEntity->CurrentHP = 3;
+  run.Step(17);
+  EXPECT_TRUE(enemy->IsDead());
+  run.Step(60);  // all that he had goes with him, once
+  EXPECT_EQ(Of(*enemy).AttackValue.Value(), attack);
 }
 
 TEST_F(CombatTest, AFullBuffTurnsIntoTheNext) {
