@@ -17,8 +17,8 @@ namespace {
 
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
-              laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104,
-              scaledBomb = 1010021, staff = 88001;
+              hunting = 9900011, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014,
+              pellet = 1010104, scaledBomb = 1010021, staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -37,6 +37,7 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iReboundWall  iDea
 9900007    10       20         10      2           1          0             0              990001              ""          0                2
 9900008    10       99         10      5           1          0             0              0                   2000|500    0                2
 9900009    10       20         5       1           1          0             0              0                   ""          300              0
+9900011    10       20         5       6           1          0             0              0                   ""          0                0
 
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iStayWall  iSubBulletID  iSubBulletNum  iSpecialAttribute
@@ -180,6 +181,14 @@ TEST_F(BulletsTest, TurnsToItsTargetAfterAWhile) {
   run.Step(4);
   EXPECT_EQ(bullet->Position().x, middle.x);
   ASSERT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 30));
+}
+
+TEST_F(BulletsTest, FindsItsWayToTheNearestEnemy) {
+  const auto near = Target({3, 0, 3}), far = Target({-3, 0, -4});
+  Fire(hunting, 180);
+  ASSERT_TRUE(run.StepUntil([&] { return Lost(*near) > 0; }, 40));
+  EXPECT_THAT(Bullets(), IsEmpty());
+  EXPECT_EQ(Lost(*far), 0);
 }
 
 // Each heading has roundings of its own.
