@@ -461,6 +461,25 @@ TEST_F(WeaponsTest, ALaserBurnsAsLongAsThereIsEnergy) {
   EXPECT_FALSE(Hero().IsContinusAttackState);
 }
 
+TEST_F(WeaponsTest, MonstersDashWhileTheyWindUpUntilTheyAreStunned) {
+  const auto enemy = Target({0, 0, -2});
+  const auto weapon = Make<WpObj_SprintBase>();
+  weapon->Initialize(*enemy, shot);
+  const auto dash = [&](int frames) {
+    enemy->SetPosition(middle);
+    enemy->transform->SetRotation(Rotation::identity);
+    weapon->DataMgr().ActionData.Act_FightStart();
+    run.Step(frames);
+    return (enemy->Position().z - middle.z).ToFloat();
+  };
+  EXPECT_EQ(dash(6), 0);  // 0.4 s
+  EXPECT_NEAR(dash(10), 2, 0.001);
+  enemy->DataEntity->UpdateDizzy(1);
+  enemy->DataEntity->UpdateDizzy(-1);
+  EXPECT_FALSE(weapon->DataMgr().IsInit);
+  EXPECT_EQ(dash(10), 0);
+}
+
 TEST_F(WeaponsTest, MonstersFireRowsAndFans) {
   const auto enemy = Target({});
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
