@@ -37,10 +37,10 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
     waveGrows = false;
   }
   if (row.iBallistic == eParabola) {
-    CDT_Curve_Curve& curves = CDTMgr::Instance().DT_Curve_Curve;
-    _ParaCurve = curves.GetItemByID(row.iParabolaBallistic) ? &curves.GetCurve(row.iParabolaBallistic) : nullptr;
-    if (!_ParaCurve) {
-      Diagnostic::Error("[CBulletMoveMgr] bullet {0} has no curve", row.iWeaponID);
+    try {
+      _ParaCurve = &CDTMgr::Instance().DT_Curve_Curve.GetCurve(row.iParabolaBallistic);
+    } catch (const Failure& failure) {
+      Diagnostic::Error("[CBulletMoveMgr] bullet {0} cannot fly: {1}", row.iWeaponID, failure.what());
       bullet.SetIsDeleate(true);
     }
   }

@@ -17,8 +17,8 @@ namespace {
 
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
-              hunting = 9900011, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014,
-              pellet = 1010104, scaledBomb = 1010021, staff = 88001;
+              hunting = 9900011, lost = 9900012, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022,
+              stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021, staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -35,6 +35,7 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iAliveTime  iDeadD
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iReboundWall  iDeadEffectID  iParabolaBallistic  sMoveparam  iFaceTargetDelay  iSpecialAttribute
 9900006    10       200        60      1           1          1             8100002        0                   ""          0                0
 9900007    10       20         10      2           1          0             0              990001              ""          0                2
+9900012    10       20         10      2           1          0             0              990002              ""          0                2
 9900008    10       99         10      5           1          0             0              0                   2000|500    0                2
 9900009    10       20         5       1           1          0             0              0                   ""          300              0
 9900011    10       20         5       6           1          0             0              0                   ""          0                0
@@ -55,6 +56,7 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapePara
 [Curve_curve]
 iID     sValues
 990001  0;0;0|0.5;1;0|1;0;0
+990002  0;0;0|0.5;high;0
 
 [Fx_fx]
 iFxID    sPath      iHurtShapeType  sHurtShapeParam
@@ -356,6 +358,8 @@ TEST_F(BulletsTest, OfAnUnknownIdAreOneErrorAndGone) {
   Fire(malformed);
   run.Step(3);
   EXPECT_THAT(log.Take(), testing::ElementsAre("wide is no whole number in the cell 200|wide|0"));
+  Fire(lost)->DisposeAll();
+  EXPECT_THAT(log.Take(), testing::ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));
 }
 
 }  // namespace
