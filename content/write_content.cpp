@@ -124,7 +124,6 @@ int main(int count, char** arguments) {
   }
   std::string config;
   bool failed = false;
-  fs::remove_all(target);
   for (const fs::path& file : files) {
     const fs::path name = fs::relative(file, source), folder = *name.begin();
     try {
