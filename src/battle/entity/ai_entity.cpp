@@ -226,9 +226,7 @@ void MonsterEntity::OnDead() {
   mWorldMgr->PauseAction = true;
   later(5, [](MonsterEntity& boss) {
     boss.mWorldMgr->PauseAction = false;
-    CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    Player* const host = boss.mWorldMgr->EntHost();
-    if (room && host) room->SendCamFocusTarget(*host);
+    if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });
   later(1, [](MonsterEntity& boss) {
     boss.PlayEffect(FXID_BOMB, boss.Position(), boss.transform->GetRotation(), true, true);

@@ -137,11 +137,7 @@ void CRoomInstance::OnEnterBossRoom() {
   }
   SendCamFocusTarget(*boss);
   TimerSystem& timers = *TimerSystem::Get();
-  timers.AddDelayToTrrgger(
-      [room = Ref(this)](FP) {
-        if (Player* const host = WorldMgr::Get()->EntHost()) room->SendCamFocusTarget(*host);
-      },
-      4);
+  timers.AddDelayToTrrgger([room = Ref(this)](FP) { room->SendCamFocusHost(); }, 4);
   timers.AddDelayToTrrgger(
       [boss](FP) {
         WorldMgr::Get()->PauseAction = false;
@@ -150,12 +146,27 @@ void CRoomInstance::OnEnterBossRoom() {
       5);
 }
 
-void CRoomInstance::SendCamFocusTarget(Entity& target) {
+static void FocusCamera(Entity& target) {
   X2MBridge::Post(LMEvent_CamFocusEntity{.Target = Ref<BaseEntity>(&target), .SpeedFactor = 0.5_fp});
-  if (target.TypeEntity == ETypeEntity::Hero && target.IsDead()) return;  // he lies where he fell
+}
+
+static void Pose(Entity& target) {
   if (target.AnimComp && target.AnimComp->AniFSMMachine)
     target.AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill06", .canAbort = true});
   if (target.AttackCtrl) target.AttackCtrl->RotateHero(target.AttackTarget());
+}
+
+void CRoomInstance::SendCamFocusTarget(Entity& target) {
+  FocusCamera(target);
+  Pose(target);
+}
+
+// Each device looks at another hero, but all of them must see all heroes do the same.
+void CRoomInstance::SendCamFocusHost() {
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+    if (player->IsSelf) FocusCamera(*player);
+    if (!player->IsDead()) Pose(*player);  // the others lie where they fell
+  }
 }
 
 // --- who is here

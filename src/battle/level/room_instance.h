@@ -39,6 +39,7 @@ class CRoomInstance : public Object {
   void OnMonsterDead();
   void OnEnterBossRoom();
   void SendCamFocusTarget(Entity& target);
+  void SendCamFocusHost();  // back to one's own hero
   void SetDoorState(EDoorState doorState, bool bHideEntity);
   void HideEntities(bool bHide);
   void Dispose();
