@@ -177,6 +177,10 @@ void OfferedPickup::CallStart() {
 
 void OfferedPickup::OnDispose() {
   CGameObjFoodBaseEntity::OnDispose();
+  Withdraw();
+}
+
+void OfferedPickup::Withdraw() {
   if (playerObj && playerObj->OptTarget.Get() == this) OnWithdrawn(*playerObj);
   ForgetTarget(playerObj.Get(), *this, SkillBtnState::ePick);
 }
@@ -269,12 +273,23 @@ void CGameObjFoodEntity4001::FrameTick() {
   if (CanOperate) CGameObjFoodBaseEntity::FrameTick();
 }
 
+// What does not go into a bag, but changes its hero on the spot.
+bool CGameObjFoodEntity4001::ActsAtOnce() const {
+  constexpr int potion = 7;
+  return Item_Data->iItemSortType == potion || WeaponData::IsWeaponPart(dropData->ItemId) ||
+         WeaponData::GetTypeByID(dropData->ItemId) != WeaponType::None;
+}
+
+// In a team everybody finds one of his own: on each device it flies to the hero who plays there, and the others hear of
+// it with his next input. What acts at once cannot wait for that. It is left to who presses the button, on all devices.
 bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
   if (IsCanAbsorb || !Item_Data) return false;
   const EDropItemFrom from = dropData->DropFrom;
-  const bool isFound = from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead;
+  const bool isFound = (from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead) &&
+                       !(Battle_Module::IsTeamMode() && ActsAtOnce());
   const bool isOwned = from == EDropItemFrom::eDefault && player.PlayerUinID == dropData->Uin;
   if ((isFound && player.IsSelf) || isOwned) {
+    Withdraw();
     playerObj = Ref<Player>(&player);
     IsCanAbsorb = true;
   }

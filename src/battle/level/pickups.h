@@ -87,6 +87,7 @@ class OfferedPickup : public CGameObjFoodBaseEntity {
   virtual void OnTaken(Player&) {}
 
   void Pay(Player& player);
+  void Withdraw();  // from the hero who could take it
   void GiveButtonBack();
   void ShowName(const Player& player, bool show) const;
 
@@ -115,6 +116,7 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
   void OnTaken(Player& player) override;
 
  private:
+  bool ActsAtOnce() const;
   bool IsGuided() const;  // the tutorial waits for it
   int sendGuideEvtCount = 0;
 };

@@ -7,6 +7,7 @@
 #include "battle/level/operable.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
+#include "net/battle_module.h"
 
 namespace {
 
@@ -106,6 +107,21 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
   EXPECT_TRUE(run.StepUntil([&] { return bread->IsDisposed(); }));
   EXPECT_FALSE(run.Hero().OptTarget);
+}
+
+TEST_F(Pickups, ThatChangeAHeroAtOnceFlyToNobodyInATeam) {
+  const auto find = [&](EGameObjFoodType type, int id) {
+    const auto item = Bread(0);
+    item->ItemId = id, item->DropFrom = EDropItemFrom::eMonsterDead;
+    const auto pickup = Lay<CGameObjFoodEntity4001>(type, run.Hero().Position(), item);
+    pickup->CheckAutoAbsorb(run.Hero(), true);
+    return pickup->IsCanAbsorb;
+  };
+  EXPECT_TRUE(find(EGameObjFoodType::eWeapon, 80002));
+  Battle_Module::bModeTeam = true;
+  EXPECT_FALSE(find(EGameObjFoodType::eWeapon, 80002));
+  EXPECT_TRUE(find(EGameObjFoodType::eItem, 30101));
+  Battle_Module::bModeTeam = false;
 }
 
 TEST_F(Pickups, AreFreeForWhoWatchesAnAd) {
