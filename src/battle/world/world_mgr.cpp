@@ -314,6 +314,7 @@ uint64_t WorldMgr::StateHash() const {
   StateHasher hash;
   hash(CurTick, RandomMgr::Get().Seed());
   const auto add = [&](const BaseEntity& entity) {
+    if (entity.TypeEntity == ETypeEntity::Foods) return;  // on each device they fly to the hero who plays there
     const Rotation rotation = entity.transform->GetRotation();
     hash(int(entity.TypeEntity), entity.IDType, entity.IsDead(), entity.IsDeleate());
     hash(entity.Position());
