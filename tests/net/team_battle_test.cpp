@@ -156,6 +156,9 @@ INSTANTIATE_TEST_SUITE_P(ThreadModes, TeamBattle, testing::Values(eDemoThreadMod
 
 TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
   EnterRoom(-7);
+  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(8));  // once more: it changes nothing
+  EXPECT_EQ(Battle_Module::msgResPVPEnterRoom.Get()->Seed, -7);
+  EXPECT_THAT(lobby.Take(), IsEmpty());
   EXPECT_EQ(Battle_Module::GetTeamCount(), 2);
   EXPECT_EQ(Battle_Module::GetMemPos(), 2);
   EXPECT_EQ(Battle_Module::GetCaptainUin(), 500);
@@ -233,6 +236,18 @@ TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
   const auto report = Make<TMsgReqSinglePlayFinish>();
   report->ReadFrom({reinterpret_cast<const char*>(told[0]->vecMsgBody.data()), told[0]->vecMsgBody.size()});
   EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
+}
+
+TEST_P(TeamBattle, WhoLeavesBeforeTheStartIsNotTakenForLoadedInTheNextRoom) {
+  EnterRoom(1);
+  EnterBattle();
+  Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
+  CGameBoot::Instance()->EnterToLobby();
+  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  battle = std::make_unique<TestBattleServer>();
+  EnterRoom(2);
+  Pass(5);
+  EXPECT_THAT(Asked(), IsEmpty());
 }
 
 TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
