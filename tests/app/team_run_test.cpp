@@ -77,15 +77,23 @@ std::string Play(int64_t uin, int lobbyPort) {
   const auto packed = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
   Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
   DataTableMgr::Instance().Init(false);
-  SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
+  SceneLauncher::SelectThreadMode = uin == members[0] ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N;
+  LMDataOcean::restWhenIdle = true;
   FrameGameConfig::releaseSvr = {"127.0.0.1", lobbyPort};
   Login_Module::Uin = uin;
   CGameBoot::Randoms().Seed(uint64_t(uin));
   Pilot pilot([](const std::string&) {});
+  std::string result = "no end";
+  std::atomic<int> played = 0, ahead = 0;  // frames; the second of them is how many inputs are still on their way
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
     if (!CGameBoot::IsBattleState()) return;
     pilot.Watch();
     if (pilot.frames < framesToFight) pilot.Play(input);
+    const int tick = WorldMgr::Get()->CurTick;
+    ahead = GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - tick;
+    if (tick == frames && played < frames)
+      result = Format("{0} frames, {1} kills, hash {2}", tick, pilot.kills, WorldMgr::Get()->StateHash());
+    played = tick;
   };
   ListScenes();
   Scenes::Load("Boot");
@@ -96,17 +104,13 @@ std::string Play(int64_t uin, int lobbyPort) {
   NetWorkMgr::Instance()->ConnectedToServer(true, false);
 
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-  const WorldMgr* world = nullptr;
-  while ((!world || world->CurTick < frames) && std::chrono::steady_clock::now() < end) {
-    const int ahead = world ? GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - world->CurTick : 0;
+  while (played < frames && std::chrono::steady_clock::now() < end) {
     time.Pass(ahead > 10 ? 4 : 16);  // who is faster waits for the other
     Engine::Frame();
     MLogicCore::Settle();
     if (TeamUp_Module::GetModule().udpConnectTimes == 6) App_Panel::Instance().Answer(true);  // tries again
-    world = CGameBoot::IsBattleState() ? WorldMgr::Get() : nullptr;
   }
-  std::string result =
-      world ? Format("{0} frames, {1} kills, hash {2}", world->CurTick, pilot.kills, world->StateHash()) : "no battle";
+  Engine::Quit();
   for (const std::string& failure : TakeFailures()) result = failure + "\n" + result;
   return result;
 }
