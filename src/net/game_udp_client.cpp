@@ -134,6 +134,9 @@ void GameUdpClient::HandleRUDP_SC_Data(const RUDP_SC_Data& packet) {
   const auto ahead = int64_t(seq - last);
   if (ahead <= 0) return;  // it was here before
   if (ahead > 1) {
+    const int64_t now = Clock::Get().Monotonic();
+    if (now - lastAsked < onItsWay) return;
+    lastAsked = now;
     const auto size = int16_t(std::min<int64_t>(ahead, 50));
     const auto missing = MakePacket<RUDP_SC_DataNAck>();
     missing->base_seq = last;
@@ -144,6 +147,7 @@ void GameUdpClient::HandleRUDP_SC_Data(const RUDP_SC_Data& packet) {
     return;
   }
   last_server_ack_seq_continue = seq;
+  lastAsked = 0;
   const auto answer = MakePacket<RUDP_SC_DataAck>();
   answer->ack_seq_id = seq;
   SendPacket(answer);

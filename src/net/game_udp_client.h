@@ -45,8 +45,8 @@ class GameUdpClient : public RUdpClient {
   std::deque<CPingValue> pingValues;          // not yet acknowledged
   std::deque<double> pingAvg;
   std::atomic<float> PingValue = 0;
-  int64_t LastRevDataTime = 0, lastPass = 0;
-  bool bOffLine = false, finished = false;  // finished: we have said goodbye
+  int64_t LastRevDataTime = 0, lastPass = 0, lastAsked = 0;  // the last of them for what is missing
+  bool bOffLine = false, finished = false;                   // finished: we have said goodbye
 
   static inline SharedRef<GameUdpClient> _rUdpClient;
   static inline uint64_t udp_seq = 0;  // goes on over all connections

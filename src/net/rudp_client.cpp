@@ -47,7 +47,7 @@ void RUdpClient::AcknowledgeUpTo(uint64_t seq) { ReliablePackets.erase(ReliableP
 bool RUdpClient::SendAgain(uint64_t seq) {
   const auto place = Find(seq);
   if (place == ReliablePackets.end() || place->packet->cur_seq_id != seq) return false;
-  SendPacket(place->packet);
+  if (Clock::Get().Monotonic() - place->time >= onItsWay) SendPacket(place->packet);
   return true;
 }
 

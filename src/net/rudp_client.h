@@ -24,6 +24,10 @@ class RUdpClient : public Object {
   bool IsRunning() const { return bool(m_client.Get()); }
 
  protected:
+  // For so long nothing is asked for or sent a second time (ns): a burst of losses would fill the link with
+  // repetitions.
+  static constexpr int64_t onItsWay = 5'000'000;
+
   virtual void OnHandlePacket(PacketBase& packet) = 0;
   virtual void OnRecvPacket() {}
   virtual void CheckOffLine() {}  // after each send step
