@@ -6,6 +6,7 @@
 #include "battle/skill/effect_entity.h"
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
+#include "core/framework/common_function.h"
 #include "lobby/requests.h"
 #include "net/battle_module.h"
 #include "net/game_udp_client.h"
@@ -125,7 +126,7 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
   }
   windows.CloseWindow(PanelType::WindowID_DPS);
   CUIFrame::SendNotification("SendGameOverEvent");
-  X2MBridge::Post(LMEvent_L2M_PlaySound{.SoundId = evt.bWin ? 20049 : 20050});
+  CSoundMgr::LPlaySound(evt.bWin ? 20049 : 20050);
   if (evt.bWin) {
     if (Battle_Module::IsTeamMode()) report(11, 1);
     report(3, 1);
