@@ -151,6 +151,48 @@ TEST_F(LivingEntity, WalksAtItsNewSpeedAtOnce) {
   EXPECT_FALSE(monster->GetMoving());
 }
 
+TEST_F(LivingEntity, TakesWeaponAfterWeaponAndGetsNoFaster) {
+  AddToSampleGame(R"(
+[Weapon_weapon]
+iWeaponID  sAttackSpeed
+8881       0.5
+)");
+  const auto monster = Add(100101);
+  const AniFSMState& windUp = *monster->AnimComp->AniFSMMachine->GetState("AttackPrev");
+  const FP bare = windUp.Speed();
+  monster->InitWeapon(8881);
+  const FP armed = windUp.Speed();
+  EXPECT_GT(armed, bare);
+  for (int i = 0; i < 3; ++i) monster->InitWeapon(8881);
+  EXPECT_EQ(windUp.Speed(), armed);
+}
+
+TEST_F(LivingEntity, HearsOfTheWallItRunsInto) {
+  struct Ear : Object {
+    void Hear(const std::string&, int, const EventArgs& args) {
+      const auto* const other = args.at(0).Entity<LogicGo>();
+      walls += other && other->Layer() == CLayerMgr::MapOutWall;
+    }
+    int walls = 0;
+  };
+  const auto monster = Add(dummy, {5, 0, -4});
+  const auto ear = Make<Ear>();
+  monster->AddEvent(EntityEvent::Entity_OnCustomCollisionEnter, {ear.Get(), &Ear::Hear});
+  run.Step(2);
+  EXPECT_EQ(ear->walls, 0);
+  monster->SetPosition({5, 0, -1.6_fp});
+  run.Step(2);
+  EXPECT_GT(ear->walls, 0);
+}
+
+TEST_F(LivingEntity, LearnsItsRoomWhoeverFellBefore) {
+  const auto stays = Add(), falls = Add();
+  Hit(*falls, 99);
+  stays->SetPosition({5, 0, -16});
+  GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
+  EXPECT_EQ(stays->RoomIndex, 1);
+}
+
 // --- view
 
 TEST_F(LivingEntity, TellsItsViewLaterWhatCameBeforeIt) {

@@ -12,6 +12,7 @@
 #include "battle/entity/revive_comp.h"
 #include "battle/level/level_run.h"
 #include "battle/level/pickups.h"
+#include "battle/skill/hero_skill_random.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
@@ -262,6 +263,14 @@ TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {
   EXPECT_TRUE(run.Hero().IsViewMustFollowEnt());
   run.Step();
   EXPECT_FALSE(run.Hero().IsViewMustFollowEnt());
+}
+
+TEST_F(HeroTest, IsOfferedSkillsAlsoInPlaceOfAnother) {
+  const auto offered = CHeroSkillRandom::Instance().GetSkill9().size();
+  EXPECT_GT(offered, 0u);
+  run.World().OnChangeHero();
+  run.Step(3);
+  EXPECT_EQ(CHeroSkillRandom::Instance().GetSkill9().size(), offered);
 }
 
 // --- alone
