@@ -49,6 +49,15 @@ TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   EXPECT_NE(Play(17, &other, first.frames).hash, first.hash);
 }
 
+// Who stands still in his first fight, also when he has been given another life.
+TEST(Run, IsLostByWhoDoesNothing) {
+  RunRecord idle = Play(17, nullptr, 160).record;
+  idle.answers = {{.frame = 3000}};
+  const RunResult run = Play(17, &idle, 10'000);
+  EXPECT_EQ(run.result, "lost");
+  EXPECT_EQ(run.maps, 1);
+}
+
 TEST(Run, NeedsNoMoreMemoryWhenItIsPlayedAgainAndAgain) {
   std::vector<std::size_t> used;
   for (int i = 0; i < 5; ++i) {
