@@ -65,6 +65,25 @@ TEST_F(EngineTest, WhatIsDestroyedTakesNothingIn) {
   EXPECT_EQ(Node::Find("other"), &other);
 }
 
+// Whatever a hook does to the nodes beside its own, none that has ended stays in a scene.
+TEST_F(EngineTest, ANodeThatLeavesWhileItsParentEndsGoesOn) {
+  static Weak<Node> saved, lost;
+  struct Keeper : Component {
+    void OnDestroy() override {
+      saved->SetParent(nullptr);
+      lost->Destroy();
+    }
+  };
+  Node& house = Node::Create("house");
+  Node::Create("first", &house).Add<Keeper>();
+  saved = &Node::Create("saved", &house);
+  lost = &Node::Create("lost", &house);
+  house.Destroy();
+  EXPECT_EQ(Node::Find("saved"), saved.Get());
+  EXPECT_TRUE(saved);
+  EXPECT_FALSE(lost);
+}
+
 TEST_F(EngineTest, ACopyIsCompleteBeforeItWakes) {
   Assets::AddTemplate("Prefab/Shop/", [](Node& shop) {
     shop.Add<Rectangle>().sizeDelta = {300, 200};

@@ -100,6 +100,22 @@ TEST_F(EngineTest, WhoHidesItselfWhileItWakesStaysHidden) {
   }
 }
 
+TEST_F(EngineTest, WhoIsToldOfAFailureMayFailToo) {
+  struct Broken : Component {
+    void Update() override { throw Failure("broken"); }
+  };
+  Engine::onUncaught = [](const std::exception& failure) {
+    calls.push_back(failure.what());
+    throw Failure("nobody there");
+  };
+  Node::Create("machine").Add<Broken>();
+  Calls();
+  Frame(0);
+  Engine::onUncaught = nullptr;
+  EXPECT_THAT(Calls(), ElementsAre("broken"));
+  EXPECT_EQ(TakeFailures().size(), 2);
+}
+
 TEST_F(EngineTest, RoutinesGoOnFrameByFrameAndEndWithTheirComponent) {
   Calls();
   Worker& worker = Node::Create("worker").Add<Worker>();

@@ -59,9 +59,10 @@ void Engine::Report(const char* boundary) noexcept {
   ReportFailure(boundary);
   if (!onUncaught) return;
   try {
-    throw;
-  } catch (const std::exception& failure) { onUncaught(failure); } catch (...) {
-  }
+    try {
+      throw;
+    } catch (const std::exception& failure) { onUncaught(failure); }
+  } catch (...) { ReportFailure("onUncaught"); }
 }
 
 void Engine::Guard(const char* hook, Component& component, void (Component::*call)()) {

@@ -203,6 +203,8 @@ void Node::Destroy() {
 void Node::TearDown() {
   End();
   for (const auto& component : std::exchange(components, {})) component->TearDown();
-  for (const auto& child : std::exchange(children, {})) child->TearDown();
+  for (const auto& child : std::exchange(children, {})) {
+    if (child->parent == this) child->TearDown();  // a hook may have saved or destroyed it
+  }
   parent = nullptr;  // which may be freed before this one
 }
