@@ -19,6 +19,8 @@ std::string Shortest(auto value) {
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, form).ptr};
 }
 
+constexpr std::size_t mostDigits = 50;  // that a format may ask for
+
 // A half goes away from zero, as players count. Few of them have an exact double, so the next larger one is written.
 std::string Fixed(double value, int digits) {
   char buffer[400];
@@ -55,6 +57,7 @@ std::string TextArg::Format(std::string_view pattern) const {
   if (pattern.empty()) return text;
   const char kind = pattern[0];
   const std::size_t count = std::size_t(ParseInt(pattern.substr(1)).value_or(0));
+  if (std::max(count, pattern.size()) > mostDigits) throw Failure("unknown format: " + std::string(pattern));
   if (kind == 'D' || kind == 'd') return Pad(whole ? text : Fixed(number, 0), count);
   if (kind == 'F' || kind == 'f') return Fixed(number, pattern.size() > 1 ? int(count) : 2);
   const std::size_t point = pattern.find('.');

@@ -22,7 +22,9 @@ TEST(Text, FillsFormats) {
       {Format("surplus", 1), "surplus"},
   };
   for (const auto& [filled, expected] : cases) EXPECT_EQ(filled, expected);
-  for (const char* wrong : {"{1}", "{", "}", "{x}", "{-1}", "{0:Q}"}) EXPECT_THROW(Format(wrong, 1), Failure) << wrong;
+  for (const char* wrong : {"{1}", "{", "}", "{x}", "{-1}", "{0:Q}", "{0:F500}", "{0:D-1}"}) {
+    EXPECT_THROW(Format(wrong, 1), Failure) << wrong;
+  }
 }
 
 TEST(Text, ReadsNumbersStrictlyWhateverTheLanguage) {

@@ -80,8 +80,8 @@ std::string MakeZip(const std::vector<ZipFile>& files) {
     zip_discard(zip);
     throw Failure("cannot finish the archive: " + reason);
   }
-  if (zip_source_open(target) != 0)
-    return std::string("PK\5\6").append(18, '\0');  // the end of an empty archive
+  if (files.empty()) return std::string("PK\5\6").append(18, '\0');  // the library writes nothing at all
+  if (zip_source_open(target) != 0) throw Failure("cannot read the archive back");
   std::string bytes;
   char block[16384];
   for (zip_int64_t length; (length = zip_source_read(target, block, sizeof block)) > 0;) {
