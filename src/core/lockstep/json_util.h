@@ -25,7 +25,7 @@ class JsonUtil {
 
  private:
   static bool IsSecret(std::string_view name) {
-    return name.ends_with("assword") || name == "Token" || name == "LoginHash" || name == "EncryptHash";
+    return name.ends_with("assword") || name.ends_with("Token") || name.ends_with("Hash");
   }
 
   template <class T>
