@@ -5,7 +5,8 @@ set -euo pipefail
 expected=
 for build in "$@"; do
   for threads in 0 1 2; do
-    line=$("$build/src/play" --content "$build/content" --fast --frames 60000 --threads $threads | tail -n 1)
+    line=$("$build/src/play" --content "$build/content" --fast --frames 60000 --threads $threads | tail -n 1) ||
+      { echo "$build, threads $threads does not end: $line" >&2; exit 1; }
     echo "$build, threads $threads: $line"
     : "${expected:=$line}"
     if [ "$line" != "$expected" ]; then

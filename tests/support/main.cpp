@@ -1,6 +1,7 @@
 // Every test program starts here. A failure that reaches the log without a test expecting it fails that test.
 #include <gtest/gtest.h>
 
+#include "platform/device.h"
 #include "support/failures.h"
 
 namespace {
@@ -16,6 +17,7 @@ class UnexpectedFailures : public testing::EmptyTestEventListener {
 
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
+  Folders::persistent = CLIENT_DATA;  // never the data of whoever starts this
   RecordFailures();
   testing::UnitTest::GetInstance()->listeners().Append(new UnexpectedFailures);
   return RUN_ALL_TESTS();
