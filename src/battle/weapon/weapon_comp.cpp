@@ -47,6 +47,11 @@ void CWeaponComp::CallAwake() {
 
 void CWeaponComp::CallDestroy() {
   BaseComponent::CallDestroy();
+  // No beam burns on without its hero, and no swing goes on.
+  ExitAttack(CurData.Get());
+  for (const auto& second : SecondWeaponDatas) ExitAttack(second.Get());
+  for (const auto& weapon : WeaponList) ClearHitInfos(*weapon);
+  if (HandWeaponData) ClearHitInfos(*HandWeaponData);
   CurIndex = 0;
   CurData = nullptr;
   SecondWeaponDatas.clear();
@@ -357,7 +362,7 @@ void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, b
   // What stays in his hand keeps its part's buff: a second one would add to it.
   if (CurData && !std::exchange(CurData->IsMainWeapon, true)) CurData->OnWeaponBeMainUse();
   ChangeAnims(weapon);
-  if (weapon && weapon->WpType == WeaponType::Gun) ClearHitInfos(*weapon);
+  if (old && old != weapon) ClearHitInfos(*old);  // nobody would end its swing any more
   if (weapon && weapon->WpType == WeaponType::Sword) IsInHandMode = false;
   SwitchSpeed(weapon);
   if (weapon) {

@@ -7,6 +7,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/level/level_run.h"
+#include "battle/skill/effect_entity.h"
 #include "battle/weapon/weapon_comp.h"
 #include "net/battle_module.h"
 #include "proto/weapon.h"
@@ -106,6 +107,19 @@ TEST(AttackStates, AComboGoesOnWithThePressThatComesInTime) {
   EXPECT_EQ(sword.FramesOf("Skill", "pp....................."), 6);   // too early
   EXPECT_EQ(sword.FramesOf("Skill", "p..p..................."), 12);  // the second strike, and the pause after it
   EXPECT_EQ(sword.FramesOf("Skill", "p..p.....p............."), 10);  // there is no third
+}
+
+TEST(AttackStates, ASwingEndsWithItsHeroAndWhenHeTakesAnotherWeapon) {
+  for (const bool leaves : {false, true}) {
+    Attacks sword(90001);
+    Player& hero = sword.run.Hero();
+    const auto swings = [&] { return sword.run.World().GetEntities<EffectEntity>().size(); };
+    for (const char c : std::string_view("p...")) sword.Frame(c);
+    ASSERT_EQ(swings(), 1u);
+    leaves ? hero.DisposeAll() : hero.WeaponComp->ChangeWeapon(1);
+    sword.run.Step(20);
+    EXPECT_EQ(swings(), 0u);
+  }
 }
 
 TEST(AttackStates, AComboThatWasBrokenOffDoesNotGoOnInAShorterOne) {
