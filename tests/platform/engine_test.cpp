@@ -100,6 +100,24 @@ TEST_F(EngineTest, WhoHidesItselfWhileItWakesStaysHidden) {
   }
 }
 
+TEST_F(EngineTest, WhoIsMovedBeforeItCouldWakeWakesWhereItComesTo) {
+  static Weak<Node> moved;
+  struct Mover : Component {
+    void OnEnable() override {
+      moved->SetParent(nullptr);
+      GetNode().Parent()->SetActive(false);
+    }
+  };
+  Node& house = Node::Create("house");
+  house.SetActive(false);
+  Node::Create("mover", &house).Add<Mover>();
+  moved = &Node::Create("moved", &house);
+  moved->Add<Probe>();
+  Calls();
+  house.SetActive(true);
+  EXPECT_THAT(Calls(), ElementsAre("awake moved", "enable"));
+}
+
 TEST_F(EngineTest, WhoIsToldOfAFailureMayFailToo) {
   struct Broken : Component {
     void Update() override { throw Failure("broken"); }

@@ -111,12 +111,11 @@ void Node::SetParent(Node* newParent, bool keepWorld) {
   }
   const Ref<Node> hold(this);
   const Placement world = World();
-  const bool wasActive = ActiveInScene();
   std::erase(Siblings(), hold);
   parent = newParent;
   Siblings().push_back(hold);
   if (keepWorld) SetWorld(world);
-  if (wasActive != ActiveInScene()) UpdateActivity(!wasActive);
+  UpdateActivity(!parent || parent->ActiveInScene());  // also when a hook moves it before it could wake
 }
 
 std::size_t Node::Index() const {
