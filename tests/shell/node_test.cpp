@@ -199,6 +199,44 @@ TEST_F(Tree, ChangesAskedForByHooksAreNotLost) {
   EXPECT_THAT(Heard(), ElementsAre("+next", "next"));
 }
 
+TEST_F(Tree, WhoLeavesByItselfLeavesOnce) {
+  struct Leaver : ObjLogicNode {
+    void OnDetached(IGLogicNode& parent) override {
+      ++left;
+      parent.DetachNode(this);
+    }
+    int left = 0;
+  };
+  const auto leaver = Make<Leaver>();
+  root->AttachNode(leaver);
+  root->AttachNode(Make<Node>("other"));
+  root->DetachAllSubNodes();
+  EXPECT_EQ(leaver->left, 1);
+  EXPECT_THAT(Heard(), ElementsAre("+other", "-other"));
+}
+
+// The scene object of a tree may go in the middle of its changes.
+TEST_F(Tree, AHookMayTakeTheTreeApart) {
+  struct Scene : ObjLogicNode {
+    void Finish() { TakeApart(); }
+  };
+  struct Ender : ObjLogicNode {
+    void OnAttached(IGLogicNode& parent) override { dynamic_cast<Scene&>(*parent.RootNode()).Finish(); }
+  };
+  root->DetachNode(node.Get());
+  root = Make<Scene>();
+  root->AttachNode(node);
+  root->AttachNode(Make<Node>("other"));
+  const auto listener = Make<Listener>("");
+  node->AttachListener(key, listener.Get());
+  listener->then = [&] { node->AttachNode(Make<Ender>()); };
+  PostAndLoop(1);
+  Heard();
+  Loop();
+  EXPECT_THAT(Heard(), ElementsAre("-other"));
+  EXPECT_THAT(root->SubNodes(), IsEmpty());
+}
+
 TEST_F(Tree, AFailingNodeDisturbsNobody) {
   struct Failing : ObjLogicNode {
     void OnAttached(IGLogicNode&) override { throw Failure("came"); }

@@ -112,12 +112,11 @@ bool IGLogicNode::DetachAllSubNodes() {
 }
 
 void IGLogicNode::DetachAllSubNodesSync() {
-  for (std::size_t i = 0; i < subNodes.size(); ++i) {
-    const Ref<IGLogicNode> node = subNodes[i];
+  while (!subNodes.empty()) {
+    const Ref<IGLogicNode> node = subNodes.front();
     node->DetachAllSubNodesSync();
-    node->Leave(*this);
+    if (std::erase(subNodes, node) > 0) node->Leave(*this);  // else a hook was faster
   }
-  subNodes.clear();
 }
 
 void IGLogicNode::Leave(IGLogicNode& formerParent) {
@@ -139,7 +138,7 @@ void IGLogicNode::UpdateLogicTree() {
   nodeTreeLocked = true;
   if (nodesNeedUpdate) {
     nodesNeedUpdate = false;
-    for (const auto& node : subNodes) node->UpdateLogicTree();
+    for (std::size_t i = 0; i < subNodes.size(); ++i) Ref(subNodes[i])->UpdateLogicTree();  // a hook may end this one
     // What the hooks ask for meanwhile goes into a new list, for the next time.
     for (NodeOperation& operation : std::exchange(nodeOperations, {})) {
       if (operation.removeAll)
