@@ -247,8 +247,9 @@ void CMapMgr::OnGotoNextRoom() {
     if (note < notes.size()) event.MapTitle = notes[note];
   }
   X2MBridge::Post(std::move(event));
-  const Player* const host = WorldMgr::Get()->EntHost();
-  if (host && host->WeaponComp) host->WeaponComp->OnGotoNextMap();
+  for (const Player* const player : WorldMgr::Get()->GetPlayers()) {  // of all heroes, or the devices disagree
+    if (player->WeaponComp) player->WeaponComp->OnGotoNextMap();
+  }
   CreateMap();
 }
 

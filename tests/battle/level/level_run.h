@@ -101,12 +101,15 @@ map
   Player& Hero() { return *World().EntHost(); }
 
   TSVector2 stick;
+  int answersEvery = 1;  // frames between two answers of the main core
   void Step(int frames = 1, int button = 0) {
     for (; frames > 0; --frames) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = stick, .skillId = std::exchange(button, 0)});
       clock.Advance(66'000'000);
       GameMgr::Get()->CallUpdate();
-      for (const auto& answer : std::exchange(main->answers, {})) answer();
+      if (++steps % answersEvery == 0) {
+        for (const auto& answer : std::exchange(main->answers, {})) answer();
+      }
       core->SwapEventQueues();
       core->UpdateEvents();
     }
@@ -159,6 +162,7 @@ map
     int64_t Uin() override { return 7; }
   };
 
+  int steps = 0;
   ManualClock clock{0};
   Lobby lobby;
   const Ref<ObjLogicNode> core = Make<ObjLogicNode>();

@@ -1,4 +1,5 @@
-// One battle on the devices of two players. Each has another hero of his own, and both must compute the same.
+// One battle on the devices of two players. Each has another hero of his own, one is slow to show what happens, and both
+// must compute the same.
 #include <gmock/gmock.h>
 
 #include "battle/level/level_run.h"
@@ -124,6 +125,7 @@ TEST(Peers, ComputeTheSameBattle) {
     EXPECT_EQ(first.run.Map().CurMapIndex, 2);
   }
   Device second(1);
+  second.run.answersEvery = 3;
   for (std::size_t tick = 0; tick < frames.size(); ++tick) {
     ASSERT_EQ(second.Frame(int(tick), frames[tick].first), frames[tick].second) << "frame " << tick;
   }
