@@ -87,9 +87,9 @@ std::string Play(int64_t uin, int lobbyPort) {
   std::atomic<int> played = 0, ahead = 0;  // frames; the second of them is how many inputs are still on their way
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
     if (!CGameBoot::IsBattleState()) return;
-    pilot.Watch();
-    if (pilot.frames < framesToFight) pilot.Play(input);
     const int tick = WorldMgr::Get()->CurTick;
+    pilot.Watch();
+    if (tick < framesToFight) pilot.Play(input);
     ahead = GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - tick;
     if (tick == frames && played < frames)
       result = Format("{0} frames, {1} kills, hash {2}", tick, pilot.kills, WorldMgr::Get()->StateHash());
@@ -105,7 +105,7 @@ std::string Play(int64_t uin, int lobbyPort) {
 
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
   while (played < frames && std::chrono::steady_clock::now() < end) {
-    time.Pass(ahead > 10 ? 4 : 16);  // who is faster waits for the other
+    time.Pass(std::max(1, 16 / (1 + ahead / 10)));  // who is faster waits for the other
     Engine::Frame();
     MLogicCore::Settle();
     if (TeamUp_Module::GetModule().udpConnectTimes == 6) App_Panel::Instance().Answer(true);  // tries again
