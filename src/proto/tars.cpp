@@ -68,13 +68,16 @@ class Writer : public TarsVisitor {
   }
 
  private:
-  static constexpr std::size_t largestPiece = 10;  // a long head and eight bytes
-  void Flush() {
+  static constexpr std::size_t largestPiece = 10;  // a long head and eight bytes; there is always room for it
+  [[gnu::noinline]] void Flush() {
     bytes.append(gathered, at);
     at = gathered;
   }
-  char* RoomAfterHead(int tag, Wire type) {
+  void MoveTo(char* next) {
+    at = next;
     if (std::size_t(std::end(gathered) - at) < largestPiece) Flush();
+  }
+  char* PutHead(int tag, Wire type) {
     char* next = at;
     if (tag < 15) {
       *next++ = char(tag << 4 | type);
@@ -84,11 +87,11 @@ class Writer : public TarsVisitor {
     }
     return next;
   }
-  void Head(int tag, Wire type) { at = RoomAfterHead(tag, type); }
+  void Head(int tag, Wire type) { MoveTo(PutHead(tag, type)); }
   void Field(int tag, Wire type, uint64_t value, int size) {
-    char* const room = RoomAfterHead(tag, type);
-    PutBigEndian(room, value, size);
-    at = room + size;
+    char* const next = PutHead(tag, type);
+    PutBigEndian(next, value, size);
+    MoveTo(next + size);
   }
   void Number(int tag, int64_t value) {  // as short as it goes
     if (value == 0) return Head(tag, Zero);
@@ -102,7 +105,7 @@ class Writer : public TarsVisitor {
   void Text(int tag, const std::string& value) {
     value.size() <= 255 ? Field(tag, String1, value.size(), 1) : Field(tag, String4, value.size(), 4);
     if (value.size() <= std::size_t(std::end(gathered) - at)) {
-      at = std::copy(value.begin(), value.end(), at);
+      MoveTo(std::copy(value.begin(), value.end(), at));
     } else {
       Flush();
       bytes += value;
