@@ -9,8 +9,8 @@ void EventArg::ThrowWrongKind(const std::type_info& wanted) {
 }
 
 EventMgr::Key* EventMgr::Find(std::string_view eventKey) {
-  for (const auto& key : eventDic) {
-    if (key->used && key->name == eventKey) return key.get();
+  for (Key& key : eventDic) {
+    if (key.used && key.name == eventKey) return &key;
   }
   return nullptr;
 }
@@ -18,15 +18,12 @@ EventMgr::Key* EventMgr::Find(std::string_view eventKey) {
 void EventMgr::AddEvent(std::string_view eventKey, EventHandle handle) {
   const std::lock_guard lock(syncObj);
   Key* key = Find(eventKey);
-  if (!key) {
-    std::unique_ptr<Key> fresh(new Key{std::string(eventKey), {}, true});
-    key = fresh.get();
-    if (freePlaces.empty()) {
-      eventDic.push_back(std::move(fresh));
-    } else {
-      eventDic[freePlaces.back()] = std::move(fresh);
-      freePlaces.pop_back();
-    }
+  if (!key && freePlaces.empty()) {
+    key = &eventDic.emplace_back(Key{std::string(eventKey), {}});
+  } else if (!key) {
+    key = &eventDic[freePlaces.back()];
+    freePlaces.pop_back();
+    *key = {std::string(eventKey), {}};
   }
   if (std::ranges::find(key->handles, handle) == key->handles.end()) key->handles.push_back(handle);
 }
@@ -42,9 +39,9 @@ void EventMgr::RemoveEvent(std::string_view eventKey, const EventHandle& handle)
 void EventMgr::RemoveEvent(std::string_view eventKey) {
   const std::lock_guard lock(syncObj);
   for (std::size_t i = 0; i < eventDic.size(); ++i) {
-    if (eventDic[i]->used && eventDic[i]->name == eventKey) {
-      eventDic[i]->used = false;
-      eventDic[i]->handles.clear();
+    if (eventDic[i].used && eventDic[i].name == eventKey) {
+      eventDic[i].used = false;
+      eventDic[i].handles.clear();
       freePlaces.push_back(i);
     }
   }
@@ -60,8 +57,8 @@ void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventAr
   const std::lock_guard lock(syncObj);
   if (Key* key = Find(eventKey)) return DoDispatchEvent(std::string(key->name), nType, args);
   std::vector<std::string> longer;
-  for (const auto& key : eventDic) {
-    if (key->used && key->name.find(eventKey) != key->name.npos) longer.push_back(key->name);
+  for (const Key& key : eventDic) {
+    if (key.used && key.name.find(eventKey) != key.name.npos) longer.push_back(key.name);
   }
   for (const std::string& name : longer) DoDispatchEvent(name, nType, args);
 }

@@ -71,7 +71,7 @@ class EventMgr : public IMgr {
   Key* Find(std::string_view eventKey);
   void DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args);
 
-  std::vector<std::unique_ptr<Key>> eventDic;  // a removed key's place goes to the next new one
+  std::vector<Key> eventDic;  // a removed key's place goes to the next new one
   std::vector<std::size_t> freePlaces;
   std::recursive_mutex syncObj;
 };

@@ -109,7 +109,6 @@ class WorldMgr : public IMgr {
   FP CurTime() const;
   bool PauseAction = false;  // heroes and monsters stand still: boss entrance, camera zoom
   FP MonsterBulletSpdAdd;
-  static inline bool EnableAutoTarget = true;
   static constexpr int HeroStartID = 1001, MAX_TEAM_MEM_NUM = 4;
 
   CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr.Get(); }
