@@ -7,7 +7,9 @@
 
 #include <thread>
 
+#include "battle/world/compressor.h"
 #include "battle/world/network_mgr.h"
+#include "support/config.h"
 #include "support/failures.h"
 
 namespace {
@@ -15,6 +17,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
+using testing::StartsWith;
 
 std::string operator""_b(const char* bytes, std::size_t size) { return {bytes, size}; }
 
@@ -121,6 +124,28 @@ TEST(BattleMessages, ReachADevelopmentServerAndBack) {
   server.Write("\2\0\0\0"_b);  // too short to have an id
   EXPECT_TRUE(update([] { return !TakeFailures().empty(); }));
   EXPECT_EQ(server.Read(1), "");  // closed
+}
+
+TEST(BattleMessages, MayComePacked) {
+  struct Handler : IBattleMsgHandler {
+    void OnServerFrames(const Msg_ServerFrames& frames) override { first = frames.startTick; }
+    int first = 0;
+  } handler;
+  BattleMsgMgr battle(handler, 1);  // where nobody listens
+  const auto receive = [&](const std::string& message) {
+    const std::string packed = Compressor::Compress(message);
+    Deserializer reader(packed);
+    battle.G2C_UdpMessage(reader);
+  };
+  ErrorLog errors;
+  receive("\x0B\0\7\0\0\0\0\0"_b);
+  EXPECT_EQ(handler.first, 7);
+  receive("\x30\0"_b);
+  receive("\x09\0"_b);
+  receive("\x0B\0\7"_b);
+  EXPECT_THAT(errors.Take(),
+              ElementsAre(" send a Error msgType out of range 48", " ErrorMsg type :no msg handler or parser 9",
+                          StartsWith(" Deal Msg Error :G2C_FrameData  ")));
 }
 
 }  // namespace
