@@ -40,7 +40,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=2 frames=3860 kills=55 gold=512 hash=abe8f0b6166c79ba");
+  EXPECT_EQ(first.ToString(), "result=won maps=2 frames=3860 kills=55 gold=512 hash=4d088551aa41ebd4");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;

@@ -301,6 +301,7 @@ bool Player::AbsorbFoodsCondition(CGameObjFoodBaseEntity* food) {
   if (!item || !item->dropData || !WeaponData::IsWeaponPart(item->dropData->ItemId) || !WeaponComp) return true;
   const WeaponPartErr answer = WeaponComp->CheckCurWeaponInstallCond(item->dropData->ItemId);
   if (answer == WeaponPartErr::Succ) return true;
+  if (!IsSelf) return false;
   X2MBridge::Post(LMEvent_WeaponPartErr{.errTip = answer == WeaponPartErr::PartIsExist ? "无法再次安装配件"
                                                   : answer == WeaponPartErr::PartNoMatching ? "你的武器无法安装该配件"
                                                                                             : "武器配件安装失败"});

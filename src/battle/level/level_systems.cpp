@@ -5,28 +5,11 @@
 #include "battle/world/systems.h"
 #include "battle/world/world_mgr.h"
 
-namespace {
-
-// Ticks the objects of these classes, each list as it changes: who leaves it makes the next one miss its tick.
-template <class... Kinds>
-class ObjectSystem : public ISystem {
- public:
-  void FrameTick() override { (Tick<Kinds>(), ...); }
-
- private:
-  template <class Kind>
-  static void Tick() {
-    WorldMgr& world = *WorldMgr::Get();
-    for (std::size_t i = 0; Kind* const object = world.LiveEntity<Kind>(i); ++i) TickEntity(*Ref<BaseEntity>(object));
-  }
-};
-
-}  // namespace
-
+// What one hero picks up must not hold up the others' pickups: in a team each device sees other ones end.
 void RegisterLevelSystems(WorldMgr& world) {
   using Pickups =
-      ObjectSystem<CGameObjFoodEntity2001, CGameObjFoodEntity3001, CGameObjFoodEntity4001, CGameObjFoodEntity4002,
-                   CGameObjFoodEntity5001, CGameObjFoodEntity6001, CGameObjFoodEntity7001>;
+      KindSystem<CGameObjFoodEntity2001, CGameObjFoodEntity3001, CGameObjFoodEntity4001, CGameObjFoodEntity4002,
+                 CGameObjFoodEntity5001, CGameObjFoodEntity6001, CGameObjFoodEntity7001>;
   world.RegisterSystem(Make<Pickups>());
   world.RegisterSystem(Make<KindSystem<SkillGoodBase>>());
 }

@@ -221,12 +221,6 @@ std::shared_ptr<const EntityVector> WorldMgr::EntitiesOf(EntityClass type) {
   return list->second.entities;
 }
 
-BaseEntity* WorldMgr::LiveEntityOf(EntityClass type, std::size_t index) {
-  const auto list = TypeEntDic.find(type);
-  return list != TypeEntDic.end() && index < list->second.entities->size() ? (*list->second.entities)[index].Get()
-                                                                           : nullptr;
-}
-
 EntityList<Player> WorldMgr::GetPlayers() { return GetEntities<Player>(); }
 EntityList<MonsterEntity> WorldMgr::GetMonsters() { return GetEntities<MonsterEntity>(); }
 

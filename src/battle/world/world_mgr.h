@@ -123,10 +123,6 @@ class WorldMgr : public IMgr {
   EntityList<T> GetEntities(int typeID = 0) {
     return EntityList<T>(EntitiesOf({typeid(T), typeID}));
   }
-  template <class T>
-  T* LiveEntity(std::size_t index, int typeID = 0) {  // of the list as it is now; none at its end
-    return static_cast<T*>(LiveEntityOf({typeid(T), typeID}, index));
-  }
   EntityList<Player> GetPlayers();
   EntityList<MonsterEntity> GetMonsters();
   BaseEntity* GetEntityByID(int Id);
@@ -259,7 +255,6 @@ class WorldMgr : public IMgr {
   };
   static EntityVector& Changeable(ClassList& list);
   std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type);
-  BaseEntity* LiveEntityOf(EntityClass type, std::size_t index);
   void RegisterSystems();
   void CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID);
   void OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args);  // to all who live

@@ -71,6 +71,14 @@ TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
   EXPECT_TRUE(gold->IsDisposed());
 }
 
+TEST_F(Pickups, DoNotHoldEachOtherUp) {
+  std::vector<Ref<CGameObjFoodBaseEntity>> gold;
+  for (int i = 0; i < 3; ++i) gold.push_back(Lay<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, {2, 0, -2}, 5));
+  ASSERT_TRUE(run.StepUntil([&] { return gold[0]->IsDisposed(); }));
+  EXPECT_TRUE(gold[1]->IsDisposed());
+  EXPECT_TRUE(gold[2]->IsDisposed());
+}
+
 TEST_F(Pickups, WhatFallsOutsideOfARoomStaysThere) {
   const TSVector corridor{5, 0, -10.5_fp};
   const uint64_t seed = RandomMgr::Get().Seed();

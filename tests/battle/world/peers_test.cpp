@@ -1,5 +1,5 @@
-// One battle on the devices of two players. Each has another hero of his own, one is slow to show what happens, and both
-// must compute the same.
+// One battle on the devices of two players. Each has another hero of his own, one is slow to show what happens, and
+// both must compute the same.
 #include <gmock/gmock.h>
 
 #include "battle/level/level_run.h"
