@@ -9,6 +9,7 @@
 
 static const char* const usage =
     "play [--content FOLDER] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
+    "  --content  the packed game (content)\n"
     "  --fast     as fast as the machine can; else in real time\n"
     "  --seed     of the battle's chance (17)\n"
     "  --threads  0: one thread, 1: the network on its own, 2: the battle on its own, too (2)\n"
@@ -28,13 +29,13 @@ int main(int count, char** arguments) try {
   RunOptions options{.content = "content"};
   for (int i = 1; i < count; ++i) {
     const std::string_view option = arguments[i];
-    if (option == "--help") return std::fputs(usage, stdout), 0;
+    if (option == "--help" || option == "-h") return std::fputs(usage, stdout), 0;
     if (option == "--fast") {
       options.fast = true;
       continue;
     }
-    const std::string_view value =
-        i + 1 < count ? arguments[++i] : throw Failure("unknown or incomplete: " + std::string(option));
+    if (i + 1 == count) throw Failure("unknown or incomplete: " + std::string(option));
+    const std::string_view value = arguments[++i];
     if (option == "--content") {
       options.content = value;
     } else if (option == "--seed") {
