@@ -22,7 +22,6 @@
 #include "core/framework/common_function.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
-#include "platform/text.h"
 #include "shell/app/layers.h"
 #include "shell/nodes/bridges.h"
 #include "view/entity_views.h"
@@ -135,6 +134,17 @@ void AIEntity::DropLocal() {
   mWorldMgr->BattleDrop(Position(), drops, row->iDropRadius, true, CMapMgr::IsBoss(IDType));
 }
 
+void AIEntity::LeaveAfterDeath() {
+  const Ref<AIEntity> self(this);
+  mTimerSys->AddDelayToTrrgger([self](FP) { self->DisposeFollowEntities(); }, 0.2_fp);
+  mTimerSys->AddDelayToTrrgger(
+      [self](FP) {
+        self->RemoveAllBuffs();
+        self->OnDeadAnimEnd();
+      },
+      1);
+}
+
 void AIEntity::OnDeadAnimEnd() {
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<AIEntity>(this)](FP) {
@@ -245,14 +255,7 @@ void MonsterEntity::DeadProper() {
   }
   GameMgr::DispatchEvent(EntityEvent::MonsterDead, 0, {Ref<BaseEntity>(this)});
   if (Player* const host = mWorldMgr->EntHost()) ++host->BattleData().KillMonsterCount;
-  const Ref<MonsterEntity> self(this);
-  mTimerSys->AddDelayToTrrgger([self](FP) { self->DisposeFollowEntities(); }, 0.2_fp);
-  mTimerSys->AddDelayToTrrgger(
-      [self](FP) {
-        self->RemoveAllBuffs();
-        self->OnDeadAnimEnd();
-      },
-      1);
+  LeaveAfterDeath();
 }
 
 // --- the boss's bar, and his rage

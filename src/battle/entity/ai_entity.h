@@ -36,7 +36,8 @@ class AIEntity : public Entity {
   void BindBody(int id, FP defaultRadius, int layer);
   bool TickAndMove();  // false when it does not live, or is not there yet; the caller holds it
   void DropLocal();
-  void LeaveAlive();  // without drops, and without a scene
+  void LeaveAfterDeath();  // bit by bit, while it still lies there
+  void LeaveAlive();       // without drops, and without a scene
 
  private:
   void OnMapCreate(const std::string& eventString, int nType, const EventArgs& args);

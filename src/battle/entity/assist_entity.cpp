@@ -58,14 +58,7 @@ void AssistEntity::OnDead() {
   DisposeAI();
   NeedDisposeLogic = true;
   if (playAnimWhenDead && DataEntity->DizzyCount < 1) AnimComp->ForceState("Dead");
-  const Ref<AssistEntity> self(this);
-  mTimerSys->AddDelayToTrrgger([self](FP) { self->DisposeFollowEntities(); }, 0.2_fp);
-  mTimerSys->AddDelayToTrrgger(
-      [self](FP) {
-        self->RemoveAllBuffs();
-        self->OnDeadAnimEnd();
-      },
-      1);
+  LeaveAfterDeath();
 }
 
 void AssistEntity::OnDisappear() { LeaveAlive(); }

@@ -29,11 +29,7 @@ struct MonstersTest : testing::Test {
   LevelRun run;
 
   MonstersTest() {
-    run.Step(2);
-    run.stick = {0, -1};
-    run.StepUntil([&] { return run.Map().CurRoomIndex == 1; });
-    run.Step(10);
-    run.stick = {};
+    run.EnterHall();
     for (const auto& dummy : Hall().GetCurRoomMonsters()) dummy->SetPosition({8, 0, -18});
   }
   CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }

@@ -120,6 +120,13 @@ map
     while (!test() && most-- > 0) Step();
     return test();
   }
+  void EnterHall() {  // where the monsters have come by then
+    Step(2);
+    stick = {0, -1};
+    StepUntil([&] { return Map().CurRoomIndex == 1; });
+    Step(10);
+    stick = {};
+  }
   static void Kill(Entity& entity) { entity.BeHit(nullptr, 999999, entity.Position(), 0, true, {}, false); }
 
   void Forget() {

@@ -42,13 +42,7 @@ Ref<Record> Read(const char* json) {
 
 struct SkillPartsTest : testing::Test {
   LevelRun run;
-  SkillPartsTest() {
-    run.Step(2);
-    run.stick = {0, -1};
-    run.StepUntil([&] { return run.Map().CurRoomIndex == 1; });
-    run.Step(10);
-    run.stick = {};
-  }
+  SkillPartsTest() { run.EnterHall(); }
   Player& Hero() { return run.Hero(); }
   MonsterEntity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
   static Ref<SkillAction> Action(const char* json) {

@@ -24,13 +24,7 @@ namespace {
 
 struct SkillsTest : testing::Test {
   LevelRun run;
-  SkillsTest() {
-    run.Step(2);
-    run.stick = {0, -1};
-    run.StepUntil([&] { return run.Map().CurRoomIndex == 1; });
-    run.Step(10);
-    run.stick = {};
-  }
+  SkillsTest() { run.EnterHall(); }
   Entity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
   Ref<EffectEntity> Area(EffectArgs args) {
     args.caller = &run.Hero();
