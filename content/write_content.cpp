@@ -1,6 +1,6 @@
-// Packs the sample game: write_content SOURCE TARGET. The rows of all files in config/ make up the config blob; those in
-// skillCfg/, ColliderCfg/ and AnimCfg/ become a file for each id, those in CollisionCfg/ a single one; the drawings in Map/
-// become map files; every other file is packed as it stands, below the path by which the client asks for it.
+// Packs the sample game: write_content SOURCE TARGET. The rows of all files in config/ make up the config blob; those
+// in skillCfg/, ColliderCfg/ and AnimCfg/ become a file for each id, those in CollisionCfg/ a single one; the drawings
+// in Map/ become map files; every other file is packed as it stands, below the path by which the client asks for it.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -78,12 +78,14 @@ static void PackColliders(const std::string& text, const fs::path& target) {
 }
 
 // The files number the clips by their places here.
+// clang-format off
 static constexpr std::string_view clips[] = {
     "Raw", "Idle", "Run", "Hitted", "Dizzy", "Dead", "AttackPrev", "FowardAttackPrev", "AttackEnd", "Skill", "FowardSkill",
     "SkillEnd", "Call", "Continuous", "JumpPrev", "JumpEnd", "Fell", "BackAttackPrev", "BackSkill", "Victory", "Defeat",
     "Prepare", "Cumulate", "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate", "Skill01", "Skill02", "Skill03",
     "Skill04", "Skill05"
 };
+// clang-format on
 
 static void PackClips(const std::string& text, const fs::path& target) {
   for (const Row& row : ReadRows(text)) {
@@ -106,9 +108,9 @@ static void PackClips(const std::string& text, const fs::path& target) {
 }
 
 static void PackCollisions(const std::string& text, const fs::path& target) {
-  const std::map<std::string, int> layers = {
-      {"Player", CLayerMgr::Player},         {"Monster", CLayerMgr::Monster}, {"Bullet", CLayerMgr::Bullet},
-      {"MapOutWall", CLayerMgr::MapOutWall}, {"Stone", CLayerMgr::Stone},     {"BulletResist", CLayerMgr::BulletResist}};
+  const std::map<std::string, int> layers = {{"Player", CLayerMgr::Player}, {"Monster", CLayerMgr::Monster},
+                                             {"Bullet", CLayerMgr::Bullet}, {"MapOutWall", CLayerMgr::MapOutWall},
+                                             {"Stone", CLayerMgr::Stone},   {"BulletResist", CLayerMgr::BulletResist}};
   CustomPhysicsConfig config;
   config.physics2DEnabled = false;  // else its matrix would count, which the file does not fill
   for (const Row& row : ReadRows(text)) config.IgnoreLayerCollision(layers.at(row[0].second), layers.at(row[1].second));

@@ -15,7 +15,6 @@
 #include "net/battle_module.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
-#include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
 #include "platform/text.h"

@@ -60,7 +60,8 @@ class Writer {
     for (const std::string& name : names) {
       const ConfigField* const column = sheet->Find(name);
       if (!column) throw Failure(Format("{0} has no column {1}", sheet->name, name));
-      if (std::ranges::count(columns, column) > 0) throw Failure(Format("{0} has the column {1} twice", sheet->name, name));
+      if (std::ranges::count(columns, column) > 0)
+        throw Failure(Format("{0} has the column {1} twice", sheet->name, name));
       columns.push_back(column);
     }
   }
@@ -86,9 +87,7 @@ std::string WriteConfigBlob(std::string_view text) {
     ++number;
     try {
       writer.Line(line);
-    } catch (const Failure& failure) {
-      throw Failure(Format("line {0}: {1}", number, failure.what()));
-    }
+    } catch (const Failure& failure) { throw Failure(Format("line {0}: {1}", number, failure.what())); }
   }
   return writer.blob;
 }

@@ -11,4 +11,4 @@
 #include <string>
 #include <string_view>
 
-std::string WriteConfigBlob(std::string_view text);      // a Failure names the line that is wrong
+std::string WriteConfigBlob(std::string_view text);  // a Failure names the line that is wrong

@@ -14,13 +14,13 @@ enum class ECommonText : int32_t;
 
 class DataTableMgr {
  public:
-  static DataTableMgr& Instance();           // loads on first use, from the download or else the built-in copy
-  void Init(bool outPath);                   // true: the downloaded file. Fails only when there is no built-in copy
-  void Publish(std::string blob);            // from bytes at hand
+  static DataTableMgr& Instance();  // loads on first use, from the download or else the built-in copy
+  void Init(bool outPath);          // true: the downloaded file. Fails only when there is no built-in copy
+  void Publish(std::string blob);   // from bytes at hand
 
   const TAllGameCfg* AllGameCfg() const { return blob ? &blob.load()->config : nullptr; }
   template <class T>
-  Row<T> Find(int key) const {               // the first row with that key
+  Row<T> Find(int key) const {  // the first row with that key
     const ConfigBlob* const loaded = blob;
     return loaded ? loaded->Find<T>(key) : nullptr;
   }
@@ -34,7 +34,8 @@ class DataTableMgr {
   Row<THero_Break> GetHeroBreakCfgByLevel(int heroID, int level) const;
   static std::optional<std::vector<int>> ConvertStringToIntArray(std::string_view arg, char split);
 
-#define RECORD(name) Sheet<T##name> GetAll##name() const { return AllGameCfg() ? AllGameCfg()->rept##name : Sheet<T##name>(); }
+#define RECORD(name) \
+  Sheet<T##name> GetAll##name() const { return AllGameCfg() ? AllGameCfg()->rept##name : Sheet<T##name>(); }
 #define INT(name)
 #define TEXT(name)
 #define END
@@ -56,7 +57,7 @@ class DataTableMgr {
   auto GetAllTaskInfos() const { return GetAllTaskInfo(); }
   auto GetAllAttrbutes() const { return GetAllAttribute(); }
 
-  std::string B_FILE_PATH, Path_DataTable_Local;         // of the downloaded copy and the built-in one
+  std::string B_FILE_PATH, Path_DataTable_Local;  // of the downloaded copy and the built-in one
 
  private:
   DataTableMgr();

@@ -6,6 +6,7 @@
 
 namespace {
 
+// clang-format off
 // The records are standard layout, so that a field can be found by its offset.
 #define RECORD(record)                                                       \
   static_assert(std::is_standard_layout_v<T##record>);                       \
@@ -30,6 +31,7 @@ constexpr auto sheets = std::to_array<ConfigSheet>({
 #define END
 #include "config/record_list.inc"
 });
+// clang-format on
 
 }  // namespace
 

@@ -9,11 +9,13 @@
 
 #include "config/row.h"
 
+// clang-format off
 #define RECORD(name) struct T##name {
 #define INT(name) int32_t name = 0;
 #define TEXT(name) std::string_view name;
 #define END };
 #include "config/record_list.inc"
+// clang-format on
 
 struct ConfigField {
   std::string_view name;
@@ -22,10 +24,10 @@ struct ConfigField {
 };
 
 struct ConfigSheet {
-  std::string_view name;                     // of the record, without its T
+  std::string_view name;  // of the record, without its T
   uint16_t size;
-  uint16_t key;                              // the offset of the number by which rows are looked up
-  std::span<const ConfigField> fields;       // field k has the tag k + 1
+  uint16_t key;                         // the offset of the number by which rows are looked up
+  std::span<const ConfigField> fields;  // field k has the tag k + 1
 
   const ConfigField* Find(std::string_view field) const;
 };
@@ -65,7 +67,9 @@ enum class ConfigSheetIndex {
 #define END
 #include "config/record_list.inc"
 };
-#define RECORD(name) template <> inline constexpr int sheetOf<T##name> = int(ConfigSheetIndex::name);
+#define RECORD(name) \
+  template <>        \
+  inline constexpr int sheetOf<T##name> = int(ConfigSheetIndex::name);
 #define INT(name)
 #define TEXT(name)
 #define END

@@ -13,7 +13,10 @@ class Row {
   Row(const T* row) : row(row) {}
 
   const T* Get() const { return row; }
-  const T* operator->() const { if (!row) ThrowMissing(typeid(const T*)); return row; }
+  const T* operator->() const {
+    if (!row) ThrowMissing(typeid(const T*));
+    return row;
+  }
   const T& operator*() const { return *operator->(); }
   explicit operator bool() const { return row; }
   bool operator==(const Row&) const = default;

@@ -18,7 +18,8 @@ const DataTableMgr& Data() { return DataTableMgr::Instance(); }
 // The entries of a cell like "2;30|3;40".
 std::vector<std::vector<int>> Entries(std::string_view cell) {
   std::vector<std::vector<int>> entries;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(cell, '|')) entries.push_back(CDTMgr::SpliteStrToInt(entry, ';'));
+  for (const std::string& entry : CDTMgr::SpliteStrToString(cell, '|'))
+    entries.push_back(CDTMgr::SpliteStrToInt(entry, ';'));
   return entries;
 }
 
@@ -83,7 +84,7 @@ const CurveGroup& CDT_Curve_Curve::GetCurve(int id) {
   CurveGroup group(std::to_string(id));
   for (const std::string& entry : CDTMgr::SpliteStrToString(row->sValues, '|')) {
     const auto parts = Split(entry, ';');
-    FP key[3];                               // time, value and slope
+    FP key[3];  // time, value and slope
     for (std::size_t i = 0; i < 3; ++i) {
       const auto number = i < parts.size() ? ParseFloat(parts[i]) : std::nullopt;
       if (!number) throw Failure(Format("the curve {0} has a key without three numbers: {1}", id, entry));
@@ -102,7 +103,7 @@ std::string CDT_Fx_Fx::GetFxPath(Row<TFx_fx> item) const {
 }
 void CDT_Fx_Fx::ResetFxPath(Row<TFx_fx> item, std::string fxPath) { replaced[item.Get()] = std::move(fxPath); }
 
-static std::atomic<CDT_Formula*> formulas;   // made on first use; a load before that has nothing to renew
+static std::atomic<CDT_Formula*> formulas;  // made on first use; a load before that has nothing to renew
 
 CDT_Formula& CDT_Formula::Instance() {
   static CDT_Formula& instance = *(formulas = new CDT_Formula);
@@ -131,7 +132,8 @@ Row<TFormula> CDT_Formula::GetItemByID(int id) const {
   return Data().Find<TFormula>(id);
 }
 const std::vector<Row<TFormula>>* CDT_Formula::GetFormulas(FormulaFactoryType type, int factoryLv) {
-  if (const auto found = m_formulaDetailsDic.find({type, factoryLv}); found != m_formulaDetailsDic.end()) return &found->second;
+  if (const auto found = m_formulaDetailsDic.find({type, factoryLv}); found != m_formulaDetailsDic.end())
+    return &found->second;
   const auto formulas = m_formulaDic.find(type);
   if (formulas == m_formulaDic.end()) {
     Diagnostic::Error("[CDT_Formula] 配方配置读取错误 类型对应的List未初始化 type:{0}",
@@ -142,7 +144,8 @@ const std::vector<Row<TFormula>>* CDT_Formula::GetFormulas(FormulaFactoryType ty
   for (const auto& formula : formulas->second) {
     for (const std::string& condition : CDTMgr::SpliteStrToString(formula->sMakeCondition, '|')) {
       const auto fields = Split(condition, ';');
-      if (fields.size() >= 2 && ParseInt(fields[0]) == int(type) && ParseInt(fields[1]) == factoryLv) offered.push_back(formula);
+      if (fields.size() >= 2 && ParseInt(fields[0]) == int(type) && ParseInt(fields[1]) == factoryLv)
+        offered.push_back(formula);
     }
   }
   return &offered;
@@ -179,7 +182,7 @@ static void AddChapter(std::vector<Stage_LevelData>& list, int stage, Sheet<T> r
     level.DropString = row.sOutPut;
     level.CatchTime = row.iCatchTime, level.MonsLv = row.iMonsLv;
   }
-  list.push_back(std::move(chapter));        // whole or not at all
+  list.push_back(std::move(chapter));  // whole or not at all
 }
 void CDT_Stage_Level_ChapterMgr::Reset() {
   list.assign(1, {});
@@ -206,7 +209,8 @@ const Stage_LevelData& CDT_Stage_Level_ChapterMgr::GetStageLevel(int stage) cons
   return list[std::size_t(stage)];
 }
 std::vector<std::string> CDT_Stage_Level_ChapterMgr::GetStageLevel_RoomIds(int stage, int level, int count) const {
-  if (level < 1 || level > GetStageLevel(stage).Count()) throw Failure(Format("no level {0} in chapter {1}", level, stage));
+  if (level < 1 || level > GetStageLevel(stage).Count())
+    throw Failure(Format("no level {0} in chapter {1}", level, stage));
   return GetStageLevel(stage).Level(level).GetRoomIds(count);
 }
 
@@ -286,7 +290,8 @@ int CDT_Weapon_Weapon::Rest(const TWeapon_weapon& row, int flags, bool withoutFo
 
 void CDT_Equip::Reset() {
   mEquipExps.clear(), mQualities.clear();
-  for (const auto& row : GetAllItems()) (row.iOverlying != 0 ? mEquipExps : mQualities[row.iQuality]).push_back(row.iID);
+  for (const auto& row : GetAllItems())
+    (row.iOverlying != 0 ? mEquipExps : mQualities[row.iQuality]).push_back(row.iID);
 }
 const std::vector<int>* CDT_Equip::GetQuality(int quality) const {
   const auto found = mQualities.find(quality);
@@ -469,7 +474,9 @@ static Sheet<T> AllOrError(Sheet<T> rows, const char* error) {
   return rows;
 }
 Sheet<TMuseum> CDT_Museum::GetAllMuseum() const { return AllOrError(GetAllItems(), "CDT_Museum GetAllMuseum Error "); }
-Sheet<TAchiType> CDT_AchiType::GetAllBy() const { return AllOrError(Data().GetAllAchiType(), "CDT_AchiType GetAllBy Error "); }
+Sheet<TAchiType> CDT_AchiType::GetAllBy() const {
+  return AllOrError(Data().GetAllAchiType(), "CDT_AchiType GetAllBy Error ");
+}
 Sheet<TCup> CDT_Cup::GetAllItems() const { return AllOrError(ConfigTable::GetAllItems(), error); }
 Sheet<THonorValue> CDT_HonorValue::GetAllItems() const { return AllOrError(ConfigTable::GetAllItems(), error); }
 
@@ -619,7 +626,7 @@ Row<TNpc2002Reward> CDT_Npc2002Reward::GetItemByID(int npcLv, int weaponID) cons
   return First([&](const auto& row) { return row.iNpcLev == npcLv && row.iWeaponId == weaponID; });
 }
 Row<TEvent_Body> CDT_Event_Body::GetCfgByLevelAndHeroID(int level, int heroID, int chapID) const {
-  int chapter = 0;                           // the nearest one that has rows
+  int chapter = 0;  // the nearest one that has rows
   for (const auto& row : GetAllItems()) {
     if (row.iChapter <= chapID) chapter = std::max(chapter, row.iChapter);
   }
@@ -670,7 +677,11 @@ CDTMgr& CDTMgr::Instance() {
 }
 
 void CDTMgr::Reset() {
-  struct Entry { int order; CDataTableBase* table; const char* name; };
+  struct Entry {
+    int order;
+    CDataTableBase* table;
+    const char* name;
+  };
   std::vector<Entry> tables = {
 #define TABLE(field, type, order) {order, &static_cast<CDataTableBase&>(field), #type},
 #include "config/table_list.inc"
@@ -679,9 +690,7 @@ void CDTMgr::Reset() {
   for (const Entry& entry : tables) {
     try {
       if (entry.order > 0) entry.table->Reset();
-    } catch (const std::exception& error) {
-      Diagnostic::Error("{0} Reset: {1}", entry.name, error.what());
-    }
+    } catch (const std::exception& error) { Diagnostic::Error("{0} Reset: {1}", entry.name, error.what()); }
   }
   if (CDT_Formula* const made = formulas) made->Reset();
 }

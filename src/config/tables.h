@@ -66,8 +66,10 @@ class ConfigTable : public CDataTableBase {
 };
 
 // Tables that only look up.
-#define LOOKUP(table, record, error) \
-  struct table : ConfigTable<record> { table() : ConfigTable(error) {} };
+#define LOOKUP(table, record, error)   \
+  struct table : ConfigTable<record> { \
+    table() : ConfigTable(error) {}    \
+  };
 LOOKUP(CDT_Advertising, TAdvertising_table, "CDT_Advertising GetItemByID Error ")
 LOOKUP(CDT_Box_SilverBox, TBox_SilverBox, "TBox_SilverBox GetItemByID Error ")
 LOOKUP(CDT_Box_SilverNormalBox, TBox_SilverNormalBox, "CDT_Box_SilverNormalBox GetItemByID Error ")
@@ -117,7 +119,7 @@ LOOKUP(CDT_SystemLock, TSystemLock, "CDT_SystemLock GetItemByID Error ")
 struct CDT_Config_Config : ConfigTable<TConfig_config> {
   CDT_Config_Config() : ConfigTable("CDT_Config_Config GetItemByID Error ") {}
   template <class T>
-  T GetValue(int id) const;                  // int or float; 0 without a row, a Failure for a value that is no number
+  T GetValue(int id) const;  // int or float; 0 without a row, a Failure for a value that is no number
   static int GetDemonMin();
   static int GetDemonPerHit();
   static float GetEquipDropMaxRate();
@@ -127,7 +129,7 @@ struct CDT_Config_Config : ConfigTable<TConfig_config> {
 
 struct CDT_Attibute : ConfigTable<TAttribute> {
   CDT_Attibute() : ConfigTable("CDT_Attibute GetItemByID Error  iID  = ") {}
-  int GetAttrIDByName(std::string_view name) const;      // 0 for an unknown one
+  int GetAttrIDByName(std::string_view name) const;  // 0 for an unknown one
   std::string GetAttrNameByID(int id) const;
 };
 
@@ -135,7 +137,7 @@ struct CDT_Attibute : ConfigTable<TAttribute> {
 
 struct CDT_Curve_Curve : ConfigTable<TCurve_curve> {
   CDT_Curve_Curve() : ConfigTable("CDT_Curve_Curve GetItemByID Error ") {}
-  const CurveGroup& GetCurve(int id);        // any thread; built once for the life of the process
+  const CurveGroup& GetCurve(int id);  // any thread; built once for the life of the process
   const CurveGroup& GetSin() { return GetCurve(200002); }
 
  private:
@@ -147,7 +149,7 @@ struct CDT_Fx_Fx : ConfigTable<TFx_fx> {
   CDT_Fx_Fx() : ConfigTable("CDT_Fx_Fx GetItemByID Error ") {}
   std::string GetFxPath(int fxId) const { return GetFxPath(GetItemByID(fxId)); }
   std::string GetFxPath(Row<TFx_fx> item) const;
-  void ResetFxPath(Row<TFx_fx> item, std::string fxPath);   // until the next load
+  void ResetFxPath(Row<TFx_fx> item, std::string fxPath);  // until the next load
 
  private:
   std::map<const TFx_fx*, std::string> replaced;
@@ -157,7 +159,7 @@ struct CDT_Fx_Fx : ConfigTable<TFx_fx> {
 
 struct CDT_Stage_Level_Chapte1r : ConfigTable<TStage_Level_chapter1> {
   CDT_Stage_Level_Chapte1r() : ConfigTable("TStage_Level_chapter1 GetItemByID Error ") {}
-  int Max_Level = 0;                         // levels of a run
+  int Max_Level = 0;  // levels of a run
   void Reset() override;
 };
 
@@ -165,14 +167,16 @@ struct Stage_LevelDataOne {
   std::vector<std::string> Attriutes, MapAttriutes;
   int64_t StandardDefence = 100;
   std::vector<std::string> RoomIds, RoomIds1;
-  int GoldAdd = 10, GoldAddFirst = 10, ExpAdd = 0, ExpAddFirst = 10;   // what a level that does not exist answers
+  int GoldAdd = 10, GoldAddFirst = 10, ExpAdd = 0, ExpAddFirst = 10;  // what a level that does not exist answers
   std::string DropString;
   int CatchTime = 0, MonsLv = 0;
-  const std::vector<std::string>& GetRoomIds(int count) const { return count == 0 && !RoomIds1.empty() ? RoomIds1 : RoomIds; }
+  const std::vector<std::string>& GetRoomIds(int count) const {
+    return count == 0 && !RoomIds1.empty() ? RoomIds1 : RoomIds;
+  }
 };
 struct Stage_LevelData {
   int Stage = 0;
-  std::vector<Stage_LevelDataOne> mList;     // level 1 first
+  std::vector<Stage_LevelDataOne> mList;  // level 1 first
   int Count() const { return int(mList.size()); }
   const Stage_LevelDataOne& Level(int level) const;
 };
@@ -181,23 +185,31 @@ class CDT_Stage_Level_ChapterMgr : public CDataTableBase {
  public:
   void Reset() override;
   Row<TStage_Level_chapter1> GetItemByID(int nID) const;
-  const Stage_LevelData& GetStageLevel(int stage) const;             // a Failure for a chapter that does not exist
+  const Stage_LevelData& GetStageLevel(int stage) const;  // a Failure for a chapter that does not exist
   int GetStageLevel_MaxLevel(int stage) const { return GetStageLevel(stage).Count(); }
-  const auto& GetStageLevel_Attributes(int stage, int level) const { return GetStageLevel(stage).Level(level).Attriutes; }
-  const auto& GetStageLevel_MapAttributes(int stage, int level) const { return GetStageLevel(stage).Level(level).MapAttriutes; }
-  int64_t GetStageLevel_Defence(int stage, int level) const { return GetStageLevel(stage).Level(level).StandardDefence; }
+  const auto& GetStageLevel_Attributes(int stage, int level) const {
+    return GetStageLevel(stage).Level(level).Attriutes;
+  }
+  const auto& GetStageLevel_MapAttributes(int stage, int level) const {
+    return GetStageLevel(stage).Level(level).MapAttriutes;
+  }
+  int64_t GetStageLevel_Defence(int stage, int level) const {
+    return GetStageLevel(stage).Level(level).StandardDefence;
+  }
   int GetStageLevel_GoldAdd(int stage, int level) const { return GetStageLevel(stage).Level(level).GoldAdd; }
   int GetStageLevel_GoldAddFirst(int stage, int level) const { return GetStageLevel(stage).Level(level).GoldAddFirst; }
   int GetStageLevel_ExpAdd(int stage, int level) const { return GetStageLevel(stage).Level(level).ExpAdd; }
   int GetStageLevel_ExpFirst(int stage, int level) const { return GetStageLevel(stage).Level(level).ExpAddFirst; }
-  std::string GetStageLevel_DropString(int stage, int level) const { return GetStageLevel(stage).Level(level).DropString; }
+  std::string GetStageLevel_DropString(int stage, int level) const {
+    return GetStageLevel(stage).Level(level).DropString;
+  }
   std::string GetDropString(int stage, int level) const { return GetStageLevel_DropString(stage, level); }
   int GetStageLevel_CatchTime(int stage, int level) const { return GetStageLevel(stage).Level(level).CatchTime; }
   int GetStageLevel_MonsLv(int stage, int level) const { return GetStageLevel(stage).Level(level).MonsLv; }
   std::vector<std::string> GetStageLevel_RoomIds(int stage, int level, int count) const;
 
  private:
-  std::vector<Stage_LevelData> list;         // index 0 is an empty chapter
+  std::vector<Stage_LevelData> list;  // index 0 is an empty chapter
 };
 
 struct CDT_Stage_Level_StageChapter : ConfigTable<TStage_Level_stagechapter> {
@@ -206,7 +218,7 @@ struct CDT_Stage_Level_StageChapter : ConfigTable<TStage_Level_stagechapter> {
   int GetMaxChapter() const { return maxChapter; }
   int GetMaxChapter_Hero() const { return maxChapter; }
   int GetStageMaxLevel(int chapter) const;
-  int GetAllStageMaxLevel(int chapterId);    // of the chapters up to this one; the first answer is kept
+  int GetAllStageMaxLevel(int chapterId);  // of the chapters up to this one; the first answer is kept
   bool IsMaxLevel(int chapterId, int roomid) const { return roomid >= GetStageMaxLevel(chapterId); }
   Row<TStage_Level_stagechapter> GetBeanByChapter(int chapter) const { return GetItemByID(chapter + 100); }
   int GetTiledID(int chapter) const { return GetBeanByChapter(chapter)->iTiledID; }
@@ -223,7 +235,7 @@ struct CDT_Stage_Level_StageChapter : ConfigTable<TStage_Level_stagechapter> {
 
 struct CDT_Stage_Monster : ConfigTable<TStage_Monster> {
   CDT_Stage_Monster() : ConfigTable("CDT_Stage_Monster GetItemByID Error ") {}
-  int GetMonsterIdByPitId(int PitId, int themeID) const;   // draws; 0 for no monster
+  int GetMonsterIdByPitId(int PitId, int themeID) const;  // draws; 0 for no monster
 };
 
 struct ActivityData {
@@ -235,7 +247,7 @@ class CDT_Stage_Multi_Mode_Level : public CDataTableBase {
  public:
   Row<TStage_Multi_Mode_Level> GetItemByID(std::string_view id) const;
   Sheet<TStage_Multi_Mode_Level> GetAllItems() const { return DataTableMgr::Instance().GetAllStage_Multi_Mode_Level(); }
-  int GetMaxLayer(int activityid);           // counted once; 0 for an unknown mode
+  int GetMaxLayer(int activityid);  // counted once; 0 for an unknown mode
 
  private:
   std::map<int, ActivityData> mList;
@@ -243,7 +255,9 @@ class CDT_Stage_Multi_Mode_Level : public CDataTableBase {
 
 class CDT_Mode_Intensify_Power : public CDataTableBase {
  public:
-  Row<TCharacter_Strengthen> GetItemIntensify(int id) const { return DataTableMgr::Instance().Find<TCharacter_Strengthen>(id); }
+  Row<TCharacter_Strengthen> GetItemIntensify(int id) const {
+    return DataTableMgr::Instance().Find<TCharacter_Strengthen>(id);
+  }
 };
 
 struct CDT_Multi_Mode_DropSkill : ConfigTable<TMulti_Mode_DropSkill> {
@@ -289,7 +303,7 @@ struct CDT_Weapon_Remote : WeaponTable<TWeapon_Remote> {
 struct CDT_Equip : ConfigTable<TEquip> {
   CDT_Equip() : ConfigTable("CDT_Equip GetItemByID Error ") {}
   void Reset() override;
-  const std::vector<int>* GetQuality(int quality) const; // none when no row has it
+  const std::vector<int>* GetQuality(int quality) const;  // none when no row has it
 
  private:
   std::map<int, std::vector<int>> mQualities;
@@ -309,11 +323,11 @@ struct CDT_EquipAtlasAttribute : ConfigTable<TEquipAtlasAttribute> {
 
 struct CDT_Character_Char : ConfigTable<TCharacter_Char> {
   CDT_Character_Char() : ConfigTable("CDT_Character_Char GetItemByID Error ") {}
-  static inline std::atomic<int> RemovedRoleID = 0;      // the first hero that the player did not choose
+  static inline std::atomic<int> RemovedRoleID = 0;  // the first hero that the player did not choose
   auto GetAllHeros() const {
     return All([](const auto& row) { return row.iTypeID == 1 && row.iID != RemovedRoleID; });
   }
-  std::map<int, int> GetAllStrengthen(int roleID) const; // by level
+  std::map<int, int> GetAllStrengthen(int roleID) const;  // by level
   int GetStrengthenID(int nRoleID, int level) const;
 };
 struct CDT_Character_Baby : CDataTableBase {
@@ -355,7 +369,7 @@ struct CDT_Skill_Monster : ConfigTable<TSkill_monster> {
 struct CDT_Skill_Slotin : ConfigTable<TSkill_slotin> {
   CDT_Skill_Slotin() : ConfigTable("CDT_Skill_Slotin GetItemByID Error ") {}
   std::vector<int> GetSkillsByStage(int stage) const;
-  bool is_have_same_skill(const std::vector<int>& list, int skillid) const;   // the same to the eye
+  bool is_have_same_skill(const std::vector<int>& list, int skillid) const;  // the same to the eye
   static bool IsWeaponSkillID(int id) { return (id >= 1000031 && id <= 1000033) || id == 1000036; }
 };
 
@@ -365,14 +379,16 @@ struct CDT_SaleItem : CDataTableBase {
   Row<TSaleItem> GetDataById(int id) const { return DataTableMgr::Instance().Find<TSaleItem>(id); }
   Sheet<TSaleItem> GetAllData() const { return DataTableMgr::Instance().GetAllSaleItem(); }
 };
-struct CDT_PktItem : ConfigTable<TPktItem> {             // the key is the packet, which has several rows
+struct CDT_PktItem : ConfigTable<TPktItem> {  // the key is the packet, which has several rows
   CDT_PktItem() : ConfigTable("CDT_PktItem GetItemByID Error ") {}
   std::vector<Row<TPktItem>> GetAllItemsByID(int id) const;
 };
 
 class CDT_Box_ChapterBox : public ConfigTable<TBox_ChapterBox> {
  public:
-  struct ChapterReward { int type, itemID, count; };
+  struct ChapterReward {
+    int type, itemID, count;
+  };
   CDT_Box_ChapterBox() : ConfigTable("CDT_Box_ChapterBox GetItemByID Error ") {}
   void Reset() override;
   void InitMaxID();
@@ -380,18 +396,27 @@ class CDT_Box_ChapterBox : public ConfigTable<TBox_ChapterBox> {
   std::vector<ChapterReward> GetRewards(int id) const;
   std::vector<Row<TBox_ChapterBox>> GetCurrentList() const;
   Row<TBox_ChapterBox> GetNext(int id) const { return GetItemByID(id + 1); }
-  int GetNextLevel(int id) const { const auto row = GetItemByID(id); return row ? row->iChapter : INT_MAX; }
-  int GetNextStage(int id) const { const auto row = GetNext(id); return row ? row->iChapter % 100 : 0; }
-  int GetNextLayer(int id) const { const auto row = GetNext(id); return row ? row->iLayer : 0; }
+  int GetNextLevel(int id) const {
+    const auto row = GetItemByID(id);
+    return row ? row->iChapter : INT_MAX;
+  }
+  int GetNextStage(int id) const {
+    const auto row = GetNext(id);
+    return row ? row->iChapter % 100 : 0;
+  }
+  int GetNextLayer(int id) const {
+    const auto row = GetNext(id);
+    return row ? row->iLayer : 0;
+  }
 
  private:
-  int mMaxID = 0;                            // boxes are numbered from 1 without gaps
+  int mMaxID = 0;  // boxes are numbered from 1 without gaps
 };
 
 // One change of an attribute, written as "Attack + 10" or "CritRate% - 12.5".
 struct GoodData {
-  std::string goodType;                      // with its percent sign
-  int64_t value = 0;                         // of a percentage in hundredths of a percent
+  std::string goodType;  // with its percent sign
+  int64_t value = 0;     // of a percentage in hundredths of a percent
   bool percent = false;
   std::string GetSymbolString() const { return value < 0 ? "-" : "+"; }
   std::string ToString() const { return Format("GoodData:{0} {1}", goodType, value); }
@@ -424,7 +449,9 @@ struct CDT_Goods_Water : CDataTableBase {
 
 struct CDT_Farm : ConfigTable<TFarm> {
   CDT_Farm() : ConfigTable("CDT_Farm GetItemByID Error ") {}
-  void Reset() override { if (!GetAllItems().Absent()) MaxFarmCount = int(GetAllItems().size()); }
+  void Reset() override {
+    if (!GetAllItems().Absent()) MaxFarmCount = int(GetAllItems().size());
+  }
   int MaxFarmCount = 18;
 };
 struct CDT_FarmItem : ConfigTable<TFarmItem> {
@@ -439,7 +466,9 @@ struct CDT_PastureItem : ConfigTable<TPastureItem> {
 };
 struct CDT_Warehouse : ConfigTable<TWarehouse> {
   CDT_Warehouse() : ConfigTable("CDT_Warehouse GetItemByID Error ") {}
-  void Reset() override { if (!GetAllItems().Absent()) MaxLevel = int(GetAllItems().size()); }
+  void Reset() override {
+    if (!GetAllItems().Absent()) MaxLevel = int(GetAllItems().size());
+  }
   int MaxLevel = 3;
 };
 struct CDT_Workshop : ConfigTable<TWorkshop> {
@@ -457,7 +486,7 @@ class CDT_Formula {
   static CDT_Formula& Instance();
   void Reset();
   Row<TFormula> GetItemByID(int id) const;
-  const std::vector<Row<TFormula>>* GetFormulas(FormulaFactoryType type, int factoryLv);   // none for an unknown kind
+  const std::vector<Row<TFormula>>* GetFormulas(FormulaFactoryType type, int factoryLv);  // none for an unknown kind
 
  private:
   CDT_Formula() { Reset(); }
@@ -490,7 +519,7 @@ using FundAwards = std::map<int, std::vector<Ref<TItemInfo>>>;
 class CDT_GrowFund : public CDataTableBase {
  public:
   void Reset() override;
-  FundAwards fundAwardsDic, freeAwardsDic;   // by level; by tab
+  FundAwards fundAwardsDic, freeAwardsDic;  // by level; by tab
   std::map<int, int> Tab_MinLevel;
   Sheet<TActivity_GrowFund> GetAllItems() const { return DataTableMgr::Instance().GetAll_GrowFund(); }
   Row<TActivity_GrowFund> GetItemByID(int id) const { return DataTableMgr::Instance().Find<TActivity_GrowFund>(id); }
@@ -504,7 +533,7 @@ class CDT_GrowFund : public CDataTableBase {
 class CDT_DailyFund : public CDataTableBase {
  public:
   void Reset() override;
-  FundAwards fundAwardsDic;                  // by day
+  FundAwards fundAwardsDic;  // by day
   Sheet<TActivity_DailyFund> GetAllItems() const { return DataTableMgr::Instance().GetAllDailyFund(); }
   Row<TActivity_DailyFund> GetItemByID(int id) const { return DataTableMgr::Instance().Find<TActivity_DailyFund>(id); }
   Row<TActivity_DailyFund> GetItemByDay(int day) const;
@@ -522,11 +551,17 @@ class CDT_RoomRelation : public ConfigTable<TRoomRelation> {
  public:
   CDT_RoomRelation() : ConfigTable("CDT_Relation GetItemByID Error ") {}
   Row<TRoomRelation> GetItemByRoomName(std::string_view sName) const;
-  auto GetMapRooms(int mapID) const { return All([&](const auto& row) { return row.iMapID == mapID; }); }
+  auto GetMapRooms(int mapID) const {
+    return All([&](const auto& row) { return row.iMapID == mapID; });
+  }
 };
 
-struct WeightData { int EventID, Weight; };
-struct WeightDataWithHeroID : WeightData { int HeroID; };
+struct WeightData {
+  int EventID, Weight;
+};
+struct WeightDataWithHeroID : WeightData {
+  int HeroID;
+};
 
 class CDT_Event_Custom_Angel : public ConfigTable<TEvent_Custom_Angel> {
  public:
@@ -554,8 +589,13 @@ struct CDT_Event_Custom_Turn : ConfigTable<TEvent_Custom_Turn> {
   CDT_Event_Custom_Turn() : ConfigTable("CDT_Event_Custom_Turn GetItemByID Error ") {}
   Row<TEvent_Custom_Turn> FindItemByMapEntityID(int mapEntityID) const;
 };
-enum class NPCEventID {                      // one for each kind of room object, 10721 to 10726
-  eType10721 = 2001, eType10722, eType10723, eType10724, eType10725, eType10726
+enum class NPCEventID {  // one for each kind of room object, 10721 to 10726
+  eType10721 = 2001,
+  eType10722,
+  eType10723,
+  eType10724,
+  eType10725,
+  eType10726
 };
 struct CDT_Event_Custom : ConfigTable<TEvent_Custom> {
   CDT_Event_Custom() : ConfigTable("CDT_Event_Custom GetItemByID Error ") {}
@@ -578,7 +618,7 @@ class CDT_BossDialog : public ConfigTable<TBossDialog> {
  public:
   CDT_BossDialog() : ConfigTable("CDT_BossDialog GetItemByID Error ") {}
   void Reset() override;
-  const std::vector<Row<TBossDialog>>* GetDialogListByRoomID(int roomID) const;   // none for a room without lines
+  const std::vector<Row<TBossDialog>>* GetDialogListByRoomID(int roomID) const;  // none for a room without lines
   int GetItemCount() const { return int(GetAllItems().size()); }
 
  private:
@@ -590,7 +630,7 @@ struct CDT_DialogLihui : ConfigTable<TDialogLihui> {
     return First([&](const auto& row) { return row.iHeroID == heroID && row.iPicIndex == index; });
   }
 };
-enum class NPCAIType { None, Patrol, Yell };             // the values of an NPC's iAIType
+enum class NPCAIType { None, Patrol, Yell };  // the values of an NPC's iAIType
 class CDT_NPCLevel : public ConfigTable<TNPCLevel> {
  public:
   CDT_NPCLevel() : ConfigTable("CDT_NPCLevel GetItemByID Error ") {}
@@ -605,14 +645,18 @@ struct CDT_NPC2005 : CDataTableBase {
   Row<TNPC2005> GetDataByLevel(int level) const { return DataTableMgr::Instance().Find<TNPC2005>(level); }
   Sheet<TNPC2005> GetAllData() const { return DataTableMgr::Instance().GetAllNPC2005(); }
 };
-struct CDT_TaskInfo : ConfigTable<TTaskInfo> {           // several rows may share a task
+struct CDT_TaskInfo : ConfigTable<TTaskInfo> {  // several rows may share a task
   CDT_TaskInfo() : ConfigTable("CDT_TaskInfo GetItemByID Error ") {}
-  auto GetItemsByID(int taskID) const { return All([&](const auto& row) { return row.iTaskId == taskID; }); }
+  auto GetItemsByID(int taskID) const {
+    return All([&](const auto& row) { return row.iTaskId == taskID; });
+  }
 };
 struct CDT_TaskDesire : ConfigTable<TTaskDesire> {
   CDT_TaskDesire() : ConfigTable("CDT_TaskDesire GetItemByID Error ") {}
   Row<TTaskDesire> GetDesire(int desireId) const { return DataTableMgr::Instance().Find<TTaskDesire>(desireId); }
-  auto GetDesireListByTaskID(int taskID) const { return All([&](const auto& row) { return row.iID == taskID; }); }
+  auto GetDesireListByTaskID(int taskID) const {
+    return All([&](const auto& row) { return row.iID == taskID; });
+  }
 };
 struct CDT_Animal_Task : ConfigTable<TAnimalTask> {
   CDT_Animal_Task() : ConfigTable("CDT_Animal_Task GetItemByID Error ") {}
@@ -623,14 +667,16 @@ struct CDT_Animal_Task : ConfigTable<TAnimalTask> {
 class CDTMgr {
  public:
   static CDTMgr& Instance();
-  void Reset();                              // after each load. A table that fails is logged, the others go on
+  void Reset();  // after each load. A table that fails is logged, the others go on
 
 #define TABLE(field, type, order) type field;
 #include "config/table_list.inc"
 
   // Cells with several values. An empty text has none; empty pieces count.
   static std::vector<std::string> SpliteStrToString(std::string_view str, char splitChar);
-  static std::vector<std::string> SpliteSkillDataToString(std::string_view str, char splitChar) { return SpliteStrToString(str, splitChar); }
+  static std::vector<std::string> SpliteSkillDataToString(std::string_view str, char splitChar) {
+    return SpliteStrToString(str, splitChar);
+  }
   static std::vector<int> SpliteStrToInt(std::string_view str, char splitChar);   // a Failure for what is no number
   static std::vector<FP> SpliteStrToFloat(std::string_view str, char splitChar);  // an empty piece is 0
 

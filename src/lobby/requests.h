@@ -12,8 +12,8 @@
 class Node;
 enum class ItemTipType;
 
-struct Requests {                          // any thread: a crash is told from where it happens
-  static void Make(std::string what);      // "Farm_Module.SendReqQueryFarmInfo"
+struct Requests {                      // any thread: a crash is told from where it happens
+  static void Make(std::string what);  // "Farm_Module.SendReqQueryFarmInfo"
   static std::vector<std::string> Take();
 };
 

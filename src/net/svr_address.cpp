@@ -6,7 +6,6 @@
 #include "core/config/frame_application.h"
 #include "core/config/frame_game_config.h"
 #include "core/files/file_util.h"
-#include "core/log/diagnostic.h"
 #include "core/time/time_util.h"
 
 // --- the environment

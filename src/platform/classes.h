@@ -12,28 +12,40 @@
 // What does not depend on the base class.
 class ClassTable {
  public:
-  using Maker = Object* (*)();           // a plain pointer: a thousand std::functions take minutes to compile
-  void Add(int first, int last, Maker make);   // fails when one of the ids is taken
-  Maker Find(int id) const;              // null for an unknown id
+  using Maker = Object* (*)();                // a plain pointer: a thousand std::functions take minutes to compile
+  void Add(int first, int last, Maker make);  // fails when one of the ids is taken
+  Maker Find(int id) const;                   // null for an unknown id
 
  private:
-  struct Row { int first, last; Maker make; };
-  std::vector<Row> rows;                 // by id
+  struct Row {
+    int first, last;
+    Maker make;
+  };
+  std::vector<Row> rows;  // by id
 };
 
 template <class Base>
 class Classes {
  public:
-  template <class T> void Add(int id) { Add<T>(id, id); }
-  template <class T> void Add(int first, int last) { table.Add(first, last, Construct<T>); }
+  template <class T>
+  void Add(int id) {
+    Add<T>(id, id);
+  }
+  template <class T>
+  void Add(int first, int last) {
+    table.Add(first, last, Construct<T>);
+  }
 
   bool Has(int id) const { return table.Find(id); }
-  Ref<Base> Make(int id) const {         // none for an unknown id
+  Ref<Base> Make(int id) const {  // none for an unknown id
     const ClassTable::Maker construct = table.Find(id);
     return construct ? Adopt(static_cast<Base*>(construct())) : nullptr;
   }
 
  private:
-  template <class T> static Object* Construct() { return static_cast<Base*>(new T); }
+  template <class T>
+  static Object* Construct() {
+    return static_cast<Base*>(new T);
+  }
   ClassTable table;
 };

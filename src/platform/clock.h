@@ -1,4 +1,5 @@
-// The one source of time. The host may put a clock of its own in its place, which then moves only when the host says so.
+// The one source of time. The host may put a clock of its own in its place, which then moves only when the host says
+// so.
 #pragma once
 
 #include <cstdint>
@@ -6,12 +7,12 @@
 class Clock {
  public:
   virtual ~Clock() = default;
-  virtual int64_t Monotonic() const;         // nanoseconds since some moment: for pacing and measuring
-  virtual int64_t UtcTicks() const;          // 100 ns since year 1: for dates only
-  virtual int64_t LocalOffset(int64_t utcTicks) const;   // what the local time is ahead of UTC, in ticks
+  virtual int64_t Monotonic() const;                    // nanoseconds since some moment: for pacing and measuring
+  virtual int64_t UtcTicks() const;                     // 100 ns since year 1: for dates only
+  virtual int64_t LocalOffset(int64_t utcTicks) const;  // what the local time is ahead of UTC, in ticks
 
   static const Clock& Get();
-  static void Set(const Clock* clock);       // none: the machine's own again
+  static void Set(const Clock* clock);  // none: the machine's own again
 };
 
 // Moves by hand. Its wall clock follows.
@@ -20,7 +21,7 @@ class ManualClock : public Clock {
   explicit ManualClock(int64_t utcStart);
   ~ManualClock() override;
   void Advance(int64_t nanoseconds);
-  void SetWallClock(int64_t utcTicks);       // as a user may
+  void SetWallClock(int64_t utcTicks);  // as a user may
   int64_t Monotonic() const override;
   int64_t UtcTicks() const override;
   int64_t LocalOffset(int64_t) const override { return 0; }

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int64_t ticksPerDay = 86'400 * DateTime::ticksPerSecond;
-constexpr int firstDay = -719'162;           // of year 1, from 1970
+constexpr int firstDay = -719'162;  // of year 1, from 1970
 
 }  // namespace
 

@@ -12,9 +12,7 @@ void (*onFailure)(const char*, const char*) = Print;
 void ReportFailure(const char* boundary) noexcept {
   try {
     throw;
-  } catch (const std::exception& failure) {
-    onFailure(boundary, failure.what());
-  } catch (...) {
+  } catch (const std::exception& failure) { onFailure(boundary, failure.what()); } catch (...) {
     onFailure(boundary, "unknown failure");
   }
 }

@@ -6,15 +6,15 @@
 
 namespace {
 
-constexpr FP nothing = FP::FromRaw(1 << 12);               // a millionth: rounding alone makes as much
-constexpr int64_t halfPi = 3622009729038561421;            // radians with 61 fractional bits
+constexpr FP nothing = FP::FromRaw(1 << 12);     // a millionth: rounding alone makes as much
+constexpr int64_t halfPi = 3622009729038561421;  // radians with 61 fractional bits
 
 // The whole square root. The processor's estimate only saves steps: whole numbers decide.
 uint64_t Root(UInt128 square) {
-  if (square >> 126) return INT64_MAX;                     // longer than any number
+  if (square >> 126) return INT64_MAX;  // longer than any number
   const double size = double(int64_t(square >> 63)) * 0x1p63 + double(int64_t(square & INT64_MAX));
   uint64_t root = uint64_t(std::sqrt(size));
-  if (root >> 50) {                                        // more digits than the estimate has
+  if (root >> 50) {  // more digits than the estimate has
     root += int64_t(double(Int128(square - UInt128(root) * root)) / (2 * double(root)));
   }
   while (UInt128(root) * root > square) --root;
@@ -86,7 +86,7 @@ int64_t AngleOf(FP y, FP x) {
   if (height == 0 && width == 0) return 0;
   const bool steep = height > width;
   if (steep) std::swap(height, width);
-  const int spare = std::countl_zero(width) - 5;           // as many digits as the division can bear
+  const int spare = std::countl_zero(width) - 5;  // as many digits as the division can bear
   height = spare < 0 ? height >> -spare : height << spare;
   width = spare < 0 ? width >> -spare : width << spare;
   int64_t angle = ArcTangent(height, width);
@@ -101,9 +101,7 @@ FP DegreesOf(FP y, FP x) {
 
 }  // namespace
 
-FP FP::FromFloat(float value) {
-  return std::abs(value) < 0x1p31f ? FromRaw(int64_t(double(value) * 0x1p32)) : FP();
-}
+FP FP::FromFloat(float value) { return std::abs(value) < 0x1p31f ? FromRaw(int64_t(double(value) * 0x1p32)) : FP(); }
 
 float FP::ToFloat() const { return float(raw) * 0x1p-32f; }
 
@@ -167,7 +165,7 @@ TSVector Rotation::EulerAngles() const {
   const FP ground = TSVector2{forward.x, forward.z}.Length();
   const auto circle = [](FP degrees) { return (degrees + 360) % 360; };
   const FP pitch = circle(-DegreesOf(forward.y, ground));
-  if (ground <= nothing) return {pitch, circle(-DegreesOf(right.z, right.x)), 0};   // straight up or down
+  if (ground <= nothing) return {pitch, circle(-DegreesOf(right.z, right.x)), 0};  // straight up or down
   return {pitch, circle(DegreesOf(forward.x, forward.z)), circle(DegreesOf(right.y, up.y))};
 }
 

@@ -18,12 +18,14 @@ class Handler {
   Handler(T* owner, R (Base::*method)(Args...))
       : owner(Weak<Base>(Weak<T>(owner))), method(std::bit_cast<Method>(method)), call(CallMethod<Base, R>) {}
 
-  void operator()(Args... args) const { if (void* object = owner.Get()) call(object, method, args...); }
+  void operator()(Args... args) const {
+    if (void* object = owner.Get()) call(object, method, args...);
+  }
   explicit operator bool() const { return bool(owner); }
   bool operator==(const Handler&) const = default;
 
  private:
-  using Method = std::array<void*, 2>;   // as large as every pointer to a member function
+  using Method = std::array<void*, 2>;  // as large as every pointer to a member function
   template <class Base, class R>
   static void CallMethod(void* object, Method method, Args... args) {
     (static_cast<Base*>(object)->*std::bit_cast<R (Base::*)(Args...)>(method))(args...);
@@ -40,30 +42,18 @@ template <class... Args>
 class HandlerList {
  public:
   void Add(Handler<Args...> handler) { Changeable().push_back(handler); }
-  bool Remove(const Handler<Args...>& handler) {   // the last of several; answers whether there was one
+  bool Remove(const Handler<Args...>& handler) {  // the last of several; answers whether there was one
     List& list = Changeable();
     const auto last = std::find(list.rbegin(), list.rend(), handler);
     if (last == list.rend()) return false;
     list.erase(std::next(last).base());
     return true;
   }
-  bool Empty() const { return !handlers || std::none_of(handlers->begin(), handlers->end(), [](const auto& handler) { return bool(handler); }); }
-  void Clear() { handlers = nullptr; }
-
-  template <class Function>
-  [[nodiscard]] Ref<Object> Listen(Function function) {   // until the answer is dropped
-    struct Listener : Object {
-      explicit Listener(Function function) : function(std::move(function)) {}
-      void Hear(Args... args) {
-        const Ref<Listener> self(this);                       // the function may drop the answer
-        function(args...);
-      }
-      Function function;
-    };
-    auto listener = Make<Listener>(std::move(function));
-    Add({listener.Get(), &Listener::Hear});
-    return listener;
+  bool Empty() const {
+    return !handlers ||
+           std::none_of(handlers->begin(), handlers->end(), [](const auto& handler) { return bool(handler); });
   }
+  void Clear() { handlers = nullptr; }
 
   void operator()(Args... args) const {
     const auto snapshot = handlers;
@@ -71,15 +61,13 @@ class HandlerList {
     for (const auto& handler : *snapshot) {
       try {
         handler(args...);
-      } catch (...) {
-        ReportFailure("handler");
-      }
+      } catch (...) { ReportFailure("handler"); }
     }
   }
 
  private:
   using List = std::vector<Handler<Args...>>;
-  List& Changeable() {   // not the one that a call is walking
+  List& Changeable() {  // not the one that a call is walking
     if (!handlers) handlers = std::make_shared<List>();
     if (handlers.use_count() > 1) handlers = std::make_shared<List>(*handlers);
     std::erase_if(*handlers, [](const auto& handler) { return !handler; });

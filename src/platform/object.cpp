@@ -40,12 +40,12 @@ class Counters {
   std::vector<uint32_t> unused;
   std::mutex mutex;
 };
-Counters& counters = *new Counters;   // outlives every other global
+Counters& counters = *new Counters;  // outlives every other global
 
 }  // namespace
 
 void Leftovers::Free() {
-  while (Object* object = last.exchange(nullptr)) {   // again: the freed ones may have held others
+  while (Object* object = last.exchange(nullptr)) {  // again: the freed ones may have held others
     while (object) delete std::exchange(object, object->next);
   }
 }
@@ -65,7 +65,7 @@ uint64_t Object::Ticket() {
   if (current != noTicketYet) return current;
   const uint64_t fresh = counters.Take();
   if (ticket.compare_exchange_strong(current, fresh)) return fresh;
-  counters.GiveBack(fresh);           // another thread was faster, or the object has ended
+  counters.GiveBack(fresh);  // another thread was faster, or the object has ended
   return current;
 }
 

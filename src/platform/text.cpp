@@ -15,7 +15,8 @@ std::string Shortest(auto value) {
   if (std::isinf(value)) return value > 0 ? "Infinity" : "-Infinity";
   char buffer[64];
   const double size = std::abs(double(value));
-  const auto form = size == 0 || (size >= 1e-5 && size < 1e15) ? std::chars_format::fixed : std::chars_format::scientific;
+  const auto form =
+      size == 0 || (size >= 1e-5 && size < 1e15) ? std::chars_format::fixed : std::chars_format::scientific;
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, form).ptr};
 }
 
@@ -46,8 +47,6 @@ std::optional<T> Parse(std::string_view text) {
 }
 
 }  // namespace
-
-std::string ShortestText(double value) { return Shortest(value); }
 
 TextArg::TextArg(double value) : text(Shortest(value)), number(value) {}
 TextArg::TextArg(float value) : text(Shortest(value)), number(Parse<double>(text).value_or(value)) {}
@@ -131,14 +130,20 @@ std::u16string ToUtf16(std::string_view utf8) {
   std::u16string result;
   for (std::size_t i = 0; i < utf8.size();) {
     const auto first = uint8_t(utf8[i]);
-    const int length = first < 0x80 ? 1 : first >= 0xC2 && first < 0xE0 ? 2 : (first & 0xF0) == 0xE0 ? 3 : first >= 0xF0 && first < 0xF5 ? 4 : 0;
+    const int length = first < 0x80                    ? 1
+                       : first >= 0xC2 && first < 0xE0 ? 2
+                       : (first & 0xF0) == 0xE0        ? 3
+                       : first >= 0xF0 && first < 0xF5 ? 4
+                                                       : 0;
     uint32_t code = length > 1 ? first & (0x7F >> length) : first;
     int read = 1;
-    while (read < length && i + std::size_t(read) < utf8.size() && (uint8_t(utf8[i + std::size_t(read)]) & 0xC0) == 0x80) {
+    while (read < length && i + std::size_t(read) < utf8.size() &&
+           (uint8_t(utf8[i + std::size_t(read)]) & 0xC0) == 0x80) {
       code = code << 6 | (uint8_t(utf8[i + std::size_t(read++)]) & 0x3F);
     }
     constexpr uint32_t least[] = {0, 0, 0x80, 0x800, 0x10000};
-    const bool whole = length > 0 && read == length && code >= least[length] && code < 0x110000 && (code & ~0x7FFu) != 0xD800;
+    const bool whole =
+        length > 0 && read == length && code >= least[length] && code < 0x110000 && (code & ~0x7FFu) != 0xD800;
     if (!whole) {
       result += char16_t(0xFFFD);
     } else if (code < 0x10000) {

@@ -72,7 +72,8 @@ Ref<TarsStruct> ProtobufMsgID::BytesToTarsStruct(E_MSG_ID id, std::string_view b
   if (record) {
     record->ReadFrom(body);
   } else {
-    Diagnostic::Error("BytesToTarsStruct error 找不到对应的结构！！id:{0}", message ? message->name : std::to_string(int(id)));
+    Diagnostic::Error("BytesToTarsStruct error 找不到对应的结构！！id:{0}",
+                      message ? message->name : std::to_string(int(id)));
   }
   return record;
 }

@@ -21,7 +21,8 @@
 #include "proto/weapon.h"
 #include "proto/zone.h"
 
-#define RECORD(name, ...) void name::Fields([[maybe_unused]] TarsVisitor& visitor) { __VA_ARGS__ }
+#define RECORD(name, ...) \
+  void name::Fields([[maybe_unused]] TarsVisitor& visitor) { __VA_ARGS__ }
 #define F(tag, type, name, ...) visitor.Visit(tag, #name, name, FieldRule::Plain);
 #define REQUIRED(tag, type, name, ...) visitor.Visit(tag, #name, name, FieldRule::Required);
 #define SECRET(tag, type, name, ...) visitor.Visit(tag, #name, name, FieldRule::Secret);

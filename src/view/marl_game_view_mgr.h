@@ -18,7 +18,6 @@ class MarlGameViewMgr {
   void BindEffView(Ref<EffectEntity> entity, const std::string& path);
   void UnBindViewByID(int id);
   BaseEntityView* ViewOf(int id) const;
-  std::size_t ViewCount() const { return ViewDic.size(); }
 
  private:
   template <class View>

@@ -4,5 +4,5 @@
 #include <string>
 #include <vector>
 
-void RecordFailures();                  // from here on, in place of printing them
-std::vector<std::string> TakeFailures();   // "boundary: text", oldest first; whoever takes them has expected them
+void RecordFailures();                    // from here on, in place of printing them
+std::vector<std::string> TakeFailures();  // "boundary: text", oldest first; whoever takes them has expected them

@@ -7,9 +7,9 @@ class CAttackedBase : public Object {
  public:
   CAttackedBase() : Object(&worldLeftovers) {}
 
-  virtual void OnBegin(std::vector<GameBattleActType>&) {}   // names the commands that it handles
-  virtual void OnDel() {}                                     // may come twice
-  virtual void OnTick(FP) {}                                  // each logic frame, when UseUpdate was set in OnBegin
+  virtual void OnBegin(std::vector<GameBattleActType>&) {}  // names the commands that it handles
+  virtual void OnDel() {}                                   // may come twice
+  virtual void OnTick(FP) {}                                // each logic frame, when UseUpdate was set in OnBegin
   virtual void ExeCmd(GameBattleActType action, const BattleCommand& data) = 0;
 
   void SetEntity(Entity& entity) { _EntBelong = &entity; }
@@ -18,7 +18,7 @@ class CAttackedBase : public Object {
 
  protected:
   void SetUseUpdate() { useUpdate = true; }
-  Entity* _EntBelong = nullptr;                               // owns this controller
+  Entity* _EntBelong = nullptr;  // owns this controller
 
  private:
   bool useUpdate = false;

@@ -3,7 +3,6 @@
 #include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
 #include "core/log/diagnostic.h"
 
 BuffLevelData BuffLevelData::Read(std::string_view sOverTypeData) {

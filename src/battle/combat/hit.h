@@ -20,20 +20,19 @@ enum class BuffNewType;
 struct CAttackBulletData {
   Row<TWeapon_weapon> weaponCfg;
   Ref<BulletBaseEntity> bulletObj;
-  std::shared_ptr<const std::vector<GoodData>> goodCfg;   // changes of the attacker's attributes for this hit alone
-  bool bPlayHitEff = true;
+  std::shared_ptr<const std::vector<GoodData>> goodCfg;  // changes of the attacker's attributes for this hit alone
 };
 
 // Copied wherever it goes: who changes it changes a copy of his own.
 struct CAttackData {
-  Ref<Entity> source;                       // the attacker; none for skills and heals
-  int64_t attack_Before = 0;                // as sent: negative takes HP
-  int64_t attack_Real = 0;                  // after the formulas
+  Ref<Entity> source;         // the attacker; none for skills and heals
+  int64_t attack_Before = 0;  // as sent: negative takes HP
+  int64_t attack_Real = 0;    // after the formulas
   EAttackType type = EAttackType::Normal;
   std::shared_ptr<CAttackBulletData> bulletdata;
   EAttackSource sourcetype = EAttackSource::eBullet;
   GameBattleElementEnum elementType = GameBattleElementEnum::eNone;
-  int idSource = 0;                         // the effect shown on the one who is hit
+  int idSource = 0;  // the effect shown on the one who is hit
   int idBuff = 0;
   FP attackRatio;
 };
@@ -45,12 +44,12 @@ struct CAttackedData {
   FP backtatio = 1;
   Ref<BulletBaseEntity> bullet;
   EAttackType hittype = EAttackType::Normal;
-  bool IsBati = false;                      // super armour
+  bool IsBati = false;  // super armour
 
   bool GetCanHitted() const { return type != EAttackedType::eInvincible; }
   bool GetPlayHitted() const { return type != EAttackedType::eDefence; }
   void AddBackRatio(FP ratio) { backtatio *= ratio; }
-  FP Angle() const;                         // of the bullet; 0 without one
+  FP Angle() const;  // of the bullet; 0 without one
 };
 
 enum class GameBattleActType {
@@ -67,7 +66,7 @@ struct DeadStruct {
   Ref<Entity> entity;
 };
 struct BuffStruct {
-  Ref<Entity> entity;                       // credited with the buff
+  Ref<Entity> entity;  // credited with the buff
   int buffId = 0;
   std::vector<FP> args;
 };

@@ -71,13 +71,6 @@ class BaseEntity : public Object, public IRollbackAble {
   // --- components, ticked in the order in which they came
   void RegisterComp(Ref<BaseComponent> com);
   void UnRegisterComp(BaseComponent& com);
-  template <class T>
-  T* GetComp() const {
-    for (const auto& com : mComs) {
-      if (auto* found = dynamic_cast<T*>(com.Get())) return found;
-    }
-    return nullptr;
-  }
 
   // --- view: what is asked before it is bound waits for it
   virtual void SetActive(bool bActive);

@@ -13,10 +13,10 @@ class BaseComponent : public Object, public IRollbackAble {
   virtual void CallUpdate() {}
   virtual void CallDestroy() {}
   virtual void BindEntity(BaseEntity& ent);
-  virtual void UnBindEntity() { mEntity = nullptr; }   // the transform stays: who was unbound may still read it
+  virtual void UnBindEntity() { mEntity = nullptr; }  // the transform stays: who was unbound may still read it
   virtual void FrameTick() {}
 
  protected:
   Ref<CustomTSTransform> transform;
-  BaseEntity* mEntity = nullptr;                       // owns this component
+  BaseEntity* mEntity = nullptr;  // owns this component
 };

@@ -326,9 +326,7 @@ void Entity::BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool
   BeHit(src, -num, hitPos, backRatio, bNeedFight && num <= 0, atkType, false);
 }
 
-void Entity::OnBeHit(LogicGo*, int, TSVector) {
-  DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType::BeHit), {});
-}
+void Entity::OnBeHit(LogicGo*, int, TSVector) { DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType::BeHit), {}); }
 
 void Entity::ChangeHP(int64_t value) {
   const int64_t wanted = HPValue() - value;

@@ -49,9 +49,9 @@ class Entity : public BaseEntity, public IAttackable {
   bool NeedDisposeLogic = false;  // its body goes at the next tick
   bool ableToMoveVertical = false, CanSlipping = true;
   bool playAttackWhenAniEnd = true;
-  bool IsPlayingSkill = false, IsContinusAttackState = false;
+  bool IsContinusAttackState = false;
   bool IsInCumulateState = false;  // charging
-  FP CumulatedTime, LastCumulatedTime, PreparedTime;
+  FP CumulatedTime, LastCumulatedTime;
   bool IsInvisible = false, IsInvincible = false;
   FP invincibleTime;
   bool WeaponHolded = true;  // no boomerang is out

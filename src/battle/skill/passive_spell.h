@@ -27,7 +27,6 @@ class CPassiveSpell : public Object {
   void RemoveEffect();
 
   const Row<TSkill_alone>& Dat() const { return _Dat; }
-  Entity* EntSrc() const { return _EntSrc; }
 
  protected:
   virtual void OnModifyAttr(int, const std::string&) {}

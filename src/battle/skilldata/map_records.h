@@ -7,10 +7,12 @@
 namespace QVSkillEditor {
 
 struct MapEventCondition : RecordOf<MapEventCondition> {
+  // clang-format off
   enum class Condition : int32_t {
     UNKNOWN, EQUAL, EQUAL_NOT, BIGGER, LITTLE, BIGGER_EQUAL, LITTLE_EQUAL, CONTAIN, NOT_CONTAIN, COMPOSITE_OR,
     COMPOSITE_AND = COMPOSITE_OR             // the files do not tell the two apart
   };
+  // clang-format on
   Condition Type{};
   Text Name;
   Ref<ContentValue> Arg1, Arg2;
@@ -19,6 +21,7 @@ struct MapEventCondition : RecordOf<MapEventCondition> {
 };
 
 struct MapEventAction : RecordOf<MapEventAction> {
+  // clang-format off
   enum class Type : int32_t {
     UNKNOWN, CLEARWALL, DROP_ITEM, SHOW_PICKUP, HIDE_PICKUP, SHOW_USEITEM, HIDE_USEITEM, DESTROY_TRIGGER, RESET_TRIGGER,
     SHOW_WALL, OPEN_NPC_GROUP, PLAY_SEQUENCE, SHOW_UI, HIDE_UI, SHOW_WAYPOINT, START_AUTOFIGHT, STOP_AUTOFIGHT, ADD_BUFF,
@@ -28,6 +31,7 @@ struct MapEventAction : RecordOf<MapEventAction> {
     OPEN_MUSIC, STOP_MUSIC = 45, RESET_TASK, BEGIN_GUIDE, CLEAN_MAP, SUBMIT_DUNGENON, TRIGGER_TIMER, STOP_TIMER,
     REMOVE_LIFE
   };
+  // clang-format on
   Text Target;
   Type ActionType{};
   std::vector<Ref<ContentValue>> Args;
@@ -41,7 +45,7 @@ struct MapEvent : RecordOf<MapEvent> {
   Text Target;
   std::vector<Ref<MapEventCondition>> Conditions;
   std::vector<Ref<MapEventAction>> Actions;
-  int32_t ExecuteCount = 0;                  // 1 where a file does not say
+  int32_t ExecuteCount = 0;  // 1 where a file does not say
   bool Interception = false;
   SendType sendType{};
   void Fields(FieldVisitor& visitor) override;
@@ -65,11 +69,13 @@ struct MapTrigger : RecordOf<MapTrigger> {
 };
 
 struct MapActionTrigger : RecordOf<MapActionTrigger> {
+  // clang-format off
   enum class Type : int32_t {
     UNKNOWN, ENTER_TRIGGER, OUT_TRIGGER, BORN, DEAD, PICKUP, USE_ITEM, ATTACK, BEHIT, ENTER_SCENE, LEAVE_SCENE,
     DICE_RESULT, STORY_OVER, DICE_WINNER, DROP_HP_TO, TASK_STATUS_UPDATE, INIT_SCENE, DESTROY_SCENE, TIMEOUT, TALK_OVER,
     CALL = 1000
   };
+  // clang-format on
   int32_t Id = 0;
   Type EventType{};
   Text Target;

@@ -60,7 +60,7 @@ class Reader final : public FieldVisitor {
     const std::string_view rest = Rest();
     if (length > rest.size()) throw Failure(Format("Expected {0} got {1}", length - rest.size(), rest.size()));
     stream.position += length;
-    value = ToUtf8(ToUtf16(rest.substr(0, length)));       // repairs what is damaged
+    value = ToUtf8(ToUtf16(rest.substr(0, length)));  // repairs what is damaged
   }
   void Visit(int key, const char*, std::vector<int32_t>& value) override {
     if (Wanted(key)) value.push_back(Number());
@@ -110,7 +110,9 @@ class Reader final : public FieldVisitor {
     const uint32_t field = isLong ? key / 8 % 16 | Length() << 4 : key / 8;
     if (field == 0) throw Failure("Invalid field id: 0, something went wrong in the stream");
     switch (key % 8) {
-      case 0: while (Byte() >= 128) {} break;
+      case 0:
+        while (Byte() >= 128) {}
+        break;
       case 1: stream.position += 8; break;
       case 2: {
         const uint32_t length = Length();
@@ -123,7 +125,9 @@ class Reader final : public FieldVisitor {
   }
 
   bool AtEnd() const { return stream.position >= int64_t(stream.bytes.size()); }
-  std::string_view Rest() const { return AtEnd() ? std::string_view() : stream.bytes.substr(std::size_t(stream.position)); }
+  std::string_view Rest() const {
+    return AtEnd() ? std::string_view() : stream.bytes.substr(std::size_t(stream.position));
+  }
   uint8_t Byte() {
     if (AtEnd()) throw Failure("Stream ended too early");
     return uint8_t(stream.bytes[std::size_t(stream.position++)]);
@@ -136,7 +140,7 @@ class Reader final : public FieldVisitor {
     for (int i = 0; i < 4; ++i) value |= uint32_t(uint8_t(rest[std::size_t(i)])) << (8 * i);
     return value;
   }
-  int32_t Number() {                         // the low half of what may be a longer number
+  int32_t Number() {  // the low half of what may be a longer number
     uint64_t value = 0;
     for (int shift = 0; shift < 70; shift += 7) {
       const uint8_t byte = Byte();
@@ -218,7 +222,7 @@ void ReadLengthDelimited(ByteStream& stream, Record& record) {
 
 void WriteRecord(std::string& stream, const Record& record) {
   Writer writer(stream);
-  const_cast<Record&>(record).Fields(writer);              // which only reads them
+  const_cast<Record&>(record).Fields(writer);  // which only reads them
 }
 
 void WriteLengthDelimited(std::string& stream, const Record& record) {

@@ -1,5 +1,5 @@
-// What the records of the skill editor have in common. Each names its fields once, in Fields; a reader, a writer and the
-// sample content's text reader visit them.
+// What the records of the skill editor have in common. Each names its fields once, in Fields; a reader, a writer and
+// the sample content's text reader visit them.
 //
 // In the files a field is a key byte and its value. The keys look like those of protocol buffers, but three of the
 // particle's do not describe their value: only the whole byte says which field it is.
@@ -28,7 +28,7 @@ class FieldVisitor;
 class Record : public Object {
  public:
   virtual void Fields(FieldVisitor& visitor) = 0;
-  virtual void Preset() {}                   // values other than 0 that a read begins with
+  virtual void Preset() {}  // values other than 0 that a read begins with
 };
 
 // The records that a field holds: at most one, or a list.
@@ -38,13 +38,13 @@ class RecordSlot {
   const bool isList;
   virtual std::size_t Size() = 0;
   virtual Record& At(std::size_t index) = 0;
-  virtual Record& Add() = 0;                 // a single record that is there already is read into again
+  virtual Record& Add() = 0;  // a single record that is there already is read into again
 
  protected:
   ~RecordSlot() = default;
 };
 
-using Text = std::optional<std::string>;     // an absent text is not written, an empty one is
+using Text = std::optional<std::string>;  // an absent text is not written, an empty one is
 
 enum class ZeroRule { Written, LeftOut };
 
@@ -53,16 +53,17 @@ class FieldVisitor {
   virtual void Visit(int key, const char* name, int32_t& value) = 0;
   virtual void Visit(int key, const char* name, bool& value) = 0;
   virtual void Visit(int key, const char* name, float& value) = 0;
-  virtual void Visit(int key, const char* name, FP& value) = 0;                  // stored in thousandths
+  virtual void Visit(int key, const char* name, FP& value) = 0;  // stored in thousandths
   virtual void Visit(int key, const char* name, Text& value) = 0;
-  virtual void Visit(int key, const char* name, std::vector<int32_t>& value) = 0;                  // a key for each
-  virtual void Visit(int key, const char* name, std::optional<std::vector<int32_t>>& value) = 0;   // a count for all
+  virtual void Visit(int key, const char* name, std::vector<int32_t>& value) = 0;                 // a key for each
+  virtual void Visit(int key, const char* name, std::optional<std::vector<int32_t>>& value) = 0;  // a count for all
   virtual void Visit(int key, const char* name, RecordSlot& records) = 0;
   virtual void VisitEnum(int key, const char* name, int32_t& value, ZeroRule zero) = 0;
 
-  template <class E> requires std::is_enum_v<E>
+  template <class E>
+  requires std::is_enum_v<E>
   void Visit(int key, const char* name, E& value, ZeroRule zero = ZeroRule::Written) {
-    int32_t number = int32_t(value);         // any number: newer editors may know more members
+    int32_t number = int32_t(value);  // any number: newer editors may know more members
     VisitEnum(key, name, number, zero);
     value = E(number);
   }
@@ -94,12 +95,12 @@ class FieldVisitor {
 };
 
 // Whatever is wrong with the data is a Failure; what was read until then stays in the record.
-void ReadRecord(ByteStream& stream, Record& record);                             // to the end of the stream
+void ReadRecord(ByteStream& stream, Record& record);  // to the end of the stream
 void ReadRecord(ByteStream& stream, int32_t length, Record& record);
 void ReadLengthDelimited(ByteStream& stream, Record& record);
 void WriteRecord(std::string& stream, const Record& record);
 void WriteLengthDelimited(std::string& stream, const Record& record);
-std::string_view Present(const std::optional<std::string_view>& bytes);          // a Failure when there are none
+std::string_view Present(const std::optional<std::string_view>& bytes);  // a Failure when there are none
 
 // The operations that every record class R offers, into a new record or one that is there. Reading into one keeps what
 // the data does not set, and appends to its lists.

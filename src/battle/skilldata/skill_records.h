@@ -34,11 +34,13 @@ struct ContentValue : RecordOf<ContentValue> {
 };
 
 struct SkillAction : RecordOf<SkillAction> {
+  // clang-format off
   enum class ActionType : int32_t {
     UNKNOWN, PLAY_ACTION, PLAY_EFFECT, HIT_POINT, MOVE_LIMIT, CANCEL_LIMIT, ADD_BUFF, MAKE_SKILL, WAIT_COMBO, PLAY_SOUND,
     SHOW_WARNING, JUMP, SUMMONED, EMIT_PARTICLE, CAMERA_SHAKE, CAMERA_BLUR, CAMERA_BLACK, SLOW_ACTION, CHARGE,
     THUNDER_LINK, RANGE_HATRED, REPLACE_WEAPON, DURATION_SCALE, CALL_BULLET, SUMMON_ASSIST
   };
+  // clang-format on
   ActionType actionType{};
   int32_t StartTime = 0, Duration = 0;
   std::vector<Ref<ContentValue>> Args;
@@ -65,9 +67,9 @@ struct SkillPath : RecordOf<SkillPath> {
 struct SkillParticle : RecordOf<SkillParticle> {
   int32_t Id = 0, StartTime = 0, Duration = 0;
   std::vector<Ref<SkillAction>> Actions;
-  Text Effect;                               // the id of an effect, or of a bullet
-  int32_t HurtInterval = 0;                  // between two hits on the same target; 0: no check
-  Text HitEffect;                            // the id of an effect
+  Text Effect;               // the id of an effect, or of a bullet
+  int32_t HurtInterval = 0;  // between two hits on the same target; 0: no check
+  Text HitEffect;            // the id of an effect
   Ref<SkillPath> Path;
   Ref<SkillShapeNew> HitShape;
   bool IsBullet = false, FollowTarget = false;
@@ -80,7 +82,7 @@ struct SkillParticleEmitter : RecordOf<SkillParticleEmitter> {
   int32_t Id = 0, StartTime = 0, Duration = 0;
   EmitterType emitterType{};
   Ref<SkillShapeNew> EmitterShape;
-  Ref<Vector3f> EmitterPosition;             // in thousandths of a unit
+  Ref<Vector3f> EmitterPosition;  // in thousandths of a unit
   int32_t MaxCount = 0;
   Ref<SkillParticle> ParticleTemplate;
   std::vector<Ref<SkillParticle>> Particles;
@@ -115,7 +117,7 @@ struct Skill : RecordOf<Skill> {
   std::vector<Ref<SkillParticleEmitter>> Emitters;
   std::vector<Ref<SkillEvent>> Events;
   std::vector<Ref<SkillActionGroup>> ActionGroups;
-  std::vector<TargetType> TargetTypes;       // in memory only
+  std::vector<TargetType> TargetTypes;  // in memory only
   void Fields(FieldVisitor& visitor) override;
 };
 

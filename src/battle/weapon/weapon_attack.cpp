@@ -21,7 +21,6 @@
 #include "platform/text.h"
 #include "shell/nodes/bridges.h"
 #include "ui/gm_tool.h"
-#include "view/entity_views.h"
 
 static constexpr FP chargedFrom = 0.1_fpf;  // s: a swing counts as charged
 

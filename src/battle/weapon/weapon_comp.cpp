@@ -7,7 +7,6 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
 #include "battle/level/pickups.h"
-#include "battle/skill/skill_util.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
@@ -21,7 +20,6 @@
 #include "proto/weapon.h"
 #include "shell/app/scene_state.h"
 #include "shell/nodes/bridges.h"
-#include "view/entity_views.h"
 
 namespace {
 

@@ -5,7 +5,6 @@
 #include "battle/skill/skill_comp.h"
 #include "config/tables.h"
 #include "core/framework/resource_mgr.h"
-#include "core/log/diagnostic.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
 

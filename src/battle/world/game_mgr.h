@@ -18,8 +18,8 @@ struct GameClockState {
   std::atomic<int64_t> aliveTime = 0;  // raw seconds of the running world
   std::atomic<int> curMapIndex = 0;
   std::atomic<int> stage = 0, layer = 0;
-  std::atomic<int> mainWeaponID = 0;                 // of the own hero, 0 for none
-  std::atomic<uint64_t> seed = 0;                    // where the battle's chance stands
+  std::atomic<int> mainWeaponID = 0;  // of the own hero, 0 for none
+  std::atomic<uint64_t> seed = 0;     // where the battle's chance stands
   std::atomic<bool> viewFollowsSelf = true;
 };
 inline GameClockState gameClockState;

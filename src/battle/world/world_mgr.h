@@ -129,7 +129,7 @@ class WorldMgr : public IMgr {
   Player* EntHost();  // the local player's hero, or none
   template <class Visit>
   void VisitAll(Visit visit) {  // by ascending run-time id
-    EntityVector entities;  // some may go meanwhile, and others come
+    EntityVector entities;      // some may go meanwhile, and others come
     entities.reserve(IDEntDic.size());
     for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
     for (const auto& entity : entities) visit(*entity);

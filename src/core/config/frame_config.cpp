@@ -6,7 +6,6 @@
 #include "core/log/diagnostic.h"
 #include "platform/device.h"
 #include "platform/engine/settings.h"
-#include "platform/failure.h"
 
 static std::string MakeStorage() {
   const std::string path = FrameApplication::DataPath() + "/" + FrameConfig::AppName + "/";

@@ -12,7 +12,7 @@ struct FrameConfig {
 
   static const std::string& AppStoragePath();  // made when it is first asked for; ends with a separator
   static std::string LogFilePath();
-  static std::string EditorAssetBundleFileRelativePath();  // where the editor was started
+  static std::string EditorAssetBundleFileRelativePath();                             // where the editor was started
   static std::string GetPath(const std::string& defaut, const std::string& pathKey);  // from the stored settings
 };
 

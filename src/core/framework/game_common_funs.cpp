@@ -8,7 +8,6 @@
 #include "platform/formats/digest.h"
 #include "platform/formats/json.h"
 #include "platform/net/http.h"
-#include "platform/text.h"
 
 void GameCommonFuns::DestroyChildren(Node* node) {
   while (node && !node->Children().empty()) node->Children().front()->Destroy();

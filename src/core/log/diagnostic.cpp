@@ -105,7 +105,7 @@ void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view
   record += payload.substr(0, length);
   file.stream.write(record.data(), std::streamsize(record.size()));
   file.stream.flush();
-  if (!file.stream) CloseStream();           // the record is lost, the next one tries again
+  if (!file.stream) CloseStream();  // the record is lost, the next one tries again
 }
 
 std::string FormatLogMsg(const std::string& msg) {
@@ -161,8 +161,11 @@ void LogQueue::PushBack(bool send, int16_t cmd, std::string bytes) {
     if (removed == 300) return;  // rather than all that is small for the sake of one
     Dequeue();
   }
-  queue.push_back({int16_t(size), int16_t(cmd == -1 ? 0 : send ? cmd : -cmd), int32_t(DateTime::Now().ticks - setup_time),
-                   std::move(bytes)});
+  queue.push_back({int16_t(size),
+                   int16_t(cmd == -1 ? 0
+                           : send    ? cmd
+                                     : -cmd),
+                   int32_t(DateTime::Now().ticks - setup_time), std::move(bytes)});
   _currSize += size;
 }
 
@@ -203,9 +206,7 @@ std::string Diagnostic::Fill(std::string_view format, const std::vector<TextArg>
   if (args.empty()) return std::string(format);
   try {
     return FormatList(format, args);
-  } catch (const Failure&) {
-    return std::string(format);
-  }
+  } catch (const Failure&) { return std::string(format); }
 }
 
 void Diagnostic::WriteError(const std::string& message) {

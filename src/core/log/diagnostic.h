@@ -20,7 +20,7 @@ struct DateCompareFileInfo {
 class LogQueue {
  public:
   void PushBack(bool send, int16_t cmd, std::string bytes);
-  std::string writeToStream() const;                     // newest first
+  std::string writeToStream() const;  // newest first
 
  private:
   struct LogMsg {
@@ -39,7 +39,7 @@ class Diagnostic {
  public:
   using TextCallback = std::function<void(const std::string&)>;
   static void Init(TextCallback logCB, TextCallback warnCB, TextCallback errorCB);
-  static void SetLogPath(std::string sPath);             // ends with a separator
+  static void SetLogPath(std::string sPath);  // ends with a separator
 
   template <class... Args>
   static void Log(const Args&...) {}
@@ -51,15 +51,19 @@ class Diagnostic {
 
   // Never fails its caller: a format that the arguments do not fill is written as it stands.
   template <class... Args>
-  static void Error(std::string_view format, const Args&... args) { WriteError(Fill(format, {TextArg(args)...})); }
+  static void Error(std::string_view format, const Args&... args) {
+    WriteError(Fill(format, {TextArg(args)...}));
+  }
   template <class... Args>
-  static void Fatal(std::string_view format, const Args&... args) { WriteFatal(Fill(format, {TextArg(args)...})); }
+  static void Fatal(std::string_view format, const Args&... args) {
+    WriteFatal(Fill(format, {TextArg(args)...}));
+  }
 
   static void SaveMsg(int msgID, std::string_view logBytes, bool send);
   static std::string CurrentFilePath();
-  static void CloseLogFile();                            // the next record opens it again
+  static void CloseLogFile();  // the next record opens it again
   static void CloseAndResetLogFile();
-  static void Shutdown();                                // nothing more is written in this run
+  static void Shutdown();  // nothing more is written in this run
 
   static inline SharedHandlers<const std::string&, const std::string&> NotifyErrorReport;  // of the download
   static void ReportError(const std::string& error, const std::string& msg) { NotifyErrorReport(error, msg); }

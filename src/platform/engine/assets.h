@@ -19,8 +19,6 @@ struct Asset : Object {
 struct Sprite : Asset {};
 struct Texture : Asset {};
 struct Material : Asset {};
-struct AnimationClip : Asset {};
-struct AudioClip : Asset {};
 
 class Assets {
  public:

@@ -20,7 +20,6 @@ class Component : public Object {
   Node& GetNode() const;
   bool Enabled() const { return enabled; }
   void SetEnabled(bool value);
-  bool ActiveAndEnabled() const { return active; }
   void Destroy();
 
   Ref<RunningRoutine> Run(Routine routine);  // its first step runs at once

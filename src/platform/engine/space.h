@@ -2,8 +2,6 @@
 // Left-handed like the battle's: x points right, y up, z forward; a positive yaw turns z toward x.
 #pragma once
 
-#include "platform/fixed.h"
-
 struct Vector2 {
   float x = 0, y = 0;
   bool operator==(const Vector2&) const = default;
@@ -15,7 +13,6 @@ struct Vector2 {
 
 struct Vector3 {
   float x = 0, y = 0, z = 0;
-  static Vector3 From(TSVector v) { return {v.x.ToFloat(), v.y.ToFloat(), v.z.ToFloat()}; }
   bool operator==(const Vector3&) const = default;
   Vector3 operator+(Vector3 other) const { return {x + other.x, y + other.y, z + other.z}; }
   Vector3 operator-(Vector3 other) const { return {x - other.x, y - other.y, z - other.z}; }
@@ -31,7 +28,6 @@ struct Vector3 {
 
 struct Quaternion {
   float x = 0, y = 0, z = 0, w = 1;
-  static Quaternion From(Rotation r) { return {r.x.ToFloat(), r.y.ToFloat(), r.z.ToFloat(), r.w.ToFloat()}; }
   static Quaternion Euler(float pitch, float yaw, float roll);  // degrees; the roll turns first, the yaw last
   static Quaternion Around(Vector3 axis, float degrees);
   static Quaternion Facing(Vector3 forward);  // with its head up; the zero vector turns nothing

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "platform/engine/engine.h"
-#include "platform/failure.h"
 
 static float Eased(Ease ease, double share) {
   const double left = 1 - share;

@@ -20,8 +20,6 @@ struct RectangleState {
 class Rectangle : public Widget<RectangleState> {
  public:
   Vector2 Size() const;  // grows with what it stands in, as far as its anchors lie apart
-  Vector2 OffsetMin() const { return anchoredPosition - sizeDelta * pivot; }
-  Vector2 OffsetMax() const { return anchoredPosition + sizeDelta * (Vector2{1, 1} - pivot); }
 };
 
 struct ImageState {

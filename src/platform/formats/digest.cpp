@@ -16,10 +16,11 @@ uint8_t* Data(std::string& bytes) { return reinterpret_cast<uint8_t*>(bytes.data
 std::string Aes(std::string_view bytes, std::string_view key, std::string_view iv, int encrypt) {
   if (key.size() != 32 || iv.size() < 16) throw Failure("the cipher takes a key of 32 bytes and an IV of 16");
   const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
-                                                                                 EVP_CIPHER_CTX_free);
+                                                                                EVP_CIPHER_CTX_free);
   std::string result(bytes.size() + 16, '\0');
   int written = 0, last = 0;
-  const bool done = context && EVP_CipherInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, Data(key), Data(iv), encrypt) &&
+  const bool done = context &&
+                    EVP_CipherInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, Data(key), Data(iv), encrypt) &&
                     EVP_CIPHER_CTX_set_padding(context.get(), 0) &&
                     EVP_CipherUpdate(context.get(), Data(result), &written, Data(bytes), int(bytes.size())) &&
                     EVP_CipherFinal_ex(context.get(), Data(result) + written, &last);
@@ -30,9 +31,7 @@ std::string Aes(std::string_view bytes, std::string_view key, std::string_view i
 
 }  // namespace
 
-uint32_t Crc32(std::string_view bytes, uint32_t before) {
-  return uint32_t(crc32_z(before, Data(bytes), bytes.size()));
-}
+uint32_t Crc32(std::string_view bytes, uint32_t before) { return uint32_t(crc32_z(before, Data(bytes), bytes.size())); }
 
 std::string Md5(std::string_view bytes) {
   std::string digest(16, '\0');

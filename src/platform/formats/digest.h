@@ -6,9 +6,9 @@
 #include <string>
 #include <string_view>
 
-uint32_t Crc32(std::string_view bytes, uint32_t before = 0);   // goes on from what came before
+uint32_t Crc32(std::string_view bytes, uint32_t before = 0);  // goes on from what came before
 
-std::string Md5(std::string_view bytes);                       // 16 bytes
+std::string Md5(std::string_view bytes);  // 16 bytes
 std::string HmacSha1(std::string_view bytes, std::string_view key);
 std::string Hex(std::string_view bytes, bool upperCase = false);
 
@@ -21,4 +21,4 @@ std::optional<std::string> DecryptAes(std::string_view bytes, std::string_view k
 
 // DEFLATE without a header.
 std::string Deflate(std::string_view bytes);
-std::optional<std::string> Inflate(std::string_view bytes, std::size_t limit);   // none when damaged or larger
+std::optional<std::string> Inflate(std::string_view bytes, std::size_t limit);  // none when damaged or larger

@@ -40,9 +40,7 @@ Json Json::Parse(std::string_view text) {
       if (depth > deepest) throw Failure("JSON nested too deeply");
       return true;
     }));
-  } catch (const Tree::exception& error) {
-    throw Failure(std::string("damaged JSON: ") + error.what());
-  }
+  } catch (const Tree::exception& error) { throw Failure(std::string("damaged JSON: ") + error.what()); }
 }
 
 struct Json::Writer {

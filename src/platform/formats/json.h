@@ -11,7 +11,7 @@
 class Json {
  public:
   using List = std::vector<Json>;
-  using Members = std::vector<std::pair<std::string, Json>>;   // in the order in which they were written
+  using Members = std::vector<std::pair<std::string, Json>>;  // in the order in which they were written
 
   Json() = default;
   Json(bool value) : value(value) {}
@@ -23,7 +23,7 @@ class Json {
   Json(List list) : value(std::move(list)) {}
   Json(Members members) : value(std::move(members)) {}
 
-  static Json Parse(std::string_view text);              // a Failure says where it is damaged
+  static Json Parse(std::string_view text);  // a Failure says where it is damaged
   std::string ToString() const;
 
   bool IsNull() const { return std::holds_alternative<std::monostate>(value); }
@@ -35,7 +35,7 @@ class Json {
   const List& Items() const;
   const Members& Fields() const;
   bool Has(std::string_view name) const;
-  const Json& operator[](std::string_view name) const;   // null when missing
+  const Json& operator[](std::string_view name) const;  // null when missing
 
  private:
   struct Writer;

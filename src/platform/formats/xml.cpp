@@ -12,8 +12,10 @@ static pugi::xml_node NodeOf(void* node) { return pugi::xml_node(static_cast<pug
 
 XmlDocument::XmlDocument(std::string_view text) : tree(new Tree) {
   // White space counts: the rows of a map's layers are told apart by it.
-  const auto result = tree->document.load_buffer(text.data(), text.size(), pugi::parse_default | pugi::parse_ws_pcdata_single);
-  if (!result) throw Failure(std::string("damaged XML at byte ") + std::to_string(result.offset) + ": " + result.description());
+  const auto result =
+      tree->document.load_buffer(text.data(), text.size(), pugi::parse_default | pugi::parse_ws_pcdata_single);
+  if (!result)
+    throw Failure(std::string("damaged XML at byte ") + std::to_string(result.offset) + ": " + result.description());
 }
 XmlDocument::~XmlDocument() = default;
 XmlNode XmlDocument::Root() const { return XmlNode(tree->document.document_element().internal_object()); }

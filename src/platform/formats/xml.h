@@ -10,7 +10,7 @@ class XmlNode;
 
 class XmlDocument {
  public:
-  explicit XmlDocument(std::string_view text);           // a Failure says where it is damaged
+  explicit XmlDocument(std::string_view text);  // a Failure says where it is damaged
   ~XmlDocument();
   XmlNode Root() const;
 
@@ -23,9 +23,9 @@ class XmlDocument {
 class XmlNode {
  public:
   std::string_view Name() const;
-  std::string_view Text() const;                         // with its line feeds
-  std::string_view Attribute(const char* name) const;    // empty when missing
-  std::vector<XmlNode> Children(const char* name) const; // direct ones, in their order
+  std::string_view Text() const;                          // with its line feeds
+  std::string_view Attribute(const char* name) const;     // empty when missing
+  std::vector<XmlNode> Children(const char* name) const;  // direct ones, in their order
 
  private:
   friend XmlDocument;

@@ -58,7 +58,7 @@ std::string MakeZip(const std::vector<ZipFile>& files) {
   zip_source_t* target = zip_source_buffer_create(nullptr, 0, 0, &error);
   zip_t* zip = target ? zip_open_from_source(target, ZIP_TRUNCATE, &error) : nullptr;
   if (!zip) throw Failure("cannot start an archive");
-  zip_source_keep(target);                   // closing the archive would free what it wrote
+  zip_source_keep(target);  // closing the archive would free what it wrote
   const std::unique_ptr<zip_source_t, decltype(&zip_source_free)> keeper(target, zip_source_free);
   for (const ZipFile& file : files) {
     zip_source_t* source = zip_source_buffer(zip, file.bytes.data(), file.bytes.size(), 0);

@@ -17,8 +17,8 @@ class ZipReader {
   ~ZipReader();
 
   struct Entry {
-    std::string name;                        // with its folders
-    uint64_t size;                           // as the archive declares it
+    std::string name;  // with its folders
+    uint64_t size;     // as the archive declares it
     bool isFile;
   };
   const std::vector<Entry>& Entries() const { return entries; }

@@ -15,7 +15,6 @@
 #include "net/game_udp_client.h"
 #include "net/qv_network.h"
 #include "net/team_up_module.h"
-#include "platform/clock.h"
 #include "platform/device.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
@@ -61,9 +60,8 @@ void OnTerminate() {
   if (const std::exception_ptr failure = std::current_exception()) {
     try {
       std::rethrow_exception(failure);
-    } catch (const std::exception& exception) {
-      TrackCrash(exception);
-    } catch (...) {}
+    } catch (const std::exception& exception) { TrackCrash(exception); } catch (...) {
+    }
   }
   if (former) former();
   std::abort();

@@ -17,8 +17,8 @@ class SceneLauncher;
 
 // For what need not be reproducible, and for the seed of a battle that a player fights alone. Any thread.
 struct SharedRandom {
-  void Seed(uint64_t seed) { Chance::Seed(seed); }  // for runs that shall repeat
-  int Next() { return Chance::Next(); }             // not negative
+  void Seed(uint64_t seed) { Chance::Seed(seed); }               // for runs that shall repeat
+  int Next() { return Chance::Next(); }                          // not negative
   int Next(int min, int max) { return Chance::Next(min, max); }  // below max; min when there is nothing between
 };
 

@@ -30,6 +30,6 @@ class MLogicCore : public MBLogicNode {
   void Step(FP deltaTime);
 
   FP mLogicNodeGCTimeAccum;
-  static constexpr int mLogicNodeGCGap = 10;   // seconds
+  static constexpr int mLogicNodeGCGap = 10;  // seconds
   static inline Weak<MLogicCore> mInstance;
 };

@@ -10,7 +10,8 @@ namespace {
 // "08 FF" as bytes.
 std::string Bytes(std::string_view hex) {
   std::string bytes;
-  for (std::size_t i = 0; i + 1 < hex.size(); i += 3) bytes += char(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16));
+  for (std::size_t i = 0; i + 1 < hex.size(); i += 3)
+    bytes += char(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16));
   return bytes;
 }
 
@@ -26,18 +27,22 @@ std::string Hex(std::string_view bytes) {
 }
 
 template <class R>
-Ref<R> Read(std::string_view hex) { return R::Deserialize(Bytes(hex)); }
+Ref<R> Read(std::string_view hex) {
+  return R::Deserialize(Bytes(hex));
+}
 template <class R>
-std::string Written(const Ref<R>& record) { return Hex(R::SerializeToBytes(*record)); }
+std::string Written(const Ref<R>& record) {
+  return Hex(R::SerializeToBytes(*record));
+}
 template <class R>
-std::string Rewritten(std::string_view hex) { return Written(Read<R>(hex)); }
+std::string Rewritten(std::string_view hex) {
+  return Written(Read<R>(hex));
+}
 
 std::string FailureOf(const std::function<void()>& call) {
   try {
     call();
-  } catch (const Failure& failure) {
-    return failure.what();
-  }
+  } catch (const Failure& failure) { return failure.what(); }
   return "none";
 }
 
@@ -61,11 +66,12 @@ TEST(SkillRecords, WhatIsReadIsWrittenAgainByteForByte) {
             "0D 00 00 80 3F 15 00 00 00 40 1D 00 00 40 40");
   const char* const negative = "08 FF FF FF FF FF FF FF FF FF 01 10 05";
   EXPECT_EQ(Rewritten<Vector2i>(negative), negative);
-  const char* const shape = "08 03 15 E8 03 00 00 1D 18 FC FF FF 25 01 00 00 00 2D FF FF FF 7F";   // 1, -1, 0.001, the largest
+  const char* const shape =
+      "08 03 15 E8 03 00 00 1D 18 FC FF FF 25 01 00 00 00 2D FF FF FF 7F";  // 1, -1, 0.001, the largest
   EXPECT_EQ(Rewritten<SkillShapeNew>(shape), shape);
   const char* const ids = "0A 06 0A 01 61 12 01 62 0A 02 12 00";
   EXPECT_EQ(Rewritten<SkillIDS>(ids), ids);
-  const char* const trigger = "08 07 10 E8 07 1A 01 78 28 02 32 04 10 25 20 05";   // CALL; an action that has no name
+  const char* const trigger = "08 07 10 E8 07 1A 01 78 28 02 32 04 10 25 20 05";  // CALL; an action that has no name
   EXPECT_EQ(Rewritten<MapActionTrigger>(trigger), trigger);
   const char* const conditions = "08 09 2A 08 08 09 2A 04 08 01 12 00";
   EXPECT_EQ(Rewritten<MapEventCondition>(conditions), conditions);
@@ -84,7 +90,7 @@ TEST(SkillRecords, ParticlesHaveKeysOfTheirOwn) {
   EXPECT_TRUE(particle->IsBullet && particle->FollowTarget);
   EXPECT_THAT(*particle->HitBuffs, testing::ElementsAre(10, 20, 30));
   EXPECT_FALSE(Read<SkillParticle>("08 01")->HitBuffs);
-  EXPECT_EQ(Read<SkillParticle>("48 FF FF FF FF 0F 08 04")->Id, 4);          // a negative count holds nothing
+  EXPECT_EQ(Read<SkillParticle>("48 FF FF FF FF 0F 08 04")->Id, 4);  // a negative count holds nothing
 }
 
 TEST(SkillRecords, ReadingIntoARecordKeepsWhatTheDataDoesNotSet) {
@@ -108,11 +114,11 @@ TEST(SkillRecords, ReadingIntoARecordKeepsWhatTheDataDoesNotSet) {
 
 TEST(SkillRecords, SkipsWhatItDoesNotKnow) {
   const char* const cases[] = {
-      "0A 02 08 07 10 01",                        // field 1 as a text
-      "88 00 63 10 01",                           // its key in two bytes
+      "0A 02 08 07 10 01",  // field 1 as a text
+      "88 00 63 10 01",     // its key in two bytes
       "5D 01 02 03 04 59 01 02 03 04 05 06 07 08 10 01",
-      "10 01 5A 7F 00",                           // past the end
-      "3A 04 59 01 02 03 10 01",                  // ends inside a nested record, see below
+      "10 01 5A 7F 00",           // past the end
+      "3A 04 59 01 02 03 10 01",  // ends inside a nested record, see below
   };
   for (int i = 0; i < 4; ++i) {
     EXPECT_EQ(Rewritten<Skill>(cases[i]), "08 00 10 01 18 00 20 00 28 00 30 00") << cases[i];
@@ -123,7 +129,9 @@ TEST(SkillRecords, SkipsWhatItDoesNotKnow) {
 }
 
 TEST(SkillRecords, DamagedDataIsRefused) {
-  struct { const char *hex, *failure; } const cases[] = {
+  struct {
+    const char *hex, *failure;
+  } const cases[] = {
       {"00", "Invalid field id: 0, something went wrong in the stream"},
       {"07", "Invalid field id: 0, something went wrong in the stream"},
       {"80 00", "Invalid field id: 0, something went wrong in the stream"},
@@ -140,7 +148,7 @@ TEST(SkillRecords, DamagedDataIsRefused) {
   for (const auto& [hex, failure] : cases) {
     EXPECT_EQ(FailureOf([&] { Read<Skill>(hex); }), failure) << hex;
   }
-  EXPECT_NE(FailureOf([] { Skill::Deserialize(std::optional<std::string_view>()); }), "none");   // no file at all
+  EXPECT_NE(FailureOf([] { Skill::Deserialize(std::optional<std::string_view>()); }), "none");  // no file at all
   ByteStream stream{"\x08\x01", 0};
   EXPECT_EQ(FailureOf([&] { Skill::DeserializeLength(stream, -1); }), "Read past max limit");
 }

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
