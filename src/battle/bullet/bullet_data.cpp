@@ -9,8 +9,8 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "core/framework/common_function.h"
 #include "platform/text.h"
+#include "shell/app/common_function.h"
 #include "shell/nodes/bridges.h"
 
 // --- the shooter's strength

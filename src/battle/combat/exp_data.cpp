@@ -3,7 +3,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/timer_system.h"
-#include "core/framework/common_function.h"
+#include "shell/app/common_function.h"
 #include "shell/nodes/bridges.h"
 
 FP ExpData::getcurrentmax() const {

@@ -5,8 +5,8 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "core/framework/common_function.h"
 #include "platform/text.h"
+#include "shell/app/common_function.h"
 #include "shell/nodes/bridges.h"
 
 Player& CReviveComp::Dead() const { return static_cast<Player&>(*mEntity); }

@@ -5,8 +5,8 @@
 #include "battle/level/room_instance.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "core/framework/common_function.h"
 #include "core/log/diagnostic.h"
+#include "shell/app/common_function.h"
 
 void GoodBaseCtrl::StartDrop(TSVector dropPos, DropList goods, int radius, std::function<void()> atEnd) {
   callback = std::move(atEnd);

@@ -11,8 +11,8 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "core/framework/common_function.h"
 #include "core/log/diagnostic.h"
+#include "shell/app/common_function.h"
 #include "shell/nodes/bridges.h"
 
 static constexpr int portalID = 10501;

@@ -15,11 +15,11 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "core/framework/common_function.h"
 #include "core/log/diagnostic.h"
 #include "lobby/battle_guide.h"
 #include "net/battle_module.h"
 #include "proto/enums.h"
+#include "shell/app/common_function.h"
 #include "shell/app/scene_state.h"
 #include "shell/nodes/bridges.h"
 

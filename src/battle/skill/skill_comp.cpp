@@ -16,12 +16,12 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/timer_system.h"
 #include "config/tables.h"
-#include "core/framework/common_function.h"
 #include "core/log/diagnostic.h"
 #include "lobby/battle_guide.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
 #include "proto/enums.h"
+#include "shell/app/common_function.h"
 #include "shell/app/scene_state.h"
 #include "shell/nodes/bridges.h"
 

@@ -5,8 +5,8 @@
 #include "battle/entity/player.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "core/framework/common_function.h"
 #include "core/log/diagnostic.h"
+#include "shell/app/common_function.h"
 
 // --- the part
 

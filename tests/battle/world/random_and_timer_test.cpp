@@ -4,6 +4,7 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
+#include "battle/world/weight_random.h"
 #include "platform/failure.h"
 #include "support/failures.h"
 
@@ -40,6 +41,28 @@ TEST(RandomMgr, DrawsTheSameNumbersEverywhere) {
   random.RollbackTo(3);
   EXPECT_EQ(random.Next(), next);
   EXPECT_THROW(random.RollbackTo(4), Failure);
+}
+
+TEST(WeightRandom, DrawsFromTheBattlesChance) {
+  RandomMgr random;
+  WeightRandom<> picker;
+  EXPECT_THROW(picker.GetRandom(), Failure);
+  picker.Add(7, 3), picker.Add(8, 0), picker.Add(9, 5);
+  EXPECT_EQ(picker.ToString(), "7:3 8:0 9:5 ");
+  for (int i = 0; i < 50; ++i) {
+    CustomTSRandom same;
+    same.randSeed = random.Seed();
+    EXPECT_EQ(picker.GetRandom()->id, same.Next() % 8 < 3 ? 7 : 9);
+  }
+  struct Prize : WeightRandomDataBase {
+    using WeightRandomDataBase::WeightRandomDataBase;
+  };
+  WeightRandom<Prize> prizes;
+  const uint64_t seed = random.Seed();
+  EXPECT_THROW(prizes.GetRandom(), Failure);
+  prizes.Add(Make<Prize>(4), 1);
+  EXPECT_EQ(prizes.GetRandom()->id, 4);
+  EXPECT_EQ(random.Seed(), seed) << "there was nothing to choose";
 }
 
 namespace {

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "battle/forward.h"
-#include "core/framework/weight_random.h"
+#include "battle/world/weight_random.h"
 
 enum class EAIBehaviorState { INVALID, RUNNING, SUCCESS, FAIL, ABORT };
 enum class EAIBehaviorParallelType { ALL = 0, ONE = -1 };

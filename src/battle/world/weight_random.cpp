@@ -1,4 +1,4 @@
-#include "core/framework/weight_random.h"
+#include "battle/world/weight_random.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "core/framework/common_function.h"
+#include "shell/app/common_function.h"
 
 #include <algorithm>
 #include <array>

@@ -1,0 +1,100 @@
+#include "shell/app/common_function.h"
+
+#include <gmock/gmock.h>
+
+#include "lobby/requests.h"
+#include "platform/date_time.h"
+#include "platform/failure.h"
+#include "support/config.h"
+#include "support/engine.h"
+#include "ui/framework/app_panel.h"
+
+using testing::ElementsAre;
+
+TEST(CommonFunction, ChecksIdentityNumbers) {
+  struct {
+    const char* number;
+    bool valid;
+  } const cases[] = {
+      {"11010519491231002X", true},
+      {"11010519491231002x", true},
+      {" 440524188001010014 ", true},
+      {"110105194912310021", false},
+      {"01010519491231002X", false},
+      {"10010519491231002X", false},
+      {"11010519490230002X", false},
+      {"1101051949123100X", false},
+      {"11010519491231002Y", false},
+      {"1101051949123100-X", false},
+      {"", false},
+  };
+  for (const auto& [number, valid] : cases) EXPECT_EQ(CommonFunction::IsIdNumbValid(number), valid) << number;
+
+  const auto bornDaysAgo = [](int years, int days) {  // by its months of 30 days
+    const auto now = DateTime::Now().Split();
+    const int day = now.day - days;
+    return "110105" + std::to_string(now.year - years) + (now.month < 10 ? "0" : "") + std::to_string(now.month) +
+           (day < 10 ? "0" : "") + std::to_string(day) + "0021";
+  };
+  for (const auto& [years, bracket] : {std::pair{19, 1}, {18, 2}, {16, 4}, {17, 2}, {8, 5}, {9, 4}}) {
+    EXPECT_EQ(CommonFunction::IsIDNumberAdult(bornDaysAgo(years, 0)), bracket) << years;
+  }
+}
+
+TEST(CommonFunction, ChecksAccountNames) {
+  EXPECT_TRUE(CommonFunction::IsInputAccountValid("a12345"));
+  EXPECT_TRUE(CommonFunction::IsInputAccountValid("Abcdefghijklmnop_9"));
+  for (const char* wrong : {"a1234", "1abcde", "Abcdefghijklmnop_90", "abc def", "abc'--x", ""}) {
+    EXPECT_FALSE(CommonFunction::IsInputAccountValid(wrong)) << wrong;
+  }
+}
+
+TEST(CommonFunction, ShortensNumbersAndTexts) {
+  for (const auto& [number, text] : std::map<int64_t, const char*>{
+           {-5000, "-5000"}, {999, "999"}, {1234, "1.23K"}, {1999999, "1.99M"}, {1000000000000, "1.00T"}}) {
+    EXPECT_EQ(CommonFunction::GetUnitStr(number), text);
+  }
+  EXPECT_EQ(CommonFunction::GetStringLen("abcd"), 2);
+  EXPECT_EQ(CommonFunction::GetStringLen("a中b"), 2);
+  EXPECT_EQ(CommonFunction::GetStringLen("a?"), 1);
+  EXPECT_EQ(CommonFunction::SplitStrToLines("0123456789", 4), "0123\n4567\n89");
+  EXPECT_EQ(CommonFunction::SplitStrToLines("中文字", 2), "中文\n字");
+  EXPECT_EQ(CommonFunction::SplitStrToLines("a😀b😀", 2), "a😀\nb😀");
+  EXPECT_EQ(CommonFunction::SplitStrToLines("", 4), "");
+}
+
+TEST(CommonFunction, ReadsDropsAndFindsWeapons) {
+  const auto drops = CommonFunction::ParseDropItemList("1;2001;5|2;3");
+  ASSERT_EQ(drops.size(), 2);
+  EXPECT_EQ(drops[0].iCount, 5);
+  EXPECT_EQ(drops[1].iID * 10 + drops[1].iCount, 31);
+  EXPECT_THROW(CommonFunction::ParseDropItemOne("7"), Failure);
+
+  LoadConfig(
+      "[Character_Char]\niID sStrengthen\n7 1;101|2;102|3;103\n"
+      "[Character_Strengthen]\niID iStrengthenWeaponID\n101 80001\n102 80002\n103 0\n");
+  for (const auto& [level, weapon] : {std::pair{0, 5}, {1, 80001}, {2, 80002}, {3, 80002}}) {
+    EXPECT_EQ(CommonFunction::GetStrengthenWeaponID(7, level, 5), weapon) << level;
+  }
+}
+
+TEST_F(EngineTest, AnOpenItemTipChangesItsContent) {
+  App_Panel::Instance() = {};
+  Requests::Take();
+  Node& slot = Node::Create("slot");
+  CommonFunction::ShowItemTipInternal(5, &slot, 1, 2, ItemTipType::Item, "more");
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
+  CommonFunction::ShowItemTipCustom(&slot, 3, 4, "name", "content");
+  EXPECT_THAT(Requests::Take(), ElementsAre("CUIFrame.SendNotification Mode_ItemTip_ReOpenUI"));
+  const auto& tip = ItemTips_Module::data;
+  EXPECT_EQ(
+      Format("{0} {1} {2} {3} {4}", tip.itemID, tip.offsetX, tip.customName, tip.customContent, tip.addtionalContent),
+      "5 3 name content more");
+}
+
+TEST(CommonFunction, CutsCurves) {
+  const std::vector<TSVector2> points = {{0, 0}, {4, 8}, {8, 0}};
+  EXPECT_EQ(CommonFunction::Bezier(0.5_fp, points), TSVector2(4, 4));
+  EXPECT_EQ(CommonFunction::Bezier(0, points), points[0]);
+  EXPECT_EQ(CommonFunction::Bezier(1, points), points[2]);
+}
