@@ -11,7 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "battle/level/curve_group.h"
+#include "config/curve_group.h"
 #include "config/data_table_mgr.h"
 #include "platform/fixed.h"
 #include "platform/text.h"

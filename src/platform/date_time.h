@@ -15,9 +15,9 @@ struct DateTime {
   static DateTime Of(int year, int month, int day, int hour = 0, int minute = 0, int second = 0);  // fails for no date
   static DateTime FromFileTime(int64_t fileTime);  // 100 ns since 1601, UTC
 
-  struct Parts {
+  struct Parts {  // Sunday is 0
     int year, month, day, hour, minute, second, millisecond, dayOfYear, dayOfWeek;
-  };  // Sunday is 0
+  };
   Parts Split() const;
   // Patterns of yyyy, MM, dd, HH, H, mm, ss, fff; "r" is the form that HTTP uses. Other signs stand for themselves.
   std::string ToString(std::string_view pattern) const;

@@ -21,9 +21,9 @@ class ContactListener {
   ~ContactListener() = default;
 };
 
-struct TouchPoint {
+struct TouchPoint {  // on a body's surface, leading out of it
   TSVector point, normal;
-};  // on a body's surface, leading out of it
+};
 
 // A box or a capsule. Whatever is set acts at once, for ray casts in the same frame too.
 class Body : public Object {

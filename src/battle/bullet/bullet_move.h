@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/level/curve_group.h"
 #include "battle/level/vector2_int.h"
 #include "battle/world/physics_objects.h"
+#include "config/curve_group.h"
 
 // A body that a step reaches, and the step up to it.
 struct BulletTrigData {

@@ -1,6 +1,6 @@
+// The systems of the room objects and the pickups.
 #pragma once
 
 class WorldMgr;
 
-void RegisterLevelSystems(
-    WorldMgr& world);  // those of the room objects and the pickups, in the order in which they tick
+void RegisterLevelSystems(WorldMgr& world);  // in the order in which they tick

@@ -86,9 +86,9 @@ class CMapMgr : public IMgr {
   Ref<BaseEntity> CreateNpc(const CreateInfo& info);  // whom a player's task puts into a room of this type
   Ref<BaseEntity> CreateCage(const CreateInfo& info);
   Ref<AssistCalledEntity> AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity);
-  void KeepEntity(Ref<BaseEntity> entity) {
+  void KeepEntity(Ref<BaseEntity> entity) {  // it ends with the map
     if (entity) baseEntitys.push_back(std::move(entity));
-  }  // ends with the map
+  }
   void CacheBullet(BulletBaseEntity& bullet);
 
  private:

@@ -1,4 +1,4 @@
-#include "battle/level/curve_group.h"
+#include "config/curve_group.h"
 
 #include <algorithm>
 
