@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "app/pilot.h"
+#include "battle/entity/player.h"
 #include "battle/world/frame_sync_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
@@ -30,6 +31,7 @@
 #include "proto/weapon.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
+#include "shell/nodes/bridges.h"
 #include "shell/nodes/m_logic_core.h"
 #include "support/config.h"
 #include "support/failures.h"
@@ -84,15 +86,23 @@ std::string Play(int64_t uin, int lobbyPort) {
   CGameBoot::Randoms().Seed(uint64_t(uin));
   Pilot pilot([](const std::string&) {});
   std::string result = "no end";
+  TSVector start;
   std::atomic<int> played = 0, ahead = 0;  // frames; the second of them is how many inputs are still on their way
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
     if (!CGameBoot::IsBattleState()) return;
-    const int tick = WorldMgr::Get()->CurTick;
+    WorldMgr& world = *WorldMgr::Get();
+    const int tick = world.CurTick;
     pilot.Watch();
     if (tick < framesToFight) pilot.Play(input);
+    if (tick >= 100 && played < 100) {  // a new skill travels with the input, too
+      X2LBridge::Post(MLEvent_AddSkill{.skillID = uin == members[0] ? 2002 : 2005});
+      start = world.GetPlayerByUin(members[0])->Position();
+    }
     ahead = GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - tick;
-    if (tick == frames && played < frames)
-      result = Format("{0} frames, {1} kills, hash {2}", tick, pilot.kills, WorldMgr::Get()->StateHash());
+    if (tick == frames && played < frames) {
+      const bool moved = world.GetPlayerByUin(members[0])->Position() != start;
+      result = Format("{0} frames, {1}, hash {2}", tick, moved ? "moved" : "stood still", world.StateHash());
+    }
     played = tick;
   };
   ListScenes();
@@ -239,8 +249,7 @@ TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
     second.ServeLobby(room.Port());
   }
   const std::string result = first.Result();
-  EXPECT_TRUE(result.starts_with("900 frames, ")) << result;
-  EXPECT_FALSE(result.starts_with("900 frames, 0 kills")) << result;
+  EXPECT_TRUE(result.starts_with("900 frames, moved")) << result;
   EXPECT_EQ(result, second.Result());
 }
 

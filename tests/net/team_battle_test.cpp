@@ -116,10 +116,10 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Pass(0.2);
   }
 
-  void StartMatch() {
+  void StartMatch(const std::string& host = "127.0.0.1:") {
     const auto push = Make<TNotifyPvpMatchStart>();
     push->lRoomID = 31;
-    push->sPvpUrl = "127.0.0.1:" + std::to_string(battle ? battle->Port() : 9);
+    push->sPvpUrl = host + std::to_string(battle ? battle->Port() : 9);
     lobby.Write(TestLobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *push));
     const Ref before = TeamUp_Module::GetModule().pvpMatchStart;
     ASSERT_TRUE(Until([&] { return TeamUp_Module::GetModule().pvpMatchStart != before; }));
@@ -251,8 +251,9 @@ TEST_P(TeamBattle, WhoLeavesBeforeTheStartIsNotTakenForLoadedInTheNextRoom) {
 }
 
 TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
-  TestBattleServer other;
   battle = nullptr;
+  StartMatch("nowhere");  // and no port
+  EXPECT_EQ(TeamUp_Module::GetModule().udpConnectTimes, 0);
   StartMatch();
   const auto asks = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); };
   Pass(9);
