@@ -1,5 +1,6 @@
 #include "battle/entity/animation_states.h"
 
+#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_object.h"
 #include "config/tables.h"
@@ -90,7 +91,7 @@ class SkillState : public AniFSMState {
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero) {
   std::vector<FP> speeds;
   if (const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity.IDType)) {
-    speeds = CDTMgr::SpliteStrToFloat(row->sActionSpeed, '|');
+    speeds = CellDecimals(row->sActionSpeed, '|');
     if (speeds.size() < 10) Diagnostic::Error("sActionSpeed has too few numbers, id:{0}", entity.IDType);
   }
   speeds.resize(std::max<std::size_t>(speeds.size(), 10), 1);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/room_objects.h"
@@ -72,7 +73,7 @@ void CMapMgr::ResetMap() {
   }
   if (!CGameBootState::IsBattleState()) MapName = LobbyMapName;
   if (CurMapIndex % mapsPerStage != 1 || !row) return;
-  const auto themes = CDTMgr::SpliteStrToInt(row->sTheme, '|');
+  const auto themes = CellNumbers(row->sTheme, '|');
   if (themes.empty()) return;
   ThemeID = themes[std::size_t(random.Range(0, int(themes.size())))];
   X2MBridge::Send_LMEvent_MapChangeTheme(ThemeID);

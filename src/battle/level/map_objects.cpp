@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/cells.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/attack_control.h"
 #include "battle/entity/npc_entity.h"
@@ -95,7 +96,7 @@ int CMapMgr::GetLiquidID(int x, int y) const {
       break;
     }
   }
-  const auto sprites = found ? CDTMgr::SpliteStrToInt(found->sWaterID, '|') : std::vector<int>();
+  const auto sprites = found ? CellNumbers(found->sWaterID, '|') : std::vector<int>();
   if (!sprites.empty()) return sprites[std::size_t(RandomMgr::Get().Range(0, int(sprites.size())))];
   Diagnostic::Error("CheckIsLiquid {0} is check error.", shape);
   return 1501;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <span>
 
+#include "battle/combat/cells.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/move_comp.h"
 #include "battle/entity/player.h"
@@ -137,14 +138,15 @@ void WorldMgr::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t 
   CMapMgr& map = *CMapMgr::Get();
   CBattleData& run = EntHost()->BattleData();
   for (const auto& desire : info->vecDesire) {
-    if (!desire || desire->sJumpTo.empty()) continue;
-    const auto place = CDTMgr::SpliteStrToInt(desire->sJumpTo, ';');
+    const bool placesHim = desire && (desire->iCommonId == toFindHim || desire->iCommonId == toFreeHim);
+    if (!placesHim || desire->sJumpTo.empty()) continue;  // other desires jump to other things than levels
+    const auto place = CellNumbers(desire->sJumpTo, ';');
     if (place.size() < 2 || place[0] <= 0) continue;
     const CreateInfo guest{place[0], row->iNpcCompleteID, ERoomType(place[1]), uinID, info};
     if (desire->iCommonId == toFindHim) {
       run.Npc = guest;
       if (guest.Level == map.CurMapIndex) map.CreateNpc(guest);
-    } else if (desire->iCommonId == toFreeHim) {
+    } else {
       run.Cage = guest;
       if (guest.Level == map.CurMapIndex) map.CreateCage(guest);
     }

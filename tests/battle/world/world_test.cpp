@@ -111,6 +111,28 @@ TEST_F(WorldTest, SavesAndComparesItsState) {
   EXPECT_EQ(world.CurTick, frame);
 }
 
+TEST_F(WorldTest, GoesOnWithoutAGuestWhoseTaskNamesNoPlace) {
+  AddToSampleGame("[TaskInfo]\niID  iTaskId  iNpcCompleteID\n9  9  2001");
+  const auto desire = Make<TSimpleDesire>();
+  desire->iCommonId = 1001, desire->sJumpTo = "1;hall";
+  const auto task = Make<TUserTaskInfo>();
+  task->iTaskId = 9, task->bTaskState = 1, task->vecDesire = {desire};
+  const auto captain = Make<TOnePVPRoomMemInfo>();
+  captain->lMemGid = 7;
+  const auto details = Make<TMemberInfo>();
+  details->uUin = 7, details->vecTaskData = {task};
+  const auto room = Make<TMsgResPVPEnterRoom>();
+  room->PVPRoomMemInfo = {captain};
+  Battle_Module::msgResPVPEnterRoom.Set(room);
+  const auto team = Make<TMsgResGetMemberInfoBatch>();
+  team->vecMemberInfo = {details};
+  Battle_Module::msgResGetMember.Set(team);
+  ErrorLog log;
+  world.CreateDynamicNpc(true);
+  EXPECT_THAT(log.Take(), SizeIs(1));
+  Battle_Module::msgResGetMember.Set(nullptr);
+}
+
 // --- who is near
 
 TEST_F(WorldTest, FindsWhoIsNearTheWeakerOneOfTwo) {
