@@ -2,6 +2,7 @@
 // bullet's row; an id may have a class of its own.
 #pragma once
 
+#include "battle/entity/entity.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/event_mgr.h"
 #include "platform/handler.h"
