@@ -6,6 +6,8 @@
 
 #include <map>
 
+#include "battle/level/level_run.h"
+#include "platform/text.h"
 #include "support/config.h"
 
 using testing::IsEmpty;
@@ -65,6 +67,27 @@ TEST(Run, NeedsNoMoreMemoryWhenItIsPlayedAgainAndAgain) {
     used.push_back(mallinfo2().uordblks);
   }
   EXPECT_LT(used.back(), used[1] + 8'000);  // two of them warm it up
+}
+
+// The sample's two maps, and then meadows with figures that do not fight back: nobody falls before his time.
+struct LongRun : testing::Test {
+  LongRun() {
+    LoadSampleGame();
+    std::string levels = "[Stage_Level_chapter1]\niID sRoomID sTheme sStandardDefence sRoomIDs\n";
+    for (int level = 3; level <= 40; ++level) levels += Format("{0} 1-{0} 1 100 Meadow\n", level);
+    AddToSampleGame(levels);
+    Assets::Provide("Map/Cfg/eChapter/Main1/Meadow", WriteLevelMap(LevelRun::drawing));
+  }
+  ~LongRun() override { LoadSampleGame(); }
+};
+
+TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
+  for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
+    const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
+    EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
+              "result=stopped maps=18 frames=10000 kills=118 gold=827 hash=8419a90cf8074431")
+        << int(threads);
+  }
 }
 
 }  // namespace
