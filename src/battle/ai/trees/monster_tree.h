@@ -10,7 +10,7 @@
 
 class MonsterTree : public AIBehaviorTree_entity {
  protected:
-  using Util = AIBehaviorUtility;
+  using Util = AIBehaviorUtility;  // patterns that it lacks are made by Leaf
   int RowWeapon() const { return Entity->Data_table ? Entity->Data_table->iWeaponID : 0; }
 
   // --- conditions

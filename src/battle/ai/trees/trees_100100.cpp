@@ -11,13 +11,13 @@ struct AIBehaviorTree_100100 : MonsterTree {
 
 struct AIBehaviorTree_100101 : MonsterTree {
   BehaviorNode Build() override {
-    return Sequence({Leaf<AIBehavior_nearTarget>(5), Leaf<AIBehavior_aim>(5),
-                     Leaf<AIBehavior_move100101>(100, 8, false), Pause(1000)});
+    return Sequence(
+        {Util::GetNearTarget(*Entity, 5), Util::GetAim(*Entity, 5), Util::GetMove100101(*Entity, 100), Pause(1000)});
   }
 };
 
 struct AIBehaviorTree_100102 : MonsterTree {
-  BehaviorNode Build() override { return Sequence({Leaf<AIBehavior_move1022>(2, 1, 1.3_fp, false), Pause(500, 800)}); }
+  BehaviorNode Build() override { return Sequence({Util::GetMove1022(*Entity, 2, 1, 1.3_fp, false), Pause(500, 800)}); }
 };
 
 struct AIBehaviorTree_101102 : MonsterTree {
@@ -34,18 +34,18 @@ struct AIBehaviorTree_101103 : MonsterTree {
 
 struct AIBehaviorTree_101104 : MonsterTree {
   BehaviorNode Build() override {
-    return RandomOf({{20, Sequence({Leaf<AIBehavior_move100102>(500, 700)})},
+    return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 500, 700)})},
                      {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), true), Pause(600, 800)}}}});
   }
 };
 
 struct AIBehaviorTree_101106 : MonsterTree {
-  BehaviorNode Build() override { return CondiSequence{{Alive()}, {Leaf<AIBehavior_move1011>(0, 0)}}; }
+  BehaviorNode Build() override { return CondiSequence{{Alive()}, {Util::GetMove1011(*Entity, 0, 0)}}; }
 };
 
 struct AIBehaviorTree_101107 : MonsterTree {
   BehaviorNode Build() override {
-    return RandomOf({{5, Sequence({Pause(500, 1000), Leaf<AIBehavior_move101103>("Skill"), Pause(1000, 1000)})}});
+    return RandomOf({{5, Sequence({Pause(500, 1000), Util::GetMove101103(*Entity, "Skill"), Pause(1000, 1000)})}});
   }
 };
 
@@ -61,7 +61,7 @@ struct AIBehaviorTree_101407 : MonsterTree {
 
  private:
   BehaviorNode Skill3() {
-    return Selector({CondiSequence{{Apart()}, {Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move5049>()})}},
+    return Selector({CondiSequence{{Apart()}, {Sequence({GetActionRotateToEntity(), Util::GetMove5049(*Entity)})}},
                      Sequence({Pause(500, 1000)})});
   }
   FP mCDSkill3;  // the time left
