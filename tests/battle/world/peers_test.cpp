@@ -2,6 +2,8 @@
 // both must compute the same.
 #include <gmock/gmock.h>
 
+#include "battle/combat/entity_data.h"
+#include "battle/level/drop_object.h"
 #include "battle/level/level_run.h"
 #include "battle/level/room_objects.h"
 #include "battle/world/battle_data.h"
@@ -57,6 +59,43 @@ class Device {
     return inputs;
   }
 
+  // Nobody falls but once.
+  uint64_t HelpedFrame(int tick, const Inputs& inputs) {
+    for (std::size_t i = 0; i < 2; ++i) {
+      if (!Hero(i).IsDead()) Hero(i).SetHPValue(Hero(i).HPMaxValue());
+    }
+    if (tick == 250) run.Kill(Hero(1));
+    return Frame(tick, inputs);
+  }
+
+  // They stroll about and press whatever they find, among bread and potions that fall at their feet.
+  uint64_t WildFrame(int tick) {
+    auto draw = [state = uint32_t(tick) * 2654435761u](uint32_t below) mutable {
+      state = state * 1664525 + 1013904223;
+      return int((state >> 16) % below);
+    };
+    Inputs inputs;
+    for (std::size_t i = 0; i < 2; ++i) {
+      if (tick == 0) {  // they live long, and potions do help
+        Hero(i).DataEntity->ExcuteAttributes("HPMax%", 1000000);
+        Hero(i).SetHPValue(Hero(i).HPMaxValue() / 2);
+      }
+      if (tick % 20 == 0) stroll[i] = {draw(2001) - 1000, draw(2001) - 1000};
+      if (tick % 10 == 0) {
+        const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, 30101 + draw(2), 1, 0, 100, 0,
+                                                          EDropItemFrom::eMonsterDead, 0);
+        run.World().BattleDrop(Hero(i).Position(), {drop}, 1, true, false);
+      }
+      inputs[i] = Make<TPlayerInputData>();
+      inputs[i]->playerInputAction = Make<TPlayerInputAction>();
+      inputs[i]->playerInputAction->inputDirX = stroll[i].first;
+      inputs[i]->playerInputAction->inputDirY = stroll[i].second;
+      inputs[i]->playerInputAction->isInputFire = draw(3) == 0;
+      inputs[i]->playerInputAction->skillId = uint8_t(draw(3) == 0 ? 1 : draw(6));
+    }
+    return Frame(tick, inputs);
+  }
+
   uint64_t Frame(int tick, const Inputs& inputs) {
     const auto group = Make<TOneGroupFrameData>();
     group->FrameID = tick;
@@ -70,10 +109,6 @@ class Device {
     const auto push = Make<TNotifySync>();
     push->OneGroupFrameData = {group};
     GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {push});
-    for (std::size_t i = 0; i < 2; ++i) {
-      if (!Hero(i).IsDead()) Hero(i).SetHPValue(Hero(i).HPMaxValue());
-    }
-    if (tick == 250) run.Kill(Hero(1));
     run.Step();
     run.Forget();
     return run.World().StateHash();
@@ -108,6 +143,7 @@ class Device {
   }
 
   const std::size_t own;
+  std::array<std::pair<int, int>, 2> stroll;
 };
 
 TEST(Peers, ComputeTheSameBattle) {
@@ -117,7 +153,7 @@ TEST(Peers, ComputeTheSameBattle) {
     bool fell = false;
     while (first.run.Map().CurMapIndex == 1 && frames.size() < 3000) {
       const Inputs inputs = first.Play(int(frames.size()));
-      const uint64_t hash = first.Frame(int(frames.size()), inputs);
+      const uint64_t hash = first.HelpedFrame(int(frames.size()), inputs);
       frames.push_back({inputs, hash});
       fell |= first.Hero(1).IsDead();
     }
@@ -127,8 +163,19 @@ TEST(Peers, ComputeTheSameBattle) {
   Device second(1);
   second.run.answersEvery = 3;
   for (std::size_t tick = 0; tick < frames.size(); ++tick) {
-    ASSERT_EQ(second.Frame(int(tick), frames[tick].first), frames[tick].second) << "frame " << tick;
+    ASSERT_EQ(second.HelpedFrame(int(tick), frames[tick].first), frames[tick].second) << "frame " << tick;
   }
+}
+
+TEST(Peers, AgreeWhateverTheyDo) {
+  std::vector<uint64_t> hashes;
+  {
+    Device first(0);
+    for (int tick = 0; tick < 1000; ++tick) hashes.push_back(first.WildFrame(tick));
+  }
+  Device second(1);
+  for (int tick = 0; tick < 1000; ++tick)
+    ASSERT_EQ(second.WildFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
 }
 
 }  // namespace
