@@ -1,5 +1,5 @@
-// What is left of two older protocols. None of it is ever sent: some steps of the client still fill these records, and
-// a few numbers live on in windows.
+// What is left of two older protocols. None of it is ever sent. The windows of login and update, which are missing,
+// work with these records, and a few of the numbers live on in the game's data.
 #pragma once
 
 #include <cstdint>
