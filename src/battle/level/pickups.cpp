@@ -201,7 +201,7 @@ void OfferedPickup::OnPlayerMove(Player& player) {
     ShowName(player, true);
   } else if (playerObj) {
     GiveButtonBack();
-    player.OptTarget = nullptr;
+    if (player.OptTarget.Get() == this) player.OptTarget = nullptr;  // not what the portal's button acts on
     playerObj = nullptr;
     OnWithdrawn(player);
   }

@@ -94,7 +94,7 @@ void CRoomObjGoodEntity10501::OnPlayerMove(Player& player) {
     player.OptTarget = Ref<BaseEntity>(this);
   } else if (playerObj) {
     if (player.GetSkillBtnState() == SkillBtnState::ePortal) player.SetSkillBtnState(SkillBtnState::eNull);
-    player.OptTarget = nullptr;
+    if (player.OptTarget.Get() == this) player.OptTarget = nullptr;
     playerObj = nullptr;
   }
 }

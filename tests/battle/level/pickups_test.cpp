@@ -166,6 +166,22 @@ TEST_F(Pickups, ABoxOpensOnce) {
   EXPECT_EQ(Gold(), 20);
 }
 
+// He leaves the one and reaches the other in the same step.
+TEST_F(Pickups, LeaveThePortalItsButton) {
+  const auto portal = run.Map().CreateOneGoods(10501, 7, 7);
+  run.Step(2);
+  run.Hero().SetPosition({2, 0, -2});
+  const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {2, 0, -2}, Bread(1));
+  bread->UpdateSelf = false;
+  run.Step(2);
+  Nudge();
+  ASSERT_EQ(run.Hero().OptTarget.Get(), bread.Get());
+  run.Hero().SetPosition({7, 0, -7});
+  Nudge();
+  EXPECT_EQ(run.Hero().OptTarget.Get(), portal.Get());
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
+}
+
 TEST_F(Pickups, NobodyPaysForWhatDoesNotExist) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 99, data->SalePrice = 10;
