@@ -92,6 +92,7 @@ class Windows : public Object, public IGEventListener {
       } else {
         X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
       }
+      MLogicCore::Settle();  // it counts in the frame that comes now, and never in the next
     }
   }
 
@@ -144,7 +145,6 @@ class Client {
   }
   void Frame() {
     constexpr int64_t length = LogicFrameDelta * int64_t(1'000'000);
-    MLogicCore::Settle();  // an answer that was just sent counts in the frame that comes now, and never in the next
     clock.Advance(length);
     MLogicCore::Settle();
     Engine::Frame();

@@ -41,8 +41,10 @@ void ThreadedLogicCore::MainLoop() {
   while (!isEnd) {
     duration = Pass(duration);
     ++passes;
-    passes.notify_all();
-    if (RestsWhenIdle() && !bridge->HasEvents()) bridge->WaitForPost();
+    if (!IsWaitedFor()) {
+      passes.notify_all();
+      if (RestsWhenIdle() && !bridge->HasEvents()) bridge->WaitForPost();
+    }
   }
   ShutdownSubNodes();
 }
@@ -67,11 +69,9 @@ int64_t ThreadedLogicCore::Pass(int64_t lastDuration) {
 
 bool ThreadedLogicCore::FinishPass() {
   for (int tries = 0; tries < 1000; ++tries) {
-    const uint32_t wanted = passes + 2;  // the one under way may have begun too early
-    for (uint32_t seen = passes; int32_t(wanted - seen) > 0; seen = passes) {
-      bridge->WakeUp();
-      passes.wait(seen);
-    }
+    wanted = passes + 2;  // the one under way may have begun too early
+    bridge->WakeUp();
+    for (uint32_t seen = passes; IsWaitedFor(); seen = passes) passes.wait(seen);
     if (!bridge->HasEvents()) return true;
   }
   return false;

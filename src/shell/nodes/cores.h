@@ -55,12 +55,13 @@ class ThreadedLogicCore : public ObjLogicNode {
   void OnAttached(IGLogicNode&) override;  // as a sub-node of the main core
   void OnDetached(IGLogicNode&) override;
   int64_t Pass(int64_t lastDuration);  // nanoseconds
+  bool IsWaitedFor() const { return int32_t(wanted - passes) > 0; }
 
   const char* const name;
   const int64_t gcGap;
   int64_t gcTime = 0;
   std::atomic<bool> isEnd = false;
-  std::atomic<uint32_t> passes = 0;
+  std::atomic<uint32_t> passes = 0, wanted = 0;  // who waits is told at that one; the core does not rest before
   Ref<BridgeNode> bridge;
 };
 
