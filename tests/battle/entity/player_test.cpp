@@ -9,6 +9,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/food_buff_comp.h"
+#include "battle/entity/move_comp.h"
 #include "battle/entity/revive_comp.h"
 #include "battle/level/level_run.h"
 #include "battle/level/pickups.h"
@@ -281,6 +282,9 @@ TEST_F(HeroTest, GetsUpOnceWhenAlone) {
   run.Kill(*hero);
   run.stick = {1, 0};
   const TSVector grave = hero->Position();
+  hero->Input.inputDir = {1, 0};
+  hero->MoveComp->FrameTick();  // as when a buff has just killed him, in the middle of his frame
+  EXPECT_EQ(hero->Position(), grave);
   run.Step(80);
   EXPECT_EQ(hero->Position(), grave);
   EXPECT_EQ(State(*hero), "Dead");
