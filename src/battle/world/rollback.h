@@ -1,5 +1,5 @@
-// Saving a battle frame by frame, and going back to a saved frame. Battles only move forward so far: every manager,
-// system, entity and component has the hooks, and nobody drives them.
+// Saving a battle frame by frame, and going back to a saved frame. Every manager, system, entity and component has the
+// hooks, but the battles of this client only move forward: nobody drives them.
 #pragma once
 
 #include <concepts>

@@ -55,7 +55,10 @@ class ThreadedLogicCore : public ObjLogicNode {
   void OnAttached(IGLogicNode&) override;  // as a sub-node of the main core
   void OnDetached(IGLogicNode&) override;
   int64_t Pass(int64_t lastDuration);  // nanoseconds
-  bool IsWaitedFor() const { return int32_t(wanted - passes) > 0; }
+  bool IsWaitedFor() const {
+    const uint32_t ahead = wanted - passes;
+    return ahead == 1 || ahead == 2;  // never by a number from long ago, when the passes have gone round
+  }
 
   const char* const name;
   const int64_t gcGap;
