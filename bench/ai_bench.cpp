@@ -5,9 +5,9 @@
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/combat/entity_data.h"
-#include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/frame_time.h"
+#include "support/level_run.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
-#include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
+#include "support/level_run.h"
 
 namespace {
 

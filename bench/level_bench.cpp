@@ -3,9 +3,9 @@
 
 #include <random>
 
-#include "battle/level/level_run.h"
 #include "battle/level/way_finding.h"
 #include "platform/engine/assets.h"
+#include "support/level_run.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 
 #include <map>
 
-#include "battle/level/level_run.h"
 #include "platform/text.h"
 #include "support/config.h"
+#include "support/level_run.h"
 
 using testing::IsEmpty;
 

@@ -11,7 +11,6 @@
 #include "battle/bullet/boss_150006.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/physics_objects.h"
@@ -19,6 +18,7 @@
 #include "config/tables.h"
 #include "platform/failure.h"
 #include "support/failures.h"
+#include "support/level_run.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;

@@ -5,10 +5,10 @@
 
 #include "battle/bullet/bullet_creater.h"
 #include "battle/combat/entity_data.h"
-#include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
+#include "support/level_run.h"
 
 struct ArenaTest : testing::Test {
   static constexpr int target = 990001;

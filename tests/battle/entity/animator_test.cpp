@@ -4,8 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "battle/level/level_run.h"
 #include "battle/weapon/weapon_data.h"
+#include "support/level_run.h"
 
 namespace {
 

@@ -6,11 +6,11 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/level/level_run.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/weapon/weapon_comp.h"
 #include "net/battle_module.h"
 #include "proto/weapon.h"
+#include "support/level_run.h"
 
 namespace {
 

@@ -10,12 +10,12 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/entity_comp.h"
 #include "battle/entity/walk_ctrl.h"
-#include "battle/level/level_run.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
+#include "support/level_run.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 
 #include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/level/level_run.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
+#include "support/level_run.h"
 
 namespace {
 

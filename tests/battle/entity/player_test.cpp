@@ -11,7 +11,6 @@
 #include "battle/entity/food_buff_comp.h"
 #include "battle/entity/move_comp.h"
 #include "battle/entity/revive_comp.h"
-#include "battle/level/level_run.h"
 #include "battle/level/pickups.h"
 #include "battle/skill/hero_skill_random.h"
 #include "battle/weapon/weapon_comp.h"
@@ -20,6 +19,7 @@
 #include "net/battle_module.h"
 #include "proto/frame_sync.h"
 #include "proto/task.h"
+#include "support/level_run.h"
 #include "ui/framework/app_panel.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "battle/level/level_run.h"
+#include "support/level_run.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "battle/level/level_run.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/map_writer.h"
 #include "battle/world/random_mgr.h"
 #include "support/config.h"
+#include "support/level_run.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "battle/level/level_run.h"
 #include "battle/level/operable.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
 #include "net/battle_module.h"
+#include "support/level_run.h"
 
 namespace {
 

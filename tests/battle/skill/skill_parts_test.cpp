@@ -7,7 +7,6 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/buff_comp.h"
 #include "battle/entity/passive_skill_comp.h"
-#include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/hero_skill_random.h"
 #include "battle/skill/passive_cfg.h"
@@ -24,6 +23,7 @@
 #include "platform/engine/assets.h"
 #include "platform/formats/json.h"
 #include "support/failures.h"
+#include "support/level_run.h"
 
 using testing::Contains;
 using testing::ElementsAre;

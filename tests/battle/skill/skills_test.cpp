@@ -4,7 +4,6 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/level/level_run.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/effect_kinds.h"
 #include "battle/skill/passive_spell.h"
@@ -14,6 +13,7 @@
 #include "battle/world/physics_objects.h"
 #include "config/tables.h"
 #include "support/failures.h"
+#include "support/level_run.h"
 
 using testing::ElementsAre;
 using testing::FloatNear;

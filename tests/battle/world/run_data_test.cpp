@@ -1,9 +1,9 @@
 // What a hero gathers in a run, and the bar of the boss.
 #include <gmock/gmock.h>
 
-#include "battle/level/level_run.h"
 #include "battle/world/battle_data.h"
 #include "net/battle_module.h"
+#include "support/level_run.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

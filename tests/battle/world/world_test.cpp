@@ -5,7 +5,6 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/level/level_run.h"
 #include "battle/level/room_objects.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/world/battle_data.h"
@@ -15,6 +14,7 @@
 #include "proto/battle_room.h"
 #include "proto/task.h"
 #include "shell/app/layers.h"
+#include "support/level_run.h"
 
 using testing::Contains;
 using testing::ElementsAre;

@@ -1,0 +1,144 @@
+// One player's device in a battle of several: it gets the same frames as the others, and must compute the same.
+#pragma once
+
+#include "battle/combat/entity_data.h"
+#include "battle/level/drop_object.h"
+#include "battle/level/room_objects.h"
+#include "battle/world/battle_data.h"
+#include "net/battle_module.h"
+#include "proto/battle_room.h"
+#include "proto/frame_sync.h"
+#include "proto/weapon.h"
+#include "support/level_run.h"
+
+using Inputs = std::array<Ref<TPlayerInputData>, 2>;
+
+class Device {
+ public:
+  explicit Device(std::size_t own) : run([own] { Gather(own); }), own(own) {
+    run.Step(3);  // the server begins when everybody sees his hero
+  }
+  ~Device() {
+    Battle_Module::bModeTeam = false;
+    Battle_Module::msgResPVPEnterRoom.Set(nullptr);
+  }
+
+  Player& Hero(std::size_t index) { return *run.World().GetPlayers()[index]; }
+
+  // They fight whom they see, help each other up, and leave together.
+  Inputs Play(int tick) {
+    Inputs inputs;
+    for (std::size_t i = 0; i < 2; ++i) {
+      Player& hero = Hero(i);
+      const BaseEntity* goal = nullptr;
+      FP reach = 1;
+      for (auto* const portal : run.World().GetEntities<CRoomObjGoodEntity10501>(10501)) goal = portal;
+      for (auto* const monster : run.World().GetMonsters()) {
+        if (!monster->IsDead()) goal = monster, reach = 2;
+      }
+      if (Hero(1 - i).IsDead()) goal = &Hero(1 - i);
+      const TSVector way = goal ? goal->Position() - hero.Position() : TSVector{0, 0, -5};
+      const auto input = Make<TPlayerInputData>();
+      input->playerInputAction = Make<TPlayerInputAction>();
+      if (!hero.IsDead()) {
+        const TSVector2 stick = way.Length() > reach ? TSVector2{way.x, way.z}.Normalized() : TSVector2();
+        input->playerInputAction->inputDirX = (stick.x * 1000).Floor();
+        input->playerInputAction->inputDirY = (stick.y * 1000).Floor();
+        input->playerInputAction->isInputFire = tick % 3 == 0;
+        input->playerInputAction->touchState = 3;
+        input->playerInputAction->skillId = tick % 30 == 0 ? 1 + tick / 30 % 2 : 0;
+      }
+      CBattleData& data = hero.BattleData();  // what he picked up
+      input->oprateItems = data.PopOprateItem();
+      input->oprateAttrs = data.PopOprateProperty();
+      inputs[i] = input;
+    }
+    return inputs;
+  }
+
+  // Nobody falls but once.
+  uint64_t HelpedFrame(int tick, const Inputs& inputs) {
+    for (std::size_t i = 0; i < 2; ++i) {
+      if (!Hero(i).IsDead()) Hero(i).SetHPValue(Hero(i).HPMaxValue());
+    }
+    if (tick == 250) run.Kill(Hero(1));
+    return Frame(tick, inputs);
+  }
+
+  // They stroll about and press whatever they find, among bread and potions that fall at their feet.
+  uint64_t WildFrame(int tick) {
+    auto draw = [state = uint32_t(tick) * 2654435761u](uint32_t below) mutable {
+      state = state * 1664525 + 1013904223;
+      return int((state >> 16) % below);
+    };
+    Inputs inputs;
+    for (std::size_t i = 0; i < 2; ++i) {
+      if (tick == 0) {  // they live long, and potions do help
+        Hero(i).DataEntity->ExcuteAttributes("HPMax%", 1000000);
+        Hero(i).SetHPValue(Hero(i).HPMaxValue() / 2);
+      }
+      if (tick % 20 == 0) stroll[i] = {draw(2001) - 1000, draw(2001) - 1000};
+      if (tick % 10 == 0) {
+        const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, 30101 + draw(2), 1, 0, 100, 0,
+                                                          EDropItemFrom::eMonsterDead, 0);
+        run.World().BattleDrop(Hero(i).Position(), {drop}, 1, true, false);
+      }
+      inputs[i] = Make<TPlayerInputData>();
+      inputs[i]->playerInputAction = Make<TPlayerInputAction>();
+      inputs[i]->playerInputAction->inputDirX = stroll[i].first;
+      inputs[i]->playerInputAction->inputDirY = stroll[i].second;
+      inputs[i]->playerInputAction->isInputFire = draw(3) == 0;
+      inputs[i]->playerInputAction->skillId = uint8_t(draw(3) == 0 ? 1 : draw(6));
+    }
+    return Frame(tick, inputs);
+  }
+
+  uint64_t Frame(int tick, const Inputs& inputs) {
+    const auto group = Make<TOneGroupFrameData>();
+    group->FrameID = tick;
+    for (std::size_t i = 0; i < 2; ++i) {
+      const auto input = Make<TFrameOnePlayerInput>();
+      input->IsMiss = false;
+      input->PlayerId = Account(i, own);
+      input->PlayerInput = inputs[i];
+      group->FrameData.push_back(input);
+    }
+    const auto push = Make<TNotifySync>();
+    push->OneGroupFrameData = {group};
+    GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {push});
+    run.Step();
+    run.Forget();
+    return run.World().StateHash();
+  }
+
+  LevelRun run;
+
+ private:
+  static int64_t Account(std::size_t index, std::size_t own) { return index == own ? 7 : 8; }  // 7 plays here
+
+  static void Gather(std::size_t own) {
+    std::string map = LevelRun::drawing;
+    for (const auto& [dummy, monster] : {std::pair("119999 119999", "101106 101104"), {"150999", "150006"}}) {
+      map.replace(map.find(dummy), std::string_view(dummy).size(), monster);
+    }
+    Assets::Provide(LevelRun::mapA, WriteLevelMap(map));
+    const auto room = Make<TMsgResPVPEnterRoom>();
+    room->Seed = 5;
+    for (std::size_t i = 0; i < 2; ++i) {
+      const auto member = Make<TOnePVPRoomMemInfo>();
+      member->lMemGid = Account(i, own);
+      member->cMemPos = uint8_t(i + 1);
+      member->stPlayingInfo = Make<TPVPPlayingInfo>();
+      member->stPlayingInfo->iPlayerID = i == 0 ? 1001 : 1101;
+      member->stPlayingInfo->nLvl = 1;
+      member->weapon = {Make<TWeapon>()};
+      member->weapon[0]->iWeaponID = i == 0 ? 80001 : 90001;
+      room->PVPRoomMemInfo.push_back(member);
+    }
+    Battle_Module::bModeTeam = true;
+    Battle_Module::msgResPVPEnterRoom.Set(room);
+  }
+
+  const std::size_t own;
+  std::array<std::pair<int, int>, 2> stroll;
+};
