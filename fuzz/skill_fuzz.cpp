@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "battle/skilldata/map_records.h"
-#include "battle/world/compressor.h"
+#include "battle/sync/compressor.h"
 #include "platform/failure.h"
 
 template <class R>

@@ -8,7 +8,7 @@
 
 #include "battle/forward.h"
 #include "battle/level/vector2_int.h"
-#include "battle/world/player_input.h"
+#include "battle/sync/player_input.h"
 
 class Pilot {
  public:

@@ -5,8 +5,8 @@
 
 #include "app/pilot.h"
 #include "battle/skill/hero_skill_random.h"
-#include "battle/world/frame_sync_mgr.h"
-#include "battle/world/frame_time.h"
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/sync/frame_time.h"
 #include "config/blob.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "battle/world/player_input.h"
+#include "battle/sync/player_input.h"
 #include "shell/nodes/cores.h"
 
 // What a player did in a run. Played again it gives the same run.

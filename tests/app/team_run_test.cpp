@@ -8,7 +8,7 @@
 
 #include "app/pilot.h"
 #include "battle/entity/player.h"
-#include "battle/world/frame_sync_mgr.h"
+#include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/content_writer.h"

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "battle/world/battle_messages.h"
+#include "battle/sync/battle_messages.h"
 #include "core/lockstep/json_util.h"
 #include "core/lockstep/memory.h"
 #include "core/lockstep/routines.h"

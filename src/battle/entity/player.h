@@ -2,7 +2,7 @@
 #pragma once
 
 #include "battle/entity/entity.h"
-#include "battle/world/player_input.h"
+#include "battle/sync/player_input.h"
 #include "proto/forward.h"
 #include "proto/tars.h"
 

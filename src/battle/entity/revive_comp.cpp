@@ -2,7 +2,7 @@
 
 #include "battle/entity/move_comp.h"
 #include "battle/entity/player.h"
-#include "battle/world/frame_time.h"
+#include "battle/sync/frame_time.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "platform/text.h"

@@ -4,7 +4,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
-#include "battle/world/frame_time.h"
+#include "battle/sync/frame_time.h"
 
 void CWalkCtrl::Init(Entity& entity) { m_Entity = &entity; }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "battle/forward.h"
-#include "battle/world/player_input.h"
+#include "battle/sync/player_input.h"
 
 class CWalkCtrl : public Object {
  public:

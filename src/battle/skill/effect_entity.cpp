@@ -10,7 +10,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/skill/effect_kinds.h"
 #include "battle/skill/skill_util.h"
-#include "battle/world/frame_time.h"
+#include "battle/sync/frame_time.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"

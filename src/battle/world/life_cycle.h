@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "battle/world/rollback.h"
+#include "battle/sync/rollback.h"
 
 class BaseLifeCycle : public Object {
  public:

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/world/frame_time.h"
+#include "battle/sync/frame_time.h"
 #include "platform/failure.h"
 
 void TimerSystem::AddToUpdater(std::string_view, Handler<FP> func) { OnFrameTick.push_back(func); }

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "battle/world/serializer.h"
+#include "battle/sync/serializer.h"
 
 // Lists of the battle's records, with a count of 32 bits.
 struct BackUpUtil {

@@ -1,8 +1,8 @@
 #include "shell/app/launchers.h"
 
+#include "battle/sync/frame_time.h"
+#include "battle/sync/input_mono.h"
 #include "battle/world/config_mgr.h"
-#include "battle/world/frame_time.h"
-#include "battle/world/input_mono.h"
 #include "lobby/requests.h"
 #include "platform/engine/engine.h"
 #include "shell/nodes/m_logic_core.h"

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "battle/forward.h"
+#include "battle/sync/player_input.h"
 #include "battle/world/event_mgr.h"
-#include "battle/world/player_input.h"
 #include "battle/world/prop_data.h"
 #include "shell/events/event_ids.h"
 

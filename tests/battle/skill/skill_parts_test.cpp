@@ -16,7 +16,7 @@
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_particle.h"
 #include "battle/skilldata/record_text.h"
-#include "battle/world/frame_time.h"
+#include "battle/sync/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables.h"
 #include "platform/chance.h"

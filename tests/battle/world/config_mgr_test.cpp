@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "battle/world/serializer.h"
+#include "battle/sync/serializer.h"
 #include "platform/engine/assets.h"
 #include "support/config.h"
 #include "support/failures.h"

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "battle/ai/engine/behavior.h"
+#include "battle/sync/player_input.h"
 #include "battle/world/event_mgr.h"
-#include "battle/world/player_input.h"
 
 enum class EntityTargetType { AttackTarget, CallerTarget };  // whom it fights, or who summoned it
 

@@ -1,4 +1,4 @@
-#include "battle/world/compressor.h"
+#include "battle/sync/compressor.h"
 
 #include <zlib.h>
 

@@ -1,8 +1,8 @@
 // How time and inputs become the frames of a battle.
 #include <gmock/gmock.h>
 
-#include "battle/world/frame_data_mgr.h"
-#include "battle/world/input_mgr.h"
+#include "battle/sync/frame_data_mgr.h"
+#include "battle/sync/input_mgr.h"
 #include "net/battle_module.h"
 #include "proto/frame_sync.h"
 #include "support/level_run.h"

@@ -5,7 +5,7 @@
 #include <functional>
 #include <memory>
 
-#include "battle/world/battle_messages.h"
+#include "battle/sync/battle_messages.h"
 #include "battle/world/life_cycle.h"
 
 // Frames of a 16-bit length, a flag, the message's id and its fields.

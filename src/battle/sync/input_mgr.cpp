@@ -1,4 +1,4 @@
-#include "battle/world/input_mgr.h"
+#include "battle/sync/input_mgr.h"
 
 namespace {
 

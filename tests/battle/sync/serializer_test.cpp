@@ -1,8 +1,8 @@
-#include "battle/world/serializer.h"
+#include "battle/sync/serializer.h"
 
 #include <gmock/gmock.h>
 
-#include "battle/world/compressor.h"
+#include "battle/sync/compressor.h"
 
 namespace {
 

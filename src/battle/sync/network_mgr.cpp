@@ -1,10 +1,10 @@
-#include "battle/world/network_mgr.h"
+#include "battle/sync/network_mgr.h"
 
 #include <mutex>
 #include <thread>
 #include <vector>
 
-#include "battle/world/compressor.h"
+#include "battle/sync/compressor.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "core/log/diagnostic.h"

@@ -1,11 +1,11 @@
-#include "battle/world/frame_data_mgr.h"
+#include "battle/sync/frame_data_mgr.h"
 
 #include <algorithm>
 
 #include "battle/entity/player.h"
+#include "battle/sync/input_mgr.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
-#include "battle/world/input_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/lobby_services.h"

@@ -1,4 +1,4 @@
-#include "battle/world/rollback.h"
+#include "battle/sync/rollback.h"
 
 #include <gtest/gtest.h>
 

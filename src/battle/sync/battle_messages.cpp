@@ -1,4 +1,4 @@
-#include "battle/world/battle_messages.h"
+#include "battle/sync/battle_messages.h"
 
 #include "platform/failure.h"
 

@@ -2,8 +2,8 @@
 // the inputs of its players.
 #pragma once
 
+#include "battle/sync/player_input.h"
 #include "battle/world/life_cycle.h"
-#include "battle/world/player_input.h"
 #include "proto/frame_sync.h"
 
 class InputMgr : public IMgr {

@@ -1,4 +1,4 @@
-#include "battle/world/player_input.h"
+#include "battle/sync/player_input.h"
 
 void JoyData::Revert() {
   direction = -direction;

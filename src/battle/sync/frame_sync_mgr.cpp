@@ -1,10 +1,10 @@
-#include "battle/world/frame_sync_mgr.h"
+#include "battle/sync/frame_sync_mgr.h"
 
 #include <numeric>
 
-#include "battle/world/battle_messages.h"
+#include "battle/sync/battle_messages.h"
+#include "battle/sync/input_mgr.h"
 #include "battle/world/game_mgr.h"
-#include "battle/world/input_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/config/build.h"

@@ -5,10 +5,10 @@
 #include <functional>
 #include <optional>
 
+#include "battle/sync/frame_data_mgr.h"
+#include "battle/sync/frame_time.h"
+#include "battle/sync/player_input.h"
 #include "battle/world/event_mgr.h"
-#include "battle/world/frame_data_mgr.h"
-#include "battle/world/frame_time.h"
-#include "battle/world/player_input.h"
 
 class FrameSyncMgr : public IMgr {
  public:

@@ -1,4 +1,4 @@
-#include "battle/world/serializer.h"
+#include "battle/sync/serializer.h"
 
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "battle/world/serializer.h"
+#include "battle/sync/serializer.h"
 
 class Compressor {
  public:

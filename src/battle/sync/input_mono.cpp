@@ -1,4 +1,4 @@
-#include "battle/world/input_mono.h"
+#include "battle/sync/input_mono.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 // other; the frame around it names its kind.
 #pragma once
 
-#include "battle/world/serializer.h"
+#include "battle/sync/serializer.h"
 
 enum class EMsgSC : uint16_t {
   C2G_UdpHello,

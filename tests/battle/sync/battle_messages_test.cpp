@@ -1,4 +1,4 @@
-#include "battle/world/battle_messages.h"
+#include "battle/sync/battle_messages.h"
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
@@ -7,8 +7,8 @@
 
 #include <thread>
 
-#include "battle/world/compressor.h"
-#include "battle/world/network_mgr.h"
+#include "battle/sync/compressor.h"
+#include "battle/sync/network_mgr.h"
 #include "support/config.h"
 #include "support/failures.h"
 
