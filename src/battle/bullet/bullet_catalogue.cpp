@@ -1,9 +1,9 @@
-#include "battle/bullet/boss_150006.h"
 #include "battle/world/entity_classes.h"
 
 void ListWeaponBullets(EntityClasses& classes);
+void ListCreatureBullets(EntityClasses& classes);
 
 void ListBullets(EntityClasses& classes) {
   ListWeaponBullets(classes);
-  ListBullets150006(classes);
+  ListCreatureBullets(classes);
 }

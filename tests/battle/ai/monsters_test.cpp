@@ -4,15 +4,16 @@
 #include <map>
 #include <set>
 
-#include "battle/ai/bosses/boss_tree.h"
 #include "battle/ai/engine/behavior_tree.h"
-#include "battle/ai/engine/shared_moves.h"
 #include "battle/ai/engine/summon.h"
-#include "battle/bullet/boss_150006.h"
+#include "battle/ai/patterns/shared_moves.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/level/room_instance.h"
 #include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
@@ -195,8 +196,7 @@ TEST_F(MonstersTest, ABossGoesThroughOneCycleAtATime) {
   tree->Terminate();
 }
 
-// The ring around the boss widens, spins, and drifts to the hero. The one around the hero forms bullet by bullet.
-TEST_F(MonstersTest, ABossesBulletsFormRings) {
+TEST_F(MonstersTest, ABossesRingWidensSpinsAndDriftsToTheHero) {
   run.Hero().SetPosition({2, 0, -13});
   const auto boss = Add(119999, {5, 0, -16});
   boss->BehaviorTree = nullptr;
@@ -215,21 +215,30 @@ TEST_F(MonstersTest, ABossesBulletsFormRings) {
   const FP distance = Distance(*bullet, run.Hero());
   run.Step(2);
   EXPECT_LT(Distance(*bullet, run.Hero()), distance);
+}
 
-  boss->ChangeWeapon(15000605);
-  const TSVector born{5, 0, -19};
-  const auto made = boss->Weapon->BulletCreater().CreateBulletOneToWorldTs(born, Rotation::identity);
-  auto& one = dynamic_cast<Bullet15000605&>(*made);
-  run.Step();
-  EXPECT_EQ(one.Position(), born);
-  EXPECT_FALSE(one.GoLogic);
-  one.Idx = 0;
-  run.Step(3);
-  EXPECT_NEAR((one.Position().z - born.z).ToFloat(), 5, 0.001);
-  EXPECT_TRUE(one.GoLogic);
-  one.CanMove = true;
-  run.Step(2);
-  EXPECT_NEAR((one.Position().z - born.z).ToFloat(), 5.5, 0.001);
+// Bullet by bullet, 5 m around the place where the hero stood. Then those that no wall has stopped fly outward.
+TEST_F(MonstersTest, ABossSurroundsTheHero) {
+  const auto boss = Add(150006);
+  boss->SetHPValue(boss->HPMaxValue() / 4);
+  const TSVector place = run.Hero().Position();
+  std::map<int, int> headings;  // by bullet
+  FP farthest;
+  ASSERT_TRUE(run.StepUntil(
+      [&] {
+        run.Hero().SetHPValue(run.Hero().HPMaxValue());
+        for (const auto& bullet : run.World().BulletList) {
+          if (bullet->IDType != 15000605) continue;
+          const TSVector away = bullet->Position() - place;
+          if (away.Length() > 4) headings.emplace(bullet->ID, MathUtils::getAngle(away).Round());
+          farthest = Max(farthest, away.Length());
+        }
+        return headings.size() == 12 && farthest > 5.2_fp;
+      },
+      4000));
+  std::set<int> ring;
+  for (const auto& [bullet, heading] : headings) ring.insert(heading);
+  EXPECT_THAT(ring, ElementsAre(0, 30, 60, 90, 120, 150, 180, 210, 240, 270, 300, 330));
 }
 
 TEST_F(MonstersTest, ABossesBulletsHurtHeroesOnly) {

@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "battle/ai/engine/behavior_tree.h"
-#include "battle/ai/engine/shared_moves.h"
+#include "battle/ai/patterns/shared_moves.h"
 #include "battle/entity/entity.h"
 #include "config/tables.h"
 

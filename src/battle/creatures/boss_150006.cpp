@@ -1,14 +1,15 @@
 // Boss 150006 and its five skills.
-#include "battle/bullet/boss_150006.h"
-#include "battle/ai/bosses/boss_tree.h"
 #include "battle/ai/engine/entity_behavior.h"
-#include "battle/ai/trees/tree_classes.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/hero_bullet.h"
+#include "battle/creatures/creatures.h"
 #include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "shell/nodes/bridges.h"
@@ -16,6 +17,106 @@
 using enum EAIBehaviorState;
 
 namespace {
+
+// --- bullets
+
+// One of a ring that moves out, spins for a second, and drifts to the target while it goes on spinning and widening.
+class Bullet15000601 : public HeroBullet {
+ public:
+  void OnInitialize() override {
+    HeroBullet::OnInitialize();
+    timeFrame = WorldMgr::Get()->CurTime() + 0.45_fpf + 1;
+    if (EntityOwn) centerPos = EntityOwn->Position();
+    liveTime = 99;
+    FindDrift();
+  }
+  void OnMove() override {}
+  void FrameTick() override {
+    HeroBullet::FrameTick();
+    if (IsDisposed()) return;
+    const FP now = WorldMgr::Get()->CurTime();
+    if (now <= timeFrame - 1) {
+      const TSVector goal = centerPos + (Position() - centerPos).Normalized() * 1.5_fp;
+      SetPosition(Position().Lerp(goal, 0.5_fp));
+      oldPos = Position() - centerPos;
+    } else if (now <= timeFrame) {
+      Spin();
+    } else {
+      if (drift == TSVector::zero) FindDrift();
+      centerPos += drift;
+      Spin();
+      oldPos += oldPos.Normalized() * 0.2_fp;
+    }
+    if (!EntityOwn) aliveTime = 99;  // the next frame ends it
+  }
+
+ private:
+  void FindDrift() {
+    const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+    if (target) drift = (target->Position() - centerPos).Normalized();
+  }
+  void Spin() {
+    SetPosition(centerPos + Rotation::Euler(0, 10, 0) * oldPos);
+    oldPos = Position() - centerPos;
+  }
+  FP timeFrame;  // the end of the spin on the spot
+  TSVector centerPos, oldPos, drift;
+};
+
+class Bullet15000602 : public BulletBaseEntity {  // scatters
+ public:
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    const int angle = RandomMgr::Get().Range(-30, 30);
+    const TSVector out = EntityOwn ? Position() - EntityOwn->Position() : transform->Forward();
+    moveDir = (Rotation::Euler(0, angle, 0) * out).Normalized();
+    transform->LookAt(Position() + moveDir);
+    liveTime = 99;
+  }
+};
+
+class Bullet1500060301 : public HeroBullet {  // one of a wall
+ public:
+  void OnInitialize() override {
+    HeroBullet::OnInitialize();
+    moveDir = transform->Forward();
+    liveTime = 20;
+  }
+};
+
+// One of a ring that forms around a place and then widens.
+class Bullet15000605 : public HeroBullet {
+ public:
+  int Idx = -1;  // its place in the ring, 30 degrees each; whoever makes it sets this
+  bool CanMove = false;
+
+  void OnInitialize() override { liveTime = 20; }
+  void OnMove() override {}
+  void FrameTick() override {
+    HeroBullet::FrameTick();
+    if (IsDisposed()) return;
+    if (Idx != -1 && !std::exchange(HasRotate, true)) {
+      dir = Rotation::Euler(0, 30 * Idx, 0) * transform->Forward().Normalized();
+      SetPosition(Position() + dir * 5);
+    }
+    if (CanMove) SetPosition(Position() + dir * 0.25_fp);
+  }
+
+ protected:
+  void OnBindPhysics(int id) override {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Ref(this), id](FP) {
+          if (!IsGone(self.Get())) self->HeroBullet::OnBindPhysics(id);
+        },
+        0.1_fpf);
+  }
+
+ private:
+  bool HasRotate = false;
+  TSVector dir;
+};
+
+// --- skills
 
 // A ring of bullets around itself, all at once.
 struct AIBehavior_move15000601 : AIBehavior_move {
@@ -196,7 +297,7 @@ struct AIBehavior_move15000605 : AIBehavior_move {
   std::vector<Ref<Bullet15000605>> bullets;
 };
 
-struct AIBehaviorTree_150006 : AIBehaviorTree_150008 {
+struct AIBehaviorTree_150006 : AIBehaviorTree_150008 {  // rings, bursts and walls of bullets, and it vanishes
   Skills CreateAIRoot() override {
     return {{"15000601", Leaf<AIBehavior_move15000601>()},
             {"15000602", Leaf<AIBehavior_move15000602>()},
@@ -208,4 +309,10 @@ struct AIBehaviorTree_150006 : AIBehaviorTree_150008 {
 
 }  // namespace
 
-void ListTrees150006(TreeClasses& classes) { classes.Add<AIBehaviorTree_150006>(150006); }
+void ListBoss150006(const CreatureClasses& all) {
+  all.bullets.Add<Bullet15000601>(15000601);
+  all.bullets.Add<Bullet15000602>(15000602);
+  all.bullets.Add<Bullet1500060301>(1500060301, 1500060302);
+  all.bullets.Add<Bullet15000605>(15000605);
+  all.trees.Add<AIBehaviorTree_150006>(150006);
+}

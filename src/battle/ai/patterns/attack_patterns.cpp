@@ -1,4 +1,4 @@
-#include "battle/ai/engine/attack_patterns.h"
+#include "battle/ai/patterns/attack_patterns.h"
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/animator.h"

@@ -1,9 +1,9 @@
 // The shared patterns with their usual parameters.
 #pragma once
 
-#include "battle/ai/engine/attack_patterns.h"
+#include "battle/ai/patterns/attack_patterns.h"
 #include "battle/ai/engine/grid_walk.h"
-#include "battle/ai/monsters/moves.h"
+#include "battle/ai/patterns/moves.h"
 
 struct AIBehaviorUtility {
   static BehaviorNode GetMove100101(Entity& entity, FP findRange) {

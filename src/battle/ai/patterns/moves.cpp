@@ -1,4 +1,4 @@
-#include "battle/ai/monsters/moves.h"
+#include "battle/ai/patterns/moves.h"
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"

@@ -1,55 +1,55 @@
-// The trees of monsters 100100 to 105105.
+// Monsters 100100 to 105105: they share their patterns with others.
 #include "battle/ai/trees/monster_tree.h"
-#include "battle/ai/trees/tree_classes.h"
+#include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 
 namespace {
 
-struct AIBehaviorTree_100100 : MonsterTree {
+struct AIBehaviorTree_100100 : MonsterTree {  // stands there
   BehaviorNode Build() override { return Pause(100); }
 };
 
-struct AIBehaviorTree_100101 : MonsterTree {
+struct AIBehaviorTree_100101 : MonsterTree {  // comes near, takes aim and leaps onto its target
   BehaviorNode Build() override {
     return Sequence(
         {Util::GetNearTarget(*Entity, 5), Util::GetAim(*Entity, 5), Util::GetMove100101(*Entity, 100), Pause(1000)});
   }
 };
 
-struct AIBehaviorTree_100102 : MonsterTree {
+struct AIBehaviorTree_100102 : MonsterTree {  // charges faster and faster, then stops in front of its target
   BehaviorNode Build() override { return Sequence({Util::GetMove1022(*Entity, 2, 1, 1.3_fp, false), Pause(500, 800)}); }
 };
 
-struct AIBehaviorTree_101102 : MonsterTree {
+struct AIBehaviorTree_101102 : MonsterTree {  // runs four times to where its target stands, and rests
   BehaviorNode Build() override {
     return CondiSequence{{TargetPresent(), Alive()}, {Repeat(4, Leaf<AIBehavior_move1034>()), Pause(0.5_fp, 0.8_fp)}};
   }
 };
 
-struct AIBehaviorTree_101103 : MonsterTree {
+struct AIBehaviorTree_101103 : MonsterTree {  // shoots from where it stands
   BehaviorNode Build() override {
     return Sequence({Pause(0.2_fp, 0.4_fp), GetActionAttack(RowWeapon(), true), Pause(0.1_fp, 0.3_fp)});
   }
 };
 
-struct AIBehaviorTree_101104 : MonsterTree {
+struct AIBehaviorTree_101104 : MonsterTree {  // wanders or shoots
   BehaviorNode Build() override {
     return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 500, 700)})},
                      {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), true), Pause(600, 800)}}}});
   }
 };
 
-struct AIBehaviorTree_101106 : MonsterTree {
+struct AIBehaviorTree_101106 : MonsterTree {  // chases its target for ever
   BehaviorNode Build() override { return CondiSequence{{Alive()}, {Util::GetMove1011(*Entity, 0, 0)}}; }
 };
 
-struct AIBehaviorTree_101107 : MonsterTree {
+struct AIBehaviorTree_101107 : MonsterTree {  // leaps about the room and strikes where it lands
   BehaviorNode Build() override {
     return RandomOf({{5, Sequence({Pause(500, 1000), Util::GetMove101103(*Entity, "Skill"), Pause(1000, 1000)})}});
   }
 };
 
-struct AIBehaviorTree_101407 : MonsterTree {
+struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
   BehaviorNode Build() override {
     return RandomOf({{15, CondiSequence{{[this] { return mCDSkill3 <= 0; }},
                                         {Callback([this] { mCDSkill3 = 8; }), Sequence({Skill3()})}}}});
@@ -67,7 +67,7 @@ struct AIBehaviorTree_101407 : MonsterTree {
   FP mCDSkill3;  // the time left
 };
 
-struct AIBehaviorTree_102101 : MonsterTree {
+struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to its target
   BehaviorNode Build() override {
     return CondiSequence{{Ready()},
                          {Sequence({GetActionAttack(RowWeapon(), true), Pause(400, 700)}),
@@ -78,14 +78,14 @@ struct AIBehaviorTree_102101 : MonsterTree {
   BehaviorNode Approach() { return Sequence({Leaf<AIBehavior_move1018>(500, 1500), Pause(200, 400)}); }
 };
 
-struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {
+struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {  // the same, with a longer rest after the shot
   BehaviorNode Build() override {
     return CondiSequence{
         {Ready()}, {RandomOf({{10, Sequence({GetActionAttack(RowWeapon(), true), Pause(1000, 1500), Approach()})}})}};
   }
 };
 
-struct AIBehaviorTree_103101 : MonsterTree {
+struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, then runs at its target
   BehaviorNode Build() override {
     return Selector({CondiSequence{{[this] { return GetCanMoveOnGround(); }},
                                    {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, true), Pause(300),
@@ -101,11 +101,11 @@ struct AIBehaviorTree_103101 : MonsterTree {
   }
 };
 
-struct AIBehaviorTree_103102 : MonsterTree {
+struct AIBehaviorTree_103102 : MonsterTree {  // chases its target for ever
   BehaviorNode Build() override { return Util::GetMove1011(*Entity, 0, 0); }
 };
 
-struct AIBehaviorTree_105101 : MonsterTree {
+struct AIBehaviorTree_105101 : MonsterTree {  // sprints, and dashes when it has wound up
   BehaviorNode Build() override {
     return Selector(
         {CondiSequence{{Apart()},
@@ -116,7 +116,7 @@ struct AIBehaviorTree_105101 : MonsterTree {
   }
 };
 
-struct AIBehaviorTree_105105 : MonsterTree {
+struct AIBehaviorTree_105105 : MonsterTree {  // chases its target, or leaps onto it
   BehaviorNode Build() override {
     const BehaviorNode jump = Util::GetMove105105(*Entity, 99);
     return RandomOf(
@@ -128,20 +128,20 @@ struct AIBehaviorTree_105105 : MonsterTree {
 
 }  // namespace
 
-void ListTrees100100(TreeClasses& classes) {
-  classes.Add<AIBehaviorTree_100100>(100100);
-  classes.Add<AIBehaviorTree_100101>(100101);
-  classes.Add<AIBehaviorTree_100102>(100102);
-  classes.Add<AIBehaviorTree_101102>(101102);
-  classes.Add<AIBehaviorTree_101103>(101103);
-  classes.Add<AIBehaviorTree_101104>(101104);
-  classes.Add<AIBehaviorTree_101106>(101106);
-  classes.Add<AIBehaviorTree_101107>(101107);
-  classes.Add<AIBehaviorTree_101407>(101407);
-  classes.Add<AIBehaviorTree_102101>(102101);
-  classes.Add<AIBehaviorTree_102109>(102109);
-  classes.Add<AIBehaviorTree_103101>(103101);
-  classes.Add<AIBehaviorTree_103102>(103102);
-  classes.Add<AIBehaviorTree_105101>(105101);
-  classes.Add<AIBehaviorTree_105105>(105105);
+void ListBeasts100100(const CreatureClasses& all) {
+  all.trees.Add<AIBehaviorTree_100100>(100100);
+  all.trees.Add<AIBehaviorTree_100101>(100101);
+  all.trees.Add<AIBehaviorTree_100102>(100102);
+  all.trees.Add<AIBehaviorTree_101102>(101102);
+  all.trees.Add<AIBehaviorTree_101103>(101103);
+  all.trees.Add<AIBehaviorTree_101104>(101104);
+  all.trees.Add<AIBehaviorTree_101106>(101106);
+  all.trees.Add<AIBehaviorTree_101107>(101107);
+  all.trees.Add<AIBehaviorTree_101407>(101407);
+  all.trees.Add<AIBehaviorTree_102101>(102101);
+  all.trees.Add<AIBehaviorTree_102109>(102109);
+  all.trees.Add<AIBehaviorTree_103101>(103101);
+  all.trees.Add<AIBehaviorTree_103102>(103102);
+  all.trees.Add<AIBehaviorTree_105101>(105101);
+  all.trees.Add<AIBehaviorTree_105105>(105105);
 }

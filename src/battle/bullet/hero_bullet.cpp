@@ -1,0 +1,22 @@
+#include "battle/bullet/hero_bullet.h"
+
+#include "battle/bullet/bullet_move.h"
+#include "battle/entity/entity.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+
+void HeroBullet::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  if (!enableCol) return;
+  const Ref<BaseEntity> body(col.Entity());
+  auto* const living = dynamic_cast<Entity*>(body.Get());
+  if (living && living != EntityOwn.Get() && !WorldMgr::IsSameTeam(EntityOwn.Get(), living)) {
+    if (living->TypeEntity == ETypeEntity::Hero) TrigHurt(*living);
+    EndOnTouched(*living);
+  } else if (CheckHitWall(body.Get()) && !body->ReboundBullet && !MoveMgr().HasDestTarget()) {
+    EndTarget = nullptr;
+    EndTargetNotEntity = body;
+    CallReachWall(true, true, true);
+  }
+  GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
+}
