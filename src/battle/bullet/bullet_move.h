@@ -53,12 +53,20 @@ class CBulletMoveMgr : public Object {
   FP TraceDelay;
   bool TraceInited = false;
 
-  // --- lasers
+  // --- lasers (lasers.cpp)
   int ReachWallTimes = 0;
   TSVector PosOrigin, RotOrigin;
   void ResetLaser();
 
  private:
+  void TickStraight();
+  void TickPara();
+  void TickWave();
+  void TickTracking();
+  void TickTrackTargetPos();
+
+  // --- flight by rays (ray_flight.cpp)
+
   // What a step comes to.
   struct Step {
     TSVector delta;                    // as far as it goes
@@ -69,27 +77,23 @@ class CBulletMoveMgr : public Object {
     BaseEntity* body = nullptr;  // none: the step goes on
     bool blocks = false;
   };
-  Step TrigTest(TSVector originDelta);
+  uint32_t FilterMask() const;
   Touch TrigTestOne(const CustomTSRaycastHit& hit) const;
+  Step TrigTest(TSVector originDelta);
   TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
+  void CheckThroughWall();
+  void TraceOwner();
+  void TickRaycast();
+  bool CastHits(const Step& step, TSVector start, bool crossing);  // false: the bullet has ended
+  void CallReachWall();
+  void TickTraceTarget();
+
+  // --- lasers (lasers.cpp)
   struct LaserStep {
     TSVector delta, newDir;
   };
-  LaserStep TrigTestLaser(TSVector start, TSVector segment);
   FP LaserLength(const CustomTSRaycastHit& hit) const;  // below 0: it goes on
-  uint32_t FilterMask() const;
-  void CheckThroughWall();
-
-  void TickStraight();
-  void TickPara();
-  void TickWave();
-  void TickTracking();
-  void TickTrackTargetPos();
-  void TickRaycast();
-  void TickTraceTarget();
-  void TraceOwner();
-  bool CastHits(const Step& step, TSVector start, bool crossing);  // false: the bullet has ended
-  void CallReachWall();
+  LaserStep TrigTestLaser(TSVector start, TSVector segment);
   void TickLaser();
 
   BulletBaseEntity* mBullet = nullptr;  // owns this

@@ -1,7 +1,9 @@
 // Bullets of heroes' weapons that do more than their kind.
 #include <map>
 
-#include "battle/bullet/bullet_kinds.h"
+#include "battle/bullet/bombs.h"
+#include "battle/bullet/lasers.h"
+#include "battle/bullet/turning_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/effect_entity.h"

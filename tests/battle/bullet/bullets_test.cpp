@@ -1,7 +1,9 @@
 // Bullets in flight, in a room of the sample level that fights.
+#include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/bullet_kinds.h"
 #include "battle/bullet/bullet_move.h"
+#include "battle/bullet/lasers.h"
+#include "battle/bullet/turning_bullets.h"
 #include "battle/combat/arena.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/weapon/weapon_comp.h"

@@ -1,6 +1,6 @@
 // Bullets of weapons that do more than their kind, in a room of the sample level that fights.
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/bullet/bullet_kinds.h"
+#include "battle/bullet/lasers.h"
 #include "battle/combat/arena.h"
 
 using testing::ElementsAre;

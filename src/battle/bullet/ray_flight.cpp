@@ -1,0 +1,281 @@
+#include "battle/bullet/bullet_move.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "battle/bullet/bullet_data.h"
+#include "battle/entity/entity.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/sync/frame_time.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "shell/app/layers.h"
+
+// --- whom a step meets
+
+uint32_t CBulletMoveMgr::FilterMask() const {
+  uint32_t mask = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone, CLayerMgr::Hide, CLayerMgr::BulletResist);
+  const Entity* const owner = mBullet->EntityOwn.Get();
+  if (!owner || owner->TypeEntity == ETypeEntity::Hero) mask |= LayerMask(CLayerMgr::Monster);
+  if (!owner || owner->TypeEntity != ETypeEntity::Hero) mask |= LayerMask(CLayerMgr::Player);
+  return mask;
+}
+
+CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit) const {
+  BaseEntity* const b = hit.gameObject->Entity();
+  if (!b) return {};
+  Entity* const owner = mBullet->EntityOwn.Get();
+  const bool friendly = WorldMgr::IsSameTeam(owner, b);
+  if (dynamic_cast<Entity*>(b) && !friendly) return {b, false};
+  const int layer = hit.gameObject->Layer();
+  if (layer == CLayerMgr::BulletResist) return {b, HitWall};
+  if (!HitWall) return {};
+  const bool wall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
+  if (!wall && (!b->ForceResistBullet || friendly)) return {};
+  const auto* const effect = b->ForceResistBullet ? dynamic_cast<EffectEntity*>(b) : nullptr;
+  const bool own = effect && effect->Caller.Get() == owner;
+  const int bulletLayer = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
+  if (CustomLayerCollisionMatrix::CollisionEnabled(bulletLayer, layer) && (!b->ForceResistBullet || own || friendly)) {
+    return {};
+  }
+  return {b, true};
+}
+
+CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
+  Step step{.delta = originDelta};
+  if (mBullet->IsInProtecting) return step;
+  const TSVector way = originDelta.Normalized();
+  TSVector start = mBullet->Position();
+  if (mBullet->GoLogic) {
+    if (const auto* const capsule = mBullet->GoLogic->GetComponent<CustomTSCapsuleCollider>()) {
+      start += capsule->ScaledCenter() + way * capsule->Radius();
+    }
+  }
+  auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(start, way, originDelta.Length(), FilterMask(), mBullet);
+  std::reverse(hits.begin(), hits.end());  // the nearest has the last word
+  FP nearest = originDelta.Length();
+  bool blocked = false;
+  BaseEntity* lastBody = nullptr;
+  const CustomTSRaycastHit* wallHit = nullptr;
+  for (const auto& hit : hits) {
+    const auto [body, blocks] = TrigTestOne(hit);
+    if (!body) continue;
+    const TSVector delta = way * hit.distance;
+    auto* const living = dynamic_cast<Entity*>(body);
+    const bool through = living && mBullet->ThroughEntity;
+    if (hit.distance < nearest) {
+      if (!through && !mBullet->CritThrough) {
+        nearest = hit.distance;
+        step.delta = delta;
+        blocked = blocked || blocks;
+        mBullet->EndTargetNotEntity = body;
+      }
+      lastBody = body;
+    }
+    if (mBullet->CritThrough) {
+      step.hits.push_back({Ref<BaseEntity>(body), delta});
+    } else if (through) {
+      tmpThroughCheckList.push_back(Ref<Entity>(living));
+    }
+    if (blocks) {
+      wallHit = &hit;
+      blocked = true;
+    }
+  }
+  if (lastBody && !mBullet->CritThrough) step.hits.push_back({Ref<BaseEntity>(lastBody), step.delta});
+  std::ranges::stable_sort(step.hits, {}, [](const BulletTrigData& hit) { return hit.MoveDelta.Length(); });
+  const CBulletDataMgr& data = mBullet->DataMgr();
+  if (wallHit && mBullet->WeaponCfg->iReboundWall >= 1 && data._ReboundWallCnt < data._ReboundWallCntMax) {
+    const TSVector moved = step.delta.Normalized();  // none from the face of the wall
+    step.reflectDir = Reflect(*wallHit, moved != TSVector::zero ? moved : way,
+                              LockTransformOnRaycast ? mBullet->Position() : mBullet->Position() + step.delta);
+  }
+  ReachWall = blocked;
+  return step;
+}
+
+// Off the face that was hit, or when that would leave the room, off another side of the wall.
+TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const {
+  TSVector reflected = way.ReflectedAt(wall.normal);
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (!mBullet->EntityOwn || !room || !room->IsPosInRoom(mBullet->EntityOwn->Position())) return reflected;
+  const CustomTSTransform* const body = wall.gameObject->Transform();
+  if (!body) return reflected;
+  for (const TSVector normal : {body->Forward(), -body->Forward(), body->Right(), -body->Right()}) {
+    if (room->IsPosInRoom(at + reflected * 3)) break;
+    reflected = way.ReflectedAt(normal);
+  }
+  return reflected;
+}
+
+// Who has been left since the last step, and who was entered in this one.
+void CBulletMoveMgr::CheckThroughWall() {
+  const auto inside = std::exchange(tmpThroughCheckList, {});
+  const auto contains = [](const auto& list, const Ref<Entity>& e) { return std::ranges::find(list, e) != list.end(); };
+  const auto before = throughCheckList;
+  for (const auto& e : before) {
+    if (e->IsDead() || contains(inside, e)) continue;
+    mBullet->OnThroughEntity(*e, false);
+    std::erase(throughCheckList, e);
+  }
+  for (const auto& e : inside) {
+    if (e->IsDead()) continue;
+    if (!contains(throughCheckList, e)) {
+      throughCheckList.push_back(e);
+    } else if (mBullet->ThroughEntity && mBullet->TraceTarget) {
+      std::erase(mBullet->TraceTargetList, mBullet->TraceTarget);
+      mBullet->TraceTarget = nullptr;
+    }
+  }
+}
+
+// --- flight by rays
+
+void CBulletMoveMgr::TraceOwner() {
+  Entity* const owner = mBullet->EntityOwn.Get();
+  mBullet->TraceTarget = owner;
+  mBullet->TraceTargetList.clear();
+  if (owner) mBullet->TraceTargetList.push_back(owner);
+}
+
+void CBulletMoveMgr::TickRaycast() {
+  if (mBullet->needDel || mBullet->IsDeleate()) return;
+  TickTraceTarget();
+  if (!BMoveable) return;
+  _CastCurDis = _FrameDist();
+  if (IsRebounding && (LeftReboundDist -= _CastCurDis) < 0) {
+    IsRebounding = false;
+    TraceOwner();
+  }
+  if (IsWaitingReturn && (ReturnLeftDist -= _CastCurDis) < 0) {
+    IsWaitingReturn = false;
+    mBullet->TraceTarget = mBullet->EntityOwn.Get();
+    mBullet->EndTarget = nullptr;
+    mBullet->Return();
+    TraceOwner();
+  }
+  tmpThroughCheckList.clear();
+  const TSVector start = mBullet->Position();
+  const Step step = TrigTest(mBullet->moveDir * _CastCurDis);
+  CheckThroughWall();
+  const bool crossing = mBullet->CritThrough && !mBullet->ThroughEntity;  // from target to target within the frame
+  if (!crossing && !LockTransformOnRaycast) mBullet->SetPosition(start + step.delta);
+  if (step.reflectDir != TSVector::zero) {
+    if (!LockTransformOnRaycast) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
+    mBullet->ReboundWall(step.reflectDir);
+  }
+  StopCast = false;
+  if (!CastHits(step, start, crossing)) return;
+  CurDis += _CastCurDis;
+  if (!mBullet->IgnoreDistanceDestroy && CurDis >= Dist()) mBullet->CallOverDis();
+}
+
+bool CBulletMoveMgr::CastHits(const Step& step, TSVector start, bool crossing) {
+  const auto moveTo = [&](TSVector delta) {
+    if (crossing && !LockTransformOnRaycast) mBullet->SetPosition(start + delta);
+  };
+  if (step.hits.empty()) {
+    moveTo(step.delta);
+    if (ReachWall) CallReachWall();
+    return !ReachWall;
+  }
+  bool rebounds = false;
+  Ref<Entity> newOwner;
+  CBulletDataMgr& data = mBullet->DataMgr();
+  for (const auto& [body, delta] : step.hits) {
+    auto* const target = dynamic_cast<IAttackable*>(body.Get());
+    if (target && !StopCast) {
+      const Ref<Entity> living(dynamic_cast<Entity*>(body.Get()));
+      const auto snapshot = data.RunningAtkData;
+      if (snapshot) {
+        data.TargHitData = snapshot->GetAttackStruct();
+        if (living && living.Get() == mBullet->EndTarget.Get()) continue;
+        const auto record = std::make_shared<CAttackBulletData>();
+        record->weaponCfg = mBullet->WeaponCfg;
+        record->bulletObj = Ref<BulletBaseEntity>(mBullet);
+        WorldMgr::Get()->SendHit_Bullet(target, mBullet->EntityOwn.Get(), data.TargHitData.attack_Before, record);
+        if (living) {
+          mBullet->EndTarget = living;
+          snapshot->AddDebuffsToTarget(*living);
+        }
+      }
+      moveTo(delta);
+      if (!living) continue;
+      living->PlayHittedEffect(mBullet->Position(), mBullet->transform->GetRotation(),
+                               snapshot ? snapshot->HitEffectID : 0, mBullet->ShowMgr().HitEffectScale);
+      std::erase(mBullet->TraceTargetList, Weak<Entity>(living));
+      continue;
+    }
+    if (body->ReboundBullet) {
+      const auto* const effect = dynamic_cast<EffectEntity*>(body.Get());
+      const auto* const bullet = dynamic_cast<BulletBaseEntity*>(body.Get());
+      const Ref<Entity> candidate = effect ? effect->Caller : bullet ? bullet->EntityOwn : newOwner;
+      const bool hostile = !WorldMgr::IsSameTeam(candidate.Get(), mBullet->EntityOwn.Get());
+      if (mBullet->WeaponCfg->iCanBeRebound >= 1) {
+        rebounds = hostile || !(effect || bullet);
+        newOwner = candidate;
+      } else if (mBullet->WeaponCfg->iCanBeResist >= 1 && (effect || bullet) && hostile) {
+        ReachWall = true;
+      }
+      continue;
+    }
+    if (!ReachWall) continue;
+    if (LockTransformOnRaycast) return false;
+    if (!StopCast) moveTo(delta);
+    if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
+    CallReachWall();
+    return false;
+  }
+  if (!std::exchange(StopCast, false)) moveTo(mBullet->moveDir * _CastCurDis);
+  if (rebounds) {  // it flies back, against its former side
+    mBullet->EntityOwn = newOwner;
+    mBullet->WeaponData = nullptr;
+    mBullet->MoveReverse();
+  } else if (!mBullet->ThroughEntity && !mBullet->IsInProtecting) {
+    if (ReachWall) {
+      CallReachWall();
+      return false;
+    }
+    if (!mBullet->CritThrough) mBullet->CallReachWall(false, true, true);
+  }
+  return true;
+}
+
+void CBulletMoveMgr::CallReachWall() {
+  if (mBullet->IsInProtecting) return;
+  CBulletDataMgr& data = mBullet->DataMgr();
+  if (data._ReboundWallCnt < data._ReboundWallCntMax) {
+    ++data._ReboundWallCnt;
+  } else {
+    mBullet->CallReachWall(true, true, true);
+  }
+}
+
+void CBulletMoveMgr::TickTraceTarget() {
+  auto& targets = mBullet->TraceTargetList;
+  Entity* const owner = mBullet->EntityOwn.Get();
+  if (TraceDelay > 0.01_fpf && !TraceInited) {
+    if (mBullet->aliveTime >= TraceDelay && owner) {
+      TraceInited = true;
+      mBullet->TraceTarget = mBullet->OriginTraceTarget ? mBullet->OriginTraceTarget.Get() : owner->AttackTarget();
+      if (mBullet->TraceTarget) targets.push_back(mBullet->TraceTarget);
+    } else if (mBullet->TraceTarget) {
+      std::erase(targets, mBullet->TraceTarget);
+      mBullet->TraceTarget = nullptr;
+    }
+  }
+  const auto found = std::ranges::find_if(targets, [](const Weak<Entity>& t) { return t && !t->IsDead(); });
+  if (found == targets.end()) return targets.clear();
+  const Entity& target = **found;
+  TSVector delta = target.Position() - mBullet->Position();
+  if (delta.Length() > 0.5_fpf) {
+    const TSVector way = delta.Normalized();
+    _Angle = MathUtils::getAngle(way);
+    if (target.Position().y > 0) DestY = way.y * mBullet->MoveSpd * LogicFrameDeltaFP;
+    _UpdateMoveDir();
+  }
+  if (target.Position().y <= 0) delta.y = 0;
+  if (delta.Length() < 1 && &target == owner) mBullet->SetIsDeleate(true);  // it has come home
+}
