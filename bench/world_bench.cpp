@@ -7,7 +7,7 @@
 #include "battle/bullet/bullet_creater.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/room_instance.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/frame_sync.h"
 #include "support/level_run.h"
 

@@ -12,7 +12,7 @@
 #include "core/config/frame_application.h"
 #include "lobby/lobby_services.h"
 #include "lobby/requests.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/engine.h"

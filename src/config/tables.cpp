@@ -7,7 +7,7 @@
 #include "battle/world/random_mgr.h"
 #include "core/config/build.h"
 #include "core/log/diagnostic.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "platform/failure.h"
 #include "proto/bag.h"
 

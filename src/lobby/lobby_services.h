@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "battle/world/prop_data.h"
-#include "lobby/requests.h"
-#include "net/battle_module.h"
+#include "lobby/login/login_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/forward.h"
 #include "proto/tars.h"
 

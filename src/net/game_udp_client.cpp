@@ -3,7 +3,7 @@
 #include <numeric>
 
 #include "core/log/diagnostic.h"
-#include "lobby/requests.h"
+#include "lobby/login/login_module.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "shell/app/game_boot.h"

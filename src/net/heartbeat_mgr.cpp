@@ -1,6 +1,6 @@
 #include "net/heartbeat_mgr.h"
 
-#include "lobby/requests.h"
+#include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"

@@ -4,7 +4,7 @@
 
 #include "core/config/build.h"
 #include "core/log/diagnostic.h"
-#include "lobby/requests.h"
+#include "lobby/login/login_module.h"
 #include "net/rudp_packets.h"
 #include "platform/clock.h"
 #include "proto/enums.h"

@@ -1,10 +1,10 @@
 #include "net/proto_controller.h"
 
 #include "config/data_table_mgr.h"
-#include "lobby/requests.h"
 #include "net/qv_network.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
+#include "ui/framework/float_tips.h"
 
 void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
   if (!CGameBoot::IsInMainThead()) {

@@ -7,4 +7,5 @@
 
 struct GameOver_Module {
   static inline std::optional<LMEvent_OnGameOver> gameoverEvt;  // of the last run
+  static inline int Count = 0;                                  // tickets for ads that were watched during the run
 };

@@ -2,6 +2,9 @@
 
 #include "battle/entity/base_entity.h"
 #include "battle/skill/effect_entity.h"
+#include "battle/world/prop_data.h"
+#include "lobby/requests.h"
+#include "platform/text.h"
 #include "view/entity_views.h"
 
 MarlGameViewMgr& MarlGameViewMgr::Get() {
@@ -56,4 +59,16 @@ void MarlGameViewMgr::UnBindViewByID(int id) {
 BaseEntityView* MarlGameViewMgr::ViewOf(int id) const {
   const auto found = ViewDic.find(id);
   return found == ViewDic.end() || !found->second->Alive() ? nullptr : found->second.Get();
+}
+
+// --- for the parts of a scene that are missing yet
+
+void MarlGameViewMgr::PropEntityPick(const PropData& prop) {
+  Requests::Make(Format("MarlGameViewMgr.PropEntityPick {0} {1} {2} {3} {4}", prop.IiD, prop.Numebr, prop.Locaposint,
+                        prop.Wear, prop.UID));
+}
+void MarlGameViewMgr::SendCreateLobbyEntity() { Requests::Make("MarlGameViewMgr.SendCreateLobbyEntity"); }
+void MarlGameViewMgr::CamDirectFocusTarget() { Requests::Make("MarlGameViewMgr.CamDirectFocusTarget"); }
+void MarlGameViewMgr::FinishZoom(float timeScale) {
+  Requests::Make(Format("MarlGameViewMgr.FinishZoom {0}", timeScale));
 }

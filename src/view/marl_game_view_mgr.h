@@ -6,6 +6,7 @@
 #include "battle/forward.h"
 #include "platform/engine/node.h"
 
+struct PropData;
 enum class ETypeEntity;
 
 class MarlGameViewMgr {
@@ -18,6 +19,11 @@ class MarlGameViewMgr {
   void BindEffView(Ref<EffectEntity> entity, const std::string& path);
   void UnBindViewByID(int id);
   BaseEntityView* ViewOf(int id) const;
+  void PropEntityPick(const PropData& prop);  // for the bag
+
+  void SendCreateLobbyEntity();  // what stands in the town's scene
+  void CamDirectFocusTarget();
+  void FinishZoom(float timeScale);
 
  private:
   template <class View>

@@ -4,7 +4,7 @@
 
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "platform/failure.h"
 #include "support/config.h"
 

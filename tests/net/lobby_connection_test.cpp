@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "core/config/frame_game_config.h"
+#include "lobby/login/login_module.h"
 #include "lobby/requests.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"

@@ -14,7 +14,7 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/requests.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"

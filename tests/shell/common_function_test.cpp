@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "lobby/item_tips/item_tips_module.h"
 #include "lobby/requests.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"

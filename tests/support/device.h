@@ -5,7 +5,7 @@
 #include "battle/level/drop_object.h"
 #include "battle/level/room_objects.h"
 #include "battle/world/battle_data.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/battle_room.h"
 #include "proto/frame_sync.h"
 #include "proto/weapon.h"

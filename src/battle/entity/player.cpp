@@ -23,7 +23,7 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "lobby/lobby_services.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "proto/task.h"

@@ -13,9 +13,10 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "lobby/battle_guide.h"
-#include "lobby/requests.h"
-#include "net/battle_module.h"
+#include "lobby/shop/shop_module.h"
+#include "lobby/team/battle_module.h"
 #include "shell/nodes/bridges.h"
+#include "ui/game_over_module.h"
 
 void ListPickups(EntityClasses& classes) {
   classes.Add<CGameObjFoodEntity2001>(2001);
@@ -252,8 +253,8 @@ void OfferedPickup::OfferAd(Player& player) {
   };
   const auto inMain = [](OptStatusEnum status) {
     if (status != OptStatusEnum::ShowADSuccess) return;
-    Requests::Make("Shop_Module.SendBuyAdTicketByWatchAdReq 0");
-    Requests::Make("GameOver_Module.AddCount 2");
+    Shop_Module::SendBuyAdTicketByWatchAdReq(false);
+    GameOver_Module::Count += 2;
   };
   ShowAd(inLogic, inMain);
 }

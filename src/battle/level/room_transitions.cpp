@@ -17,7 +17,7 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "lobby/battle_guide.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
 #include "shell/app/scene_state.h"

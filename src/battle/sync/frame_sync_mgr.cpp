@@ -10,7 +10,7 @@
 #include "core/config/build.h"
 #include "core/lockstep/time.h"
 #include "core/log/diagnostic.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "platform/chance.h"
 #include "shell/nodes/bridges.h"
 

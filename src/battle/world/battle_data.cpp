@@ -9,7 +9,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/bag.h"
 #include "proto/enums.h"
 #include "proto/npc.h"

@@ -16,7 +16,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "core/lockstep/time.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "platform/clock.h"
 #include "platform/failure.h"
 #include "shell/app/scene_state.h"

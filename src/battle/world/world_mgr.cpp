@@ -20,7 +20,7 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "core/log/diagnostic.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "platform/failure.h"
 #include "proto/battle_items.h"
 #include "proto/messages.h"

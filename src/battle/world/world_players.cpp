@@ -15,7 +15,7 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "lobby/lobby_services.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/battle_items.h"
 #include "proto/task.h"
 #include "shell/app/scene_state.h"

@@ -1,8 +1,8 @@
 #include "core/framework/game_updater.h"
 
-#include "lobby/requests.h"
 #include "platform/device.h"
 #include "platform/engine/engine.h"
+#include "ui/framework/float_tips.h"
 
 CGameMgr& CGameMgr::Instance() {
   static CGameMgr instance;

@@ -10,10 +10,12 @@
 #include "core/config/frame_config.h"
 #include "core/framework/resource_mgr.h"
 #include "core/time/time_util.h"
+#include "lobby/item_tips/item_tips_module.h"
 #include "lobby/requests.h"
 #include "platform/engine/widgets.h"
 #include "shell/nodes/bridges.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
 
 // --- what a player enters
 
@@ -214,6 +216,8 @@ bool CommonFunction::IsFaceFront(const BaseEntity* entity, const BaseEntity* tar
 void CommonFunction::PlayEffectByID(int fxID, TSVector pos, Rotation rot, FP scale) {
   X2MBridge::Post(LMEvent_PlayEffByID{.fxID = fxID, .pos = pos, .rota = rot, .scale = scale});
 }
+
+void CSoundMgr::MPlaySound(int soundId) { Requests::Make(Format("CSoundMgr.MPlaySound {0}", soundId)); }
 
 void CSoundMgr::LPlaySound(int soundId, TSVector position) {
   if (soundId != 0) X2MBridge::Post(LMEvent_L2M_PlaySound{.SoundId = soundId, .Position = position});

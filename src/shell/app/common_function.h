@@ -65,8 +65,10 @@ class CommonFunction {
   static void PlayEffectByID(int fxID, TSVector pos, Rotation rot = Rotation::identity, FP scale = 0);  // 0: its own
 };
 
-// The logic's way to the sound manager of the main core. Sound 0 is none.
+// Sound 0 is none.
 struct CSoundMgr {
+  static void MPlaySound(int soundId);  // main thread
+  // The logic's way to it.
   static void LPlaySound(int soundId, TSVector position = {});
   static void LStopSound(int soundId);
 };

@@ -10,11 +10,16 @@
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/log/diagnostic.h"
-#include "lobby/requests.h"
-#include "net/battle_module.h"
+#include "lobby/activity/active_moudle.h"
+#include "lobby/farm/farm_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/services/analytics.h"
+#include "lobby/services/voice.h"
+#include "lobby/team/battle_module.h"
+#include "lobby/team/team_up_module.h"
+#include "lobby/weapon_platform/weapon_platform_module.h"
 #include "net/game_udp_client.h"
 #include "net/qv_network.h"
-#include "net/team_up_module.h"
 #include "platform/device.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
@@ -22,12 +27,16 @@
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "platform/thread.h"
+#include "resources/asset_service.h"
+#include "shell/app/common_function.h"
 #include "shell/app/launchers.h"
 #include "shell/battle/l_battle_logic.h"
 #include "shell/battle/m_battle_logic.h"
 #include "shell/battle/n_battle_logic.h"
 #include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"
+#include "ui/game_over_module.h"
+#include "view/marl_game_view_mgr.h"
 
 // --- random numbers
 
@@ -140,7 +149,7 @@ void CGameBoot::PrintDeviceInfo() {
 }
 
 Routine CGameBoot::InitFrame() {
-  Requests::Make("AssetService.Initialize");
+  AssetService::Initialize();
   VUDEVIzorazo::TrackLoadOver();
   co_return;
 }
@@ -225,14 +234,14 @@ void CGameBoot::AddLauncher() {
 Routine CGameBoot::LoadBattleScene() {
   SetSceneState(ESceneState::Battle);
   X2LBridge::Post(MLEvent_ExitLobby{});
-  Requests::Make("GameOver_Module.Count 0");
+  GameOver_Module::Count = 0;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   TearDownLauncher();
   co_await Until(Scenes::Load("BattleStart"));
   TellEntered();
-  Requests::Make("WeaponPlatform_Module.OnEnterFight");
+  WeaponPlatform_Module::OnEnterFight();
   AddLauncher<BattleLauncher>();
-  Requests::Make("CSoundMgr.MPlaySound 30002");
+  CSoundMgr::MPlaySound(30002);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
   const auto ratio = ParseInt(CDTMgr::Instance().DT_Global.GetItemByID(3001)->sParam1);
   if (!ratio) throw Failure("the reward ratio is no number");
@@ -240,7 +249,7 @@ Routine CGameBoot::LoadBattleScene() {
 }
 
 Routine CGameBoot::LoadLobbyScene() {
-  Requests::Make("MarlGameViewMgr.FinishZoom 1");
+  MarlGameViewMgr::Get().FinishZoom(1);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DPS);
   SetSceneState(ESceneState::Lobby);
@@ -248,7 +257,7 @@ Routine CGameBoot::LoadLobbyScene() {
   co_await Until(Scenes::Load("LobbyScene"));
   TellEntered();
   AddLauncher<LobbyLauncher>();
-  Requests::Make("CSoundMgr.MPlaySound 30001");
+  CSoundMgr::MPlaySound(30001);
   App_Panel::Instance().CloseLoading();
 }
 
@@ -267,11 +276,11 @@ Routine CGameBoot::LoadMainStartScene() {
 }
 
 void CGameBoot::OnBattleInited() {
-  Requests::Make("NPCTask_Module.SendReqQueryTaskInfo");
-  Requests::Make("MarlGameViewMgr.CamDirectFocusTarget");
+  NPCTask_Module::SendReqQueryTaskInfo();
+  MarlGameViewMgr::Get().CamDirectFocusTarget();
   if (IsBattleState()) return;
-  Requests::Make("Farm_Module.SendReqQueryFarmInfo");
-  Requests::Make("WeaponPlatform_Module.SendQueryWeaponInfoReq");
+  Farm_Module::SendReqQueryFarmInfo();
+  WeaponPlatform_Module::SendQueryWeaponInfoReq();
 }
 
 // --- what the scenes consist of

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/log/diagnostic.h"
-#include "lobby/requests.h"
+#include "lobby/login/login_module.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"
 

@@ -3,7 +3,8 @@
 #include "battle/sync/frame_time.h"
 #include "battle/sync/input_mono.h"
 #include "battle/world/config_mgr.h"
-#include "lobby/requests.h"
+#include "lobby/farm/farm_module.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "platform/engine/engine.h"
 #include "shell/nodes/m_logic_core.h"
 #include "view/marl_game_view_mgr.h"
@@ -48,12 +49,12 @@ void SceneLauncher::ShutdownCore(Ref<ThreadedLogicCore> core, DemoGameThread& th
 }
 
 void LobbyLauncher::OnLaunched() {
-  Requests::Make("MarlGameViewMgr.SendCreateLobbyEntity");
-  Requests::Make("NPCTask_Module.SetNPCCreated");
+  MarlGameViewMgr::Get().SendCreateLobbyEntity();
+  NPCTask_Module::SetNPCCreated();
 }
 
 void SelectRoleLauncher::OnLaunched() {
   if (Node* entities = Node::Find("SpawnParent")) entities->SetActive(false);
-  Requests::Make("MarlGameViewMgr.SendCreateLobbyEntity");
-  Requests::Make("Farm_Module.SendReqQueryFarmInfo");
+  MarlGameViewMgr::Get().SendCreateLobbyEntity();
+  Farm_Module::SendReqQueryFarmInfo();
 }

@@ -11,7 +11,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "platform/failure.h"
 #include "proto/battle_room.h"
 #include "proto/messages.h"

@@ -6,8 +6,9 @@
 #include "battle/skill/effect_entity.h"
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
-#include "lobby/requests.h"
-#include "net/battle_module.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/friend/friend_module.h"
+#include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/failure.h"
 #include "platform/text.h"
@@ -17,6 +18,7 @@
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
 #include "ui/game_over_module.h"
 #include "view/entity_views.h"
 #include "view/marl_game_view_mgr.h"
@@ -116,9 +118,7 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
   // The world goes on or ends meanwhile: what is reported of it is read before anything is sent.
   const int seconds = FP::FromRaw(gameClockState.aliveTime).Floor();
   const int map = gameClockState.curMapIndex;
-  const auto report = [](int type, int value) {
-    Requests::Make("Achievement_Module.SendAchiValuereq " + std::to_string(type) + " " + std::to_string(value));
-  };
+  const auto report = Achievement_Module::SendAchiValuereq;
   App_Panel& windows = App_Panel::Instance();
   if (evt.ShowOverPanel) {
     GameOver_Module::gameoverEvt = evt;
@@ -159,8 +159,7 @@ bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
       return true;
     }
   }
-  Requests::Make(Format("MarlGameViewMgr.PropEntityPick {0} {1} {2} {3} {4}", prop.IiD, prop.Numebr, prop.Locaposint,
-                        prop.Wear, prop.UID));
+  MarlGameViewMgr::Get().PropEntityPick(prop);
   return true;
 }
 

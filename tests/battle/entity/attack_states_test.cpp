@@ -8,7 +8,7 @@
 #include "battle/entity/animator.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/weapon/weapon_comp.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/weapon.h"
 #include "support/level_run.h"
 

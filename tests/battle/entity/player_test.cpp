@@ -16,7 +16,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/frame_sync.h"
 #include "proto/task.h"
 #include "support/level_run.h"

@@ -6,7 +6,7 @@
 #include "battle/level/operable.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "support/level_run.h"
 
 namespace {

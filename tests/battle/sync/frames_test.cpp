@@ -3,7 +3,7 @@
 
 #include "battle/sync/frame_data_mgr.h"
 #include "battle/sync/input_mgr.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/frame_sync.h"
 #include "support/level_run.h"
 

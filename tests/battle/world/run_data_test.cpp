@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "battle/world/battle_data.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "support/level_run.h"
 
 using testing::ElementsAre;

@@ -9,7 +9,7 @@
 #include "battle/skill/effect_entity.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "proto/battle_items.h"
 #include "proto/battle_room.h"
 #include "proto/task.h"

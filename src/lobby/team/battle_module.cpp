@@ -1,13 +1,14 @@
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 
 #include <algorithm>
 
 #include "battle/world/game_mgr.h"
 #include "core/log/diagnostic.h"
-#include "lobby/requests.h"
+#include "lobby/login/login_module.h"
+#include "lobby/services/analytics.h"
+#include "lobby/team/team_up_module.h"
 #include "net/game_udp_client.h"
 #include "net/proto_controller.h"
-#include "net/team_up_module.h"
 #include "platform/date_time.h"
 #include "proto/bag.h"
 #include "proto/battle_end.h"

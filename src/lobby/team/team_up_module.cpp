@@ -1,7 +1,7 @@
-#include "net/team_up_module.h"
+#include "lobby/team/team_up_module.h"
 
 #include "core/log/diagnostic.h"
-#include "net/battle_module.h"
+#include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "net/proto_controller.h"
 #include "platform/text.h"
