@@ -40,7 +40,7 @@ struct LockstepTest : testing::Test {
 
 Routine Walk() {
   done += "start ";
-  co_await WaitForSeconds(1);
+  co_await CoroutineRunner::WaitForSeconds(1);
   done += "second ";
   co_await NextFrame();
   done += "pass ";

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/engine/tween.h"
 #include "platform/failure.h"
 #include "support/engine.h"
 #include "support/failures.h"
@@ -155,6 +156,57 @@ TEST_F(EngineTest, RoutinesGoOnFrameByFrameAndEndWithTheirComponent) {
   Frame(0);
   Frame(0);
   EXPECT_THAT(Calls(), ElementsAre("still here"));
+}
+
+TEST_F(EngineTest, ConditionsAndSettersMayEndWhatTheyBelongTo) {
+  struct Sleeper : Component {
+    Routine Sleep() {
+      const auto node = Ref(&GetNode());  // which the condition owns, too
+      const auto end = [node] {
+        node->Destroy();
+        return node->name == "sleeper";
+      };
+      co_await Until(end);
+      calls.push_back("never");
+    }
+  };
+  Calls();
+  Sleeper& sleeper = Node::Create("sleeper").Add<Sleeper>();
+  sleeper.Run(sleeper.Sleep());
+  Frame(0);
+  EXPECT_THAT(Calls(), ElementsAre());
+
+  float value = 0;
+  Tween* running = nullptr;
+  const auto get = [&] { return value; };
+  const std::string owned(100, 'x');  // it owns memory that must outlive its end
+  const auto set = [&, owned](float now) {
+    value = now;
+    if (now < 1) running->Kill(true);
+    calls.push_back(owned.substr(99));
+  };
+  running = &Tween::Start(&Node::Create("node")).To<float>(get, 1, 10, set);
+  Frame(1);
+  EXPECT_THAT(Calls(), ElementsAre("x", "x"));
+  EXPECT_EQ(value, 1);
+}
+
+TEST_F(EngineTest, WhoIsDestroyedDoesNotHearOfTheQuit) {
+  Node& gone = Node::Create("gone");
+  gone.Add<Probe>();
+  gone.Destroy();
+  Calls();
+  Engine::Quit();
+  EXPECT_THAT(Calls(), ElementsAre());
+}
+
+// Those who wait for it would wait for ever, and all later loads behind them.
+TEST_F(EngineTest, ASceneThatCannotBeBuiltFailsItsLoad) {
+  Scenes::Add("broken", [] { throw Failure("no ground"); });
+  const auto loaded = Scenes::Load("broken");
+  Frame(0);
+  EXPECT_THROW(loaded(), Failure);
+  EXPECT_THAT(TakeFailures(), ElementsAre("result: no ground"));
 }
 
 TEST_F(EngineTest, ASceneReplacesTheFormerOneInALaterFrame) {

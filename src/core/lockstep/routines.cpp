@@ -3,7 +3,7 @@
 #include "core/lockstep/time.h"
 #include "platform/failure.h"
 
-Wait WaitForSeconds(double seconds) {
+Wait CoroutineRunner::WaitForSeconds(double seconds) {
   return Until([begin = LTime::timeSinceLevelLoad, seconds] { return LTime::timeSinceLevelLoad - begin > seconds; });
 }
 
@@ -19,7 +19,7 @@ bool WaitForSecondsRealtime::keepWaiting() {
 
 void CoroutineRunner::Step(Routine& routine) {
   try {
-    routine.Resume();
+    if (routine.IsDue()) routine.Resume();
   } catch (...) { ReportFailure("lock-step routine"); }
 }
 
@@ -51,7 +51,7 @@ void CoroutineHelper::DoUpdate() {
 
 static Routine Tick() {
   for (LTimer::CurrentTick = 0;;) {
-    co_await WaitForSeconds(1);
+    co_await CoroutineRunner::WaitForSeconds(1);
     LTimer::OnTickPerSeconds(++LTimer::CurrentTick);
   }
 }
@@ -71,7 +71,7 @@ void LTimer::WaitWhile(std::function<bool()> condition, DoneHandler done, double
 }
 
 static Routine CallAfter(double seconds, std::function<void()> action) {
-  co_await WaitForSeconds(seconds);
+  co_await CoroutineRunner::WaitForSeconds(seconds);
   action();
 }
 void LTimer::AfterSeconds(double seconds, std::function<void()> action) {

@@ -9,8 +9,6 @@
 #include "platform/engine/routine.h"
 #include "platform/shared_handlers.h"
 
-Wait WaitForSeconds(double seconds);  // more than that, on the lock-step time
-
 // For who asks by himself. After its end it starts anew.
 class WaitForSecondsRealtime {
  public:
@@ -24,8 +22,9 @@ class WaitForSecondsRealtime {
 
 class CoroutineRunner {
  public:
-  void StartCoroutine(Routine routine);  // its first step runs at once
-  void Update();                         // those that start meanwhile, too. One that fails is reported and ends
+  void StartCoroutine(Routine routine);        // its first step runs at once
+  void Update();                               // those that start meanwhile, too. One that fails is reported and ends
+  static Wait WaitForSeconds(double seconds);  // more than that, on the lock-step time; windows wait with Seconds
 
  private:
   static void Step(Routine& routine);

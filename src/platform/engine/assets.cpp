@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "platform/engine/node.h"
+#include "platform/text.h"
 
 namespace {
 
@@ -28,6 +29,10 @@ std::optional<std::string> ReadFile(const std::string& path) {
 // The folders of pictures and the like. Texts and data lie in others.
 constexpr std::string_view artFolders[] = {"Animation/", "Effect/", "Images/", "Materials/",
                                            "Meshs/",     "Music/",  "Sound/"};
+
+bool StartsWith(std::string_view path, std::string_view folder) {
+  return EndsWithIgnoreCase(path.substr(0, folder.size()), folder);
+}
 
 std::map<std::pair<std::type_index, std::string>, Ref<Asset>> assets;
 std::map<std::string, void (*)(Node&)> templateBuilders;
@@ -72,7 +77,7 @@ std::optional<std::string> Assets::Bytes(std::string_view path) {
 
 Ref<Asset> Assets::Find(std::type_index type, const std::string& path, Ref<Asset> (*make)()) {
   if (const auto known = assets.find({type, path}); known != assets.end()) return known->second;
-  if (std::ranges::none_of(artFolders, [&](auto folder) { return path.starts_with(folder); })) return nullptr;
+  if (std::ranges::none_of(artFolders, [&](auto folder) { return StartsWith(path, folder); })) return nullptr;
   Provide(type, path, make());
   return assets[{type, path}];
 }

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <map>
-#include <memory>
 
 #include "platform/clock.h"
 #include "platform/engine/console.h"
@@ -40,21 +38,6 @@ int Time::FrameCount() { return frameTime.frame; }
 
 // --- frames
 
-struct Engine::DelayedCall : Object {
-  DelayedCall(Weak<Component> owner, std::string name, double due, double every, std::function<void()> action)
-      : owner(owner), name(std::move(name)), due(due), every(every), action(std::move(action)) {}
-  const Weak<Component> owner;
-  const std::string name;
-  double due;
-  const double every;  // 0: only once
-  const std::function<void()> action;
-
-  void Enlist() {
-    const auto byDue = [](const auto& call) { return call->due; };
-    calls.insert(std::ranges::upper_bound(calls, due, {}, byDue), Ref(this));
-  }
-};
-
 void Engine::Report(const char* boundary) noexcept {
   ReportFailure(boundary);
   if (!onUncaught) return;
@@ -74,26 +57,20 @@ void Engine::Guard(const char* hook, Component& component, void (Component::*cal
 void Engine::Wake(Component& component) {
   component.age = ++lastAge;
   awake.push_back(Ref(&component));
-  starting.push_back(Ref(&component));
 }
 
-// Who wakes during this is for the next frame; who is not active yet waits.
+// Who becomes active during this is for the next frame; who has been hidden meanwhile comes back when he is shown.
 void Engine::StartComponents() {
   const auto byAge = [](const Ref<Component>& component) { return component->age; };
-  Components waiting;
   for (const auto& component : std::exchange(starting, {})) {
-    if (component->destroyed) continue;
-    if (!component->active) {
-      waiting.push_back(component);
-      continue;
-    }
+    component->starts = false;
+    if (!component->active) continue;
     component->started = true;
     for (Components* const list : {&updating, &lateUpdating}) {
       list->insert(std::ranges::upper_bound(*list, component->age, {}, byAge), component);
     }
     Guard("Start", *component, &Component::Start);
   }
-  starting.insert(starting.begin(), waiting.begin(), waiting.end());
 }
 
 void Engine::Call(const char* hook, void (Component::*hookCall)(), Components& list, bool Component::*wants) {
@@ -129,7 +106,6 @@ void Engine::Frame() {
     for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) {
       std::erase_if(*list, [](const auto& component) { return component->destroyed; });
     }
-    std::erase_if(calls, [](const auto& call) { return !call->owner; });
   }
   sceneLeftovers.Free();
 }
@@ -138,7 +114,7 @@ void Engine::NextFrame(std::function<void()> result) { results.push_back(std::mo
 
 void Engine::Quit() {
   for (const auto& component : std::vector(awake)) {
-    Guard("OnApplicationQuit", *component, &Component::OnApplicationQuit);
+    if (!component->destroyed) Guard("OnApplicationQuit", *component, &Component::OnApplicationQuit);
   }
   while (!roots.empty()) roots.back()->Destroy();
   try {
@@ -150,162 +126,11 @@ void Engine::Quit() {
   routines.clear();
   calls.clear();
   tweens.clear();
+  Input::Reset();
   frameTime = {};
   Time::scale = 1;
   quitRequested = false;
   sceneLeftovers.Free();
-}
-
-// --- routines
-
-Wait NextFrame() {
-  return Until([] { return true; });
-}
-Wait EndOfFrame() {
-  return {[] { return true; }, true};
-}
-Wait Until(std::function<bool()> condition) { return {std::move(condition)}; }
-Wait Ended(Ref<RunningRoutine> other) {
-  return Until([other] { return !other->Running(); });
-}
-Wait Seconds(double seconds) {
-  return Until([due = Time::Now() + seconds] { return Time::Now() >= due; });
-}
-
-Routine After(double seconds, std::function<void()> action) {
-  co_await Seconds(seconds);
-  action();
-}
-
-Ref<RunningRoutine> Component::Run(Routine routine) {
-  if (!node->ActiveInScene()) throw Failure("a routine needs an active node: " + node->name);
-  hasRun = true;
-  const auto running = Make<RunningRoutine>(Weak<Component>(this), std::move(routine));
-  Engine::routines.push_back(running);
-  running->Step();
-  return running;
-}
-
-void Component::StopAll() {
-  if (!std::exchange(hasRun, false)) return;
-  for (const auto& routine : Engine::routines) {
-    if (routine->owner.Get() == this) routine->Stop();
-  }
-}
-
-// What it holds goes at once, unless it is the routine itself that calls this.
-void RunningRoutine::Stop() {
-  running = false;
-  if (!stepping) routine.Free();
-}
-
-void RunningRoutine::Step() {
-  if (!owner) Stop();
-  if (!running) return;
-  const Ref<RunningRoutine> hold(this);
-  stepping = true;
-  try {
-    if (routine.Resume()) waitsSince = Time::FrameCount();
-    running &= !routine.IsOver();
-  } catch (...) {
-    running = false;
-    Engine::Report("routine");
-  }
-  stepping = false;
-  if (!running) Stop();
-}
-
-void Engine::StepRoutines(bool endOfFrame) {
-  for (const auto& routine : std::vector(routines)) {
-    if (routine->WaitsForEndOfFrame() != endOfFrame) continue;
-    if (endOfFrame || routine->waitsSince < Time::FrameCount()) routine->Step();
-  }
-  std::erase_if(routines, [](const auto& routine) { return !routine->running; });
-}
-
-// --- delayed calls
-
-void Component::CallLater(std::string name, double seconds, std::function<void()> action, double every) {
-  Make<Engine::DelayedCall>(this, std::move(name), Time::Now() + seconds, every, std::move(action))->Enlist();
-}
-
-void Component::CancelCalls(std::string_view name) {
-  std::erase_if(Engine::calls, [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
-}
-
-bool Component::IsCallPending(std::string_view name) const {
-  return std::ranges::any_of(Engine::calls,
-                             [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
-}
-
-// What is asked for meanwhile is for a later frame, and what is cancelled meanwhile is not made.
-void Engine::MakeCalls() {
-  std::vector<Ref<DelayedCall>> due;
-  for (const auto& call : calls) {
-    if (call->due > Time::Now()) break;
-    due.push_back(call);
-  }
-  for (const auto& call : due) {
-    if (std::erase(calls, call) == 0 || !call->owner) continue;
-    if (call->every > 0) {
-      call->due += call->every;
-      call->Enlist();
-    }
-    try {
-      call->action();
-    } catch (...) { Report(("call " + call->name).c_str()); }
-  }
-}
-
-// --- tweens
-
-void Engine::AdvanceTweens() {
-  for (const auto& tween : std::vector(tweens)) {
-    if (tween->startFrame < Time::FrameCount()) tween->Advance(tween->unscaled ? Time::UnscaledDelta() : Time::Delta());
-  }
-  std::erase_if(tweens, [](const auto& tween) { return !tween->running; });
-}
-
-// --- input
-
-void Input::PointerDown(Node& target, Vector2 position) {
-  Engine::inputs.push_back([event = PointerEvent{position, &target}] { Engine::Press(event); });
-}
-
-// Who sits on the target hears it first, then who sits on what that stands in, until one takes it.
-void Engine::Press(const PointerEvent& event) {
-  for (Node* node = event.target.Get(); node; node = node->parent) {
-    for (const auto& component : std::vector(node->components)) {
-      if (component->active && component->OnPointerDown(event)) return;
-    }
-  }
-}
-
-// --- scenes
-
-static std::map<std::string, void (*)()> builders;
-static std::string current;
-
-void Scenes::Add(std::string name, void (*build)()) { builders[std::move(name)] = build; }
-const std::string& Scenes::Current() { return current; }
-
-void Engine::DestroyScene() {
-  for (const auto& root : std::vector(roots)) {
-    if (!root->kept) root->Destroy();
-  }
-}
-
-std::function<bool()> Scenes::Load(const std::string& name) {
-  const auto build = builders.find(name);
-  if (build == builders.end()) throw Failure("no scene " + name);
-  const auto done = std::make_shared<bool>(false);
-  Engine::NextFrame([name, build = build->second, done] {
-    Engine::DestroyScene();
-    current = name;
-    build();
-    *done = true;
-  });
-  return [done] { return *done; };
 }
 
 // --- console

@@ -35,12 +35,12 @@ class Engine {
   friend RunningRoutine;
   friend class Scenes;
   friend struct Input;
+  friend class Pointer;
   friend Tween;
   static void Report(const char* boundary) noexcept;  // of the failure that was just caught
   static void DestroyScene();
   static void Deliver(std::vector<std::function<void()>>& waiting, const char* what);
   static void StepRoutines(bool endOfFrame);
-  static void Press(const PointerEvent& event);
   static void MakeCalls();
   static void AdvanceTweens();
   static void Guard(const char* hook, Component& component, void (Component::*call)());

@@ -8,8 +8,10 @@
 #include "platform/engine/node.h"
 
 struct PointerEvent {
-  Vector2 position;  // on the screen, in pixels
-  Weak<Node> target;
+  Vector2 position;      // on the screen, in pixels
+  Weak<Node> target;     // under the pointer; none beside everything
+  Vector2 delta;         // since the last event
+  bool dragged = false;  // something is being dragged since the press
 };
 
 struct Input {
@@ -17,5 +19,18 @@ struct Input {
   static inline std::map<std::string, float> axes;
   static inline std::set<std::string> keys;  // that are held down
 
-  static void PointerDown(Node& target, Vector2 position = {});  // the next frame tells the components there
+  // A finger, or the mouse. The next frame tells the components there, or whoever in front of them catches it.
+  static void PointerDown(Node& target, Vector2 position = {});
+  static void PointerMove(Node* target, Vector2 position);  // none: beside everything
+  static void PointerUp();                                  // where it is
+
+  static Node* UnderPointer();                 // what got its last event
+  static inline bool pointerGoesDown = false;  // while it is looked for who catches it
+  static constexpr float dragThreshold = 10;   // pixels that a finger may tremble
+
+ private:
+  friend class Engine;
+  friend Component;
+  static void LetGo(Component& hidden);
+  static void Reset();
 };

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/engine/children.h"
 #include "platform/engine/engine.h"
+#include "platform/engine/input.h"
 #include "platform/failure.h"
 #include "platform/thread.h"
 
@@ -34,11 +36,13 @@ void Component::Activate() {
   }
   if (!enabled || active || destroyed || !node->ActiveInScene()) return;
   active = true;
+  if (!started && !std::exchange(starts, true)) Engine::starting.push_back(Ref(this));
   Engine::Guard("OnEnable", *this, &Component::OnEnable);
 }
 
 void Component::Deactivate() {
   if (!active) return;
+  Input::LetGo(*this);
   active = false;
   Engine::Guard("OnDisable", *this, &Component::OnDisable);
 }
@@ -55,6 +59,7 @@ void Component::TearDown() {
   if (std::exchange(destroyed, true)) return;
   Deactivate();
   StopAll();
+  CancelAllCalls();
   if (awake) Engine::Guard("OnDestroy", *this, &Component::OnDestroy);
   Engine::someEnded = true;
   End();
@@ -84,23 +89,55 @@ static Node* FindActive(const std::vector<Ref<Node>>& nodes, std::string_view na
 Node* Node::Find(std::string_view path) {
   const std::size_t slash = path.find('/');
   Node* const found = FindActive(Engine::roots, path.substr(0, slash));
-  return found && slash != path.npos ? found->Child(path.substr(slash + 1)) : found;
+  return found && slash != path.npos ? found->ChildIf(path.substr(slash + 1)) : found;
 }
 
-Node* Node::Child(std::string_view path) const {
+Node* Node::ChildIf(std::string_view path) const {
   const std::size_t slash = path.find('/');
   for (const auto& child : children) {
     if (child->name != path.substr(0, slash)) continue;
-    return slash == path.npos ? child.Get() : child->Child(path.substr(slash + 1));
+    return slash == path.npos ? child.Get() : child->ChildIf(path.substr(slash + 1));
   }
   return nullptr;
 }
 
+Node& Node::Child(std::string_view path) const {
+  if (Node* const found = ChildIf(path)) return *found;
+  const std::size_t slash = path.find('/');
+  if (const Node* const next = slash == path.npos ? nullptr : ChildIf(path.substr(0, slash))) {
+    return next->Child(path.substr(slash + 1));
+  }
+  std::string text = name + " has no child " + std::string(path.substr(0, slash)) + ", only:";
+  for (const auto& child : children) text += " " + child->name;
+  throw Failure(text);
+}
+
+void Node::SendMessage(std::string_view message, std::string_view text) const {
+  for (const auto& component : std::vector(components)) {
+    try {
+      component->OnMessage(message, text);
+    } catch (...) { Engine::Report((ClassName(typeid(*component)) + ".OnMessage").c_str()); }
+  }
+}
+
+// Nothing wakes before the whole tree below it stands.
 void Node::Attach(Ref<Component> component) {
   CheckAlive(this);
   component->node = Ref(this);
   components.push_back(component);
-  if (ActiveInScene()) component->Activate();
+  if (component->children.empty()) {
+    if (ActiveInScene()) component->Activate();
+    return;
+  }
+  const bool before = std::exchange(incomplete, true);
+  component->BindChildren(false);
+  incomplete = before;
+  if (ActiveInScene()) UpdateActivity(true);
+}
+
+void Node::BindChildren() {
+  for (std::size_t i = 0; i < components.size(); ++i) components[i]->BindChildren(true);
+  for (std::size_t i = 0; i < children.size(); ++i) children[i]->BindChildren();
 }
 
 void Node::SetParent(Node* newParent, bool keepWorld) {
@@ -158,6 +195,9 @@ Node& Node::Clone(Node* newParent) const {
   copy->name += "(Clone)";
   copy->parent = newParent;
   copy->Siblings().push_back(copy);
+  copy->incomplete = true;
+  copy->BindChildren();
+  copy->incomplete = false;
   copy->UpdateActivity(!newParent || newParent->ActiveInScene());
   return *copy;
 }

@@ -12,6 +12,7 @@
 #include "platform/engine/space.h"
 #include "platform/object.h"
 
+class ChildMember;
 class Node;
 struct PointerEvent;
 
@@ -40,23 +41,42 @@ class Component : public Object {
   virtual void Update() { updates = false; }          // who does not override these two is not asked again, so that
   virtual void LateUpdate() { lateUpdates = false; }  // idle components cost nothing; overrides don't call them
   virtual void OnDisable() {}
-  virtual void OnDestroy() {}                                        // only when it was awake
-  virtual void OnApplicationQuit() {}                                // before anything is destroyed
-  virtual bool OnPointerDown(const PointerEvent&) { return false; }  // false: the node above is asked
+  virtual void OnDestroy() {}          // only when it was awake
+  virtual void OnApplicationQuit() {}  // before anything is destroyed
+
+  // The pointer. Who answers true takes the event; else what it stands in is asked. Who is hidden or destroyed while it
+  // is on him gets whatever ends that in the same moment, and no click.
+  virtual void OnPointerEnter(const PointerEvent&) {}  // it, or what stands in it
+  virtual void OnPointerExit(const PointerEvent&) {}
+  virtual bool OnPointerDown(const PointerEvent&) { return false; }
+  virtual void OnPointerUp(const PointerEvent&) {}  // to who took the press, wherever the pointer is by then
+  virtual bool OnPointerClick(const PointerEvent&) { return false; }  // up again over what it went down on
+  virtual bool OnBeginDrag(const PointerEvent&) { return false; }     // who takes it gets the others, too
+  virtual void OnDrag(const PointerEvent&) {}
+  virtual void OnEndDrag(const PointerEvent&) {}
+  virtual bool CatchesPointer(Vector2 /*position*/) { return false; }  // so that it reaches nothing behind this
+
+  // From animations and outside services, which know names only.
+  virtual void OnMessage(std::string_view /*name*/, std::string_view /*text*/) {}
 
   virtual void CopyFrom(const Component& /*original*/) {}  // before it wakes; else a copy starts fresh
 
  private:
   friend class Engine;
+  friend class Pointer;
+  friend ChildMember;
   friend Node;
   void Activate();
   void Deactivate();
   void TearDown();
+  void BindChildren(bool copied);
+  void CancelAllCalls();
 
   Ref<Node> node;
+  std::vector<ChildMember*> children;  // its members that stand for nodes below it
   Ref<Component> (*make)() = nullptr;  // another one of its class
-  bool enabled = true, awake = false, active = false, started = false, destroyed = false;
-  bool updates = true, lateUpdates = true, hasRun = false;
+  bool enabled = true, awake = false, active = false, starts = false, started = false, destroyed = false;
+  bool updates = true, lateUpdates = true, hasRun = false, hasCalls = false;
   uint64_t age = 0;  // by which it comes before others
 };
 
@@ -74,16 +94,18 @@ class Node : public Object {
 
   Node* Parent() const { return parent; }
   const std::vector<Ref<Node>>& Children() const { return children; }
-  Node* Child(std::string_view path) const;                 // "a/b", inactive ones too
+  Node& Child(std::string_view path) const;    // "a/b", inactive ones too; a Failure that names those that exist
+  Node* ChildIf(std::string_view path) const;  // null when there is none
   void SetParent(Node* newParent, bool keepWorld = false);  // as the last child
   std::size_t Index() const;                                // among its siblings
   void SetIndex(std::size_t index);
 
   bool Active() const { return active; }
-  bool ActiveInScene() const { return active && (!parent || parent->ActiveInScene()); }
+  bool ActiveInScene() const { return active && !incomplete && (!parent || parent->ActiveInScene()); }
   void SetActive(bool value);
   void KeepAcrossScenes();  // with the whole tree it stands in
   void Destroy();
+  void SendMessage(std::string_view name, std::string_view text = {}) const;  // to its components
   // The whole tree with fresh components, named like this one and "(Clone)". It wakes when it is complete.
   Node& Clone(Node* newParent = nullptr) const;
 
@@ -102,6 +124,21 @@ class Node : public Object {
     return nullptr;
   }
   template <class C>
+  C& Require() const {  // a Failure when there is none
+    C* const found = Get<C>();
+    if (!found) ThrowMissing(typeid(C));
+    return *found;
+  }
+  template <class C>
+  std::vector<C*> Below(bool inactiveToo = false) const {  // on this and all that stands in it, from the top down
+    std::vector<C*> found = All<C>();
+    for (const auto& child : children) {
+      if (!child->active && !inactiveToo) continue;
+      for (C* const one : child->template Below<C>(inactiveToo)) found.push_back(one);
+    }
+    return found;
+  }
+  template <class C>
   std::vector<C*> All() const {
     std::vector<C*> found;
     for (const auto& component : components) {
@@ -113,17 +150,20 @@ class Node : public Object {
  private:
   friend class Engine;
   friend Component;
+  friend class Pointer;
   explicit Node(std::string name) : Object(&sceneLeftovers), name(std::move(name)) {}
   void Attach(Ref<Component> component);
   void TearDown();
   void UpdateActivity(bool parentActive);
   Ref<Node> Copy() const;
+  void BindChildren();
   std::vector<Ref<Node>>& Siblings() const;
 
   Node* parent = nullptr;
   std::vector<Ref<Node>> children;
   std::vector<Ref<Component>> components;
   bool active = true, kept = false;
+  bool incomplete = false;  // children are still being made: nothing here wakes yet
 };
 
 inline Node& Component::GetNode() const { return *node; }

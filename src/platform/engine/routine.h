@@ -6,10 +6,14 @@
 //     }
 //   }
 //   lamp->Run(lamp->Blink());
+// A condition that owns something gets a name first:
+//   const auto loaded = [request] { return request->done; };
+//   co_await Until(loaded);
 #pragma once
 
 #include <coroutine>
 #include <functional>
+#include <type_traits>
 #include <utility>
 
 #include "platform/object.h"
@@ -26,6 +30,11 @@ Wait NextFrame();
 Wait EndOfFrame();
 Wait Seconds(double seconds);  // of scaled time
 Wait Until(std::function<bool()> condition);
+// g++ 12 frees twice what a nameless one inside a co_await owns.
+template <class Closure>
+requires(!std::is_trivially_copyable_v<Closure> && !std::is_same_v<Closure, std::function<bool()>>) Wait
+    Until(const Closure&& condition)
+= delete;
 Wait Ended(Ref<RunningRoutine> other);
 
 class Routine {
@@ -46,12 +55,9 @@ class Routine {
   Routine(Routine&& other) noexcept : handle(std::exchange(other.handle, nullptr)) {}
   ~Routine() { Free(); }
 
-  // For who runs it: goes on when its wait is over, and answers whether it has.
-  bool Resume() {
-    if (IsOver() || (handle.promise().wait.over && !handle.promise().wait.over())) return false;
-    handle.resume();
-    return true;
-  }
+  // For who runs it.
+  bool IsDue() const { return !IsOver() && (!handle.promise().wait.over || handle.promise().wait.over()); }
+  void Resume() { handle.resume(); }  // when it is due
   bool IsOver() const { return !handle || handle.done(); }
 
  private:

@@ -1,5 +1,6 @@
 #include "platform/engine/settings.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -60,6 +61,14 @@ void StoredSettings::Delete(std::string_view name) {
   changed = true;
 }
 
+// Onto the disk, so that a power cut leaves the old file or the new one.
+static bool Flush(const std::string& file) {
+  const int handle = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+  const bool done = handle >= 0 && fsync(handle) == 0;
+  close(handle);
+  return done;
+}
+
 void StoredSettings::Save() {
   if (path.empty() || !changed) return;
   std::filesystem::create_directories(std::filesystem::path(path).parent_path());
@@ -69,7 +78,7 @@ void StoredSettings::Save() {
     std::error_code missing;                                                     // the stream tells
     std::filesystem::permissions(fresh, std::filesystem::perms(0600), missing);  // there are keys among them
     stream << Json(Json::Members(table.begin(), table.end())).ToString();
-    if (!stream.flush()) {
+    if (!stream.flush() || !Flush(fresh)) {
       std::filesystem::remove(fresh);
       throw Failure("cannot write " + fresh);
     }

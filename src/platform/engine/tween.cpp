@@ -56,10 +56,12 @@ void Tween::Advance(double seconds) {
     const Step& step = steps[current];
     if (!move) move = step.begin();
     elapsed += seconds;
-    if (elapsed < step.seconds)
-      move(Eased(step.ease, elapsed / step.seconds));
-    else
+    if (elapsed < step.seconds) {
+      const Move now = move;  // it may end or complete this very tween
+      now(Eased(step.ease, elapsed / step.seconds));
+    } else {
       Finish();
+    }
   } catch (...) {
     running = false;
     Engine::Report("tween");
@@ -84,4 +86,11 @@ void Tween::Kill(bool complete) {
     while (running && !steps.empty()) Finish();
   }
   running = false;
+}
+
+void Engine::AdvanceTweens() {
+  for (const auto& tween : std::vector(tweens)) {
+    if (tween->startFrame < Time::FrameCount()) tween->Advance(tween->unscaled ? Time::UnscaledDelta() : Time::Delta());
+  }
+  std::erase_if(tweens, [](const auto& tween) { return !tween->running; });
 }

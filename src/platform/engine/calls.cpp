@@ -1,0 +1,56 @@
+#include <algorithm>
+
+#include "platform/engine/engine.h"
+
+struct Engine::DelayedCall : Object {
+  DelayedCall(Weak<Component> owner, std::string name, double due, double every, std::function<void()> action)
+      : owner(owner), name(std::move(name)), due(due), every(every), action(std::move(action)) {}
+  const Weak<Component> owner;
+  const std::string name;
+  double due;
+  const double every;  // 0: only once
+  const std::function<void()> action;
+
+  void Enlist() {
+    const auto byDue = [](const auto& call) { return call->due; };
+    calls.insert(std::ranges::upper_bound(calls, due, {}, byDue), Ref(this));
+  }
+};
+
+void Component::CallLater(std::string name, double seconds, std::function<void()> action, double every) {
+  hasCalls = true;
+  Make<Engine::DelayedCall>(this, std::move(name), Time::Now() + seconds, every, std::move(action))->Enlist();
+}
+
+void Component::CancelCalls(std::string_view name) {
+  std::erase_if(Engine::calls, [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
+}
+
+void Component::CancelAllCalls() {
+  if (!std::exchange(hasCalls, false)) return;
+  std::erase_if(Engine::calls, [&](const auto& call) { return call->owner.Get() == this; });
+}
+
+bool Component::IsCallPending(std::string_view name) const {
+  return std::ranges::any_of(Engine::calls,
+                             [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
+}
+
+// What is asked for meanwhile is for a later frame, and what is cancelled meanwhile is not made.
+void Engine::MakeCalls() {
+  std::vector<Ref<DelayedCall>> due;
+  for (const auto& call : calls) {
+    if (call->due > Time::Now()) break;
+    due.push_back(call);
+  }
+  for (const auto& call : due) {
+    if (std::erase(calls, call) == 0) continue;
+    if (call->every > 0) {
+      call->due += call->every;
+      call->Enlist();
+    }
+    try {
+      call->action();
+    } catch (...) { Report(("call " + call->name).c_str()); }
+  }
+}

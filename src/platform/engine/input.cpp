@@ -1,0 +1,194 @@
+#include "platform/engine/input.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/engine/engine.h"
+#include "platform/failure.h"
+
+class Pointer {
+ public:
+  void Down(Node& target, Vector2 position);
+  void Move(Node* target, Vector2 position);
+  void Up();
+  void LetGo(Component& hidden);
+
+  PointerEvent event;
+
+ private:
+  using Components = std::vector<Weak<Component>>;
+  using Taking = bool (Component::*)(const PointerEvent&);
+  using Hearing = void (Component::*)(const PointerEvent&);
+
+  template <class R>
+  bool Tell(const char* hook, R (Component::*method)(const PointerEvent&), const Weak<Component>& component) const;
+  void TellAll(const char* hook, Hearing method, const Components& components) const;
+  Components Ask(const char* hook, Taking method, const Components& fromTheTarget) const;
+  void GoTo(Node* target);
+  void Drag();
+  static Component* FindCatcher(const Node& node, Vector2 position);
+  static Component* FindCatcherBefore(const Node& target, Vector2 position);
+  bool IsOver(const Components& components) const;
+
+  bool down = false, hasMoved = false, taken = false;
+  Vector2 start;
+  Components over;     // what is under it and what that stands in, the closest first
+  Components pressed;  // who took the press
+  Components under;    // what was under it then, and has been there ever since
+  Components dragged;
+};
+static Pointer pointer;
+
+template <class R>
+bool Pointer::Tell(const char* hook, R (Component::*method)(const PointerEvent&), const Weak<Component>& to) const {
+  const Ref<Component> component(to.Get());
+  if (!component || !component->active) return false;
+  try {
+    const PointerEvent told = event;
+    if constexpr (std::is_void_v<R>)
+      (component.Get()->*method)(told);
+    else
+      return (component.Get()->*method)(told);
+  } catch (...) { Engine::Report((ClassName(typeid(*component)) + "." + hook).c_str()); }
+  return true;
+}
+
+void Pointer::TellAll(const char* hook, Hearing method, const Components& components) const {
+  for (const auto& component : Components(components)) Tell(hook, method, component);
+}
+
+// All on the closest node where one of them takes it.
+Pointer::Components Pointer::Ask(const char* hook, Taking method, const Components& fromTheTarget) const {
+  Components takers;
+  const Node* node = nullptr;
+  for (const auto& component : Components(fromTheTarget)) {
+    if (!component) continue;
+    if (!takers.empty() && &component->GetNode() != node) break;
+    node = &component->GetNode();
+    if (Tell(hook, method, component)) takers.push_back(component);
+  }
+  return takers;
+}
+
+// What stands later is in front of what stands before it.
+Component* Pointer::FindCatcher(const Node& node, Vector2 position) {
+  if (!node.Active()) return nullptr;
+  const auto children = node.Children();
+  for (auto child = children.rbegin(); child != children.rend(); ++child) {
+    if (Component* const found = FindCatcher(**child, position)) return found;
+  }
+  for (Component* const component : node.All<Component>()) {
+    if (component->active && component->CatchesPointer(position)) return component;
+  }
+  return nullptr;
+}
+
+Component* Pointer::FindCatcherBefore(const Node& target, Vector2 position) {
+  std::vector<const Node*> path;
+  for (const Node* node = &target; node; node = node->Parent()) path.insert(path.begin(), node);
+  for (const Node* const node : path) {
+    const auto siblings = node->Siblings();
+    for (auto sibling = siblings.rbegin(); sibling != siblings.rend() && sibling->Get() != node; ++sibling) {
+      if (Component* const found = FindCatcher(**sibling, position)) return found;
+    }
+  }
+  return nullptr;
+}
+
+void Pointer::GoTo(Node* target) {
+  event.target = target;
+  Components now;
+  for (const Node* node = target; node; node = node->Parent()) {
+    for (Component* const component : node->All<Component>()) {
+      if (component->active) now.push_back(component);
+    }
+  }
+  const Components before = std::exchange(over, now);
+  const auto without = [](Components all, const Components& others) {
+    std::erase_if(all, [&](const auto& one) { return std::ranges::find(others, one) != others.end(); });
+    return all;
+  };
+  TellAll("OnPointerExit", &Component::OnPointerExit, without(before, now));
+  TellAll("OnPointerEnter", &Component::OnPointerEnter, without(now, before));
+}
+
+void Pointer::Down(Node& target, Vector2 position) {
+  if (down) Up();  // there is one finger
+  event.delta = {};
+  event.position = start = position;
+  Input::pointerGoesDown = true;
+  Component* const catcher = FindCatcherBefore(target, position);
+  Input::pointerGoesDown = false;
+  GoTo(catcher ? &catcher->GetNode() : &target);
+  down = true;
+  hasMoved = false;
+  under = over;
+  pressed = Ask("OnPointerDown", &Component::OnPointerDown, over);
+  taken = !pressed.empty();
+}
+
+void Pointer::Move(Node* target, Vector2 position) {
+  event.delta = position - event.position;
+  event.position = position;
+  Component* const catcher = target ? FindCatcherBefore(*target, position) : nullptr;
+  GoTo(catcher ? &catcher->GetNode() : target);
+  if (down) Drag();
+}
+
+// A list that begins to move takes the finger from whatever was pressed in it.
+void Pointer::Drag() {
+  const Vector2 way = event.position - start;
+  if (!hasMoved && std::hypot(way.x, way.y) > Input::dragThreshold) {
+    hasMoved = true;
+    dragged = Ask("OnBeginDrag", &Component::OnBeginDrag, under);
+    event.dragged = !dragged.empty();
+    const auto isDragged = [&](const auto& one) {
+      return std::ranges::any_of(dragged, [&](const auto& other) { return &one->GetNode() == &other->GetNode(); });
+    };
+    if (event.dragged && !std::ranges::any_of(pressed, isDragged)) {
+      TellAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
+    }
+  }
+  TellAll("OnDrag", &Component::OnDrag, dragged);
+}
+
+bool Pointer::IsOver(const Components& components) const {
+  return std::ranges::any_of(components, [&](const auto& one) { return std::ranges::find(over, one) != over.end(); });
+}
+
+void Pointer::Up() {
+  if (!std::exchange(down, false)) return;
+  const bool clicks = !event.dragged && (!taken || IsOver(pressed));
+  TellAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
+  Components clicked = std::exchange(under, {});
+  std::erase_if(clicked, [&](const auto& one) { return !IsOver({one}); });
+  if (clicks) Ask("OnPointerClick", &Component::OnPointerClick, clicked);
+  TellAll("OnEndDrag", &Component::OnEndDrag, std::exchange(dragged, {}));
+  event.dragged = false;
+  GoTo(nullptr);  // a finger is nowhere once it is lifted
+}
+
+void Pointer::LetGo(Component& hidden) {
+  if (over.empty() && pressed.empty() && dragged.empty()) return;
+  const Weak<Component> component(&hidden);
+  std::erase(under, component);
+  if (std::erase(over, component) > 0) Tell("OnPointerExit", &Component::OnPointerExit, component);
+  if (std::erase(pressed, component) > 0) Tell("OnPointerUp", &Component::OnPointerUp, component);
+  if (std::erase(dragged, component) > 0) Tell("OnEndDrag", &Component::OnEndDrag, component);
+}
+
+void Input::PointerDown(Node& target, Vector2 position) {
+  Engine::inputs.push_back([target = Weak<Node>(&target), position] {
+    if (target) pointer.Down(*target, position);
+  });
+}
+void Input::PointerMove(Node* target, Vector2 position) {
+  Engine::inputs.push_back([target = Weak<Node>(target), position] { pointer.Move(target.Get(), position); });
+}
+void Input::PointerUp() {
+  Engine::inputs.push_back([] { pointer.Up(); });
+}
+
+Node* Input::UnderPointer() { return pointer.event.target.Get(); }
+void Input::LetGo(Component& hidden) { pointer.LetGo(hidden); }
+void Input::Reset() { pointer = {}; }

@@ -1,0 +1,74 @@
+#include "platform/engine/routine.h"
+
+#include "platform/engine/engine.h"
+#include "platform/failure.h"
+
+Wait NextFrame() {
+  return Until([] { return true; });
+}
+Wait EndOfFrame() {
+  return {[] { return true; }, true};
+}
+Wait Until(std::function<bool()> condition) { return {std::move(condition)}; }
+Wait Ended(Ref<RunningRoutine> other) {
+  const auto over = [other] { return !other->Running(); };
+  return Until(over);
+}
+Wait Seconds(double seconds) {
+  return Until([due = Time::Now() + seconds] { return Time::Now() >= due; });
+}
+
+Routine After(double seconds, std::function<void()> action) {
+  co_await Seconds(seconds);
+  action();
+}
+
+Ref<RunningRoutine> Component::Run(Routine routine) {
+  if (!node->ActiveInScene()) throw Failure("a routine needs an active node: " + node->name);
+  hasRun = true;
+  const auto running = Make<RunningRoutine>(Weak<Component>(this), std::move(routine));
+  Engine::routines.push_back(running);
+  running->Step();
+  return running;
+}
+
+void Component::StopAll() {
+  if (!std::exchange(hasRun, false)) return;
+  for (const auto& routine : Engine::routines) {
+    if (routine->owner.Get() == this) routine->Stop();
+  }
+}
+
+// What it holds goes at once, unless it is the routine itself that calls this.
+void RunningRoutine::Stop() {
+  running = false;
+  if (!stepping) routine.Free();
+}
+
+// Its condition may stop it, like whatever it does itself.
+void RunningRoutine::Step() {
+  if (!owner) Stop();
+  if (!running) return;
+  const Ref<RunningRoutine> hold(this);
+  stepping = true;
+  try {
+    if (routine.IsDue() && running) {
+      routine.Resume();
+      waitsSince = Time::FrameCount();
+    }
+    running &= !routine.IsOver();
+  } catch (...) {
+    running = false;
+    Engine::Report("routine");
+  }
+  stepping = false;
+  if (!running) Stop();
+}
+
+void Engine::StepRoutines(bool endOfFrame) {
+  for (const auto& routine : std::vector(routines)) {
+    if (routine->WaitsForEndOfFrame() != endOfFrame) continue;
+    if (endOfFrame || routine->waitsSince < Time::FrameCount()) routine->Step();
+  }
+  std::erase_if(routines, [](const auto& routine) { return !routine->running; });
+}
