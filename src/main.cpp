@@ -8,8 +8,9 @@
 #include "platform/failure.h"
 
 static const char* const usage =
-    "play [--content FOLDER] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
+    "play [--content FOLDER] [--map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
     "  --content  the packed game (content)\n"
+    "  --map      plays this map alone: the name of a drawing without its extension, as Ruins\n"
     "  --fast     as fast as the machine can; else in real time\n"
     "  --seed     of the battle's chance (17)\n"
     "  --threads  0: one thread, 1: the network on its own, 2: the battle on its own, too (2)\n"
@@ -38,6 +39,8 @@ int main(int count, char** arguments) try {
     const std::string_view value = arguments[++i];
     if (option == "--content") {
       options.content = value;
+    } else if (option == "--map") {
+      options.map = value;
     } else if (option == "--seed") {
       options.seed = Read<uint64_t>(option, value, ~uint64_t());
     } else if (option == "--threads") {

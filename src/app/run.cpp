@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "app/pilot.h"
+#include "battle/level/map_mgr.h"
 #include "battle/skill/hero_skill_random.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/frame_time.h"
@@ -119,6 +120,7 @@ class Client {
     Requests::Take();  // those of the run before
     SceneLauncher::SelectThreadMode = options.threads;
     FrameSyncMgr::battleSeed = options.seed;
+    CMapMgr::onlyMap = options.map;
     FrameSyncMgr::pilot = [this, replay = options.replay](PlayerInput& input) {
       pilot.Watch();
       if (!replay) {
@@ -141,6 +143,7 @@ class Client {
     Engine::Quit();
     FrameSyncMgr::pilot = {};
     FrameSyncMgr::battleSeed = {};
+    CMapMgr::onlyMap = {};
     Clock::Set(nullptr);
   }
   void Frame() {
@@ -171,6 +174,7 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
   const auto data = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
   if (!data) throw Failure("no game in " + options.content);
   ConfigBlob{*data};  // throws when it is damaged: without its data the game would run, but end nowhere
+  if (options.map && !Assets::Bytes(CMapMgr::FileOf(*options.map))) throw Failure("no map " + *options.map);
   Client client(options, tell);
   RunResult run{.result = "stopped"};
   {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,7 +21,8 @@ struct RunRecord {
 };
 
 struct RunOptions {
-  std::string content;  // the folder of the packed game
+  std::string content;             // the folder of the packed game
+  std::optional<std::string> map;  // played alone, in place of the run's levels
   uint64_t seed = 17;
   eDemoThreadMode threads = eDemoThreadMode::L_M_N;
   int frames = 0;                     // at most; 0: no limit

@@ -6,6 +6,7 @@
 
 #include <map>
 
+#include "platform/failure.h"
 #include "platform/text.h"
 #include "support/config.h"
 #include "support/level_run.h"
@@ -58,6 +59,20 @@ TEST(Run, IsLostByWhoDoesNothing) {
   const RunResult run = Play(17, &idle, 10'000);
   EXPECT_EQ(run.result, "lost");
   EXPECT_EQ(run.maps, 1);
+}
+
+// For who works on one, and wants to see it without the way to it.
+TEST(Run, MayBeOneMapAlone) {
+  std::vector<std::string> seen;
+  const auto play = [&](const char* map) {
+    const RunOptions options{.content = SampleGameFolder(), .map = map, .threads = eDemoThreadMode::LMN, .fast = true};
+    return PlayRun(options, [&](const std::string& line) { seen.push_back(line); });
+  };
+  const RunResult run = play("Ruins");
+  EXPECT_EQ(run.result, "won");
+  EXPECT_EQ(run.maps, 1);
+  EXPECT_THAT(seen, testing::Contains("map 1: Ruins"));
+  EXPECT_THROW(play("Nowhere"), Failure);
 }
 
 TEST(Run, NeedsNoMoreMemoryWhenItIsPlayedAgainAndAgain) {

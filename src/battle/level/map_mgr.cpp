@@ -62,7 +62,8 @@ void CMapMgr::ResetMap() {
   }
   const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
   RandomMgr& random = RandomMgr::Get();
-  const auto names = row ? CDTMgr::SpliteStrToString(row->sRoomIDs, '|') : std::vector<std::string>();
+  auto names = row ? CDTMgr::SpliteStrToString(row->sRoomIDs, '|') : std::vector<std::string>();
+  if (onlyMap) names = {*onlyMap};
   const auto isPassed = [this](const std::string& name) {
     return std::ranges::find(PassedMapNames, name) != PassedMapNames.end();
   };
@@ -79,9 +80,12 @@ void CMapMgr::ResetMap() {
   X2MBridge::Send_LMEvent_MapChangeTheme(ThemeID);
 }
 
+std::string CMapMgr::FileOf(std::string_view map, int stage) {
+  return Format("Map/Cfg/{0}/Main{1}/{2}", "eChapter", stage, map);
+}
+
 bool CMapMgr::CreateMap() {
-  const int stage = GameMgr::Get()->GameData().ChapterStage();
-  const std::string path = Format("Map/Cfg/{0}/Main{1}/{2}", "eChapter", stage, MapName);
+  const std::string path = FileOf(MapName, GameMgr::Get()->GameData().ChapterStage());
   auto level = ReadLevelMap(ConfigMgr::Get().LoadTmxStr(path), ThemeID);
   const bool isRead = bool(level);
   map = isRead ? std::move(*level) : LevelMap();

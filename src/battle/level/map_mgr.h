@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,8 @@ class CMapMgr : public IMgr {
   void CallDestroy() override;
   void FrameTick();  // after all systems
 
+  static inline std::optional<std::string> onlyMap;  // in place of the levels' maps; behind it the run is won
+  static std::string FileOf(std::string_view map, int stage = 1);
   std::string MapName;
   int CurMapIndex = 0;  // in the run, from 1
   int ThemeID = 1;

@@ -216,7 +216,8 @@ void CMapMgr::GotoNextMap(bool bInitGame) {
 }
 
 void CMapMgr::GotoNextMapInternal(bool bInitGame) {
-  if (CurMapIndex == CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level) {
+  const bool isLast = CurMapIndex == CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
+  if (isLast || (onlyMap && CurMapIndex > 0)) {
     // Without any levels the run would be won before it begins.
     if (bInitGame) return Diagnostic::Error("GotoNextMap: there is no level {0}", CurMapIndex + 1);
     return OnRunWon();
