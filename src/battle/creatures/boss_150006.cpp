@@ -88,10 +88,11 @@ class Bullet1500060301 : public HeroBullet {  // one of a wall
 class Bullet15000605 : public HeroBullet {
  public:
   int Idx = -1;  // its place in the ring, 30 degrees each; whoever makes it sets this
-  bool CanMove = false;
 
   void OnInitialize() override { liveTime = 20; }
-  void OnMove() override {}
+  void OnMove() override {
+    if (HasRotate) SetPosition(Position() + dir * 0.25_fp);
+  }
   void FrameTick() override {
     HeroBullet::FrameTick();
     if (IsDisposed()) return;
@@ -99,7 +100,6 @@ class Bullet15000605 : public HeroBullet {
       dir = Rotation::Euler(0, 30 * Idx, 0) * transform->Forward().Normalized();
       SetPosition(Position() + dir * 5);
     }
-    if (CanMove) SetPosition(Position() + dir * 0.25_fp);
   }
 
  protected:
@@ -203,63 +203,34 @@ struct AIBehavior_move15000604 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    ++run;
-    away = true;
-    home = Entity->Position();
     skillTime = Now() + 2;
-    Later([](AIBehavior_move15000604& self) { self.Place(self.Entity->Position() + TSVector::up * 100); });
-    ShowEffect(false);
+    away = true;
+    AtEnd("away", [this, home = Entity->Position()] {  // interrupted while it was gone: it is back where it vanished
+      if (!away) return;
+      AppearAt({home.x, 0, home.z});
+      Entity->SetActive(true);
+    });
+    LaterInRun(0.28_fp, [this] { AppearAt(Entity->Position() + TSVector::up * 100); });
+    Flash(left, false);
   }
   EAIBehaviorState FrameTick(FP) override {
     if (skillTime > Now()) return RUNNING;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    Place(room ? room->RandomPositionInRoom(2) : home);
+    if (!room) return SUCCESS;
+    AppearAt(room->RandomPositionInRoom(2));
     away = false;
-    ShowEffect(true);
+    Flash(entered, true);
     return SUCCESS;
   }
-  EntityEventHandles DicEntityEventNHandle() override {  // the dead lie where everybody sees them
-    auto handles = AIBehavior_move::DicEntityEventNHandle();
-    handles.emplace_back(EntityEvent::WillDead, EventHandle(this, &AIBehavior_move15000604::OnWillDead));
-    return handles;
-  }
-  void OnWillDead(const std::string&, int, const EventArgs&) { Terminate(); }
-  void Terminate() override {  // interrupted while it was gone: it is back where it vanished
-    if (!std::exchange(away, false)) return;
-    ++run;
-    Place({home.x, 0, home.z});
-    Entity->SetActive(true);
-  }
 
-  void ShowEffect(bool bl) {
-    const auto effect = LoadEffect("Prefab/Monster/Bullet/BOSS_150006_04", true);
-    if (effect) {
-      effect->SetPosition(Entity->Position());
-      effect->SetActive(true);
-    }
-    Later([bl](AIBehavior_move15000604& self) { self.Entity->SetActive(bl); });
+  void Flash(Mark& mark, bool isSeen) {
+    mark.Show(Entity->Position(), 1250);
+    LaterInRun(0.28_fp, [this, isSeen] { Entity->SetActive(isSeen); });
   }
-
-  // Only for the run that asked, and for the dead too: who was about to come back must be seen.
-  template <class Action>
-  void Later(Action action) {
-    TimerSystem::Get()->AddDelayToTrrgger(
-        [self = Ref(this), owner = Ref<::Entity>(Entity), asked = run, action](FP) {
-          if (asked == self->run && !owner->IsDisposed()) action(*self);
-        },
-        0.28_fp);
-  }
-  void Place(TSVector position) {
-    Entity->SetPosition(position);
-    X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,
-                                                       .position = position,
-                                                       .rotation = Entity->transform->GetRotation(),
-                                                       .localScale = TSVector::one});
-  }
+  static constexpr const char* flash = "Prefab/Monster/Bullet/BOSS_150006_04";
+  Mark left{*Entity, flash}, entered{*Entity, flash};
   FP skillTime;
-  int run = 0;
   bool away = false;
-  TSVector home;
 };
 
 // A ring of bullets around the place where its target stood; then all fly outward.
@@ -275,26 +246,21 @@ struct AIBehavior_move15000605 : AIBehavior_move {
   }
   EAIBehaviorState FrameTick(FP) override {
     if (bulletCount <= 0) {
-      for (const auto& bullet : bullets) bullet->CanMove = true;
+      LetFly();
       return SUCCESS;
     }
     if (Now() > atkTime) {
       atkTime = Now() + 0.1_fp;
       --bulletCount;
       const auto made = ShootFrom(targetPos, Rotation::identity);
-      if (auto* const bullet = dynamic_cast<Bullet15000605*>(made.Get())) {
-        bullet->Idx = bulletCount;
-        bullets.push_back(Ref<Bullet15000605>(bullet));
-      }
+      if (auto* const bullet = dynamic_cast<Bullet15000605*>(made.Get())) bullet->Idx = bulletCount;
+      Hold(made);
     }
     return RUNNING;
   }
-  void Terminate() override { bullets.clear(); }
-
   int bulletCount = 0;
   FP atkTime;
   TSVector targetPos;
-  std::vector<Ref<Bullet15000605>> bullets;
 };
 
 struct AIBehaviorTree_150006 : AIBehaviorTree_150008 {  // rings, bursts and walls of bullets, and it vanishes

@@ -71,6 +71,7 @@ void AIEntity::FrameTick() {
 
 void AIEntity::OnDead() {
   Entity::OnDead();
+  if (const auto tree = BehaviorTree) tree->Abort();  // takes back what it has changed: the dead are seen
   GameMgr::RemoveEvent(QVMapEvent::CreateRoomOver, {this, &AIEntity::OnMapCreate});
 }
 

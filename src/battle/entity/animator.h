@@ -164,6 +164,7 @@ class AniFSMState : public Object {
   void AddSpeedExtra(FP value) { _speedExtraAdd += value; }
   void MulSpeedExtra(FP value) { _speedExtraMulti *= value; }
   void MulSpeedAdjust(FP value) { _speedAdjust *= value; }
+  void ResetSpeedAdjust() { _speedAdjust = 1; }
   void ResetSpeedExtras() { _speedExtra = _speedExtraAdd = _speedExtraMulti = 1; }
   FP Time() const;
   void SetTime(FP value) { time = _timeAni = value, timeClip = AniClipName; }

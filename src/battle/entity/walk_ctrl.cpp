@@ -22,6 +22,7 @@ void CWalkCtrl::AIMoveEnd(const ::JoyData& data) {
 
 void CWalkCtrl::OnMoveStart(const ::JoyData& data) {
   if (m_Entity->IsDead() || data.name != "MoveJoy") return;
+  MoveDirection = {};  // not the last walk's
   MoveStart();
   m_Entity->MoveStart();
 }

@@ -6,6 +6,7 @@
 
 #include "battle/world/random_mgr.h"
 #include "platform/failure.h"
+#include "support/config.h"
 #include "support/failures.h"
 
 using testing::Contains;
@@ -77,7 +78,7 @@ TEST_F(BehaviorTest, AnActiveSelectorChangesOver) {
   EXPECT_EQ(Run(node, 2), "rr");
   EXPECT_EQ(third->State(), ABORT);
   EXPECT_THAT(Calls(), ElementsAre("first starts", "first ends", "second starts", "second ends", "third starts",
-                                   "first ends", "first starts", "third ends"));
+                                   "first starts", "third ends"));
 }
 
 TEST_F(BehaviorTest, ParallelsCountOverTheirRun) {
@@ -119,6 +120,9 @@ TEST_F(BehaviorTest, ChanceIsDrawnWhenATreeIsBuiltAndWhenANodeStarts) {
     Run(node, 1);
     EXPECT_EQ(Calls()[0], same.Next() % 60 < 20 ? "a starts" : "b starts");
   }
+  ErrorLog log;
+  EXPECT_EQ(Run(RandomOf({{0, Act("a", "f")}, {0, Act("b", "f")}}), 3), "sss");
+  EXPECT_EQ(log.Take().size(), 1u);
   WeightRandomCount once(1);
   once.Add(1, 10), once.Add(2, 10), once.Add(3, 0);
   for (int i = 0, last = 0; i < 20; ++i) {
@@ -154,6 +158,15 @@ TEST_F(BehaviorTest, ATreeMayBeAbortedByItsOwnNodes) {
   suicidal->inTick = {};
   EXPECT_EQ(Run(node, 1), "r");
   EXPECT_THAT(Calls(), ElementsAre("a starts"));
+
+  for (const auto make : {&Selector, &Either}) {  // whatever it answers, nobody starts after it
+    const auto failing = Act("a", "f");
+    const auto both = make({failing, next});
+    failing->inTick = [&] { both->Abort(); };
+    Calls();
+    EXPECT_EQ(Run(both, 1), "a");
+    EXPECT_THAT(Calls(), ElementsAre("a starts", "a ends"));
+  }
 }
 
 TEST_F(BehaviorTest, AFailingEndKeepsNobodyFromEnding) {
@@ -173,6 +186,7 @@ TEST_F(BehaviorTest, AFailingEndKeepsNobodyFromEnding) {
 
 TEST_F(BehaviorTest, AFailingActionFailsItsNodeOnly) {
   EXPECT_EQ(Run(Selector({Callback([] { throw Failure("broken {0}"); }), Callback({})}), 1), "s");
+  EXPECT_EQ(Run(Selector({Callback([] { return false; }), Callback([] { return true; })}), 1), "s");
 }
 
 TEST_F(BehaviorTest, CoolDownsTakeTurns) {

@@ -12,12 +12,14 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "platform/failure.h"
+#include "shell/app/layers.h"
 #include "support/failures.h"
 #include "support/level_run.h"
 
@@ -109,6 +111,95 @@ TEST_F(MonstersTest, SurviveStunsLostTargetsAndTheirOwnDeath) {
   LevelRun::Kill(*spitter);
   run.Step(100);
   EXPECT_TRUE(chaser->IsDisposed() && spitter->IsDisposed());
+}
+
+// Does to its monster all that a pattern may do, and strikes in the end.
+struct Busy : AIBehavior_move {
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Hide();
+    LeaveGround();
+    Entity->SetPosition(Entity->Position() + TSVector::up * 3);
+    SetLayer(CLayerMgr::Bullet);
+    SetSize(2);
+    ChangeSpeed(3);
+    SetClipSpeed("Run", 3);
+    SetExtraSpeed("Run", 0.5_fp);
+    SetClip("Run", "Skill");
+    ForbidFlinching();
+    ForbidTurning();
+    StartWalk();
+    Hold(waiting = Shoot({0, 0, 1}), true, false);
+    carried = Carry(Shoot({0, 0, 1}));
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    return ticks-- > 0 ? EAIBehaviorState::RUNNING : EAIBehaviorState::SUCCESS;
+  }
+  void LastAct() override { ++strikes; }
+  int ticks = 99, strikes = 0;
+  Ref<BulletBaseEntity> waiting, carried;
+};
+
+TEST_F(MonstersTest, GetBackWhatAPatternHasTakenWhateverEndsIt) {
+  const struct {
+    const char* end;
+    int strikes;
+    std::function<void(MonsterEntity&, Busy&)> act;
+  } cases[] = {{"its own end", 1, [](MonsterEntity&, Busy& busy) { busy.ticks = 0; }},
+               {"a stun", 1, [](MonsterEntity& self, Busy&) { self.DispatchEvent(EntityEvent::BeDizzy, 0, {true}); }},
+               {"death", 0, [](MonsterEntity& self, Busy&) { LevelRun::Kill(self); }},
+               {"the map's end", 0, [](MonsterEntity& self, Busy&) { self.Disappear(); }}};
+  for (const auto& [end, strikes, act] : cases) {
+    SCOPED_TRACE(end);
+    const auto monster = Add(119999, {5, 0, -16});
+    monster->ChangeWeapon(15000602);
+    const auto busy = Make<Busy>(*monster);
+    const auto looks = [&] {
+      const AniFSMState& run = *monster->AnimComp->AniFSMMachine->GetState("Run");
+      return std::tuple(monster->IsActive, monster->Position().y, monster->GoLogic->Layer(),
+                        monster->transform->Scale(), monster->DataEntity->GetSpeed(), run.Speed(), run.AniClipName,
+                        monster->EnableHittedAni, monster->ableToMoveVertical);
+    };
+    run.Step(2);
+    const auto before = looks();
+    monster->BehaviorTree->ReplaceRoot(busy);
+    ASSERT_TRUE(run.StepUntil([&] { return busy->State() == EAIBehaviorState::RUNNING; }));
+    EXPECT_NE(looks(), before);
+    act(*monster, *busy);
+    if (busy->ticks == 0) run.Step();
+    EXPECT_EQ(looks(), before);
+    EXPECT_EQ(busy->strikes, strikes);
+    EXPECT_TRUE(busy->carried->IsDisposed());
+    EXPECT_EQ(busy->waiting->IsDisposed(), strikes == 0);
+    EXPECT_TRUE(strikes == 0 || busy->waiting->enableToMove);
+    monster->DisposeAll();
+  }
+}
+
+TEST_F(MonstersTest, ALeapShowsItsWindUpEachTime) {
+  const auto hopper = Add(101107);
+  int windUps = 0;
+  EXPECT_TRUE(run.StepUntil([&, last = std::string()]() mutable {
+    const std::string state = State(*hopper);  // its clip has no length here: the state after it comes at once
+    windUps += std::exchange(last, state) != state && state == "SkillEnd";
+    return windUps == 3;
+  }));
+}
+
+TEST_F(MonstersTest, ABossWhoVanishesLeavesNoMoreAndMoreBehind) {
+  const auto boss = Add(150006);
+  std::set<BaseEntity*> flashes;
+  int vanished = 0;
+  ASSERT_TRUE(run.StepUntil(
+      [&, away = false]() mutable {
+        run.Hero().SetHPValue(run.Hero().HPMaxValue());
+        vanished += !std::exchange(away, boss->Position().y > 50) && away;
+        for (EffectEntity* const effect : run.World().GetEntities<PureEffectEntity>()) flashes.insert(effect);
+        return vanished == 4;
+      },
+      20000));
+  EXPECT_LE(flashes.size(), 3u);
 }
 
 TEST_F(MonstersTest, ARockHidesOnlyWhatIsBehindIt) {
@@ -337,19 +428,22 @@ TEST_F(MonstersTest, PatternsKeepTheirTimes) {
                {Make<Volley>(*monster), 10, {1, 5, 9}}};
   for (const auto& [leaf, ticks, shots] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
-    const FP speed = monster->DataEntity->GetSpeed();
+    const auto speeds = [&] {
+      return std::pair(monster->DataEntity->GetSpeed(), monster->AnimComp->AniFSMMachine->GetState("Run")->Speed());
+    };
+    const auto before = speeds();
     std::vector<int> fired;
     int tick = 0;
     for (auto state = EAIBehaviorState::RUNNING; state == EAIBehaviorState::RUNNING && tick < 99;) {
-      const std::size_t before = run.World().BulletList.size();
+      const std::size_t bullets = run.World().BulletList.size();
       state = leaf->Tick(0.066_fp);
       ++tick;
-      if (run.World().BulletList.size() > before) fired.push_back(tick);
+      if (run.World().BulletList.size() > bullets) fired.push_back(tick);
       if (state == EAIBehaviorState::RUNNING) run.Step();
     }
     EXPECT_EQ(tick, ticks);
     EXPECT_EQ(fired, shots);
-    EXPECT_EQ(monster->DataEntity->GetSpeed(), speed);
+    EXPECT_EQ(speeds(), before);
   }
 }
 

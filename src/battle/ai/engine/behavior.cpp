@@ -19,23 +19,31 @@ EAIBehaviorState AIBehavior_base::Tick(FP deltaTime) {
   const EAIBehaviorState result = _state == RUNNING ? FrameTick(deltaTime) : _state;
   if (_state != RUNNING) return _state;  // what it did has aborted it
   _state = result;
-  if (result != RUNNING) RunEnd(false);
+  if (result != RUNNING) RunEnd();
   return _state;
+}
+
+// Whatever fails in a step of an end, the others follow, and so do those of the nodes beside it.
+static void Try(auto step) {
+  try {
+    step();
+  } catch (...) { ReportFailure("end of a behaviour"); }
 }
 
 void AIBehavior_base::Abort() {
   if (ending) return;  // its end may stun the entity, which aborts the tree
-  RunEnd(true);
+  const bool ran = _state == RUNNING;
+  ending = true;
+  Try([&] { AbortChildren(); });
+  if (ran) RunEnd();
+  ending = false;
   _state = ABORT;
 }
 
-// Whatever fails in it, the node has ended, and so do those beside it.
-void AIBehavior_base::RunEnd(bool aborted) {
+void AIBehavior_base::RunEnd() {
   ending = true;
-  try {
-    if (aborted) AbortChildren();
-    Terminate();
-  } catch (...) { ReportFailure("end of a behaviour"); }
+  Try([&] { Terminate(); });
+  Try([&] { TakeBack(); });
   ending = false;
 }
 
@@ -82,7 +90,7 @@ CondiSequence::operator BehaviorNode() const {
 EAIBehaviorState AIBehavior_selector::FrameTick(FP deltaTime) {
   for (; AIBehavior_base* const child = CurChild(); ++_curIndex) {
     const EAIBehaviorState result = Ref(child)->Tick(deltaTime);
-    if (result != FAIL) return result;
+    if (result != FAIL || State() != RUNNING) return result;  // which may have aborted the whole tree
   }
   return FAIL;
 }
@@ -103,7 +111,7 @@ void AIBehavior_parallel::Initialize() {
 }
 
 EAIBehaviorState AIBehavior_parallel::FrameTick(FP deltaTime) {
-  for (std::size_t i = 0; i < _listChild.size(); ++i) {
+  for (std::size_t i = 0; i < _listChild.size() && State() == RUNNING; ++i) {
     const BehaviorNode child = _listChild[i];
     if (child->IsTerminate()) continue;
     const EAIBehaviorState result = child->Tick(deltaTime);
@@ -122,6 +130,7 @@ void AIBehavior_random::AddChild(BehaviorNode child, int weight) {
   const auto place = std::ranges::find(_listChild, child) - _listChild.begin();
   AIBehavior_composite::AddChild(std::move(child));
   _random.Add(int(place), weight);
+  allWeight += weight;
 }
 
 void AIBehavior_random::RemoveChild(const BehaviorNode&) {
@@ -133,6 +142,11 @@ void AIBehavior_random::ClearChild() {
 
 void AIBehavior_random::Initialize() {
   AIBehavior_composite::Initialize();
+  if (_listChild.size() > 1 && allWeight < 1) {
+    if (!std::exchange(complained, true))
+      Diagnostic::Error("none of {0} random behaviours has a weight", _listChild.size());
+    return;
+  }
   if (!_listChild.empty()) _curChild = _listChild[std::size_t(_random.GetRandom())];
 }
 
@@ -218,12 +232,19 @@ void AIBehavior_cdQueue::AbortChildren() {
 
 EAIBehaviorState AIBehavior_callback::FrameTick(FP) {
   try {
-    if (_callback) _callback();
-    return SUCCESS;
+    return !_callback || _callback() ? SUCCESS : FAIL;
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
     return FAIL;
   }
+}
+
+BehaviorNode Callback(std::function<void()> action) {
+  if (!action) return Make<AIBehavior_callback>(nullptr);
+  return Callback([action = std::move(action)] {
+    action();
+    return true;
+  });
 }
 
 static FP DrawTime(FP min, FP max) { return max == 0 ? min : RandomMgr::Get().Range(min, max); }

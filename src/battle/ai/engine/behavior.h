@@ -9,6 +9,7 @@
 //   })
 #pragma once
 
+#include <concepts>
 #include <functional>
 #include <initializer_list>
 #include <string>
@@ -27,16 +28,17 @@ class AIBehavior_base : public Object {
   EAIBehaviorState State() const { return _state; }
   bool IsTerminate() const { return _state == EAIBehaviorState::SUCCESS || _state == EAIBehaviorState::FAIL; }
   EAIBehaviorState Tick(FP deltaTime);  // starts it, unless it runs
-  void Abort();                         // from outside, at any time. Its end may run a second time
+  void Abort();                         // from outside, at any time. Who does not run has no end either
 
  protected:
   virtual void Initialize() {}
   virtual EAIBehaviorState FrameTick(FP deltaTime) = 0;
-  virtual void Terminate() {}
+  virtual void Terminate() {}  // once for each run
+  virtual void TakeBack() {}   // after it, also when it has failed
   virtual void AbortChildren() {}
 
  private:
-  void RunEnd(bool aborted);
+  void RunEnd();
   EAIBehaviorState _state = EAIBehaviorState::INVALID;
   bool ending = false;
 };
@@ -131,6 +133,8 @@ class AIBehavior_random : public AIBehavior_composite {
  private:
   WeightRandomCount _random;
   BehaviorNode _curChild;
+  int allWeight = 0;
+  bool complained = false;
 };
 
 // Runs its behaviours in the frames in which its conditions hold; in the others they pause.
@@ -235,13 +239,13 @@ class AIBehavior_condi : public AIBehavior_base {
 
 class AIBehavior_callback : public AIBehavior_base {
  public:
-  explicit AIBehavior_callback(std::function<void()> callback) : _callback(std::move(callback)) {}
+  explicit AIBehavior_callback(std::function<bool()> callback) : _callback(std::move(callback)) {}
 
  protected:
-  EAIBehaviorState FrameTick(FP deltaTime) override;  // FAIL when it throws
+  EAIBehaviorState FrameTick(FP deltaTime) override;  // FAIL when it answers no or throws
 
  private:
-  const std::function<void()> _callback;
+  const std::function<bool()> _callback;
 };
 
 // Its time is drawn once, when it is made. A maximum of 0 stands for the minimum.
@@ -278,6 +282,11 @@ struct WeightedNode {
 BehaviorNode RandomOf(std::initializer_list<WeightedNode> children);
 inline BehaviorNode Repeat(int count, BehaviorNode child) { return Make<AIBehavior_repeat>(count, std::move(child)); }
 inline BehaviorNode Condi(std::function<bool()> condi) { return Make<AIBehavior_condi>(std::move(condi)); }
-inline BehaviorNode Callback(std::function<void()> action) { return Make<AIBehavior_callback>(std::move(action)); }
+BehaviorNode Callback(std::function<void()> action);
+template <class Action>
+requires std::same_as < std::invoke_result_t<Action&>,
+bool > BehaviorNode Callback(Action action) {  // which may answer no
+  return Make<AIBehavior_callback>(std::move(action));
+}
 inline BehaviorNode Pause(int msMin, int msMax = 0) { return Make<AIBehavior_wait>(msMin, msMax); }
 inline BehaviorNode Pause(FP min, FP max) { return Make<AIBehavior_wait>(min, max); }

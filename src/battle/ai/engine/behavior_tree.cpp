@@ -41,6 +41,7 @@ void AIBehaviorTree_entity::Initialize(::Entity& entity) {
 
 void AIBehaviorTree_entity::Terminate() {
   if (!Entity) return;
+  Abort();
   for (const auto& [key, handle] : std::exchange(handles, {})) Entity->RemoveEvent(key, handle);
   for (const auto& effect : std::exchange(RegisteredEffects, {})) effect->DisposeAll();
   for (const auto& callback : std::exchange(willDeadDele, {})) {
@@ -52,7 +53,7 @@ void AIBehaviorTree_entity::Terminate() {
 
 // One bad pattern ends only its own run.
 void AIBehaviorTree_entity::FrameTick(FP deltaTime) {
-  if (!_isUpdate) return;
+  if (!_isUpdate || (Entity->IsDead() && !hasLastWords)) return;
   const Ref<AIBehaviorTree_entity> keep(this);
   try {
     AIBehaviorTree::FrameTick(deltaTime);
@@ -65,6 +66,12 @@ void AIBehaviorTree_entity::FrameTick(FP deltaTime) {
 
 void AIBehaviorTree_entity::Abort() {
   if (const BehaviorNode root = _root) root->Abort();
+}
+
+void AIBehaviorTree_entity::SetLastWords(BehaviorNode root) {
+  Abort();
+  hasLastWords = true;
+  SetRoot(std::move(root));
 }
 
 void AIBehaviorTree_entity::ReplaceRoot(BehaviorNode newRoot) {

@@ -52,6 +52,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   virtual EntityEventHandles DicEntityEventNHandle();  // of the entity's bus
   virtual void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) {}
+  void SetLastWords(BehaviorNode root);  // from there: runs while the entity lies there
   virtual void OnEntityEvent_Hitted(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_RegEffect(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType, const EventArgs& args);
@@ -78,7 +79,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
 
  private:
   BehaviorNode graph, CacheRoot;  // without their gates
-  bool replaced = false;
+  bool replaced = false, hasLastWords = false;
   EntityEventHandles handles;
   HandlerList<> ActionPlayerAICallBack;
   std::vector<std::function<void()>> willDeadDele;

@@ -3,6 +3,7 @@
 // Whoever a leaf acts on can be gone in the next frame. A leaf whose target is gone has succeeded: the tree goes on.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -28,6 +29,7 @@ class AIBehavior_entity : public AIBehavior_base {
   AniFSMMachine_entity& Machine() const;
   AttackControl& Turning() const;
   bool TurnOver() const;   // or given up: without a target nobody turns
+  bool Living() const;     // neither dead nor dying nor leaving
   ::Entity* const Entity;  // owns the tree
   EntityTargetType targetType = EntityTargetType::AttackTarget;
 
@@ -69,13 +71,36 @@ class AIBehavior_ani : public AIBehavior_entity {
   bool _shouldSuccess = false;
 };
 
+// An effect that a pattern or a tree shows now and then. It is made when it is first needed, and ends with the tree.
+class Mark {
+ public:
+  Mark(::Entity& owner, int effectId);
+  Mark(::Entity& owner, std::string path) : owner(&owner), path(std::move(path)) {}
+  void Show(TSVector position, int ms = 0, Rotation rotation = Rotation::identity);  // 0: until it is hidden
+  void Hide();
+  PureEffectEntity* Effect();  // none where the world has none
+
+ private:
+  ::Entity* const owner;  // of the tree, too
+  const std::string path;
+  Ref<PureEffectEntity> effect;
+  bool shown = false;  // until it is hidden
+};
+
 // The base of every move and attack pattern.
+//
+// What a run changes on its monster by the functions below is taken back when it ends, whatever ends it: also a stun, a
+// lure, a room that is left, or the monster's death. So hardly any pattern needs an end of its own.
 class AIBehavior_move : public AIBehavior_entity {
  public:
   explicit AIBehavior_move(::Entity& entity);
 
  protected:
   void Initialize() override;
+  void Terminate() override;
+  void TakeBack() override;
+  // A run's last strike. It comes also when the run is cut short, but not when the monster dies or leaves with its map.
+  virtual void LastAct() {}
   void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args) override;
 
   FP Now() const;  // of the world
@@ -88,31 +113,63 @@ class AIBehavior_move : public AIBehavior_entity {
   bool isRotateFinish = false;
   FP startRotateTime;
 
+  // --- what a run changes
+  void StartWalk(bool playRunAnim = true);  // see below
+  void ChangeSpeed(FP speed);               // times its own, from 0.1 to 999
+  void SetSpeedFactor(FP speed);            // without bounds
+  void Hide(bool hide = true);              // nobody sees or hits it
+  void LeaveGround();                       // it may move up and down, and lands in the end
+  void SetLayer(int layer);                 // of its body
+  void SetSize(FP size);                    // times its own
+  void SetClip(const char* state, std::string clip);
+  void SetClipSpeed(const char* state, FP speed);   // runs a second
+  void SetExtraSpeed(const char* state, FP extra);  // of one state at a time
+  void ForbidTurning();
+  void ForbidFlinching();                                        // hits play no clip
+  void AtEnd(std::string what, std::function<void()> takeBack);  // anything else: once for each "what", last one first
+
+  // --- bullets of a run
+  // They wait until LetFly. Who is cut short lets them fly, and with him who dies they go.
+  void Hold(const Ref<BulletBaseEntity>& bullet, bool still = true, bool visible = true);
+  void LetFly();
+  Ref<BulletBaseEntity> Carry(Ref<BulletBaseEntity> bullet);  // it ends with the run
+
+  // --- later
+  void Later(FP delay, std::function<void()> action);       // for as long as the monster lives
+  void LaterInRun(FP delay, std::function<void()> action);  // unless the run is cut short, or another one has begun
+
   // --- walking, the way a stick walks a hero
   void Head(TSVector direction);  // turns there; the length of the direction counts
-  void StartWalk(bool playRunAnim = true);
-  void Walk();  // a frame
+  void Walk();                    // a frame
   void EndWalk();
-  void ChangeSpeed(FP speed);     // times its own, from 0.1 to 999
-  void SetSpeedFactor(FP speed);  // without bounds
   JoyData m_MoveData;
+
+  void Land();                       // on the ground below
+  void AppearAt(TSVector position);  // the view does not glide there
 
   // --- effects. Hidden until they are placed; bRegEffect: the tree owns them from now on.
   Ref<PureEffectEntity> LoadEffect(const std::string& path, bool bRegEffect);
   Ref<PureEffectEntity> LoadEffect(int effectId, bool bRegEffect);
   void ShowEffect(int effectId);  // where it stands
 
-  // --- attacks
-  void PlayAttackAnimation();
-  void PlayState(const char* state);                // a skill's, with the clip of its own name
-  void SetExtraSpeed(const char* state, FP extra);  // one at a time. 0 gives back what it has added
-  Ref<BulletBaseEntity> Shoot(TSVector offset, FP angle = 0, bool bPlaySound = false);  // none without a weapon
-  Ref<BulletBaseEntity> ShootFrom(TSVector position, Rotation rotation);                // a place in the world
+  // --- attacks. Without a weapon there is no bullet.
+  void PlayAttackAnimation(FP prevSpeed = 1, FP endSpeed = 1);  // runs a second, until its next ordinary attack
+  void PlayState(const char* state);                            // a skill's, with the clip of its own name
+  Ref<BulletBaseEntity> Shoot(TSVector offset, FP angle = 0, bool bPlaySound = false);
+  Ref<BulletBaseEntity> ShootAimed(TSVector offset = {}, FP angle = 0, bool bPlaySound = false);  // and spread
+  Ref<BulletBaseEntity> ShootFrom(TSVector position, Rotation rotation);  // a place in the world
 
   WorldMgr* const worldMgr;
 
  private:
+  struct Change {
+    std::string what;
+    std::function<void()> takeBack;
+  };
+  std::vector<Change> changes;
+  std::vector<Ref<BulletBaseEntity>> held;
   FP extraSpeed;
+  int run = 0;  // another number once it was cut short
 };
 
 class AIBehavior_aim : public AIBehavior_move {

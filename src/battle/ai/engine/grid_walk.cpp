@@ -25,11 +25,13 @@ void AIBehavior_gridWalk::Initialize() {
 
 void AIBehavior_gridWalk::Terminate() {
   path.clear();
-  EndWalk();
+  AIBehavior_move::Terminate();
 }
 
 std::vector<Vector2Int> AIBehavior_gridWalk::FindPath(TSVector from, TSVector goal) const {
-  return CMapMgr::Get()->WayFinding().FindingPath(from, goal);
+  CMapMgr& map = *CMapMgr::Get();
+  if (!map.GetCurRoomInstance()) return {};  // as in the town
+  return map.WayFinding().FindingPath(from, goal);
 }
 
 TSVector AIBehavior_gridWalk::PlaceOf(Vector2Int cell) {
@@ -115,10 +117,10 @@ void AIBehavior_givenPosition::Initialize() {
 EAIBehaviorState AIBehavior_givenPosition::FrameTick(FP) {
   const TSVector position = Entity->Position();
   if (position.DistanceTo(targetPosition) <= nearDistance) return SUCCESS;
-  const Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(position);
-  if (path.empty()) {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (path.empty() || !room) {
     WithoutPath(targetPosition);
-  } else if (path.front() != here) {
+  } else if (const Vector2Int here = room->GetRoomXY(position); path.front() != here) {
     HeadToCell(here, path.front());
   } else {
     path.erase(path.begin());  // it turns to the next one in the next frame
@@ -135,6 +137,8 @@ void AIBehavior_randomMove::Initialize() {
   path.clear();
   endTime = Now() + moveDuration;
   if (!curRoom) curRoom = Ref<CRoomInstance>(CMapMgr::Get()->GetCurRoomInstance());
+  if (!curRoom) return;
+  dir = {};
   Machine().ChangeState("Run");
   UpdateMoveData();
   StartWalk();
@@ -172,7 +176,7 @@ EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
 }
 
 void AIBehavior_randomMove::WithoutPath(TSVector goal) {
-  if (Target()) AIBehavior_gridWalk::WithoutPath(goal);  // else on the way it was going
+  if (Target() || dir == TSVector::zero) AIBehavior_gridWalk::WithoutPath(goal);  // else on the way it was going
 }
 
 AIBehavior_entity::EntityEventHandles AIBehavior_randomMove::DicEntityEventNHandle() {
@@ -184,10 +188,16 @@ AIBehavior_entity::EntityEventHandles AIBehavior_randomMove::DicEntityEventNHand
 
 void AIBehavior_randomMove::EventCollision(const std::string&, int, const EventArgs& args) {
   const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
-  if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) isCollide = true;
+  if (!other || (other->Layer() != CLayerMgr::MapOutWall && other->Layer() != CLayerMgr::Stone)) return;
+  isCollide = isCollide || IsAhead(*other);
 }
 
-void AIBehavior_randomMove::Terminate() { Entity->WalkCtrl->OnMoveEnd(m_MoveData); }
+// A wall beside the way stops nobody.
+bool AIBehavior_randomMove::IsAhead(const LogicGo& body) const {
+  const auto hits = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), m_MoveData.direction.Normalized(),
+                                                      Entity->GetRadius() + 1, 1u << body.Layer(), Entity);
+  return std::ranges::any_of(hits, [&](const auto& hit) { return hit.gameObject.Get() == &body; });
+}
 
 // --- a plain map
 

@@ -74,13 +74,13 @@ class AIBehavior_randomMove : public AIBehavior_gridWalk {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override;
   EntityEventHandles DicEntityEventNHandle() override;
   FP ReachDistance() const override { return 0.7_fp; }
   void WithoutPath(TSVector goal) override;
   virtual void UpdateMoveData();  // the next leg
   virtual void EventCollision(const std::string& eventString, int nType, const EventArgs& args);
-  virtual bool CheckEnd() const { return isCollide || Now() > endTime; }
+  virtual bool CheckEnd() const { return !curRoom || isCollide || Now() > endTime; }
+  bool IsAhead(const LogicGo& body) const;
 
   const FP moveDuration;
   FP endTime;

@@ -28,12 +28,12 @@ void AIBehavior_impact::Initialize() {
   SetHatred();
   if (CheckEnd()) return;
   if (playRunAnim()) {
-    Machine().SetAniSpeed("Run", 3);
+    SetClipSpeed("Run", 3);
     Machine().ChangeState("Run");
   }
   SetSpeedFactor(FP(max) / 100);
   if (isStartMoveFirst) AIMoveStart();
-  if (Entity->GoLogic) Entity->GoLogic->SetLayer(CLayerMgr::Monster);
+  SetLayer(CLayerMgr::Monster);
 }
 
 void AIBehavior_impact::AIMoveStart() {
@@ -76,14 +76,6 @@ void AIBehavior_impact::OnCollision(const std::string&, int, const EventArgs& ar
   if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) rushStop = true;
 }
 
-void AIBehavior_impact::Terminate() {
-  EndWalk();
-  SetSpeedFactor(1);
-  Machine().SetAniSpeed("Run", 1);
-  Machine().ChangeAni("Run", "Run");
-  if (Entity->GoLogic) Entity->GoLogic->SetLayer(CLayerMgr::Monster);
-}
-
 // --- volley
 
 void AIBehavior_move_MultipleBullets::Initialize() {
@@ -101,20 +93,15 @@ EAIBehaviorState AIBehavior_move_MultipleBullets::FrameTick(FP) {
     }
     return RUNNING;
   }
-  for (const auto& bullet : std::exchange(bullets, {})) {
-    if (IsGone(bullet.Get())) continue;
-    if (bLaunchAfterAllCreated()) bullet->EnableMoving(true);
-    if (!bVisibleDuringCreating()) bullet->SetActive(true);
-  }
+  LetFly();
   return SUCCESS;
 }
 
 void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
   const auto [offset, angle] = GetBulletOffsetByIndex(index);
-  if (const auto bullet = Shoot(offset, angle)) {
-    if (bLaunchAfterAllCreated()) bullet->EnableMoving(false);
-    if (!bVisibleDuringCreating()) bullet->SetActive(false);
-    bullets.push_back(bullet);
+  const auto bullet = Shoot(offset, angle);
+  if (bLaunchAfterAllCreated() || !bVisibleDuringCreating()) {
+    Hold(bullet, bLaunchAfterAllCreated(), bVisibleDuringCreating());
   }
   lastCreateTime = Now();
   ++curBulletCnt;
@@ -157,14 +144,10 @@ void AIBehavior_RoundLaser::Initialize() {
 EAIBehaviorState AIBehavior_RoundLaser::FrameTick(FP deltaTime) {
   passTime += deltaTime;
   if (passTime < warningTime) return RUNNING;
-  if (!std::exchange(started, true)) beam = Shoot({});
+  if (!std::exchange(started, true)) Carry(Shoot({}));
   Turning().SetRotate((Turning().GetCurrentAngle() + rotateSpeed) % 360);
   Turning().RotateDir();
   return passTime > duration ? SUCCESS : RUNNING;
-}
-
-void AIBehavior_RoundLaser::Terminate() {
-  if (beam) beam->DisposeAll();
 }
 
 // --- warnings

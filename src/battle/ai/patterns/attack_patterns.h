@@ -14,7 +14,6 @@ class AIBehavior_impact : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override;
   EntityEventHandles DicEntityEventNHandle() override;
   virtual FP rushDuration() const { return 1.2_fp; }
   virtual bool playRunAnim() const { return true; }
@@ -58,7 +57,6 @@ class AIBehavior_move_MultipleBullets : public AIBehavior_move {
 
   int totalBulletCnt, curBulletCnt = 0;
   FP createInterval, lastCreateTime;
-  std::vector<Ref<BulletBaseEntity>> bullets;  // held; those of an aborted volley go with the next one
 };
 
 // Turns to its target and shoots at it several times.
@@ -92,14 +90,12 @@ class AIBehavior_RoundLaser : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override;
 
  private:
   static constexpr FP duration = 7.5_fp, warningTime = 1.2_fp;  // both since its start
   static constexpr FP rotateSpeed = 1;                          // degrees a frame
   FP passTime;
   bool started = false;
-  Weak<BulletBaseEntity> beam;
 };
 
 // Opens or closes markers on the floor and gives everybody a moment to see them.

@@ -48,8 +48,13 @@ void AIBehavior_leap::Initialize() {
   startpos = Entity->Position();
 }
 
+void AIBehavior_leap::Terminate() {
+  if (Entity->ableToMoveVertical) Land();
+  AIBehavior_move::Terminate();
+}
+
 EAIBehaviorState AIBehavior_leap::Fly(FP passed) {
-  inAir = true;
+  if (!Entity->ableToMoveVertical) LeaveGround();
   if (passed >= alltime) {
     Land();
     return SUCCESS;
@@ -57,12 +62,6 @@ EAIBehaviorState AIBehavior_leap::Fly(FP passed) {
   const FP t = passed / alltime, height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);
   Entity->SetPosition(startpos + way * t + TSVector{0, height, 0});
   return RUNNING;
-}
-
-void AIBehavior_leap::Land() {
-  if (!std::exchange(inAir, false)) return;
-  const TSVector position = Entity->Position();
-  Entity->SetPosition({position.x, 0, position.z});
 }
 
 void AIBehavior_leap::FindFreeSpot() {
@@ -75,7 +74,7 @@ void AIBehavior_leap::FindFreeSpot() {
 
 void AIBehavior_move100101::Initialize() {
   AIBehavior_leap::Initialize();
-  underWay = true;
+  AtEnd("warning", [this] { mWarning.Hide(); });
   delaytime = Now() + 0.15_fp;
   const ::Entity* const target = Target();
   if (!target) return;  // as far as the last time
@@ -96,24 +95,12 @@ EAIBehaviorState AIBehavior_move100101::FrameTick(FP) {
   return RUNNING;
 }
 
-void AIBehavior_move100101::ShowWarning() {
-  constexpr int mark = 4000163;
-  if (!mWarning) {
-    mWarning = LoadEffect(mark, true);
-    if (!mWarning) return;
-    mWarning->SetActive(true);
-  }
-  mWarning->SetPosition(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset);
-}
+void AIBehavior_move100101::ShowWarning() { mWarning.Show(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset); }
 
-// Also who is interrupted strikes.
-void AIBehavior_move100101::Terminate() {
-  AIBehavior_leap::Terminate();
-  if (!std::exchange(underWay, false)) return;
+void AIBehavior_move100101::LastAct() {
   if (Entity->Data_table) Entity->ChangeWeapon(Entity->Data_table->iWeaponID);
   Machine().ChangeState("AttackPrev");
   if (Entity->Weapon) Entity->WeaponAttack();
-  if (const auto warning = std::exchange(mWarning, nullptr)) warning->DisposeAll();
 }
 
 void AIBehavior_move105105::Initialize() {
@@ -121,17 +108,12 @@ void AIBehavior_move105105::Initialize() {
   AIBehavior_move100101::Initialize();
 }
 
-void AIBehavior_move105105::Terminate() {
-  AIBehavior_move100101::Terminate();
-  SetExtraSpeed("Skill", 0);
-}
-
 void AIBehavior_move101103::Initialize() {
   AIBehavior_leap::Initialize();
   bPlaySkill = false;
   starttime = 0;
   FindFreeSpot();
-  Entity->AnimComp->Play(sAnimateName);
+  Machine().ChangeState(sAnimateName);
 }
 
 EAIBehaviorState AIBehavior_move101103::FrameTick(FP) {
@@ -240,7 +222,7 @@ void AIBehavior_sprint::Initialize() {
 
 void AIBehavior_sprint::SetRun(const char* clip, FP extraSpeed) {
   if (!plan.firstClip) return;
-  Machine().ChangeAni("Run", clip);
+  SetClip("Run", clip);
   SetExtraSpeed("Run", extraSpeed);
 }
 
@@ -269,11 +251,6 @@ EAIBehaviorState AIBehavior_sprint::FrameTick(FP) {
   Walk();
   OnSprintUpdate();
   return RUNNING;
-}
-
-void AIBehavior_sprint::Terminate() {
-  EndWalk();
-  SetRun("Run", 0);
 }
 
 // --- chases

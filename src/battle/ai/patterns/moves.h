@@ -5,21 +5,18 @@
 
 #include "battle/ai/engine/grid_walk.h"
 
-// Flies along an arc to the place that the subclass chooses. Who is interrupted in the air comes down at once.
+// Flies along an arc to the place that the subclass chooses. Who is interrupted in the air comes down at once, and then
+// strikes if he strikes at all.
 class AIBehavior_leap : public AIBehavior_move {
  protected:
   AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_move(entity), g(g), alltime(alltime) {}
   void Initialize() override;
-  void Terminate() override { Land(); }
+  void Terminate() override;
   EAIBehaviorState Fly(FP passed);  // s since it took off
   void FindFreeSpot();              // within 5 cells; without a room the way stays as it was
 
   FP g, alltime;  // height and time of the flight
   TSVector startpos, way;
-
- private:
-  void Land();
-  bool inAir = false;
 };
 
 // Leaps onto its target, or to a free place near itself when that is far, and strikes where it lands. A mark on the
@@ -30,12 +27,13 @@ class AIBehavior_move100101 : public AIBehavior_leap {
       : AIBehavior_leap(entity, 3, 0.8_fp),
         findrange(findrange),
         maxJumpRange(maxjumprange),
-        isJumpInPlace(JumpInPlace) {}
+        isJumpInPlace(JumpInPlace),
+        mWarning(entity, 4000163) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override;
+  void LastAct() override;
   virtual void ShowWarning();
   virtual EAIBehaviorState OnFly() { return Fly(Now() - delaytime); }
 
@@ -43,10 +41,7 @@ class AIBehavior_move100101 : public AIBehavior_leap {
   const bool isJumpInPlace;
   FP delaytime;  // when it takes off
   TSVector disOffset;
-  Ref<PureEffectEntity> mWarning;
-
- private:
-  bool underWay = false;
+  Mark mWarning;
 };
 
 class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
@@ -57,7 +52,6 @@ class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
 
  protected:
   void Initialize() override;
-  void Terminate() override;
 };
 
 // Leaps to a free place of the room.
@@ -85,7 +79,6 @@ class AIBehavior_move100102 : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override { EndWalk(); }
 
  private:
   const FP Move_NextDurationTimeMin, Move_NextDurationTimeMax;
@@ -101,7 +94,6 @@ class AIBehavior_move100106 : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override { EndWalk(); }
   virtual void SetHatred() {}
 };
 
@@ -113,13 +105,12 @@ class AIBehavior_move1034 : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override { EndWalk(); }
 
  private:
   FP alldis, movedis;
 };
 
-// Goes on the way it faces.
+// Stands ready to run. Where to is a subclass's business.
 class AIBehavior_move1052 : public AIBehavior_move {
  public:
   AIBehavior_move1052(::Entity& entity, int) : AIBehavior_move(entity) {}
@@ -127,7 +118,6 @@ class AIBehavior_move1052 : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
-  void Terminate() override { EndWalk(); }
 };
 
 // Moves at its own speed first, then sprints the way it faces.
@@ -143,7 +133,6 @@ class AIBehavior_sprint : public AIBehavior_move {
   AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_move(entity), plan(plan) {}
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override;
   virtual void SetHatred() {}
   virtual void OnSprintUpdate() {}
   virtual void OnBackEvent() {}
@@ -221,7 +210,6 @@ class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster unti
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Terminate() override { AIMoveEnd(); }
   void UpdateDirection() override;
 
  private:

@@ -1,8 +1,8 @@
 // The shared patterns with their usual parameters.
 #pragma once
 
-#include "battle/ai/patterns/attack_patterns.h"
 #include "battle/ai/engine/grid_walk.h"
+#include "battle/ai/patterns/attack_patterns.h"
 #include "battle/ai/patterns/moves.h"
 
 struct AIBehaviorUtility {
