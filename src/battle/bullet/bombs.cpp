@@ -15,10 +15,9 @@ void BulletRangeBomb::OnAttrSet() {
   ShowMgr().HitEffectScale = HitEffectScale;
 }
 
-void BulletRangeBomb::OnDispose() {
+void BulletRangeBomb::GoOff() {
   if (!IsReachWall && playDeadEff()) ShowDeadEff();
   TrigEffect();
-  BulletBaseEntity::OnDispose();
 }
 
 void BulletRangeBomb::TrigEffect() {
@@ -41,10 +40,7 @@ static std::shared_ptr<IntervalCheckData> Every(FP interval) {
 BulletArea BulletEndRangeBomb::Area() const {
   return {.FxID = 4000162, .BuffIDs = {9502}, .CheckData = Every(0.1_fpf), .radius = 5};
 }
-void BulletEndRangeBomb::OnDispose() {
-  BulletBaseEntity::OnDispose();
-  if (!std::exchange(mBombed, true)) AddEffect(Area(), {Position().x, 0, Position().z});
-}
+void BulletEndRangeBomb::GoOff() { AddEffect(Area(), {Position().x, 0, Position().z}); }
 
 BulletArea BulletDelayBomb::Area() const { return {.FxID = 4000229, .BuffIDs = {9515}, .CheckData = Every(1)}; }
 void BulletDelayBomb::OnHitDelay() {
@@ -83,8 +79,7 @@ void BulletDelayBombHostDead::TrigEffect() {
   AddEffect(Area(), Position());
 }
 
-void BulletDelayBombHostDead::OnDispose() {
-  BulletDelayBomb::OnDispose();
+void BulletDelayBombHostDead::GoOff() {
   if (DisposeBomb()) TrigEffect();
 }
 
@@ -108,10 +103,9 @@ void BulletMagnetic::FrameTick() {
   }
 }
 
-void BulletMagnetic::OnDispose() {
+void BulletMagnetic::GoOff() {
   if (!IsReachWall) ShowDeadEff();
   TrigEffect();
-  BulletDelayBomb::OnDispose();
 }
 
 void BulletMagnetic::TrigEffect() {

@@ -11,7 +11,7 @@ class BulletRangeBomb : public BulletBaseEntity {  // hurts all around it when i
   virtual bool playDeadEff() const { return true; }
   virtual bool HurtByBuff() const { return false; }
   virtual void TrigEffect();
-  void OnDispose() override;
+  void GoOff() override;
   void OnAttrSet() override;
 
  protected:
@@ -21,10 +21,7 @@ class BulletRangeBomb : public BulletBaseEntity {  // hurts all around it when i
 class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the ground
  public:
   virtual BulletArea Area() const;
-  void OnDispose() override;
-
- private:
-  bool mBombed = false;
+  void GoOff() override;
 };
 
 class BulletDelayBomb : public BulletBaseEntity {  // lays its area while it waits
@@ -46,7 +43,7 @@ class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to whom it h
   void TrigEffect();
 
   void CallDestroy() override;
-  void OnDispose() override;
+  void GoOff() override;
   void OnHitDelay() override {}
   void OnAttachToTarget(BaseEntity& host) override;
   void LetGo() override;
@@ -64,5 +61,5 @@ class BulletMagnetic : public BulletDelayBomb {  // pulls all around it while it
   virtual FP Radius() const { return 3; }
   virtual void TrigEffect();
   void FrameTick() override;
-  void OnDispose() override;
+  void GoOff() override;
 };

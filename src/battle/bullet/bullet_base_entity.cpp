@@ -177,11 +177,11 @@ void BulletBaseEntity::OnUpdateMove() {
   if (IsDeleate() || IsDisposed() || IsCached) return;  // it ends once
   if (enableAliveTime && liveTime > 0 && aliveTime >= liveTime) {
     OverAct();
-    SetIsDeleate(true);
+    End(BulletEnd::Time);
   }
-  if (needDel && mWorldMgr->CurTick >= DelTick) SetIsDeleate(true);
+  if (needDel && mWorldMgr->CurTick >= DelTick) End(BulletEnd::Time);
   if (enableOverDistance && !IgnoreDistanceDestroy && Position().DistanceTo(posBorn) > DistanceRange) {
-    SetIsDeleate(true);
+    End(BulletEnd::Range);
   }
 }
 
@@ -298,7 +298,10 @@ void BulletBaseEntity::CallReachWall(bool showDeadEff, bool delayDel, bool canDe
   WallHitted = true;
   if (!HitWallDispose()) {
     MoveSpd = 0;
-  } else if (delayDel) {
+    return;
+  }
+  EndedBy = BulletEnd::Hit;
+  if (delayDel) {
     MarkDel();
   } else {
     DisposeAll();
@@ -320,11 +323,17 @@ void BulletBaseEntity::MarkDel() {
   MoveSpd = 0;
 }
 
+void BulletBaseEntity::End(BulletEnd why) {
+  if (IsDeleate()) return;
+  EndedBy = why;
+  SetIsDeleate(true);
+}
+
 void BulletBaseEntity::OverDis() {
   if (IsDeleate()) return;
   OverAct();
   _OnOverDis();
-  SetIsDeleate(true);
+  End(BulletEnd::Range);
 }
 
 void BulletBaseEntity::OverAct() {
@@ -351,10 +360,17 @@ void BulletBaseEntity::CallDestroy() {
   _DataMgr->OnDataDispose();
 }
 
+bool BulletBaseEntity::IsTakenAway() {
+  if (mWorldMgr && mWorldMgr->MapEnds) EndedBy = BulletEnd::Map;
+  if (mWorldMgr && mWorldMgr->BattleEnds) EndedBy = BulletEnd::Battle;
+  return EndedBy == BulletEnd::Map || EndedBy == BulletEnd::Battle;
+}
+
 void BulletBaseEntity::Dispose() {
   TraceTarget = nullptr;
   TraceTargetList.clear();
-  if (WeaponCfg && WeaponCfg->iStayWall == 1 && !std::exchange(IsCached, true)) {  // it sticks where it ended
+  if (!IsTakenAway() && WeaponCfg && WeaponCfg->iStayWall == 1 &&
+      !std::exchange(IsCached, true)) {  // it sticks where it ended
     BaseEntity* const host = EndTarget ? EndTarget.Get() : EndTargetNotEntity.Get();
     if (host && !host->IsDisposed()) {
       SetActive(true);
@@ -366,6 +382,7 @@ void BulletBaseEntity::Dispose() {
 }
 
 void BulletBaseEntity::OnDispose() {
+  if (!std::exchange(mWentOff, true) && !IsTakenAway()) GoOff();
   if (DisposeCb) DisposeCb(*this);
   BaseEntity::OnDispose();
 }

@@ -29,6 +29,9 @@ struct BulletArea {
   std::optional<FP> radius;  // none: the effect's own, which blast bonuses leave alone
 };
 
+// Why it ends.
+enum class BulletEnd { Removed, Hit, Range, Time, Map, Battle };  // Removed: somebody took it away
+
 class BulletBaseEntity : public BaseEntity {
  public:
   BulletBaseEntity();
@@ -56,6 +59,7 @@ class BulletBaseEntity : public BaseEntity {
   bool IsInProtecting = false, ThroughEntity = false, CritThrough = false, enableCol = true;
   bool WallHitted = false, IsReachWall = false, IsCached = false, DelayEntered = false, AttachedToTarget = false;
   bool needDel = false;
+  BulletEnd EndedBy = BulletEnd::Removed;  // holds from its end on
   int DelTick = 0;
   Weak<Entity> EndTarget;
   Weak<BaseEntity> EndTargetNotEntity;
@@ -81,6 +85,7 @@ class BulletBaseEntity : public BaseEntity {
   void CallOverDis() { OverDis(); }
   void CallReachWall(bool showDeadEff, bool delayDel, bool canDelay);
   void MarkDel();
+  void End(BulletEnd why);  // marked; the first reason holds
   void OnOver() { SetIsDeleate(true); }
   void AttachToTarget(BaseEntity& target) { OnAttachToTarget(target); }
   void Return() { OnReturn(); }
@@ -103,6 +108,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual bool HitWallDispose() const { return true; }  // and end it
   virtual bool IsLaserSegment() const { return false; }
   virtual bool IsLaserBeam() const { return false; }
+  virtual bool StaysWithOwner() const { return false; }  // also into the next map
   virtual void OnWeaponBeThrow() {}
   virtual void OnWeaponPickUp() {}
   virtual void OnMove();
@@ -116,6 +122,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual void OverDis();
   virtual void OverAct();
   virtual void _OnOverDis() {}
+  virtual void GoOff() {}  // once, where it ends. What its map or its battle takes away does not go off
   virtual void SetColliderEnable(bool enable);
   virtual std::vector<FP> OnGetBuffArg() { return {}; }
   virtual void OnHitDelay();
@@ -154,6 +161,8 @@ class BulletBaseEntity : public BaseEntity {
   void TickDeadDelay();
   bool Touch(const CustomTSCollision& col);
   bool ShowsItsEnd() const;
+  bool IsTakenAway();  // with its map or its battle
+  bool mWentOff = false;
   Ref<CBulletMoveMgr> _MoveMgr;
   Ref<CBulletDataMgr> _DataMgr;
   Ref<CBulletShowMgr> _ShowMgr;

@@ -31,6 +31,7 @@ class BulletLaser : public BulletBaseEntity {
 
   bool HitWall() const override { return false; }
   bool IsLaserBeam() const override { return true; }
+  bool StaysWithOwner() const override { return true; }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void FrameTick() override;
   void CallDestroy() override;
@@ -57,6 +58,7 @@ class BulletSubLaser : public BulletBaseEntity {
 
   bool HitWall() const override { return false; }
   bool IsLaserSegment() const override { return true; }
+  bool StaysWithOwner() const override { return true; }
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionStay(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;

@@ -11,6 +11,7 @@
 #include "battle/level/room_objects.h"
 #include "battle/level/room_relation.h"
 #include "battle/level/way_finding.h"
+#include "battle/skill/effect_entity.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"
@@ -144,6 +145,8 @@ void CMapMgr::CreateRoom() {
 }
 
 void CMapMgr::ClearMap() {
+  WorldMgr* const world = WorldMgr::Get();
+  if (world) world->MapEnds = true;
   const auto end = [](BaseEntity& entity) {
     if (!entity.IsDisposed()) entity.DisposeAll();
   };
@@ -151,13 +154,22 @@ void CMapMgr::ClearMap() {
   const auto bullets = std::exchange(CacheBullets, {});
   for (std::size_t i = bullets.size(); i-- > 0;) end(*bullets[i]);
   for (const auto& room : std::exchange(RoomInsts, {})) room->Dispose();
-  if (WorldMgr* const world = WorldMgr::Get()) {
+  if (world) {
     // Who was created straight into the world would count in a room of the next map, perhaps from inside a wall.
     world->VisitAll([&](BaseEntity& entity) {
       const ETypeEntity type = entity.TypeEntity;
       if (entity.IsMonster() || type == ETypeEntity::NeutralTrap || type == ETypeEntity::NPC) end(entity);
     });
+    // What flies or lies about would hurt in the next map, from its old place.
+    for (const auto& bullet : std::vector(world->BulletList)) {
+      if (!bullet->StaysWithOwner() || IsGone(bullet->EntityOwn.Get())) end(*bullet);
+    }
+    world->VisitAll([&](BaseEntity& entity) {
+      const auto* const area = dynamic_cast<EffectEntity*>(&entity);
+      if (area && (IsGone(area->Caller.Get()) || (area->TargetMask != 0 && !area->FollowTarget))) end(entity);
+    });
     world->ClearDrops();
+    world->MapEnds = false;
   }
   X2MBridge::Post(LMEvent_RemoveFloorTile{});
   HadBeenRoomNames.clear();

@@ -163,5 +163,6 @@ Ref<AssistCalledEntity> CMapMgr::AddRoleToPos(int goodsID, TSVector position, En
 
 void CMapMgr::CacheBullet(BulletBaseEntity& bullet) {
   X2MBridge::Post(LMEvent_AddFollowEntity{.ViewFollow = bullet.BaseEntView});
+  std::erase_if(CacheBullets, [](const auto& cached) { return cached->IsDisposed(); });
   CacheBullets.push_back(Ref(&bullet));
 }

@@ -86,6 +86,7 @@ void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const
 }
 
 void WorldMgr::CallDestroy() {
+  BattleEnds = true;
   GameMgr::RemoveEvent(NameOf(PassiveSkillEventType::EnterMonsRoom));
   const auto systems = std::exchange(mSystemList, {});  // entities still talk to them while they end
   for (const auto& system : systems) Guarded("system's end", [&] { system->CallDestroy(); });
@@ -97,7 +98,6 @@ void WorldMgr::CallDestroy() {
   for (std::size_t i = entities.size(); i-- > 0;) {
     Guarded("entity's end", [&] {
       if (!entities[i]->IsDisposed()) entities[i]->DisposeAll();
-      if (!entities[i]->IsDisposed()) entities[i]->DisposeAll();  // a bullet that stuck ends at the second call
     });
   }
   BulletList.clear();

@@ -109,6 +109,7 @@ class WorldMgr : public IMgr {
   FP CurTime() const;
   bool PauseAction = false;  // heroes and monsters stand still: boss entrance, camera zoom
   FP MonsterBulletSpdAdd;
+  bool MapEnds = false, BattleEnds = false;  // while all that belongs to it is taken away
   static constexpr int HeroStartID = 1001, MAX_TEAM_MEM_NUM = 4;
 
   CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr.Get(); }

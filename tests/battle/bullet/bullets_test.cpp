@@ -5,7 +5,7 @@
 #include "battle/bullet/lasers.h"
 #include "battle/bullet/turning_bullets.h"
 #include "battle/combat/arena.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/effect_kinds.h"
 #include "battle/weapon/weapon_comp.h"
 #include "config/tables.h"
 #include "shell/app/layers.h"
@@ -276,6 +276,46 @@ TEST_F(BulletsTest, LayTheirAreaOnTheGround) {
   const auto areas = run.Take<LMEvent_BindEffView>();
   ASSERT_THAT(areas, SizeIs(1));
   EXPECT_EQ(areas[0].Entity->Position().y, 0);
+}
+
+// One of each kind in the air, one sticking, and an area of each shape.
+struct EndingsTest : BulletsTest {
+  void FillTheAir() {
+    const auto host = Target({0, 0, 2});
+    const auto sticky = Fire(stickyBomb);
+    ASSERT_TRUE(run.StepUntil([&] { return sticky->AttachedToTarget; }, 20));
+    for (const int id : {plain,      delayed,    ray,       bouncing,   lobbed,   wave,     homing,  hunting,
+                         laser,      groundBomb, rangeBomb, stickyBomb, 1010012,  1010013,  1010014, pellet,
+                         scaledBomb, 1030119,    1090101,   1090301,    15000601, 15000602, 15000605}) {
+      Fire(id, 90);
+    }
+    for (const int shape : {1, 2, 3, 5}) {
+      run.World().CreateEffect(
+          {.pos = middle, .size = TSVector::one, .caller = &Hero(), .shapeType = shape, .targetMask = 1});
+    }
+    run.World().CreatePureEffect(4000244, middle, &Hero());
+    run.Step();
+    run.Take<LMEvent_BindEffView>();
+  }
+};
+
+TEST_F(EndingsTest, OfAMapTakeAllAwayAndNothingGoesOff) {
+  FillTheAir();
+  run.Map().GotoNextMap(true);
+  run.Step(2);
+  for (const auto& made : run.Take<LMEvent_BindEffView>()) EXPECT_NE(made.Entity->Caller.Get(), &Hero());
+  for (const auto& bullet : Bullets()) EXPECT_TRUE(bullet->StaysWithOwner()) << bullet->IDType;
+  EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
+}
+
+TEST_F(EndingsTest, OfABattleTakeAllAwayAndNothingGoesOff) {
+  FillTheAir();
+  std::vector<BulletEnd> ends;
+  for (const auto& bullet : Bullets()) bullet->DisposeCb = [&](auto& self) { ends.push_back(self.EndedBy); };
+  const std::size_t flying = Bullets().size();
+  GameMgr::Instance()->CallDestroy();
+  EXPECT_THAT(ends, SizeIs(flying));
+  EXPECT_THAT(ends, Each(testing::AnyOf(BulletEnd::Map, BulletEnd::Battle)));
 }
 
 TEST_F(BulletsTest, FanOut) {
