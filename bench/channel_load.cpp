@@ -9,6 +9,7 @@
 #include "net/test_battle_server.h"
 #include "proto/frame_sync.h"
 #include "shell/battle/n_battle_logic.h"
+#include "shell/events/network.h"
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/cores.h"
 

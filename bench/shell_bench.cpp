@@ -1,6 +1,8 @@
 // What it costs to tell another core something.
 #include <benchmark/benchmark.h>
 
+#include "shell/events/screen.h"
+#include "shell/nodes/bridges.h"
 #include "shell/nodes/cores.h"
 
 namespace {

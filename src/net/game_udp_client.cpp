@@ -7,7 +7,8 @@
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "shell/app/game_boot.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/network.h"
+#include "shell/post.h"
 
 static constexpr int64_t second = 1'000'000'000;
 

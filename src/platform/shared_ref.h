@@ -12,11 +12,6 @@ class SharedRef {
     std::lock_guard hold(lock);
     return ref;
   }
-  template <class Function>
-  void Use(Function function) const {  // a short one, in place of a copy
-    std::lock_guard hold(lock);
-    if (ref) function(*ref);
-  }
   void Set(Ref<T> value) { Exchange(std::move(value)); }
   Ref<T> Exchange(Ref<T> value) {  // answers the former one, which then ends outside the lock
     std::lock_guard hold(lock);

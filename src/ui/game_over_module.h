@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "shell/events/events.h"
+#include "shell/events/battle.h"
 
 struct GameOver_Module {
   static inline std::optional<LMEvent_OnGameOver> gameoverEvt;  // of the last run

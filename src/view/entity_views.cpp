@@ -1,6 +1,7 @@
 #include "view/entity_views.h"
 
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 void BaseEntityView::BindView(Ref<BaseEntity> entity) {
   EntityBinded = entity;

@@ -23,6 +23,7 @@
 #include "proto/single_play.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
+#include "shell/events/network.h"
 #include "shell/nodes/bridge_listener.h"
 #include "shell/nodes/m_logic_core.h"
 #include "support/config.h"

@@ -5,6 +5,7 @@
 #include "platform/date_time.h"
 #include "proto/battle_room.h"
 #include "proto/frame_sync.h"
+#include "shell/events/network.h"
 #include "shell/nodes/bridges.h"
 #include "support/config.h"
 #include "support/failures.h"

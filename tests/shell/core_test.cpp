@@ -3,7 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "battle/world/game_mgr.h"
-#include "shell/events/events.h"
+#include "shell/events/battle.h"
+#include "shell/nodes/bridges.h"
 #include "shell/nodes/demo_nodes.h"
 
 namespace {

@@ -1,11 +1,13 @@
+#include "shell/events/battle.h"
+#include "shell/events/screen.h"
+#include "shell/events/town.h"
+#include "shell/nodes/bridges.h"
 #include "shell/nodes/logic_node.h"
 
 #include <gmock/gmock.h>
 
 #include <functional>
 
-#include "shell/events/events.h"
-#include "shell/nodes/bridges.h"
 #include "support/failures.h"
 
 using testing::ElementsAre;
@@ -13,7 +15,7 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr EventId key = EventId::M2L_AddBuff;
+constexpr eFakeEventIdDefs key = EventId::M2L_AddBuff;
 std::vector<std::string> heard;
 std::vector<std::string> Heard() { return std::exchange(heard, {}); }
 

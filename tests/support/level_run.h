@@ -18,6 +18,7 @@
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
 #include "shell/app/scene_state.h"
+#include "shell/events/views.h"
 #include "shell/nodes/bridges.h"
 #include "support/config.h"
 #include "view/entity_views.h"

@@ -6,7 +6,8 @@
 #include "battle/skill/effect_entity.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "view/entity_views.h"
 
 void BulletRangeBomb::OnAttrSet() {

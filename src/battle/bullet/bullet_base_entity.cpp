@@ -19,7 +19,7 @@
 #include "platform/text.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/post.h"
 #include "view/entity_views.h"
 
 // The row of a bullet, all zero for an id without one.

@@ -11,7 +11,8 @@
 #include "config/tables.h"
 #include "platform/text.h"
 #include "shell/app/common_function.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 // --- the shooter's strength
 

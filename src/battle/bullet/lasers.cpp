@@ -13,7 +13,8 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "view/entity_views.h"
 
 // --- the beam and its segments

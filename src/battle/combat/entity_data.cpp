@@ -15,7 +15,8 @@
 #include "core/log/diagnostic.h"
 #include "lobby/team/battle_module.h"
 #include "platform/text.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/post.h"
 
 namespace {
 

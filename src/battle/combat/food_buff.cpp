@@ -9,7 +9,7 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "lobby/team/battle_module.h"
-#include "shell/nodes/bridges.h"
+#include "shell/post.h"
 
 namespace {
 

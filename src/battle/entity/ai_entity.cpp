@@ -23,7 +23,8 @@
 #include "platform/failure.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "view/entity_views.h"
 
 AIEntity::AIEntity() = default;

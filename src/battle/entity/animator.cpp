@@ -7,7 +7,8 @@
 #include "battle/world/config_mgr.h"
 #include "battle/world/timer_system.h"
 #include "core/log/diagnostic.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 namespace {
 

@@ -10,7 +10,8 @@
 #include "battle/world/timer_system.h"
 #include "config/tables.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "view/entity_views.h"
 
 AssistEntity::AssistEntity() { TypeEntity = ETypeEntity::Assist; }

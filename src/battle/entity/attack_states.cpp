@@ -11,7 +11,8 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/post.h"
 
 namespace {
 

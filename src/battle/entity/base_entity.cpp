@@ -8,7 +8,8 @@
 #include "battle/world/world_mgr.h"
 #include "platform/failure.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 void BaseComponent::BindEntity(BaseEntity& ent) {
   mEntity = &ent;

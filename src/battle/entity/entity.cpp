@@ -31,7 +31,9 @@
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "ui/gm_tool.h"
 #include "view/entity_views.h"
 

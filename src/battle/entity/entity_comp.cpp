@@ -7,7 +7,8 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "view/entity_views.h"
 
 EntityComp::EntityComp() {

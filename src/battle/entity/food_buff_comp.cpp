@@ -7,7 +7,7 @@
 #include "config/tables.h"
 #include "lobby/lobby_services.h"
 #include "shell/app/scene_state.h"
-#include "shell/nodes/bridges.h"
+#include "shell/post.h"
 
 namespace {
 

@@ -8,17 +8,18 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
+#include "shell/events/views.h"
 #include "shell/nodes/bridges.h"
 
 Player& MoveComp::GetPlayer() const { return static_cast<Player&>(*mEntity); }  // only heroes have one
 
 void MoveComp::CallAwake() {
-  if (const auto bridge = X2LBridge::Instance()) bridge->AttachListener(eFakeEventIdDefs::M2L_PlayerPosDelta, this);
+  if (const auto bridge = X2LBridge::Instance()) bridge->AttachListener(EventId::M2L_PlayerPosDelta, this);
 }
 
 void MoveComp::CallDestroy() {
   ActionPlayerMoveCallBack.Clear();
-  if (const auto bridge = X2LBridge::Instance()) bridge->DetachListener(eFakeEventIdDefs::M2L_PlayerPosDelta, this);
+  if (const auto bridge = X2LBridge::Instance()) bridge->DetachListener(EventId::M2L_PlayerPosDelta, this);
 }
 
 void MoveComp::InvokePlayerMove() { ActionPlayerMoveCallBack(GetPlayer()); }

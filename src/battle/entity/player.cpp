@@ -31,7 +31,10 @@
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
 #include "shell/app/scene_state.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/battle.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "view/entity_views.h"
 

@@ -21,7 +21,9 @@
 #include "core/log/diagnostic.h"
 #include "lobby/battle_guide.h"
 #include "shell/app/scene_state.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 static constexpr const char *LobbyMapName = "Level1_M_3_0000", *TutorialMapName = "Level1_M_1_0000";
 static constexpr int mapsPerStage = 5;

@@ -4,6 +4,7 @@
 #include "battle/entity/player.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "shell/events/screen.h"
 #include "shell/nodes/bridges.h"
 
 namespace {

@@ -6,7 +6,7 @@
 
 #include "battle/entity/base_entity.h"
 #include "battle/world/event_mgr.h"
-#include "shell/events/events.h"
+#include "shell/events/screen.h"
 #include "shell/nodes/logic_node.h"
 
 enum class SkillBtnState;

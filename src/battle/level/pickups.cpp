@@ -15,7 +15,8 @@
 #include "lobby/battle_guide.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/post.h"
 #include "ui/game_over_module.h"
 
 void ListPickups(EntityClasses& classes) {

@@ -13,7 +13,9 @@
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/common_function.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 static constexpr int portalID = 10501;
 

@@ -7,7 +7,8 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 void ListRoomObjects(EntityClasses& classes) {
   classes.Add<CRoomObjGoodEntity10000>(10000);

@@ -21,7 +21,9 @@
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
 #include "shell/app/scene_state.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/battle.h"
+#include "shell/events/screen.h"
+#include "shell/post.h"
 
 // --- the tutorial, which takes place on a map of its own
 

@@ -18,7 +18,8 @@
 #include "config/tables.h"
 #include "platform/text.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 namespace {
 

@@ -23,7 +23,8 @@
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
 #include "shell/app/scene_state.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/post.h"
 
 std::shared_ptr<const SkillCfgOne> SkillCfgOne::Load(int skillID) {
   const std::string path = "skillCfg/Skill_" + std::to_string(skillID);

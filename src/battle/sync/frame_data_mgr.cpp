@@ -10,7 +10,7 @@
 #include "core/log/diagnostic.h"
 #include "lobby/lobby_services.h"
 #include "proto/messages.h"
-#include "shell/nodes/bridges.h"
+#include "shell/post.h"
 
 void FrameDataMgr::SendInput(int tick) {
   const Ref<GameMgr> game = GameMgr::Get();

@@ -12,7 +12,8 @@
 #include "core/log/diagnostic.h"
 #include "lobby/team/battle_module.h"
 #include "platform/chance.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/network.h"
+#include "shell/post.h"
 
 int64_t FrameSyncMgr::Now() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
 

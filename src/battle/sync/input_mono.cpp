@@ -5,7 +5,8 @@
 #include "battle/world/game_mgr.h"
 #include "core/config/build.h"
 #include "platform/engine/input.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
 
 void InputMono::Update() {
   if (GameMgr::PauseGame()) return;

@@ -19,7 +19,9 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "ui/gm_tool.h"
 
 static constexpr FP chargedFrom = 0.1_fpf;  // s: a swing counts as charged

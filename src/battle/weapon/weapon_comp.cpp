@@ -19,7 +19,9 @@
 #include "proto/weapon.h"
 #include "shell/app/common_function.h"
 #include "shell/app/scene_state.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 namespace {
 

@@ -16,7 +16,8 @@
 #include "proto/task.h"
 #include "shell/app/common_function.h"
 #include "shell/app/scene_state.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/screen.h"
+#include "shell/post.h"
 
 namespace {
 

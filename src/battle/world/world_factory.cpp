@@ -15,7 +15,8 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 namespace {
 

@@ -15,7 +15,8 @@
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 // --- hits, buffs, heals
 

@@ -25,7 +25,9 @@
 #include "proto/battle_items.h"
 #include "proto/messages.h"
 #include "shell/app/scene_state.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/battle.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 namespace {
 

@@ -19,7 +19,8 @@
 #include "proto/battle_items.h"
 #include "proto/task.h"
 #include "shell/app/scene_state.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/network.h"
+#include "shell/post.h"
 
 namespace {
 

@@ -17,6 +17,7 @@
 #include "proto/frame_sync.h"
 #include "proto/single_play.h"
 #include "shell/app/game_boot.h"
+#include "shell/events/network.h"
 #include "shell/nodes/bridges.h"
 #include "ui/framework/app_panel.h"
 

@@ -6,7 +6,7 @@
 #include "net/proto_controller.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
-#include "shell/nodes/bridges.h"
+#include "shell/post.h"
 #include "ui/framework/app_panel.h"
 
 TeamUp_Module& TeamUp_Module::GetModule() {

@@ -13,7 +13,8 @@
 #include "lobby/item_tips/item_tips_module.h"
 #include "lobby/requests.h"
 #include "platform/engine/widgets.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 

@@ -6,7 +6,9 @@
 #include "lobby/farm/farm_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/engine/engine.h"
+#include "shell/events/battle.h"
 #include "shell/nodes/m_logic_core.h"
+#include "shell/post.h"
 #include "view/marl_game_view_mgr.h"
 
 void SceneLauncher::Awake() {

@@ -16,6 +16,10 @@
 #include "proto/battle_room.h"
 #include "proto/messages.h"
 #include "shell/app/scene_state.h"
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 #include "view/entity_views.h"
 
 std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {

@@ -3,6 +3,9 @@
 // reach all clients alike.
 #pragma once
 
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/events/views.h"
 #include "shell/nodes/bridge_listener.h"
 
 class LBattleLogic : public BridgeListener<LBattleLogic, X2LBridge> {

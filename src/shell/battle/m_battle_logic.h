@@ -3,6 +3,10 @@
 
 #include <map>
 
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
 #include "shell/nodes/bridge_listener.h"
 
 class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {

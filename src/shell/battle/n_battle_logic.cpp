@@ -1,6 +1,7 @@
 #include "shell/battle/n_battle_logic.h"
 
 #include "net/game_udp_client.h"
+#include "shell/events/network.h"
 
 std::span<const NBattleLogic::Row> NBattleLogic::Handlers() {
   static constexpr Row rows[] = {On<&NBattleLogic::OnStartUDPConnect>(), On<&NBattleLogic::OnStopConnect>(),

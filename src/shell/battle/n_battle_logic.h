@@ -1,6 +1,7 @@
 // What the main thread asks of the battle server's channel, done on the network core.
 #pragma once
 
+#include "shell/events/network.h"
 #include "shell/nodes/bridge_listener.h"
 
 class NBattleLogic : public BridgeListener<NBattleLogic, X2NBridge> {

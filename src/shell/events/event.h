@@ -1,9 +1,18 @@
-// How an event travels: the payload, one of the structs in events.h, inside an object that is shared from the post to
-// the end of its dispatch. Who keeps it longer keeps a Ref.
+// How an event travels: the payload, one of the structs in the headers beside this one, inside an object that is shared
+// from the post to the end of its dispatch. Who keeps it longer keeps a Ref.
 #pragma once
 
 #include "platform/object.h"
-#include "shell/events/event_ids.h"
+
+// The keys, EventId::..., stand with their events, so that a new one touches only who works with its subject. New ones
+// begin at 181. M2L_ is main to logic, L2M_ logic to main and so on, but only as a name: the bridge that an event is
+// posted to decides where it goes.
+enum class eFakeEventIdDefs {};
+
+template <eFakeEventIdDefs key>
+struct EventKey {
+  static constexpr eFakeEventIdDefs Key = key;
+};
 
 class BaseEvent : public Object {
  public:

@@ -1,6 +1,13 @@
 #include "shell/nodes/bridges.h"
 
+#include "battle/world/event_mgr.h"
 #include "platform/failure.h"
+#include "platform/shared_ref.h"
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/events/screen.h"
+#include "shell/events/town.h"
+#include "shell/events/views.h"
 
 BridgeNode::BridgeNode(const char* name) : name(name) { ThreadSafeLock = true; }
 
@@ -34,6 +41,51 @@ bool BridgeNode::SendEventSync(Ref<BaseEvent>) {
 bool BridgeNode::SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(Ref<BaseEvent> inEvt) {
   return ObjLogicNode::SendEventSync(std::move(inEvt));
 }
+
+// --- the bridge that runs now
+
+namespace {
+
+template <class Bridge>
+SharedRef<BridgeNode> running;
+
+template <class Bridge>
+constexpr const char* name = "";
+template <>
+constexpr const char* name<X2LBridge> = "X2LBridge";
+template <>
+constexpr const char* name<X2MBridge> = "X2MBridge";
+template <>
+constexpr const char* name<X2NBridge> = "X2NBridge";
+
+}  // namespace
+
+template <class Bridge>
+Ref<BridgeNode> BridgeTo<Bridge>::Instance() {
+  return running<Bridge>.Get();
+}
+template <class Bridge>
+bool BridgeTo<Bridge>::IsValid() {
+  return bool(Instance());
+}
+template <class Bridge>
+Ref<BridgeNode> BridgeTo<Bridge>::InitStaticInstance() {
+  running<Bridge>.Set(Make<BridgeNode>(name<Bridge>));
+  return Instance();
+}
+template <class Bridge>
+void BridgeTo<Bridge>::ShutdownStaticInstance() {
+  running<Bridge>.Set(nullptr);
+}
+template <class Bridge>
+void BridgeTo<Bridge>::Send(Ref<BaseEvent> event) {
+  if (const auto bridge = Instance()) bridge->SendEventAsync(std::move(event));
+}
+template class BridgeTo<X2LBridge>;
+template class BridgeTo<X2MBridge>;
+template class BridgeTo<X2NBridge>;
+
+// --- the events with a function of their own
 
 // clang-format off
 void X2LBridge::Send_MLEvent_PropPick(PropData propData) { Post(MLEvent_PropPick{.propData = propData}); }

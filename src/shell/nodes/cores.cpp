@@ -7,6 +7,7 @@
 #include "platform/clock.h"
 #include "platform/failure.h"
 #include "platform/thread.h"
+#include "shell/nodes/bridges.h"
 
 static constexpr int64_t second = 1'000'000'000;
 

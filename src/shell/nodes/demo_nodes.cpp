@@ -3,6 +3,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/engine/node.h"
 #include "shell/nodes/cores.h"
+#include "shell/post.h"
 
 std::span<const LNumAccSys::Row> LNumAccSys::Handlers() {
   static constexpr Row rows[] = {On<&LNumAccSys::OnNumAccumForDemo1>(), On<&LNumAccSys::OnNumAccumForDemo2>()};

@@ -5,6 +5,18 @@
 
 #include "shell/nodes/bridge_listener.h"
 
+// clang-format off
+namespace EventId {
+inline constexpr eFakeEventIdDefs LogToMarl{1}, NumAccumForDemo1{2}, NumAccumForDemo2{3}, DisplayNumToUIForDemo2{4},
+    ShowDisplayUIForDemo2{5}, ServerGoOneFrameForDemo3{6};
+}  // namespace EventId
+
+struct LMEvent_NumAccumForDemo1 : EventKey<EventId::NumAccumForDemo1> { int mNumberToAccum = 0; };
+struct LMEvent_NumAccumForDemo2 : EventKey<EventId::NumAccumForDemo2> { int mNumberToAccum = 0; };
+struct LMEvent_ShowDisplayUIForDemo2 : EventKey<EventId::ShowDisplayUIForDemo2> { int mNumberToAccum = 0; };
+struct LMNEvent_ServerGoOneFrameForDemo3 : EventKey<EventId::ServerGoOneFrameForDemo3> { int mServerFrame = 0; };
+// clang-format on
+
 // A number goes back and forth between the logic and the main core, growing by one at each crossing. Another is counted
 // up here, loop by loop, and shown on the main core.
 class LNumAccSys : public BridgeListener<LNumAccSys, X2LBridge> {

@@ -3,6 +3,7 @@
 #include "battle/world/game_mgr.h"
 #include "platform/engine/engine.h"
 #include "platform/thread.h"
+#include "shell/nodes/bridges.h"
 
 void MLogicCore::Awake() {
   mInstance = this;

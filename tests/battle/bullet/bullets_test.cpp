@@ -9,6 +9,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "config/tables.h"
 #include "shell/app/layers.h"
+#include "shell/events/views.h"
 #include "support/failures.h"
 
 using testing::Each;

@@ -5,6 +5,7 @@
 #include "battle/combat/buff_effect.h"
 #include "battle/combat/food_buff.h"
 #include "config/tables.h"
+#include "shell/events/screen.h"
 
 using testing::ElementsAre;
 

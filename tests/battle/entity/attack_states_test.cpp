@@ -10,6 +10,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "lobby/team/battle_module.h"
 #include "proto/weapon.h"
+#include "shell/events/views.h"
 #include "support/level_run.h"
 
 namespace {

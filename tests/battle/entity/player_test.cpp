@@ -19,6 +19,10 @@
 #include "lobby/team/battle_module.h"
 #include "proto/frame_sync.h"
 #include "proto/task.h"
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
 #include "support/level_run.h"
 #include "ui/framework/app_panel.h"
 

@@ -13,6 +13,9 @@
 #include "lobby/battle_guide.h"
 #include "platform/engine/assets.h"
 #include "shell/app/layers.h"
+#include "shell/events/battle.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
 #include "lobby/team/battle_module.h"
+#include "shell/events/screen.h"
 #include "support/level_run.h"
 
 namespace {

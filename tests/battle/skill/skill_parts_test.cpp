@@ -22,6 +22,7 @@
 #include "platform/chance.h"
 #include "platform/engine/assets.h"
 #include "platform/formats/json.h"
+#include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/level_run.h"
 

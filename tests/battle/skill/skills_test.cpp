@@ -12,6 +12,8 @@
 #include "battle/skill/skill_comp.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables.h"
+#include "shell/events/screen.h"
+#include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/level_run.h"
 

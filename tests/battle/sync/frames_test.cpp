@@ -5,6 +5,7 @@
 #include "battle/sync/input_mgr.h"
 #include "lobby/team/battle_module.h"
 #include "proto/frame_sync.h"
+#include "shell/events/network.h"
 #include "support/level_run.h"
 
 using testing::ElementsAre;

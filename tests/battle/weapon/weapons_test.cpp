@@ -10,6 +10,7 @@
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/battle_data.h"
 #include "config/tables.h"
+#include "shell/events/screen.h"
 
 using testing::Each;
 using testing::ElementsAre;

@@ -3,6 +3,7 @@
 
 #include "battle/world/battle_data.h"
 #include "lobby/team/battle_module.h"
+#include "shell/events/screen.h"
 #include "support/level_run.h"
 
 using testing::ElementsAre;

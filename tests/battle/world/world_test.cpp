@@ -14,6 +14,7 @@
 #include "proto/battle_room.h"
 #include "proto/task.h"
 #include "shell/app/layers.h"
+#include "shell/events/network.h"
 #include "support/level_run.h"
 
 using testing::Contains;

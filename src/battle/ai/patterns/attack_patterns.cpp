@@ -11,7 +11,8 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 using enum EAIBehaviorState;
 

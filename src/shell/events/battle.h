@@ -1,0 +1,79 @@
+// The life of a battle and of the town's world, and what the player's side gives to its hero.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "battle/sync/player_input.h"
+#include "battle/world/event_mgr.h"
+#include "battle/world/prop_data.h"
+#include "shell/events/event.h"
+
+class ConfigMgr;
+class InputMono;
+enum class ETypeEntity;
+enum class OptStatusEnum;
+
+// clang-format off
+namespace EventId {
+inline constexpr eFakeEventIdDefs M2L_GameMgrAwake{13}, M2L_GameQuitLobby{14}, M2L_InputUpdate{15}, M2L_AddSkill{18},
+    M2L_AddBuff{19}, M2L_ChangeAttribute{20}, M2L_RewardItem{21}, M2L_GamePause{22}, M2L_GameQuit{23},
+    M2L_CreateEntity{26}, M2L_ChangeRoleInfo{28}, M2L_EntityBirth{42}, L2M_GameQuitLobbySuc{75}, L2M_GameQuitSuc{76},
+    L2M_OnGameOver{102}, L2M_PropPickUp{103}, M2L_PropPickUp{104}, M2L_PropDiscard{105}, L2M_OnBattleInited{117},
+    L2M_OnLobbyInited{118}, L2M_Callback{136}, L2M_AddAssistToRoom{151}, L2M_AddAssistToRoom_Succ{152},
+    M2L_AddFoodBuff{155}, M2L_PropCreate{169}, M2L_AloneRevive{178}, M2L_OnAdPopOptStatusCallBack{180};
+}  // namespace EventId
+
+// --- to the main core, X2MBridge
+struct LMEvent_Game_QuitLobby_Suc : EventKey<EventId::L2M_GameQuitLobbySuc> {};
+struct LMEvent_Game_Quit_Suc : EventKey<EventId::L2M_GameQuitSuc> {};
+struct LMEvent_OnGameOver : EventKey<EventId::L2M_OnGameOver> {
+  bool bWin = false;
+  int Golds = 0, KillMonster = 0;
+  std::vector<PropData> Items;
+  std::vector<Ref<WeaponNormal>> weapons;
+  std::vector<PropData> OutBPItems;
+  Ref<WeaponData> curWeapon;
+  bool ShowOverPanel = true;
+};
+struct LMEvent_PropPick : EventKey<EventId::L2M_PropPickUp> { int64_t PlayerUin = 0; PropData propData; };
+struct LMEvent_OnBattleInited : EventKey<EventId::L2M_OnBattleInited> {};
+struct LMEvent_OnLobbyInited : EventKey<EventId::L2M_OnLobbyInited> {};
+struct LMEvent_Callback : EventKey<EventId::L2M_Callback> { std::function<void()> callback; };
+
+// --- to the logic core, X2LBridge
+struct MLEvent_GameMgrAwake : EventKey<EventId::M2L_GameMgrAwake> { Weak<InputMono> Input; Ref<ConfigMgr> CfgMgr; };
+struct MLEvent_ExitLobby : EventKey<EventId::M2L_GameQuitLobby> {};
+struct MLEvent_InputUpdate : EventKey<EventId::M2L_InputUpdate> { PlayerInput Input; };
+struct MLEvent_AddSkill : EventKey<EventId::M2L_AddSkill> { int skillID = 0; };
+struct MLEvent_AddBuff : EventKey<EventId::M2L_AddBuff> { int buffID = 0; };
+struct MLEvent_ChangeAttribute : EventKey<EventId::M2L_ChangeAttribute> { std::string strAttr; };
+struct MLEvent_RewardItem : EventKey<EventId::M2L_RewardItem> { TSVector pos; std::vector<std::string> dropStr; };
+struct LMEvent_Game_Pause : EventKey<EventId::M2L_GamePause> { bool bPause = false; };
+struct MLEvent_Game_Quit : EventKey<EventId::M2L_GameQuit> {};
+struct MLEvent_CreateEntity : EventKey<EventId::M2L_CreateEntity> {
+  TSVector pos;
+  Rotation quaternion;
+  ETypeEntity EntityType{};
+  int EntityID = 0;
+  EventArg ObjToEntity, ObjToEntityExt;
+};
+struct MLEvent_ChangeRoleInfo : EventKey<EventId::M2L_ChangeRoleInfo> { bool ChangeID = false, LevelUp = false; };
+struct MLEvent_EntityBirth : EventKey<EventId::M2L_EntityBirth> {
+  bool isHost = false, needCreate = false;
+  int entityID = 0;
+  TSVector startPos;
+  int64_t uin = 0;
+  bool isShow = false;
+};
+struct MLEvent_PropPick : EventKey<EventId::M2L_PropPickUp> { int64_t PlayerUin = 0; PropData propData; };
+struct MLEvent_PropDiscard : EventKey<EventId::M2L_PropDiscard> { int64_t PlayerUin = 0; PropData propData; };
+struct MLEvent_AddFoodBuff : EventKey<EventId::M2L_AddFoodBuff> { int foodID = 0, propID = 0, localPosInt = 0; };
+struct MLEvent_PropCreate : EventKey<EventId::M2L_PropCreate> { std::vector<PropData> PropDataList; };
+struct MLEvent_AloneRevive : EventKey<EventId::M2L_AloneRevive> { int OptType = 1; };   // 1 revives, 2 ends the run
+struct LMEvent_OnAdPopOptStatusCallBack : EventKey<EventId::M2L_OnAdPopOptStatusCallBack> {
+  OptStatusEnum Success{};
+  std::function<void(OptStatusEnum)> OnAdPopOptStatusCallBack;
+};
+// clang-format on

@@ -1,0 +1,91 @@
+// Posting an event to another core: the only way in. The core handles it in its next loop; while it is down nothing is
+// posted. An event carries values, or references that its receiver copies and hands on. They stand in shell/events:
+//   X2MBridge::Post(LMEvent_SkillBtnChangeState{.state = nState});
+// Who posts by one of the functions with a name needs no event's header.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "battle/forward.h"
+#include "shell/events/event.h"
+
+class BridgeNode;  // shell/nodes/bridges.h, for who listens
+class EventArg;
+class TarsStruct;
+struct PropData;
+enum EN_ACHI_TYPE : int32_t;
+enum class E_MSG_ID;
+enum class EBattleGuideStep;
+enum class OptStatusEnum;
+enum class PanelType;
+enum class ShowTypeEnum;
+
+template <class Bridge>
+class BridgeTo {
+ public:
+  static Ref<BridgeNode> Instance();  // none while its core is down
+  static bool IsValid();
+  static Ref<BridgeNode> InitStaticInstance();
+  static void ShutdownStaticInstance();
+
+  template <class T>
+  static void Post(T event) {
+    Send(FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
+  }
+
+ private:
+  static void Send(Ref<BaseEvent> event);
+};
+
+class X2LBridge : public BridgeTo<X2LBridge> {  // to the logic core
+ public:
+  static void Send_MLEvent_PropPick(PropData propData);
+  static void Send_MLEvent_PropDiscard(PropData propData);
+  static void Send_MLEvent_PropShopCreate(int OwnerID, std::optional<PropData> propData, TSVector tSVector);
+  static void Send_MLEvent_EcoMonsterFeed(Ref<Entity> mons, int feedid);
+  static void Send_MLEvent_EcoMonsterDocile(Ref<Entity> mons, bool gotoBag);
+  static void Send_MLEvent_PlayerPosDelta(int entityID, TSVector pos, TSVector posDelta, bool bAnim);
+  static void Send_MLEvent_EntityBirth(bool isHost, bool needCreate, int entityID, TSVector startPos);
+  static void SendM2LOnAdPlaySuccess(OptStatusEnum optStatus,
+                                     std::function<void(OptStatusEnum)> onAdPopOptStatusCallBack);
+};
+
+class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
+ public:
+  static void Send_LMEvent_MapItemShowName(int entID, bool bShow, std::string name, bool bSelfOprate);  // own hero only
+  static void Send_LMEvent_PlayerDead(int entID, bool bDead);
+  static void Send_LMEvent_PlayerRevive(int entID, FP progress, bool start, bool end);
+  static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate,
+                                       std::vector<EventArg> args = {});
+  static void Send_LMEvent_MPValueChange(Ref<PlayerView> view, int CurrentMP, int MpMax, int ChangeValue);
+  static void Send_LMEvent_ShowBuffTip(Ref<PlayerView> view, std::string tip, FP duration);
+  static void Send_LMEvent_AddFoodBuffIcon(Ref<PlayerView> view, int buffID, int countdown);
+  static void Send_LMEvent_RemoveFoodBuffIcon(Ref<PlayerView> view, int buffID);
+  static void Send_LMEvent_ForceToUpdateViewTransform(Ref<BaseEntityView> view, TSVector pos, Rotation rot,
+                                                      TSVector scale);
+  static void Send_LMEvent_SendUdpSyncData(E_MSG_ID id, Ref<TarsStruct> tars);
+  static void Send_LMEvent_BulletHitDelay(Ref<BulletBaseView> view);
+  static void Send_LMEvent_Callback(std::function<void()> action);  // runs on the main thread
+  static void Send_LMEvent_SkillBtnPressTick(int skillBtnIndex, int err, int entID, bool isSelf);
+  static void Send_LMEvent_MapChangeTheme(int themeID);
+  static void Send_LMEvent_ShowLoading(bool bShow);
+  static void Send_MLEvent_SetPanelShow(PanelType panelType, bool bShow);
+  static void Send_L2M_PlayerPosDelta(int entityID, TSVector posDt, bool bAnim);
+  static void SendL2MAppearAchievement(EN_ACHI_TYPE type, int finishValue);
+  static void SendL2MShowAdPopPanel(ShowTypeEnum showType, int itemId, int itemCount,
+                                    std::function<void(OptStatusEnum)> onAdPopOptStatusCallBackInLogic,
+                                    std::function<void(OptStatusEnum)> onAdPopOptStatusCallBackInMain);
+  static void SendSyncPos(Ref<BaseEntityView> view);
+  static void SendBindAnimator(Ref<BaseEntity>) {}
+};
+
+class X2NBridge : public BridgeTo<X2NBridge> {  // to the network core
+ public:
+  static void Send_MNEvent_StartUDPConnect(std::string addr, int port);
+  static void Send_MNEvent_StopUDP();
+  static void Send_NMEvent_SendData(E_MSG_ID msgID, Ref<TarsStruct> msgBody);
+  static void Send_MNEvent_DisConnect();
+};
