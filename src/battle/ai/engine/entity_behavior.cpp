@@ -18,7 +18,8 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
-#include "shell/nodes/bridges.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
 
 using enum EAIBehaviorState;
 
