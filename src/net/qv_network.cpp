@@ -31,8 +31,12 @@ void NetworkStateHandler::NotifyError() {
   const auto retry = [self = Weak(this)] {
     if (self) self->ReConnect();
   };
-  App_Panel::Instance().ShowCommonPopPanel(text(800030), text(200013), retry, retry);
+  App_Panel::Instance().TakeBack(question);
+  question = App_Panel::Instance().ShowCommonPopPanel(text(800030), text(200013), retry, retry);
 }
+
+// Nobody waits for the answer any more.
+NetworkStateHandler::~NetworkStateHandler() { App_Panel::Instance().TakeBack(question); }
 
 void NetworkStateHandler::HandleReconnect() {
   IsReconnect = true;

@@ -24,6 +24,7 @@ class IReconnection {
 // Three errors connect again at once; the next one asks the player.
 class NetworkStateHandler : public Object {
  public:
+  ~NetworkStateHandler() override;
   void NotifyState(EConnectState state);
   void AddListener(IReconnection* listener);
   void RemoveListener(IReconnection* listener);
@@ -45,6 +46,7 @@ class NetworkStateHandler : public Object {
   void Notify(void (IReconnection::*call)());
   static constexpr int MAX_RECONN_COUNT = 4;
   std::vector<Weak<IReconnection>> listReconner;
+  int question = 0;  // to the player
 };
 
 class QVNetwork : public QVBehaviour {

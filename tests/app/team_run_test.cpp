@@ -6,6 +6,7 @@
 #include <chrono>
 #include <thread>
 
+#include "app/hand.h"
 #include "app/pilot.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
@@ -119,7 +120,7 @@ std::string Play(int64_t uin, int lobbyPort) {
     time.Pass(std::max(1, 16 / (1 + ahead / 10)));  // who is faster waits for the other
     Engine::Frame();
     MLogicCore::Settle();
-    if (TeamUp_Module::GetModule().udpConnectTimes == 6) App_Panel::Instance().Answer(true);  // tries again
+    if (TeamUp_Module::GetModule().udpConnectTimes == 6) Hand([] { Engine::Frame(); }).Press("确定");  // tries again
   }
   Engine::Quit();
   for (const std::string& failure : TakeFailures()) result = failure + "\n" + result;

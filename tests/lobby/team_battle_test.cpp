@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "app/hand.h"
 #include "battle/world/game_mgr.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
@@ -56,7 +57,6 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   std::unique_ptr<TestBattleServer> battle = std::make_unique<TestBattleServer>();
 
   TeamBattle() {
-    App_Panel::Instance() = {};
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = GetParam();
@@ -263,7 +263,7 @@ TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   Pass(2);
   EXPECT_TRUE(asks());
   EXPECT_EQ(TeamUp_Module::GetModule().udpConnectTimes, 6);
-  App_Panel::Instance().Answer(true);
+  Hand([this] { Frame(); }).Press("确定");
   EXPECT_EQ(TeamUp_Module::GetModule().udpConnectTimes, 1);
   Pass(11);
   EXPECT_TRUE(asks());

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "app/hand.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/requests.h"
@@ -44,7 +45,6 @@ class Lobby : public testing::Test {
   };
 
   Lobby() {
-    App_Panel::Instance() = {};
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel level, const std::string& text) {
       const std::lock_guard hold(errorLock);
@@ -110,6 +110,7 @@ class Lobby : public testing::Test {
   static constexpr E_MSG_ID notices = E_MSG_ID::E_MSG_ID_SYS_NOTICES;
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   TestLobbyServer server;
+  Hand hand{[this] { Frame(); }};
   const Ref<Listener> listener = Make<Listener>();
 };
 
@@ -153,7 +154,7 @@ TEST_F(Lobby, SaysHelloIsThrownOffConnectsThreeTimesAgainAndThenAsksThePlayer) {
   ASSERT_TRUE(Until([&] { return AsksThePlayer(); }));
   EXPECT_EQ(server.accepted, 4);
   EXPECT_THAT(listener->heard, ElementsAre("again", "back", "again", "back", "again", "back"));
-  App_Panel::Instance().Answer(true);
+  hand.Press("确定");
   ASSERT_TRUE(Until([&] { return server.accepted == 5; }));
 }
 

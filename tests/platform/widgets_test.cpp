@@ -23,7 +23,7 @@ struct MailPanel : Component {
   Child<Text> title{this, "head/title", "邮件"};
   Child<Button> close{this, "head/close", "关闭"};
   Cells<Image> stars{this, "stars/star", 3};
-  Row<MailItem> item{this, "list/own:item"};
+  Rows<MailItem> item{this, "list/own:item"};
   void Awake() override { title->text = stars[2].GetNode().name; }
 };
 

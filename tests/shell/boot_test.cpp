@@ -6,6 +6,7 @@
 #include <csignal>
 #include <filesystem>
 
+#include "app/hand.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/pickups.h"
@@ -13,7 +14,6 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "lobby/requests.h"
 #include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
@@ -35,6 +35,7 @@
 #include "shell/nodes/m_logic_core.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/recorder.h"
 #include "ui/framework/app_panel.h"
 #include "ui/game_over_module.h"
 #include "view/marl_game_view_mgr.h"
@@ -50,9 +51,10 @@ std::ptrdiff_t ThreadCount() {
 
 struct Client : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{0};
+  Recorder recorder;
+  Hand hand{[this] { Frame(); }};
 
   Client() {
-    App_Panel::Instance() = {};
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     LMDataOcean::restWhenIdle = true;
@@ -66,7 +68,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
   }
   ~Client() override {
     Engine::Quit();
-    Requests::Take();
+    Recorder::Take();
     LMDataOcean::restWhenIdle = false;
     Console::write = nullptr;
     Clock::Set(nullptr);
@@ -94,7 +96,7 @@ INSTANTIATE_TEST_SUITE_P(ThreadModes, Client,
 
 TEST_P(Client, GoesFromSceneToSceneAndBack) {
   CGameBoot& boot = *CGameBoot::Instance();
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_DataTableUpdate));
+  EXPECT_THAT(Recorder::Take(), Contains("opens DataTableUpdate"));
   const auto threads = ThreadCount();
   std::vector<std::string> entered;
   bool late = false;
@@ -108,7 +110,7 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
     boot.EnterToBattle([&] { entered.push_back(Scenes::Current()); });
     FinishSwitch();
     EXPECT_TRUE(Runs<BattleLauncher>() && CGameBoot::IsBattleState());
-    Requests::Take();
+    Recorder::Take();
     inUse.push_back(mallinfo2().uordblks);
   }
   EXPECT_EQ(entered.size(), 20u);
@@ -151,7 +153,7 @@ TEST_P(Client, EndsASceneFromItsOwnEvents) {
   X2MBridge::Post(LMEvent_OnGameOver{});  // too late
   Frame();
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver));
+  EXPECT_THAT(Recorder::Take(), testing::Not(Contains("opens GameOver")));
   X2MBridge::Post(LMEvent_Callback{});
   boot.EnterToLobby();
   FinishSwitch();
@@ -191,11 +193,11 @@ TEST_P(Client, LeavesATeamsBattleForTheLobby) {
   FinishSwitch();
   GameUdpClient::RUdp();
   Battle_Module::bModeTeam = true;
-  Requests::Take();
+  Recorder::Take();
   CGameBoot::Instance()->EnterToLobby();
   EXPECT_FALSE(GameUdpClient::Get());
   EXPECT_FALSE(Battle_Module::IsTeamMode());
-  EXPECT_THAT(Requests::Take(), Contains("SelkoVoiceSdk.LeaveChannelAll"));
+  EXPECT_THAT(Recorder::Take(), Contains("SelkoVoiceSdk.LeaveChannelAll"));
   FinishSwitch();
 }
 
@@ -268,7 +270,7 @@ TEST_P(Client, LeavesToOthersWhatItIsNotDoneWith) {
 TEST_P(Client, TellsOfACrash) {
   const auto crash = [] {
     std::signal(SIGABRT, [](int) {
-      for (const auto& request : Requests::Take()) std::fprintf(stderr, "%s\n", request.c_str());
+      for (const auto& request : Recorder::Take()) std::fprintf(stderr, "%s\n", request.c_str());
     });
     std::thread([] { throw std::out_of_range("no such room"); }).join();
   };
@@ -305,9 +307,9 @@ TEST_P(Client, ReportsWhatLeavesAHookAndGoesOn) {
   };
   Faller& faller = Node::Create("faller").Add<Faller>();
   faller.Run(faller.Fall());
-  Requests::Take();
+  Recorder::Take();
   Frame();
-  EXPECT_THAT(Requests::Take(), ElementsAre("VUDEVIzorazo.TrackError app_crash Failure : no ground",
+  EXPECT_THAT(Recorder::Take(), ElementsAre("VUDEVIzorazo.TrackError app_crash Failure : no ground",
                                             "VUDEVIzorazo.TrackError app_crash out_of_range : too deep"));
   EXPECT_EQ(TakeFailures().size(), 2u);
 }
@@ -320,34 +322,32 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   Frame();
   gameClockState.aliveTime = FP(90).raw;
   gameClockState.curMapIndex = 2;
-  Requests::Take();
+  Recorder::Take();
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
   Frame();
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver));
   EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
   EXPECT_THAT(
-      Requests::Take(),
-      ElementsAre("CUIFrame.SendNotification SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
+      Recorder::Take(),
+      ElementsAre("opens GameOver", "news SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
                   "Achievement_Module.SendAchiValuereq 1 90", "VUDEVIzorazo.TrackDungeon 0 won alone 1",
                   "VUDEVIzorazo.TrackWeaponUse 0 won alone 1 90001", "Achievement_Module.SendAchiValuereq 15 2"));
   X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
   Frame();
-  EXPECT_THAT(
-      Requests::Take(),
-      ElementsAre("CUIFrame.SendNotification SendGameOverEvent", "VUDEVIzorazo.TrackDungeon 0 lost alone 1",
-                  "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 90001", "Achievement_Module.SendAchiValuereq 15 1"));
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news SendGameOverEvent", "VUDEVIzorazo.TrackDungeon 0 lost alone 1",
+                                            "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 90001",
+                                            "Achievement_Module.SendAchiValuereq 15 1"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldAdd = 7});
   MBattleLogic::unseen.clear();
   Frame();
-  EXPECT_THAT(Requests::Take(), ElementsAre("CUIFrame.SendNotification BATTLE_GET_GOLD 7"));
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
   EXPECT_EQ(MBattleLogic::unseen[EventId::L2M_Battle_GetGold], 1);
 
   // Warehouse items stay with the logic, the others go into the bag. An unknown one is reported.
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
   for (int id : {5, 6, 7}) X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
   Frame();
-  EXPECT_THAT(Requests::Take(),
+  EXPECT_THAT(Recorder::Take(),
               ElementsAre("MarlGameViewMgr.PropEntityPick 6 1 0 100 0", "MarlGameViewMgr.PropEntityPick 7 1 0 100 0"));
   EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
   GameMgr::SetPauseGame(false);
@@ -361,24 +361,25 @@ TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   Frame();
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
   GameMgr::SetPauseGame(true);
-  App_Panel::Instance().Answer(false);
+  hand.Press("取消");
   EXPECT_FALSE(GameMgr::PauseGame());  // that went with the battle
   FinishSwitch();
   EXPECT_TRUE(Runs<LobbyLauncher>());
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Lobby));
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Battle));
+  const auto asked = Recorder::Take();
+  EXPECT_THAT(asked, Contains("opens Lobby"));
+  EXPECT_THAT(asked, Contains("closes Battle"));
 }
 
 // Also when there is no world any more, and whatever windows still ask of it.
 TEST_P(Client, AnswersEveryQuit) {
   CGameBoot::Instance()->EnterToLobby();  // whose cores go on without a world
   FinishSwitch();
-  Requests::Take();
+  Recorder::Take();
   for (int quits = 0; quits < 2; ++quits) {
     X2LBridge::Post(MLEvent_Game_Quit{});
     X2LBridge::Post(MLEvent_InputUpdate{});
     Frame();
-    EXPECT_THAT(Requests::Take(), ElementsAre("CUIFrame.SendNotification BATTLE_GAME_QUIT_BATTLE"));
+    EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GAME_QUIT_BATTLE"));
   }
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
   X2LBridge::Post(MLEvent_AddBuff{});

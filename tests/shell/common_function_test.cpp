@@ -3,12 +3,12 @@
 #include <gmock/gmock.h>
 
 #include "lobby/item_tips/item_tips_module.h"
-#include "lobby/requests.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"
 #include "support/config.h"
 #include "support/engine.h"
-#include "ui/framework/app_panel.h"
+#include "support/recorder.h"
+#include "support/ui.h"
 
 using testing::ElementsAre;
 
@@ -79,14 +79,14 @@ TEST(CommonFunction, ReadsDropsAndFindsWeapons) {
   }
 }
 
-TEST_F(EngineTest, AnOpenItemTipChangesItsContent) {
-  App_Panel::Instance() = {};
-  Requests::Take();
+TEST_F(UiTest, AnOpenItemTipChangesItsContent) {
+  Windows().Add<CPanelBase>("ItemTips_Control", "ItemTips/ItemTips_Panel");
+  Recorder recorder;
   Node& slot = Node::Create("slot");
   CommonFunction::ShowItemTipInternal(5, &slot, 1, 2, ItemTipType::Item, "more");
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
   CommonFunction::ShowItemTipCustom(&slot, 3, 4, "name", "content");
-  EXPECT_THAT(Requests::Take(), ElementsAre("CUIFrame.SendNotification Mode_ItemTip_ReOpenUI"));
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news Mode_ItemTip_ReOpenUI"));
   const auto& tip = ItemTips_Module::data;
   EXPECT_EQ(
       Format("{0} {1} {2} {3} {4}", tip.itemID, tip.offsetX, tip.customName, tip.customContent, tip.addtionalContent),

@@ -9,13 +9,15 @@ CGameMgr& CGameMgr::Instance() {
   return instance;
 }
 
-CGameMgr::CGameMgr()
-    : ScreenWidth(Screen::width),
-      ScreenHeight(Screen::height),
-      ScreenRatio(float(ScreenHeight) / float(ScreenWidth)),
-      WidthScale(float(ScreenWidth) / DesignWidth),
-      HeightScale(float(ScreenHeight) / DesignHeight),
-      WidthScaleAll(WidthScale < HeightScale ? WidthScale / HeightScale : 1) {}
+void CGameMgr::Init() {
+  ScreenWidth = Screen::width > 0 ? Screen::width : DesignWidth;
+  ScreenHeight = Screen::height > 0 ? Screen::height : DesignHeight;
+  ScreenRatio = float(ScreenHeight) / float(ScreenWidth);
+  WidthScale = float(ScreenWidth) / DesignWidth;
+  HeightScale = float(ScreenHeight) / DesignHeight;
+  WidthScaleAll = WidthScale < HeightScale ? WidthScale / HeightScale : 1;
+  bPause = 0;
+}
 
 void CGameMgr::SetPause(bool pause) {
   if (pause) FloatTipsManager::Destroy();

@@ -8,17 +8,18 @@
 class CGameMgr {
  public:
   static CGameMgr& Instance();
+  void Init();  // for a client that starts: reads the screen, and nothing is paused
   static constexpr int DesignWidth = 1280, DesignHeight = 720;  // that the windows are laid out for
   static bool Paused() { return Instance().bPause > 0; }
   void SetPause(bool pause);
   void SetTimeScale(float scale);
 
-  const int ScreenWidth, ScreenHeight;
-  const float ScreenRatio;                             // height to width
-  const float WidthScale, HeightScale, WidthScaleAll;  // to the design; the last keeps the layout's proportions
+  int ScreenWidth, ScreenHeight;                 // pixels
+  float ScreenRatio;                             // height to width
+  float WidthScale, HeightScale, WidthScaleAll;  // to the design; the last keeps the layout's proportions
 
  private:
-  CGameMgr();
+  CGameMgr() { Init(); }
   int bPause = 0;
 };
 

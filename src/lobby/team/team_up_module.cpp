@@ -9,21 +9,22 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 
-TeamUp_Module& TeamUp_Module::GetModule() {
-  static const Ref<TeamUp_Module> module = Make<TeamUp_Module>();
-  return *module;
-}
-
-void TeamUp_Module::OnCreated() {
+void TeamUp_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_PUSH_PVP_MATCH_START, this,
                                    &TeamUp_Module::ParserNotifyMatchStartRsp);
+}
+
+void TeamUp_Module::Forget() {
+  pvpMatchStart = nullptr;
+  myRoomInfo = nullptr;
+  udpConnectTimes = 0;
 }
 
 // Each match has a server of its own. Whatever is still under way for an earlier one would only disturb.
 void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp) {
   pvpMatchStart = rsp;
   if (nextCheck) nextCheck->Stop();
-  if (std::exchange(asksForRetry, false)) App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonPopPanel);
+  App_Panel::Instance().TakeBack(question);
   udpConnectTimes = 0;
   OnNotifyMatchStartRsp();
 }
@@ -39,16 +40,10 @@ void TeamUp_Module::OnNotifyMatchStartRsp() {
     nextCheck = CGameBoot::Instance()->Run(After(2, [this] { CheckConnection(); }));
     return;
   }
-  asksForRetry = true;
-  App_Panel::Instance().ShowCommonPopPanel(
-      "提示", "连接战斗服务器异常，是否重试?",
-      [this, match = pvpMatchStart] {
-        if (pvpMatchStart != match) return;
-        asksForRetry = false;
-        udpConnectTimes = 0;
-        CheckConnection();
-      },
-      [this] { asksForRetry = false; });
+  question = App_Panel::Instance().ShowCommonPopPanel("提示", "连接战斗服务器异常，是否重试?", [this] {
+    udpConnectTimes = 0;
+    CheckConnection();
+  });
 }
 
 void TeamUp_Module::CheckConnection() {

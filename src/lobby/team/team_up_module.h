@@ -2,21 +2,22 @@
 // battle server, the channel to it is connected, and the battle's room is entered.
 #pragma once
 
+#include "lobby/module.h"
 #include "platform/engine/routine.h"
 #include "proto/team_room.h"
 
-class TeamUp_Module : public Object {
+class TeamUp_Module : public Module<TeamUp_Module> {
  public:
-  static TeamUp_Module& GetModule();
   Ref<TNotifyPvpMatchStart> pvpMatchStart;  // the last one
   Ref<TMatchRoomInfo> myRoomInfo;           // none: in no room
   int udpConnectTimes = 0;                  // attempts to reach the battle server
 
  private:
-  void OnCreated() override;
+  void OnCreate() override;
+  void Forget() override;
   void ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp);
   void OnNotifyMatchStartRsp();
   void CheckConnection();
   Ref<RunningRoutine> nextCheck;
-  bool asksForRetry = false;
+  int question = 0;  // to the player, whether to try again
 };

@@ -36,12 +36,13 @@ struct Sprite : Asset {
   Vector2 size{100, 100};
   Ref<Texture> texture;  // that it was cut from; a placeholder has none
 };
-struct Material : Asset {
+struct MaterialState {
   std::string shader;
   std::map<std::string, std::variant<float, Color, Vector2, Ref<Texture>>> properties;
   std::set<std::string> keywords;  // that are switched on
   bool HasProperty(const std::string& name) const { return properties.contains(name); }
 };
+struct Material : Asset, MaterialState {};
 
 class Assets {
  public:

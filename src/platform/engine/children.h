@@ -3,7 +3,7 @@
 //     Child<Text> txtTitle{this, "head/txtTitle"};
 //     Child<Button> btnDelete{this, "btnDelete", "删除"};  // what a player reads on it
 //     Cells<Image> stars{this, "stars/star", 5};
-//     Row<MailItem> item{this, "list/item"};
+//     Rows<MailItem> item{this, "list/item"};
 //   };
 // There is no art that would bring them along: what is missing is made with the component, in the order of the members,
 // before any of them wakes. A name that begins with "own:" is ours, and stands in the tree without that.
@@ -70,9 +70,9 @@ class Cells : ChildMember {
 
 // The lines of a list: copies of a hidden one, which are used again.
 template <class T>
-class Row : ChildMember {
+class Rows : ChildMember {
  public:
-  Row(Component* owner, const char* path) : ChildMember(owner, path) {}
+  Rows(Component* owner, const char* path) : ChildMember(owner, path) {}
   T& Add() {  // as the last one
     while (!free.empty() && !free.front()) free.pop_front();
     if (free.empty()) free.push_back(&On<T>(model->Clone(model->Parent())));

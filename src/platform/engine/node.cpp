@@ -86,6 +86,8 @@ static Node* FindActive(const std::vector<Ref<Node>>& nodes, std::string_view na
   return nullptr;
 }
 
+const std::vector<Ref<Node>>& Node::Roots() { return Engine::roots; }
+
 Node* Node::Find(std::string_view path) {
   const std::size_t slash = path.find('/');
   Node* const found = FindActive(Engine::roots, path.substr(0, slash));

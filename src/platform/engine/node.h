@@ -83,6 +83,7 @@ class Component : public Object {
 class Node : public Object {
  public:
   static Node& Create(std::string name, Node* parent = nullptr);  // without a parent: at the top of the scene
+  static const std::vector<Ref<Node>>& Roots();                   // what stands at the top, the last one in front
   static Node* Find(std::string_view path);                       // the first name among the active ones
 
   std::string name;

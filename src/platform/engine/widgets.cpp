@@ -26,18 +26,23 @@ void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak
   running = &Tween::Start(&owner).Unscaled().To<Color>(get, target, seconds, set, Ease::Linear);
 }
 
+std::string WithoutTags(std::string_view text) {
+  std::string plain;
+  while (!text.empty()) {
+    const std::size_t begin = text.find('<'), end = text.find('>', begin);
+    if (end == text.npos) break;
+    plain += text.substr(0, begin);
+    text.remove_prefix(end + 1);
+  }
+  return plain += text;
+}
+
 float TextWidth(std::string_view text, int fontSize) {
   int widest = 0;  // in halves of a sign
-  for (const std::string_view line : Split(text, '\n')) {
+  const std::string plain = WithoutTags(text);
+  for (const std::string_view line : Split(plain, '\n')) {
     int width = 0;
-    const std::u16string signs = ToUtf16(line);
-    for (std::size_t i = 0; i < signs.size(); ++i) {
-      const std::size_t end = signs[i] == '<' ? signs.find('>', i) : signs.npos;
-      if (end != signs.npos)
-        i = end;
-      else
-        width += signs[i] > 0xFF ? 2 : 1;
-    }
+    for (const char16_t sign : ToUtf16(line)) width += sign > 0xFF ? 2 : 1;
     widest = std::max(widest, width);
   }
   return float(widest * fontSize) / 2;

@@ -98,6 +98,7 @@ class Text : public Graphic<TextState> {
   float PreferredHeight() const;
 };
 float TextWidth(std::string_view text, int fontSize);
+std::string WithoutTags(std::string_view text);  // as it is read
 
 struct ImageState : GraphicState {
   Ref<Sprite> sprite;

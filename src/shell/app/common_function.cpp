@@ -181,7 +181,7 @@ void CommonFunction::SetImageGray(Image& image, bool gray, Ref<Material> otherwi
 
 static void ShowItemTip() {
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip))
-    CUIFrame::SendNotification("Mode_ItemTip_ReOpenUI");
+    CUIFrame::SendNotification(N::Mode_ItemTip::ReOpenUI);
   else
     App_Panel::Instance().ShowWindow(PanelType::WindowID_ItemTip);
 }

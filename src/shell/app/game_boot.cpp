@@ -9,21 +9,25 @@
 #include "config/tables.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
+#include "core/framework/game_updater.h"
 #include "core/log/diagnostic.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/farm/farm_module.h"
+#include "lobby/features.h"
+#include "lobby/module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/services/voice.h"
 #include "lobby/team/battle_module.h"
-#include "lobby/team/team_up_module.h"
 #include "lobby/weapon_platform/weapon_platform_module.h"
 #include "net/game_udp_client.h"
 #include "net/qv_network.h"
 #include "platform/device.h"
+#include "platform/engine/camera.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/settings.h"
+#include "platform/engine/widgets.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "platform/thread.h"
@@ -123,6 +127,7 @@ void CGameBoot::Awake() {
   InitDiagnostic();
   StoredSettings::Open(FrameApplication::DataPath() + "/settings");
   ID_MainThread = ThreadId();
+  CGameMgr::Instance().Init();
   Engine::targetFrameRate = TargetRenderFPS;
   Screen::sleepTimeout = Screen::neverSleeps;
   GetNode().KeepAcrossScenes();
@@ -158,8 +163,7 @@ Routine CGameBoot::InitFrame() {
 
 void CGameBoot::Start() {
   App_Panel::Instance().Init();
-  Battle_Module::GetModule();  // from here on they hear their messages
-  TeamUp_Module::GetModule();
+  Battle_Module::GetModule();  // from here on it hears its messages
   App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate);
   SelkoVoiceSdk::SetCallBack();
   SelkoVoiceSdk::InitVoiceSdk();
@@ -177,6 +181,8 @@ void CGameBoot::OnDestroy() {
   Engine::onUncaught = nullptr;
   std::set_terminate(former);
   TakeTasks();  // nobody is left to run them
+  App_Panel::ForgetClient();
+  ModuleBase::ForgetAll();
   _Instance = {};
   SceneState = ESceneState::None;
 }
@@ -258,6 +264,7 @@ Routine CGameBoot::LoadLobbyScene() {
   TearDownLauncher();
   co_await Until(Scenes::Load("LobbyScene"));
   TellEntered();
+  App_Panel::Instance().CloseGameIn();  // whichever way led out of the battle
   AddLauncher<LobbyLauncher>();
   CSoundMgr::MPlaySound(30001);
   App_Panel::Instance().CloseLoading();
@@ -294,6 +301,20 @@ static void BuildPlayScene() {
   }
 }
 
+// What windows and labels stand in. It stays from scene to scene.
+static void BuildScreen() {
+  for (const char* const name : {"UIRoot", "PanelTop"}) {
+    Node& layer = Node::Create(name);
+    layer.KeepAcrossScenes();
+    layer.Add<Rectangle>().SetSize({float(Screen::width), float(Screen::height)});
+    layer.Add<CanvasScaler>();
+  }
+  Node& camera = Node::Create("UICamera");
+  camera.KeepAcrossScenes();
+  camera.Add<Camera>().orthographicSize = CGameMgr::DesignHeight / 2;
+  Node::Create("UIModelMgr").KeepAcrossScenes();
+}
+
 template <class T>
 static Ref<ObjLogicNode> MakeNode() {
   return Make<T>();
@@ -303,8 +324,10 @@ void ListScenes() {
   LLogicCore::MakeBattleNode = MakeNode<LBattleLogic>;
   NLogicCore::MakeBattleNode = MakeNode<NBattleLogic>;
   MLogicCore::MakeBattleNodes = {MakeNode<MBattleLogic>, MakeNode<MUISys>};
+  ListWindows();
   Scenes::Add("Boot", [] {
     Node::Create("ObjRoot").Add<CGameBoot>();
+    BuildScreen();
     Node& network = Node::Create("NetWorkMgr");
     network.KeepAcrossScenes();
     network.Add<NetWorkMgr>();

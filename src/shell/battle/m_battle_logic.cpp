@@ -36,7 +36,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {
                             On<&M::OnUnBindEffView>(),   On<&M::OnGameQuitLobbySuc>(), On<&M::OnGameQuitSuc>(),
                             On<&M::OnGameOver>(),        On<&M::PropPickUp>(),         On<&M::BattleUpdate>(),
                             On<&M::OnLobbyInited>(),     On<&M::SendUdpSyncData>(),    On<&M::OnCamZoomEntity>(),
-                            On<&M::Callback>(),          On<&M::OnUnBindViewCustom>()};
+                            On<&M::Callback>(),          On<&M::OnUnBindViewCustom>(), On<&M::SendNotification>()};
     constexpr int heard[][2] = {{11, 12},   {43, 43},   {45, 49},   {51, 76},   {78, 81},   {84, 88},
                                 {99, 103},  {106, 114}, {117, 130}, {133, 143}, {147, 147}, {149, 150},
                                 {153, 154}, {156, 165}, {171, 171}, {173, 177}, {179, 179}};
@@ -110,7 +110,7 @@ bool MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) {
 
 bool MBattleLogic::BattleUpdate(const LMEvent_OnBattleInited&) {
   CGameBoot::Instance()->OnBattleInited();
-  CUIFrame::SendNotification("Mode_BoxItem_UpdateDataDes");
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
   return true;
 }
 
@@ -130,7 +130,7 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
     windows.ShowWindow(PanelType::WindowID_GameOver);
   }
   windows.CloseWindow(PanelType::WindowID_DPS);
-  CUIFrame::SendNotification("SendGameOverEvent");
+  CUIFrame::SendNotification(N::Mode_GameOver::SendGameOverEvent);
   CSoundMgr::LPlaySound(evt.bWin ? 20049 : 20050);
   if (evt.bWin) {
     if (Battle_Module::IsTeamMode()) report(11, 1);
@@ -145,7 +145,7 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
 
 bool MBattleLogic::OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
   if (auto* launcher = dynamic_cast<BattleLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
-  CUIFrame::SendNotification("BATTLE_GAME_QUIT_BATTLE");
+  CUIFrame::SendNotification(N::BattleUI::BATTLE_GAME_QUIT_BATTLE);
   return false;
 }
 
@@ -222,6 +222,11 @@ bool MBattleLogic::Callback(const LMEvent_Callback& evt) {
   return true;
 }
 
+bool MBattleLogic::SendNotification(const LMEvent_SendNotification& evt) {
+  CUIFrame::SendNotification(evt.notifyString, evt.body);
+  return true;
+}
+
 // --- the UI node
 
 std::span<const MUISys::Row> MUISys::Handlers() {
@@ -230,6 +235,6 @@ std::span<const MUISys::Row> MUISys::Handlers() {
 }
 
 bool MUISys::OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
-  CUIFrame::SendNotification("BATTLE_GET_GOLD " + std::to_string(evt.GoldAdd.Floor()));
+  CUIFrame::SendNotification(N::BattleUI::BATTLE_GET_GOLD, evt.GoldAdd);
   return false;
 }

@@ -35,6 +35,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool SendUdpSyncData(const LMEvent_SendUdpSyncData& evt);
   bool OnCamZoomEntity(const LMEvent_CamZoomEntity& evt);
   bool Callback(const LMEvent_Callback& evt);
+  bool SendNotification(const LMEvent_SendNotification& evt);
 };
 
 // Tells the battle's screen of gold, after the battle node has had the event.

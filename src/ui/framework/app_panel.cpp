@@ -1,23 +1,184 @@
 #include "ui/framework/app_panel.h"
 
-#include <utility>
+#include <algorithm>
 
-App_Panel& App_Panel::Instance() {
-  static App_Panel instance;
-  return instance;
+#include "core/log/diagnostic.h"
+#include "platform/engine/engine.h"
+#include "platform/engine/tween.h"
+#include "ui/framework/control.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/framework/windows.h"
+#include "view/marl_game_view_mgr.h"
+
+using Range = GamePanelList::EPanelUseRange;
+
+void App_Panel::ForgetClient() {
+  DestroyInstance();
+  CUIFrame::DestroyInstance();
+  CControlBase::mCacheUIPanel.clear();
 }
 
-void App_Panel::ShowCommonPopPanel(std::string title, std::string content, std::function<void()> confirm,
-                                   std::function<void()> cancel) {
-  this->title = std::move(title);
-  this->content = std::move(content);
-  this->confirm = std::move(confirm);
-  this->cancel = std::move(cancel);
-  ShowWindow(PanelType::WindowID_CommonPopPanel);
+// --- open and close
+
+void App_Panel::ShowWindow(PanelType id) {
+  if (id == PanelType::WindowID_Invaild) return;
+  if (id == PanelType::WindowID_Main) CloseGameIn();
+  if (id == PanelType::WindowID_Battle) CloseGameOut();
+  if (GamePanelList::NeedCache(id)) {
+    mCacheQueue.push_back(id);
+    if (mCacheQueue.size() > 1) return;
+  }
+  ShowWindowPanel(id);
 }
 
-void App_Panel::Answer(bool confirmed) {
-  CloseWindow(PanelType::WindowID_CommonPopPanel);
-  const auto action = confirmed ? confirm : cancel;  // a copy: it may open the next pop-up
-  if (action) action();
+void App_Panel::CloseWindow(PanelType id) {
+  CloseWindowPanel(id);
+  AddCloseWindow(id);
+}
+
+void App_Panel::ShowWindowPanel(PanelType id) {
+  if (const char* const className = GamePanelList::Row(id).ClassName) CreateControl(className);
+  AddOpenWindow(id);
+}
+
+void App_Panel::CreateControl(std::string_view className) {
+  CUIFrame& frame = CUIFrame::Instance();
+  const WindowClass* const window = Windows::Find(className);
+  if (!window) {
+    Diagnostic::Error("找不到指定Control脚本：{0}", className);
+  } else if (CControlBase* const open = frame.GetControl(className)) {
+    open->OnAskedAgain();
+  } else {
+    frame.CreateControl(window->make(*window));
+  }
+}
+
+void App_Panel::AddOpenWindow(PanelType id) {
+  const Range range = GamePanelList::Row(id).UseRange;
+  if (range == Range::eLobby) mOutGameList.push_back(id);
+  if (range == Range::eBattle) mInGameList.push_back(id);
+  if (range == Range::eOther) return;
+  mAllList.push_back(id);
+  OnInGameWindowOpen(id, mAllList);
+}
+
+static bool RemoveOne(App_Panel::WindowIds& ids, PanelType id) {
+  const auto found = std::ranges::find(ids, id);
+  if (found == ids.end()) return false;
+  ids.erase(found);
+  return true;
+}
+
+void App_Panel::CloseWindowPanel(PanelType id) {
+  const auto& row = GamePanelList::Row(id);
+  if (row.ClassName) CUIFrame::Instance().DeleteControl(row.ClassName);
+  if (row.UseRange != Range::eOther && RemoveOne(mAllList, id)) OnInGameWindowClose(id, mAllList);
+  if (mCacheQueue.empty() || mCacheQueue.front() != id) return;
+  mCacheQueue.pop_front();
+  if (!mCacheQueue.empty()) ShowWindowPanel(mCacheQueue.front());  // it has its place in the queue already
+}
+
+void App_Panel::AddCloseWindow(PanelType id) {
+  const Range range = GamePanelList::Row(id).UseRange;
+  if (range == Range::eLobby) RemoveOne(mOutGameList, id);
+  if (range == Range::eBattle) RemoveOne(mInGameList, id);
+}
+
+bool App_Panel::IsWindowOpened(PanelType id) const {
+  const char* const className = GamePanelList::Row(id).ClassName;
+  return className && CUIFrame::Instance().GetControl(className);
+}
+
+bool App_Panel::IsWindhwoShowing(PanelType id) const {
+  if (!IsWindowOpened(id)) return false;
+  const auto& window = CUIFrame::Instance().GetControl(GamePanelList::Row(id).ClassName)->ViewObj;
+  return window && window->Active();
+}
+
+// --- many at once. Who closes may close others, or open the one that waited for him.
+
+void App_Panel::CloseAll(WindowIds& ids) {
+  while (!ids.empty()) {
+    const PanelType id = ids.front();
+    ids.erase(ids.begin());
+    CloseWindowPanel(id);
+  }
+}
+void App_Panel::CloseGameOut() { CloseAll(mOutGameList); }
+void App_Panel::CloseGameIn() { CloseAll(mInGameList); }
+
+void App_Panel::TempCloseAllWindow() {
+  for (const auto& row : GamePanelList::windowClass()) {
+    if (IsWindhwoShowing(row.id)) CloseWindowPanel(row.id);
+  }
+}
+
+void App_Panel::CloseAllWindows() {
+  for (const auto& row : GamePanelList::windowClass()) {
+    if (row.ClassName) CloseWindowPanel(row.id);
+  }
+  mOutGameList.clear();
+  mInGameList.clear();
+}
+
+// --- currencies and the mask
+
+void App_Panel::ShowCurrency(PanelType id) {
+  mBeforeCurrencyID = mCurrentCurrencyID;
+  if (mCurrentCurrencyID != id) CloseCurrencyInternal();
+  mCurrentCurrencyID = id;
+  ShowWindow(id);
+}
+
+void App_Panel::CloseCurrencyInternal() {
+  const PanelType current = std::exchange(mCurrentCurrencyID, PanelType::WindowID_Invaild);
+  if (current != PanelType::WindowID_Invaild) CloseWindow(current);
+}
+
+void App_Panel::CloseCurrency() {
+  CloseCurrencyInternal();
+  OpenBeforeCurrency();
+}
+
+void App_Panel::OpenBeforeCurrency() {
+  if (mBeforeCurrencyID != PanelType::WindowID_Invaild) ShowCurrency(mBeforeCurrencyID);
+}
+
+void App_Panel::ShowMask(bool show) {
+  const int before = mMaskCount;
+  mMaskCount += show ? 1 : -1;
+  if (before == 0 && mMaskCount == 1) ShowWindow(PanelType::WindowID_Mask);
+  if (before == 1 && mMaskCount == 0) CloseWindow(PanelType::WindowID_Mask);
+}
+
+// --- the objects of closed windows
+
+void App_Panel::Init() {
+  if (!purge) purge = &Tween::Start(this).Wait(26).Call([this] { OnUpdate(); }).Loops(-1).Unscaled();
+}
+
+void App_Panel::OnUpdate() {
+  constexpr double keepsFor = 100;  // s
+  for (const auto& [name, cached] : CControlBase::mCacheUIPanel) {
+    if (CUIFrame::Instance().GetControl(name) || Time::Real() - cached.lasttime <= keepsFor) continue;
+    return CControlBase::RemoveCache(std::string(name));  // one at a time
+  }
+}
+
+// --- some windows
+
+void App_Panel::ShowFriendInvite() {
+  if (IsWindhwoShowing(PanelType::WindowID_Friend_Invite))
+    CUIFrame::SendNotification(N::Mode_Friend::Friend_ShowFriendInvite);
+  else
+    ShowWindow(PanelType::WindowID_Friend_Invite);
+}
+
+void App_Panel::CloseLoading() {
+  MarlGameViewMgr::Get().CamDirectFocusTarget();
+  CUIFrame::SendNotification(N::Mode_Loading::CloseLoading);
+}
+
+void App_Panel::HideLoadingUI() {
+  if (mLoadingUI) mLoadingUI->SetActive(false);
 }

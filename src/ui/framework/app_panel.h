@@ -1,41 +1,81 @@
-// The window manager. So far it knows which windows are open, and nobody looks into them.
+// The window manager: every window is opened and closed here, by its id. It knows which ones the town and the battle
+// have open, so that entering one closes those of the other. Main thread.
 #pragma once
 
+#include <deque>
 #include <functional>
-#include <set>
 #include <string>
+#include <vector>
 
-enum class PanelType {
-  WindowID_Lobby = 2,
-  WindowID_GameOver = 3,
-  WindowID_Battle = 4,
-  WindowID_Loading = 5,
-  WindowID_CommonPopPanel = 21,
-  WindowID_Pause = 22,
-  WindowID_ItemTip = 65,
-  WindowID_DataTableUpdate = 74,
-  WindowID_Friend_Invite = 122,
-  WindowID_TeamUp = 125,
-  WindowID_StageTitle = 149,
-  WindowID_AloneRevive = 151,
-  WindowID_DPS = 153
-};
+#include "battle/world/event_mgr.h"
+#include "core/framework/pools.h"
+#include "platform/engine/node.h"
+#include "ui/framework/window_table.h"
 
-class App_Panel {
+struct PropData;
+class Tween;
+
+class App_Panel : public Singleton<App_Panel> {
  public:
-  static App_Panel& Instance();
-  void Init() {}
-  void ShowWindow(PanelType window) { open.insert(window); }
-  void CloseWindow(PanelType window) { open.erase(window); }
-  void CloseLoading() { CloseWindow(PanelType::WindowID_Loading); }
-  bool IsWindowOpened(PanelType window) const { return open.contains(window); }
+  static App_Panel& Instance() { return *GetInstance(); }
+  void Init() override;        // from here on, the objects of windows that stay closed are destroyed after a while
+  static void ForgetClient();  // which has ended: the next one in this process starts anew
 
-  void ShowCommonPopPanel(std::string title, std::string content, std::function<void()> confirm,
-                          std::function<void()> cancel);
-  void Answer(bool confirmed);  // as a player who presses one of the two buttons
+  void ShowWindow(PanelType id);  // one that is open already stays as it is, and hears that it was asked for again
+  void CloseWindow(PanelType id);
+  bool IsWindowOpened(PanelType id) const;
+  bool IsWindhwoShowing(PanelType id) const;  // open, and not hidden by anybody
+
+  // Questions wait for each other. Who asked may take his back until it is answered.
+  int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
+                         std::function<void()> cancel = {});
+  void TakeBack(int question);
+  void ShowFriendInvite();
+  void CloseLoading();  // as soon as it has been shown long enough
+  void HideLoadingUI();
+
+  void CloseGameOut();  // all that the town has open
+  void CloseGameIn();   // or the battle
+  void GameBegin() { CloseGameOut(); }
+  void GameOver() { CloseGameIn(); }
+  void TempCloseAllWindow();
+  void CloseAllWindows();
+
+  // The steps of the above.
+  void ShowWindowPanel(PanelType id);
+  void CloseWindowPanel(PanelType id);
+  void AddOpenWindow(PanelType id);
+  void AddCloseWindow(PanelType id);
+  void CreateControl(std::string_view className);
+
+  // One window with the player's currencies, and the one that it replaced.
+  void ShowCurrency(PanelType id);
+  void CloseCurrency();
+  void CloseCurrencyInternal();
+  void OpenBeforeCurrency();
+  void ShowMask(bool show);  // each wish counts
+  void ClearGuideTip(std::string_view) {}
+  void InteractableUI(bool) {}
+
+  // A bus for the sights on this thread.
+  void AddEvent(std::string_view key, EventHandle handler) { eventMgr.AddEvent(key, handler); }
+  void RemoveEvent(std::string_view key, const EventHandle& handler) { eventMgr.RemoveEvent(key, handler); }
+  void RemoveEvent(std::string_view key) { eventMgr.RemoveEvent(key); }
+  void RemoveAllEvent() { eventMgr.RemoveAllEvent(); }
+  void DispatchEvent(std::string_view key, int type, const EventArgs& args) { eventMgr.DispatchEvent(key, type, args); }
+
+  using WindowIds = std::vector<PanelType>;
+  HandlerList<PanelType, const WindowIds&> OnInGameWindowOpen, OnInGameWindowClose;  // with all that are open
+  Weak<Node> mLoadingUI;
 
  private:
-  std::set<PanelType> open;
-  std::string title, content;
-  std::function<void()> confirm, cancel;
+  void CloseAll(WindowIds& ids);
+  void OnUpdate();
+
+  PanelType mCurrentCurrencyID = PanelType::WindowID_Invaild, mBeforeCurrencyID = PanelType::WindowID_Invaild;
+  int mMaskCount = 0;
+  WindowIds mInGameList, mOutGameList, mAllList;  // of the battle, of the town, of both and either
+  std::deque<PanelType> mCacheQueue;              // of the rewards; the first one is shown
+  EventMgr eventMgr;
+  Weak<Tween> purge;
 };

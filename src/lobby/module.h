@@ -1,0 +1,56 @@
+// What a feature of the town knows, and what it asks of the servers. There is one of each, from its first use on:
+//   class Mail_Module : public Module<Mail_Module> {
+//    public:
+//     struct ModuleData { Records<TMail> mails; };
+//     void SendReadReq(int64_t mail);
+//
+//    private:
+//     void OnCreate() override { ProtoController::addRecvCallback(E_MSG_ID_READ_MAIL, this, &Mail_Module::OnRead); }
+//   };
+// Its data are made anew, in their place, when the player logs out and when another client starts. Main thread.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/object.h"
+
+class ModuleBase : public Object {
+ public:
+  static void ForgetAll() {
+    for (std::size_t i = 0; i < all.size(); ++i) all[i]->Forget();
+  }
+
+ protected:
+  virtual void OnCreate() {}  // once: what it wants to hear from the servers
+  virtual void Forget() {}    // also what it keeps beside its data
+  static inline std::vector<Ref<ModuleBase>> all;
+};
+
+template <class T>
+class Module : public ModuleBase {
+ public:
+  static T& GetModule() {
+    if (!_instane) {
+      const Ref<T> made = Make<T>();
+      _instane = made.Get();  // first: what it calls may ask for it
+      all.push_back(made);
+      static_cast<Module&>(*made).OnCreate();
+    }
+    return *_instane;
+  }
+  auto& GetModuleData() {
+    using Data = typename T::ModuleData;
+    if (!_moduleData) _moduleData = std::make_shared<Data>();
+    return *static_cast<Data*>(_moduleData.get());
+  }
+
+ protected:
+  void Forget() override {
+    if constexpr (requires { typename T::ModuleData; }) GetModuleData() = typename T::ModuleData();
+  }
+
+ private:
+  static inline T* _instane = nullptr;
+  std::shared_ptr<void> _moduleData;
+};

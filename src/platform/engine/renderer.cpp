@@ -1,0 +1,36 @@
+#include "platform/engine/renderer.h"
+
+#include <utility>
+
+Material& Renderer::OwnMaterial() {
+  if (std::exchange(ownsMaterial, true)) return *sharedMaterial;
+  const auto own = Make<Material>();
+  if (sharedMaterial) {
+    static_cast<MaterialState&>(*own) = *sharedMaterial;
+    own->path = sharedMaterial->path;
+  }
+  sharedMaterial = own;
+  return *own;
+}
+
+void Renderer::CopyFrom(const Component& original) {
+  const auto& renderer = dynamic_cast<const Renderer&>(original);
+  sharedMaterial = renderer.sharedMaterial;
+  sortingLayerName = renderer.sortingLayerName;
+  sortingOrder = renderer.sortingOrder;
+  castsShadows = renderer.castsShadows;
+  receivesShadows = renderer.receivesShadows;
+}
+
+void SpriteRenderer::CopyFrom(const Component& original) {
+  Renderer::CopyFrom(original);
+  const auto& renderer = dynamic_cast<const SpriteRenderer&>(original);
+  sprite = renderer.sprite;
+  color = renderer.color;
+  size = renderer.size;
+}
+
+void ParticleSystem::CopyFrom(const Component& original) {
+  Renderer::CopyFrom(original);
+  emissionRate = dynamic_cast<const ParticleSystem&>(original).emissionRate;
+}

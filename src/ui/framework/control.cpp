@@ -1,0 +1,89 @@
+#include "ui/framework/control.h"
+
+#include "core/framework/resource_mgr.h"
+#include "core/log/diagnostic.h"
+#include "platform/engine/engine.h"
+#include "ui/framework/window_table.h"
+
+std::vector<std::string> CControlBase::GetNotifyStr() const {
+  std::vector<std::string> names = window.notifies;
+  names.insert(names.end(), {PUB_LANGUAGE_UPDATE, PUB_NOTIFICATION});
+  return names;
+}
+
+void CControlBase::Notify(const Notification& news) {
+  OnControlNotify(news);
+  if (news.Name == PUB_LANGUAGE_UPDATE) SwitchLanguage();
+}
+
+void CControlBase::OnInit() {
+  OnRegisterBefore();
+  WindowCacheData& cached = mCacheUIPanel[ControlerName];
+  cached.lasttime = Time::Real();
+  if (cached.obj) {
+    ViewObj = cached.obj;
+    ViewObj->SetActive(true);
+    ViewObj->SetIndex(std::size_t(-1));
+  } else {
+    cached.panel = {};  // its object went without the purge
+    const Node* const model = ResourceMgr::LoadGameObj("Prefab/UI/" + window.UI_Prefab_Path);
+    if (!model) return;
+    ViewObj = cached.obj = &model->Clone(GetParent(ControlerName));
+    OnCreateOnce();
+  }
+  OnCreateEvery();
+  SwitchLanguage();
+}
+
+void CControlBase::OnDispose() {
+  if (ViewObj) ViewObj->SetActive(false);
+  OnDeleteAfter();
+}
+
+void CControlBase::OnAskedAgain() {
+  if (CPanelBase* const panel = ctrl()) panel->OnAskedAgain();
+}
+
+CPanelBase* CControlBase::ctrl() {
+  if (!ViewObj) {
+    Diagnostic::Error("error in get panel base");
+    return nullptr;
+  }
+  Weak<CPanelBase>& panel = mCacheUIPanel[ControlerName].panel;
+  if (!panel) {
+    panel = &ViewObj->Child("offset").Require<CPanelBase>();
+    panel->Initialize();
+  }
+  return panel.Get();
+}
+
+void CControlBase::OnCreateEvery() {
+  if (CPanelBase* const panel = ctrl()) panel->Open();
+}
+void CControlBase::OnDeleteAfter() {
+  if (CPanelBase* const panel = ctrl()) panel->Close();
+}
+void CControlBase::OnControlNotify(const Notification& news) {
+  if (CPanelBase* const panel = ctrl()) panel->OnControlNotify(news);
+}
+void CControlBase::SwitchLanguage() {
+  if (CPanelBase* const panel = ctrl()) panel->SwitchLanguage();
+}
+
+Node* CControlBase::GetParent(std::string_view controlName) {
+  const bool isTopMost = GamePanelList::GetWindowLayerType(controlName) == LayerType::eFrontTopMost;
+  return Node::Find(isTopMost ? "PanelTop" : "UIRoot");
+}
+
+void CControlBase::Remove(std::string_view controlName) {
+  const auto found = mCacheUIPanel.find(controlName);
+  if (found != mCacheUIPanel.end()) found->second.panel = {};
+}
+
+void CControlBase::RemoveCache(std::string_view controlName) {
+  const auto found = mCacheUIPanel.find(controlName);
+  if (found == mCacheUIPanel.end()) return;
+  const Weak<Node> window = found->second.obj;
+  mCacheUIPanel.erase(found);
+  if (window) window->Destroy();
+}

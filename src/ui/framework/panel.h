@@ -1,0 +1,42 @@
+// A window. What differs from others stands in one class and in one line of its folder's list (windows.h):
+//   class Mail_Panel : public CPanelBase {
+//     Child<Text> txtTitle{this, "txtTitle"};
+//     Child<Button> btnDelete{this, "btnDelete", "删除"};
+//     void OnInitialize() override { btnDelete->onClick = [this] { Delete(); }; }
+//     void OnOpen() override { txtTitle->text = Mail_Module::GetModule().GetModuleData().title; }
+//     void OnControlNotify(const Notification& news) override;
+//   };
+// Its objects stay for a while when it is closed, and are used again.
+#pragma once
+
+#include "platform/engine/children.h"
+#include "platform/engine/widgets.h"
+#include "ui/framework/notification.h"
+
+class CPanelBase : public Component {
+ public:
+  // For the window's control.
+  void Initialize();
+  void SetParams(const EventArg& params) { OnSetParams(params); }
+  void Open();
+  void Close();
+  bool bOpen = false;
+
+ protected:
+  virtual void OnInitBefore() {}
+  virtual void OnInitialize() {}  // once: what the buttons do
+  virtual void OnSetParams(const EventArg&) {}
+  virtual void OnOpen() {}        // each time
+  virtual void OnAskedAgain() {}  // somebody wants to open it while it is open
+  virtual void OnClose() {}       // it is hidden already: no routine can start
+  virtual void OnControlNotify(const Notification&) {}
+  virtual EventArg OnGetEvent(std::string_view /*eventName*/) { return {}; }
+  virtual void SwitchLanguage() {}  // when it opens, and when the player chooses another one
+  bool CatchesPointer(Vector2) override { return !letsPointerThrough; }
+
+  bool bInitSize = true;            // it is made as large as the screen
+  bool letsPointerThrough = false;  // to what lies behind it, beside its own buttons
+
+ private:
+  friend class CControlBase;
+};

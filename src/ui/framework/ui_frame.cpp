@@ -1,0 +1,48 @@
+#include "ui/framework/ui_frame.h"
+
+#include "core/config/build.h"
+#include "lobby/features.h"
+#include "platform/failure.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/control.h"
+
+void CUIFrame::Init() {
+  CreateFirstModules();
+  if (Build::IsDev || Build::IsPrevView || Build::IsTest) App_Panel::Instance().ShowWindow(PanelType::WindowID_GM);
+}
+
+void CUIFrame::SendNotification(std::string name, EventArg body, std::string type, int index) {
+  Instance().NotifyObservers({std::move(name), std::move(body), std::move(type), index});
+}
+
+void CUIFrame::NotifyObservers(const Notification& news) {
+  onNotification(news);
+  const auto found = observers.find(news.Name);
+  if (found == observers.end()) return;
+  for (const auto& control : std::vector(found->second)) {
+    try {
+      control->Notify(news);
+    } catch (...) { ReportFailure((control->ControlerName + " " + news.Name).c_str()); }
+  }
+}
+
+void CUIFrame::CreateControl(Ref<CControlBase> control) {
+  if (!controls.emplace(control->ControlerName, control).second) return;
+  for (const std::string& name : control->GetNotifyStr()) observers[name].push_back(control);
+  control->OnInit();
+}
+
+CControlBase* CUIFrame::GetControl(std::string_view name) const {
+  const auto found = controls.find(name);
+  return found == controls.end() ? nullptr : found->second.Get();
+}
+
+Ref<CControlBase> CUIFrame::DeleteControl(std::string_view name) {
+  const auto found = controls.find(name);
+  if (found == controls.end()) return nullptr;
+  const Ref<CControlBase> control = found->second;
+  controls.erase(found);
+  for (auto& [news, listeners] : observers) std::erase(listeners, control);
+  control->OnDispose();
+  return control;
+}

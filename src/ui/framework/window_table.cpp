@@ -1,0 +1,56 @@
+#include "ui/framework/window_table.h"
+
+#include <algorithm>
+#include <string>
+
+#include "platform/failure.h"
+
+std::span<const GamePanelList::WindowData> GamePanelList::windowClass() {
+  using enum LayerType;
+  static constexpr WindowData rows[] = {
+#define WINDOW(id, name, control, range, layer) {PanelType::WindowID_##name, control, range, layer, false},
+#define POPUP(id, name, control, range, layer) {PanelType::WindowID_##name, control, range, layer, true},
+#include "ui/framework/window_table.inc"
+#undef POPUP
+#undef WINDOW
+  };
+  return rows;
+}
+
+const GamePanelList::WindowData& GamePanelList::Row(PanelType id) {
+  const auto rows = windowClass();
+  const auto found = std::ranges::find(rows, id, &WindowData::id);
+  if (found == rows.end()) throw Failure("no window " + std::to_string(int(id)));
+  return *found;
+}
+
+static const GamePanelList::WindowData* FirstOf(std::string_view className) {
+  for (const auto& row : GamePanelList::windowClass()) {
+    if (row.ClassName && row.ClassName == className) return &row;
+  }
+  return nullptr;
+}
+
+LayerType GamePanelList::GetWindowLayerType(std::string_view className) {
+  const WindowData* const row = FirstOf(className);
+  return row ? row->layer : LayerType::eRoot;
+}
+
+bool GamePanelList::GetWindowPop(std::string_view className) {
+  const WindowData* const row = FirstOf(className);
+  return row && row->isPop;
+}
+
+bool GamePanelList::IsPauseUI(PanelType id) {
+  static constexpr int ids[] = {10, 12, 13, 16, 22, 56, 110, 111, 112};
+  return std::ranges::find(ids, int(id)) != std::end(ids);
+}
+
+bool GamePanelList::NeedCache(PanelType id) {
+  return id == PanelType::WindowID_NpcAwardPanel || id == PanelType::WindowID_NpcKnowPanel ||
+         id == PanelType::WindowID_NpcFavorUpPanel;
+}
+
+bool GamePanelList::GetReOpenMainClose(PanelType id) {
+  return id != PanelType::WindowID_BattleLoad && id != PanelType::WindowID_Mask;
+}

@@ -1,0 +1,57 @@
+// All windows by their ids, and where each belongs.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+enum class PanelType {
+  // These can be named, but not opened.
+  WindowID_Invaild = 0,
+  WindowID_EquipInfo = 25,
+  WindowID_CardLevelUp = 32,
+  WindowID_GoldBuyActive = 39,
+  WindowID_VideoPlay = 41,
+  WindowID_OfflineAward = 44,
+  WindowID_Explored = 54,
+  WindowID_AdTurnTable = 68,
+#define WINDOW(id, name, control, range, layer) WindowID_##name = id,
+#define POPUP WINDOW
+#include "ui/framework/window_table.inc"
+#undef POPUP
+#undef WINDOW
+};
+
+// Only the topmost one matters: its windows lie in front of all others.
+enum class LayerType {
+  eRoot,
+  eInGame,
+  eFront,
+  eFrontEvent,
+  eFront2,
+  eFront3,
+  ePanelTips,
+  eFrontMask,
+  eFrontNet,
+  eFrontTopMost
+};
+
+struct GamePanelList {
+  enum EPanelUseRange { eLobby, eBattle, eBoth, eOther };  // who enters a battle closes the lobby's windows
+  struct WindowData {
+    PanelType id;
+    const char* ClassName;  // of its control; null: there is no such window
+    EPanelUseRange UseRange;
+    LayerType layer;
+    bool isPop;
+  };
+  static std::span<const WindowData> windowClass();
+  static const WindowData& Row(PanelType id);  // a Failure for an id without one
+
+  // Of the first row that names the control.
+  static LayerType GetWindowLayerType(std::string_view className);
+  static bool GetWindowPop(std::string_view className);
+
+  static bool IsPauseUI(PanelType id);
+  static bool NeedCache(PanelType id);  // the rewards of the town's people, which are shown one at a time
+  static bool GetReOpenMainClose(PanelType id);
+};

@@ -1,0 +1,30 @@
+#include "ui/framework/windows.h"
+
+#include "platform/failure.h"
+#include "ui/framework/window_table.h"
+
+static std::map<std::string, WindowClass, std::less<>> classes;
+
+const WindowClass* Windows::Find(std::string_view control) {
+  const auto found = classes.find(control);
+  return found == classes.end() ? nullptr : &found->second;
+}
+
+// The client may start again in the same process.
+void Windows::Add(WindowClass window, void (*build)(Node& root)) {
+  const auto known = classes.emplace(window.ClassName, window).first;
+  if (known->second.UI_Prefab_Path != window.UI_Prefab_Path)
+    throw Failure("two windows are called " + window.ClassName);
+  Assets::AddTemplate("Prefab/UI/" + window.UI_Prefab_Path, build);
+}
+
+// The panel sits on a child, so that it can be moved and scaled within the window.
+Node& Windows::MakeOffset(Node& root) {
+  Rectangle& whole = root.Add<Rectangle>();
+  whole.anchorMin = {0, 0};
+  whole.anchorMax = {1, 1};
+  whole.sizeDelta = {0, 0};
+  Node& offset = Node::Create("offset", &root);
+  offset.Add<Rectangle>();
+  return offset;
+}

@@ -1,0 +1,38 @@
+// Takes down what the client asks of its windows, beside what it asks of features and services, in their order.
+#pragma once
+
+#include "lobby/requests.h"
+#include "platform/text.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+
+class Recorder : public Object {
+ public:
+  Recorder() {
+    CUIFrame::Instance().onNotification.Add({this, &Recorder::OnNews});
+    App_Panel::Instance().OnInGameWindowOpen.Add({this, &Recorder::OnOpen});
+    App_Panel::Instance().OnInGameWindowClose.Add({this, &Recorder::OnClose});
+  }
+  static std::vector<std::string> Take() { return Requests::Take(); }  // since it was last asked
+
+ private:
+  void OnNews(const Notification& news) {
+    std::string body;
+    if (news.Body.Is<int>()) body = Format(" {0}", news.Body.As<int>());
+    if (news.Body.Is<FP>()) body = Format(" {0}", news.Body.As<FP>());
+    if (news.Body.Is<std::string>()) body = " " + news.Body.As<std::string>();
+    Requests::Make("news " + news.Name + body);
+  }
+  void OnOpen(PanelType id, const App_Panel::WindowIds&) { Requests::Make("opens " + Name(id)); }
+  void OnClose(PanelType id, const App_Panel::WindowIds&) { Requests::Make("closes " + Name(id)); }
+  static std::string Name(PanelType id) {
+    static const std::map<PanelType, std::string> names = {
+#define WINDOW(id, name, ...) {PanelType::WindowID_##name, #name},
+#define POPUP WINDOW
+#include "ui/framework/window_table.inc"
+#undef POPUP
+#undef WINDOW
+    };
+    return names.at(id);
+  }
+};

@@ -1,0 +1,24 @@
+// A screen for windows, without a game behind them.
+#pragma once
+
+#include "app/hand.h"
+#include "lobby/module.h"
+#include "support/engine.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/windows/windows.h"
+
+class UiTest : public EngineTest {
+ protected:
+  UiTest() {
+    for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
+    Windows windows;
+    ListCommonWindows(windows);
+  }
+  ~UiTest() override {
+    App_Panel::ForgetClient();
+    ModuleBase::ForgetAll();
+  }
+  App_Panel& panels = App_Panel::Instance();
+  Hand hand{[this] { Frame(0.02); }};
+};

@@ -1,0 +1,203 @@
+#include <gmock/gmock.h>
+
+#include "lobby/module.h"
+#include "platform/failure.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "support/ui.h"
+#include "ui/windows/questions.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::ThrowsMessage;
+using enum PanelType;
+
+namespace {
+
+std::string heard;
+std::string Heard() { return std::exchange(heard, ""); }
+
+struct Mail_Module : Module<Mail_Module> {
+  struct ModuleData {
+    std::string title = "没有邮件";
+  };
+};
+
+struct Mail_Panel : CPanelBase {
+  Child<Text> txtTitle{this, "txtTitle"};
+  Child<Button> btnDelete{this, "btnDelete", "删除"};
+  void OnInitialize() override {
+    heard += "initialize;";
+    btnDelete->onClick = [] { App_Panel::Instance().CloseWindow(WindowID_Mail); };
+  }
+  void OnOpen() override { txtTitle->text = Mail_Module::GetModule().GetModuleData().title; }
+  void OnAskedAgain() override { heard += "again;"; }
+  void OnClose() override { heard += "close;"; }
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == N::Mail::delMail) txtTitle->text = news.Body.As<std::string>();
+    if (news.Name == N::Mail::ReadMail) App_Panel::Instance().CloseWindow(WindowID_Friend);
+    heard += "mail " + news.Name + ";";
+  }
+};
+
+// Stands for windows of which only the number matters.
+template <PanelType id>
+struct Plain_Panel : CPanelBase {
+  Child<Text> name{this, "name"};
+  void OnOpen() override { name->text = std::to_string(int(id)); }
+  void OnControlNotify(const Notification& news) override { heard += name->text + " " + news.Name + ";"; }
+  void OnClose() override {
+    if (id == WindowID_Friend) App_Panel::Instance().CloseWindow(WindowID_Mail);
+  }
+};
+
+class WindowsTest : public UiTest {
+ protected:
+  WindowsTest() {
+    Windows windows;
+    windows.Add<Mail_Panel>("Mail_Control", "Mail/Mail_Panel", {N::Mail::delMail, N::Mail::ReadMail});
+    windows.Add<Plain_Panel<WindowID_Friend>>("Friend_Control", "Friend/Friend_Panel", {N::Mail::ReadMail});
+    windows.Add<Plain_Panel<WindowID_Battle>>("Battle_Control", "Battle/Battle_Panel");
+    windows.Add<Plain_Panel<WindowID_Pause>>("GamePause_Control", "Battle/Pause_Panel");
+    windows.Add<Plain_Panel<WindowID_NpcAwardPanel>>("NpcAward_Control", "Npc/Award");
+    windows.Add<Plain_Panel<WindowID_NpcKnowPanel>>("NpcKnow_Control", "Npc/Know");
+    windows.Add<Plain_Panel<WindowID_NpcFavorUpPanel>>("NpcFavorUp_Control", "Npc/Favor");
+    heard.clear();
+  }
+};
+
+}  // namespace
+
+TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
+  panels.ShowWindow(WindowID_Mail);
+  EXPECT_THAT(hand.Read(), ElementsAre("删除", "没有邮件"));
+  const Weak<Node> window = Node::Find("UIRoot")->Children().front().Get();
+  hand.Press("删除");
+  EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
+  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_EQ(Heard(), "initialize;close;");
+
+  panels.ShowWindow(WindowID_Friend);
+  panels.ShowWindow(WindowID_Mail);
+  panels.ShowWindow(WindowID_Mail);
+  EXPECT_EQ(Heard(), "again;");
+  EXPECT_EQ(Node::Find("UIRoot")->Children().back().Get(), window.Get());  // the same, in front
+  EXPECT_TRUE(panels.IsWindhwoShowing(WindowID_Mail));
+  window->SetActive(false);
+  EXPECT_FALSE(panels.IsWindhwoShowing(WindowID_Mail));
+  EXPECT_TRUE(panels.IsWindowOpened(WindowID_Mail));
+
+  window->Destroy();  // by somebody who should not
+  panels.CloseWindow(WindowID_Mail);
+  panels.ShowWindow(WindowID_Mail);
+  EXPECT_THAT(hand.Read(), Contains("删除"));
+  EXPECT_THAT(Heard(), HasSubstr("initialize;"));
+}
+
+TEST_F(WindowsTest, NewsReachesWhoWasOpenWhenItWasSent) {
+  panels.ShowWindow(WindowID_Friend);
+  panels.ShowWindow(WindowID_Mail);
+  Heard();
+  CUIFrame::SendNotification(N::Mail::ReadMail);
+  EXPECT_EQ(Heard(), "121 ReadMail;close;mail ReadMail;");  // the friends' window takes the mail's along
+  CUIFrame::SendNotification(N::Mail::ReadMail);
+  EXPECT_EQ(Heard(), "");
+
+  panels.ShowWindow(WindowID_Mail);
+  CUIFrame::SendNotification(N::Mail::delMail, 7);
+  EXPECT_THAT(TakeFailures(), ElementsAre(HasSubstr("Mail_Control DelMail: ")));
+  CUIFrame::SendNotification(N::Mail::delMail, "gone");
+  CUIFrame::SendNotification(PUB_NOTIFICATION);
+  EXPECT_THAT(hand.Read(), Contains("gone"));
+  EXPECT_EQ(Heard(), "mail DelMail;mail PUB_NOTIFICATION;");
+}
+
+TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
+  panels.ShowWindow(WindowID_Friend);  // it closes the next one itself
+  panels.ShowWindow(WindowID_Mail);
+  for (const PanelType id : {WindowID_NpcAwardPanel, WindowID_NpcKnowPanel, WindowID_NpcFavorUpPanel}) {
+    panels.ShowWindow(id);  // one after the other
+  }
+  EXPECT_FALSE(panels.IsWindowOpened(WindowID_NpcKnowPanel));
+  panels.CloseWindow(WindowID_NpcKnowPanel);  // it waits on
+  panels.ShowCommonPopPanel("", "continue?", {});
+  panels.ShowWindow(WindowID_Battle);
+  panels.ShowWindow(WindowID_Pause);
+  EXPECT_THAT(hand.Read(), ElementsAre("取消", "确定", "continue?", "22", "4"));
+  panels.ShowWindow(WindowID_Main);
+  EXPECT_THAT(hand.Read(), ElementsAre("取消", "确定", "continue?", "4"));
+
+  panels.ShowWindow(WindowID_NpcKnowPanel);
+  panels.ShowWindow(WindowID_NpcAwardPanel);
+  panels.CloseWindow(WindowID_NpcKnowPanel);
+  EXPECT_THAT(hand.Read(), Contains("142"));
+}
+
+TEST_F(WindowsTest, AWindowThatStaysClosedIsDestroyed) {
+  panels.Init();
+  const auto exists = [](const char* name) { return Node::Find("UIRoot")->ChildIf(name) != nullptr; };
+  panels.ShowWindow(WindowID_Mail);
+  panels.ShowWindow(WindowID_Friend);
+  panels.CloseWindow(WindowID_Mail);
+  Time::scale = 0;
+  Frame(0);
+  for (int i = 0; i < 3; ++i) Frame(27);
+  EXPECT_TRUE(exists("Mail_Panel(Clone)"));
+  for (int i = 0; i < 2; ++i) Frame(27);
+  EXPECT_FALSE(exists("Mail_Panel(Clone)"));
+  EXPECT_TRUE(exists("Friend_Panel(Clone)"));
+  Heard();
+  panels.ShowWindow(WindowID_Mail);
+  EXPECT_EQ(Heard(), "initialize;");
+}
+
+TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
+  const auto ask = [&](const char* what) {
+    return panels.ShowCommonPopPanel(
+        "", what, [what] { heard += std::string(what) + " yes;"; }, [what] { heard += std::string(what) + " no;"; });
+  };
+  ask("lobby lost?");
+  const int second = ask("battle lost?"), third = ask("update?");
+  ask("kicked out?");
+  EXPECT_THAT(hand.Read(), Contains("lobby lost?"));
+  EXPECT_THAT(hand.Read(), Not(Contains("battle lost?")));
+  hand.Press("确定");
+  EXPECT_THAT(hand.Read(), Contains("battle lost?"));
+  panels.TakeBack(third);
+  panels.TakeBack(second);
+  EXPECT_THAT(hand.Read(), Contains("kicked out?"));
+  hand.Press("取消");
+  EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
+  EXPECT_EQ(Heard(), "lobby lost? yes;kicked out? no;");
+}
+
+TEST_F(WindowsTest, AHandPressesWhatCanBeReadAndReached) {
+  panels.ShowWindow(WindowID_Mail);
+  EXPECT_THAT([&] { hand.Press("领取"); }, ThrowsMessage<Failure>("nothing reads 领取, only: 删除 没有邮件"));
+  panels.ShowCommonPopPanel("", "continue?", {});
+  EXPECT_THAT([&] { hand.Press("删除"); }, ThrowsMessage<Failure>(HasSubstr("lies behind CommonPopPanel_Panel")));
+  hand.Press("取消");
+  hand.Press("删除");
+  EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
+}
+
+TEST_F(WindowsTest, WindowsThatDoNotExistAreReported) {
+  ErrorLog log;
+  panels.ShowWindow(WindowID_Shop);
+  EXPECT_FALSE(panels.IsWindowOpened(WindowID_Shop));
+  panels.CloseWindow(WindowID_Shop);
+  panels.CloseWindow(WindowID_Logging);  // known by its number only
+  EXPECT_THAT(log.Take(), ElementsAre("找不到指定Control脚本：Shop_Control"));
+  EXPECT_THROW(panels.ShowWindow(WindowID_VideoPlay), Failure);
+}
+
+TEST(GamePanelList, KeepsItsOrder) {
+  EXPECT_EQ(GamePanelList::windowClass().size(), 126);
+  EXPECT_EQ(GamePanelList::Row(WindowID_EventNpc).ClassName, std::string("GameEventNpc_Control"));
+  EXPECT_EQ(GamePanelList::GetWindowLayerType("CommonPopPanel_Control"), LayerType::eFrontTopMost);
+  EXPECT_EQ(GamePanelList::GetWindowLayerType("nobody"), LayerType::eRoot);
+  EXPECT_TRUE(GamePanelList::GetWindowPop("Realname_Control"));
+}
