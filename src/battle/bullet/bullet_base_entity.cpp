@@ -51,7 +51,7 @@ void BulletBaseEntity::CallAwake() {
   }
   liveTime = FP::FromFloat(float(WeaponCfg->iAliveTime) / 1000);
   aliveTime = 0;
-  DistanceRange = ParseInt(WeaponCfg->sDistance).value_or(0);
+  DistanceRange = CellNumber(WeaponCfg->sDistance);
   posBorn = Position();
   rotBorn = transform->GetRotation();
   mTimerSys = TimerSystem::Get();
@@ -116,8 +116,8 @@ void BulletBaseEntity::AttrSet(Ref<CBulletAtkData> atkData) {
 void BulletBaseEntity::CallStart() {
   BaseEntity::CallStart();
   moveDir = transform->Forward().Normalized();
-  RotateSpd = ParseFP(WeaponCfg->sRotateSpeed);
-  MoveSpd = ParseFP(WeaponCfg->sSpeed);
+  RotateSpd = CellDecimal(WeaponCfg->sRotateSpeed);
+  MoveSpd = CellDecimal(WeaponCfg->sSpeed);
   if (EntityOwn && EntityOwn->IsMonster()) MoveSpd = Max(MoveSpd + mWorldMgr->MonsterBulletSpdAdd, 0);
   CSoundMgr::LPlaySound(WeaponCfg->iCreateSoundID, Position());
 }
@@ -148,7 +148,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
 bool BulletBaseEntity::IsFazhangBullet() const {
   return WeaponData && WeaponData->GetSubType() == WeaponSubType::Fazhang;
 }
-FP BulletBaseEntity::KnockBack() const { return FP(ParseInt(WeaponCfg->sBackRatio).value_or(0)) / 1000; }
+FP BulletBaseEntity::KnockBack() const { return FP(CellNumber(WeaponCfg->sBackRatio)) / 1000; }
 
 const CAttributeBase* BulletBaseEntity::OwnerAttribute() const {
   return EntityOwn && EntityOwn->DataEntity ? EntityOwn->DataEntity->attribute.Get() : nullptr;
@@ -213,7 +213,8 @@ void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
 // --- contacts
 
 void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  if (enableCol && Touch(col)) {
+  const bool touches = enableCol && (!GoLogic || GoLogic->Layer() != CLayerMgr::Hide);  // a hidden body still hears
+  if (touches && Touch(col)) {
     GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
   }
 }
@@ -227,7 +228,8 @@ bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
   if (wall && CDT_Weapon_Weapon::bThroughWall(*WeaponCfg)) return false;
   auto* const living = dynamic_cast<Entity*>(body.Get());
   const bool friendly = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
-  if (auto* const target = dynamic_cast<IAttackable*>(body.Get()); target && living != EntityOwn.Get() && !friendly) {
+  if (auto* const target = dynamic_cast<IAttackable*>(body.Get()); target && body != EntityOwn && !friendly) {
+    if (_MoveMgr->HuntsByRays()) return true;  // they hurt it
     HurtTouched(*target, col);
     if (living) EndOnTouched(*living);
     if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd(), true, true);
@@ -274,10 +276,15 @@ void BulletBaseEntity::TrigHurt(IAttackable& target, FP, int extraHurt) {
   mWorldMgr->SendHit_Bullet(&target, EntityOwn.Get(), _DataMgr->TargHitData.attack_Before - extraHurt, record);
   auto* const living = dynamic_cast<Entity*>(&target);
   if (!living) return;
-  const int effect = snapshot->HitEffectID != 0 ? snapshot->HitEffectID : WeaponCfg->iHittedEffectID;
-  living->PlayHittedEffect(living->Position(), living->transform->GetRotation(), effect, _ShowMgr->HitEffectScale);
+  PlayHitEffect(*living);
   snapshot->AddDebuffsToTarget(*living);
   ++_DataMgr->hittedTime;
+}
+
+void BulletBaseEntity::PlayHitEffect(Entity& target) {
+  const auto& snapshot = _DataMgr->RunningAtkData;
+  const int effect = snapshot && snapshot->HitEffectID != 0 ? snapshot->HitEffectID : WeaponCfg->iHittedEffectID;
+  target.PlayHittedEffect(target.Position(), target.transform->GetRotation(), effect, _ShowMgr->HitEffectScale);
 }
 
 // --- the end
@@ -397,7 +404,24 @@ void BulletBaseEntity::LetGo() {
   BaseEntity::LetGo();
 }
 
-// --- area effects
+// --- children and area effects
+
+int BulletBaseEntity::ChildCount() const {
+  const int count = WeaponCfg->iSubBulletNum;
+  if (count < 1) return 0;
+  constexpr int most = 1000;  // more than that is a damaged row
+  std::vector<int> line{IDType};
+  for (int id = WeaponCfg->iSubBulletID; id != 0; id = RowOf(id)->iSubBulletID) {
+    const bool returns = std::ranges::find(line, id) != line.end();
+    if (!returns && count <= most) {
+      line.push_back(id);
+      continue;
+    }
+    Diagnostic::Error("bullet {0} cannot make {1} children of the id {2}", IDType, count, WeaponCfg->iSubBulletID);
+    return 0;
+  }
+  return count;
+}
 
 bool BulletBaseEntity::CanBlast() const { return WeaponCfg->iBlast > 0; }
 

@@ -100,6 +100,7 @@ class BulletBaseEntity : public BaseEntity {
   bool IsFazhangBullet() const;
   FP KnockBack() const;  // of its row
   bool CanBlast() const;
+  int ChildCount() const;  // by its row. None for a row that leads back to itself, or asks for absurdly many
   const BulletBlastRangeAddData& CheckBlastRangeAdd();
   int GetBlastAttackAdd() const;
 
@@ -150,7 +151,8 @@ class BulletBaseEntity : public BaseEntity {
   void OnBindPhysics(int id) override;
   virtual void HurtTouched(IAttackable& target, const CustomTSCollision& col);  // an enemy that its body meets
   void EndOnTouched(Entity& target);                                            // or pass through him
-  bool OnBeforePhysics(int id);                                                 // false: it gets no body
+  void PlayHitEffect(Entity& target);
+  bool OnBeforePhysics(int id);  // false: it gets no body
   FP StaffBlastAdd() const;
   const CAttributeBase* OwnerAttribute() const;  // none for a bullet without an owner
   void OnSetScale(FP scale) override;

@@ -19,7 +19,7 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
   CurDis = 0;
   BMoveable = true;
   TraceInited = false;
-  _Spd = ParseFP(row.sSpeed);
+  _Spd = CellDecimal(row.sSpeed);
   if (row.iBallistic == eWave && !row.sMoveparam.empty()) {
     auto wave = CellNumbers(row.sMoveparam, '|');
     wave.resize(2);
@@ -52,6 +52,8 @@ void CBulletMoveMgr::SetTargetEntity(Entity* entity, bool) {
   _PosTarget = entity->Position();
   _PosBeginToEnd = Max(_PosTarget.DistanceTo(_PosStart), 0.01_fpf);
 }
+
+bool CBulletMoveMgr::HuntsByRays() const { return mBullet->WeaponCfg->iBallistic == eTracking && !HasDestTarget(); }
 
 void CBulletMoveMgr::TickUpdate(int kind) {
   switch (kind) {
@@ -122,12 +124,12 @@ void CBulletMoveMgr::TickWave() {
 void CBulletMoveMgr::TickTracking() {
   if (!TrackingDestTarget.Present()) return TickRaycast();
   Entity* const target = TrackingDestTarget.Get();
-  if (!target || target->IsDead()) return mBullet->SetIsDeleate(true);
+  if (IsGone(target)) return mBullet->SetIsDeleate(true);
   CMapMgr& map = *CMapMgr::Get();
   const CRoomInstance* const room = map.GetCurRoomInstance();
   const TSVector s = mBullet->Position(), e = target->Position(), delta = e - s;
   const auto search = [&] { path = room ? map.WayFinding().FindingPath(s, e) : std::vector<Vector2Int>(); };
-  if (path.empty()) search();
+  if (path.empty() || !room) search();
   if (path.empty()) {
     dir = delta;
   } else {

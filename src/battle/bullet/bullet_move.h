@@ -44,6 +44,7 @@ class CBulletMoveMgr : public Object {
   bool StopCast = false;  // no more hits in this frame
   bool LockTransformOnRaycast = false;
   bool HasDestTarget() const { return TrackingDestTarget.Present(); }
+  bool HuntsByRays() const;  // it found nobody to hunt, and flies like a ray
 
   // --- bullets that come back
   bool IsRebounding = false, IsWaitingReturn = false;
@@ -104,6 +105,7 @@ class CBulletMoveMgr : public Object {
   FP _CastCurDis, WaveMax, CurWave, WaveFactor;
   bool waveGrows = false;
   std::vector<Ref<Entity>> throughCheckList, tmpThroughCheckList;
+  std::vector<Weak<Entity>> hurtInside;  // whom it has hurt and not yet left
   std::vector<Vector2Int> path;
   TSVector dir;
 };

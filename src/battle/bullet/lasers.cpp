@@ -51,6 +51,10 @@ void BulletLaser::RemoveUnUsed() {
     if (!segment->IsInUse) segment->SetIsDeleate(true);
   }
 }
+// They wait for the next step that needs them, and nobody sees or feels them meanwhile.
+void BulletLaser::HideUnUsed() {
+  for (const auto& segment : mSubBullets) segment->SetHidden(!segment->IsInUse);
+}
 void BulletLaser::UpdateHurt() {
   const auto segments = mSubBullets;
   for (std::size_t i = segments.size(); i-- > 0;) {
@@ -100,10 +104,17 @@ void BulletSubLaser::SetSize(FP width, FP height, bool bSetColliderSize) {
   ShowDeadEff(Position() + transform->Forward() * (height / 2));
 }
 
+void BulletSubLaser::SetHidden(bool hide) {
+  if (hide == mHidden) return;
+  mHidden = hide;
+  SetHide(hide);
+  TrigRetlist.clear();
+}
+
 void BulletSubLaser::FrameTick() {
   BulletBaseEntity::FrameTick();
   if (hideLaser && mViewBinded) {
-    SetActive(true);
+    SetActive(!mHidden);
     hideLaser = false;
   }
 }
@@ -129,7 +140,7 @@ void BulletSubLaser::LetGo() {
 BaseEntity* BulletSubLaser::Enemy(const CustomTSCollision& col) const {
   BaseEntity* const body = col.Entity();
   auto* const living = dynamic_cast<Entity*>(body);
-  if (!body || body == EntityOwn.Get() || !dynamic_cast<IAttackable*>(body)) return nullptr;
+  if (mHidden || !body || body == EntityOwn.Get() || !dynamic_cast<IAttackable*>(body)) return nullptr;
   return living && WorldMgr::IsSameTeam(EntityOwn.Get(), living) ? nullptr : body;
 }
 
@@ -244,7 +255,7 @@ void CBulletMoveMgr::TickLaser() {
     const auto [delta, next] = TrigTestLaser(start, d * left);
     const FP length = delta.Length();
     if (length == 0) {
-      if (n == 0) return;  // it starts inside a wall
+      if (n == 0) return laser->HideUnUsed();  // it starts inside a wall
       break;
     }
     if (ReachWall) ++ReachWallTimes;
@@ -258,6 +269,7 @@ void CBulletMoveMgr::TickLaser() {
     start = start + delta;
     d = next;
   }
+  laser->HideUnUsed();
   laser->UpdateHurt();
   if (!laser->IsContinus()) mBullet->SetIsDeleate(true);
 }

@@ -26,6 +26,7 @@ class BulletLaser : public BulletBaseEntity {
   void AddSubLaser(Ref<BulletSubLaser> segment);
   void OnCache();
   void RemoveUnUsed();
+  void HideUnUsed();
   const std::vector<Ref<BulletSubLaser>>& GetSubBullets() const { return mSubBullets; }
   void UpdateHurt();
 
@@ -47,13 +48,14 @@ class BulletLaser : public BulletBaseEntity {
 
 class BulletSubLaser : public BulletBaseEntity {
  public:
-  bool IsInUse = true;
+  bool IsInUse = true;  // as the beam lies since its last step
   Weak<BulletLaser> mParent;
 
   virtual bool isTrihurtImmediately() const { return true; }
   virtual FP DefaultHitInterval() const { return 0.5_fpf; }  // of who is no hero
 
   void SetSize(FP width, FP height, bool bSetColliderSize);
+  void SetHidden(bool hide);
   void UpdateHurt();
 
   bool HitWall() const override { return false; }
@@ -80,7 +82,8 @@ class BulletSubLaser : public BulletBaseEntity {
   std::vector<std::function<void()>> mCacheFuncList;
   std::vector<Ref<BaseEntity>> TrigRetlist;  // who is inside
   std::map<int, FP> TrigTimeDic;             // when each was hurt last
-  bool hideLaser = true;
+  bool mHidden = false;
+  bool hideLaser = true;  // until its view is there
 };
 
 class BulletLineLaser : public BulletBaseEntity {};

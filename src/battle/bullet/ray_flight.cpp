@@ -153,6 +153,7 @@ void CBulletMoveMgr::TickRaycast() {
     IsWaitingReturn = false;
     mBullet->TraceTarget = mBullet->EntityOwn.Get();
     mBullet->EndTarget = nullptr;
+    hurtInside.clear();
     mBullet->Return();
     TraceOwner();
   }
@@ -167,6 +168,11 @@ void CBulletMoveMgr::TickRaycast() {
     mBullet->ReboundWall(step.reflectDir);
   }
   StopCast = false;
+  std::erase_if(hurtInside, [&](const Weak<Entity>& e) {  // whom it has left
+    const auto isHim = [&](const auto& body) { return body.Get() == e.Get(); };
+    return std::ranges::none_of(step.hits, isHim, &BulletTrigData::HitTarget) &&
+           std::ranges::none_of(throughCheckList, isHim);
+  });
   if (!CastHits(step, start, crossing)) return;
   CurDis += _CastCurDis;
   if (!mBullet->IgnoreDistanceDestroy && CurDis >= Dist()) mBullet->CallOverDis();
@@ -191,13 +197,15 @@ bool CBulletMoveMgr::CastHits(const Step& step, TSVector start, bool crossing) {
       const auto snapshot = data.RunningAtkData;
       if (snapshot) {
         data.TargHitData = snapshot->GetAttackStruct();
-        if (living && living.Get() == mBullet->EndTarget.Get()) continue;
+        const bool hurt = std::ranges::find(hurtInside, Weak<Entity>(living)) != hurtInside.end();
+        if (living && (hurt || living.Get() == mBullet->EndTarget.Get())) continue;
         const auto record = std::make_shared<CAttackBulletData>();
         record->weaponCfg = mBullet->WeaponCfg;
         record->bulletObj = Ref<BulletBaseEntity>(mBullet);
         WorldMgr::Get()->SendHit_Bullet(target, mBullet->EntityOwn.Get(), data.TargHitData.attack_Before, record);
         if (living) {
           mBullet->EndTarget = living;
+          hurtInside.push_back(living);
           snapshot->AddDebuffsToTarget(*living);
         }
       }
@@ -266,7 +274,7 @@ void CBulletMoveMgr::TickTraceTarget() {
       mBullet->TraceTarget = nullptr;
     }
   }
-  const auto found = std::ranges::find_if(targets, [](const Weak<Entity>& t) { return t && !t->IsDead(); });
+  const auto found = std::ranges::find_if(targets, [](const Weak<Entity>& t) { return !IsGone(t.Get()); });
   if (found == targets.end()) return targets.clear();
   const Entity& target = **found;
   TSVector delta = target.Position() - mBullet->Position();

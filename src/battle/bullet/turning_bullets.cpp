@@ -57,7 +57,7 @@ void BulletDivide::FrameTick() {
 
 void BulletPellet::CallAwake() {
   BulletBaseEntity::CallAwake();
-  const int n = WeaponCfg->iSubBulletNum, middle = (n + 1) / 2 - 1;
+  const int n = ChildCount(), middle = (n + 1) / 2 - 1;
   const Entity* const owner = EntityOwn.Get();
   const FP facing = MathUtils::getAngle((owner ? *owner->transform : *transform).Forward());
   for (int i = 0; i < n; ++i) {

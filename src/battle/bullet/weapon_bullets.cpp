@@ -25,7 +25,7 @@ class Bullet1090001 : public BulletLaser {
 // Hurts whoever stays in it again and again, or gives him its debuff when it has no attack.
 class Bullet1090101 : public BulletBaseEntity {
   void OnInitialize() override {
-    m_AtkRate = ParseFP(WeaponCfg->sAttackSpeed);
+    m_AtkRate = CellDecimal(WeaponCfg->sAttackSpeed);
     m_AtkEntList.clear();
   }
   void HurtTouched(IAttackable& target, const CustomTSCollision& col) override {
@@ -48,7 +48,9 @@ class Bullet1090101 : public BulletBaseEntity {
   }
   void TrigHurt(IAttackable& target, FP extraCritRate = 0, int extraHurt = 0) override {
     if (WeaponCfg->iAttack >= 1) return BulletBaseEntity::TrigHurt(target, extraCritRate, extraHurt);
-    mWorldMgr->SendBuff(dynamic_cast<Entity*>(&target), EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
+    auto* const living = dynamic_cast<Entity*>(&target);
+    mWorldMgr->SendBuff(living, EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
+    if (living) PlayHitEffect(*living);
   }
 
   FP m_AtkRate;                    // s between two hurts

@@ -9,3 +9,13 @@
 
 std::vector<int> CellNumbers(std::string_view cell, char separator);
 std::vector<FP> CellDecimals(std::string_view cell, char separator);
+
+// Of a cell that holds one; 0 for an empty one.
+inline int CellNumber(std::string_view cell) {
+  const auto numbers = CellNumbers(cell, '|');
+  return numbers.empty() ? 0 : numbers[0];
+}
+inline FP CellDecimal(std::string_view cell) {
+  const auto numbers = CellDecimals(cell, '|');
+  return numbers.empty() ? FP(0) : numbers[0];
+}

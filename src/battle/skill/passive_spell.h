@@ -27,6 +27,7 @@ class CPassiveSpell : public Object {
   void RemoveEffect();
 
   const Row<TSkill_alone>& Dat() const { return _Dat; }
+  const Row<TSkill_skill>& SkDat() const { return _SkDat; }  // of the skill that holds it
 
  protected:
   virtual void OnModifyAttr(int, const std::string&) {}

@@ -87,7 +87,7 @@ void SkillGoodBase::Init(Entity& owner, CPassiveSpell& spell) {
   m_Entity = Ref<Entity>(&owner);
   mTimerSys = TimerSystem::Get();
   debuffs = CellNumbers(spell.Dat()->sDebuffs, '|');
-  time = ParseFP(CSkillUtil::PartOf(spell.Dat()->sArgs, 1));
+  time = ParseFP(CSkillUtil::PartOf(spell.SkDat()->sArgs, 1));
   starttime = mTimerSys->AliveTime();
   mList.clear();
   OnInit();

@@ -20,8 +20,9 @@ namespace {
 
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
-              hunting = 9900011, lost = 9900012, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022,
-              stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021, staff = 88001;
+              hunting = 9900011, lost = 9900012, misspelt = 9900013, endless = 9900014, countless = 9900015,
+              slowRay = 9900016, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014,
+              pellet = 1010104, scaledBomb = 1010021, staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -47,6 +48,10 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iReboundWall  iDea
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iStayWall  iSubBulletID  iSubBulletNum  iSpecialAttribute
 1010014    10       20         10      0           1          1          0             0              0
 1010104    10       20         10      0           1          0          9900001       3              0
+9900013    10       20         fast    0           1          0          0             0              0
+9900016    10       20         4       1           1          0          0             0              0
+9900014    10       20         10      0           1          0          9900014       3              0
+9900015    10       20         10      0           1          0          9900001       2000000000     0
 
 [Weapon_Remote]
 iWeaponID  iAttackType  iWeaponSubType  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum
@@ -196,6 +201,45 @@ TEST_F(BulletsTest, FindsItsWayToTheNearestEnemy) {
   EXPECT_EQ(Lost(*far), 0);
 }
 
+TEST_F(BulletsTest, HurtOnceWhomTheyMeetBeforeTheyFoundATarget) {
+  Set(Hero(), "CritRate%", -100'0000);
+  for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();
+  const auto bullet = Fire(hunting);
+  ASSERT_FALSE(bullet->MoveMgr().HasDestTarget());
+  const auto enemy = Target({0, 0, 2});
+  run.Step(15);
+  const int64_t lost = Lost(*enemy);
+  Heal(*enemy);
+  Fire(ray);
+  run.Step(5);
+  EXPECT_EQ(lost, Lost(*enemy));
+}
+
+TEST_F(BulletsTest, ThatHuntAreGoneWhenTheNextMapCannotBeRead) {
+  const auto enemy = Target({3, 0, 3});
+  const auto bullet = Fire(hunting, 180);
+  run.Step(3);
+  Assets::Provide(LevelRun::mapA, "");
+  Assets::Provide(LevelRun::mapB, "");
+  ErrorLog log;
+  run.Map().GotoNextMap(true);
+  run.Step(5);
+  EXPECT_TRUE(bullet->IsDisposed());
+}
+
+TEST_F(BulletsTest, PassThroughNeighboursHurtingEachOnce) {
+  const auto near = Target({0, 0, 1.5_fp}), far = Target({0, 0, 2});
+  Set(Hero(), "CritThrough", 1);
+  Set(Hero(), "CritRate%", 20000);
+  const auto pass = [&](int id) {
+    Heal(*near), Heal(*far);
+    Fire(id);
+    run.Step(30);
+    return std::pair(Lost(*near), Lost(*far));
+  };
+  EXPECT_EQ(pass(slowRay), pass(ray));
+}
+
 // Each heading has roundings of its own.
 TEST_F(BulletsTest, OfALightBurnsWhomItCovers) {
   const auto enemy = Target({0, 0, 3});
@@ -216,6 +260,30 @@ TEST_F(BulletsTest, OfALightBurnsWhomItCovers) {
     run.Step(3);
     EXPECT_THAT(Bullets(), IsEmpty());
   }
+}
+
+TEST_F(BulletsTest, OfALightLeaveNothingBehindWhenItTurns) {
+  Set(Hero(), "ReboundWall", 3);
+  Hero().transform->SetRotation(Rotation::Euler(0, 20, 0));
+  const auto beam = Fire(laser, 20);
+  const auto used = [&] {
+    std::size_t count = 0;
+    for (const auto& segment : dynamic_cast<BulletLaser&>(*beam).GetSubBullets()) {
+      EXPECT_EQ(segment->IsActive, segment->IsInUse);
+      EXPECT_EQ(segment->GoLogic->Layer() == CLayerMgr::Hide, !segment->IsInUse);
+      count += segment->IsInUse;
+    }
+    return count;
+  };
+  run.Step(4);
+  const std::size_t bounced = used();
+  ASSERT_GT(bounced, 1u);
+  beam->DistanceRange = 1;
+  run.Step(2);
+  EXPECT_EQ(used(), 1u);
+  beam->DistanceRange = 15;
+  run.Step(2);
+  EXPECT_EQ(used(), bounced);
 }
 
 TEST_F(BulletsTest, OfALightBurnsAtTheWeaponsPace) {
@@ -401,6 +469,15 @@ TEST_F(BulletsTest, OfAnUnknownIdAreOneErrorAndGone) {
   Fire(malformed);
   run.Step(3);
   EXPECT_THAT(log.Take(), testing::ElementsAre("wide is no whole number in the cell 200|wide|0"));
+  Fire(misspelt)->DisposeAll();
+  run.Step();
+  EXPECT_THAT(log.Take(), testing::Each(testing::HasSubstr("fast")));
+  for (const int id : {endless, countless}) {
+    run.World().CreateEntity<BulletPellet>(id, middle, Rotation::identity, &Hero())->DisposeAll();
+    EXPECT_THAT(log.Take(), testing::ElementsAre(testing::HasSubstr(std::to_string(id))));
+    EXPECT_THAT(Bullets(), IsEmpty());
+  }
+  run.Step(40);
   Fire(lost)->DisposeAll();
   EXPECT_THAT(log.Take(), testing::ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));
 }

@@ -290,12 +290,17 @@ TEST_F(SkillPartsTest, ThingsOnTheFloorGiveTheirBuffsToEnemiesThatTouchThem) {
   LoadConfig(R"(
 [Skill_alone]
 iID  iSkillID  sDebuffs   sArgs
-1    1         5003|5004  x|0.5
+1    1         5003|5004  x|99
+
+[Skill_skill]
+iID  iSkillID  sArgs
+1    1         x|0.5
 )");
   const auto row = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(1);
+  const auto skill = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(1);
   LoadSampleGame();
   const auto spell = CPassiveSpell::CreateSpell("");
-  spell->Load(Hero(), {}, row, {});
+  spell->Load(Hero(), skill, row, {});
   const auto lay = [&](bool showEff) {
     const auto made = run.World().CreateEntityByTypeID(1, ETypeEntity::SkillGoods, Dummy().Position(),
                                                        Rotation::identity, &Hero(), showEff);
