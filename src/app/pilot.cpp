@@ -152,7 +152,7 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
     const int side = frames / 45 % 2 == 0 ? 1 : -1;  // never stand still
     Push(input, TSVector{towards.z * side, 0, -towards.x * side});
   }
-  const WeaponNormal* const inHand = hero.WeaponComp->GetCurWeaponData();
+  const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
   const bool draws = inHand && inHand->IsCumulateWeapon();
   const int beat = draws ? frames % 24 : frames % 8;
   if (d <= reach && !(draws && beat >= 20)) {  // a bow is let go, all else is held
@@ -164,7 +164,7 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   } else if (frames % 30 == 0) {
     const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
     const bool needsEnergy = inHand && inHand->GetMPCost(false) > 0;
-    if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand) : rested) input.skillId = 3;  // the other weapon
+    if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = 3;  // the other weapon
   }
 }
 

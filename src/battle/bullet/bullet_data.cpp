@@ -23,7 +23,7 @@ CBulletAtkData::CBulletAtkData(const Args& args)
   attribute = Make<CAttributeBase>(character);
   if (!shooter) return;
   auto* const player = dynamic_cast<Player*>(shooter);
-  const WeaponData* const weapon = player ? player->WeaponComp->GetCurWeaponData() : nullptr;
+  const Ref<WeaponNormal> weapon = player ? player->WeaponComp->GetCurWeaponData() : nullptr;
   if (args.clear) {
     ExtraHurt = HitEffectID = 0;
   } else {

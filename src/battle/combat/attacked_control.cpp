@@ -101,6 +101,8 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
     if (buff && row && row->iOverType == 2) buff->DecreaseLevel();
   }
   self->BeHitAdd(sourceGo, int(value), {}, snapshot ? snapshot->BackRatio : FP(0), true, record.type);
+  for (const auto& debuff : record.debuffs)
+    WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);
 }
 
 void CAttackedControl::Rebound(const CAttackData& record, int64_t value) {

@@ -68,12 +68,23 @@ constexpr std::string_view copiedAsCount[] = {"Damage_Resistance",
                                               "HitFromBoiMachanicalPercent",
                                               "HitFromBoiElementPercent"};
 
+template <std::size_t n>
+constexpr bool AllKnown(const std::string_view (&names)[n]) {
+  std::size_t hits = 0;
+#define ATTRIBUTE(type, name) hits += IsOneOf(#name, names);
+#include "battle/combat/attribute_list.inc"
+#undef ATTRIBUTE
+  return hits == n;
+}
+static_assert(AllKnown(notCopied) && AllKnown(copiedAsCount));  // a slip would copy it the other way
+
 void Copy(const ValueBase& from, ValueBase& to, bool) { to.ResetValueCount(from.Value()); }
 void Copy(const ValueFPBase& from, ValueFPBase& to, bool asCount) {
   asCount ? to.ResetValueCount(from.ValueLong()) : to.ResetValuePercent(from.ValueLong());
 }
 void Copy(const ValueMult& from, ValueMult& to, bool) { to.InitValue(from.ValueLong()); }
 void Copy(const ValueReduce& from, ValueReduce& to, bool) { to.InitValue(from); }
+void Copy(const ValueLargest& from, ValueLargest& to, bool) { to = from; }
 void Copy(const ValueRange& from, ValueRange& to, bool) { to = from; }
 
 }  // namespace
@@ -128,16 +139,24 @@ void ValueMult::UpdateValue(int64_t v) {
   mValue = v > 0 ? Scale(mValue, v) : (FP(mValue) / (FP(10000 - v) * CAttributeBase::NUM_TO_MULTIPLY)).Floor();
 }
 
-void ValueReduce::UpdateValue(int64_t v) {
+static void Hold(std::vector<int64_t>& list, int64_t v) {
   if (v > 0) {
-    mList.push_back(v);
-  } else if (const auto found = std::ranges::find(mList, -v); found != mList.end()) {
-    mList.erase(found);
+    list.push_back(v);
+  } else if (const auto found = std::ranges::find(list, -v); found != list.end()) {
+    list.erase(found);
   }
+}
+
+void ValueReduce::UpdateValue(int64_t v) {
+  Hold(mList, v);
   FP rest = 1;
   for (const int64_t chance : mList) rest *= 1 - FP(chance) * CAttributeBase::NUM_TO_MULTIPLY;
   value = 1 - rest;
 }
+
+int64_t ValueLargest::ValueLong() const { return mList.empty() ? 0 : std::ranges::max(mList); }
+FP ValueLargest::Value() const { return FP(ValueLong()) * CAttributeBase::NUM_TO_MULTIPLY; }
+void ValueLargest::UpdateValue(int64_t v) { Hold(mList, v); }
 
 int ValueRange::Value() const { return count < 1 ? 0 : RandomMgr::Get().Range(min, max + 1); }
 
@@ -217,11 +236,6 @@ void Vampire(CAttributeBase& set) {
   set.UpdateKillVampireResult();
 }
 
-template <ValueFPBase AttributeValues::*attribute>
-void KeepLarger(CAttributeBase& set, int64_t value) {
-  if ((set.*attribute).ValuePercent() < value) (set.*attribute).ResetValuePercent(value);
-}
-
 int64_t MaxMana(const CAttributeBase& set) {
   return (FP(set.MPValueMax.Value()) * (1 + set.MPValueMaxPercent.Value())).Floor();
 }
@@ -254,15 +268,10 @@ const std::unordered_map<std::string_view, Change> changes = {
     VAMPIRE("KillVampireAdd%", KillVampireAddPercent)
     {"MissRate%", [](CAttributeBase& set, int64_t value) { set.MissRate.UpdateValue(value); }},
     {"AttackModify%", [](CAttributeBase& set, int64_t value) { set.AttackModify.UpdateValue(value); }},
-    {"KillMonsterLessHP%", KeepLarger<&CAttributeBase::KillMonsterLessHP>},
-    {"KillMonsterLessHPRatio%", KeepLarger<&CAttributeBase::KillMonsterLessHPRatio>},
-    {"CumulateDur_Minus%",
-     [](CAttributeBase& set, int64_t value) {
-       set.CumulateDur_MinusPercent.AddValuePercent(value);
-       if (set.CumulateDur_MinusPercent.Value() > FP(CAttributeBase::MAX_CUMULATE_DUR) / 10000) {
-         set.CumulateDur_MinusPercent.ResetValueCount(CAttributeBase::MAX_CUMULATE_DUR);
-       }
-     }},
+    {"KillMonsterLessHP%", [](CAttributeBase& set, int64_t value) { set.KillMonsterLessHP.UpdateValue(value); }},
+    {"KillMonsterLessHPRatio%",
+     [](CAttributeBase& set, int64_t value) { set.KillMonsterLessHPRatio.UpdateValue(value); }},
+    RATIO("CumulateDur_Minus%", CumulateDur_MinusPercent)
     {"HPMax",  // what has one hit point keeps it
      [](CAttributeBase& set, int64_t value) {
        if (set.HPValue.Value() == 1) return;

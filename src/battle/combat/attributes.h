@@ -85,6 +85,17 @@ class ValueReduce {
   std::vector<int64_t> mList;
 };
 
+// Of several that are held only the largest counts.
+class ValueLargest {
+ public:
+  FP Value() const;
+  int64_t ValueLong() const;
+  void UpdateValue(int64_t v);  // its negative lets it go again
+
+ private:
+  std::vector<int64_t> mList;
+};
+
 // A count that is drawn anew at each reading.
 class ValueRange {
  public:

@@ -138,7 +138,11 @@ CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
   dat.m_HurtTp = f[0];
   dat.m_Num = ParseFP(repeats && amount.size() > 1 ? amount[1] : amount[0]) * CDT_Goods_Goods::GetSymbol(f[1]);
   if (Percents(f[0])) dat.m_Num /= 100;
-  if (repeats && amount.size() > 1) dat.m_RefreshTime = FP(ParseInt(amount[0]).value_or(0)) / 1000;
+  if (repeats && amount.size() > 1) {
+    const int interval = ParseInt(amount[0]).value_or(-1);
+    if (interval < 0) Diagnostic::Error("[CBuffEffect] an interval is no number: {0}", entry);  // it comes once
+    dat.m_RefreshTime = FP(std::max(interval, 0)) / 1000;
+  }
   return dat;
 }
 
@@ -323,12 +327,7 @@ void CBuffEffect::DecreaseLevel() {
 
 void CBuffEffect::Dispose() {
   if (std::exchange(disposed, true)) return;
-  for (auto* const list : {&_AttDatList, &mDynamicAttrs}) {
-    for (GoodData good : std::exchange(*list, {})) {
-      good.value = -good.value;
-      _EntSelf->DataEntity->ExcuteAttributes(good);
-    }
-  }
+  for (auto* const list : {&_AttDatList, &mDynamicAttrs}) _EntSelf->DataEntity->Hold(std::exchange(*list, {}), -1);
   ReleaseStun();
   RemoveVisuals();
   OnDispose();

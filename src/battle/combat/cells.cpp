@@ -1,14 +1,25 @@
 #include "battle/combat/cells.h"
 
+#include <mutex>
+#include <set>
+
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
+
+// One record for each bad cell: a bullet reads its row at every shot.
+static void ReportOnce(std::string_view cell, const char* what) {
+  static std::mutex lock;
+  static std::set<std::string, std::less<>> reported;
+  const std::lock_guard hold(lock);
+  if (reported.emplace(cell).second) Diagnostic::Error(what);
+}
 
 template <class T>
 static std::vector<T> Read(std::vector<T> (&split)(std::string_view, char), std::string_view cell, char separator) {
   try {
     return split(cell, separator);
   } catch (const Failure& failure) {
-    Diagnostic::Error(failure.what());
+    ReportOnce(cell, failure.what());
     return {};
   }
 }

@@ -179,7 +179,7 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
       record.type = EAttackType::Crit;
       v *= a.CritValue.Value();
       if (bullet && snapshot) {
-        if (snapshot->CritDebuffID > 0) WorldMgr::Get()->SendBuff(EntSelf, source, snapshot->CritDebuffID);
+        if (snapshot->CritDebuffID > 0) record.debuffs.push_back({Ref(source), snapshot->CritDebuffID, {}});
         if (bullet->CritThrough && !bullet->ThroughEntity) bullet->OnThroughEntity(*EntSelf, true);
         if (!snapshot->IsElem || s.EnableElemCrit) v *= snapshot->CritFac + (s.EnableElemCrit ? s.ExtraRate : FP(0));
       }
@@ -221,7 +221,7 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
     if (const int debuff = bullet->WeaponCfg->iDebuffID) {
       const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(debuff);
       v = GetBuffValueInternal(row ? row->sAttribute : std::string_view(), v).Ceil();
-      WorldMgr::Get()->SendBuff(EntSelf, source, debuff, bullet->GetBuffArgs());
+      record.debuffs.push_back({Ref(source), debuff, bullet->GetBuffArgs()});
     }
   }
   return v * record.attackRatio * m;

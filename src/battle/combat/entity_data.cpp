@@ -91,7 +91,7 @@ void CEntityData::Init(Entity& entity, int entityID) {
   if (!IsHero(EntSelf)) return;
   attribute->OnAddCurrentShield = [this](int64_t value) { OnAddCurShield(value); };
   attribute->OnMpCostUpdate = [this](int64_t) {
-    if (EntSelf->WeaponComp) EntSelf->WeaponComp->SendChangeCostMpView(EntSelf->WeaponComp->GetCurWeaponData());
+    if (EntSelf->WeaponComp) EntSelf->WeaponComp->SendChangeCostMpView(EntSelf->WeaponComp->GetCurWeaponData().Get());
   };
 }
 
@@ -237,26 +237,19 @@ void CEntityData::OnAddCurShield(int64_t value) {
 }
 
 int CEntityData::ChangeDecreaseHurt(int damage) const {
-  if (!DecreaseData.Enable || FP(damage) < FP(GetHpMaxValue()) * DecreaseData.HpPer) return damage;
-  return (FP(damage) * (1 - DecreaseData.DecreasePer)).Ceil();
+  const FP hundred = 100;
+  const auto [from, less, enabled] = DecreaseData;
+  if (!enabled || Int128(damage) * hundred.raw < Int128(GetHpMaxValue()) * from.raw) return damage;
+  return damage - int(Int128(damage) * less.raw / hundred.raw);
 }
 
 // --- states
 
 void CEntityData::UpdateDizzy(int delta) {
-  auto* const player = dynamic_cast<Player*>(EntSelf);
-  if (delta > 0 && DizzyCount == 0) {
-    if (attribute->DizzyImmune.ValueCount() > 0) return;
-    EntSelf->DispatchEvent(EntityEvent::BeDizzy, 0, {true});
-    if (player) player->IsBeDizzy = true;
-  }
-  if (delta < 0 && DizzyCount == 0) return;
-  if (delta < 0 && DizzyCount == 1) {
-    if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ResumeHistory();
-    EntSelf->DispatchEvent(EntityEvent::BeDizzy, 0, {false});
-    if (player) player->IsBeDizzy = false;
-  }
+  const int before = DizzyCount;
+  if (before == 0 && (delta < 0 || attribute->DizzyImmune.ValueCount() > 0)) return;
   DizzyCount += delta;
+  if ((before > 0) != (DizzyCount > 0)) EntSelf->OnDizzy(DizzyCount > 0);
 }
 
 bool CEntityData::GetCanDizzy(FP delay) {
@@ -276,6 +269,15 @@ void CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool is
 }
 void CEntityData::ExcuteAttributes(const GoodData& good) { ExcuteAttributes(good.goodType, good.value); }
 void CEntityData::ExcuteAttributes(std::string_view text) { ExcuteAttributes(CDT_Goods_Goods::GetGoodData(text)); }
+
+void CEntityData::Hold(const std::vector<GoodData>& changes, int symbol) {
+  for (const GoodData& change : changes) {
+    const std::string_view name = change.goodType;
+    const bool once =
+        name.starts_with("HPRecover") || name.starts_with("MPRecover") || name == "ShieldRecover" || name == "Exp";
+    if (symbol > 0 || !once) ExcuteAttributes(name, change.value * symbol);
+  }
+}
 
 void CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
   if (name == "HPRecover" || name == "HPRecover ") {

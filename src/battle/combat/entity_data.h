@@ -19,7 +19,7 @@ struct RecoveShield {
 };
 
 struct HurtDecreaseData {
-  FP HpPer, DecreasePer;
+  FP HpPer, DecreasePer;  // percent: as fractions they would miss whole numbers
   bool Enable = false;
   void Init(FP hpPer, FP decPer) { HpPer = hpPer, DecreasePer = decPer, Enable = true; }
   void Reset() { *this = {}; }
@@ -118,6 +118,9 @@ class CEntityData : public Object {
   void ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);
   void ExcuteAttributes(const GoodData& good);
   void ExcuteAttributes(std::string_view text);
+  // For as long as a buff, a skill or a charge lasts: 1 puts the changes on, -1 takes them back, but for what happened
+  // once, like a heal.
+  void Hold(const std::vector<GoodData>& changes, int symbol);
   void ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value);
 
   // --- stuns and invincibility

@@ -23,6 +23,17 @@ struct CAttackBulletData {
   std::shared_ptr<const std::vector<GoodData>> goodCfg;  // changes of the attacker's attributes for this hit alone
 };
 
+namespace GameBattleTransle {
+struct DeadStruct {
+  Ref<Entity> entity;
+};
+struct BuffStruct {
+  Ref<Entity> entity;  // credited with the buff
+  int buffId = 0;
+  std::vector<FP> args;
+};
+}  // namespace GameBattleTransle
+
 // Copied wherever it goes: who changes it changes a copy of his own.
 struct CAttackData {
   Ref<Entity> source;         // the attacker; none for skills and heals
@@ -35,6 +46,7 @@ struct CAttackData {
   int idSource = 0;  // the effect shown on the one who is hit
   int idBuff = 0;
   FP attackRatio;
+  std::vector<GameBattleTransle::BuffStruct> debuffs;  // come after the blow, unless it kills
 };
 
 // How the one who is hit takes it.
@@ -60,17 +72,6 @@ enum class GameBattleActType {
   EBattle_Action_Remove_Buff,
   EBattle_Action_Remove_Buffs_NewType
 };
-
-namespace GameBattleTransle {
-struct DeadStruct {
-  Ref<Entity> entity;
-};
-struct BuffStruct {
-  Ref<Entity> entity;  // credited with the buff
-  int buffId = 0;
-  std::vector<FP> args;
-};
-}  // namespace GameBattleTransle
 
 using BattleCommand =
     std::variant<CAttackData, GameBattleTransle::DeadStruct, GameBattleTransle::BuffStruct, BuffNewType>;

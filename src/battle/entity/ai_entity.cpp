@@ -236,7 +236,9 @@ void MonsterEntity::OnDead() {
     if (!player->IsDead()) player->AnimComp->ForceState("Idle");
   }
   mWorldMgr->PauseAction = true;
-  later(5, [](MonsterEntity& boss) {
+  const int scene = ++mWorldMgr->BossScenes;
+  later(5, [scene](MonsterEntity& boss) {
+    if (boss.mWorldMgr->BossScenes != scene) return;  // another one fell meanwhile: his scene goes on
     boss.mWorldMgr->PauseAction = false;
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });

@@ -212,7 +212,9 @@ bool AniFSMMachine_entity::ForceState(std::string_view nameState) {
   return target && LinkAllows(nameState) && Enter(target);
 }
 
-void AniFSMMachine_entity::ResumeHistory() { Enter(_historyState.Get()); }
+void AniFSMMachine_entity::ResumeHistory() {
+  if (CurStateName() != "Dead") Enter(_historyState.Get());
+}
 
 bool AniFSMMachine_entity::Enter(AniFSMState* target) {
   if (!target || ended) return false;
@@ -231,7 +233,6 @@ void AniFSMMachine_entity::OnChangeState(AniFSMState* prev, AniFSMState& cur) {
   auto* const to = dynamic_cast<AniFSMState_cumulateBase*>(&cur);
   if (from && !to) {
     from->ExitCumulate(false);
-    entity.CumulatedTime = 0;
     return;
   }
   if (from && to && from != to) {
@@ -454,6 +455,7 @@ void AnimatorComp::PostPlay(std::string_view aniName, float fadeLen) {
 }
 
 void AnimatorComp::StopView(std::string_view aniName) {
+  if (mEntity && mEntity->IsDisposed()) return;  // its view has gone
   X2MBridge::Post(LMEvent_AniStop{
       .View = AniView, .AniName = std::string(aniName), .EntView = mEntity ? mEntity->BaseEntView : nullptr});
 }

@@ -68,7 +68,7 @@ class AniFSMMachine_entity : public Object {
   std::string_view CurStateName() const;
   bool ChangeState(std::string_view nameState);  // where the tables allow it
   bool ForceState(std::string_view nameState);   // always, but for the dead
-  void ResumeHistory();
+  void ResumeHistory();                          // but the dead stay down
   std::string_view HistoryState() const;
   void SetHistoryState(std::string_view nameState);
 

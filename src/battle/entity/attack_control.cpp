@@ -41,7 +41,7 @@ void AttackControl::RotateUpdate(Entity* target) {
 }
 
 void AttackControl::UpdateProgress() {
-  if (!bCanRotateP || !EntSelf || EntSelf->IsDead() || EntSelf->IsDizzy) return;
+  if (!bCanRotateP || !EntSelf || EntSelf->IsDead() || EntSelf->IsDizzy()) return;
   if (EntSelf->TypeEntity == ETypeEntity::Hero) return;
   // Who has no target does not turn, but he does look where he walks: he would never get there else.
   if (EntSelf->TypeEntity != ETypeEntity::Assist && !EntSelf->GetMoving() && !EntSelf->AttackTarget()) return;

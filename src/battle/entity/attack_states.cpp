@@ -25,7 +25,7 @@ class HeroState : public AniFSMState {
  protected:
   Player& Hero() const { return static_cast<Player&>(EntSelf); }
   CWeaponComp& WpComp() const { return *EntSelf.WeaponComp; }
-  WeaponNormal* CurWeapon() const { return WpComp().GetCurWeaponData(); }
+  Ref<WeaponNormal> CurWeapon() const { return WpComp().GetCurWeaponData(); }
   void ReleaseShot() {  // the weapon component queues it
     EntSelf.DispatchEvent("AttackPrevEnd", 0, {EventArg(CurWeapon())});
   }
@@ -42,7 +42,7 @@ class AttackContinus : public HeroState {
     if (!BeginRun()) return;
     IsInContinus = InitIsInContinus;
     NextAttackTime = 0;
-    AllowLongPress = WpComp().IsAllowLongPress(CurWeapon());
+    AllowLongPress = WpComp().IsAllowLongPress(CurWeapon().Get());
     ContinueFirstAttackTime = IsInContinus ? Now() + _timeAni : FP(0);
     needUpdateEndTime = !IsInContinus;
     EntSelf.AddEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
@@ -62,7 +62,7 @@ class AttackContinus : public HeroState {
     const int run = Run();
     HeroState::OnFrameTick(deltaTime);
     if (run != Run()) return;
-    if (CurFrame() % 3 == 0) WpComp().UpdateAttackTarget(CurWeapon());
+    if (CurFrame() % 3 == 0) WpComp().UpdateAttackTarget(CurWeapon().Get());
     TickAttrs();
     if (AllowLongPress) {
       if (!Hero().IsTriggerFire()) return ExitContinus();
@@ -79,7 +79,7 @@ class AttackContinus : public HeroState {
       }
     }
     if (run == Run() && std::exchange(needUpdateEndTime, false)) {
-      _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon()));
+      _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));
       StartRun();
     }
   }
@@ -104,13 +104,13 @@ class AttackContinus : public HeroState {
   }
 
   void Attack() {
-    if (!WpComp().CheckMP(CurWeapon()) || !EntSelf.WeaponHolded) return ExitContinus();
+    if (!WpComp().CheckMP(CurWeapon().Get()) || !EntSelf.WeaponHolded) return ExitContinus();
     ReleaseShot();
     if (!IsLoopAnim) ShowClip();
     UpdateNextAttackTime();
   }
 
-  void UpdateNextAttackTime() { NextAttackTime = Now() + WpComp().GetCD(CurWeapon()); }
+  void UpdateNextAttackTime() { NextAttackTime = Now() + WpComp().GetCD(CurWeapon().Get()); }
 
   void SetContinus(bool continuous) {
     needUpdateEndTime = !continuous;
@@ -140,7 +140,7 @@ class AttackContinus : public HeroState {
 
   // Some weapons make the hero stronger the longer he fires.
   void TickAttrs() {
-    const WeaponNormal* const weapon = CurWeapon();
+    const auto weapon = CurWeapon();
     if (!weapon || weapon->GetAddAttrMaxTime() == 0) return;
     if (MaxContinueTime == 0) MaxContinueTime = weapon->GetAddAttrMaxTime();
     if (AttrContinueTime > MaxContinueTime) return;
@@ -148,15 +148,14 @@ class AttackContinus : public HeroState {
     AttrContinuePastTime += LogicFrameDeltaFP;
     if (AttrContinuePastTime < weapon->GetAddAttrInterval()) return;
     AttrContinuePastTime -= weapon->GetAddAttrInterval();
-    const std::size_t before = lstEffs.size();
-    CSkillUtil::AddAttrsToList(weapon->GetAddAttrStr(), lstEffs);
-    for (std::size_t i = before; i < lstEffs.size(); ++i)
-      EntSelf.DataEntity->ExcuteAttributes(lstEffs[i].goodType, lstEffs[i].value);
+    std::vector<GoodData> more;
+    CSkillUtil::AddAttrsToList(weapon->GetAddAttrStr(), more);
+    EntSelf.DataEntity->Hold(more, 1);
+    lstEffs.insert(lstEffs.end(), more.begin(), more.end());
   }
   void UnloadAttrs() {
     MaxContinueTime = AttrContinueTime = AttrContinuePastTime = 0;
-    for (const GoodData& effect : std::exchange(lstEffs, {}))
-      EntSelf.DataEntity->ExcuteAttributes(effect.goodType, -effect.value);
+    EntSelf.DataEntity->Hold(std::exchange(lstEffs, {}), -1);
   }
 
   const bool InitIsInContinus, IsLoopAnim;
@@ -195,7 +194,7 @@ class Prepare : public HeroState {
     if (Name == "Prepare") _timeAni = Time();
     EnterCumulate = restart = true;
     EnterTick = CurFrame();
-    WpData = Ref<WeaponData>(EntSelf.WeaponComp ? CurWeapon() : nullptr);
+    WpData = EntSelf.WeaponComp ? CurWeapon() : nullptr;
   }
 
   void OnFrameTick(FP deltaTime) override {
@@ -222,7 +221,7 @@ class Prepare : public HeroState {
     } else if (Name != "Prepare" || WpData->WpType == WeaponType::Gun) {
       Machine->ChangeState("AttackPrev");
     } else {
-      WpComp().AttackSword(CurWeapon(), false);
+      WpComp().AttackSword(CurWeapon().Get(), false);
     }
   }
 
@@ -261,7 +260,7 @@ std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp&
 
 void AniFSMState_cumulateBase::Enter() {
   BeginRun();
-  WpData = Ref<WeaponData>(EntSelf.WeaponComp->GetCurWeaponData());
+  WpData = EntSelf.WeaponComp->GetCurWeaponData();
   if (WpData) WpData->OnActiveCumulate();
 }
 
@@ -287,7 +286,7 @@ void AniFSMState_cumulateBase::SetCumulateTime(FP cumulateTime) {
     return;
   }
   DisposeEff();
-  const WeaponNormal* const weapon = EntSelf.WeaponComp->GetCurWeaponData();
+  const auto weapon = EntSelf.WeaponComp->GetCurWeaponData();
   if (!weapon) return;
   if (weapon->GetCumulateFxID() > 0) {
     const auto effect = ChargeEffect(EntSelf, *weapon, weapon->GetCumulateFxID());
@@ -314,15 +313,15 @@ void AniFSMState_cumulateBase::OnFrameTick(FP deltaTime) {
   }
   auto& hero = static_cast<Player&>(EntSelf);
   CWeaponComp& comp = *EntSelf.WeaponComp;
-  WeaponNormal* const weapon = comp.GetCurWeaponData();
+  const auto weapon = comp.GetCurWeaponData();
   if (!weapon) return;
-  comp.UpdateAttackTarget(weapon);
+  comp.UpdateAttackTarget(weapon.Get());
   if (hero.IsTriggerFire()) return;
   hero.LastCumulatedTime = hero.CumulatedTime;
   const bool strikes = weapon->WpType != WeaponType::Gun &&
                        weapon->GetLongPressXuliType() != int(LongPressXuliType::CumulateCompleteNoEmit);
   if (strikes) {
-    comp.AttackSword(weapon, false);
+    comp.AttackSword(weapon.Get(), false);
   } else {
     Machine->ForceState("AttackPrev");
   }
@@ -331,22 +330,22 @@ void AniFSMState_cumulateBase::OnFrameTick(FP deltaTime) {
 void AniFSMState_cumulateBase::ExitCumulate(bool onlyEffect) {
   DisposeEff();
   if (onlyEffect) return;
-  CWeaponComp& comp = *EntSelf.WeaponComp;
-  WeaponNormal* const weapon = comp.GetCurWeaponData();
-  if (weapon && weapon->IsCumulateWeapon() && weapon->IsDynamicUseCumulateBulletNum()) {
-    int bullets = weapon->GetCurCumulateGrid(EntSelf.CumulatedTime);
+  const FP charged = std::exchange(EntSelf.CumulatedTime, 0);
+  EntSelf.IsInCumulateState = false;
+  FullEffectPlayed = false;
+  const auto weapon = std::exchange(WpData, nullptr);  // it may have left his hand already
+  if (!weapon) return;
+  if (weapon->IsCumulateWeapon() && weapon->IsDynamicUseCumulateBulletNum()) {
+    int bullets = weapon->GetCurCumulateGrid(charged);
     if (bullets < 1 && weapon->IsDynamicUseCumulateMinBulletNum()) bullets = weapon->DynamicUseCumulateMinBulletNum();
     weapon->UpdateCumulateVal(std::min(bullets, weapon->GetCumulateGridNum()));
   }
-  EntSelf.CumulatedTime = 0;
-  EntSelf.IsInCumulateState = false;
-  FullEffectPlayed = false;
-  if (WpData) WpData->OnDisableCumulate();
-  if (WpData && WpData->IsCumulateWeapon()) {
+  weapon->OnDisableCumulate();
+  if (weapon->IsCumulateWeapon()) {
     X2MBridge::Post(
-        LMEvent_CumulateStateChange{.View = EntSelf.EntView, .ForceSet = WpData->GetCumulateShowUIMode() == 1});
+        LMEvent_CumulateStateChange{.View = EntSelf.EntView, .ForceSet = weapon->GetCumulateShowUIMode() == 1});
   }
-  comp.SendChangeWeaponScale(weapon, 1);
+  EntSelf.WeaponComp->SendChangeWeaponScale(*weapon, 1);
 }
 
 void AniFSMState_cumulateBase::SwitchEffect(AniFSMState_cumulateBase& stateSrc, AniFSMState_cumulateBase& stateDst) {

@@ -235,7 +235,10 @@ void Entity::DispatchPassiveSkillEvent(const std::string& eventType, const Event
 // --- weapon object
 
 void Entity::InitWeapon(int weaponID) {
-  if (Weapon) Weapon->UnLoad();
+  if (Weapon) {
+    Weapon->UnLoad();
+    Weapon->DataMgr().HoldSpeed(0);
+  }
   Weapon = WpObj_Base::CreateWeapon(weaponID);
   if (Weapon) Weapon->Initialize(*this, weaponID);
 }
@@ -248,6 +251,20 @@ void Entity::PlayAttack() {
   if (!playAttackWhenAniEnd) return;
   if (AnimComp && AnimComp->AniFSMMachine) AnimComp->AniFSMMachine->ChangeState("AttackEnd");
   WeaponAttack();
+}
+
+// --- stunned
+
+bool Entity::IsDizzy() const { return DataEntity && DataEntity->DizzyCount > 0; }
+
+void Entity::OnDizzy(bool stunned) {
+  const Ref<AniFSMMachine_entity> machine = AnimComp ? AnimComp->AniFSMMachine : nullptr;
+  if (!stunned && machine) machine->ResumeHistory();
+  DispatchEvent(EntityEvent::BeDizzy, 0, {stunned});
+  if (!stunned || IsDead() || !machine) return;
+  machine->ForceState("Dizzy");
+  machine->SetHistoryState("Idle");  // and not the run or the blow from before
+  if (WeaponComp) WeaponComp->BreakOff();
 }
 
 // --- a hit
@@ -325,6 +342,7 @@ void Entity::Flinch() {
 }
 
 void Entity::BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType) {
+  num = std::max(num, -std::numeric_limits<int>::max());  // the lowest number has no opposite
   BeHit(src, -num, hitPos, backRatio, bNeedFight && num <= 0, atkType, false);
 }
 
@@ -464,7 +482,11 @@ void Entity::ExcuteDead(LogicGo* src) {
   OnDead();
 }
 
-void Entity::OnDead() { SetIsDead(true); }
+void Entity::OnDead() {
+  SetIsDead(true);
+  IsGuideMoving = false;
+  if (WeaponComp) WeaponComp->OnFall();
+}
 
 void Entity::DelayDisposeAll() {
   mTimerSys->AddDelayToTrrgger(
@@ -551,7 +573,7 @@ void Entity::DisposeEffect(EffectEntity* eff) {
 // --- places and moves
 
 void Entity::SelfMoveBy(TSVector pos, bool throughEntity, bool slipping) {
-  if (IsDizzy) return;
+  if (IsDizzy()) return;
   uint32_t mask = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   if (!throughEntity) mask |= LayerMask(CLayerMgr::Player);
   const TSVector delta =
@@ -665,6 +687,7 @@ void Entity::SetFlashShow(bool bShow, TSVector, std::function<void()> finishCb, 
   SetActive(false);
   const Ref<Entity> self(this);
   const auto done = [self, finishCb] {
+    if (self->IsDisposed()) return;
     self->AllowMove = true;
     if (finishCb) finishCb();
   };

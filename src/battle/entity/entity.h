@@ -40,7 +40,6 @@ class Entity : public BaseEntity, public IAttackable {
   // --- state
   bool IsSelf = false;  // the local player's hero
   bool AllowMove = true, AllowAttack = true;
-  bool IsDizzy = false;              // cannot be moved
   bool ForceHatredFlag = false;      // has no target, whatever is near
   bool ForceUpdateAtkTarget = true;  // searches its target anew at every reading
   bool CanBeHatred = true;           // may be a target
@@ -111,6 +110,10 @@ class Entity : public BaseEntity, public IAttackable {
     }
   }
 
+  // --- stunned: he breaks off what he does, starts nothing, and is neither moved nor turned until the last stun ends
+  bool IsDizzy() const;
+  void OnDizzy(bool stunned);  // from CEntityData::UpdateDizzy, which counts the stuns
+
   // --- hits. Positive numbers are damage in BeHit and healing in BeHitAdd.
   virtual void BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType,
                      bool bKillSelf);
@@ -130,8 +133,10 @@ class Entity : public BaseEntity, public IAttackable {
   void UpdateHittedBack();
   virtual void BeDrag(TSVector destPos, FP magneticFactor);
   void ExcuteDead(LogicGo* src);
-  virtual void OnDead();
-  void OnKillSelf() { OnDead(); }
+  virtual void OnDead();  // he falls: whatever kills him ends here
+  void OnKillSelf() {
+    if (!IsDead()) OnDead();
+  }
   void MarkDead() { SetIsDead(true); }
   bool GetIsDead() const { return IsDead(); }
   void DelayDisposeAll();

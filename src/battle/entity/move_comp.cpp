@@ -44,13 +44,13 @@ void MoveComp::FrameTick() {
   const TSVector2 stick = player.Input.inputDir;
   CWeaponComp& weapons = *player.WeaponComp;
 
-  if (!bIsSetTemporarily && (stick.Length() <= 0 || player.IsBeDizzy)) {
+  if (!bIsSetTemporarily && (stick.Length() <= 0 || player.IsDizzy())) {
     const std::string_view state = player.AnimComp->AniFSMMachine->CurStateName();
-    WeaponNormal* const weapon = weapons.GetCurWeaponData();
+    const auto weapon = weapons.GetCurWeaponData();
     const bool releasesSwing = !player.IsContinusAttackState &&
                                (state == "FowardCumulate" || state == "BackCumulate") && !player.IsTriggerFire() &&
                                weapon && weapon->WpType == WeaponType::Sword;
-    if (releasesSwing) weapons.AttackSword(weapon, false);
+    if (releasesSwing) weapons.AttackSword(weapon.Get(), false);
     UpdateAnimOnStand();
     return;
   }
@@ -64,6 +64,7 @@ void MoveComp::FrameTick() {
   }
   if (player.GoLogic) {
     transform->SetPosition(transform->Position() + moved);
+    if (moved != TSVector::zero) player.DispatchEvent(EntityEvent::PosBy, 0, {moved, player.Position()});
     TSVector direction = {facing.x, 0, facing.y};
     if (const Entity* const target = player.AttackTarget()) {
       direction = target->Position() - player.Position();
@@ -118,7 +119,7 @@ void MoveComp::UpdateAnimOnStand() {
     return;
   }
   if (!player.AnimComp->IsAttacking() && state != "Fell" && state != "Victory" && state != "Defeat" &&
-      state != "Dead") {
+      state != "Dizzy" && state != "Dead") {
     return ChangeAni("Idle");
   }
   if (state == "FowardAttackPrev" || state == "FowardSkill" || state == "BackAttackPrev" || state == "BackSkill") {
@@ -126,8 +127,8 @@ void MoveComp::UpdateAnimOnStand() {
   }
   if (!charging) return;
   if (player.IsTriggerFire()) return ForceState("Cumulate");
-  WeaponNormal* const weapon = player.WeaponComp->GetCurWeaponData();
-  if (weapon && weapon->WpType == WeaponType::Sword) player.WeaponComp->AttackSword(weapon, false);
+  const auto weapon = player.WeaponComp->GetCurWeaponData();
+  if (weapon && weapon->WpType == WeaponType::Sword) player.WeaponComp->AttackSword(weapon.Get(), false);
   if (weapon && weapon->WpType == WeaponType::Gun) ForceState("AttackPrev");
 }
 

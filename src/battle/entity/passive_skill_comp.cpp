@@ -20,20 +20,16 @@ void PassiveSkill::ForEachEvent(void (PassiveSkillComp::*act)(const std::string&
   }
 }
 
-void PassiveSkill::ApplyAttrs(int symbol) {
-  for (const GoodData& change : lstEffs) EntSelf->DataEntity->ExcuteAttributes(change.goodType, change.value * symbol);
-}
-
 void PassiveSkill::CallStart() {
   ForEachEvent(&PassiveSkillComp::RegisterSkillEvent);
   for (const std::string& attr : mCfg.AttrList) CSkillUtil::AddAttrsToList(attr, lstEffs);
-  ApplyAttrs(1);
+  EntSelf->DataEntity->Hold(lstEffs, 1);
   for (const int buff : mCfg.Buffs) EntSelf->AddBuff(buff);
 }
 
 void PassiveSkill::CallDestroy() {
   ForEachEvent(&PassiveSkillComp::UnRegisterSkillEvent);
-  ApplyAttrs(-1);
+  EntSelf->DataEntity->Hold(lstEffs, -1);
   for (const int buff : mCfg.Buffs) EntSelf->RemoveBuff(buff);
 }
 

@@ -26,7 +26,6 @@ class PassiveSkill : public BaseLifeCycle {
 
  private:
   void ForEachEvent(void (PassiveSkillComp::*act)(const std::string& eventType, PassiveSkill& skill));
-  void ApplyAttrs(int symbol);
   std::vector<Ref<Entity>> TargetsOf(const PassiveSkillEventCfgBase& event) const;
 
   const PassiveSkillCfg mCfg;

@@ -82,6 +82,7 @@ void Player::CallAwake() {
   DataEntity->ExcuteAttributes("AttackSpeed%", 5000);
   if (CMapMgr* const map = CMapMgr::Get()) {
     map->AddEvent(EntityEvent::BeKill, {this, &Player::OnBeKill});
+    map->AddEvent(QVMapEvent::PassRoom, {this, &Player::OnPassRoom});
     map->AddEvent(EntityEvent::MonsterBeHit, {this, &Player::OnMonsterBeHitBeHit});
   }
   constexpr int soloRevives = 1002, invincibleAfterRevive = 1004;
@@ -102,6 +103,7 @@ void Player::CallDestroy() {
   if (map) {
     if (MoveComp) MoveComp->RemoveActionPlayerMove({map, &CMapMgr::OnPlayerMove});
     map->RemoveEvent(EntityEvent::BeKill, {this, &Player::OnBeKill});
+    map->RemoveEvent(QVMapEvent::PassRoom, {this, &Player::OnPassRoom});
     map->RemoveEvent(EntityEvent::MonsterBeHit, {this, &Player::OnMonsterBeHitBeHit});
   }
   CHeroSkillRandom::Instance().DeInit(*this);
@@ -129,8 +131,7 @@ void Player::FrameTick() {
   if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
   if (!AnimInitOver) return;
   timeMustFollow = Max(timeMustFollow - LogicFrameDelta, 0);
-  const Ref<WeaponNormal> weapon(WeaponComp->GetCurWeaponData());
-  if (mWorldMgr->PauseAction || IsDead()) return WeaponComp->ExitAttack(weapon.Get());
+  if (mWorldMgr->PauseAction || IsDead()) return WeaponComp->ExitAttack(WeaponComp->GetCurWeaponData().Get());
   if (IsTriggerFire()) {
     if (Input.isInputFire) DispatchEvent(EntityEvent::SingleAttack, 0);
     DispatchEvent(EntityEvent::TrigAttack, 0);
@@ -138,10 +139,11 @@ void Player::FrameTick() {
   UpdateHittedBack();
   if (!AllowMove) return;
   AttackCtrl->UpdateProgress();
-  if (Input.skillId > 0 && !IsBeDizzy) SkillComp->TriggerSkill(Input.skillId - 1);
-  WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress);
+  if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);
+  const auto weapon = WeaponComp->GetCurWeaponData();  // his button may just have changed it
+  WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress && !IsDizzy());
   if (Input.isInputFire || (!AnimComp->IsAttacking() && IsTriggerFire())) {
-    if (!IsBeDizzy) WeaponComp->Attack();
+    if (!IsDizzy()) WeaponComp->Attack();
     isPrevAttack = true;
   } else if (isPrevAttack && !IsTriggerFire()) {
     WeaponComp->ExitAttack(weapon.Get());
@@ -245,7 +247,7 @@ MoveDirType Player::GetMoveDir() {
 }
 
 std::string Player::GetMoveAttackStateName() {
-  const WeaponNormal* const weapon = WeaponComp->GetCurWeaponData();
+  const auto weapon = WeaponComp->GetCurWeaponData();
   const bool gun = weapon && weapon->WpType == WeaponType::Gun;
   const MoveDirType direction = GetMoveDir();
   if (direction == MoveDirType::None) {
@@ -402,6 +404,11 @@ void Player::CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID
   LobbyServices::Get().CheckReportKillTask(reported, deadID);
 }
 
+// The experience of the fight counts now.
+void Player::OnPassRoom(const std::string&, int, const EventArgs&) {
+  if (!IsDead()) DataEntity->CanLevelUp();
+}
+
 void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {
   if (!args.empty()) PlayEffect(FX_ID_LEVUP, Position(), transform->GetRotation(), true, true);
 }
@@ -459,15 +466,17 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
           .Items = run.GainedItems(false),
           .weapons = host.WeaponComp->WeaponList,
           .OutBPItems = run.GetOutItemList(),
-          .curWeapon = Ref<WeaponData>(host.WeaponComp->GetCurWeaponData()),
+          .curWeapon = host.WeaponComp->GetCurWeaponData(),
           .ShowOverPanel = showOverPanel};
 }
 
 void Player::StandUp(int64_t hp) {
   if (GoLogic) GoLogic->SetLayer(CLayerMgr::Player);
   SetIsDead(false);
+  SetIsDeleate(false);
   SetHPValue(hp);
   AnimComp->ForceState("Idle");
+  WeaponComp->OnStandUp();
   DataEntity->ReviveShieldValeToMax();
   DataEntity->SendChangeHPView();
 }
@@ -483,13 +492,12 @@ void Player::OnRevive() {
     comp->CallDestroy();
     UnRegisterComp(*comp);
   }
-  if (IsDead() && HPValue() <= 0) StandUp(1);
+  if (IsDead()) StandUp(1);  // his largest HP may have grown, and he has some
   ShowRevived();
 }
 
 void Player::ReviveInAlone() {
   if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // a second answer of the window
-  SetIsDeleate(false);
   StandUp(HPMaxValue());
   DataEntity->CurrentMP = DataEntity->MpMax;
   X2MBridge::Send_LMEvent_MPValueChange(mPlayerView, int(DataEntity->CurrentMP), int(DataEntity->MpMax), 0);

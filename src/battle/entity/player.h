@@ -20,8 +20,7 @@ class Player : public Entity {
 
   int64_t PlayerUinID = 0;  // the account that plays it
   std::string Name;
-  PlayerInput Input;       // of this logic frame
-  bool IsBeDizzy = false;  // starts no skill and no attack
+  PlayerInput Input;  // of this logic frame
   int StrengthenLevel = 0;
   int16_t nMaxCupID = 1;
   SkillBtnState skill1BtnState = SkillBtnState::ePick;  // what the context button does now
@@ -84,6 +83,7 @@ class Player : public Entity {
  private:
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
   void OnMonsterBeHitBeHit(const std::string& eventString, int nType, const EventArgs& args);
+  void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
   void OnLevelUpEvent(const std::string& eventString, int nType, const EventArgs& args);
   void CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID);
   void AbsorbItem(CGameObjFoodEntity4001& food);

@@ -80,6 +80,10 @@ void CReviveComp::FrameTick() {
     StopRevive();
     playerObj = nullptr;
   }
+  if (playerObj && playerObj->IsDead() && !bRevive) {  // nor does who fell beside him keep the others away
+    SetHideName();
+    playerObj = nullptr;
+  }
   if (!bRevive || WorldMgr::Get()->AllPlayerIsDead()) return;  // with the last one the game is over
   curReviveTime += LogicFrameDelta;
   if (curReviveTime <= reviveTimeCfg) {

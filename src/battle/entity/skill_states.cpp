@@ -19,9 +19,9 @@ class HeroSkill : public AniFSMState {
   void Enter() override {
     PrevAniClipName = AniClipName;
     CWeaponComp& comp = *EntSelf.WeaponComp;
-    PhaseList = comp.GetPhaseDatas(comp.GetCurWeaponData());
+    PhaseList = comp.GetPhaseDatas(comp.GetCurWeaponData().Get());
     if (PhaseList.empty()) {
-      if (const WeaponData* const weapon = comp.GetCurNearAttackData()) AniClipName = weapon->GetAnimName("Skill");
+      if (const auto weapon = comp.GetCurNearAttackData()) AniClipName = weapon->GetAnimName("Skill");
       EntSelf.CanSlipping = false;
       BeginRun();
       return;
@@ -40,9 +40,8 @@ class HeroSkill : public AniFSMState {
   }
 
   void OnFrameTick(FP deltaTime) override {
-    const int run = Run();
     AniFSMState::OnFrameTick(deltaTime);
-    if (run != Run() || !Phase()) return;
+    if (Machine->CurStateName() != Name || !Phase()) return;  // a chained strike begins in this same frame
     TickSelfMove(deltaTime);
     TickPhaseFx(deltaTime);
   }
@@ -51,6 +50,7 @@ class HeroSkill : public AniFSMState {
 
  protected:
   void AniEnd() override {
+    if (Phase() && !Phase()->AllowMove) Travel(_timeAni);
     if (!PhaseList.empty() && EnterNextPhase) {
       if (++CurPhase < PhaseCnt && Phase()) return OnEnterPhase(CurPhase);
       return OnEnd();
@@ -70,12 +70,12 @@ class HeroSkill : public AniFSMState {
     EnterNextPhase = false;
     PrevEnterPhaseTick = WorldMgr::Get()->CurTick;
     CWeaponComp& comp = *EntSelf.WeaponComp;
-    WeaponNormal* const weapon = comp.GetCurWeaponData();
+    const auto weapon = comp.GetCurWeaponData();
     if (weapon && !weapon->IsAllowMove()) EntSelf.AllowMove = false;
     EntSelf.CanSlipping = false;
     if (Phase()) AniClipName = Phase()->AniName;
-    PhaseTimePast = 0;
-    comp.UpdateAttackTarget(weapon);
+    PhaseTimePast = travelled = 0;
+    comp.UpdateAttackTarget(weapon.Get());
     BeginRun();
   }
 
@@ -93,7 +93,12 @@ class HeroSkill : public AniFSMState {
   }
   void Release() { EntSelf.AllowMove = EntSelf.AllowAttack = EntSelf.CanSlipping = true; }
 
-  // The hero travels the phase's way, evenly over its run.
+  // The hero travels the phase's way, evenly over its run, and no further.
+  void Travel(FP time) {
+    const FP share = _timeAni > 0 ? Min(time / _timeAni, 1) : FP(1), step = share - std::exchange(travelled, share);
+    if (step > 0) EntSelf.SelfMoveBy(EntSelf.GetOffsetPos(Phase()->Offset * step), false, true);
+  }
+
   void TickSelfMove(FP deltaTime) {
     PhaseTimePast += deltaTime;
     if (Phase()->AllowMove) return;
@@ -105,7 +110,7 @@ class HeroSkill : public AniFSMState {
       Diagnostic::Error("[AniFSMState_skillPhase] TickSelfMove _timeAni illegal, _timeAni = {0}", _timeAni);
       return;
     }
-    EntSelf.SelfMoveBy(EntSelf.GetOffsetPos(Phase()->Offset * (deltaTime / _timeAni)), false, true);
+    Travel(PhaseTimePast);
   }
 
   void TickPhaseFx(FP deltaTime) {
@@ -114,7 +119,7 @@ class HeroSkill : public AniFSMState {
     for (std::size_t i = phase.FxIDList.size(); i-- > 0;) {
       const FP delay = FP(phase.DelayList[i]) / 1000;
       if (PhaseTimePast <= delay || PhaseTimePast - deltaTime > delay) continue;
-      WeaponNormal* const weapon = comp.GetCurWeaponData();
+      const auto weapon = comp.GetCurWeaponData();
       if (!weapon) return;
       if (phase.BuffId > 0) WorldMgr::Get()->SendBuff(&EntSelf, phase.BuffId);
       comp.ClearHitInfos(*weapon);
@@ -127,7 +132,7 @@ class HeroSkill : public AniFSMState {
   int CurPhase = 0, PhaseCnt = 0, PrevEnterPhaseTick = 0;
   std::vector<PhaseData> PhaseList;  // none: a single strike
   std::string PrevAniClipName;
-  FP PhaseTimePast;
+  FP PhaseTimePast, travelled;  // s; the share of the way
   bool EnterNextPhase = false;
 };
 

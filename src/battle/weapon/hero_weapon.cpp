@@ -50,13 +50,10 @@ void HeroWeapon::OnThrow() {
 void HeroWeapon::OnActiveCumulate() {
   if (!addAttrs.empty()) return;
   CSkillUtil::AddAttrsToList(CurData->GetRoleXuliAttr(), addAttrs);
-  for (const GoodData& attr : addAttrs) player->DataEntity->ExcuteAttributes(attr.goodType, attr.value);
+  player->DataEntity->Hold(addAttrs, 1);
 }
 
-void HeroWeapon::OnDisableCumulate() {
-  for (const GoodData& attr : std::exchange(addAttrs, {}))
-    player->DataEntity->ExcuteAttributes(attr.goodType, -attr.value);
-}
+void HeroWeapon::OnDisableCumulate() { player->DataEntity->Hold(std::exchange(addAttrs, {}), -1); }
 
 void ListHeroWeapons(Classes<HeroWeapon>&) {}  // so far each gun and each blade is like all others
 
@@ -146,7 +143,7 @@ FP HeroWeaponRemote::GetAngleOffset(int index) const {
   const auto& attribute = *player->DataEntity->attribute;
   const FP reduction = CurData->GetDecRandAngleByTime(player->LastCumulatedTime);
   const auto bullet = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(CurData->GetBulletID(index));
-  const int base = bullet ? WholeNumber(bullet->sRandomAngle) : 0;
+  const FP base = bullet ? ParseFP(bullet->sRandomAngle) : FP(0);
   FP spread = Max(base + attribute.HitOffset.ValueCount() - reduction, 0);
   const FP accuracy = Min(attribute.AccuracyAddPercent.Value(), 1);
   if (accuracy > 0) spread = Max(spread - spread * accuracy, 0);

@@ -386,7 +386,9 @@ void CWeaponComp::SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool b
   const FP eachTime = byTime ? weapon.GetCumulateEachTime(false) : OneOver(weapon.FinalSpeed) - LogicFrameDeltaFP;
   const int grids = byTime ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false);
   mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
-  if (bShow && !byAttackSpeed) mTimerSys->AddDelayToTrrgger({this, &CWeaponComp::OnCumulateFull}, eachTime * grids);
+  const bool charges = grids > 0 && eachTime > 0;
+  if (bShow && !byAttackSpeed && charges)
+    mTimerSys->AddDelayToTrrgger({this, &CWeaponComp::OnCumulateFull}, eachTime * grids);
   X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf->EntView,
                                               .IsEnter = bShow,
                                               .EachTime = eachTime,
@@ -427,13 +429,13 @@ void CWeaponComp::ExitAttack(WeaponData* weapon) {
 
 // A melee weapon grows while it charges.
 void CWeaponComp::OnCumulateTimeUpdate(FP) {
-  const WeaponNormal* const weapon = GetCurWeaponData();
+  const auto weapon = GetCurWeaponData();
   if (!weapon || weapon->WpType != WeaponType::Sword || WorldMgr::Get()->CurTick % 2 != 0) return;
-  SendChangeWeaponScale(weapon, weapon->GetWeaponScaleByTime(EntSelf->CumulatedTime).ToFloat() + 1);
+  SendChangeWeaponScale(*weapon, weapon->GetWeaponScaleByTime(EntSelf->CumulatedTime).ToFloat() + 1);
 }
 
-void CWeaponComp::SendChangeWeaponScale(const WeaponData* weapon, float scale) {
-  if (weapon->GetWeaponScaleFacByCumulate() == 0) return;
+void CWeaponComp::SendChangeWeaponScale(const WeaponData& weapon, float scale) {
+  if (weapon.GetWeaponScaleFacByCumulate() == 0) return;
   X2MBridge::Post(LMEvent_ChangeWeaponScale{.View = EntSelf->EntView, .Scale = scale});
 }
 

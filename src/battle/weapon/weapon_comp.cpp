@@ -47,16 +47,11 @@ void CWeaponComp::CallAwake() {
 
 void CWeaponComp::CallDestroy() {
   BaseComponent::CallDestroy();
-  // No beam burns on without its hero, and no swing goes on.
-  ExitAttack(CurData.Get());
-  for (const auto& second : SecondWeaponDatas) ExitAttack(second.Get());
-  for (const auto& weapon : WeaponList) ClearHitInfos(*weapon);
-  if (HandWeaponData) ClearHitInfos(*HandWeaponData);
+  OnFall();  // nothing of his burns on without him
   CurIndex = 0;
   CurData = nullptr;
   SecondWeaponDatas.clear();
   weaponRelationMap.clear();
-  ShootFuncList.clear();
   if (EntSelf) EntSelf->RemoveEvent(EntityEvent::AttackPrevEnd, {this, &CWeaponComp::OnAttack});
 }
 
@@ -73,9 +68,9 @@ void CWeaponComp::InitHandData() {
 Player* CWeaponComp::GetPlayer() const { return dynamic_cast<Player*>(mEntity); }
 int CWeaponComp::SlotCount() const { return int(EntSelf->DataEntity->attribute->WeaponSlotNum.ValueCount()); }
 
-WeaponNormal* CWeaponComp::GetCurWeaponData() const {
-  if (std::size_t(CurIndex) < WeaponList.size()) return WeaponList[std::size_t(CurIndex)].Get();
-  return IsInHandMode ? HandWeaponData.Get() : nullptr;
+Ref<WeaponNormal> CWeaponComp::GetCurWeaponData() const {
+  if (std::size_t(CurIndex) < WeaponList.size()) return WeaponList[std::size_t(CurIndex)];
+  return IsInHandMode ? HandWeaponData : nullptr;
 }
 
 std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
@@ -192,6 +187,7 @@ void CWeaponComp::DestroyAllWeapon() {
   for (const auto& weapon : weapons) {
     if (weapon->IsMainWeapon) OnMainWeaponChanged(nullptr, weapon.Get());
   }
+  OnSecondaryWeaponChanged(false);
 }
 
 void CWeaponComp::ChangeWeapon() {
@@ -324,6 +320,39 @@ void CWeaponComp::OnRoleDead() {
     if (weapon->HeroWeapon) weapon->HeroWeapon->OnRoleDead();
   }
 }
+
+std::vector<Ref<WeaponNormal>> CWeaponComp::InUse() const {
+  auto weapons = SecondWeaponDatas;
+  for (const auto& weapon : {HandWeaponData, CurData}) {
+    if (weapon) weapons.push_back(weapon);
+  }
+  return weapons;
+}
+void CWeaponComp::BreakOff() {
+  ShootFuncList.clear();
+  for (const auto& weapon : InUse()) {
+    ExitAttack(weapon.Get());
+    ClearHitInfos(*weapon);
+  }
+}
+void CWeaponComp::OnFall() {
+  BreakOff();
+  for (const auto& weapon : InUse()) RemoveColliderAI(*weapon);
+}
+void CWeaponComp::OnStandUp() {
+  for (const auto& weapon : InUse()) CreateColliderAI(*weapon);
+}
+
+void CWeaponComp::PutAway(WeaponNormal& weapon) {
+  AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
+  if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");  // the charge is its own
+  ExitAttack(&weapon);
+  ClearHitInfos(weapon);
+  RemoveColliderAI(weapon);
+  RemoveSkills(weapon);
+  if (std::exchange(weapon.IsMainWeapon, false)) weapon.OnWeaponNoMainUse();
+}
+
 void CWeaponComp::OnRoleReviveSucc() {
   for (const auto& [id, weapon] : weaponRelationMap) PlayActiveDisableWeaponEff(weapon.Get(), true);
 }
@@ -354,19 +383,15 @@ void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
 }
 
 void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, bool pickOnMap) {
-  ExitLaserAttack(old);
-  if (old && old != CurData.Get()) {  // first: both may have the same part
-    old->IsMainWeapon = false;
-    old->OnWeaponNoMainUse();
-  }
+  ExitAttack(old);
+  if (old && old != weapon) PutAway(*old);  // first: both may have the same part
   // What stays in his hand keeps its part's buff: a second one would add to it.
-  if (CurData && !std::exchange(CurData->IsMainWeapon, true)) CurData->OnWeaponBeMainUse();
+  if (weapon && !std::exchange(weapon->IsMainWeapon, true)) weapon->OnWeaponBeMainUse();
   ChangeAnims(weapon);
-  if (old && old != weapon) ClearHitInfos(*old);  // nobody would end its swing any more
   if (weapon && weapon->WpType == WeaponType::Sword) IsInHandMode = false;
   SwitchSpeed(weapon);
   if (weapon) {
-    weapon->FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + animSpeed;
+    weapon->FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + weapon->GetAttackSpeed();
     EntSelf->OffsetBullet = weapon->GetOffsetPos();
   }
   NearData.clear();
@@ -383,8 +408,6 @@ void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, b
   SendChangeView(old, weapon, WeaponGroupType::MainWeapon);
   if (weapon) CurWeapon = weapon->HeroWeapon;
   ClearSecondaryWeapon(weapon);
-  RemoveSkills(old);
-  if (old) DisposeXuliEffect(*old);
   OnWeaponChanged(weapon, pickOnMap);
 }
 
@@ -414,10 +437,7 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
     second = made;
   }
   const Ref<WeaponNormal> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
-  if (old && old != second) {
-    RemoveSkills(old.Get());
-    RemoveColliderAI(*old);
-  }
+  if (old && old != second) PutAway(*old);
   SendChangeView(old.Get(), second.Get(), WeaponGroupType::SecondaryWeapon);
   OnWeaponChanged(second.Get(), pickOnMap);
   SecondWeaponDatas.clear();
@@ -438,7 +458,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
       X2MBridge::Post(LMEvent_ChangeTransforWeaponView{.View = EntSelf->EntView, .IsShowTransforBtn = show});
     });
   }
-  if (weapon->GetAttackAIType() == WeaponAttackAIType::AttackAI_Auto_Collider) CreateColliderAI(*weapon);
+  CreateColliderAI(*weapon);
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_UnUseBullets{.BulletIDs = weapon->PreloadBullets});
   weapon->PreloadBullets = weapon->GetPreloadBullets();
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_PreloadBullets{.BulletIDs = weapon->PreloadBullets});
@@ -469,9 +489,8 @@ void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
   weapon.SkillList = weapon.GetAddSkills();
   for (const int skill : std::vector(weapon.SkillList)) EntSelf->AddPassiveSkill(skill);
 }
-void CWeaponComp::RemoveSkills(WeaponNormal* weapon) {
-  if (!weapon) return;
-  const auto skills = std::exchange(weapon->SkillList, {});
+void CWeaponComp::RemoveSkills(WeaponNormal& weapon) {
+  const auto skills = std::exchange(weapon.SkillList, {});
   for (std::size_t i = skills.size(); i-- > 0;) EntSelf->RemovePassiveSkill(skills[i]);
 }
 
@@ -480,6 +499,7 @@ void CWeaponComp::RemoveColliderAI(WeaponNormal& weapon) {
 }
 void CWeaponComp::CreateColliderAI(WeaponNormal& weapon) {
   RemoveColliderAI(weapon);
+  if (weapon.GetAttackAIType() != WeaponAttackAIType::AttackAI_Auto_Collider) return;
   const std::string effects = weapon.GetWeaponAIExtraParamsByType(WeaponAttackAIType::AttackAI_Auto_Collider);
   for (const std::string_view piece : Split(effects, ',')) {
     if (piece.empty()) continue;

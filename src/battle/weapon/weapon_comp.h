@@ -34,8 +34,8 @@ class CWeaponComp : public BaseComponent {
 
   // --- which weapon
   int GetMainWeaponID() const { return CurData ? CurData->ID : -1; }
-  WeaponNormal* GetCurWeaponData() const;
-  WeaponNormal* GetCurNearAttackData() const { return IsInHandMode ? HandWeaponData.Get() : GetCurWeaponData(); }
+  Ref<WeaponNormal> GetCurWeaponData() const;
+  Ref<WeaponNormal> GetCurNearAttackData() const { return IsInHandMode ? HandWeaponData : GetCurWeaponData(); }
   bool IsMainWeapon(const WeaponData* weaponData) const {
     return weaponData && CurData && weaponData->UID == CurData->UID;
   }
@@ -56,6 +56,9 @@ class CWeaponComp : public BaseComponent {
   bool LimitDead();  // a weapon gives itself for the hero's life
   void OnGotoNextMap();
   void OnRoleDead();
+  void BreakOff();  // beams, swings and waiting shots
+  void OnFall();    // and what hurts around him
+  void OnStandUp();
   void OnRoleReviveSucc();
   void ShowCannotPickTip();
 
@@ -75,7 +78,7 @@ class CWeaponComp : public BaseComponent {
   FP GetCD(const WeaponData* weaponData) const;
   FP GetAttackSpeed(const WeaponData* weaponData) const;
   FP GetAttackRange(const WeaponData* weaponData) const;
-  FP GetAttackRangeByCurWeapon() const { return GetAttackRange(GetCurWeaponData()); }
+  FP GetAttackRangeByCurWeapon() const { return GetAttackRange(GetCurWeaponData().Get()); }
   bool CheckMP(const WeaponData* weaponData) const;
   bool CostMP(WeaponData* weaponData);
   bool CheckAttackHand() const;
@@ -96,7 +99,7 @@ class CWeaponComp : public BaseComponent {
   // The bar of the charge. It fills with the attack speed, or by its own time, which ends with "CumulateFull".
   void SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool byAttackSpeed, int curGridNum);
   void SendChangeCostMpView(const WeaponNormal* weaponData);
-  void SendChangeWeaponScale(const WeaponData* weaponData, float scale);
+  void SendChangeWeaponScale(const WeaponData& weapon, float scale);
   void OnCumulateWeaponChange();
 
  private:
@@ -107,6 +110,7 @@ class CWeaponComp : public BaseComponent {
   void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos);
   void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos);
   void OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, bool pickOnMap = false);
+  void PutAway(WeaponNormal& weapon);  // whatever takes it from the hand
   void ChangeAnims(const WeaponNormal* weapon);
   void OnSecondaryWeaponChanged(bool pickOnMap);
   void ClearSecondaryWeapon(WeaponNormal* weapon);
@@ -115,9 +119,10 @@ class CWeaponComp : public BaseComponent {
   void SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group);
   bool IsLocked();  // by a skill's weapon: and says so
   void RefreshSkills(WeaponNormal& weapon);
-  void RemoveSkills(WeaponNormal* weapon);
+  void RemoveSkills(WeaponNormal& weapon);
+  std::vector<Ref<WeaponNormal>> InUse() const;
   void RemoveColliderAI(WeaponNormal& weapon);
-  void CreateColliderAI(WeaponNormal& weapon);
+  void CreateColliderAI(WeaponNormal& weapon);  // where the weapon has such a field
   void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);
   void SetFxData(WeaponData& weapon);
 

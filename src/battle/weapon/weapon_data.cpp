@@ -184,7 +184,8 @@ std::shared_ptr<CumulativeData> WeaponData::GetCumulativeData() const {
 // --- charge
 
 FP WeaponData::ChargeTimeLeft(FP least) const {
-  return Max(1 - EntSelf->DataEntity->attribute->CumulateDur_MinusPercent.Value(), least);
+  const FP most = FP(CAttributeBase::MAX_CUMULATE_DUR) / 10000;
+  return Max(1 - Min(EntSelf->DataEntity->attribute->CumulateDur_MinusPercent.Value(), most), least);
 }
 
 FP WeaponData::GetCumulateEachTime(bool ignoreMinus) const {

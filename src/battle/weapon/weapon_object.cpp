@@ -25,8 +25,7 @@ void CWeaponDataMgr::OnInit() {
   IsInit = true;
   Entity& owner = *mWp->EntSelf;
   owner.AddEvent(EntityEvent::BeDizzy, {mWp, &WpObj_Base::OnDizzy});
-  AttackSpeed = WeapCfg ? ParseFP(WeapCfg->sAttackSpeed) : FP(0);
-  if (owner.AnimComp && owner.AnimComp->AniFSMMachine) owner.AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(AttackSpeed);
+  HoldSpeed(WeapCfg ? ParseFP(WeapCfg->sAttackSpeed) : FP(0));
   ActionData.Act_FightEndEnd.Add({mWp, &WpObj_Base::OnAtkEnd});
   BShowCreateBulletEff = true;
 }
@@ -36,8 +35,12 @@ void CWeaponDataMgr::DeInit() {
   IsInit = false;
   Entity& owner = *mWp->EntSelf;
   owner.RemoveEvent(EntityEvent::BeDizzy, {mWp, &WpObj_Base::OnDizzy});
-  if (owner.AnimComp && owner.AnimComp->AniFSMMachine)
-    owner.AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(-AttackSpeed);
+}
+
+void CWeaponDataMgr::HoldSpeed(FP speed) {
+  const AnimatorComp* const anim = mWp->EntSelf->AnimComp.Get();
+  const FP change = speed - std::exchange(AttackSpeed, speed);
+  if (anim && anim->AniFSMMachine) anim->AniFSMMachine->ChangeAttackSpeedAdd(change);
 }
 
 // --- attacks

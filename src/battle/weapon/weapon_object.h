@@ -21,6 +21,7 @@ class CWeaponDataMgr {
   void Init(int wpID);
   void OnInit();
   void DeInit();
+  void HoldSpeed(FP speed);  // the owner attacks so much faster until another weapon takes its place, stunned or not
   bool IsBelongToHero() const;
 
   bool IsInit = false;  // loaded: it listens to its owner

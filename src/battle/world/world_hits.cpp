@@ -79,6 +79,7 @@ void WorldMgr::SendBuff(Entity* target, Entity* source, int buffid, std::vector<
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_FREEZE_COUNT, 1);
   }
   if (!target || CheckImmuneElem(target, buffid)) return;
+  if (target->IsDead() && source != target) return;  // whom a stunning blow has killed still falls
   Send(target, GameBattleActType::EBattle_Action_Add_Buff,
        GameBattleTransle::BuffStruct{.entity = Ref(source), .buffId = buffid, .args = std::move(args)});
 }
@@ -356,7 +357,7 @@ void WorldMgr::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHur
   bullet->Initialize(false);
 
   CBulletAtkData::Args shot{.entity = &Caller, .bulletid = bulletID, .noneWeaponMode = args.isNoneWeapon};
-  const WeaponNormal* const weapon = player ? player->WeaponComp->GetCurWeaponData() : nullptr;
+  const Ref<WeaponNormal> weapon = player ? player->WeaponComp->GetCurWeaponData() : nullptr;
   if (weapon) {
     shot.critFac = weapon->GetCritFac();
     if (!args.isNoneWeapon && args.setHitBack) {

@@ -107,6 +107,7 @@ class WorldMgr : public IMgr {
 
   int CurTick = 0;  // the next frame to run
   FP CurTime() const;
+  int BossScenes = 0;        // the bosses that have fallen so far
   bool PauseAction = false;  // heroes and monsters stand still: boss entrance, camera zoom
   FP MonsterBulletSpdAdd;
   bool MapEnds = false, BattleEnds = false;  // while all that belongs to it is taken away

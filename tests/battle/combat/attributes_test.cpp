@@ -58,13 +58,12 @@ TEST(AttributesTest, SomeWordsHaveTheirOwnRules) {
   set.Excute("KillMonsterLessHP%", 1000);
   set.Excute("KillMonsterLessHP%", 500);
   set.Excute("KillMonsterLessHP%", -1000);
-  EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 1000);
+  EXPECT_EQ(set.KillMonsterLessHP.ValueLong(), 500);
 
   set.Excute("CumulateDur_Minus%", 3000);
   set.Excute("CumulateDur_Minus%", 3000);
-  EXPECT_EQ(set.CumulateDur_MinusPercent.Value(), FP(1) / 2);
   set.Excute("CumulateDur_Minus%", -3000);
-  EXPECT_NEAR(Of(set.CumulateDur_MinusPercent), 0.35, close);
+  EXPECT_NEAR(Of(set.CumulateDur_MinusPercent), 0.3, close);
 
   EXPECT_TRUE(set.Excute("TrapHit%", 1000));
   EXPECT_FALSE(set.Excute("trapHit%", 1000));

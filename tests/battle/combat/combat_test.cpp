@@ -4,6 +4,7 @@
 #include "battle/combat/arena.h"
 #include "battle/combat/buff_effect.h"
 #include "battle/combat/food_buff.h"
+#include "battle/entity/animator.h"
 #include "config/tables.h"
 #include "shell/events/screen.h"
 
@@ -18,6 +19,10 @@ constexpr const char* rows = R"(
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt
 9900001    10       40         1       1
 9900002    10       40         1       0
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iDebuffID
+9900003    10       40         1       1          9005
 
 [Buff_alone]
 iID   iBuffID  iOverType  iBuffType  iDizzyChance  iBuffNewType  sAttribute   sFirstEffects                                         sEffects  iTime  sScriptID  sArgs
@@ -267,6 +272,24 @@ TEST_F(CombatTest, StunsEndWithTheLastOfThem) {
   EXPECT_EQ(own.DizzyCount, 1);
 }
 
+TEST_F(CombatTest, AStunningBlowThatKillsStillFells) {
+  enemy->SetHPValue(1);
+  Set(Hero(), "HitRate%", 10000);
+  Fire(9900003);
+  ASSERT_TRUE(run.StepUntil([&] { return enemy->IsDead(); }, 30));
+  run.Step(3);
+  EXPECT_EQ(enemy->AnimComp->AniFSMMachine->CurStateName(), "Dead");
+}
+
+TEST_F(CombatTest, AHealOutlivesItsBuff) {
+  Player& hero = Hero();
+  hero.SetHPValue(hero.HPMaxValue() - 50);
+  Give(hero, 9102);
+  run.Step(10);
+  EXPECT_EQ(hero.GetBuffByID(9102), nullptr);
+  EXPECT_EQ(Lost(hero), 45);
+}
+
 TEST_F(CombatTest, LightningLeapsAlongItsVictimsSide) {
   const auto beside = Target({1, 0, 2}), away = Target({-3, 0, -3});
   Hero().SetPosition(middle + TSVector{0, 0, 2});
@@ -333,7 +356,7 @@ TEST_F(CombatTest, ExperienceOfAFightWaitsForItsEnd) {
   run.Take<LMEvent_UpdateExpAdd>();
   own.AddExp(needs(level) + needs(level + 1) + 1);
   EXPECT_EQ(own.Level, level);
-  own.CanLevelUp();
+  run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {});
   EXPECT_EQ(own.Level, level + 2);
   EXPECT_EQ(own.Exp, 1);
   EXPECT_EQ(own.MaxLevel, most + 2);

@@ -123,6 +123,21 @@ TEST(AttackStates, ASwingEndsWithItsHeroAndWhenHeTakesAnotherWeapon) {
   }
 }
 
+TEST(AttackStates, ALungeCarriesAsFarAsItSays) {
+  constexpr int lance = 98802;
+  Attacks attacks(lance, [] {
+    AddToSampleGame(R"(
+[Weapon_Near]
+iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhaseCnt  sPhase1Anim  iPhaseClipLen1  sPhaseOffset1  sPhaseAnim2  iPhaseClipLen2  sPhaseOffset2
+98802      2            2             20       2000          0            2          Skill01      700             0|0|1000       Skill02      400             0|0|500
+)");
+  });
+  const Player& hero = attacks.run.Hero();
+  const TSVector start = hero.Position();
+  attacks.Shots("p.............................");
+  EXPECT_NEAR(hero.Position().DistanceTo(start).ToFloat(), 1, 0.001);
+}
+
 TEST(AttackStates, AComboThatWasBrokenOffDoesNotGoOnInAShorterOne) {
   constexpr int longCombo = 98801, shortCombo = 90001;
   Attacks sword(longCombo, [] {

@@ -13,6 +13,7 @@
 #include "battle/entity/revive_comp.h"
 #include "battle/level/pickups.h"
 #include "battle/skill/hero_skill_random.h"
+#include "battle/skill/skill_comp.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
@@ -278,6 +279,43 @@ TEST_F(HeroTest, IsOfferedSkillsAlsoInPlaceOfAnother) {
   EXPECT_EQ(CHeroSkillRandom::Instance().GetSkill9().size(), offered);
 }
 
+// --- stunned and fallen
+
+TEST_F(HeroTest, StaysDownWhenAStunEndsAndUpOnceRevived) {
+  Player& hero = run.Hero();
+  CEntityData& data = *hero.DataEntity;
+  hero.AnimComp->ForceState("AttackPrev");
+  data.UpdateDizzy(1);
+  EXPECT_EQ(State(hero), "Dizzy");
+  for (int frame = 0; frame < 30; ++frame) {  // he holds fire, for nothing
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+        {.isInputFire = frame % 8 == 0, .isLongPress = true, .touchState = 3});
+    run.Step();
+    ASSERT_FALSE(hero.AnimComp->IsAttacking());
+  }
+  run.Kill(hero);
+  data.UpdateDizzy(-1);
+  EXPECT_EQ(State(hero), "Dead");
+  hero.ReviveInAlone();
+  EXPECT_EQ(State(hero), "Idle");
+  run.stick = {1, 0};
+  run.Step(3);
+  EXPECT_EQ(State(hero), "Run");
+}
+
+TEST_F(HeroTest, LiesWhereHeFellWhileHeCharged) {
+  constexpr int charge = 10021;
+  Player& hero = run.Hero();
+  hero.SkillComp->ChangeActiveSkill(charge);
+  const TSVector start = hero.Position();
+  run.Step(1, 2);
+  ASSERT_TRUE(run.StepUntil([&] { return hero.Position() != start; }, 40));
+  run.Kill(hero);
+  const TSVector grave = hero.Position();
+  run.Step(30);
+  EXPECT_EQ(hero.Position(), grave);
+}
+
 // --- alone
 
 TEST_F(HeroTest, GetsUpOnceWhenAlone) {
@@ -325,6 +363,7 @@ TEST_F(HeroTest, IsHelpedUpByWhoStaysBesideHim) {
   Player& hero = run.Hero();
   const auto mate = Mate(hero.Position() + TSVector{2, 0, 0});
   run.Kill(*mate);
+  mate->DataEntity->ExcuteAttributes("HPMax + 20");  // his choice came late
   TeamStep(60);
   EXPECT_FALSE(mate->IsDeleate());
   EXPECT_NE(hero.GetSkillBtnState(), SkillBtnState::eTalk);  // he has not moved
@@ -356,6 +395,19 @@ TEST_F(HeroTest, IsHelpedUpByWhoStaysBesideHim) {
   mate->OnRevive();  // a new map
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
   EXPECT_FALSE(hero.OptTarget);
+}
+
+TEST_F(HeroTest, HelpsWhomAnotherFellBeside) {
+  Player& hero = run.Hero();
+  const auto mate = Mate(hero.Position() + TSVector{2, 0, 0}), helper = Mate(hero.Position() + TSVector{4, 0, 0});
+  run.Kill(*mate);
+  helper->MoveComp->InvokePlayerMove();
+  ASSERT_EQ(helper->GetSkillBtnState(), SkillBtnState::eTalk);
+  run.Kill(*helper);
+  TeamStep(2);
+  TeamStep(1, 0, {0, 1});
+  TeamStep(1);
+  EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
 }
 
 TEST_F(HeroTest, NobodyGetsUpAfterTheLastOneFell) {

@@ -22,7 +22,7 @@ namespace {
 
 constexpr int shot = 9900001, rifle = 88001, fan = 88002, volley = 88003, charger = 88004, bell = 88005, formA = 88006,
               formB = 88007, laser = 88008, helper = 88009, made = 88010, gauge = 88011, bow = 88012, staff = 88013,
-              quiver = 88014, star = 88015, storm = 88016, axe = 98001;
+              quiver = 88014, star = 88015, storm = 88016, torch = 88018, ray = 88019, axe = 98001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -63,6 +63,11 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRand
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iWeaponAttackAIType
 88017      0            12            1000          1            1           9900002    -1                  1                1
+
+[Weapon_Remote]
+iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iBulletType  iCumulate  iCumulateEachTime  iCumulateGridNum  sXuliAttr     iWeaponAttackAIType  sWeaponAttackAIExtraParam
+88018      12            2000          1           9900001    -1                  1                1            1          500                3                 "Attack + 7"  2                    0|0|4000001
+88019      12            2000          1           1010106    -1                  1                2            1          500                3                 ""            0                    ""
 
 [Weapon_Near]
 iWeaponID  iAttackRange  iAttack  iAttackSpeed  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iPhaseCnt  iFxID    iFxDuration  sExtraBulletID
@@ -189,6 +194,46 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   EXPECT_THAT(shots, testing::IsSupersetOf({shot, 9900002}));
 }
 
+TEST_F(WeaponsTest, AChargeAndAFieldEndWithTheirWeapon) {
+  const int64_t bare = Attack();
+  Pick(torch);
+  ASSERT_THAT(Arms().CurData->ColliderEffect, SizeIs(1));
+  const auto field = Arms().CurData->ColliderEffect[0];
+  HoldTrigger(10, 100);
+  const AniFSMMachine_entity& machine = *Hero().AnimComp->AniFSMMachine;
+  ASSERT_TRUE(machine.IsCumulating());
+  EXPECT_EQ(Attack(), bare + 7);
+  Arms().DestroyMainWeapon(middle, false);
+  EXPECT_EQ(machine.CurStateName(), "Idle");
+  EXPECT_EQ(Attack(), bare);
+  run.Step(2);
+  EXPECT_TRUE(field->IsDisposed());
+}
+
+TEST_F(WeaponsTest, ALongPressIsForTheWeaponOfNow) {
+  Pick(rifle);
+  Pick(ray);
+  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = true, .touchState = 3});
+  run.Step(1, 3);
+  run.Step();
+  EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
+  EXPECT_FALSE(Hero().IsContinusAttackState);
+}
+
+TEST_F(WeaponsTest, ATiredHeroTakesAWeaponThatIsNot) {
+  Pick(laser);
+  Pick(rifle);
+  Arms().IsInHandMode = true;
+  Arms().ChangeWeapon();
+  EXPECT_EQ(Arms().CurData->FinalSpeed, Of(Hero()).AttackSpeedPercent.Value() + 2);
+}
+
+TEST_F(WeaponsTest, FistsReachAsFarAsTheySay) {
+  const auto enemy = Target({0, 0, Arms().HandWeaponData->GetAttackRange()});
+  HoldTrigger(20);
+  EXPECT_GT(Lost(*enemy), 0);
+}
+
 TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   Pick(rifle);
   Arms().OnPickWeaponPart(70901, 1);
@@ -308,6 +353,8 @@ TEST_F(WeaponsTest, ChargedStepsAndListsOfBulletsAreRead) {
   EXPECT_EQ(weapon.GetAttackAddByTime(1.2_fpf), 24);
   EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
   EXPECT_EQ(weapon.GetAttackAddByTime(-1), 0);
+  Set(Hero(), "CumulateDur_Minus%", 8000);  // half of the time stays
+  EXPECT_EQ(weapon.GetCumulateEachTime(false), FP(1) / 4);
   EXPECT_EQ(weapon.GetBulletID(5), 0);
   EXPECT_EQ(weapon.GetCumulateClipLen("AttackEnd"), 0);
   EXPECT_THAT(Make<WeaponNormal>(made, Hero())->GetBulletIDs(), UnorderedElementsAre(9900001, 9900002));  // not five
@@ -497,10 +544,12 @@ TEST_F(WeaponsTest, MonstersFireRowsAndFans) {
   }
   EXPECT_THAT(across, UnorderedElementsAre(-FP(1) / 4, FP(1) / 4));
 
-  // Weapons change before each skill: the attacks must not grow faster.
+  // Weapons change before each skill, and stuns come and go: the attacks grow neither faster nor slower.
   const auto speed = [&] { return enemy->AnimComp->AniFSMMachine->GetState("AttackPrev")->Speed(); };
   const FP before = speed();
   for (int i = 0; i < 3; ++i) enemy->ChangeWeapon(9900002);
+  enemy->DataEntity->UpdateDizzy(1);
+  enemy->DataEntity->UpdateDizzy(-1);
   EXPECT_EQ(speed(), before);
 }
 

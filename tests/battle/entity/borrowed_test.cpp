@@ -1,0 +1,157 @@
+// A hero who has fought, fallen and got up again in whatever order, and lays everything down, is as he was before.
+#include <random>
+
+#include "battle/combat/arena.h"
+#include "battle/entity/animator.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/skill/skill_comp.h"
+
+namespace {
+
+constexpr const char* rows = R"(
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  iHurtShapeType  sHurtShapeParam
+9900001    10       40         1       0           1          1            1               200|400|0
+
+[Weapon_Remote]
+iWeaponID  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iBulletType  iCumulate  iPrepare  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  sXuliAttr       sAddAttrPerSec  iAddAttrMaxTime  iAddAttrInterval  sAddSkills  iWeaponAttackAIType  sWeaponAttackAIExtraParam  iSecondaryWeaponID
+88101      12            2000          0            1           9900001    -1                  1                1            1          0         300                3                 900                "Attack + 5"    ""              0                0                 2003        0                    ""                         0
+88102      12            2000          0            1           9900001    -1                  1                1            1          1         300                3                 900                "MoveSpeed + 7" ""              0                0                 ""          0                    ""                         0
+88103      12            2000          1            1           1010106    -1                  1                2            0          0         0                  0                 0                  ""              "Attack + 1"    2000             300               ""          0                    ""                         0
+88104      12            3000          0            1           9900001    -1                  1                1            0          0         0                  0                 0                  ""              "CritRate% + 1" 2000             200               2007        2                    0|0|4000001                88105
+88105      12            1000          0            1           9900001    -1                  1                1            0          0         0                  0                 0                  ""              ""              0                0                 2008        2                    0|0|4000001                0
+
+[Item]
+iID    iItemType  sName  sWeaponParts  sValues
+70902  2          Scope  ""            9002
+88101  3          Bow    70902;10000   ""
+88104  3          Torch  70902;10000   ""
+
+[Buff_alone]
+iID   iBuffID  iOverType  iBuffType  iDizzyChance  iBuffNewType  sAttributes                              iTime
+9002  9002     0          0          0             1             "AttackSpeed% + 20"                      0
+9003  9003     1          0          0             1             "Attack% + 5|HPRecover + 5"              700
+9004  9004     0          1          100           2             "MoveSpeed% - 25"                        500
+9005  9005     0          0          0             1             "KillMonsterLessHP% + 10|CumulateDur_Minus% + 30"  900
+9006  9006     0          0          0             1             "CumulateDur_Minus% + 40|MissRate% + 10" 0
+)";
+
+std::string Text(FP value) { return std::to_string(value.ToFloat()); }
+std::string Text(const ValueBase& value) { return std::to_string(value.Value()); }
+std::string Text(const ValueFPBase& value) { return Text(value.Value()); }
+std::string Text(const ValueMult& value) { return Text(value.Value()); }
+std::string Text(const ValueReduce& value) { return Text(value.Value()); }
+std::string Text(const ValueLargest& value) { return Text(value.Value()); }
+std::string Text(const ValueRange& value) {
+  return std::to_string(value.Count()) + " " + std::to_string(value.Min()) + ".." + std::to_string(value.Max());
+}
+
+struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
+  BorrowedTest() : ArenaTest(rows) {}
+
+  std::map<std::string, std::string> Sheet() {
+    Player& hero = Hero();
+    const CEntityData& data = *hero.DataEntity;
+    std::map<std::string, std::string> sheet;
+#define ATTRIBUTE(type, name) sheet[#name] = Text(data.attribute->name);
+#include "battle/combat/attribute_list.inc"
+#undef ATTRIBUTE
+    for (const char* const state : {"Idle", "Run", "AttackPrev", "FowardAttackPrev", "Skill", "Prepare"})
+      sheet[std::string("speed of ") + state] = Text(hero.AnimComp->AniFSMMachine->GetState(state)->Speed());
+    const std::pair<const char*, int64_t> numbers[] = {{"AllowMove", hero.AllowMove},
+                                                       {"AllowAttack", hero.AllowAttack},
+                                                       {"CanSlipping", hero.CanSlipping},
+                                                       {"stuns", data.DizzyCount},
+                                                       {"invincible", data.InvincibleCount},
+                                                       {"IsInvincible", hero.IsInvincible},
+                                                       {"IsInvisible", hero.IsInvisible},
+                                                       {"charging", hero.IsInCumulateState},
+                                                       {"beam", hero.IsContinusAttackState},
+                                                       {"WeaponHolded", hero.WeaponHolded},
+                                                       {"debuffs", std::ssize(hero.GetDebuffList())},
+                                                       {"skills", std::ssize(hero.SkillAgent->GetSkillList())},
+                                                       {"shots", std::ssize(hero.WeaponComp->ShootFuncList)},
+                                                       {"MaxHP", data.MaxHP},
+                                                       {"MpMax", data.MpMax}};
+    for (const auto& [name, number] : numbers) sheet[name] = std::to_string(number);
+    sheet["MoveSpd"] = Text(hero.MoveSpd);
+    return sheet;
+  }
+
+  int Draw(int count) { return int(chance() % unsigned(count)); }
+
+  void Press() {
+    const int mood = frame / 20 % 4;  // holds, taps, walks by turns
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = mood == 0 ? frame % 20 == 0 : Draw(4) == 0,
+                                                     .isLongPress = mood == 0,
+                                                     .touchState = mood < 3 ? 3 : 0});
+    run.stick = Draw(3) ? TSVector2() : TSVector2{Draw(3) - 1, Draw(3) - 1};
+    run.Step(1, Draw(12) == 0 ? 2 : Draw(9) == 0 ? 3 : 0);
+    run.Forget();
+  }
+
+  void Befall(Player& hero) {
+    CWeaponComp& arms = *hero.WeaponComp;
+    switch (Draw(14)) {
+      case 0:
+        if (!hero.IsDead()) arms.OnPickWeapon(88101 + Draw(4), 1, middle, false, Draw(2), false);
+        return;
+      case 1: return void(arms.OnPickWeaponPart(70902, 1));
+      case 2: return hero.AddPassiveSkill(2001 + Draw(18));
+      case 3: return hero.RemovePassiveSkill(2001 + Draw(18));
+      case 4: return run.World().SendBuff(&hero, &hero, 9002 + Draw(5));
+      case 5: return run.World().SendBuff(&hero, &hero, 9004);
+      case 6: return hero.BeHit(nullptr, Draw(60), {}, 0, false, {}, false);
+      case 7:
+        if (Draw(4) == 0) run.Kill(hero);
+        return;
+      case 8: return hero.OnRevive();
+      case 9: return Draw(2) ? arms.DestroyMainWeapon(middle, Draw(2)) : arms.TmpReplaceWeapon(88101 + Draw(4));
+      case 10: return arms.TmpResumeWeapon();
+      case 11:
+        if (Draw(4)) return;
+        hero.DataEntity->ExcuteAttributes("HPAdd + 1");  // a gift that lasts
+        ++gifts;
+        return;
+      case 12: return hero.SetHPValue(hero.HPMaxValue());
+      default: hero.DataEntity->CurrentMP = hero.DataEntity->MpMax;
+    }
+  }
+
+  void LayAllDown(Player& hero) {
+    hero.OnRevive();
+    run.stick = {};
+    hero.SkillComp->ChangeActiveSkill(10011);
+    hero.WeaponComp->TmpResumeWeapon();
+    hero.WeaponComp->DestroyAllWeapon();
+    for (const int skill : std::vector(hero.SkillAgent->GetSkillList())) hero.RemovePassiveSkill(skill);
+    run.Step(60);  // the buffs with an end
+    for (int buff = 5001; buff < 9010; ++buff) {
+      while (hero.RemoveBuffByID(buff)) {}
+    }
+    run.Step(2);
+  }
+
+  std::mt19937 chance{GetParam()};
+  int frame = 0, gifts = 0;
+};
+
+TEST_P(BorrowedTest, IsGivenBack) {
+  const Ref<Player> hero(&Hero());
+  const auto target = Target({0, 0, 4});
+  LayAllDown(*hero);
+  auto fresh = Sheet();
+  const int64_t healing = Of(*hero).HPAdd.Value();
+  for (frame = 0; frame < 3000; ++frame) {
+    Press();
+    Befall(*hero);
+    Heal(*target);
+    if (frame % 50 == 0) hero->SetPosition(middle);
+  }
+  LayAllDown(*hero);
+  fresh["HPAdd"] = std::to_string(healing + gifts);
+  for (const auto& [name, now] : Sheet()) EXPECT_EQ(now, fresh[name]) << name;
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, BorrowedTest, testing::Range(1u, 7u));
+
+}  // namespace
