@@ -160,7 +160,9 @@ void CMapMgr::ClearMap() {
     // Who was created straight into the world would count in a room of the next map, perhaps from inside a wall.
     world->VisitAll([&](BaseEntity& entity) {
       const ETypeEntity type = entity.TypeEntity;
-      if (entity.IsMonster() || type == ETypeEntity::NeutralTrap || type == ETypeEntity::NPC) end(entity);
+      const bool stays = !entity.IsMonster() && type != ETypeEntity::NeutralTrap && type != ETypeEntity::NPC &&
+                         type != ETypeEntity::SkillGoods;
+      if (!stays) end(entity);
     });
     // What flies or lies about would hurt in the next map, from its old place.
     for (const auto& bullet : std::vector(world->BulletList)) {

@@ -3,31 +3,56 @@
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/skill/skill_util.h"
+#include "battle/world/timer_system.h"
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
+#include "platform/text.h"
 
 CPassiveSpell::CPassiveSpell() : Object(&worldLeftovers) {}
 CPassiveSpell::~CPassiveSpell() = default;
 
-// No script has a class of its own yet: a plain spell changes attributes and shows its effect.
-Ref<CPassiveSpell> CPassiveSpell::CreateSpell(std::string_view) { return Make<CPassiveSpell>(); }
+// --- which class
+
+void SpellClasses::Add(std::string_view script, Maker make) {
+  if (!makers.emplace(script, make).second) throw std::logic_error("two spells are called " + std::string(script));
+}
+
+Ref<CPassiveSpell> SpellClasses::Create(std::string_view script) const {
+  const auto found = makers.find(script);
+  return found != makers.end() ? found->second() : nullptr;
+}
+
+Ref<CPassiveSpell> CPassiveSpell::CreateSpell(std::string_view scriptID) {
+  static const SpellClasses classes = [] {
+    SpellClasses list;
+    ListCritSpells(list);
+    ListElementSpells(list);
+    ListKillAndTimeSpells(list);
+    ListShieldSpells(list);
+    return list;
+  }();
+  const auto spell = classes.Create(scriptID);
+  return spell ? spell : Make<CPassiveSpell>();  // a plain one changes attributes and shows its effect
+}
+
+// --- a spell
 
 void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill_alone> skill, const EventArgs& args) {
   _HasInited = true;
   _EntSrc = &entity;
   _Dat = skill;
   _SkDat = skilldata;
+  mTimerSys = TimerSystem::Get();
   CSkillUtil::AddAttrsToList(skill->sAttributes, lstEffs);
   LoadAttrs(1);
   _EffTmp = CSkillUtil::CreateEffect(skill->iCreateEffectID, entity, TSVector::one, false);
   OnLoad(args);
 }
 
-void CPassiveSpell::LoadAttrs(int symbol) {
-  for (const GoodData& change : lstEffs) _EntSrc->DataEntity->ExcuteAttributes(change.goodType, change.value * symbol);
-}
+void CPassiveSpell::LoadAttrs(int symbol) { _EntSrc->DataEntity->Hold(lstEffs, symbol); }
 
 void CPassiveSpell::RemoveEffect() {
   if (const auto effect = std::exchange(_EffTmp, nullptr)) effect->DisposeAll();
@@ -38,7 +63,71 @@ void CPassiveSpell::UnLoad() {
   const Ref<CPassiveSpell> keep(this);
   RemoveEffect();
   LoadAttrs(-1);
-  OnUnLoad();
+  StopListeningToHero();
+  CMapMgr* const map = CMapMgr::Get();
+  for (const auto& [event, handle] : std::exchange(mapEvents, {})) {
+    if (map) map->RemoveEvent(event, handle);
+  }
+  for (const auto& update : std::exchange(updates, {})) mTimerSys->RemoveFromUpdater("spell", update);
+  if (!refused) OnUnLoad();
+}
+
+// --- its arguments
+
+std::optional<FP> CPassiveSpell::ToNumber(std::string_view text) {
+  const auto number = ParseFloat(text);
+  return number ? std::optional(FP::FromFloat(*number)) : std::nullopt;
+}
+
+int CPassiveSpell::Whole(std::size_t i) const { return ParseInt(mArgs.at(i)).value_or(Number(i).Floor()); }
+
+bool CPassiveSpell::Refuse(std::string_view reason) {
+  Diagnostic::Error("{0}", reason);
+  refused = true;
+  return false;
+}
+
+bool CPassiveSpell::NeedArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber) {
+  mArgs = CDTMgr::SpliteStrToString(_Dat->sArgs, '|');
+  if (mArgs.size() < least) return Refuse(tooFew);
+  for (std::size_t i = firstNumber; i < mArgs.size(); ++i) {
+    if (!ToNumber(mArgs[i])) return Refuse(Format("[CPassiveSpell] {0}: {1} is no number", _Dat->iSkillID, mArgs[i]));
+  }
+  return true;
+}
+
+bool CPassiveSpell::ChangeArg(int idx, const std::string& text, std::string_view name) {
+  if (refused) return false;
+  if (idx < 0 || std::size_t(idx) >= mArgs.size()) {
+    Diagnostic::Error("[{0}] OnModifyAttr attrIdx out of range, attrIdx = {1}", name, idx);
+    return false;
+  }
+  if (ToNumber(mArgs[std::size_t(idx)]) && !ToNumber(text)) {
+    Diagnostic::Error("[{0}] OnModifyAttr {1} is no number", name, text);
+    return false;
+  }
+  mArgs[std::size_t(idx)] = text;
+  return true;
+}
+
+// --- what it listens to
+
+void CPassiveSpell::ListenToHero(std::string_view event, EventHandle handle) {
+  _EntSrc->AddEvent(event, handle);
+  heroEvents.emplace_back(event, handle);
+}
+void CPassiveSpell::ListenToMap(std::string_view event, EventHandle handle) {
+  CMapMgr* const map = CMapMgr::Get();
+  if (!map) return;
+  map->AddEvent(event, handle);
+  mapEvents.emplace_back(event, handle);
+}
+void CPassiveSpell::EachFrame(Handler<FP> update) {
+  mTimerSys->AddToUpdater("spell", update);
+  updates.push_back(update);
+}
+void CPassiveSpell::StopListeningToHero() {
+  for (const auto& [event, handle] : std::exchange(heroEvents, {})) _EntSrc->RemoveEvent(event, handle);
 }
 
 // --- an installed skill
@@ -57,7 +146,7 @@ void CSpell::InstallEffects(const EventArgs& args) {
 void CSpell::RefreshSpellAttrs(int symbol) {
   std::vector<GoodData> changes;
   CSkillUtil::AddAttrsToList(_SkCfg->sAttributes, changes);
-  for (const GoodData& change : changes) _EntSrc->DataEntity->ExcuteAttributes(change.goodType, change.value * symbol);
+  _EntSrc->DataEntity->Hold(changes, symbol);
 }
 
 void CSpell::AddEffOne(int effID, const EventArgs& args) {

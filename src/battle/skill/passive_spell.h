@@ -2,7 +2,9 @@
 // name a script with a class of its own.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,7 +35,24 @@ class CPassiveSpell : public Object {
   virtual void OnModifyAttr(int, const std::string&) {}
   virtual void OnLoad(const EventArgs&) { OnLoad(); }
   virtual void OnLoad() {}
-  virtual void OnUnLoad() {}
+  virtual void OnUnLoad() {}  // not when its arguments were missing. The world may be ending: then nothing is made
+
+  // The arguments of its row. Without what it needs it is an error record, and the spell does nothing.
+  bool NeedArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber = 0);
+  bool Refuse(std::string_view reason);                                     // likewise; false
+  bool ChangeArg(int idx, const std::string& text, std::string_view name);  // false: it has no such argument
+  FP Number(std::size_t i) const { return ToNumber(mArgs.at(i)).value_or(0); }
+  FP Seconds(std::size_t i) const { return Number(i) / 1000; }
+  int Whole(std::size_t i) const;  // an id is too long for a decimal
+
+  // What it listens to ends with it.
+  void ListenToHero(std::string_view event, EventHandle handle);
+  void ListenToMap(std::string_view event, EventHandle handle);
+  void EachFrame(Handler<FP> update);
+  void StopListeningToHero();
+
+  std::vector<std::string> mArgs;
+  TimerSystem* mTimerSys = nullptr;
 
   Ref<EffectEntity> _EffTmp;  // shown while it is loaded
   bool _HasInited = false;
@@ -41,7 +60,33 @@ class CPassiveSpell : public Object {
   Entity* _EntSrc = nullptr;  // owns this
   Row<TSkill_alone> _Dat;
   Row<TSkill_skill> _SkDat;
+
+ private:
+  static std::optional<FP> ToNumber(std::string_view text);
+  using Listening = std::vector<std::pair<std::string, EventHandle>>;
+  Listening heroEvents, mapEvents;
+  std::vector<Handler<FP>> updates;
+  bool refused = false;
 };
+
+// The spells with a class of their own, by the name of their script. Each source lists its own.
+class SpellClasses {
+ public:
+  template <class T>
+  void Add(std::string_view script) {
+    Add(script, [] { return Ref<CPassiveSpell>(Make<T>()); });
+  }
+  Ref<CPassiveSpell> Create(std::string_view script) const;
+
+ private:
+  using Maker = Ref<CPassiveSpell> (*)();
+  void Add(std::string_view script, Maker make);  // fails when there is one already
+  std::map<std::string_view, Maker> makers;
+};
+void ListCritSpells(SpellClasses& classes);
+void ListElementSpells(SpellClasses& classes);
+void ListKillAndTimeSpells(SpellClasses& classes);
+void ListShieldSpells(SpellClasses& classes);
 
 // One installed skill.
 class CSpell : public Object {

@@ -1,0 +1,126 @@
+// Spells that answer the hero's critical hits with one kind of weapon.
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/entity/entity.h"
+#include "battle/skill/passive_spell.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/thunder_link.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+
+Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link) {
+  constexpr int line = 4000231;
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(line);
+  if (!fx) return nullptr;
+  const EffectShapeData shape(*fx);
+  const TSVector way = link.DstPos - link.SrcPos;
+  return WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+      {.pos = (link.SrcPos + link.DstPos) / 2,
+       .center = shape.center,
+       .size = {shape.width, shape.height, way.Length()},
+       .rot = Rotation::Euler(0, MathUtils::getAngle(way.Normalized()), 0),
+       .effPath = std::string(fx->sPath),
+       .caller = &caller,
+       .AutoDeletLogic = 200});
+}
+
+namespace {
+
+constexpr int most = 64;  // bullets of a hit, or leaps and targets of each: more are a slip of the data
+
+class CritSpell : public CPassiveSpell {
+ protected:
+  // The kind of weapon comes first: without one, its own bullets would set it off.
+  void Begin(std::size_t least, std::string_view tooFew, std::initializer_list<std::size_t> counts) {
+    if (!NeedArgs(least, tooFew)) return;
+    const auto sensible = [this](std::size_t i) { return Whole(i) >= 1; };
+    if (Whole(0) < 1 || !std::ranges::all_of(counts, sensible)) {
+      Refuse("[CPassiveSpell] a count or the kind of weapon makes no sense: " + std::string(_Dat->sArgs));
+    } else {
+      ListenToHero(EntityEvent::Crit, {this, &CritSpell::OnHitCrit});
+    }
+  }
+  virtual void OnCrit(Entity& target) = 0;
+
+ private:
+  // What it does may be critical itself, and no hit points are off yet when it hears of a hit.
+  void OnHitCrit(const std::string&, int, const EventArgs& args) {
+    const Ref<Entity> target(args.size() < 3 ? nullptr : args[1].Entity<Entity>());
+    if (!target || args[2].As<int>() != Whole(0) || striking) return;
+    const struct Strike {
+      bool& on;
+      explicit Strike(bool& on) : on(on) { on = true; }
+      ~Strike() { on = false; }
+    } strike(striking);
+    OnCrit(*target);
+  }
+  bool striking = false;
+};
+
+// Bullets fly off to all sides of whom he has hit. The directions are slots around the circle.
+class CritBulletPath : public CritSpell {
+ protected:
+  void OnLoad() override { Begin(6, "[CPassiveSpellCritBulletPath] OnLoad argCnt < 6", {1, 2}); }
+  void OnCrit(Entity& target) override {
+    const int slots = Whole(1), count = std::min(Whole(2), most), step = 360 / slots;
+    const TSVector center = target.Position();
+    int slot = RandomMgr::Get().Range(0, slots);
+    for (int i = 0; i < count; ++i) {
+      Shoot(center, slot * step);
+      slot = (slot + slots / count) % slots;
+    }
+  }
+
+ private:
+  void Shoot(TSVector center, int angle) {
+    const TSVector place = center + TSVector{Sin(angle), 0, Cos(angle)};
+    const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
+        {.EntSelf = _EntSrc, .BulletID = Whole(3), .pos = place, .rota = angle});
+    if (bullet) bullet->SetPosition(place);
+  }
+};
+
+// Lightning leaps from whom he has hit to those around, and on from there. It strikes each of them once.
+class ThunderSeparate : public CritSpell {
+ protected:
+  void OnLoad() override { Begin(4, "[CPassiveSpellThunderSeparate] OnLoad argCnt < 4", {1, 3}); }
+  void OnCrit(Entity& target) override {
+    WorldMgr& world = *WorldMgr::Get();
+    const int each = std::min(Whole(1), most), jumps = std::min(Whole(3), most);
+    std::vector<Ref<Entity>> reached{Ref(&target)};
+    std::vector<BulletLinkData> links;
+    Ref<Entity> center(&target);
+    for (int jump = 0; jump < jumps; ++jump) {
+      const auto around = world.GetRoundMonstersByPos(center->Position(), Number(2) / 1000, center.Get());
+      if (around.empty()) break;  // nobody will have come by the next jump
+      for (std::size_t i = 0; i < std::min(around.size(), std::size_t(each)); ++i) {
+        if (std::ranges::find(reached, around[i]) != reached.end()) continue;
+        links.push_back({center->Position(), around[i]->Position()});
+        reached.push_back(around[i]);
+      }
+      center = around[0];
+    }
+    for (const auto& line : std::exchange(lines, {})) _EntSrc->DisposeEffect(line.Get());
+    for (const BulletLinkData& link : links) {
+      if (auto line = DrawThunderLink(*_EntSrc, link)) lines.push_back(std::move(line));
+    }
+    for (std::size_t i = 1; i < reached.size(); ++i) {
+      if (!IsGone(reached[i].Get())) world.TrigBulletHurt(*_EntSrc, *reached[i], {});
+    }
+  }
+
+ private:
+  std::vector<Ref<EffectEntity>> lines;
+};
+
+}  // namespace
+
+void ListCritSpells(SpellClasses& classes) {
+  classes.Add<CritBulletPath>("CritBulletPath");
+  classes.Add<ThunderSeparate>("ThunderSeparate");
+}

@@ -1,0 +1,200 @@
+// Spells of the elements: what the hero is made of, bombs that fly by themselves, and a trail that hurts.
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/entity.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/elem_bomb.h"
+#include "battle/skill/passive_spell.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+
+void ElemBombData::InitArg(int idx, std::string_view argStr) {
+  const FP number = ParseFP(argStr);
+  const int whole = ParseInt(argStr).value_or(number.Floor());  // an id is too long for a decimal
+  switch (idx) {
+    case 0: mInterval = number; break;
+    case 1: mNum = whole; break;
+    case 2: mSpeed = number; break;
+    case 3: mBombRadius = number; break;
+    case 4: mElemType = GameBattleElementEnum(whole); break;
+    case 5: mBuffID = whole; break;
+    case 6: mBulletID = whole; break;
+    case 7: mAttackRatio = number; break;
+    default: break;
+  }
+}
+
+namespace {
+
+template <GameBattleElementEnum element>
+class ElementAttr : public CPassiveSpell {
+ protected:
+  void OnLoad() override { _EntSrc->DataEntity->AddElement(element); }
+  void OnUnLoad() override { _EntSrc->DataEntity->RemoveElement(element); }
+};
+
+class ElemEtraCrit : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (!NeedArgs(1, "[CPassiveSpellElemEtraCrit] OnLoad argCnt < 1")) return;
+    CEntityData& own = *_EntSrc->DataEntity;
+    own.ExtraRate += ExtraRate = Whole(0);
+    own.EnableElemCrit = true;
+  }
+  void OnUnLoad() override {
+    _EntSrc->DataEntity->ExtraRate -= ExtraRate;
+    _EntSrc->DataEntity->EnableElemCrit = false;  // also when another spell of this kind stays
+  }
+
+ private:
+  FP ExtraRate;
+};
+
+// Throws bombs at the nearest enemy again and again. Of several such spells only the first throws; each gives the bombs
+// its buff.
+class ElemBomb : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (!NeedArgs(7, "[CPassiveSpellElemBomb] OnLoad argCnt < 7")) return;
+    for (std::size_t i = 0; i < mArgs.size(); ++i) mBombData.InitArg(int(i), mArgs[i]);
+    CEntityData& own = *_EntSrc->DataEntity;
+    own.mElemTrigBuffs.push_back(mBombData.mBuffID);
+    if (own.mElemSkillCnt++ <= 0) EachFrame({this, &ElemBomb::OnTick});
+  }
+  void OnUnLoad() override {
+    --_EntSrc->DataEntity->mElemSkillCnt;
+    auto& buffs = _EntSrc->DataEntity->mElemTrigBuffs;
+    if (const auto own = OwnBuff(); own != buffs.end()) buffs.erase(own);
+  }
+  void OnModifyAttr(int idx, const std::string& text) override {
+    if (!ChangeArg(idx, text, "CPassiveSpellElemBomb")) return;
+    const auto own = OwnBuff();
+    mBombData.InitArg(idx, text);
+    if (own != _EntSrc->DataEntity->mElemTrigBuffs.end()) *own = mBombData.mBuffID;
+  }
+
+ private:
+  std::vector<int>::iterator OwnBuff() const {
+    return std::ranges::find(_EntSrc->DataEntity->mElemTrigBuffs, mBombData.mBuffID);
+  }
+
+  void OnTick(FP delta) {
+    mTickPast += delta;
+    if (mTickPast < mBombData.mInterval) return;
+    mTickPast = 0;
+    OnAttack();
+  }
+
+  void OnAttack() {
+    constexpr int most = 64;
+    const Entity* const target = WorldMgr::Get()->FindTargetInRange(*_EntSrc, 10, false, false);
+    if (!target || !target->CanBeHatred) return;
+    const TSVector place = target->Position();
+    const auto data = std::make_shared<ElemBombData>(mBombData);  // a later change is for the next volley
+    CreateBomb(place, data);
+    for (int i = 1; i < std::min(data->mNum, most); ++i) {
+      mTimerSys->AddDelayToTrrgger(
+          [self = Ref(this), place, data](FP) {
+            if (self->_HasInited && !IsGone(self->_EntSrc)) self->CreateBomb(place, data);
+          },
+          0.2_fp);
+    }
+  }
+
+  void CreateBomb(TSVector targetPos, const std::shared_ptr<ElemBombData>& data) {
+    const TSVector way = (targetPos - _EntSrc->Position()).Normalized();
+    const auto bomb = WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = _EntSrc,
+                                                                       .BulletID = data->mBulletID,
+                                                                       .pos = _EntSrc->Position() + way * 1.5_fp,
+                                                                       .rota = MathUtils::getAngle(way),
+                                                                       .elemType = data->mElemType});
+    if (!bomb) return;
+    bomb->MoveSpd = data->mSpeed;
+    bomb->DataMgr().BombData = data;
+  }
+
+  ElemBombData mBombData;
+  FP mTickPast;
+};
+
+// A trail behind the hero as he moves, until his room is cleared. Its first piece comes along with him.
+class ElemPath : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    createdis = ParseFP(CSkillUtil::PartOf(_SkDat->sArgs, 0));
+    if (createdis <= 0) {
+      Refuse("[CPassiveSpellElemPath] OnLoad needs the distance between two pieces");
+      return;
+    }
+    ListenToHero(EntityEvent::PosBy, {this, &ElemPath::OnPositionBy});
+    ListenToMap(QVMapEvent::PassRoom, {this, &ElemPath::OnPassRoom});
+  }
+  void OnUnLoad() override { RemoveGoods(); }
+
+ private:
+  void OnPositionBy(const std::string&, int, const EventArgs& args) {
+    if (args.empty()) return;
+    currentdis += args[0].As<TSVector>().Length();
+    if (currentdis < createdis) return;
+    currentdis -= createdis;
+    CreateOne();
+  }
+
+  void CreateOne() {
+    if (good && good->IsDisposed()) good = nullptr;  // with its map
+    if (!good) {
+      good = Drop(_EntSrc->Position(), _EntSrc->transform->GetRotation(), true);
+    } else if (auto piece = Drop(good->Position(), good->transform->GetRotation(), false)) {
+      mList.push_back(std::move(piece));
+    }
+    std::erase_if(mList, [](const auto& piece) { return piece->IsDisposed(); });
+    if (good) good->SetPosition(_EntSrc->Position());
+  }
+
+  Ref<BaseEntity> Drop(TSVector place, Rotation rotation, bool showEffect) {
+    auto made = WorldMgr::Get()->CreateEntityByTypeID(_Dat->iSkillID, ETypeEntity::SkillGoods, place, rotation, _EntSrc,
+                                                      showEffect);
+    if (auto* const piece = dynamic_cast<SkillGoodBase*>(made.Get())) piece->Init(*_EntSrc, *this);
+    return made;
+  }
+
+  void OnPassRoom(const std::string&, int, const EventArgs& args) {
+    const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(_EntSrc);
+    if (args.empty() || !room || args[0].As<int>() != room->CurLayer) return;
+    RemoveGoods();
+    StopListeningToHero();
+  }
+
+  void RemoveGoods() {
+    auto pieces = std::exchange(mList, {});
+    if (good) pieces.insert(pieces.begin(), std::exchange(good, nullptr));
+    for (std::size_t i = pieces.size(); i-- > 0;) pieces[i]->DisposeAll();
+  }
+
+  FP createdis, currentdis;
+  std::vector<Ref<BaseEntity>> mList;
+  Ref<BaseEntity> good;
+};
+
+}  // namespace
+
+void ListElementSpells(SpellClasses& classes) {
+  classes.Add<ElementAttr<GameBattleElementEnum::eFire>>("HotAttr");
+  classes.Add<ElementAttr<GameBattleElementEnum::eIce>>("IceAttr");
+  classes.Add<ElementAttr<GameBattleElementEnum::ePoison>>("PoisonAttr");
+  classes.Add<ElementAttr<GameBattleElementEnum::eThunder>>("ThunderAttr");
+  classes.Add<ElemEtraCrit>("ElemEtraCrit");
+  classes.Add<ElemBomb>("ElemBomb");
+  classes.Add<ElemPath>("ElemPath");
+}

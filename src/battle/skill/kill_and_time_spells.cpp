@@ -1,0 +1,174 @@
+// Spells that answer the hero's kills, that come and go by the clock, and that change the world.
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/skill/passive_spell.h"
+#include "battle/skill/skill_comp.h"
+#include "battle/skill/skill_util.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+
+namespace {
+
+class KillSpell : public CPassiveSpell {
+ protected:
+  void ListenToKills() { ListenToMap(EntityEvent::BeKill, {this, &KillSpell::OnBeKill}); }
+  virtual void OnKill() = 0;
+
+ private:
+  void OnBeKill(const std::string&, int, const EventArgs& args) {
+    if (args.size() >= 2 && args[1].As<int>() == _EntSrc->ID) OnKill();
+  }
+};
+
+class KillRateRecover : public KillSpell {
+ protected:
+  void OnLoad() override {
+    if (!NeedArgs(1, "[CPassiveSpellKillRateRecover] OnLoad argCnt < 1", std::string::npos)) return;
+    _EntSrc->DataEntity->KillRateRecData.Init(mArgs);
+    ListenToKills();
+  }
+  void OnUnLoad() override { _EntSrc->DataEntity->KillRateRecData.Reset(); }
+  void OnKill() override {
+    const CEntityData& own = *_EntSrc->DataEntity;
+    const auto* const band = own.KillRateRecData.FilterDataOne(own.GetHPPercent());
+    if (!band || RandomMgr::Get().Range(FP(0), FP(1)) >= band->Rate) return;
+    _EntSrc->BeHitAdd(_EntSrc->GoLogic.Get(), band->Num, {}, 0, true, EAttackType::Normal);
+  }
+};
+
+class KillDecreaseActiveCD : public KillSpell {
+ protected:
+  void OnLoad() override {
+    if (!_EntSrc->SkillComp) {
+      Refuse("[CPassiveSpellKillDecreaseActiveCD] OnLoad m_Entity is not Entity");
+    } else if (NeedArgs(1, "[CPassiveSpellKillDecreaseActiveCD] OnLoad argCnt < 1")) {
+      ListenToKills();
+    }
+  }
+  void OnKill() override {
+    if (_EntSrc->SkillComp->IsSkillInCD()) _EntSrc->SkillComp->AddSkillCD(-Seconds(0));
+  }
+};
+
+// Warns, protects its hero for a while, and shines before it ends.
+class LoopInvincible : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (NeedArgs(4, "[CPassiveSpellLoopInvincible] OnInstall argCnt < 4")) EachFrame({this, &LoopInvincible::OnTick});
+  }
+  void OnUnLoad() override { EndCycle(); }
+  void OnModifyAttr(int idx, const std::string& text) override { ChangeArg(idx, text, "CPassiveSpellLoopInvincible"); }
+
+ private:
+  enum class State { Pre, Effect, End, Wait };
+
+  void OnTick(FP delta) {
+    TickCycle(delta);
+    mTickPast += delta;
+    if (mTickPast < Number(0)) return;
+    mTickPast = 0;
+    EndCycle();  // an interval may be shorter than what it starts
+    Enter(State::Pre);
+    constexpr int warning = 4000043;
+    shown = CSkillUtil::CreateEffect(warning, *_EntSrc, TSVector::one, true);
+  }
+
+  void TickCycle(FP delta) {
+    mPastTime += delta;
+    if (mState == State::Wait || mPastTime < Number(std::size_t(mState) + 1)) return;
+    switch (mState) {
+      case State::Pre: {
+        constexpr int protection = 3000001;
+        Enter(State::Effect);
+        _EntSrc->DataEntity->UpdateInvincible(mEffecting = true);
+        RemoveShown();
+        shown = CSkillUtil::CreateEffect(protection, *_EntSrc, TSVector::one, true);
+        break;
+      }
+      case State::Effect:
+        Enter(State::End);
+        if (shown) X2MBridge::Post(LMEvent_StartEffectShine{.ID = shown->ID, .Interval = 0.2_fp});
+        break;
+      default:
+        if (shown) X2MBridge::Post(LMEvent_EndEffectShine{.ID = shown->ID});
+        EndCycle();
+    }
+  }
+
+  void Enter(State state) {
+    mState = state;
+    mPastTime = 0;
+  }
+  void RemoveShown() {
+    if (const auto effect = std::exchange(shown, nullptr)) effect->DisposeAll();
+  }
+  void EndCycle() {
+    Enter(State::Wait);
+    RemoveShown();
+    if (std::exchange(mEffecting, false)) _EntSrc->DataEntity->UpdateInvincible(false);
+  }
+
+  State mState = State::Wait;
+  FP mTickPast, mPastTime;  // s, since the last cycle and since the state began
+  bool mEffecting = false;
+  Ref<EffectEntity> shown;
+};
+
+class LoopInvisible : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (NeedArgs(2, "[CPassiveSpellLoopInvisible] OnInstall argCnt < 2")) EachFrame({this, &LoopInvisible::OnTick});
+  }
+  void OnUnLoad() override {
+    if (mEffecting) Toggle();
+  }
+  void OnModifyAttr(int idx, const std::string& text) override { ChangeArg(idx, text, "CPassiveSpellLoopInvisible"); }
+
+ private:
+  void OnTick(FP delta) {
+    mPastTime += delta;
+    if (mPastTime < Seconds(mEffecting ? 1 : 0)) return;
+    mPastTime = 0;
+    Toggle();
+  }
+  void Toggle() {
+    mEffecting = !mEffecting;
+    _EntSrc->DataEntity->UpdateInvincible(mEffecting);
+    mEffecting ? _EntSrc->SetViewInvisible() : _EntSrc->ResumeViewVisible();
+  }
+  bool mEffecting = false;
+  FP mPastTime;
+};
+
+class MonsterBulletSpdAdd : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (!NeedArgs(1, "[CPassiveSpellMonsterBulletSpdAdd] OnInstall argCnt < 1")) return;
+    WorldMgr::Get()->MonsterBulletSpdAdd += AddMoveSpd = Whole(0);
+  }
+  void OnUnLoad() override {
+    if (WorldMgr* const world = WorldMgr::Get()) world->MonsterBulletSpdAdd -= AddMoveSpd;
+  }
+
+ private:
+  FP AddMoveSpd;
+};
+
+// They only mark their hero.
+class IgnoreObstacle : public CPassiveSpell {};
+class IgnoreWater : public CPassiveSpell {};
+
+}  // namespace
+
+void ListKillAndTimeSpells(SpellClasses& classes) {
+  classes.Add<KillRateRecover>("KillRateRecover");
+  classes.Add<KillDecreaseActiveCD>("KillDecreaseActiveCD");
+  classes.Add<LoopInvincible>("LoopInvincible");
+  classes.Add<LoopInvisible>("LoopInvisible");
+  classes.Add<MonsterBulletSpdAdd>("MonsterBulletSpdAdd");
+  classes.Add<IgnoreObstacle>("IgnoreObstacle");
+  classes.Add<IgnoreWater>("IgnoreWater");
+}

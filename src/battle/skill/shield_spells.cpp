@@ -1,0 +1,211 @@
+// Spells around the hero's shield, his hit points, and how much a hit takes of them. Several only switch on a rule of
+// his combat data: of each rule he has one, which the last spell sets and the first one to go ends.
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/passive_spell.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+
+namespace {
+
+// A full charge of the weapon opens a shield before the hero, which stops bullets.
+class CumulateShield : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (!NeedArgs(2, "[CPassiveSpellCumulateShield] OnLoad argCnt < 2")) return;
+    ListenToHero(EntityEvent::CumulateFull, {this, &CumulateShield::OnCumulateFull});
+    EachFrame({this, &CumulateShield::OnTimeUpdate});
+    ShowBar(true);
+  }
+  void OnUnLoad() override {
+    DisposeEffect();
+    ShowBar(false);
+  }
+
+ private:
+  void ShowBar(bool show) {
+    if (_EntSrc->IsDisposed() || !_EntSrc->WeaponComp) return;
+    if (const auto weapon = _EntSrc->WeaponComp->GetCurWeaponData())
+      _EntSrc->WeaponComp->SetCumulateBulletUIShow(*weapon, show, false, 0);
+  }
+
+  void OnCumulateFull(const std::string&, int, const EventArgs&) {  // also while one stands: it begins anew
+    constexpr int opening = 4000211;
+    DisposeEffect();
+    running = true;
+    opened = false;
+    PastTime = 0;
+    shown = WorldMgr::Get()->CreateEffect<EffectEntity>(
+        {.pos = _EntSrc->Position(), .effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(opening), .caller = _EntSrc});
+  }
+
+  void OnTimeUpdate(FP delta) {
+    if (!running) return;
+    PastTime += delta;
+    constexpr FP openTime = 0.1_fp;
+    if (!opened && PastTime >= openTime) {
+      opened = true;
+      DisposeEffect();
+      OpenShield();
+    }
+    if (PastTime < Seconds(1)) return;
+    running = false;
+    DisposeEffect();
+    ShowBar(true);
+  }
+
+  void OpenShield() {
+    constexpr int shield = 4000203;
+    const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(shield);
+    if (!fx) return;
+    const EffectShapeData shape(*fx);
+    shown = WorldMgr::Get()->CreateEffect<EffectEntity>({.pos = _EntSrc->Position() + _EntSrc->transform->Forward(),
+                                                         .center = shape.center,
+                                                         .size = {shape.width, shape.height, shape.radius},
+                                                         .offsetPos = {0, 0, 1},
+                                                         .effPath = std::string(fx->sPath),
+                                                         .caller = _EntSrc,
+                                                         .followTarget = true,
+                                                         .targetMask = EffectEntity::Bullets,
+                                                         .resistBullet = true,
+                                                         .enableHurt = false});
+    if (shown) shown->ForceResistBullet = true;
+  }
+
+  void DisposeEffect() { _EntSrc->DisposeEffect(std::exchange(shown, nullptr).Get()); }
+
+  Ref<EffectEntity> shown;
+  bool running = false, opened = false;
+  FP PastTime;
+};
+
+class ShieldBreakShock : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (!dynamic_cast<Player*>(_EntSrc)) {
+      Refuse("[CPassiveSpellShieldBreakShock] OnLoad m_Entity is not Entity");
+    } else if (NeedArgs(3, "[CPassiveSpellShieldBreakShock] OnLoad argCnt < 3")) {
+      ListenToHero(EntityEvent::ShieldBreak, {this, &ShieldBreakShock::OnShieldBreak});
+    }
+  }
+
+ private:
+  void OnShieldBreak(const std::string&, int, const EventArgs&) {
+    WorldMgr& world = *WorldMgr::Get();
+    const int effect = Whole(1);
+    world.CreateEffect<PureEffectEntity>({.pos = _EntSrc->Position(),
+                                          .effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(effect),
+                                          .caller = _EntSrc,
+                                          .AutoDeletLogic = 3000,
+                                          .fxID = effect});
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room) return;
+    for (const auto& monster : room->GetCurRoomMonsters()) {
+      const bool reached = monster->Position().DistanceTo(_EntSrc->Position()) <= Number(0) / 1000;
+      if (reached && !WorldMgr::IsSameTeam(_EntSrc, monster.Get())) world.SendBuff(monster.Get(), _EntSrc, Whole(2));
+    }
+  }
+};
+
+class ShieldToHP : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (NeedArgs(1, "[CPassiveSpellShieldToHP] OnInstall argCnt < 1"))
+      ListenToHero(EntityEvent::SkillOver, {this, &ShieldToHP::OnSkillOver});
+  }
+
+ private:
+  void OnSkillOver(const std::string&, int, const EventArgs&) {
+    CEntityData& own = *_EntSrc->DataEntity;
+    own.Attribute_HP((FP(own.GetCurrentShield()) * Number(0) / 100).Floor());
+  }
+};
+
+class OverRecoverShield : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (!NeedArgs(4, "[CPassiveSpellOverRecoverShield] OnLoad argCnt < 4")) return;
+    auto& rule = _EntSrc->DataEntity->ShieldOverData;
+    rule = std::make_shared<OverShieldData>();
+    rule->Init(Whole(0), Whole(1), Whole(2), Whole(3));
+  }
+  void OnUnLoad() override { _EntSrc->DataEntity->ShieldOverData->Reset(); }
+};
+
+class DecreaseHurt : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (NeedArgs(2, "[CPassiveSpellDecreaseHurt] OnLoad argCnt < 2")) Apply();
+  }
+  void OnUnLoad() override { _EntSrc->DataEntity->DecreaseData.Reset(); }
+  void OnModifyAttr(int idx, const std::string& text) override {
+    if (ChangeArg(idx, text, "CPassiveSpellDecreaseHurt")) Apply();
+  }
+
+ private:
+  void Apply() { _EntSrc->DataEntity->DecreaseData.Init(Number(0), Number(1)); }
+};
+
+// Holds a buff while his hit points are as its arguments say, and whenever his largest number of them is one.
+class PlayerBloodAngry : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (!NeedArgs(3, "[CPassiveSpellPlayerBloodAngry] OnLoad argCnt < 3", 1)) return;
+    ListenToHero(EntityEvent::HPChange, {this, &PlayerBloodAngry::OnChangeHP});
+    ListenToHero(EntityEvent::MaxHpChange, {this, &PlayerBloodAngry::OnMaxHPChange});
+    if (_EntSrc->HPMaxValue() == 1) SetEff();
+  }
+  void OnModifyAttr(int idx, const std::string& text) override {
+    ChangeArg(idx, text, "CPassiveSpellPlayerBloodAngry");
+  }
+
+ private:
+  void SetEff() {
+    if (!std::exchange(mBuffAdded, true)) _EntSrc->AddBuff(Whole(2));
+  }
+  bool Compare(FP share) const {
+    const FP wanted = Number(1) / 100;
+    const std::string& how = mArgs[0];
+    return (how == "<" && share < wanted) || (how == "<=" && share <= wanted) || (how == ">" && share > wanted) ||
+           (how == ">=" && share >= wanted);
+  }
+  void OnChangeHP(const std::string&, int, const EventArgs& args) {  // HP, its maximum, the share, the change
+    if (args.size() < 4) return;
+    if (args[0].As<int64_t>() == 1 || args[1].As<int64_t>() == 1 || Compare(args[2].As<FP>())) return SetEff();
+    if (std::exchange(mBuffAdded, false)) _EntSrc->RemoveBuffByID(Whole(2));
+  }
+  void OnMaxHPChange(const std::string&, int, const EventArgs& args) {
+    if (!args.empty() && args[0].As<int64_t>() == 1) SetEff();
+  }
+  bool mBuffAdded = false;
+};
+
+class TargetLowHpAddCrit : public CPassiveSpell {
+ protected:
+  void OnLoad() override {
+    if (!NeedArgs(2, "[CPassiveSpellTargetLowHpAddCrit] OnLoad argCnt < 2")) return;
+    if (Number(0) <= 0) {
+      Refuse("[CPassiveSpellTargetLowHpAddCrit] OnLoad needs a share of the target's HP");
+      return;
+    }
+    _EntSrc->DataEntity->TargLowHpData.Init(Number(0) / 100, Number(1) / 100);
+  }
+  void OnUnLoad() override { _EntSrc->DataEntity->TargLowHpData.Reset(); }
+};
+
+}  // namespace
+
+void ListShieldSpells(SpellClasses& classes) {
+  classes.Add<CumulateShield>("CumulateShield");
+  classes.Add<ShieldBreakShock>("ShieldBreakShock");
+  classes.Add<ShieldToHP>("ShieldToHP");
+  classes.Add<OverRecoverShield>("OverRecoverShield");
+  classes.Add<DecreaseHurt>("DecreaseHurt");
+  classes.Add<PlayerBloodAngry>("PlayerBloodAngry");
+  classes.Add<TargetLowHpAddCrit>("TargetLowHpAddCrit");
+}

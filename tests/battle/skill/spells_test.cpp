@@ -1,0 +1,189 @@
+// Passive spells with a class of their own, as the sample game sets them.
+#include "battle/skill/passive_spell.h"
+
+#include <random>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/combat/arena.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_agent.h"
+#include "config/tables.h"
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+constexpr int first = 2101, last = 2123, trailing = 2107, thunderous = 2108, bursting = 2109, steadfast = 2110,
+              shocking = 2112, converting = 2113;
+
+struct SpellsTest : ArenaTest {
+  explicit SpellsTest(std::string_view rows = "") : ArenaTest(rows) {}
+  void Learn(int skill) { Hero().AddPassiveSkill(skill); }
+  std::vector<int64_t> Sheet() {
+    const CEntityData& own = *Hero().DataEntity;
+    std::vector<int64_t> sheet{own.InvincibleCount,
+                               own.mElemSkillCnt,
+                               std::ssize(own.mElemTrigBuffs),
+                               own.ExtraRate.raw,
+                               own.EnableElemCrit,
+                               own.DecreaseData.Enable,
+                               own.KillRateRecData.Enable,
+                               own.TargLowHpData.Enable,
+                               own.ShieldOverData ? own.ShieldOverData->MaxNum : 0,
+                               run.World().MonsterBulletSpdAdd.raw,
+                               Hero().MoveSpd.raw,
+                               Hero().IsInvisible};
+    for (int buff = 5001; buff < 5006; ++buff) sheet.push_back(std::ssize(Hero().GetBuffListByID(buff)));
+    return sheet;
+  }
+  std::vector<Ref<BaseEntity>> Trail() {
+    std::vector<Ref<BaseEntity>> pieces;
+    run.World().VisitAll([&](BaseEntity& entity) {
+      if (entity.TypeEntity == ETypeEntity::SkillGoods && !entity.IsDisposed()) pieces.push_back(Ref(&entity));
+    });
+    return pieces;
+  }
+};
+
+TEST_F(SpellsTest, EachScriptHasItsClass) {
+  std::set<std::string> classes;
+  for (const TSkill_alone& row : DataTableMgr::Instance().GetAllSkill_alone()) {
+    if (row.sScriptID.empty()) continue;
+    const auto spell = CPassiveSpell::CreateSpell(row.sScriptID);
+    EXPECT_NE(typeid(*spell), typeid(CPassiveSpell)) << row.sScriptID;
+    classes.insert(typeid(*spell).name());
+  }
+  EXPECT_EQ(classes.size(), 23u);
+}
+
+TEST_F(SpellsTest, LeaveTheirHeroAsHeWas) {
+  const auto target = Target({0, 0, 4});
+  Set(Hero(), "CritRate%", 10000);
+  std::mt19937 chance(3);
+  const auto before = Sheet();
+  for (int round = 0; round < 300; ++round) {
+    const int skill = first + int(chance() % unsigned(last - first + 1));
+    chance() % 2 ? Hero().AddPassiveSkill(skill) : Hero().RemovePassiveSkill(skill);
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = true, .touchState = 3});
+    run.stick = {chance() % 2, 0};
+    run.Step(2 + int(chance() % 12));
+    run.Forget();
+    Heal(*target);
+    Heal(Hero());
+    Hero().SetPosition(middle);
+  }
+  for (int skill = first; skill <= last; ++skill) Hero().RemovePassiveSkill(skill);
+  run.stick = {};
+  run.Step(60);
+  EXPECT_EQ(Sheet(), before);
+  EXPECT_THAT(Trail(), IsEmpty());
+  for (int skill = first; skill <= last; ++skill) Learn(skill);  // and now the battle ends
+  run.Step(30);
+}
+
+TEST_F(SpellsTest, LightningStrikesEachOnceThoughItIsCriticalItself) {
+  const auto struck = Target({0, 0, 3}), near = Target({1, 0, 4}), further = Target({1, 0, 7}),
+             far = Target({-9, 0, -9});
+  Set(Hero(), "CritRate%", 20000);
+  Set(Hero(), "HitRate%", 10000);
+  Learn(thunderous);
+  run.World().TrigBulletHurt(Hero(), *struck, {});
+  const int64_t blow = Lost(*struck);
+  EXPECT_GT(blow, 0);
+  EXPECT_EQ(Lost(*near), blow);
+  EXPECT_EQ(Lost(*further), blow);
+  EXPECT_EQ(Lost(*far), 0);
+}
+
+TEST_F(SpellsTest, ACriticalShotBurstsToOppositeSides) {
+  const auto struck = Target({0, 0, 3});
+  Set(Hero(), "CritRate%", 20000);
+  Set(Hero(), "HitRate%", 10000);
+  Learn(bursting);
+  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  run.World().TrigBulletHurt(Hero(), *struck, {});
+  std::vector<FP> angles;
+  for (const auto& bullet : Bullets()) {
+    if (!bullet->IsDisposed() && bullet->IDType == 80001001) angles.push_back(bullet->transform->GetAngle());
+  }
+  ASSERT_THAT(angles, SizeIs(2));
+  EXPECT_NEAR(Abs(angles[0] - angles[1]).ToFloat(), 180, 0.1);
+}
+
+TEST_F(SpellsTest, ATrailLastsUntilTheRoomIsCleared) {
+  Hero().SetPosition(middle - TSVector{2.5_fp, 0, 0});
+  Learn(trailing);
+  run.stick = {1, 0};
+  run.Step(20);
+  EXPECT_GE(Trail().size(), 2u);
+  const CRoomInstance& room = *run.Map().GetCurRoomInstance();
+  run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {room.CurLayer});
+  EXPECT_THAT(Trail(), IsEmpty());
+  run.stick = {-1, 0};
+  run.Step(20);
+  EXPECT_THAT(Trail(), IsEmpty());
+}
+
+TEST_F(SpellsTest, SharesMeetWholeNumbers) {
+  CEntityData& own = *Hero().DataEntity;
+  Set(Hero(), "HPMax", 100 - own.MaxHP);
+  ASSERT_EQ(own.MaxHP, 100);
+  Learn(steadfast);  // from 30 % on, half of it
+  const std::pair<int, int> blows[] = {{29, 29}, {30, 15}, {31, 16}};
+  for (const auto& [blow, hurts] : blows) EXPECT_EQ(own.ChangeDecreaseHurt(blow), hurts);
+
+  Learn(converting);  // 20 %
+  Set(Hero(), "HPAdd", -Of(Hero()).HPAdd.Value());
+  own.CurrentHP = 50;
+  own.CurrentShield = 5;
+  Hero().DispatchEvent(EntityEvent::SkillOver, 0);
+  EXPECT_EQ(own.CurrentHP, 51);
+}
+
+TEST_F(SpellsTest, ABrokenShieldSlowsThoseAround) {
+  const auto near = Target({0, 0, 3}), far = Target({0, 0, -8});
+  for (const auto& monster : {near, far}) monster->RoomIndex = run.Map().GetCurRoomInstance()->index;
+  Learn(shocking);
+  Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
+  EXPECT_NE(near->GetBuffByID(5004), nullptr);
+  EXPECT_EQ(far->GetBuffByID(5004), nullptr);
+}
+
+struct SpellCycles : SpellsTest {
+  SpellCycles()
+      : SpellsTest(R"(
+[Skill_skill]
+iSkillID  sEffects
+2901      2901
+2902      2902
+
+[Skill_alone]
+iSkillID  sScriptID       sArgs
+2901      LoopInvincible  5|1|3|1
+2902      LoopInvincible  5|1|three|1
+)") {}
+};
+
+TEST_F(SpellCycles, AnIntervalShorterThanItsCycleStillLetsTheHeroBeHurt) {
+  Learn(2901);
+  std::string seen;
+  for (int frame = 0; frame < 400; ++frame) {
+    run.Step();
+    const char now = Hero().DataEntity->GetInvincible() ? '#' : '.';
+    if (seen.empty() || seen.back() != now) seen += now;
+  }
+  EXPECT_EQ(seen, ".#.#.#.#.#");
+  Hero().RemovePassiveSkill(2901);
+  EXPECT_FALSE(Hero().DataEntity->GetInvincible());
+}
+
+TEST_F(SpellCycles, ASenselessArgumentIsOneErrorAndCostsThatSpellAlone) {
+  ErrorLog log;
+  Learn(2902);
+  run.Step(100);
+  EXPECT_THAT(log.Take(), SizeIs(1));
+}
+
+}  // namespace
