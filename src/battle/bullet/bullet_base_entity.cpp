@@ -10,6 +10,7 @@
 #include "battle/skill/effect_entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
+#include "battle/weapon/weapon_object.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/timer_system.h"
@@ -143,6 +144,12 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
   const FP magnify = attribute ? attribute->FazhangBulletMagnifyPercent.Value() : FP(0);
   if (IsFazhangBullet() && magnify > 0) child->SetScale(1 + magnify);
   return child;
+}
+
+Ref<BulletBaseEntity> BulletBaseEntity::FireOfOwner(int weaponID, TSVector pos, Rotation rot) {
+  if (!EntityOwn || EntityOwn->IsDeleate() || EntityOwn->IsDisposed()) return nullptr;
+  EntityOwn->ChangeWeapon(weaponID);
+  return EntityOwn->Weapon ? EntityOwn->Weapon->BulletCreater().CreateBulletOneToWorldTs(pos, rot) : nullptr;
 }
 
 bool BulletBaseEntity::IsFazhangBullet() const {

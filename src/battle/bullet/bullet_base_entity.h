@@ -152,6 +152,11 @@ class BulletBaseEntity : public BaseEntity {
   virtual void HurtTouched(IAttackable& target, const CustomTSCollision& col);  // an enemy that its body meets
   void EndOnTouched(Entity& target);                                            // or pass through him
   void PlayHitEffect(Entity& target);
+  bool IsTakenAway();    // with its map or its battle
+  void TickDeadDelay();  // whoever replaces the tick still ends with it
+  // Arms the owner and fires from a place in the world. None without an owner, and from one who is gone; who lies
+  // dying still fires.
+  Ref<BulletBaseEntity> FireOfOwner(int weaponID, TSVector pos, Rotation rot);
   bool OnBeforePhysics(int id);  // false: it gets no body
   FP StaffBlastAdd() const;
   const CAttributeBase* OwnerAttribute() const;  // none for a bullet without an owner
@@ -160,10 +165,8 @@ class BulletBaseEntity : public BaseEntity {
   Ref<BulletBaseView> mBulletBaseView;
 
  private:
-  void TickDeadDelay();
   bool Touch(const CustomTSCollision& col);
   bool ShowsItsEnd() const;
-  bool IsTakenAway();  // with its map or its battle
   bool mWentOff = false;
   Ref<CBulletMoveMgr> _MoveMgr;
   Ref<CBulletDataMgr> _DataMgr;

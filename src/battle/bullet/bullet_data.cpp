@@ -9,6 +9,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "shell/app/common_function.h"
 #include "shell/events/views.h"
@@ -69,7 +70,11 @@ void CBulletDataMgr::InitByID(int id, int deadDelay) {
 
 void CBulletDataMgr::InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr) {
   RunningAtkData = std::move(data);
-  for (const auto& change : CDTMgr::SpliteStrToString(sAttr, '|')) RunningAtkData->attribute->Excute(change);
+  for (const auto& change : CDTMgr::SpliteStrToString(sAttr, '|')) {
+    const GoodData data = CDT_Goods_Goods::GetGoodData(change);  // which reports what it cannot read
+    if (data.goodType.empty() || RunningAtkData->attribute->Excute(data)) continue;
+    Diagnostic::Error("bullet {0} changes an unknown attribute: {1}", _BulletID, change);
+  }
 }
 
 void CBulletDataMgr::RefreshAttr() {

@@ -89,19 +89,20 @@ void BulletSubLaser::AttrSet(Ref<CBulletAtkData> atkData) {
   atkData->AddAttack(int32_t(owner->LaserAttackAddValue.Value()));
 }
 
-void BulletSubLaser::SetSize(FP width, FP height, bool bSetColliderSize) {
+void BulletSubLaser::SetSize(FP width, FP length, bool bSetColliderSize) {
+  height = length;
   if (bSetColliderSize) {
     if (auto* const box = GoLogic ? GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr) {
-      box->SetSize({width * scaleFactor, 1, height});
+      box->SetSize({width * scaleFactor, 1, length});
     }
-    if (mParent && mParent->IsContinus()) SetPosition(Position() + transform->Forward().Normalized() * (height / 2));
+    if (mParent && mParent->IsContinus()) SetPosition(Position() + transform->Forward().Normalized() * (length / 2));
   }
   if (!mViewBinded) {
-    mCacheFuncList.push_back([this, width, height] { SetSize(width * scaleFactor, height, false); });
+    mCacheFuncList.push_back([this, width, length] { SetSize(width * scaleFactor, length, false); });
     return;
   }
-  X2MBridge::Post(LMEvent_LaserViewUpdate{.width = width, .height = height, .View = mLaserView});
-  ShowDeadEff(Position() + transform->Forward() * (height / 2));
+  X2MBridge::Post(LMEvent_LaserViewUpdate{.width = width, .height = length, .View = mLaserView});
+  ShowDeadEff(Position() + transform->Forward() * (length / 2));
 }
 
 void BulletSubLaser::SetHidden(bool hide) {

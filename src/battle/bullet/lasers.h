@@ -50,11 +50,12 @@ class BulletSubLaser : public BulletBaseEntity {
  public:
   bool IsInUse = true;  // as the beam lies since its last step
   Weak<BulletLaser> mParent;
+  FP height;  // its length
 
   virtual bool isTrihurtImmediately() const { return true; }
   virtual FP DefaultHitInterval() const { return 0.5_fpf; }  // of who is no hero
 
-  void SetSize(FP width, FP height, bool bSetColliderSize);
+  void SetSize(FP width, FP length, bool bSetColliderSize);
   void SetHidden(bool hide);
   void UpdateHurt();
 

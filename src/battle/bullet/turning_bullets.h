@@ -22,11 +22,12 @@ class BulletDivide : public BulletBaseEntity {  // asks its owner to split it
   virtual FP MaxCount() const { return 3; }
   virtual FP Divide() const { return 0.5_fpf; }  // s
   FP offsetAngle = 10;
+  FP Count;  // its splits, and those of whom it came from
   void OnInitialize() override;
   void FrameTick() override;
 
- private:
-  FP Count, timmer = 0.5_fpf;
+ protected:
+  FP timmer = 0.5_fpf;
 };
 
 class BulletPellet : public BulletBaseEntity {  // a fan

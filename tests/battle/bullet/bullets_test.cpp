@@ -2,7 +2,9 @@
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_move.h"
+#include "battle/bullet/formations.h"
 #include "battle/bullet/lasers.h"
+#include "battle/bullet/shared_bullets.h"
 #include "battle/bullet/turning_bullets.h"
 #include "battle/combat/arena.h"
 #include "battle/skill/effect_kinds.h"
@@ -21,8 +23,8 @@ namespace {
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
               hunting = 9900011, lost = 9900012, misspelt = 9900013, endless = 9900014, countless = 9900015,
-              slowRay = 9900016, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014,
-              pellet = 1010104, scaledBomb = 1010021, staff = 88001;
+              slowRay = 9900016, still = 9900017, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022,
+              stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021, staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -60,6 +62,10 @@ iWeaponID  iAttackType  iWeaponSubType  iAttackSpeed  iBulletNum  sBulletID  iRa
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapeParam  iBlast
 1010022    10       20         10      1          1               200|400|0        1
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  SAoeRange  iSpecialAttribute
+9900017    10       20         0       1          3          4
 
 [Curve_curve]
 iID     sValues
@@ -428,6 +434,77 @@ TEST_F(BulletsTest, TurnAndSplitAndPull) {
   magnet->OnHitDelay();
   run.Step(3);
   EXPECT_LT(pulled->Position().x, middle.x + 2);
+}
+
+// What the bullet is to be, in place of what its id says.
+struct MadeBulletsTest : BulletsTest {
+  template <class T>
+  Ref<T> FireAs(int id, Entity& owner, TSVector from = {}) {
+    const auto bullet = run.World().CreateEntity<T>(id, middle + from, Rotation::identity, &owner);
+    run.World().BulletList.push_back(bullet);
+    bullet->Initialize(false);
+    bullet->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = &owner, .bulletid = id}));
+    return bullet;
+  }
+};
+
+TEST_F(MadeBulletsTest, KeepTheirPlacesInAFormationAndEndWithIt) {
+  struct Square : BulletPolygonForm {
+    bool ShowCenterBullet() const override { return false; }
+    int VerticeCnt() const override { return 4; }
+    int BulletCntOnSegment() const override { return 1; }
+  };
+  const auto center = FireAs<Square>(plain, Hero());
+  center->SetAsCenter();
+  std::vector<Ref<Square>> all;
+  for (int i = 0; i < 8; ++i) {
+    all.push_back(FireAs<Square>(plain, Hero()));
+    all.back()->SetCenterBullet(i, *center);
+  }
+  run.Step(3);
+  EXPECT_GT(center->Position().z, middle.z);
+  const auto way = [&](int a, int b) { return all[std::size_t(b)]->Position() - all[std::size_t(a)]->Position(); };
+  EXPECT_NEAR(way(4, 0).z.ToFloat(), 2, 0.001);
+  EXPECT_NEAR(way(6, 2).x.ToFloat(), 2, 0.001);
+  EXPECT_NEAR(way(0, 1).x.ToFloat(), 0.5, 0.001);  // halfway to the next corner
+  center->DisposeAll();
+  EXPECT_FALSE(center->IsDisposed());
+  for (const auto& member : all) member->DisposeAll();
+  run.Step();
+  EXPECT_TRUE(center->IsDisposed());
+}
+
+TEST_F(MadeBulletsTest, OfTwoAreasOverOneHeroHurtHimOnceASecondEach) {
+  const auto owner = Target({4, 0, 0}), other = Target({4, 0, 0});  // they look along -x
+  for (const auto& monster : {owner, other}) FireAs<Bullet11001001>(still, *monster);
+  const auto hits = Make<EventCount>(*owner, EntityEvent::HitTarget),
+             others = Make<EventCount>(*other, EntityEvent::HitTarget);
+  run.Step(40);  // 2.6 s
+  EXPECT_THAT((std::array{hits->count, others->count}), Each(testing::AllOf(testing::Ge(2), testing::Le(3))));
+  owner->DisposeAll(), other->DisposeAll();
+  run.Step(2);
+  EXPECT_THAT(Bullets(), IsEmpty());  // they ride with their owners
+}
+
+TEST_F(MadeBulletsTest, FireForTheDyingAndNotForTheGone) {
+  struct Late : BulletBaseEntity {
+    using BulletBaseEntity::FireOfOwner;
+  };
+  const auto owner = Target({0, 0, 3});
+  const auto bullet = FireAs<Late>(still, *owner);
+  owner->SetIsDead(true);
+  EXPECT_TRUE(bullet->FireOfOwner(plain, middle, {}));
+  owner->DisposeAll();
+  EXPECT_FALSE(bullet->FireOfOwner(plain, middle, {}));
+}
+
+TEST_F(MadeBulletsTest, StrikeAtTheirStartAndNotAtTheirEnd) {
+  const auto near = Target({0, 0, 2}), far = Target({0, 0, 5});
+  FireAs<Bullet12000301>(still, Hero());
+  run.Step(4);
+  EXPECT_GT(Lost(*near), 0);
+  EXPECT_EQ(Lost(*far), 0);
+  EXPECT_THAT(Bullets(), IsEmpty());
 }
 
 TEST_F(BulletsTest, CarryTheShootersStrength) {

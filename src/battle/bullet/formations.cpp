@@ -1,0 +1,134 @@
+#include "battle/bullet/formations.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_move.h"
+#include "battle/entity/entity.h"
+#include "battle/weapon/weapon_object.h"
+#include "platform/failure.h"
+
+using PolygonBullets = std::vector<Ref<BulletPolygonForm>>;
+
+PolygonBullets BulletPolygonForm::CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos, Rotation rot) {
+  creator.InitWeapon(weaponID);
+  const auto polygon = [](const Ref<BulletBaseEntity>& made) {
+    const Ref<BulletPolygonForm> bullet(dynamic_cast<BulletPolygonForm*>(made.Get()));
+    if (!bullet && made) made->DisposeAll();
+    if (!bullet) throw Failure("create polygonform bullet null");
+    return bullet;
+  };
+  if (!creator.Weapon) throw Failure("create polygonform bullet null");
+  CWeaponBulletCreater& weapon = creator.Weapon->BulletCreater();
+  const auto center = polygon(weapon.CreateBulletOneToWorldTs(pos, rot));
+  center->SetAsCenter();
+  PolygonBullets all{center};
+  const int count = center->VerticeCnt() * (center->BulletCntOnSegment() + 1);
+  for (int i = 0; i < count; ++i) {
+    const auto member = polygon(weapon.CreateBulletOne({}, 0, true));
+    member->SetCenterBullet(i, *center);
+    all.push_back(member);
+  }
+  return all;
+}
+
+void BulletPolygonForm::SetAsCenter() {
+  isCenter = true;
+  SetVerticePos();
+  if (!ShowCenterBullet()) HideCenter();
+}
+
+void BulletPolygonForm::SetCenterBullet(int index, BulletPolygonForm& center) {
+  Index = index;
+  centerBullet = Ref(&center);
+  center.members.push_back(this);
+  SetPos();
+}
+
+TSVector BulletPolygonForm::CenterPos() const {
+  return isCenter ? Position() : centerBullet ? centerBullet->Position() : TSVector();
+}
+FP BulletPolygonForm::CenterAngle() const {
+  return isCenter ? transform->GetAngle() : centerBullet ? centerBullet->transform->GetAngle() : FP(0);
+}
+
+void BulletPolygonForm::CallAwake() {
+  BulletBaseEntity::CallAwake();
+  angleInterval = 360 / std::max(VerticeCnt(), 1);  // whole degrees: the last edge may be wider
+  MoveSpd *= 0.1_fpf;
+}
+
+void BulletPolygonForm::CallStart() {
+  BulletBaseEntity::CallStart();
+  centermoveSpd = MoveSpd;
+}
+
+void BulletPolygonForm::FrameTick() {
+  const Ref<BulletPolygonForm> keep(this);
+  BulletBaseEntity::FrameTick();
+  if (IsDisposed()) return;
+  if (!isCenter) return MoveAsNormal();
+  if (!Carries()) return DisposeAll();
+  MoveAsCenterOne();
+}
+
+void BulletPolygonForm::MoveAsCenterOne() {
+  MoveSpd = centermoveSpd;  // whatever has stopped it: the others fly on
+  SetVerticePos();
+}
+
+// --- places
+
+const std::vector<TSVector>& BulletPolygonForm::GetVerticePos() {
+  if (isCenter && verticesPos.empty()) SetVerticePos();
+  return verticesPos;
+}
+
+void BulletPolygonForm::SetVerticePos() {
+  verticesPos.resize(std::size_t(VerticeCnt()));
+  FP angle = CenterAngle();
+  for (TSVector& vertex : verticesPos) {
+    vertex = Position() + TSVector{Sin(angle), 0, Cos(angle)} * dis_Center2Vertex();
+    angle += angleInterval;
+  }
+}
+
+void BulletPolygonForm::SetPos() {
+  if (isCenter || !centerBullet) return;
+  const auto& vertices = centerBullet->GetVerticePos();
+  const int onEdge = BulletCntOnSegment() + 1, k = Index % onEdge;
+  const std::size_t s = std::size_t(Index / onEdge);
+  if (s >= vertices.size()) return;
+  if (k == 0) return SetPosition(vertices[s]);
+  const TSVector from = vertices[s], to = vertices[(s + 1) % vertices.size()];
+  const FP t = FP(k) / (onEdge - k);
+  SetPosition({(from.x + t * to.x) / (1 + t), 0, (from.z + t * to.z) / (1 + t)});
+}
+
+void BulletPolygonForm::Rotate(FP angle) {
+  MoveMgr()._Angle = angle;
+  RotateSelf(angle);
+}
+void BulletPolygonForm::RotateSelf(FP angle) { transform->SetRotation(Rotation::Euler(0, angle, 0)); }
+
+// --- the end
+
+bool BulletPolygonForm::Carries() const {
+  return std::ranges::any_of(members, [](const auto& member) { return member && !member->IsDisposed(); });
+}
+
+void BulletPolygonForm::HideCenter() {
+  if (!std::exchange(enableCol, false)) return;
+  SetActive(false);
+}
+
+// The centre ends with the last of the others: until then it is only hidden.
+void BulletPolygonForm::DisposeAll() {
+  if (isCenter && !IsTakenAway() && Carries()) return HideCenter();
+  BulletBaseEntity::DisposeAll();
+}
+
+void BulletPolygonForm::LetGo() {
+  centerBullet = nullptr;
+  members.clear();
+  BulletBaseEntity::LetGo();
+}
