@@ -65,7 +65,7 @@ class Device {
     return Frame(tick, inputs);
   }
 
-  // They stroll about and press whatever they find, among bread and potions that fall at their feet.
+  // They stroll about, learn all spells and press whatever they find, among bread and potions that fall at their feet.
   uint64_t WildFrame(int tick) {
     auto draw = [state = uint32_t(tick) * 2654435761u](uint32_t below) mutable {
       state = state * 1664525 + 1013904223;
@@ -77,6 +77,7 @@ class Device {
         Hero(i).DataEntity->ExcuteAttributes("HPMax%", 1000000);
         Hero(i).SetHPValue(Hero(i).HPMaxValue() / 2);
       }
+      if (tick % 40 == 20) Hero(i).AddPassiveSkill(2101 + tick / 40);  // each spell with a class of its own
       if (tick % 20 == 0) stroll[i] = {draw(2001) - 1000, draw(2001) - 1000};
       if (tick % 10 == 0) {
         const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, 30101 + draw(2), 1, 0, 100, 0,
