@@ -16,6 +16,8 @@ void ListSharedBullets(EntityClasses& classes) {
   classes.Add<Bullet11001001>(11001001);
   classes.Add<Bullet12000301>(12000301);
   classes.Add<Bullet12000401>(12000401);
+  classes.Add<Bullet13002401>(13002401);
+  classes.Add<Bullet15000302>(15000302);
 }
 
 // --- blades that ride ahead
@@ -94,3 +96,18 @@ void Bullet12000301::OnTick() {
   BulletRangeBomb::OnTick();
   if (bTriggered) End(BulletEnd::Hit);
 }
+
+FP Bullet15000302::Radius() const { return CellDecimal(WeaponCfg->SAoeRange); }
+
+void Bullet15000302::CallStart() {
+  BulletRangeBomb::CallStart();
+  Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+  if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
+}
+
+void Bullet13002401::OnBindPhysics(int id) {
+  OnCreatePhxBox(id, {4, 2, 4}, {}, false);
+  GoLogic->SetLayer(CLayerMgr::Bullet);
+}
+
+void Bullet13002401::MoveReverse() { transform->Rotate({0, 180, 0}); }

@@ -55,3 +55,18 @@ class Bullet12000301 : public BulletRangeBomb {  // strikes all around it at its
  private:
   bool bTriggered = false;
 };
+
+class Bullet15000302 : public BulletRangeBomb {  // strikes its owner's target, and nobody else
+ public:
+  FP Radius() const override;
+  void CallStart() override;
+  void TrigEffect() override {}
+};
+
+class Bullet13002401 : public BulletBaseEntity {  // a wide box that turns round where it is thrown back
+ public:
+  void MoveReverse() override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+};

@@ -507,6 +507,15 @@ TEST_F(MadeBulletsTest, StrikeAtTheirStartAndNotAtTheirEnd) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
+TEST_F(MadeBulletsTest, StrikeTheTargetOfTheirOwnerAlone) {
+  const auto target = Target({0, 0, 2.5_fp}), beside = Target({2.5_fp, 0, 0});
+  Hero().SetAttackTarget(target.Get());
+  FireAs<Bullet15000302>(still, Hero());
+  run.Step(2);
+  EXPECT_GT(Lost(*target), 0);
+  EXPECT_EQ(Lost(*beside), 0);
+}
+
 TEST_F(BulletsTest, CarryTheShootersStrength) {
   CAttributeBase& own = Of(Hero());
   own.Excute("Attack%", 3000);
