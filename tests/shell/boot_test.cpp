@@ -9,7 +9,7 @@
 #include "app/hand.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
-#include "battle/level/pickups.h"
+#include "battle/objects/pickups.h"
 #include "battle/sync/input_mono.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"

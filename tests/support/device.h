@@ -3,7 +3,7 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/level/drop_object.h"
-#include "battle/level/room_objects.h"
+#include "battle/objects/room_objects.h"
 #include "battle/world/battle_data.h"
 #include "lobby/team/battle_module.h"
 #include "proto/battle_room.h"

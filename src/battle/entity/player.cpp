@@ -9,7 +9,7 @@
 #include "battle/entity/move_comp.h"
 #include "battle/entity/revive_comp.h"
 #include "battle/level/map_mgr.h"
-#include "battle/level/pickups.h"
+#include "battle/objects/pickups.h"
 #include "battle/skill/hero_skill_random.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/sync/frame_time.h"

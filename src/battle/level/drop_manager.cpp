@@ -1,8 +1,8 @@
 #include "battle/level/drop_manager.h"
 
 #include "battle/level/map_mgr.h"
-#include "battle/level/pickups.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/pickups.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"

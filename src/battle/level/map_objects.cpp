@@ -9,7 +9,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/level/room_objects.h"
+#include "battle/objects/room_objects.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/math_utils.h"

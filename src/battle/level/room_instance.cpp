@@ -7,7 +7,7 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/attack_control.h"
 #include "battle/entity/player.h"
-#include "battle/level/room_objects.h"
+#include "battle/objects/room_objects.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"

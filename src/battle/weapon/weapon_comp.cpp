@@ -6,7 +6,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/level/pickups.h"
+#include "battle/objects/pickups.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"

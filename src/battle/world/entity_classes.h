@@ -6,7 +6,7 @@
 
 using EntityClasses = Classes<BaseEntity>;
 
-void ListRoomObjects(EntityClasses& classes);  // battle/level
-void ListPickups(EntityClasses& classes);      // battle/level
+void ListRoomObjects(EntityClasses& classes);  // battle/objects
+void ListPickups(EntityClasses& classes);      // battle/objects
 void ListBullets(EntityClasses& classes);      // battle/bullet: those that differ from the plain one
 void ListBossParts(EntityClasses& classes);    // battle/entity

@@ -5,7 +5,7 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/entity_comp.h"
 #include "battle/entity/player.h"
-#include "battle/level/level_systems.h"
+#include "battle/objects/object_systems.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/skill/effect_kinds.h"
 #include "battle/skill/pure_effect_entity.h"

@@ -6,7 +6,7 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/entity_comp.h"
 #include "battle/entity/player.h"
-#include "battle/level/pickups.h"
+#include "battle/objects/pickups.h"
 #include "battle/skill/effect_kinds.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/weapon_data.h"

@@ -11,7 +11,7 @@
 #include "battle/entity/food_buff_comp.h"
 #include "battle/entity/move_comp.h"
 #include "battle/entity/revive_comp.h"
-#include "battle/level/pickups.h"
+#include "battle/objects/pickups.h"
 #include "battle/skill/hero_skill_random.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/weapon/weapon_comp.h"

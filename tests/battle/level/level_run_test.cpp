@@ -5,9 +5,9 @@
 
 #include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/level/pickups.h"
 #include "battle/level/room_instance.h"
-#include "battle/level/room_objects.h"
+#include "battle/objects/pickups.h"
+#include "battle/objects/room_objects.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "lobby/battle_guide.h"

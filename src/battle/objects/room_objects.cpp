@@ -1,4 +1,4 @@
-#include "battle/level/room_objects.h"
+#include "battle/objects/room_objects.h"
 
 #include "battle/entity/player.h"
 #include "battle/world/entity_classes.h"

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "battle/level/map_mgr.h"
-#include "battle/level/operable.h"
 #include "battle/level/vector2_int.h"
+#include "battle/objects/operable.h"
 #include "config/row.h"
 
 struct TGoods_Goods;

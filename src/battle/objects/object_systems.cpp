@@ -1,6 +1,6 @@
-#include "battle/level/level_systems.h"
+#include "battle/objects/object_systems.h"
 
-#include "battle/level/pickups.h"
+#include "battle/objects/pickups.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/systems.h"
 #include "battle/world/world_mgr.h"

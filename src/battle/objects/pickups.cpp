@@ -1,8 +1,8 @@
-#include "battle/level/pickups.h"
+#include "battle/objects/pickups.h"
 
 #include "battle/entity/player.h"
 #include "battle/level/drop_manager.h"
-#include "battle/level/operable.h"
+#include "battle/objects/operable.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"

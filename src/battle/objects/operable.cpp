@@ -1,4 +1,4 @@
-#include "battle/level/operable.h"
+#include "battle/objects/operable.h"
 
 #include "battle/entity/move_comp.h"
 #include "battle/entity/player.h"

@@ -1,9 +1,9 @@
-#include "battle/level/pickups.h"
+#include "battle/objects/pickups.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "battle/level/operable.h"
+#include "battle/objects/operable.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
 #include "lobby/team/battle_module.h"
