@@ -207,13 +207,7 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     } else if (end && end != &at) {
       if (const CRoomInstance* const next = NextRoom(level, at, end)) WalkThroughDoor(hero, at, *next, input);
     } else {
-      // A thing beside it keeps the button from who can reach both: then he comes back from the other side.
-      const TSVector middle = portal->Position();
-      const FP distance = hero.Position().DistanceTo(middle);
-      if (hero.OptTarget) aside = middle + (middle - hero.OptTarget->Position()).Normalized() * 4;
-      if (distance < 0.5_fp) leavesPortal = true;
-      if (distance > 3) leavesPortal = false;
-      WalkTo(hero, &at, leavesPortal ? aside : middle, input);
+      WalkTo(hero, &at, portal->Position(), input);
     }
     return;
   }

@@ -34,6 +34,5 @@ class Pilot {
   std::set<int> tried;  // what it could not or would not take
   std::set<int> known;  // weapons that it has had
   int patience = 0, map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
-  bool fights = false, leavesPortal = false;
-  TSVector aside;  // from where it comes back to the portal
+  bool fights = false;
 };

@@ -33,8 +33,9 @@ class Classes {
   }
   template <class T>
   void Add(int first, int last) {
-    table.Add(first, last, Construct<T>);
+    Add(first, last, Construct<T>);
   }
+  void Add(int first, int last, ClassTable::Maker make) { table.Add(first, last, make); }
 
   bool Has(int id) const { return table.Find(id); }
   Ref<Base> Make(int id) const {  // none for an unknown id

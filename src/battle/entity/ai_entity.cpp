@@ -60,7 +60,8 @@ void AIEntity::FrameTick() {
     tree->SetIsUpdate(true);
     return tree->FrameTick(LogicFrameDeltaFP);
   }
-  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  const CMapMgr& map = *CMapMgr::Get();
+  const CRoomInstance* const room = map.GetRoomInsts().empty() ? nullptr : map.GetCurRoomInstance();
   if (room && room->index == RoomIndex) {
     tree->SetIsUpdate(room->RoomState() == ERoomState::eFight);
     return tree->FrameTick(LogicFrameDeltaFP);

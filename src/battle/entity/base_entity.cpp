@@ -204,11 +204,10 @@ void BaseEntity::SetScale(TSVector scale) {
 
 void BaseEntity::SetHide(bool bHide) {
   if (!GoLogic || !GoLogic->IsInWorld()) return;
-  if (bHide != hidden) {  // twice hidden must still know the layer from before
-    hidden = bHide;
-    if (bHide) layerTempForHide = GoLogic->Layer();
-    GoLogic->SetLayer(bHide ? CLayerMgr::Hide : layerTempForHide);
-  }
+  if (bHide == hidden) return;  // twice hidden must still know the layer from before
+  hidden = bHide;
+  if (bHide) layerTempForHide = GoLogic->Layer();
+  GoLogic->SetLayer(bHide ? CLayerMgr::Hide : layerTempForHide);
   SetActive(!bHide);
 }
 

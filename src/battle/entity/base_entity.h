@@ -31,7 +31,8 @@ class BaseEntity : public Object, public IRollbackAble {
   bool ForceResistBullet = false;   // bullets end on it
   bool ReboundBullet = false;
   bool NeedRemoveEntity = true;
-  FP DelayDisposeTime = 2;  // how long a follower stays
+  bool StandsStill = false;  // needs no ticks
+  FP DelayDisposeTime = 2;   // how long a follower stays
   bool EndWithHost = true;
   std::function<void()> DebugOnDel;
 

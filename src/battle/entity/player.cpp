@@ -107,6 +107,7 @@ void Player::CallDestroy() {
     map->RemoveEvent(EntityEvent::MonsterBeHit, {this, &Player::OnMonsterBeHitBeHit});
   }
   CHeroSkillRandom::Instance().DeInit(*this);
+  Button.WithdrawAll();
   GameMgr::DispatchEvent(EntityEvent::PLAYER_DESTROYED, 0, {Ref<BaseEntity>(this)});
 }
 
@@ -299,65 +300,6 @@ void Player::SyncFrameDataAttr(const TPlayerInputData* inputData) {
   DataEntity->ExcuteAttributes(Format("{0} {1} {2}", name, change->oper == 2 ? "-" : "+", change->iPropValue / 1000.0));
 }
 
-// --- pick-ups
-
-bool Player::AbsorbFoodsCondition(CGameObjFoodBaseEntity* food) {
-  const auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(food);
-  if (!item || !item->dropData || !WeaponData::IsWeaponPart(item->dropData->ItemId) || !WeaponComp) return true;
-  const WeaponPartErr answer = WeaponComp->CheckCurWeaponInstallCond(item->dropData->ItemId);
-  if (answer == WeaponPartErr::Succ) return true;
-  if (!IsSelf) return false;
-  X2MBridge::Post(LMEvent_WeaponPartErr{.errTip = answer == WeaponPartErr::PartIsExist ? "无法再次安装配件"
-                                                  : answer == WeaponPartErr::PartNoMatching ? "你的武器无法安装该配件"
-                                                                                            : "武器配件安装失败"});
-  return false;
-}
-
-void Player::AbsorbFoods(CGameObjFoodBaseEntity* food) {
-  if (IsInvisible || !food) return;
-  CBattleData& run = BattleData();
-  if (dynamic_cast<CGameObjFoodEntity2001*>(food)) return run.PickGold(food->GetData().As<int>(), false);
-  if (dynamic_cast<CGameObjFoodEntity3001*>(food)) return run.PickExp(food->GetData().As<int>(), false);
-  if (dynamic_cast<CGameObjFoodEntity5001*>(food)) return run.PickMp(food->GetData().As<int>(), false);
-  if (const auto* const skill = dynamic_cast<CGameObjFoodEntity6001*>(food)) {
-    return AddPassiveSkill(skill->dropData->SkillID);
-  }
-  if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(food)) AbsorbItem(*item);
-}
-
-void Player::AbsorbItem(CGameObjFoodEntity4001& food) {
-  const DropItemData& drop = *food.dropData;
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(drop.ItemId);
-  if (!row) return;
-  constexpr int potion = 7;
-  if (row->iItemSortType == potion) {
-    const auto change = Split(row->sValues, '+');
-    if (change.size() >= 2) DataEntity->ExcuteAttributes(change[0], ParseLong(change[1]).value_or(0), true);
-    return;
-  }
-  if (WeaponData::IsWeaponPart(drop.ItemId)) {
-    if (WeaponComp->OnPickWeaponPart(drop.ItemId, drop.ItemCout) != WeaponPartErr::Succ) return;
-  } else if (WeaponData::GetTypeByID(drop.ItemId) != WeaponType::None) {
-    if (WeaponComp->IsWeasponReplacing) {
-      if (IsSelf) WeaponComp->ShowCannotPickTip();
-      return;
-    }
-    auto* const weapon = dynamic_cast<CGameObjFoodEntity4002*>(&food);
-    const bool allowed =
-        !weapon || !weapon->HasPickCondition || (weapon->PickCondition && weapon->PickCondition(*weapon));
-    if (allowed && weapon && weapon->HasPickCondition && weapon->BindReplacePickAction) {
-      weapon->BindReplacePickAction(*weapon);
-    } else if (allowed) {
-      const TSVector place = weapon && weapon->ChangeCreatePos2PlayerPos ? Position() : food.Position();
-      WeaponComp->OnPickWeapon(drop.ItemId, drop.ItemCout, place, drop.SalePrice > 0, true, true);
-    }
-  }
-  if (IsSelf && row->iItemSortType >= 1 && row->iItemSortType <= 5) {
-    X2MBridge::Post(LMEvent_PropPick{
-        .propData = {.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID}});
-  }
-}
-
 // --- what a hero gets for hits and kills
 
 void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args) {
@@ -419,6 +361,7 @@ void Player::OnDead() {
   const bool team = Battle_Module::IsTeamMode();
   if (IsSelf && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
   Entity::OnDead();
+  Button.WithdrawAll();
   if (team) {
     RegisterComp(ReviveComp = Make<CReviveComp>());
     ReviveComp->CallStart();

@@ -1,12 +1,12 @@
 // The hero: a living entity that each logic frame's input record drives.
 #pragma once
 
+#include "battle/entity/context_button.h"
 #include "battle/entity/entity.h"
 #include "battle/sync/player_input.h"
 #include "proto/forward.h"
 #include "proto/tars.h"
 
-class CGameObjFoodEntity4001;
 struct TPlayerInputData;
 struct LMEvent_OnGameOver;
 
@@ -25,6 +25,7 @@ class Player : public Entity {
   int16_t nMaxCupID = 1;
   SkillBtnState skill1BtnState = SkillBtnState::ePick;  // what the context button does now
   Ref<BaseEntity> OptTarget;                            // and to whom
+  ContextButton Button{*this};                          // decides both
   Ref<CReviveComp> ReviveComp;                          // while it lies dead in a team battle
   Ref<PlayerView> mPlayerView;
   int CurRoomIndex = 0;
@@ -50,10 +51,6 @@ class Player : public Entity {
   void SyncFrameDataSkill(const TPlayerInputData* inputData);
   void SyncFrameDataBuff(const TPlayerInputData* inputData);
   void SyncFrameDataAttr(const TPlayerInputData* inputData);
-
-  // --- pick-ups
-  bool AbsorbFoodsCondition(CGameObjFoodBaseEntity* food);
-  void AbsorbFoods(CGameObjFoodBaseEntity* food);
 
   // --- death and revival
   void OnDead() override;
@@ -86,7 +83,6 @@ class Player : public Entity {
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
   void OnLevelUpEvent(const std::string& eventString, int nType, const EventArgs& args);
   void CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID);
-  void AbsorbItem(CGameObjFoodEntity4001& food);
   void StandUp(int64_t hp);
   void ShowRevived();
 

@@ -23,9 +23,7 @@ void CReviveComp::CallStart() {
 
 void CReviveComp::CallDestroy() {
   BaseComponent::CallDestroy();
-  SetHideName();
-  if (playerObj && playerObj->OptTarget.Get() == mEntity) playerObj->OptTarget = nullptr;
-  playerObj = nullptr;
+  Withdraw();
   WorldMgr* const world = WorldMgr::Get();
   if (!world) return;
   for (Player* const player : world->GetPlayers()) {
@@ -34,56 +32,40 @@ void CReviveComp::CallDestroy() {
 }
 
 void CReviveComp::OnPlayerMove(Player& player) {
-  if (&player == mEntity || (playerObj && playerObj.Get() != &player)) return;
+  if (&player == mEntity) return;
   constexpr FP reach = 2.5_fp;
-  if (player.Position().DistanceTo(Dead().Position()) >= reach) {
-    SetHideName();
-    StopRevive();
-    if (playerObj) playerObj->OptTarget = nullptr;
-    playerObj = nullptr;
-    return;
-  }
-  if (bRevive || playerObj) return;
-  playerObj = Ref<Player>(&player);
-  if (player.GetSkillBtnState() == SkillBtnState::eTalk) return;
-  player.SetSkillBtnState(SkillBtnState::eTalk);
-  player.OptTarget = Ref<BaseEntity>(mEntity);
-  X2MBridge::Send_LMEvent_MapItemShowName(mEntity->ID, true, "", player.IsSelf);
+  const bool reached = player.Position().DistanceTo(Dead().Position()) < reach;
+  if (!reached && reviver.Get() == &player) StopRevive();
+  Serve(player, reached);
 }
 
-void CReviveComp::SetHideName() {
-  if (!playerObj || playerObj->GetSkillBtnState() != SkillBtnState::eTalk) return;
-  playerObj->SetSkillBtnState(SkillBtnState::eNull);
-  X2MBridge::Send_LMEvent_MapItemShowName(mEntity->ID, false, "", playerObj->IsSelf);
+BaseEntity& CReviveComp::Thing() { return *mEntity; }
+SkillBtnState CReviveComp::Use() const { return SkillBtnState::eTalk; }
+void CReviveComp::OnButton(Player& player, bool gets) {
+  X2MBridge::Send_LMEvent_MapItemShowName(mEntity->ID, gets, "", player.IsSelf);
 }
 
-void CReviveComp::TriggerOprate(Player&) {
-  if (!bRevive) {
-    bRevive = true;
-    curReviveTime = 0;
-    X2MBridge::Send_LMEvent_PlayerRevive(mEntity->ID, 0, true, false);
-  }
-  SetHideName();
+void CReviveComp::TriggerOprate(Player& player) {
+  if (bRevive) return;
+  bRevive = true;
+  reviver = Ref<Player>(&player);
+  curReviveTime = 0;
+  X2MBridge::Send_LMEvent_PlayerRevive(mEntity->ID, 0, true, false);
+  player.Button.Choose();
 }
 
 void CReviveComp::StopRevive() {
   if (!bRevive) return;
   bRevive = false;
   curReviveTime = 0;
-  playerObj = nullptr;
+  reviver = nullptr;
+  Withdraw();
   X2MBridge::Send_LMEvent_PlayerRevive(mEntity->ID, 0, false, true);
 }
 
 void CReviveComp::FrameTick() {
   BaseComponent::FrameTick();
-  if (playerObj && playerObj->IsDisposed()) {  // he left the game: the next one may help
-    StopRevive();
-    playerObj = nullptr;
-  }
-  if (playerObj && playerObj->IsDead() && !bRevive) {  // nor does who fell beside him keep the others away
-    SetHideName();
-    playerObj = nullptr;
-  }
+  if (reviver && reviver->IsDisposed()) StopRevive();          // he left the game
   if (!bRevive || WorldMgr::Get()->AllPlayerIsDead()) return;  // with the last one the game is over
   curReviveTime += LogicFrameDelta;
   if (curReviveTime <= reviveTimeCfg) {

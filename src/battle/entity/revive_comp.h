@@ -2,21 +2,27 @@
 #pragma once
 
 #include "battle/entity/component.h"
+#include "battle/entity/context_button.h"
 
-class CReviveComp : public BaseComponent {
+class CReviveComp : public BaseComponent, public ContextThing {
  public:
   void CallStart() override;
   void CallDestroy() override;
   void FrameTick() override;
   void TriggerOprate(Player& player);  // he pressed it: the countdown starts
 
+ protected:
+  BaseEntity& Thing() override;
+  SkillBtnState Use() const override;
+  bool WantsButton() const override { return !bRevive; }
+  void OnButton(Player& player, bool gets) override;
+
  private:
   void OnPlayerMove(Player& player);
-  void SetHideName();  // the reviver's button says something else again
   void StopRevive();
   Player& Dead() const;
 
-  Ref<Player> playerObj;            // the one in reach
   bool bRevive = false;             // the countdown runs
+  Ref<Player> reviver;              // who began it, and must stay until its end
   FP reviveTimeCfg, curReviveTime;  // ms
 };

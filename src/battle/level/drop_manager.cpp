@@ -35,16 +35,11 @@ void GoodBaseCtrl::FrameTick() {
 
 Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool bSetEndPos,
                                          bool itemCanOperate) {
-  switch (dropObj.DropType) {
-    case EGameObjFoodType::eGold: CSoundMgr::LPlaySound(20026); break;
-    case EGameObjFoodType::eMg: CSoundMgr::LPlaySound(20027); break;
-    case EGameObjFoodType::eExp: CSoundMgr::LPlaySound(20028); break;
-    default: break;
-  }
   Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(int(dropObj.DropType), ETypeEntity::Foods, dropPos,
                                                                Rotation::identity, nullptr, true, dropObj.DropData);
   auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(made.Get());
   if (!pickup) return made;
+  if (const int sound = pickup->DropSound()) CSoundMgr::LPlaySound(sound);
   if (bSetEndPos) {
     pickup->SetEndPosition(dropPos, GetRandomEndPosition());
   } else {
@@ -82,7 +77,9 @@ class DeadGoodCtrl : public GoodBaseCtrl {
     const TSVector cell = map.GetWorldPosition(Goldslist[std::size_t(index)]);
     const FP x = right > left ? random.Range(left, right) : left;
     const FP z = high > low ? random.Range(low, high) : low;
-    return {cell.x + x, 0, cell.z + z};
+    const TSVector end{cell.x + x, 0, cell.z + z};
+    const CRoomInstance* const around = map.GetRoomInstByPos(pos);
+    return around ? around->NearestFree(end) : end;
   }
 };
 

@@ -6,6 +6,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/cells.h"
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/room_relation.h"
@@ -231,6 +232,14 @@ int CMapMgr::GetRoomIndex(Vector2Int cell) const {  // its outer cells, walls an
       return int(i);
   }
   return -1;
+}
+
+void CMapMgr::PutOnFreeCell(BaseEntity& entity) {
+  const auto* const monster = dynamic_cast<const AIEntity*>(&entity);
+  const CRoomInstance* room = monster && monster->IsMonster() ? GetRoomInstByIndex(monster->RoomIndex) : nullptr;
+  if (!room) room = GetEntityRoomInstance(&entity);
+  if (!room) room = RoomInsts.empty() ? nullptr : GetCurRoomInstance();
+  if (room) entity.SetPosition(room->NearestFree({entity.Position().x, 0, entity.Position().z}));
 }
 
 // --- cells and places

@@ -52,6 +52,11 @@ class CMapMgr : public IMgr {
   void GotoNextMap(bool bInitGame);
   void OnPlayerMove(Player& player);
   void ResetPlayerPos(TSVector position);  // zero: into the start room
+  // On the floor, where it can move: it stays, or comes to the nearest free cell of its room. Draws nothing.
+  void PutOnFreeCell(BaseEntity& entity);
+  // A room becomes a fight, or one again: its doors close with all heroes and their helpers inside. Who is elsewhere
+  // comes to this place. They open at once when nobody is there to fight.
+  void BeginFight(CRoomInstance& room, TSVector place);
   void ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex);
   bool CreateMap();  // false: an empty level, since its file is damaged
   void ClearMap();
@@ -113,7 +118,6 @@ class CMapMgr : public IMgr {
   bool GetEntityEnteredRoom(const BaseEntity& entity, int index) const;
   bool AreDoorsFree(const CRoomInstance& room) const;  // of all heroes
   void OnEnterRoom(Player& player);
-  void EnterNewRoomFinish(Player& player);
   void SetBeenRoom(const CRoomInstance* room);
   CRoomInstance* RoomAt(int index, const char* error) const;
   void GuideInRoom(const CRoomInstance& room) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "battle/level/map_mgr.h"
@@ -35,34 +36,40 @@ class Drawing {
   std::string Write() const;
 
  private:
+  struct Letter {
+    int floor = 0;
+    std::vector<int> tiles;  // an object, or who stands there in each wave
+  };
   using Cell = int (Drawing::*)(int column, int row, int wave) const;
-  const std::vector<int>* At(int column, int row) const;
+  const Letter* At(int column, int row) const;
   bool InRoom(int column, int row) const {
     return std::ranges::any_of(rooms, [&](const Room& room) { return room.Contains(column, row); });
   }
   static bool IsFloor(int tile) { return (tile > 10100 && tile <= 10200) || (tile > 10600 && tile <= 10700); }
   int Floor(int column, int row, int) const {
-    const auto* const tiles = At(column, row);
-    return tiles && IsFloor(tiles->front()) ? tiles->front() : 0;
+    const Letter* const letter = At(column, row);
+    return letter ? letter->floor : 0;
   }
   int Object(int column, int row, int) const {
-    const auto* const tiles = At(column, row);
-    return tiles && tiles->front() < 100000 && !IsFloor(tiles->front()) ? tiles->front() : 0;
+    const Letter* const letter = At(column, row);
+    return letter && !letter->tiles.empty() && letter->tiles.front() < 100000 ? letter->tiles.front() : 0;
   }
   int ObjectOutside(int column, int row, int) const { return InRoom(column, row) ? 0 : Object(column, row, 0); }
   std::size_t Waves(int column, int row) const {
-    const auto* const tiles = At(column, row);
-    const bool monsters = tiles && std::ranges::any_of(*tiles, [](int tile) { return tile >= 100000; });
-    return monsters ? tiles->size() : 0;
+    const Letter* const letter = At(column, row);
+    const bool monsters = letter && std::ranges::any_of(letter->tiles, [](int tile) { return tile >= 100000; });
+    return monsters ? letter->tiles.size() : 0;
   }
   int Monster(int column, int row, int wave) const {
-    return std::size_t(wave) <= Waves(column, row) ? (*At(column, row))[std::size_t(wave) - 1] : 0;
+    return std::size_t(wave) <= Waves(column, row) ? At(column, row)->tiles[std::size_t(wave) - 1] : 0;
   }
   std::string Layer(std::string_view name, Cell cell, int wave, const Room* room) const;
   std::string Name(const Room& room) const;
   int Corridor(const Room& room, int sideX, int sideY) const;
+  void Check() const;
+  void CheckRing(const Room& room) const;
 
-  std::map<char, std::vector<int>> letters;
+  std::map<char, Letter> letters;
   std::vector<Room> rooms;
   std::vector<std::string> rows;
   std::string grid;
@@ -95,14 +102,20 @@ void Drawing::Line(std::string_view line) {
     rooms.push_back({std::string(words[1]), Number(words[2]), Number(words[3]), Number(words[4]), Number(words[5]),
                      Number(words[6])});
   } else if (words[0].size() == 1 && words.size() > 1) {
-    auto& tiles = letters[words[0][0]];
+    const auto [letter, isNew] = letters.try_emplace(words[0][0]);
+    if (!isNew) throw Failure(Format("{0} stands for something already", words[0]));
+    auto& [floor, tiles] = letter->second;
     for (std::size_t i = 1; i < words.size(); ++i) tiles.push_back(Tile(words[i]));
+    if (IsFloor(tiles.front())) {
+      floor = tiles.front();
+      tiles.erase(tiles.begin());
+    }
   } else {
     throw Failure("neither a letter, a room nor the map");
   }
 }
 
-const std::vector<int>* Drawing::At(int column, int row) const {
+const Drawing::Letter* Drawing::At(int column, int row) const {
   const std::string& line = rows[std::size_t(row)];
   if (std::size_t(column) >= line.size()) return nullptr;
   const auto found = letters.find(line[std::size_t(column)]);
@@ -148,13 +161,58 @@ std::string Drawing::Name(const Room& room) const {
   return &room == &rooms.front() ? name + grid : name;
 }
 
-std::string Drawing::Write() const {
-  std::string text = Format("<?xml version=\"1.0\"?>\n<map width=\"{0}\" height=\"{1}\">", width, rows.size());
-  text += Layer("base_floor", &Drawing::Floor, 0, nullptr) + Layer("base_object", &Drawing::ObjectOutside, 0, nullptr);
+// What would only be noticed by who plays there.
+void Drawing::Check() const {
+  const auto isStart = [](const Room& room) { return room.label.find("start") != room.label.npos; };
+  if (std::ranges::none_of(rooms, isStart)) throw Failure("no room is the start");
   for (const Room& room : rooms) {
     if (room.x < 0 || room.y < 0 || room.x + room.width > int(width) || room.y + room.height > int(rows.size())) {
       throw Failure("outside of the map lies the room " + room.label);
     }
+    for (const Room& other : rooms) {
+      const bool apart = room.x + room.width <= other.x || other.x + other.width <= room.x ||
+                         room.y + room.height <= other.y || other.y + other.height <= room.y;
+      if (&other != &room && !apart) throw Failure(Format("the rooms {0} and {1} overlap", room.label, other.label));
+    }
+    CheckRing(room);
+  }
+  for (int row = 0; row < int(rows.size()); ++row) {
+    for (int column = 0; column < int(width); ++column) {
+      if (Waves(column, row) > 0 && !InRoom(column, row)) {
+        throw Failure(Format("a monster stands in no room: column {0}, row {1}", column, row));
+      }
+    }
+  }
+}
+
+// Walls and doors all around. Long ones begin in their own cell, and go on to the right or up.
+void Drawing::CheckRing(const Room& room) const {
+  std::set<std::pair<int, int>> closed;
+  for (int row = 0; row < int(rows.size()); ++row) {
+    for (int column = 0; column < int(width); ++column) {
+      const int id = Object(column, row, 0) - 1;
+      const bool isWall = id >= 10000 && id <= 10099, isDoor = CMapMgr::IsDoor(id);
+      if (!isWall && !isDoor) continue;
+      const bool up = isWall ? id % 2 != 0 : id == 10503;
+      const int length = id == 10000 || id == 10500 ? 1 : isDoor ? 5 : up ? id - 9999 : id - 10000;
+      for (int i = 0; i < length; ++i) closed.emplace(up ? column : column + i, up ? row - i : row);
+    }
+  }
+  for (int row = room.y; row < room.y + room.height; ++row) {
+    for (int column = room.x; column < room.x + room.width; ++column) {
+      const bool inside =
+          column > room.x && column < room.x + room.width - 1 && row > room.y && row < room.y + room.height - 1;
+      if (inside || closed.contains({column, row})) continue;
+      throw Failure(Format("the room {0} is open: column {1}, row {2}", room.label, column, row));
+    }
+  }
+}
+
+std::string Drawing::Write() const {
+  Check();
+  std::string text = Format("<?xml version=\"1.0\"?>\n<map width=\"{0}\" height=\"{1}\">", width, rows.size());
+  text += Layer("base_floor", &Drawing::Floor, 0, nullptr) + Layer("base_object", &Drawing::ObjectOutside, 0, nullptr);
+  for (const Room& room : rooms) {
     text += Format("<group name=\"{0}\">", Name(room)) + Layer("obstacle", &Drawing::Object, 0, &room);
     std::size_t waves = 0;
     for (int row = room.y; row < room.y + room.height; ++row) {

@@ -4,6 +4,7 @@
 //   = 10502
 //   a 101106 0 101104    monsters: who stands there in the first wave, in the second and so on; 0: nobody
 //   p pit1               one of the monsters of a pit of the stage
+//   w 10600 10200        a floor first, where the thing stands on one
 //   grid 0 0 1 2         the start on the room map, and its size; may be missing
 //   room start 0 0 0 9 8 label, type, upper left corner, width and height of each room, walls included
 //   map

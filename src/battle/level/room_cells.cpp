@@ -4,7 +4,10 @@
 
 #include "battle/entity/base_entity.h"
 #include "battle/level/room_instance.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
 
 void CRoomInstance::SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info) {
   RoomTmxInfo = std::move(info);
@@ -30,6 +33,29 @@ bool CRoomInstance::IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP 
 
 bool CRoomInstance::IsMapPosNothing(int x, int y) const {
   return _mappeddata && _mappeddata->Contains(x, y) && (*_mappeddata)(x, y) < 1;
+}
+
+bool CRoomInstance::IsInside(TSVector pos) const { return IsPosInRoom(pos, 0.5_fp, 1.5_fp, 0.5_fp, 1.5_fp); }
+bool CRoomInstance::IsFree(TSVector pos) const {
+  if (!IsInside(pos)) return false;
+  const uint32_t solid = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
+  return !WorldMgr::Get()->PhysicsMgr().Raycast({pos.x, 0, pos.z}, TSVector::up, 0.1_fp, solid);
+}
+
+TSVector CRoomInstance::NearestFree(TSVector pos) const {
+  if (IsFree(pos)) return pos;
+  TSVector nearest = pos;
+  FP least = -1;
+  for (int x = 1; x < RoomWidth() - 1; ++x) {
+    for (int y = 1; y < RoomHeight() - 1; ++y) {
+      const TSVector cell = CMapMgr::GetWorldPosition(InMap({x, y}));
+      const FP distance = cell.DistanceTo({pos.x, 0, pos.z});
+      if ((least >= 0 && distance >= least) || !IsFree(cell)) continue;
+      nearest = cell;
+      least = distance;
+    }
+  }
+  return nearest;
 }
 
 Vector2Int CRoomInstance::GetCenterPos() const { return {RoomTmxInfo->CenterX(), RoomTmxInfo->CenterY()}; }

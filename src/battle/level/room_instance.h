@@ -61,6 +61,9 @@ class CRoomInstance : public Object {
   bool IsPosInRoomForHide(TSVector pos) const { return IsPosInRoom(pos, -2, -2, -2, -2); }
   bool IsMapPosNothing(int x, int y) const;
   bool IsMapPosNothing(Vector2Int vi) const { return IsMapPosNothing(vi.x, vi.y); }
+  bool IsInside(TSVector pos) const;         // between its walls and doors
+  bool IsFree(TSVector pos) const;           // somebody can stand there: fixed objects may be larger than their cell
+  TSVector NearestFree(TSVector pos) const;  // itself, or the middle of the nearest free cell
   Vector2Int GetCenterPos() const;
   TSVector GetRoomCenterWorldPos() const;
   std::vector<Vector2Int> GetRoundEmpty(TSVector pos, int size) const;

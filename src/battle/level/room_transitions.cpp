@@ -95,40 +95,41 @@ bool CMapMgr::AreDoorsFree(const CRoomInstance& room) const {
 }
 
 void CMapMgr::OnEnterRoom(Player& player) {
-  if (CRoomInstance* const room = GetRoomInstByIndex(player.CurRoomIndex)) {
-    if (room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed) {
-      CSoundMgr::LPlaySound(20030);
-      room->SetRoomState(ERoomState::eFight);
-      room->SetDoorState(EDoorState::eClose, true);
-      // A wave may be empty from the start: nobody's death would ever open the doors again.
-      if (room->GetCurRoomMonsterCount() == 0) room->OnMonsterDead();
-      if (room->IsBossRoom() && room->RoomState() != ERoomState::ePassed) {
-        DispatchEvent(QVMapEvent::EnterBossRoom, 0);
-        room->OnEnterBossRoom();
-      }
-    }
+  CRoomInstance* const room = GetRoomInstByIndex(player.CurRoomIndex);
+  if (!room) return;
+  const auto fights = [&] { return room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed; };
+  if (fights()) {
+    BeginFight(*room, player.Position());
+  } else {
     wayFinding->Init(room->TmxInfo());
-    if (player.IsSelf) SetBeenRoom(GetRoomInstByPos(player.Position()));
-    GuideInRoom(*room);
   }
-  EnterNewRoomFinish(player);
+  if (fights() && room->IsBossRoom()) {
+    DispatchEvent(QVMapEvent::EnterBossRoom, 0);
+    room->OnEnterBossRoom();
+  }
+  if (player.IsSelf) SetBeenRoom(GetRoomInstByPos(player.Position()));
+  GuideInRoom(*room);
+  if (!fights()) return;
+  for (Player* const each : WorldMgr::Get()->GetPlayers()) DispatchEvent(QVMapEvent::EnterNewRoom, 0, {each});
 }
 
-// A fight takes in everybody: the other heroes, and the helpers of who came first.
-void CMapMgr::EnterNewRoomFinish(Player& player) {
-  const int index = player.CurRoomIndex;
-  if (index < 0 || std::size_t(index) >= RoomInsts.size())
-    return Diagnostic::Error("EnterNewRoomFinish error for newRoomInst:{0}", index);
-  const Ref<CRoomInstance> room = RoomInsts[std::size_t(index)];
-  if (!room->IsMonstRoom() || room->RoomState() == ERoomState::ePassed) return;
-  const TSVector place = player.Position();
-  for (Player* const other : WorldMgr::Get()->GetPlayers()) {
-    if (other->CurRoomIndex != index) ForceSetEntityInRoom(*other, place, index);
-    DispatchEvent(QVMapEvent::EnterNewRoom, 0, {other});
+void CMapMgr::BeginFight(CRoomInstance& room, TSVector place) {
+  CurRoomIndex = room.index;
+  wayFinding->Init(room.TmxInfo());
+  CSoundMgr::LPlaySound(20030);
+  room.SetRoomState(ERoomState::eFight);
+  room.SetDoorState(EDoorState::eClose, true);
+  // A wave may be empty from the start: nobody's death would ever open the doors again.
+  if (room.GetCurRoomMonsterCount() == 0) room.OnMonsterDead();
+  if (room.RoomState() != ERoomState::eFight) return;
+  place = room.NearestFree(place);
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+    if (!room.IsInside(player->Position())) ForceSetEntityInRoom(*player, place, room.index);
+    player->CurRoomIndex = room.index;
   }
   for (AssistCalledEntity* const assist : WorldMgr::Get()->GetEntities<AssistCalledEntity>()) {
-    if (assist->IsDead() || assist->CallerEntity.Get() != &player) continue;
-    ForceSetEntityInRoom(*assist, place, index);
+    if (assist->IsDead() || room.IsInside(assist->Position())) continue;
+    ForceSetEntityInRoom(*assist, place, room.index);
     if (assist->BehaviorTree) assist->BehaviorTree->Abort();
   }
 }
@@ -165,6 +166,7 @@ void CMapMgr::ResetPlayerPos(TSVector position) {
     const auto start = std::ranges::find_if(RoomInsts, [](const auto& room) { return room->TmxInfo()->IsStart(); });
     if (start != RoomInsts.end()) position = (*start)->GetRoomCenterWorldPos();
   }
+  const CRoomInstance* const room = GetRoomInstByPos(position);
   const FP angle = MathUtils::getAngle(GetFaceToDoorDirection());
   const auto players = world.GetPlayers();
   for (std::size_t i = 0; i < players.size(); ++i) {
@@ -172,9 +174,10 @@ void CMapMgr::ResetPlayerPos(TSVector position) {
     const TSVector place = players.size() > 1 ? world.GetPlayerPos(int(i)) : TSVector();
     CustomTSTransform& transform = *player.transform;
     transform.SetRotation(Rotation::Euler(0, angle, 0));
-    player.SetPosition(position + transform.Right().Normalized() * place.x +
-                       transform.Forward().Normalized() * place.z);
-    if (player.GetIsDead()) player.OnRevive();
+    const TSVector wanted =
+        position + transform.Right().Normalized() * place.x + transform.Forward().Normalized() * place.z;
+    player.SetPosition(room ? room->NearestFree(wanted) : wanted);  // small rooms have no place for a whole party
+    if (player.GetIsDead() && Battle_Module::IsTeamMode()) player.OnRevive();  // alone he is asked first
     if (player.IsSelf) player.SetSelfViewFollowEnt(true, true);
   }
 }

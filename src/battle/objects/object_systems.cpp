@@ -5,11 +5,19 @@
 #include "battle/world/systems.h"
 #include "battle/world/world_mgr.h"
 
-// What one hero picks up must not hold up the others' pickups: in a team each device sees other ones end.
+namespace {
+
+// One kind after the other, by their ids. What one hero picks up must not hold up the others' pickups: in a team each
+// device sees other ones end.
+class PickupSystem : public EntitySystem {
+  int PlaceOf(const BaseEntity& entity) const override {
+    return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity) ? entity.IDType : notMine;
+  }
+};
+
+}  // namespace
+
 void RegisterLevelSystems(WorldMgr& world) {
-  using Pickups =
-      KindSystem<CGameObjFoodEntity2001, CGameObjFoodEntity3001, CGameObjFoodEntity4001, CGameObjFoodEntity4002,
-                 CGameObjFoodEntity5001, CGameObjFoodEntity6001, CGameObjFoodEntity7001>;
-  world.RegisterSystem(Make<Pickups>());
+  world.RegisterSystem(Make<PickupSystem>());
   world.RegisterSystem(Make<KindSystem<SkillGoodBase>>());
 }

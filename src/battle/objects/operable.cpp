@@ -2,25 +2,11 @@
 
 #include "battle/entity/move_comp.h"
 #include "battle/entity/player.h"
-#include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/screen.h"
 #include "shell/nodes/bridges.h"
 
-namespace {
-
-// The game's bus finds the key of each object by the part that all of them share.
-std::string DestroyedKey(const BaseEntity& object) { return EntityEvent::PLAYER_DESTROYED + std::to_string(object.ID); }
-
-constexpr eFakeEventIdDefs heard[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData};
-
-}  // namespace
-
-void ForgetTarget(Player* player, const BaseEntity& target, SkillBtnState own) {
-  if (!player || player->OptTarget.Get() != &target) return;
-  player->OptTarget = nullptr;
-  if (player->GetSkillBtnState() == own) player->SetSkillBtnState(SkillBtnState::eNull);
-}
+static constexpr eFakeEventIdDefs heard[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData};
 
 CPlayerOprateEntityBase::CPlayerOprateEntityBase() = default;
 CPlayerOprateEntityBase::~CPlayerOprateEntityBase() = default;
@@ -30,7 +16,6 @@ void CPlayerOprateEntityBase::CallAwake() {
   if (const auto bridge = X2LBridge::Instance()) {
     for (const auto key : heard) bridge->AttachListener(key, this);
   }
-  GameMgr::AddEvent(DestroyedKey(*this), {this, &CPlayerOprateEntityBase::OnPlayerDetroyed});
 }
 
 void CPlayerOprateEntityBase::CallStart() {
@@ -44,14 +29,7 @@ void CPlayerOprateEntityBase::OnDispose() {
   if (const auto bridge = X2LBridge::Instance(); bridge && ListenerStatus != AttachableStatus::Detached) {
     for (const auto key : heard) bridge->DetachListener(key, this);
   }
-  GameMgr::RemoveEvent(DestroyedKey(*this));
-  ForgetTarget(playerObj.Get(), *this, SkillBtnState::eTalk);
-  playerObj = nullptr;
-}
-
-void CPlayerOprateEntityBase::LetGo() {
-  playerObj = nullptr;
-  BaseEntity::LetGo();
+  Withdraw();
 }
 
 bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
@@ -63,52 +41,21 @@ bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
 }
 
 void CPlayerOprateEntityBase::OnPlayerMove(Player& player) {
-  if (IsDisposed() || (playerObj && playerObj.Get() != &player)) return;
-  if (bEnableOprate && player.Position().DistanceTo(Position()) < GetOprateDistance()) {
-    if (!playerObj) InInteractiveDistance(player);
-    return;
-  }
+  Serve(player, !IsDisposed() && bEnableOprate && player.Position().DistanceTo(Position()) < GetOprateDistance());
+}
+
+SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk; }
+
+void CPlayerOprateEntityBase::OnButton(Player& player, bool gets) {
   OprateTimes = 0;
-  SetHideName();
-}
-
-void CPlayerOprateEntityBase::InInteractiveDistance(Player& player) {
-  playerObj = Ref<Player>(&player);
-  if (player.GetSkillBtnState() == SkillBtnState::eTalk) return;  // the button is another object's
-  player.SetSkillBtnState(SkillBtnState::eTalk);
-  player.OptTarget = Ref<BaseEntity>(this);
-  OnOprateStart();
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, true, "商店", player.IsSelf);
-}
-
-void CPlayerOprateEntityBase::SetHideName() {
-  if (!playerObj) return;
-  if (playerObj->GetSkillBtnState() == SkillBtnState::eTalk) {
-    playerObj->SetSkillBtnState(SkillBtnState::eNull);
-    X2MBridge::Send_LMEvent_MapItemShowName(ID, false, "", playerObj->IsSelf);
-  }
-  playerObj->OptTarget = nullptr;
-  playerObj = nullptr;
+  if (gets) OnOprateStart();
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, gets ? "商店" : "", player.IsSelf);
+  if (!gets) SendShowTips(player.PlayerUinID, false);
 }
 
 void CPlayerOprateEntityBase::SetHideNameBetweenPresses() {
-  if (!playerObj) return;
-  const bool between = OprateTimes == 1 || OprateTimes == 2;
-  if (playerObj->GetSkillBtnState() == SkillBtnState::eTalk) {
-    if (!between) playerObj->SetSkillBtnState(SkillBtnState::eNull);
-    X2MBridge::Send_LMEvent_MapItemShowName(ID, false, "", playerObj->IsSelf);
-  }
-  if (between) return;
-  OprateTimes = 0;
-  SendShowTips(playerObj->PlayerUinID, false);
-  playerObj->OptTarget = nullptr;
-  playerObj = nullptr;
-}
-
-void CPlayerOprateEntityBase::OnPlayerDetroyed(const std::string&, int, const EventArgs& args) {
-  if (args.empty() || !playerObj || args[0].Entity<Player>() != playerObj.Get()) return;
-  OprateTimes = 0;  // in the middle of two presses it would keep him
-  SetHideName();
+  if (OprateTimes != 1 && OprateTimes != 2) return Withdraw();
+  if (Served()) X2MBridge::Send_LMEvent_MapItemShowName(ID, false, "", Served()->IsSelf);
 }
 
 void FollowPlayerMoves(Handler<Player&> callback, bool follow) {

@@ -100,15 +100,10 @@ void CGameObjFoodBaseEntity::DropUpdateProcess() {
 
 // --- to the hero
 
-bool CGameObjFoodBaseEntity::IsSelfPick() const {
-  return IDType == int(EGameObjFoodType::eGold) || IDType == int(EGameObjFoodType::eExp) ||
-         IDType == int(EGameObjFoodType::eMg);
-}
-
 // From anywhere in the room, as soon as it lies there.
 bool CGameObjFoodBaseEntity::CheckAutoAbsorb(Player& player, bool onlyDistance) {
   if (!IsSelfPick() || !player.IsSelf) return true;
-  if (!player.AbsorbFoodsCondition(this)) return false;
+  if (!FitsFor(player)) return false;
   if (onlyDistance || (!_bDelay && !_bDrop_Update)) {
     IsCanAbsorb = true;
     playerObj = Ref<Player>(&player);
@@ -145,7 +140,7 @@ void CGameObjFoodBaseEntity::Absorbing() {
   if (hero.DistanceTo(Position()) > 1) return;
   SetPosition(hero);
   bTrailShow = false;
-  AbsorbEntity->AbsorbFoods(this);
+  if (!AbsorbEntity->IsInvisible) GiveTo(*AbsorbEntity);
   AbsorbEnd(-way.Normalized());
 }
 
@@ -153,7 +148,7 @@ void CGameObjFoodBaseEntity::AbsorbDirect(Player& player) {
   if (bStartAbsorb || IsDeleate()) return;
   bStartAbsorb = true;
   AbsorbEntity = Ref<Player>(&player);
-  player.AbsorbFoods(this);
+  if (!player.IsInvisible) GiveTo(player);
   AbsorbEnd((Position() - player.Position()).Normalized());
 }
 
@@ -165,6 +160,10 @@ void CGameObjFoodBaseEntity::AbsorbEnd(TSVector from) {
   bStartAbsorb = false;
   SetIsDeleate(true);
 }
+
+void CGameObjFoodEntity2001::GiveTo(Player& player) { player.BattleData().PickGold(data.As<int>(), false); }
+void CGameObjFoodEntity3001::GiveTo(Player& player) { player.BattleData().PickExp(data.As<int>(), false); }
+void CGameObjFoodEntity5001::GiveTo(Player& player) { player.BattleData().PickMp(data.As<int>(), false); }
 
 // --- pickups that are offered
 
@@ -182,48 +181,29 @@ void OfferedPickup::OnDispose() {
   Withdraw();
 }
 
-void OfferedPickup::Withdraw() {
-  if (playerObj && playerObj->OptTarget.Get() == this) OnWithdrawn(*playerObj);
-  ForgetTarget(playerObj.Get(), *this, SkillBtnState::ePick);
-}
-
 void OfferedPickup::ShowName(const Player& player, bool show) const {
   X2MBridge::Send_LMEvent_MapItemShowName(ID, show, "", player.IsSelf);
 }
 
 void OfferedPickup::OnPlayerMove(Player& player) {
-  if (IsDisposed() || !IsOffered() || (playerObj && playerObj.Get() != &player)) return;
-  if (player.Position().DistanceTo(Position()) < Reach()) {
-    const bool isNew = !playerObj;
-    playerObj = Ref<Player>(&player);
-    if (player.GetSkillBtnState() == SkillBtnState::ePick && !(isNew && TakesButtonOver())) return;
-    player.SetSkillBtnState(SkillBtnState::ePick);
-    player.OptTarget = Ref<BaseEntity>(this);
-    OnOffered(player);
-    ShowName(player, true);
-  } else if (playerObj) {
-    GiveButtonBack();
-    if (player.OptTarget.Get() == this) player.OptTarget = nullptr;  // not what the portal's button acts on
-    playerObj = nullptr;
-    OnWithdrawn(player);
-  }
+  Serve(player, !IsDisposed() && IsOffered() && player.Position().DistanceTo(Position()) < Reach());
 }
 
-void OfferedPickup::GiveButtonBack() {
-  if (playerObj->GetSkillBtnState() != SkillBtnState::ePick) return;
-  playerObj->SetSkillBtnState(SkillBtnState::eNull);
-  ShowName(*playerObj, false);
+SkillBtnState OfferedPickup::Use() const { return SkillBtnState::ePick; }
+
+void OfferedPickup::OnButton(Player& player, bool gets) {
+  gets ? OnOffered(player) : OnWithdrawn(player);
+  ShowName(player, gets);
 }
 
 void OfferedPickup::SetOprate(Player& player) {
-  if (playerObj.Get() != &player || !IsOffered()) return;
+  if (Served() != &player || !IsOffered()) return;
   if (CanLookAd && !Battle_Module::IsTeamMode()) return OfferAd(player);
   if (const int error = IsCanAbsorbing(player)) {
     const int target = player.OptTarget ? player.OptTarget->ID : 0;
     return X2MBridge::Send_LMEvent_SkillBtnPressTick(1, error, target, player.IsSelf);
   }
   SetCanAbsorbing(true, player);
-  player.SetSkillBtnState(SkillBtnState::eNull);
   OnTaken(player);
 }
 
@@ -234,12 +214,13 @@ void OfferedPickup::Pay(Player& player) {
 }
 
 void OfferedPickup::SetCanAbsorbing(bool bCan, Player& player) {
-  if (!player.AbsorbFoodsCondition(this)) return;
+  if (!FitsFor(player)) return;
   Pay(player);
+  playerObj = Ref<Player>(&player);
   IsCanAbsorb = bCan;
   UpdateSelf = true;
   if (bCan && WeaponData::GetTypeByID(ContentID()) != WeaponType::None) BTween = false;
-  GiveButtonBack();
+  Withdraw();
 }
 
 // The hero stands still until he has decided.
@@ -264,6 +245,7 @@ void OfferedPickup::OfferAd(Player& player) {
 
 static constexpr const char* synthesisChanged = "BATTLE_UI_SYNTHESIS_CHANGE_STATE";
 static constexpr int weaponItem = 3;  // iItemType
+static constexpr int potion = 7;      // iItemSortType
 
 void CGameObjFoodEntity4001::ApplyData() {
   dropData = Ref(data.Entity<DropItemData>());
@@ -277,7 +259,6 @@ void CGameObjFoodEntity4001::FrameTick() {
 
 // What does not go into a bag, but changes its hero on the spot.
 bool CGameObjFoodEntity4001::ActsAtOnce() const {
-  constexpr int potion = 7;
   return Item_Data->iItemSortType == potion || WeaponData::IsWeaponPart(dropData->ItemId) ||
          WeaponData::GetTypeByID(dropData->ItemId) != WeaponType::None;
 }
@@ -296,6 +277,50 @@ bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
     IsCanAbsorb = true;
   }
   return true;
+}
+
+bool CGameObjFoodEntity4001::FitsFor(Player& player) {
+  if (!WeaponData::IsWeaponPart(dropData->ItemId) || !player.WeaponComp) return true;
+  const WeaponPartErr answer = player.WeaponComp->CheckCurWeaponInstallCond(dropData->ItemId);
+  if (answer == WeaponPartErr::Succ) return true;
+  if (!player.IsSelf) return false;
+  X2MBridge::Post(LMEvent_WeaponPartErr{.errTip = answer == WeaponPartErr::PartIsExist ? "无法再次安装配件"
+                                                  : answer == WeaponPartErr::PartNoMatching ? "你的武器无法安装该配件"
+                                                                                            : "武器配件安装失败"});
+  return false;
+}
+
+void CGameObjFoodEntity4001::GiveTo(Player& player) {
+  const DropItemData& drop = *dropData;
+  if (!Item_Data) return;
+  if (Item_Data->iItemSortType == potion) {
+    const auto change = Split(Item_Data->sValues, '+');
+    if (change.size() >= 2) player.BattleData().PickAttribute(change[0], ParseLong(change[1]).value_or(0), true);
+    return;
+  }
+  if (WeaponData::IsWeaponPart(drop.ItemId)) {
+    if (player.WeaponComp->OnPickWeaponPart(drop.ItemId, drop.ItemCout) != WeaponPartErr::Succ) return;
+  } else if (WeaponData::GetTypeByID(drop.ItemId) != WeaponType::None) {
+    if (player.WeaponComp->IsWeasponReplacing) {
+      if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
+      return;
+    }
+    TakeInHand(player, Position());
+  }
+  if (player.IsSelf && Item_Data->iItemSortType >= 1 && Item_Data->iItemSortType <= 5) {
+    X2MBridge::Post(LMEvent_PropPick{
+        .propData = {.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID}});
+  }
+}
+
+void CGameObjFoodEntity4001::TakeInHand(Player& player, TSVector place) {
+  player.WeaponComp->OnPickWeapon(dropData->ItemId, dropData->ItemCout, place, dropData->SalePrice > 0, true, true);
+}
+
+void CGameObjFoodEntity4002::TakeInHand(Player& player, TSVector place) {
+  if (HasPickCondition && !(PickCondition && PickCondition(*this))) return;
+  if (HasPickCondition && BindReplacePickAction) return BindReplacePickAction(*this);
+  CGameObjFoodEntity4001::TakeInHand(player, ChangeCreatePos2PlayerPos ? player.Position() : place);
 }
 
 bool CGameObjFoodEntity4001::IsGuided() const {
@@ -344,6 +369,8 @@ void CGameObjFoodEntity6001::ApplyData() {
   Skill_Data = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(dropData->SkillID);
 }
 
+void CGameObjFoodEntity6001::GiveTo(Player& player) { player.BattleData().PickSkill(dropData->SkillID, true); }
+
 void CGameObjFoodEntity6001::ShowAd(std::function<void(OptStatusEnum)> inLogic,
                                     std::function<void(OptStatusEnum)> inMain) {
   X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::SKill, dropData->SkillID, dropData->SkillCout, std::move(inLogic),
@@ -358,12 +385,12 @@ void CGameObjFoodEntity7001::ApplyData() {
 }
 
 void CGameObjFoodEntity7001::SetCanAbsorbing(bool, Player& player) {
-  if (playerObj.Get() != &player || !IsOffered()) return;
+  if (Served() != &player || !IsOffered()) return;
   Pay(player);
   BTween = false;
   UpdateSelf = true;
   bOpened = true;
-  GiveButtonBack();
+  Withdraw();
   const auto drops = [](std::string_view cell, bool bAlone) {
     return BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eBox);
   };

@@ -1,10 +1,13 @@
 // What lies on the floor for a hero to take. Gold, experience and energy fly to him by themselves; items, skills and
 // boxes wait for his context button.
+//
+// A new one is its class with a line in ListPickups and one in EGameObjFoodType, whose drops BattleDropObject makes.
 #pragma once
 
 #include <functional>
 
 #include "battle/entity/base_entity.h"
+#include "battle/entity/context_button.h"
 #include "battle/level/drop_object.h"
 #include "config/row.h"
 
@@ -31,14 +34,20 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   void SetEndPosition(TSVector, TSVector endpos) { EndPosition = endpos; }
   virtual void OnPlayerMove(Player& player) { CheckAutoAbsorb(player, false); }
   virtual bool CheckAutoAbsorb(Player& player, bool onlyDistance);
-  bool IsSelfPick() const;
+  virtual bool IsSelfPick() const = 0;         // flies by itself, on each device to the hero who plays there
+  virtual int DropSound() const { return 0; }  // 0: none
 
   void CallStart() override;
   void FrameTick() override;
   void OnDispose() override;
   void LetGo() override;
 
+  // Whatever it gives goes through the hero's battle data. What flies by itself is known to one device only: there the
+  // gift then travels with the hero's input, and reaches all devices in one frame.
+  virtual void GiveTo(Player& player) = 0;
+
  protected:
+  virtual bool FitsFor(Player&) { return true; }
   virtual void ApplyData() {}
   void OnBindPhysics(int) override {}
 
@@ -59,14 +68,32 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   FP _fDrop_x, _fDrop_y, _fDrop_StartTime, _fDrop_start_x, _fDrop_start_y, _fDelay_Time;
 };
 
-class CGameObjFoodEntity2001 : public CGameObjFoodBaseEntity {};  // gold
-class CGameObjFoodEntity3001 : public CGameObjFoodBaseEntity {};  // experience
-class CGameObjFoodEntity5001 : public CGameObjFoodBaseEntity {};  // energy
+class CGameObjFoodEntity2001 : public CGameObjFoodBaseEntity {  // gold
+ public:
+  bool IsSelfPick() const override { return true; }
+  int DropSound() const override { return 20026; }
+  void GiveTo(Player& player) override;
+};
+
+class CGameObjFoodEntity3001 : public CGameObjFoodBaseEntity {  // experience
+ public:
+  bool IsSelfPick() const override { return true; }
+  int DropSound() const override { return 20028; }
+  void GiveTo(Player& player) override;
+};
+
+class CGameObjFoodEntity5001 : public CGameObjFoodBaseEntity {  // energy
+ public:
+  bool IsSelfPick() const override { return true; }
+  int DropSound() const override { return 20027; }
+  void GiveTo(Player& player) override;
+};
 
 // Waits for the context button of a hero within reach, who pays for it with the gold of the run.
-class OfferedPickup : public CGameObjFoodBaseEntity {
+class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
  public:
   bool CanLookAd = false;  // also free for who watches an ad, but not in a team battle
+  bool IsSelfPick() const override { return false; }
 
   void SetOprate(Player& player);      // the button was pressed
   int IsCanAbsorbing(Player& player);  // 0, or 1: he lacks the gold
@@ -80,15 +107,15 @@ class OfferedPickup : public CGameObjFoodBaseEntity {
   virtual int ContentID() const = 0;
   virtual int& SalePrice() = 0;
   virtual FP Reach() const { return 2.5_fp; }
-  virtual bool TakesButtonOver() const { return false; }  // from another pickup
   virtual void ShowAd(std::function<void(OptStatusEnum)>, std::function<void(OptStatusEnum)>) {}
   virtual void OnOffered(Player&) {}
   virtual void OnWithdrawn(Player&) {}
   virtual void OnTaken(Player&) {}
 
+  BaseEntity& Thing() override { return *this; }
+  SkillBtnState Use() const override;
+  void OnButton(Player& player, bool gets) override;
   void Pay(Player& player);
-  void Withdraw();  // from the hero who could take it
-  void GiveButtonBack();
   void ShowName(const Player& player, bool show) const;
 
  private:
@@ -101,19 +128,22 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
   Row<TItem> Item_Data;
   Ref<DropItemData> dropData;
 
+  void GiveTo(Player& player) override;
   bool CheckAutoAbsorb(Player& player, bool onlyDistance) override;
   void FrameTick() override;
 
  protected:
+  bool FitsFor(Player& player) override;
   void ApplyData() override;
   bool IsOffered() const override { return CanOperate && !IsCanAbsorb && Item_Data; }
   int ContentID() const override { return dropData->ItemId; }
   int& SalePrice() override { return dropData->SalePrice; }
-  bool TakesButtonOver() const override { return true; }
   void ShowAd(std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain) override;
   void OnOffered(Player& player) override;
   void OnWithdrawn(Player& player) override;
   void OnTaken(Player& player) override;
+
+  virtual void TakeInHand(Player& player, TSVector place);  // a weapon; the one before it comes to lie there
 
  private:
   bool ActsAtOnce() const;
@@ -127,12 +157,16 @@ class CGameObjFoodEntity4002 : public CGameObjFoodEntity4001 {  // a weapon
   std::function<bool(CGameObjFoodEntity4002&)> PickCondition;
   std::function<void(CGameObjFoodEntity4002&)> BindReplacePickAction;  // in place of the pick
   bool ChangeCreatePos2PlayerPos = false;
+
+ protected:
+  void TakeInHand(Player& player, TSVector place) override;
 };
 
 class CGameObjFoodEntity6001 : public OfferedPickup {  // a passive skill
  public:
   Row<TSkill_skill> Skill_Data;
   Ref<DropSkillData> dropData;
+  void GiveTo(Player& player) override;
 
  protected:
   void ApplyData() override;
@@ -148,6 +182,7 @@ class CGameObjFoodEntity7001 : public OfferedPickup {  // a box: opened once, it
   Ref<DropBoxData> dropData;
 
   void SetCanAbsorbing(bool bCan, Player& player) override;
+  void GiveTo(Player&) override {}  // its drops lie about
 
  protected:
   void ApplyData() override;

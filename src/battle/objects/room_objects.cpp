@@ -11,14 +11,14 @@
 #include "shell/post.h"
 
 void ListRoomObjects(EntityClasses& classes) {
-  classes.Add<CRoomObjGoodEntity10000>(10000);
-  classes.Add<CRoomObjGoodEntity10001>(10001, 10002);
-  classes.Add<CRoomObjGoodEntity10200>(10200);
-  classes.Add<CRoomObjGoodEntity10500>(10500);
-  classes.Add<CRoomObjGoodEntity10501>(10501);
-  classes.Add<CRoomObjGoodEntity10500>(10502, 10503);
-  classes.Add<CRoomObjGoodEntity10600>(10600, 10699);
-  classes.Add<CRoomObjGoodEntity10702>(10702);
+  classes.AddStill<CRoomObjGoodEntity10000>(10000);
+  classes.AddStill<CRoomObjGoodEntity10001>(10001, 10002);
+  classes.AddStill<CRoomObjGoodEntity10200>(10200);
+  classes.AddStill<CRoomObjGoodEntity10500>(10500);
+  classes.AddStill<CRoomObjGoodEntity10501>(10501);
+  classes.AddStill<CRoomObjGoodEntity10500>(10502, 10503);
+  classes.AddStill<CRoomObjGoodEntity10600>(10600, 10699);
+  classes.AddStill<CRoomObjGoodEntity10702>(10702);
 }
 
 void CRoomObjGoodEntityBase::OnBindPhysics(int) {
@@ -63,11 +63,6 @@ void CRoomObjGoodEntity10702::OnBindPhysics(int id) {
 
 // --- doors
 
-void CRoomObjGoodEntity10500::CallAwake() {
-  BaseEntity::CallAwake();
-  ForceResistBullet = true;
-}
-
 void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
   switch (IDType) {
     case 10502: OnCreatePhxBox(id, {5, 5, 1}, {2, 0, 0}, true); break;
@@ -79,32 +74,17 @@ void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
 
 void CRoomObjGoodEntity10500::SetDoorState(EDoorState state) {
   DoorState = state;
+  ForceResistBullet = state == EDoorState::eClose;
   GoLogic->SetLayer(state == EDoorState::eClose ? CLayerMgr::Stone : CLayerMgr::Hide);
   X2MBridge::Post(LMEvent_SetDoorState{.entity = Ref(this), .DoorState = state});
 }
 
 // --- the portal
 
-void CRoomObjGoodEntity10501::OnPlayerMove(Player& player) {
-  if (IsDisposed() || (playerObj && playerObj.Get() != &player)) return;
-  if (player.Position().DistanceTo(Position()) < GetOprateDistance()) {
-    if (playerObj) return;
-    playerObj = Ref<Player>(&player);
-    if (player.GetSkillBtnState() == SkillBtnState::ePortal) return;
-    player.SetSkillBtnState(SkillBtnState::ePortal);
-    player.OptTarget = Ref<BaseEntity>(this);
-  } else if (playerObj) {
-    if (player.GetSkillBtnState() == SkillBtnState::ePortal) player.SetSkillBtnState(SkillBtnState::eNull);
-    if (player.OptTarget.Get() == this) player.OptTarget = nullptr;
-    playerObj = nullptr;
-  }
-}
+SkillBtnState CRoomObjGoodEntity10501::Use() const { return SkillBtnState::ePortal; }
 
 void CRoomObjGoodEntity10501::OnTranslate(Player& player) {
-  if (playerObj.Get() == &player) CMapMgr::Get()->GotoNextMap(false);
-}
-
-void CRoomObjGoodEntity10501::OnDispose() {
-  ForgetTarget(playerObj.Get(), *this, SkillBtnState::ePortal);
-  CPlayerOprateEntityBase::OnDispose();
+  if (Served() != &player) return;
+  bEnableOprate = false;  // a second press would leave out a map
+  CMapMgr::Get()->GotoNextMap(false);
 }

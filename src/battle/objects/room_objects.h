@@ -48,7 +48,6 @@ class CRoomObjGoodEntity10500 : public BaseEntity {  // a door: 10502 is a wide 
   Vector2Int pos;  // the room's cell
   EDoorState DoorState = EDoorState::eOpen;
   void SetDoorState(EDoorState state);
-  void CallAwake() override;
 
  protected:
   void OnBindPhysics(int id) override;
@@ -56,9 +55,11 @@ class CRoomObjGoodEntity10500 : public BaseEntity {  // a door: 10502 is a wide 
 
 class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {  // the portal to the next map
  public:
-  void OnPlayerMove(Player& player) override;
   void OnTranslate(Player& player);  // the press: everybody goes on
-  void OnDispose() override;
+
+ protected:
+  SkillBtnState Use() const override;
+  void OnButton(Player&, bool) override {}  // it has no name
 };
 
 class CRoomObjGoodEntity10600 : public BaseEntity {  // a liquid

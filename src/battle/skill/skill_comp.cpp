@@ -247,11 +247,10 @@ void SkillComp::OnContextButton(Player& player) {
     case SkillBtnState::eTalk:
       if (auto* const object = dynamic_cast<CPlayerOprateEntityBase*>(target.Get())) {
         object->TriggerOprate(player);
-        if (object->SetNullOnOprate) player.SetSkillBtnState(SkillBtnState::eNull);
+        if (object->SetNullOnOprate) object->Withdraw();  // and offers itself again at his next step
       }
-      if (auto* const mate = dynamic_cast<Player*>(player.OptTarget.Get())) {
-        if (mate->ReviveComp) mate->ReviveComp->TriggerOprate(player);
-        player.SetSkillBtnState(SkillBtnState::eNull);
+      if (auto* const mate = dynamic_cast<Player*>(target.Get()); mate && mate->ReviveComp) {
+        mate->ReviveComp->TriggerOprate(player);
       }
       return;
     case SkillBtnState::ePortal: {
@@ -262,7 +261,7 @@ void SkillComp::OnContextButton(Player& player) {
       }
       if (auto* const portal = dynamic_cast<CRoomObjGoodEntity10501*>(target.Get())) {
         portal->OnTranslate(player);
-        player.SetSkillBtnState(SkillBtnState::eNull);
+        portal->Withdraw();
       }
       return;
     }

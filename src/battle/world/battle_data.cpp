@@ -51,6 +51,14 @@ void CBattleData::PickMp(int num, bool bFrameData) {
   Travels(bFrameData) ? AddItemFrame(Mana, num, 0, true, 100, 0) : player.DataEntity->ChangeMPValue(-num);
 }
 
+void CBattleData::PickAttribute(std::string_view name, int64_t value, bool bFrameData) {
+  Travels(bFrameData) ? AddAttrFrame(Format("{0} + {1}", name, value), true)
+                      : player.DataEntity->ExcuteAttributes(name, value, true);
+}
+void CBattleData::PickSkill(int id, bool bFrameData) {
+  Travels(bFrameData) ? AddSKillFrame(id, true) : player.AddPassiveSkill(id);
+}
+
 void CBattleData::AddGold(FP value) {
   _nGetGold += value;
   X2MBridge::Post(LMEvent_Battle_GetGold{

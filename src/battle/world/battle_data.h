@@ -37,6 +37,8 @@ class CBattleData {
   void PickGold(int num, bool bFrameData);
   void PickExp(int num, bool bFrameData);
   void PickMp(int num, bool bFrameData);
+  void PickAttribute(std::string_view name, int64_t value, bool bFrameData);
+  void PickSkill(int id, bool bFrameData);
   void AddItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid);
   void RemoveItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid);  // onto the ground
   void RemoveItem(int id, int num, TSVector dropPos, bool bRandPos);

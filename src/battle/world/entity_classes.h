@@ -4,7 +4,21 @@
 #include "battle/entity/base_entity.h"
 #include "platform/classes.h"
 
-using EntityClasses = Classes<BaseEntity>;
+class EntityClasses : public Classes<BaseEntity> {
+ public:
+  template <class T>
+  void AddStill(int first, int last) {  // no system ticks them
+    Add(first, last, []() -> Object* {
+      BaseEntity* const entity = new T;
+      entity->StandsStill = true;
+      return entity;
+    });
+  }
+  template <class T>
+  void AddStill(int id) {
+    AddStill<T>(id, id);
+  }
+};
 
 void ListRoomObjects(EntityClasses& classes);  // battle/objects
 void ListPickups(EntityClasses& classes);      // battle/objects

@@ -16,9 +16,14 @@ class BaseLifeCycle : public Object {
 
 class IMgr : public BaseLifeCycle, public IRollbackAble {};
 
+class BaseEntity;
+
 class ISystem : public IMgr {
  public:
   virtual void FrameTick() {}  // once for each logic frame
+  // The first system that takes an entity ticks it for as long as it is in the world.
+  virtual bool Take(BaseEntity&) { return false; }
+  virtual void Leave(BaseEntity&) {}
 };
 
 // Managers by their class, in the order in which the classes came.

@@ -1,6 +1,8 @@
 // The systems in the order in which they tick. Every player's device ticks in the same one.
 #include "battle/world/systems.h"
 
+#include <algorithm>
+
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/entity_comp.h"
@@ -17,6 +19,30 @@ void TickEntity(BaseEntity& entity) {
   try {
     entity.FrameTick();
   } catch (...) { ReportFailure(entity.ToString().c_str()); }
+}
+
+// A list that is being walked stays as it is.
+std::vector<EntitySystem::Entry>& EntitySystem::Changeable() {
+  if (entries.use_count() > 1) entries = std::make_shared<std::vector<Entry>>(*entries);
+  return *entries;
+}
+
+void EntitySystem::FrameTick() {
+  const auto now = entries;
+  for (const Entry& entry : *now) TickEntity(*entry.entity);
+}
+
+bool EntitySystem::Take(BaseEntity& entity) {
+  const int place = PlaceOf(entity);
+  if (place == notMine) return false;
+  auto& list = Changeable();
+  list.insert(std::ranges::upper_bound(list, place, {}, &Entry::place), {place, Ref(&entity)});
+  return true;
+}
+
+void EntitySystem::Leave(BaseEntity& entity) {
+  const auto isIt = [&](const Entry& entry) { return entry.entity.Get() == &entity; };
+  if (std::ranges::any_of(*entries, isIt)) std::erase_if(Changeable(), isIt);
 }
 
 namespace {

@@ -171,6 +171,8 @@ void WorldMgr::AddEntity(BaseEntity& e) {
   ++CurState.EntityCnt;
   IDEntDic[e.ID] = entity;
   EntityToStart.push_back(entity);
+  const bool ticks = std::ranges::any_of(mSystemList, [&](const auto& system) { return system->Take(e); });
+  if (!ticks && !e.StandsStill) Diagnostic::Error("no system ticks {0}", e.ToString());
 }
 
 void WorldMgr::RemoveEntity(BaseEntity& e) {
@@ -179,6 +181,7 @@ void WorldMgr::RemoveEntity(BaseEntity& e) {
   if (list == TypeEntDic.end()) {
     return Diagnostic::Error("[WorldMgr] RemoveEntity entity not exist => {0}", e.ToString());
   }
+  for (const auto& system : mSystemList) system->Leave(e);
   auto& entities = Changeable(list->second);
   const auto found = std::ranges::find(entities, keep);
   if (found != entities.end()) {

@@ -77,9 +77,10 @@ TEST_F(WeaponBulletsTest, HurtTheMoreTheNearerTheyAre) {
   constexpr FP body = 0.8_fp;
   const auto lost = [&](FP distance) {
     const auto enemy = Target({0, 0, distance + body});
-    Fire(1090301);
+    const auto bullet = Fire(1090301);
     run.Step(2);
     const int64_t hurt = Lost(*enemy);
+    bullet->DisposeAll();
     enemy->DisposeAll();
     return hurt;
   };

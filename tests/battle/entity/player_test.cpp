@@ -135,7 +135,7 @@ TEST_F(HeroTest, LeavesAPickedItemToTheMainCore) {
   item->ItemId = 30101, item->ItemCout = 2;
   const auto made = run.World().CreateEntityByTypeID(int(EGameObjFoodType::eItem), ETypeEntity::Foods, {},
                                                      Rotation::identity, nullptr, true, item);
-  run.Hero().AbsorbFoods(dynamic_cast<CGameObjFoodBaseEntity*>(made.Get()));
+  dynamic_cast<CGameObjFoodBaseEntity&>(*made).GiveTo(run.Hero());
   run.Step();
   const auto picked = run.Take<LMEvent_PropPick>();
   ASSERT_THAT(picked, SizeIs(1));

@@ -10,7 +10,9 @@
 #include "battle/objects/room_objects.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
 #include "lobby/battle_guide.h"
+#include "lobby/team/battle_module.h"
 #include "platform/engine/assets.h"
 #include "shell/app/layers.h"
 #include "shell/events/battle.h"
@@ -396,7 +398,54 @@ TEST(LevelRun, TakesTheWholePartyToTheNextMap) {
   EXPECT_EQ(run.Map().CurMapIndex, 2);
   EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // to the right of the middle, as they look
   EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));
+  EXPECT_TRUE(fallen->IsDead());  // who plays alone has still to say whether he wants to live
+  Battle_Module::bModeTeam = true;
+  run.Map().ResetPlayerPos({});
+  Battle_Module::bModeTeam = false;
   EXPECT_FALSE(fallen->IsDead());
+}
+
+// As the sample game has them.
+TEST(LevelRun, BeginsWhereEachHeroOfAPartyCanMove) {
+  LevelRun run([] { LoadSampleGame(); });
+  run.World().TestCreateTeam(4);
+  for (const char* const name : {"OldRoad", "Ruins"}) {
+    CMapMgr::onlyMap = name;
+    run.Map().CurMapIndex = 0;
+    run.Map().GotoNextMap(true);
+    run.Step();
+    CMapMgr::onlyMap.reset();
+    ASSERT_EQ(run.Map().MapName, name);
+    EXPECT_GE(run.World().GetPlayers().size(), 4u);
+    for (Player* const player : run.World().GetPlayers()) {
+      EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsFree(player->Position())) << name << player->Position().x.ToFloat();
+    }
+  }
+}
+
+TEST(LevelRun, PutsWhoLandsInARockBesideIt) {
+  LevelRun run([] {
+    std::string text = LevelRun::drawing;
+    text.insert(text.find("grid"), "R 10202\n");  // three cells wide, with one of its own
+    text.replace(text.find("#.d...D.#"), 9, "#.d.R.D.#");
+    Assets::Provide(LevelRun::mapA, WriteLevelMap(text));
+  });
+  run.Step();
+  CRoomInstance& hall = *run.Map().GetRoomInsts()[1];
+  const Ref<MonsterEntity> monster = hall.GetCurRoomMonsters().at(0);
+  const uint64_t seed = RandomMgr::Get().Seed();
+  const struct {
+    TSVector lands, stays;
+  } cases[] = {{{3.25_fp, 2, -14.5_fp}, {3.25_fp, 0, -14.5_fp}},  // free already: only down
+               {{5, 0, -16}, {5, 0, -17}},                        // in the rock
+               {{0, 0, -15}, {2, 0, -15}},                        // in the wall
+               {{40, 0, -15}, {8, 0, -15}}};                      // outside of its room
+  for (const auto& c : cases) {
+    monster->SetPosition(c.lands);
+    run.Map().PutOnFreeCell(*monster);
+    EXPECT_EQ(monster->Position(), c.stays) << c.lands.x.ToFloat();
+  }
+  EXPECT_EQ(RandomMgr::Get().Seed(), seed);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/map_writer.h"
 #include "battle/world/random_mgr.h"
+#include "platform/failure.h"
 #include "support/config.h"
 #include "support/level_run.h"
 
@@ -103,6 +104,37 @@ TEST(MapFile, LeavesOutRoomsItCannotPlace) {
   EXPECT_THAT(names, ElementsAre("a_0_2_2_0_0_0_0_0_0", "b_1_2_2_2_1_0_0_0_0", "e_1_2_2_2_1_0_0_0_0_copy"));
   EXPECT_FALSE(map->roomMap);
   EXPECT_EQ(log.Take().size(), 4u);
+}
+
+// Each of these would only be noticed by who plays there.
+TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
+  const std::string good = LevelRun::drawing;
+  const struct {
+    const char *part, *changed, *error;
+  } cases[] = {{"#...f...#", "....f...#", "the room start is open: column 1, row 5"},
+               {"##=....##", "##.=...##", "the room start is open"},
+               {"room start", "room begin", "no room is the start"},
+               {"room hall 1 1 12", "room hall 1 1 9", "the rooms start and hall overlap"},
+               {"D 0 119999", "d 0 119999", "d stands for something already"},
+               {"  #.....#", "  #..d..#", "a monster stands in no room: column 5, row 10"}};
+  for (const auto& [part, changed, error] : cases) {
+    std::string text = good;
+    text.replace(text.find(part), std::string_view(part).size(), changed);
+    try {
+      WriteLevelMap(text);
+      ADD_FAILURE() << changed;
+    } catch (const Failure& failure) { EXPECT_THAT(failure.what(), HasSubstr(error)); }
+  }
+}
+
+TEST(MapFile, PutsAThingOnItsFloor) {
+  std::string text = LevelRun::drawing;
+  text.insert(text.find("grid"), "w 10600 10200\n");
+  text.replace(text.find("#...f...#"), 9, "#..w....#");
+  const auto map = ReadLevelMap(WriteLevelMap(text), 1);
+  ASSERT_TRUE(map);
+  EXPECT_EQ(map->mapBase1_floor(4, 5), 10600);
+  EXPECT_EQ(map->RoomTmxInfos[0]->GetBaseLayerInfo()->GetMapedID(3, 4), 10200);
 }
 
 TEST(MapFile, ThatIsDamagedIsOneErrorAndNoMap) {

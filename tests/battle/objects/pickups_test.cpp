@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "battle/entity/move_comp.h"
 #include "battle/objects/operable.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
@@ -133,6 +134,29 @@ TEST_F(Pickups, ThatChangeAHeroAtOnceFlyToNobodyInATeam) {
   Battle_Module::bModeTeam = false;
 }
 
+// A heart as the next hand would write it.
+struct Heart : CGameObjFoodBaseEntity {
+  bool IsSelfPick() const override { return true; }
+  void GiveTo(Player& player) override { player.BattleData().PickAttribute("HPRecover", 20, false); }
+};
+
+TEST_F(Pickups, GiveOnAllDevicesWhatOneOfThemPickedUp) {
+  Player& hero = run.Hero();
+  hero.BeHit(nullptr, 50, hero.Position(), 0, true, {}, false);
+  const int64_t hurt = hero.HPValue();
+  const auto heart = run.World().CreateEntity<Heart>(8001, hero.Position(), Rotation::identity);
+  heart->SetEndPosition({}, hero.Position());
+  Battle_Module::bModeTeam = true;
+  heart->GiveTo(hero);
+  Battle_Module::bModeTeam = false;
+  EXPECT_EQ(hero.HPValue(), hurt);  // it waits for the frame that all devices get
+  const auto gift = hero.BattleData().PopOprateProperty();
+  ASSERT_TRUE(gift);
+  EXPECT_EQ(gift->iPropValue, 20'000);
+  EXPECT_TRUE(run.StepUntil([&] { return heart->IsDisposed(); }));
+  EXPECT_EQ(hero.HPValue(), hurt + 20);
+}
+
 TEST_F(Pickups, AreFreeForWhoWatchesAnAd) {
   const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
   bread->CanLookAd = true;
@@ -167,20 +191,48 @@ TEST_F(Pickups, ABoxOpensOnce) {
   EXPECT_EQ(Gold(), 20);
 }
 
-// He leaves the one and reaches the other in the same step.
-TEST_F(Pickups, LeaveThePortalItsButton) {
+// --- the context button
+
+// A weapon lies where the portal opens, and a friend fell beside them.
+TEST_F(Pickups, LeaveTheButtonToWhatIsNearer) {
+  Player& hero = run.Hero();
+  hero.SetPosition({2, 0, -2});
+  const auto portal = run.Map().CreateOneGoods(10501, 6, 6);
+  const auto weapon = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {5, 0, -6}, Bread(1));
+  weapon->UpdateSelf = false;
+  const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
+  run.Step(2);
+  Battle_Module::bModeTeam = true;
+  run.Kill(*mate);
+  Battle_Module::bModeTeam = false;
+  run.Step();
+  using enum SkillBtnState;
+  const struct {
+    TSVector place;
+    SkillBtnState button;
+    BaseEntity* target;
+  } steps[] = {{{4, 0, -6}, ePick, weapon.Get()}, {{6, 0, -6}, ePortal, portal.Get()}, {{6, 0, -4}, eTalk, mate.Get()},
+               {{5, 0, -6}, ePick, weapon.Get()}, {{7, 0, -7}, ePortal, portal.Get()}, {{2, 0, -2}, eNull, nullptr}};
+  for (const auto& step : steps) {
+    hero.SetPosition(step.place);
+    Nudge();
+    EXPECT_EQ(hero.GetSkillBtnState(), step.button) << int(step.button);
+    EXPECT_EQ(hero.OptTarget.Get(), step.target) << int(step.button);
+  }
+}
+
+TEST_F(Pickups, ThePortalServesWhoIsAlive) {
   const auto portal = run.Map().CreateOneGoods(10501, 7, 7);
+  const auto mate = run.World().CreateEntity<Player>(1001, {3, 0, -7}, Rotation::identity);
   run.Step(2);
-  run.Hero().SetPosition({2, 0, -2});
-  const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {2, 0, -2}, Bread(1));
-  bread->UpdateSelf = false;
-  run.Step(2);
-  Nudge();
-  ASSERT_EQ(run.Hero().OptTarget.Get(), bread.Get());
   run.Hero().SetPosition({7, 0, -7});
   Nudge();
-  EXPECT_EQ(run.Hero().OptTarget.Get(), portal.Get());
-  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
+  ASSERT_EQ(run.Hero().OptTarget.Get(), portal.Get());
+  run.Kill(run.Hero());
+  mate->SetPosition({7, 0, -6});
+  mate->MoveComp->InvokePlayerMove();
+  EXPECT_EQ(mate->OptTarget.Get(), portal.Get());
+  EXPECT_FALSE(run.Hero().OptTarget);
 }
 
 TEST_F(Pickups, NobodyPaysForWhatDoesNotExist) {
@@ -214,17 +266,19 @@ class Operable : public Pickups {
 
 TEST_F(Operable, HoldsItsHeroBetweenTwoPresses) {
   Nudge();
-  ASSERT_EQ(stall->playerObj.Get(), &run.Hero());
+  ASSERT_EQ(stall->Served(), &run.Hero());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   run.Step(1, 1);
   EXPECT_EQ(stall->OprateTimes, 1);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   run.Step(1, 1);
-  EXPECT_EQ(stall->OprateTimes, 2);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
+  Nudge();  // it begins anew
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
+  EXPECT_EQ(stall->OprateTimes, 0);
   run.stick = {0, -1};
   run.Step(10);  // out of reach
-  EXPECT_FALSE(stall->playerObj);
+  EXPECT_FALSE(stall->Served());
   EXPECT_EQ(stall->OprateTimes, 0);
 }
 
@@ -234,7 +288,7 @@ TEST_F(Operable, LetsGoOfAHeroWhoLeavesTheBattle) {
   const Ref<Player> hero(&run.Hero());
   hero->SetIsDeleate(true);
   run.Step(2);
-  EXPECT_FALSE(stall->playerObj);
+  EXPECT_FALSE(stall->Served());
 }
 
 TEST_F(Operable, LeavesNoTraceInTheHeroWhenItEnds) {
@@ -250,11 +304,11 @@ TEST_F(Operable, WorksOnlyWhileItIsEnabled) {
   Nudge();
   stall->UpdateOperateEnable(false);
   Nudge();
-  EXPECT_FALSE(stall->playerObj);
+  EXPECT_FALSE(stall->Served());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
   stall->UpdateOperateEnable(true);
   Nudge();
-  EXPECT_TRUE(stall->playerObj);
+  EXPECT_TRUE(stall->Served());
 }
 
 }  // namespace

@@ -68,6 +68,17 @@ TEST_F(WorldTest, StartsWhoCameBeforeAnybodyTicks) {
   EXPECT_EQ(world.GetEntityByID(first->ID), first.Get());
 }
 
+TEST_F(WorldTest, ComplainsAboutWhomNobodyTicks) {
+  ErrorLog log;
+  world.CreateEntity<Guest>(0, {}, {});
+  const auto complaint = Contains(testing::HasSubstr("no system ticks"));
+  EXPECT_THAT(log.Take(), complaint);
+  struct Hunter : MonsterEntity {};
+  world.CreateEntity<Hunter>(dummy, {5, 0, -5}, {});
+  world.CreateEntityByTypeID(10000, ETypeEntity::Goods, {}, Rotation::identity);  // a wall needs no ticks
+  EXPECT_THAT(log.Take(), testing::Not(complaint));
+}
+
 TEST_F(WorldTest, ListsAreOfExactlyOneClassAndStayAsTheyWere) {
   const auto nobodyYet = world.GetEntities<Guest>();
   const auto first = world.CreateEntity<Guest>(0, {}, {});

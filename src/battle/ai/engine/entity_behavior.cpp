@@ -9,6 +9,7 @@
 #include "battle/entity/attack_control.h"
 #include "battle/entity/attack_script.h"
 #include "battle/entity/walk_ctrl.h"
+#include "battle/level/map_mgr.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/math_utils.h"
@@ -207,8 +208,7 @@ void AIBehavior_move::LeaveGround() {
 
 void AIBehavior_move::Land() {
   Entity->ableToMoveVertical = false;
-  const TSVector position = Entity->Position();
-  Entity->SetPosition({position.x, 0, position.z});
+  CMapMgr::Get()->PutOnFreeCell(*Entity);
 }
 
 void AIBehavior_move::SetLayer(int layer) {

@@ -1,0 +1,41 @@
+// The hero's context button. It belongs to the nearest of all things that he can reach, and is asked again at each of
+// his steps: an item, the portal, a fallen friend, whatever there is to operate.
+#pragma once
+
+#include <vector>
+
+#include "battle/forward.h"
+
+enum class SkillBtnState;
+
+// A thing for the button. It serves one hero at a time, with or without his button, and nobody who is dead.
+class ContextThing {
+ public:
+  virtual ~ContextThing();
+  Player* Served() const { return served ? served.Get() : nullptr; }
+  void Withdraw();  // from its hero: he left it, used it up, or it ended
+
+ protected:
+  void Serve(Player& hero, bool reached);            // at each step of each hero
+  virtual BaseEntity& Thing() = 0;                   // where it is
+  virtual SkillBtnState Use() const = 0;             // what the button does with it
+  virtual bool WantsButton() const { return true; }  // else it keeps its hero without
+  virtual void OnButton(Player&, bool /*gets*/) {}   // the button has become its, or is no longer
+
+ private:
+  friend class ContextButton;
+  Ref<Player> served;
+};
+
+class ContextButton {
+ public:
+  explicit ContextButton(Player& hero) : hero(hero) {}
+  void Choose();
+  void WithdrawAll();  // he fell, or left the battle
+
+ private:
+  friend class ContextThing;
+  Player& hero;                       // owns this
+  std::vector<ContextThing*> things;  // that serve him; each leaves before it ends
+  ContextThing* holder = nullptr;
+};
