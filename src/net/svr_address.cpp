@@ -23,7 +23,7 @@ SvrEnvSetting::_svrEnv SvrEnvSetting::getDefaultEnv() {
 }
 
 int SvrEnvSetting::getSvrEnv() {
-  if constexpr (Build::mode != Build::BuildMode::Dev) return getDefaultEnv();
+  if (Build::mode != Build::BuildMode::Dev) return getDefaultEnv();
   if (!FileUtil::IsExistsFile(EnvFile())) setSvrEnv(getDefaultEnv());
   const FileUtil::Stream file = FileUtil::FileOpen(EnvFile(), std::ios::in | std::ios::binary);
   return file ? FileUtil::BrReadInt32(*file) : getDefaultEnv();

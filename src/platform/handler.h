@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -36,12 +37,20 @@ class Handler {
   void (*call)(void*, Method, Args...);
 };
 
+// Whoever keeps it hears of what he asked for.
+using Subscription = Ref<Object>;
+
 // Calls its handlers in the order in which they were added. A change during a call counts from the next call on. One
 // handler may stand in it several times; one that fails is reported, and the others go on.
 template <class... Args>
 class HandlerList {
  public:
   void Add(Handler<Args...> handler) { Changeable().push_back(handler); }
+  [[nodiscard]] Subscription Listen(std::function<void(Args...)> call) {  // until the answer goes
+    const auto listener = Make<Listener>(std::move(call));
+    Add({listener.Get(), &Listener::Call});
+    return listener;
+  }
   bool Remove(const Handler<Args...>& handler) {  // the last of several; answers whether there was one
     List& list = Changeable();
     const auto last = std::find(list.rbegin(), list.rend(), handler);
@@ -66,6 +75,14 @@ class HandlerList {
   }
 
  private:
+  struct Listener : Object {
+    explicit Listener(std::function<void(Args...)> call) : call(std::move(call)) {}
+    void Call(Args... args) {
+      const Ref<Object> hold(this);  // it may be let go of meanwhile
+      call(args...);
+    }
+    const std::function<void(Args...)> call;
+  };
   using List = std::vector<Handler<Args...>>;
   List& Changeable() {  // not the one that a call is walking
     if (!handlers) handlers = std::make_shared<List>();

@@ -7,6 +7,7 @@
 
 #include "platform/engine/animator.h"
 #include "platform/engine/input.h"
+#include "platform/engine/renderer.h"
 #include "platform/engine/settings.h"
 #include "platform/engine/tween.h"
 #include "platform/engine/widgets.h"
@@ -223,6 +224,72 @@ TEST_F(EngineTest, AnAnimatorTellsWhichStateItEnters) {
   animator.CrossFade("closed");
   Frame(1);
   EXPECT_EQ(Heard(), "-open+closed");
+}
+
+TEST_F(EngineTest, ClipsTellOfTheirEventsAlsoWhenTheyAreReplaced) {
+  struct Ear : Component {
+    void OnMessage(std::string_view name, std::string_view text) override {
+      heard += std::string(name) + std::string(text) + ";";
+    }
+  };
+  const auto slow = Make<AnimationClip>(), fast = Make<AnimationClip>();
+  slow->events = {{0.5, "half"}, {1, "end"}};
+  fast->length = 0.25;
+  fast->loop = true;
+  fast->events = {{0.25, "round", "!"}};
+  const auto tip = Make<AnimationController>();
+  tip->states = {{.name = "rest"}, {.name = "vanish", .clip = "Miss"}};
+  tip->clips["Miss"] = slow;
+  Node& node = Node::Create("tip");
+  node.Add<Ear>();
+  Animator& animator = node.Add<Animator>();
+  animator.unscaledTime = true;
+  animator.SetController(tip);
+  animator.Play("vanish", 0.25);
+  Frame(0);
+  Time::scale = 0;
+  Frame(0.5);
+  EXPECT_EQ(Heard(), "half;");
+  Frame(5);
+  EXPECT_EQ(Heard(), "end;");
+  const auto changed = tip->Override();
+  changed->clips["Miss"] = fast;
+  animator.SetController(changed);
+  animator.Play("vanish");
+  Frame(0);
+  Frame(0.5);
+  EXPECT_EQ(Heard(), "round!;round!;");
+  EXPECT_EQ(tip->clips["Miss"], slow);
+
+  Time::scale = 1;
+  Node& walker = Node::Create("walker");
+  walker.Add<Ear>();
+  walker.SetActive(false);
+  ClipPlayer& player = walker.Add<ClipPlayer>();
+  player.Add("idle", slow);
+  player.Add("walk", fast);
+  player.defaultClip = "idle";
+  walker.SetActive(true);
+  animator.Destroy();
+  Frame(0.5);
+  EXPECT_TRUE(player.IsPlaying("idle"));
+  EXPECT_FALSE(player.Play("swim"));
+  Frame(0.6);
+  EXPECT_FALSE(player.IsPlaying());
+  player.Play("walk");
+  Frame(0.5);
+  EXPECT_TRUE(player.IsPlaying("walk"));
+  EXPECT_EQ(Heard(), "half;end;round!;round!;");
+}
+
+TEST_F(EngineTest, WhoChangesItsOwnMaterialChangesNoOther) {
+  const auto gold = Make<Material>();
+  gold->properties["_Glow"] = 1.f;
+  MeshRenderer &first = Node::Create("first").Add<MeshRenderer>(), &second = Node::Create("second").Add<MeshRenderer>();
+  first.sharedMaterial = second.sharedMaterial = gold;
+  first.OwnMaterial().properties["_Glow"] = 2.f;
+  EXPECT_EQ(std::get<float>(second.sharedMaterial->properties["_Glow"]), 1);
+  EXPECT_EQ(std::get<float>(first.OwnMaterial().properties["_Glow"]), 2);
 }
 
 TEST(Assets, ArtIsMadeUpAndDataIsNot) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/failure.h"
+#include "platform/handler.h"
 
 namespace {
 
@@ -23,3 +24,20 @@ TEST(References, AWeakOneIsEmptyFromTheMomentOfTheEndAndARefStillReads) {
 }
 
 }  // namespace
+
+TEST(HandlerList, WhoKeepsHisSubscriptionIsCalled) {
+  HandlerList<int> list;
+  int sum = 0;
+  Subscription own, other = list.Listen([&](int value) { sum += value; });
+  own = list.Listen([&, kept = std::string(100, 'x')](int value) {
+    own = nullptr;  // while it runs
+    sum += value * int(kept.size());
+  });
+  list(1);
+  list(1);
+  EXPECT_EQ(sum, 102);
+  other = nullptr;
+  list(1);
+  EXPECT_EQ(sum, 102);
+  EXPECT_TRUE(list.Empty());
+}

@@ -162,7 +162,7 @@ TEST_F(EngineTest, WhatIsInFrontCatchesThePointer) {
   Frame(0);
   EXPECT_EQ(Heard(), "+back down back ");
   Input::PointerUp();
-  front.SetActive(false);
+  front.Add<CanvasGroup>().blocksRaycasts = false;
   Input::PointerDown(back, {60, 0});
   Frame(0);
   EXPECT_EQ(Input::UnderPointer(), &back);

@@ -172,6 +172,9 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   hand.Press("取消");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
   EXPECT_EQ(Heard(), "lobby lost? yes;kicked out? no;");
+  panels.ShowWindow(WindowID_CommonPopPanel);  // without a question
+  hand.Press("确定");
+  EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
 }
 
 TEST_F(WindowsTest, AHandPressesWhatCanBeReadAndReached) {

@@ -17,6 +17,7 @@
 #include "lobby/team/battle_module.h"
 #include "shell/events/screen.h"
 #include "shell/post.h"
+#include "ui/framework/notify_strings.h"
 #include "ui/game_over_module.h"
 
 void ListPickups(EntityClasses& classes) {
@@ -243,7 +244,7 @@ void OfferedPickup::OfferAd(Player& player) {
 
 // --- items and weapons
 
-static constexpr const char* synthesisChanged = "BATTLE_UI_SYNTHESIS_CHANGE_STATE";
+static constexpr const char* synthesisChanged = N::BattleUI::BATTLE_UI_SYNTHESIS_CHANGE_STATE;
 static constexpr int weaponItem = 3;  // iItemType
 static constexpr int potion = 7;      // iItemSortType
 

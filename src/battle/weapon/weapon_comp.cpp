@@ -22,6 +22,7 @@
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
+#include "ui/framework/notify_strings.h"
 
 namespace {
 
@@ -651,5 +652,5 @@ void CWeaponComp::OnSythesisWeapon() {
   player.BattleData().OnPickWeapon(formula->targetWeaponId);
   drop->SetIsDeleate(true);
   X2MBridge::Post(
-      LMEvent_SendNotification{.notifyString = "BATTLE_UI_SYNTHESIS_SUCCESS", .body = Ref<Player>(&player)});
+      LMEvent_SendNotification{.notifyString = N::BattleUI::BATTLE_UI_SYNTHESIS_SUCCESS, .body = Ref<Player>(&player)});
 }

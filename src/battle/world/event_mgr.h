@@ -19,6 +19,7 @@ class EventArg {
   EventArg(bool value) : value(value) {}
   EventArg(int value) : value(value) {}
   EventArg(int64_t value) : value(value) {}
+  EventArg(float value) : value(value) {}  // among sights only
   EventArg(FP value) : value(value) {}
   EventArg(TSVector value) : value(value) {}
   EventArg(Rotation value) : value(value) {}
@@ -45,7 +46,7 @@ class EventArg {
 
  private:
   [[noreturn]] static void ThrowWrongKind(const std::type_info& wanted);
-  std::variant<std::monostate, bool, int, int64_t, FP, TSVector, Rotation, std::string, Ref<Object>> value;
+  std::variant<std::monostate, bool, int, int64_t, float, FP, TSVector, Rotation, std::string, Ref<Object>> value;
 };
 using EventArgs = std::vector<EventArg>;
 

@@ -7,9 +7,18 @@
 class Build {
  public:
   enum class BuildMode { None, Dev, Test, Preview, Release };
-  static constexpr BuildMode mode = BuildMode::Release;
-  static constexpr bool govVersion = false, IsDev = false, IsPrevView = false, IsTest = false, IsRelease = true,
-                        ActiveFirebase = false, IsServerMode = false, IsIOS = false, IsAndroid = false;
+  enum class Platform { Android, IOS, Windows };
+  // Host and tests choose them before the client starts.
+  static inline BuildMode mode = BuildMode::Release;
+  static inline Platform platform = Platform::Android;
+  static inline std::string systemLanguage = "ChineseSimplified";  // as the device names it
+  static bool IsDev() { return mode == BuildMode::Dev; }
+  static bool IsPrevView() { return mode == BuildMode::Preview; }
+  static bool IsTest() { return mode == BuildMode::Test; }
+  static bool IsRelease() { return mode == BuildMode::Release; }
+  static bool IsIOS() { return platform == Platform::IOS; }
+  static bool IsAndroid() { return platform == Platform::Android; }
+  static constexpr bool govVersion = false, ActiveFirebase = false, IsServerMode = false;
   static inline bool IsChinaVer = false;  // tests look at both regions
   static inline bool IsEditor = false;    // downloaded data stay unread there
 

@@ -5,13 +5,8 @@
 #include "platform/engine/camera.h"
 #include "platform/text.h"
 
-static const Camera* CameraOn(std::string_view name) {
-  const Node* const node = Node::Find(name);
-  return node ? node->Get<Camera>() : nullptr;
-}
-
 Vector3 ViewUtils::World2Screen(Vector3 position) {
-  const Camera* const camera = CameraOn("MainCamera");
+  const Camera* const camera = Camera::Find("MainCamera");
   if (!camera) return {};
   const CGameMgr& screen = CGameMgr::Instance();
   const Vector3 share = camera->WorldToViewport(position);
@@ -19,7 +14,7 @@ Vector3 ViewUtils::World2Screen(Vector3 position) {
 }
 
 Vector3 ViewUtils::CovertWorlPosToUIPos(const Node& parent, Vector3 position) {
-  const Camera *const main = CameraOn("MainCamera"), *const ui = CameraOn("UICamera");
+  const Camera *const main = Camera::Find("MainCamera"), *const ui = Camera::Find("UICamera");
   if (!main || !ui) return {};
   const Placement rectangle = parent.World();
   Vector3 share = main->WorldToViewport(position);

@@ -23,12 +23,7 @@
 
 using enum E_MSG_ID;
 
-Battle_Module& Battle_Module::GetModule() {
-  static const Ref<Battle_Module> module = Make<Battle_Module>();
-  return *module;
-}
-
-void Battle_Module::OnCreated() {
+void Battle_Module::OnCreate() {
   using Udp = RUdpTarsHandler;
   using M = Battle_Module;
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_ENTER_ROOM, this, &M::ParserRUdpEnterRoomRsp);

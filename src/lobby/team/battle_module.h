@@ -8,6 +8,7 @@
 #include <span>
 
 #include "battle/world/prop_data.h"
+#include "lobby/module.h"
 #include "platform/engine/routine.h"
 #include "platform/shared_ref.h"
 #include "proto/battle_room.h"
@@ -15,7 +16,7 @@
 
 enum class E_MSG_ID : int32_t;
 
-class Battle_Module : public Object {
+class Battle_Module : public Module<Battle_Module> {
  public:
   // --- any thread. Nobody changes these records.
   static inline std::atomic<bool> bModeTeam = false;
@@ -33,7 +34,6 @@ class Battle_Module : public Object {
   static inline std::atomic<int> DebugTeamCount = 0;        // of the debug tool: how many a battle alone counts as
 
   // --- main thread
-  static Battle_Module& GetModule();
   void SendRUdpEnterRoomReq();  // once the battle server has answered
   void SendRUdpLoadingProgressReq(int progress);
   void SendRUdpLoadingProgressReq(Ref<TMsgReqPopLoadingProgress> report);
@@ -58,7 +58,8 @@ class Battle_Module : public Object {
   std::vector<Logged<TNotifySync>> allServerNotifySyncDatas;
 
  private:
-  void OnCreated() override;
+  void OnCreate() override;
+  void Forget() override { Reset(); }
   void ParserRUdpEnterRoomRsp(const Ref<TMsgResPVPEnterRoom>& rsp);
   void SendRoomPlayersInfoReq();
   void ParserRoomPlayersInfoRsp(const Ref<TMsgResGetMemberInfoBatch>& rsp);

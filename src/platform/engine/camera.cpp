@@ -1,9 +1,15 @@
 #include "platform/engine/camera.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
 #include "platform/device.h"
+
+const Camera* Camera::Find(std::string_view node) {
+  const auto found = std::ranges::find(active, node, [](const Camera* camera) { return camera->GetNode().name; });
+  return found == active.end() ? nullptr : *found;
+}
 
 // What it sees at that distance, from the middle to the edges.
 Vector2 Camera::HalfView(float distance) const {

@@ -5,8 +5,9 @@
 
 class Camera : public Component {
  public:
-  float fieldOfView = 60;      // degrees from the lower to the upper edge
-  float orthographicSize = 0;  // half the height that it sees; 0: it sees in perspective
+  static const Camera* Find(std::string_view node);  // among the active ones; none when there is none
+  float fieldOfView = 60;                            // degrees from the lower to the upper edge
+  float orthographicSize = 0;                        // half the height that it sees; 0: it sees in perspective
 
   // (0, 0) is the lower left corner of the screen, (1, 1) the upper right one; z is the distance.
   Vector3 WorldToViewport(Vector3 position) const;
@@ -15,4 +16,7 @@ class Camera : public Component {
  private:
   Vector2 HalfView(float distance) const;
   void CopyFrom(const Component& original) override;
+  void OnEnable() override { active.push_back(this); }
+  void OnDisable() override { std::erase(active, this); }
+  static inline std::vector<const Camera*> active;
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/engine/engine.h"
+#include "platform/engine/widgets.h"
 #include "platform/failure.h"
 
 class Pointer {
@@ -72,7 +73,8 @@ Pointer::Components Pointer::Ask(const char* hook, Taking method, const Componen
 
 // What stands later is in front of what stands before it.
 Component* Pointer::FindCatcher(const Node& node, Vector2 position) {
-  if (!node.Active()) return nullptr;
+  const CanvasGroup* const group = node.Get<CanvasGroup>();
+  if (!node.Active() || (group && !group->blocksRaycasts)) return nullptr;
   const auto children = node.Children();
   for (auto child = children.rbegin(); child != children.rend(); ++child) {
     if (Component* const found = FindCatcher(**child, position)) return found;

@@ -137,7 +137,7 @@ void CGameBoot::Awake() {
   DataTableMgr::Instance();
   CDTMgr::Instance().Reset();
   ConfigMgr::Get().CallAwake();
-  if (Build::IsRelease) PrintDeviceInfo();
+  if (Build::IsRelease()) PrintDeviceInfo();
 }
 
 void CGameBoot::PrintDeviceInfo() {

@@ -8,7 +8,8 @@
 
 void CUIFrame::Init() {
   CreateFirstModules();
-  if (Build::IsDev || Build::IsPrevView || Build::IsTest) App_Panel::Instance().ShowWindow(PanelType::WindowID_GM);
+  if (Build::IsDev() || Build::IsPrevView() || Build::IsTest())
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_GM);
 }
 
 void CUIFrame::SendNotification(std::string name, EventArg body, std::string type, int index) {

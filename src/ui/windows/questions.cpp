@@ -21,6 +21,11 @@ void Questions::TakeBack(int number) {
     waiting.erase(found);
 }
 
+const Question& Questions::Current() const {
+  static const Question none;
+  return waiting.empty() ? none : waiting.front();
+}
+
 void Questions::Answer(bool ok) {
   const auto action = ok ? Current().okcallback : Current().cancelcallback;
   App_Panel::Instance().CloseWindow(window);  // first: the action may ask the next one
@@ -28,7 +33,7 @@ void Questions::Answer(bool ok) {
 }
 
 void Questions::OnClose() {
-  waiting.pop_front();
+  if (!waiting.empty()) waiting.pop_front();
   if (!waiting.empty()) App_Panel::Instance().ShowWindow(window);
 }
 

@@ -26,7 +26,7 @@ class Questions {
   void TakeBack(int number);   // without an answer; nothing when it has been answered
 
   // For the window that shows them.
-  const Question& Current() const { return waiting.front(); }
+  const Question& Current() const;  // an empty one when somebody has opened the window without a question
   void Answer(bool ok);
   void OnClose();  // whoever closes it has done with the question that it shows
 

@@ -1,0 +1,33 @@
+#include "resources/resource_manager.h"
+
+#include "support/engine.h"
+
+TEST(ResourceManager, NamesABundleByItsPath) {
+  const struct {
+    const char *path, *bundle, *asset;
+  } cases[] = {
+      {"Images/ItemIcon/sword_01", "images_itemicon", "sword_01"},
+      {"Atlas/Common/btn_ok", "atlas_common_btn_ok", "btn_ok"},
+      {"UIPanel/Login/LoginUIPanel", "uipanel_login_loginuipanel", "LoginUIPanel"},
+      {"sound", "", ""},
+  };
+  for (const auto& [path, bundle, asset] : cases) {
+    std::string name;
+    EXPECT_EQ(ResourceManager::GetAbName(path, name), bundle);
+    EXPECT_EQ(name, asset);
+  }
+  EXPECT_TRUE(ResourceManager::ShouldLoadByAb("IMAGES/ItemIcon/a") && ResourceManager::ShouldLoadByAb("shaders/x/y"));
+  EXPECT_FALSE(ResourceManager::ShouldLoadByAb("Map/Cfg/x"));
+}
+
+TEST_F(EngineTest, PicturesComeAtOnceOrInALaterFrame) {
+  const auto icon = ResourceManager::Load<Sprite>("Images/ItemIcon/7");
+  ASSERT_TRUE(icon);
+  Ref<Sprite> later;
+  ResourceManager::LoadAnsyc<Sprite>("Images/ItemIcon/7", [&](Ref<Sprite> sprite) { later = sprite; });
+  ResourceManager::LoadAnsyc<Sprite>("Map/Cfg/x", [](Ref<Sprite>) { ADD_FAILURE() << "not from a bundle"; });
+  EXPECT_FALSE(later);
+  Frame(0);
+  EXPECT_EQ(later, icon);
+  EXPECT_FALSE(ResourceManager::Load<Sprite>("Map/Cfg/x"));
+}
