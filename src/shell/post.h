@@ -58,8 +58,9 @@ class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
   static void Send_LMEvent_MapItemShowName(int entID, bool bShow, std::string name, bool bSelfOprate);  // own hero only
   static void Send_LMEvent_PlayerDead(int entID, bool bDead);
   static void Send_LMEvent_PlayerRevive(int entID, FP progress, bool start, bool end);
+  static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate);
   static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate,
-                                       std::vector<EventArg> args = {});
+                                       std::vector<EventArg> args);
   static void Send_LMEvent_MPValueChange(Ref<PlayerView> view, int CurrentMP, int MpMax, int ChangeValue);
   static void Send_LMEvent_ShowBuffTip(Ref<PlayerView> view, std::string tip, FP duration);
   static void Send_LMEvent_AddFoodBuffIcon(Ref<PlayerView> view, int buffID, int countdown);

@@ -118,6 +118,9 @@ void X2MBridge::Send_LMEvent_PlayerDead(int entID, bool bDead) {
 void X2MBridge::Send_LMEvent_PlayerRevive(int entID, FP progress, bool start, bool end) {
   Post(LMEvent_PlayerRevive{.entityID = entID, .progress = progress, .bStart = start, .bEnd = end});
 }
+void X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate) {
+  Send_LMEvent_BattleGuide(guideStep, subStep, forceUpdate, {});
+}
 void X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate, EventArgs args) {
   Post(LMEvent_BattleGuideStep{
       .guideStep = guideStep, .curSubStep = subStep, .args = std::move(args), .forceToUpdate = forceUpdate});
