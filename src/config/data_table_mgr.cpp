@@ -10,6 +10,7 @@
 #include "core/config/frame_application.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
+#include "core/time/time_util.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 
@@ -80,6 +81,7 @@ DataTableMgr& DataTableMgr::Instance() {
   static DataTableMgr& instance = *new DataTableMgr;
   // Once, even when it fails: a broken copy does not mend itself, and a failure that is logged may ask for a text.
   if (!instance.started.exchange(true)) {
+    TimeUtil::unitText = [](int id) { return Instance().GetCommonTextById(id); };
     std::error_code missing;
     instance.Init(!Build::IsEditor && std::filesystem::exists(instance.B_FILE_PATH, missing));
   }

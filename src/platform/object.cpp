@@ -46,7 +46,13 @@ Counters& counters = *new Counters;  // outlives every other global
 
 void Leftovers::Free() {
   while (Object* object = last.exchange(nullptr)) {  // again: the freed ones may have held others
-    while (object) delete std::exchange(object, object->next);
+    while (object) {
+      Object* const one = std::exchange(object, object->next);
+      uint32_t held = one->references;
+      while (held != Object::leftOver && !one->references.compare_exchange_weak(held, held & ~Object::leftOver)) {
+      }  // its last holder brings it back
+      if (held == Object::leftOver) delete one;
+    }
   }
 }
 
@@ -69,15 +75,24 @@ uint64_t Object::Ticket() {
   return current;
 }
 
-// The last holder is alone with the object, and needs no atomic steps.
 void Object::Release() {
+  if (leftovers) return ReleaseLater();
+  // The last holder is alone with the object, and needs no atomic steps.
   if (references.load(std::memory_order_acquire) != 1 && references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
-  if (ticket.load(std::memory_order_relaxed) == noTicketYet) {
+  if (ticket.load(std::memory_order_relaxed) == noTicketYet)
     ticket.store(0, std::memory_order_relaxed);
-  } else {
+  else
     End();
-  }
-  if (!leftovers) return delete this;
+  delete this;
+}
+
+// A call may still run in the object and make references of its own. Who takes the last one away and marks the place
+// in the same step is the only one to put it there, and nobody else touches the object after his own step.
+void Object::ReleaseLater() {
+  uint32_t held = references.load(std::memory_order_relaxed);
+  while (!references.compare_exchange_weak(held, held == 1 ? leftOver : held - 1, std::memory_order_acq_rel)) {}
+  if (held != 1) return;
+  End();
   next = leftovers->last;
   while (!leftovers->last.compare_exchange_weak(next, this)) {}
 }

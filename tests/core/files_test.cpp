@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 
 #include "core/files/file_util.h"
@@ -93,6 +95,13 @@ TEST_F(Files, TheNewestLogsArePacked) {
   for (const auto& file : fs::directory_iterator(root + "logs")) {
     EXPECT_EQ(FileUtil::FsReadAllText(file.path()), file.path().filename());
   }
+  for (const char* other : {"2027_01_02/", "2027_01_03/"}) {
+    fs::create_directories(root + "log/" + other);
+    std::ofstream(root + "log/" + other + "14_03_59") << other;
+  }
+  FileUtils::SaveFile(root + "logs.zip", Diagnostic::LogFilesToZipStream(2, 2));
+  FileUtils::ExtractZipFile(root + "logs.zip", root + "two");
+  EXPECT_EQ(std::distance(fs::directory_iterator(root + "two"), {}), 2) << "files of two days with one time";
   fs::remove_all(day);
 }
 
@@ -112,6 +121,22 @@ TEST_F(Files, TheLogSurvivesTheLossOfItsFolder) {
     std::_Exit(errors.size() == 3 && errors[0].find("no log files") != std::string::npos ? 0 : 1);
   };
   EXPECT_EXIT(loseForGood(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(Files, AFullDiskLosesTheRecordAndNoOther) {
+  Diagnostic::Error("before");
+  const std::string path = Diagnostic::CurrentFilePath();
+  const auto size = fs::file_size(path);
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit limit;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlimit full{size + 20, limit.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  Diagnostic::Error("lost");
+  setrlimit(RLIMIT_FSIZE, &limit);
+  EXPECT_EQ(fs::file_size(path), size);
+  Diagnostic::Error("after");
+  EXPECT_EQ(fs::file_size(path), size + 29 + 6);
 }
 
 TEST(LogQueue, KeepsTheNewestMessagesThatFit) {

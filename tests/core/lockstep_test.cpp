@@ -183,6 +183,7 @@ TEST(LockstepMemory, BlocksAreFreedOnceAndComeBackZeroed) {
   pool.ForceGet();
   first[3] = 1;
   pool.Return(first);
+  pool.Return(first);
   EXPECT_EQ(NativeFactory::MemSize(), 16);
   EXPECT_EQ(pool.Get(), first);
   EXPECT_EQ(first[3], 0);

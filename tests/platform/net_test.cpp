@@ -1,8 +1,14 @@
 #include <gtest/gtest.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <thread>
 
 #include "platform/net/http.h"
+#include "platform/net/network.h"
 #include "platform/net/socket.h"
 #include "platform/thread.h"
 #include "support/peer.h"
@@ -80,6 +86,21 @@ TEST(UdpSocket, ReceivesWithinItsWaitAndCanBeClosed) {
   socket.Close();
   EXPECT_EQ(ended.get(), SocketProblem::AlreadyClosed);
   EXPECT_EQ(FailureOf([] { UdpSocket("::1", 80); }).code, 10057);
+}
+
+// A thread of its own can leave all networks but the one within the machine.
+TEST(Network, ADeviceInATunnelHasNone) {
+  enum { mayNot, none, some } seen = mayNot;
+  std::thread([&] {
+    if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return;
+    const int any = socket(AF_INET, SOCK_DGRAM, 0);
+    ifreq loop{.ifr_ifrn = {"lo"}, .ifr_ifru = {.ifru_flags = IFF_UP | IFF_RUNNING}};
+    const bool up = ioctl(any, SIOCSIFFLAGS, &loop) == 0;
+    close(any);
+    if (up) seen = HasRunningNetwork() ? some : none;
+  }).join();
+  if (seen == mayNot) GTEST_SKIP() << "not allowed on this machine";
+  EXPECT_EQ(seen, none);
 }
 
 TEST(Http, AnswersWithTheBodyOfAnErrorStatus) {

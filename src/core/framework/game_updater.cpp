@@ -20,7 +20,7 @@ void CGameMgr::Init() {
 }
 
 void CGameMgr::SetPause(bool pause) {
-  if (pause) FloatTipsManager::Destroy();
+  if (pause && onPause) onPause();
   bPause += pause ? 1 : -1;
   SetTimeScale(Paused() ? 0 : 1);
 }

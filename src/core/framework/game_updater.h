@@ -12,6 +12,8 @@ class CGameMgr {
   static constexpr int DesignWidth = 1280, DesignHeight = 720;  // that the windows are laid out for
   static bool Paused() { return Instance().bPause > 0; }
   void SetPause(bool pause);
+  void EndAllPauses() { bPause = 0; }         // of a run that has ended
+  static inline void (*onPause)() = nullptr;  // takes away what would stand still on the screen
   void SetTimeScale(float scale);
 
   int ScreenWidth, ScreenHeight;                 // pixels

@@ -1,7 +1,6 @@
 #include "core/framework/resource_mgr.h"
 
 #include "core/framework/coroutine.h"
-#include "shell/app/game_boot.h"
 
 std::string ResourceMgr::LoadText(std::string_view path) {
   auto text = Assets::Bytes(path);
@@ -21,9 +20,7 @@ Node* ResourceMgr::LoadGameObj(const std::string& path) {
   return found;
 }
 
-void ResourceMgr::Later(std::function<void()> load) {
-  MarlCoroutine::ProcessNextFrame(CGameBoot::Instance(), std::move(load), 1);
-}
+void ResourceMgr::Later(std::function<void()> load) { MarlCoroutine::ProcessNextFrame(root, std::move(load), 1); }
 
 LoadAssetSync_Control& LoadAssetSync_Control::Start(const std::string& path, std::function<void()> deliver) {
   auto& control = Node::Create("LoadSyncCtrl.Load[" + path + "]").Add<LoadAssetSync_Control>();
@@ -34,6 +31,6 @@ LoadAssetSync_Control& LoadAssetSync_Control::Start(const std::string& path, std
 Routine LoadAssetSync_Control::Deliver(std::function<void()> deliver) {
   co_await NextFrame();
   bComplete = true;
+  Dispose();  // this step still runs to its end, and the node goes when the callback fails, too
   deliver();
-  Dispose();
 }

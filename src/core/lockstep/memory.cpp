@@ -1,5 +1,6 @@
 #include "core/lockstep/memory.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <new>
@@ -52,6 +53,7 @@ void* NativePool::ForceGet() {
 
 void NativePool::Return(void* block) {
   if (!block) throw Failure("Method invoked on null pointer.");
+  if (std::ranges::find(_allPtrs, block) != _allPtrs.end()) return;  // it would be handed out, and freed, twice
   _allPtrs.push_back(block);
 }
 

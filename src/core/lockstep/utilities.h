@@ -4,20 +4,22 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
-#include "battle/sync/serializer.h"
+#include "platform/object.h"
+#include "platform/text.h"
 
 // Lists of the battle's records, with a count of 32 bits.
 struct BackUpUtil {
-  template <class T>
+  template <class T, class Serializer>
   static void Write(Serializer& writer, const std::vector<Ref<T>>& list) {
     writer.Write(int32_t(list.size()));
     for (const Ref<T>& element : list) writer.Write(element);
   }
-  template <class T>
+  template <class T, class Deserializer>
   static std::vector<Ref<T>> ReadList(Deserializer& reader) {
     std::vector<Ref<T>> list;
-    for (int32_t count = reader.ReadInt32(); count > 0; --count) list.push_back(reader.ReadRef<T>());
+    for (int32_t count = reader.ReadInt32(); count > 0; --count) list.push_back(reader.template ReadRef<T>());
     return list;
   }
   // Adds a readable form, in which each element stands as it tells about itself, or as plain text.

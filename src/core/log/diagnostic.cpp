@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <set>
 #include <sstream>
 #include <typeindex>
 
@@ -97,6 +98,7 @@ void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view
     if (size > largestFile && size != uintmax_t(-1)) ResetCurLogDirectory();
     file.stream.open(file.path, std::ios::binary | std::ios::app);
   }
+  const uintmax_t before = fs::file_size(file.path, missing);
   const std::size_t length = std::min<std::size_t>(payload.size(), 65535);
   std::string record;
   AppendSized(record, tag);
@@ -105,7 +107,9 @@ void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view
   record += payload.substr(0, length);
   file.stream.write(record.data(), std::streamsize(record.size()));
   file.stream.flush();
-  if (!file.stream) CloseStream();  // the record is lost, the next one tries again
+  if (file.stream) return;
+  CloseStream();                                              // the record is lost, the next one tries again
+  if (!missing) fs::resize_file(file.path, before, missing);  // a part of it would make all that follow unreadable
 }
 
 std::string FormatLogMsg(const std::string& msg) {
@@ -282,12 +286,16 @@ std::string Diagnostic::LogFilesToZipStream(int day, int count) {
   std::vector<std::string> paths = SearchNewestLogFilePath(day, 300);
   paths.resize(std::min(paths.size(), std::size_t(std::max(count, 0))));
   std::vector<ZipFile> files;
+  std::set<std::string> names;  // those of two days may have one time
   for (const std::string& path : paths) {
     std::ifstream stream(path, std::ios::binary);
     if (!stream) throw Failure("cannot read the log file " + path);
     std::ostringstream bytes;
     bytes << stream.rdbuf();
-    files.push_back({fs::path(path).filename().string(), std::move(bytes).str(), DateTime::Now()});
+    const fs::path place(path);
+    std::string name = place.filename();
+    if (!names.insert(name).second) name = place.parent_path().filename().string() + "_" + name;
+    files.push_back({std::move(name), std::move(bytes).str(), DateTime::Now()});
   }
   return MakeZip(files);
 }

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cstdlib>
 
-#include "config/data_table_mgr.h"
 #include "platform/text.h"
 
 namespace {
@@ -49,7 +48,7 @@ std::string TimeUtil::ConvertSecsToTimeString(int seconds) {
   return Format("{0}:{1:d2}:{2:d2}", seconds / 3600, seconds / 60 % 60, seconds % 60);
 }
 std::string TimeUtil::ConvertSecsToTimeStringCN(int seconds) {
-  const auto word = [](UnitWord id) { return DataTableMgr::Instance().GetCommonTextById(int(id)); };
+  const auto word = [](UnitWord id) { return unitText ? unitText(id) : ""; };
   const int days = seconds / 86400, hours = seconds / 3600 % 24, minutes = seconds / 60 % 60;
   std::string text;
   if (days >= 1) text += Format("{0:d2}", days) + word(DayWord);

@@ -23,6 +23,7 @@ class TimeUtil {
   static std::string ConvertSecsToTime(int seconds);          // 01:02:05, without whole days
   static std::string ConvertSecsToTimeString(int seconds);    // 25:01:01
   static std::string ConvertSecsToTimeStringCN(int seconds);  // with words for the units, from the game's texts
+  static inline std::string (*unitText)(int id) = nullptr;    // which the game's data bring with them
   // Days are told by their number in the year alone.
   static std::string ConvertTimestampToDateString(int64_t timestamp, std::string_view today, std::string_view yesterday,
                                                   std::string_view tomorrow, int64_t now = 0);  // 0: the device's now

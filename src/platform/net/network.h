@@ -1,4 +1,4 @@
-// Whether this device has any network at all. Tests and hosts may answer for it.
+// Whether this device has any network but the one within itself. Tests and hosts may answer for it.
 #pragma once
 
 bool HasRunningNetwork();

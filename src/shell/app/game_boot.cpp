@@ -10,6 +10,7 @@
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/framework/game_updater.h"
+#include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/farm/farm_module.h"
@@ -124,6 +125,8 @@ void CGameBoot::Awake() {
   if (_Instance) return;
   _Instance = this;
   SceneState = ESceneState::Lobby;
+  ResourceMgr::root = this;
+  CGameMgr::onPause = FloatTipsManager::Destroy;
   InitDiagnostic();
   StoredSettings::Open(FrameApplication::DataPath() + "/settings");
   ID_MainThread = ThreadId();
@@ -183,6 +186,7 @@ void CGameBoot::OnDestroy() {
   TakeTasks();  // nobody is left to run them
   App_Panel::ForgetClient();
   ModuleBase::ForgetAll();
+  CGameMgr::Instance().EndAllPauses();
   _Instance = {};
   SceneState = ESceneState::None;
 }
