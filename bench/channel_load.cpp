@@ -48,7 +48,6 @@ int main() {
   main->AttachNode(X2MBridge::InitStaticInstance());
   X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, main.Get());
   NLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<NBattleLogic>(); };
-  LMDataOcean::restWhenIdle = true;
   DemoGameThread network;
   network.Start(Make<NLogicCore>());
   X2NBridge::Send_MNEvent_StartUDPConnect("127.0.0.1", server.Port());

@@ -119,7 +119,7 @@ class Client {
   Client(const RunOptions& options, std::function<void(const std::string&)> tell)
       : fast(options.fast), pilot(tell), start(std::chrono::steady_clock::now()) {
     Clock::Set(&clock);
-    LMDataOcean::restWhenIdle = true;
+    LMDataOcean::raisePriority = false;
     Requests::Take();  // those of the run before
     SceneLauncher::SelectThreadMode = options.threads;
     FrameSyncMgr::battleSeed = options.seed;

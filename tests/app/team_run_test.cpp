@@ -82,7 +82,6 @@ std::string Play(int64_t uin, int lobbyPort) {
   Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
   DataTableMgr::Instance().Init(false);
   SceneLauncher::SelectThreadMode = uin == members[0] ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N;
-  LMDataOcean::restWhenIdle = true;
   FrameGameConfig::releaseSvr = {"127.0.0.1", lobbyPort};
   Login_Module::Uin = uin;
   CGameBoot::Randoms().Seed(uint64_t(uin));

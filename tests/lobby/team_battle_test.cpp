@@ -60,7 +60,6 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = GetParam();
-    LMDataOcean::restWhenIdle = true;
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     LoadSampleGame();
     ListScenes();
@@ -79,7 +78,6 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Requests::Take();
     Battle_Module::GetModule().Reset();
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
-    LMDataOcean::restWhenIdle = false;
     Console::write = nullptr;
     Login_Module::Uin = 0;
     Clock::Set(nullptr);

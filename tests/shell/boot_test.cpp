@@ -57,7 +57,6 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
   Client() {
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
-    LMDataOcean::restWhenIdle = true;
     SceneLauncher::SelectThreadMode = GetParam();
     LoadSampleGame();
     ListScenes();
@@ -69,7 +68,6 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
   ~Client() override {
     Engine::Quit();
     Recorder::Take();
-    LMDataOcean::restWhenIdle = false;
     Console::write = nullptr;
     Clock::Set(nullptr);
   }
@@ -128,13 +126,13 @@ TEST_P(Client, EndsScenesWhileTheCoresAreBusy) {
   CGameBoot& boot = *CGameBoot::Instance();
   for (int round = 0; round < 12; ++round) {
     round % 2 ? boot.EnterToLobby() : boot.EnterToBattle();
-    const int frames = 3 + round * 5 % 17;
+    const int frames = (3 + round * 5 % 17) * (round % 2 ? 10 : 1);
     for (int frame = 0; frame < frames || boot.IsSwitching(); ++frame) {
       if (round % 3 == 2 && frame == frames / 2) X2LBridge::Post(MLEvent_Game_Quit{});
       if (frame == 2) X2NBridge::Send_MNEvent_StartUDPConnect("127.0.0.1", 9);
       if (frame == frames - 1) GameUdpClient::RudpDestroy();  // while it is pumped
       Engine::Frame();
-      std::this_thread::sleep_for(std::chrono::milliseconds(4));
+      std::this_thread::sleep_for(std::chrono::microseconds(round % 2 ? 300 : 4000));
     }
   }
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "battle/world/game_mgr.h"
+#include "platform/clock.h"
 #include "shell/events/battle.h"
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/demo_nodes.h"
@@ -29,13 +30,9 @@ std::atomic<int> handled;
 struct Cores : testing::Test {
   Cores() {
     handled = 0;
-    LMDataOcean::restWhenIdle = true;
     LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Counter>(handled); };
   }
-  ~Cores() override {
-    LLogicCore::MakeBattleNode = nullptr;
-    LMDataOcean::restWhenIdle = false;
-  }
+  ~Cores() override { LLogicCore::MakeBattleNode = nullptr; }
 };
 
 }  // namespace
@@ -87,6 +84,44 @@ TEST_F(Cores, AnIdleCoreLeavesTheProcessorAlone) {
   const auto before = LMDataOcean::mNetThreadFrameCounter.load();
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   EXPECT_LT(LMDataOcean::mNetThreadFrameCounter - before, 100);
+}
+
+TEST_F(Cores, TheTimeOfARestCounts) {
+  struct Watch : ObjLogicNode {
+    void OnLogicNodeUpdate(FP passed) override { time += passed; }
+    FP time;
+  };
+  static Weak<Watch> watch;
+  LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> {
+    const auto made = Make<Watch>();
+    watch = made;
+    return made;
+  };
+  ManualClock clock{0};
+  clock.Advance(1);
+  Clock::Set(&clock);
+  DemoGameThread thread;
+  thread.Start(Make<LLogicCore>());
+  for (const int64_t milliseconds : {0, 500, 2500}) {  // of the last one a second counts
+    clock.Advance(milliseconds * 1'000'000);
+    EXPECT_TRUE(thread.LogicCore()->FinishPass());
+  }
+  EXPECT_EQ(watch->time, 1.5_fp);
+  thread.Stop();
+  Clock::Set(nullptr);
+}
+
+// A core may go at any moment, and what it refuses ends where it was posted.
+TEST_F(Cores, WhatIsRefusedMayAskTheBridgeInItsEnd) {
+  struct Asker {
+    ~Asker() { refused += X2MBridge::IsValid(); }
+    int& refused;
+  };
+  int refused = 0;
+  const auto bridge = X2MBridge::InitStaticInstance();  // no core has taken it yet
+  X2MBridge::Send_LMEvent_Callback([asker = std::make_shared<Asker>(refused)] {});
+  EXPECT_EQ(refused, 1);
+  X2MBridge::ShutdownStaticInstance();
 }
 
 TEST_F(Cores, DemonstrationNodesTalkAcrossTheCores) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/device.h"
+#include "shell/nodes/cores.h"
 #include "support/failures.h"
 
 namespace {
@@ -18,6 +19,7 @@ class UnexpectedFailures : public testing::EmptyTestEventListener {
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
   Folders::persistent = CLIENT_DATA;  // never the data of whoever starts this
+  LMDataOcean::raisePriority = false;
   RecordFailures();
   testing::UnitTest::GetInstance()->listeners().Append(new UnexpectedFailures);
   return RUN_ALL_TESTS();

@@ -23,7 +23,6 @@ void AssistEntity::OnBindPhysics(int id) { BindBody(id, PhxCapsuleRadius(), GoLo
 void AssistEntity::CallAwake() {
   CMapMgr::Get()->AddEvent(QVMapEvent::EnterNewRoom, {this, &AssistEntity::OnEnterNewRoom});
   CanBeHatred = IsCanBeHatred();
-  TypeEntity = ETypeEntity::Assist;
   AIEntity::CallAwake();
   WalkCtrl = Make<CWalkCtrl>();
   WalkCtrl->Init(*this);

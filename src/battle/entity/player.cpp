@@ -71,7 +71,6 @@ void Player::OnBindPhysics(int id) {
 }
 
 void Player::CallAwake() {
-  TypeEntity = ETypeEntity::Hero;
   Entity::CallAwake();
   DataEntity->InitExp();
   if (IsSelf) AddEvent(EntityEvent::LevelUp, {this, &Player::OnLevelUpEvent});

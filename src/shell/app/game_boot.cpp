@@ -208,8 +208,10 @@ void CGameBoot::SetSceneState(ESceneState state) {
 }
 
 void CGameBoot::Switch(SceneSwitch next) {
-  for (SceneSwitch& older : switches) {
-    if (older.load == next.load) older.callback = nullptr;
+  if (!switches.empty()) {
+    if (switches.front().load == next.load) switches.front().callback = nullptr;
+    const auto overtaken = [&](const SceneSwitch& waiting) { return waiting.load == next.load; };
+    switches.erase(std::remove_if(switches.begin() + 1, switches.end(), overtaken), switches.end());
   }
   switches.push_back(std::move(next));
   if (switches.size() == 1) Run(RunSwitches());

@@ -25,7 +25,7 @@ struct SharedRandom {
 class CGameBoot : public Component, public CGameBootState {
  public:
   using Action = std::function<void()>;
-  static CGameBoot* Instance() { return _Instance.Get(); }
+  static Weak<CGameBoot> Instance() { return _Instance; }
   static SharedRandom& Randoms();
 
   // --- any thread

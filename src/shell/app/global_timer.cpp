@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "core/log/diagnostic.h"
+#include "core/time/time_util.h"
 #include "lobby/login/login_module.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"
 
 int64_t GlobalTimer::GetGlobalTimeStamp() {
-  static const DateTime start = DateTime::Of(1970, 1, 1, 8);  // the game's time is that of UTC+8
-  return (DateTime::Now().ticks - start.ticks) / DateTime::ticksPerSecond + Login_Module::serverDelay;
+  return TimeUtil::GetTimestampByDataTime(DateTime::Now()) + Login_Module::serverDelay;
 }
 
 bool GlobalTimer::AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler handler, bool repeatable) {

@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-enum class ESceneState { None, Lobby, Battle };
+enum class ESceneState { None = -1, Lobby, Battle };
 
 struct CGameBootState {
   static inline std::atomic<ESceneState> SceneState = ESceneState::None;

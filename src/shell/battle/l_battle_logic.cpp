@@ -196,7 +196,7 @@ bool LBattleLogic::OnEntityBirth(const MLEvent_EntityBirth& evt) {
 }
 
 bool LBattleLogic::OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
-  if (evt.OnAdPopOptStatusCallBack) evt.OnAdPopOptStatusCallBack(evt.Success);
+  if (const auto callback = std::exchange(evt.OnAdPopOptStatusCallBack, {})) callback(evt.Success);
   return true;
 }
 

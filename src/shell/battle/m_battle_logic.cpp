@@ -218,7 +218,7 @@ bool MBattleLogic::OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
 }
 
 bool MBattleLogic::Callback(const LMEvent_Callback& evt) {
-  if (evt.callback) evt.callback();
+  if (const auto callback = std::exchange(evt.callback, {})) callback();
   return true;
 }
 

@@ -40,7 +40,7 @@ struct LMEvent_OnGameOver : EventKey<EventId::L2M_OnGameOver> {
 struct LMEvent_PropPick : EventKey<EventId::L2M_PropPickUp> { int64_t PlayerUin = 0; PropData propData; };
 struct LMEvent_OnBattleInited : EventKey<EventId::L2M_OnBattleInited> {};
 struct LMEvent_OnLobbyInited : EventKey<EventId::L2M_OnLobbyInited> {};
-struct LMEvent_Callback : EventKey<EventId::L2M_Callback> { std::function<void()> callback; };
+struct LMEvent_Callback : EventKey<EventId::L2M_Callback> { mutable std::function<void()> callback; };  // runs once
 
 // --- to the logic core, X2LBridge
 struct MLEvent_GameMgrAwake : EventKey<EventId::M2L_GameMgrAwake> { Weak<InputMono> Input; Ref<ConfigMgr> CfgMgr; };
@@ -74,6 +74,6 @@ struct MLEvent_PropCreate : EventKey<EventId::M2L_PropCreate> { std::vector<Prop
 struct MLEvent_AloneRevive : EventKey<EventId::M2L_AloneRevive> { int OptType = 1; };   // 1 revives, 2 ends the run
 struct LMEvent_OnAdPopOptStatusCallBack : EventKey<EventId::M2L_OnAdPopOptStatusCallBack> {
   OptStatusEnum Success{};
-  std::function<void(OptStatusEnum)> OnAdPopOptStatusCallBack;
+  mutable std::function<void(OptStatusEnum)> OnAdPopOptStatusCallBack;  // runs once
 };
 // clang-format on

@@ -23,7 +23,7 @@ enum class GameBattleElementEnum;
 enum class WeaponGroupType;
 
 enum class BodyShaderType { Dissolve };
-enum class ConsoleColor { Black, Red, Green, Blue, Yellow, White };
+enum class ConsoleColor { Black, Blue = 9, Green, Red = 12, Yellow = 14, White };
 
 // clang-format off
 namespace EventId {

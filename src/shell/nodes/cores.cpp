@@ -35,37 +35,46 @@ void ThreadedLogicCore::OnDetached(IGLogicNode&) {
   ShutdownSubNodes();
 }
 
+void ThreadedLogicCore::RaisePriority() {
+  if (LMDataOcean::restWhenIdle && LMDataOcean::raisePriority) RaiseThreadPriority();
+}
+
+template <class Work>
+void ThreadedLogicCore::Guard(Work work) {
+  try {
+    work();
+  } catch (...) { ReportFailure(name); }
+}
+
 void ThreadedLogicCore::MainLoop() {
   NameThread(name);
-  InitSubNodes();
-  int64_t duration = 0;
+  Guard([this] { InitSubNodes(); });
   while (!isEnd) {
-    duration = Pass(duration);
+    Guard([this] { Pass(); });
     ++passes;
     if (!IsWaitedFor()) {
       passes.notify_all();
       if (RestsWhenIdle() && !bridge->HasEvents()) bridge->WaitForPost();
     }
   }
-  ShutdownSubNodes();
+  Guard([this] { ShutdownSubNodes(); });
 }
 
-// A pass counts with the time that the last one took. A failure costs its work, and the core goes on hearing events.
-int64_t ThreadedLogicCore::Pass(int64_t lastDuration) {
+// A pass counts with the time since the last one began, its rest included.
+void ThreadedLogicCore::Pass() {
   const int64_t start = Clock::Get().Monotonic();
+  const int64_t passed = lastStart == 0 ? 0 : std::clamp<int64_t>(start - lastStart, 0, second);
+  lastStart = start;
   UpdateLogicTree();
   UpdateListenerTree();
   UpdateEvents();
-  try {
-    OnLogicNodeUpdate(FP(lastDuration) / second);
-  } catch (...) { ReportFailure(name); }
+  Guard([&] { OnLogicNodeUpdate(FP(passed) / second); });
   SwapEventQueues();
-  gcTime += lastDuration;
+  gcTime += passed;
   if (gcTime > gcGap) {
     gcTime -= gcGap;
     GC();
   }
-  return std::clamp<int64_t>(Clock::Get().Monotonic() - start, 0, second);
 }
 
 bool ThreadedLogicCore::FinishPass() {
@@ -89,7 +98,7 @@ Ref<BridgeNode> LLogicCore::InitBridge() {
 }
 
 void LLogicCore::InitSubNodes() {
-  if (!LMDataOcean::restWhenIdle) RaiseThreadPriority();
+  RaisePriority();
   LMDataOcean::mLogicThreadId = ThreadId();
   if (MakeBattleNode) AttachNode(MakeBattleNode());
   LMDataOcean::mLogicThreadStarted = true;
@@ -124,7 +133,7 @@ Ref<BridgeNode> NLogicCore::InitBridge() {
 }
 
 void NLogicCore::InitSubNodes() {
-  if (!LMDataOcean::restWhenIdle) RaiseThreadPriority();
+  RaisePriority();
   LMDataOcean::mNetThreadId = ThreadId();
   if (MakeBattleNode) AttachNode(MakeBattleNode());
   LMDataOcean::mNetThreadStarted = true;

@@ -27,9 +27,10 @@ struct LMDataOcean {
                                      mNetThreadFrameCounter = 0;
   static inline std::atomic<bool> mMainThreadStarted = false, mLogicThreadStarted = false, mNetThreadStarted = false;
 
-  // A setting for machines that others use too: a threaded core sleeps when it has nothing to do, for 1 ms at most, and
-  // does not push itself forward. Without it a pass follows the other at once.
-  static inline std::atomic<bool> restWhenIdle = false;
+  // A threaded core sleeps when it has nothing to do, for 1 ms at most. One that doesn't lets a pass follow the other
+  // at once, and would starve the main thread if it were raised, too.
+  static inline std::atomic<bool> restWhenIdle = true;
+  static inline std::atomic<bool> raisePriority = true;  // not on machines that others use, too
 };
 
 // The logic and the network core, on whatever thread.
@@ -50,11 +51,14 @@ class ThreadedLogicCore : public ObjLogicNode {
   virtual void InitSubNodes() = 0;
   virtual void ShutdownSubNodes() = 0;
   virtual bool RestsWhenIdle() const { return LMDataOcean::restWhenIdle; }
+  static void RaisePriority();
 
  private:
   void OnAttached(IGLogicNode&) override;  // as a sub-node of the main core
   void OnDetached(IGLogicNode&) override;
-  int64_t Pass(int64_t lastDuration);  // nanoseconds
+  void Pass();
+  template <class Work>
+  void Guard(Work work);  // a failure costs its work, and the core goes on hearing events
   bool IsWaitedFor() const {
     const uint32_t ahead = wanted - passes;
     return ahead == 1 || ahead == 2;  // never by a number from long ago, when the passes have gone round
@@ -62,7 +66,7 @@ class ThreadedLogicCore : public ObjLogicNode {
 
   const char* const name;
   const int64_t gcGap;
-  int64_t gcTime = 0;
+  int64_t gcTime = 0, lastStart = 0;  // of the last pass; 0 before the first
   std::atomic<bool> isEnd = false;
   std::atomic<uint32_t> passes = 0, wanted = 0;  // who waits is told at that one; the core does not rest before
   Ref<BridgeNode> bridge;

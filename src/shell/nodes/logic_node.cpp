@@ -333,9 +333,9 @@ bool IGLogicNode::TriggerEvent(BaseEvent& event) {
   if (found == listeners.end()) return false;
   const auto& entries = found->second;
   for (std::size_t i = 0; i < entries.size(); ++i) {
-    IGEventListener* listener = entries[i].listener.Get();
+    const Ref<IGEventListener> listener(entries[i].listener.Get());  // which may take itself out of the tree
     if (!listener || listener->ListenerStatus == AttachableStatus::Detaching) continue;
-    const std::type_info& type = typeid(*listener);  // it may be gone when it fails
+    const std::type_info& type = typeid(*listener);
     try {
       if (listener->HandleEvent(event)) return true;
     } catch (const std::exception& failure) {

@@ -54,7 +54,7 @@ static bool FinishThread() {
 
 bool MLogicCore::Settle() {
   for (int round = 0; round < 1000; ++round) {
-    if (const Ref<MLogicCore> core(Instance()); core) core->Step(0);
+    if (const Ref<MLogicCore> core(Instance().Get()); core) core->Step(0);
     if (!FinishThread<NLogicCore>() || !FinishThread<LLogicCore>()) return false;
     if (!Waits<X2MBridge>() && !Waits<X2LBridge>() && !Waits<X2NBridge>()) return true;
   }

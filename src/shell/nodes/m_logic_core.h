@@ -14,7 +14,7 @@ class MBLogicNode : public Component, public IGLogicNode {
 // Stepped once per rendered frame, on the main thread.
 class MLogicCore : public MBLogicNode {
  public:
-  static MLogicCore* Instance() { return mInstance.Get(); }
+  static Weak<MLogicCore> Instance() { return mInstance; }
 
   // For a clock that the caller moves: steps all cores, without time, until everything that was posted is handled and
   // nothing new comes of it. False when some cores go on posting to each other without end.
