@@ -15,6 +15,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
     stream.DecoderFromByteArray(bytes.substr(0, cut));
     stream.DecoderFromByteArray(bytes.substr(cut));
   } catch (const Failure&) {}
-  stream.FetchAllMsgQueue();
+  for (const std::string& envelope : stream.FetchAllMsgQueue()) MsgDecoder::DecodePackage(envelope);
   return 0;
 }

@@ -1,5 +1,6 @@
 #include "net/game_udp_client.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "core/log/diagnostic.h"
@@ -43,6 +44,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   IsConnectToSvr = false;
   Forget();
   pingValues.clear();
+  early.clear();
   last_server_ack_seq_continue = 0;
   finished = false;
   uin = uint32_t(Login_Module::Uin);
@@ -128,27 +130,25 @@ void GameUdpClient::OnHandlePacket(PacketBase& packet) {
   }
 }
 
-void GameUdpClient::HandleRUDP_SC_Data(const RUDP_SC_Data& packet) {
+// Every message is delivered once and in order. What comes before its turn waits here.
+void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
   if (!IsConnectToSvr) return;  // it has overtaken the handshake and comes again
   AcknowledgeUpTo(packet.ack_seq_id);
-  const uint64_t last = last_server_ack_seq_continue, seq = packet.cur_seq_id;
-  const auto ahead = int64_t(seq - last);
+  const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);
   if (ahead <= 0) return;  // it was here before
   if (ahead > 1) {
-    const int64_t now = Clock::Get().Monotonic();
-    if (now - lastAsked < onItsWay) return;
-    lastAsked = now;
-    const auto size = int16_t(std::min<int64_t>(ahead, 50));
-    const auto missing = MakePacket<RUDP_SC_DataNAck>();
-    missing->base_seq = last;
-    missing->loss_ids.resize(std::size_t(size));
-    std::iota(missing->loss_ids.begin(), missing->loss_ids.end(), int16_t(1));
-    SendPacket(missing);
-    Diagnostic::Error("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", seq, last, 1, size);
-    return;
+    constexpr int64_t farthest = 1000;  // of what is worth keeping
+    if (ahead <= farthest) early.emplace(packet.cur_seq_id, &packet);
+    return AskForMissing(ahead);
   }
-  last_server_ack_seq_continue = seq;
-  lastAsked = 0;
+  Deliver(packet);
+  while (!early.empty() && early.begin()->first == last_server_ack_seq_continue + 1) {
+    Deliver(*early.extract(early.begin()).mapped());
+  }
+}
+
+void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
+  const uint64_t seq = last_server_ack_seq_continue = packet.cur_seq_id;
   const auto answer = MakePacket<RUDP_SC_DataAck>();
   answer->ack_seq_id = seq;
   SendPacket(answer);
@@ -160,6 +160,28 @@ void GameUdpClient::HandleRUDP_SC_Data(const RUDP_SC_Data& packet) {
   } else {
     Diagnostic::Error("X2MBridge error:{0}", core.tarsStruct->GetString());
   }
+}
+
+// As long as something is missing, and never while the answer can still be on its way.
+void GameUdpClient::OnSendStep() {
+  if (!early.empty()) AskForMissing(int64_t(early.rbegin()->first - last_server_ack_seq_continue));
+}
+
+void GameUdpClient::AskForMissing(int64_t ahead) {
+  constexpr int64_t rest = 5'000'000;  // a burst of losses is one question
+  const int64_t now = Clock::Get().Monotonic();
+  const uint64_t last = last_server_ack_seq_continue, newest = last + uint64_t(ahead);
+  const bool isNew = int64_t(newest - askedUpTo) > 1 && !early.contains(newest - 1);
+  if (now - lastAsked < (isNew ? rest : RoundTrip())) return;
+  lastAsked = now;
+  askedUpTo = newest;
+  const auto size = int16_t(std::min<int64_t>(ahead, 50));
+  const auto missing = MakePacket<RUDP_SC_DataNAck>();
+  missing->base_seq = last;
+  missing->loss_ids.resize(std::size_t(size));
+  std::iota(missing->loss_ids.begin(), missing->loss_ids.end(), int16_t(1));
+  for (int copies = 0; copies < 2; ++copies) SendPacket(missing);  // it is short, and its loss costs another round
+  Diagnostic::Error("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", newest, last, 1, size);
 }
 
 void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
@@ -175,16 +197,16 @@ void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
       float(pingAvg.size());
 }
 
+// A server may have thrown away what came before its turn, so that is sent again, too.
 void GameUdpClient::HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet) {
-  bool told = false;  // once is enough for the log
-  for (const int16_t offset : packet.loss_ids) {
-    const uint64_t seq = packet.base_seq + uint64_t(int64_t(offset));
-    if (SendAgain(seq) || std::exchange(told, true)) continue;
-    const std::vector<uint64_t> remaining = WaitingSeqs();
-    Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! req:{0},size:{1}", seq, remaining.size());
-    for (const uint64_t one : remaining)
-      Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! remain:{0}", one);
+  AcknowledgeUpTo(packet.base_seq);
+  if (packet.loss_ids.empty()) return;
+  const auto number = [&](int16_t offset) { return packet.base_seq + uint64_t(int64_t(offset)); };
+  const auto unknown = std::ranges::find_if(packet.loss_ids, [&](int16_t id) { return !IsWaiting(number(id)); });
+  if (unknown != packet.loss_ids.end()) {
+    Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! req:{0},remain:{1}", number(*unknown), WaitingSeqs());
   }
+  SendAgainFrom(number(std::ranges::min(packet.loss_ids)));
 }
 
 void GameUdpClient::SendData(E_MSG_ID id, Ref<TarsStruct> record) {

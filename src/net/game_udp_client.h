@@ -2,6 +2,8 @@
 // works with the client holds a Ref to it: it may be replaced at any time, from any thread.
 #pragma once
 
+#include <map>
+
 #include "net/message_router.h"
 #include "net/rudp_client.h"
 
@@ -24,11 +26,14 @@ class GameUdpClient : public RUdpClient {
   void Connect(const std::string& host, int port);
   void OnHandlePacket(PacketBase& packet) override;
   void OnRecvPacket() override;
+  void OnSendStep() override;
   void CheckOffLine() override;
   void HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet);
   void HandleAckKeepAliveClient();
   void HandleAckFIN2Client();
-  void HandleRUDP_SC_Data(const RUDP_SC_Data& packet);
+  void HandleRUDP_SC_Data(RUDP_SC_Data& packet);
+  void Deliver(const RUDP_SC_Data& packet);
+  void AskForMissing(int64_t ahead);
   void HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet);
   void HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet);
   template <class Packet>
@@ -41,12 +46,14 @@ class GameUdpClient : public RUdpClient {
   uint16_t check_sum = 0;
   int32_t server_rudp_id = 0;
   uint32_t uin = 0;
-  uint64_t last_server_ack_seq_continue = 0;  // what came in order
-  std::deque<CPingValue> pingValues;          // not yet acknowledged
+  uint64_t last_server_ack_seq_continue = 0;    // what came in order
+  std::map<uint64_t, Ref<RUDP_SC_Data>> early;  // what came before its turn
+  std::deque<CPingValue> pingValues;            // not yet acknowledged
   std::deque<double> pingAvg;
   std::atomic<float> PingValue = 0;
-  int64_t LastRevDataTime = 0, lastPass = 0, lastAsked = 0;  // the last of them for what is missing
-  bool bOffLine = false, finished = false;                   // finished: we have said goodbye
+  int64_t lastPass = 0, lastAsked = 0;  // for what is missing
+  uint64_t askedUpTo = 0;
+  bool finished = false;  // we have said goodbye
 
   static inline SharedRef<GameUdpClient> _rUdpClient;
   static inline uint64_t udp_seq = 0;  // goes on over all connections

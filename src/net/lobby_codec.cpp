@@ -21,7 +21,6 @@ std::string MsgEncoder::encodeRequest(const TarsStruct& body, E_MSG_ID id) {
   envelope->eMsgType = E_MSG_TYPE_REQUEST;
   const std::string bytes = body.Encoded();
   envelope->vecMsgBody.assign(bytes.begin(), bytes.end());
-  envelope->vecMsgBody.SetPresent(true);
   return envelope->Encoded();
 }
 
@@ -57,20 +56,25 @@ bool MsgDecoder::decodePackages(std::string_view& unread) {
   if (length < lengthSize || length > longestFrame) throw Failure("a frame of " + std::to_string(length) + " bytes");
   if (unread.size() < length) return false;
   const std::lock_guard hold(lock);
+  if (msgQueueSize > mostUnread) throw Failure("more messages than anybody reads");
   msgQueue.emplace_back(unread.substr(lengthSize, length - lengthSize));
+  msgQueueSize += msgQueue.back().size();
   unread.remove_prefix(length);
   return true;
 }
 
-std::vector<MsgPackage> MsgDecoder::FetchAllMsgQueue() {
-  std::vector<std::string> bodies;
-  {
-    const std::lock_guard hold(lock);
-    bodies.swap(msgQueue);
-  }
-  std::vector<MsgPackage> packages;
-  for (const std::string& body : bodies) packages.push_back(DecodePackage(body));
-  return packages;
+std::vector<std::string> MsgDecoder::FetchAllMsgQueue() {
+  const std::lock_guard hold(lock);
+  msgQueueSize = 0;
+  return std::exchange(msgQueue, {});
+}
+
+E_MSG_ID MsgDecoder::IdOf(std::string_view envelope) {
+  const auto package = Make<TSCPackage>();
+  try {
+    package->ReadFrom(envelope);
+  } catch (const Failure&) {}  // it is told when its turn comes
+  return E_MSG_ID(package->iMsgID);
 }
 
 MsgPackage MsgDecoder::DecodePackage(std::string_view envelope) {

@@ -25,11 +25,13 @@ struct MsgEncoder {
 class MsgDecoder {
  public:
   MsgDecoder();
-  void DecoderFromByteArray(std::string_view chunk);  // fails when no frame can follow any more
-  std::vector<MsgPackage> FetchAllMsgQueue();
+  void DecoderFromByteArray(std::string_view chunk);   // fails when no frame can follow any more
+  std::vector<std::string> FetchAllMsgQueue();         // envelopes
   int64_t LastMsgTime() const { return lastMsgTime; }  // monotonic, of the last whole frame
 
   static MsgPackage DecodePackage(std::string_view envelope);
+  static E_MSG_ID IdOf(std::string_view envelope);
+  static constexpr std::size_t mostUnread = 16 << 20;  // bytes that may wait here, and with who fetches them
 
  private:
   bool decodePackages(std::string_view& unread);
@@ -38,4 +40,5 @@ class MsgDecoder {
   std::atomic<int64_t> lastMsgTime;
   std::mutex lock;
   std::vector<std::string> msgQueue;
+  std::size_t msgQueueSize = 0;  // bytes
 };

@@ -3,58 +3,14 @@
 #include <algorithm>
 #include <utility>
 
-#include "config/data_table_mgr.h"
 #include "core/log/diagnostic.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
 #include "platform/clock.h"
 #include "platform/net/network.h"
 #include "shell/app/game_boot.h"
-#include "ui/framework/app_panel.h"
 
 static constexpr int64_t second = 1'000'000'000;
-
-// --- what happens when the connection is lost
-
-void NetworkStateHandler::NotifyState(EConnectState state) {
-  if (state == EConnectState::ERROR) NotifyError();
-  if (state == EConnectState::EConnected && IsReconnect) NotifyConnectSuc();
-}
-
-void NetworkStateHandler::NotifyError() {
-  if (EnableReconnect) {
-    if (++ReconnectCount < MAX_RECONN_COUNT) return HandleReconnect();
-  } else if (QVNetwork* const network = QVNetwork::Instance()) {
-    network->Close();
-  }
-  const auto text = [](int id) { return DataTableMgr::Instance().GetCommonTextById(id); };
-  const auto retry = [self = Weak(this)] {
-    if (self) self->ReConnect();
-  };
-  App_Panel::Instance().TakeBack(question);
-  question = App_Panel::Instance().ShowCommonPopPanel(text(800030), text(200013), retry, retry);
-}
-
-// Nobody waits for the answer any more.
-NetworkStateHandler::~NetworkStateHandler() { App_Panel::Instance().TakeBack(question); }
-
-void NetworkStateHandler::HandleReconnect() {
-  IsReconnect = true;
-  NotifyReplayStart();
-  if (QVNetwork* const network = QVNetwork::Instance()) network->RequestConnect();
-}
-
-void NetworkStateHandler::AddListener(IReconnection* listener) {
-  const Weak added(listener);
-  if (std::ranges::find(listReconner, added) == listReconner.end()) listReconner.push_back(added);
-}
-void NetworkStateHandler::RemoveListener(IReconnection* listener) { std::erase(listReconner, Weak(listener)); }
-
-void NetworkStateHandler::Notify(void (IReconnection::*call)()) {
-  for (const auto& listener : std::vector(listReconner)) {
-    if (IReconnection* const there = listener.Get()) (there->*call)();
-  }
-}
 
 // --- the state
 
@@ -133,6 +89,7 @@ void QVNetwork::CloseConnection() {
   waiting.clear();
   if (!connection) return;
   connection->Close();
+  FetchMessages();  // the last one may say why the server has closed
   sentBefore += connection->SendFlowCount;
   receivedBefore += connection->ReceiveFlowCount;
   ended.push_back(std::exchange(connection, nullptr));
@@ -204,7 +161,7 @@ void QVNetwork::Update() {
   if (!Error && IsConnected()) {
     if (!EnableMsgProcess && LockTimeOut > 0 && Clock::Get().Monotonic() - MsgLockStartTime > LockTimeOut)
       UnlockMsgProcess();
-    for (MsgPackage& package : connection->decoder.FetchAllMsgQueue()) msgQueue.push_back(std::move(package));
+    FetchMessages();
     SaveCacheIpPort();
     HandleMessageQueue();
   }
@@ -244,19 +201,46 @@ void QVNetwork::UnlockMsgProcess() {
   MsgLockStartTime = LockTimeOut = 0;
 }
 
+void QVNetwork::DropMessages() {
+  msgQueue.clear();
+  msgQueueSize = 0;
+}
+
+// What finds no room stays with the decoder, which ends the connection when that has none left either.
+void QVNetwork::FetchMessages() {
+  if (msgQueueSize > MsgDecoder::mostUnread) return;
+  for (std::string& envelope : connection->decoder.FetchAllMsgQueue()) {
+    msgQueueSize += envelope.size();
+    msgQueue.push_back(std::move(envelope));
+  }
+}
+
+// A record takes many times the room of its bytes, so it is made when its turn comes. What nobody can read takes no
+// turn.
 void QVNetwork::HandleMessageQueue() {
+  constexpr int mostUnreadable = 100;
   std::vector<MsgPackage> due;
-  for (auto package = msgQueue.begin(); package != msgQueue.end();) {
-    if ((due.empty() && EnableMsgProcess) || unlockList.contains(package->eMsgID)) {
-      due.push_back(std::move(*package));
-      package = msgQueue.erase(package);
-    } else {
-      ++package;
+  for (auto envelope = msgQueue.begin(); envelope != msgQueue.end();) {
+    const bool isNext = due.empty() && EnableMsgProcess;
+    if (!isNext && unlockList.empty()) break;
+    if (!isNext && !unlockList.contains(MsgDecoder::IdOf(*envelope))) {
+      ++envelope;
+      continue;
     }
+    MsgPackage package = MsgDecoder::DecodePackage(*envelope);
+    msgQueueSize -= envelope->size();
+    envelope = msgQueue.erase(envelope);
+    unreadable = package.msgBody ? 0 : unreadable + 1;
+    if (package.msgBody) due.push_back(std::move(package));
+    if (unreadable < mostUnreadable) continue;
+    unreadable = 0;
+    DropMessages();
+    OnError("no message can be read");
+    break;
   }
   for (const MsgPackage& package : due) {
     try {
-      if (package.msgBody) ProtoController::simuRecvMsg(package.eMsgID, package.msgBody);
+      ProtoController::simuRecvMsg(package.eMsgID, package.msgBody);
     } catch (const std::exception& failure) { Diagnostic::Error("HandleMessageQueue error:{0}", failure.what()); }
   }
 }

@@ -1,53 +1,15 @@
-// The connection to the lobby server as the game knows it: its state, what happens when it is lost, and the delivery of
-// its messages, one a frame. All on the main thread.
+// The connection to the lobby server as the game knows it: its state, and the delivery of its messages, one a frame.
+// All on the main thread.
 #pragma once
 
 #include <set>
 
-#include "core/config/frame_application.h"
 #include "core/framework/state_machines.h"
+#include "net/network_state_handler.h"
 #include "net/socket_connection.h"
 #include "net/svr_address.h"
 #include "platform/engine/node.h"
 #include "platform/handler.h"
-
-enum class EConnectState { ENotConnected, EToConnect, EConnecting, EConnected, ERROR, Exit };
-
-// Hears when the connection is being made anew, and when it is there again.
-class IReconnection {
- public:
-  virtual void NotifyReplayStart() {}
-  virtual void NotifyConnectSuc() {}
-  virtual void NotifyReplayLoginSuc() {}
-};
-
-// Three errors connect again at once; the next one asks the player.
-class NetworkStateHandler : public Object {
- public:
-  ~NetworkStateHandler() override;
-  void NotifyState(EConnectState state);
-  void AddListener(IReconnection* listener);
-  void RemoveListener(IReconnection* listener);
-  void RemoveAllListener() { listReconner.clear(); }
-  void ReConnect() { Reset(), HandleReconnect(); }
-  void HandleReconnect();
-  void Reset() { IsReconnect = false, ReconnectCount = 0; }
-  void Clear() { Reset(), RemoveAllListener(); }
-  void NotifyReplayStart() { Notify(&IReconnection::NotifyReplayStart); }
-  void NotifyConnectSuc() { Notify(&IReconnection::NotifyConnectSuc); }
-  void NotifyReplayLoginSuccess() { Notify(&IReconnection::NotifyReplayLoginSuc); }
-  static void Quit() { FrameApplication::Quit(20001); }
-
-  bool EnableReconnect = true, IsReconnect = false;
-  int ReconnectCount = 0;  // errors since the last reset
-
- private:
-  void NotifyError();
-  void Notify(void (IReconnection::*call)());
-  static constexpr int MAX_RECONN_COUNT = 4;
-  std::vector<Weak<IReconnection>> listReconner;
-  int question = 0;  // to the player
-};
 
 class QVNetwork : public QVBehaviour {
  public:
@@ -55,7 +17,7 @@ class QVNetwork : public QVBehaviour {
 
   void RequestConnect();  // the next frame opens it. What waited to be sent is dropped
   void Close();
-  void DropMessages() { msgQueue.clear(); }
+  void DropMessages();
   bool IsConnected() const { return connection && connection->IsConnected(); }
   int NetworkSendFlowCount() const { return sentBefore + (connection ? int(connection->SendFlowCount) : 0); }  // bytes
   int NetworkReceiveFlowCount() const { return receivedBefore + (connection ? int(connection->ReceiveFlowCount) : 0); }
@@ -81,6 +43,7 @@ class QVNetwork : public QVBehaviour {
   void OnSocketEvent(SocketEvent event, const std::string& description);
   void OnError(const char* description);
   void SetState(EConnectState state);
+  void FetchMessages();
   void HandleMessageQueue();
   void CheckConnection();
   void InitConnectIpPort(std::string& ip, int& port);
@@ -89,7 +52,9 @@ class QVNetwork : public QVBehaviour {
   Ref<SocketConnection> connection;          // the current attempt
   std::vector<Ref<SocketConnection>> ended;  // whose threads may still be on their way out
   std::vector<std::string> waiting;          // frames for the next attempt
-  std::deque<MsgPackage> msgQueue;
+  std::deque<std::string> msgQueue;          // envelopes
+  std::size_t msgQueueSize = 0;              // bytes
+  int unreadable = 0;                        // messages in a row
   Weak<VisualFSM> netFSM;  // enters the state of the same name; no connection is opened before it has loaded
   bool requestOpenConnect = false, Error = false, connectTimedOut = false;
   int64_t connectStart = 0, lastTime_CheckNetWorkReachable = 0;

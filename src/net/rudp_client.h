@@ -14,43 +14,47 @@
 class RUdpClient : public Object {
  public:
   // --- network core
-  void Start(const std::string& host, int port);  // fails when there is no such host
+  // Finds the host on a thread of its own, for as long as that takes: meanwhile packets wait. Fails at once when an
+  // address in digits is no good; a name that leads nowhere is an error record.
+  void Start(const std::string& host, int port);
   void SendPacket(Ref<PacketBase> packet);  // with the next send step. Data is sent again until it is acknowledged
   void RunSenderSync();
   void RunReciveSync(std::chrono::milliseconds wait = {});  // one datagram at most
 
   // --- any thread
   void Stop();  // before the next step
-  bool IsRunning() const { return bool(m_client.Get()); }
+  bool IsRunning() const;
 
  protected:
-  // For so long nothing is asked for or sent a second time (ns): a burst of losses would fill the link with
-  // repetitions.
-  static constexpr int64_t onItsWay = 5'000'000;
-
   virtual void OnHandlePacket(PacketBase& packet) = 0;
   virtual void OnRecvPacket() {}
+  virtual void OnSendStep() {}    // before what waits is sent
   virtual void CheckOffLine() {}  // after each send step
 
   void Forget();  // all that was to be sent
   void Acknowledge(uint64_t seq);
   void AcknowledgeUpTo(uint64_t seq);
-  bool SendAgain(uint64_t seq);  // false: it is not waiting for an acknowledgement
-  std::vector<uint64_t> WaitingSeqs() const;
+  bool IsWaiting(uint64_t seq) const;  // for an acknowledgement
+  void SendAgainFrom(uint64_t seq);
+  std::string WaitingSeqs() const;
+  int64_t RoundTrip() const { return roundTrip; }  // ns, measured
+
+  int64_t LastRevDataTime = 0;
+  bool bOffLine = false;  // the player knows that nobody answers
 
  private:
   struct Sent {
     Ref<RUDP_CS_Data> packet;
-    int64_t time;  // of the last sending
+    int64_t firstTime, time;  // of the first and the last sending
   };
-  struct Socket : Object {
-    Socket(const std::string& host, int port) : udp(host, port) {}
-    UdpSocket udp;
-  };
-  std::deque<Sent>::iterator Find(uint64_t seq);
+  struct Socket;
+  std::size_t Find(uint64_t seq) const;
+  void Repeat(Sent& sent, int copies);
+  void RepeatOldest();
 
-  static constexpr int64_t resendAfter = 1'000'000'000;  // ns
   SharedRef<Socket> m_client;
+  Ref<Socket> search;  // the last one, which may still be looking for its host
   std::vector<Ref<PacketBase>> SendQueue;
   std::deque<Sent> ReliablePackets;  // in the order of their numbers
+  int64_t roundTrip = 100'000'000, lastAnswer = 0;
 };

@@ -22,11 +22,21 @@ class TarsStruct : public Object {
   std::string GetString() const;  // for the log. Passwords and the like are not in it
 };
 
-// A list that knows whether it came at all: an absent one is not sent.
+// A list that knows whether it came at all: an absent one is not sent, an empty one is, once somebody has assigned it.
 template <class T>
 class List : public std::vector<T> {
  public:
   using std::vector<T>::vector;
+  List& operator=(std::vector<T> values) {
+    std::vector<T>::operator=(std::move(values));
+    present = true;
+    return *this;
+  }
+  List& operator=(std::initializer_list<T> values) { return *this = std::vector<T>(values); }
+  template <class Iterator>
+  void assign(Iterator first, Iterator last) {
+    *this = std::vector<T>(first, last);
+  }
   bool Present() const { return present || !this->empty(); }
   void SetPresent(bool value) {
     present = value;

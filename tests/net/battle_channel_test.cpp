@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "net/game_udp_client.h"
+#include "net/socket_connection.h"
 #include "net/test_battle_server.h"
 #include "platform/date_time.h"
 #include "proto/battle_room.h"
@@ -130,6 +133,84 @@ TEST_F(BattleChannel, NoSingleLostDatagramIsLostForGood) {
     EXPECT_THAT(main->heard, ElementsAre(TestBattleServer::Message{pushes, Push(9)}));
     GameUdpClient::RudpDestroy();
   }
+}
+
+TEST_F(BattleChannel, AsksUntilNothingIsMissing) {
+  int lost = 0;
+  TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
+    const bool third = !toServer && datagram[1] == 32 && TestBattleServer::Read(datagram, 16, 8) == 1002;
+    return third && lost++ < 3 ? Link::Drop : Link::Pass;
+  }));
+  server.repeats = false;
+  Connect(server);
+  for (int i = 0; i < 5; ++i) server.Send(server.Client(), pushes, Push(i));
+  Run(&server, 1000);
+  EXPECT_EQ(main->heard.size(), 5u);
+  EXPECT_EQ(lost, 4) << "an answer is waited for before the next question";
+}
+
+TEST_F(BattleChannel, ASilentServerIsNotFlooded) {
+  int sent = 0;
+  bool silent = false;
+  TestBattleServer server(Link([&](bool toServer, std::string_view) {
+    sent += toServer && silent;
+    return silent ? Link::Drop : Link::Pass;
+  }));
+  Connect(server);
+  silent = true;
+  for (int i = 0; i < 150; ++i) {  // ten seconds of a battle
+    RUdpTarsHandler::sendMsg(asks, Ask(i));
+    Run(&server, 60);
+  }
+  EXPECT_EQ(main->offline, 1);
+  EXPECT_LT(sent, 800);
+  sent = 0;
+  Run(&server, 60'000);
+  EXPECT_EQ(sent, 0) << "the player knows";
+  silent = false;
+  server.Greet(server.Client());
+  Run(&server, 2000);
+  EXPECT_EQ(server.Client().received.size(), 150u) << "and it goes on when somebody answers";
+}
+
+TEST_F(BattleChannel, OneFalseRequestIsOneRecord) {
+  TestBattleServer server(Link([](bool toServer, std::string_view datagram) {
+    return toServer && datagram[1] == 32 ? Link::Drop : Link::Pass;
+  }));
+  Connect(server);
+  for (int i = 0; i < 5; ++i) RUdpTarsHandler::sendMsg(asks, Ask(i));
+  Take();
+  server.Control(server.Client(), 36, std::string(8, '\0') + std::string("\0\2\0\0\0\0", 6));
+  Run(&server, 50);
+  EXPECT_EQ(Take().size(), 1u);
+}
+
+// The retries of whoever connects join the search.
+TEST_F(BattleChannel, WaitsForASlowNameServerOnAThreadOfItsOwn) {
+  struct Search {
+    std::atomic<int> begun = 0;
+    std::atomic<bool> found = false;
+  };
+  const auto search = std::make_shared<Search>();
+  SocketConnection::Resolve = [search](const std::string&) {
+    ++search->begun;
+    search->found.wait(false);
+    return std::vector<IpAddress>{{"127.0.0.1"}};
+  };
+  TestBattleServer server;
+  for (int i = 0; i < 3; ++i) {
+    GameUdpClient::RUdp()->Stop();
+    GameUdpClient::RudpConnect("battle.example", server.Port());
+    Run(&server, 2000);
+    EXPECT_FALSE(GameUdpClient::RUdp()->IsRunning());
+  }
+  search->found = true;
+  search->found.notify_all();
+  while (!GameUdpClient::RUdp()->IsRunning()) std::this_thread::yield();
+  Run(&server, 200);
+  EXPECT_TRUE(server.HasClient());
+  EXPECT_EQ(search->begun, 1);
+  SocketConnection::Resolve = ResolveHost;
 }
 
 TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {

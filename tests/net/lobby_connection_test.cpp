@@ -232,6 +232,31 @@ TEST_F(Lobby, DamagedMessagesAreDroppedAndADamagedStreamIsClosed) {
   }
 }
 
+TEST_F(Lobby, TheServersLastWordIsHeard) {
+  Connect();
+  server.Write(Notice("somebody else plays on this account"));
+  server.Drop();
+  while (NetWorkMgr::IsConnected()) std::this_thread::yield();  // both happen within one frame
+  EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
+}
+
+TEST_F(Lobby, AServerThatOnlyTalksNonsenseIsLeft) {
+  Connect();
+  std::string nonsense;
+  for (int i = 0; i < 1000; ++i) nonsense += TestLobbyServer::Frame(E_MSG_ID(77'777), std::string());
+  server.Write(nonsense);
+  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  EXPECT_LT(Errors().size(), 400u);
+
+  MsgDecoder unread;
+  const std::string frame = TestLobbyServer::Framed(std::string(1 << 20, 'x'));
+  const auto receive = [&](int frames) {
+    for (; frames > 0; --frames) unread.DecoderFromByteArray(frame);
+  };
+  receive(16);
+  EXPECT_THROW(receive(2), Failure);
+}
+
 TEST_F(Lobby, AFailingHandlerCostsOneMessage) {
   struct Faulty : Object {
     void Hear(const Ref<TMsgResSysNotices>&) { throw Failure("no window"); }

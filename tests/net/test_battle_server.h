@@ -91,6 +91,7 @@ class TestBattleServer {
   Peer& Client() { return peers.at(latest); }  // the last one to finish its handshake
   bool HasClient() const { return latest != 0; }
   int syns = 0;                 // how often somebody knocked
+  bool repeats = true;          // what is not acknowledged; else only what it is asked for
   uint64_t firstNumber = 1000;  // of our data to who comes next
 
   void Poll() {
@@ -105,6 +106,7 @@ class TestBattleServer {
     for (auto& [port, peer] : peers) {
       if (peer.gone) continue;
       if (!peer.ready && now - peer.greeted >= resendAfter) Greet(peer);
+      if (!repeats) continue;
       for (auto& [seq, sent] : peer.waiting) {
         if (now - sent.time < resendAfter) continue;
         sent.time = now;

@@ -82,6 +82,13 @@ TEST(Tars, ARecordComesBackWholeAndKnowsWhatWasAbsent) {
   EXPECT_FALSE(inputs[1]->PlayerInput);
 }
 
+TEST(Tars, AListGoesOutOnceSomebodyHasAssignedIt) {
+  const auto request = Make<TMsgReqGetMemberInfoBatch>();
+  EXPECT_EQ(request->Encoded(), "") << "nothing is said";
+  request->vecUinList = {};
+  EXPECT_EQ(request->Encoded(), Bytes("09 0C")) << "there is nobody";
+}
+
 TEST(Tars, BytesOfAListComeInBothFormsAndNewerFieldsAreSkipped) {
   const struct {
     std::string_view body;

@@ -60,6 +60,8 @@ int MillisecondsUntil(Clock::time_point end) {
 
 }  // namespace
 
+bool IsNumericHost(const std::string& host) { return bool(Lookup(host, nullptr, AI_NUMERICHOST)); }
+
 std::vector<IpAddress> ResolveHost(const std::string& host) {
   const Addresses found = Lookup(host, nullptr, 0);
   std::vector<IpAddress> addresses;

@@ -24,6 +24,7 @@ struct IpAddress {
   std::string text;  // in digits
   bool isV6 = false;
 };
+bool IsNumericHost(const std::string& host);                  // an address in digits, which nobody has to look up
 std::vector<IpAddress> ResolveHost(const std::string& host);  // blocks; in the resolver's order, empty when unknown
 
 class TcpSocket {

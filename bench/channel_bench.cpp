@@ -1,0 +1,248 @@
+// The battle channel on links that lose datagrams, and a well-known library for games on the same ones. The clock moves
+// by hand: a minute takes a moment, and each run is the same.
+#include <benchmark/benchmark.h>
+#include <enet/enet.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <map>
+#include <random>
+#include <vector>
+
+#include "net/game_udp_client.h"
+#include "net/test_battle_server.h"
+#include "platform/date_time.h"
+#include "proto/frame_sync.h"
+#include "shell/nodes/bridges.h"
+
+namespace {
+
+constexpr int64_t millisecond = 1'000'000;
+
+// Stands between a client and a server on this machine, and keeps each datagram for 20 to 40 ms. None
+// overtakes another.
+class Relay {
+ public:
+  Relay(int server, double lost) : lost(lost) {
+    sockaddr_in own = Local(0);
+    socklen_t size = sizeof own;
+    if (bind(front, Address(own), size) != 0 || getsockname(front, Address(own), &size) != 0) throw Failure("no port");
+    port = ntohs(own.sin_port);
+    sockaddr_in target = Local(server);
+    if (connect(back, Address(target), sizeof target) != 0) throw Failure("no server");
+  }
+  ~Relay() { close(front), close(back); }
+  Relay(const Relay&) = delete;
+
+  void Step(int64_t now) {
+    Take(front, now);
+    Take(back, now);
+    while (!onTheWay.empty() && onTheWay.begin()->first <= now) {
+      const auto& [toServer, bytes] = onTheWay.begin()->second;
+      if (toServer)
+        send(back, bytes.data(), bytes.size(), 0);
+      else
+        sendto(front, bytes.data(), bytes.size(), 0, Address(client), sizeof client);
+      onTheWay.erase(onTheWay.begin());
+    }
+  }
+  int port = 0;
+  int64_t bytesOnTheWire = 0;  // those of the addresses included
+
+ private:
+  static sockaddr_in Local(int port) {
+    return {.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  }
+  static sockaddr* Address(sockaddr_in& address) { return reinterpret_cast<sockaddr*>(&address); }
+
+  void Take(int from, int64_t now) {
+    char bytes[9000];
+    sockaddr_in sender{};
+    socklen_t size = sizeof sender;
+    for (ssize_t n; (n = recvfrom(from, bytes, sizeof bytes, MSG_DONTWAIT, Address(sender), &size)) >= 0;) {
+      if (from == front) client = sender;
+      bytesOnTheWire += n + 28;
+      for (int copies = Draw() < lost ? 0 : Draw() < 0.01 ? 2 : 1; copies > 0; --copies) {
+        onTheWay.emplace(now + int64_t((30 + 10 * std::sin(double(now) / 2e8)) * millisecond),
+                         std::pair(from == front, std::string(bytes, std::size_t(n))));
+      }
+    }
+  }
+  double Draw() { return double(random()) / double(std::mt19937::max()); }
+
+  const double lost;
+  std::mt19937 random{1};
+  const int front = socket(AF_INET, SOCK_DGRAM, 0), back = socket(AF_INET, SOCK_DGRAM, 0);
+  sockaddr_in client{};
+  std::multimap<int64_t, std::pair<bool, std::string>> onTheWay;  // by the time of arrival
+};
+
+constexpr E_MSG_ID asks = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushes = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
+
+// Two ends that have found each other through a relay. Messages are numbers.
+class Ours {
+ public:
+  using Arrived = std::vector<int>;
+  Ours(double lost) : relay(server.Port(), lost) {
+    Clock::Set(&clock);
+    main->AttachNode(X2MBridge::InitStaticInstance());
+    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, main.Get());
+    while (!server.HasClient()) {
+      GameUdpClient::RUdp()->Stop();
+      GameUdpClient::RudpConnect("127.0.0.1", relay.port);
+      for (int i = 0; i < 2000 && !server.HasClient(); ++i) Step();
+    }
+  }
+  ~Ours() {
+    GameUdpClient::RudpDestroy();
+    X2MBridge::ShutdownStaticInstance();
+    Clock::Set(nullptr);
+  }
+  void ToServer(int number) {
+    const auto ask = Make<TMsgReqFrame>();
+    ask->iBeginFrameID = number;
+    RUdpTarsHandler::sendMsg(asks, ask);
+  }
+  void ToClient(int number) {
+    const auto push = Make<TNotifySync>();
+    push->MaxFrameID = number;
+    server.Send(server.Client(), pushes, push->Encoded());
+  }
+  Arrived AtServer() {
+    Arrived numbers;
+    for (const auto& message : std::exchange(server.Client().received, {})) {
+      const auto ask = Make<TMsgReqFrame>();
+      ask->ReadFrom(message.record);
+      numbers.push_back(int(ask->iBeginFrameID));
+    }
+    return numbers;
+  }
+  Arrived AtClient() { return std::exchange(main->numbers, {}); }
+  void Step() {
+    for (int pass = 0; pass < 4; ++pass) {
+      GameUdpClient::RUdp()->RunReciveSync();
+      GameUdpClient::RUdp()->RunSenderSync();
+    }
+    server.Poll();
+    relay.Step(clock.Monotonic());
+    main->SwapEventQueues(), main->UpdateEvents();
+    clock.Advance(millisecond);
+  }
+
+ private:
+  struct Main : ObjLogicNode, IGEventListener {
+    bool HandleEvent(BaseEvent& event) override {
+      numbers.push_back(int(dynamic_cast<TNotifySync&>(*event.As<NMEvent_UDPPacket>().msgBody).MaxFrameID));
+      return true;
+    }
+    Arrived numbers;
+  };
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  TestBattleServer server;
+  const Ref<Main> main = Make<Main>();
+
+ public:
+  Relay relay;
+};
+
+class Theirs {
+ public:
+  using Arrived = std::vector<int>;
+  Theirs(double lost) : server(Host(true)), client(Host(false)), relay(server->address.port, lost) {
+    ENetAddress address{.host = htonl(INADDR_LOOPBACK), .port = uint16_t(relay.port)};
+    there = enet_host_connect(client, &address, 1, 0);
+    while (there->state != ENET_PEER_STATE_CONNECTED || !back) Step();
+  }
+  ~Theirs() { enet_host_destroy(client), enet_host_destroy(server); }
+  void ToServer(int number) { Send(there, number); }
+  void ToClient(int number) { Send(back, number); }
+  Arrived AtServer() { return std::exchange(atServer, {}); }
+  Arrived AtClient() { return std::exchange(atClient, {}); }
+  void Step() {
+    enet_time_set(enet_uint32((now += millisecond) / millisecond));
+    Serve(client, atClient);
+    Serve(server, atServer);
+    relay.Step(now);
+  }
+
+ private:
+  static ENetHost* Host(bool server) {
+    ENetAddress address{.host = htonl(INADDR_LOOPBACK), .port = ENET_PORT_ANY};
+    ENetHost* const host = enet_host_create(server ? &address : nullptr, 4, 1, 0, 0);
+    if (!host) throw Failure("no host");
+    return host;
+  }
+  static void Send(ENetPeer* peer, int number) {
+    char record[20] = {};  // as long as ours
+    std::memcpy(record, &number, sizeof number);
+    enet_peer_send(peer, 0, enet_packet_create(record, sizeof record, ENET_PACKET_FLAG_RELIABLE));
+  }
+  void Serve(ENetHost* host, Arrived& numbers) {
+    for (ENetEvent event; enet_host_service(host, &event, 0) > 0;) {
+      if (event.type == ENET_EVENT_TYPE_CONNECT && host == server) back = event.peer;
+      if (event.type != ENET_EVENT_TYPE_RECEIVE) continue;
+      int number;
+      std::memcpy(&number, event.packet->data, sizeof number);
+      numbers.push_back(number);
+      enet_packet_destroy(event.packet);
+    }
+  }
+  ENetHost *const server, *const client;
+  ENetPeer *there = nullptr, *back = nullptr;
+  Arrived atServer, atClient;
+  int64_t now = 0;
+
+ public:
+  Relay relay;
+};
+
+struct Row {
+  double lost;
+  int up, down;  // messages a second
+  bool measuresUp;
+  double median, late, kilobytes;  // to reach: ms, ms for 99 %, kB a second
+};
+
+template <class Ends>
+void Measure(benchmark::State& state, const Row& row) {
+  const int seconds = row.up > 100 ? 20 : 120;
+  for (auto _ : state) {
+    Ends ends(row.lost);
+    ends.relay.bytesOnTheWire = 0;
+    std::vector<int> sentUp, sentDown;
+    const std::vector<int>& sent = row.measuresUp ? sentUp : sentDown;
+    std::vector<double> delays;
+    for (int now = 0; now < (seconds + 1) * 1000; ++now) {  // the last second is for what is late
+      const int until = std::min(now, seconds * 1000);
+      for (; int(sentUp.size()) < until * row.up / 1000; sentUp.push_back(now)) ends.ToServer(int(sentUp.size()));
+      for (; int(sentDown.size()) < until * row.down / 1000; sentDown.push_back(now))
+        ends.ToClient(int(sentDown.size()));
+      ends.Step();
+      const auto up = ends.AtServer(), down = ends.AtClient();
+      for (const int number : row.measuresUp ? up : down) delays.push_back(now - sent[std::size_t(number)]);
+    }
+    const std::size_t all = sent.size();
+    delays.resize(all, INFINITY);  // what has not come yet
+    std::ranges::sort(delays);
+    const double median = delays[all / 2], late = delays[all * 99 / 100];
+    const double kilobytes = double(ends.relay.bytesOnTheWire) / seconds / 1000;
+    state.counters["median"] = median;
+    state.counters["late"] = late;
+    state.counters["kB/s"] = kilobytes;
+    state.SetLabel(median <= row.median && late <= row.late && kilobytes <= row.kilobytes ? "met" : "MISSED");
+  }
+}
+void Channel(benchmark::State& state, const Row& row) { Measure<Ours>(state, row); }
+void OtherChannel(benchmark::State& state, const Row& row) { Measure<Theirs>(state, row); }
+
+#define ROW(name, ...)                                                                              \
+  BENCHMARK_CAPTURE(Channel, name, Row{__VA_ARGS__})->Iterations(1)->Unit(benchmark::kMillisecond); \
+  BENCHMARK_CAPTURE(OtherChannel, name, Row{__VA_ARGS__})->Iterations(1)->Unit(benchmark::kMillisecond)
+ROW(inputs, 0.2, 15, 0, true, 45, 150, 9);
+ROW(pushes, 0.2, 15, 15, false, 50, 300, 9);
+ROW(goodLink, 0.01, 15, 0, true, 32, 100, 9);
+ROW(crowdOfInputs, 0.2, 200, 200, true, 100, 250, 450);
+ROW(crowdOfPushes, 0.2, 200, 200, false, 100, 250, 450);
+
+}  // namespace

@@ -1,0 +1,47 @@
+#include "net/network_state_handler.h"
+
+#include <algorithm>
+
+#include "config/data_table_mgr.h"
+#include "net/qv_network.h"
+#include "ui/framework/app_panel.h"
+
+void NetworkStateHandler::NotifyState(EConnectState state) {
+  if (state == EConnectState::ERROR) NotifyError();
+  if (state == EConnectState::EConnected && IsReconnect) NotifyConnectSuc();
+}
+
+void NetworkStateHandler::NotifyError() {
+  if (EnableReconnect) {
+    if (++ReconnectCount < MAX_RECONN_COUNT) return HandleReconnect();
+  } else if (QVNetwork* const network = QVNetwork::Instance()) {
+    network->Close();
+  }
+  const auto text = [](int id) { return DataTableMgr::Instance().GetCommonTextById(id); };
+  const auto retry = [self = Weak(this)] {
+    if (self) self->ReConnect();
+  };
+  App_Panel::Instance().TakeBack(question);
+  question = App_Panel::Instance().ShowCommonPopPanel(text(800030), text(200013), retry, retry);
+}
+
+// Nobody waits for the answer any more.
+NetworkStateHandler::~NetworkStateHandler() { App_Panel::Instance().TakeBack(question); }
+
+void NetworkStateHandler::HandleReconnect() {
+  IsReconnect = true;
+  NotifyReplayStart();
+  if (QVNetwork* const network = QVNetwork::Instance()) network->RequestConnect();
+}
+
+void NetworkStateHandler::AddListener(IReconnection* listener) {
+  const Weak added(listener);
+  if (std::ranges::find(listReconner, added) == listReconner.end()) listReconner.push_back(added);
+}
+void NetworkStateHandler::RemoveListener(IReconnection* listener) { std::erase(listReconner, Weak(listener)); }
+
+void NetworkStateHandler::Notify(void (IReconnection::*call)()) {
+  for (const auto& listener : std::vector(listReconner)) {
+    if (IReconnection* const there = listener.Get()) (there->*call)();
+  }
+}
