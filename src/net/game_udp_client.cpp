@@ -164,7 +164,7 @@ void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
 
 // As long as something is missing, and never while the answer can still be on its way.
 void GameUdpClient::OnSendStep() {
-  if (!early.empty()) AskForMissing(int64_t(early.rbegin()->first - last_server_ack_seq_continue));
+  if (!early.empty() && !bOffLine) AskForMissing(int64_t(early.rbegin()->first - last_server_ack_seq_continue));
 }
 
 void GameUdpClient::AskForMissing(int64_t ahead) {
@@ -172,7 +172,7 @@ void GameUdpClient::AskForMissing(int64_t ahead) {
   const int64_t now = Clock::Get().Monotonic();
   const uint64_t last = last_server_ack_seq_continue, newest = last + uint64_t(ahead);
   const bool isNew = int64_t(newest - askedUpTo) > 1 && !early.contains(newest - 1);
-  if (now - lastAsked < (isNew ? rest : RoundTrip())) return;
+  if (now - lastAsked < (isNew ? rest : AnswerTime())) return;
   lastAsked = now;
   askedUpTo = newest;
   const auto size = int16_t(std::min<int64_t>(ahead, 50));

@@ -96,9 +96,11 @@ void RUdpClient::Acknowledge(uint64_t seq) {
   const auto place = ReliablePackets.begin() + std::ptrdiff_t(Find(seq));
   // Nobody knows which one of several was answered: a long time says little.
   const int64_t longer = Clock::Get().Monotonic() - place->firstTime - roundTrip;
-  roundTrip += longer / (longer < 0 ? 4 : 64);
+  roundTrip = std::max<int64_t>(roundTrip + longer / (longer < 0 ? 4 : 64), 30'000'000);  // peers work in frames
   ReliablePackets.erase(place);
 }
+
+int64_t RUdpClient::AnswerTime() const { return std::max(roundTrip, (Clock::Get().Monotonic() - LastRevDataTime) / 6); }
 
 void RUdpClient::AcknowledgeUpTo(uint64_t seq) {
   ReliablePackets.erase(ReliablePackets.begin(), ReliablePackets.begin() + std::ptrdiff_t(Find(seq + 1)));
@@ -114,9 +116,8 @@ void RUdpClient::Repeat(Sent& sent, int copies) {
   SendQueue.insert(SendQueue.end(), std::size_t(copies), sent.packet);
 }
 
-// The longer nobody answers, the more rarely.
 void RUdpClient::RepeatOldest() {
-  const int64_t now = Clock::Get().Monotonic(), after = std::max(roundTrip * 2 / 3, (now - LastRevDataTime) / 8);
+  const int64_t now = Clock::Get().Monotonic(), after = AnswerTime() * 2 / 3;
   const std::size_t few = std::min<std::size_t>(16, ReliablePackets.size());
   for (std::size_t i = 0; i < few; ++i) {
     if (now - ReliablePackets[i].time >= after) Repeat(ReliablePackets[i], 1);

@@ -37,7 +37,7 @@ class RUdpClient : public Object {
   bool IsWaiting(uint64_t seq) const;  // for an acknowledgement
   void SendAgainFrom(uint64_t seq);
   std::string WaitingSeqs() const;
-  int64_t RoundTrip() const { return roundTrip; }  // ns, measured
+  int64_t AnswerTime() const;  // ns: the measured one, and the more the longer nobody has answered
 
   int64_t LastRevDataTime = 0;
   bool bOffLine = false;  // the player knows that nobody answers
@@ -55,6 +55,6 @@ class RUdpClient : public Object {
   SharedRef<Socket> m_client;
   Ref<Socket> search;  // the last one, which may still be looking for its host
   std::vector<Ref<PacketBase>> SendQueue;
-  std::deque<Sent> ReliablePackets;  // in the order of their numbers
-  int64_t roundTrip = 100'000'000, lastAnswer = 0;
+  std::deque<Sent> ReliablePackets;                 // in the order of their numbers
+  int64_t roundTrip = 100'000'000, lastAnswer = 0;  // measured, ns
 };
