@@ -45,6 +45,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   Forget();
   pingValues.clear();
   early.clear();
+  lastAsked = 0, askedUpTo = 0;
   last_server_ack_seq_continue = 0;
   finished = false;
   uin = uint32_t(Login_Module::Uin);

@@ -89,7 +89,7 @@ void QVNetwork::CloseConnection() {
   waiting.clear();
   if (!connection) return;
   connection->Close();
-  FetchMessages();  // the last one may say why the server has closed
+  if (unreadable < mostUnreadable) FetchMessages();  // the last one may say why the server has closed
   sentBefore += connection->SendFlowCount;
   receivedBefore += connection->ReceiveFlowCount;
   ended.push_back(std::exchange(connection, nullptr));
@@ -105,6 +105,7 @@ void QVNetwork::SendData(std::string frame) {
 
 void QVNetwork::OpenConnection() {
   requestOpenConnect = Error = false;
+  unreadable = 0;
   SetState(EConnectState::ENotConnected);
   std::string ip;
   int port = 0;
@@ -218,7 +219,6 @@ void QVNetwork::FetchMessages() {
 // A record takes many times the room of its bytes, so it is made when its turn comes. What nobody can read takes no
 // turn.
 void QVNetwork::HandleMessageQueue() {
-  constexpr int mostUnreadable = 100;
   std::vector<MsgPackage> due;
   for (auto envelope = msgQueue.begin(); envelope != msgQueue.end();) {
     const bool isNext = due.empty() && EnableMsgProcess;
@@ -233,7 +233,6 @@ void QVNetwork::HandleMessageQueue() {
     unreadable = package.msgBody ? 0 : unreadable + 1;
     if (package.msgBody) due.push_back(std::move(package));
     if (unreadable < mostUnreadable) continue;
-    unreadable = 0;
     DropMessages();
     OnError("no message can be read");
     break;

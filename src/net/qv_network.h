@@ -55,6 +55,7 @@ class QVNetwork : public QVBehaviour {
   std::deque<std::string> msgQueue;          // envelopes
   std::size_t msgQueueSize = 0;              // bytes
   int unreadable = 0;                        // messages in a row
+  static constexpr int mostUnreadable = 100;
   Weak<VisualFSM> netFSM;  // enters the state of the same name; no connection is opened before it has loaded
   bool requestOpenConnect = false, Error = false, connectTimedOut = false;
   int64_t connectStart = 0, lastTime_CheckNetWorkReachable = 0;
