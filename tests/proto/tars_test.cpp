@@ -4,6 +4,7 @@
 
 #include "platform/failure.h"
 #include "proto/account.h"
+#include "proto/battle_room.h"
 #include "proto/envelope.h"
 #include "proto/frame_sync.h"
 #include "proto/messages.h"
