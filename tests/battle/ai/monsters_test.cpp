@@ -7,10 +7,12 @@
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/ai/engine/summon.h"
 #include "battle/ai/patterns/shared_moves.h"
+#include "battle/ai/patterns/shots.h"
 #include "battle/ai/trees/boss_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/weapon_object.h"
@@ -54,7 +56,7 @@ TEST_F(MonstersTest, AFreshOneWaitsASecond) {
 
 TEST_F(MonstersTest, EveryIdHasAMindOfItsOwn) {
   for (const int id : {100100, 100101, 100102, 101102, 101103, 101104, 101106, 101107, 101407, 102101, 102109, 103101,
-                       103102, 105101, 105105, 150006}) {
+                       103102, 105101, 105105, 120008, 120011, 120018, 150006}) {
     const std::string name = "AIBehaviorTree_" + std::to_string(id);
     const auto monster = Add(id);
     EXPECT_THAT(ClassName(typeid(*monster->BehaviorTree)), EndsWith(name));
@@ -406,6 +408,91 @@ TEST_F(MonstersTest, WhoHasNoWeaponFiresNothing) {
   EXPECT_TRUE(run.World().BulletList.empty());
 }
 
+// Each flight with how high it goes, and how far from its target it lands.
+TEST_F(MonstersTest, WhoFliesLandsBesideItsTarget) {
+  const auto monster = Add(101104, {2, 0, -18});
+  monster->BehaviorTree = nullptr;
+  run.Hero().SetPosition({5, 0, -14});
+  const struct {
+    BehaviorNode leaf;
+    double height, distance;
+  } cases[] = {{Make<AIBehavior_FixedParabola>(*monster, 10, 6, 0, 0, 0), 3, 0.5},
+               {Make<AIBehavior_move120001_Attack>(*monster, 99, 8, 1, 0), 3, 0},
+               {Make<AIBehavior_move14001001>(*monster, 99, 8, false), 3, 0},
+               {Make<AIBehavior_move_FlyAndFallAttack>(*monster, 2, 4, 4, 1, "Run"), 4, 1.6}};
+  for (const auto& [leaf, height, distance] : cases) {
+    SCOPED_TRACE(ClassName(typeid(*leaf)));
+    monster->SetPosition({3, 0, -17});
+    run.Step(20);  // a body needs a moment to be hit again
+    FP highest;
+    int frames = 0;
+    while (leaf->Tick(0.066_fp) == EAIBehaviorState::RUNNING && ++frames < 200) {
+      run.Step();
+      highest = Max(highest, monster->Position().y);
+    }
+    EXPECT_LT(frames, 200);
+    EXPECT_NEAR(highest.ToFloat(), height, 0.6);
+    EXPECT_NEAR(Distance(*monster, run.Hero()).ToFloat(), distance, 0.4);
+    EXPECT_EQ(monster->Position().y, 0);
+    EXPECT_FALSE(monster->ableToMoveVertical);
+  }
+}
+
+TEST_F(MonstersTest, WhomABossSplitsOffTumblesOutOfHim) {
+  const auto boss = Add(150006, {3, 0, -16});
+  boss->BehaviorTree = nullptr;
+  boss->AttackCtrl->RotateHero(90);
+  Hall().entities.push_back(boss);
+  const auto half = Add(120008, boss->Position());
+  half->SetActive(false);
+  half->ActionMode = 1;
+  FP highest;
+  ASSERT_TRUE(run.StepUntil([&] {
+    highest = Max(highest, half->Position().y);
+    return highest > 0 && half->Position().y == 0;
+  }));
+  EXPECT_GT(highest, 2);
+  EXPECT_TRUE(half->IsActive);
+  EXPECT_GT(half->Position().x, 4);
+  EXPECT_NEAR(half->Position().z.ToFloat(), -16, 0.01);
+  EXPECT_EQ(half->transform->GetRotation(), boss->transform->GetRotation());
+  run.Step(30);
+  EXPECT_EQ(half->Position().y, 0);  // it fights now
+}
+
+TEST_F(MonstersTest, ADashVisitsItsPlacesAndEndsAtTheTarget) {
+  const auto monster = Add(101104, {2, 0, -18});
+  monster->BehaviorTree = nullptr;
+  run.Hero().SetPosition({6, 0, -13});
+  const auto dash = Make<AIBehavior_move15000102_Dash>(*monster, 6, "trail", 15000602, 15000602);
+  dash->targetPos = {TSVector{6, 0, -18}, TSVector{2, 0, -13}, TSVector{}};
+  FP nearest[3] = {99, 99, 99};
+  while (dash->Tick(0.066_fp) == EAIBehaviorState::RUNNING) {
+    run.Step();
+    for (int i = 0; i < 3; ++i)
+      nearest[i] = Min(nearest[i], monster->Position().DistanceTo(dash->targetPos[std::size_t(i)]));
+  }
+  EXPECT_THAT(nearest, testing::Each(testing::Lt(3.3_fp)));  // which is near enough at its speed
+  EXPECT_LT(Distance(*monster, run.Hero()), 3.3_fp);
+  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+}
+
+TEST_F(MonstersTest, ASquareOfBulletsTurnsAroundItsMiddle) {
+  run.Hero().SetPosition({1, 0, -13});
+  const auto juggler = Add(120011, {5, 0, -17});
+  const auto& bullets = run.World().BulletList;
+  ASSERT_TRUE(run.StepUntil([&] { return bullets.size() == 5; }));
+  run.Step(2);
+  ASSERT_EQ(bullets.size(), 5u);
+  const TSVector corner = bullets[1]->Position() - bullets[0]->Position();
+  run.Step(3);
+  for (std::size_t i = 1; i < bullets.size(); ++i) {
+    EXPECT_NEAR(Distance(*bullets[i], *bullets[0]).ToFloat(), 2.83, 0.5);
+  }
+  const TSVector turned = bullets[1]->Position() - bullets[0]->Position();
+  EXPECT_LT(turned.Dot(corner), corner.Dot(corner) * 0.99_fp);
+}
+
 // Each leaf with the ticks that a run takes, and those at which it has fired.
 TEST_F(MonstersTest, PatternsKeepTheirTimes) {
   struct Volley : AIBehavior_move_MultipleBullets {
@@ -425,7 +512,10 @@ TEST_F(MonstersTest, PatternsKeepTheirTimes) {
                {Make<AIBehavior_keepRotateToEntity>(*monster, 0.5_fp), 9, {}},
                {Make<AIBehavior_EarlyWarning>(*monster, std::vector<Ref<EffectEntity>>(), true), 5, {}},
                {Make<AIBehavior_MultiAttack>(*monster, 3, 0.5_fp, true), 19, {2, 10, 18}},
-               {Make<Volley>(*monster), 10, {1, 5, 9}}};
+               {Make<Volley>(*monster), 10, {1, 5, 9}},
+               {Make<AIBehavior_move12000801>(*monster, 20, 0.3_fp), 6, {6}},
+               {Make<AIBehavior_move120010_Anim>(*monster), 17, {}},
+               {Make<AIBehavior_move14001002>(*monster, 16, 15000602, nullptr), 8, {8}}};
   for (const auto& [leaf, ticks, shots] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     const auto speeds = [&] {

@@ -143,6 +143,11 @@ bool AIBehaviorTree_entity::ChangeToAttackState() {
   return bIsUnderAtk || WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
 }
 
+BehaviorNode AIBehaviorTree_entity::GetAttackMove() {
+  ++AttackCount;
+  throw Failure("a behaviour tree without an attack move");
+}
+
 BehaviorNode AIBehaviorTree_entity::GetActionRotateToEntity() { return Leaf<AIBehavior_rotateToEntity>(); }
 BehaviorNode AIBehaviorTree_entity::GetActionAttack(int attackId, bool rotate) {
   return Leaf<AIBehavior_attack>(attackId, rotate, false);

@@ -41,6 +41,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   void ResumeRoot();
   bool IsEntityAlive() const;
   bool InAbnormalState() const { return isDizzy; }
+  int AttackCount = 0;  // how many attack moves it has built, where it counts them
   void AddActionPlayerAICallBack(Handler<> action) { ActionPlayerAICallBack.Add(action); }
   void RemoveActionPlayerAICallBack(const Handler<>& action) { ActionPlayerAICallBack.Remove(action); }
   void AddWillDeadCallback(std::function<void()> callback);  // once, at the tree's end
@@ -60,7 +61,8 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   // --- what trees ask
   bool GetConditions() const;  // alive, and with a target
   bool HasTarget() const;
-  virtual bool ChangeToAttackState();  // somebody is in sight, or it was hit
+  virtual bool ChangeToAttackState();    // somebody is in sight, or it was hit
+  virtual BehaviorNode GetAttackMove();  // of trees that call it
 
   // --- what trees are made of
   template <class T, class... Args>

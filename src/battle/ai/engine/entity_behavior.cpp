@@ -19,6 +19,7 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
+#include "platform/text.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 
@@ -112,13 +113,22 @@ EAIBehaviorState AIBehavior_ani::FrameTick(FP) { return _shouldSuccess ? SUCCESS
 
 // --- marks
 
-Mark::Mark(::Entity& owner, int effectId) : Mark(owner, CDTMgr::Instance().DT_Fx_Fx.GetFxPath(effectId)) {}
+FP AoeRange(int bulletID, float divisor) {
+  const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID);
+  if (const auto range = row ? ParseFloat(row->SAoeRange) : std::nullopt) return FP::FromFloat(*range / divisor);
+  Diagnostic::Error("bullet {0} has no range", bulletID);
+  return 1;
+}
+
+Mark::Mark(::Entity& owner, int effectId, FP size)
+    : Mark(owner, effectId > 0 ? CDTMgr::Instance().DT_Fx_Fx.GetFxPath(effectId) : "", size) {}
 
 PureEffectEntity* Mark::Effect() {
-  if (effect || IsGone(owner)) return effect.Get();
+  if (effect || path.empty() || IsGone(owner)) return effect.Get();
   effect = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = path, .caller = owner});
   if (!effect) return nullptr;
   effect->SetActive(false);
+  if (size != 1) effect->SetScale(TSVector{size, 1, size});
   owner->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
   return effect.Get();
 }
@@ -149,6 +159,7 @@ void AIBehavior_move::Initialize() {
 }
 
 void AIBehavior_move::Terminate() {
+  if (Entity->ableToMoveVertical) Land();
   if (Living()) LastAct();
 }
 

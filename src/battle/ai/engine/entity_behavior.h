@@ -71,11 +71,14 @@ class AIBehavior_ani : public AIBehavior_entity {
   bool _shouldSuccess = false;
 };
 
+// How wide the hurt of a bullet's row is, divided by a number; 1 and an error record for a row that does not say.
+FP AoeRange(int bulletID, float divisor = 1);
+
 // An effect that a pattern or a tree shows now and then. It is made when it is first needed, and ends with the tree.
 class Mark {
  public:
-  Mark(::Entity& owner, int effectId);
-  Mark(::Entity& owner, std::string path) : owner(&owner), path(std::move(path)) {}
+  Mark(::Entity& owner, int effectId, FP size = 1);  // 0: none
+  Mark(::Entity& owner, std::string path, FP size = 1) : owner(&owner), path(std::move(path)), size(size) {}
   void Show(TSVector position, int ms = 0, Rotation rotation = Rotation::identity);  // 0: until it is hidden
   void Hide();
   PureEffectEntity* Effect();  // none where the world has none
@@ -83,6 +86,7 @@ class Mark {
  private:
   ::Entity* const owner;  // of the tree, too
   const std::string path;
+  const FP size;  // along the ground
   Ref<PureEffectEntity> effect;
   bool shown = false;  // until it is hidden
 };
@@ -100,6 +104,7 @@ class AIBehavior_move : public AIBehavior_entity {
   void Terminate() override;
   void TakeBack() override;
   // A run's last strike. It comes also when the run is cut short, but not when the monster dies or leaves with its map.
+  // Who was in the air has landed.
   virtual void LastAct() {}
   void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args) override;
 

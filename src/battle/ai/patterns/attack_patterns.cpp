@@ -77,6 +77,71 @@ void AIBehavior_impact::OnCollision(const std::string&, int, const EventArgs& ar
   if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) rushStop = true;
 }
 
+// --- dash along a way
+
+void AIBehavior_move15000102_Dash::Initialize() {
+  AIBehavior_move::Initialize();
+  isMoving = isOnTargetPos = false;
+  if (DashWeaponID >= 1) Entity->ChangeWeapon(DashWeaponID);
+  targetPosIndex = 0;
+  ChangeDirection();
+  Carry(Shoot({}, 0, true));
+  const FP length = targetPos[0].DistanceTo(targetPos[1]) + targetPos[1].DistanceTo(targetPos[2]) +
+                    targetPos[0].DistanceTo(Entity->Position());
+  startTime = Now();
+  maxTime = length / 18 + 0.08_fp;
+  SetLayer(CLayerMgr::Bullet);
+  ShowTrail();
+  AtEnd("trail", [this] { canying_Eff.Hide(); });
+}
+
+void AIBehavior_move15000102_Dash::ShowTrail() { canying_Eff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}); }
+
+void AIBehavior_move15000102_Dash::ChangeDirection() {
+  const ::Entity* const target = targetPosIndex == 2 ? Entity->AttackTarget() : nullptr;
+  if (target) targetPos[2] = target->Position();  // else where it was planned
+  Head((targetPos[targetPosIndex] - Entity->Position()).Normalized());
+  m_MoveData._moveDirection = m_MoveData.direction;
+  ChangeSpeed(maxSpeed);
+}
+
+EAIBehaviorState AIBehavior_move15000102_Dash::FrameTick(FP) {
+  if (!isMoving) {
+    if (!IsExpire(startTime, startDelay())) return RUNNING;
+    StartWalk();
+    isMoving = true;
+  }
+  ShowTrail();
+  if (isOnTargetPos) {
+    if (IsExpire(arrivalTime, 0.25_fp)) ReStart();
+  } else if (Entity->Position().DistanceTo(targetPos[targetPosIndex]) < maxSpeed / 2 + 0.2_fp) {
+    arrivalTime = Now();
+    if (++targetPosIndex == targetPos.size()) {
+      End();
+      return SUCCESS;
+    }
+    EndWalk();
+    isOnTargetPos = true;
+  }
+  Walk();
+  if (!IsExpire(startTime, maxTime)) return RUNNING;
+  End();
+  return SUCCESS;
+}
+
+void AIBehavior_move15000102_Dash::ReStart() {
+  ChangeDirection();
+  isOnTargetPos = false;
+  StartWalk();
+}
+
+void AIBehavior_move15000102_Dash::End() {
+  EndWalk();
+  if (EndWeaponID < 1) return;
+  Entity->ChangeWeapon(EndWeaponID);
+  Shoot({}, 0, true);
+}
+
 // --- volley
 
 void AIBehavior_move_MultipleBullets::Initialize() {

@@ -1,6 +1,8 @@
 // Dashes, volleys and warnings that many monsters share.
 #pragma once
 
+#include <array>
+#include <string>
 #include <vector>
 
 #include "battle/ai/engine/entity_behavior.h"
@@ -33,6 +35,39 @@ class AIBehavior_impact : public AIBehavior_move {
 
  private:
   void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
+};
+
+// Dashes to three points in turn, the last of which is where its target stands by then, and strikes at the end. Nothing
+// hits it meanwhile, and a bullet in front hurts who is in the way.
+class AIBehavior_move15000102_Dash : public AIBehavior_move {
+ public:
+  AIBehavior_move15000102_Dash(::Entity& entity, FP maxSpd, std::string canyingEff, int dashweaponID, int endweaponID)
+      : AIBehavior_move(entity),
+        maxSpeed(maxSpd),
+        DashWeaponID(dashweaponID),
+        EndWeaponID(endweaponID),
+        canying_Eff(entity, std::move(canyingEff)) {}
+  std::array<TSVector, 3> targetPos;  // set before each run
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual FP startDelay() const { return 0; }
+  virtual void ReStart();  // off to the next point
+  virtual void End();
+
+  FP startTime, maxTime;  // maxTime: s for the whole way
+
+ private:
+  void ChangeDirection();
+  void ShowTrail();
+
+  const FP maxSpeed;
+  const int DashWeaponID, EndWeaponID;  // 0: the one in its hand, no strike
+  Mark canying_Eff;
+  std::size_t targetPosIndex = 0;
+  FP arrivalTime;
+  bool isMoving = false, isOnTargetPos = false;
 };
 
 // Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.

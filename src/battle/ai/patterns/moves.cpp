@@ -7,14 +7,11 @@
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/skill/pure_effect_entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
-#include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
 
 using enum EAIBehaviorState;
@@ -40,104 +37,6 @@ TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 jitter
 }
 
 }  // namespace
-
-// --- leaps
-
-void AIBehavior_leap::Initialize() {
-  AIBehavior_move::Initialize();
-  startpos = Entity->Position();
-}
-
-void AIBehavior_leap::Terminate() {
-  if (Entity->ableToMoveVertical) Land();
-  AIBehavior_move::Terminate();
-}
-
-EAIBehaviorState AIBehavior_leap::Fly(FP passed) {
-  if (!Entity->ableToMoveVertical) LeaveGround();
-  if (passed >= alltime) {
-    Land();
-    return SUCCESS;
-  }
-  const FP t = passed / alltime, height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);
-  Entity->SetPosition(startpos + way * t + TSVector{0, height, 0});
-  return RUNNING;
-}
-
-void AIBehavior_leap::FindFreeSpot() {
-  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (!room) return;
-  TSVector spot;
-  room->RandomItem(*Entity, 5, spot.x, spot.z);
-  way = {spot.x - startpos.x, 0, spot.z - startpos.z};
-}
-
-void AIBehavior_move100101::Initialize() {
-  AIBehavior_leap::Initialize();
-  AtEnd("warning", [this] { mWarning.Hide(); });
-  delaytime = Now() + 0.15_fp;
-  const ::Entity* const target = Target();
-  if (!target) return;  // as far as the last time
-  const TSVector toTarget = target->Position() - startpos;
-  if (toTarget.Length() < findrange) {
-    way = {Clamp(toTarget.x, -maxJumpRange, maxJumpRange), 0, Clamp(toTarget.z, -maxJumpRange, maxJumpRange)};
-  } else {
-    FindFreeSpot();
-  }
-  Turning().RotateHero(startpos + way);
-  disOffset = toTarget.Normalized() * 0.5_fp;
-  if (isJumpInPlace) way = {};
-}
-
-EAIBehaviorState AIBehavior_move100101::FrameTick(FP) {
-  if (Now() >= delaytime) return OnFly();
-  ShowWarning();
-  return RUNNING;
-}
-
-void AIBehavior_move100101::ShowWarning() { mWarning.Show(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset); }
-
-void AIBehavior_move100101::LastAct() {
-  if (Entity->Data_table) Entity->ChangeWeapon(Entity->Data_table->iWeaponID);
-  Machine().ChangeState("AttackPrev");
-  if (Entity->Weapon) Entity->WeaponAttack();
-}
-
-void AIBehavior_move105105::Initialize() {
-  SetExtraSpeed("Skill", -0.4_fp);
-  AIBehavior_move100101::Initialize();
-}
-
-void AIBehavior_move101103::Initialize() {
-  AIBehavior_leap::Initialize();
-  bPlaySkill = false;
-  starttime = 0;
-  FindFreeSpot();
-  Machine().ChangeState(sAnimateName);
-}
-
-EAIBehaviorState AIBehavior_move101103::FrameTick(FP) {
-  constexpr FP delaytime = 0.3_fp;
-  starttime += LogicFrameDeltaFP;
-  if (starttime < delaytime) {
-    Head(way);
-    return RUNNING;
-  }
-  if (!std::exchange(bPlaySkill, true)) Machine().ForceState("Call");
-  const EAIBehaviorState state = Fly(starttime - delaytime);
-  if (state == SUCCESS) Strike();
-  return state;
-}
-
-void AIBehavior_move101103::Strike() {
-  const int weapon = Entity->Data_table ? Entity->Data_table->iWeaponID : 0;
-  if (weapon != 0) {
-    Entity->ChangeWeapon(weapon);
-  } else {
-    Diagnostic::Error("weapon {0} weapon is 0", weapon);
-  }
-  if (Entity->Weapon) Entity->WeaponAttack();
-}
 
 // --- wanders and short runs
 
@@ -381,4 +280,67 @@ bool AIBehavior_move1022::IsNear() const {
 void AIBehavior_move1022::AIMoveEnd() {
   SetExtraSpeed("Run", 0);
   EndWalk();
+}
+
+void AIBehavior_move120003::Initialize() {
+  AIBehavior_move::Initialize();
+  _bActiveChasingState = false;
+}
+
+EAIBehaviorState AIBehavior_move120003::FrameTick(FP deltaTime) {
+  if (_bActiveChasingState) return behavior_moveToTarget->Tick(deltaTime);
+  _bActiveChasingState = worldMgr->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+  return RUNNING;
+}
+
+void AIBehavior_move_ImpactFollowed::Initialize() {
+  AIBehavior_move::Initialize();
+  attackTarget = Entity->AttackTarget();
+  startTime = Now();
+  isAborted = false;
+  StartWalk(false);
+  SetSpeedFactor(dashSpd);
+}
+
+EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
+  if (IsGone(attackTarget.Get())) return SUCCESS;
+  if (Entity->Position().DistanceTo(attackTarget->Position()) > 1.1_fp) {
+    StartWalk(false);
+    Moving();
+  } else {
+    EndWalk();
+  }
+  if (!IsExpire(startTime, dashDuration) && !isAborted) return RUNNING;
+  Attack();
+  return SUCCESS;
+}
+
+void AIBehavior_move_ImpactFollowed::Moving() {
+  Head((attackTarget->Position() - Entity->Position()).Normalized());
+  Walk();
+}
+
+// --- away from the edge
+
+bool AIBehavior_move15000101_move::IsCloseToBound(FP offset) const {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  return room && !room->IsPosInRoom(Entity->Position(), offset - 1, offset, offset - 1, offset);
+}
+
+void AIBehavior_move15000101_move::Initialize() {
+  AIBehavior_move::Initialize();
+  startTime = Now();
+  bIsCloseToBound = IsCloseToBound(InRange);
+  if (!bIsCloseToBound) return;
+  const CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
+  Head((CMapMgr::Get()->GetWorldPositionInRoom(room.RoomWidth() / 2, room.RoomHeight() / 2) - Entity->Position())
+           .Normalized());
+  StartWalk();
+}
+
+EAIBehaviorState AIBehavior_move15000101_move::FrameTick(FP) {
+  if (IsExpire(startTime, 1) || !bIsCloseToBound) return SUCCESS;
+  bIsCloseToBound = IsCloseToBound(OutRange);
+  Walk();
+  return RUNNING;
 }

@@ -1,75 +1,9 @@
-// How monsters get about: leaps onto their target, wanders, runs and chases.
+// How monsters get about on the ground: wanders, runs and chases.
 #pragma once
 
 #include <string>
 
 #include "battle/ai/engine/grid_walk.h"
-
-// Flies along an arc to the place that the subclass chooses. Who is interrupted in the air comes down at once, and then
-// strikes if he strikes at all.
-class AIBehavior_leap : public AIBehavior_move {
- protected:
-  AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_move(entity), g(g), alltime(alltime) {}
-  void Initialize() override;
-  void Terminate() override;
-  EAIBehaviorState Fly(FP passed);  // s since it took off
-  void FindFreeSpot();              // within 5 cells; without a room the way stays as it was
-
-  FP g, alltime;  // height and time of the flight
-  TSVector startpos, way;
-};
-
-// Leaps onto its target, or to a free place near itself when that is far, and strikes where it lands. A mark on the
-// floor shows the place.
-class AIBehavior_move100101 : public AIBehavior_leap {
- public:
-  AIBehavior_move100101(::Entity& entity, FP findrange, FP maxjumprange, bool JumpInPlace)
-      : AIBehavior_leap(entity, 3, 0.8_fp),
-        findrange(findrange),
-        maxJumpRange(maxjumprange),
-        isJumpInPlace(JumpInPlace),
-        mWarning(entity, 4000163) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  void LastAct() override;
-  virtual void ShowWarning();
-  virtual EAIBehaviorState OnFly() { return Fly(Now() - delaytime); }
-
-  const FP findrange, maxJumpRange;  // along each axis
-  const bool isJumpInPlace;
-  FP delaytime;  // when it takes off
-  TSVector disOffset;
-  Mark mWarning;
-};
-
-class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
- public:
-  AIBehavior_move105105(::Entity& entity, FP findrange) : AIBehavior_move100101(entity, findrange, 8, false) {
-    alltime = 1;
-  }
-
- protected:
-  void Initialize() override;
-};
-
-// Leaps to a free place of the room.
-class AIBehavior_move101103 : public AIBehavior_leap {
- public:
-  AIBehavior_move101103(::Entity& entity, std::string sAnimate)
-      : AIBehavior_leap(entity, 6, 1), sAnimateName(std::move(sAnimate)) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
- private:
-  void Strike();
-  const std::string sAnimateName;
-  FP starttime;  // since its start
-  bool bPlaySkill = false;
-};
 
 // Wanders in one direction for a random time.
 class AIBehavior_move100102 : public AIBehavior_move {
@@ -220,4 +154,55 @@ class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster unti
   const bool _needRotate2Target;
   FP movetime, neardelaytime;
   bool bNear = false;
+};
+
+// Waits until somebody is in sight, and walks up to him.
+class AIBehavior_move120003 : public AIBehavior_move {
+ public:
+  AIBehavior_move120003(::Entity& entity, FP distance)
+      : AIBehavior_move(entity), behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, distance)) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void AbortChildren() override { behavior_moveToTarget->Abort(); }
+
+ private:
+  const Ref<AIBehavior_nearTarget> behavior_moveToTarget;
+  bool _bActiveChasingState = false;
+};
+
+// Runs at its target for a time, stands while it is beside it, and strikes in the end, or as soon as isAborted is set.
+class AIBehavior_move_ImpactFollowed : public AIBehavior_move {
+ public:
+  AIBehavior_move_ImpactFollowed(::Entity& entity, FP dashspd, FP, FP dashduration)
+      : AIBehavior_move(entity), dashSpd(dashspd), dashDuration(dashduration) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual void Attack() {}
+  virtual void Moving();
+
+  const FP dashSpd, dashDuration;
+  Weak<::Entity> attackTarget;
+  FP startTime;
+  bool isAborted = false;
+};
+
+// Who stands near the edge of the room gets away from it.
+class AIBehavior_move15000101_move : public AIBehavior_move {
+ public:
+  AIBehavior_move15000101_move(::Entity& entity, FP inRange, FP outRange)  // from the edge, where it begins and ends
+      : AIBehavior_move(entity), InRange(inRange), OutRange(outRange) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  bool IsCloseToBound(FP offset) const;
+  const FP InRange, OutRange;
+  bool bIsCloseToBound = false;
+  FP startTime;
 };

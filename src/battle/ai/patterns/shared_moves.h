@@ -3,6 +3,7 @@
 
 #include "battle/ai/engine/grid_walk.h"
 #include "battle/ai/patterns/attack_patterns.h"
+#include "battle/ai/patterns/leaps.h"
 #include "battle/ai/patterns/moves.h"
 
 struct AIBehaviorUtility {

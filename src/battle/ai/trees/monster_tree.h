@@ -1,17 +1,21 @@
-// What the trees of ordinary monsters ask and do.
+// What the trees of ordinary monsters ask and do. Most of them read
+//   return AttackOrPatrol({Approach(8), Turn(), Leaf<AIBehavior_move120011>(4, 5), Pause(1500), Wander(3),
+//   Pause(1000)});
 #pragma once
 
 #include <functional>
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/ai/patterns/shared_moves.h"
-#include "battle/entity/entity.h"
+#include "battle/entity/ai_entity.h"
 #include "config/tables.h"
 
 class MonsterTree : public AIBehaviorTree_entity {
  protected:
   using Util = AIBehaviorUtility;  // patterns that it lacks are made by Leaf
+  AIEntity& Self() const { return static_cast<AIEntity&>(*Entity); }
   int RowWeapon() const { return Entity->Data_table ? Entity->Data_table->iWeaponID : 0; }
+  FP RowAttackRange() const;  // 0 and an error record where its row does not say
 
   // --- conditions
   using Asks = std::function<bool()>;
@@ -27,10 +31,38 @@ class MonsterTree : public AIBehaviorTree_entity {
   Asks Apart() {
     return [this] { return GetCanMoveToHatred(); };
   }
+  Asks Provoked() {  // it sees somebody, or was hit once
+    return [this] { return ChangeToAttackState(); };
+  }
 
   // Its target stands in another place than itself.
   bool GetCanMoveToHatred() const {
     const ::Entity* const target = Entity->AttackTarget();
     return target && target->Position().DistanceTo(Entity->Position()) > 0.5_fp;
   }
+
+  // --- steps
+  BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }
+  BehaviorNode Turn() { return GetActionRotateToEntity(); }
+  BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
+  BehaviorNode PlayClip(std::string clip);                   // and goes on at once
+  BehaviorNode ToState(const char* state);                   // the same
+  BehaviorNode ToAttack(FP prevSpeed = 1, FP endSpeed = 1);  // the same: clips of an attack, a second by speed
+  BehaviorNode Arm(int weapon);
+  BehaviorNode ArmFromRow() { return Arm(RowWeapon()); }
+
+  // --- whole minds
+  BehaviorNode Attack(BehaviorNodes steps) { return CondiSequence{{Provoked()}, std::move(steps)}; }
+  BehaviorNode Patrol() { return Sequence({Wander(3.5_fp), Pause(1000)}); }
+  BehaviorNode AttackOrPatrol(BehaviorNodes steps) { return Selector({Attack(std::move(steps)), Patrol()}); }
+
+  // --- whom a boss has split off, he first of all jumps out of him, once:
+  //   CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}}
+  Asks FreshSplit() {
+    return [this] { return Self().ActionMode == 1 && !hasJumpOut; };
+  }
+  BehaviorNode JumpOut();
+
+ private:
+  bool hasJumpOut = false;
 };

@@ -1,0 +1,312 @@
+#include "battle/ai/patterns/leaps.h"
+
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/sync/frame_time.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
+
+static constexpr TSVector aboveGround{0, 0.1_fp, 0};
+
+// --- arcs
+
+void AIBehavior_leap::Initialize() {
+  AIBehavior_move::Initialize();
+  startpos = Entity->Position();
+}
+
+EAIBehaviorState AIBehavior_leap::Fly(FP passed) {
+  if (!Entity->ableToMoveVertical) LeaveGround();
+  if (passed >= alltime) {
+    Land();
+    return SUCCESS;
+  }
+  const FP t = passed / alltime, height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);
+  Entity->SetPosition(startpos + way * t + TSVector{0, height, 0});
+  return RUNNING;
+}
+
+void AIBehavior_leap::FindFreeSpot() {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (!room) return;
+  TSVector spot;
+  room->RandomItem(*Entity, 5, spot.x, spot.z);
+  way = {spot.x - startpos.x, 0, spot.z - startpos.z};
+}
+
+void AIBehavior_move100101::Initialize() {
+  AIBehavior_leap::Initialize();
+  AtEnd("warning", [this] { mWarning.Hide(); });
+  delaytime = Now() + 0.15_fp;
+  const ::Entity* const target = Target();
+  if (!target) return;  // as far as the last time
+  const TSVector toTarget = target->Position() - startpos;
+  if (toTarget.Length() < findrange) {
+    way = {Clamp(toTarget.x, -maxJumpRange, maxJumpRange), 0, Clamp(toTarget.z, -maxJumpRange, maxJumpRange)};
+  } else {
+    FindFreeSpot();
+  }
+  Turning().RotateHero(startpos + way);
+  disOffset = toTarget.Normalized() * 0.5_fp;
+  if (isJumpInPlace) way = {};
+}
+
+EAIBehaviorState AIBehavior_move100101::FrameTick(FP) {
+  if (Now() >= delaytime) return OnFly();
+  ShowWarning();
+  return RUNNING;
+}
+
+void AIBehavior_move100101::ShowWarning() { mWarning.Show(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset); }
+
+void AIBehavior_move100101::LastAct() {
+  if (Entity->Data_table) Entity->ChangeWeapon(Entity->Data_table->iWeaponID);
+  Machine().ChangeState("AttackPrev");
+  if (Entity->Weapon) Entity->WeaponAttack();
+}
+
+void AIBehavior_move105105::Initialize() {
+  SetExtraSpeed("Skill", -0.4_fp);
+  AIBehavior_move100101::Initialize();
+}
+
+void AIBehavior_move101103::Initialize() {
+  AIBehavior_leap::Initialize();
+  bPlaySkill = false;
+  starttime = 0;
+  FindFreeSpot();
+  Machine().ChangeState(sAnimateName);
+}
+
+EAIBehaviorState AIBehavior_move101103::FrameTick(FP) {
+  constexpr FP delaytime = 0.3_fp;
+  starttime += LogicFrameDeltaFP;
+  if (starttime < delaytime) {
+    Head(way);
+    return RUNNING;
+  }
+  if (!std::exchange(bPlaySkill, true)) Machine().ForceState("Call");
+  const EAIBehaviorState state = Fly(starttime - delaytime);
+  if (state == SUCCESS) Strike();
+  return state;
+}
+
+void AIBehavior_move101103::Strike() {
+  const int weapon = Entity->Data_table ? Entity->Data_table->iWeaponID : 0;
+  if (weapon != 0) {
+    Entity->ChangeWeapon(weapon);
+  } else {
+    Diagnostic::Error("weapon {0} weapon is 0", weapon);
+  }
+  if (Entity->Weapon) Entity->WeaponAttack();
+}
+
+void AIBehavior_move120001_Attack::Initialize() {
+  Machine().ChangeState("Skill");
+  SetExtraSpeed("AttackPrev", -0.4_fp);
+  SetLayer(CLayerMgr::Bullet);
+  AIBehavior_move100101::Initialize();
+}
+
+void AIBehavior_move120001_Attack::LastAct() {
+  AIBehavior_move100101::LastAct();
+  landingEff.Show(Entity->Position() + aboveGround, 1500);
+}
+
+void AIBehavior_move14001001::Initialize() {
+  AIBehavior_move100101::Initialize();
+  m_HasAtk = false;
+}
+
+EAIBehaviorState AIBehavior_move14001001::OnFly() {
+  if (m_HasAtk) return Now() - m_Timmer >= 1 ? SUCCESS : RUNNING;
+  if (Fly(Now() - delaytime) == RUNNING) return RUNNING;
+  Machine().ForceState("Skill03");
+  Entity->ChangeWeapon(14001001);
+  Shoot({0, 0, 1});
+  mWarning.Hide();
+  m_Timmer = Now();
+  m_HasAtk = true;
+  return RUNNING;
+}
+
+// --- jumps along a curve
+
+AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP, FP speed, FP startheight, FP landheight,
+                                                   int effectID, int bulletID)
+    : AIBehavior_move(entity),
+      parabolaSpd(speed),
+      startHeight(startheight),
+      landHeight(landheight),
+      maxDistance(entity.GetScoutRange()),
+      mWarning(entity, 4000163, AoeRange(bulletID, 1.5f)),
+      landingEff(entity, effectID) {}
+
+void AIBehavior_FixedParabola::Initialize() {
+  AIBehavior_move::Initialize();
+  target = Entity->AttackTarget();
+  isCloseToBound = false;
+}
+
+EAIBehaviorState AIBehavior_FixedParabola::FrameTick(FP) {
+  if (IsGone(target.Get())) return SUCCESS;
+  if (!isRotateFinish) {
+    Rotate(target.Get());
+    return RUNNING;
+  }
+  if (IsEnd()) return SUCCESS;
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (room && !room->IsPosInRoom(Entity->Position(), 1.3_fp, 2.3_fp, 1.3_fp, 2.3_fp)) isCloseToBound = true;
+  UpdateMove();
+  return RUNNING;
+}
+
+void AIBehavior_FixedParabola::Rotate(::Entity* other) {
+  AIBehavior_move::Rotate(other);
+  if (isRotateFinish) TakeOff();
+}
+
+void AIBehavior_FixedParabola::TakeOff() {
+  beginPos = Entity->Position() + TSVector{0, startHeight, 0};
+  InitTotalDistance(beginPos);
+  constexpr FP maxHeight = 6;  // of the curve's control point
+  const FP half = distance * 0.5_fp;
+  totalDuration = Sqrt(half * half + maxHeight * maxHeight) / parabolaSpd;
+  const FP angle = Entity->transform->GetAngle();
+  endPos = {beginPos.x + Sin(angle) * distance, 0, beginPos.z + Cos(angle) * distance};
+  bezierControlPos = (beginPos + endPos) * 0.5_fp + TSVector::up * maxHeight;
+  LeaveGround();
+  StartParabola();
+}
+
+void AIBehavior_FixedParabola::InitTotalDistance(TSVector beginpos) {
+  distance = Min(beginpos.DistanceTo(target->Position()), maxDistance);
+  if (distance > 1) distance -= 0.5_fp;
+}
+
+void AIBehavior_FixedParabola::StartParabola() {
+  mWarning.Show({endPos.x, 0.1_fp, endPos.z});
+  AtEnd("warning", [this] { mWarning.Hide(); });
+  startTime = Now();
+}
+
+void AIBehavior_FixedParabola::UpdateMove() {
+  if (isCloseToBound) {
+    const TSVector position = Entity->Position();
+    if (position.y > 0) Entity->SetPosition(position - TSVector::up * (LogicFrameDeltaFP * 2));
+    return;
+  }
+  const FP t = Clamp((Now() - startTime) / totalDuration, 0, 1), left = 1 - t;
+  Entity->SetPosition(beginPos * (left * left) + bezierControlPos * (t * 2 * left) + endPos * (t * t));
+}
+
+bool AIBehavior_FixedParabola::IsEnd() {
+  if (Now() < startTime + 0.8_fp) return false;
+  const FP height = Entity->Position().y;
+  return Now() > startTime + 10 || Abs(height - landHeight) < 0.5_fp || height < 0;
+}
+
+void AIBehavior_FixedParabola::LastAct() {
+  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);
+}
+
+void AIBehavior_move_DivideFrom150001::Initialize() {
+  AIBehavior_FixedParabola::Initialize();
+  Entity->SetActive(true);
+  isRotateFinish = true;
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (const MonsterEntity* const boss = room ? room->GetBossEntity() : nullptr) {
+    const Rotation facing = boss->transform->GetRotation();
+    curEuler = startEuler = facing.EulerAngles();
+    Entity->transform->SetRotation(facing);
+  }
+  if (target) TakeOff();
+  ForbidTurning();
+  AtEnd("spin", [this] { Entity->transform->SetRotation(Rotation::Euler(startEuler.x, startEuler.y, startEuler.z)); });
+}
+
+EAIBehaviorState AIBehavior_move_DivideFrom150001::FrameTick(FP deltaTime) {
+  constexpr FP rotateSpd = 15;  // degrees a frame
+  curEuler.x = (curEuler.x + rotateSpd) % 360;
+  Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
+  return AIBehavior_FixedParabola::FrameTick(deltaTime);
+}
+
+// --- up, and down on somebody
+
+void AIBehavior_move_FlyAndFallAttack::Initialize() {
+  AIBehavior_move::Initialize();
+  Entity->ChangeWeapon(15000302);
+  isRising = true;
+  stopInAir = isPlayedFallAnim = false;
+  LeaveGround();
+  SetSpeedFactor(upSpeed);
+  m_MoveData.direction = m_MoveData._moveDirection = TSVector::up;
+  m_MoveData.angle = 90;
+  StartWalk();
+  if (!Entity->GoLogic) return;
+  Entity->GoLogic->SetLayer(CLayerMgr::Bullet);
+  AtEnd("layer", [this] {
+    const auto back = [this] { Entity->GoLogic->SetLayer(CLayerMgr::Monster); };
+    Living() ? Later(1.5_fp, back) : back();
+  });
+}
+
+EAIBehaviorState AIBehavior_move_FlyAndFallAttack::FrameTick(FP) {
+  if (!isRising) return Falling() ? SUCCESS : RUNNING;
+  Rising();
+  return RUNNING;
+}
+
+void AIBehavior_move_FlyAndFallAttack::Rising() {
+  if (!stopInAir) {
+    if (const ::Entity* const target = Entity->AttackTarget()) {
+      m_MoveData.angle = MathUtils::getAngle(target->Position() - Entity->Position());
+    }
+    Walk();
+    if (Entity->Position().y <= maxHeight) return;
+    stopInAir = true;
+    startFallTime = Now();
+    EndWalk();
+    return;
+  }
+  if (IsExpire(startFallTime, fallInterval - 0.5_fp) && !std::exchange(isPlayedFallAnim, true)) {
+    SetClipSpeed(FallAnimName, 2);
+    Machine().ChangeState(FallAnimName);
+  }
+  if (IsExpire(startFallTime, fallInterval)) Dive();
+}
+
+void AIBehavior_move_FlyAndFallAttack::Dive() {
+  isRising = false;
+  const TSVector position = Entity->Position(), ground{position.x, 0, position.z};
+  const ::Entity* const target = Entity->AttackTarget();
+  const TSVector goal =
+      target ? target->Position() + (ground - target->Position()).Normalized() * 1.25_fp : ground;  // straight down
+  SetSpeedFactor(downSpeed);
+  const TSVector way = goal - position;
+  Head(way.Normalized());
+  m_MoveData._moveDirection = m_MoveData.direction;
+  lastHeight = position.y + 1;
+  StartWalk(false);
+}
+
+bool AIBehavior_move_FlyAndFallAttack::Falling() {
+  const FP height = Entity->Position().y;
+  if (height >= 1 && height < std::exchange(lastHeight, height)) {
+    Walk();
+    return false;
+  }
+  EndWalk();  // also where something holds it
+  Land();
+  return true;
+}

@@ -1,0 +1,168 @@
+// Who leaves the ground. Whoever is interrupted in the air comes down at once, and strikes if he strikes at all.
+#pragma once
+
+#include <string>
+
+#include "battle/ai/engine/entity_behavior.h"
+
+// Flies along an arc to the place that the subclass chooses.
+class AIBehavior_leap : public AIBehavior_move {
+ protected:
+  AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_move(entity), g(g), alltime(alltime) {}
+  void Initialize() override;
+  EAIBehaviorState Fly(FP passed);  // s since it took off
+  void FindFreeSpot();              // within 5 cells; without a room the way stays as it was
+
+  FP g, alltime;  // height and time of the flight
+  TSVector startpos, way;
+};
+
+// Leaps onto its target, or to a free place near itself when that is far, and strikes where it lands. A mark on the
+// floor shows the place.
+class AIBehavior_move100101 : public AIBehavior_leap {
+ public:
+  AIBehavior_move100101(::Entity& entity, FP findrange, FP maxjumprange, bool JumpInPlace)
+      : AIBehavior_leap(entity, 3, 0.8_fp),
+        findrange(findrange),
+        maxJumpRange(maxjumprange),
+        isJumpInPlace(JumpInPlace),
+        mWarning(entity, 4000163) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void LastAct() override;
+  virtual void ShowWarning();
+  virtual EAIBehaviorState OnFly() { return Fly(Now() - delaytime); }
+
+  const FP findrange, maxJumpRange;  // along each axis
+  const bool isJumpInPlace;
+  FP delaytime;  // when it takes off
+  TSVector disOffset;
+  Mark mWarning;
+};
+
+class AIBehavior_move105105 : public AIBehavior_move100101 {  // slower
+ public:
+  AIBehavior_move105105(::Entity& entity, FP findrange) : AIBehavior_move100101(entity, findrange, 8, false) {
+    alltime = 1;
+  }
+
+ protected:
+  void Initialize() override;
+};
+
+// Leaps to a free place of the room.
+class AIBehavior_move101103 : public AIBehavior_leap {
+ public:
+  AIBehavior_move101103(::Entity& entity, std::string sAnimate)
+      : AIBehavior_leap(entity, 6, 1), sAnimateName(std::move(sAnimate)) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  void Strike();
+  const std::string sAnimateName;
+  FP starttime;  // since its start
+  bool bPlaySkill = false;
+};
+
+// The same leap, at a speed of its own and out of reach, with an effect where it lands (0: none).
+class AIBehavior_move120001_Attack : public AIBehavior_move100101 {
+ public:
+  AIBehavior_move120001_Attack(::Entity& entity, FP findrange, FP maxjumprange, FP deriveTime, int effID)
+      : AIBehavior_move100101(entity, findrange, maxjumprange, false), landingEff(entity, effID) {
+    alltime = deriveTime;
+  }
+
+ protected:
+  void Initialize() override;
+  void LastAct() override;
+
+ private:
+  Mark landingEff;
+};
+
+// Strikes as it lands, and stays there for a second.
+class AIBehavior_move14001001 : public AIBehavior_move100101 {
+ public:
+  using AIBehavior_move100101::AIBehavior_move100101;
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState OnFly() override;
+  void LastAct() override {}
+
+ private:
+  bool m_HasAtk = false;
+  FP m_Timmer;  // when it struck
+};
+
+// Turns to its target and jumps half a unit short of it, or as far as it can see. A mark shows where it will land. Near
+// the edge of the room it sinks down where it is.
+class AIBehavior_FixedParabola : public AIBehavior_move {
+ public:
+  // Units and units a second. effectID: shown for a while where it has landed. bulletID: whose range the mark shows.
+  AIBehavior_FixedParabola(::Entity& entity, FP range, FP speed, FP startheight, FP landheight, int effectID,
+                           int bulletID = 1500050501);
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void Rotate(::Entity* target) override;
+  void LastAct() override;
+  virtual void InitTotalDistance(TSVector beginpos);  // sets distance
+  virtual void StartParabola();
+  virtual void UpdateMove();
+  virtual bool IsEnd();
+  void TakeOff();
+
+  const FP parabolaSpd, startHeight, landHeight, maxDistance;
+  TSVector beginPos, endPos, bezierControlPos;
+  FP distance, totalDuration, startTime;
+  bool isCloseToBound = false;
+  Weak<::Entity> target;
+  Mark mWarning, landingEff;
+};
+
+// The entrance of a monster that a boss splits off: it appears, and tumbles out of him the way he faces.
+class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
+ public:
+  using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  TSVector curEuler, startEuler;  // degrees
+};
+
+// Rises, hovers, and dives to a point beside its target. Nothing hits it until a moment after it has landed.
+class AIBehavior_move_FlyAndFallAttack : public AIBehavior_move {
+ public:
+  AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP upSpd, FP downSpd, FP maxheight, FP interval,
+                                   const char* fallAnimName)
+      : AIBehavior_move(entity),
+        upSpeed(upSpd),
+        downSpeed(downSpd),
+        maxHeight(maxheight),
+        fallInterval(interval),
+        FallAnimName(fallAnimName) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  void Rising();
+  void Dive();
+  bool Falling();  // whether it has landed
+
+  const FP upSpeed, downSpeed, maxHeight, fallInterval;  // fallInterval: s in the air
+  const char* const FallAnimName;
+  FP startFallTime, lastHeight;
+  bool isRising = true, stopInAir = false, isPlayedFallAnim = false;
+};

@@ -1,0 +1,118 @@
+#include "battle/ai/patterns/shots.h"
+
+#include "battle/bullet/orbit_bullet.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+
+using enum EAIBehaviorState;
+
+void AIBehvaior_Move110021::Initialize() {
+  AIBehavior_move::Initialize();
+  Turning().RotateHero(Entity->AttackTarget());
+}
+
+EAIBehaviorState AIBehvaior_Move110021::FrameTick(FP) {
+  if (!TurnOver()) return RUNNING;
+  PlayAttackAnimation();
+  Later(0.3_fp, [this] {
+    Entity->ChangeWeapon(m_WeaponID);
+    Shoot({0, 1.1_fp, 0});
+  });
+  return SUCCESS;
+}
+
+void AIBehavior_move120010_Anim::Initialize() {
+  AIBehavior_move::Initialize();
+  PlayAttackAnimation();
+}
+
+// --- figures
+
+std::array<TSVector, 4> AIBehavior_move120011::Corners() const {
+  const FP h = sizeOfSquare / 2;
+  return {{{-h, 0, h}, {h, 0, h}, {h, 0, -h}, {-h, 0, -h}}};
+}
+
+void AIBehavior_move120011::Initialize() {
+  AIBehavior_move::Initialize();
+  GenerateBullets();
+}
+
+void AIBehavior_move120011::GenerateBullets() {
+  Entity->ChangeWeapon(12001101);
+  const auto parent = Shoot({});
+  if (auto* const middle = dynamic_cast<Bullet12001101*>(parent.Get())) middle->isParent = true;
+  for (const TSVector corner : Corners()) {
+    const auto made = Shoot({});
+    auto* const child = dynamic_cast<Bullet12001101*>(made.Get());
+    if (!child) continue;
+    child->SetParentBullet(parent);
+    child->originPos = corner;
+  }
+  PlayAttackAnimation();
+}
+
+void AIBehavior_move12000801::Initialize() {
+  AIBehavior_move::Initialize();
+  Entity->ChangeWeapon(weapon);
+}
+
+EAIBehaviorState AIBehavior_move12000801::FrameTick(FP) {
+  if (!isRotateFinish) {
+    Rotate();
+    if (!isRotateFinish) return RUNNING;
+    startTime = Now();
+    PlayAttackAnimation();
+    return RUNNING;
+  }
+  if (!IsExpire(startTime, attackInterval)) return RUNNING;
+  for (int i = -1; i <= 1; ++i) Shoot({0, 0, 1}, offsetAngle * i);
+  return SUCCESS;
+}
+
+void AIBehavior_move14001002::Initialize() {
+  AIBehavior_move::Initialize();
+  Turning().RotateHero(Entity->AttackTarget());
+  Entity->ChangeWeapon(mWeaponId);
+  if (m_PlayAni) m_PlayAni();
+  m_Timmer = 0;
+}
+
+EAIBehaviorState AIBehavior_move14001002::FrameTick(FP deltaTime) {
+  m_Timmer += deltaTime;
+  if (m_Timmer < 0.5_fp || !TurnOver()) return RUNNING;
+  FireRing();
+  return SUCCESS;
+}
+
+void AIBehavior_move14001002::FireRing() {
+  const TSVector first = Entity->transform->Forward() + TSVector::up;
+  for (int i = 0; i < m_BulletCount; ++i) {
+    const int angle = i * (360 / m_BulletCount);  // whole degrees: the ring may have a gap
+    Shoot(Rotation::Euler(0, angle, 0) * first, angle);
+  }
+}
+
+static constexpr FP burstInterval = 0.3_fp;
+
+void AIBehavior_move14001003::Initialize() {
+  AIBehavior_move::Initialize();
+  bulletCount = 8;
+  atkTime = Now() + burstInterval;
+  Entity->ChangeWeapon(14001003);
+  Turning().RotateHero(Entity->AttackTarget());
+  Machine().ChangeState("Skill02");
+}
+
+EAIBehaviorState AIBehavior_move14001003::FrameTick(FP) {
+  if (!TurnOver()) return RUNNING;
+  if (bulletCount <= 0) return SUCCESS;
+  if (atkTime > Now()) return RUNNING;
+  atkTime = Now() + burstInterval;
+  const int angle = RandomMgr::Get().Range(-20, 20);
+  Shoot({0, 1.6_fp, 1.4_fp}, angle);
+  --bulletCount;
+  return RUNNING;
+}
