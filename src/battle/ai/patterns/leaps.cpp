@@ -231,7 +231,10 @@ void AIBehavior_move_DivideFrom150001::Initialize() {
   }
   if (target) TakeOff();
   ForbidTurning();
-  AtEnd("spin", [this] { Entity->transform->SetRotation(Rotation::Euler(startEuler.x, startEuler.y, startEuler.z)); });
+  AtEnd("spin", [this] {
+    Turning().SetRotate(startEuler.y);
+    Entity->transform->SetRotation(Rotation::Euler(startEuler.x, startEuler.y, startEuler.z));
+  });
 }
 
 EAIBehaviorState AIBehavior_move_DivideFrom150001::FrameTick(FP deltaTime) {
