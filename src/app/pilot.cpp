@@ -10,6 +10,7 @@
 #include "battle/level/drop_manager.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
+#include "battle/objects/boxes.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/room_objects.h"
 #include "battle/weapon/weapon_comp.h"
@@ -81,7 +82,7 @@ void Pilot::Play(PlayerInput& input) {
   ++patience;
   if (room->RoomState() == ERoomState::eFight) {
     Fight(*hero, *room, input);
-  } else if (!TakeWhatLiesAbout(*hero, *room, input)) {
+  } else if (!TakeWhatLiesAbout(*hero, *room, input) && !BreakBoxes(*hero, *room, input)) {
     Travel(*hero, *room, input);
   }
 }
@@ -152,20 +153,24 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
     const int side = frames / 45 % 2 == 0 ? 1 : -1;  // never stand still
     Push(input, TSVector{towards.z * side, 0, -towards.x * side});
   }
-  const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
-  const bool draws = inHand && inHand->IsCumulateWeapon();
-  const int beat = draws ? frames % 24 : frames % 8;
-  if (d <= reach && !(draws && beat >= 20)) {  // a bow is let go, all else is held
-    input.isInputFire = beat == 0;
-    input.touchState = 3;
-  }
+  if (d <= reach) Attack(hero, input);
   if (frames % 90 == 0) {
     input.skillId = 2;
   } else if (frames % 30 == 0) {
+    const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
     const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
     const bool needsEnergy = inHand && inHand->GetMPCost(false) > 0;
     if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = 3;  // the other weapon
   }
+}
+
+void Pilot::Attack(const Player& hero, PlayerInput& input) const {
+  const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
+  const bool draws = inHand && inHand->IsCumulateWeapon();
+  const int beat = draws ? frames % 24 : frames % 8;
+  if (draws && beat >= 20) return;  // a bow is let go, all else is held
+  input.isInputFire = beat == 0;
+  input.touchState = 3;
 }
 
 // What it had once is not worth another exchange.
@@ -196,6 +201,20 @@ bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput
     return true;
   }
   return false;
+}
+
+// Where nothing else is to be had.
+bool Pilot::BreakBoxes(const Player& hero, const CRoomInstance& at, PlayerInput& input) {
+  const TSVector here = hero.Position();
+  auto boxes = at.BoxesWithin(at.RoomWidth() + at.RoomHeight(), here);
+  std::erase_if(boxes, [&](const auto& box) { return tried.contains(box->ID); });
+  if (boxes.empty()) return false;
+  const BaseEntity& box =
+      **std::ranges::min_element(boxes, {}, [&](const auto& each) { return each->Position().DistanceTo(here); });
+  if (patience > 900) tried.insert(box.ID);  // out of reach
+  WalkTo(hero, &at, box.Position(), input);
+  if (box.Position().DistanceTo(here) < 3) Attack(hero, input);
+  return true;
 }
 
 void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {

@@ -6,6 +6,7 @@
 #include "battle/bullet/bullet_move.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
+#include "battle/objects/boxes.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/math_utils.h"
@@ -220,13 +221,16 @@ CBulletMoveMgr::LaserStep CBulletMoveMgr::TrigTestLaser(TSVector start, TSVector
   LaserStep step{segment, way};
   ReachWall = false;
   FP nearest = segment.Length();
+  CRoomObjGoodEntity10300* box = nullptr;
   for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(start, way, nearest, FilterMask(), mBullet)) {
     const FP length = LaserLength(hit);
     if (length < 0 || (ReachWall && length >= nearest)) continue;
     ReachWall = true;
     nearest = length;
     step = {way * length, way.ReflectedAt(hit.normal)};
+    box = dynamic_cast<CRoomObjGoodEntity10300*>(hit.gameObject->Entity());
   }
+  if (box) box->BeHitted(1);
   return step;
 }
 

@@ -6,6 +6,7 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/entity/entity.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/boxes.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
@@ -29,6 +30,7 @@ CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit)
   Entity* const owner = mBullet->EntityOwn.Get();
   const bool friendly = WorldMgr::IsSameTeam(owner, b);
   if (dynamic_cast<Entity*>(b) && !friendly) return {b, false};
+  if (dynamic_cast<CRoomObjGoodEntity10300*>(b)) return {b, true};
   const int layer = hit.gameObject->Layer();
   if (layer == CLayerMgr::BulletResist) return {b, HitWall};
   if (!HitWall) return {};
@@ -214,6 +216,10 @@ bool CBulletMoveMgr::CastHits(const Step& step, TSVector start, bool crossing) {
       living->PlayHittedEffect(mBullet->Position(), mBullet->transform->GetRotation(),
                                snapshot ? snapshot->HitEffectID : 0, mBullet->ShowMgr().HitEffectScale);
       std::erase(mBullet->TraceTargetList, Weak<Entity>(living));
+      continue;
+    }
+    if (auto* const box = dynamic_cast<CRoomObjGoodEntity10300*>(body.Get())) {
+      box->BeHitted(1);
       continue;
     }
     if (body->ReboundBullet) {

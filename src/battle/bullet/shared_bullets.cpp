@@ -5,6 +5,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/boxes.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
@@ -89,6 +90,10 @@ void Bullet12000301::TrigEffectInStart() {
   if (!room) return;
   for (const auto& other : room->GetCurRoomMonsters()) {
     if (other.Get() != target && !WorldMgr::IsSameTeam(EntityOwn.Get(), other.Get())) strike(other.Get());
+  }
+  for (const auto& box : room->BoxesWithin(radius, Position())) {
+    box->BeHitted(3);
+    bTriggered = true;
   }
 }
 

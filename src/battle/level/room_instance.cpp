@@ -7,7 +7,7 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/attack_control.h"
 #include "battle/entity/player.h"
-#include "battle/objects/room_objects.h"
+#include "battle/objects/boxes.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -195,4 +195,13 @@ std::vector<Ref<Player>> CRoomInstance::GetCurRoomPlayers() const {
     if (!player->GetIsDead() && IsPosInRoom(player->Position())) players.push_back(Ref(player));
   }
   return players;
+}
+
+std::vector<Ref<CRoomObjGoodEntity10300>> CRoomInstance::BoxesWithin(FP range, TSVector pos) const {
+  std::vector<Ref<CRoomObjGoodEntity10300>> boxes;
+  for (const auto& entity : entities) {
+    const Ref box(dynamic_cast<CRoomObjGoodEntity10300*>(entity.Get()));
+    if (box && !IsGone(box.Get()) && box->Position().DistanceTo(pos) < range) boxes.push_back(box);
+  }
+  return boxes;
 }

@@ -8,6 +8,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/vector2_int.h"
 
+class CRoomObjGoodEntity10300;
 class CRoomObjGoodEntity10500;
 enum class ERoomState { eUnknow, eInited, eFight, ePassed };
 
@@ -51,6 +52,7 @@ class CRoomInstance : public Object {
   int GetCurRoomMonsterCount() const;  // hostile and alive
   std::vector<Ref<MonsterEntity>> GetCurRoomMonsters() const;
   std::vector<Ref<Player>> GetCurRoomPlayers() const;
+  std::vector<Ref<CRoomObjGoodEntity10300>> BoxesWithin(FP range, TSVector pos) const;  // unbroken ones
 
   // --- places. Room cells count from the room's corner, map cells from the map's.
   Vector2Int GetRoomXY(TSVector pos) const;  // rounded; clamped to [0, size], both included

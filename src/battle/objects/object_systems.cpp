@@ -15,9 +15,27 @@ class PickupSystem : public EntitySystem {
   }
 };
 
+// Room objects by their ids, one range after the other.
+class RoomObjectSystem : public EntitySystem {
+  int PlaceOf(const BaseEntity& entity) const override {
+    constexpr struct {
+      int first, last;
+    } order[] = {{10300, 10300}, {13011, 13155},                  // boxes
+                 {10303, 10303}, {10352, 10363}, {10304, 10304},  // trees, ores
+                 {10400, 10402}, {10406, 10407}};                 // traps
+    int place = 0;
+    for (const auto [first, last] : order) {
+      if (entity.typeID >= first && entity.typeID <= last) return place + entity.typeID - first;
+      place += last - first + 1;
+    }
+    return notMine;
+  }
+};
+
 }  // namespace
 
 void RegisterLevelSystems(WorldMgr& world) {
+  world.RegisterSystem(Make<RoomObjectSystem>());
   world.RegisterSystem(Make<PickupSystem>());
   world.RegisterSystem(Make<KindSystem<SkillGoodBase>>());
 }

@@ -1,6 +1,8 @@
 #include "battle/objects/room_objects.h"
 
 #include "battle/entity/player.h"
+#include "battle/objects/boxes.h"
+#include "battle/objects/traps.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
@@ -14,6 +16,11 @@ void ListRoomObjects(EntityClasses& classes) {
   classes.AddStill<CRoomObjGoodEntity10000>(10000);
   classes.AddStill<CRoomObjGoodEntity10001>(10001, 10002);
   classes.AddStill<CRoomObjGoodEntity10200>(10200);
+  classes.Add<CRoomObjGoodEntity10300>(10300);
+  classes.Add<CRoomObjGoodEntity10300>(13011, 13155);  // of each theme
+  classes.Add<CRoomObjGoodEntityTrapBase>(10400, 10402);
+  classes.AddStill<CRoomObjGoodEntity10405>(10405);
+  classes.Add<CRoomObjGoodEntity10406>(10406, 10407);
   classes.AddStill<CRoomObjGoodEntity10500>(10500);
   classes.AddStill<CRoomObjGoodEntity10501>(10501);
   classes.AddStill<CRoomObjGoodEntity10500>(10502, 10503);

@@ -8,6 +8,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/boxes.h"
 #include "battle/skill/effect_kinds.h"
 #include "battle/skill/skill_util.h"
 #include "battle/sync/frame_time.h"
@@ -120,6 +121,7 @@ void EffectEntity::TrigEffects() {
   each(TargetEntList, [this](Entity& target) { Buffs ? TrigBuff(target) : TrigHurt(target); });
   each(ExtraHurtTargetList, [this](Entity& target) { TrigHurt(target); });
   NextTrigTime = IntervalData && IntervalData->Enable ? mTimerSys->AliveTime() + IntervalData->Interval : -1;
+  for (const auto& box : std::exchange(ExTargetEntList, {})) box->BeHitted(3);
 }
 
 void EffectEntity::TrigBuff(Entity& target) {
@@ -222,6 +224,11 @@ std::vector<Ref<MonsterEntity>> MonstersOf(const CRoomInstance* room) {
 
 }  // namespace
 
+void EffectEntity::FindBoxes(FP reach) {
+  const CRoomInstance* const room = OnHeroesSide(*Caller) ? CMapMgr::Get()->GetRoomInstByPos(Position()) : nullptr;
+  if (room) ExTargetEntList = room->BoxesWithin(reach, Position());
+}
+
 bool EffectEntityCircle::CheckDist(TSVector posSrc, TSVector posDst) { return posSrc.DistanceTo(posDst) <= radius; }
 
 void EffectEntityCircle::CallAwake() {
@@ -241,6 +248,7 @@ void EffectEntityCircle::CheckTargets() {
   const auto players = mWorldMgr->GetPlayers();
   if (TargetMask & Enemies) OnHeroesSide(*Caller) ? search.Add(monsters, false) : search.Add(players, false);
   if (TargetMask & Friends) OnHeroesSide(*Caller) ? search.Add(players, true, false) : search.Add(monsters, true);
+  FindBoxes(radius);
 }
 
 // Some effects hurt more whoever stands before their caller.
@@ -291,4 +299,5 @@ void EffectEntitySector::CheckTargets() {
   if (TargetMask & Friends) {
     OnHeroesSide(*Caller) ? search.Add(players, true, false) : search.Add(monsters, true, false);
   }
+  FindBoxes(Radius);
 }

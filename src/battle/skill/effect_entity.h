@@ -6,6 +6,7 @@
 
 #include "battle/entity/base_entity.h"
 
+class CRoomObjGoodEntity10300;
 struct TFx_fx;
 
 struct IntervalCheckData {
@@ -38,6 +39,7 @@ class EffectEntity : public BaseEntity {
   bool ResistBullet = false, EnableHurt = true, EnableThroughWall = true, IsFromWeapon = false, ThroughEntity = false;
   FP FirstHurtDelay, Duration;  // s
   std::vector<Ref<Entity>> TargetEntList, ExtraHurtTargetList;
+  std::vector<Ref<CRoomObjGoodEntity10300>> ExTargetEntList;  // boxes, which break under the areas of heroes alone
 
   void SetAutoDeletTime(FP dt) { _autoDeleteTime = _autoDeleteDT = dt; }  // ms
   void UpdateFollowTarget();
@@ -58,6 +60,7 @@ class EffectEntity : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
+  void FindBoxes(FP reach);
   FP NextTrigTime = -1;  // below 0: never
   TimerSystem* mTimerSys = nullptr;
   FP _autoDeleteTime, _autoDeleteDT;

@@ -7,6 +7,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/move_comp.h"
 #include "battle/entity/player.h"
+#include "battle/objects/boxes.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
@@ -178,6 +179,16 @@ std::vector<Ref<Entity>> WorldMgr::GetRoundMonstersByPos(TSVector pos, FP range,
     if (IsGone(monster) || (exceptEnt && monster->ID == exceptEnt->ID)) continue;
     if ((monster->Position() - pos).Length() < range) found.push_back(Ref<Entity>(monster));
   }
+  SortByDistance(found, pos);
+  return found;
+}
+
+std::vector<Ref<BaseEntity>> WorldMgr::GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
+  std::vector<Ref<BaseEntity>> found;
+  VisitAll([&](BaseEntity& other) {
+    const bool isBox = dynamic_cast<CRoomObjGoodEntity10300*>(&other) && !IsGone(&other) && &other != exceptEnt;
+    if (isBox && other.Position().DistanceTo(pos) < range) found.push_back(Ref(&other));
+  });
   SortByDistance(found, pos);
   return found;
 }

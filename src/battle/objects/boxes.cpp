@@ -1,0 +1,96 @@
+#include "battle/objects/boxes.h"
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/cells.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/level/drop_manager.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/sync/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "shell/app/common_function.h"
+#include "shell/app/layers.h"
+
+void CRoomObjGoodEntity10300::CallAwake() {
+  CRoomObjGoodEntityBase::CallAwake();
+  if (good_cfg) blood = good_cfg->iBlood;
+}
+
+void CRoomObjGoodEntity10300::OnBindPhysics(int id) {
+  CRoomObjGoodEntityBase::OnBindPhysics(id);
+  OnCreatePhxBox(id, {1, DefaultHeight, 1}, {}, true);
+  GoLogic->SetLayer(CLayerMgr::Stone);
+}
+
+bool CRoomObjGoodEntity10300::Breaks(int amount) {
+  if (broken) return false;
+  blood -= amount;
+  if (blood > 0) return false;
+  broken = true;
+  CSoundMgr::LPlaySound(20021);
+  return true;
+}
+
+// A shot or an area that meets its body frees who is inside.
+void CRoomObjGoodEntity10300::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  BaseEntity* const other = col.Entity();
+  const auto* const area = dynamic_cast<EffectEntity*>(other);
+  if (!(area && area->EnableHurt) && !dynamic_cast<BulletBaseEntity*>(other)) return;
+  if (!Breaks(1)) return;
+  SetIsDeleate(true);
+  DropItems();
+  if (DropMonster()) OnDropMonster();
+}
+
+// A shot that was computed as a ray, or an area that was searched, only breaks it.
+void CRoomObjGoodEntity10300::BeHitted(int amount) {
+  if (!Breaks(amount)) return;
+  DropItems();
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [self = Ref(this)](FP) {
+        self->SetIsDead(true);
+        self->SetIsDeleate(true);
+      },
+      LogicFrameDeltaFP * 3);
+}
+
+void CRoomObjGoodEntity10300::DropItems() {
+  if (!good_cfg || good_cfg->sDropItemMid.empty()) return;
+  const auto goods = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(good_cfg->sDropItemMid, '|'), false);
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 2, true, false);
+}
+
+// "monster;count;weight", of which at most one comes. The count says nothing.
+bool CRoomObjGoodEntity10300::DropMonster() {
+  if (!good_cfg || good_cfg->sDropMonster.empty()) return false;
+  const int roll = RandomMgr::Get().Range(0, 10000);
+  int least = 0;
+  for (const auto& entry : CDTMgr::SpliteStrToString(good_cfg->sDropMonster, '|')) {
+    const auto fields = CellNumbers(entry, ';');
+    if (fields.size() != 3) continue;
+    const int most = least + fields[2];
+    if (roll < least || roll > most) {
+      least = most;
+      continue;
+    }
+    // Beside the box, in its own room: the heroes may be in another one by now.
+    CMapMgr& map = *CMapMgr::Get();
+    const CRoomInstance* const room = map.GetEntityRoomInstance(this);
+    const TSVector place = room ? room->RandomItemSide(*this, 2) : Position();
+    map.PutOnFreeCell(*WorldMgr::Get()->CreateEntity<MonsterEntity>(fields[0], place, Rotation::identity));
+    return true;
+  }
+  return false;
+}
+
+// In a room that was cleared, the fight begins again.
+void CRoomObjGoodEntity10300::OnDropMonster() {
+  CMapMgr& map = *CMapMgr::Get();
+  CRoomInstance* const room = map.GetEntityRoomInstance(this);
+  if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
+  if (room->GetCurRoomMonsterCount() > 0) map.BeginFight(*room, Position());
+}

@@ -1,0 +1,102 @@
+#include "battle/objects/traps.h"
+
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/objects/operable.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+
+// Without readable times it lies there and does nothing.
+void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
+  const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
+  bool readable = bool(row);
+  const auto seconds = [&](std::string_view cell) {
+    readable = readable && ParseFloat(cell);
+    return ParseFP(cell);
+  };
+  if (row) {
+    SwtichToTrapTime = seconds(row->sTimeTrap);
+    SwitchToNoTrapTime = seconds(row->sTimeNoTrap);
+    _AttackSpace = seconds(row->sAttackSpace);
+    _BuffAddSpace = seconds(row->sBuffSpace);
+    attack = row->iAttack;
+    buff = row->iBuffID;
+  }
+  if (readable) return;
+  Diagnostic::Error("the trap {0} has no times that can be read", IDType);
+  _bTrapEnable = bNeedSwitch = false;
+}
+
+void CRoomObjGoodEntityTrapBase::CallStart() {
+  BaseEntity::CallStart();
+  FollowPlayerMoves({this, &CRoomObjGoodEntityTrapBase::OnPlayerMove}, true);
+}
+
+void CRoomObjGoodEntityTrapBase::OnDispose() {
+  BaseEntity::OnDispose();
+  FollowPlayerMoves({this, &CRoomObjGoodEntityTrapBase::OnPlayerMove}, false);
+  listPlayers.clear();
+}
+
+void CRoomObjGoodEntityTrapBase::LetGo() {
+  listPlayers.clear();
+  BaseEntity::LetGo();
+}
+
+bool CRoomObjGoodEntityTrapBase::IsOnIt(const Player& player) const {
+  return player.Position().DistanceTo(Position()) < 0.6_fp;
+}
+
+void CRoomObjGoodEntityTrapBase::OnPlayerMove(Player& player) {
+  const Ref<Player> hero(&player);
+  const bool listed = std::ranges::find(listPlayers, hero) != listPlayers.end();
+  if (IsOnIt(player) == listed) return;
+  listed ? void(std::erase(listPlayers, hero)) : listPlayers.push_back(hero);
+}
+
+void CRoomObjGoodEntityTrapBase::FrameTick() {
+  BaseEntity::FrameTick();
+  if (IsDisposed()) return;
+  if (_bTrapEnable) {
+    for (const auto& player : std::vector(listPlayers)) {
+      if (!player->GetIsDead() && IsOnIt(*player)) Treat(*player);  // he may have been fetched into another room
+    }
+  }
+  const FP now = TimerSystem::Get()->AliveTime();
+  if (!bNeedSwitch || now - _switchTime <= (_bTrapEnable ? SwitchToNoTrapTime : SwtichToTrapTime)) return;
+  _switchTime = now;
+  _bTrapEnable = !_bTrapEnable;
+  X2MBridge::Post(LMEvent_Map_ChangeTrapState{.Entity = Ref<BaseEntity>(this), .bTrap = _bTrapEnable});
+}
+
+bool CRoomObjGoodEntityTrapBase::IsDue(FP& last, FP interval) const {
+  const FP now = TimerSystem::Get()->AliveTime();
+  if (now - last <= interval) return false;
+  last = now;
+  return true;
+}
+
+void CRoomObjGoodEntityTrapBase::GiveBuff(Player& player) {
+  if (IsDue(timeBuffAdd, _BuffAddSpace) && buff > 0) player.AddBuff(buff);
+}
+
+void CRoomObjGoodEntityTrapBase::Treat(Player& player) {
+  if (player.IsInvisible) return;
+  if (IsDue(timeAttack, _AttackSpace) && !mWorldMgr->CheckImmuneElem(&player, buff)) {
+    player.BeHit(GoLogic.Get(), attack, Position(), 0, false, {}, false);
+  }
+  GiveBuff(player);
+}
+
+void CRoomObjGoodEntity10406::CallAwake() {
+  CRoomObjGoodEntityTrapBase::CallAwake();
+  bNeedSwitch = false;
+}
+
+void CRoomObjGoodEntity10406::Treat(Player& player) { GiveBuff(player); }

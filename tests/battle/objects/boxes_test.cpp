@@ -1,0 +1,190 @@
+// Boxes that break, and the traps between them.
+#include "battle/objects/boxes.h"
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/arena.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/entity/move_comp.h"
+#include "battle/objects/traps.h"
+#include "battle/world/battle_data.h"
+#include "shell/events/views.h"
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+constexpr int shot = 9900001, ray = 9900004, piercingRay = 9900005;
+constexpr int crate = 13021, cage = 13022, cursed = 13023, spikes = 10401, mud = 10407, misspelt = 10402, slowed = 5004;
+constexpr const char* rows = R"(
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
+9900001    10       20         10      0           1          1               200|400|0        0
+9900004    10       20         60      1           1          0               ""               0
+9900005    10       20         60      1           1          0               ""               4
+
+[Goods_Goods]
+iGoodID  sNotes    iBlood  sDropItemMid   sDropMonster
+13021    Crate     3       1;0;10;10000   ""
+13022    Cage      1       ""             "990002;1;10000;1|990002;1|990001;1;10000"
+13023    Cursed    1       ""             "990001;1;-1"
+
+[Goods_Goods]
+iGoodID  sNotes    iAttack  sAttackSpace  iBuffID  sBuffSpace  sTimeTrap  sTimeNoTrap
+10401    Spikes    5        1             5004     0.5         2          3
+10407    Mud       5        1             5004     0.5         2          3
+10402    Nonsense  5        often         5004     0.5         2          3
+)";
+
+struct RoomObjects : ArenaTest {
+  RoomObjects() : ArenaTest(rows) {}
+  template <class T>
+  Ref<T> Put(int id, TSVector from) {
+    CRoomInstance& room = *run.Map().GetCurRoomInstance();
+    return Ref(dynamic_cast<T*>(room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from)).Get()));
+  }
+  int Gold() { return Hero().BattleData().GetGold().Floor(); }
+};
+
+struct Boxes : RoomObjects {
+  Ref<CRoomObjGoodEntity10300> Put(int id) { return RoomObjects::Put<CRoomObjGoodEntity10300>(id, {0, 0, 3}); }
+};
+
+TEST_F(Boxes, BreakOnTheThirdHitAndDropOnce) {
+  for (const int bullet : {shot, ray, piercingRay}) {
+    SCOPED_TRACE(bullet);
+    const int before = Gold();
+    const auto box = Put(crate);
+    for (const int left : {2, 1}) {
+      if (bullet == piercingRay) break;  // it stays in the box, and hits it in each frame
+      Fire(bullet);
+      run.Step(10);
+      ASSERT_EQ(box->blood, left);
+    }
+    Fire(bullet);
+    EXPECT_TRUE(run.StepUntil([&] { return box->IsDisposed(); }, 10));
+    run.Step(60);
+    EXPECT_EQ(Gold(), before + 10);
+  }
+}
+
+TEST_F(Boxes, BreakUnderTheAreasOfHeroesAlone) {
+  const auto box = Put(crate);
+  const auto enemy = Target({0, 0, -3});
+  const auto blast = [&](Entity& caller, int shape, FP reach) {
+    const TSVector size = shape == 3 ? TSVector{reach, 360, 0} : TSVector{0, 0, reach};
+    run.World().CreateEffect(
+        {.pos = middle, .size = size, .caller = &caller, .AutoDeletLogic = 100, .shapeType = shape, .targetMask = 1});
+    return box->blood;
+  };
+  for (const int shape : {1, 3}) {
+    SCOPED_TRACE(shape);
+    box->blood = 5;
+    EXPECT_EQ(blast(*enemy, shape, 4), 5);
+    EXPECT_EQ(blast(Hero(), shape, 3), 5);
+    EXPECT_EQ(blast(Hero(), shape, 3.1_fp), 2);
+  }
+  EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), SizeIs(1));
+  blast(Hero(), 1, 4);
+  run.Step(5);
+  EXPECT_TRUE(box->IsDisposed());
+  EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), IsEmpty());
+}
+
+// A room that was cleared fights again, with everybody in it, wherever they are.
+TEST_F(Boxes, ThatFreeAMonsterCloseTheDoors) {
+  CMapMgr& map = run.Map();
+  const Ref<CRoomInstance> hall = map.GetRoomInsts()[1];
+  for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
+  hall->CurLayer = hall->TotalLayer;
+  hall->SetRoomState(ERoomState::ePassed);
+  run.Step(40);
+  const auto open = [&](int id) {
+    const auto box = hall->AddMonsterToRoom(id, {5, 15});
+    Fire(shot)->SetPosition(box->Position());
+    run.Step();
+    return box->IsDeleate() || box->IsDisposed();
+  };
+  EXPECT_TRUE(open(cursed));  // nobody came
+  EXPECT_EQ(hall->RoomState(), ERoomState::ePassed);
+
+  const auto mate = run.World().CreateEntity<Player>(1001, {5, 0, -25}, Rotation::identity);  // in a room beyond
+  mate->InitWeapon();
+  const auto helper = run.World().CreateEntity<AssistCalledEntity>(119999, middle, Rotation::identity, &Hero());
+  Hero().SetPosition({5, 0, -10.5_fp});  // in the corridor, and of the hall already
+  Hero().CurRoomIndex = 1;
+  ASSERT_EQ(map.CurRoomIndex, 0);
+  EXPECT_TRUE(open(cage));
+  EXPECT_EQ(hall->RoomState(), ERoomState::eFight);
+  EXPECT_EQ(map.CurRoomIndex, 1);
+  for (const BaseEntity* const each : std::initializer_list<BaseEntity*>{&Hero(), mate.Get(), helper.Get()})
+    EXPECT_TRUE(hall->IsFree(each->Position())) << each->ToString();
+  const auto monsters = hall->GetCurRoomMonsters();
+  ASSERT_THAT(monsters, SizeIs(1));
+  EXPECT_EQ(monsters[0]->IDType, target);
+  EXPECT_TRUE(hall->IsFree(monsters[0]->Position()));
+  run.Step(5);
+  run.Kill(*monsters[0]);
+  EXPECT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }, 60));
+}
+
+struct Traps : RoomObjects {
+  void StepOn(Player& player, const BaseEntity& trap) {
+    player.SetPosition(trap.Position());
+    player.MoveComp->InvokePlayerMove();
+  }
+  int Hits(Player& player, int frames) {
+    const auto left = [&] { return player.HPValue() + player.DataEntity->GetCurrentShield(); };
+    int hits = 0;
+    for (; frames > 0; --frames) {
+      const int64_t before = left();
+      run.Step();
+      hits += left() < before;
+    }
+    return hits;
+  }
+  bool Changes(bool active) {
+    const auto changes = run.Take<LMEvent_Map_ChangeTrapState>();
+    return changes.size() == 1 && changes[0].bTrap == active;
+  }
+};
+
+TEST_F(Traps, HurtTheFirstWhoStandsThereAndRestInBetween) {
+  const auto trap = Put<CRoomObjGoodEntityTrapBase>(spikes, {0, 0, 2});
+  const auto mate = run.World().CreateEntity<Player>(1001, middle, Rotation::identity);
+  mate->InitWeapon();
+  run.Step();
+  EXPECT_TRUE(Changes(false));  // the battle is older than its first phase
+  StepOn(Hero(), *trap);
+  StepOn(*mate, *trap);
+  EXPECT_EQ(Hits(Hero(), 30), 0);
+  run.Step();
+  EXPECT_TRUE(Changes(true));
+  EXPECT_EQ(Hits(Hero(), 20), 2);  // each second
+  EXPECT_TRUE(Hero().GetBuffByID(slowed));
+  EXPECT_EQ(Lost(*mate), 0);
+  Hero().SetPosition(middle);  // fetched, without a step of his own
+  EXPECT_EQ(Hits(*mate, 28), 1);
+  EXPECT_TRUE(Changes(false));
+}
+
+TEST_F(Traps, OfMudOnlySlowAndAlsoWhoIsNotSeen) {
+  Hero().IsInvisible = true;
+  const auto trap = Put<CRoomObjGoodEntityTrapBase>(mud, {0, 0, 2});
+  run.Step();
+  StepOn(Hero(), *trap);
+  EXPECT_EQ(Hits(Hero(), 100), 0);
+  EXPECT_TRUE(Hero().GetBuffByID(slowed));
+  EXPECT_THAT(run.Take<LMEvent_Map_ChangeTrapState>(), IsEmpty());
+}
+
+TEST_F(Traps, WithoutTimesAreOneErrorAndHarmless) {
+  ErrorLog errors;
+  const auto trap = Put<CRoomObjGoodEntityTrapBase>(misspelt, {0, 0, 2});
+  run.Step();
+  StepOn(Hero(), *trap);
+  EXPECT_EQ(Hits(Hero(), 100), 0);
+  EXPECT_THAT(errors.Take(), SizeIs(1));
+}
+
+}  // namespace
