@@ -5,6 +5,7 @@
 
 #include "config.pb.h"
 #include "config/tables.h"
+#include "config/tables/items.h"
 #include "core/config/frame_application.h"
 #include "platform/engine/assets.h"
 

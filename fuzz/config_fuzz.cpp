@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "config/blob.h"
+#include "config/tables/constants.h"
 #include "platform/failure.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {

@@ -17,7 +17,7 @@
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
-#include "config/records.h"
+#include "config/tables/items.h"
 #include "platform/text.h"
 
 namespace {

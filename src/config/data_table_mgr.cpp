@@ -6,6 +6,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "config/tables/characters.h"
+#include "config/tables/texts.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/framework/resource_mgr.h"

@@ -34,12 +34,9 @@ class DataTableMgr {
   Row<THero_Break> GetHeroBreakCfgByLevel(int heroID, int level) const;
   static std::optional<std::vector<int>> ConvertStringToIntArray(std::string_view arg, char split);
 
-#define RECORD(name) \
+#define SHEET(name) \
   Sheet<T##name> GetAll##name() const { return AllGameCfg() ? AllGameCfg()->rept##name : Sheet<T##name>(); }
-#define INT(name)
-#define TEXT(name)
-#define END
-#include "config/record_list.inc"
+#include "config/sheet_list.inc"
   // The same lists under the names that their users know.
   auto GetAllAnimalTasks() const { return GetAllAnimalTask(); }
   auto GetAllStrengthen() const { return GetAllCharacter_Strengthen(); }

@@ -4,6 +4,18 @@
 #include <array>
 #include <cstddef>
 
+#include "config/tables/activities.h"
+#include "config/tables/characters.h"
+#include "config/tables/constants.h"
+#include "config/tables/equipment.h"
+#include "config/tables/events.h"
+#include "config/tables/items.h"
+#include "config/tables/levels.h"
+#include "config/tables/skills.h"
+#include "config/tables/texts.h"
+#include "config/tables/town.h"
+#include "config/tables/weapons.h"
+
 namespace {
 
 // clang-format off
@@ -15,21 +27,21 @@ namespace {
 #define INT(field) {#field, uint16_t(offsetof(Record, field)), false},
 #define TEXT(field) {#field, uint16_t(offsetof(Record, field)), true},
 #define END }); };
-#include "config/record_list.inc"
+#define KEY INT
+#include "config/records/all.inc"
+#include "config/records/end.inc"
 
 #define RECORD(record) struct Key##record { using Record = T##record; static constexpr uint16_t offset =
 #define INT(field)
 #define KEY(field) offsetof(Record, field)
 #define TEXT(field)
 #define END ; };
-#include "config/record_list.inc"
+#include "config/records/all.inc"
+#include "config/records/end.inc"
 
 constexpr auto sheets = std::to_array<ConfigSheet>({
-#define RECORD(record) {#record, uint16_t(sizeof(T##record)), Key##record::offset, Fields##record::all},
-#define INT(field)
-#define TEXT(field)
-#define END
-#include "config/record_list.inc"
+#define SHEET(record) {#record, uint16_t(sizeof(T##record)), Key##record::offset, Fields##record::all},
+#include "config/sheet_list.inc"
 });
 // clang-format on
 

@@ -1,5 +1,5 @@
-// The records of the config blob: a struct for each sheet, and what is needed to read and write them by their fields'
-// names.
+// The sheets of the config blob, and what is needed to read and write their rows by the fields' names. The rows'
+// structs stand with their tables, in config/tables.
 #pragma once
 
 #include <cstdint>
@@ -9,13 +9,8 @@
 
 #include "config/row.h"
 
-// clang-format off
-#define RECORD(name) struct T##name {
-#define INT(name) int32_t name = 0;
-#define TEXT(name) std::string_view name;
-#define END };
-#include "config/record_list.inc"
-// clang-format on
+#define SHEET(name) struct T##name;
+#include "config/sheet_list.inc"
 
 struct ConfigField {
   std::string_view name;
@@ -61,24 +56,15 @@ class Sheet {
 template <class T>
 inline constexpr int sheetOf = -1;
 enum class ConfigSheetIndex {
-#define RECORD(name) name,
-#define INT(name)
-#define TEXT(name)
-#define END
-#include "config/record_list.inc"
+#define SHEET(name) name,
+#include "config/sheet_list.inc"
 };
-#define RECORD(name) \
-  template <>        \
+#define SHEET(name) \
+  template <>       \
   inline constexpr int sheetOf<T##name> = int(ConfigSheetIndex::name);
-#define INT(name)
-#define TEXT(name)
-#define END
-#include "config/record_list.inc"
+#include "config/sheet_list.inc"
 
 struct TAllGameCfg {
-#define RECORD(name) Sheet<T##name> rept##name;
-#define INT(name)
-#define TEXT(name)
-#define END
-#include "config/record_list.inc"
+#define SHEET(name) Sheet<T##name> rept##name;
+#include "config/sheet_list.inc"
 };

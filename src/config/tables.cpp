@@ -5,6 +5,17 @@
 #include <utility>
 
 #include "battle/world/random_mgr.h"
+#include "config/tables/activities.h"
+#include "config/tables/characters.h"
+#include "config/tables/constants.h"
+#include "config/tables/equipment.h"
+#include "config/tables/events.h"
+#include "config/tables/items.h"
+#include "config/tables/levels.h"
+#include "config/tables/skills.h"
+#include "config/tables/texts.h"
+#include "config/tables/town.h"
+#include "config/tables/weapons.h"
 #include "core/config/build.h"
 #include "core/log/diagnostic.h"
 #include "lobby/team/battle_module.h"
@@ -670,6 +681,12 @@ Row<TAnimalTask> CDT_Animal_Task::GetItemByEventID(int eventId) const {
 }
 
 // --- the registry
+
+template <class T>
+T& CDTMgr::Table() {
+  return *new T;
+}
+CDTMgr::CDTMgr() = default;
 
 CDTMgr& CDTMgr::Instance() {
   static CDTMgr& instance = *new CDTMgr;

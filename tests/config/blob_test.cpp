@@ -9,6 +9,9 @@
 #include <sstream>
 
 #include "config/content_writer.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
 #include "platform/failure.h"
 
 namespace {

@@ -9,6 +9,8 @@
 
 #include "config/common_text.h"
 #include "config/content_writer.h"
+#include "config/tables/characters.h"
+#include "config/tables/constants.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
 #include "support/config.h"

@@ -4,6 +4,9 @@
 
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/levels.h"
+#include "config/tables/town.h"
 #include "lobby/team/battle_module.h"
 #include "platform/failure.h"
 #include "support/config.h"

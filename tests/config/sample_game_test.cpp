@@ -5,6 +5,13 @@
 #include <algorithm>
 
 #include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
+#include "config/tables/levels.h"
+#include "config/tables/skills.h"
+#include "config/tables/town.h"
+#include "config/tables/weapons.h"
 #include "platform/engine/assets.h"
 #include "support/config.h"
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "config/content_writer.h"
+#include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "core/config/frame_application.h"
 #include "core/log/diagnostic.h"

@@ -11,7 +11,6 @@
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
 #include "shell/app/layers.h"
 
 // --- whom a step meets

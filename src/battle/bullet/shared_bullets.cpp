@@ -9,7 +9,6 @@
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
 #include "shell/app/layers.h"
 
 void ListSharedBullets(EntityClasses& classes) {

@@ -6,6 +6,9 @@
 #include "battle/combat/cells.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/items.h"
+#include "config/tables/skills.h"
 
 const FP CAttributeBase::NUM_TO_MULTIPLY = FP(1) / 10000;
 

@@ -8,6 +8,7 @@
 #include "battle/skill/skill_agent.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables.h"
 #include "core/log/diagnostic.h"
 
 namespace {

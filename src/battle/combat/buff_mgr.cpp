@@ -7,6 +7,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "config/tables.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 
 CBuffMgr::~CBuffMgr() = default;

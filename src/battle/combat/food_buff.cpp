@@ -7,6 +7,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "lobby/team/battle_module.h"
 #include "shell/post.h"

@@ -1,6 +1,6 @@
 #include "battle/combat/hero_attribute.h"
 
-#include "config/tables.h"
+#include "config/tables/items.h"
 
 void CHeroAttribute::Init(int CharID) {
   attribute = Make<CAttributeBase>(CharID);

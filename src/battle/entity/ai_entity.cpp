@@ -19,6 +19,8 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/constants.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "shell/app/common_function.h"

@@ -4,6 +4,7 @@
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_object.h"
 #include "config/tables.h"
+#include "config/tables/characters.h"
 #include "core/log/diagnostic.h"
 
 namespace {

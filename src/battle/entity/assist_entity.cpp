@@ -9,6 +9,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "config/tables.h"
+#include "config/tables/characters.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"

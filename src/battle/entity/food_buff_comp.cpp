@@ -5,6 +5,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
 #include "config/tables.h"
+#include "config/tables/items.h"
 #include "lobby/lobby_services.h"
 #include "shell/app/scene_state.h"
 #include "shell/post.h"

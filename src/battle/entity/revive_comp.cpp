@@ -5,6 +5,7 @@
 #include "battle/sync/frame_time.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
 #include "platform/text.h"
 #include "shell/app/common_function.h"
 #include "shell/post.h"

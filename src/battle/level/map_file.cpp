@@ -4,6 +4,7 @@
 
 #include "battle/level/map_mgr.h"
 #include "config/tables.h"
+#include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "platform/formats/xml.h"

@@ -19,6 +19,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
 #include "lobby/battle_guide.h"
 #include "shell/app/scene_state.h"

@@ -18,6 +18,8 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/town.h"
 #include "shell/events/views.h"

@@ -15,6 +15,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
 #include "lobby/battle_guide.h"
 #include "lobby/team/battle_module.h"

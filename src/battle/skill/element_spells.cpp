@@ -15,7 +15,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 

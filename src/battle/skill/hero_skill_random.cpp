@@ -7,6 +7,8 @@
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_util.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "platform/chance.h"
 #include "platform/text.h"

@@ -10,6 +10,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
 
 namespace {
 

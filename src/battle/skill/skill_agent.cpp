@@ -6,6 +6,8 @@
 #include "battle/entity/player.h"
 #include "battle/skill/passive_spell.h"
 #include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 
 CSkillAgent::~CSkillAgent() = default;

@@ -16,6 +16,7 @@
 #include "battle/world/config_mgr.h"
 #include "battle/world/timer_system.h"
 #include "config/tables.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "lobby/battle_guide.h"
 #include "platform/engine/assets.h"

@@ -2,6 +2,7 @@
 
 #include "battle/combat/cells.h"
 #include "config/tables.h"
+#include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 
 std::vector<PhaseData> PhaseData::ParseList(const TWeapon_Near& cfg) {

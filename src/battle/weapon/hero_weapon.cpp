@@ -17,6 +17,9 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
+#include "config/tables/weapons.h"
 
 namespace {
 

@@ -6,7 +6,8 @@
 
 #include "battle/forward.h"
 #include "battle/weapon/weapon_data.h"
-#include "config/records.h"
+#include "config/tables/items.h"
+#include "config/tables/weapons.h"
 #include "platform/classes.h"
 
 struct GoodData;

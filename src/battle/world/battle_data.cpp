@@ -8,6 +8,8 @@
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "lobby/team/battle_module.h"
 #include "proto/bag.h"

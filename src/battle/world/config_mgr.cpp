@@ -4,6 +4,8 @@
 #include "battle/skill/passive_cfg.h"
 #include "battle/skill/skill_comp.h"
 #include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/levels.h"
 #include "core/framework/resource_mgr.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"

@@ -13,6 +13,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "lobby/lobby_services.h"
 #include "lobby/team/battle_module.h"

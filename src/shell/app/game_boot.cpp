@@ -7,6 +7,7 @@
 #include "battle/world/config_mgr.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/framework/game_updater.h"

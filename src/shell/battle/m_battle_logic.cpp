@@ -6,6 +6,7 @@
 #include "battle/skill/effect_entity.h"
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
+#include "config/tables/items.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/team/battle_module.h"

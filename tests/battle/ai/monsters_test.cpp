@@ -19,7 +19,6 @@
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
-#include "config/tables.h"
 #include "platform/failure.h"
 #include "shell/app/layers.h"
 #include "support/failures.h"

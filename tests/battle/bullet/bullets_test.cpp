@@ -9,7 +9,6 @@
 #include "battle/combat/arena.h"
 #include "battle/skill/effect_kinds.h"
 #include "battle/weapon/weapon_comp.h"
-#include "config/tables.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "support/failures.h"

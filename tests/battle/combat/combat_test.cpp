@@ -6,6 +6,8 @@
 #include "battle/combat/food_buff.h"
 #include "battle/entity/animator.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
 #include "shell/events/screen.h"
 
 using testing::ElementsAre;

@@ -19,6 +19,7 @@
 #include "battle/sync/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables.h"
+#include "config/tables/skills.h"
 #include "platform/chance.h"
 #include "platform/engine/assets.h"
 #include "platform/formats/json.h"

@@ -11,7 +11,6 @@
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/world/physics_objects.h"
-#include "config/tables.h"
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "support/failures.h"

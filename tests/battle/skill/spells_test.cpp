@@ -8,7 +8,7 @@
 #include "battle/combat/arena.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"
-#include "config/tables.h"
+#include "config/tables/skills.h"
 
 using testing::IsEmpty;
 using testing::SizeIs;

@@ -9,7 +9,6 @@
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/battle_data.h"
-#include "config/tables.h"
 #include "shell/events/screen.h"
 
 using testing::Each;

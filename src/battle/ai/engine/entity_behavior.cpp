@@ -17,6 +17,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/constants.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "platform/text.h"

@@ -7,6 +7,8 @@
 #include "battle/entity/entity.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 

@@ -8,7 +8,7 @@
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/ai/patterns/shared_moves.h"
 #include "battle/entity/ai_entity.h"
-#include "config/tables.h"
+#include "config/tables/characters.h"
 
 class MonsterTree : public AIBehaviorTree_entity {
  protected:

@@ -1,0 +1,41 @@
+// Equipment and relics.
+#pragma once
+
+#include <map>
+#include <string_view>
+#include <vector>
+
+#include "config/tables/table.h"
+
+// clang-format off
+#include "config/records/begin.inc"
+#include "config/records/equipment.records"
+#include "config/records/end.inc"
+// clang-format on
+
+LOOKUP(CDT_EquipAtlas, TEquipAtlas, "CDT_EquipAtlas GetItemByID Error ")
+LOOKUP(CDT_Relique_Draw, TRelique_Draw, "CDT_Relique_Draw GetItemByID Error ")
+LOOKUP(CDT_Relique_Relique, TRelique_Relique, "CDT_Relique_Relique GetItemByID Error ")
+LOOKUP(CDT_Relique_Suit, TRelique_Suit, "CDT_Relique_Suit GetItemByID Error ")
+LOOKUP(CDT_Relique_Tab, TRelique_Tab, "CDT_Relique_Tab GetItemByID Error ")
+
+struct CDT_Equip : ConfigTable<TEquip> {
+  CDT_Equip() : ConfigTable("CDT_Equip GetItemByID Error ") {}
+  void Reset() override;
+  const std::vector<int>* GetQuality(int quality) const;  // none when no row has it
+
+ private:
+  std::map<int, std::vector<int>> mQualities;
+  std::vector<int> mEquipExps;
+};
+
+struct CDT_EquipPrefix : CDataTableBase {
+  Row<TEquipPrefix> GetItemByID(std::string_view id) const;
+};
+
+struct CDT_EquipAtlasAttribute : ConfigTable<TEquipAtlasAttribute> {
+  CDT_EquipAtlasAttribute() : ConfigTable("CDT_EquipAtlasAttribute GetItemByID Error ") {}
+  auto GetEquipAtlasAttributeByAtlasID(int atlasID) const {
+    return All([&](const auto& row) { return row.iEquipAtlasID == atlasID; });
+  }
+};

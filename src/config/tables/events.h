@@ -1,0 +1,79 @@
+// What happens in the rooms of events.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "config/tables/table.h"
+
+// clang-format off
+#include "config/records/begin.inc"
+#include "config/records/events.records"
+#include "config/records/end.inc"
+// clang-format on
+
+LOOKUP(CDT_Room_Eventangelskill, TRoom_eventangelskill, "CDT_Room_Eventangelskill GetItemByID Error ")
+LOOKUP(CDT_Room_Eventdemontext2skill, TRoom_eventdemontext2skill, "CDT_Room_Eventdemontext2skill GetItemByID Error ")
+LOOKUP(CDT_Room_Eventgameturn, TRoom_eventgameturn, "CDT_Room_Eventgameturn GetItemByID Error ")
+
+struct WeightData {
+  int EventID, Weight;
+};
+
+struct WeightDataWithHeroID : WeightData {
+  int HeroID;
+};
+
+struct CDT_Event_Custom_Angel : ConfigTable<TEvent_Custom_Angel> {
+  CDT_Event_Custom_Angel() : ConfigTable("CDT_Event_Custom_Angel GetItemByID Error ") {}
+  void Reset() override;
+  // One row for each booth that gets one. The list is the table's own: the next draw fills it anew.
+  const std::vector<Row<TEvent_Custom_Angel>>& RandOneBeanFromPool(int boothNum, int teamNum);
+
+ private:
+  std::vector<Row<TEvent_Custom_Angel>> _RandomList;
+  int MaxTypeID = 0;
+};
+
+struct CDT_Event_Custom_Demon : ConfigTable<TEvent_Custom_Demon> {
+  CDT_Event_Custom_Demon() : ConfigTable("CDT_Event_Custom_Demon GetItemByID Error ") {}
+  void Reset() override;
+  int GetItemCount() const { return int(GetAllItems().size()); }
+  std::map<int, std::vector<WeightDataWithHeroID>> mPoolDic;
+};
+
+struct CDT_Event_Custom_Task : ConfigTable<TEvent_Custom_Task> {
+  CDT_Event_Custom_Task() : ConfigTable("CDT_Event_Custom_Task GetItemByID Error ") {}
+  Row<TEvent_Custom_Task> RandomItem() const;
+};
+
+struct CDT_Event_Custom_Turn : ConfigTable<TEvent_Custom_Turn> {
+  CDT_Event_Custom_Turn() : ConfigTable("CDT_Event_Custom_Turn GetItemByID Error ") {}
+  Row<TEvent_Custom_Turn> FindItemByMapEntityID(int mapEntityID) const;
+};
+
+enum class NPCEventID {  // one for each kind of room object, 10721 to 10726
+  eType10721 = 2001,
+  eType10722,
+  eType10723,
+  eType10724,
+  eType10725,
+  eType10726
+};
+
+struct CDT_Event_Custom : ConfigTable<TEvent_Custom> {
+  CDT_Event_Custom() : ConfigTable("CDT_Event_Custom GetItemByID Error ") {}
+  using ConfigTable::GetItemByID;
+  Row<TEvent_Custom> GetItemByID(int npcID, int lv) const;
+};
+
+struct CDT_Npc2002Reward : ConfigTable<TNpc2002Reward> {
+  CDT_Npc2002Reward() : ConfigTable("CDT_Npc2002Reward GetItemByID Error ") {}
+  using ConfigTable::GetItemByID;
+  Row<TNpc2002Reward> GetItemByID(int npcLv, int weaponID) const;
+};
+
+struct CDT_Event_Body : ConfigTable<TEvent_Body> {
+  CDT_Event_Body() : ConfigTable("CDT_Event_Body GetItemByID Error ") {}
+  Row<TEvent_Body> GetCfgByLevelAndHeroID(int level, int heroID, int chapID) const;
+};
