@@ -223,7 +223,8 @@ ChargeAction::ChargeAction(const ActionRecord& record) : SkillAction(record) {
 void ChargeAction::OnStart(Entity& caller, Skill*, FP) { orignalPos = caller.Position(); }
 
 TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
-  if (!caller.GoLogic || Duration <= 0 || caller.IsDead()) return TweenState::STARTED;  // no wall stops the dead
+  if (caller.IsDead() || caller.IsDizzy()) return TweenState::STOPED;  // also when he gets up again before its time
+  if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
   const FP acceleration = distance * 2 / (Duration * Duration);
   const TSVector way = orignalPos + caller.transform->Forward() * (acceleration * time * time / 2) - caller.Position();
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);  // behind them he would be lost

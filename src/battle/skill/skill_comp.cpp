@@ -112,7 +112,7 @@ void Skill::FrameTick() {
 
 void Skill::OnStop() {
   const auto& machine = EntCaster->AnimComp->AniFSMMachine;
-  if (machine && !EntCaster->IsDead()) {  // who fell meanwhile stays down
+  if (machine && !EntCaster->IsDead() && !EntCaster->IsDizzy()) {  // who fell or was stunned meanwhile stays so
     const std::string_view before = machine->HistoryState();
     if (before == "Idle" || before == "Run") machine->ResumeHistory();
   }

@@ -141,6 +141,24 @@ TEST_F(SkillsTest, WhoFallsDuringHisSkillStaysDown) {
   EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");
 }
 
+TEST_F(SkillsTest, AStunEndsACharge) {
+  Player& hero = run.Hero();
+  hero.SkillComp->ChangeActiveSkill(10021);
+  hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
+  const TSVector start = hero.Position();
+  run.Step(1, 2);
+  run.Step(4);
+  const TSVector place = hero.Position();
+  EXPECT_NE(place, start);
+  hero.DataEntity->UpdateDizzy(1);
+  ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 30));
+  EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "Dizzy");
+  hero.DataEntity->UpdateDizzy(-1);
+  run.Step(2);
+  EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "Idle");
+  EXPECT_EQ(hero.Position(), place);
+}
+
 TEST_F(SkillsTest, PassiveSkillsComeAndGoWithoutATrace) {
   Player& hero = run.Hero();
   CSkillAgent& skills = *hero.SkillAgent;
