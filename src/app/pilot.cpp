@@ -142,7 +142,8 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
     if (!monster->IsDead() && (!target || distance(*monster) < distance(*target))) target = monster.Get();
   }
   if (!target) return;
-  const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon(), d = distance(*target);
+  const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
+  const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon(), d = distance(*target);  // of fists without energy
   const bool hidden = WorldMgr::Get()->CheckHasObstacle(hero, *target);
   const TSVector towards = target->Position() - hero.Position();
   if (d > reach * 0.8_fp || hidden) {
@@ -153,11 +154,11 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
     const int side = frames / 45 % 2 == 0 ? 1 : -1;  // never stand still
     Push(input, TSVector{towards.z * side, 0, -towards.x * side});
   }
-  if (d <= reach) Attack(hero, input);
+  // Also where fists are too short: a boss is wider than they reach, and only who fires takes his gun up again.
+  if (d <= (inHand ? FP(inHand->GetAttackRange()) : reach)) Attack(hero, input);
   if (frames % 90 == 0) {
     input.skillId = 2;
   } else if (frames % 30 == 0) {
-    const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
     const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
     const bool needsEnergy = inHand && inHand->GetMPCost(false) > 0;
     if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = 3;  // the other weapon
