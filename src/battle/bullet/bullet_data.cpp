@@ -2,6 +2,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_time.h"
@@ -12,7 +13,6 @@
 #include "config/tables/characters.h"
 #include "config/tables/items.h"
 #include "config/tables/weapons.h"
-#include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "shell/app/common_function.h"
 #include "shell/events/views.h"
@@ -76,7 +76,7 @@ void CBulletDataMgr::InitAtkData(Ref<CBulletAtkData> data, std::string_view sAtt
   for (const auto& change : CDTMgr::SpliteStrToString(sAttr, '|')) {
     const GoodData data = CDT_Goods_Goods::GetGoodData(change);  // which reports what it cannot read
     if (data.goodType.empty() || RunningAtkData->attribute->Excute(data)) continue;
-    Diagnostic::Error("bullet {0} changes an unknown attribute: {1}", _BulletID, change);
+    ReportOnce(change, Format("bullet {0} changes an unknown attribute: {1}", _BulletID, change).c_str());
   }
 }
 

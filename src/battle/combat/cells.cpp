@@ -6,8 +6,7 @@
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
 
-// One record for each bad cell: a bullet reads its row at every shot.
-static void ReportOnce(std::string_view cell, const char* what) {
+void ReportOnce(std::string_view cell, const char* what) {
   static std::mutex lock;
   static std::set<std::string, std::less<>> reported;
   const std::lock_guard hold(lock);

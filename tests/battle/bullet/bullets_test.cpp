@@ -22,8 +22,8 @@ namespace {
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
               hunting = 9900011, lost = 9900012, misspelt = 9900013, endless = 9900014, countless = 9900015,
-              slowRay = 9900016, still = 9900017, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022,
-              stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021, staff = 88001;
+              slowRay = 9900016, still = 9900017, unheard = 9900018, laser = 1010106, groundBomb = 101002301,
+              rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021, staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -65,6 +65,10 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iHurtShapeType  sHurtShapePara
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  SAoeRange  iSpecialAttribute
 9900017    10       20         0       1          3          4
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  sAttributes
+9900018    10       20         10      "Atack + 5"
 
 [Curve_curve]
 iID     sValues
@@ -557,6 +561,8 @@ TEST_F(BulletsTest, OfAnUnknownIdAreOneErrorAndGone) {
   Fire(misspelt)->DisposeAll();
   run.Step();
   EXPECT_THAT(log.Take(), testing::Each(testing::HasSubstr("fast")));
+  for (int i = 0; i < 2; ++i) Fire(unheard)->DisposeAll();
+  EXPECT_THAT(log.Take(), testing::ElementsAre("bullet 9900018 changes an unknown attribute: Atack + 5"));
   for (const int id : {endless, countless}) {
     run.World().CreateEntity<BulletPellet>(id, middle, Rotation::identity, &Hero())->DisposeAll();
     EXPECT_THAT(log.Take(), testing::Contains(testing::HasSubstr("cannot make")));
