@@ -406,12 +406,15 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
   Player* const ownHero = mWorldMgr->EntHost();
   Player& host = ownHero ? *ownHero : *this;
   const CBattleData& run = host.BattleData();
+  const CWeaponComp& carried = *host.WeaponComp;
+  std::vector<WeaponShown> weapons;
+  for (const auto& weapon : carried.WeaponList) weapons.push_back(carried.Shown(weapon.Get()));
   return {.Golds = run.GetGold().Floor(),
           .KillMonster = run.KillMonsterCount,
           .Items = run.GainedItems(false),
-          .weapons = host.WeaponComp->WeaponList,
+          .weapons = std::move(weapons),
           .OutBPItems = run.GetOutItemList(),
-          .curWeapon = host.WeaponComp->GetCurWeaponData(),
+          .curWeapon = carried.Shown(carried.GetCurWeaponData().Get()),
           .ShowOverPanel = showOverPanel};
 }
 

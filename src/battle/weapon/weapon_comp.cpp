@@ -415,8 +415,17 @@ void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, b
   OnWeaponChanged(weapon, pickOnMap);
 }
 
+WeaponShown CWeaponComp::Shown(const WeaponNormal* weapon) const {
+  if (!weapon) return {};
+  const int cost = weapon->GetShowMpCost();
+  return {.ID = weapon->ID,
+          .PartId = weapon->Part->PartId,
+          .MPCost = cost >= 0 ? cost : weapon->GetMPCost(EntSelf->IsInCumulateState),
+          .IsMainWeapon = weapon->IsMainWeapon};
+}
+
 void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group) {
-  WithView([this, old = Ref(old), weapon = Ref(weapon), group] {
+  WithView([this, old = Shown(old), weapon = Shown(weapon), group] {
     X2MBridge::Post(LMEvent_ChangeWeaponView{.View = EntSelf->EntView,
                                              .IsSelf = EntSelf->IsSelf,
                                              .oldWeaponData = old,
@@ -427,7 +436,7 @@ void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, Weapon
 
 void CWeaponComp::SendChangeCostMpView(const WeaponNormal* weaponData) {
   if (!weaponData || !EntSelf->IsSelf) return;
-  X2MBridge::Post(LMEvent_ChangeWeaponCostMpView{.weaponData = Ref(const_cast<WeaponNormal*>(weaponData))});
+  X2MBridge::Post(LMEvent_ChangeWeaponCostMpView{.weaponData = Shown(weaponData)});
 }
 
 // The first of the other weapons that names one brings a second weapon along.
@@ -551,7 +560,8 @@ WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partI
   if (!weaponData) return WeaponPartErr::WeaponNoExist;
   const WeaponPartErr result = weaponData->InstallWeaponPart(partId, true);
   if (result != WeaponPartErr::Succ) return result;
-  if (EntSelf->IsSelf || !GetPlayer()) X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part});
+  if (EntSelf->IsSelf || !GetPlayer())
+    X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part->PartId});
   OnTeamWeaponChange();
   return result;
 }

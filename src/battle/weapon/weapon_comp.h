@@ -9,6 +9,7 @@
 #include "battle/entity/component.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/weapon/weapon_normal.h"
+#include "battle/weapon/weapon_shown.h"
 #include "battle/world/event_mgr.h"
 
 struct TWeapon;
@@ -41,6 +42,7 @@ class CWeaponComp : public BaseComponent {
   }
   std::vector<Ref<TWeapon>> GetWeapons() const;        // the main one last
   static int GetRoleInitWeaponId(int charId, int lv);  // -1 for no such hero
+  WeaponShown Shown(const WeaponNormal* weapon) const;
 
   // --- changes
   WeaponNormal* OnPickWeapon(int id, int num, TSVector createPos, bool bRandPos, bool pickOnMap, bool playSound);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "battle/sync/player_input.h"
+#include "battle/weapon/weapon_shown.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/prop_data.h"
 #include "shell/events/event.h"
@@ -32,9 +33,9 @@ struct LMEvent_OnGameOver : EventKey<EventId::L2M_OnGameOver> {
   bool bWin = false;
   int Golds = 0, KillMonster = 0;
   std::vector<PropData> Items;
-  std::vector<Ref<WeaponNormal>> weapons;
+  std::vector<WeaponShown> weapons;
   std::vector<PropData> OutBPItems;
-  Ref<WeaponData> curWeapon;
+  WeaponShown curWeapon;
   bool ShowOverPanel = true;
 };
 struct LMEvent_PropPick : EventKey<EventId::L2M_PropPickUp> { int64_t PlayerUin = 0; PropData propData; };

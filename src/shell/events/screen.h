@@ -6,13 +6,13 @@
 #include <string>
 #include <vector>
 
+#include "battle/weapon/weapon_shown.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/prop_data.h"
 #include "shell/events/event.h"
 
 struct CRoomRelation;
 struct StrengthenData;
-class WeaponParts;
 enum class EBattleGuideStep;
 enum EN_ACHI_TYPE : int32_t;
 enum class ERoomState;
@@ -44,8 +44,8 @@ struct LMEvent_ChangeTransforWeaponView : EventKey<EventId::L2M_ChangeTransforWe
   Ref<EntityView> View;
   bool IsShowTransforBtn = false;
 };
-struct LMEvent_ChangeWeaponCostMpView : EventKey<EventId::L2M_ChangeWeaponCostMpView> { Ref<WeaponNormal> weaponData; };
-struct LMEvent_ChangeWeaponPart : EventKey<EventId::L2M_ChangeWeaponPart> { Ref<WeaponParts> weaponPrat; };
+struct LMEvent_ChangeWeaponCostMpView : EventKey<EventId::L2M_ChangeWeaponCostMpView> { WeaponShown weaponData; };
+struct LMEvent_ChangeWeaponPart : EventKey<EventId::L2M_ChangeWeaponPart> { int weaponPrat = 0; };
 struct LMEvent_UpdateExpAdd : EventKey<EventId::L2M_ExpAdd> {
   Ref<EntityView> View;
   FP originValue, curValue;

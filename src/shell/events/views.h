@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "battle/forward.h"
+#include "battle/weapon/weapon_shown.h"
 #include "shell/events/event.h"
 
 class BulletSubLaserView;
@@ -119,7 +120,7 @@ struct LMEvent_UnBindEffView : EventKey<EventId::L2M_UnBindEffView> { Ref<Effect
 struct LMEvent_ChangeWeaponView : EventKey<EventId::L2M_ChangeWeaponView> {
   Ref<EntityView> View;
   bool IsSelf = false;
-  Ref<WeaponNormal> oldWeaponData, weaponData;
+  WeaponShown oldWeaponData, weaponData;
   ::WeaponGroupType WeaponGroupType{};
 };
 struct LMEvent_PlayWeaponActiveDisableEff : EventKey<EventId::L2M_PlayWeaponActiveDisableEff> {

@@ -9,6 +9,7 @@
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/battle_data.h"
+#include "shell/events/battle.h"
 #include "shell/events/screen.h"
 
 using testing::Each;
@@ -163,6 +164,20 @@ TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
   Arms().ChangeTransforWeaponNext();
   EXPECT_THAT(log.Take(), ElementsAre("[CWeaponComp]切换变换武器失败 nextWeaponId <= 0"));
   EXPECT_EQ(Arms().GetMainWeaponID(), formB);
+}
+
+// The other core may read it much later.
+TEST_F(WeaponsTest, WhatIsShownOfAWeaponStaysAsItWas) {
+  Pick(rifle);
+  Arms().OnPickWeaponPart(70901, 1);
+  const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
+  const auto parts = run.Take<LMEvent_ChangeWeaponPart>();
+  Arms().InstallWeaponPart(Arms().CurData.Get(), 0);
+  Pick(formA);
+  ASSERT_THAT(parts, SizeIs(1));
+  EXPECT_EQ(parts[0].weaponPrat, 70901);
+  EXPECT_EQ(over.curWeapon, (WeaponShown{.ID = rifle, .PartId = 70901, .IsMainWeapon = true}));
+  EXPECT_THAT(over.weapons, ElementsAre(over.curWeapon));
 }
 
 TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
