@@ -171,6 +171,7 @@ TEST_F(WeaponsTest, WhatIsShownOfAWeaponStaysAsItWas) {
   Pick(rifle);
   Arms().OnPickWeaponPart(70901, 1);
   const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
+  run.Step();
   const auto parts = run.Take<LMEvent_ChangeWeaponPart>();
   Arms().InstallWeaponPart(Arms().CurData.Get(), 0);
   Pick(formA);
