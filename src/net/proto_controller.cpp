@@ -4,7 +4,7 @@
 #include "net/qv_network.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
-#include "ui/framework/float_tips.h"
+#include "ui/texts/float_tips.h"
 
 void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
   if (!CGameBoot::IsInMainThead()) {
@@ -23,4 +23,4 @@ std::string ProtoErrorTip::GetErrorText(int code) {
   return text.empty() ? Format("{0}错误码未配置", code) : text;
 }
 
-void ProtoErrorTip::ShowTips(int code) { FloatTipsManager::Show(GetErrorText(code), ""); }
+void ProtoErrorTip::ShowTips(int code) { FloatTipsManager::Show(GetErrorText(code)); }

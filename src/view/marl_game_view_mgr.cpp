@@ -3,8 +3,11 @@
 #include "battle/entity/base_entity.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/world/prop_data.h"
+#include "core/framework/resource_mgr.h"
 #include "lobby/requests.h"
+#include "platform/engine/widgets.h"
 #include "platform/text.h"
+#include "resources/resource_manager.h"
 #include "view/entity_views.h"
 
 MarlGameViewMgr& MarlGameViewMgr::Get() {
@@ -71,4 +74,18 @@ void MarlGameViewMgr::SendCreateLobbyEntity() { Requests::Make("MarlGameViewMgr.
 void MarlGameViewMgr::CamDirectFocusTarget() { Requests::Make("MarlGameViewMgr.CamDirectFocusTarget"); }
 void MarlGameViewMgr::FinishZoom(float timeScale) {
   Requests::Make(Format("MarlGameViewMgr.FinishZoom {0}", timeScale));
+}
+
+// --- pictures
+
+Ref<Sprite> MarlGameViewMgr::GetItemIcon(std::string_view name) {
+  return ResourceManager::Load<Sprite>("Images/ItemIcon/" + std::string(name));
+}
+
+void MarlGameViewMgr::SetQualityFrame(Image* image, int qualityLevel) {
+  constexpr const char* frames[] = {"bg_icon_01", "bg_icon_01", "bg_icon_02", "bg_icon_03",
+                                    "bg_icon_04", "bg_icon_05", "bg_icon_05"};
+  const bool isKnown = qualityLevel >= 0 && qualityLevel < int(std::size(frames));
+  const std::string frame = frames[isKnown ? qualityLevel : 0];
+  if (image) image->sprite = ResourceMgr::LoadRes<Sprite>("Images/Warehouse/" + frame);
 }

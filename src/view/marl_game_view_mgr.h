@@ -4,8 +4,10 @@
 #include <map>
 
 #include "battle/forward.h"
+#include "platform/engine/assets.h"
 #include "platform/engine/node.h"
 
+class Image;
 struct PropData;
 enum class ETypeEntity;
 
@@ -24,6 +26,10 @@ class MarlGameViewMgr {
   void SendCreateLobbyEntity();  // what stands in the town's scene
   void CamDirectFocusTarget();
   void FinishZoom(float timeScale);
+
+  // Pictures for the windows.
+  static Ref<Sprite> GetItemIcon(std::string_view name);
+  static void SetQualityFrame(Image* image, int qualityLevel);
 
  private:
   template <class View>

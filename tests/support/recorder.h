@@ -5,6 +5,7 @@
 #include "platform/text.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
 
 class Recorder : public Object {
  public:
@@ -12,6 +13,7 @@ class Recorder : public Object {
     CUIFrame::Instance().onNotification.Add({this, &Recorder::OnNews});
     App_Panel::Instance().OnInGameWindowOpen.Add({this, &Recorder::OnOpen});
     App_Panel::Instance().OnInGameWindowClose.Add({this, &Recorder::OnClose});
+    if (auto* const tips = FloatTipsManager::Instance()) tips->onShow.Add({this, &Recorder::OnTip});
   }
   static std::vector<std::string> Take() { return Requests::Take(); }  // since it was last asked
 
@@ -25,6 +27,7 @@ class Recorder : public Object {
   }
   void OnOpen(PanelType id, const App_Panel::WindowIds&) { Requests::Make("opens " + Name(id)); }
   void OnClose(PanelType id, const App_Panel::WindowIds&) { Requests::Make("closes " + Name(id)); }
+  void OnTip(const std::string& text) { Requests::Make("tip " + text); }
   static std::string Name(PanelType id) {
     static const std::map<PanelType, std::string> names = {
 #define WINDOW(id, name, ...) {PanelType::WindowID_##name, #name},

@@ -2,7 +2,6 @@
 
 #include "platform/device.h"
 #include "platform/engine/engine.h"
-#include "ui/framework/float_tips.h"
 
 CGameMgr& CGameMgr::Instance() {
   static CGameMgr instance;

@@ -43,7 +43,7 @@
 #include "shell/nodes/m_logic_core.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
-#include "ui/framework/float_tips.h"
+#include "ui/texts/float_tips.h"
 #include "ui/game_over_module.h"
 #include "view/marl_game_view_mgr.h"
 

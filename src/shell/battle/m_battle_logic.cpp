@@ -26,6 +26,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/game_over_module.h"
+#include "ui/texts/float_tips.h"
 #include "view/entity_views.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -37,7 +38,9 @@ std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {
                             On<&M::OnUnBindEffView>(),   On<&M::OnGameQuitLobbySuc>(), On<&M::OnGameQuitSuc>(),
                             On<&M::OnGameOver>(),        On<&M::PropPickUp>(),         On<&M::BattleUpdate>(),
                             On<&M::OnLobbyInited>(),     On<&M::SendUdpSyncData>(),    On<&M::OnCamZoomEntity>(),
-                            On<&M::Callback>(),          On<&M::OnUnBindViewCustom>(), On<&M::SendNotification>()};
+                            On<&M::Callback>(),          On<&M::OnUnBindViewCustom>(), On<&M::SendNotification>(),
+                            On<&M::OnWeaponPartErr>(),   On<&M::OnFloatTip>(),         On<&M::OnShowLoading>(),
+                            On<&M::OnSetPanelShow>()};
     constexpr int heard[][2] = {{11, 12},   {43, 43},   {45, 49},   {51, 76},   {78, 81},   {84, 88},
                                 {99, 103},  {106, 114}, {117, 130}, {133, 143}, {147, 147}, {149, 150},
                                 {153, 154}, {156, 165}, {171, 171}, {173, 177}, {179, 179}};
@@ -225,6 +228,32 @@ bool MBattleLogic::Callback(const LMEvent_Callback& evt) {
 
 bool MBattleLogic::SendNotification(const LMEvent_SendNotification& evt) {
   CUIFrame::SendNotification(evt.notifyString, evt.body);
+  return true;
+}
+
+bool MBattleLogic::OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) {
+  FloatTipsManager::Show(evt.errTip);
+  return false;
+}
+
+bool MBattleLogic::OnFloatTip(const LMEvent_FloatTip& evt) {
+  FloatTipsManager::Show(evt.TipContent);
+  return true;
+}
+
+bool MBattleLogic::OnShowLoading(const LMEvent_ShowLoading& evt) {
+  if (evt.bShow)
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
+  else
+    App_Panel::Instance().CloseLoading();
+  return true;
+}
+
+bool MBattleLogic::OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
+  if (evt.Show)
+    App_Panel::Instance().ShowWindow(evt.PanelType);
+  else
+    App_Panel::Instance().CloseWindow(evt.PanelType);
   return true;
 }
 

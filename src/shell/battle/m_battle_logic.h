@@ -36,6 +36,10 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnCamZoomEntity(const LMEvent_CamZoomEntity& evt);
   bool Callback(const LMEvent_Callback& evt);
   bool SendNotification(const LMEvent_SendNotification& evt);
+  bool OnWeaponPartErr(const LMEvent_WeaponPartErr& evt);
+  bool OnFloatTip(const LMEvent_FloatTip& evt);
+  bool OnShowLoading(const LMEvent_ShowLoading& evt);
+  bool OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt);
 };
 
 // Tells the battle's screen of gold, after the battle node has had the event.

@@ -8,6 +8,7 @@
 #include "ui/framework/control.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
+#include "ui/texts/language_manager.h"
 #include "view/marl_game_view_mgr.h"
 
 using Range = GamePanelList::EPanelUseRange;
@@ -15,6 +16,7 @@ using Range = GamePanelList::EPanelUseRange;
 void App_Panel::ForgetClient() {
   DestroyInstance();
   CUIFrame::DestroyInstance();
+  LanguageManager::DestroyInstance();
   CControlBase::mCacheUIPanel.clear();
 }
 

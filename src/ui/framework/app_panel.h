@@ -29,6 +29,8 @@ class App_Panel : public Singleton<App_Panel> {
   // Questions wait for each other. Who asked may take his back until it is answered.
   int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                          std::function<void()> cancel = {});
+  int ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
+                        std::function<void()> cancel = {});  // with what it costs
   void TakeBack(int question);
   void ShowFriendInvite();
   void CloseLoading();  // as soon as it has been shown long enough

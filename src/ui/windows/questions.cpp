@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "config/common_text.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
 #include "ui/framework/app_panel.h"
 
 int Questions::Ask(Question question) {
@@ -37,20 +40,43 @@ void Questions::OnClose() {
   if (!waiting.empty()) App_Panel::Instance().ShowWindow(window);
 }
 
-// --- a text and two buttons
+// --- the windows
 
-static Questions& Common() { return CommonPopPanel_Module::GetModule().GetModuleData(); }
-
-void CommonPopPanel_Panel::OnInitialize() {
-  Button_Sure->onClick = [] { Common().Answer(true); };
-  Button_Close->onClick = [] { Common().Answer(false); };
+void QuestionPanel::OnInitialize() {
+  Button_Sure->onClick = [this] { Asked().Answer(true); };
+  Button_Close->onClick = [this] { Asked().Answer(false); };
 }
-void CommonPopPanel_Panel::OnOpen() { Text_Content->text = Common().Current().content; }
-void CommonPopPanel_Panel::OnClose() { Common().OnClose(); }
 
-void App_Panel::TakeBack(int question) { Common().TakeBack(question); }
+void QuestionPanel::SwitchLanguage() {
+  Button_Sure->SetText(ECommonText::eText_ok);
+  Button_Close->SetText(ECommonText::eText_cancel);
+}
+
+void PopPanelCost_Panel::OnOpen() {
+  WorkShop_Item.Clear();
+  const Question& question = Asked().Current();
+  Text_Title->text = question.title;
+  for (const PropData& prop : question.props) {
+    if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD))
+      WorkShop_Item.Add().Init(*item, prop.Numebr);
+  }
+}
+
+// --- who asks
 
 int App_Panel::ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                                   std::function<void()> cancel) {
-  return Common().Ask({std::move(title), std::move(content), {}, std::move(ok), std::move(cancel)});
+  Questions& questions = CommonPopPanel_Module::GetModule().GetModuleData();
+  return questions.Ask({std::move(title), std::move(content), {}, std::move(ok), std::move(cancel)});
+}
+
+int App_Panel::ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
+                                 std::function<void()> cancel) {
+  Questions& questions = PopPanelCost_Module::GetModule().GetModuleData();
+  return questions.Ask({std::move(title), {}, std::move(props), std::move(ok), std::move(cancel)});
+}
+
+void App_Panel::TakeBack(int question) {  // the numbers of all questions differ
+  CommonPopPanel_Module::GetModule().GetModuleData().TakeBack(question);
+  PopPanelCost_Module::GetModule().GetModuleData().TakeBack(question);
 }

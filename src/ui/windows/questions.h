@@ -11,6 +11,8 @@
 #include "lobby/module.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/window_table.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/ws_item.h"
 
 struct Question {
   std::string title, content;
@@ -42,10 +44,33 @@ class CommonPopPanel_Module : public Module<CommonPopPanel_Module> {
   };
 };
 
-class CommonPopPanel_Panel : public CPanelBase {
-  Child<Text> Text_Content{this, "Text_Content"};
-  Child<Button> Button_Sure{this, "Button_Sure", "确定"}, Button_Close{this, "Button_Close", "取消"};
+class PopPanelCost_Module : public Module<PopPanelCost_Module> {
+ public:
+  struct ModuleData : Questions {
+    ModuleData() : Questions(PanelType::WindowID_PopPanelCost) {}
+  };
+};
+
+class QuestionPanel : public CPanelBase {
+ protected:
+  virtual Questions& Asked() = 0;
   void OnInitialize() override;
+  void SwitchLanguage() override;
+  void OnClose() override { Asked().OnClose(); }
+
+ private:
+  Child<CButtonVok> Button_Sure{this, "Button_Sure", "确定"}, Button_Close{this, "Button_Close", "取消"};
+};
+
+class CommonPopPanel_Panel : public QuestionPanel {
+  Child<Text> Text_Content{this, "Text_Content"};
+  Questions& Asked() override { return CommonPopPanel_Module::GetModule().GetModuleData(); }
+  void OnOpen() override { Text_Content->text = Asked().Current().content; }
+};
+
+class PopPanelCost_Panel : public QuestionPanel {
+  Child<Text> Text_Title{this, "Text_Title"};
+  Rows<WS_Item> WorkShop_Item{this, "Parent/WorkShop_Item"};
+  Questions& Asked() override { return PopPanelCost_Module::GetModule().GetModuleData(); }
   void OnOpen() override;
-  void OnClose() override;
 };

@@ -1,7 +1,12 @@
 #include "ui/windows/windows.h"
 
+#include "ui/texts/float_tips.h"
+#include "ui/windows/loading.h"
 #include "ui/windows/questions.h"
 
 void ListCommonWindows(Windows& windows) {
   windows.Add<CommonPopPanel_Panel>("CommonPopPanel_Control", "CommonPop/CommonPopPanel_Panel");
+  windows.Add<PopPanelCost_Panel>("PopPanelCost_Control", "CommonPop/PopPanelCost_Panel");
+  windows.Add<Loading_Panel>("Loading_Control", "Loading/Loading_Panel", {N::Mode_Loading::CloseLoading});
+  Assets::AddTemplate<FloatTipsCtrl>("Prefab/UI/Tips/tips_up");
 }

@@ -1,0 +1,115 @@
+#include "ui/texts/float_tips.h"
+
+#include "core/framework/resource_mgr.h"
+#include "platform/engine/engine.h"
+#include "ui/texts/language_manager.h"
+
+// --- one of them
+
+static Ref<AnimationController> MakeController() {
+  const auto vanish = Make<AnimationClip>();
+  vanish->length = 0.3;
+  vanish->events = {{vanish->length, "OnMiss"}};
+  const auto controller = Make<AnimationController>();
+  controller->states = {{"TipsOne_N", 0.3}, {.name = "TipsOne_Miss_N", .clip = "TipsOne_Miss_N"}};
+  controller->clips["TipsOne_Miss_N"] = vanish;
+  return controller;
+}
+
+void FloatTipsCtrl::Awake() { ani->SetController(MakeController()); }
+
+void FloatTipsCtrl::Init(std::string value1, std::string value2, float newTime) {
+  text1->text = std::move(value1);
+  text2->text = std::move(value2);
+  tipTime = newTime;
+  time = 0;
+  bPlayMiss = ForceEndOnce = false;
+  ani->Play("TipsOne_N");
+}
+
+void FloatTipsCtrl::Update() {
+  time += Time::Delta();
+  if (bPlayMiss || (time < tipTime && !ForceEndOnce)) return;
+  bPlayMiss = true;
+  ani->Play("TipsOne_Miss_N");
+  FloatTipsManager::Instance()->OnTipMissing(*this);
+}
+
+void FloatTipsCtrl::OnMessage(std::string_view name, std::string_view) {
+  if (name == "OnMiss" && bPlayMiss) Destroy();
+}
+
+void FloatTipsCtrl::Destroy() {
+  bPlayMiss = false;
+  FloatTipsManager::Instance()->OnTipEnd(*this);
+}
+
+// --- all of them
+
+FloatTipsManager* FloatTipsManager::Instance() {
+  Node* const top = Node::Find("PanelTop");
+  if (!top) return nullptr;
+  FloatTipsManager* const found = top->Get<FloatTipsManager>();
+  return found ? found : &top->Add<FloatTipsManager>();
+}
+
+void FloatTipsManager::Start(const TipsData& tip, float time) {
+  if (!pool) {
+    Node* const model = ResourceMgr::LoadGameObj("Prefab/UI/Tips/tips_up");
+    if (!model) return;
+    pool = &GameObjectPool::Create(GetNode());
+    pool->CreateCache<FloatTipsCtrl>(*model);
+  }
+  _curTip = pool->DeQueue<FloatTipsCtrl>();
+  ++onScreen;
+  _curTip->GetNode().SetParent(&GetNode());
+  _curTip->GetNode().SetIndex(std::size_t(-1));
+  _curTip->Init(tip.value1, tip.value2, time);
+}
+
+void FloatTipsManager::Show(std::string value1, std::string value2) {
+  FloatTipsManager* const tips = Instance();
+  if (!tips || (tips->_curTip && tips->_curTip->tipValue1() == value1)) return;
+  tips->onShow(value1);
+  TipsData tip{std::move(value1), std::move(value2)};
+  if (tips->onScreen > 0)
+    tips->mCacheList.push_back(std::move(tip));
+  else
+    tips->Start(tip, usualTime);
+}
+
+void FloatTipsManager::ShowSkill(int skillId) {
+  const LanguageManager& texts = LanguageManager::Instance();
+  Show(texts.GetSkillName(skillId), texts.GetSkillContent(skillId));
+}
+
+void FloatTipsManager::ShowImmediately(std::string value1, std::string value2, float time) {
+  FloatTipsManager* const tips = Instance();
+  if (!tips) return;
+  tips->onShow(value1);
+  if (tips->_curTip) tips->_curTip->ForceEndOnce = true;
+  tips->Start({std::move(value1), std::move(value2)}, time);
+}
+
+void FloatTipsManager::OnTipMissing(const FloatTipsCtrl& tip) {
+  if (_curTip.Get() == &tip) _curTip = {};
+}
+
+void FloatTipsManager::OnTipEnd(FloatTipsCtrl& tip) {
+  OnTipMissing(tip);
+  pool->EnQueue(tip);
+  if (--onScreen > 0 || mCacheList.empty()) return;
+  const TipsData next = std::move(mCacheList.front());
+  mCacheList.pop_front();
+  Start(next, usualTime);
+}
+
+void FloatTipsManager::Destroy() {
+  FloatTipsManager* const tips = Instance();
+  if (tips && tips->_curTip) tips->_curTip->Destroy();
+}
+
+void FloatTipsManager::Clear() {
+  if (FloatTipsManager* const tips = Instance()) tips->mCacheList.clear();
+  Destroy();
+}

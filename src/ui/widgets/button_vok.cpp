@@ -1,0 +1,142 @@
+#include "ui/widgets/button_vok.h"
+
+#include "config/data_table_mgr.h"
+#include "core/framework/resource_mgr.h"
+#include "net/qv_network.h"
+#include "platform/engine/input.h"
+
+static const char* NameOf(CButtonVok::ButtonType type) {
+  switch (type) {
+    case CButtonVok::ButtonCtrl_Down20: return "ButtonCtrl_Down20";
+    case CButtonVok::ButtonCtrl_Down15: return "ButtonCtrl_Down15";
+    case CButtonVok::ButtonCtrl_Down10: return "ButtonCtrl_Down10";
+    case CButtonVok::ButtonCtrl_ScaleDown20: return "ButtonCtrl_ScaleDown20";
+    case CButtonVok::ButtonCtrl_ScaleDown15: return "ButtonCtrl_ScaleDown15";
+    case CButtonVok::ButtonCtrl_ScaleDown10: return "ButtonCtrl_ScaleDown10";
+    default: return "ButtonCtrl_Scale";
+  }
+}
+
+void CButtonVok::Awake() {
+  AddClip();
+  _animatedImage = GetNode().Get<Image>();
+  for (Image* const image : GetNode().Below<Image>(true)) mImages.push_back(image);
+  for (Text* const text : GetNode().Below<Text>(true)) _TextArr.push_back(text);
+  UpdateTextsColor();
+}
+
+void CButtonVok::AddClip() {
+  if (mType == ButtonCtrl_Static) return;
+  Animator* const own = GetNode().Get<Animator>();
+  _ButtonAni = own ? own : &GetNode().Add<Animator>();
+  _ButtonAni->unscaledTime = true;
+  _ButtonAni->SetController(nullptr);
+  const auto shared = ResourceMgr::LoadRes<AnimationController>("Animation/OperationUI/button/ButtonPlayCtrl");
+  if (!shared) return;
+  const std::string type = NameOf(mType), clips = "Animation/OperationUI/Button/" + type;
+  const Ref<AnimationController> controller = shared->Override();
+  controller->path = "ButtonPlayCtrlRunTime_" + type;
+  controller->clips["ButtonCtrl_Scale_Down"] = ResourceMgr::LoadRes<AnimationClip>(clips + "_Down");
+  controller->clips["ButtonCtrl_Scale_Up"] = ResourceMgr::LoadRes<AnimationClip>(clips + "_Up");
+  controller->clips["ButtonCtrl_Disable"] =
+      ResourceMgr::LoadRes<AnimationClip>("Animation/OperationUI/button/ButtonCtrl_Disable");
+  _ButtonAni->SetController(controller);
+}
+
+void CButtonVok::CopyFrom(const Component& original) {
+  const auto& button = dynamic_cast<const CButtonVok&>(original);
+  mType = button.mType;
+  pressedColor = button.pressedColor;
+}
+
+// --- the look
+
+void CButtonVok::SetText(ECommonText text) {
+  if (std::string found = DataTableMgr::Instance().GetCommonTextById(text); !found.empty()) {
+    Label(GetNode(), std::move(found));
+  }
+}
+
+void CButtonVok::EnableReset() {
+  if (_ButtonAni && _bEnable) _ButtonAni->Play("ButtonCtrl_Up", 1);
+}
+
+void CButtonVok::SetEnable(bool enable) {
+  if (std::exchange(_bEnable, enable) != enable) SetGray(enable);
+}
+
+void CButtonVok::SetGray(bool normal) {
+  SetImageMaterial(normal ? nullptr : GrayMaterial());
+  SetTextsColor(normal);
+}
+
+Ref<Material> CButtonVok::GrayMaterial() { return ResourceMgr::LoadRes<Material>("Materials/DefaultGrayMaterial"); }
+
+void CButtonVok::SetImageMaterial(const Ref<Material>& material) {
+  for (const auto& image : mImages) {
+    if (image) image->material = material;
+  }
+}
+
+void CButtonVok::UpdateTextsColor() {
+  _TextsColorArr.clear();
+  for (const auto& text : _TextArr) _TextsColorArr.push_back(text ? text->color : Color());
+}
+
+void CButtonVok::SetTextsColor(bool normal) {
+  for (std::size_t i = 0; i < _TextsColorArr.size(); ++i) {
+    if (_TextArr[i]) _TextArr[i]->color = normal ? _TextsColorArr[i] : Color();
+  }
+}
+
+void CButtonVok::DoColorTransition(Color color) {
+  if (_animatedImage) _animatedImage->CrossFadeColor(color, 0.1);
+}
+
+void CButtonVok::PlayDown() {
+  if (!_ButtonAni) return;
+  if (_bEnable)
+    _ButtonAni->Play("ButtonCtrl_Down");
+  else if (const auto tell = onDisable)
+    tell();
+}
+
+void CButtonVok::PlayUp() {
+  if (_ButtonAni && _bEnable) _ButtonAni->Play("ButtonCtrl_Up");
+}
+
+// --- the finger. Callbacks are copied before they are called: they may set another one.
+
+bool CButtonVok::OnPointerDown(const PointerEvent&) {
+  _bPressDown = true;
+  if (const auto tell = onDown) tell();
+  PlayDown();
+  DoColorTransition(pressedColor);
+  return true;
+}
+
+void CButtonVok::OnPointerEnter(const PointerEvent&) {
+  _bPressEnter = true;
+  if (_bPressDown) PlayDown();
+}
+
+void CButtonVok::OnPointerExit(const PointerEvent&) {
+  _bPressEnter = false;
+  if (_bPressDown) PlayUp();
+}
+
+void CButtonVok::OnPointerUp(const PointerEvent& event) {
+  if (_bPressEnter && _bPressDown) {
+    PlayUp();
+    if (_bEnable && !event.dragged && onClick) Run(StartClick(onClick));
+  }
+  DoColorTransition({});
+  _bPressDown = false;
+}
+
+// It ends with the button: what is hidden meanwhile does not click.
+Routine CButtonVok::StartClick(std::function<void()> click) {
+  co_await NextFrame();
+  co_await NextFrame();
+  if (!_bWaitNet || NetWorkMgr::IsConnected()) click();
+}

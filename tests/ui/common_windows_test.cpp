@@ -1,0 +1,202 @@
+// The windows that every feature uses: questions, toasts, the loading window.
+#include <gmock/gmock.h>
+
+#include "battle/world/prop_data.h"
+#include "platform/engine/input.h"
+#include "support/config.h"
+#include "support/ui.h"
+#include "ui/texts/float_tips.h"
+#include "ui/texts/language_manager.h"
+#include "ui/widgets/long_press.h"
+#include "ui/windows/loading.h"
+
+using testing::AnyOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+using enum PanelType;
+
+namespace {
+
+std::string heard;
+std::string Heard() { return std::exchange(heard, ""); }
+std::function<void()> Tell(const char* what) {
+  return [what] { heard += std::string(what) + ";"; };
+}
+
+class CommonWindowsTest : public UiTest {
+ protected:
+  CommonWindowsTest() { heard.clear(); }
+  void Pass(double seconds) {
+    for (; seconds > 0; seconds -= 0.1) Frame(0.1);
+  }
+};
+
+class ButtonTest : public CommonWindowsTest {
+ protected:
+  ButtonTest() {
+    Node& node = Node::Create("button");
+    node.Add<Image>();
+    node.Add<Text>().color = {1, 0, 0};
+    button = &node.Add<CLongPressBtn>();
+    button->onClick = Tell("click");
+    button->onDown = Tell("down");
+    button->onDisable = Tell("disabled");
+  }
+  Weak<CLongPressBtn> button;
+};
+
+}  // namespace
+
+TEST_F(ButtonTest, ClicksTwoFramesAfterItIsLetGoOverIt) {
+  Node& node = button->GetNode();
+  Node& beside = Node::Create("beside");
+  const auto put = [&] {
+    Input::PointerDown(node);
+    Frame(0.02);
+  };
+  const auto moveTo = [&](Node& target, float x) {
+    Input::PointerMove(&target, {x, 0});
+    Frame(0.02);
+  };
+  const auto lift = [&] {
+    Input::PointerUp();
+    Frame(0.02);
+    Frame(0.02);
+    EXPECT_EQ(heard.find("click"), heard.npos);
+    Frame(0.02);
+  };
+  put();
+  lift();
+  EXPECT_EQ(Heard(), "down;click;");
+  put();
+  moveTo(beside, 20);
+  lift();
+  EXPECT_EQ(Heard(), "down;");
+  put();
+  moveTo(beside, 20);
+  moveTo(node, 0);
+  lift();
+  EXPECT_EQ(Heard(), "down;click;");
+
+  put();  // hidden under the finger, and before its click
+  node.SetActive(false);
+  node.SetActive(true);
+  lift();
+  put();
+  Input::PointerUp();
+  Frame(0.02);
+  node.SetActive(false);
+  node.SetActive(true);
+  for (int i = 0; i < 3; ++i) Frame(0.02);
+  EXPECT_EQ(Heard(), "down;down;");
+}
+
+TEST_F(ButtonTest, ADisabledOneIsGreyAndSaysSo) {
+  const Node& node = button->GetNode();
+  button->SetEnable(false);
+  EXPECT_EQ(node.Require<Image>().material, CButtonVok::GrayMaterial());
+  EXPECT_EQ(node.Require<Text>().color, Color());
+  hand.Press(button->GetNode());
+  EXPECT_EQ(Heard(), "down;disabled;");
+  button->SetEnable(true);
+  EXPECT_FALSE(node.Require<Image>().material);
+  EXPECT_EQ(node.Require<Text>().color, (Color{1, 0, 0}));
+  EXPECT_EQ(node.Require<Animator>().Controller()->path, "ButtonPlayCtrlRunTime_ButtonCtrl_Scale");
+}
+
+TEST_F(ButtonTest, TellsOnceOfALongPress) {
+  button->onClick = nullptr;
+  button->onLongPressing = Tell("long");
+  button->onLongPressUp = Tell("long up");
+  hand.Hold(button->GetNode(), 2);
+  EXPECT_EQ(Heard(), "down;");
+  hand.Hold(button->GetNode(), 10);
+  EXPECT_EQ(Heard(), "down;long;long up;");
+
+  LongPressListener& listener = Node::Create("listener").Add<LongPressListener>();
+  const auto hears = listener.OnLongPress.Listen([](auto type) { heard += std::to_string(int(type)); });
+  hand.Hold(listener.GetNode(), 2);
+  EXPECT_EQ(Heard(), "35554");  // in each frame
+}
+
+TEST_F(CommonWindowsTest, TipsWaitForEachOther) {
+  for (const char* const text : {"full", "full", "poor", "late"}) FloatTipsManager::Show(text);
+  EXPECT_THAT(hand.Read(), ElementsAre("full"));
+  Scenes::Add("other", [] {});
+  Node::Find("PanelTop")->KeepAcrossScenes();
+  Scenes::Load("other");
+  Pass(3.5);
+  EXPECT_THAT(hand.Read(), ElementsAre("poor"));
+  FloatTipsManager::Destroy();  // as a pause does
+  EXPECT_THAT(hand.Read(), ElementsAre("late"));
+  FloatTipsManager::ShowImmediately("now", "and here", 1);
+  FloatTipsManager::Show("last");
+  Pass(0.6);
+  EXPECT_THAT(hand.Read(), ElementsAre("and here", "now"));
+  Pass(1);
+  EXPECT_THAT(hand.Read(), ElementsAre("last"));
+  FloatTipsManager::Show("never");
+  FloatTipsManager::Clear();
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsEmpty());
+  FloatTipsManager::Show("again");
+  EXPECT_THAT(hand.Read(), ElementsAre("again"));
+}
+
+TEST_F(CommonWindowsTest, WhatSomethingCostsIsAskedInLine) {
+  LoadConfig(R"([Item]
+iID sName
+7   wood
+8   stone
+)");
+  panels.ShowPopPanelConst("build?", {{.Numebr = 2, .IiD = 7}, {.Numebr = 3, .IiD = 8}}, Tell("built"));
+  panels.ShowPopPanelConst("paint?", {{.Numebr = 1, .IiD = 8}}, Tell("painted"), Tell("not painted"));
+  EXPECT_THAT(hand.Read(), testing::IsSupersetOf({"build?", "wood", "0/2", "stone", "0/3"}));
+  hand.Press("确定");
+  EXPECT_EQ(Heard(), "built;");
+  EXPECT_THAT(hand.Read(), testing::IsSupersetOf({"paint?", "stone", "0/1"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("wood")));
+  hand.Press("取消");
+  EXPECT_EQ(Heard(), "not painted;");
+  EXPECT_THAT(hand.Read(), IsEmpty());
+}
+
+TEST_F(CommonWindowsTest, TheLoadingWindowStaysForItsTimeAndAlwaysGoes) {
+  LoadConfig(R"([Global]
+iID  sParam1      sParam2 sParam3
+2006 "left|right" "2|3"   "loading1"
+)");
+  const auto isOpen = [&] { return panels.IsWindowOpened(WindowID_Loading); };
+  panels.ShowWindow(WindowID_Loading);
+  const auto first = hand.Read();
+  EXPECT_THAT(first, ElementsAre(AnyOf("left", "right")));
+  panels.CloseLoading();
+  Time::scale = 0;  // whoever left from a pause
+  Pass(2.5);
+  EXPECT_NE(hand.Read(), first);
+  panels.ShowWindow(WindowID_Loading);  // the next change of scene
+  Pass(2.5);
+  panels.CloseLoading();
+  EXPECT_TRUE(isOpen());
+  Pass(1);
+  EXPECT_FALSE(isOpen());
+  panels.ShowWindow(WindowID_Loading);
+  Pass(3.5);
+  EXPECT_TRUE(isOpen());
+  panels.CloseLoading();
+  EXPECT_FALSE(isOpen());
+  Time::scale = 1;
+}
+
+TEST_F(CommonWindowsTest, TheLanguageIsTheDevicesOrTheRegions) {
+  LanguageManager::DestroyInstance();
+  EXPECT_EQ(LanguageManager::getLanguagePrefix(), "sEN");  // Chinese is for China alone
+  LanguageManager& language = LanguageManager::Instance();
+  language.ChangeLanguage("PT_BR");
+  EXPECT_EQ(language.CurrentLanguage, "Portuguese");
+  EXPECT_EQ(LanguageManager::getLanguagePrefix(), "sPT");
+  language.ChangeLanguage("XX");
+  EXPECT_EQ(language.GetLanguageString(), "PT_BR");
+}
