@@ -1,0 +1,150 @@
+#include "ui/texts/jumping_text.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "core/framework/game_common_funs.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+
+// --- one digit
+
+TextData::TextData(Node& parent, Text& model, const std::string& name, float x, float verticalGap, float minRollTime,
+                   float duration)
+    : m_constPosX(x), m_verticalGap(verticalGap), m_minRollTime(minRollTime), m_duration(duration) {
+  const auto copy = [&](const std::string& copyName) {
+    Node& node = model.GetNode().Clone(&parent);
+    node.name = copyName;
+    GameCommonFuns::SetParentNormal(node, parent);
+    return Weak<Text>(&node.Require<Text>());
+  };
+  text_normal = copy(name);
+  text_upper = copy(name + "_upper");
+  Reset();
+}
+
+void TextData::Reset() {
+  curNum = 0;
+  flag = isMoving = false;
+  rollsFor = 0;
+  Current().text = "0";
+  Other().text = "1";
+  Place(1);
+}
+
+void TextData::Start(int target, bool isPurposelessRolling, std::string format) {
+  m_target = target;
+  m_format = std::move(format);
+  rollsFor = isPurposelessRolling ? m_minRollTime : 0;
+  isMoving = false;
+  Current().text = Format(m_format, curNum);
+  Place(1);
+  if (isPurposelessRolling || curNum != target) Change();
+}
+
+void TextData::Change() {
+  flag = !flag;
+  curNum = (curNum + 1) % 10;
+  Current().text = Format(m_format, curNum);
+  isMoving = true;
+  elapsed = 0;
+  Place(0);
+}
+
+void TextData::Place(double share) const {
+  const auto at = [&](double y) { return Vector2{m_constPosX, float(y * m_verticalGap)}; };
+  const double way = std::sin(share * std::numbers::pi / 2);
+  Current().GetNode().Require<Rectangle>().anchoredPosition = at(1 - share);
+  Other().GetNode().Require<Rectangle>().anchoredPosition = at(share < 1 ? -way : 1);  // it waits above again
+}
+
+void TextData::Update(double seconds) {
+  rollsFor -= seconds;
+  if (!isMoving) return;
+  elapsed += seconds;
+  isMoving = elapsed < m_duration;
+  Place(isMoving ? elapsed / m_duration : 1);
+  if (!isMoving && (rollsFor > 0 || curNum != m_target)) Change();
+}
+
+// --- a row of them
+
+void JumpingDigits::Init(Node& parent, Text& textPref, const JumpingStyle& style, int count, bool slowerToTheLeft) {
+  if (!cells.empty()) return OnClose();
+  if (Rectangle* const place = parent.Get<Rectangle>()) place->pivot = {0.5f, 0.5f};
+  textPref.fontSize = style.textSize;
+  textPref.color = style.textColor;
+  textPref.alignment = TextAnchor::MiddleCenter;
+  interval = style.interval;
+  for (int i = 0; i < count; ++i) {
+    const int fromLeft = count - i;
+    cells.emplace_back(parent, textPref, Format("Text{0}", i), style.textHorizontalGap * float(fromLeft),
+                       style.textVerticalGap, style.minRollingTime * float(slowerToTheLeft ? fromLeft : 1),
+                       std::ldexp(style.minDuration, slowerToTheLeft ? i : 0));
+  }
+}
+
+void JumpingDigits::StartAnimation(int target, const char* newUnitsFormat) {
+  digits = std::to_string(std::max(target, 0));
+  unitsFormat = newUnitsFormat;
+  sinceStart = 0;
+  started = 0;
+}
+
+void JumpingDigits::OnClose() {
+  started = cells.size();
+  for (TextData& cell : cells) cell.Reset();
+}
+
+// All digits but the leading one roll for a while first.
+void JumpingDigits::Update(double seconds) {
+  for (TextData& cell : cells) cell.Update(seconds);
+  if (digits.empty()) return;
+  for (; started < cells.size() && sinceStart >= double(started) * interval; ++started) {
+    TextData& cell = cells[started];
+    if (started < digits.size())
+      cell.Start(*(digits.rbegin() + std::ptrdiff_t(started)) - '0', started + 1 < digits.size(),
+                 started == 0 ? unitsFormat : "{0}");
+    else
+      cell.Reset();
+  }
+  sinceStart += seconds;
+}
+
+// --- a number
+
+void JumpingNumberTextCtrl::Init() { m_numTextList.Init(parent->GetNode(), *textPref, *this, FIGURES_COUNT, true); }
+void JumpingNumberTextCtrl::Update() { m_numTextList.Update(Time::Delta()); }
+
+void JumpingNumberTextCtrl::CopyFrom(const Component& original) {
+  const auto& number = dynamic_cast<const JumpingNumberTextCtrl&>(original);
+  static_cast<JumpingStyle&>(*this) = number;
+  FIGURES_COUNT = number.FIGURES_COUNT;
+}
+
+// --- hours, minutes and seconds
+
+void JumpingDateTextCtrl::Init() {
+  hours.Init(parent_hour->GetNode(), *textPref, *this, 3, false);
+  minutes.Init(parent_minute->GetNode(), *textPref, *this, 2, false);
+  seconds.Init(parent_second->GetNode(), *textPref, *this, 2, false);
+}
+
+void JumpingDateTextCtrl::StartAnimation(int hour, int minute, int second) {
+  if (hour < 1000) hours.StartAnimation(hour, "{0}:");
+  if (minute < 100) minutes.StartAnimation(minute, "{0}:");
+  if (second < 100) seconds.StartAnimation(second);
+}
+
+void JumpingDateTextCtrl::OnClose() {
+  for (JumpingDigits* const digits : {&hours, &minutes, &seconds}) digits->OnClose();
+}
+
+void JumpingDateTextCtrl::Update() {
+  for (JumpingDigits* const digits : {&hours, &minutes, &seconds}) digits->Update(Time::Delta());
+}
+
+void JumpingDateTextCtrl::CopyFrom(const Component& original) {
+  static_cast<JumpingStyle&>(*this) = dynamic_cast<const JumpingDateTextCtrl&>(original);
+}

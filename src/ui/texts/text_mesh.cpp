@@ -1,0 +1,47 @@
+#include "ui/texts/text_mesh.h"
+
+#include <algorithm>
+
+std::vector<UIVertex> GradientText3Colors::ModifyMesh(const std::vector<UIVertex>& triangles) const {
+  if (!Enabled()) return triangles;
+  std::vector<UIVertex> modified;
+  modified.reserve(triangles.size() * 2);
+  for (std::size_t k = 0; k + 6 <= triangles.size(); k += 6) {
+    const UIVertex *const sign = &triangles[k], &topLeft = sign[0], &topRight = sign[1], &bottomRight = sign[2],
+                          &bottomLeft = sign[4];
+    const auto middle = [&](const UIVertex& a, const UIVertex& b) {
+      UIVertex between = sign[0];
+      between.position = (a.position + b.position) * 0.5f;
+      between.uv0 = (a.uv0 + b.uv0) * 0.5f;
+      return between;
+    };
+    const UIVertex left = middle(bottomLeft, sign[5]), right = middle(bottomRight, topRight);
+    const std::pair<const UIVertex&, const Color&> corners[] = {
+        {topLeft, topColor},        {topRight, topColor},       {right, centerColor},      {right, centerColor},
+        {left, centerColor},        {topLeft, topColor},        {left, centerColor},       {right, centerColor},
+        {bottomRight, bottomColor}, {bottomRight, bottomColor}, {bottomLeft, bottomColor}, {left, centerColor}};
+    for (const auto& [corner, color] : corners) modified.emplace_back(corner).color = color;
+  }
+  return modified;
+}
+
+void VerticalText::TextVertical(std::vector<UIVertex>& quads, std::span<const int> lines, int visibleCount) const {
+  const Text* const text = GetNode().Get<Text>();
+  if (!IsVirtical || !Enabled() || !text) return;
+  const Vector2 size = GetNode().Require<Rectangle>().Size();
+  const float space = lineSpacing * float(text->fontSize), half = float(text->fontSize / 2);
+  const Vector2 first{size.x * 0.5f - half, size.y * 0.5f - half};
+  for (std::size_t line = 0; line < lines.size(); ++line) {
+    const bool isLast = line + 1 == lines.size();
+    int end = isLast ? visibleCount : lines[line + 1] - 1;  // the line's break stays where it is
+    end = std::min(end, int(quads.size() / 4));             // more can be visible than have corners
+    for (int sign = std::max(lines[line], 0); sign < end; ++sign) {
+      UIVertex* const corners = &quads[std::size_t(sign) * 4];
+      const Vector3 centre = (corners[0].position + corners[2].position) * 0.5f;
+      const Vector3 place{first.x - space * float(line), first.y - space * float(sign - lines[line])};
+      for (int corner = 0; corner < 4; ++corner) {
+        corners[corner].position = corners[corner].position + place - centre;
+      }
+    }
+  }
+}

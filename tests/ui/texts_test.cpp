@@ -1,0 +1,114 @@
+// Texts that roll, change their colour or run down in columns.
+#include <gmock/gmock.h>
+
+#include "support/engine.h"
+#include "ui/texts/jumping_text.h"
+#include "ui/texts/text_mesh.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+// What stands at rest, from left to right.
+std::string Shown(const Node& row) {
+  std::map<float, std::string> texts;
+  for (const Text* const text : row.Below<Text>()) {
+    const Vector2 place = text->GetNode().Require<Rectangle>().anchoredPosition;
+    if (place.y == 0) texts[place.x] = text->text;
+  }
+  std::string all;
+  for (const auto& [x, text] : texts) all += text;
+  return all;
+}
+
+class TextsTest : public EngineTest {
+ protected:
+  template <class T>
+  T& Make() {
+    Node& node = Node::Create("text");
+    node.Add<Rectangle>().SetSize({200, 100});
+    return node.Add<T>();
+  }
+  void Pass(double seconds) {
+    for (; seconds > 0; seconds -= 0.01) Frame(0.01);
+  }
+};
+
+}  // namespace
+
+TEST_F(TextsTest, ANumberRollsUpToItsValue) {
+  auto& number = Make<JumpingNumberTextCtrl>();
+  number.interval = 0;
+  number.Init();
+  const Node& row = number.GetNode().Child("parent");
+  EXPECT_EQ(Shown(row), "00000");
+  number.StartAnimation(407);
+  Pass(0.37);
+  EXPECT_EQ(Shown(row).back(), '7');  // but its time is not up
+  Pass(0.2);
+  EXPECT_NE(Shown(row).back(), '7');
+  Pass(8);
+  EXPECT_EQ(Shown(row), "00407");
+
+  number.StartAnimation(123456);  // longer than its place
+  Pass(0.5);
+  number.StartAnimation(-5);  // while it rolls
+  Pass(20);
+  EXPECT_EQ(Shown(row), "00000");
+  number.StartAnimation(99);
+  Pass(0.1);
+  number.OnClose();
+  number.Init();  // with every opening of its window
+  Pass(5);
+  EXPECT_EQ(Shown(row), "00000");
+}
+
+TEST_F(TextsTest, ATimeRollsInThreeGroups) {
+  auto& time = Make<JumpingDateTextCtrl>();
+  time.Init();
+  const auto shown = [&] {
+    const Node& node = time.GetNode();
+    return Shown(node.Child("parent_hour")) + Shown(node.Child("parent_minute")) + Shown(node.Child("parent_second"));
+  };
+  time.StartAnimation(5, 0, 9);
+  Pass(5);
+  EXPECT_EQ(shown(), "005:00:09");
+  time.StartAnimation(123, 123, 45);
+  Pass(5);
+  EXPECT_EQ(shown(), "123:00:45");
+}
+
+TEST_F(TextsTest, AGradientHasThreeBands) {
+  auto& gradient = Make<GradientText3Colors>();
+  const Color t = gradient.topColor, c = gradient.centerColor, b = gradient.bottomColor;
+  const UIVertex topLeft{{0, 2}}, topRight{{1, 2}}, bottomRight{{1, 0}}, bottomLeft{{0, 0}};
+  const std::vector sign{topLeft, topRight, bottomRight, bottomRight, bottomLeft, topLeft};
+  std::vector<Color> colors;
+  std::vector<float> heights;
+  for (const UIVertex& corner : gradient.ModifyMesh(sign)) {
+    colors.push_back(corner.color);
+    heights.push_back(corner.position.y);
+  }
+  EXPECT_THAT(colors, ElementsAre(t, t, c, c, c, t, c, c, b, b, b, c));
+  EXPECT_THAT(heights, ElementsAre(2, 2, 1, 1, 1, 2, 1, 1, 0, 0, 0, 1));
+  gradient.SetEnabled(false);
+  EXPECT_EQ(gradient.ModifyMesh(sign).size(), 6);
+}
+
+TEST_F(TextsTest, AVerticalTextRunsDownInColumns) {
+  auto& vertical = Make<VerticalText>();
+  vertical.GetNode().Add<Text>().fontSize = 25;
+  std::vector<UIVertex> quads;
+  for (int sign = 0; sign < 5; ++sign) {  // "ab\ncd", side by side
+    const float x = float(sign) * 10;
+    for (const Vector3 corner : {Vector3{x, 10}, {x + 10, 10}, {x + 10, 0}, {x, 0}}) quads.push_back({corner});
+  }
+  constexpr int lines[] = {0, 3};
+  vertical.TextVertical(quads, lines, 99);
+  std::vector<std::pair<float, float>> centres;
+  for (std::size_t i = 0; i < quads.size(); i += 4) {
+    centres.emplace_back(quads[i].position.x + 5, quads[i].position.y - 5);
+  }
+  EXPECT_THAT(centres, ElementsAre(std::pair(88, 38), std::pair(88, 13), std::pair(25, 5), std::pair(63, 38),
+                                   std::pair(63, 13)));
+}
