@@ -14,6 +14,7 @@
 #include "net/test_battle_server.h"
 #include "platform/date_time.h"
 #include "proto/frame_sync.h"
+#include "shell/events/network.h"
 #include "shell/nodes/bridges.h"
 
 namespace {

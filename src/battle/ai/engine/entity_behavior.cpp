@@ -18,6 +18,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
+#include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "platform/text.h"

@@ -9,7 +9,7 @@
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
+#include "config/tables/characters.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
 
