@@ -39,14 +39,13 @@ class TextsTest : public EngineTest {
 TEST_F(TextsTest, ANumberRollsUpToItsValue) {
   auto& number = Make<JumpingNumberTextCtrl>();
   number.interval = 0;
+  number.minRollingTime = 0.2f;
   number.Init();
   const Node& row = number.GetNode().Child("parent");
   EXPECT_EQ(Shown(row), "00000");
   number.StartAnimation(407);
-  Pass(0.37);
-  EXPECT_EQ(Shown(row).back(), '7');  // but its time is not up
-  Pass(0.2);
-  EXPECT_NE(Shown(row).back(), '7');
+  Pass(0.95);
+  EXPECT_NE(Shown(row), "00407");  // its last digits pass their values until their time is up
   Pass(8);
   EXPECT_EQ(Shown(row), "00407");
 

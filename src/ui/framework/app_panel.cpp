@@ -34,6 +34,7 @@ void App_Panel::ShowWindow(PanelType id) {
 }
 
 void App_Panel::CloseWindow(PanelType id) {
+  if (id == PanelType::WindowID_Invaild) return;
   CloseWindowPanel(id);
   AddCloseWindow(id);
 }
