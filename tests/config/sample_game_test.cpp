@@ -51,7 +51,7 @@ TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
         EXPECT_TRUE(tables.DT_Character_Strength.GetItemByID(step));
       }
     } else {
-      EXPECT_TRUE(isBullet(figure.iWeaponID));
+      EXPECT_TRUE(figure.iWeaponID == 0 || isBullet(figure.iWeaponID));  // some only bump into heroes
       EXPECT_TRUE(tables.DT_Soldier_Soldier.GetItemByID(figure.iID));
     }
     for (const std::string& phase : CDTMgr::SpliteStrToString(figure.STRINGBossSkill, '|')) {

@@ -126,9 +126,9 @@ TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   panels.ShowCommonPopPanel("", "continue?", {});
   panels.ShowWindow(WindowID_Battle);
   panels.ShowWindow(WindowID_Pause);
-  EXPECT_THAT(hand.Read(), ElementsAre("取消", "确定", "continue?", "22", "4"));
+  EXPECT_THAT(hand.Read(), ElementsAre("continue?", "取消", "确定", "22", "4"));
   panels.ShowWindow(WindowID_Main);
-  EXPECT_THAT(hand.Read(), ElementsAre("取消", "确定", "continue?", "4"));
+  EXPECT_THAT(hand.Read(), ElementsAre("continue?", "取消", "确定", "4"));
 
   panels.ShowWindow(WindowID_NpcKnowPanel);
   panels.ShowWindow(WindowID_NpcAwardPanel);

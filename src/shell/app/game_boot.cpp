@@ -43,8 +43,8 @@
 #include "shell/nodes/m_logic_core.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
-#include "ui/texts/float_tips.h"
 #include "ui/game_over_module.h"
+#include "ui/texts/float_tips.h"
 #include "view/marl_game_view_mgr.h"
 
 // --- random numbers
