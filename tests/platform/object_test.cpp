@@ -72,6 +72,7 @@ TEST(References, ACallMayOutliveItsObjectOnAnyThread) {
     wrong += Waiting::freed != (kept ? i : i + 1);
   }
   a.join(), b.join();
+  frame.Free();  // what the last round kept
   EXPECT_EQ(survivors, 0);
   EXPECT_EQ(wrong, 0);
 }
