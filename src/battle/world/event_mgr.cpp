@@ -54,21 +54,28 @@ void EventMgr::RemoveAllEvent() {
 }
 
 void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args) {
-  const std::lock_guard lock(syncObj);
-  if (Key* key = Find(eventKey)) return DoDispatchEvent(std::string(key->name), nType, args);
+  std::unique_lock lock(syncObj);
+  if (const Key* key = Find(eventKey)) {
+    const std::string name = key->name;
+    lock.unlock();
+    return DoDispatchEvent(name, nType, args);
+  }
   std::vector<std::string> longer;
   for (const Key& key : eventDic) {
     if (key.used && key.name.find(eventKey) != key.name.npos) longer.push_back(key.name);
   }
+  lock.unlock();
   for (const std::string& name : longer) DoDispatchEvent(name, nType, args);
 }
 
 void EventMgr::DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args) {
   // The list is walked live: who joins during the delivery is still called, and who leaves makes the next one miss it.
   for (std::size_t i = 0;; ++i) {
+    std::unique_lock lock(syncObj);
     const Key* key = Find(eventKey);
     if (!key || i >= key->handles.size()) return;
     const EventHandle handle = key->handles[i];
+    lock.unlock();  // it may raise events on other buses, whose handlers raise some here
     try {
       handle(eventKey, nType, args);
     } catch (...) { ReportFailure(eventKey.c_str()); }

@@ -53,7 +53,7 @@ FloatTipsManager* FloatTipsManager::Instance() {
   return found ? found : &top->Add<FloatTipsManager>();
 }
 
-void FloatTipsManager::Start(const TipsData& tip, float time) {
+void FloatTipsManager::Begin(const TipsData& tip, float time) {
   if (!pool) {
     Node* const model = ResourceMgr::LoadGameObj("Prefab/UI/Tips/tips_up");
     if (!model) return;
@@ -75,7 +75,7 @@ void FloatTipsManager::Show(std::string value1, std::string value2) {
   if (tips->onScreen > 0)
     tips->mCacheList.push_back(std::move(tip));
   else
-    tips->Start(tip, usualTime);
+    tips->Begin(tip, usualTime);
 }
 
 void FloatTipsManager::ShowSkill(int skillId) {
@@ -88,7 +88,7 @@ void FloatTipsManager::ShowImmediately(std::string value1, std::string value2, f
   if (!tips) return;
   tips->onShow(value1);
   if (tips->_curTip) tips->_curTip->ForceEndOnce = true;
-  tips->Start({std::move(value1), std::move(value2)}, time);
+  tips->Begin({std::move(value1), std::move(value2)}, time);
 }
 
 void FloatTipsManager::OnTipMissing(const FloatTipsCtrl& tip) {
@@ -101,7 +101,7 @@ void FloatTipsManager::OnTipEnd(FloatTipsCtrl& tip) {
   if (--onScreen > 0 || mCacheList.empty()) return;
   const TipsData next = std::move(mCacheList.front());
   mCacheList.pop_front();
-  Start(next, usualTime);
+  Begin(next, usualTime);
 }
 
 void FloatTipsManager::Destroy() {

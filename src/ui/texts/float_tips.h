@@ -45,7 +45,7 @@ class FloatTipsManager : public Component {
     std::string value1, value2;
   };
   static constexpr float usualTime = 3;  // s
-  void Start(const TipsData& tip, float time);
+  void Begin(const TipsData& tip, float time);
   void OnTipMissing(const FloatTipsCtrl& tip);  // it begins to vanish
   void OnTipEnd(FloatTipsCtrl& tip);
 
