@@ -1,7 +1,6 @@
 #include "config/data_table_mgr.h"
 
 #include <algorithm>
-#include <cctype>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -17,54 +16,6 @@
 #include "platform/text.h"
 
 namespace {
-
-// The signs that a text may write with a backslash.
-std::string Unescape(std::string_view text) {
-  std::u16string result;
-  const std::u16string source = ToUtf16(text);
-  const auto malformed = [&] { throw Failure("malformed escape in the text: " + std::string(text)); };
-  const auto number = [&](std::size_t& at, int base, std::size_t most, std::size_t least) {
-    int value = 0;
-    std::size_t count = 0;
-    for (; count < most && at < source.size(); ++count, ++at) {
-      const char16_t c = source[at];
-      const int digit = c >= '0' && c <= '9'   ? c - '0'
-                        : c >= 'a' && c <= 'f' ? c - 'a' + 10
-                        : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                               : 99;
-      if (digit >= base) break;
-      value = value * base + digit;
-    }
-    if (count < least) malformed();
-    return char16_t(value);
-  };
-  for (std::size_t i = 0; i < source.size();) {
-    if (source[i] != '\\') {
-      result += source[i++];
-      continue;
-    }
-    if (++i == source.size()) malformed();
-    const char16_t sign = source[i];
-    constexpr std::u16string_view letters = u"ntrfvabe", meanings = u"\n\t\r\f\v\a\b\x1B";
-    if (const std::size_t letter = letters.find(sign); letter != letters.npos) {
-      result += meanings[letter], ++i;
-    } else if (sign >= '0' && sign <= '7') {
-      result += number(i, 8, 3, 1);
-    } else if (sign == 'x') {
-      result += number(++i, 16, 2, 2);
-    } else if (sign == 'u') {
-      result += number(++i, 16, 4, 4);
-    } else if (sign == 'c') {
-      if (++i == source.size() || source[i] >= 128 || !std::isalpha(source[i])) malformed();
-      result += char16_t(source[i++] & 0x1F);
-    } else if (sign < 128 && (std::isalnum(sign) || sign == '_')) {
-      malformed();
-    } else {
-      result += source[i++];
-    }
-  }
-  return ToUtf8(result);
-}
 
 std::string GetLang(const TCommonText& cfg) {
   std::string text(cfg.sCN_Notes);
@@ -83,7 +34,7 @@ DataTableMgr& DataTableMgr::Instance() {
   static DataTableMgr& instance = *new DataTableMgr;
   // Once, even when it fails: a broken copy does not mend itself, and a failure that is logged may ask for a text.
   if (!instance.started.exchange(true)) {
-    TimeUtil::unitText = [](int id) { return Instance().GetCommonTextById(id); };
+    TimeUtil::unitText = [](int id) { return Instance().GetCommonTextById(ECommonText(id)); };
     std::error_code missing;
     instance.Init(!Build::IsEditor && std::filesystem::exists(instance.B_FILE_PATH, missing));
   }
@@ -127,9 +78,9 @@ void DataTableMgr::Init(bool outPath) {
   }
 }
 
-std::string DataTableMgr::GetCommonTextById(ECommonText nId) const { return Unescape(GetCommonTextById(int(nId))); }
+std::string DataTableMgr::GetCommonTextById(ECommonText nId) const { return Unescape(RawCommonTextById(int(nId))); }
 
-std::string DataTableMgr::GetCommonTextById(int nId) const {
+std::string DataTableMgr::RawCommonTextById(int nId) const {
   const auto text = Find<TCommonText>(nId);
   return text ? GetLang(*text) : "";
 }

@@ -26,7 +26,7 @@ class DataTableMgr {
   }
 
   std::string GetCommonTextById(ECommonText nId) const;  // with its escapes turned into their signs
-  std::string GetCommonTextById(int nId) const;
+  std::string RawCommonTextById(int nId) const;          // as it is stored
   std::string getCommonAttrTextBySTID(std::string_view sTID) const;
 
   Row<THero_Strengthen> GetHeroStrengCfgByLevel(int level) const;

@@ -106,6 +106,11 @@ const CurveGroup& CDT_Curve_Curve::GetCurve(int id) {
   return _curveDic.emplace(id, std::move(group)).first->second;
 }
 
+void CDT_Curve_Curve::Reset() {
+  const std::lock_guard guard(lock);
+  replaced.push_back(std::exchange(_curveDic, {}));
+}
+
 std::string CDT_Fx_Fx::GetFxPath(Row<TFx_fx> item) const {
   if (!item) return "";
   if (Build::IsChinaVer && !item->sPath_cn.empty()) return std::string(item->sPath_cn);
@@ -235,7 +240,8 @@ int CDT_Stage_Level_StageChapter::GetAllStageMaxLevel(int chapterId) {
   return mMaxLayers[chapterId] = levels;
 }
 std::string CDT_Stage_Level_StageChapter::GetChapterFullName(int stageid) const {
-  return Format("{0}{1}.{2}", Data().GetCommonTextById(800007), stageid, Data().GetCommonTextById(stageid + 1100100));
+  return Format("{0}{1}.{2}", Data().GetCommonTextById(ECommonText(800007)), stageid,
+                Data().GetCommonTextById(ECommonText(stageid + 1100100)));
 }
 std::vector<std::string> CDT_Stage_Level_StageChapter::GetStageLevelAttributes(int stage, int layer) const {
   return CDTMgr::Instance().DT_Stage_Level_ChapterMgr.GetStageLevel_Attributes(stage, layer);
@@ -586,6 +592,7 @@ Row<TRoomRelation> CDT_RoomRelation::GetItemByRoomName(std::string_view sName) c
 }
 
 void CDT_Event_Custom_Angel::Reset() {
+  MaxTypeID = 0;
   for (const auto& row : GetAllItems()) MaxTypeID = std::max(MaxTypeID, row.iPoolID);
 }
 const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBeanFromPool(int boothNum, int teamNum) {

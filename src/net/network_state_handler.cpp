@@ -17,7 +17,7 @@ void NetworkStateHandler::NotifyError() {
   } else if (QVNetwork* const network = QVNetwork::Instance()) {
     network->Close();
   }
-  const auto text = [](int id) { return DataTableMgr::Instance().GetCommonTextById(id); };
+  const auto text = [](int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); };
   const auto retry = [self = Weak(this)] {
     if (self) self->ReConnect();
   };

@@ -19,7 +19,7 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 }
 
 std::string ProtoErrorTip::GetErrorText(int code) {
-  const std::string text = DataTableMgr::Instance().GetCommonTextById(code);
+  const std::string text = DataTableMgr::Instance().GetCommonTextById(ECommonText(code));
   return text.empty() ? Format("{0}错误码未配置", code) : text;
 }
 

@@ -179,3 +179,50 @@ std::string ToUtf8(std::u16string_view utf16) {
   }
   return result;
 }
+
+std::string Unescape(std::string_view text) {
+  std::u16string result;
+  const std::u16string source = ToUtf16(text);
+  const auto malformed = [&] { throw Failure("malformed escape in the text: " + std::string(text)); };
+  const auto number = [&](std::size_t& at, int base, std::size_t most, std::size_t least) {
+    int value = 0;
+    std::size_t count = 0;
+    for (; count < most && at < source.size(); ++count, ++at) {
+      const char16_t c = source[at];
+      const int digit = c >= '0' && c <= '9'   ? c - '0'
+                        : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                        : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                               : 99;
+      if (digit >= base) break;
+      value = value * base + digit;
+    }
+    if (count < least) malformed();
+    return char16_t(value);
+  };
+  for (std::size_t i = 0; i < source.size();) {
+    if (source[i] != '\\') {
+      result += source[i++];
+      continue;
+    }
+    if (++i == source.size()) malformed();
+    const char16_t sign = source[i];
+    constexpr std::u16string_view letters = u"ntrfvabe", meanings = u"\n\t\r\f\v\a\b\x1B";
+    if (const std::size_t letter = letters.find(sign); letter != letters.npos) {
+      result += meanings[letter], ++i;
+    } else if (sign >= '0' && sign <= '7') {
+      result += number(i, 8, 3, 1);
+    } else if (sign == 'x') {
+      result += number(++i, 16, 2, 2);
+    } else if (sign == 'u') {
+      result += number(++i, 16, 4, 4);
+    } else if (sign == 'c') {
+      if (++i == source.size() || source[i] >= 128 || !std::isalpha(source[i])) malformed();
+      result += char16_t(source[i++] & 0x1F);
+    } else if (sign < 128 && (std::isalnum(sign) || sign == '_')) {
+      malformed();
+    } else {
+      result += source[i++];
+    }
+  }
+  return ToUtf8(result);
+}

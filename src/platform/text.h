@@ -49,3 +49,5 @@ FP ParseFP(std::string_view text);  // through float; 0 for no number
 // UTF-16 is what lengths of texts are counted in.
 std::u16string ToUtf16(std::string_view utf8);  // what is damaged becomes U+FFFD
 std::string ToUtf8(std::u16string_view utf16);
+
+std::string Unescape(std::string_view text);  // the signs that a text writes with a backslash; a malformed one fails

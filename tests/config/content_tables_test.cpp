@@ -321,6 +321,23 @@ iID  iEventID  iPoolID  sRate
   EXPECT_EQ(Count(1, [&] { EXPECT_THAT(table.RandOneBeanFromPool(2, 4), IsEmpty()); }), 2);
 }
 
+// Two devices with the same data must draw alike, whatever data one of them had before.
+TEST_F(EventDraws, AskForNoPoolOfTheDataBefore) {
+  LoadConfig(R"([Event_Custom_Angel]
+iID  iPoolID  sRate
+1    1        1;10000
+2    9        1;10000
+)");
+  LoadConfig(R"([Event_Custom_Angel]
+iID  iPoolID  sRate
+1    1        1;10000
+)");
+  for (uint64_t seed = 1; seed < 20; ++seed) {
+    random.SetSeed(seed);
+    EXPECT_EQ(Tables().DT_Event_Custom_Angel.RandOneBeanFromPool(1, 1).size(), 1u);
+  }
+}
+
 TEST(BodyEvents, ComeFromTheNearestChapterThatHasAny) {
   LoadConfig(R"([Event_Body]
 iID  iChapter  iHeroID  iLevel

@@ -11,6 +11,7 @@
 #include "config/content_writer.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
+#include "core/time/time_util.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
 #include "support/config.h"
@@ -94,7 +95,8 @@ iID  sTID         sCN_Name
   const DataTableMgr& data = DataTableMgr::Instance();
   const auto text = [&](int id) { return data.GetCommonTextById(ECommonText(id)); };
   EXPECT_EQ(text(200001), "one,two\nthree");
-  EXPECT_EQ(data.GetCommonTextById(200001), "one,two\\nthree");
+  EXPECT_EQ(data.RawCommonTextById(200001), "one,two\\nthree");
+  EXPECT_EQ(TimeUtil::unitText(200001), "one,two\nthree");
   EXPECT_EQ(text(200002), "A\u00e9A\x01\\.-");
   EXPECT_EQ(text(200003), "😀");
   EXPECT_EQ(text(200004), "plain");

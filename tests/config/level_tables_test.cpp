@@ -69,14 +69,15 @@ iCharID  iRandomPool
   EXPECT_THAT(Tables().DT_Multi_Mode_DropSkill._hero_RandomPoolMax, ElementsAre(std::pair(7, 3), std::pair(8, 0)));
 }
 
-TEST(Curves, AreBuiltOnceAndKept) {
+TEST(Curves, FollowTheDataWhileOldOnesStayForWhoHoldsThem) {
   LoadConfig("[Curve_curve]\niID sValues\n900001 0;0;0|0.5;1;0|1;0;0\n900005 0;0\n900006 0;;1\n");
   const CurveGroup& curve = Tables().DT_Curve_Curve.GetCurve(900001);
   EXPECT_EQ(curve.SampleFP(0.25_fp), 0.5_fp);
   for (const int malformed : {900005, 900006, 900007})
     EXPECT_THROW(Tables().DT_Curve_Curve.GetCurve(malformed), Failure) << malformed;
   LoadConfig("[Curve_curve]\niID sValues\n900001 0;3;0\n900008 0;1;0\n");
-  EXPECT_EQ(&Tables().DT_Curve_Curve.GetCurve(900001), &curve);
+  EXPECT_EQ(Tables().DT_Curve_Curve.GetCurve(900001).SampleFP(0), 3);
+  EXPECT_EQ(curve.SampleFP(0.25_fp), 0.5_fp);
   EXPECT_EQ(Tables().DT_Curve_Curve.GetCurve(900008).SampleFP(1), 1);
 }
 

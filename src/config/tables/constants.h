@@ -39,12 +39,14 @@ struct CDT_Attibute : ConfigTable<TAttribute> {
 
 struct CDT_Curve_Curve : ConfigTable<TCurve_curve> {
   CDT_Curve_Curve() : ConfigTable("CDT_Curve_Curve GetItemByID Error ") {}
-  const CurveGroup& GetCurve(int id);  // any thread; built once for the life of the process
+  void Reset() override;
+  const CurveGroup& GetCurve(int id);  // any thread; built at the first question after a load
   const CurveGroup& GetSin() { return GetCurve(200002); }
 
  private:
   std::mutex lock;
   std::map<int, CurveGroup> _curveDic;
+  std::vector<std::map<int, CurveGroup>> replaced;  // as old rows, they stay for who holds one
 };
 
 struct CDT_Fx_Fx : ConfigTable<TFx_fx> {

@@ -81,7 +81,8 @@ std::string CommonFunction::GetUnitStr(int64_t number) {
   if (Build::IsChinaVer) {
     for (const Unit& unit : chinese) {
       if (number >= unit.from)
-        return std::to_string(number / unit.size) + DataTableMgr::Instance().GetCommonTextById(unit.textId);
+        return std::to_string(number / unit.size) +
+               DataTableMgr::Instance().GetCommonTextById(ECommonText(unit.textId));
     }
   }
   for (const Unit& unit : others) {
