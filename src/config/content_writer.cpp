@@ -37,7 +37,9 @@ class Writer {
   void Line(std::string_view line) {
     if (line.starts_with('#') || Trim(line).empty()) return;
     if (line.starts_with('[')) {
-      const std::string_view name = line.substr(1, line.find(']') - 1);
+      const std::size_t end = line.find(']');
+      if (end == line.npos) throw Failure("a sheet's name without its bracket");
+      const std::string_view name = line.substr(1, end - 1);
       sheet = std::ranges::find(configSheets, name, &ConfigSheet::name);
       if (sheet == configSheets.end()) throw Failure("no sheet is called " + std::string(name));
       columns.clear();

@@ -137,6 +137,7 @@ iID  iShapeType
 TEST(ContentWriter, SaysWhichLineIsWrong) {
   const std::pair<const char*, const char*> cases[] = {
       {"[Globals]\n", "line 1: no sheet is called Globals"},
+      {"[Global\n", "line 1: a sheet's name without its bracket"},
       {"[Global]\niID sParam9\n", "line 2: Global has no column sParam9"},
       {"[Global]\niID iID\n", "line 2: Global has the column iID twice"},
       {"[Global]\n\niID sParam1\n1 2 3\n", "line 4: 3 cells under 2 columns"},

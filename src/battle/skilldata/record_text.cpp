@@ -1,5 +1,7 @@
 #include "battle/skilldata/record_text.h"
 
+#include <cmath>
+
 #include "platform/failure.h"
 #include "platform/formats/json.h"
 
@@ -12,23 +14,28 @@ class TextReader final : public FieldVisitor {
   TextReader(const std::string& name, const Json& json) : name(name), json(json) {}
 
   void Visit(int, const char* field, int32_t& value) override {
-    if (IsNamed(field)) value = int32_t(json.Long());
+    if (IsNamed(field)) value = Whole(json);
   }
   void Visit(int, const char* field, bool& value) override {
-    if (IsNamed(field)) value = json.Bool();
+    if (IsNamed(field)) {
+      value = json.Bool();
+      if (value != json.Bool(!value)) Refuse("yes or no");
+    }
   }
   void Visit(int, const char* field, float& value) override {
-    if (IsNamed(field)) value = float(json.Double());
+    if (IsNamed(field)) value = float(Number());
   }
   void Visit(int, const char* field, FP& value) override {
-    if (IsNamed(field)) value = FP::FromFloat(float(json.Double()));
+    if (IsNamed(field)) value = FP::FromFloat(float(Number()));
   }
   void Visit(int, const char* field, Text& value) override {
-    if (IsNamed(field)) value = json.Text();
+    if (!IsNamed(field)) return;
+    value = json.Text();
+    if (value->empty() && !json.Text("other").empty()) Refuse("a text");
   }
   void Visit(int, const char* field, std::vector<int32_t>& value) override {
     if (!IsNamed(field)) return;
-    for (const Json& item : json.Items()) value.push_back(int32_t(item.Long()));
+    for (const Json& item : json.Items()) value.push_back(Whole(item));
   }
   void Visit(int key, const char* field, std::optional<std::vector<int32_t>>& value) override {
     if (name == field) Visit(key, field, value.emplace());
@@ -43,6 +50,18 @@ class TextReader final : public FieldVisitor {
   bool found = false;
 
  private:
+  [[noreturn]] void Refuse(const char* wanted) const { throw Failure(name + " takes " + wanted); }
+  int32_t Whole(const Json& number) const {
+    const int64_t value = number.Long(INT64_MAX);  // which is too large as well
+    if (value != int32_t(value)) Refuse("a whole number");
+    return int32_t(value);
+  }
+  double Number() const {
+    const double value = json.Double(NAN);
+    if (std::isnan(value)) Refuse("a number");
+    return value;
+  }
+
   bool IsNamed(const char* field) { return name == field && (found = true); }
 
   const std::string& name;

@@ -7,5 +7,6 @@
 class Json;
 
 namespace QVSkillEditor {
-void ReadText(const Json& text, Record& record);  // a Failure names a field that the record does not have
+void ReadText(const Json& text,
+              Record& record);  // a Failure names a field that is unknown or takes another kind of value
 }

@@ -34,11 +34,15 @@ TEST(SampleSkills, EachHeroHasAnActiveSkillWhoseFileNamesWhatExists) {
   }
 }
 
-TEST(SkillText, RefusesFieldsThatTheRecordLacks) {
+TEST(SkillText, RefusesWhatTheRecordCannotTake) {
   Skill skill;
   QVSkillEditor::ReadText(Json::Parse(R"({"//": "a remark", "SkillCD": 5, "Actions": [{"Duration": 7}]})"), skill);
   EXPECT_EQ(skill.Actions.at(0)->Duration, 7);
-  EXPECT_THROW(QVSkillEditor::ReadText(Json::Parse(R"({"Actions": [{"duration": 7}]})"), skill), Failure);
+  for (const char* const wrong :
+       {R"({"Actions": [{"duration": 7}]})", R"({"SkillCD": "5"})", R"({"SkillCD": true})",
+        R"({"Actions": [{"Duration": 5000000000}]})", R"({"Emitters": [{"Particles": [{"Effect": 4000214}]}]})"}) {
+    EXPECT_THROW(QVSkillEditor::ReadText(Json::Parse(wrong), skill), Failure) << wrong;
+  }
 }
 
 }  // namespace
