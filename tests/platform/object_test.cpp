@@ -26,19 +26,6 @@ TEST(References, AWeakOneIsEmptyFromTheMomentOfTheEndAndARefStillReads) {
   EXPECT_EQ(ref->value, 7);
 }
 
-TEST(Handlers, AnyCallIsHeardForAsLongAsItsTokenIsKept) {
-  HandlerList<int> list;
-  int sum = 0;
-  Subscription token = list.Listen([&](int value) { sum += value; });
-  const Subscription other = list.Listen([&](int value) {
-    token = nullptr;  // within the call
-    sum += 10 * value;
-  });
-  list(1);
-  list(2);
-  EXPECT_EQ(sum, 1 + 10 + 20);
-}
-
 struct Waiting : Object {
   explicit Waiting(Leftovers& frame) : Object(&frame) {}
   ~Waiting() override { ++freed; }
@@ -77,8 +64,6 @@ TEST(References, ACallMayOutliveItsObjectOnAnyThread) {
   EXPECT_EQ(wrong, 0);
 }
 
-}  // namespace
-
 TEST(HandlerList, WhoKeepsHisSubscriptionIsCalled) {
   HandlerList<int> list;
   int sum = 0;
@@ -95,3 +80,5 @@ TEST(HandlerList, WhoKeepsHisSubscriptionIsCalled) {
   EXPECT_EQ(sum, 102);
   EXPECT_TRUE(list.Empty());
 }
+
+}  // namespace
