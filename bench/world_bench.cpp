@@ -7,7 +7,6 @@
 #include "battle/bullet/bullet_creater.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/room_instance.h"
-#include "lobby/team/battle_module.h"
 #include "proto/frame_sync.h"
 #include "support/level_run.h"
 
@@ -38,9 +37,8 @@ class Crowd {
       mate->PlayerUinID = 100 + i;
       mate->InitWeapon();
     }
-    Battle_Module::bModeTeam = true;
+    run.InTeam();
   }
-  ~Crowd() { Battle_Module::bModeTeam = false; }
 
   void Frame() {
     Refill();

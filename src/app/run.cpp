@@ -5,15 +5,15 @@
 
 #include "app/pilot.h"
 #include "battle/level/map_mgr.h"
+#include "battle/run.h"
 #include "battle/skill/hero_skill_random.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/frame_time.h"
 #include "config/blob.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
-#include "lobby/lobby_services.h"
+#include "lobby/login/login_module.h"
 #include "lobby/requests.h"
-#include "lobby/team/battle_module.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/engine.h"
@@ -37,20 +37,19 @@ std::string RunResult::ToString() const {
 namespace {
 
 // Who plays, and what he takes along.
-class SamplePlayer : public LobbyServices {
+class SamplePlayer {
  public:
   SamplePlayer() {
-    Set(this);
-    const auto luggage = Make<TMsgReqSetWeapon>();
+    Login_Module::Uin = 1;
+    std::vector<Ref<TWeapon>> luggage;
     for (const int id : {90001, 80001}) {  // the last one is in his hand
       const auto weapon = Make<TWeapon>();
       weapon->iWeaponID = id;
-      luggage->vecWeapon.push_back(weapon);
+      luggage.push_back(weapon);
     }
-    Battle_Module::WeaponsSingle.Set(luggage);
+    BattleRun::Publish([&](BattleRun& run) { run = {}, run.weapons = luggage; });
   }
-  ~SamplePlayer() override { Set(nullptr); }
-  int64_t Uin() override { return 1; }
+  ~SamplePlayer() { Login_Module::Uin = 0; }
 };
 
 // Answers the windows that a battle opens. An answer goes out between two frames, so that it finds the battle in the

@@ -18,7 +18,6 @@
 #include "config/tables/weapons.h"
 #include "core/config/build.h"
 #include "core/log/diagnostic.h"
-#include "lobby/team/battle_module.h"
 #include "platform/failure.h"
 #include "proto/bag.h"
 
@@ -253,9 +252,9 @@ int64_t CDT_Stage_Level_StageChapter::GetStageLevelStandardDefence(int stage, in
   return CDTMgr::Instance().DT_Stage_Level_ChapterMgr.GetStageLevel_Defence(stage, layer);
 }
 
-int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID) const {
+int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) const {
   // The thousands digit says how many players a pit waits for.
-  if (Battle_Module::GetTeamCount() < PitId % 10000 / 1000) return 0;
+  if (heroes < PitId % 10000 / 1000) return 0;
   const auto row = First([&](const auto& row) { return row.iMonsterSetID == PitId && row.iTheme == themeID; });
   const std::string_view monsters = row ? row->sMonsterlist : "";
   if (monsters.empty()) Diagnostic::Error("找不到对应怪物 PitId:{0},themeID:{1}", PitId, themeID);

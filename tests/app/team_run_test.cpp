@@ -17,7 +17,7 @@
 #include "core/config/frame_application.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
-#include "lobby/team/team_up_module.h"
+#include "lobby/team/battle_module.h"
 #include "net/qv_network.h"
 #include "net/test_battle_server.h"
 #include "net/test_lobby_server.h"
@@ -119,7 +119,8 @@ std::string Play(int64_t uin, int lobbyPort) {
     time.Pass(std::max(1, 16 / (1 + ahead / 10)));  // who is faster waits for the other
     Engine::Frame();
     MLogicCore::Settle();
-    if (TeamUp_Module::GetModule().udpConnectTimes == 6) Hand([] { Engine::Frame(); }).Press("确定");  // tries again
+    if (const auto& match = Battle_Module::GetModule().match; match && match->udpConnectTimes == 6)
+      Hand([] { Engine::Frame(); }).Press("确定");  // tries again
   }
   Engine::Quit();
   for (const std::string& failure : TakeFailures()) result = failure + "\n" + result;
@@ -155,8 +156,13 @@ struct Member {
     }
     for (const auto& request : lobby.Take()) {
       const auto id = E_MSG_ID(request->iMsgID);
-      if (id == E_MSG_ID_GET_MEMBER_INFO_BATCH)
-        lobby.Write(TestLobbyServer::Frame(id, *Make<TMsgResGetMemberInfoBatch>()));
+      if (id != E_MSG_ID_GET_MEMBER_INFO_BATCH) continue;
+      const auto profiles = Make<TMsgResGetMemberInfoBatch>();
+      for (const int64_t uin : members) {
+        profiles->vecMemberInfo.push_back(Make<TMemberInfo>());
+        profiles->vecMemberInfo.back()->uUin = uin;
+      }
+      lobby.Write(TestLobbyServer::Frame(id, *profiles));
     }
   }
 

@@ -7,7 +7,6 @@
 #include "config/tables/constants.h"
 #include "config/tables/levels.h"
 #include "config/tables/town.h"
-#include "lobby/team/battle_module.h"
 #include "platform/failure.h"
 #include "support/config.h"
 
@@ -164,21 +163,19 @@ iTheme  iMonsterSetID  sMonsterlist
     const int roll = random.Range(0, 100);
     const uint64_t after = random.Seed();
     random.SetSeed(seed);
-    EXPECT_EQ(pits.GetMonsterIdByPitId(7, 1), roll <= 30 ? 5001 : 5002) << roll;
+    EXPECT_EQ(pits.GetMonsterIdByPitId(7, 1, 1), roll <= 30 ? 5001 : 5002) << roll;
     EXPECT_EQ(random.Seed(), after);
     random.SetSeed(seed);
-    EXPECT_EQ(pits.GetMonsterIdByPitId(7, 2), roll <= 40 ? 5001 : roll <= 80 ? 5002 : 0) << roll;
+    EXPECT_EQ(pits.GetMonsterIdByPitId(7, 2, 1), roll <= 40 ? 5001 : roll <= 80 ? 5002 : 0) << roll;
   }
   random.SetSeed(1);
-  EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1), 0);
+  EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1, 1), 0);
   EXPECT_EQ(random.Seed(), 1u);
-  Battle_Module::DebugTeamCount = 2;
-  EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1), 5001);
-  Battle_Module::DebugTeamCount = 0;
+  EXPECT_EQ(pits.GetMonsterIdByPitId(2001, 1, 2), 5001);
 
   ErrorLog log;
   random.SetSeed(1);
-  EXPECT_EQ(pits.GetMonsterIdByPitId(7, 3), 0);
+  EXPECT_EQ(pits.GetMonsterIdByPitId(7, 3, 1), 0);
   EXPECT_NE(random.Seed(), 1u);
   EXPECT_THAT(log.Take(), ElementsAre("找不到对应怪物 PitId:7,themeID:3"));
 }

@@ -3,12 +3,12 @@
 #include <thread>
 
 #include "app/hand.h"
+#include "battle/run.h"
 #include "battle/world/game_mgr.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/requests.h"
 #include "lobby/team/battle_module.h"
-#include "lobby/team/team_up_module.h"
 #include "net/game_udp_client.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
@@ -121,8 +121,8 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     push->lRoomID = 31;
     push->sPvpUrl = host + std::to_string(battle ? battle->Port() : 9);
     lobby.Write(TestLobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *push));
-    const Ref before = TeamUp_Module::GetModule().pvpMatchStart;
-    ASSERT_TRUE(Until([&] { return TeamUp_Module::GetModule().pvpMatchStart != before; }));
+    const Ref before = Battle_Module::GetModule().match;
+    ASSERT_TRUE(Until([&] { return Battle_Module::GetModule().match != before; }));
   }
   static Ref<TMsgResPVPEnterRoom> Room(int seed) {
     auto room = Make<TMsgResPVPEnterRoom>();
@@ -133,6 +133,14 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
       room->PVPRoomMemInfo.back()->cMemPos = uint8_t(uin - 499);
     }
     return room;
+  }
+  static Ref<TMsgResGetMemberInfoBatch> Profiles(std::initializer_list<int64_t> members) {
+    auto profiles = Make<TMsgResGetMemberInfoBatch>();
+    for (const int64_t uin : members) {
+      profiles->vecMemberInfo.push_back(Make<TMemberInfo>());
+      profiles->vecMemberInfo.back()->uUin = uin;
+    }
+    return profiles;
   }
   void EnterRoom(int seed) {
     StartMatch();
@@ -145,7 +153,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     EXPECT_EQ(asked[0]->iMsgID, int(E_MSG_ID_GET_MEMBER_INFO_BATCH));
   }
   void EnterBattle() {
-    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Make<TMsgResGetMemberInfoBatch>()));
+    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
     ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode(); }));
     ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
     Pass(0.2);
@@ -157,11 +165,10 @@ INSTANTIATE_TEST_SUITE_P(ThreadModes, TeamBattle, testing::Values(eDemoThreadMod
 TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
   EnterRoom(-7);
   Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(8));  // once more: it changes nothing
-  EXPECT_EQ(Battle_Module::msgResPVPEnterRoom.Get()->Seed, -7);
+  EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, -7);
   EXPECT_THAT(lobby.Take(), IsEmpty());
-  EXPECT_EQ(Battle_Module::GetTeamCount(), 2);
-  EXPECT_EQ(Battle_Module::GetMemPos(), 2);
-  EXPECT_EQ(Battle_Module::GetCaptainUin(), 500);
+  EXPECT_EQ(Battle_Module::GetModule().GetMemPos(), 2);
+  EXPECT_EQ(Battle_Module::GetModule().GetCaptainUin(), 500);
   EnterBattle();
   EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));
   EXPECT_THAT(lobby.Take(), IsEmpty());  // a team's battle is no single one
@@ -211,20 +218,20 @@ TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
   EXPECT_FALSE(Battle_Module::IsTeamMode());
-  EXPECT_FALSE(Battle_Module::msgResPVPEnterRoom.Get());
+  EXPECT_FALSE(BattleRun::Get().room);
 }
 
 TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
   EnterRoom(1);                                   // the members' profiles never come
   battle = std::make_unique<TestBattleServer>();  // and the next match has another server
   EnterRoom(2);
-  EXPECT_EQ(Battle_Module::msgResPVPEnterRoom.Get()->Seed, 2);
+  EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
 
   // Neither does a run alone take anything from it.
   CGameBoot::Instance()->EnterToBattle();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
-  EXPECT_FALSE(Battle_Module::msgResPVPEnterRoom.Get());
-  EXPECT_EQ(Battle_Module::GetTeamCount(), 1);
+  EXPECT_FALSE(BattleRun::Get().room);
+  EXPECT_EQ(BattleRun::Get().TeamCount(), 1);
   std::vector<Ref<TCSPackage>> told;
   ASSERT_TRUE(Until([&] { return !(told = lobby.Take()).empty(); }));
   EXPECT_EQ(told[0]->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
@@ -236,6 +243,46 @@ TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
   const auto report = Make<TMsgReqSinglePlayFinish>();
   report->ReadFrom({reinterpret_cast<const char*>(told[0]->vecMsgBody.data()), told[0]->vecMsgBody.size()});
   EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
+}
+
+// What they bring along is part of the battle: with an answer that lacks somebody this device would play another one.
+TEST_P(TeamBattle, BeginsWithAllItsMembersOrNotAtAll) {
+  EnterRoom(1);
+  const auto answer = [&](const Ref<TMsgResGetMemberInfoBatch>& profiles) {
+    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
+    Pass(0.2);
+  };
+  const auto refusal = Profiles({500, 501});
+  refusal->iRet = 1;
+  answer(refusal);
+  answer(Profiles({501, 502}));              // those of an earlier room
+  for (int again = 0; again < 2; ++again) {  // nor need an answer come at all
+    Pass(3);
+    EXPECT_TRUE(Until([&] { return !lobby.Take().empty(); }));
+  }
+  EXPECT_FALSE(CGameBoot::Instance()->IsSwitching());
+  EnterBattle();
+  EXPECT_EQ(lobby.Take().size(), 0u);
+  CGameBoot::Instance()->EnterToLobby();
+  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+
+  battle = std::make_unique<TestBattleServer>();
+  EnterRoom(2);
+  Pass(15.5);
+  EXPECT_TRUE(battle->Client().gone);
+  EXPECT_FALSE(CGameBoot::IsBattleState());
+}
+
+TEST_P(TeamBattle, ARefusedRoomIsLeftForGood) {
+  StartMatch();
+  Pass(2.2);
+  const auto refusal = Make<TMsgResPVPEnterRoom>();
+  refusal->iRet = 1;
+  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
+  EXPECT_TRUE(battle->Client().gone);
+  battle = nullptr;
+  Pass(10);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));  // he plays nothing
 }
 
 TEST_P(TeamBattle, WhoLeavesBeforeTheStartIsNotTakenForLoadedInTheNextRoom) {
@@ -253,16 +300,16 @@ TEST_P(TeamBattle, WhoLeavesBeforeTheStartIsNotTakenForLoadedInTheNextRoom) {
 TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   battle = nullptr;
   StartMatch("nowhere");  // and no port
-  EXPECT_EQ(TeamUp_Module::GetModule().udpConnectTimes, 0);
+  EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 0);
   StartMatch();
   const auto asks = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); };
   Pass(9);
   EXPECT_FALSE(asks());
   Pass(2);
   EXPECT_TRUE(asks());
-  EXPECT_EQ(TeamUp_Module::GetModule().udpConnectTimes, 6);
+  EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 6);
   Hand([this] { Frame(); }).Press("确定");
-  EXPECT_EQ(TeamUp_Module::GetModule().udpConnectTimes, 1);
+  EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 1);
   Pass(11);
   EXPECT_TRUE(asks());
   battle = std::make_unique<TestBattleServer>();

@@ -185,12 +185,18 @@ TEST_P(Client, TakesOneSwitchAfterTheOther) {
   EXPECT_TRUE(Runs<SelectRoleLauncher>() && !old);
 }
 
+void PutInTeamBattle() {
+  const auto match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>());
+  match->stage = TeamMatch::Stage::Loads;
+  Battle_Module::GetModule().match = match;
+}
+
 // Also one that has not begun.
 TEST_P(Client, LeavesATeamsBattleForTheLobby) {
   CGameBoot::Instance()->EnterToLobby();
   FinishSwitch();
   GameUdpClient::RUdp();
-  Battle_Module::bModeTeam = true;
+  PutInTeamBattle();
   Recorder::Take();
   CGameBoot::Instance()->EnterToLobby();
   EXPECT_FALSE(GameUdpClient::Get());
@@ -239,7 +245,7 @@ TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
   Ref<IGLogicNode> bridge = X2NBridge::Instance();
   network->AttachNode(bridge);
   bridge->AttachListener(EventId::M2N_SendData, network.Get());
-  Battle_Module::bModeTeam = true;
+  PutInTeamBattle();
   const auto own = Make<Player>(), other = Make<Player>();
   own->IsSelf = true;
   for (const Ref<Player>& hero : {other, own}) {

@@ -5,7 +5,6 @@
 #include "battle/level/drop_object.h"
 #include "battle/objects/room_objects.h"
 #include "battle/world/battle_data.h"
-#include "lobby/team/battle_module.h"
 #include "proto/battle_room.h"
 #include "proto/frame_sync.h"
 #include "proto/weapon.h"
@@ -17,10 +16,6 @@ class Device {
  public:
   explicit Device(std::size_t own) : run([own] { Gather(own); }), own(own) {
     run.Step(3);  // the server begins when everybody sees his hero
-  }
-  ~Device() {
-    Battle_Module::bModeTeam = false;
-    Battle_Module::msgResPVPEnterRoom.Set(nullptr);
   }
 
   Player& Hero(std::size_t index) { return *run.World().GetPlayers()[index]; }
@@ -95,6 +90,13 @@ class Device {
   }
 
   uint64_t Frame(int tick, const Inputs& inputs) {
+    Receive(tick, inputs);
+    run.Step();
+    run.Forget();
+    return run.World().StateHash();
+  }
+
+  void Receive(int tick, const Inputs& inputs) {
     const auto group = Make<TOneGroupFrameData>();
     group->FrameID = tick;
     for (std::size_t i = 0; i < 2; ++i) {
@@ -107,9 +109,6 @@ class Device {
     const auto push = Make<TNotifySync>();
     push->OneGroupFrameData = {group};
     GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {push});
-    run.Step();
-    run.Forget();
-    return run.World().StateHash();
   }
 
   LevelRun run;
@@ -136,8 +135,7 @@ class Device {
       member->weapon[0]->iWeaponID = i == 0 ? 80001 : 90001;
       room->PVPRoomMemInfo.push_back(member);
     }
-    Battle_Module::bModeTeam = true;
-    Battle_Module::msgResPVPEnterRoom.Set(room);
+    BattleRun::Publish([&](BattleRun& run) { run.team = true, run.room = room; });
   }
 
   const std::size_t own;

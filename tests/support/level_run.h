@@ -9,15 +9,14 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/map_writer.h"
+#include "battle/run.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/input_mgr.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "lobby/lobby_services.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
-#include "shell/app/scene_state.h"
 #include "shell/events/views.h"
 #include "shell/nodes/bridges.h"
 #include "support/config.h"
@@ -77,10 +76,9 @@ map
     Clock::Set(&clock);
     LoadSampleGame();
     for (const char* const map : {mapA, mapB}) Assets::Provide(map, WriteLevelMap(drawing));
+    BattleRun::Publish([](BattleRun& run) { run.scene = ESceneState::Battle, run.uin = 7; });
     if (prepare) prepare();
     ConfigMgr::Get().CallAwake();
-    LobbyServices::Set(&lobby);
-    CGameBootState::SceneState = ESceneState::Battle;
     FrameSyncMgr::battleSeed = 17;
     core->AttachNode(X2MBridge::InitStaticInstance());
     for (int key = 1; key < 200; ++key) X2MBridge::Instance()->AttachListener(eFakeEventIdDefs(key), main.Get());
@@ -92,9 +90,17 @@ map
     ConfigMgr::Get().CallDestroy();
     X2MBridge::ShutdownStaticInstance();
     FrameSyncMgr::battleSeed.reset();
-    CGameBootState::SceneState = ESceneState::None;
-    LobbyServices::Set(nullptr);
+    BattleRun::Publish([](BattleRun& run) { run = {}; });
     Clock::Set(nullptr);
+  }
+
+  // As if the world had come up with it.
+  static void Tell(const std::function<void(BattleRun& run)>& change) {
+    BattleRun::Publish(change);
+    BattleRun::Begin();
+  }
+  static void InTeam(bool team = true) {
+    Tell([team](BattleRun& run) { run.team = team; });
   }
 
   CMapMgr& Map() { return *CMapMgr::Get(); }
@@ -166,13 +172,8 @@ map
       return Make<BaseEntityView>();
     }
   };
-  struct Lobby : LobbyServices {
-    int64_t Uin() override { return 7; }
-  };
-
   int steps = 0;
   ManualClock clock{0};
-  Lobby lobby;
   const Ref<ObjLogicNode> core = Make<ObjLogicNode>();
   const Ref<MainCore> main = Make<MainCore>();
 };

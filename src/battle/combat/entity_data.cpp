@@ -8,6 +8,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
+#include "battle/run.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -16,7 +17,6 @@
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/team/battle_module.h"
 #include "platform/text.h"
 #include "shell/events/screen.h"
 #include "shell/post.h"
@@ -127,7 +127,7 @@ void CEntityData::AddAttrOnTeamModle() {
   const auto apply = [&](std::string_view list, const char* key) {
     for (const std::string& entry : CDTMgr::SpliteStrToString(list, '|')) {
       const auto v = CellNumbers(entry, ';');
-      if (v.size() >= 2 && v[0] == Battle_Module::GetTeamCount()) {
+      if (v.size() >= 2 && v[0] == BattleRun::Get().TeamCount()) {
         attribute->Excute(key, v[1]);
         return;
       }

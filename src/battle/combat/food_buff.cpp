@@ -3,13 +3,13 @@
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
+#include "battle/run.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
-#include "lobby/team/battle_module.h"
 #include "shell/post.h"
 
 namespace {
@@ -33,7 +33,7 @@ void FoodBuffAction::OnExecute(int64_t amount) const {
   Player* const host = WorldMgr::Get()->EntHost();
   if (!host) return;
   const std::string text = Format(attribute, amount);
-  if (Battle_Module::IsTeamMode()) {
+  if (BattleRun::Get().team) {
     host->BattleData().AddAttrFrame(text, true);
   } else {
     host->DataEntity->ExcuteAttributes(text);

@@ -17,6 +17,7 @@
 #include "battle/entity/player.h"
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/room_instance.h"
+#include "battle/run.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/sync/frame_time.h"
@@ -37,7 +38,6 @@
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "ui/gm_tool.h"
 #include "view/entity_views.h"
 
 Entity::Entity() : mEventMgr(Make<EventMgr>()) {}
@@ -286,9 +286,9 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
   if (IsDead()) return;
 
   int d = num;
-  if (hero && (GMTool_Module::mHeroDamageReduct || IsInvincible)) d = 0;
-  if (IsMonster() && GMTool_Module::mMonsterDamageReduct) d = 0;
-  if (!hero && GMTool_Module::mHackAttack) d = 999999;
+  if (hero && (BattleRun::Get().mHeroDamageReduct || IsInvincible)) d = 0;
+  if (IsMonster() && BattleRun::Get().mMonsterDamageReduct) d = 0;
+  if (!hero && BattleRun::Get().mHackAttack) d = 999999;
   if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();
   if (num >= 0 && !GetCanHitted()) return;  // he can still be healed
   if (trap) d = 1;
@@ -611,8 +611,7 @@ TSVector Entity::Muzzle(int index) const {
   return OffsetBullet[i < OffsetBullet.size() ? i : 0];
 }
 TSVector Entity::GetBulletCreatePos(TSVector originPos, int index) const {
-  const auto test = GMToolUICtrl::TestFireOffset.Get();
-  return originPos + GetOffsetPos(test ? test->offset : Muzzle(index));
+  return originPos + GetOffsetPos(BattleRun::Get().testFireOffset.value_or(Muzzle(index)));
 }
 TSVector Entity::GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
                                             TSVector offsetBullet2, int index) const {

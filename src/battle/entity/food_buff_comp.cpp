@@ -4,10 +4,10 @@
 
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
+#include "battle/run.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
-#include "lobby/lobby_services.h"
-#include "shell/app/scene_state.h"
+#include "shell/events/reports.h"
 #include "shell/post.h"
 
 namespace {
@@ -15,8 +15,7 @@ namespace {
 constexpr int notWhileFighting = 10;  // a use type
 
 void ChangeItem(int propID, int localPosInt) {
-  X2MBridge::Send_LMEvent_Callback(
-      [=] { LobbyServices::Get().SendChangeItemReq(propID, -1, localPosInt, false, 100, 0); });
+  X2MBridge::Post(LMEvent_ChangeBagItem{.propID = propID, .count = -1, .localPosInt = localPosInt});
 }
 
 }  // namespace
@@ -34,7 +33,7 @@ bool FoodBuffComp::IsAllowToAddFoodBuff(int useType) const {
 void FoodBuffComp::AddFoodBuff(int buffID, int propID, int localPosInt) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(buffID);
   if (!item) return;
-  if (!CGameBootState::IsBattleState()) return ChangeItem(propID, localPosInt);
+  if (!BattleRun::Get().InBattle()) return ChangeItem(propID, localPosInt);
   if (!IsAllowToAddFoodBuff(item->iUseType)) return;
   const auto same = std::ranges::find(foodBuffs, buffID, [](const auto& food) { return food->foodBuffID; });
   if (same != foodBuffs.end()) {

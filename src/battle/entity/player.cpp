@@ -10,6 +10,7 @@
 #include "battle/entity/revive_comp.h"
 #include "battle/level/map_mgr.h"
 #include "battle/objects/pickups.h"
+#include "battle/run.h"
 #include "battle/skill/hero_skill_random.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/sync/frame_time.h"
@@ -25,16 +26,15 @@
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/lobby_services.h"
-#include "lobby/team/battle_module.h"
 #include "platform/text.h"
+#include "proto/battle_room.h"
 #include "proto/enums.h"
 #include "proto/task.h"
 #include "proto/weapon.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
-#include "shell/app/scene_state.h"
 #include "shell/events/battle.h"
+#include "shell/events/reports.h"
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
@@ -206,23 +206,20 @@ void Player::InitWeapon() {
   const auto pickOwn = [&] {
     if (Data_table) pick(Data_table->iWeaponID);
   };
-  if (!CGameBootState::IsBattleState()) return pickOwn();
+  if (!BattleRun::Get().InBattle()) return pickOwn();
 
   std::vector<Ref<TWeapon>> weapons;
-  if (Battle_Module::IsTeamMode()) {
-    const auto team = Battle_Module::msgResPVPEnterRoom.Get();
-    const auto isThis = [this](const auto& member) { return member && member->lMemGid == PlayerUinID; };
-    if (!team || std::ranges::none_of(team->PVPRoomMemInfo, isThis)) {
-      return Diagnostic::Error("InitWeapon error! uin:{0}", PlayerUinID);
-    }
-    weapons = (*std::ranges::find_if(team->PVPRoomMemInfo, isThis))->weapon;
+  if (BattleRun::Get().team) {
+    const TOnePVPRoomMemInfo* const member = BattleRun::Get().Member(PlayerUinID);
+    if (!member) return Diagnostic::Error("InitWeapon error! uin:{0}", PlayerUinID);
+    weapons = member->weapon;
   } else {
-    const auto alone = Battle_Module::WeaponsSingle.Get();
+    const auto& alone = BattleRun::Get().weapons;
     if (!alone) {
       Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
       return pickOwn();
     }
-    weapons = alone->vecWeapon;
+    weapons = *alone;
   }
   for (const auto& row : weapons) {
     if (!row || row->iWeaponID <= 0) continue;
@@ -321,11 +318,13 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
   if (own && energy > 0) DataEntity->ChangeMPValue(-energy);
 
   const int deadID = victim ? victim->IDType : 0;
-  if (CGameBootState::IsBattleState() && Battle_Module::IsTeamMode()) {
-    const auto leader = IsSelf ? mWorldMgr->GetLeaderMemberInfo() : nullptr;
+  if (BattleRun::Get().InBattle() && BattleRun::Get().team) {
+    const auto leader = IsSelf ? BattleRun::Get().CaptainProfile() : nullptr;
     if (leader && leader->uUin == PlayerUinID) CheckReportKillTask(leader->vecTaskData, deadID);
-  } else if (CGameBootState::IsBattleState() && own) {
-    CheckReportKillTask(LobbyServices::Get().TaskList(), deadID);
+  } else if (BattleRun::Get().InBattle() && own) {
+    Records<TUserTaskInfo> all;
+    for (const auto& [npc, tasks] : BattleRun::Get().tasks) all.insert(all.end(), tasks.begin(), tasks.end());
+    CheckReportKillTask(all, deadID);
   }
 
   constexpr int keyboard = 83022, bomb = 80021;
@@ -342,10 +341,9 @@ void Player::CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID
     if (!task || task->bTaskState != 1 || task->vecDesire.empty()) continue;
     const auto& desire = task->vecDesire[0];
     if (!desire || desire->iCommonId != killDesire) continue;
-    LobbyServices::Get().SendReqReportTaskProgress(killDesire, desire->iDesireId, deadID);
     reported.push_back(desire->iDesireId);
   }
-  LobbyServices::Get().CheckReportKillTask(reported, deadID);
+  X2MBridge::Post(LMEvent_ReportKill{.desires = std::move(reported), .victim = deadID});
 }
 
 // The experience of the fight counts now.
@@ -360,7 +358,7 @@ void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {
 // --- death and revival
 
 void Player::OnDead() {
-  const bool team = Battle_Module::IsTeamMode();
+  const bool team = BattleRun::Get().team;
   if (IsSelf && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
   Entity::OnDead();
   Button.WithdrawAll();

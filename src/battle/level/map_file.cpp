@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/level/map_mgr.h"
+#include "battle/run.h"
 #include "config/tables.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
@@ -30,7 +31,8 @@ static int TmxID2EntityID(int tmxID, int themeID) {
   if (tmxID >= 1001 && tmxID <= 99998) return tmxID - 1;
   if (tmxID >= 100001 && tmxID <= 999998) return tmxID - 100000;
   if (tmxID >= 1000001 && tmxID <= 9999998) {
-    return CDTMgr::Instance().DT_Stage_Monster.GetMonsterIdByPitId(tmxID - 1100000, themeID);
+    return CDTMgr::Instance().DT_Stage_Monster.GetMonsterIdByPitId(tmxID - 1100000, themeID,
+                                                                   BattleRun::Get().TeamCount());
   }
   return tmxID;
 }

@@ -12,6 +12,7 @@
 #include "battle/level/room_relation.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/room_objects.h"
+#include "battle/run.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/config_mgr.h"
@@ -21,8 +22,6 @@
 #include "config/tables.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
-#include "lobby/battle_guide.h"
-#include "shell/app/scene_state.h"
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
@@ -60,8 +59,7 @@ int CMapMgr::CurLayer() const { return CurMapIndex % mapsPerStage != 0 ? CurMapI
 
 // Draws the map of the current level, and with a stage's first one the theme of the stage.
 void CMapMgr::ResetMap() {
-  const auto& guide = BattleGuideManager::Instance();
-  if (guide.isStart && !guide.IsEnding) {
+  if (BattleRun::Get().isGuided && !TutorialEnds) {
     MapName = TutorialMapName;
     return X2MBridge::Send_LMEvent_MapChangeTheme(1);
   }
@@ -77,7 +75,7 @@ void CMapMgr::ResetMap() {
     do { MapName = names[std::size_t(random.Range(0, int(names.size())))]; } while (!mayRepeat && isPassed(MapName));
     PassedMapNames.push_back(MapName);
   }
-  if (!CGameBootState::IsBattleState()) MapName = LobbyMapName;
+  if (!BattleRun::Get().InBattle()) MapName = LobbyMapName;
   if (CurMapIndex % mapsPerStage != 1 || !row) return;
   const auto themes = CellNumbers(row->sTheme, '|');
   if (themes.empty()) return;
@@ -112,7 +110,7 @@ bool CMapMgr::CreateMap() {
   if (CurMapIndex > 1) CheckCreateNpcOrCage();
   GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
   X2MBridge::Send_LMEvent_ShowLoading(false);
-  if (CGameBootState::IsBattleState()) {
+  if (BattleRun::Get().InBattle()) {
     for (Player* const player : WorldMgr::Get()->GetPlayers()) player->SetFlashShow(true, {}, {}, 3);
   }
   return isRead;

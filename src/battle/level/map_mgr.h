@@ -30,7 +30,8 @@ class CMapMgr : public IMgr {
   static inline std::optional<std::string> onlyMap;  // in place of the levels' maps; behind it the run is won
   static std::string FileOf(std::string_view map, int stage = 1);
   std::string MapName;
-  int CurMapIndex = 0;  // in the run, from 1
+  int CurMapIndex = 0;        // in the run, from 1
+  bool TutorialEnds = false;  // the next map is a common one
   int ThemeID = 1;
   int MapWidth() const { return map.MapWidth(); }  // cells
   int MapHeight() const { return map.MapHeight(); }

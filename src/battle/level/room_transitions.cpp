@@ -8,6 +8,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/room_objects.h"
+#include "battle/run.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/math_utils.h"
@@ -17,11 +18,8 @@
 #include "config/tables.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
-#include "lobby/battle_guide.h"
-#include "lobby/team/battle_module.h"
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
-#include "shell/app/scene_state.h"
 #include "shell/events/battle.h"
 #include "shell/events/screen.h"
 #include "shell/post.h"
@@ -43,7 +41,7 @@ void ShowGuideLater(EBattleGuideStep step, int subStep, FP delay) {
 }  // namespace
 
 void CMapMgr::GuideInRoom(const CRoomInstance& room) const {
-  if (!BattleGuideManager::Instance().isStart || MapName != tutorialMap) return;
+  if (!BattleRun::Get().isGuided || MapName != tutorialMap) return;
   const std::string& name = room.TmxInfo()->RoomName;
   if (name == tutorialStart) {
     ShowGuide(EBattleGuideStep::EGuide_ControlJoyStick, 1);
@@ -57,7 +55,7 @@ void CMapMgr::GuideInRoom(const CRoomInstance& room) const {
 }
 
 void CRoomInstance::GuideAfterWave() const {
-  if (!BattleGuideManager::Instance().isStart || RoomTmxInfo->RoomName != tutorialFight) return;
+  if (!BattleRun::Get().isGuided || RoomTmxInfo->RoomName != tutorialFight) return;
   if (CurLayer == 1) ShowGuideLater(EBattleGuideStep::EGuide_Skill, 1, 1);
   if (CurLayer == 2) ShowGuideLater(EBattleGuideStep::EGuide_Finish, 1, 1.5_fp);
 }
@@ -154,9 +152,9 @@ void CMapMgr::SetBeenRoom(const CRoomInstance* room) {
 
 void CMapMgr::ResetPlayerPos(TSVector position) {
   WorldMgr& world = *WorldMgr::Get();
-  if (!CGameBootState::IsBattleState()) {
+  if (!BattleRun::Get().InBattle()) {
     Player* const host = world.EntHost();
-    if (!host || !CGameBootState::IsLobbyState()) return;
+    if (!host || !BattleRun::Get().InTown()) return;
     const TSVector place = world.GetPlayerPosByLobby(0);
     host->SetPosition(position + TSVector{place.x, 0, place.z});
     host->transform->SetRotation(Rotation::Euler(0, -180, 0));
@@ -177,8 +175,8 @@ void CMapMgr::ResetPlayerPos(TSVector position) {
     transform.SetRotation(Rotation::Euler(0, angle, 0));
     const TSVector wanted =
         position + transform.Right().Normalized() * place.x + transform.Forward().Normalized() * place.z;
-    player.SetPosition(room ? room->NearestFree(wanted) : wanted);  // small rooms have no place for a whole party
-    if (player.GetIsDead() && Battle_Module::IsTeamMode()) player.OnRevive();  // alone he is asked first
+    player.SetPosition(room ? room->NearestFree(wanted) : wanted);       // small rooms have no place for a whole party
+    if (player.GetIsDead() && BattleRun::Get().team) player.OnRevive();  // alone he is asked first
     if (player.IsSelf) player.SetSelfViewFollowEnt(true, true);
   }
 }
@@ -215,7 +213,7 @@ TSVector CMapMgr::GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorM
 // --- to the next map
 
 void CMapMgr::GotoNextMap(bool bInitGame) {
-  if (bInitGame || !CGameBootState::IsBattleState()) return GotoNextMapInternal(bInitGame);
+  if (bInitGame || !BattleRun::Get().InBattle()) return GotoNextMapInternal(bInitGame);
   std::function<void()> finish = [this] { GotoNextMapInternal(false); };
   for (Player* const player : WorldMgr::Get()->GetPlayers())
     player->SetFlashShow(false, {}, std::exchange(finish, nullptr), 0.7_fp);
@@ -268,5 +266,5 @@ void CMapMgr::OnRunWon() {
     event.Items = host->BattleData().GainedItems(true);
   }
   X2MBridge::Post(std::move(event));
-  if (Battle_Module::IsTeamMode()) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_GROUP_PASS_COUNT, 1);
+  if (BattleRun::Get().team) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_GROUP_PASS_COUNT, 1);
 }

@@ -3,6 +3,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/drop_manager.h"
 #include "battle/objects/operable.h"
+#include "battle/run.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
@@ -15,14 +16,11 @@
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
-#include "lobby/battle_guide.h"
-#include "lobby/shop/shop_module.h"
-#include "lobby/team/battle_module.h"
 #include "shell/events/battle.h"
+#include "shell/events/reports.h"
 #include "shell/events/screen.h"
 #include "shell/post.h"
 #include "ui/framework/notify_strings.h"
-#include "ui/game_over_module.h"
 
 void ListPickups(EntityClasses& classes) {
   classes.Add<CGameObjFoodEntity2001>(2001);
@@ -203,7 +201,7 @@ void OfferedPickup::OnButton(Player& player, bool gets) {
 
 void OfferedPickup::SetOprate(Player& player) {
   if (Served() != &player || !IsOffered()) return;
-  if (CanLookAd && !Battle_Module::IsTeamMode()) return OfferAd(player);
+  if (CanLookAd && !BattleRun::Get().team) return OfferAd(player);
   if (const int error = IsCanAbsorbing(player)) {
     const int target = player.OptTarget ? player.OptTarget->ID : 0;
     return X2MBridge::Send_LMEvent_SkillBtnPressTick(1, error, target, player.IsSelf);
@@ -239,9 +237,7 @@ void OfferedPickup::OfferAd(Player& player) {
     self->SetOprate(*hero);
   };
   const auto inMain = [](OptStatusEnum status) {
-    if (status != OptStatusEnum::ShowADSuccess) return;
-    Shop_Module::SendBuyAdTicketByWatchAdReq(false);
-    GameOver_Module::Count += 2;
+    if (status == OptStatusEnum::ShowADSuccess) X2MBridge::Post(LMEvent_AdWatched{});
   };
   ShowAd(inLogic, inMain);
 }
@@ -273,8 +269,8 @@ bool CGameObjFoodEntity4001::ActsAtOnce() const {
 bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
   if (IsCanAbsorb || !Item_Data) return false;
   const EDropItemFrom from = dropData->DropFrom;
-  const bool isFound = (from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead) &&
-                       !(Battle_Module::IsTeamMode() && ActsAtOnce());
+  const bool isFound =
+      (from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead) && !(BattleRun::Get().team && ActsAtOnce());
   const bool isOwned = from == EDropItemFrom::eDefault && player.PlayerUinID == dropData->Uin;
   if ((isFound && player.IsSelf) || isOwned) {
     Withdraw();
@@ -330,8 +326,8 @@ void CGameObjFoodEntity4002::TakeInHand(Player& player, TSVector place) {
 
 bool CGameObjFoodEntity4001::IsGuided() const {
   constexpr int firstAxe = 30101;
-  const auto& guide = BattleGuideManager::Instance();
-  return guide.isStart && dropData->ItemId == firstAxe && guide.GetCurGuideStep() == EBattleGuideStep::EGuide_PickAxe;
+  const BattleRun& run = BattleRun::Get();
+  return run.isGuided && dropData->ItemId == firstAxe && run.guideStep == EBattleGuideStep::EGuide_PickAxe;
 }
 
 void CGameObjFoodEntity4001::OnOffered(Player& player) {

@@ -9,6 +9,7 @@
 #include "battle/entity/revive_comp.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/room_objects.h"
+#include "battle/run.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_particle.h"
 #include "battle/sync/frame_time.h"
@@ -18,12 +19,10 @@
 #include "config/tables.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
-#include "lobby/battle_guide.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
-#include "shell/app/scene_state.h"
 #include "shell/events/screen.h"
 #include "shell/post.h"
 
@@ -80,7 +79,7 @@ void Skill::TriggerSkill() {
     if (now == "Idle" || now == "Run") machine->SetHistoryState(now);
   }
   constexpr int thunderSkill = 10061;
-  if (CGameBootState::IsBattleState() && CfgOne->Id == thunderSkill && EntCaster->IsSelf) {
+  if (BattleRun::Get().InBattle() && CfgOne->Id == thunderSkill && EntCaster->IsSelf) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_LSL_SKILL, 1);
   }
 }
@@ -255,10 +254,10 @@ void SkillComp::OnContextButton(Player& player) {
       }
       return;
     case SkillBtnState::ePortal: {
-      BattleGuideManager& guide = BattleGuideManager::Instance();
-      if (guide.isStart && guide.GetCurGuideStep() == EBattleGuideStep::EGuide_Finish) {
+      const BattleRun& run = BattleRun::Get();
+      if (run.isGuided && run.guideStep == EBattleGuideStep::EGuide_Finish) {
         X2MBridge::Post(LMEvent_BattleGuideStep{.guideStep = EBattleGuideStep::EGuide_Finish, .curSubStep = 3});
-        guide.IsEnding = true;
+        CMapMgr::Get()->TutorialEnds = true;
       }
       if (auto* const portal = dynamic_cast<CRoomObjGoodEntity10501*>(target.Get())) {
         portal->OnTranslate(player);

@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "battle/entity/player.h"
+#include "battle/run.h"
 #include "battle/sync/input_mgr.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
-#include "lobby/lobby_services.h"
+#include "proto/battle_room.h"
 #include "proto/messages.h"
 #include "shell/post.h"
 
@@ -17,14 +18,13 @@ void FrameDataMgr::SendInput(int tick) {
   const auto input = Make<TFrameOnePlayerInput>();
   input->FrameID = tick;
   input->IsMiss = false;
-  input->PlayerId = LobbyServices::Get().Uin();
+  input->PlayerId = BattleRun::Get().uin;
   input->PlayerInput = Make<TPlayerInputData>();
   Player* const host = game->GetWorldMgr()->EntHost();  // without one the frame goes on, empty
   const bool acts = host && !host->IsDead();
   input->PlayerInput->playerInputAction = acts ? game->GetMgr<InputMgr>()->GetInput() : Make<TPlayerInputAction>();
   if (host) {
     CBattleData& data = host->BattleData();
-    if (!acts) data.ResetFrameData();
     input->PlayerInput->oprateSkills = data.PopOprateSkill();
     input->PlayerInput->oprateItems = data.PopOprateItem();
     input->PlayerInput->oprateBuffs = data.PopOprateBuff();
@@ -42,11 +42,14 @@ void FrameDataMgr::SendInput(int tick) {
   Store(group);
 }
 
-void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames) {
+void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames, int nextToPlay) {
   if (!sFrames || sFrames->OneGroupFrameData.empty()) return;
   const Ref<TOneGroupFrameData>& last = sFrames->OneGroupFrameData.back();
   if (!last) return;
-  if (last->FrameID < 0) return Diagnostic::Error("PushServerFrame wrong frame {0}", last->FrameID);
+  const int64_t highest = int64_t(MaxServerTick) + int64_t(mServerFrames.size());
+  if (last->FrameID < nextToPlay || last->FrameID > highest) {
+    return Diagnostic::Error("PushServerFrame wrong frame {0}", last->FrameID);
+  }
   // The push stays in the log of another thread, so the missed inputs are filled into a copy.
   const auto group = Make<TOneGroupFrameData>();
   group->ReadFrom(last->Encoded());
@@ -79,16 +82,26 @@ void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
   }
 }
 
-void FrameDataMgr::PushRepairFrame(const TMsgResFrame* rsp) {
+void FrameDataMgr::PushRepairFrame(const TMsgResFrame* rsp, int nextToPlay) {
   if (!rsp) return;
   for (const auto& group : rsp->OneGroupFrameData) {
     if (!group || group->FrameID > MaxServerTick) continue;
-    if (group->FrameID < 0) {
+    if (group->FrameID < nextToPlay) {
       Diagnostic::Error("PushRepairFrame wrong frame {0}", group->FrameID);
     } else {
       Store(group);
     }
   }
+}
+
+std::vector<Ref<TNotifyPVPKickOff>> FrameDataMgr::TakeLeaving(int nextToPlay) {
+  std::vector<Ref<TNotifyPVPKickOff>> due;
+  std::erase_if(leaving, [&](const auto& entry) {
+    if (entry.first > nextToPlay) return false;
+    due.push_back(entry.second);
+    return true;
+  });
+  return due;
 }
 
 Ref<TOneGroupFrameData> FrameDataMgr::GetServerFrameByTick(int tick) const {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "battle/forward.h"
+#include "proto/forward.h"
 #include "proto/frame_sync.h"
 
 class FrameDataMgr {
@@ -12,8 +13,12 @@ class FrameDataMgr {
 
   int MaxServerTick = 0;     // the highest frame received
   void SendInput(int tick);  // captures the local input
-  void PushServerFrame(const TNotifySync* sFrames);
-  void PushRepairFrame(const TMsgResFrame* rsp);
+  // Frames that were played already, and numbers that no server can have reached, are refused.
+  void PushServerFrame(const TNotifySync* sFrames, int nextToPlay = 0);
+  void PushRepairFrame(const TMsgResFrame* rsp, int nextToPlay = 0);
+  // Who leaves takes part in all frames that came before the notice, on every device.
+  void PushLeaving(Ref<TNotifyPVPKickOff> notice) { leaving.emplace_back(MaxServerTick + 1, std::move(notice)); }
+  std::vector<Ref<TNotifyPVPKickOff>> TakeLeaving(int nextToPlay);
   Ref<TOneGroupFrameData> GetServerFrameByTick(int tick) const;
   bool IsLost(int tick) const;  // it was there, and newer ones took its place
   static void SendRepairFrame(int frameBegin, int frameEnd);
@@ -24,4 +29,5 @@ class FrameDataMgr {
   void FillMissedInputs(TOneGroupFrameData& group);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;
+  std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> leaving;  // and the first frame without him
 };

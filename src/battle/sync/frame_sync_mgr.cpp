@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "battle/run.h"
 #include "battle/sync/battle_messages.h"
 #include "battle/sync/input_mgr.h"
 #include "battle/world/game_mgr.h"
@@ -10,8 +11,8 @@
 #include "core/config/build.h"
 #include "core/lockstep/time.h"
 #include "core/log/diagnostic.h"
-#include "lobby/team/battle_module.h"
 #include "platform/chance.h"
+#include "proto/battle_room.h"
 #include "shell/events/network.h"
 #include "shell/post.h"
 
@@ -32,9 +33,9 @@ void FrameSyncMgr::CallStart() {
 
 void FrameSyncMgr::InitWorld() {
   RandomMgr& random = RandomMgr::Get();
-  if (const auto room = Battle_Module::msgResPVPEnterRoom.Get()) {
+  if (const auto& room = BattleRun::Get().room) {
     random.SetSeed(uint64_t(int64_t(room->Seed)));  // the same on all devices
-  } else if (!Battle_Module::IsTeamMode()) {
+  } else if (!BattleRun::Get().team) {
     random.SetSeed(battleSeed ? *battleSeed : uint64_t(Chance::Next()));
   }
   GameMgr::Get()->GetWorldMgr()->InitWorld();
@@ -69,6 +70,8 @@ void FrameSyncMgr::UpdateInput() {
 void FrameSyncMgr::FrameTick() {
   WorldMgr& world = *GameMgr::Get()->GetWorldMgr();
   const int tick = world.CurTick;
+  BattleRun::Renew();
+  for (const auto& notice : dataMgr.TakeLeaving(tick)) world.OnKickOffPlayer(*notice);
   if (dataMgr.GetServerFrameByTick(tick)) {
     world.FrameTick();
   } else if (dataMgr.IsLost(tick)) {  // too far behind ever to catch up
@@ -89,10 +92,10 @@ void FrameSyncMgr::OnGameCreate(const std::string&, int, const EventArgs& args) 
   std::iota(AllPlayerID.begin(), AllPlayerID.end(), uint8_t(0));
 }
 void FrameSyncMgr::OnServerFrame(const std::string&, int, const EventArgs& args) {
-  if (!args.empty()) dataMgr.PushServerFrame(args[0].Entity<TNotifySync>());
+  if (!args.empty()) dataMgr.PushServerFrame(args[0].Entity<TNotifySync>(), WorldMgr::Get()->CurTick);
 }
 void FrameSyncMgr::OnServerRepairFrame(const std::string&, int, const EventArgs& args) {
-  if (!args.empty()) dataMgr.PushRepairFrame(args[0].Entity<TMsgResFrame>());
+  if (!args.empty()) dataMgr.PushRepairFrame(args[0].Entity<TMsgResFrame>(), WorldMgr::Get()->CurTick);
 }
 
 void FrameSyncMgr::CallDestroy() {

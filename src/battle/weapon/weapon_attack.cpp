@@ -7,6 +7,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
 #include "battle/entity/player.h"
+#include "battle/run.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_action.h"
 #include "battle/sync/frame_time.h"
@@ -24,7 +25,6 @@
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "ui/gm_tool.h"
 
 static constexpr FP chargedFrom = 0.1_fpf;  // s: a swing counts as charged
 
@@ -87,7 +87,7 @@ FP CWeaponComp::GetCD(const WeaponData* weapon) const {
 }
 
 bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
-  if (GMTool_Module::mAtkNotNeedMP) return true;
+  if (BattleRun::Get().mAtkNotNeedMP) return true;
   if (!weapon) return false;
   const int cost = weapon->GetMPCost(EntSelf->IsInCumulateState);
   if (cost > 0 && EntSelf->DataEntity->GetCurrentMPValue() < cost) return false;
@@ -96,7 +96,7 @@ bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
 }
 
 bool CWeaponComp::CostMP(WeaponData* weapon) {
-  if (GMTool_Module::mAtkNotNeedMP) return true;
+  if (BattleRun::Get().mAtkNotNeedMP) return true;
   if (!CheckMP(weapon)) return false;
   EntSelf->DataEntity->ChangeMPValue(weapon->GetMPCost(EntSelf->IsInCumulateState));
   return true;
@@ -216,7 +216,8 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
   weapon.SetCd(GetCD(&weapon));
   if (!IsInHandMode && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
   const int cost = weapon.GetMPCost(EntSelf->IsInCumulateState);
-  const bool affordable = cost < 1 || GMTool_Module::mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
+  const bool affordable =
+      cost < 1 || BattleRun::Get().mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
   if (!weapon.IsMainWeapon) return affordable;
   if (!affordable) {
     if (!IsInHandMode) SwitchHand(&weapon, true);

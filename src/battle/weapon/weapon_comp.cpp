@@ -7,6 +7,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
+#include "battle/run.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
@@ -17,11 +18,10 @@
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/lobby_services.h"
 #include "platform/text.h"
 #include "proto/weapon.h"
 #include "shell/app/common_function.h"
-#include "shell/app/scene_state.h"
+#include "shell/events/reports.h"
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
@@ -130,8 +130,9 @@ bool CWeaponComp::IsLocked() {
   return IsWeasponReplacing;
 }
 
-static void OnTeamWeaponChange() {
-  if (!CGameBootState::IsBattleState() && LobbyServices::Get().IsInTeam()) LobbyServices::Get().SendWeaponToBattle();
+// In the town others want to know what he carries.
+void CWeaponComp::ReportWeapons() const {
+  if (EntSelf->IsSelf && !BattleRun::Get().InBattle()) X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons()});
 }
 
 WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bRandPos, bool pickOnMap,
@@ -158,7 +159,7 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bR
   if (CurData->HeroWeapon) CurData->HeroWeapon->WeaponPickUp();
   PlayActiveDisableWeaponEff(CurData.Get(), true);
   PlayActiveDisableWeaponEff(old.Get(), false);
-  OnTeamWeaponChange();
+  ReportWeapons();
   return CurData.Get();
 }
 
@@ -495,7 +496,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
     SetCumulateBulletUIShow(*weapon, false, true, 0);
   }
   RefreshSkills(*weapon);
-  LobbyServices::Get().OnWeaponChangeInLobby();
+  ReportWeapons();
 }
 
 void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
@@ -562,7 +563,7 @@ WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partI
   if (result != WeaponPartErr::Succ) return result;
   if (EntSelf->IsSelf || !GetPlayer())
     X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part->PartId});
-  OnTeamWeaponChange();
+  ReportWeapons();
   return result;
 }
 

@@ -40,7 +40,8 @@ class CWeaponComp : public BaseComponent {
   bool IsMainWeapon(const WeaponData* weaponData) const {
     return weaponData && CurData && weaponData->UID == CurData->UID;
   }
-  std::vector<Ref<TWeapon>> GetWeapons() const;        // the main one last
+  std::vector<Ref<TWeapon>> GetWeapons() const;  // the main one last
+  void ReportWeapons() const;
   static int GetRoleInitWeaponId(int charId, int lv);  // -1 for no such hero
   WeaponShown Shown(const WeaponNormal* weapon) const;
 

@@ -5,19 +5,18 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_object.h"
+#include "battle/run.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/team/battle_module.h"
 #include "proto/bag.h"
 #include "proto/enums.h"
 #include "proto/npc.h"
 #include "proto/task.h"
 #include "shell/app/common_function.h"
-#include "shell/app/scene_state.h"
 #include "shell/events/screen.h"
 #include "shell/post.h"
 
@@ -25,7 +24,7 @@ namespace {
 
 enum { Gold = 1, Mana = 3, Experience = 5 };  // items that are none
 
-bool Travels(bool fromFrame) { return Battle_Module::IsTeamMode() && !fromFrame; }
+bool Travels(bool fromFrame) { return BattleRun::Get().team && !fromFrame; }
 
 auto FindItem(std::vector<PropData>& list, int id, int64_t uid) {
   return std::ranges::find_if(list, [&](const PropData& item) { return item.IiD == id && item.UID == uid; });
@@ -161,7 +160,7 @@ void CBattleData::InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots) 
 }
 
 void CBattleData::OnPickWeapon(int nID) {
-  if (!CGameBootState::IsBattleState() || std::ranges::find(GetWeaponIDList, nID) != GetWeaponIDList.end()) return;
+  if (!BattleRun::Get().InBattle() || std::ranges::find(GetWeaponIDList, nID) != GetWeaponIDList.end()) return;
   GetWeaponIDList.push_back(nID);
   if (player.IsSelf)
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_WEAPON_COUNT, int(GetWeaponIDList.size()));

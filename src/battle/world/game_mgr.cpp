@@ -5,6 +5,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/run.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/input_mgr.h"
 #include "battle/sync/network_mgr.h"
@@ -16,10 +17,8 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "core/lockstep/time.h"
-#include "lobby/team/battle_module.h"
 #include "platform/clock.h"
 #include "platform/failure.h"
-#include "shell/app/scene_state.h"
 
 namespace {
 
@@ -65,6 +64,7 @@ WorldMgr* WorldMgr::Get() { return instance ? instance->GetWorldMgr() : nullptr;
 void GameMgr::CallAwake() {
   needUpdate = true;
   pauses.Reset();
+  BattleRun::Begin();
   MgrContainer = std::make_unique<BaseMgrContainer>();
   const Ref<IMgr> mgrs[] = {Make<IDMgr>(),        Make<EventMgr>(),  Make<NetworkMgr>(), Make<InputMgr>(),
                             Make<FrameSyncMgr>(), Make<RandomMgr>(), Make<CMapMgr>()};
@@ -112,6 +112,7 @@ void GameMgr::CallDestroy() {
   mMgrs.clear();
   MgrContainer = nullptr;
   InputModule = {};
+  BattleRun::End();
   worldLeftovers.Free();
 }
 
@@ -161,4 +162,4 @@ int64_t GameMgr::PauseTime() {
   return pauses.total / 1'000'000;
 }
 
-bool GameMgr::ClientMode() { return !CGameBootState::IsBattleState() || !Battle_Module::IsTeamMode(); }
+bool GameMgr::ClientMode() { return !BattleRun::Get().InBattle() || !BattleRun::Get().team; }

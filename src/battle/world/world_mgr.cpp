@@ -10,6 +10,7 @@
 #include "battle/entity/entity_comp.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_manager.h"
+#include "battle/run.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/skill/passive_cfg.h"
 #include "battle/sync/frame_sync_mgr.h"
@@ -20,11 +21,9 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "core/log/diagnostic.h"
-#include "lobby/team/battle_module.h"
 #include "platform/failure.h"
 #include "proto/battle_items.h"
 #include "proto/messages.h"
-#include "shell/app/scene_state.h"
 #include "shell/events/battle.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
@@ -66,8 +65,8 @@ void WorldMgr::InitWorld() {
   GameMgr::AddEvent(enterMonsRoom, {this, &WorldMgr::OnRecvPassiveSkillEvents});
   ReportProgress(25);
   GameMgr::DispatchEvent(enterMonsRoom, 0);
-  if (CGameBootState::IsBattleState()) CMapMgr::Get()->GotoNextMap(true);
-  if (Battle_Module::IsTeamMode()) {
+  if (BattleRun::Get().InBattle()) CMapMgr::Get()->GotoNextMap(true);
+  if (BattleRun::Get().team) {
     CreateTeamAllPlayer();
     CreateDynamicNpc(true);
   } else {
@@ -78,7 +77,7 @@ void WorldMgr::InitWorld() {
   X2MBridge::Post(LMEvent_OnBattleInited{});
   ReportProgress(66);
   static std::atomic<bool> LobbySceneIsInit = false;
-  if (CGameBootState::IsLobbyState() && !LobbySceneIsInit.exchange(true)) X2MBridge::Post(LMEvent_OnLobbyInited{});
+  if (BattleRun::Get().InTown() && !LobbySceneIsInit.exchange(true)) X2MBridge::Post(LMEvent_OnLobbyInited{});
 }
 
 void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args) {

@@ -18,7 +18,6 @@
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
 
-struct TMemberInfo;
 struct TNotifyPVPKickOff;
 struct TOneGroupFrameData;
 struct TUserTaskInfo;
@@ -224,7 +223,6 @@ class WorldMgr : public IMgr {
   void CreateDynamicNpc(bool isTeamMode);  // whom the tasks of the player, or of the team's captain, put into levels
   TSVector GetPlayerPos(int index);
   TSVector GetPlayerPosByLobby(int index);
-  Ref<TMemberInfo> GetLeaderMemberInfo();  // of the team's captain, or none
   void OnChangeHero();
   void OnHeroLevelUp();
   void OnKickOffPlayer(const TNotifyPVPKickOff& rsp);

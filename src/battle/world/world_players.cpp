@@ -7,6 +7,7 @@
 #include "battle/entity/move_comp.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/run.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
@@ -15,11 +16,9 @@
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
-#include "lobby/lobby_services.h"
-#include "lobby/team/battle_module.h"
 #include "proto/battle_items.h"
+#include "proto/battle_room.h"
 #include "proto/task.h"
-#include "shell/app/scene_state.h"
 #include "shell/events/network.h"
 #include "shell/post.h"
 
@@ -52,42 +51,26 @@ void Remove(Player& player) {
   player.NeedRemoveEntity = true;
 }
 
-Ref<TMsgResPVPEnterRoom> Team() {
-  const auto team = Battle_Module::msgResPVPEnterRoom.Get();
-  if (!team) Diagnostic::Error("CreateTeamAllPlayer error ");
-  return team;
-}
-
-Ref<TMemberInfo> DetailsOf(int64_t uin) {
-  const auto details = Battle_Module::msgResGetMember.Get();
-  if (!details) return nullptr;
-  for (const auto& member : details->vecMemberInfo) {
-    if (member && member->uUin == uin) return member;
-  }
-  return nullptr;
-}
-
 }  // namespace
 
 Ref<Player> WorldMgr::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
-  LobbyServices& lobby = LobbyServices::Get();
-  const auto role = lobby.CurrSelectRole();
-  const auto player = CreateEntity<Player>(role.iRoleID, pos, quaternion, nullptr, true);
-  player->PlayerUinID = lobby.Uin();
+  const BattleRun& run = BattleRun::Get();
+  const auto player = CreateEntity<Player>(run.iRoleID, pos, quaternion, nullptr, true);
+  player->PlayerUinID = run.uin;
   player->InitWeapon();
-  player->SetStrengthenLevel(role.nLvl);
-  player->nMaxCupID = lobby.GetMaxActivedAchiId();
-  player->BattleData().InitItemFromBackpack(lobby.BagItems());
-  player->BattleData().baseNpcInfos = lobby.NpcFavoInfos();
+  player->SetStrengthenLevel(run.nLvl);
+  player->nMaxCupID = run.maxCupID;
+  player->BattleData().InitItemFromBackpack(run.bag);
+  player->BattleData().baseNpcInfos = run.npcs;
   player->CurRoomIndex = CMapMgr::Get()->CurRoomIndex;
-  if (CGameBootState::IsBattleState()) Appear(*player);
+  if (run.InBattle()) Appear(*player);
   return player;
 }
 
 void WorldMgr::CreateTeamAllPlayer() {
-  const auto team = Team();
-  if (!team) return;
-  const auto& members = team->PVPRoomMemInfo;
+  const BattleRun& run = BattleRun::Get();
+  if (!run.room) return Diagnostic::Error("CreateTeamAllPlayer error ");
+  const auto& members = run.room->PVPRoomMemInfo;
   if (members.size() > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值");
   for (std::size_t i = 0; i < members.size(); ++i) {
     if (!members[i] || !members[i]->stPlayingInfo) {  // the others can play, on all devices alike
@@ -97,7 +80,7 @@ void WorldMgr::CreateTeamAllPlayer() {
     const TOnePVPRoomMemInfo& member = *members[i];
     const TPVPPlayingInfo& playing = *member.stPlayingInfo;
     const auto player = CreateEntity<Player>(playing.iPlayerID, For(bornPlaces, members.size())[i], Rotation::identity,
-                                             nullptr, member.lMemGid == LobbyServices::Get().Uin());
+                                             nullptr, member.lMemGid == run.uin);
     player->PlayerUinID = member.lMemGid;
     player->Name.assign(member.sNickName.begin(), member.sNickName.end());
     player->InitWeapon();
@@ -105,7 +88,7 @@ void WorldMgr::CreateTeamAllPlayer() {
     player->SetStrengthenLevel(playing.nLvl);
     Appear(*player);
     player->CurRoomIndex = CMapMgr::Get()->CurRoomIndex;
-    if (const auto details = DetailsOf(member.lMemGid)) {
+    if (const auto details = run.Profile(member.lMemGid)) {
       if (details->stBagInfo) player->BattleData().InitItemFromBackpack(details->stBagInfo->vBagList);
       player->BattleData().baseNpcInfos = details->vNPCInfo;
     }
@@ -120,13 +103,13 @@ TSVector WorldMgr::GetPlayerPosByLobby(int index) {
 }
 
 void WorldMgr::CreateDynamicNpc(bool isTeamMode) {
-  if (!CGameBootState::IsBattleState() || !EntHost()) return;
+  if (!BattleRun::Get().InBattle() || !EntHost()) return;
   if (isTeamMode) {
-    const auto leader = GetLeaderMemberInfo();
+    const auto leader = BattleRun::Get().CaptainProfile();
     if (!leader) return;
     for (const auto& task : leader->vecTaskData) CreateDynamicNpcInternal(task, leader->uUin);
   } else {
-    for (const auto& [npc, tasks] : LobbyServices::Get().GetAllTaskInfo()) {
+    for (const auto& [npc, tasks] : BattleRun::Get().tasks) {
       for (const auto& task : tasks) CreateDynamicNpcInternal(task, -1);
     }
   }
@@ -155,35 +138,35 @@ void WorldMgr::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t 
   }
 }
 
-Ref<TMemberInfo> WorldMgr::GetLeaderMemberInfo() {
-  return Team() ? DetailsOf(Battle_Module::GetCaptainUin()) : nullptr;
-}
-
 void WorldMgr::OnChangeHero() {
   const Ref<Player> old(EntHost());
   if (!old) return;
   Remove(*old);
   const auto player = CreatePlayerSelf(old->Position(), old->transform->GetRotation());
-  const auto change = LobbyServices::Get().TakeRoleChange();
-  player->WeaponComp->OnChangeHero(change.level, change.role, old->WeaponComp->WeaponList);
+  player->WeaponComp->OnChangeHero(BattleRun::Get().replacedLevel, BattleRun::Get().replacedRole,
+                                   old->WeaponComp->WeaponList);
   player->MoveComp->ActionPlayerMoveCallBack = old->MoveComp->ActionPlayerMoveCallBack;
 }
 
 void WorldMgr::OnHeroLevelUp() {
-  if (Player* const host = EntHost()) host->SetStrengthenLevel(LobbyServices::Get().CurrSelectRole().nLvl);
+  if (Player* const host = EntHost()) host->SetStrengthenLevel(BattleRun::Get().nLvl);
 }
 
 void WorldMgr::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
-  const auto team = Battle_Module::msgResPVPEnterRoom.Get();
-  if (!team) return;
-  const auto& members = team->PVPRoomMemInfo;
+  const auto& room = BattleRun::Get().room;
+  if (!room) return;
+  const auto& members = room->PVPRoomMemInfo;
   const auto member = std::ranges::find_if(members, [&](const auto& m) { return m && m->cMemPos == rsp.MemPos; });
   if (member == members.end()) return;
   const int64_t uin = (*member)->lMemGid;
   const Player* const host = EntHost();
   if (host && host->PlayerUinID == uin) X2MBridge::Post(NMEvent_UDPOffLine{});
   for (Player* const player : GetPlayers()) {
-    if (player->PlayerUinID == uin) Remove(*player);
+    if (player->PlayerUinID != uin) continue;
+    const bool lived = !player->IsDead();
+    Remove(*player);
+    // He may have been the last who could have helped the others up.
+    if (lived && host && host != player && AllPlayerIsDead()) EntHost()->DeadToSendGameOver();
   }
 }
 
@@ -202,14 +185,15 @@ void WorldMgr::TestCreateTeam(int playerCnt) {
 
 bool WorldMgr::IsLastLifePlayer(Player& player) {
   if (player.IsDead()) return false;
-  if (!Battle_Module::IsTeamMode()) return true;
+  if (!BattleRun::Get().team) return true;
   const auto players = GetPlayers();
   return std::size_t(std::ranges::count_if(players.begin(), players.end(), &Player::GetIsDead)) + 1 == players.size();
 }
 
 bool WorldMgr::AllPlayerIsDead() {
   const auto players = GetPlayers();
-  return std::ranges::all_of(players.begin(), players.end(), &Player::GetIsDead);
+  return std::ranges::all_of(players.begin(), players.end(),
+                             [](const Player* player) { return player->IsDead() || player->IsDeleate(); });
 }
 
 Player* WorldMgr::GetPlayerByUin(int64_t uin) {
@@ -223,7 +207,7 @@ Player* WorldMgr::GetPlayerByUin(int64_t uin) {
 namespace {
 
 void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
-  if (!CGameBootState::IsLobbyState()) return;
+  if (!BattleRun::Get().InTown()) return;
   player.SetPosition(startPos);
   player.SyncViewPos();
   player.SetActive(true);
@@ -250,7 +234,7 @@ void WorldMgr::EntityBirth(bool isHost, bool, int entityID, TSVector startPos, i
   }
   std::size_t slot =
       std::size_t(std::ranges::find_if(slots, [](int64_t holder) { return holder < 0; }) - slots.begin());
-  if (slot == slots.size() || (isHost && !LobbyServices::Get().IsInTeam())) slot = 0;
+  if (slot == slots.size() || (isHost && !BattleRun::Get().isInTeam)) slot = 0;
   slots[slot] = uin;
   const FP angle = (birthDestinations[slot] - startPos).AngleTo(TSVector::forward);
   const Rotation rotation = Rotation::Euler(0, angle, 0);

@@ -99,7 +99,7 @@ struct CDT_Stage_Level_StageChapter : ConfigTable<TStage_Level_stagechapter> {
 
 struct CDT_Stage_Monster : ConfigTable<TStage_Monster> {
   CDT_Stage_Monster() : ConfigTable("CDT_Stage_Monster GetItemByID Error ") {}
-  int GetMonsterIdByPitId(int PitId, int themeID) const;  // draws; 0 for no monster
+  int GetMonsterIdByPitId(int PitId, int themeID, int heroes) const;  // draws; 0 for no monster
 };
 
 struct ActivityData {

@@ -2,8 +2,15 @@
 #pragma once
 
 #include "lobby/requests.h"
+#include "platform/text.h"
 
 struct NPCTask_Module {
   static void SendReqQueryTaskInfo() { Requests::Make("NPCTask_Module.SendReqQueryTaskInfo"); }
   static void SetNPCCreated() { Requests::Make("NPCTask_Module.SetNPCCreated"); }  // the town is built anew
+  static void SendReqReportTaskProgress(int kind, int desire, int victim) {
+    Requests::Make(Format("NPCTask_Module.SendReqReportTaskProgress {0} {1} {2}", kind, desire, victim));
+  }
+  static void CheckReportKillTask(const std::vector<int>& reported, int victim) {  // for what else counts kills
+    Requests::Make(Format("NPCTask_Module.CheckReportKillTask {0} {1}", reported.size(), victim));
+  }
 };

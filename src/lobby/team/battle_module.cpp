@@ -1,12 +1,10 @@
 #include "lobby/team/battle_module.h"
 
-#include <algorithm>
-
+#include "battle/run.h"
 #include "battle/world/game_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/analytics.h"
-#include "lobby/team/team_up_module.h"
 #include "net/game_udp_client.h"
 #include "net/proto_controller.h"
 #include "platform/date_time.h"
@@ -19,18 +17,13 @@
 #include "shell/app/game_boot.h"
 #include "shell/events/network.h"
 #include "shell/nodes/bridges.h"
-#include "ui/framework/app_panel.h"
 
 using enum E_MSG_ID;
 
 void Battle_Module::OnCreate() {
   using Udp = RUdpTarsHandler;
   using M = Battle_Module;
-  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_ENTER_ROOM, this, &M::ParserRUdpEnterRoomRsp);
-  Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, this, &M::ParserLoadingProgressNotify);
-  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_READY, this, &M::ParserReadyRsp);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_SYNC, this, &M::ParserRudpSyncDataRsp);
-  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_START, this, &M::ParserStartNotify);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_FINISH, this, &M::Leave<TMsgResFinishPVP>);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_FINISH, this, &M::Leave<TNotifyPVPFinish>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_USE_ITEM, this, &M::Note<TNotifyPopUseItem>);
@@ -43,7 +36,6 @@ void Battle_Module::OnCreate() {
                        &M::PassOn<E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, TNotifyPVPKickOff>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, this, &M::ParserRudpPvpPlayerStateNotify);
   Udp::addRecvCallback(E_MSG_UDP_ID_REQ_FRAME, this, &M::PassOn<E_MSG_UDP_ID_REQ_FRAME, TMsgResFrame>);
-  ProtoController::addRecvCallback(E_MSG_ID_GET_MEMBER_INFO_BATCH, this, &M::ParserRoomPlayersInfoRsp);
   ProtoController::addRecvCallback(E_MSG_ID_SINGLE_PLAY_START, this, &M::Note<TMsgResSinglePlayStart>);
   ProtoController::addRecvCallback(E_MSG_ID_SINGLE_PLAY_FINISH, this, &M::Note<TMsgResSinglePlayFinish>);
 }
@@ -58,136 +50,60 @@ void Battle_Module::Note(const Ref<Record>& record) {
   Diagnostic::Log("Battle_Module {0}", ClassName(typeid(*record)));
 }
 
-static int64_t OwnUin() { return Login_Module::Uin; }
+// --- the match
 
-// --- the room
-
-static Ref<TOnePVPRoomMemInfo> OwnMember() {
-  const auto room = Battle_Module::msgResPVPEnterRoom.Get();
-  if (!room) return nullptr;
-  const auto own =
-      std::ranges::find(room->PVPRoomMemInfo, OwnUin(), [](const auto& member) { return member->lMemGid; });
-  return own == room->PVPRoomMemInfo.end() ? nullptr : *own;
+bool Battle_Module::IsTeamMode() {
+  const auto& match = GetModule().match;
+  return match && match->IsInBattle();
 }
 
-int Battle_Module::GetMemPos() {
-  const auto own = OwnMember();
+int Battle_Module::GetMemPos() const {
+  const auto* const own = match ? match->Own() : nullptr;
   return own ? own->cMemPos : 0;
 }
 
-int64_t Battle_Module::GetCaptainUin() {
-  const auto room = msgResPVPEnterRoom.Get();
-  return room && !room->PVPRoomMemInfo.empty() ? room->PVPRoomMemInfo[0]->lMemGid : 0;
+int64_t Battle_Module::GetCaptainUin() const {
+  return match && match->room && !match->room->PVPRoomMemInfo.empty() ? match->room->PVPRoomMemInfo[0]->lMemGid : 0;
 }
 
-void Battle_Module::ForgetRoom() {
-  msgResPVPEnterRoom.Set(nullptr);
-  msgResGetMember.Set(nullptr);
-  msgResPVPStart.Set(nullptr);
+// Each match has a server of its own. Whatever is still under way for an earlier one would only disturb.
+void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
+  if (match) match->Leave();
+  match = Make<TeamMatch>(start);
+  match->Connect();
 }
 
+void Battle_Module::TellBattle() const {
+  BattleRun::Publish([&](BattleRun& run) {
+    run.scene = CGameBootState::SceneState;
+    run.uin = Login_Module::Uin;
+    run.team = IsTeamMode();
+    run.room = run.team ? match->room : nullptr;
+    run.profiles = run.team ? match->profiles : nullptr;
+  });
+}
+
+// A match that has only found its server goes on.
 void Battle_Module::Reset() {
-  bModeTeam = enteringTeamBattle = awaitsMembers = false;
-  if (progressRetry) progressRetry->Stop();
-  ForgetRoom();
-  WeaponsSingle.Set(nullptr);
+  if (match && match->stage != TeamMatch::Stage::Connects) match->Leave();
+  BattleRun::Publish([](BattleRun& run) { run.weapons = std::nullopt; });
   allClientSendInputDatas.clear();
   allServerNotifySyncDatas.clear();
   pushedFrames.clear();
 }
 
-// Members and seed of an earlier attempt, whose battle never began, are not those of this one.
-void Battle_Module::SendRUdpEnterRoomReq() {
-  ForgetRoom();
-  const auto request = Make<TMsgReqPVPEnterRoom>();
-  request->iCltVersion = 1;
-  const auto& start = TeamUp_Module::GetModule().pvpMatchStart;
-  request->lRoomID = start ? start->lRoomID : 0;
-  request->ConnectType = CS_CONNECT_TYPE_NEW;
-  request->iFrameRate = 30;
-  X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_ENTER_ROOM, request);
+void Battle_Module::Forget() {
+  if (const auto last = std::exchange(match, nullptr)) last->Leave();
+  Reset();
 }
-
-void Battle_Module::ParserRUdpEnterRoomRsp(const Ref<TMsgResPVPEnterRoom>& rsp) {
-  if (rsp->iRet != E_SVR_RET_SUCCESS) return ProtoErrorTip::ShowTips(rsp->iRet);
-  if (msgResPVPEnterRoom.Get()) return;
-  msgResPVPEnterRoom.Set(rsp);
-  if (const auto own = OwnMember(); own && own->stPlayingInfo)
-    VUDEVIzorazo::TrackRoleUse(own->stPlayingInfo->iPlayerID);
-  SendRoomPlayersInfoReq();
-  TeamUp_Module::GetModule().myRoomInfo = nullptr;
-}
-
-void Battle_Module::SendRoomPlayersInfoReq() {
-  const auto room = msgResPVPEnterRoom.Get();
-  if (!room || !room->PVPRoomMemInfo.Present()) {
-    Diagnostic::Error("Battle_Module SendRoomPlayersInfoReq {0}", room ? 2 : 1);
-    CGameBoot::Instance()->Run(EnterBattle());
-    return;
-  }
-  const auto request = Make<TMsgReqGetMemberInfoBatch>();
-  for (const auto& member : room->PVPRoomMemInfo) request->vecUinList.push_back(member->lMemGid);
-  request->vecUinList.SetPresent(true);
-  awaitsMembers = true;
-  ProtoController::sendMsg(E_MSG_ID_GET_MEMBER_INFO_BATCH, request);
-}
-
-void Battle_Module::ParserRoomPlayersInfoRsp(const Ref<TMsgResGetMemberInfoBatch>& rsp) {
-  msgResGetMember.Set(rsp);
-  if (std::exchange(awaitsMembers, false)) CGameBoot::Instance()->Run(EnterBattle());
-}
-
-// The lobby's world is still there while the scene loads, and must not take itself for a team's: the mode changes when
-// it has gone. The network core goes with the lobby, too, and first sends what it was given.
-Routine Battle_Module::EnterBattle() {
-  enteringTeamBattle = true;
-  SendRUdpLoadingProgressReq(0);
-  co_await Until([] {
-    const auto network = X2NBridge::Instance();
-    return !network || !network->HasEvents();
-  });
-  CGameBoot::Instance()->EnterToBattle([this] {
-    bModeTeam = true;
-    enteringTeamBattle = false;
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
-  });
-}
-
-// --- loading and ready
 
 void Battle_Module::SendRUdpLoadingProgressReq(int progress) {
   const auto report = Make<TMsgReqPopLoadingProgress>();
   report->Progress = uint8_t(progress);
   SendRUdpLoadingProgressReq(report);
 }
-
-// The server starts the battle when it has heard of everybody: the last report goes on until it does.
 void Battle_Module::SendRUdpLoadingProgressReq(Ref<TMsgReqPopLoadingProgress> report) {
-  if (report->Progress >= 100 && !msgResPVPStart.Get()) {
-    if (progressRetry) progressRetry->Stop();
-    progressRetry = CGameBoot::Instance()->Run(After(2, [this, report] {
-      if (IsTeamMode()) SendRUdpLoadingProgressReq(report);
-    }));
-  }
-  X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
-}
-
-void Battle_Module::ParserLoadingProgressNotify(const Ref<TNotifyPopLoadingProgress>& rsp) {
-  if (rsp->StartFlag != 1) return;
-  const auto ready = Make<TMsgReqPVPReady>();
-  ready->Res = 1;
-  X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_READY, ready);
-}
-
-void Battle_Module::ParserReadyRsp(const Ref<TMsgResPVPReady>& rsp) {
-  if (rsp->iRet != E_SVR_RET_SUCCESS) ProtoErrorTip::ShowTips(rsp->iRet);
-}
-
-void Battle_Module::ParserStartNotify(const Ref<TNotifyPVPStart>& rsp) {
-  if (msgResPVPStart.Get()) return;
-  msgResPVPStart.Set(rsp);
-  PassOn<E_MSG_UDP_ID_PVP_PUSH_START>(rsp);
+  if (IsTeamMode()) match->ReportProgress(report);
 }
 
 // --- frames
@@ -220,7 +136,7 @@ void Battle_Module::ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp) {
 }
 
 void Battle_Module::ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp) {
-  if (msgResPVPStart.Get()) return PassOn<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
+  if (match && match->stage == TeamMatch::Stage::Plays) return PassOn<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
   Diagnostic::Log("Battle_Module ParserRudpPvpPlayerStateNotify game not start do not deal it");
 }
 
@@ -263,8 +179,9 @@ void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
     request->lBattleTime = FP::FromRaw(gameClockState.aliveTime).Floor();
     ProtoController::sendMsg(E_MSG_ID_SINGLE_PLAY_FINISH, request);
   }
-  VUDEVIzorazo::TrackDungeon(map, won, IsTeamMode(), GetTeamCount());
-  VUDEVIzorazo::TrackWeaponUse(map, won, IsTeamMode(), GetTeamCount(), gameClockState.mainWeaponID);
+  const int heroes = BattleRun::Get().TeamCount();
+  VUDEVIzorazo::TrackDungeon(map, won, IsTeamMode(), heroes);
+  VUDEVIzorazo::TrackWeaponUse(map, won, IsTeamMode(), heroes, gameClockState.mainWeaponID);
   for (const PropData& item : items) VUDEVIzorazo::TrackDungeonOutput(item.IiD, item.Numebr);
 }
 
@@ -274,7 +191,7 @@ void Battle_Module::Leave(const Ref<Record>&) {
 }
 
 void Battle_Module::SendSingleGameStartReq() {
-  if (IsTeamMode() || enteringTeamBattle) return;
-  ForgetRoom();
+  if (match && (match->IsInBattle() || match->stage == TeamMatch::Stage::Enters)) return;
+  if (match) match->Leave();
   ProtoController::sendMsg(E_MSG_ID_SINGLE_PLAY_START, Make<TMsgReqSinglePlayStart>());
 }

@@ -1,40 +1,24 @@
-// The battle that the player is in, as its servers know it. A team's battle has a room on the battle server: the module
-// enters it, gets everybody ready, and passes frames and inputs on. A battle alone is only reported to the lobby
-// server.
+// The battle that the player is in, as its servers know it: frames and inputs of a team's battle pass through here, and
+// the end of each battle is told. Main thread.
 #pragma once
 
-#include <atomic>
 #include <set>
 #include <span>
 
 #include "battle/world/prop_data.h"
 #include "lobby/module.h"
-#include "platform/engine/routine.h"
-#include "platform/shared_ref.h"
-#include "proto/battle_room.h"
-#include "proto/team_room.h"
+#include "lobby/team/team_match.h"
 
 enum class E_MSG_ID : int32_t;
 
 class Battle_Module : public Module<Battle_Module> {
  public:
-  // --- any thread. Nobody changes these records.
-  static inline std::atomic<bool> bModeTeam = false;
-  static bool IsTeamMode() { return bModeTeam; }
-  static int GetTeamCount() {
-    if (const auto room = msgResPVPEnterRoom.Get()) return int(room->PVPRoomMemInfo.size());
-    return DebugTeamCount != 0 ? int(DebugTeamCount) : 1;
-  }
-  static int GetMemPos();          // the player's place in the room, 0 outside
-  static int64_t GetCaptainUin();  // 0 outside
-  static inline SharedRef<TMsgResPVPEnterRoom> msgResPVPEnterRoom;
-  static inline SharedRef<TMsgResGetMemberInfoBatch> msgResGetMember;
-  static inline SharedRef<TNotifyPVPStart> msgResPVPStart;  // there: the battle has started
-  static inline SharedRef<TMsgReqSetWeapon> WeaponsSingle;  // what the player takes along when alone
-  static inline std::atomic<int> DebugTeamCount = 0;        // of the debug tool: how many a battle alone counts as
-
-  // --- main thread
-  void SendRUdpEnterRoomReq();  // once the battle server has answered
+  static bool IsTeamMode();       // the battle of a team is on
+  int GetMemPos() const;          // the player's place in the room, 0 outside
+  int64_t GetCaptainUin() const;  // 0 outside
+  Ref<TeamMatch> match;           // the last one
+  void StartMatch(Ref<TNotifyPvpMatchStart> start);
+  void TellBattle() const;  // who plays in the world that comes up now
   void SendRUdpLoadingProgressReq(int progress);
   void SendRUdpLoadingProgressReq(Ref<TMsgReqPopLoadingProgress> report);
   void SendRUdpSyncDataReq(Ref<TFrameOnePlayerInput> input);
@@ -45,7 +29,7 @@ class Battle_Module : public Module<Battle_Module> {
   void SendRUdpGetItemReq(Ref<TMsgReqPopGetItem> request);
   void SendRUdpUseItemReq(Ref<TMsgReqPopUseItem> request);
   void SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request);
-  void Reset();
+  void Reset();  // he is back in the town
 
   // For the debug tool: all inputs sent and all frames received, with the time and the state of the battle's chance.
   template <class Record>
@@ -59,14 +43,7 @@ class Battle_Module : public Module<Battle_Module> {
 
  private:
   void OnCreate() override;
-  void Forget() override { Reset(); }
-  void ParserRUdpEnterRoomRsp(const Ref<TMsgResPVPEnterRoom>& rsp);
-  void SendRoomPlayersInfoReq();
-  void ParserRoomPlayersInfoRsp(const Ref<TMsgResGetMemberInfoBatch>& rsp);
-  Routine EnterBattle();
-  void ParserLoadingProgressNotify(const Ref<TNotifyPopLoadingProgress>& rsp);
-  void ParserReadyRsp(const Ref<TMsgResPVPReady>& rsp);
-  void ParserStartNotify(const Ref<TNotifyPVPStart>& rsp);
+  void Forget() override;
   void ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp);
   void ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp);
   template <class Record>
@@ -75,9 +52,6 @@ class Battle_Module : public Module<Battle_Module> {
   void PassOn(const Ref<Record>& record);  // to the logic
   template <class Record>
   void Note(const Ref<Record>&);
-  static void ForgetRoom();
 
-  bool enteringTeamBattle = false, awaitsMembers = false;
-  Ref<RunningRoutine> progressRetry;
   std::set<int> pushedFrames;  // the first frame of each push
 };

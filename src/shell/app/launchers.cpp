@@ -5,6 +5,7 @@
 #include "battle/world/config_mgr.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/team/battle_module.h"
 #include "platform/engine/engine.h"
 #include "shell/events/battle.h"
 #include "shell/nodes/m_logic_core.h"
@@ -20,6 +21,7 @@ void SceneLauncher::Awake() {
   if (hasNetwork) InitCore(Make<NLogicCore>(), mNetThread, SelectThreadMode != eDemoThreadMode::LMN);
   Node* const gameManager = Node::Find("GameManager");
   if (gameManager) input = &gameManager->Add<InputMono>();
+  Battle_Module::GetModule().TellBattle();
   X2LBridge::Post(MLEvent_GameMgrAwake{.Input = input, .CfgMgr = Ref(&ConfigMgr::Get())});
   OnLaunched();
 }

@@ -5,17 +5,18 @@
 #include "battle/entity/food_buff_comp.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_object.h"
+#include "battle/run.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/input_mgr.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
+#include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "lobby/team/battle_module.h"
+#include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "proto/battle_room.h"
 #include "proto/messages.h"
-#include "shell/app/scene_state.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
 #include "shell/events/views.h"
@@ -118,7 +119,7 @@ bool LBattleLogic::OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
 // --- what windows and effects give to the hero
 
 bool LBattleLogic::OnAddSkill(const MLEvent_AddSkill& evt) {
-  if (Battle_Module::IsTeamMode())
+  if (BattleRun::Get().team)
     Host().BattleData().AddSKillFrame(evt.skillID, true);
   else
     Host().AddPassiveSkill(evt.skillID);
@@ -126,7 +127,7 @@ bool LBattleLogic::OnAddSkill(const MLEvent_AddSkill& evt) {
 }
 
 bool LBattleLogic::OnAddBuff(const MLEvent_AddBuff& evt) {
-  if (Battle_Module::IsTeamMode())
+  if (BattleRun::Get().team)
     Host().BattleData().AddBuffFrame(evt.buffID, true);
   else
     World().SendBuff(&Host(), &Host(), evt.buffID);
@@ -134,14 +135,37 @@ bool LBattleLogic::OnAddBuff(const MLEvent_AddBuff& evt) {
 }
 
 bool LBattleLogic::OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
-  if (Battle_Module::IsTeamMode())
+  if (BattleRun::Get().team)
     Host().BattleData().AddAttrFrame(evt.strAttr, true);
   else
     Host().DataEntity->ExcuteAttributes(evt.strAttr);
   return false;
 }
 
+// A team's reward is one player's own: it travels with his input, and what is drawn for it counts nowhere else.
+static void GiveInTeam(const std::vector<std::string>& drops) {
+  CBattleData& run = Host().BattleData();
+  RandomMgr& random = RandomMgr::Get();
+  const uint64_t seed = random.Seed();
+  const auto goods = BattleDropObject::CreateDropObjs(drops, true, EDropItemFrom::eDefault, Host().PlayerUinID);
+  random.SetSeed(seed);
+  for (const auto& drop : goods) {
+    switch (drop->DropType) {
+      case EGameObjFoodType::eGold: run.PickGold(drop->ItemCount, false); break;
+      case EGameObjFoodType::eExp: run.PickExp(drop->ItemCount, false); break;
+      case EGameObjFoodType::eMg: run.PickMp(drop->ItemCount, false); break;
+      case EGameObjFoodType::eSkill: run.AddSKillFrame(drop->DropData.Entity<DropSkillData>()->SkillID, true); break;
+      case EGameObjFoodType::eItem:
+      case EGameObjFoodType::eWeapon:
+        run.AddItem(drop->DropData.Entity<DropItemData>()->ItemId, drop->ItemCount, 0, false, 100, 0);
+        break;
+      case EGameObjFoodType::eBox: Diagnostic::Error("OnRewardItem: a box cannot travel with an input"); break;
+    }
+  }
+}
+
 bool LBattleLogic::OnRewardItem(const MLEvent_RewardItem& evt) {
+  if (BattleRun::Get().team) return GiveInTeam(evt.dropStr), false;
   const auto goods = BattleDropObject::CreateDropObjs(evt.dropStr, true, EDropItemFrom::eDefault, Host().PlayerUinID);
   World().BattleDrop(evt.pos, goods, 1, true, false);
   return false;
@@ -178,13 +202,14 @@ bool LBattleLogic::OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
 }
 
 bool LBattleLogic::OnAloneRevive(const MLEvent_AloneRevive& evt) {
-  if (!CGameBootState::IsBattleState()) return true;
+  if (!BattleRun::Get().InBattle()) return true;
   if (evt.OptType == 2) Host().DeadToSendGameOver();
   if (evt.OptType == 1) Host().ReviveInAlone();
   return true;
 }
 
 bool LBattleLogic::OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
+  BattleRun::Renew();  // it says which hero
   if (evt.ChangeID) World().OnChangeHero();
   if (evt.LevelUp) World().OnHeroLevelUp();
   return true;
@@ -209,6 +234,12 @@ bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
 
 // --- what the battle server says
 
+static FrameSyncMgr& FrameClock() {
+  const auto game = GameMgr::Get();
+  if (auto* const clock = game ? game->GetMgr<FrameSyncMgr>() : nullptr) return *clock;
+  throw MissingObject("no battle");
+}
+
 bool LBattleLogic::OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
@@ -217,20 +248,20 @@ bool LBattleLogic::OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
       const auto kick = Make<TNotifyPVPKickOff>();
       kick->MemPos = status->MemPos;
       kick->iReason = status->Status;
-      World().OnKickOffPlayer(*kick);
+      FrameClock().DataMgr().PushLeaving(kick);
       break;
     }
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF:
-      if (auto* kick = dynamic_cast<TNotifyPVPKickOff*>(evt.tarsMsg.Get())) World().OnKickOffPlayer(*kick);
+      if (auto* kick = dynamic_cast<TNotifyPVPKickOff*>(evt.tarsMsg.Get())) {
+        FrameClock().DataMgr().PushLeaving(Ref(kick));
+      }
       break;
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC: GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {evt.tarsMsg}); break;
     case E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME:
       GameMgr::DispatchEvent(NetEvent::OnServerRepairFrame, 0, {evt.tarsMsg});
       break;
     case E_MSG_ID::E_MSG_UDP_ID_PVP_PUSH_START:
-      if (const auto game = GameMgr::Get()) {
-        if (auto* clock = game->GetMgr<FrameSyncMgr>()) clock->StartGame();
-      }
+      if (GameMgr::Get()) FrameClock().StartGame();
       break;
     default: break;
   }

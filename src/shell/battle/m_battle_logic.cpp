@@ -8,8 +8,13 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
+#include "lobby/team/team_up_module.h"
+#include "lobby/weapon_platform/weapon_platform_module.h"
 #include "net/game_udp_client.h"
 #include "platform/failure.h"
 #include "platform/text.h"
@@ -40,7 +45,8 @@ std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {
                             On<&M::OnLobbyInited>(),     On<&M::SendUdpSyncData>(),    On<&M::OnCamZoomEntity>(),
                             On<&M::Callback>(),          On<&M::OnUnBindViewCustom>(), On<&M::SendNotification>(),
                             On<&M::OnWeaponPartErr>(),   On<&M::OnFloatTip>(),         On<&M::OnShowLoading>(),
-                            On<&M::OnSetPanelShow>()};
+                            On<&M::OnSetPanelShow>(),    On<&M::OnChangeBagItem>(),    On<&M::OnReportKill>(),
+                            On<&M::OnWeaponsChanged>(),  On<&M::OnAdWatched>()};
     constexpr int heard[][2] = {{11, 12},   {43, 43},   {45, 49},   {51, 76},   {78, 81},   {84, 88},
                                 {99, 103},  {106, 114}, {117, 130}, {133, 143}, {147, 147}, {149, 150},
                                 {153, 154}, {156, 165}, {171, 171}, {173, 177}, {179, 179}};
@@ -211,6 +217,33 @@ bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
     });
   };
   App_Panel::Instance().ShowCommonPopPanel("", "网络不稳定，游戏已掉线", leave, leave);
+  return true;
+}
+
+// --- what a world reports to the town's features
+
+bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
+  BackPack_Module::SendChangeItemReq(evt.propID, evt.count, evt.localPosInt, false, 100, 0);
+  return true;
+}
+
+bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
+  constexpr int killDesire = 1002;
+  for (const int desire : evt.desires) NPCTask_Module::SendReqReportTaskProgress(killDesire, desire, evt.victim);
+  NPCTask_Module::CheckReportKillTask(evt.desires, evt.victim);
+  return true;
+}
+
+bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
+  WeaponPlatform_Module::OnWeaponChangeInLobby(evt.weapons.size());
+  TeamUp_Module& team = TeamUp_Module::GetModule();
+  if (team.IsInTeam()) team.SendWeaponToBattle(evt.weapons);
+  return true;
+}
+
+bool MBattleLogic::OnAdWatched(const LMEvent_AdWatched&) {
+  Shop_Module::SendBuyAdTicketByWatchAdReq(false);
+  GameOver_Module::Count += 2;
   return true;
 }
 

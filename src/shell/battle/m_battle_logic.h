@@ -5,6 +5,7 @@
 
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
+#include "shell/events/reports.h"
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "shell/nodes/bridge_listener.h"
@@ -40,6 +41,10 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnFloatTip(const LMEvent_FloatTip& evt);
   bool OnShowLoading(const LMEvent_ShowLoading& evt);
   bool OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt);
+  bool OnChangeBagItem(const LMEvent_ChangeBagItem& evt);
+  bool OnReportKill(const LMEvent_ReportKill& evt);
+  bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt);
+  bool OnAdWatched(const LMEvent_AdWatched& evt);
 };
 
 // Tells the battle's screen of gold, after the battle node has had the event.

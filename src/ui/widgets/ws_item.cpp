@@ -1,13 +1,13 @@
 #include "ui/widgets/ws_item.h"
 
 #include "config/tables/items.h"
-#include "lobby/lobby_services.h"
+#include "battle/run.h"
 #include "platform/text.h"
 #include "view/marl_game_view_mgr.h"
 
 void WS_Item::Init(const TItem& item, int count) {
   int owned = 0;
-  for (const PropData& prop : LobbyServices::Get().BagItems()) {
+  for (const PropData& prop : BattleRun::Get().bag) {
     if (prop.IiD == item.iID) owned += prop.Numebr;
   }
   MarlGameViewMgr::SetQualityFrame(BgImage.Get(), item.iQuality);

@@ -8,7 +8,6 @@
 #include "battle/entity/animator.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/weapon/weapon_comp.h"
-#include "lobby/team/battle_module.h"
 #include "proto/weapon.h"
 #include "shell/events/views.h"
 #include "support/level_run.h"
@@ -24,14 +23,11 @@ class Attacks {
       : run([&] {
           const auto carried = Make<TWeapon>();
           carried->iWeaponID = weapon;
-          const auto weapons = Make<TMsgReqSetWeapon>();
-          weapons->vecWeapon = {carried};
-          Battle_Module::WeaponsSingle.Set(weapons);
+          BattleRun::Publish([&](BattleRun& run) { run.weapons = {carried}; });
           if (prepare) prepare();
         }) {
     run.Step(60);
   }
-  ~Attacks() { Battle_Module::WeaponsSingle.Set(nullptr); }
 
   void Frame(char fire) {
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(

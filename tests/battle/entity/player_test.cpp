@@ -17,11 +17,12 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
-#include "lobby/team/battle_module.h"
+#include "proto/battle_room.h"
 #include "proto/frame_sync.h"
 #include "proto/task.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
+#include "shell/events/reports.h"
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "support/level_run.h"
@@ -36,10 +37,9 @@ using testing::SizeIs;
 class HeroTest : public testing::Test {
  protected:
   HeroTest() { run.Step(60); }
-  ~HeroTest() override { Battle_Module::bModeTeam = false; }
 
   Ref<Player> Mate(TSVector position) {
-    Battle_Module::bModeTeam = true;
+    run.InTeam();
     const auto mate = run.World().CreateEntity<Player>(1001, position, Rotation::identity);
     mate->InitWeapon();
     TeamStep(3);
@@ -226,41 +226,65 @@ TEST_F(HeroTest, EatsBetweenFights) {
   hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);  // makes it no stronger, and no longer
   run.Step(17);
   EXPECT_EQ(attack(), plain);
-  EXPECT_THAT(run.Take<LMEvent_Callback>(), SizeIs(3));  // the bag gives three away
+  EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), SizeIs(3));  // the bag gives three away
 
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
   hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);
   EXPECT_EQ(attack(), plain);
   run.Step();
-  EXPECT_THAT(run.Take<LMEvent_Callback>(), IsEmpty());
+  EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), IsEmpty());
   EXPECT_THAT(run.Take<LMEvent_OnBuffShowTip>(), SizeIs(1));
 }
 
+TEST_F(HeroTest, LosesNothingThatWasOnItsWayWhenHeFalls) {
+  Mate({8, 0, -5});
+  Player& hero = run.Hero();
+  for (const int gold : {30, 20}) hero.BattleData().PickGold(gold, false);  // one travels with each input
+  run.Kill(hero);
+  TeamStep(5);
+  EXPECT_TRUE(hero.IsDead());
+  EXPECT_EQ(hero.BattleData().GetGold(), 50);
+}
+
+TEST_F(HeroTest, LosesWhenHisLastMateLeavesHimLying) {
+  const auto mate = Mate({8, 0, -5});
+  mate->PlayerUinID = 8;
+  const auto member = Make<TOnePVPRoomMemInfo>();
+  member->lMemGid = 8, member->cMemPos = 2;
+  run.Tell([&](BattleRun& told) {
+    told.room = Make<TMsgResPVPEnterRoom>();
+    told.room->PVPRoomMemInfo = {member};
+  });
+  run.Kill(run.Hero());
+  TeamStep(3);
+  EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
+  const auto notice = Make<TNotifyPVPKickOff>();
+  notice->MemPos = 2;
+  run.World().OnKickOffPlayer(*notice);
+  TeamStep(3);
+  EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
+}
+
 TEST_F(HeroTest, ReportsWhatHisTasksWantKilled) {
-  struct Tasks : LobbyServices {
-    std::vector<int> reports;
-    int bounties = 0;
-    Records<TUserTaskInfo> TaskList() override {
-      Records<TUserTaskInfo> tasks;
-      for (const auto& [state, kind] : {std::pair(1, 1002), {1, 1003}, {2, 1002}}) {
-        const auto desire = Make<TSimpleDesire>();
-        desire->iCommonId = kind;
-        desire->iDesireId = 10 * state + kind;
-        tasks.push_back(Make<TUserTaskInfo>());
-        tasks.back()->bTaskState = state;
-        tasks.back()->vecDesire = {desire};
-      }
-      return tasks;
+  run.Tell([](BattleRun& told) {
+    for (const auto& [state, kind] : {std::pair(1, 1002), {1, 1003}, {2, 1002}}) {
+      const auto desire = Make<TSimpleDesire>();
+      desire->iCommonId = kind;
+      desire->iDesireId = 10 * state + kind;
+      const auto task = Make<TUserTaskInfo>();
+      task->bTaskState = state;
+      task->vecDesire = {desire};
+      told.tasks[2001].push_back(task);
     }
-    void SendReqReportTaskProgress(int, int desire, int victim) override { reports = {desire, victim}; }
-    void CheckReportKillTask(const std::vector<int>&, int) override { ++bounties; }
-  } lobby;
-  LobbyServices::Set(&lobby);
+  });
   const auto monster = run.World().CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
   monster->BeHit(run.Hero().GoLogic.Get(), 99, {}, 0, false, EAttackType::Normal, false);
-  EXPECT_THAT(lobby.reports, ElementsAre(1012, 119999));
-  EXPECT_EQ(lobby.bounties, 1);
+  run.Step();
+  const auto reports = run.Take<LMEvent_ReportKill>();
+  ASSERT_THAT(reports, SizeIs(1));
+  EXPECT_THAT(reports[0].desires, ElementsAre(1012));
+  EXPECT_EQ(reports[0].victim, 119999);
 }
 
 TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {

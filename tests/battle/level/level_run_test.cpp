@@ -11,8 +11,6 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
-#include "lobby/battle_guide.h"
-#include "lobby/team/battle_module.h"
 #include "platform/engine/assets.h"
 #include "shell/app/layers.h"
 #include "shell/events/battle.h"
@@ -177,15 +175,7 @@ TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
 // --- the tutorial
 
 TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
-  struct Guide {
-    Guide() { manager.isStart = true; }
-    ~Guide() {
-      manager.isStart = manager.IsEnding = false;
-      manager.CurGuideStep = EBattleGuideStep::EGuide_ControlJoyStick;
-    }
-    BattleGuideManager& manager = BattleGuideManager::Instance();
-  } guide;
-  LevelRun run;
+  LevelRun run([] { BattleRun::Publish([](BattleRun& run) { run.isGuided = true; }); });
   using enum EBattleGuideStep;
   const auto shown = [&] {
     std::vector<std::pair<EBattleGuideStep, int>> steps;
@@ -221,7 +211,7 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
   enter({50, 0, -50});
   EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 2)));
   ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
-  guide.manager.CurGuideStep = EGuide_Finish;
+  BattleRun::Publish([](BattleRun& told) { told.guideStep = EGuide_Finish; });  // by the next frame he knows
   run.Step(12, 1);
   EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 3)));
   EXPECT_NE(run.Map().MapName, tutorial);
@@ -347,7 +337,7 @@ TEST(LevelRun, IsNotWonBeforeItBegins) {
 TEST(LevelRun, LeavesTheHeroOfTheTownAtItsGate) {
   LevelRun run;
   run.Step(2);
-  CGameBootState::SceneState = ESceneState::Lobby;
+  run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
   run.Map().ResetPlayerPos({1, 0, -2});
   EXPECT_EQ(run.Hero().Position(), (TSVector{6, 0, -2}));
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
@@ -399,9 +389,9 @@ TEST(LevelRun, TakesTheWholePartyToTheNextMap) {
   EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // to the right of the middle, as they look
   EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));
   EXPECT_TRUE(fallen->IsDead());  // who plays alone has still to say whether he wants to live
-  Battle_Module::bModeTeam = true;
+  run.InTeam();
   run.Map().ResetPlayerPos({});
-  Battle_Module::bModeTeam = false;
+  run.InTeam(false);
   EXPECT_FALSE(fallen->IsDead());
 }
 

@@ -7,7 +7,6 @@
 #include "battle/objects/operable.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
-#include "lobby/team/battle_module.h"
 #include "shell/events/screen.h"
 #include "support/level_run.h"
 
@@ -128,10 +127,9 @@ TEST_F(Pickups, ThatChangeAHeroAtOnceFlyToNobodyInATeam) {
     return pickup->IsCanAbsorb;
   };
   EXPECT_TRUE(find(EGameObjFoodType::eWeapon, 80002));
-  Battle_Module::bModeTeam = true;
+  run.InTeam();
   EXPECT_FALSE(find(EGameObjFoodType::eWeapon, 80002));
   EXPECT_TRUE(find(EGameObjFoodType::eItem, 30101));
-  Battle_Module::bModeTeam = false;
 }
 
 // A heart as the next hand would write it.
@@ -146,9 +144,9 @@ TEST_F(Pickups, GiveOnAllDevicesWhatOneOfThemPickedUp) {
   const int64_t hurt = hero.HPValue();
   const auto heart = run.World().CreateEntity<Heart>(8001, hero.Position(), Rotation::identity);
   heart->SetEndPosition({}, hero.Position());
-  Battle_Module::bModeTeam = true;
+  run.InTeam();
   heart->GiveTo(hero);
-  Battle_Module::bModeTeam = false;
+  run.InTeam(false);
   EXPECT_EQ(hero.HPValue(), hurt);  // it waits for the frame that all devices get
   const auto gift = hero.BattleData().PopOprateProperty();
   ASSERT_TRUE(gift);
@@ -202,9 +200,9 @@ TEST_F(Pickups, LeaveTheButtonToWhatIsNearer) {
   weapon->UpdateSelf = false;
   const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
   run.Step(2);
-  Battle_Module::bModeTeam = true;
+  run.InTeam();
   run.Kill(*mate);
-  Battle_Module::bModeTeam = false;
+  run.InTeam(false);
   run.Step();
   using enum SkillBtnState;
   const struct {

@@ -3,7 +3,6 @@
 
 #include "battle/sync/frame_data_mgr.h"
 #include "battle/sync/input_mgr.h"
-#include "lobby/team/battle_module.h"
 #include "proto/frame_sync.h"
 #include "shell/events/network.h"
 #include "support/level_run.h"
@@ -66,6 +65,21 @@ TEST(FrameStore, KeepsTheNewestFrames) {
   EXPECT_TRUE(store.IsLost(5));
 }
 
+// One of them would end the battle, or stop it until the number is reached.
+TEST(FrameStore, RefusesNumbersThatCannotBe) {
+  Store store;
+  store.PushServerFrame(Frames({5}).Get());
+  ErrorLog errors;
+  store.PushServerFrame(Frames({1'000'000}).Get());
+  store.PushServerFrame(Frames({2006}).Get());
+  EXPECT_EQ(store.MaxServerTick, 5);
+  store.PushServerFrame(Frames({2005}).Get());
+  store.PushServerFrame(Frames({5}).Get(), 6);
+  store.PushRepairFrame(Frames<TMsgResFrame>({5}).Get(), 6);
+  EXPECT_THAT(store.Known({5, 2005}), ElementsAre(2005));
+  EXPECT_THAT(errors.Take(), SizeIs(4));
+}
+
 TEST(FrameStore, GoesOnWithTheLastInputOfWhoIsLate) {
   Store store;
   store.PushServerFrame(Frames({6}, {InputOf(1, 707), InputOf(2, -300)}).Get());
@@ -102,10 +116,7 @@ TEST(FrameInput, GathersWhatThePlayerDidMeanwhile) {
 // --- the clock
 
 struct FrameClock : testing::Test {
-  ~FrameClock() override {
-    Battle_Module::bModeTeam = false;
-    GameMgr::SetPauseGame(false);
-  }
+  ~FrameClock() override { GameMgr::SetPauseGame(false); }
   int After(int ms) {  // frames that ran
     const int before = run.World().CurTick;
     run.Wait(ms);
@@ -145,7 +156,7 @@ TEST_F(FrameClock, StandsStillUntilTheLastWindowThatPausesCloses) {
 TEST_F(FrameClock, ATeamWaitsForItsServerAndCatchesUp) {
   run.Step();
   const int tick = run.World().CurTick;
-  Battle_Module::bModeTeam = true;
+  run.InTeam();
   EXPECT_EQ(After(66), 0);
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(2u)));  // what he does is sent all the same
@@ -167,7 +178,7 @@ TEST_F(FrameClock, GoesOnWithoutAnOwnHero) {
 TEST_F(FrameClock, EndsABattleThatCannotCatchUpAnyMore) {
   run.Step();
   const int tick = run.World().CurTick;
-  Battle_Module::bModeTeam = true;
+  run.InTeam();
   run.Take<NMEvent_UDPOffLine>();
   Receive({tick + 1999});
   run.Step();

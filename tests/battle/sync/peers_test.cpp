@@ -38,4 +38,33 @@ TEST(Peers, AgreeWhateverTheyDo) {
     ASSERT_EQ(second.WildFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
 }
 
+// The notice comes wherever each device stands by then, but after the same frames.
+TEST(Peers, LoseAMateInTheSameFrame) {
+  std::map<int, uint64_t> hashes;  // by frame
+  for (const int behind : {0, 12}) {
+    Device device(0);
+    Inputs walk;
+    for (auto& input : walk) {
+      input = Make<TPlayerInputData>();
+      input->playerInputAction = Make<TPlayerInputAction>();
+      input->playerInputAction->inputDirX = 300;
+    }
+    for (int tick = 0; tick < 120; ++tick) {
+      device.Receive(tick, walk);
+      if (tick == 70) {
+        const auto notice = Make<TNotifyPVPKickOff>();
+        notice->MemPos = 2;
+        GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().PushLeaving(notice);
+      }
+      if (tick >= 60 && tick < 60 + behind) continue;  // it has something else to do
+      device.run.Step();
+      const uint64_t hash = device.run.World().StateHash();
+      const int played = device.run.World().CurTick;
+      EXPECT_EQ(hashes.try_emplace(played, hash).first->second, hash) << "frame " << played;
+    }
+    EXPECT_GE(device.run.World().CurTick, 119);
+    EXPECT_EQ(device.run.World().GetPlayers().size(), 1u);
+  }
+}
+
 }  // namespace

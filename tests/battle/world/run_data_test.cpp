@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "battle/world/battle_data.h"
-#include "lobby/team/battle_module.h"
 #include "shell/events/screen.h"
 #include "support/level_run.h"
 
@@ -15,7 +14,6 @@ namespace {
 constexpr int bread = 30101, stew = 30103;
 
 struct RunData : testing::Test {
-  ~RunData() override { Battle_Module::bModeTeam = false; }
   std::vector<std::pair<int, int>> Bag() {
     std::vector<std::pair<int, int>> items;
     for (const PropData& item : data.GetItemList()) items.emplace_back(item.IiD, item.Numebr);
@@ -47,7 +45,7 @@ TEST_F(RunData, ABagHoldsStacks) {
 TEST_F(RunData, ATeamChangesItsDataByFramesAlone) {
   data.PickGold(30, false);
   EXPECT_EQ(data.GetGold(), 30);
-  Battle_Module::bModeTeam = true;
+  run.InTeam();
   data.PickGold(30, false);
   data.AddItem(bread, 2, 4, false, 70, 8);
   EXPECT_EQ(data.GetGold(), 30);

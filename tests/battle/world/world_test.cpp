@@ -9,7 +9,6 @@
 #include "battle/skill/effect_entity.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
-#include "lobby/team/battle_module.h"
 #include "proto/battle_items.h"
 #include "proto/battle_room.h"
 #include "proto/task.h"
@@ -28,10 +27,6 @@ constexpr int dummy = 119999;
 
 struct WorldTest : testing::Test {
   WorldTest() { run.Step(60); }
-  ~WorldTest() override {
-    Battle_Module::bModeTeam = false;
-    Battle_Module::msgResPVPEnterRoom.Set(nullptr);
-  }
   Ref<MonsterEntity> Add(TSVector position) {
     return world.CreateEntity<MonsterEntity>(dummy, position, Rotation::identity);
   }
@@ -135,14 +130,12 @@ TEST_F(WorldTest, GoesOnWithoutAGuestWhoseTaskNamesNoPlace) {
   details->uUin = 7, details->vecTaskData = {task};
   const auto room = Make<TMsgResPVPEnterRoom>();
   room->PVPRoomMemInfo = {captain};
-  Battle_Module::msgResPVPEnterRoom.Set(room);
   const auto team = Make<TMsgResGetMemberInfoBatch>();
   team->vecMemberInfo = {details};
-  Battle_Module::msgResGetMember.Set(team);
+  run.Tell([&](BattleRun& run) { run.room = room, run.profiles = team; });
   ErrorLog log;
   world.CreateDynamicNpc(true);
   EXPECT_THAT(log.Take(), SizeIs(1));
-  Battle_Module::msgResGetMember.Set(nullptr);
 }
 
 // --- who is near
@@ -230,10 +223,10 @@ Ref<TOnePVPRoomMemInfo> Member(int64_t uin, int place) {
 TEST_F(WorldTest, ATeamStandsAroundItsStart) {
   run.Hero().DisposeAll();
   const auto room = Make<TMsgResPVPEnterRoom>();
-  Battle_Module::bModeTeam = true;
+  run.InTeam();
   ErrorLog errors;
   world.CreateTeamAllPlayer();
-  Battle_Module::msgResPVPEnterRoom.Set(room);
+  run.Tell([&](BattleRun& run) { run.room = room; });
   for (int i = 1; i <= 5; ++i) room->PVPRoomMemInfo.push_back(Member(i + 5, i));
   world.CreateTeamAllPlayer();
   EXPECT_THAT(errors.Take(),
@@ -257,7 +250,7 @@ TEST_F(WorldTest, ATeamStandsAroundItsStart) {
   EXPECT_TRUE(world.IsLastLifePlayer(*players[1]));
   EXPECT_FALSE(world.AllPlayerIsDead());
 
-  Battle_Module::bModeTeam = false;  // from here on without a server's frames
+  run.InTeam(false);  // from here on without a server's frames
   run.Take<NMEvent_UDPOffLine>();
   const auto kick = Make<TNotifyPVPKickOff>();
   kick->MemPos = 9;
@@ -273,7 +266,7 @@ TEST_F(WorldTest, ATeamStandsAroundItsStart) {
 }
 
 TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
-  CGameBootState::SceneState = ESceneState::Lobby;
+  run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
   Player& hero = run.Hero();
   const TSVector gate{5, 0, -5};
   world.EntityBirth(true, false, 0, gate, 7, true);
@@ -301,7 +294,7 @@ TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
 TEST_F(WorldTest, AMemberWithoutAHeroDoesNotKeepTheOthersFromPlaying) {
   const auto room = Make<TMsgResPVPEnterRoom>();
   room->PVPRoomMemInfo = {Member(8, 1), Make<TOnePVPRoomMemInfo>()};
-  Battle_Module::msgResPVPEnterRoom.Set(room);
+  run.Tell([&](BattleRun& run) { run.room = room; });
   ErrorLog errors;
   world.CreateTeamAllPlayer();
   EXPECT_THAT(errors.Take(), Contains("CreateTeamAllPlayer error "));

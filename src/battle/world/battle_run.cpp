@@ -1,0 +1,76 @@
+#include <algorithm>
+
+#include "battle/run.h"
+#include "platform/shared_ref.h"
+#include "proto/battle_room.h"
+
+namespace {
+
+struct Published : Object {
+  explicit Published(BattleRun run) : run(std::move(run)) {}
+  BattleRun run;
+};
+
+SharedRef<Published> newest;
+
+thread_local Ref<Published> current, seen;  // seen: the record out of which the current one was made
+thread_local bool playing = false;
+
+Ref<Published> Newest() {
+  const auto latest = newest.Get();
+  return latest ? latest : Make<Published>(BattleRun());
+}
+
+}  // namespace
+
+void BattleRun::Publish(const std::function<void(BattleRun& run)>& change) {
+  BattleRun next = Newest()->run;
+  change(next);
+  newest.Set(Make<Published>(std::move(next)));
+}
+
+const BattleRun& BattleRun::Get() {
+  if (!playing) current = Newest();
+  return current->run;
+}
+
+void BattleRun::Begin() {
+  playing = true;
+  current = seen = Newest();
+}
+
+void BattleRun::Renew() {
+  if (!playing || current->run.team) return;
+  const auto latest = Newest();
+  if (latest == seen) return;
+  seen = latest;
+  const auto renewed = Make<Published>(latest->run);
+  static_cast<BattleStart&>(renewed->run) = current->run;
+  current = renewed;
+}
+
+void BattleRun::End() { playing = false; }
+
+int BattleRun::TeamCount() const {
+  if (room) return int(room->PVPRoomMemInfo.size());
+  return debugTeamCount != 0 ? debugTeamCount : 1;
+}
+
+const TOnePVPRoomMemInfo* BattleRun::Member(int64_t uin) const {
+  if (!room) return nullptr;
+  const auto& members = room->PVPRoomMemInfo;
+  const auto found =
+      std::ranges::find_if(members, [&](const auto& member) { return member && member->lMemGid == uin; });
+  return found == members.end() ? nullptr : found->Get();
+}
+
+Ref<TMemberInfo> BattleRun::Profile(int64_t uin) const {
+  if (!profiles) return nullptr;
+  const auto& members = profiles->vecMemberInfo;
+  const auto found = std::ranges::find_if(members, [&](const auto& member) { return member && member->uUin == uin; });
+  return found == members.end() ? nullptr : *found;
+}
+
+Ref<TMemberInfo> BattleRun::CaptainProfile() const {
+  return room && !room->PVPRoomMemInfo.empty() ? Profile(room->PVPRoomMemInfo[0]->lMemGid) : nullptr;
+}

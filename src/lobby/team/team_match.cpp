@@ -1,0 +1,183 @@
+#include "lobby/team/team_match.h"
+
+#include <algorithm>
+
+#include "core/log/diagnostic.h"
+#include "lobby/login/login_module.h"
+#include "lobby/services/analytics.h"
+#include "lobby/team/team_up_module.h"
+#include "net/game_udp_client.h"
+#include "net/proto_controller.h"
+#include "net/qv_network.h"
+#include "platform/text.h"
+#include "proto/battle_items.h"
+#include "proto/enums.h"
+#include "shell/app/game_boot.h"
+#include "shell/events/network.h"
+#include "shell/nodes/bridges.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/float_tips.h"
+
+using enum E_MSG_ID;
+
+void TeamMatch::OnCreated() {
+  using Udp = RUdpTarsHandler;
+  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_ENTER_ROOM, this, &TeamMatch::OnRoom);
+  Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, this, &TeamMatch::OnLoadingProgress);
+  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_READY, this, &TeamMatch::OnReady);
+  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_START, this, &TeamMatch::OnStart);
+  ProtoController::addRecvCallback(E_MSG_ID_GET_MEMBER_INFO_BATCH, this, &TeamMatch::OnMembers);
+}
+
+void TeamMatch::Next(double seconds, void (TeamMatch::*step)()) {
+  if (next) next->Stop();
+  next = CGameBoot::Instance()->Run(After(seconds, [this, step] { (this->*step)(); }));
+}
+
+void TeamMatch::Leave() {
+  if (next) next->Stop();
+  App_Panel::Instance().TakeBack(question);
+  stage = Stage::Over;
+  End();
+}
+
+void TeamMatch::GiveUp() {
+  X2NBridge::Send_MNEvent_DisConnect();
+  Leave();
+}
+
+const TOnePVPRoomMemInfo* TeamMatch::Own() const {
+  if (!room) return nullptr;
+  const auto& members = room->PVPRoomMemInfo;
+  const auto own =
+      std::ranges::find(members, int64_t(Login_Module::Uin), [](const auto& member) { return member->lMemGid; });
+  return own == members.end() ? nullptr : own->Get();
+}
+
+// --- to the battle server
+
+void TeamMatch::Connect() {
+  const std::string address = start->sPvpUrl;
+  const auto parts = Split(address, ':');
+  const auto port = parts.size() < 2 ? std::nullopt : ParseInt(parts[1]);
+  if (!port) return Diagnostic::Error("OnNotifyMatchStartRsp ip addr error:{0}", address);
+  X2NBridge::Send_MNEvent_StopUDP();
+  X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
+  if (++udpConnectTimes < 6) return Next(2, &TeamMatch::CheckConnection);
+  question = App_Panel::Instance().ShowCommonPopPanel("提示", "连接战斗服务器异常，是否重试?", [match = Weak(this)] {
+    if (!match) return;
+    match->udpConnectTimes = 0;
+    match->CheckConnection();
+  });
+}
+
+void TeamMatch::CheckConnection() {
+  const auto client = GameUdpClient::Get();
+  if (!client || !client->IsConnectToSvr) return Connect();
+  EnterRoom();
+  udpConnectTimes = 0;
+}
+
+// --- into the room
+
+void TeamMatch::EnterRoom() {
+  const auto request = Make<TMsgReqPVPEnterRoom>();
+  request->iCltVersion = 1;
+  request->lRoomID = start->lRoomID;
+  request->ConnectType = CS_CONNECT_TYPE_NEW;
+  request->iFrameRate = 30;
+  X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_ENTER_ROOM, request);
+}
+
+void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
+  if (room) return;
+  if (rsp->iRet != E_SVR_RET_SUCCESS) {
+    ProtoErrorTip::ShowTips(rsp->iRet);
+    return GiveUp();
+  }
+  room = rsp;
+  stage = Stage::Gathers;
+  if (const auto* const own = Own(); own && own->stPlayingInfo)
+    VUDEVIzorazo::TrackRoleUse(own->stPlayingInfo->iPlayerID);
+  AskForMembers();
+  TeamUp_Module::GetModule().myRoomInfo = nullptr;
+}
+
+// What the members bring along is part of the battle: it begins with all of it, or not at all. An answer may get lost
+// with the connection, and the one that comes may be that to an earlier room.
+void TeamMatch::AskForMembers() {
+  constexpr int times = 5;
+  constexpr double patience = 3;  // s
+  const bool connected = NetWorkMgr::IsConnected();
+  if (room->PVPRoomMemInfo.empty() || (connected && asked == times)) {
+    Diagnostic::Error("TeamMatch AskForMembers {0} of {1}", asked, room->PVPRoomMemInfo.size());
+    FloatTipsManager::Show("连接战斗服务器异常");
+    return GiveUp();
+  }
+  if (connected || asked == 0) {
+    const auto request = Make<TMsgReqGetMemberInfoBatch>();
+    for (const auto& member : room->PVPRoomMemInfo) request->vecUinList.push_back(member->lMemGid);
+    ProtoController::sendMsg(E_MSG_ID_GET_MEMBER_INFO_BATCH, request);
+    ++asked;
+  }
+  Next(patience, &TeamMatch::AskForMembers);
+}
+
+void TeamMatch::OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp) {
+  if (stage != Stage::Gathers) return;
+  const auto isKnown = [&](const auto& member) {
+    return std::ranges::find(rsp->vecMemberInfo, member->lMemGid, [](const auto& profile) { return profile->uUin; }) !=
+           rsp->vecMemberInfo.end();
+  };
+  if (rsp->iRet != E_SVR_RET_SUCCESS || !std::ranges::all_of(room->PVPRoomMemInfo, isKnown)) {
+    return Diagnostic::Error("TeamMatch OnMembers {0}, {1} members", rsp->iRet, rsp->vecMemberInfo.size());
+  }
+  profiles = rsp;
+  stage = Stage::Enters;
+  next->Stop();
+  next = CGameBoot::Instance()->Run(EnterBattle());
+}
+
+// The lobby's world is still there while the scene loads, and must not take itself for a team's: the mode changes when
+// it has gone. The network core goes with the lobby, too, and first sends what it was given.
+Routine TeamMatch::EnterBattle() {
+  ReportProgress(Make<TMsgReqPopLoadingProgress>());
+  co_await Until([] {
+    const auto network = X2NBridge::Instance();
+    return !network || !network->HasEvents();
+  });
+  CGameBoot::Instance()->EnterToBattle([match = Weak(this)] {
+    if (!match) return;
+    match->stage = Stage::Loads;
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
+  });
+}
+
+// --- loading and ready
+
+// The server starts the battle when it has heard of everybody.
+void TeamMatch::ReportProgress(Ref<TMsgReqPopLoadingProgress> report) {
+  X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
+  if (report->Progress < 100 || stage != Stage::Loads) return;
+  lastReport = report;
+  Next(2, &TeamMatch::ReportAgain);
+}
+void TeamMatch::ReportAgain() { ReportProgress(lastReport); }
+
+void TeamMatch::OnLoadingProgress(const Ref<TNotifyPopLoadingProgress>& rsp) {
+  if (rsp->StartFlag != 1) return;
+  const auto ready = Make<TMsgReqPVPReady>();
+  ready->Res = 1;
+  X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_READY, ready);
+}
+
+void TeamMatch::OnReady(const Ref<TMsgResPVPReady>& rsp) {
+  if (rsp->iRet != E_SVR_RET_SUCCESS) ProtoErrorTip::ShowTips(rsp->iRet);
+}
+
+void TeamMatch::OnStart(const Ref<TNotifyPVPStart>& rsp) {
+  if (stage != Stage::Loads) return;
+  stage = Stage::Plays;
+  X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_PVP_PUSH_START, .tarsMsg = rsp});
+}

@@ -1,0 +1,26 @@
+// What a world reports to the features of the town.
+#pragma once
+
+#include <vector>
+
+#include "shell/events/event.h"
+
+struct TWeapon;
+
+// clang-format off
+namespace EventId {
+inline constexpr eFakeEventIdDefs L2M_ChangeBagItem{181}, L2M_ReportKill{182}, L2M_WeaponsChanged{183},
+    L2M_AdWatched{184};
+}  // namespace EventId
+
+// --- to the main core, X2MBridge
+struct LMEvent_ChangeBagItem : EventKey<EventId::L2M_ChangeBagItem> { int propID = 0, count = 0, localPosInt = 0; };
+struct LMEvent_ReportKill : EventKey<EventId::L2M_ReportKill> {
+  std::vector<int> desires;  // of the tasks that ask for kills
+  int victim = 0;            // a config id
+};
+struct LMEvent_WeaponsChanged : EventKey<EventId::L2M_WeaponsChanged> {  // of the own hero in the town
+  std::vector<Ref<TWeapon>> weapons;
+};
+struct LMEvent_AdWatched : EventKey<EventId::L2M_AdWatched> {};  // during a run
+// clang-format on
