@@ -1,7 +1,7 @@
 #include "ui/widgets/ws_item.h"
 
-#include "config/tables/items.h"
 #include "battle/run.h"
+#include "config/tables/items.h"
 #include "platform/text.h"
 #include "view/marl_game_view_mgr.h"
 
