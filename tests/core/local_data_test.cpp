@@ -110,7 +110,7 @@ TEST_F(EngineTest, WidgetsStickToTheirParents) {
   EXPECT_EQ(button.Get<Rectangle>()->anchoredPosition, Vector2());
   GameCommonFuns::SetTop(button);
   GameCommonFuns::SetTop(plain);
-  EXPECT_EQ(button.Get<Rectangle>()->anchorMax, Vector2(0.5f, 1));
+  EXPECT_EQ(button.Get<Rectangle>()->anchorMax, (Vector2{0.5f, 1}));
   GameCommonFuns::SetParentNormal(plain, window);
   GameCommonFuns::DestroyChildren(&window);
   EXPECT_TRUE(window.Children().empty());
@@ -162,10 +162,10 @@ TEST(MathUtil, KnowsLinesAndCurves) {
   const Vector2 a{0, 0}, b{10, 0};
   EXPECT_EQ(MathUtil::ClosestPointFromLineSegment({12, 3}, a, b), b);
   EXPECT_EQ(MathUtil::ClosestPointFromRay({-5, 3}, a, b), a);
-  EXPECT_EQ(MathUtil::ClosestPointFromLine({-5, 3}, a, b), Vector2(-5, 0));
-  EXPECT_EQ(MathUtil::LineLineIntersection(a, b, {4, -1}, {4, 1}), Vector2(4, 0));
+  EXPECT_EQ(MathUtil::ClosestPointFromLine({-5, 3}, a, b), (Vector2{-5, 0}));
+  EXPECT_EQ(MathUtil::LineLineIntersection(a, b, {4, -1}, {4, 1}), (Vector2{4, 0}));
   EXPECT_FALSE(MathUtil::LineLineIntersection(a, b, {0, 1}, {10, 1}));
-  EXPECT_EQ(MathUtil::LinePlaneIntersection({1, 5, 0}, {0, -1, 0}, {0, 1, 0}, {9, 2, 9}), Vector3(1, 2, 0));
+  EXPECT_EQ(MathUtil::LinePlaneIntersection({1, 5, 0}, {0, -1, 0}, {0, 1, 0}, {9, 2, 9}), (Vector3{1, 2, 0}));
   EXPECT_FALSE(MathUtil::LinePlaneIntersection({1, 5, 0}, {1, 0, 0}, {0, 1, 0}, {}));
   EXPECT_NEAR(MathUtil::RotatePoint({2, 1}, {1, 1}, MathUtil::HalfPi).y, 2, 1e-6);
   EXPECT_EQ(MathUtil::CalcValueByStrOp(6, 3, "%"), 9);

@@ -103,7 +103,7 @@ TEST_F(EngineTest, ACopyIsCompleteBeforeItWakes) {
   EXPECT_EQ(Heard(), "");
   street.SetActive(true);
   EXPECT_EQ(Heard(), "awake sign;");
-  EXPECT_EQ(Node::Find("street/Weapons(Clone)/sign")->Get<Rectangle>()->Size(), Vector2(250, 100));
+  EXPECT_EQ(Node::Find("street/Weapons(Clone)/sign")->Get<Rectangle>()->Size(), (Vector2{250, 100}));
   shop->Clone(&street).SetIndex(0);
   EXPECT_EQ(copy.Index(), 1);
 }

@@ -219,8 +219,8 @@ TEST_F(EngineTest, BoxesGrowWithTheirTexts) {
   }
   box.Children()[2]->SetActive(false);
   ForceRebuildLayout(box);
-  EXPECT_EQ(box.Require<Rectangle>().Size(), Vector2(40, 32));
-  EXPECT_EQ(box.Children()[1]->Require<Rectangle>().OffsetMin(), Vector2(5, -32));
+  EXPECT_EQ(box.Require<Rectangle>().Size(), (Vector2{40, 32}));
+  EXPECT_EQ(box.Children()[1]->Require<Rectangle>().OffsetMin(), (Vector2{5, -32}));
 }
 
 TEST_F(EngineTest, ANewFadeTakesThePlaceOfTheOldOne) {

@@ -95,7 +95,7 @@ TEST_F(UiTest, AnOpenItemTipChangesItsContent) {
 
 TEST(CommonFunction, CutsCurves) {
   const std::vector<TSVector2> points = {{0, 0}, {4, 8}, {8, 0}};
-  EXPECT_EQ(CommonFunction::Bezier(0.5_fp, points), TSVector2(4, 4));
+  EXPECT_EQ(CommonFunction::Bezier(0.5_fp, points), (TSVector2{4, 4}));
   EXPECT_EQ(CommonFunction::Bezier(0, points), points[0]);
   EXPECT_EQ(CommonFunction::Bezier(1, points), points[2]);
 }

@@ -119,7 +119,7 @@ TEST_F(Cores, WhatIsRefusedMayAskTheBridgeInItsEnd) {
   };
   int refused = 0;
   const auto bridge = X2MBridge::InitStaticInstance();  // no core has taken it yet
-  X2MBridge::Send_LMEvent_Callback([asker = std::make_shared<Asker>(refused)] {});
+  X2MBridge::Send_LMEvent_Callback([asker = std::shared_ptr<Asker>(new Asker{refused})] {});
   EXPECT_EQ(refused, 1);
   X2MBridge::ShutdownStaticInstance();
 }

@@ -146,7 +146,7 @@ TEST(SkillRecords, DamagedDataIsRefused) {
       {"3A 05 22 03 25 00 00", "the data ends before its record"},
   };
   for (const auto& [hex, failure] : cases) {
-    EXPECT_EQ(FailureOf([&] { Read<Skill>(hex); }), failure) << hex;
+    EXPECT_EQ(FailureOf([&, &hex = hex] { Read<Skill>(hex); }), failure) << hex;
   }
   EXPECT_NE(FailureOf([] { Skill::Deserialize(std::optional<std::string_view>()); }), "none");  // no file at all
   ByteStream stream{"\x08\x01", 0};

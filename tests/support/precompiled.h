@@ -1,0 +1,6 @@
+// What nearly every test includes.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "precompiled.h"
