@@ -1,6 +1,7 @@
 #include "battle/entity/entity_comp.h"
 
 #include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
@@ -104,4 +105,18 @@ void EntityComp15000705::LetGo() {
   EntityComp::LetGo();
 }
 
-void ListBossParts(EntityClasses& classes) { classes.Add<EntityComp15000705>(15000705); }
+void EntityComp15001105::OnBindPhysics(int id) {
+  OnCreatePhxCapsule(id, 5, 5, false, {});
+  GoLogic->SetLayer(CLayerMgr::Stone);
+}
+
+void EntityComp15001105::BeHit(GameBattleActType, const BattleCommand& data) {
+  const auto* const record = std::get_if<CAttackData>(&data);
+  if (record && entOwner && dynamic_cast<Player*>(record->source.Get()))
+    entOwner->DispatchEvent(EntityEvent::Create150011Bullet, 0);
+}
+
+void ListBossParts(EntityClasses& classes) {
+  classes.Add<EntityComp15000705>(15000705);
+  classes.Add<EntityComp15001105>(15001105);
+}

@@ -37,3 +37,12 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
   void RecoverBossHP();
   bool isDisposed = false;
 };
+
+// An obstacle in the arena of boss 150011: when a hero hits it, the boss is asked to fire.
+class EntityComp15001105 : public EntityComp, public IAttackable {
+ public:
+  void BeHit(GameBattleActType action, const BattleCommand& data) override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+};

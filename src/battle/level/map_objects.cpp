@@ -9,6 +9,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/neutral_trap.h"
 #include "battle/objects/room_objects.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/battle_data.h"
@@ -59,7 +60,7 @@ Ref<BaseEntity> CMapMgr::CreateOneGoods(int GoodsID, int x, int y) {
       return monster;
     }
     case ERoomObjType::NeutralTrap:
-      return WorldMgr::Get()->CreateEntityByTypeID(GoodsID, ETypeEntity::NeutralTrap, position, Rotation::identity);
+      return WorldMgr::Get()->CreateEntity<NeutralTrapEntity>(GoodsID, position, Rotation::identity);
     default: return nullptr;
   }
 }

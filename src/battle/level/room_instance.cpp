@@ -8,6 +8,7 @@
 #include "battle/entity/attack_control.h"
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
+#include "battle/objects/neutral_trap.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -69,6 +70,8 @@ bool CRoomInstance::CreateNextLayer() {
 }
 
 void CRoomInstance::OnMonsterDead() {
+  const auto traps = WorldMgr::Get()->GetEntities<NeutralTrapEntity>();
+  if (std::ranges::any_of(traps, [](const NeutralTrapEntity* trap) { return trap->StopTheDoor; })) return;
   if (state == ERoomState::ePassed || GetCurRoomMonsterCount() > 0) return;
   GuideAfterWave();
   CreateNextLayer();

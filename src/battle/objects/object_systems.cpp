@@ -1,5 +1,6 @@
 #include "battle/objects/object_systems.h"
 
+#include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/systems.h"
@@ -38,4 +39,5 @@ void RegisterLevelSystems(WorldMgr& world) {
   world.RegisterSystem(Make<RoomObjectSystem>());
   world.RegisterSystem(Make<PickupSystem>());
   world.RegisterSystem(Make<KindSystem<SkillGoodBase>>());
+  world.RegisterSystem(Make<KindSystem<NeutralTrapEntity>>());
 }

@@ -9,6 +9,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
 #include "battle/objects/boxes.h"
+#include "battle/objects/neutral_trap.h"
 #include "battle/skill/effect_kinds.h"
 #include "battle/skill/skill_util.h"
 #include "battle/sync/frame_time.h"
@@ -218,6 +219,7 @@ struct Search {
         found.push_back(Ref<Entity>(&other));
     }
   }
+  void AddTraps() { Add(WorldMgr::Get()->GetEntities<NeutralTrapEntity>(), false); }  // they are on nobody's side
 };
 
 std::vector<Ref<MonsterEntity>> MonstersOf(const CRoomInstance* room) {
@@ -249,7 +251,9 @@ void EffectEntityCircle::CheckTargets() {
   const auto monsters = MonstersOf(CMapMgr::Get()->GetCurRoomInstance());
   const auto players = mWorldMgr->GetPlayers();
   if (TargetMask & Enemies) OnHeroesSide(*Caller) ? search.Add(monsters, false) : search.Add(players, false);
+  if ((TargetMask & Enemies) && OnHeroesSide(*Caller)) search.AddTraps();
   if (TargetMask & Friends) OnHeroesSide(*Caller) ? search.Add(players, true, false) : search.Add(monsters, true);
+  if ((TargetMask & Friends) && !OnHeroesSide(*Caller)) search.AddTraps();
   FindBoxes(radius);
 }
 
@@ -289,6 +293,7 @@ void EffectEntitySector::CheckTargets() {
   const CMapMgr& map = *CMapMgr::Get();
   if ((ExtraHurtMask & Enemies) && OnHeroesSide(*Caller)) {  // who is also buffed below is hurt besides
     Search{*this, ExtraHurtTargetList}.Add(MonstersOf(map.GetCurRoomInstance()), false, false);
+    Search{*this, TargetEntList}.AddTraps();
   }
   if (TargetMask & OnlyCaller) {
     TargetEntList.push_back(Caller);
@@ -298,8 +303,10 @@ void EffectEntitySector::CheckTargets() {
   const auto monsters = MonstersOf(map.GetRoomInstByPos(Position()));
   const auto players = mWorldMgr->GetPlayers();
   if (TargetMask & Enemies) OnHeroesSide(*Caller) ? search.Add(monsters, false) : search.Add(players, false, false);
+  if ((TargetMask & Enemies) && OnHeroesSide(*Caller)) search.AddTraps();
   if (TargetMask & Friends) {
     OnHeroesSide(*Caller) ? search.Add(players, true, false) : search.Add(monsters, true, false);
+    if (!OnHeroesSide(*Caller)) search.AddTraps();
   }
   FindBoxes(Radius);
 }

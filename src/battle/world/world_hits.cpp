@@ -8,6 +8,7 @@
 #include "battle/entity/move_comp.h"
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
+#include "battle/objects/neutral_trap.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
@@ -178,10 +179,12 @@ std::vector<Ref<Entity>> WorldMgr::GetRoundFriends(Entity& entity, FP range) {
 
 std::vector<Ref<Entity>> WorldMgr::GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
   std::vector<Ref<Entity>> found;
-  for (MonsterEntity* const monster : GetMonsters()) {
-    if (IsGone(monster) || (exceptEnt && monster->ID == exceptEnt->ID)) continue;
-    if ((monster->Position() - pos).Length() < range) found.push_back(Ref<Entity>(monster));
-  }
+  const auto add = [&](Entity* other) {
+    if (!IsGone(other) && other != exceptEnt && (other->Position() - pos).Length() < range)
+      found.push_back(Ref<Entity>(other));
+  };
+  for (MonsterEntity* const monster : GetMonsters()) add(monster);
+  for (NeutralTrapEntity* const trap : GetEntities<NeutralTrapEntity>()) add(trap);
   SortByDistance(found, pos);
   return found;
 }
@@ -222,12 +225,17 @@ struct Choice {
 
 Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist, bool ignoreObstacle) {
   Choice best{.curDis = dist};
-  for (MonsterEntity* const monster : world.GetMonsters()) {
-    if (monster->IsDead() || !monster->GoLogic || monster->GoLogic->Layer() != CLayerMgr::Monster) continue;
-    const FP d = Distance(*monster, entSelf);
-    if (d <= minDist || d >= dist || !best.Better(d, *monster)) continue;
-    if (!ignoreObstacle && world.CheckHasObstacle(entSelf, *monster)) continue;
-    best = {.curDis = d, .target = monster};
+  const auto look = [&](Entity& other) {
+    if (other.IsDead() || !other.GoLogic || other.GoLogic->Layer() != CLayerMgr::Monster) return;
+    const FP d = Distance(other, entSelf);
+    if (d <= minDist || d >= dist || !best.Better(d, other)) return;
+    if (!ignoreObstacle && world.CheckHasObstacle(entSelf, other)) return;
+    best = {.curDis = d, .target = &other};
+  };
+  for (MonsterEntity* const monster : world.GetMonsters()) look(*monster);
+  if (best.target) return best.target;
+  for (NeutralTrapEntity* const trap : world.GetEntities<NeutralTrapEntity>()) {
+    if (trap->StopTheDoor) look(*trap);
   }
   return best.target;
 }

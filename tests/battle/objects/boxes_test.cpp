@@ -5,6 +5,7 @@
 #include "battle/combat/arena.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/move_comp.h"
+#include "battle/objects/neutral_trap.h"
 #include "battle/objects/traps.h"
 #include "battle/world/battle_data.h"
 #include "shell/events/views.h"
@@ -15,13 +16,22 @@ using testing::SizeIs;
 namespace {
 
 constexpr int shot = 9900001, ray = 9900004, piercingRay = 9900005;
-constexpr int crate = 13021, cage = 13022, cursed = 13023, spikes = 10401, mud = 10407, misspelt = 10402, slowed = 5004;
+constexpr int crate = 13021, cage = 13022, cursed = 13023, spikes = 10401, mud = 10407, misspelt = 10402, slowed = 5004,
+              turret = 10901;
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
 9900001    10       20         10      0           1          1               200|400|0        0
 9900004    10       20         60      1           1          0               ""               0
 9900005    10       20         60      1           1          0               ""               4
+
+[Character_Char]
+iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP  iQuality  sBodyScale  sActionSpeed         iReadCollider
+10901   Turret  2        2         10010101   0       5        3    1         1           1|1|1|1|1|1|1|1|1|1  0
+
+[Soldier_soldier]
+iCharID  sDropList     iDropRadius
+10901    1;0;10;10000  1
 
 [Goods_Goods]
 iGoodID  sNotes    iBlood  sDropItemMid   sDropMonster
@@ -185,6 +195,45 @@ TEST_F(Traps, WithoutTimesAreOneErrorAndHarmless) {
   StepOn(Hero(), *trap);
   EXPECT_EQ(Hits(Hero(), 100), 0);
   EXPECT_THAT(errors.Take(), SizeIs(1));
+}
+
+struct NeutralTraps : RoomObjects {};
+
+TEST_F(NeutralTraps, OfABossAskItToFireWhenAHeroHitsThem) {
+  const auto boss = Target({0, 0, -3});
+  const auto asked = Make<EventCount>(*boss, EntityEvent::Create150011Bullet);
+  run.World().CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
+                                   boss.Get());
+  Fire(shot);
+  run.Step(10);
+  EXPECT_EQ(asked->count, 1);
+}
+
+TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
+  CRoomInstance& room = *run.Map().GetCurRoomInstance();
+  const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
+  trap->BaseEntView = Make<NeutralTrapView>();
+  trap->OnBindView();
+  trap->SetHPValue(2);
+  EXPECT_FALSE(run.World().FindTargetInRange(Hero(), 10, true, true));  // it sleeps
+  trap->StopTheDoor = true;
+  EXPECT_EQ(run.World().FindTargetInRange(Hero(), 10, true, true), trap.Get());
+
+  run.Kill(*Target({0, 0, -3}));
+  run.Step(40);
+  EXPECT_EQ(room.RoomState(), ERoomState::eFight);
+  Fire(shot);
+  run.Step(10);
+  EXPECT_EQ(trap->HPValue(), 1);  // each hit takes one, however hard it is
+  run.World().CreateEffect(
+      {.pos = middle, .size = {0, 0, 4}, .caller = &Hero(), .AutoDeletLogic = 100, .shapeType = 1, .targetMask = 1});
+  run.Step(3);
+  EXPECT_TRUE(trap->IsDisposed());
+  EXPECT_EQ(room.RoomState(), ERoomState::eFight);
+  run.Step(32);  // 2 s
+  EXPECT_EQ(room.RoomState(), ERoomState::ePassed);
+  run.Step(40);
+  EXPECT_EQ(Gold(), 10);
 }
 
 }  // namespace

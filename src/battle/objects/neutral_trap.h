@@ -1,0 +1,23 @@
+// A trap that can be destroyed: it fights like a monster, for itself alone.
+// While it is awake, no door opens.
+#pragma once
+
+#include "battle/entity/ai_entity.h"
+
+class NeutralTrapEntity : public AIEntity {
+ public:
+  NeutralTrapEntity() { TypeEntity = ETypeEntity::NeutralTrap; }
+  bool StopTheDoor = false;  // it is awake; its mind says so
+  FP deadDelay;
+  Row<TSoldier_soldier> m_SoldierData;
+
+  void CallAwake() override;
+  void FrameTick() override;
+  void OnBindView() override;
+  void OnDead() override;
+  bool SetHittedBack(FP) override { return false; }
+
+ protected:
+  void OnBindPhysics(int id) override;
+  virtual void ShowDeadEffect();
+};
