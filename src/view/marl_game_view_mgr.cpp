@@ -1,6 +1,6 @@
 #include "view/marl_game_view_mgr.h"
 
-#include "battle/entity/base_entity.h"
+#include "battle/entity/entity.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/world/prop_data.h"
 #include "core/framework/resource_mgr.h"
@@ -32,7 +32,9 @@ void MarlGameViewMgr::MakeView(Ref<BaseEntity> entity) {
 void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
   if (ViewDic.contains(entity->ID)) return;
   switch (entity->TypeEntity) {
-    case ETypeEntity::Hero: return MakeView<PlayerView>(entity);
+    case ETypeEntity::Hero:
+      if (dynamic_cast<const Entity&>(*entity).IsSelf) mHostID = entity->ID;
+      return MakeView<PlayerView>(entity);
     case ETypeEntity::Monster:
     case ETypeEntity::Boss: return MakeView<MonsterView>(entity);
     case ETypeEntity::Assist: return MakeView<AssistView>(entity);

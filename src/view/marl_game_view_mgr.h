@@ -21,7 +21,8 @@ class MarlGameViewMgr {
   void BindEffView(Ref<EffectEntity> entity, const std::string& path);
   void UnBindViewByID(int id);
   BaseEntityView* ViewOf(int id) const;
-  void PropEntityPick(const PropData& prop);  // for the bag
+  BaseEntityView* HostView() const { return ViewOf(mHostID); }  // of the own hero; null for none
+  void PropEntityPick(const PropData& prop);                    // for the bag
 
   void SendCreateLobbyEntity();  // what stands in the town's scene
   void CamDirectFocusTarget();
@@ -35,5 +36,6 @@ class MarlGameViewMgr {
   template <class View>
   void MakeView(Ref<BaseEntity> entity);
   Weak<Node> mEntRoot;
+  int mHostID = -1;                            // of the own hero
   std::map<int, Ref<BaseEntityView>> ViewDic;  // by the entity's run-time id
 };

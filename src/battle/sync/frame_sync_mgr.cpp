@@ -12,6 +12,7 @@
 #include "core/lockstep/time.h"
 #include "core/log/diagnostic.h"
 #include "platform/chance.h"
+#include "platform/clock.h"
 #include "proto/battle_room.h"
 #include "shell/events/network.h"
 #include "shell/post.h"
@@ -74,11 +75,21 @@ void FrameSyncMgr::FrameTick() {
   for (const auto& notice : dataMgr.TakeLeaving(tick)) world.OnKickOffPlayer(*notice);
   if (dataMgr.GetServerFrameByTick(tick)) {
     world.FrameTick();
+    MeasureRate(world.CurTick);
   } else if (dataMgr.IsLost(tick)) {  // too far behind ever to catch up
     if (!std::exchange(offline, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
   } else if (tick != 0 && Build::mode != Build::BuildMode::Release) {
     Diagnostic::Error("[FrameSyncMgr] FrameTick 服务器帧数据丢失 tick = {0}", tick);
   }
+}
+
+void FrameSyncMgr::MeasureRate(int tick) {
+  constexpr int64_t interval = 1000;  // ms
+  const int64_t now = Clock::Get().Monotonic() / 1'000'000, passed = now - mLastRecordMS;
+  if (passed <= interval) return;
+  if (mLastRecordMS != 0) LogicFPSReal = float(tick - mLastRecordFrame) * 1000 / float(passed);
+  mLastRecordMS = now;
+  mLastRecordFrame = tick;
 }
 
 void FrameSyncMgr::OnServerHello(const std::string&, int, const EventArgs& args) {

@@ -2,6 +2,7 @@
 // In a team battle that lags behind, two.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <optional>
 
@@ -23,6 +24,7 @@ class FrameSyncMgr : public IMgr {
   void StartGame(int64_t timeStart = 0);  // once. 0: now; else a moment in 100 ns since 1601, UTC
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
+  static inline std::atomic<float> LogicFPSReal = 0;  // steps of the world in a second, for who wants to look
 
   // As the server counts the players.
   uint8_t SelfLocalID = 0;
@@ -33,6 +35,7 @@ class FrameSyncMgr : public IMgr {
   void InitWorld();
   void UpdateInput();
   void FrameTick();
+  void MeasureRate(int tick);
   void OnServerHello(const std::string& eventStr, int nType, const EventArgs& args);
   void OnGameCreate(const std::string& eventStr, int nType, const EventArgs& args);
   void OnServerFrame(const std::string& eventStr, int nType, const EventArgs& args);
@@ -42,5 +45,7 @@ class FrameSyncMgr : public IMgr {
   FrameDataMgr dataMgr{framesKept};
   int64_t lastFrameTimeMs = 0;
   int mClientFrameID = 0;
+  int64_t mLastRecordMS = 0;
+  int mLastRecordFrame = 0;
   bool mStarted = false, offline = false;
 };

@@ -9,6 +9,19 @@
 #include "platform/formats/json.h"
 #include "platform/net/http.h"
 
+Node* GameUtility::FindDeepChild(const Node& target, std::string_view childName) {
+  Node* found = target.ChildIf(childName);
+  for (std::size_t i = 0; !found && i < target.Children().size(); ++i) {
+    found = FindDeepChild(*target.Children()[i], childName);
+  }
+  return found;
+}
+
+void GameUtility::ChangeChildLayer(Node& node, int layer) {
+  node.layer = layer;
+  for (const auto& child : node.Children()) ChangeChildLayer(*child, layer);
+}
+
 void GameCommonFuns::DestroyChildren(Node* node) {
   while (node && !node->Children().empty()) node->Children().front()->Destroy();
 }

@@ -7,6 +7,11 @@
 
 #include "platform/engine/widgets.h"
 
+struct GameUtility {
+  static Node* FindDeepChild(const Node& target, std::string_view childName);  // a direct one first; null for none
+  static void ChangeChildLayer(Node& node, int layer);                         // its own, too
+};
+
 struct GameCommonFuns {
   static void DestroyChildren(Node* node);                 // no node: nothing
   static void SetParentNormal(Node& child, Node& parent);  // at its centre, unturned and unscaled

@@ -6,6 +6,7 @@
 #include "platform/clock.h"
 #include "platform/engine/console.h"
 #include "platform/engine/input.h"
+#include "platform/engine/overlay.h"
 #include "platform/engine/settings.h"
 #include "platform/engine/tween.h"
 #include "platform/failure.h"
@@ -93,6 +94,7 @@ void Engine::Deliver(std::vector<std::function<void()>>& waiting, const char* wh
 
 void Engine::Frame() {
   frameTime.Advance();
+  Overlay::labels.clear();
   Deliver(results, "result");
   Deliver(inputs, "input");
   StartComponents();

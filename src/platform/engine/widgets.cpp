@@ -17,6 +17,11 @@ Vector2 Rectangle::Size() const {
 
 void Rectangle::SetSize(Vector2 size) { sizeDelta = sizeDelta + size - Size(); }
 
+void Rectangle::SetOffsets(Vector2 min, Vector2 max) {
+  sizeDelta = max - min;
+  anchoredPosition = min + sizeDelta * pivot;
+}
+
 // --- what one sees
 
 void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak<Tween>& running) {
@@ -117,6 +122,7 @@ void InputField::Select() {
   if (!interactable || IsSelected()) return;
   if (selected) selected->Deselect();
   selected = this;
+  OnSelect();
   Tell(onSelect, text);
 }
 
@@ -125,6 +131,7 @@ void InputField::Deselect(bool submit) {
   selected = {};
   if (submit) Tell(onSubmit, text);
   Tell(onEndEdit, text);
+  OnDeselect();
   Tell(onDeselect, text);
 }
 

@@ -30,6 +30,7 @@ class Rectangle : public Widget<RectangleState> {
   Vector2 OffsetMin() const { return anchoredPosition - sizeDelta * pivot; }
   Vector2 OffsetMax() const { return anchoredPosition + sizeDelta * (Vector2{1, 1} - pivot); }
   void SetSize(Vector2 size);  // as it stands now
+  void SetOffsets(Vector2 min, Vector2 max);
 };
 
 struct CanvasState {
@@ -188,9 +189,13 @@ class InputField : public Widget<InputFieldState> {
   bool IsSelected() const;
   std::function<void(const std::string&)> onValueChanged, onEndEdit, onSubmit, onSelect, onDeselect;
 
- private:
+ protected:
+  virtual void OnSelect() {}
+  virtual void OnDeselect() {}
   bool OnPointerDown(const PointerEvent&) override { return true; }
   bool OnPointerClick(const PointerEvent&) override;
+
+ private:
   void OnDisable() override { Deselect(); }
 };
 

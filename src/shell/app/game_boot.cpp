@@ -45,6 +45,8 @@
 #include "ui/framework/app_panel.h"
 #include "ui/game_over_module.h"
 #include "ui/texts/float_tips.h"
+#include "ui/widgets/screen_adapter.h"
+#include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
 
 // --- random numbers
@@ -320,7 +322,8 @@ static void BuildScreen() {
   Node& camera = Node::Create("UICamera");
   camera.KeepAcrossScenes();
   camera.Add<Camera>().orthographicSize = CGameMgr::DesignHeight / 2;
-  Node::Create("UIModelMgr").KeepAcrossScenes();
+  Node::Create("UIModelMgr").Add<UIModelMgr>();
+  SpecialScreenAdapter::initScreenConfig();
 }
 
 template <class T>
@@ -334,7 +337,9 @@ void ListScenes() {
   MLogicCore::MakeBattleNodes = {MakeNode<MBattleLogic>, MakeNode<MUISys>};
   ListWindows();
   Scenes::Add("Boot", [] {
-    Node::Create("ObjRoot").Add<CGameBoot>();
+    Node& root = Node::Create("ObjRoot");
+    root.Add<CGameBoot>();
+    root.Add<ShowFPS>();
     BuildScreen();
     Node& network = Node::Create("NetWorkMgr");
     network.KeepAcrossScenes();

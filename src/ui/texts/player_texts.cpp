@@ -1,0 +1,46 @@
+#include "ui/texts/player_texts.h"
+
+#include <algorithm>
+
+#include "config/tables.h"
+#include "core/log/diagnostic.h"
+#include "platform/chance.h"
+#include "platform/engine/assets.h"
+#include "platform/text.h"
+
+void DirtyTextFilter::Init() {
+  constexpr const char* path = "DirtyText/DirtyTextFilter";
+  dirtyTextList.clear();
+  const auto text = Assets::Bytes(path);
+  if (!std::exchange(isMissed, !text) && !text) Diagnostic::Error("LoadRes error path: {0}", path);
+  for (const std::string& line : CDTMgr::SpliteStrToString(text.value_or(""), '\n')) {
+    const std::size_t begin = line.find_first_not_of('\r');
+    if (begin != line.npos) dirtyTextList.push_back(line.substr(begin, line.find_last_not_of('\r') + 1 - begin));
+  }
+}
+
+std::string DirtyTextFilter::FilterText(std::string sIn, bool& hasDirtyText) {
+  if (dirtyTextList.empty()) Init();
+  hasDirtyText = false;
+  for (const std::string& word : dirtyTextList) {
+    for (std::size_t at = 0; (at = sIn.find(word, at)) != sIn.npos;) {
+      const std::string stars = GetReplaceText(int(ToUtf16(word).size()));
+      sIn.replace(at, word.size(), stars);
+      at += stars.size();
+      hasDirtyText = true;
+    }
+  }
+  return sIn;
+}
+
+std::string DirtyTextFilter::GetReplaceText(int nSize) { return std::string(std::size_t(std::max(nSize, 0)), '*'); }
+
+std::string RandomNickNameMgr::GetRandomName(int length) {
+  constexpr int ASCII_a = 'a', ASCII_z = 'z', ASCII_A = 'A', ASCII_Z = 'Z';  // a Z of either kind never comes
+  std::string name;
+  for (int last = 3; length > 0; --length) {
+    last = last % 3 == 0 ? Chance::Next(ASCII_A, ASCII_Z) : Chance::Next(ASCII_a, ASCII_z);
+    name += char(last);
+  }
+  return name;
+}

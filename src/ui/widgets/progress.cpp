@@ -1,0 +1,183 @@
+#include "ui/widgets/progress.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/text.h"
+
+// --- ProgressEvent
+
+void ProgressEvent::Awake() {
+  InitFill();
+  OnAwake();
+}
+
+void ProgressEvent::InitFill() {
+  const Vector2 size = fill->Size();
+  width = size.x;
+  height = size.y;
+}
+
+void ProgressEvent::RefreshSize() {
+  const Node* const around = fill->GetNode().Parent();
+  const Rectangle* const place = around ? around->Get<Rectangle>() : nullptr;
+  if (width != 0 || !place) return;
+  width = place->Size().x;
+  height = place->Size().y;
+}
+
+void ProgressEvent::UpdateFill() {
+  RefreshSize();
+  fill->SetSize({value * width, height});
+}
+
+void ProgressEvent::SetValue(float share) {
+  value = share > 0 ? std::min(share, 1.f) : 0;
+  UpdateFill();
+  if (slider) slider->Set(value);
+}
+
+// --- ProgressLabelEvent
+
+void ProgressLabelEvent::SetCurrent(int count) {
+  current = count;
+  UpdateValue();
+  if (const auto tell = OnValueChanged) tell(current, max);
+}
+
+void ProgressLabelEvent::SetCurrentCount(int count) {
+  if (count < 0) return;
+  current = count;
+  text->text = Format("{0}/{1}", current, max);
+}
+
+void ProgressLabelEvent::SetMax(int count) {
+  if (count < 1) return;
+  max = count;
+  UpdateValue();
+}
+
+void ProgressLabelEvent::UpdateValue() {
+  SetValue(float(std::max(current, 0)) / float(max));
+  text->text = Format("{0}/{1}", current, max);
+}
+
+void ProgressLabelEvent::PlayTextScale(float scale, float time) {
+  Node& node = text->GetNode();
+  const auto get = [&node] { return node.local.scale; };
+  const auto set = [&node](Vector3 now) { node.local.scale = now; };
+  Tween::Start(text.Get()).Unscaled().To<Vector3>(get, Vector3{1, 1, 1} * scale, time, set);
+}
+
+Weak<Tween> ProgressLabelEvent::PlayCount(int after, float alltime) {
+  constexpr float pulse = 0.15f, slowest = 0.15f;  // s
+  const float count = float(std::abs(int64_t(after) - current));
+  const float step = std::clamp(count > 0 ? alltime / count : alltime, 0.f, slowest);
+  PlayTextScale(1.4f, pulse);
+  const auto get = [this] { return float(current); };
+  const auto set = [this](float now) { SetCurrent(int(std::lround(now))); };
+  Tween::Start(this).Unscaled().To<float>(get, float(after), step * count, set);
+  return &Tween::Start(this)
+              .Unscaled()
+              .Wait(std::max(step * (count - 1), 0.f))
+              .Call([this] { PlayTextScale(1, pulse); })
+              .Wait(pulse + step);
+}
+
+void ProgressLabelEvent::PlayPercent(float after, float time) {
+  Tween::Start(this).Unscaled().To<float>([this] { return Value(); }, after, time,
+                                          [this](float now) { SetValue(now); });
+}
+
+// --- ProgressTransfer
+
+using Control = ProgressAnimationControl;
+
+void Control::ProgressTransfer::SetValue(float value) {
+  if (value != 0) changevalue += value - currentvalue;
+  currentvalue = value;
+}
+
+float Control::ProgressTransfer::percent() const {
+  const float max = getcurrentmax();
+  return max > 0 ? currentvalue / max : 1;
+}
+
+void Control::ProgressTransfer::init(int level, float value) {
+  currentlevel = level;
+  SetValue(value);
+  init();
+}
+
+void Control::ProgressTransfer::init() {
+  changevalue = 0;
+  islevelup = false;
+  isend = true;
+}
+
+std::string Control::ProgressTransfer::ToString() const {
+  return Format("level:{0} value:{1} percent:{2} islevelup:{3}", currentlevel, currentvalue, percent(), islevelup);
+}
+
+// --- ProgressAnimationControl
+
+float Control::MaxOf(const Levels& levels, int level) {
+  const auto found = levels.find(level);
+  return found == levels.end() ? -1 : found->second * 100;
+}
+
+void Control::Init(int level, float value, Levels levels) {
+  currentaddvalue = 0;
+  mTransfer.levellist = std::move(levels);
+  mTransfer.init(level, value);
+}
+
+void Control::KillSequence() {
+  if (seq) seq->Kill();
+  seq = {};
+}
+
+void Control::Tell(bool isLevelUp, bool isEnd) {
+  mTransfer.islevelup = isLevelUp;
+  mTransfer.isend = isEnd;
+  if (const auto tell = updatecallback) tell(mTransfer);
+}
+
+// What goes beyond the last level is lost.
+Weak<Tween> Control::Play(float add) {
+  float rest = currentaddvalue = add * 100 + (currentaddvalue - mTransfer.changevalue), value = mTransfer.currentvalue;
+  mTransfer.clear();
+  KillSequence();
+  Tween& sequence = Tween::Start(this);
+  seq = &sequence;
+  const auto sweepTo = [&](float end, float max) {
+    const auto get = [this] { return mTransfer.currentvalue; };
+    const auto set = [this](float now) {
+      mTransfer.SetValue(now);
+      Tell(false, false);
+    };
+    sequence.To<float>(get, end, max > 0 ? (end - value) / max * progresstime : 0, set);
+  };
+  for (int level = mTransfer.currentlevel;; ++level) {
+    const float max = MaxOf(mTransfer.levellist, level);
+    const bool isTop = level >= topLevel, isFull = isTop || value + rest >= max;
+    if (!isFull || isTop || max <= 0 || MaxOf(mTransfer.levellist, level + 1) <= 0) {
+      const float end = !isFull ? value + rest : max > 0 ? max : value;
+      currentaddvalue -= rest - (end - value);
+      sweepTo(end, max);
+      sequence.Call([this] { Tell(false, true); });
+      return seq;
+    }
+    sweepTo(max, max);
+    sequence.Call([this] {
+      mTransfer.levelup();
+      Tell(true, false);
+    });
+    sequence.Call([this] {
+      mTransfer.currentvalue = 0;
+      Tell(false, false);
+    });
+    rest -= max - value;
+    value = 0;
+  }
+}

@@ -1,0 +1,105 @@
+#include "ui/widgets/ui_helpers.h"
+
+#include "battle/sync/frame_sync_mgr.h"
+#include "core/framework/game_common_funs.h"
+#include "net/game_udp_client.h"
+#include "platform/engine/engine.h"
+#include "platform/engine/input.h"
+#include "platform/engine/overlay.h"
+#include "platform/engine/renderer.h"
+#include "platform/text.h"
+
+// --- UISortingOrder
+
+template <class C>
+static void Remove(const Node& node) {
+  if (C* const found = node.Get<C>()) found->Destroy();
+}
+
+void UISortingOrder::ResetSortingOrder() {
+  Node& node = GetNode();
+  if (!isUI) {
+    Remove<Canvas>(node);
+    for (Renderer* const renderer : node.Below<Renderer>()) renderer->sortingOrder = sortingOrder;
+    return;
+  }
+  Canvas* const own = node.Get<Canvas>();
+  Canvas& canvas = own ? *own : node.Add<Canvas>();
+  canvas.overrideSorting = true;
+  canvas.sortingOrder = sortingOrder;
+  canvas.sortingLayerName = CLayerMgr::names.at(std::size_t(node.layer));
+  if (!Interactable)
+    Remove<GraphicRaycaster>(node);
+  else if (!node.Get<GraphicRaycaster>())
+    node.Add<GraphicRaycaster>();
+}
+
+void UISortingOrder::CopyFrom(const Component& original) {
+  const auto& other = dynamic_cast<const UISortingOrder&>(original);
+  sortingOrder = other.sortingOrder;
+  isUI = other.isUI;
+  Interactable = other.Interactable;
+}
+
+// --- UIModelMgr
+
+void UIModelMgr::Awake() {
+  if (!_instance) _instance = this;
+  GetNode().KeepAcrossScenes();
+}
+
+void UIModelMgr::SetModelParent(Node* model) {
+  if (!model) return;
+  GameCommonFuns::SetParentNormal(*model, *modelParent);
+  GameUtility::ChangeChildLayer(*model, UIModelLayer);
+}
+
+void UIModelMgr::HideAllModels() {
+  for (const auto& model : std::vector(modelParent->Children())) model->SetActive(false);
+}
+
+void UIModelMgr::DestroyAllModels() { GameCommonFuns::DestroyChildren(modelParent.Get()); }
+
+// --- MaskFiltersUI
+
+bool MaskFiltersUI::CatchesPointer(Vector2 position) {
+  if (!Input::pointerGoesDown) return true;
+  if (const auto tell = CallBack) tell(position);
+  return false;
+}
+
+// --- CInputField_Control
+
+bool CInputField_Control::OnPointerDown(const PointerEvent& event) {
+  const bool taken = InputField::OnPointerDown(event);
+  Tell(OnPointerDownCallback);
+  return taken;
+}
+
+bool CInputField_Control::OnPointerClick(const PointerEvent& event) {
+  const bool taken = InputField::OnPointerClick(event);
+  Tell(OnPointerClickCallback);
+  return taken;
+}
+
+// --- ShowFPS
+
+void ShowFPS::Start() {
+  f_LastInterval = Time::Real();
+  i_Frames = 0;
+}
+
+void ShowFPS::Update() {
+  ++i_Frames;
+  const double now = Time::Real();
+  if (now > f_LastInterval + f_UpdateInterval) {
+    f_Fps = float(i_Frames / (now - f_LastInterval));
+    i_Frames = 0;
+    f_LastInterval = now;
+  }
+  if (!b_showIt) return;
+  const std::string rates =
+      Format("FPS:{0:f1},Max:{1} / 逻辑FPS:{2:f1}", f_Fps, Engine::targetFrameRate, FrameSyncMgr::LogicFPSReal.load());
+  Overlay::labels.push_back({rates, {0, 10}, 24, {1, 0, 0}});
+  Overlay::labels.push_back({Format("Ping:{0:f1}", GameUdpClient::GetPing()), {0, 40}, 22, {0, 1, 0}});
+}

@@ -1,0 +1,27 @@
+// Collects where failures came from, shows the last of them above everything, and saves them all for a report. It is
+// for who tests the game: nothing feeds it by itself.
+#pragma once
+
+#include "lobby/module.h"
+#include "ui/framework/panel.h"
+#include "ui/widgets/button_vok.h"
+
+class Log_Module : public Module<Log_Module> {
+ public:
+  struct ModuleData {
+    std::vector<std::string> ErrStacks;  // the oldest first
+  };
+  enum class LogType { Error, Assert, Warning, Log, Exception };
+  void RegLogMessageReceived() {}
+  void ApplicationOnLogMessageReceived(std::string_view condition, std::string stack, LogType type);
+  void ShowException(std::string stack);
+  std::string GetLastErr();
+  void SaveAllException2Local();  // fails when the file cannot be written
+};
+
+class Log_Panel : public CPanelBase {
+  Child<Text> m_errStack{this, "m_errStack"};
+  Child<CButtonVok> m_backBtn{this, "m_backBtn", "返回"}, m_saveLogFileBtn{this, "m_saveLogFileBtn", "保存"};
+  void OnInitialize() override;
+  void OnOpen() override { m_errStack->text = Log_Module::GetModule().GetLastErr(); }
+};

@@ -1,0 +1,246 @@
+// What windows are made of, beside buttons and texts.
+#include <gmock/gmock.h>
+
+#include "core/config/frame_application.h"
+#include "core/files/file_util.h"
+#include "core/framework/game_updater.h"
+#include "platform/engine/input.h"
+#include "support/config.h"
+#include "support/ui.h"
+#include "ui/texts/player_texts.h"
+#include "ui/texts/text_tips.h"
+#include "ui/widgets/custom_curve.h"
+#include "ui/widgets/effects.h"
+#include "ui/widgets/progress.h"
+#include "ui/widgets/screen_adapter.h"
+#include "ui/widgets/ui_helpers.h"
+#include "ui/windows/exceptions.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::MatchesRegex;
+
+namespace {
+
+class WidgetsTest : public UiTest {
+ protected:
+  WidgetsTest() { Frame(0); }  // the clock starts
+  void Pass(double seconds, double step = 0.01) {
+    for (; seconds > step / 2; seconds -= step) Frame(step);
+  }
+  Node& screen = *Node::Find("UIRoot");
+};
+
+}  // namespace
+
+TEST_F(WidgetsTest, ListedWordsAreHiddenInTheirOrder) {
+  const auto filter = [](const char* list, const char* text) {
+    Assets::Provide("DirtyText/DirtyTextFilter", std::string(list));
+    DirtyTextFilter::Init();
+    bool isHit = true;
+    const std::string shown = DirtyTextFilter::FilterText(text, isHit);
+    return shown + (isHit ? " hit" : "");
+  };
+  EXPECT_EQ(filter("abc\r\nbc\r\n", "xabcx"), "x***x hit");
+  EXPECT_EQ(filter("bc\nabc", "xabcx"), "xa**x hit");
+  EXPECT_EQ(filter("ab", "abab AB"), "**** AB hit");
+  EXPECT_EQ(filter("外挂", "卖外挂吗"), "卖**吗 hit");
+  EXPECT_EQ(filter("\n\r\n", "fine"), "fine");
+  Assets::Clear();
+  const std::string root = Assets::Root();
+  Assets::SetRoot("/nowhere");
+  ErrorLog log;
+  bool isHit = true;
+  for (const char* const typed : {"a", "ab"}) EXPECT_EQ(DirtyTextFilter::FilterText(typed, isHit), typed);
+  EXPECT_THAT(log.Take(), ElementsAre("LoadRes error path: DirtyText/DirtyTextFilter"));
+  Assets::SetRoot(root);
+}
+
+TEST(RandomNickNameMgr, TheLastLetterDecidesHowTheNextIsWritten) {
+  for (int i = 0; i < 200; ++i) {
+    const std::string name = RandomNickNameMgr::GetRandomName(8);
+    EXPECT_THAT(name, MatchesRegex("[A-Ya-y]{8}"));
+    for (std::size_t k = 0; k < name.size(); ++k) EXPECT_EQ(name[k] <= 'Z', k == 0 || name[k - 1] % 3 == 0) << name;
+  }
+}
+
+TEST_F(WidgetsTest, TheExceptionWindowSavesWhatItCollected) {
+  Log_Module& failures = Log_Module::GetModule();
+  failures.ApplicationOnLogMessageReceived("", "at Town", Log_Module::LogType::Exception);
+  failures.ApplicationOnLogMessageReceived("", "at Shop", Log_Module::LogType::Error);
+  EXPECT_THAT(hand.Read(), Contains("at Town"));
+  failures.ShowException("at Farm");
+  hand.Press("保存");
+  hand.Press("返回");
+  EXPECT_THAT(hand.Read(), IsEmpty());
+  panels.ShowWindow(PanelType::WindowID_Log_Panel);
+  EXPECT_THAT(hand.Read(), Contains("at Farm"));
+  const std::string line(57, '-');
+  EXPECT_EQ(FileUtil::FsReadAllText(FrameApplication::DataPath() + "/ExceptionLog.txt"),
+            "at Town\n" + line + "\nat Farm\n" + line + "\n");
+}
+
+TEST_F(WidgetsTest, EffectsMoveAndGoByThemselves) {
+  Node& node = Node::Create("effect");
+  node.Add<AutoScale>();
+  std::vector<float> sizes;
+  for (int i = 0; i < 4; ++i) {
+    Frame(0.4);
+    sizes.push_back(node.local.scale.x);
+  }
+  EXPECT_THAT(sizes, ElementsAre(testing::FloatEq(0.4f), testing::FloatEq(0.8f), 1, 1));
+
+  AutoRotate& wheel = Node::Create("wheel").Add<AutoRotate>();
+  wheel.AxisType = AutoRotate::y;
+  wheel.TotalTime = 1;
+  wheel.MaxSpeed = 90;
+  Pass(2, 0.5);  // 22.5 + 45 + 45 + 45
+  const Vector3 ahead = wheel.GetNode().local.rotation * Vector3{0, 0, 1};
+  EXPECT_NEAR(ahead.x, std::sin(157.5 * M_PI / 180), 1e-4);
+
+  Weak<Node> bullet = &Node::Create("bullet");
+  bullet->Add<AutoDeactive>().SetDespawnTime(0.5f);
+  Time::scale = 0;
+  Pass(1, 0.1);
+  EXPECT_TRUE(bullet->Active());
+  Time::scale = 1;
+  Pass(0.6, 0.1);
+  EXPECT_FALSE(bullet->Active());
+  bullet->SetActive(true);
+  bullet->Add<AutoRelease>();
+  Pass(1.9, 0.1);
+  bullet->SetActive(true);  // hidden again meanwhile: it counts anew
+  EXPECT_TRUE(bullet);
+  Pass(2.2, 0.1);
+  bullet->SetActive(true);
+  Pass(0.4, 0.1);
+  EXPECT_TRUE(bullet);
+}
+
+TEST_F(WidgetsTest, AShiningEffectPulsesAndFadesAway) {
+  Node& node = Node::Create("effect");
+  MeshRenderer& renderer = node.Add<MeshRenderer>();
+  renderer.OwnMaterial().properties["_TintColor"] = Color{1, 0, 0, 1};
+  RenderShine& shine = node.Add<RenderShine>();
+  const auto alpha = [&] { return std::get<Color>(renderer.sharedMaterial->properties["_TintColor"]).a * 255; };
+  Frame(0.5);
+  EXPECT_NEAR(alpha(), 157.5, 0.1);
+  Frame(0.5);
+  EXPECT_NEAR(alpha(), 255, 0.1);
+  const Weak<Node> effect = &node;
+  shine.FadeOut();
+  Frame(0.5);
+  EXPECT_NEAR(alpha(), 157.5, 0.1);
+  Frame(0.6);
+  EXPECT_FALSE(effect);
+}
+
+TEST_F(WidgetsTest, ATipGoesWithItsTargetOrItsTime) {
+  Node& target = Node::Create("fruit");
+  const auto show = [&] {
+    Node& tip = Assets::Template("Prefab/UI/TextTips")->Clone(&screen);
+    tip.Require<TextTips>().SetText(&target, "金币数量不足！");
+  };
+  show();
+  Pass(1.9, 0.1);
+  EXPECT_THAT(hand.Read(), ElementsAre("金币数量不足！"));
+  Pass(0.2, 0.1);
+  EXPECT_THAT(hand.Read(), IsEmpty());
+  show();
+  Frame(0.1);
+  target.Destroy();
+  Frame(0.1);
+  EXPECT_THAT(hand.Read(), IsEmpty());
+}
+
+TEST_F(WidgetsTest, ABackgroundReachesUnderTheNotch) {
+  screen.Add<CanvasScaler>();
+  Node &window = Node::Create("window", &screen), &back = Node::Create("back", &window);
+  Rectangle &inner = window.Add<Rectangle>(), &outer = back.Add<Rectangle>();
+  for (Rectangle* const place : {&inner, &outer}) TransformExtension::AnchorToCorners(*place);
+  SpecialScreenAdapter::initScreenConfig();
+  window.Add<SafeAreaRootAdapter>();
+  back.Add<ScreenBgScaler>();
+  const float whole = screen.Require<Rectangle>().Size().x;
+  EXPECT_EQ(inner.Size().x, whole);
+  SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::GetScreenTypeOf("iPhone10,6"));
+  EXPECT_EQ(inner.Size().x, whole - 122);
+  EXPECT_EQ(outer.Size().x, whole);
+  EXPECT_EQ(screen.Require<CanvasScaler>().matchWidthOrHeight, 1);
+  SpecialScreenAdapter::SetScreenType(SpecialScreenAdapter::Normal);
+  EXPECT_EQ(inner.Size().x, whole);
+  EXPECT_EQ(outer.Size().x, whole);
+  EXPECT_EQ(screen.Require<CanvasScaler>().matchWidthOrHeight, 0);
+}
+
+TEST_F(WidgetsTest, AMaskLetsPressesThroughAndTellsOfThem) {
+  Node& button = Node::Create("button", &screen);
+  int pressed = 0, hidden = 0;
+  button.Add<Button>().onClick = [&] { ++pressed; };
+  Node::Create("mask", &screen).Add<MaskFiltersUI>().CallBack = [&](Vector2) { ++hidden; };
+  hand.Press(button);
+  EXPECT_EQ(pressed, 1);
+  EXPECT_EQ(hidden, 1);
+}
+
+TEST_F(WidgetsTest, ABarCountsUp) {
+  ProgressLabelEvent& bar = Node::Create("bar", &screen).Add<ProgressLabelEvent>();
+  bar.SetCurrent(15);
+  EXPECT_EQ(bar.Value(), 1);
+  EXPECT_THAT(hand.Read(), ElementsAre("15/10"));
+  bar.SetMax(0);
+  bar.SetCurrent(0);
+  std::string heard;
+  bar.OnValueChanged = [&](int now, int) {
+    if (const std::string count = std::to_string(now); !heard.ends_with(count)) heard += count;
+  };
+  bar.PlayCount(5, 3);
+  Pass(0.7);
+  EXPECT_NE(heard, "");
+  Pass(0.1);
+  EXPECT_THAT(heard, testing::EndsWith("12345"));
+  EXPECT_EQ(bar.Value(), 0.5f);
+  Pass(1);
+  EXPECT_EQ(screen.Child("bar/Slider/Text").local.scale, (Vector3{1, 1, 1}));
+}
+
+TEST_F(WidgetsTest, ABarRunsThroughLevels) {
+  const auto bar = Make<ProgressAnimationControl>();
+  std::string heard;
+  float shown = 0;
+  bar->SetUpdate([&](auto& now) {
+    if (now.islevelup) heard += "level " + std::to_string(now.currentlevel) + ";";
+    if (now.isend) heard += Format("{0} of {1};", std::round(now.currentvalue), now.getcurrentmax());
+    shown = now.currentvalue;
+  });
+  const auto play = [&](float add) {
+    bar->Play(add);
+    Pass(10, 0.05);
+    return std::exchange(heard, "");
+  };
+  bar->Init(1, 0, {{1, 1.f}, {2, 2.f}, {3, 1.f}});
+  EXPECT_EQ(play(1.5f), "level 2;50 of 200;");
+  EXPECT_EQ(play(0.1f), "60 of 200;");
+  EXPECT_EQ(play(99), "level 3;100 of 100;");  // past the last one
+  EXPECT_EQ(play(1), "100 of 100;");
+
+  bar->Init(1, 0, {{1, 1.f}});
+  bar->Play(0.4f);
+  Pass(0.1);
+  EXPECT_LT(shown, 40);
+  EXPECT_EQ(play(0.2f), "60 of 100;");  // with what was not shown yet
+  bar->Init(10, 0, {{9, 1.f}, {10, 1.f}, {11, 1.f}});
+  EXPECT_EQ(play(0.5f), "100 of 100;");
+  bar->Init(7, 0, {});
+  EXPECT_EQ(play(1), "0 of -1;");
+}
+
+TEST(CustomCurve, IsWrittenAsACell) {
+  const auto curve = Make<CustomCurve>();
+  curve->curve.keys = {{0, 0, 0, 1.236f}, {1, 0.5f, -2, 0}};
+  EXPECT_EQ(curve->Param(), "0;0;0;1.24|1;0.5;-2;0");
+  curve->curve.keys = {{0, 0}, {2, 1}};
+  EXPECT_EQ(curve->curve.At(1), 0.5f);
+  EXPECT_EQ(curve->curve.At(3), 1);
+}
