@@ -2,10 +2,12 @@
 
 #include "lobby/team/team_up_module.h"
 #include "ui/windows/windows.h"
+#include "view/model_mask.h"
 
 void ListWindows() {
   Windows windows;
   ListCommonWindows(windows);
+  ListModels();
 }
 
 void CreateFirstModules() { TeamUp_Module::GetModule(); }

@@ -3,8 +3,7 @@
 
 #include "battle/forward.h"
 #include "platform/engine/node.h"
-
-class ModelMask : public Component {};
+#include "view/model_mask.h"
 
 class IAnimatorView : public Component {
  public:

@@ -28,6 +28,12 @@ LoadAssetSync_Control& LoadAssetSync_Control::Start(const std::string& path, std
   return control;
 }
 
+LoadAssetSync_Control* LoadAssetSync_Control::LoadGameObj(const std::string& path,
+                                                          std::function<void(Node*)> callback) {
+  const Weak<Node> original = ResourceMgr::LoadGameObj(path);
+  return &Start(path, [original, callback = std::move(callback)] { callback(original.Get()); });
+}
+
 Routine LoadAssetSync_Control::Deliver(std::function<void()> deliver) {
   co_await NextFrame();
   bComplete = true;

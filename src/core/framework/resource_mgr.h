@@ -46,6 +46,7 @@ class LoadAssetSync_Control : public Component {
     if (!callback) return nullptr;
     return &Start(path, [asset = ResourceMgr::LoadRes<T>(path), callback = std::move(callback)] { callback(asset); });
   }
+  static LoadAssetSync_Control* LoadGameObj(const std::string& path, std::function<void(Node*)> callback);
   void Dispose() { GetNode().Destroy(); }
   bool bComplete = false;
 

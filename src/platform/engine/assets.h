@@ -35,6 +35,8 @@ struct Texture : Asset {
 struct Sprite : Asset {
   Vector2 size{100, 100};
   Ref<Texture> texture;  // that it was cut from; a placeholder has none
+  Vector2 corner;        // its lower left one, there
+  Vector2 pivot{0.5f, 0.5f};
 };
 struct MaterialState {
   std::string shader;

@@ -4,6 +4,7 @@
 #include "platform/engine/node.h"
 #include "shell/nodes/cores.h"
 #include "shell/post.h"
+#include "ui/models/demos.h"
 
 std::span<const LNumAccSys::Row> LNumAccSys::Handlers() {
   static constexpr Row rows[] = {On<&LNumAccSys::OnNumAccumForDemo1>(), On<&LNumAccSys::OnNumAccumForDemo2>()};
@@ -50,7 +51,7 @@ bool MNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
 
 // Puts the text that shows the number on the demonstration's canvas.
 bool MNumAccSys::OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2&) {
-  Node::Create("TextForDemo2", Node::Find("Demo2Canvas"));
+  Node::Create("TextForDemo2", Node::Find("Demo2Canvas")).Add<DisplayUIForDemo2>();
   return false;
 }
 

@@ -1,0 +1,39 @@
+// One texture that takes in others while the game runs, and gives sprites of them back.
+#pragma once
+
+#include <optional>
+
+#include "platform/engine/assets.h"
+#include "ui/models/dynamic_pack.h"
+
+class DynamicAtlas {
+ public:
+  struct SourceInfo {
+    std::string Name;
+    PackedRect Rect;
+    Ref<Texture> texture;  // the atlas
+    Ref<Sprite> GetSprite(Vector2 pivot = {0.5f, 0.5f}) const;
+  };
+
+  DynamicAtlas(int size, std::string name) : DynamicAtlas(size, size, std::move(name), {}) {}
+  DynamicAtlas(int width, int height, std::string name, DynamicPack::FreeRectChoiceHeuristic method);
+  bool Insert(const Texture& source);                    // false: there is no room for it
+  void Apply() { isApplied = true; }                     // what has changed in the texture is drawn from here on
+  std::optional<SourceInfo> Get(std::string_view name);  // the first one of that name
+  SourceInfo Get(std::size_t index);
+
+  const Ref<Texture>& GetTexture() const { return texture; }
+  const std::string& Name() const { return texture->path; }
+  PackedRect Rect() const { return {0, 0, texture->width, texture->height}; }
+  bool IsApplied() const { return isApplied; }
+  DynamicPack::FreeRectChoiceHeuristic Method() const { return method; }
+  float Occupancy() const { return rectsPack.Occupancy(); }
+  std::size_t Lenght() const { return names.size(); }
+
+ private:
+  Ref<Texture> texture = Make<Texture>();
+  bool isApplied = false;
+  DynamicPack::FreeRectChoiceHeuristic method;
+  DynamicPack rectsPack;
+  std::vector<std::string> names;
+};

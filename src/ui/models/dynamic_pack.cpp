@@ -1,0 +1,133 @@
+#include "ui/models/dynamic_pack.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+#include <tuple>
+
+static constexpr int worst = std::numeric_limits<int>::max();
+
+void DynamicPack::Init(int width, int height, bool rotations) {
+  binWidth = width;
+  binHeight = height;
+  allowRotations = rotations;
+  usedRectangles.clear();
+  freeRectangles = {{0, 0, width, height}};
+}
+
+static int CommonIntervalLength(int begin1, int end1, int begin2, int end2) {
+  return std::max(0, std::min(end1, end2) - std::max(begin1, begin2));
+}
+
+int DynamicPack::ContactPointScoreNode(const PackedRect& place) const {
+  int score = 0;
+  if (place.x == 0 || place.Right() == binWidth) score += place.height;
+  if (place.y == 0 || place.Top() == binHeight) score += place.width;
+  for (const PackedRect& used : usedRectangles) {
+    if (used.x == place.Right() || used.Right() == place.x)
+      score += CommonIntervalLength(used.y, used.Top(), place.y, place.Top());
+    if (used.y == place.Top() || used.Top() == place.y)
+      score += CommonIntervalLength(used.x, used.Right(), place.x, place.Right());
+  }
+  return score;
+}
+
+DynamicPack::Choice DynamicPack::ScoreRect(int width, int height, FreeRectChoiceHeuristic method) const {
+  Choice best{{}, worst, worst};
+  const auto consider = [&](const PackedRect& free, int w, int h) {
+    if (w > free.width || h > free.height) return;
+    const PackedRect place{free.x, free.y, w, h};
+    const auto [less, more] = std::minmax({free.width - w, free.height - h});
+    Choice choice{place, less, more};
+    if (method == RectBestLongSideFit) choice = {place, more, less};
+    if (method == RectBestAreaFit) choice = {place, free.width * free.height - w * h, less};
+    if (method == RectBottomLeftRule) choice = {place, place.Top(), free.x};
+    if (method == RectContactPointRule) choice = {place, -ContactPointScoreNode(place), 0};
+    if (std::tie(choice.score1, choice.score2) < std::tie(best.score1, best.score2)) best = choice;
+  };
+  for (const PackedRect& free : freeRectangles) {
+    consider(free, width, height);
+    if (allowRotations) consider(free, height, width);
+  }
+  return best;
+}
+
+PackedRect DynamicPack::Insert(int width, int height, FreeRectChoiceHeuristic method) {
+  if (width <= 0 || height <= 0) return {};
+  const PackedRect place = ScoreRect(width, height, method).place;
+  if (place.height > 0) PlaceRect(place);
+  return place;
+}
+
+std::vector<PackedRect> DynamicPack::Insert(std::vector<Size>& sizes, FreeRectChoiceHeuristic method) {
+  std::vector<PackedRect> placed;
+  while (!sizes.empty()) {
+    Choice best{{}, worst, worst};
+    std::size_t chosen = 0;
+    for (std::size_t i = 0; i < sizes.size(); ++i) {
+      const Choice choice = ScoreRect(sizes[i].width, sizes[i].height, method);
+      if (std::tie(choice.score1, choice.score2) >= std::tie(best.score1, best.score2)) continue;
+      best = choice;
+      chosen = i;
+    }
+    if (best.place.height <= 0) break;
+    PlaceRect(best.place);
+    placed.push_back(best.place);
+    sizes.erase(sizes.begin() + std::ptrdiff_t(chosen));
+  }
+  return placed;
+}
+
+void DynamicPack::PlaceRect(const PackedRect& place) {
+  std::size_t left = freeRectangles.size();  // the pieces, which come behind them, are not split again
+  for (std::size_t i = 0; i < left;) {
+    if (!SplitFreeNode(PackedRect(freeRectangles[i]), place)) {
+      ++i;
+      continue;
+    }
+    freeRectangles.erase(freeRectangles.begin() + std::ptrdiff_t(i));
+    --left;
+  }
+  PruneFreeList();
+  usedRectangles.push_back(place);
+}
+
+bool DynamicPack::SplitFreeNode(const PackedRect& free, const PackedRect& used) {
+  if (used.x >= free.Right() || used.Right() <= free.x || used.y >= free.Top() || used.Top() <= free.y) return false;
+  if (used.y > free.y) freeRectangles.push_back({free.x, free.y, free.width, used.y - free.y});
+  if (used.Top() < free.Top()) freeRectangles.push_back({free.x, used.Top(), free.width, free.Top() - used.Top()});
+  if (used.x > free.x) freeRectangles.push_back({free.x, free.y, used.x - free.x, free.height});
+  if (used.Right() < free.Right())
+    freeRectangles.push_back({used.Right(), free.y, free.Right() - used.Right(), free.height});
+  return true;
+}
+
+static bool IsContainedIn(const PackedRect& a, const PackedRect& b) {
+  return a.x >= b.x && a.y >= b.y && a.Right() <= b.Right() && a.Top() <= b.Top();
+}
+
+void DynamicPack::PruneFreeList() {
+  auto& all = freeRectangles;
+  const auto at = [&](std::size_t index) { return all.begin() + std::ptrdiff_t(index); };
+  for (std::size_t i = 0; i < all.size();) {
+    bool isInside = false;
+    for (std::size_t j = i + 1; j < all.size() && !isInside;) {
+      isInside = IsContainedIn(all[i], all[j]);
+      if (!isInside && IsContainedIn(all[j], all[i]))
+        all.erase(at(j));
+      else
+        ++j;
+    }
+    if (isInside)
+      all.erase(at(i));
+    else
+      ++i;
+  }
+}
+
+float DynamicPack::Occupancy() const {
+  int64_t used = 0;
+  for (const PackedRect& place : usedRectangles) used += int64_t(place.width) * place.height;
+  const int64_t whole = int64_t(binWidth) * binHeight;
+  return whole > 0 ? float(double(used) / double(whole)) : 0;
+}

@@ -1,0 +1,167 @@
+// Figures in windows, and textures that are put together while the game runs.
+#include <gmock/gmock.h>
+
+#include "support/config.h"
+#include "support/ui.h"
+#include "ui/models/demos.h"
+#include "ui/models/role_model_ctrl.h"
+#include "ui/widgets/ui_helpers.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class RoleModelTest : public UiTest {
+ protected:
+  RoleModelTest() {
+    LoadSampleGame();
+    ListModels();
+    Frame(0);
+  }
+  void Pass(double seconds) {
+    for (; seconds > 0.01; seconds -= 0.02) Frame(0.02);
+  }
+  void Show(const char* name, int weapon = 0) {
+    role.Initialize(std::string("ModelPrefab/Hero/") + name, weapon > 0, weapon, [&, name](Node&) { shown += name; });
+  }
+  std::string Shown() { return std::exchange(shown, ""); }
+  RoleModelCtrl& role = Node::Create("role", Node::Find("UIRoot")).Add<RoleModelCtrl>();
+  std::string shown;
+};
+
+}  // namespace
+
+TEST_F(RoleModelTest, TheNewestRequestIsShown) {
+  Show("a");
+  Show("b");
+  EXPECT_EQ(Shown(), "");
+  Pass(0.1);
+  EXPECT_EQ(Shown(), "b");
+  const Weak<Node> b = role.roleModel();
+  Show("a");
+  Pass(0.1);
+  EXPECT_EQ(Shown(), "a");
+  EXPECT_FALSE(b->Active());
+  Show("c");  // is still on its way
+  Show("b");
+  EXPECT_EQ(Shown(), "b");  // at once: it was only put away
+  Pass(0.1);
+  EXPECT_EQ(Shown(), "");
+  EXPECT_EQ(role.roleModel(), b.Get());
+  Show("c");
+  role.Reset();
+  Pass(0.1);
+  EXPECT_EQ(Shown(), "");
+  EXPECT_FALSE(b->Active());
+}
+
+TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
+  Node::Create("UIModelMgr").Add<UIModelMgr>();
+  role.viewType = ModelViewType::ShowByRenderTexture;
+  role.bResetModelEuler = false;
+  role.modelEulerAngle = {0, 10, 0};
+  Node& finger = Node::Create("finger", Node::Find("UIRoot"));
+  const auto drags =
+      finger.Add<RoleRotation>().DragCallback.Listen([&](auto& event) { role.RotateModel(-event.delta.x); });
+  Show("a", 90001);
+  Pass(0.1);
+  const Weak<Node> first = role.roleModel();
+  ASSERT_EQ(role.ModelMaskRole()->RightWeapon->Children().size(), 1);
+  EXPECT_EQ(role.ModelMaskRole()->RightWeapon->Children()[0]->layer, UIModelMgr::UIModelLayer);
+  const auto heading = [&] {
+    const Vector3 ahead = role.roleModel()->Child("rotate").local.rotation * Vector3{0, 0, 1};
+    return std::lround(std::atan2(ahead.x, ahead.z) * 180 / M_PI);
+  };
+  EXPECT_EQ(heading(), 10);
+  hand.Drag(finger, {-80, 0});
+  EXPECT_EQ(heading(), 90);
+  Show("b");
+  Pass(0.1);
+  EXPECT_EQ(heading(), 90);  // the next one stands like it
+
+  const Weak<Node> second = role.roleModel();
+  role.GetNode().Destroy();  // as the window is in the end
+  EXPECT_FALSE(first || second);
+}
+
+TEST_F(RoleModelTest, PlaysItsClipsOneAfterTheOther) {
+  role.SetRoleAnimation("Run");
+  Show("a");
+  Pass(0.1);
+  ClipPlayer& body = *role.ModelMaskRole()->AnimatorBodyObj;
+  EXPECT_TRUE(body.IsPlaying("Run"));
+  role.SetRoleAnimationQueue({"Victory"});
+  EXPECT_TRUE(body.IsPlaying("Run"));
+  role.SetRoleAnimationQueue({"Victory", "Idle"});
+  EXPECT_TRUE(body.IsPlaying("Victory"));
+  Pass(1.1);
+  EXPECT_TRUE(body.IsPlaying("Idle"));
+
+  int ended = 0;
+  role.SetModelMoveDelta({0, 0, 2}, 1, [&] { ++ended; });
+  Pass(1.5);
+  EXPECT_EQ(ended, 1);
+  EXPECT_NEAR(role.roleModel()->local.position.z, 2, 0.05);
+}
+
+TEST(DynamicPack, PutsEachWhereItSuitsBest) {
+  DynamicPack pack(256, 256);
+  EXPECT_EQ(pack.Insert(256, 256, DynamicPack::RectBestShortSideFit), (PackedRect{0, 0, 256, 256}));
+  EXPECT_EQ(pack.Occupancy(), 1);
+  EXPECT_EQ(pack.Insert(1, 1, DynamicPack::RectBestShortSideFit).height, 0);
+
+  pack.Init(128, 128);
+  pack.Insert(100, 50, DynamicPack::RectBestShortSideFit);
+  EXPECT_THAT(pack.FreeRectangles(), ElementsAre(PackedRect{0, 50, 128, 78}, PackedRect{100, 0, 28, 128}));
+  const std::pair<DynamicPack::FreeRectChoiceHeuristic, PackedRect> cases[] = {
+      {DynamicPack::RectBestShortSideFit, {100, 0, 20, 70}},
+      {DynamicPack::RectBestLongSideFit, {100, 0, 20, 70}},
+      {DynamicPack::RectBestAreaFit, {100, 0, 20, 70}},
+      {DynamicPack::RectBottomLeftRule, {0, 50, 70, 20}},
+      {DynamicPack::RectContactPointRule, {0, 50, 20, 70}}};
+  for (const auto& [method, place] : cases) {
+    pack.Init(128, 128);
+    pack.Insert(100, 50, DynamicPack::RectBestShortSideFit);
+    EXPECT_EQ(pack.Insert(20, 70, method), place) << method;
+  }
+
+  pack.Init(200, 100, false);
+  EXPECT_EQ(pack.Insert(10, 200, DynamicPack::RectBestAreaFit).height, 0);
+  pack.Init(200, 100);
+  EXPECT_EQ(pack.Insert(10, 200, DynamicPack::RectBestAreaFit), (PackedRect{0, 0, 200, 10}));
+
+  pack.Init(100, 100);
+  std::vector<DynamicPack::Size> sizes = {{50, 50}, {100, 60}, {200, 10}, {100, 40}};
+  EXPECT_THAT(pack.Insert(sizes, DynamicPack::RectBestShortSideFit),
+              ElementsAre(PackedRect{0, 0, 100, 60}, PackedRect{0, 60, 100, 40}));
+  EXPECT_EQ(sizes.size(), 2);
+}
+
+class AtlasTest : public UiTest {};
+
+TEST_F(AtlasTest, TheDemonstrationCanBeClickedThrough) {
+  Example& demo = Node::Create("demo", Node::Find("UIRoot")).Add<Example>();
+  demo.sizeAtlas = 4;
+  for (const char* const name : {"red", "blue", "large"}) {
+    const auto source = Make<Texture>();
+    source->path = name;
+    source->width = source->height = name == std::string_view("large") ? 4 : 2;
+    source->pixels.resize(std::size_t(source->width * source->height), Color{name[0] == 'r' ? 1.f : 0.f, 0, 0});
+    demo.sources.push_back(source);
+  }
+  for (const char* const early : {"Show", "Apply", "Add", "ShowNext"}) hand.Press(early);
+  EXPECT_FALSE(demo.Atlas());
+  hand.Press("Create");
+  for (int i = 0; i < 4; ++i) hand.Press("Add");
+  EXPECT_EQ(demo.Atlas()->Lenght(), 2);  // the third one finds no room, however often
+  EXPECT_EQ(demo.Atlas()->GetTexture()->pixels[0].r, 1);
+  EXPECT_EQ(demo.Atlas()->GetTexture()->pixels[8].r, 0);
+  const auto shown = [&] { return demo.GetNode().Child("previewSource").Require<SpriteRenderer>().sprite->path; };
+  for (const char* const name : {"red", "blue", "red"}) {
+    hand.Press("ShowNext");
+    EXPECT_EQ(shown(), name);
+  }
+  hand.Press("ShowSources");
+  for (int i = 0; i < 30; ++i) Frame(0.02);
+  EXPECT_EQ(shown(), "blue");
+}
