@@ -6,16 +6,21 @@
 #include "shell/app/game_boot.h"
 #include "ui/texts/float_tips.h"
 
-void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
-  if (!CGameBoot::IsInMainThead()) {
-    CGameBoot::AddTaskInMainThread([=] { sendMsg(id, record); });
-    return;
-  }
+static void Send(E_MSG_ID id, const TarsStruct& record) {
   NetWorkMgr* const server = NetWorkMgr::Instance();
-  if (!server || !record) return;
+  if (!server) return;
   const NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler();
   if (!NetWorkMgr::IsConnected() && state && !state->IsReconnect) server->Reconnect();
-  server->sendData(MsgEncoder::encodeRequest(*record, id));
+  server->sendData(MsgEncoder::encodeRequest(record, id));
+}
+
+void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
+  if (!record) return;
+  if (onSend) onSend(*record);
+  if (CGameBoot::IsInMainThead())
+    Send(id, *record);
+  else
+    CGameBoot::AddTaskInMainThread([=] { Send(id, *record); });
 }
 
 std::string ProtoErrorTip::GetErrorText(int code) {
