@@ -4,6 +4,7 @@
 // Who posts by one of the functions with a name needs no event's header.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <string>
@@ -22,6 +23,9 @@ enum class EBattleGuideStep;
 enum class OptStatusEnum;
 enum class PanelType;
 enum class ShowTypeEnum;
+
+// Told of every post, on the thread that posts: for who wants to look.
+inline std::atomic<void (*)(const BaseEvent& event)> onPosted = nullptr;
 
 template <class Bridge>
 class BridgeTo {

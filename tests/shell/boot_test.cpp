@@ -92,6 +92,27 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
 INSTANTIATE_TEST_SUITE_P(ThreadModes, Client,
                          testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N));
 
+TEST_P(Client, IsUncoveredAlsoAfterAFailure) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  App_Panel& panels = App_Panel::Instance();
+  const auto isCovered = [&] { return panels.IsWindowOpened(PanelType::WindowID_Loading); };
+  const auto look = [&] {
+    Frame();
+    EXPECT_TRUE(isCovered());
+    FinishSwitch();
+    for (int i = 0; i < 600 && isCovered(); ++i) Frame();
+    EXPECT_FALSE(isCovered());
+  };
+  boot.EnterMainStartScene();
+  look();
+  for (const char* const scene : {"LobbyScene", "BattleStart"}) Scenes::Add(scene, [] { throw Failure("no ground"); });
+  boot.EnterToLobby();
+  look();
+  boot.EnterToBattle();
+  look();
+  TakeFailures();
+}
+
 TEST_P(Client, GoesFromSceneToSceneAndBack) {
   CGameBoot& boot = *CGameBoot::Instance();
   EXPECT_THAT(Recorder::Take(), Contains("opens DataTableUpdate"));
@@ -330,16 +351,17 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
   Frame();
   EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
-  EXPECT_THAT(
-      Recorder::Take(),
-      ElementsAre("opens GameOver", "news SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
-                  "Achievement_Module.SendAchiValuereq 1 90", "VUDEVIzorazo.TrackDungeon 0 won alone 1",
-                  "VUDEVIzorazo.TrackWeaponUse 0 won alone 1 90001", "Achievement_Module.SendAchiValuereq 15 2"));
+  EXPECT_THAT(Recorder::Take(),
+              ElementsAre("opens GameOver", "news SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
+                          "Achievement_Module.SendAchiValuereq 1 90", "sends TMsgReqSinglePlayFinish",
+                          "VUDEVIzorazo.TrackDungeon 0 won alone 1", "VUDEVIzorazo.TrackWeaponUse 0 won alone 1 90001",
+                          "Achievement_Module.SendAchiValuereq 15 2"));
   X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
   Frame();
-  EXPECT_THAT(Recorder::Take(), ElementsAre("news SendGameOverEvent", "VUDEVIzorazo.TrackDungeon 0 lost alone 1",
-                                            "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 90001",
-                                            "Achievement_Module.SendAchiValuereq 15 1"));
+  EXPECT_THAT(
+      Recorder::Take(),
+      ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish", "VUDEVIzorazo.TrackDungeon 0 lost alone 1",
+                  "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 90001", "Achievement_Module.SendAchiValuereq 15 1"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldAdd = 7});
   MBattleLogic::unseen.clear();

@@ -1,8 +1,12 @@
-// Takes down what the client asks of its windows, beside what it asks of features and services, in their order.
+// Takes down what the client asks of servers, features, services and windows, in their order; on demand also the events
+// that it posts to other cores. A test feeds it replies and compares the lines.
 #pragma once
 
 #include "lobby/requests.h"
+#include "net/proto_controller.h"
+#include "platform/failure.h"
 #include "platform/text.h"
+#include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
@@ -14,6 +18,17 @@ class Recorder : public Object {
     App_Panel::Instance().OnInGameWindowOpen.Add({this, &Recorder::OnOpen});
     App_Panel::Instance().OnInGameWindowClose.Add({this, &Recorder::OnClose});
     if (auto* const tips = FloatTipsManager::Instance()) tips->onShow.Add({this, &Recorder::OnTip});
+    ProtoController::onSend = [](const TarsStruct& record) { Requests::Make("sends " + ClassName(typeid(record))); };
+  }
+  ~Recorder() override {
+    ProtoController::onSend = nullptr;
+    onPosted = nullptr;
+  }
+  static void RecordPosts() {
+    onPosted = [](const BaseEvent& event) {
+      const std::string name = ClassName(typeid(event));  // EventOf<...>
+      Requests::Make("posts " + name.substr(name.find('<') + 1, name.rfind('>') - name.find('<') - 1));
+    };
   }
   static std::vector<std::string> Take() { return Requests::Take(); }  // since it was last asked
 

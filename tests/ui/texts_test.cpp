@@ -69,7 +69,7 @@ TEST_F(TextsTest, ATimeRollsInThreeGroups) {
     const Node& node = time.GetNode();
     return Shown(node.Child("parent_hour")) + Shown(node.Child("parent_minute")) + Shown(node.Child("parent_second"));
   };
-  time.StartAnimation(5, 0, 9);
+  time.StartAnimation(DateTime::Of(2026, 5, 1, 5, 0, 9));
   Pass(5);
   EXPECT_EQ(shown(), "005:00:09");
   time.StartAnimation(123, 123, 45);

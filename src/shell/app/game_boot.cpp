@@ -222,8 +222,11 @@ void CGameBoot::Switch(SceneSwitch next) {
 
 Routine CGameBoot::RunSwitches() {
   while (!switches.empty()) {
-    co_await Ended(Run((this->*switches.front().load)()));
+    const auto load = switches.front().load;
+    co_await Ended(Run((this->*load)()));
     switches.pop_front();
+    // A battle that has come up uncovers itself. Any other scene is to be seen, and so is what was left of a failure.
+    if (load != &CGameBoot::LoadBattleScene || !launcher) App_Panel::Instance().CloseLoading();
   }
 }
 
@@ -277,7 +280,6 @@ Routine CGameBoot::LoadLobbyScene() {
   App_Panel::Instance().CloseGameIn();  // whichever way led out of the battle
   AddLauncher<LobbyLauncher>();
   CSoundMgr::MPlaySound(30001);
-  App_Panel::Instance().CloseLoading();
 }
 
 Routine CGameBoot::LoadRoleSelectScene() {
@@ -286,10 +288,10 @@ Routine CGameBoot::LoadRoleSelectScene() {
   co_await Until(Scenes::Load("SelectRoleScene"));
   AddLauncher<SelectRoleLauncher>();
   TellEntered();
-  App_Panel::Instance().CloseLoading();
 }
 
 Routine CGameBoot::LoadMainStartScene() {
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   TearDownLauncher();
   co_await Until(Scenes::Load("MainStart"));
 }

@@ -79,6 +79,7 @@ void BridgeTo<Bridge>::ShutdownStaticInstance() {
 }
 template <class Bridge>
 void BridgeTo<Bridge>::Send(Ref<BaseEvent> event) {
+  if (const auto tell = onPosted.load(std::memory_order_relaxed)) tell(*event);
   if (const auto bridge = Instance()) bridge->SendEventAsync(std::move(event));
 }
 template class BridgeTo<X2LBridge>;

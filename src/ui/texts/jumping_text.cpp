@@ -131,6 +131,11 @@ void JumpingDateTextCtrl::Init() {
   seconds.Init(parent_second->GetNode(), *textPref, *this, 2, false);
 }
 
+void JumpingDateTextCtrl::StartAnimation(DateTime time) {
+  const DateTime::Parts parts = time.Split();
+  StartAnimation(parts.hour, parts.minute, parts.second);
+}
+
 void JumpingDateTextCtrl::StartAnimation(int hour, int minute, int second) {
   if (hour < 1000) hours.StartAnimation(hour, "{0}:");
   if (minute < 100) minutes.StartAnimation(minute, "{0}:");

@@ -4,6 +4,7 @@
 
 #include <deque>
 
+#include "platform/date_time.h"
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
 
@@ -74,6 +75,7 @@ class JumpingNumberTextCtrl : public Component, public JumpingStyle {
 class JumpingDateTextCtrl : public Component, public JumpingStyle {
  public:
   void Init();
+  void StartAnimation(DateTime time);
   void StartAnimation(int hour, int minute, int second);  // what is too long for its place stays as it is
   void OnClose();
 

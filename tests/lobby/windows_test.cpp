@@ -1,0 +1,63 @@
+// All windows that there are, whatever they show.
+#include <gmock/gmock.h>
+
+#include "battle/world/prop_data.h"
+#include "lobby/features.h"
+#include "proto/team_room.h"
+#include "support/config.h"
+#include "support/recorder.h"
+#include "support/ui.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class AllWindowsTest : public UiTest {
+ protected:
+  AllWindowsTest() {
+    LoadSampleGame();
+    ListWindows();
+    panels.Init();
+    Frame(0);
+  }
+};
+
+}  // namespace
+
+TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
+  ErrorLog errors;
+  int opened = 0;
+  for (const auto& row : GamePanelList::windowClass()) {
+    if (!row.ClassName || !Windows::Find(row.ClassName)) continue;
+    ++opened;
+    for (int round = 0; round < 2; ++round) {
+      panels.ShowWindow(row.id);
+      EXPECT_TRUE(panels.IsWindowOpened(row.id)) << row.ClassName;
+      for (int i = 0; i < 15; ++i) Frame(0.02);
+      panels.CloseWindow(row.id);
+      EXPECT_FALSE(panels.IsWindowOpened(row.id)) << row.ClassName;
+    }
+    EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
+  }
+  EXPECT_GT(opened, 3);
+  for (int i = 0; i < 20 * opened; ++i) Frame(27);  // they are destroyed one after the other
+  for (const char* const layer : {"UIRoot", "PanelTop"}) {
+    for (const auto& left : Node::Find(layer)->Children()) ADD_FAILURE() << left->name << " is still there";
+  }
+  EXPECT_THAT(errors.Take(), IsEmpty());
+}
+
+TEST_F(AllWindowsTest, WhatTheClientDoesIsTakenDownInItsOrder) {
+  Recorder recorder;
+  Recorder::RecordPosts();
+  Recorder::Take();
+  ProtoController::sendMsg(E_MSG_ID{}, Make<TMatchRoomInfo>());
+  panels.ShowWindow(PanelType::WindowID_Loading);
+  FloatTipsManager::Show("full");
+  X2LBridge::Send_MLEvent_PropPick({});
+  CUIFrame::SendNotification("gold", 7);
+  panels.CloseWindow(PanelType::WindowID_Loading);
+  EXPECT_THAT(Recorder::Take(), ElementsAre("sends TMatchRoomInfo", "opens Loading", "tip full",
+                                            "posts MLEvent_PropPick", "news gold 7", "closes Loading"));
+}
