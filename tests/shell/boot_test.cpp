@@ -15,6 +15,7 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/team/battle_module.h"
+#include "lobby/team/team_up_module.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
@@ -103,8 +104,10 @@ TEST_P(Client, IsUncoveredAlsoAfterAFailure) {
     for (int i = 0; i < 600 && isCovered(); ++i) Frame();
     EXPECT_FALSE(isCovered());
   };
-  boot.EnterMainStartScene();
+  TeamUp_Module::GetModule().myRoomInfo = Make<TMatchRoomInfo>();
+  boot.EnterMainStartScene();  // as who logs out
   look();
+  EXPECT_FALSE(TeamUp_Module::GetModule().IsInTeam());
   for (const char* const scene : {"LobbyScene", "BattleStart"}) Scenes::Add(scene, [] { throw Failure("no ground"); });
   boot.EnterToLobby();
   look();

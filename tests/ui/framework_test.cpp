@@ -172,6 +172,12 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   hand.Press("取消");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
   EXPECT_EQ(Heard(), "lobby lost? yes;kicked out? no;");
+  ask("logged out?");
+  ModuleBase::ForgetAll();
+  ask("new here?");
+  EXPECT_THAT(hand.Read(), Contains("new here?"));
+  hand.Press("确定");
+  EXPECT_EQ(Heard(), "new here? yes;");
   panels.ShowWindow(WindowID_CommonPopPanel);  // without a question
   hand.Press("确定");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));

@@ -293,6 +293,7 @@ Routine CGameBoot::LoadRoleSelectScene() {
 Routine CGameBoot::LoadMainStartScene() {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   TearDownLauncher();
+  ModuleBase::ForgetAll();  // only a log-out leads here: the next player begins with nothing of this one's
   co_await Until(Scenes::Load("MainStart"));
 }
 

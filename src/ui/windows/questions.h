@@ -56,6 +56,7 @@ class QuestionPanel : public CPanelBase {
   virtual Questions& Asked() = 0;
   void OnInitialize() override;
   void SwitchLanguage() override;
+  void OnAskedAgain() override { OnOpen(); }  // the question that it showed may have been forgotten with its player
   void OnClose() override { Asked().OnClose(); }
 
  private:
