@@ -1,15 +1,39 @@
 // Bullets of the catalogue from which those of several monsters and bosses derive.
 #pragma once
 
+#include <array>
 #include <map>
+#include <string>
 
 #include "battle/bullet/bombs.h"
+#include "battle/bullet/lasers.h"
+#include "battle/bullet/orbit_bullet.h"
+#include "battle/bullet/turning_bullets.h"
+
+// --- areas and riders
+
+// Hurts whoever stays in it again and again, or gives him its debuff when it has no attack.
+class Bullet1090101 : public BulletBaseEntity {
+ public:
+  void OnInitialize() override;
+  void OnCustomCollisionStay(const CustomTSCollision& col) override;
+  void OnCustomCollisionExit(const CustomTSCollision& col) override;
+  void TrigHurt(IAttackable& target, FP extraCritRate = 0, int extraHurt = 0) override;
+
+ protected:
+  void HurtTouched(IAttackable& target, const CustomTSCollision& col) override;
+
+ private:
+  FP m_AtkRate;                    // s between two hurts
+  std::map<int, FP> m_AtkEntList;  // when each was hurt last
+};
 
 class Bullet11000601 : public BulletBaseEntity {  // a blade that rides ahead of its owner, and ends with him
  public:
   virtual FP offset() const { return 1; }  // m
   virtual bool isFollowOwner() const { return true; }
   virtual bool isExistAfterDead() const { return false; }
+  virtual bool TurnsWithOwner() const { return true; }
   void CallStart() override;
   void OnTick() override;
 
@@ -43,6 +67,34 @@ class Bullet11001001 : public Bullet12000401 {  // hurts whoever stays in it, ab
   std::map<int, FP> hurtTimes;  // its own hurts: two areas over one target would take each other's for a stranger's
 };
 
+class Bullet15000102 : public Bullet11000601 {  // keeps the heading that it was made with
+ public:
+  FP offset() const override { return 1.4_fpf; }
+  bool TurnsWithOwner() const override { return false; }
+  void CallStart() override { BulletBaseEntity::CallStart(); }
+
+ protected:
+  TSVector BodySize() const override { return {2, 0.4_fp, 0.4_fp}; }
+};
+
+// A wall that walks. The heroes near it keep their place beside it, as far as the room has one for them.
+class Bullet11002201 : public BulletBaseEntity {
+ public:
+  void OnInitialize() override;
+  void FrameTick() override;
+  void OnMove() override {}
+
+ protected:
+  void OnBindPhysics(int id) override;
+
+ private:
+  FP m_Distance = 2;
+  TSVector offset;  // from the wall to the first it caught: all are held there
+  bool startPush = false;
+};
+
+// --- strikes
+
 class Bullet12000301 : public BulletRangeBomb {  // strikes all around it at its start, not at its end
  public:
   FP Radius() const override;
@@ -63,6 +115,80 @@ class Bullet15000302 : public BulletRangeBomb {  // strikes its owner's target, 
   void TrigEffect() override {}
 };
 
+// --- flights
+
+// Lobbed at its owner's target. It leaves a contact area where it lands.
+class Bullet11002001 : public BulletBaseEntity {
+ public:
+  virtual FP m_ParabolaVertex() const { return 5; }  // m
+  void FrameTick() override;                         // its row's life and distance begin to count when it has landed
+
+ protected:
+  void OnBindPhysics(int id) override;
+  void Aim();
+  virtual void OnLanded();
+  void ComputerAB(TSVector2 point1, TSVector2 point2);
+  FP ComputerY(FP x) const { return m_A * x * x + m_B * x; }
+
+ private:
+  void Land();
+  TSVector2 m_StartPos, m_TargetPos;
+  TSVector m_Dir;
+  FP m_A, m_B;  // of the height over the way flown
+  bool m_AllowMove = true;
+  FP m_StopY = 0.2_fp, m_LiveTime;
+};
+
+// A quadratic curve over the ground, which is flown at height 1.
+struct BezierCurve {
+  std::array<TSVector2, 3> m_Points;
+  BezierCurve() = default;
+  // The middle lies aside of the way by as much. Who has no way to go bends off his own.
+  BezierCurve(TSVector2 start, TSVector2 end, FP aside, TSVector forward);
+  FP Length() const;  // of its two straight legs
+  TSVector GetPointFromBezierCurve(FP t) const;
+};
+
+// Curves to its owner's target, and flies straight on from there.
+class Bullet11002101 : public BulletBaseEntity {
+ public:
+  void OnInitialize() override;
+  void FrameTick() override;
+  void OnMove() override;
+  void MoveReverse() override;
+
+ private:
+  BezierCurve curve;
+  FP m_CurRang = 10, m_Timer, m_MaxMoveTime;
+  TSVector m_MoveDir;
+  bool m_MoveReverse = false;
+};
+
+class Bullet13001801 : public BulletDivide {  // asks for a bullet on each side of it, and flies on
+ public:
+  FP Divide() const override { return 0.7_fp; }
+  void OnInitialize() override;
+  void CallStart() override;
+
+ protected:
+  void Split() override;
+};
+
+class Bullet15000303 : public BulletBaseEntity {  // weaves around the heading that it was made with
+ public:
+  int rotPositive = 0;                           // 1, -1, or 0: it does not weave. Whoever makes it sets this
+  virtual FP offsetAngle() const { return 70; }  // to either side
+  virtual FP deltaAngle() const { return 3; }    // a frame
+  void OnAwaked() override;
+  void OnTick() override;
+  void MoveReverse() override;
+
+ private:
+  void Rotate(FP angle);
+  FP curAngle, targetAngle, midAngle, actualAngle;
+  bool MoveCurve = true;
+};
+
 class Bullet13002401 : public BulletBaseEntity {  // a wide box that turns round where it is thrown back
  public:
   void MoveReverse() override;
@@ -70,3 +196,38 @@ class Bullet13002401 : public BulletBaseEntity {  // a wide box that turns round
  protected:
   void OnBindPhysics(int id) override;
 };
+
+// --- beams of bosses
+
+// A beam that meets the ground at a chosen distance, with its effects there.
+class BulletGroundBeam : public BulletLaser {
+ public:
+  bool enableToRotate() const override { return true; }
+  int MaxReachWallCnt() const override { return 1; }
+  int MaxSubBulletCnt() const override { return 1; }
+  void OnDispose() override;
+  void LetGo() override;
+
+ protected:
+  FP PitchTo(FP reach) const;  // degrees
+  TSVector GroundPoint(FP yaw, FP length, FP lift) const;
+  void Point(FP pitch, FP yaw);
+  void PlaceEffects(TSVector end, FP beforeWall);  // there, or as far before the wall that stops the beam
+  Ref<PureEffectEntity> CreateEffect(std::string path);
+  Ref<PureEffectEntity> sparkEffect, markEffect;  // the mark stays a while longer
+};
+
+class Bullet15000201 : public BulletGroundBeam {  // runs from its owner to just behind his target
+ public:
+  TSVector offset() const override { return {0, 0, 1}; }
+  FP LaunchHeight() const override { return 2.5_fp; }
+  virtual void LoadEffect();
+  void OnAwaked() override;
+  void OnTick() override;
+
+ private:
+  FP startAngle = 60, deltaAngle, curAngle, targetAngle;  // pitches; the second a second
+  TSVector endPos;
+};
+
+FP Distance_PointToSegmentInRange(TSVector point, TSVector end1, TSVector end2);

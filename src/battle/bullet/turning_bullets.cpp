@@ -45,14 +45,21 @@ void BulletDivide::OnInitialize() { timmer = WorldMgr::Get()->CurTime() + Divide
 void BulletDivide::FrameTick() {
   BulletBaseEntity::FrameTick();
   if (IsDisposed() || timmer > mWorldMgr->CurTime() || Count >= MaxCount()) return;
-  transform->Rotate({0, offsetAngle, 0});
-  if (EntityOwn) {
-    EntityOwn->DispatchEvent(EntityEvent::DivideBullet, 0, {Position(), transform->GetRotation(), Count, EntityOwn});
-  }
-  transform->Rotate({0, offsetAngle * -2, 0});
+  Split();
   timmer = mWorldMgr->CurTime() + Divide();
   Count += 1;
   MoveMgr().Init(*this);
+}
+
+void BulletDivide::Split() {
+  transform->Rotate({0, offsetAngle, 0});
+  AskForSplit();
+  transform->Rotate({0, offsetAngle * -2, 0});
+}
+
+void BulletDivide::AskForSplit() {
+  if (!EntityOwn) return;
+  EntityOwn->DispatchEvent(EntityEvent::DivideBullet, 0, {Position(), transform->GetRotation(), Count, EntityOwn});
 }
 
 void BulletPellet::CallAwake() {

@@ -27,6 +27,8 @@ class BulletDivide : public BulletBaseEntity {  // asks its owner to split it
   void FrameTick() override;
 
  protected:
+  virtual void Split();
+  void AskForSplit();  // at its place, along its heading
   FP timmer = 0.5_fpf;
 };
 

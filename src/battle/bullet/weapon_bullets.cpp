@@ -1,8 +1,7 @@
 // Bullets of heroes' weapons that do more than their kind.
-#include <map>
-
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/lasers.h"
+#include "battle/bullet/shared_bullets.h"
 #include "battle/bullet/turning_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
@@ -20,41 +19,6 @@ class Bullet1090001 : public BulletLaser {
   int MaxSubBulletCnt() const override { return 1; }
   bool CustomRotate() const override { return true; }
   FP LaunchHeight() const override { return 0.5_fp; }
-};
-
-// Hurts whoever stays in it again and again, or gives him its debuff when it has no attack.
-class Bullet1090101 : public BulletBaseEntity {
-  void OnInitialize() override {
-    m_AtkRate = CellDecimal(WeaponCfg->sAttackSpeed);
-    m_AtkEntList.clear();
-  }
-  void HurtTouched(IAttackable& target, const CustomTSCollision& col) override {
-    m_AtkEntList[col.Entity()->ID] = mWorldMgr->CurTime();
-    TrigHurt(target);
-  }
-  void OnCustomCollisionStay(const CustomTSCollision& col) override {
-    const Ref<BaseEntity> entity(col.Entity());
-    auto* const target = dynamic_cast<IAttackable*>(entity.Get());
-    if (!enableCol || !target) return;
-    if (WorldMgr::IsSameTeam(EntityOwn.Get(), entity.Get())) return;  // a blow may have turned it
-    const auto hurt = m_AtkEntList.find(entity->ID);
-    if (hurt == m_AtkEntList.end() || mWorldMgr->CurTime() - hurt->second <= m_AtkRate) return;
-    hurt->second = mWorldMgr->CurTime();
-    TrigHurt(*target);
-    if (auto* const living = dynamic_cast<Entity*>(entity.Get())) EndOnTouched(*living);
-  }
-  void OnCustomCollisionExit(const CustomTSCollision& col) override {
-    if (const BaseEntity* const entity = col.Entity()) m_AtkEntList.erase(entity->ID);
-  }
-  void TrigHurt(IAttackable& target, FP extraCritRate = 0, int extraHurt = 0) override {
-    if (WeaponCfg->iAttack >= 1) return BulletBaseEntity::TrigHurt(target, extraCritRate, extraHurt);
-    auto* const living = dynamic_cast<Entity*>(&target);
-    mWorldMgr->SendBuff(living, EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
-    if (living) PlayHitEffect(*living);
-  }
-
-  FP m_AtkRate;                    // s between two hurts
-  std::map<int, FP> m_AtkEntList;  // when each was hurt last
 };
 
 // The nearer, the worse: up to three times the hurt and the debuff.

@@ -22,8 +22,9 @@ namespace {
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
               hunting = 9900011, lost = 9900012, misspelt = 9900013, endless = 9900014, countless = 9900015,
-              slowRay = 9900016, still = 9900017, unheard = 9900018, laser = 1010106, groundBomb = 101002301,
-              rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021, staff = 88001;
+              slowRay = 9900016, still = 9900017, unheard = 9900018, ghostly = 9900019, laser = 1010106,
+              groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021,
+              staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -69,6 +70,10 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  SAoeRange  iSpecialAttribute
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  sAttributes
 9900018    10       20         10      "Atack + 5"
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iSpecialAttribute
+9900019    10       40         10      1          2
 
 [Curve_curve]
 iID     sValues
@@ -517,6 +522,67 @@ TEST_F(MadeBulletsTest, StrikeTheTargetOfTheirOwnerAlone) {
   run.Step(2);
   EXPECT_GT(Lost(*target), 0);
   EXPECT_EQ(Lost(*beside), 0);
+}
+
+TEST_F(MadeBulletsTest, OfMonstersFindTheirTarget) {
+  const auto target = Target({0, 0, 6});
+  Hero().SetAttackTarget(target.Get());
+  const auto lob = FireAs<Bullet11002001>(slow, Hero());
+  const TSVector goal = target->Position();
+  target->SetPosition(middle + TSVector{3, 0, 3});  // out of its way
+  FP highest;
+  ASSERT_TRUE(run.StepUntil(
+      [&] {
+        highest = Max(highest, lob->Position().y);
+        return lob->Position().y == 0.2_fp;
+      },
+      120));
+  EXPECT_NEAR(highest.ToFloat(), 5, 0.05);
+  EXPECT_NEAR((lob->Position().z - goal.z).ToFloat(), 0, 0.4);
+
+  Heal(*target);
+  const auto curving = FireAs<Bullet11002101>(ghostly, Hero());
+  run.Step(4);
+  EXPECT_EQ(curving->Position().y, 1);
+  ASSERT_TRUE(run.StepUntil([&] { return Lost(*target) > 0; }, 60));
+}
+
+TEST_F(MadeBulletsTest, WeaveSplitAndSweep) {
+  const auto target = Target({0, 0, 4});
+  Hero().SetAttackTarget(target.Get());
+  const auto weaving = FireAs<Bullet15000303>(still, Hero());
+  weaving->rotPositive = 1;
+  std::vector<int> headings;
+  for (int i = 0; i < 60; ++i) {
+    run.Step();
+    const int heading = weaving->transform->GetAngle().Round();
+    headings.push_back(heading > 180 ? heading - 360 : heading);
+  }
+  EXPECT_THAT(std::vector(headings.begin(), headings.begin() + 3), testing::ElementsAre(3, -3, -6));
+  EXPECT_EQ(std::ranges::min(headings), -72);
+  EXPECT_GE(std::ranges::max(headings), 0);
+
+  const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
+  const auto splitting = FireAs<Bullet13001801>(still, Hero());
+  run.Step(40);
+  EXPECT_EQ(splits->count, 6);  // two each time
+  EXPECT_EQ(splitting->transform->GetAngle(), 0);
+}
+
+TEST_F(MadeBulletsTest, HoldAHeroWhereAWallWalks) {
+  const auto wall = FireAs<Bullet11002201>(still, *Target({0, 0, 4}));
+  Hero().SetPosition(middle + TSVector{0, 0, -1});
+  run.Step(2);
+  wall->SetPosition(middle + TSVector{1, 0, 0});
+  run.Step();
+  EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
+}
+
+TEST_F(BulletsTest, MeasureTheWayToASegment) {
+  const TSVector a, b{4, 0, 0};
+  EXPECT_EQ(Distance_PointToSegmentInRange({2, 0, 1}, a, b), 1);
+  EXPECT_EQ(Distance_PointToSegmentInRange({7, 0, 4}, a, b), 5);
+  EXPECT_EQ(Distance_PointToSegmentInRange({0, 0, 3}, a, a), 3);
 }
 
 TEST_F(BulletsTest, CarryTheShootersStrength) {
