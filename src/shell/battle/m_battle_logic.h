@@ -1,13 +1,11 @@
 // The main thread's half of the battle and of the lobby: what the logic wants shown, played or sent.
+//
+// Each subject has a source with a row for each of its events: its handler, or none as long as what it shows is
+// missing. A handler answers whether the event is done with; if not, who listens behind this node hears of it, too.
 #pragma once
 
 #include <map>
 
-#include "shell/events/battle.h"
-#include "shell/events/network.h"
-#include "shell/events/reports.h"
-#include "shell/events/screen.h"
-#include "shell/events/views.h"
 #include "shell/nodes/bridge_listener.h"
 
 class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
@@ -19,32 +17,43 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   static inline std::map<eFakeEventIdDefs, int> unseen;
 
  private:
-  bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt);
-  bool OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt);
-  bool OnBindView(const LMEvent_BindView& evt);
-  bool OnSetAniObj(const LMEvent_SetAniObj& evt);
-  bool OnUnBindView(const LMEvent_UnBindView& evt);
-  bool OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt);
-  bool OnBindEffView(const LMEvent_BindEffView& evt);
-  bool OnUnBindEffView(const LMEvent_UnBindEffView& evt);
-  bool OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc& evt);
-  bool OnGameQuitSuc(const LMEvent_Game_Quit_Suc& evt);
-  bool OnGameOver(const LMEvent_OnGameOver& evt);
-  bool PropPickUp(const LMEvent_PropPick& evt);
-  bool BattleUpdate(const LMEvent_OnBattleInited& evt);
-  bool OnLobbyInited(const LMEvent_OnLobbyInited& evt);
-  bool SendUdpSyncData(const LMEvent_SendUdpSyncData& evt);
-  bool OnCamZoomEntity(const LMEvent_CamZoomEntity& evt);
-  bool Callback(const LMEvent_Callback& evt);
-  bool SendNotification(const LMEvent_SendNotification& evt);
-  bool OnWeaponPartErr(const LMEvent_WeaponPartErr& evt);
-  bool OnFloatTip(const LMEvent_FloatTip& evt);
-  bool OnShowLoading(const LMEvent_ShowLoading& evt);
-  bool OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt);
-  bool OnChangeBagItem(const LMEvent_ChangeBagItem& evt);
-  bool OnReportKill(const LMEvent_ReportKill& evt);
-  bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt);
-  bool OnAdWatched(const LMEvent_AdWatched& evt);
+  // m_battle_views.cpp: views, animations and effects
+  static std::span<const Row> ViewRows();
+  bool OnBindView(const struct LMEvent_BindView& evt);
+  bool OnSetAniObj(const struct LMEvent_SetAniObj& evt);
+  bool OnUnBindView(const struct LMEvent_UnBindView& evt);
+  bool OnBindEffView(const struct LMEvent_BindEffView& evt);
+  bool OnUnBindEffView(const struct LMEvent_UnBindEffView& evt);
+  bool OnUnBindViewCustom(const struct LMEvent_UnBindViewCustom& evt);
+
+  // m_battle_screen.cpp: the HUD, the camera, sounds and windows
+  static std::span<const Row> ScreenRows();
+  bool OnWeaponPartErr(const struct LMEvent_WeaponPartErr& evt);
+  bool OnCamZoomEntity(const struct LMEvent_CamZoomEntity& evt);
+  bool SendNotification(const struct LMEvent_SendNotification& evt);
+  bool OnShowLoading(const struct LMEvent_ShowLoading& evt);
+  bool OnSetPanelShow(const struct LMEvent_L2M_SetPanelShow& evt);
+  bool OnFloatTip(const struct LMEvent_FloatTip& evt);
+
+  // m_battle_life.cpp: how a battle begins and ends, and its server
+  static std::span<const Row> LifeRows();
+  bool OnReciveUDPPacket(const struct NMEvent_UDPPacket& evt);
+  bool OnReciveUDPOffLine(const struct NMEvent_UDPOffLine& evt);
+  bool OnGameQuitLobbySuc(const struct LMEvent_Game_QuitLobby_Suc& evt);
+  bool OnGameQuitSuc(const struct LMEvent_Game_Quit_Suc& evt);
+  bool OnGameOver(const struct LMEvent_OnGameOver& evt);
+  bool PropPickUp(const struct LMEvent_PropPick& evt);
+  bool BattleUpdate(const struct LMEvent_OnBattleInited& evt);
+  bool OnLobbyInited(const struct LMEvent_OnLobbyInited& evt);
+  bool SendUdpSyncData(const struct LMEvent_SendUdpSyncData& evt);
+  bool Callback(const struct LMEvent_Callback& evt);
+
+  // m_battle_town.cpp: the town, and what a world reports to its features
+  static std::span<const Row> TownRows();
+  bool OnChangeBagItem(const struct LMEvent_ChangeBagItem& evt);
+  bool OnReportKill(const struct LMEvent_ReportKill& evt);
+  bool OnWeaponsChanged(const struct LMEvent_WeaponsChanged& evt);
+  bool OnAdWatched(const struct LMEvent_AdWatched& evt);
 };
 
 // Tells the battle's screen of gold, after the battle node has had the event.
@@ -53,5 +62,5 @@ class MUISys : public BridgeListener<MUISys, X2MBridge> {
   static std::span<const Row> Handlers();
 
  private:
-  bool OnBattleGoldChange(const LMEvent_Battle_GetGold& evt);
+  bool OnBattleGoldChange(const struct LMEvent_Battle_GetGold& evt);
 };

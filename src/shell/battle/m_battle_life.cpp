@@ -1,0 +1,140 @@
+#include "shell/battle/m_battle_logic.h"
+
+#include "battle/world/game_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/friend/friend_module.h"
+#include "lobby/team/battle_module.h"
+#include "net/game_udp_client.h"
+#include "platform/failure.h"
+#include "proto/battle_items.h"
+#include "proto/frame_sync.h"
+#include "shell/app/common_function.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/game_over_module.h"
+#include "view/marl_game_view_mgr.h"
+
+using namespace EventId;
+
+std::span<const MBattleLogic::Row> MBattleLogic::LifeRows() {
+  static constexpr Row rows[] = {
+      On<&MBattleLogic::OnReciveUDPPacket>(),  On<&MBattleLogic::OnReciveUDPOffLine>(),
+      On<&MBattleLogic::OnGameQuitLobbySuc>(), On<&MBattleLogic::OnGameQuitSuc>(),
+      On<&MBattleLogic::OnGameOver>(),         On<&MBattleLogic::PropPickUp>(),
+      On<&MBattleLogic::BattleUpdate>(),       On<&MBattleLogic::OnLobbyInited>(),
+      On<&MBattleLogic::SendUdpSyncData>(),    On<&MBattleLogic::Callback>(),
+  };
+  return rows;
+}
+
+bool MBattleLogic::OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
+  RUdpTarsHandler::simuRecvMsg(E_MSG_ID(evt.msgID), evt.msgBody);
+  return true;
+}
+
+bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
+  const auto leave = [] {
+    X2LBridge::Post(MLEvent_Game_Quit{});
+    CGameBoot::Instance()->EnterToLobby([] {
+      App_Panel& windows = App_Panel::Instance();
+      for (const auto window :
+           {PanelType::WindowID_Pause, PanelType::WindowID_Battle, PanelType::WindowID_StageTitle}) {
+        windows.CloseWindow(window);
+      }
+      windows.ShowWindow(PanelType::WindowID_Lobby);
+    });
+  };
+  App_Panel::Instance().ShowCommonPopPanel("", "网络不稳定，游戏已掉线", leave, leave);
+  return true;
+}
+
+bool MBattleLogic::OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc&) {
+  if (auto* launcher = dynamic_cast<LobbyLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
+  return false;
+}
+
+bool MBattleLogic::OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
+  if (auto* launcher = dynamic_cast<BattleLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
+  CUIFrame::SendNotification(N::BattleUI::BATTLE_GAME_QUIT_BATTLE);
+  return false;
+}
+
+bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
+  // The world goes on or ends meanwhile: what is reported of it is read before anything is sent.
+  const int seconds = FP::FromRaw(gameClockState.aliveTime).Floor();
+  const int map = gameClockState.curMapIndex;
+  const auto report = Achievement_Module::SendAchiValuereq;
+  App_Panel& windows = App_Panel::Instance();
+  if (evt.ShowOverPanel) {
+    GameOver_Module::gameoverEvt = evt;
+    windows.ShowWindow(PanelType::WindowID_GameOver);
+  }
+  windows.CloseWindow(PanelType::WindowID_DPS);
+  CUIFrame::SendNotification(N::Mode_GameOver::SendGameOverEvent);
+  CSoundMgr::LPlaySound(evt.bWin ? 20049 : 20050);
+  if (evt.bWin) {
+    if (Battle_Module::IsTeamMode()) report(11, 1);
+    report(3, 1);
+    report(1, seconds);
+  }
+  Friend_Module::IsShowTrue = false;
+  Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
+  report(15, evt.bWin ? map : map - 1);
+  return false;
+}
+
+bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
+  const PropData& prop = evt.propData;
+  if (CGameBoot::IsBattleState()) {
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD);
+    if (!item) onFailure("MBattleLogic.PropPickUp", ("no item " + std::to_string(prop.IiD)).c_str());
+    if (item && item->iWarehouseSort != 0) {
+      X2LBridge::Send_MLEvent_PropPick(prop);
+      return true;
+    }
+  }
+  MarlGameViewMgr::Get().PropEntityPick(prop);
+  return true;
+}
+
+bool MBattleLogic::BattleUpdate(const LMEvent_OnBattleInited&) {
+  CGameBoot::Instance()->OnBattleInited();
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
+  return true;
+}
+
+bool MBattleLogic::OnLobbyInited(const LMEvent_OnLobbyInited&) {
+  CGameBoot::Instance()->OnLobbyInited();
+  return true;
+}
+
+template <class Record>
+static Ref<Record> As(const Ref<TarsStruct>& record) {
+  return Ref<Record>(&dynamic_cast<Record&>(*record));
+}
+
+bool MBattleLogic::SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
+  if (!Battle_Module::IsTeamMode()) return true;
+  Battle_Module& battle = Battle_Module::GetModule();
+  switch (evt.msg_id) {
+    case E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC: battle.SendRUdpSyncDataReq(As<TFrameOnePlayerInput>(evt.tarsMsg)); break;
+    case E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME: battle.SendRudpPvpFrameReq(As<TMsgReqFrame>(evt.tarsMsg)); break;
+    case E_MSG_ID::E_MSG_UDP_ID_POP_LOADING_PROGRESS:
+      battle.SendRUdpLoadingProgressReq(As<TMsgReqPopLoadingProgress>(evt.tarsMsg));
+      break;
+    default: break;
+  }
+  return true;
+}
+
+bool MBattleLogic::Callback(const LMEvent_Callback& evt) {
+  if (const auto callback = std::exchange(evt.callback, {})) callback();
+  return true;
+}

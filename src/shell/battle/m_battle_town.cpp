@@ -1,0 +1,49 @@
+#include "shell/battle/m_battle_logic.h"
+
+#include "lobby/bag/backpack_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/shop/shop_module.h"
+#include "lobby/team/team_up_module.h"
+#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "proto/battle_items.h"
+#include "shell/events/reports.h"
+#include "shell/events/town.h"
+#include "ui/game_over_module.h"
+
+using namespace EventId;
+
+std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
+  static constexpr Row rows[] = {
+      {L2M_NPCHintStateChange, none, goesOn}, {L2M_NPCInfoChange, none, goesOn},
+      {L2M_LobbyObjFly, none, done},          {L2M_OnWorkShopPlayAniFinish, none, done},
+      {L2M_ChangeEcoMonsterUI, none, done},   {L2M_OnWorkShopMakAniFinish, none, done},
+      On<&MBattleLogic::OnChangeBagItem>(),   On<&MBattleLogic::OnReportKill>(),
+      On<&MBattleLogic::OnWeaponsChanged>(),  On<&MBattleLogic::OnAdWatched>(),
+  };
+  return rows;
+}
+
+bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
+  BackPack_Module::SendChangeItemReq(evt.propID, evt.count, evt.localPosInt, false, 100, 0);
+  return true;
+}
+
+bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
+  constexpr int killDesire = 1002;
+  for (const int desire : evt.desires) NPCTask_Module::SendReqReportTaskProgress(killDesire, desire, evt.victim);
+  NPCTask_Module::CheckReportKillTask(evt.desires, evt.victim);
+  return true;
+}
+
+bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
+  WeaponPlatform_Module::OnWeaponChangeInLobby(evt.weapons.size());
+  TeamUp_Module& team = TeamUp_Module::GetModule();
+  if (team.IsInTeam()) team.SendWeaponToBattle(evt.weapons);
+  return true;
+}
+
+bool MBattleLogic::OnAdWatched(const LMEvent_AdWatched&) {
+  Shop_Module::SendBuyAdTicketByWatchAdReq(false);
+  GameOver_Module::Count += 2;
+  return true;
+}
