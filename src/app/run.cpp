@@ -23,7 +23,7 @@
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "shell/events/battle.h"
-#include "shell/events/screen.h"
+#include "shell/events/windows.h"
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"

@@ -1,5 +1,5 @@
 #include "shell/events/battle.h"
-#include "shell/events/screen.h"
+#include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/logic_node.h"

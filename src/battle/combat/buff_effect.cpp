@@ -18,7 +18,7 @@
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "proto/enums.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 

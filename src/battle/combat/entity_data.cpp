@@ -18,7 +18,7 @@
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 #include "shell/post.h"
 
 namespace {

@@ -4,7 +4,8 @@
 #include "battle/entity/entity.h"
 #include "battle/world/timer_system.h"
 #include "shell/app/common_function.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
+#include "shell/events/windows.h"
 #include "shell/post.h"
 
 FP ExpData::getcurrentmax() const {

@@ -11,7 +11,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/items.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 #include "shell/post.h"
 
 namespace {

@@ -35,7 +35,7 @@
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 #include "view/entity_views.h"

@@ -22,7 +22,7 @@
 #include "config/tables.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
-#include "shell/events/screen.h"
+#include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 

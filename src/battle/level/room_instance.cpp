@@ -14,7 +14,7 @@
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/common_function.h"
-#include "shell/events/screen.h"
+#include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 

@@ -21,7 +21,7 @@
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
 #include "shell/events/battle.h"
-#include "shell/events/screen.h"
+#include "shell/events/rooms.h"
 #include "shell/post.h"
 
 // --- the tutorial, which takes place on a map of its own

@@ -3,7 +3,7 @@
 #include "battle/entity/move_comp.h"
 #include "battle/entity/player.h"
 #include "battle/world/world_mgr.h"
-#include "shell/events/screen.h"
+#include "shell/events/rooms.h"
 #include "shell/nodes/bridges.h"
 
 static constexpr eFakeEventIdDefs heard[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData};

@@ -7,8 +7,10 @@
 #include "battle/entity/base_entity.h"
 #include "battle/entity/context_button.h"
 #include "battle/world/event_mgr.h"
-#include "shell/events/screen.h"
 #include "shell/nodes/logic_node.h"
+
+struct MLEvent_DisableOprate;
+struct MLEvent_TransmitData;
 
 class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public IGEventListener {
  public:

@@ -18,7 +18,7 @@
 #include "core/log/diagnostic.h"
 #include "shell/events/battle.h"
 #include "shell/events/reports.h"
-#include "shell/events/screen.h"
+#include "shell/events/windows.h"
 #include "shell/post.h"
 #include "ui/framework/notify_strings.h"
 

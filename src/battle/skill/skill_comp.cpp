@@ -23,7 +23,8 @@
 #include "platform/failure.h"
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
+#include "shell/events/windows.h"
 #include "shell/post.h"
 
 std::shared_ptr<const SkillCfgOne> SkillCfgOne::Load(int skillID) {

@@ -22,7 +22,7 @@
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 

@@ -21,9 +21,10 @@
 #include "platform/text.h"
 #include "proto/weapon.h"
 #include "shell/app/common_function.h"
+#include "shell/events/hud.h"
 #include "shell/events/reports.h"
-#include "shell/events/screen.h"
 #include "shell/events/views.h"
+#include "shell/events/windows.h"
 #include "shell/post.h"
 #include "ui/framework/notify_strings.h"
 

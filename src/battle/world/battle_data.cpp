@@ -17,7 +17,7 @@
 #include "proto/npc.h"
 #include "proto/task.h"
 #include "shell/app/common_function.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 #include "shell/post.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 #include "ui/framework/ui_frame.h"
 
 std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {

@@ -8,7 +8,8 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
+#include "shell/events/windows.h"
 
 using testing::ElementsAre;
 

@@ -21,10 +21,11 @@
 #include "proto/frame_sync.h"
 #include "proto/task.h"
 #include "shell/events/battle.h"
+#include "shell/events/hud.h"
 #include "shell/events/network.h"
 #include "shell/events/reports.h"
-#include "shell/events/screen.h"
 #include "shell/events/views.h"
+#include "shell/events/windows.h"
 #include "support/level_run.h"
 #include "ui/framework/app_panel.h"
 

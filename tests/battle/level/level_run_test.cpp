@@ -14,8 +14,9 @@
 #include "platform/engine/assets.h"
 #include "shell/app/layers.h"
 #include "shell/events/battle.h"
-#include "shell/events/screen.h"
+#include "shell/events/rooms.h"
 #include "shell/events/views.h"
+#include "shell/events/windows.h"
 
 namespace {
 

@@ -7,7 +7,8 @@
 #include "battle/objects/operable.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
+#include "shell/events/windows.h"
 #include "support/level_run.h"
 
 namespace {

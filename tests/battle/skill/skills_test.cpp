@@ -11,7 +11,7 @@
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/world/physics_objects.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/level_run.h"

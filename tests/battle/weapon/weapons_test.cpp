@@ -10,7 +10,7 @@
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/battle_data.h"
 #include "shell/events/battle.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 
 using testing::Each;
 using testing::ElementsAre;

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "battle/world/battle_data.h"
-#include "shell/events/screen.h"
+#include "shell/events/hud.h"
 #include "support/level_run.h"
 
 using testing::ElementsAre;

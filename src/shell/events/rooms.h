@@ -1,0 +1,52 @@
+// Rooms on the map, the names of what lies in them, and the buttons to use it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "battle/forward.h"
+#include "battle/world/event_mgr.h"
+#include "shell/events/event.h"
+
+struct CRoomRelation;
+enum class ERoomState;
+
+// clang-format off
+namespace EventId {
+inline constexpr eFakeEventIdDefs M2L_DisableOprate{25}, M2L_TransmitData{27}, L2M_MapItemShowName{94},
+    L2M_MapRelationData{95}, L2M_MiniMapState{96}, L2M_RoomStateChange{100}, L2M_GotoNextMap{101},
+    L2M_OnPlayerOprate{115}, L2M_OnTransmitData{116};
+}  // namespace EventId
+
+// --- to the main core, X2MBridge
+struct LMEvent_MapItemShowName : EventKey<EventId::L2M_MapItemShowName> {
+  int entityID = 0;
+  bool bShow = false;
+  std::string Name;
+  TSVector pos;
+};
+struct LMEvent_MapRelationData : EventKey<EventId::L2M_MapRelationData> {
+  Ref<CRoomRelation> RoomRelation;
+  int startX = 0, startY = 0, lengthX = 0, lengthY = 0;
+};
+struct LMEvent_MiniMapState : EventKey<EventId::L2M_MiniMapState> {
+  std::vector<std::string> hadBeenNames;
+  std::string CurName;
+};
+struct LMEvent_RoomStateChange : EventKey<EventId::L2M_RoomStateChange> { ERoomState roomState{}; };
+struct LMEvent_GotoNextMap : EventKey<EventId::L2M_GotoNextMap> { std::string MapName, MapTitle = "地图名字"; };
+struct LMEvent_OnPlalyerOprate : EventKey<EventId::L2M_OnPlayerOprate> {
+  int nEntityID = 0;
+  bool bShow = false;
+  int IndexOprate = 0;
+  int64_t PlayerUin = 0;
+};
+struct LMEvent_OnTransmitData : EventKey<EventId::L2M_OnTransmitData> { int EntityID = 0; };
+
+// --- to the logic core, X2LBridge
+struct MLEvent_DisableOprate : EventKey<EventId::M2L_DisableOprate> { int nEntityID = 0; };
+struct MLEvent_TransmitData : EventKey<EventId::M2L_TransmitData> {
+  int EntityID = 0, IDFind = 0;
+  EventArg ObjToEntity;
+};
+// clang-format on

@@ -1,0 +1,55 @@
+// Windows, questions, hints and loading screens that a battle opens.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "battle/forward.h"
+#include "battle/world/event_mgr.h"
+#include "battle/world/prop_data.h"
+#include "shell/events/event.h"
+
+struct StrengthenData;
+enum class EBattleGuideStep;
+enum EN_ACHI_TYPE : int32_t;
+enum class PanelType;
+
+enum class OptStatusEnum { ClickBack, ShowAdFail, ShowADSuccess, NormalOpt };  // what became of an ad offer
+enum class ShowTypeEnum { Fram, Pasture, DIQIFreeRefresh, DIQIFreeBuy, Item, SKill, SignDaily };
+
+// clang-format off
+namespace EventId {
+inline constexpr eFakeEventIdDefs L2M_ShowChooseSkill{72}, L2M_InitSkillRandom{79}, L2M_WeaponPartErrTip{80},
+    L2M_Intensify{113}, L2M_BattleGuideStep{127}, L2MAchievementDot{133}, SendNotification{135},
+    L2M_UpdateItemWear{147}, L2M_OpenUseItem_Panel{153}, L2M_ShowLoading{154}, L2M_SetPanelShow{163}, L2M_FloatTip{176},
+    L2M_ShowAdPopPanel{179};
+}  // namespace EventId
+
+// --- to the main core, X2MBridge
+struct LMEvent_ShowChoose : EventKey<EventId::L2M_ShowChooseSkill> { FP curLevel; bool IsSelf = false; };
+struct LMEvent_InitSkillRandom : EventKey<EventId::L2M_InitSkillRandom> { Ref<::Player> Player; };
+struct LMEvent_WeaponPartErr : EventKey<EventId::L2M_WeaponPartErrTip> { std::string errTip; };
+struct LMEvent_OnIntenify : EventKey<EventId::L2M_Intensify> {
+  int RoleId = 0;
+  std::map<int, Ref<StrengthenData>> Items;
+};
+struct LMEvent_BattleGuideStep : EventKey<EventId::L2M_BattleGuideStep> {
+  EBattleGuideStep guideStep{};
+  int curSubStep = 0;
+  EventArgs args;
+  bool forceToUpdate = false;
+};
+struct LMEvent_AppearAchievement : EventKey<EventId::L2MAchievementDot> { EN_ACHI_TYPE Type{}; int FinishValue = 0; };
+struct LMEvent_SendNotification : EventKey<EventId::SendNotification> { std::string notifyString; EventArg body; };
+struct LMEvent_UpdateItemWear : EventKey<EventId::L2M_UpdateItemWear> { Ref<::Player> Player; ::PropData PropData; };
+struct LMEvent_OpenUseItem_Panel : EventKey<EventId::L2M_OpenUseItem_Panel> { int UseType = 0; };
+struct LMEvent_ShowLoading : EventKey<EventId::L2M_ShowLoading> { bool bShow = false; };
+struct LMEvent_L2M_SetPanelShow : EventKey<EventId::L2M_SetPanelShow> { ::PanelType PanelType{}; bool Show = false; };
+struct LMEvent_FloatTip : EventKey<EventId::L2M_FloatTip> { std::string TipContent; };
+struct LMEvent_ShowAdPopPanel : EventKey<EventId::L2M_ShowAdPopPanel> {
+  ShowTypeEnum ShowType{};
+  int ID = 0, Count = 0;
+  std::function<void(OptStatusEnum)> CallBackInLogic, CallBackInMain;
+};
+// clang-format on
