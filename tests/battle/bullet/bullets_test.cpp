@@ -1,4 +1,5 @@
 // Bullets in flight, in a room of the sample level that fights.
+#include "battle/bullet/area_bullets.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_move.h"
@@ -576,6 +577,60 @@ TEST_F(MadeBulletsTest, HoldAHeroWhereAWallWalks) {
   wall->SetPosition(middle + TSVector{1, 0, 0});
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
+}
+
+TEST_F(MadeBulletsTest, HurtAlongTheirPathAtAPace) {
+  const auto owner = Target({0, 0, -2});
+  const auto hits = [&](FP aside) {
+    owner->transform->SetRotation(Rotation::identity);
+    Hero().SetPosition(middle + TSVector{aside, 0, 1});
+    const auto path = FireAs<BulletHurtPath>(ghostly, *owner);
+    path->SetMaxRange(99);
+    int count = 0;
+    for (int i = 0; i < 40; ++i) {
+      const int before = path->DataMgr().hittedTime;
+      run.Step();
+      count += path->DataMgr().hittedTime - before;
+    }
+    path->DisposeAll();
+    return count;
+  };
+  EXPECT_EQ(hits(1), 0);
+  EXPECT_EQ(hits(0.9_fp), 5);  // in every eighth frame
+}
+
+TEST_F(MadeBulletsTest, CarryAnAreaAlong) {
+  struct Carrier : BulletHurtShape {
+    int FxID() const override { return 4000244; }
+    std::vector<int> BuffIDs() const override { return {5003}; }
+    int GetTargetMask() const override { return 1; }
+  };
+  const auto away = Target({0, 0, 5});
+  const auto carrier = FireAs<Carrier>(still, Hero());
+  run.Step(10);
+  EXPECT_FALSE(away->GetBuffByID(5003));
+  carrier->SetPosition(away->Position());
+  run.Step(10);
+  EXPECT_TRUE(away->GetBuffByID(5003));
+  carrier->DisposeAll();
+  run.Step(3);
+  EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
+}
+
+TEST_F(MadeBulletsTest, HurtHeroesThatStayInTouch) {
+  const auto owner = Target({0, 0, 6}), enemy = Target({0, 0, 3});
+  const auto bullet = FireAs<BulletIntervalHurt>(still, *owner);
+  run.Step(14);
+  EXPECT_EQ(bullet->DataMgr().hittedTime, 0);
+  run.Step(20);
+  EXPECT_EQ(bullet->DataMgr().hittedTime, 2);
+
+  const auto spinning = FireAs<BulletEndRotateHurt>(delayed, Hero());
+  spinning->DataMgr().DeadDelay = 3;
+  ASSERT_TRUE(run.StepUntil([&] { return spinning->DelayEntered; }, 30));
+  Heal(*enemy);
+  run.Step(20);
+  EXPECT_GT(Lost(*enemy), 0);
 }
 
 TEST_F(BulletsTest, MeasureTheWayToASegment) {

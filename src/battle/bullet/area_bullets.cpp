@@ -1,0 +1,162 @@
+#include "battle/bullet/area_bullets.h"
+
+#include "battle/bullet/shared_bullets.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/sync/frame_time.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "core/log/diagnostic.h"
+#include "shell/app/layers.h"
+
+// --- an area that flies along
+
+std::shared_ptr<IntervalCheckData> BulletHurtShape::HurtInterval() const {
+  auto data = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 0.1_fpf});
+  const auto* const player = dynamic_cast<const Player*>(EntityOwn.Get());
+  if (!player) return data;
+  data->Interval = CustomHurtInterval();
+  if (data->Interval != 0) return data;
+  const CAttributeBase* const attribute = OwnerAttribute();
+  const FP rate = (attribute ? attribute->AttackSpeedPercent.Value() : FP(0)) +
+                  player->WeaponComp->GetAttackSpeed(player->WeaponComp->GetCurWeaponData().Get());
+  data->Interval = 1 / (rate > 0 ? rate : FP(1));
+  return data;
+}
+
+void BulletHurtShape::OnInitialize() {
+  BulletBaseEntity::OnInitialize();
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID());
+  if (!fx) return Diagnostic::Error("bullet {0} has no effect {1}", IDType, FxID());
+  const EffectShapeData shape(*fx);
+  constexpr int sector = 3;
+  const bool isSector = shape.shapeType == sector;
+  const TSVector turn = transform->Forward() * shape.height + transform->Right() * shape.width;
+  mEffectEntity = WorldMgr::Get()->CreateEffect(
+      {.pos = Position(),
+       .center = shape.center,
+       .size = isSector ? TSVector{shape.radius, shape.angle, 0} : TSVector{shape.width, shape.height, shape.radius},
+       .rot = isSector ? Rotation::Euler(turn.x, turn.y, turn.z) : Rotation::identity,
+       .effPath = std::string(fx->sPath),
+       .caller = EntityOwn.Get(),
+       .shapeType = shape.shapeType,  // the bullet places it: following would keep it with the shooter
+       .intervalData = HurtInterval(),
+       .buffs = std::make_shared<std::vector<int>>(BuffIDs()),
+       .targetMask = GetTargetMask(),
+       .debuffID = DebuffID(),
+       .fxID = FxID(),
+       .extraHurtMask = EffectEntity::Enemies,
+       .firstHurtDelay = FirstHurtDelay()});
+  if (!mEffectEntity || !EntityOwn) return;
+  mEffectEntity->MoveSpd = EntityOwn->MoveSpd;
+  mEffectEntity->RotateSpd = EntityOwn->RotateSpd;
+}
+
+void BulletHurtShape::FrameTick() {
+  BulletBaseEntity::FrameTick();
+  if (!mEffectEntity) return;
+  mEffectEntity->SetPosition(Position());
+  mEffectEntity->transform->SetRotation(transform->GetRotation());
+}
+
+void BulletHurtShape::OnDispose() {
+  BulletBaseEntity::OnDispose();
+  if (const auto effect = std::exchange(mEffectEntity, nullptr)) effect->SetIsDeleate(true);
+}
+
+void BulletHurtShape::LetGo() {
+  mEffectEntity = nullptr;
+  BulletBaseEntity::LetGo();
+}
+
+// --- a path
+
+TSVector BulletHurtPath::GetDirection() const { return (EntityOwn ? *EntityOwn->transform : *transform).Forward(); }
+
+FP BulletHurtPath::GetMaxRange() const {
+  const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+  return target ? EntityOwn->Position().DistanceTo(target->Position()) + 3 : FP(10);
+}
+
+void BulletHurtPath::CallAwake() {
+  BulletBaseEntity::CallAwake();
+  enableOverDistance = false;
+  OriginPos = EndPos = Position();
+  Direction = GetDirection();
+  MaxRange = GetMaxRange();
+  StartTime = mWorldMgr->CurTime();
+  bIsOutOfRange = false;
+  MoveSpd = Speed();
+}
+
+void BulletHurtPath::OnTick() {
+  BulletBaseEntity::OnTick();
+  if (bIsOutOfRange) {
+    MoveSpd = 0;
+    return;
+  }
+  bIsOutOfRange = OriginPos.DistanceTo(EndPos) > MaxRange;
+  EndPos = Position() + Direction * Speed() * LogicFrameDeltaFP;
+  SetPosition(EndPos);
+  if (mWorldMgr->CurTime() > StartTime + HurtInterval()) TrigHurts();
+}
+
+void BulletHurtPath::TrigHurts() {
+  for (Player* const player : mWorldMgr->GetPlayers()) TriHurtEntity(*player);
+}
+
+void BulletHurtPath::TriHurtEntity(Entity& entity) {
+  if (Distance_PointToSegmentInRange(entity.Position(), OriginPos, EndPos) >= HurtRange()) return;
+  StartTime = mWorldMgr->CurTime();
+  TrigHurt(entity);
+}
+
+// --- by touch, at a pace
+
+void BulletIntervalHurt::OnBindPhysics(int id) {
+  if (!OnBeforePhysics(id)) return;
+  OnCreatePhxBox(id, {2.4_fpf, 0.8_fpf, 6}, {}, false);
+  GoLogic->SetLayer(CLayerMgr::Bullet);
+}
+
+void BulletIntervalHurt::CallAwake() {
+  BulletBaseEntity::CallAwake();
+  startTime = attackTime = mWorldMgr->CurTime();
+  enable = enableCol = false;
+}
+
+void BulletIntervalHurt::OnTick() {
+  BulletBaseEntity::OnTick();
+  if (!enable && mWorldMgr->CurTime() > startTime + enableTime) enable = enableCol = true;
+}
+
+void BulletIntervalHurt::OnCustomCollisionStay(const CustomTSCollision& col) {
+  const Ref<Entity> target(col.EntityAs<Entity>());
+  if (!enableCol || !target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
+  const FP now = mWorldMgr->CurTime();
+  if (!CheckPassTargetType(target->TypeEntity) || attackTime + attackInterval() >= now) return;
+  attackTime = now;
+  TrigHurt(*target);
+}
+
+// --- around where it hit
+
+void BulletEndRotateHurt::OnHitDelay() {
+  BulletBaseEntity::OnHitDelay();
+  RotateStarted = true;
+}
+
+void BulletEndRotateHurt::OnTick() {
+  BulletBaseEntity::OnTick();
+  if (!RotateStarted || !EntityOwn) return;
+  mPastTime += LogicFrameDeltaFP;
+  if (mPastTime < HurtInterval()) return;
+  mPastTime -= HurtInterval();
+  for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), nullptr)) {
+    mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = WeaponCfg->iHittedEffectID});
+  }
+}
