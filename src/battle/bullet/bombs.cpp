@@ -1,9 +1,14 @@
 #include "battle/bullet/bombs.h"
 
+#include <algorithm>
+
 #include "battle/bullet/bullet_data.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/skill/effect_entity.h"
+#include "battle/sync/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/views.h"
@@ -113,4 +118,105 @@ void BulletMagnetic::TrigEffect() {
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), EndTarget.Get())) {
     if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
+}
+
+// --- bombs from the air
+
+BulletArea BulletAirplaneBomb::Area() const {
+  return {.FxID = 8100006,
+          .BuffIDs = {9502},
+          .CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 0.1_fpf}),
+          .radius = 5};
+}
+
+void BulletAirplaneBomb::BindFirePos(TSVector upPos, TSVector downPos, FP delayUpTime, FP delayDownTime,
+                                     std::function<void()> onMaxPosY, std::function<void()> onDownPosY) {
+  UpPos = upPos;
+  DownPos = downPos;
+  SetPosition(upPos);
+  up = {.runs = true, .delay = delayUpTime};
+  down = {.delay = delayDownTime};
+  bulletIsFinish = false;
+  onBulletMaxPosY = std::move(onMaxPosY);
+  onBulletDownPosY = std::move(onDownPosY);
+}
+
+void BulletAirplaneBomb::CallStart() {
+  BulletRangeBomb::CallStart();
+  moveDir = {};
+}
+
+void BulletAirplaneBomb::FrameTick() {
+  const Ref<BulletBaseEntity> keep(this);
+  BulletRangeBomb::FrameTick();
+  if (IsDisposed()) return;
+  Tick(up, &BulletAirplaneBomb::Climb);
+  Tick(down, &BulletAirplaneBomb::Fall);
+  if (std::exchange(bulletIsFinish, false)) Explode();
+}
+
+void BulletAirplaneBomb::Tick(Stage& stage, void (BulletAirplaneBomb::*step)()) {
+  if (!stage.runs) return;
+  if (stage.delay <= 0) return (this->*step)();
+  if (std::exchange(stage.waits, true)) return;
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref(this), &stage, step](FP) {  // a part of the bomb, which is held
+        stage.delay = 0;
+        if (!IsGone(self.Get())) (self.Get()->*step)();
+      },
+      stage.delay);
+}
+
+void BulletAirplaneBomb::Climb() {
+  const FP top = DownPos.y + bulletMaxAniPosY();
+  SetPosition({UpPos.x, Position().y + UpSpeed() * LogicFrameDeltaFP, UpPos.z});
+  if (Position().y < top) return;
+  cacheQuaternion = transform->GetRotation();
+  if (onBulletMaxPosY) onBulletMaxPosY();
+  SetPosition({DownPos.x, top, DownPos.z});
+  up.runs = false;
+  down.runs = true;
+}
+
+void BulletAirplaneBomb::Fall() {
+  SetPosition({DownPos.x, Position().y - DownSpeed() * LogicFrameDeltaFP, DownPos.z});
+  if (Position().y > DownPos.y) return;
+  SetPosition(DownPos);
+  down.runs = false;
+  bulletIsFinish = true;
+}
+
+void BulletAirplaneBomb::Explode() {
+  SetActive(false);
+  transform->SetRotation(cacheQuaternion);
+  if (onBulletDownPosY) onBulletDownPosY();
+  const auto places =
+      IsRandomSubBullets() ? GetRandomStartPos(Position()) : std::vector(std::size_t(std::max(FxNum(), 0)), Position());
+  for (const TSVector place : places) {
+    if (const BulletArea area = Area(); area.FxID >= 1) AddEffect(area, place);
+  }
+  TrigEffect();
+  End(BulletEnd::Hit);
+  OverAct();
+}
+
+std::vector<TSVector> BulletAirplaneBomb::GetRandomStartPos(TSVector startPos) const {
+  std::vector<TSVector> places;
+  const FP reach = BulletRadius();
+  for (int draws = 1; int(places.size()) < FxNum(); ++draws) {
+    const FP x = RandomMgr::Get().Range(-reach, reach + 1);
+    const FP z = RandomMgr::Get().Range(-reach, reach + 1);
+    const TSVector place = startPos + TSVector{x, 0, z};
+    const auto apart = [&](TSVector other) { return other.DistanceTo(place) >= MinSubBulletDist(); };
+    constexpr int most = 100;  // there may be no room for all of them
+    if (!places.empty() && draws < most && std::ranges::none_of(places, apart)) continue;
+    places.push_back(place);
+    draws = 0;
+  }
+  return places;
+}
+
+void BulletAirplaneBomb::LetGo() {
+  onBulletMaxPosY = onBulletDownPosY = {};
+  BulletRangeBomb::LetGo();
 }

@@ -1,6 +1,8 @@
 // Bombs: they hurt all around them, or leave an area on the ground.
 #pragma once
 
+#include <functional>
+
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/world/event_mgr.h"
 
@@ -62,4 +64,41 @@ class BulletMagnetic : public BulletDelayBomb {  // pulls all around it while it
   virtual void TrigEffect();
   void FrameTick() override;
   void GoOff() override;
+};
+
+// Climbs out of sight, and comes down somewhere else. It leaves areas all around there, and hurts who is near.
+class BulletAirplaneBomb : public BulletRangeBomb {
+ public:
+  virtual FP bulletMaxAniPosY() const { return 30; }  // above where it comes down
+  virtual FP UpSpeed() const { return 10; }
+  virtual FP DownSpeed() const { return 15; }
+  virtual BulletArea Area() const;  // without an effect there are none
+  virtual int FxNum() const { return 9; }
+  virtual FP BulletRadius() const { return 8; }             // how far the areas lie from its middle, along x and z
+  virtual bool IsRandomSubBullets() const { return true; }  // else they lie on one another
+  virtual FP MinSubBulletDist() const { return 2; }
+
+  // It does nothing before this. Delays in seconds; the actions may be empty.
+  void BindFirePos(TSVector upPos, TSVector downPos, FP delayUpTime, FP delayDownTime,
+                   std::function<void()> onBulletMaxPosY, std::function<void()> onBulletDownPosY);
+  void CallStart() override;
+  void FrameTick() override;
+  void GoOff() override {}  // it does so where it comes down, and nowhere else
+  void LetGo() override;
+
+ private:
+  struct Stage {
+    bool runs = false, waits = false;
+    FP delay;
+  };
+  void Tick(Stage& stage, void (BulletAirplaneBomb::*step)());
+  void Climb();
+  void Fall();
+  void Explode();
+  std::vector<TSVector> GetRandomStartPos(TSVector startPos) const;
+  TSVector UpPos, DownPos;
+  Stage up, down;
+  bool bulletIsFinish = false;
+  std::function<void()> onBulletMaxPosY, onBulletDownPosY;
+  Rotation cacheQuaternion;
 };

@@ -41,7 +41,7 @@ class BulletBaseEntity : public BaseEntity {
   Ref<Entity> EntityOwn;         // who fired it; a bullet thrown back may have none
   Ref<::WeaponData> WeaponData;  // none for skills, monsters, traps
   CBulletMoveMgr& MoveMgr() { return *_MoveMgr.Get(); }
-  CBulletDataMgr& DataMgr() { return *_DataMgr.Get(); }
+  CBulletDataMgr& DataMgr() const { return *_DataMgr.Get(); }
   CBulletShowMgr& ShowMgr() { return *_ShowMgr.Get(); }
   GameBattleElementEnum ElemType = GameBattleElementEnum::eNone;
 

@@ -1,6 +1,12 @@
 #include "battle/bullet/orbit_bullet.h"
 
+#include "battle/bullet/bullet_move.h"
+#include "battle/entity/entity.h"
+#include "battle/sync/frame_time.h"
+#include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
+#include "config/tables/weapons.h"
+#include "core/log/diagnostic.h"
 
 static constexpr FP parentMoveSpd = 0.4_fp;  // units a frame
 
@@ -40,5 +46,112 @@ void Bullet12001101::OnTick() {
 
 void Bullet12001101::LetGo() {
   parentBullet = nullptr;
+  BulletBaseEntity::LetGo();
+}
+
+// --- rings
+
+void BulletCircleAround::OnAwaked() {
+  BulletBaseEntity::OnAwaked();
+  const int count = ChildCount();
+  if (count == 0) return;
+  AngleDelta = FP(360) / count;
+  for (int i = 0; i < count; ++i) {
+    const TSVector place = GetStartPosByIndex(i);
+    const auto made =
+        CreateBullet(WeaponCfg->iSubBulletID, place, Rotation::Euler(0, GetSubAngle(place), 0), EntityOwn.Get());
+    const Ref<BulletSubCircleAround> member(dynamic_cast<BulletSubCircleAround*>(made.Get()));
+    if (!member) {
+      Diagnostic::Error("bullet {0} cannot be one of the ring {1}", WeaponCfg->iSubBulletID, IDType);
+      return made->SetIsDeleate(true);
+    }
+    mSubBullets.push_back(member);
+  }
+}
+
+TSVector BulletCircleAround::GetStartPosByIndex(int index) const {
+  const FP angle = RotatedAngle + AngleDelta * index;  // from +x toward +z
+  const TSVector center = CenterPos();
+  return TSVector{center.x + Radius() * Cos(angle), 1, center.z + Radius() * Sin(angle)};  // the radius may grow
+}
+
+FP BulletCircleAround::GetSubAngle(TSVector position) const { return MathUtils::getAngle(position - CenterPos()) + 90; }
+
+bool BulletCircleAround::Turn() {
+  RotatedAngle += RotateSpeed() * LogicFrameDeltaFP;
+  bool any = false;
+  for (std::size_t i = 0; i < mSubBullets.size(); ++i) {
+    if (mSubBullets[i]->IsDeleate() || mSubBullets[i]->IsDisposed()) continue;
+    mSubBullets[i]->SetPosition(GetStartPosByIndex(int(i)));
+    any = true;
+  }
+  return any;
+}
+
+void BulletCircleAround::OnTick() {
+  BulletBaseEntity::OnTick();
+  if (!Turn()) DisposeAll();
+}
+
+void BulletCircleAround::OnWeaponBeThrow() {
+  const auto members = mSubBullets;
+  for (const auto& member : members) member->OnWeaponBeThrow();
+}
+
+void BulletCircleAround::LetGo() {
+  mSubBullets.clear();
+  BulletBaseEntity::LetGo();
+}
+
+// --- charges
+
+void BulletAroundCumulate::SetData(int index, Entity* followEntity, FP deltaAngle) {
+  Index = index;
+  FollowEntity = Ref(followEntity);
+  CustomMove = true;
+  DeltaAngle = deltaAngle;
+  if (!followEntity) return;
+  CurAngle = followEntity->transform->GetAngle();
+  IsInProtecting = true;
+  enableProtectTime = false;  // it is protected until its launch, whatever its row says
+  TraceTargetList.clear();
+}
+
+void BulletAroundCumulate::StartTrace(Entity* target) {
+  IsInProtecting = false;
+  CustomMove = false;
+  if (target) {
+    TraceTarget = target;
+    TraceTargetList.push_back(target);
+    return;
+  }
+  if (!EntityOwn) return;
+  const TSVector way = Position() - EntityOwn->Position();
+  const FP angle = MathUtils::getAngle(TSVector{way.x, 0, way.z}.Normalized());
+  SetDir(angle);
+  transform->SetRotation(Rotation::Euler(0, angle, 0));
+  RefreshDir();
+}
+
+void BulletAroundCumulate::OnMove() {
+  if (!CustomMove) BulletBaseEntity::OnMove();
+}
+
+void BulletAroundCumulate::OnTick() {
+  BulletBaseEntity::OnTick();
+  if (PastTime <= InitTime()) {
+    PastTime += LogicFrameDeltaFP;
+  } else {
+    LaunchOver = true;
+  }
+  if (!EntityOwn || !FollowEntity || !CustomMove) return;
+  if (IsGone(EntityOwn.Get())) return DisposeAll();
+  const TSVector center = FollowEntity->Position();
+  SetPosition({center.x + AroundRadius() * Sin(CurAngle), PosY(), center.z + AroundRadius() * Cos(CurAngle)});
+  if (LaunchOver) CurAngle += AroundAnglePerSec() * LogicFrameDeltaFP;
+}
+
+void BulletAroundCumulate::LetGo() {
+  FollowEntity = nullptr;
   BulletBaseEntity::LetGo();
 }

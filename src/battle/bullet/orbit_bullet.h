@@ -1,6 +1,8 @@
 // Bullets that circle around another one, or around a place that moves on by itself.
 #pragma once
 
+#include <vector>
+
 #include "battle/bullet/bullet_base_entity.h"
 
 class Bullet12001101 : public BulletBaseEntity {
@@ -20,4 +22,53 @@ class Bullet12001101 : public BulletBaseEntity {
   Ref<BulletBaseEntity> parentBullet;
   FP angle;
   TSVector dir;
+};
+
+class BulletSubCircleAround : public BulletBaseEntity {  // one of a ring, which places it
+ public:
+  void OnMove() override {}
+};
+
+class BulletCircleAround : public BulletBaseEntity {  // a ring that turns as it flies, as long as anybody is left of it
+ public:
+  virtual FP Radius() const { return 3; }
+  virtual FP RotateSpeed() const { return 180; }  // degrees a second
+  virtual TSVector CenterPos() const { return Position(); }
+  TSVector GetStartPosByIndex(int index) const;
+  FP GetSubAngle(TSVector position) const;
+  bool HitWall() const override { return false; }
+  void OnWeaponBeThrow() override;
+  void OnAwaked() override;
+  void OnTick() override;
+  void LetGo() override;
+
+ protected:
+  const std::vector<Ref<BulletSubCircleAround>>& Members() const { return mSubBullets; }
+  bool Turn();  // false: nobody is left
+
+ private:
+  std::vector<Ref<BulletSubCircleAround>> mSubBullets;
+  FP AngleDelta, RotatedAngle;
+};
+
+// Circles around who holds its weapon, until it is launched.
+class BulletAroundCumulate : public BulletBaseEntity {
+ public:
+  int Index = 0;  // among those of its weapon
+  FP DeltaAngle;  // between two of them
+  virtual FP AroundRadius() const { return 3; }
+  virtual FP PosY() const { return 0.3_fpf; }
+  virtual FP AroundAnglePerSec() const { return 180; }
+  virtual FP InitTime() const { return 0.1_fpf; }  // s before it begins to circle
+  void SetData(int index, Entity* followEntity, FP deltaAngle);
+  void StartTrace(Entity* target);  // none: straight away from its owner
+  bool HitWall() const override { return false; }
+  void OnMove() override;
+  void OnTick() override;
+  void LetGo() override;
+
+ private:
+  Ref<Entity> FollowEntity;
+  bool CustomMove = true, LaunchOver = false;
+  FP CurAngle, PastTime;
 };

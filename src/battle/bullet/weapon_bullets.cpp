@@ -1,11 +1,20 @@
 // Bullets of heroes' weapons that do more than their kind.
+#include "battle/bullet/area_bullets.h"
 #include "battle/bullet/bombs.h"
+#include "battle/bullet/bullet_data.h"
 #include "battle/bullet/lasers.h"
+#include "battle/bullet/orbit_bullet.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/bullet/turning_bullets.h"
 #include "battle/combat/cells.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
 #include "battle/skill/effect_entity.h"
+#include "battle/skill/elem_bomb.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
@@ -95,6 +104,56 @@ class Bullet1010022 : public BulletRangeBomb {  // its weapon is back in the han
     if (EntityOwn) EntityOwn->RemoveNeedReturnBullet(IDType);
   }
 };
+class Bullet1010801 : public BulletBaseEntity {  // a bomb of an element: a share of the HP of all around it
+  int64_t GetHurtValue(const Entity& target) const {
+    const Entity* const measure = target.TypeEntity == ETypeEntity::Boss ? EntityOwn.Get() : &target;
+    return measure ? (FP(measure->HPMaxValue()) * DataMgr().BombData->mAttackRatio).Ceil() : 0;
+  }
+  void OnReachWall(bool) override {
+    const auto data = DataMgr().BombData;
+    if (!data || data->mElemType == GameBattleElementEnum::eNone) return;
+    const auto around = mWorldMgr->GetRoundMonstersByPos(Position(), data->mBombRadius, nullptr);
+    for (const auto& target : around) {
+      if (!target->CanBeHatred || target->IsInCumulateState) continue;
+      if (target->AnimComp) target->AnimComp->ForceState("Hitted");
+      mWorldMgr->SendHit_Skill(target.Get(), -GetHurtValue(*target));
+    }
+    if (!EntityOwn || !EntityOwn->DataEntity) return;
+    const auto buffs = EntityOwn->DataEntity->mElemTrigBuffs;
+    for (const auto& target : around) {
+      if (IsGone(target.Get()) || !target->CanBeHatred) continue;
+      for (const int buff : buffs) mWorldMgr->SendBuff(target.Get(), EntityOwn.Get(), buff);
+    }
+  }
+};
+class Bullet2000052 : public BulletAirplaneBomb {
+  FP Radius() const override { return 30; }
+};
+class Bullet2000053 : public BulletAirplaneBomb {
+  BulletArea Area() const override { return {}; }
+  int FxNum() const override { return 1; }
+  bool IsRandomSubBullets() const override { return false; }
+};
+class Bullet2000355 : public BulletHurtPath {  // hurts the room's monsters
+  FP HurtRange() const override { return 2; }
+  FP HurtInterval() const override { return 1; }
+  TSVector GetDirection() const override { return transform->Forward(); }
+  FP GetMaxRange() const override { return 10; }
+  void TrigHurts() override {
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room) return;
+    for (const auto& monster : room->GetCurRoomMonsters()) {
+      if (!IsGone(monster.Get())) TriHurtEntity(*monster);
+    }
+  }
+};
+class Bullet2001106 : public BulletSubCircleAround {  // ends with its owner, or when he throws the weapon away
+  bool HitWall() const override { return false; }
+  void OnTick() override {
+    if (IsGone(EntityOwn.Get())) DisposeAll();
+  }
+  void OnWeaponBeThrow() override { DisposeAll(); }
+};
 template <int fxID, int... buffs>
 class GroundBomb : public BulletEndRangeBomb {
   BulletArea Area() const override {
@@ -126,6 +185,7 @@ void ListWeaponBullets(EntityClasses& classes) {
   classes.Add<Bullet1010116>(1010116);
   classes.Add<BulletSubLaser>(1010117, 1010118);
   classes.Add<Bullet1010205>(1010205);
+  classes.Add<Bullet1010801>(1010801);
   classes.Add<Bullet1030119>(1030119);
   classes.Add<BulletSubLaser>(103011901);
   classes.Add<Bullet1090001>(1090001);
@@ -133,4 +193,9 @@ void ListWeaponBullets(EntityClasses& classes) {
   classes.Add<Bullet1090101>(1090201);
   classes.Add<Bullet1090301>(1090301);
   classes.Add<Bullet1090301>(1090501);
+  classes.Add<BulletHurtShape>(2000316);
+  classes.Add<Bullet2000052>(2000052);
+  classes.Add<Bullet2000053>(2000053);
+  classes.Add<Bullet2000355>(2000355);
+  classes.Add<Bullet2001106>(2001106);
 }

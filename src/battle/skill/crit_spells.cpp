@@ -1,7 +1,7 @@
 // Spells that answer the hero's critical hits with one kind of weapon.
 #include <algorithm>
 
-#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/area_bullets.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/passive_spell.h"
@@ -83,7 +83,12 @@ class CritBulletPath : public CritSpell {
     const TSVector place = center + TSVector{Sin(angle), 0, Cos(angle)};
     const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
         {.EntSelf = _EntSrc, .BulletID = Whole(3), .pos = place, .rota = angle});
-    if (bullet) bullet->SetPosition(place);
+    if (!bullet) return;
+    bullet->SetPosition(place);
+    if (auto* const path = dynamic_cast<BulletHurtPath*>(bullet.Get())) {
+      path->SetDir(place - center);
+      path->SetMaxRange(Whole(4));
+    }
   }
 };
 

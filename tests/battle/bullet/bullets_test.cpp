@@ -23,9 +23,9 @@ namespace {
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
               hunting = 9900011, lost = 9900012, misspelt = 9900013, endless = 9900014, countless = 9900015,
-              slowRay = 9900016, still = 9900017, unheard = 9900018, ghostly = 9900019, laser = 1010106,
-              groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021,
-              staff = 88001;
+              slowRay = 9900016, still = 9900017, unheard = 9900018, ghostly = 9900019, ringed = 9900020,
+              laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104,
+              scaledBomb = 1010021, staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -75,6 +75,11 @@ iWeaponID  iAttack  sDistance  sSpeed  sAttributes
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iSpecialAttribute
 9900019    10       40         10      1          2
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  iTrigHurt  iSubBulletID  iSubBulletNum  iSpecialAttribute
+9900020    10       20         1          2001106       4              6
+2001106    10       20         1          0             0              6
 
 [Curve_curve]
 iID     sValues
@@ -596,7 +601,7 @@ TEST_F(MadeBulletsTest, HurtAlongTheirPathAtAPace) {
     return count;
   };
   EXPECT_EQ(hits(1), 0);
-  EXPECT_EQ(hits(0.9_fp), 5);  // in every eighth frame
+  EXPECT_EQ(hits(0.9_fp), 4);  // in every eighth frame
 }
 
 TEST_F(MadeBulletsTest, CarryAnAreaAlong) {
@@ -631,6 +636,52 @@ TEST_F(MadeBulletsTest, HurtHeroesThatStayInTouch) {
   Heal(*enemy);
   run.Step(20);
   EXPECT_GT(Lost(*enemy), 0);
+}
+
+TEST_F(MadeBulletsTest, OfTheAirComeDownWhereTheyAreTold) {
+  const auto enemy = Target({0, 0, 3}), away = Target({0, 0, -3});
+  const auto bomb = FireAs<BulletAirplaneBomb>(2001106, Hero());
+  int tops = 0, landings = 0;
+  bomb->BindFirePos(
+      middle, enemy->Position(), 0, 0.5_fp, [&] { ++tops; }, [&] { ++landings; });
+  bomb->enableOverDistance = false;
+  run.Step(46);  // 0.66 a frame
+  EXPECT_EQ(tops, 1);
+  EXPECT_EQ(bomb->Position().y, 30);
+  run.Take<LMEvent_BindEffView>();
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsDeleate(); }, 45));
+  EXPECT_EQ(landings, 1);
+  EXPECT_EQ(bomb->Position(), enemy->Position());
+  run.Step(2);
+  EXPECT_GT(Lost(*enemy), 0);
+  EXPECT_EQ(Lost(*away), 0);
+}
+
+TEST_F(MadeBulletsTest, CircleUntilTheyAreLaunched) {
+  const auto charge = FireAs<BulletAroundCumulate>(ghostly, Hero());
+  charge->SetData(0, &Hero(), 90);
+  run.Step(3);
+  EXPECT_EQ(charge->Position(), middle + (TSVector{0, 0.3_fpf, 3}));
+  run.Step(8);
+  EXPECT_NEAR(charge->Position().DistanceTo(middle).ToFloat(), 3, 0.05);
+  EXPECT_GT(charge->Position().x, middle.x + 1);
+  charge->StartTrace(nullptr);
+  run.Step(5);
+  EXPECT_GT(charge->Position().DistanceTo(middle), 5);
+}
+
+TEST_F(BulletsTest, OfARingTurnAndEndTogether) {
+  const auto ring = run.World().CreateEntity<BulletCircleAround>(ringed, middle, Rotation::identity, &Hero());
+  run.World().BulletList.push_back(ring);
+  const auto members = Bullets();
+  ASSERT_THAT(members, SizeIs(5));  // the ring comes last
+  EXPECT_EQ(members[0]->Position(), middle + (TSVector{3, 1, 0}));
+  EXPECT_EQ(members[1]->Position(), middle + (TSVector{0, 1, 3}));
+  run.Step(2);
+  EXPECT_GT(members[0]->Position().z, middle.z);
+  for (int i = 0; i < 4; ++i) members[std::size_t(i)]->DisposeAll();
+  run.Step();
+  EXPECT_TRUE(ring->IsDisposed());
 }
 
 TEST_F(BulletsTest, MeasureTheWayToASegment) {

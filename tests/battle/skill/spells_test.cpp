@@ -106,7 +106,7 @@ TEST_F(SpellsTest, ACriticalShotBurstsToOppositeSides) {
   run.World().TrigBulletHurt(Hero(), *struck, {});
   std::vector<FP> angles;
   for (const auto& bullet : Bullets()) {
-    if (!bullet->IsDisposed() && bullet->IDType == 80001001) angles.push_back(bullet->transform->GetAngle());
+    if (!bullet->IsDisposed() && bullet->IDType == 2000355) angles.push_back(bullet->transform->GetAngle());
   }
   ASSERT_THAT(angles, SizeIs(2));
   EXPECT_NEAR(Abs(angles[0] - angles[1]).ToFloat(), 180, 0.1);
