@@ -5,10 +5,14 @@
 #include <cstddef>
 
 #include "config/tables/activities.h"
+#include "config/tables/bullets.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
+#include "config/tables/curves.h"
+#include "config/tables/effects.h"
 #include "config/tables/equipment.h"
 #include "config/tables/events.h"
+#include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "config/tables/levels.h"
 #include "config/tables/skills.h"

@@ -5,6 +5,7 @@
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
+#include "config/tables/curves.h"
 #include "config/tables/levels.h"
 #include "config/tables/town.h"
 #include "platform/failure.h"

@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "config/tables.h"
+#include "config/tables/bullets.h"
 #include "config/tables/characters.h"
-#include "config/tables/constants.h"
+#include "config/tables/curves.h"
+#include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "config/tables/levels.h"
 #include "config/tables/skills.h"

@@ -8,8 +8,8 @@
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
-#include "config/tables/weapons.h"
+#include "config/tables/bullets.h"
+#include "config/tables/curves.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 

@@ -12,6 +12,7 @@
 #include "battle/world/math_utils.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables/bullets.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"

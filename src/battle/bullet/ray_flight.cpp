@@ -11,6 +11,7 @@
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables/bullets.h"
 #include "shell/app/layers.h"
 
 // --- whom a step meets

@@ -5,7 +5,7 @@
 #include "battle/entity/entity.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/weapons.h"
+#include "config/tables/bullets.h"
 
 void BulletTracker::CallStart() {
   BulletBaseEntity::CallStart();

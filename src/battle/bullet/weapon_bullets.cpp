@@ -18,7 +18,7 @@
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/weapons.h"
+#include "config/tables/bullets.h"
 #include "platform/text.h"
 
 namespace {

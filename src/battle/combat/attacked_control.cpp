@@ -9,8 +9,8 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/bullets.h"
 #include "config/tables/skills.h"
-#include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 
 void CAttackedControl::OnBegin(std::vector<GameBattleActType>& actIds) {

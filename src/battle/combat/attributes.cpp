@@ -7,7 +7,7 @@
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
-#include "config/tables/items.h"
+#include "config/tables/goods.h"
 #include "config/tables/skills.h"
 
 const FP CAttributeBase::NUM_TO_MULTIPLY = FP(1) / 10000;

@@ -9,8 +9,9 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/bullets.h"
 #include "config/tables/characters.h"
-#include "config/tables/items.h"
+#include "config/tables/goods.h"
 #include "config/tables/skills.h"
 
 namespace {

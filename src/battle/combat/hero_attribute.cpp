@@ -1,6 +1,6 @@
 #include "battle/combat/hero_attribute.h"
 
-#include "config/tables/items.h"
+#include "config/tables/goods.h"
 
 void CHeroAttribute::Init(int CharID) {
   attribute = Make<CAttributeBase>(CharID);

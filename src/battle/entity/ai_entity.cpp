@@ -20,7 +20,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
-#include "config/tables/constants.h"
+#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "shell/app/common_function.h"

@@ -24,7 +24,6 @@
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
-#include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "proto/battle_room.h"

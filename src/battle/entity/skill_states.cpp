@@ -8,7 +8,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
+#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/items.h"
+#include "config/tables/goods.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
 

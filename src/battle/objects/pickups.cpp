@@ -12,7 +12,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
+#include "config/tables/curves.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"

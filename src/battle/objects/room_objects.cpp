@@ -7,7 +7,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
-#include "config/tables/items.h"
+#include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"

@@ -7,7 +7,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/items.h"
+#include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "shell/events/views.h"

@@ -12,7 +12,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
+#include "config/tables/effects.h"
 #include "config/tables/skills.h"
 
 Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link) {

@@ -4,7 +4,7 @@
 
 #include "battle/entity/entity.h"
 #include "battle/world/random_mgr.h"
-#include "config/tables/items.h"
+#include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 

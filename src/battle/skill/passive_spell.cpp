@@ -8,7 +8,7 @@
 #include "battle/skill/skill_util.h"
 #include "battle/world/timer_system.h"
 #include "config/tables.h"
-#include "config/tables/items.h"
+#include "config/tables/goods.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"

@@ -10,7 +10,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
+#include "config/tables/effects.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
-#include "config/tables/items.h"
+#include "config/tables/effects.h"
+#include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 

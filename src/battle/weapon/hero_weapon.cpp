@@ -17,9 +17,8 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
-#include "config/tables/items.h"
-#include "config/tables/weapons.h"
+#include "config/tables/bullets.h"
+#include "config/tables/effects.h"
 
 namespace {
 
@@ -341,3 +340,5 @@ void HeroWeaponRemote::CreateWarningEffects(const std::vector<TSVector>& points)
         {.pos = point, .effPath = path, .caller = player.Get(), .AutoDeletLogic = 2000});
   }
 }
+
+int HeroWeaponRemote::FirstHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }

@@ -6,11 +6,9 @@
 
 #include "battle/forward.h"
 #include "battle/weapon/weapon_data.h"
-#include "config/tables/items.h"
-#include "config/tables/weapons.h"
+#include "config/records.h"
+#include "config/tables/goods.h"
 #include "platform/classes.h"
-
-struct GoodData;
 
 class HeroWeapon : public Object {
  public:
@@ -79,7 +77,7 @@ class HeroWeaponRemote : public HeroWeapon {
   FP GetAngleOffset(int index) const;  // draws
   void InitBullets() { BulletList = CurData->GetBulletIDs(); }
   void CheckRecordBullet(BulletBaseEntity& bullet);
-  int FirstHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }
+  int FirstHitEffect() const;
 
   FP CurSeparateAngle;
   std::vector<int> BulletList;  // the ids of the volley

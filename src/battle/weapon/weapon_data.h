@@ -10,7 +10,6 @@
 
 #include "battle/forward.h"
 #include "battle/weapon/attack_records.h"
-#include "config/tables/constants.h"
 #include "config/tables/weapons.h"
 
 enum class WeaponType { None, Sword, Gun };

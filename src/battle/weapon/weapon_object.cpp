@@ -9,7 +9,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/weapons.h"
+#include "config/tables/bullets.h"
 #include "platform/text.h"
 
 // --- data

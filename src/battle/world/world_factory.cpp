@@ -14,7 +14,7 @@
 #include "battle/world/id_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
+#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/views.h"
 #include "shell/post.h"

@@ -58,8 +58,9 @@ enum class FormulaFactoryType { None = -1, WorkShop = 0, Weapon = 1, Kitchen = 2
 
 class CDT_Formula {
  public:
-  static CDT_Formula& Instance();
+  static CDT_Formula& Instance();  // made at the first question
   void Reset();
+  static void ResetIfMade();
   Row<TFormula> GetItemByID(int id) const;
   const std::vector<Row<TFormula>>* GetFormulas(FormulaFactoryType type, int factoryLv);  // none for an unknown kind
 

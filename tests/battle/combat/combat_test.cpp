@@ -7,7 +7,7 @@
 #include "battle/entity/animator.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
-#include "config/tables/items.h"
+#include "config/tables/goods.h"
 #include "shell/events/hud.h"
 #include "shell/events/windows.h"
 

@@ -1,0 +1,29 @@
+#include "config/tables/curves.h"
+
+#include <utility>
+
+#include "platform/failure.h"
+
+const CurveGroup& CDT_Curve_Curve::GetCurve(int id) {
+  const std::lock_guard guard(lock);
+  if (const auto found = _curveDic.find(id); found != _curveDic.end()) return found->second;
+  const auto row = GetItemByID(id);
+  if (!row) throw Failure(Format("no curve {0}", id));
+  CurveGroup group(std::to_string(id));
+  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sValues, '|')) {
+    const auto parts = Split(entry, ';');
+    FP key[3];  // time, value and slope
+    for (std::size_t i = 0; i < 3; ++i) {
+      const auto number = i < parts.size() ? ParseFloat(parts[i]) : std::nullopt;
+      if (!number) throw Failure(Format("the curve {0} has a key without three numbers: {1}", id, entry));
+      key[i] = FP::FromFloat(*number);
+    }
+    group.Curves()[0].AddPoint(key[0], key[1], key[2], true);
+  }
+  return _curveDic.emplace(id, std::move(group)).first->second;
+}
+
+void CDT_Curve_Curve::Reset() {
+  const std::lock_guard guard(lock);
+  replaced.push_back(std::exchange(_curveDic, {}));
+}
