@@ -9,7 +9,9 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/bullets.h"
 #include "config/tables/constants.h"
+#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
 

@@ -5,6 +5,7 @@
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
+#include "config/tables/bullets.h"
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 
