@@ -17,6 +17,7 @@ class DataTableMgr {
   static DataTableMgr& Instance();  // loads on first use, from the download or else the built-in copy
   void Init(bool outPath);          // true: the downloaded file. Fails only when there is no built-in copy
   void Publish(std::string blob);   // from bytes at hand
+  void OnLanguageChange() {}        // the data have their texts in one language
 
   const TAllGameCfg* AllGameCfg() const { return blob ? &blob.load()->config : nullptr; }
   template <class T>

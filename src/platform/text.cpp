@@ -115,7 +115,12 @@ bool EndsWithIgnoreCase(std::string_view text, std::string_view end) {
 
 std::optional<int> ParseInt(std::string_view text) { return Parse<int>(text); }
 std::optional<int64_t> ParseLong(std::string_view text) { return Parse<int64_t>(text); }
-std::optional<float> ParseFloat(std::string_view text) { return Parse<float>(text); }
+std::optional<float> ParseFloat(std::string_view text) {
+  if (const auto number = Parse<float>(text)) return std::isfinite(*number) ? number : std::nullopt;
+  // What is too small for a float is as good as nothing; what is too large is no number of ours.
+  const auto wide = Parse<double>(text);
+  return wide && std::abs(*wide) < 1 ? std::optional(0.0f) : std::nullopt;
+}
 
 std::optional<bool> ParseBool(std::string_view text) {
   text = Trim(text);

@@ -254,8 +254,11 @@ TEST(Funds, FollowTheLoadedData) {
   EXPECT_EQ(table.freeAwardsDic.at(1).size(), 1u);
   EXPECT_EQ(table.GetItemByIndex(2, 1)->iID, 5);
   for (const int outside : {-1, 2}) EXPECT_FALSE(table.GetItemByIndex(2, outside));
-  LoadConfig(fund + "1 1 40 \"\"\n");
-  EXPECT_EQ(table.fundAwardsDic.size(), 1u);
+  ErrorLog log;
+  LoadConfig(fund + "1 1 40 2;many;4\n2 1 50 2;3;4\n");
+  EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("many")));
+  EXPECT_EQ(table.fundAwardsDic.size(), 2u);
+  EXPECT_EQ(table.fundAwardsDic.at(50).size(), 1u) << "a damaged cell before it";
 }
 
 // What a table draws, and how many numbers it takes for that: both are the same for every player.

@@ -10,11 +10,12 @@ namespace QVSkillEditor {
 namespace {
 
 constexpr int deepestNesting = 64;
+constexpr std::size_t smallFile = 16384;  // records
 
 // Reads field by field: the record's fields are visited for each key, and the one that has it takes the value.
 class Reader final : public FieldVisitor {
  public:
-  explicit Reader(ByteStream& stream) : stream(stream), recordsLeft(1000 + stream.bytes.size() / 8) {}
+  explicit Reader(ByteStream& stream) : stream(stream), recordsLeft(smallFile + stream.bytes.size() / 16) {}
 
   void ReadToEnd(Record& record) {
     Prepare(record);
@@ -74,7 +75,8 @@ class Reader final : public FieldVisitor {
     if (!Wanted(key)) return;
     const uint32_t length = Length();
     if (depth == deepestNesting) throw Failure("records nested too deep");
-    // An empty record takes two bytes here and a hundred in memory. Real data are far from that.
+    // An empty record takes two bytes here and a hundred in memory. In a small file that does no harm, and a large one
+    // holds more than short ids.
     if (recordsLeft-- == 0) throw Failure("more records than the data can mean");
     ++depth;
     ReadUpTo(stream.position + length, records.Add());

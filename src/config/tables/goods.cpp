@@ -2,16 +2,20 @@
 
 #include <algorithm>
 
-#include "core/log/diagnostic.h"
+#include "battle/combat/cells.h"
 
 GoodData CDT_Goods_Goods::GetGoodData(std::string_view text) {
   const auto parts = Split(text, ' ');
-  if (parts.size() != 3) Diagnostic::Error("error get goods:" + std::string(text));
+  const auto report = [&] {
+    const std::string error = "error get goods:" + std::string(text);
+    ReportOnce(error, error.c_str());
+  };
+  if (parts.size() != 3) report();
   GoodData data;
   if (parts.size() < 3) return data;
   const auto number = ParseFloat(parts[2]);
   if (!number) {
-    if (parts.size() == 3) Diagnostic::Error("error get goods:" + std::string(text));
+    if (parts.size() == 3) report();
     return data;
   }
   data.goodType = parts[0];

@@ -70,7 +70,7 @@ iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  SAoeRange  iSpecialAttribute
 
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  sAttributes
-9900018    10       20         10      "Atack + 5"
+9900018    10       20         10      "Atack + 5|HP +x"
 
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iSpecialAttribute
@@ -734,7 +734,8 @@ TEST_F(BulletsTest, OfAnUnknownIdAreOneErrorAndGone) {
   run.Step();
   EXPECT_THAT(log.Take(), testing::Each(testing::HasSubstr("fast")));
   for (int i = 0; i < 2; ++i) Fire(unheard)->DisposeAll();
-  EXPECT_THAT(log.Take(), testing::ElementsAre("bullet 9900018 changes an unknown attribute: Atack + 5"));
+  EXPECT_THAT(log.Take(),
+              testing::ElementsAre("bullet 9900018 changes an unknown attribute: Atack + 5", "error get goods:HP +x"));
   for (const int id : {endless, countless}) {
     run.World().CreateEntity<BulletPellet>(id, middle, Rotation::identity, &Hero())->DisposeAll();
     EXPECT_THAT(log.Take(), testing::Contains(testing::HasSubstr("cannot make")));

@@ -172,6 +172,13 @@ TEST(SkillRecords, HostileDataCostsLittle) {
   EXPECT_EQ(FailureOf([&] { Skill::Deserialize(empty); }), "more records than the data can mean");
 }
 
+TEST(SkillRecords, ManyShortIdsAreReadAsWritten) {
+  const Ref<SkillIDS> ids = Make<SkillIDS>();
+  for (int i = 0; i < 3000; ++i) ids->Skills.push_back(Make<SkillID>()), ids->Skills.back()->Id = "a";
+  const std::string bytes = SkillIDS::SerializeToBytes(*ids);
+  EXPECT_EQ(SkillIDS::SerializeToBytes(*SkillIDS::Deserialize(bytes)), bytes);
+}
+
 TEST(SkillRecords, ReadOneAfterTheOther) {
   std::string bytes;
   const Ref<Vector2i> point = Make<Vector2i>();
