@@ -3,15 +3,23 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
+#include <set>
 
 #include "config/tables.h"
+#include "config/tables/activities.h"
 #include "config/tables/bullets.h"
 #include "config/tables/characters.h"
+#include "config/tables/constants.h"
 #include "config/tables/curves.h"
+#include "config/tables/effects.h"
+#include "config/tables/equipment.h"
+#include "config/tables/events.h"
 #include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "config/tables/levels.h"
 #include "config/tables/skills.h"
+#include "config/tables/texts.h"
 #include "config/tables/town.h"
 #include "config/tables/weapons.h"
 #include "platform/engine/assets.h"
@@ -33,6 +41,23 @@ TEST_F(SampleGame, HasRowsForEveryTable) {
   };
 #define TABLE(field, type, order) check(#field, tables.field);
 #include "config/table_list.inc"
+}
+
+// The second of two rows with one id would never be found.
+TEST_F(SampleGame, HasNoIdTwice) {
+  const TAllGameCfg& config = *DataTableMgr::Instance().AllGameCfg();
+  const auto check = [](const ConfigSheet& sheet, const auto& rows) {
+    if (sheet.name == "PktItem") return;  // its key is the packet, which has several rows
+    std::set<int> keys;
+    for (const auto& row : rows) {
+      int key;
+      std::memcpy(&key, reinterpret_cast<const char*>(&row) + sheet.key, sizeof key);
+      EXPECT_TRUE(keys.insert(key).second) << sheet.name << " " << key;
+    }
+  };
+  const auto* sheet = configSheets.data();
+#define SHEET(name) check(*sheet++, config.rept##name);
+#include "config/sheet_list.inc"
 }
 
 TEST_F(SampleGame, HasWhatTheHeroesAndMonstersNeed) {
