@@ -10,7 +10,7 @@
 
 #include "battle/forward.h"
 #include "battle/weapon/attack_records.h"
-#include "config/tables/weapons.h"
+#include "config/records.h"
 
 enum class WeaponType { None, Sword, Gun };
 enum class WeaponRemoteAttackType {
@@ -81,51 +81,49 @@ class WeaponData : public Object {
   void OnWeaponUseReviveAct();
 
   // --- kind and behaviour
-  WeaponSubType GetSubType() const { return WeaponSubType(Gun(&TWeapon_Remote::iWeaponSubType)); }
-  WeaponRemoteAttackType GetRemoteAttackType() const {
-    return WeaponRemoteAttackType(Gun(&TWeapon_Remote::iAttackType));
-  }
-  bool IsLaserWeapon() const { return Gun(&TWeapon_Remote::iBulletType) == 2; }
-  bool IsCumulateWeapon() const { return Both(&TWeapon_Remote::iCumulate, &TWeapon_Near::iCumulate) == 1; }
-  bool NeedPrepare() const { return Both(&TWeapon_Remote::iPrepare, &TWeapon_Near::iPrepare) == 1; }
-  bool IsResistBullet() const { return Both(&TWeapon_Remote::iResistBullet, &TWeapon_Near::iResistBullet) == 1; }
-  bool EnableSeparate() const { return Gun(&TWeapon_Remote::iSeparate) == 1; }
-  bool EnableContinue() const { return Gun(&TWeapon_Remote::iEnableContinue) > 0; }
-  bool IsTraceTarget() const { return Gun(&TWeapon_Remote::iTraceTarget) == 1; }
-  bool IsRandomOrder() const { return Gun(&TWeapon_Remote::iRandomOrder) == 1; }
-  bool IsIgnoreCD() const { return Gun(&TWeapon_Remote::iIgnoreCD) == 1; }
-  bool GetPickWeaponAttack() const { return Gun(&TWeapon_Remote::iPickAutoAttack) > 0; }
-  bool NeedAttackEnd() const { return !GunText(&TWeapon_Remote::sAttackEnd).empty(); }
-  bool IsReboundBullet() const { return Melee(&TWeapon_Near::iReboundBullet) == 1; }
-  bool IsAllowMove() const { return !NearCfg || NearCfg->iAlllowMove == 1; }
-  bool IsAttackCanMove() const { return !RemoteCfg || RemoteCfg->iAttackCanMove == 1; }
-  bool IsAllowLongPress() const { return !RemoteCfg || RemoteCfg->iAllowLongPress == 1; }
-  bool BulletPosUsePlayerInfo() const { return NearCfg || Gun(&TWeapon_Remote::iUseEntPosAsCreate) == 1; }
-  bool IsDynamicUseCumulateBulletNum() const { return Gun(&TWeapon_Remote::iDynamicUseCumulateBulletNum) > 0; }
+  WeaponSubType GetSubType() const;
+  WeaponRemoteAttackType GetRemoteAttackType() const;
+  bool IsLaserWeapon() const;
+  bool IsCumulateWeapon() const;
+  bool NeedPrepare() const;
+  bool IsResistBullet() const;
+  bool EnableSeparate() const;
+  bool EnableContinue() const;
+  bool IsTraceTarget() const;
+  bool IsRandomOrder() const;
+  bool IsIgnoreCD() const;
+  bool GetPickWeaponAttack() const;
+  bool NeedAttackEnd() const;
+  bool IsReboundBullet() const;
+  bool IsAllowMove() const;
+  bool IsAttackCanMove() const;
+  bool IsAllowLongPress() const;
+  bool BulletPosUsePlayerInfo() const;
+  bool IsDynamicUseCumulateBulletNum() const;
   bool IsDynamicUseCumulateMinBulletNum() const { return RemoteCfg && DynamicUseCumulateMinBulletNum() >= 0; }
-  int DynamicUseCumulateMinBulletNum() const { return Gun(&TWeapon_Remote::iDynamicUseCumulateMinBulletNum); }
-  int GetSecondWeaponId() const { return Both(&TWeapon_Remote::iSecondaryWeaponID, &TWeapon_Near::iSecondaryWeaponID); }
+  int DynamicUseCumulateMinBulletNum() const;
+  int GetSecondWeaponId() const;
   bool IsSecondWeapon() const { return GetSecondWeaponId() > 0; }
   bool IsElemWeapon() const { return GetDebuffID() > 0; }
   bool IsInvisibleWeapon() const;
 
   // --- attack
-  FP GetAttackValue() const { return Both(&TWeapon_Remote::iAttack, &TWeapon_Near::iAttack); }
-  int GetCritValue() const { return Both(&TWeapon_Remote::iCrit, &TWeapon_Near::iCrit); }
-  FP GetCritFac() const { return Thousandths(&TWeapon_Remote::iCritDamage, &TWeapon_Near::iCritDamage); }
-  FP GetAttackSpeed() const { return Thousandths(&TWeapon_Remote::iAttackSpeed, &TWeapon_Near::iAttackSpeed); }
-  int GetAttackRange() const { return Both(&TWeapon_Remote::iAttackRange, &TWeapon_Near::iAttackRange); }
+  FP GetAttackValue() const;
+  int GetCritValue() const;
+  FP GetCritFac() const;
+  FP GetAttackSpeed() const;
+  int GetAttackRange() const;
   bool TryGetInitAttackRange(int& init, int& max, int& duration) const;
-  int GetMaxAttackNum() const { return Gun(&TWeapon_Remote::iMaxAttackNum); }
-  FP GetBackRatio() const { return FP(Gun(&TWeapon_Remote::iBackRatio)) / 1000; }
-  int GetDebuffID() const { return Both(&TWeapon_Remote::iDebuffID, &TWeapon_Near::iDebuffID); }
-  int GetCritDebuffID() const;                                                     // may draw
-  int GetBulletInterval() const { return Gun(&TWeapon_Remote::iBulletInterval); }  // ms
-  int GetFireOffset() const { return Gun(&TWeapon_Remote::iFireOffset); }          // hundredths
-  int GetReviveHpVal() const { return Both(&TWeapon_Remote::iReviveHpVal, &TWeapon_Near::iReviveHpVal); }
+  int GetMaxAttackNum() const;
+  FP GetBackRatio() const;
+  int GetDebuffID() const;
+  int GetCritDebuffID() const;    // may draw
+  int GetBulletInterval() const;  // ms
+  int GetFireOffset() const;      // hundredths
+  int GetReviveHpVal() const;
   int GetMPCost(bool isInCumulateState) const;
   int GetShowMpCost() const;
-  int GetXuliCostMp() const { return Both(&TWeapon_Remote::iXuliCostMp, &TWeapon_Near::iXuliCostMp); }
+  int GetXuliCostMp() const;
 
   // --- bullets
   int GetBulletID(int idx) const;         // may draw
@@ -139,46 +137,28 @@ class WeaponData : public Object {
   std::shared_ptr<CumulativeData> GetCumulativeData() const;
 
   // --- charge
-  int GetShortPressXuliType() const {
-    return Both(&TWeapon_Remote::iShortPressXuliType, &TWeapon_Near::iShortPressXuliType);
-  }
-  int GetLongPressXuliType() const {
-    return Both(&TWeapon_Remote::iLongPressXuliType, &TWeapon_Near::iLongPressXuliType);
-  }
-  int GetLongPressXuliFxId() const {
-    return Both(&TWeapon_Remote::iLongPressXuliFxId, &TWeapon_Near::iLongPressXuliFxId);
-  }
-  std::string_view GetRoleXuliAttr() const { return BothText(&TWeapon_Remote::sXuliAttr, &TWeapon_Near::sXuliAttr); }
+  int GetShortPressXuliType() const;
+  int GetLongPressXuliType() const;
+  int GetLongPressXuliFxId() const;
+  std::string_view GetRoleXuliAttr() const;
   FP GetCumulateEachTime(bool ignoreMinus) const;
-  int GetCumulateGridNum() const { return Both(&TWeapon_Remote::iCumulateGridNum, &TWeapon_Near::iCumulateGridNum); }
-  FP GetCumulateMaxTime() const {
-    return Thousandths(&TWeapon_Remote::iCumulateMaxTime, &TWeapon_Near::iCumulateMaxTime);
-  }
-  int GetAttackAdd() const { return Both(&TWeapon_Remote::iAttackAdd, &TWeapon_Near::iAttackAdd); }
-  FP GetAttackAddMaxTime() const {
-    return Thousandths(&TWeapon_Remote::iAttackAddMaxTime, &TWeapon_Near::iAttackAddMaxTime);
-  }
+  int GetCumulateGridNum() const;
+  FP GetCumulateMaxTime() const;
+  int GetAttackAdd() const;
+  FP GetAttackAddMaxTime() const;
   FP GetCumulateAttackMinTime() const;
-  FP GetRangeAdd() const { return Gun(&TWeapon_Remote::iRangeAdd); }
-  FP GetRangeAddMaxTime() const { return FP(Gun(&TWeapon_Remote::iRangeAddMaxTime)) / 1000; }
-  FP GetAddBackRatioByCumulate() const {
-    return Thousandths(&TWeapon_Remote::iAddBackRatioByCumulate, &TWeapon_Near::iAddBackRatioByCumulate);
-  }
-  FP GetDecRandAngleByCumulate() const { return Gun(&TWeapon_Remote::iDecRandAngleByCumulate); }
-  FP GetScaleByCumulate() const {
-    return Thousandths(&TWeapon_Remote::iScaleByCumulate, &TWeapon_Near::iScaleByCumulate);
-  }
-  FP GetScaleCumulateInit() const {
-    return Thousandths(&TWeapon_Remote::iScaleCumulateInit, &TWeapon_Near::iScaleCumulateInit);
-  }
-  FP GetWeaponScaleFacByCumulate() const { return FP(Melee(&TWeapon_Near::iWeaponScaleByCumulate)) / 1000; }
-  FP GetFxScaleByCumulate() const { return FP(Melee(&TWeapon_Near::iFxScaleByCumulate)) / 1000; }
-  int GetCumulateShowUIMode() const {
-    return Both(&TWeapon_Remote::iCumulateShowUIMode, &TWeapon_Near::iCumulateShowUIMode);
-  }
-  int GetCumulateFxID() const { return Both(&TWeapon_Remote::iCumulateFxID, &TWeapon_Near::iCumulateFxID); }
-  int GetCumulateFullFxID() const { return Gun(&TWeapon_Remote::iCumulateFullFxID); }
-  int GetCumulateAttackFxID() const { return Melee(&TWeapon_Near::iCumulateAttackFxID); }
+  FP GetRangeAdd() const;
+  FP GetRangeAddMaxTime() const;
+  FP GetAddBackRatioByCumulate() const;
+  FP GetDecRandAngleByCumulate() const;
+  FP GetScaleByCumulate() const;
+  FP GetScaleCumulateInit() const;
+  FP GetWeaponScaleFacByCumulate() const;
+  FP GetFxScaleByCumulate() const;
+  int GetCumulateShowUIMode() const;
+  int GetCumulateFxID() const;
+  int GetCumulateFullFxID() const;
+  int GetCumulateAttackFxID() const;
   FP GetCumulateClipLen(std::string_view stateName) const;
   // What a charge of t seconds is worth.
   bool ReachCumulateMaxTime(FP t) const { return GetCumulateMaxTime() != 0 && t >= GetCumulateMaxTime(); }
@@ -194,15 +174,15 @@ class WeaponData : public Object {
   FP GetFxScaleByTime(FP t) const;
 
   // --- presentation
-  int GetFxID() const { return Melee(&TWeapon_Near::iFxID); }
-  int GetHittedFxID() const { return Melee(&TWeapon_Near::iHitFxID); }
-  int GetPhaseCnt() const { return Melee(&TWeapon_Near::iPhaseCnt); }
-  int GetNonePhaseFxDuration() const { return Melee(&TWeapon_Near::iFxDuration); }  // ms
-  std::string_view GetMoreFxIDs() const { return NearCfg ? NearCfg->sMoreFxID : std::string_view(); }
+  int GetFxID() const;
+  int GetHittedFxID() const;
+  int GetPhaseCnt() const;
+  int GetNonePhaseFxDuration() const;  // ms
+  std::string_view GetMoreFxIDs() const;
   int GetMoreFxIDDurationByIdx(std::size_t idx) const {
     return idx < MoreFxBeanDuration.size() ? MoreFxBeanDuration[idx] : 0;
   }
-  int GetMagicCastFxID() const { return Gun(&TWeapon_Remote::iMagicCastFxID); }
+  int GetMagicCastFxID() const;
   std::vector<std::string> GetAttackBodyFx() const;
   std::vector<std::string> GetPickExFx() const;
   int GetActiveDisableFxId(std::size_t fxIndex) const;
@@ -212,34 +192,24 @@ class WeaponData : public Object {
 
   // --- skills, weapon AI, attributes
   std::vector<int> GetAddSkills() const;
-  WeaponAttackAIType GetAttackAIType() const {
-    return WeaponAttackAIType(Both(&TWeapon_Remote::iWeaponAttackAIType, &TWeapon_Near::iWeaponAttackAIType));
-  }
+  WeaponAttackAIType GetAttackAIType() const;
   std::string GetWeaponAIExtraParamsByType(WeaponAttackAIType aiType) const;
-  std::string_view GetExtraParam() const { return BothText(&TWeapon_Remote::sExtraParam, &TWeapon_Near::sExtraParam); }
-  std::string_view GetAttackExtraParam() const { return GunText(&TWeapon_Remote::sExtraAttackParam); }
-  std::string_view GetAddAttrStr() const { return GunText(&TWeapon_Remote::sAddAttrPerSec); }
-  FP GetAddAttrMaxTime() const { return FP(Gun(&TWeapon_Remote::iAddAttrMaxTime)) / 1000; }
-  FP GetAddAttrInterval() const { return FP(Gun(&TWeapon_Remote::iAddAttrInterval)) / 1000; }
+  std::string_view GetExtraParam() const;
+  std::string_view GetAttackExtraParam() const;
+  std::string_view GetAddAttrStr() const;
+  FP GetAddAttrMaxTime() const;
+  FP GetAddAttrInterval() const;
 
  protected:
   void OnCreated() override;  // the hero weapon may ask for everything
 
   // A value of the weapon's row; 0 or an empty text without one.
-  int Gun(int32_t TWeapon_Remote::*field) const { return RemoteCfg ? RemoteCfg.Get()->*field : 0; }
-  int Melee(int32_t TWeapon_Near::*field) const { return NearCfg ? NearCfg.Get()->*field : 0; }
-  int Both(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const {
-    return RemoteCfg ? Gun(gun) : Melee(melee);
-  }
-  FP Thousandths(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const {
-    return FP(Both(gun, melee)) / 1000;
-  }
-  std::string_view GunText(std::string_view TWeapon_Remote::*field) const {
-    return RemoteCfg ? RemoteCfg.Get()->*field : std::string_view();
-  }
-  std::string_view BothText(std::string_view TWeapon_Remote::*gun, std::string_view TWeapon_Near::*melee) const {
-    return NearCfg ? NearCfg.Get()->*melee : GunText(gun);
-  }
+  int Gun(int32_t TWeapon_Remote::*field) const;
+  int Melee(int32_t TWeapon_Near::*field) const;
+  int Both(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const;
+  FP Thousandths(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const;
+  std::string_view GunText(std::string_view TWeapon_Remote::*field) const;
+  std::string_view BothText(std::string_view TWeapon_Remote::*gun, std::string_view TWeapon_Near::*melee) const;
 
  private:
   FP ChargedSteps(FP t) const;

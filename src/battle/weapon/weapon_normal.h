@@ -47,12 +47,8 @@ class WeaponNormal : public WeaponData {
   const Ref<WeaponParts> Part;
   const bool IsTransforWeapon;  // one form of a chain
 
-  int GetTransforSuperiorWeapon() const {
-    return Both(&TWeapon_Remote::iTransforSuperiorWeapon, &TWeapon_Near::iTransforSuperiorWeapon);
-  }
-  int GetTransforNextWeapon() const {
-    return Both(&TWeapon_Remote::iTransforNextWeapon, &TWeapon_Near::iTransforNextWeapon);
-  }
+  int GetTransforSuperiorWeapon() const;
+  int GetTransforNextWeapon() const;
   int ComparisonId() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }
   static int GetStrengthWeapon(int id);  // 0: it has no stronger form
   static bool HasStrengthWeapon(int id) { return GetStrengthWeapon(id) > 0; }
