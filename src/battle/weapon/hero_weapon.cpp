@@ -196,9 +196,15 @@ void HeroWeaponRemote::CreateBulletOne(const Frame& frame, FP startAngle, int in
 
 void HeroWeaponRemote::Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
                              int customBulletID, const OnCreate& onCreate) {
-  const auto bullet =
-      WorldMgr::Get()->WeaponCreateBullet(*CurData, *player, frame.right, frame.up, frame.forward, frame.pos, rot,
-                                          showEff, hitEffectID, index, customBulletID, &BulletList);
+  const auto bullet = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
+                                                           .player = *player,
+                                                           .rot = rot,
+                                                           .from = frame,
+                                                           .showEffect = showEff,
+                                                           .hitEffectID = hitEffectID,
+                                                           .index = index,
+                                                           .bulletID = customBulletID,
+                                                           .bullets = &BulletList});
   if (!bullet) return;
   CheckRecordBullet(*bullet);
   if (onCreate) onCreate(*bullet);
@@ -219,8 +225,14 @@ void HeroWeaponRemote::CreateBullet(const Frame& frame, Rotation rot, bool showE
 Ref<BulletBaseEntity> HeroWeaponRemote::CreateBullet(Rotation rot, bool showEff, int hitEffectID, int index,
                                                      int customBulletID) {
   if (player->IsContinusAttackState) return nullptr;
-  auto bullet = WorldMgr::Get()->WeaponCreateBullet(*CurData, *player, rot, showEff, hitEffectID, index, customBulletID,
-                                                    &BulletList);
+  auto bullet = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
+                                                     .player = *player,
+                                                     .rot = rot,
+                                                     .showEffect = showEff,
+                                                     .hitEffectID = hitEffectID,
+                                                     .index = index,
+                                                     .bulletID = customBulletID,
+                                                     .bullets = &BulletList});
   if (bullet) CheckRecordBullet(*bullet);
   return bullet;
 }

@@ -6,6 +6,7 @@
 
 #include "battle/forward.h"
 #include "battle/weapon/weapon_data.h"
+#include "battle/world/world_hits.h"
 #include "config/records.h"
 #include "config/tables/goods.h"
 #include "platform/classes.h"
@@ -60,9 +61,7 @@ class HeroWeaponRemote : public HeroWeapon {
 
  protected:
   using OnCreate = std::function<void(BulletBaseEntity&)>;
-  struct Frame {  // where a volley is fired from
-    TSVector right, up, forward, pos;
-  };
+  using Frame = ShotFrame;
   void OnPickUp() override;
   void OnThrow() override;
   void OnAttack() override;

@@ -575,7 +575,8 @@ void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weap
   const FP first = n % 2 != 0 ? -data.Angle * (n / 2) : -data.Angle * (FP(n / 2) - 0.5_fp);
   for (int i = 0; i < n; ++i) {
     const Rotation rot = n == 1 ? at.GetRotation() : Rotation::Euler(0, facing + first + data.Angle * i, 0);
-    WorldMgr::Get()->WeaponCreateBullet(weapon, *GetPlayer(), rot, true, hitEffect, 0, data.BulletID);
+    WorldMgr::Get()->WeaponCreateBullet(
+        {.weapon = weapon, .player = *GetPlayer(), .rot = rot, .hitEffectID = hitEffect, .bulletID = data.BulletID});
   }
 }
 

@@ -1,4 +1,5 @@
-// Who hits whom and with what, and who stands near.
+#include "battle/world/world_hits.h"
+
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -25,9 +26,9 @@
 
 // --- hits, buffs, heals
 
-CAttackData WorldMgr::GetHitStruct(Entity* source, int64_t beforehit, FP attackR, EAttackType hittype,
-                                   std::shared_ptr<CAttackBulletData> bulletdata, EAttackSource sourcetype,
-                                   GameBattleElementEnum element, int buffid, int soundid) {
+CAttackData WorldHits::GetHitStruct(Entity* source, int64_t beforehit, FP attackR, EAttackType hittype,
+                                    std::shared_ptr<CAttackBulletData> bulletdata, EAttackSource sourcetype,
+                                    GameBattleElementEnum element, int buffid, int soundid) {
   return {.source = Ref(source),
           .attack_Before = beforehit,
           .type = beforehit > 0 ? EAttackType::Add : hittype,
@@ -44,40 +45,40 @@ static void Send(Entity* target, GameBattleActType action, const BattleCommand& 
 }
 static constexpr auto hit = GameBattleActType::EBattle_Action_Hitted_Once;
 
-void WorldMgr::SendHit_Buff(Entity* target, Entity* source, int64_t beforehit, GameBattleElementEnum element,
-                            int buffid) {
+void WorldHits::SendHit_Buff(Entity* target, Entity* source, int64_t beforehit, GameBattleElementEnum element,
+                             int buffid) {
   Send(target, hit,
        GetHitStruct(source, beforehit, 1, EAttackType::Normal, nullptr, EAttackSource::eBuff, element, buffid, 0));
 }
 
-void WorldMgr::SendHit_Skill(Entity* target, int64_t beforehit) {
+void WorldHits::SendHit_Skill(Entity* target, int64_t beforehit) {
   const int effect = target && target->Data_table ? target->Data_table->iHittedEffectID : 0;
   Send(target, hit,
        GetHitStruct(nullptr, beforehit, 1, EAttackType::Normal, nullptr, EAttackSource::eSkill,
                     GameBattleElementEnum::eNone, 0, effect));
 }
 
-void WorldMgr::SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,
-                              std::shared_ptr<CAttackBulletData> bulletData) {
+void WorldHits::SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,
+                               std::shared_ptr<CAttackBulletData> bulletData) {
   if (!target) return;
   const FP ratio = bulletData->bulletObj->DataMgr().RunningAtkData->GetAttackStruct().attackRatio;
   target->BeHit(hit, GetHitStruct(src, beforeHit, ratio, EAttackType::Normal, std::move(bulletData),
                                   EAttackSource::eBullet, GameBattleElementEnum::eNone, 0, 0));
 }
 
-void WorldMgr::SendHit_Rebound(Entity* target, Entity* source, const CAttackData& hs) {
+void WorldHits::SendHit_Rebound(Entity* target, Entity* source, const CAttackData& hs) {
   Send(target, hit,
        GetHitStruct(source, hs.attack_Before, 1, EAttackType::Rebound, nullptr, hs.sourcetype,
                     GameBattleElementEnum::eNone, 0, 0));
 }
 
-void WorldMgr::SendRecover(Entity* target, int64_t value) {
+void WorldHits::SendRecover(Entity* target, int64_t value) {
   Send(target, hit,
        GetHitStruct(nullptr, value, 1, EAttackType::Add, nullptr, EAttackSource::eRecover, GameBattleElementEnum::eNone,
                     0, 0));
 }
 
-void WorldMgr::SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args) {
+void WorldHits::SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args) {
   constexpr int freeze = 9539;
   const auto* const player = dynamic_cast<Player*>(source);
   if (buffid == freeze && player && player->IsSelf) {
@@ -89,18 +90,18 @@ void WorldMgr::SendBuff(Entity* target, Entity* source, int buffid, std::vector<
        GameBattleTransle::BuffStruct{.entity = Ref(source), .buffId = buffid, .args = std::move(args)});
 }
 
-void WorldMgr::SendBuff(Entity* target, int buffid, std::vector<FP> args) {
+void WorldHits::SendBuff(Entity* target, int buffid, std::vector<FP> args) {
   if (!target || CheckImmuneElem(target, buffid)) return;
   Send(target, GameBattleActType::EBattle_Action_Add_Buff,
        GameBattleTransle::BuffStruct{.entity = Ref(target), .buffId = buffid, .args = std::move(args)});
 }
 
-void WorldMgr::RemoveBuff(Entity* target, int buffid) {
+void WorldHits::RemoveBuff(Entity* target, int buffid) {
   Send(target, GameBattleActType::EBattle_Action_Remove_Buff,
        GameBattleTransle::BuffStruct{.entity = Ref(target), .buffId = buffid, .args = {}});
 }
 
-bool WorldMgr::CheckImmuneElem(Entity* target, int buffid) {
+bool WorldHits::CheckImmuneElem(Entity* target, int buffid) {
   if (buffid == 0 || !target || !target->DataEntity) return false;
   const CAttributeBase& attribute = *target->DataEntity->attribute;
   const bool fire = attribute.ImmuneElemFire.Value() >= 1, poison = attribute.ImmuneElemPoison.Value() >= 1;
@@ -112,7 +113,7 @@ bool WorldMgr::CheckImmuneElem(Entity* target, int buffid) {
                   (ice && (names("Att_Ice") || buff->iDizzyChance == 100)));
 }
 
-GameBattleElementEnum WorldMgr::GetElement(std::string_view text) {
+GameBattleElementEnum WorldHits::GetElement(std::string_view text) {
   if (text == "Att_Thunder") return GameBattleElementEnum::eThunder;
   if (text == "Att_Fire") return GameBattleElementEnum::eFire;
   if (text == "Att_Ice") return GameBattleElementEnum::eIce;
@@ -120,7 +121,7 @@ GameBattleElementEnum WorldMgr::GetElement(std::string_view text) {
   return GameBattleElementEnum::eNone;
 }
 
-int WorldMgr::GetTeam(BaseEntity* entity) {
+int WorldHits::GetTeam(BaseEntity* entity) {
   enum Team { nobody, heroes, monsters, others };
   if (!entity) return nobody;
   switch (entity->TypeEntity) {
@@ -134,147 +135,6 @@ int WorldMgr::GetTeam(BaseEntity* entity) {
   if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(entity)) return GetTeam(bullet->EntityOwn.Get());
   if (auto* const effect = dynamic_cast<EffectEntity*>(entity)) return GetTeam(effect->Caller.Get());
   return others;
-}
-
-// --- who is near
-
-namespace {
-
-FP Distance(const BaseEntity& a, const BaseEntity& b) { return (a.Position() - b.Position()).Length(); }
-
-template <class T>
-void SortByDistance(std::vector<Ref<T>>& list, TSVector pos) {
-  std::ranges::sort(list, {},
-                    [&](const auto& entity) { return std::pair((entity->Position() - pos).Length().raw, entity->ID); });
-}
-
-}  // namespace
-
-std::vector<Ref<Entity>> WorldMgr::GetRoundEntities(Entity& entity, FP range, bool haveself) {
-  std::vector<Ref<Entity>> found;
-  const auto add = [&](const auto& candidates) {
-    for (auto* const other : candidates) {
-      if (static_cast<Entity*>(other) == &entity && !haveself) continue;
-      if (!other->IsDead() && Distance(*other, entity) < range) found.push_back(Ref<Entity>(other));
-    }
-  };
-  if (GetTeam(&entity) == 1) {
-    add(GetMonsters());
-  } else {
-    add(GetPlayers());
-  }
-  return found;
-}
-
-std::vector<Ref<Entity>> WorldMgr::GetRoundFriends(Entity& entity, FP range) {
-  std::vector<Ref<Entity>> found;
-  VisitAll([&](BaseEntity& other) {
-    auto* const living = dynamic_cast<Entity*>(&other);
-    if (living && !IsGone(living) && IsSameTeam(living, &entity) && Distance(*living, entity) < range) {
-      found.push_back(Ref<Entity>(living));
-    }
-  });
-  return found;
-}
-
-std::vector<Ref<Entity>> WorldMgr::GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
-  std::vector<Ref<Entity>> found;
-  const auto add = [&](Entity* other) {
-    if (!IsGone(other) && other != exceptEnt && (other->Position() - pos).Length() < range)
-      found.push_back(Ref<Entity>(other));
-  };
-  for (MonsterEntity* const monster : GetMonsters()) add(monster);
-  for (NeutralTrapEntity* const trap : GetEntities<NeutralTrapEntity>()) add(trap);
-  SortByDistance(found, pos);
-  return found;
-}
-
-std::vector<Ref<BaseEntity>> WorldMgr::GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
-  std::vector<Ref<BaseEntity>> found;
-  VisitAll([&](BaseEntity& other) {
-    const bool isBox = dynamic_cast<CRoomObjGoodEntity10300*>(&other) && !IsGone(&other) && &other != exceptEnt;
-    if (isBox && other.Position().DistanceTo(pos) < range) found.push_back(Ref(&other));
-  });
-  SortByDistance(found, pos);
-  return found;
-}
-
-bool WorldMgr::CheckHasObstacle(Entity& entSelf, Entity& entTarget) {
-  const TSVector d = entTarget.Position() - entSelf.Position(), dir = d.Normalized();
-  TSVector origin = entSelf.Position();
-  if (entSelf.GoLogic) {
-    if (const auto* const capsule = entSelf.GoLogic->GetComponent<CustomTSCapsuleCollider>()) {
-      origin = origin + capsule->ScaledCenter() + dir * capsule->Radius();
-    }
-  }
-  constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
-  const auto hits = physicsMgr->RaycastAll(origin, dir, d.Length(), walls, &entSelf);
-  return !hits.empty();
-}
-
-namespace {
-
-// The nearest, and of two as near the weaker one.
-struct Choice {
-  FP curDis;
-  Entity* target = nullptr;
-  bool Better(FP distance, const Entity& candidate) const {
-    return distance < curDis || (distance == curDis && target && candidate.HPValue() < target->HPValue());
-  }
-};
-
-Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist, bool ignoreObstacle) {
-  Choice best{.curDis = dist};
-  const auto look = [&](Entity& other) {
-    if (other.IsDead() || !other.GoLogic || other.GoLogic->Layer() != CLayerMgr::Monster) return;
-    const FP d = Distance(other, entSelf);
-    if (d <= minDist || d >= dist || !best.Better(d, other)) return;
-    if (!ignoreObstacle && world.CheckHasObstacle(entSelf, other)) return;
-    best = {.curDis = d, .target = &other};
-  };
-  for (MonsterEntity* const monster : world.GetMonsters()) look(*monster);
-  if (best.target) return best.target;
-  for (NeutralTrapEntity* const trap : world.GetEntities<NeutralTrapEntity>()) {
-    if (trap->StopTheDoor) look(*trap);
-  }
-  return best.target;
-}
-
-// The last one in range, not the nearest.
-Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist) {
-  Entity* target = nullptr;
-  for (Player* const player : world.GetPlayers()) {
-    const FP d = Distance(*player, entSelf);
-    if (!player->IsDead() && d >= minDist && d <= dist) target = player;
-  }
-  return target;
-}
-
-bool OnHeroesSide(const Entity& e) { return e.TypeEntity == ETypeEntity::Hero || e.TypeEntity == ETypeEntity::Assist; }
-
-}  // namespace
-
-Entity* WorldMgr::FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle) {
-  if (OnHeroesSide(entSelf)) {
-    return FindMonsterInRange(*this, entSelf, 0, dist, availableForMonster || ignoreObstacle);
-  }
-  return entSelf.IsMonster() && availableForMonster ? FindPlayerInRange(*this, entSelf, 0, dist) : nullptr;
-}
-
-Entity* WorldMgr::FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist) {
-  if (entSelf.IsMonster()) return FindMonsterInRange(*this, entSelf, minDist, dist, true);
-  return OnHeroesSide(entSelf) ? FindPlayerInRange(*this, entSelf, minDist, dist) : nullptr;
-}
-
-Player* WorldMgr::FindTarget(Entity& ent, FP nearDis) {
-  Player* nearest = nullptr;
-  for (Player* const player : GetPlayers()) {
-    const FP d = Distance(*player, ent);
-    if (player->IsDead() || d >= nearDis) continue;
-    nearDis = d;
-    nearest = player;
-  }
-  return nearest;
 }
 
 // --- bullets and instant hurts of weapons
@@ -299,13 +159,14 @@ std::optional<FP> ChargedScale(const WeaponData& weapon, const Player& player, F
 
 }  // namespace
 
-Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(WeaponData& wpData, Player& player, TSVector right, TSVector up,
-                                                   TSVector forward, TSVector pos, Rotation rot, bool createEff,
-                                                   int hitEffectID, int index, int customBulletID,
-                                                   const std::vector<int>* bulletList, bool traceTarget) {
-  const std::size_t i = std::size_t(index);
-  int bulletID = customBulletID;
-  if (bulletID < 1) bulletID = bulletList && i < bulletList->size() ? (*bulletList)[i] : wpData.GetBulletID(0);
+Ref<BulletBaseEntity> WorldHits::WeaponCreateBullet(const WeaponShot& shot) {
+  WeaponData& wpData = shot.weapon;
+  Player& player = shot.player;
+  const CustomTSTransform& at = *player.transform;
+  const ShotFrame from = shot.from.value_or(ShotFrame{at.Right(), at.Up(), at.Forward(), at.Position()});
+  const std::size_t i = std::size_t(shot.index);
+  int bulletID = shot.bulletID;
+  if (bulletID < 1) bulletID = shot.bullets && i < shot.bullets->size() ? (*shot.bullets)[i] : wpData.GetBulletID(0);
 
   const FP charged = player.LastCumulatedTime;
   const FP critFac = wpData.GetCritFac() + wpData.GetCritFacAddByTime(charged);
@@ -325,19 +186,20 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(WeaponData& wpData, Player& p
     player.MoveComp->InvokePlayerMove();
   }
 
-  const TSVector born = player.GetBulletCreatePos(pos, index) + player.GetOffsetPos(offset);
-  const Ref<BaseEntity> made = CreateEntityByTypeID(bulletID, ETypeEntity::Bullet, born, rot, &player, true, {}, false,
-                                                    Ref<WeaponData>(&wpData));
+  const TSVector born = player.GetBulletCreatePos(from.pos, shot.index) + player.GetOffsetPos(offset);
+  const Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(
+      bulletID, ETypeEntity::Bullet, born, shot.rot, &player, true, {}, false, Ref<WeaponData>(&wpData));
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
   if (!bullet) return nullptr;
   if (!wpData.BulletPosUsePlayerInfo()) {
-    bullet->SetPosition(player.GetBulletRelativeCreatePos(pos, right, up, forward, offset, index));
-    bullet->transform->SetRotation(rot);
+    bullet->SetPosition(
+        player.GetBulletRelativeCreatePos(from.pos, from.right, from.up, from.forward, offset, shot.index));
+    bullet->transform->SetRotation(shot.rot);
   }
   bullet->DistanceRange += wpData.GetRangeAddByTime(charged);
-  bullet->Initialize(createEff);
+  bullet->Initialize(shot.showEffect);
   if (scale) bullet->SetScale(*scale);
-  if (traceTarget && wpData.IsTraceTarget()) {
+  if (shot.traceTarget && wpData.IsTraceTarget()) {
     Entity* const target = player.AttackTarget();
     bullet->TraceTarget = target;
     bullet->TraceTargetList.clear();
@@ -348,7 +210,7 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(WeaponData& wpData, Player& p
                                                                   .bulletid = bulletID,
                                                                   .critFac = critFac,
                                                                   .extraHurt = wpData.GetAttackAddByTime(charged),
-                                                                  .hitEffectID = hitEffectID});
+                                                                  .hitEffectID = shot.hitEffectID});
   snapshot->SetBackRatio(knockBack);
   snapshot->CritDebuffID = wpData.GetCritDebuffID();
   snapshot->SrcWeaponType = WeaponType::Gun;
@@ -360,16 +222,8 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(WeaponData& wpData, Player& p
   return bullet;
 }
 
-Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(WeaponData& wpData, Player& player, Rotation rot, bool createEff,
-                                                   int hitEffectID, int index, int customBulletID,
-                                                   const std::vector<int>* bulletList) {
-  const CustomTSTransform& at = *player.transform;
-  return WeaponCreateBullet(wpData, player, at.Right(), at.Up(), at.Forward(), at.Position(), rot, createEff,
-                            hitEffectID, index, customBulletID, bulletList);
-}
-
 // A hit without a flight: the bullet exists only to compute it.
-void WorldMgr::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args) {
+void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args) {
   const auto bullet = Make<BulletBaseEntity>();
   auto* const player = dynamic_cast<Player*>(&Caller);
   int bulletID = Caller.Data_table ? Caller.Data_table->iWeaponID : 0;

@@ -225,19 +225,11 @@ std::shared_ptr<const EntityVector> WorldMgr::EntitiesOf(EntityClass type) {
   return list->second.entities;
 }
 
-EntityList<Player> WorldMgr::GetPlayers() { return GetEntities<Player>(); }
 EntityList<MonsterEntity> WorldMgr::GetMonsters() { return GetEntities<MonsterEntity>(); }
 
 BaseEntity* WorldMgr::GetEntityByID(int Id) {
   const auto found = IDEntDic.find(Id);
   return found != IDEntDic.end() ? found->second.Get() : nullptr;
-}
-
-Player* WorldMgr::EntHost() {
-  for (Player* const player : GetPlayers()) {
-    if (player->IsSelf) return player;
-  }
-  return nullptr;
 }
 
 void WorldMgr::RegisterSystem(Ref<ISystem> sys) {

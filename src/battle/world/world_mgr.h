@@ -2,7 +2,6 @@
 // order, the physics, and the services through which entities hit, find and create each other.
 #pragma once
 
-#include <array>
 #include <deque>
 #include <functional>
 #include <map>
@@ -12,43 +11,16 @@
 #include <unordered_map>
 #include <vector>
 
-#include "battle/combat/hit.h"
 #include "battle/entity/entity_kind.h"
 #include "battle/forward.h"
+#include "battle/world/entity_list.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
+#include "battle/world/world_hits.h"
+#include "battle/world/world_players.h"
+#include "battle/world/world_queries.h"
 
-struct TNotifyPVPKickOff;
 struct TOneGroupFrameData;
-struct TUserTaskInfo;
-
-// The entities of one class, in the order in which they came. What GetEntities answers is a copy that costs nothing:
-// it stays as it is while entities come and go.
-using EntityVector = std::vector<Ref<BaseEntity>>;
-template <class T>
-class EntityList {
- public:
-  explicit EntityList(std::shared_ptr<const EntityVector> entities) : entities(std::move(entities)) {}
-  std::size_t size() const { return entities ? entities->size() : 0; }
-  bool empty() const { return size() == 0; }
-  T* operator[](std::size_t index) const { return static_cast<T*>((*entities)[index].Get()); }
-
-  struct Iterator {
-    using value_type = T*;
-    using difference_type = std::ptrdiff_t;
-    const EntityList* list = nullptr;
-    std::size_t index = 0;
-    T* operator*() const { return (*list)[index]; }
-    Iterator& operator++() { return ++index, *this; }
-    Iterator operator++(int) { return {list, index++}; }
-    bool operator==(const Iterator&) const = default;
-  };
-  Iterator begin() const { return {this, 0}; }
-  Iterator end() const { return {this, size()}; }
-
- private:
-  std::shared_ptr<const EntityVector> entities;
-};
 
 // What an area effect is made of. The defaults are those of an effect that is only shown.
 struct EffectArgs {
@@ -79,18 +51,9 @@ struct EffectArgs {
   bool isFromWeapon = false;
 };
 
-struct BulletHurtArgs {
-  FP fac = 1;
-  int DebuffID = 0;
-  int HittedFxID = 0;
-  int64_t hurtNum = 0;  // above 0: in place of the attack
-  bool setHitBack = false;
-  int critDebuffID = 0;
-  bool isNoneWeapon = false;
-  bool isNearAttack = false;
-};
-
-class WorldMgr : public IMgr {
+// Its further functions stand by subject: who hurts whom in world_hits.h, who is near in world_queries.h, the heroes in
+// world_players.h.
+class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public WorldPlayers {
  public:
   static WorldMgr* Get();  // none when no game is running
 
@@ -110,7 +73,6 @@ class WorldMgr : public IMgr {
   bool PauseAction = false;  // heroes and monsters stand still: boss entrance, camera zoom
   FP MonsterBulletSpdAdd;
   bool MapEnds = false, BattleEnds = false;  // while all that belongs to it is taken away
-  static constexpr int HeroStartID = 1001, MAX_TEAM_MEM_NUM = 4;
 
   CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr.Get(); }
   CBulletCreater& BulletCreater() { return *_BulletCreater; }
@@ -124,10 +86,8 @@ class WorldMgr : public IMgr {
   EntityList<T> GetEntities(int typeID = 0) {
     return EntityList<T>(EntitiesOf({typeid(T), typeID}));
   }
-  EntityList<Player> GetPlayers();
   EntityList<MonsterEntity> GetMonsters();
   BaseEntity* GetEntityByID(int Id);
-  Player* EntHost();  // the local player's hero, or none
   template <class Visit>
   void VisitAll(Visit visit) {  // by ascending run-time id
     EntityVector entities;      // some may go meanwhile, and others come
@@ -155,7 +115,7 @@ class WorldMgr : public IMgr {
     return nullptr;
   }
 
-  // --- creation by config id: the id's own class, else the fallback of its kind
+  // --- world_factory.cpp: creation by config id: the id's own class, else the fallback of its kind
   static int GetTypeID(int entID);
   Ref<BaseEntity> CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
                                        Entity* entOwner = nullptr, bool showEff = true, EventArg param = {},
@@ -168,45 +128,7 @@ class WorldMgr : public IMgr {
     return entity;
   }
 
-  // --- hits, buffs, heals. All do nothing without a target.
-  static CAttackData GetHitStruct(Entity* source, int64_t beforehit, FP attackR, EAttackType hittype,
-                                  std::shared_ptr<CAttackBulletData> bulletdata, EAttackSource sourcetype,
-                                  GameBattleElementEnum element, int buffid, int soundid);
-  void SendHit_Buff(Entity* target, Entity* source, int64_t beforehit, GameBattleElementEnum element, int buffid);
-  void SendHit_Skill(Entity* target, int64_t beforehit);
-  void SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,
-                      std::shared_ptr<CAttackBulletData> bulletData);
-  void SendHit_Rebound(Entity* target, Entity* source, const CAttackData& hs);
-  void SendRecover(Entity* target, int64_t value);
-  void SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args = {});
-  void SendBuff(Entity* target, int buffid, std::vector<FP> args = {});
-  void RemoveBuff(Entity* target, int buffid);
-  bool CheckImmuneElem(Entity* target, int buffid);
-  static GameBattleElementEnum GetElement(std::string_view text);
-  static int GetTeam(BaseEntity* entity);
-  static bool IsSameTeam(BaseEntity* a, BaseEntity* b) { return GetTeam(a) == GetTeam(b); }
-
-  // --- who is near. All answers are lists of their own.
-  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range, bool haveself);
-  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);  // of the own side, itself among them
-  std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
-  std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
-  bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);
-  Entity* FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle);
-  Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);
-  Player* FindTarget(Entity& ent, FP nearDis);
-
-  // --- bullets and instant hurts of weapons
-  Ref<BulletBaseEntity> WeaponCreateBullet(WeaponData& wpData, Player& player, TSVector right, TSVector up,
-                                           TSVector forward, TSVector pos, Rotation rot, bool createEff,
-                                           int hitEffectID, int index, int customBulletID = 0,
-                                           const std::vector<int>* bulletList = nullptr, bool traceTarget = true);
-  Ref<BulletBaseEntity> WeaponCreateBullet(WeaponData& wpData, Player& player, Rotation rot, bool createEff,
-                                           int hitEffectID, int index, int customBulletID = 0,
-                                           const std::vector<int>* bulletList = nullptr);
-  void TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args);
-
-  // --- area effects
+  // --- area effects, there too
   template <class T>
   Ref<T> CreateEffect(const EffectArgs& args) {
     Ref<T> effect = Make<T>();
@@ -216,21 +138,6 @@ class WorldMgr : public IMgr {
   Ref<EffectEntity> CreateEffect(const EffectArgs& args);                          // of the class that fits the shape
   Ref<PureEffectEntity> CreatePureEffect(int fxID, TSVector pos, Entity* caller);  // none without an effect row
   Ref<PureEffectEntity> CreatePureEffect(int fxID, Entity* caller) { return CreatePureEffect(fxID, {}, caller); }
-
-  // --- players
-  Ref<Player> CreatePlayerSelf(TSVector pos, Rotation quaternion);
-  void CreateTeamAllPlayer();
-  void CreateDynamicNpc(bool isTeamMode);  // whom the tasks of the player, or of the team's captain, put into levels
-  TSVector GetPlayerPos(int index);
-  TSVector GetPlayerPosByLobby(int index);
-  void OnChangeHero();
-  void OnHeroLevelUp();
-  void OnKickOffPlayer(const TNotifyPVPKickOff& rsp);
-  void TestCreateTeam(int playerCnt);
-  bool IsLastLifePlayer(Player& player);
-  bool AllPlayerIsDead();
-  Player* GetPlayerByUin(int64_t uin);
-  void EntityBirth(bool isHost, bool needCreate, int entityID, TSVector startPos, int64_t uin, bool isShow);
 
   // --- lobby objects, drops, camera
   std::vector<Ref<BaseEntity>> BattleDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius,
@@ -257,7 +164,6 @@ class WorldMgr : public IMgr {
   static EntityVector& Changeable(ClassList& list);
   std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type);
   void RegisterSystems();
-  void CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID);
   void OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args);  // to all who live
   void SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner, bool self,
                    Ref<WeaponData> weaponData);
@@ -270,8 +176,7 @@ class WorldMgr : public IMgr {
   std::vector<Ref<BaseEntity>> EntityToStart;
   WorldState CurState;
   std::map<int, WorldState> FrameStateDic;
-  std::array<int64_t, MAX_TEAM_MEM_NUM> LobbyPosStateList{-1, -1, -1, -1};  // who walks to which place in the town
-  std::deque<std::pair<int, Ref<BaseEntity>>> ended;                        // with the tick of their end
+  std::deque<std::pair<int, Ref<BaseEntity>>> ended;  // with the tick of their end
   std::vector<Ref<ISystem>> mSystemList;
   Ref<CustomPhysicsWorldManager> physicsMgr;
   std::unique_ptr<CBulletCreater> _BulletCreater;

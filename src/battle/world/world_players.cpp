@@ -1,4 +1,5 @@
-// The heroes of a world: who plays comes in, changes his hero, and leaves.
+#include "battle/world/world_players.h"
+
 #include <algorithm>
 #include <span>
 
@@ -37,7 +38,7 @@ constexpr TSVector birthDestinations[] = {
     {5, 0, -1.65_fpf}, {6.3_fpf, 0, -1.65_fpf}, {7.6_fpf, 0, -1.65_fpf}, {8.9_fpf, 0, -1.65_fpf}};
 
 TSVector PlaceOf(Places all, std::size_t players, int index, const char* tooMany) {
-  if (players > WorldMgr::MAX_TEAM_MEM_NUM) {
+  if (players > WorldPlayers::MAX_TEAM_MEM_NUM) {
     Diagnostic::Error(tooMany);
     return {};
   }
@@ -53,9 +54,20 @@ void Remove(Player& player) {
 
 }  // namespace
 
-Ref<Player> WorldMgr::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
+WorldMgr& WorldPlayers::World() { return static_cast<WorldMgr&>(*this); }
+
+EntityList<Player> WorldPlayers::GetPlayers() { return World().GetEntities<Player>(); }
+
+Player* WorldPlayers::EntHost() {
+  for (Player* const player : GetPlayers()) {
+    if (player->IsSelf) return player;
+  }
+  return nullptr;
+}
+
+Ref<Player> WorldPlayers::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
   const BattleRun& run = BattleRun::Get();
-  const auto player = CreateEntity<Player>(run.iRoleID, pos, quaternion, nullptr, true);
+  const auto player = World().CreateEntity<Player>(run.iRoleID, pos, quaternion, nullptr, true);
   player->PlayerUinID = run.uin;
   player->InitWeapon();
   player->SetStrengthenLevel(run.nLvl);
@@ -67,7 +79,7 @@ Ref<Player> WorldMgr::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
   return player;
 }
 
-void WorldMgr::CreateTeamAllPlayer() {
+void WorldPlayers::CreateTeamAllPlayer() {
   const BattleRun& run = BattleRun::Get();
   if (!run.room) return Diagnostic::Error("CreateTeamAllPlayer error ");
   const auto& members = run.room->PVPRoomMemInfo;
@@ -79,8 +91,8 @@ void WorldMgr::CreateTeamAllPlayer() {
     }
     const TOnePVPRoomMemInfo& member = *members[i];
     const TPVPPlayingInfo& playing = *member.stPlayingInfo;
-    const auto player = CreateEntity<Player>(playing.iPlayerID, For(bornPlaces, members.size())[i], Rotation::identity,
-                                             nullptr, member.lMemGid == run.uin);
+    const auto player = World().CreateEntity<Player>(playing.iPlayerID, For(bornPlaces, members.size())[i],
+                                                     Rotation::identity, nullptr, member.lMemGid == run.uin);
     player->PlayerUinID = member.lMemGid;
     player->Name.assign(member.sNickName.begin(), member.sNickName.end());
     player->InitWeapon();
@@ -95,14 +107,14 @@ void WorldMgr::CreateTeamAllPlayer() {
   }
 }
 
-TSVector WorldMgr::GetPlayerPos(int index) {
+TSVector WorldPlayers::GetPlayerPos(int index) {
   return PlaceOf(bornPlaces, GetPlayers().size(), index, "[WorldMgr] TestCreateTeam 角色数量超过最大值");
 }
-TSVector WorldMgr::GetPlayerPosByLobby(int index) {
+TSVector WorldPlayers::GetPlayerPosByLobby(int index) {
   return PlaceOf(lobbyPlaces, GetPlayers().size(), index, "[WorldMgr] GetPlayerPosByLobby 角色数量超过最大值");
 }
 
-void WorldMgr::CreateDynamicNpc(bool isTeamMode) {
+void WorldPlayers::CreateDynamicNpc(bool isTeamMode) {
   if (!BattleRun::Get().InBattle() || !EntHost()) return;
   if (isTeamMode) {
     const auto leader = BattleRun::Get().CaptainProfile();
@@ -115,7 +127,7 @@ void WorldMgr::CreateDynamicNpc(bool isTeamMode) {
   }
 }
 
-void WorldMgr::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID) {
+void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID) {
   constexpr int running = 1, toFindHim = 1001, toFreeHim = 1004;
   if (!info || info->bTaskState != running) return;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(info->iTaskId);
@@ -138,7 +150,7 @@ void WorldMgr::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t 
   }
 }
 
-void WorldMgr::OnChangeHero() {
+void WorldPlayers::OnChangeHero() {
   const Ref<Player> old(EntHost());
   if (!old) return;
   Remove(*old);
@@ -148,11 +160,11 @@ void WorldMgr::OnChangeHero() {
   player->MoveComp->ActionPlayerMoveCallBack = old->MoveComp->ActionPlayerMoveCallBack;
 }
 
-void WorldMgr::OnHeroLevelUp() {
+void WorldPlayers::OnHeroLevelUp() {
   if (Player* const host = EntHost()) host->SetStrengthenLevel(BattleRun::Get().nLvl);
 }
 
-void WorldMgr::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
+void WorldPlayers::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
   const auto& room = BattleRun::Get().room;
   if (!room) return;
   const auto& members = room->PVPRoomMemInfo;
@@ -170,12 +182,12 @@ void WorldMgr::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
   }
 }
 
-void WorldMgr::TestCreateTeam(int playerCnt) {
+void WorldPlayers::TestCreateTeam(int playerCnt) {
   for (Player* const player : GetPlayers()) player->SetIsDeleate(true);
   if (playerCnt > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] TestCreateTeam 角色数量超过最大值");
   for (int i = 0; i < playerCnt; ++i) {
     const TSVector place = For(bornPlaces, std::size_t(playerCnt))[std::size_t(i)];
-    const auto player = CreateEntity<Player>(HeroStartID + i, place, Rotation::identity, nullptr, i == 0);
+    const auto player = World().CreateEntity<Player>(HeroStartID + i, place, Rotation::identity, nullptr, i == 0);
     player->InitWeapon();
     player->nMaxCupID = 1;
     player->SetStrengthenLevel(1);
@@ -183,20 +195,20 @@ void WorldMgr::TestCreateTeam(int playerCnt) {
   }
 }
 
-bool WorldMgr::IsLastLifePlayer(Player& player) {
+bool WorldPlayers::IsLastLifePlayer(Player& player) {
   if (player.IsDead()) return false;
   if (!BattleRun::Get().team) return true;
   const auto players = GetPlayers();
   return std::size_t(std::ranges::count_if(players.begin(), players.end(), &Player::GetIsDead)) + 1 == players.size();
 }
 
-bool WorldMgr::AllPlayerIsDead() {
+bool WorldPlayers::AllPlayerIsDead() {
   const auto players = GetPlayers();
   return std::ranges::all_of(players.begin(), players.end(),
                              [](const Player* player) { return player->IsDead() || player->IsDeleate(); });
 }
 
-Player* WorldMgr::GetPlayerByUin(int64_t uin) {
+Player* WorldPlayers::GetPlayerByUin(int64_t uin) {
   const auto players = GetPlayers();
   const auto found = std::ranges::find(players.begin(), players.end(), uin, &Player::PlayerUinID);
   return found != players.end() ? *found : nullptr;
@@ -221,7 +233,7 @@ void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
 
 }  // namespace
 
-void WorldMgr::EntityBirth(bool isHost, bool, int entityID, TSVector startPos, int64_t uin, bool isShow) {
+void WorldPlayers::EntityBirth(bool isHost, bool, int entityID, TSVector startPos, int64_t uin, bool isShow) {
   constexpr int64_t freed = -1;
   auto& slots = LobbyPosStateList;
   if (!isShow) {
@@ -244,7 +256,7 @@ void WorldMgr::EntityBirth(bool isHost, bool, int entityID, TSVector startPos, i
     host->transform->SetRotation(rotation);
     return WalkIn(*host, startPos, slot);
   }
-  const auto player = CreateEntity<Player>(entityID, startPos, rotation);
+  const auto player = World().CreateEntity<Player>(entityID, startPos, rotation);
   player->PlayerUinID = uin;
   player->InitWeapon();
   player->nMaxCupID = 0;

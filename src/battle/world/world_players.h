@@ -1,0 +1,40 @@
+// The heroes of a world: who plays comes in, changes his hero, falls, and leaves.
+#pragma once
+
+#include <array>
+
+#include "battle/forward.h"
+#include "battle/world/entity_list.h"
+
+struct TNotifyPVPKickOff;
+struct TUserTaskInfo;
+
+class WorldPlayers {
+ public:
+  static constexpr int HeroStartID = 1001, MAX_TEAM_MEM_NUM = 4;
+
+  EntityList<Player> GetPlayers();
+  Player* EntHost();  // the local player's hero, or none
+  Ref<Player> CreatePlayerSelf(TSVector pos, Rotation quaternion);
+  void CreateTeamAllPlayer();
+  void CreateDynamicNpc(bool isTeamMode);  // whom the tasks of the player, or of the team's captain, put into levels
+  TSVector GetPlayerPos(int index);
+  TSVector GetPlayerPosByLobby(int index);
+  void OnChangeHero();
+  void OnHeroLevelUp();
+  void OnKickOffPlayer(const TNotifyPVPKickOff& rsp);
+  void TestCreateTeam(int playerCnt);
+  bool IsLastLifePlayer(Player& player);
+  bool AllPlayerIsDead();
+  Player* GetPlayerByUin(int64_t uin);
+  void EntityBirth(bool isHost, bool needCreate, int entityID, TSVector startPos, int64_t uin, bool isShow);
+
+ protected:
+  ~WorldPlayers() = default;
+
+ private:
+  WorldMgr& World();
+  void CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID);
+
+  std::array<int64_t, MAX_TEAM_MEM_NUM> LobbyPosStateList{-1, -1, -1, -1};  // who walks to which place in the town
+};

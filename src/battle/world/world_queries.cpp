@@ -1,0 +1,152 @@
+#include "battle/world/world_queries.h"
+
+#include <algorithm>
+
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "battle/objects/boxes.h"
+#include "battle/objects/neutral_trap.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+
+WorldMgr& WorldQueries::World() { return static_cast<WorldMgr&>(*this); }
+
+namespace {
+
+FP Distance(const BaseEntity& a, const BaseEntity& b) { return (a.Position() - b.Position()).Length(); }
+
+template <class T>
+void SortByDistance(std::vector<Ref<T>>& list, TSVector pos) {
+  std::ranges::sort(list, {},
+                    [&](const auto& entity) { return std::pair((entity->Position() - pos).Length().raw, entity->ID); });
+}
+
+}  // namespace
+
+std::vector<Ref<Entity>> WorldQueries::GetRoundEntities(Entity& entity, FP range, bool haveself) {
+  std::vector<Ref<Entity>> found;
+  const auto add = [&](const auto& candidates) {
+    for (auto* const other : candidates) {
+      if (static_cast<Entity*>(other) == &entity && !haveself) continue;
+      if (!other->IsDead() && Distance(*other, entity) < range) found.push_back(Ref<Entity>(other));
+    }
+  };
+  if (WorldMgr::GetTeam(&entity) == 1) {
+    add(World().GetMonsters());
+  } else {
+    add(World().GetPlayers());
+  }
+  return found;
+}
+
+std::vector<Ref<Entity>> WorldQueries::GetRoundFriends(Entity& entity, FP range) {
+  std::vector<Ref<Entity>> found;
+  World().VisitAll([&](BaseEntity& other) {
+    auto* const living = dynamic_cast<Entity*>(&other);
+    if (living && !IsGone(living) && WorldMgr::IsSameTeam(living, &entity) && Distance(*living, entity) < range) {
+      found.push_back(Ref<Entity>(living));
+    }
+  });
+  return found;
+}
+
+std::vector<Ref<Entity>> WorldQueries::GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
+  std::vector<Ref<Entity>> found;
+  const auto add = [&](Entity* other) {
+    if (!IsGone(other) && other != exceptEnt && (other->Position() - pos).Length() < range)
+      found.push_back(Ref<Entity>(other));
+  };
+  for (MonsterEntity* const monster : World().GetMonsters()) add(monster);
+  for (NeutralTrapEntity* const trap : World().GetEntities<NeutralTrapEntity>()) add(trap);
+  SortByDistance(found, pos);
+  return found;
+}
+
+std::vector<Ref<BaseEntity>> WorldQueries::GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
+  std::vector<Ref<BaseEntity>> found;
+  World().VisitAll([&](BaseEntity& other) {
+    const bool isBox = dynamic_cast<CRoomObjGoodEntity10300*>(&other) && !IsGone(&other) && &other != exceptEnt;
+    if (isBox && other.Position().DistanceTo(pos) < range) found.push_back(Ref(&other));
+  });
+  SortByDistance(found, pos);
+  return found;
+}
+
+bool WorldQueries::CheckHasObstacle(Entity& entSelf, Entity& entTarget) {
+  const TSVector d = entTarget.Position() - entSelf.Position(), dir = d.Normalized();
+  TSVector origin = entSelf.Position();
+  if (entSelf.GoLogic) {
+    if (const auto* const capsule = entSelf.GoLogic->GetComponent<CustomTSCapsuleCollider>()) {
+      origin = origin + capsule->ScaledCenter() + dir * capsule->Radius();
+    }
+  }
+  constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
+  const auto hits = World().PhysicsMgr().RaycastAll(origin, dir, d.Length(), walls, &entSelf);
+  return !hits.empty();
+}
+
+namespace {
+
+// The nearest, and of two as near the weaker one.
+struct Choice {
+  FP curDis;
+  Entity* target = nullptr;
+  bool Better(FP distance, const Entity& candidate) const {
+    return distance < curDis || (distance == curDis && target && candidate.HPValue() < target->HPValue());
+  }
+};
+
+Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist, bool ignoreObstacle) {
+  Choice best{.curDis = dist};
+  const auto look = [&](Entity& other) {
+    if (other.IsDead() || !other.GoLogic || other.GoLogic->Layer() != CLayerMgr::Monster) return;
+    const FP d = Distance(other, entSelf);
+    if (d <= minDist || d >= dist || !best.Better(d, other)) return;
+    if (!ignoreObstacle && world.CheckHasObstacle(entSelf, other)) return;
+    best = {.curDis = d, .target = &other};
+  };
+  for (MonsterEntity* const monster : world.GetMonsters()) look(*monster);
+  if (best.target) return best.target;
+  for (NeutralTrapEntity* const trap : world.GetEntities<NeutralTrapEntity>()) {
+    if (trap->StopTheDoor) look(*trap);
+  }
+  return best.target;
+}
+
+// The last one in range, not the nearest.
+Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist) {
+  Entity* target = nullptr;
+  for (Player* const player : world.GetPlayers()) {
+    const FP d = Distance(*player, entSelf);
+    if (!player->IsDead() && d >= minDist && d <= dist) target = player;
+  }
+  return target;
+}
+
+bool OnHeroesSide(const Entity& e) { return e.TypeEntity == ETypeEntity::Hero || e.TypeEntity == ETypeEntity::Assist; }
+
+}  // namespace
+
+Entity* WorldQueries::FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle) {
+  if (OnHeroesSide(entSelf)) {
+    return FindMonsterInRange(World(), entSelf, 0, dist, availableForMonster || ignoreObstacle);
+  }
+  return entSelf.IsMonster() && availableForMonster ? FindPlayerInRange(World(), entSelf, 0, dist) : nullptr;
+}
+
+Entity* WorldQueries::FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist) {
+  if (entSelf.IsMonster()) return FindMonsterInRange(World(), entSelf, minDist, dist, true);
+  return OnHeroesSide(entSelf) ? FindPlayerInRange(World(), entSelf, minDist, dist) : nullptr;
+}
+
+Player* WorldQueries::FindTarget(Entity& ent, FP nearDis) {
+  Player* nearest = nullptr;
+  for (Player* const player : World().GetPlayers()) {
+    const FP d = Distance(*player, ent);
+    if (player->IsDead() || d >= nearDis) continue;
+    nearDis = d;
+    nearest = player;
+  }
+  return nearest;
+}

@@ -1,0 +1,25 @@
+// Who is near, and whom somebody would attack.
+#pragma once
+
+#include <vector>
+
+#include "battle/forward.h"
+
+class WorldQueries {
+ public:
+  // All answers are lists of their own.
+  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range, bool haveself);
+  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);  // of the own side, itself among them
+  std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
+  std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
+  bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);
+  Entity* FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle);
+  Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);
+  Player* FindTarget(Entity& ent, FP nearDis);
+
+ protected:
+  ~WorldQueries() = default;
+
+ private:
+  WorldMgr& World();
+};
