@@ -1,6 +1,7 @@
 #include "platform/physics.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "platform/failure.h"
 
@@ -178,7 +179,10 @@ void Physics::Bounds::EachCell(Visit visit) const {
 
 void Physics::Enter(Body& body) {
   const Bounds bounds(body.Low(), body.High());
-  bounds.EachCell([&](int x, int z) { grid[z][x].push_back({bounds, &body}); });
+  bounds.EachCell([&](int x, int z) {
+    grid[z][x].push_back({bounds, &body});
+    if (grid[z][x].size() == 2) crowded[z] |= uint64_t(1) << x;
+  });
 }
 
 void Physics::Leave(Body& body) {
@@ -186,6 +190,7 @@ void Physics::Leave(Body& body) {
     auto& cell = grid[z][x];
     *std::ranges::find(cell, &body, &Entry::body) = cell.back();
     cell.pop_back();
+    if (cell.size() == 1) crowded[z] &= ~(uint64_t(1) << x);
   });
 }
 
@@ -216,7 +221,8 @@ Body* Physics::Find(uint32_t number) const {
 std::vector<Physics::Pair> Physics::FindPairs() const {
   std::vector<Pair> pairs;
   for (int z = 0; z < 64; ++z) {
-    for (int x = 0; x < 64; ++x) {
+    for (uint64_t cells = crowded[z]; cells != 0; cells &= cells - 1) {
+      const int x = std::countr_zero(cells);
       const auto& cell = grid[z][x];
       for (size_t i = 1; i < cell.size(); ++i) {
         for (size_t j = 0; j < i; ++j) {

@@ -108,6 +108,7 @@ class Physics {
 
   std::vector<Body*> bodies;        // by age
   std::vector<Entry> grid[64][64];  // of the ground, in cells of 2 units; repeats after 128
+  uint64_t crowded[64] = {};        // a bit for each cell with several bodies
   std::vector<uint64_t> touched;    // the ages of the last step's pairs
   uint32_t lastNumber = 0;
 };
