@@ -37,11 +37,11 @@ void ForEach(const std::vector<Ref<IMgr>>& mgrs, Call call) {
 // Several windows may pause at once: time stands still until the last of them is closed.
 struct Pause {
   std::mutex lock;
-  int open = 0;
+  std::vector<const void*> open;
   int64_t start = 0, total = 0;  // ns
   void Reset() {
     const std::lock_guard hold(lock);
-    open = 0;
+    open.clear();
     total = 0;
     gameClockState.paused = false;
   }
@@ -146,15 +146,17 @@ void GameMgr::DispatchEvent(std::string_view eventKey, int nType, const EventArg
 
 // --- pauses
 
-void GameMgr::SetPauseGame(bool value) {
+void GameMgr::SetPauseGame(bool value, const void* window) {
   const std::lock_guard hold(pauses.lock);
   const int64_t now = Clock::Get().Monotonic();
   if (value) {
-    if (pauses.open++ == 0) pauses.start = now;
-  } else if (pauses.open > 0 && --pauses.open == 0) {
-    pauses.total += now - pauses.start;
+    if (pauses.open.empty()) pauses.start = now;
+    pauses.open.push_back(window);
+  } else if (const auto found = std::ranges::find(pauses.open, window); found != pauses.open.end()) {
+    pauses.open.erase(found);
+    if (pauses.open.empty()) pauses.total += now - pauses.start;
   }
-  gameClockState.paused = pauses.open > 0;
+  gameClockState.paused = !pauses.open.empty();
 }
 
 int64_t GameMgr::PauseTime() {

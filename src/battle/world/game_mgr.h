@@ -56,7 +56,9 @@ class GameMgr : public Object {
 
   // The time of all pauses is taken out of the logic's clock. Any thread.
   static bool PauseGame() { return gameClockState.paused; }
-  static void SetPauseGame(bool value);
+  // Whoever pauses tells who he is, so that a window of the last battle that closes late takes away nobody else's
+  // pause.
+  static void SetPauseGame(bool value, const void* window = nullptr);
   static int64_t PauseTime();  // ms
 
   static bool ClientMode();  // the battle runs on its own input alone: not a team battle

@@ -144,6 +144,7 @@ TEST_F(FrameClock, StandsStillUntilTheLastWindowThatPausesCloses) {
   GameMgr::SetPauseGame(true);
   run.Wait(2'000);
   GameMgr::SetPauseGame(false);
+  GameMgr::SetPauseGame(false, this);  // a window of the last battle closes late
   EXPECT_TRUE(GameMgr::PauseGame());
   run.Wait(1'000);
   GameMgr::SetPauseGame(false);
