@@ -73,6 +73,9 @@ void ConfigMgr::CallAwake() {
       FileReader reader(*file);
       CustomColliderData data;
       data.ColliderType = CostomColliderType(reader.Int());
+      if (data.ColliderType != CostomColliderType::Box && data.ColliderType != CostomColliderType::Capsule) {
+        throw Failure("a body of an unknown shape");
+      }
       for (int* const field : {&data.centerX, &data.centerY, &data.centerZ, &data.x, &data.y, &data.z})
         *field = reader.Int();
       ColliderCfgDic.emplace(row.iID, data);
@@ -122,9 +125,12 @@ std::shared_ptr<const AnimatorConfig> ConfigMgr::LoadAnimatorCfg(int entityID) {
   }
 }
 
-std::shared_ptr<const AnimatorConfig> ConfigMgr::GetAnimatorCfg(int entityID) const {
+std::shared_ptr<const AnimatorConfig> ConfigMgr::GetAnimatorCfg(int entityID) {
   const auto found = AnimsCfgDic.find(entityID);
-  return found != AnimsCfgDic.end() ? found->second : LoadAnimatorCfg(entityID);
+  if (found != AnimsCfgDic.end()) return found->second;
+  auto config = LoadAnimatorCfg(entityID);
+  if (config) AnimsCfgDic.emplace(entityID, config);
+  return config;
 }
 
 const CustomColliderData* ConfigMgr::GetColliderData(int charID) const {

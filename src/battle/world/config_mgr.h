@@ -1,5 +1,6 @@
 // The battle's data files that are not part of the config blob: the collision layers, the bodies and the clip lengths
-// of characters, and the texts of the level maps. Loaded once before the first battle; battles only read it.
+// of characters, and the texts of the level maps. Loaded once before the first battle; battles only read it, and add
+// the clips of rare figures when they first need them.
 #pragma once
 
 #include <map>
@@ -32,8 +33,8 @@ class ConfigMgr : public IMgr {
   void CallDestroy() override;  // releases the map texts
 
   const CustomPhysicsConfig& GetCollisionCfg() const { return PhysicsConfig; }
-  std::shared_ptr<const AnimatorConfig> GetAnimatorCfg(int entityID) const;  // none without a file
-  const CustomColliderData* GetColliderData(int charID) const;               // none: the default body
+  std::shared_ptr<const AnimatorConfig> GetAnimatorCfg(int entityID);  // none without a file
+  const CustomColliderData* GetColliderData(int charID) const;         // none: the default body
   std::string LoadTmxStr(const std::string& sPath) const;
   const std::vector<std::shared_ptr<const SkillCfgOne>>& GetSkillCfg() const { return SkillOnes; }
 

@@ -23,7 +23,7 @@ std::string File(T... values) {
 struct BattleFiles : testing::Test {
   BattleFiles() {
     LoadSampleGame();
-    LoadConfig("[Character_Char]\niID iReadCollider\n119901 1\n119902 0\n119903 1\n119904 1\n");
+    LoadConfig("[Character_Char]\niID iReadCollider\n119901 1\n119902 0\n119903 1\n119904 1\n119905 1\n");
   }
   ~BattleFiles() override { LoadSampleGame(); }
   const Ref<ConfigMgr> files = Make<ConfigMgr>();
@@ -33,6 +33,7 @@ TEST_F(BattleFiles, GiveFiguresTheirBodiesAndClips) {
   const std::string capsule = File(1, 0, 500, 0, 300, 1000, 300);
   for (const int id : {119901, 119902}) Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(id), capsule);
   Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(119903), capsule.substr(1));
+  Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(119905), File(2, 0, 500, 0, 300, 1000, 300));
   Assets::Provide(ConfigMgr::AnimCfgPath + std::to_string(119901), File(1, 0, 0.5_fp));
   Assets::Provide(ConfigMgr::AnimCfgPath + std::to_string(119902), File(1'000'000, 0, 0.5_fp));
   ErrorLog errors;
@@ -42,14 +43,15 @@ TEST_F(BattleFiles, GiveFiguresTheirBodiesAndClips) {
   EXPECT_EQ(std::tuple(body->ColliderType, body->centerY, body->x, body->y),
             std::tuple(CostomColliderType::Capsule, 500, 300, 1000));
   EXPECT_FALSE(files->GetColliderData(119902));  // has one, and is not to have it
-  EXPECT_FALSE(files->GetColliderData(119903) || files->GetColliderData(119904));
+  EXPECT_FALSE(files->GetColliderData(119903) || files->GetColliderData(119904) || files->GetColliderData(119905));
   const auto clips = files->GetAnimatorCfg(119901);
   ASSERT_TRUE(clips);
   EXPECT_EQ(clips->at(0).length, 0.5_fp);
   EXPECT_FALSE(files->GetAnimatorCfg(119902));
   EXPECT_THAT(errors.Take(), Contains("LoadTextBytes error path: ColliderCfg/ColliderCfg_119904"));
   EXPECT_THAT(TakeFailures(),
-              UnorderedElementsAre(StartsWith("ColliderCfg/ColliderCfg_119903"), StartsWith("AnimCfg/AnimCfg_119902")));
+              UnorderedElementsAre(StartsWith("ColliderCfg/ColliderCfg_119903"),
+                                   StartsWith("ColliderCfg/ColliderCfg_119905"), StartsWith("AnimCfg/AnimCfg_119902")));
 }
 
 TEST_F(BattleFiles, KeepTheMapsOfTheFirstChapterUntilTheEnd) {
