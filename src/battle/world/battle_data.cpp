@@ -1,6 +1,7 @@
 #include "battle/world/battle_data.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
@@ -206,7 +207,8 @@ void CBattleData::AddAttrFrame(const std::string& sAttr, bool) {
     return;
   }
   operation->oper = parts[1] == "-" ? 2 : 1;
-  operation->iPropValue = ParseInt(parts[2]).value_or(0) * 1000;
+  constexpr int most = std::numeric_limits<int>::max() / 1000;
+  operation->iPropValue = std::clamp(ParseInt(parts[2]).value_or(0), -most, most) * 1000;
   FrameOprateAttr.push_back(operation);
 }
 
