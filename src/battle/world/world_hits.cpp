@@ -149,8 +149,8 @@ std::optional<FP> ChargedScale(const WeaponData& weapon, const Player& player, F
   const FP growth = weapon.GetScaleByCumulate();
   if (growth > 0) {
     const FP full = weapon.GetCumulateEachTime(false) * weapon.GetCumulateGridNum();
-    const FP share = full > 0 ? Clamp(charged, 0, full) / full : FP(0);
-    scale = Max(weapon.GetScaleCumulateInit() + growth * share, 0.2_fp);
+    const FP grown = full > 0 ? growth * Clamp(charged, 0, full) / full : FP(0);
+    scale = Max(weapon.GetScaleCumulateInit() + grown, 0.2_fp);
   }
   const FP magnify = player.DataEntity->attribute->FazhangBulletMagnifyPercent.Value();
   if (weapon.GetSubType() == WeaponSubType::Fazhang && magnify > 0) scale = scale.value_or(1) * (1 + magnify);
