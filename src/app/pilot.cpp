@@ -13,6 +13,7 @@
 #include "battle/objects/boxes.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/room_objects.h"
+#include "battle/sync/state_hash.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_data.h"
@@ -67,7 +68,7 @@ CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInst
 
 void Pilot::Watch() {
   WorldMgr& world = *WorldMgr::Get();
-  hash = (hash ^ world.StateHash()) * 1099511628211u;
+  hash = (hash ^ StateHash(world)) * 1099511628211u;
   ++frames;
   if (world.EntHost()) Note(*world.EntHost());
 }

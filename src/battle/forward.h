@@ -16,6 +16,7 @@ class GameMgr;
 class InputMgr;
 class LogicGo;
 class RandomMgr;
+class StateHasher;
 class TimerSystem;
 class WorldMgr;
 class CustomPhysicsWorldManager;

@@ -10,6 +10,7 @@
 #include "app/pilot.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
+#include "battle/sync/state_hash.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/content_writer.h"
@@ -102,7 +103,7 @@ std::string Play(int64_t uin, int lobbyPort) {
     ahead = GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - tick;
     if (tick == frames && played < frames) {
       const bool moved = world.GetPlayerByUin(members[0])->Position() != start;
-      result = Format("{0} frames, {1}, hash {2}", tick, moved ? "moved" : "stood still", world.StateHash());
+      result = Format("{0} frames, {1}, hash {2}", tick, moved ? "moved" : "stood still", StateHash(world));
     }
     played = tick;
   };

@@ -4,6 +4,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/level/drop_object.h"
 #include "battle/objects/room_objects.h"
+#include "battle/sync/state_hash.h"
 #include "battle/world/battle_data.h"
 #include "proto/battle_room.h"
 #include "proto/frame_sync.h"
@@ -93,7 +94,7 @@ class Device {
     Receive(tick, inputs);
     run.Step();
     run.Forget();
-    return run.World().StateHash();
+    return StateHash(run.World());
   }
 
   void Receive(int tick, const Inputs& inputs) {

@@ -12,6 +12,8 @@ class CAttackedBase : public Object {
   virtual void OnTick(FP) {}                                // each logic frame, when UseUpdate was set in OnBegin
   virtual void ExeCmd(GameBattleActType action, const BattleCommand& data) = 0;
 
+  virtual void AddTo(StateHasher&) const {}  // what two devices must have alike
+
   void SetEntity(Entity& entity) { _EntBelong = &entity; }
   bool UseUpdate() const { return useUpdate; }
   std::vector<GameBattleActType> _ActList;

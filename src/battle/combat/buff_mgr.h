@@ -14,6 +14,7 @@ class CBuffMgr : public CAttackedBase {
   void OnDel() override;
   void OnTick(FP delta) override;
   void ExeCmd(GameBattleActType action, const BattleCommand& data) override;
+  void AddTo(StateHasher& hash) const override;
 
   CBuffEffect* GetBuffByID(int buffID) const;
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;

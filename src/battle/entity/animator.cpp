@@ -151,6 +151,7 @@ void AniFSMMachine_entity::Terminate() {
 void AniFSMMachine_entity::AddState(Ref<AniFSMState> state) {
   state->Machine = this;
   const auto same = std::ranges::find(states, state->Name, [](const auto& other) { return other->Name; });
+  state->Number = int(same - states.begin()) + 1;
   if (same != states.end()) {
     *same = std::move(state);
   } else {
@@ -166,6 +167,7 @@ AniFSMState* AniFSMMachine_entity::GetState(std::string_view nameState) const {
 }
 
 std::string_view AniFSMMachine_entity::CurStateName() const { return _curState ? _curState->Name : std::string_view(); }
+int AniFSMMachine_entity::CurStateNumber() const { return _curState ? _curState->Number : -1; }
 std::string_view AniFSMMachine_entity::HistoryState() const {
   return _historyState ? _historyState->Name : std::string_view();
 }

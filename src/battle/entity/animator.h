@@ -66,6 +66,7 @@ class AniFSMMachine_entity : public Object {
 
   AniFSMState* GetState(std::string_view nameState) const;
   std::string_view CurStateName() const;
+  int CurStateNumber() const;                    // the same on all devices; 0 for a clip beside the named states
   bool ChangeState(std::string_view nameState);  // where the tables allow it
   bool ForceState(std::string_view nameState);   // always, but for the dead
   void ResumeHistory();                          // but the dead stay down
@@ -157,6 +158,7 @@ class AniFSMState : public Object {
   const std::string Name;
   std::string AniClipName;
   AniFSMMachine_entity* Machine = nullptr;  // owns this
+  int Number = 0;                           // in it, from 1 on
   bool IsAnyToState = false, IsAnyFromState = false;
 
   FP Speed() const { return SpeedInit * _speedExtra * _speedExtraAdd * _speedExtraMulti * _speedAdjust; }

@@ -45,6 +45,7 @@ class BaseEntity : public Object, public IRollbackAble {
   TSVector Position() const;
   void SetPosition(TSVector position);   // at once, whatever stands in the way
   virtual std::string ToString() const;  // for the log
+  virtual void AddTo(StateHasher& hash) const;
 
   // --- the steps of a life, in their order
   void BindComps() { OnBindComps(); }

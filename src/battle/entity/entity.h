@@ -77,6 +77,7 @@ class Entity : public BaseEntity, public IAttackable {
   void FrameTick() override;
   void OnBindView() override;
   void LetGo() override;
+  void AddTo(StateHasher& hash) const override;
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
 

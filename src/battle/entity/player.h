@@ -71,6 +71,7 @@ class Player : public Entity {
   void FrameTick() override;
   void OnBindView() override;
   void LetGo() override;
+  void AddTo(StateHasher& hash) const override;
   void PlayAttack() override {}
 
  protected:

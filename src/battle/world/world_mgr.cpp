@@ -59,20 +59,29 @@ FP WorldMgr::CurTime() const { return FP(CurTick) * LogicFrameDeltaFP; }
 
 void WorldMgr::InitWorld() {
   RegisterSystems();
-  for (std::size_t i = 0; i < mSystemList.size(); ++i) mSystemList[i]->CallAwake();
-  for (std::size_t i = 0; i < mSystemList.size(); ++i) mSystemList[i]->CallStart();
+  const auto eachSystem = [&](void (ISystem::*hook)()) {
+    for (std::size_t i = 0; i < mSystemList.size(); ++i) {
+      Guarded("system's start", [&] { (*Ref(mSystemList[i]).*hook)(); });
+    }
+  };
+  eachSystem(&ISystem::CallAwake);
+  eachSystem(&ISystem::CallStart);
   const char* const enterMonsRoom = NameOf(PassiveSkillEventType::EnterMonsRoom);
   GameMgr::AddEvent(enterMonsRoom, {this, &WorldMgr::OnRecvPassiveSkillEvents});
   ReportProgress(25);
   GameMgr::DispatchEvent(enterMonsRoom, 0);
-  if (BattleRun::Get().InBattle()) CMapMgr::Get()->GotoNextMap(true);
-  if (BattleRun::Get().team) {
-    CreateTeamAllPlayer();
-    CreateDynamicNpc(true);
-  } else {
-    CreatePlayerSelf({}, Rotation::identity);
-    CreateDynamicNpc(false);
-  }
+  Guarded("first map", [] {
+    if (BattleRun::Get().InBattle()) CMapMgr::Get()->GotoNextMap(true);
+  });
+  const bool team = BattleRun::Get().team;
+  Guarded("heroes", [&] {
+    if (team) {
+      CreateTeamAllPlayer();
+    } else {
+      CreatePlayerSelf({}, Rotation::identity);
+    }
+  });
+  Guarded("guests", [&] { CreateDynamicNpc(team); });
   GameMgr::DispatchEvent(BattleEvent::OnCreatePlayer, 0);
   X2MBridge::Post(LMEvent_OnBattleInited{});
   ReportProgress(66);
@@ -205,24 +214,19 @@ void WorldMgr::RemoveBullet(BulletBaseEntity& bullet) {
   if (found != BulletList.end()) BulletList.erase(found);
 }
 
-// A list that somebody still walks stays as it is, except for the first one who asked for a class without entities.
+// A list that somebody still walks stays as it is.
 EntityVector& WorldMgr::Changeable(ClassList& list) {
-  if (list.entities.use_count() == 1) {
-    list.handedOut = false;
-  } else if (!list.handedOut) {
-    list.entities = std::make_shared<EntityVector>(*list.entities);
+  if (!list) {
+    list = std::make_shared<EntityVector>();
+  } else if (list.use_count() > 1) {
+    list = std::make_shared<EntityVector>(*list);
   }
-  return *list.entities;
+  return *list;
 }
 
-std::shared_ptr<const EntityVector> WorldMgr::EntitiesOf(EntityClass type) {
-  const auto [list, fresh] = TypeEntDic.try_emplace(type);
-  if (fresh) {
-    list->second.handedOut = true;
-  } else if (list->second.handedOut) {
-    return std::make_shared<EntityVector>(*list->second.entities);
-  }
-  return list->second.entities;
+std::shared_ptr<const EntityVector> WorldMgr::EntitiesOf(EntityClass type) const {
+  const auto list = TypeEntDic.find(type);
+  return list != TypeEntDic.end() ? list->second : nullptr;
 }
 
 EntityList<MonsterEntity> WorldMgr::GetMonsters() { return GetEntities<MonsterEntity>(); }
@@ -275,52 +279,4 @@ void WorldMgr::ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomAc
   X2MBridge::Post(LMEvent_CamFinishZoomEntity{.TimeScale = timeScale});
   PauseAction = false;
   if (onResetZoomActFinish) onResetZoomActFinish();
-}
-
-namespace {
-
-class StateHasher {
- public:
-  void operator()(auto... values) { (Add(uint64_t(values)), ...); }
-  void operator()(TSVector v) { (*this)(v.x.raw, v.y.raw, v.z.raw); }
-  void operator()(std::string_view text) {
-    for (const char c : text) Add(uint64_t(uint8_t(c)));
-    Add(text.size());
-  }
-  uint64_t value = 14695981039346656037u;
-
- private:
-  void Add(uint64_t v) {  // FNV over whole words, stirred so that high bits count too
-    value = (value ^ v) * 1099511628211u;
-    value ^= value >> 29;
-  }
-};
-
-}  // namespace
-
-// Two devices that computed the same battle have the same one. Run-time ids are no part of it: they go on counting
-// from one world to the next.
-uint64_t WorldMgr::StateHash() const {
-  StateHasher hash;
-  hash(CurTick, RandomMgr::Get().Seed());
-  const auto add = [&](const BaseEntity& entity) {
-    if (entity.TypeEntity == ETypeEntity::Foods) return;  // on each device they fly to the hero who plays there
-    const Rotation rotation = entity.transform->GetRotation();
-    hash(int(entity.TypeEntity), entity.IDType, entity.IsDead(), entity.IsDeleate());
-    hash(entity.Position());
-    hash(rotation.x.raw, rotation.y.raw, rotation.z.raw, rotation.w.raw);
-    const auto* const living = dynamic_cast<const Entity*>(&entity);
-    if (!living || !living->DataEntity) return;
-    hash(living->DataEntity->CurrentHP, living->DataEntity->CurrentMP);
-    if (living->AnimComp && living->AnimComp->AniFSMMachine) hash(living->AnimComp->AniFSMMachine->CurStateName());
-    const auto* const player = dynamic_cast<const Player*>(living);
-    if (!player || !player->HasBattleData()) return;
-    const CBattleData& run = const_cast<Player*>(player)->BattleData();
-    hash(run.GetGold().raw);
-    for (const PropData& item : run.GetItemList()) hash(item.IiD, item.Numebr, item.Wear);
-  };
-  for (const auto& [id, entity] : IDEntDic) add(*entity);
-  for (const auto& bullet : BulletList) add(*bullet);
-  for (const auto& part : EntityCompList) add(*part);
-  return hash.value;
 }

@@ -62,7 +62,6 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void InitWorld();
   void FrameTick();
   void CallDestroy() override;
-  uint64_t StateHash() const;
   void TakeSnapShot(int frame) override;
   void RollbackTo(int frame) override;
   const std::map<int, WorldState>& FrameStates() const { return FrameStateDic; }  // that were saved
@@ -83,11 +82,12 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   // --- entities by class: exactly T, not what derives from it. Config ids that share a class but are ticked apart
   // are told apart by their folded id.
   template <class T>
-  EntityList<T> GetEntities(int typeID = 0) {
+  EntityList<T> GetEntities(int typeID = 0) const {
     return EntityList<T>(EntitiesOf({typeid(T), typeID}));
   }
   EntityList<MonsterEntity> GetMonsters();
   BaseEntity* GetEntityByID(int Id);
+  const std::map<int, Ref<BaseEntity>>& EntitiesByID() const { return IDEntDic; }
   template <class Visit>
   void VisitAll(Visit visit) {  // by ascending run-time id
     EntityVector entities;      // some may go meanwhile, and others come
@@ -157,12 +157,9 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   struct EntityClassHash {
     std::size_t operator()(const EntityClass& c) const { return c.type.hash_code() * 31 + std::size_t(c.typeID); }
   };
-  struct ClassList {
-    std::shared_ptr<EntityVector> entities = std::make_shared<EntityVector>();
-    bool handedOut = false;  // the first to ask for a class nobody has yet sees it grow
-  };
+  using ClassList = std::shared_ptr<EntityVector>;
   static EntityVector& Changeable(ClassList& list);
-  std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type);
+  std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type) const;
   void RegisterSystems();
   void OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args);  // to all who live
   void SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner, bool self,

@@ -2,6 +2,7 @@
 // both must compute the same.
 #include <gmock/gmock.h>
 
+#include "battle/sync/state_hash.h"
 #include "support/device.h"
 
 namespace {
@@ -58,7 +59,7 @@ TEST(Peers, LoseAMateInTheSameFrame) {
       }
       if (tick >= 60 && tick < 60 + behind) continue;  // it has something else to do
       device.run.Step();
-      const uint64_t hash = device.run.World().StateHash();
+      const uint64_t hash = StateHash(device.run.World());
       const int played = device.run.World().CurTick;
       EXPECT_EQ(hashes.try_emplace(played, hash).first->second, hash) << "frame " << played;
     }

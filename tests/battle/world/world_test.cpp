@@ -79,7 +79,7 @@ TEST_F(WorldTest, ListsAreOfExactlyOneClassAndStayAsTheyWere) {
   const auto first = world.CreateEntity<Guest>(0, {}, {});
   const auto one = world.GetEntities<Guest>();
   world.CreateEntity<Guest>(0, {}, {});
-  EXPECT_EQ(nobodyYet.size(), 2u);  // who asked first sees them come
+  EXPECT_EQ(nobodyYet.size(), 0u);  // who only looks changes nothing
   EXPECT_EQ(one.size(), 1u);
   first->DisposeAll();
   EXPECT_EQ(one[0], first.Get());
