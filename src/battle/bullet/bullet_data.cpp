@@ -24,14 +24,14 @@ CBulletAtkData::CBulletAtkData(const Args& args)
     : m_Entity(args.entity), CritFac(args.critFac), ExtraHurt(args.extraHurt), HitEffectID(args.hitEffectID) {
   Entity* const shooter = args.entity;
   const int character = shooter && shooter->Data_table ? shooter->Data_table->iID : 0;
-  attribute = Make<CAttributeBase>(character);
+  const bool asHeIs = shooter && !args.clear;
+  attribute = asHeIs ? shooter->DataEntity->attribute->Taken(character) : Make<CAttributeBase>(character);
   if (!shooter) return;
   auto* const player = dynamic_cast<Player*>(shooter);
   const Ref<WeaponNormal> weapon = player ? player->WeaponComp->GetCurWeaponData() : nullptr;
   if (args.clear) {
     ExtraHurt = HitEffectID = 0;
   } else {
-    shooter->DataEntity->attribute->AttributeTo(*attribute);
     CritRate = attribute->CritRatePercent.Value();
     CritSuperRate = attribute->CritSuperRate.Value();
     mDebuffList = shooter->GetDebuffList();
@@ -73,6 +73,10 @@ void CBulletDataMgr::InitByID(int id, int deadDelay) {
 
 void CBulletDataMgr::InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr) {
   RunningAtkData = std::move(data);
+  if (sAttr.empty()) return;
+  const auto own = Make<CAttributeBase>();
+  static_cast<AttributeValues&>(*own) = *RunningAtkData->attribute;
+  RunningAtkData->attribute = own;
   for (const auto& change : CDTMgr::SpliteStrToString(sAttr, '|')) {
     const GoodData data = CDT_Goods_Goods::GetGoodData(change);  // which reports what it cannot read
     if (data.goodType.empty() || RunningAtkData->attribute->Excute(data)) continue;

@@ -24,7 +24,7 @@ class CBulletAtkData : public Object {
   };
   explicit CBulletAtkData(const Args& args);
 
-  Ref<CAttributeBase> attribute;
+  Ref<CAttributeBase> attribute;  // shared with his other shots
   Ref<Entity> m_Entity;
   FP CritRate, CritSuperRate, CritFac = 1;
   int ExtraHurt = 0, HitEffectID = 0, CritDebuffID = 0;

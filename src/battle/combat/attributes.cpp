@@ -228,6 +228,15 @@ void CAttributeBase::AttributeTo(CAttributeBase& target) const {
   target.UpdateKillVampireResult();
 }
 
+Ref<CAttributeBase> CAttributeBase::Taken(int CharID) {
+  if (!taken || takenFor != CharID) {
+    taken = Make<CAttributeBase>(CharID);
+    takenFor = CharID;
+    AttributeTo(*taken);
+  }
+  return taken;
+}
+
 // --- changes by key
 
 namespace {
@@ -332,7 +341,9 @@ const std::unordered_map<std::string_view, Change> changes = {
 bool CAttributeBase::Excute(std::string_view type, int64_t value) {
   const auto found = changes.find(type);
   if (found == changes.end()) return false;
+  taken = nullptr;
   found->second(*this, value);
+  taken = nullptr;  // who hears of a change may shoot
   return true;
 }
 

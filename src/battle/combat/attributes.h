@@ -138,8 +138,15 @@ class CAttributeBase : public Object, public AttributeValues {
   bool Excute(std::string_view goodsString);
   int64_t GetHPBase() const;
   bool GetCanReborn();  // uses up one of his lives
-  void Reborn_Refresh_Count(int usecount) { RebornCount.AddValueCount(-usecount); }
+  void Reborn_Refresh_Count(int usecount) { RebornCount.AddValueCount(-usecount), taken = nullptr; }
   void UpdateHitVampireResult();
   void UpdateKillVampireResult();
   void AttributeTo(CAttributeBase& target) const;  // the values as they are now, without their history
+  // The same in a set of its own, for whatever leaves its owner. All who ask before the next change share one: who
+  // changes it makes a copy first.
+  Ref<CAttributeBase> Taken(int CharID);
+
+ private:
+  Ref<CAttributeBase> taken;
+  int takenFor = -1;
 };
