@@ -173,7 +173,7 @@ class CEntityData : public Object {
   FP GetHP2HPAddPercent() const;
   void CountElement(GameBattleElementEnum e, int change);
 
-  // The parts of the damage formulas.
+  // The parts of the damage formulas (damage_formulas.cpp).
   const TargetAttrData* AddTargetOnAttackCnt(const CAttackData& record);
   bool GetMiss(const Entity* source) const;
   FP GetAttackToAdjust(CAttackData& record, FP v);

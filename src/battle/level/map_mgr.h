@@ -49,7 +49,7 @@ class CMapMgr : public IMgr {
     mEventMgr.DispatchEvent(eventKey, nType, args);
   }
 
-  // --- the road through the run
+  // --- the road through the run (room_transitions.cpp)
   void GotoNextMap(bool bInitGame);
   void OnPlayerMove(Player& player);
   void ResetPlayerPos(TSVector position);  // zero: into the start room
@@ -83,7 +83,7 @@ class CMapMgr : public IMgr {
   std::vector<Vector2Int> GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const;
   bool IsLiquidByPos(int x, int y) const;
 
-  // --- objects by the ids of the map
+  // --- objects by the ids of the map (map_objects.cpp)
   static ERoomObjType GetGoodType(int id);
   static bool IsMonster(int id);  // or a boss
   static bool IsBoss(int id) { return GetGoodType(id) == ERoomObjType::Boss; }

@@ -54,7 +54,7 @@ class CRoomInstance : public Object {
   std::vector<Ref<Player>> GetCurRoomPlayers() const;
   std::vector<Ref<CRoomObjGoodEntity10300>> BoxesWithin(FP range, TSVector pos) const;  // unbroken ones
 
-  // --- places. Room cells count from the room's corner, map cells from the map's.
+  // --- places (room_cells.cpp). Room cells count from the room's corner, map cells from the map's.
   Vector2Int GetRoomXY(TSVector pos) const;  // rounded; clamped to [0, size], both included
   Vector2Int GetRoomXY_NoClamp(TSVector pos) const;
   bool IsPosInRoom(TSVector pos) const;

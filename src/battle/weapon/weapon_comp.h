@@ -73,7 +73,7 @@ class CWeaponComp : public BaseComponent {
   std::shared_ptr<const WeaponComPoseFormula> GetWeaponComPoseFormulas(int weaponId) const;
   void OnSythesisWeapon();
 
-  // --- attack, called by the hero's tick in this order
+  // --- attack (weapon_attack.cpp), called by the hero's tick in this order
   void OnLongPress(WeaponData* weaponData, bool isPressing);
   bool Attack();
   void ExitAttack(WeaponData* weaponData);
@@ -95,7 +95,7 @@ class CWeaponComp : public BaseComponent {
   Ref<BulletBaseEntity> CreateBulletByID(int bulletID, FP critFac, TSVector createPos, bool isSkill,
                                          WeaponData* weaponData, bool faceTarget);
 
-  // --- charge
+  // --- charge (weapon_attack.cpp)
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
   void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
   void OnCumulateTimeUpdate(FP cumulateTime);

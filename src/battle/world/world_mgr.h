@@ -115,7 +115,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
     return nullptr;
   }
 
-  // --- world_factory.cpp: creation by config id: the id's own class, else the fallback of its kind
+  // --- creation (world_factory.cpp) by config id: the id's own class, else the fallback of its kind
   static int GetTypeID(int entID);
   Ref<BaseEntity> CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
                                        Entity* entOwner = nullptr, bool showEff = true, EventArg param = {},
@@ -128,7 +128,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
     return entity;
   }
 
-  // --- area effects, there too
+  // --- area effects (world_factory.cpp)
   template <class T>
   Ref<T> CreateEffect(const EffectArgs& args) {
     Ref<T> effect = Make<T>();
