@@ -2,6 +2,7 @@
 // both must compute the same.
 #include <gmock/gmock.h>
 
+#include "battle/entity/animator.h"
 #include "battle/sync/state_hash.h"
 #include "support/device.h"
 
@@ -37,6 +38,24 @@ TEST(Peers, AgreeWhateverTheyDo) {
   Device second(1);
   for (int tick = 0; tick < 1000; ++tick)
     ASSERT_EQ(second.WildFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
+}
+
+// What will decide a later hit counts before anybody is hit.
+TEST(Peers, DifferByWhatAHeroHasGot) {
+  LevelRun run;
+  run.Step(60);
+  Player& hero = run.Hero();
+  const std::pair<const char*, std::function<void()>> changes[] = {
+      {"attribute", [&] { hero.DataEntity->ExcuteAttributes("CritRate%", 100); }},
+      {"shield", [&] { ++hero.DataEntity->CurrentShield; }},
+      {"buff without attributes", [&] { run.World().SendBuff(&hero, 5003); }},
+      {"state", [&] { hero.AnimComp->ForceState("Run"); }}};
+  for (const auto& [what, change] : changes) {
+    const uint64_t before = StateHash(run.World());
+    EXPECT_EQ(StateHash(run.World()), before);
+    change();
+    EXPECT_NE(StateHash(run.World()), before) << what;
+  }
 }
 
 // The notice comes wherever each device stands by then, but after the same frames.
