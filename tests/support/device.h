@@ -11,11 +11,12 @@
 #include "proto/weapon.h"
 #include "support/level_run.h"
 
-using Inputs = std::array<Ref<TPlayerInputData>, 2>;
+using Inputs = std::array<Ref<TPlayerInputData>, 3>;  // of two heroes or three
 
 class Device {
  public:
-  explicit Device(std::size_t own) : run([own] { Gather(own); }), own(own) {
+  explicit Device(std::size_t own, std::size_t heroes = 2)
+      : run([own, heroes] { Gather(own, heroes); }), own(own), heroes(heroes) {
     run.Step(3);  // the server begins when everybody sees his hero
   }
 
@@ -100,9 +101,9 @@ class Device {
   void Receive(int tick, const Inputs& inputs) {
     const auto group = Make<TOneGroupFrameData>();
     group->FrameID = tick;
-    for (std::size_t i = 0; i < 2; ++i) {
+    for (std::size_t i = 0; i < heroes; ++i) {
       const auto input = Make<TFrameOnePlayerInput>();
-      input->IsMiss = false;
+      input->IsMiss = !inputs[i];  // it came too late
       input->PlayerId = Account(i, own);
       input->PlayerInput = inputs[i];
       group->FrameData.push_back(input);
@@ -115,9 +116,10 @@ class Device {
   LevelRun run;
 
  private:
-  static int64_t Account(std::size_t index, std::size_t own) { return index == own ? 7 : 8; }  // 7 plays here
+  // 7 plays here.
+  static int64_t Account(std::size_t index, std::size_t own) { return index == own ? 7 : 10 + int64_t(index); }
 
-  static void Gather(std::size_t own) {
+  static void Gather(std::size_t own, std::size_t heroes) {
     std::string map = LevelRun::drawing;
     for (const auto& [dummy, monster] : {std::pair("119999 119999", "101106 101104"), {"150999", "150006"}}) {
       map.replace(map.find(dummy), std::string_view(dummy).size(), monster);
@@ -125,20 +127,20 @@ class Device {
     Assets::Provide(LevelRun::mapA, WriteLevelMap(map));
     const auto room = Make<TMsgResPVPEnterRoom>();
     room->Seed = 5;
-    for (std::size_t i = 0; i < 2; ++i) {
+    for (std::size_t i = 0; i < heroes; ++i) {
       const auto member = Make<TOnePVPRoomMemInfo>();
       member->lMemGid = Account(i, own);
       member->cMemPos = uint8_t(i + 1);
       member->stPlayingInfo = Make<TPVPPlayingInfo>();
-      member->stPlayingInfo->iPlayerID = i == 0 ? 1001 : 1101;
+      member->stPlayingInfo->iPlayerID = i == 1 ? 1101 : 1001;
       member->stPlayingInfo->nLvl = 1;
       member->weapon = {Make<TWeapon>()};
-      member->weapon[0]->iWeaponID = i == 0 ? 80001 : 90001;
+      member->weapon[0]->iWeaponID = i == 1 ? 90001 : 80001;
       room->PVPRoomMemInfo.push_back(member);
     }
     BattleRun::Publish([&](BattleRun& run) { run.team = true, run.room = room; });
   }
 
-  const std::size_t own;
+  const std::size_t own, heroes;
   std::array<std::pair<int, int>, 2> stroll;
 };

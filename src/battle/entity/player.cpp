@@ -359,7 +359,8 @@ void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {
 
 void Player::OnDead() {
   const bool team = BattleRun::Get().team;
-  if (IsSelf && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
+  // In a team the scene stops the battle for everybody, whoever falls last.
+  if ((IsSelf || team) && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
   Entity::OnDead();
   Button.WithdrawAll();
   if (team) {
