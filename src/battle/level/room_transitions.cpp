@@ -214,9 +214,10 @@ TSVector CMapMgr::GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorM
 
 void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleRun::Get().InBattle()) return GotoNextMapInternal(bInitGame);
-  std::function<void()> finish = [this] { GotoNextMapInternal(false); };
-  for (Player* const player : WorldMgr::Get()->GetPlayers())
-    player->SetFlashShow(false, {}, std::exchange(finish, nullptr), 0.7_fp);
+  constexpr FP vanishing = 0.7_fp;
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) player->SetFlashShow(false, {}, {}, vanishing);
+  // Whoever leaves the game meanwhile must not keep the others here.
+  TimerSystem::Get()->AddDelayToTrrgger([this](FP) { GotoNextMapInternal(false); }, vanishing);
 }
 
 void CMapMgr::GotoNextMapInternal(bool bInitGame) {

@@ -8,6 +8,7 @@
 #include "battle/bullet/shared_bullets.h"
 #include "battle/bullet/turning_bullets.h"
 #include "battle/combat/arena.h"
+#include "battle/objects/room_objects.h"
 #include "battle/skill/effect_kinds.h"
 #include "battle/weapon/weapon_comp.h"
 #include "shell/app/layers.h"
@@ -115,6 +116,25 @@ TEST_F(BulletsTest, HurtsWhomItTouchesOnceAndEnds) {
   EXPECT_EQ(DeadEffects(), 0u);  // heroes' bullets end on their targets without one
   run.Step(10);
   EXPECT_EQ(Lost(*enemy), once);
+}
+
+TEST_F(BulletsTest, FlyThroughOpenDoorsOnly) {
+  const auto& doors = run.Map().GetCurRoomInstance()->doorList;
+  ASSERT_FALSE(doors.empty());
+  CRoomObjGoodEntity10500& door = *doors[0];
+  for (const int id : {plain, ray}) {
+    for (const EDoorState state : {EDoorState::eOpen, EDoorState::eClose}) {
+      door.SetDoorState(state);
+      run.Step(2);
+      const TSVector start = door.Position() + TSVector{0, 0, 3};
+      const auto bullet = Fire(id, 180);
+      bullet->SetPosition({start.x, bullet->Position().y, start.z});
+      run.Step(12);
+      const bool passed = bullet->Position().z < door.Position().z - 1;
+      EXPECT_EQ(passed, state == EDoorState::eOpen) << id;
+      if (!bullet->IsDisposed()) bullet->DisposeAll();
+    }
+  }
 }
 
 TEST_F(BulletsTest, EndsOnceWhenItsTimeIsUp) {

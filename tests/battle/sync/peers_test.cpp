@@ -87,4 +87,16 @@ TEST(Peers, LoseAMateInTheSameFrame) {
   }
 }
 
+TEST(Peers, GoOnToTheNextMapWithoutWhoLeavesOnTheWay) {
+  Device device(1);
+  device.run.Map().GotoNextMap(false);
+  device.run.World().OnKickOffPlayer(*[] {
+    const auto notice = Make<TNotifyPVPKickOff>();
+    notice->MemPos = 1;
+    return notice;
+  }());
+  for (int tick = 0; tick < 30; ++tick) device.Frame(tick, {});
+  EXPECT_EQ(device.run.Map().CurMapIndex, 2);
+}
+
 }  // namespace
