@@ -6,6 +6,8 @@
 #include "battle/bullet/bullet_creater.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/move_util.h"
+#include "battle/skill/action_args.h"
+#include "battle/skill/hero_actions.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -47,41 +49,41 @@ void SkillTimeTween::CancelAction(Entity& caller, Skill* skill, FP time, FP reas
 
 namespace {
 
-using ActionRecord = QVSkillEditor::SkillAction;
 using ActionType = ActionRecord::ActionType;
-
-FP Seconds(int ms) { return FP::FromRaw(int64_t(double(ms) * 0.001 * 0x1p32)); }
-
-bool HasArgs(const ActionRecord& record, std::size_t count) {
-  if (record.Args.size() >= count) return true;
-  Diagnostic::Error("QVSkillEditor.SkillAction skill data error");
-  return false;
-}
-int IntArg(const ActionRecord& record, std::size_t i) { return record.Args[i] ? record.Args[i]->IntValue : 0; }
-std::string StringArg(const ActionRecord& record, std::size_t i) {
-  const auto& arg = record.Args[i];
-  return arg && arg->StrValue ? std::string(*arg->StrValue) : std::string();
-}
 
 template <class T>
 Ref<SkillAction> Construct(const ActionRecord& record) {
   return Make<T>(record);
 }
 
+// Does nothing, but the skill lasts as long as it does.
+Ref<SkillAction> Lasting(const ActionRecord& record, std::size_t args) {
+  HasArgs(record, args);
+  return Make<SkillAction>(record);
+}
+
 }  // namespace
 
 SkillAction::SkillAction(const ActionRecord& record) {
-  StartTime = Seconds(record.StartTime);
-  Duration = Seconds(record.Duration);
+  const auto seconds = [](int ms) { return FP::FromRaw(int64_t(double(ms) * 0.001 * 0x1p32)); };
+  StartTime = seconds(record.StartTime);
+  Duration = seconds(record.Duration);
 }
 
 Ref<SkillAction> SkillAction::CreateSkillAction(const ActionRecord& record) {
   switch (record.actionType) {
+    case ActionType::PLAY_ACTION: return Construct<PlayModelAction>(record);
+    case ActionType::PLAY_EFFECT: return Construct<PlayEffectAction>(record);
     case ActionType::HIT_POINT: return Construct<SkillHitAction>(record);
     case ActionType::ADD_BUFF: return Construct<AddBuffAction>(record);
-    case ActionType::EMIT_PARTICLE: return Construct<SkillAction>(record);  // emitters keep their own time
+    case ActionType::MAKE_SKILL: return Lasting(record, 1);
+    case ActionType::PLAY_SOUND: return Lasting(record, 2);  // skills have their sound in their own row
+    case ActionType::JUMP: return Construct<JumpAction>(record);
+    case ActionType::EMIT_PARTICLE: return Lasting(record, 0);  // emitters keep their own time
     case ActionType::CHARGE: return Construct<ChargeAction>(record);
     case ActionType::RANGE_HATRED: return Construct<RangeHatredAction>(record);
+    case ActionType::REPLACE_WEAPON: return Construct<ReplaceWeaponAction>(record);
+    case ActionType::DURATION_SCALE: return Construct<DurationScaleAction>(record);
     case ActionType::CALL_BULLET: return Construct<CallBulletAction>(record);
     default: Diagnostic::Error("【不支持的技能动作类型，待添加】"); return nullptr;
   }
@@ -141,11 +143,7 @@ CallBulletAction::CallBulletAction(const ActionRecord& record) : SkillAction(rec
   BulletInterval = FP(IntArg(record, 3)) / 1000;
   TargetSearchRange = FP(IntArg(record, 4)) / 1000;
   DefaultRange = FP(IntArg(record, 5)) / 1000;
-  constexpr int most = 1000;  // more than that is a damaged file
-  if (BulletNum > most) {
-    Diagnostic::Error("QVSkillEditor.SkillAction skill data error");
-    BulletNum = 0;
-  }
+  if (!IsSensible(BulletNum <= MostAtOnce)) BulletNum = 0;
 }
 
 void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {

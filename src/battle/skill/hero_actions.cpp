@@ -1,0 +1,150 @@
+#include "battle/skill/hero_actions.h"
+
+#include "battle/entity/animator.h"
+#include "battle/entity/entity.h"
+#include "battle/entity/move_comp.h"
+#include "battle/level/map_mgr.h"
+#include "battle/skill/action_args.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/effects.h"
+#include "config/tables/weapons.h"
+#include "platform/text.h"
+
+namespace {
+
+bool IsOnHisFeet(const Entity& caller) { return !caller.IsDead() && !caller.IsDizzy(); }
+
+}  // namespace
+
+// --- jump
+
+JumpAction::JumpAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 5)) return;
+  if (record.Args[2]) distance = FP::FromFloat(record.Args[2]->FloatValue);
+  isFlash = IntArg(record, 4) > 0;
+}
+
+void JumpAction::OnStart(Entity& caller, Skill*, FP) {
+  originAllowMove = std::exchange(caller.AllowMove, false);
+  originDir = caller.transform->Forward();
+  if (isFlash) caller.SetActive(false);
+}
+
+TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
+  if (!IsOnHisFeet(caller)) return TweenState::STOPED;  // also when he gets up again before its time
+  if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
+  caller.SelfMoveBy(TSVector{originDir.x, 0, originDir.z} * GetCurrnetDistance(time), true, false);
+  if (caller.MoveComp) caller.MoveComp->InvokePlayerMove();
+  return TweenState::STARTED;
+}
+
+void JumpAction::OnStop(Entity& caller, Skill*, FP) {
+  // What held him when it began may have ended meanwhile, and would not free him a second time.
+  const auto& machine = caller.AnimComp->AniFSMMachine;
+  const std::string_view now = machine ? machine->CurStateName() : "Idle";
+  caller.AllowMove = originAllowMove || now == "Idle" || now == "Run";
+  if (isFlash) caller.SetActive(true);
+}
+
+// --- size
+
+DurationScaleAction::DurationScaleAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 2) || !IsSensible(IntArg(record, 1) > 0)) return;
+  Dur = FP(IntArg(record, 0)) / 1000;
+  Scale = FP(IntArg(record, 1)) / 1000;
+}
+
+void DurationScaleAction::OnStart(Entity&, Skill*, FP) {
+  CurStartTime = TimerSystem::Get()->AliveTime();
+  ScaleChangeOver = false;
+}
+
+TweenState DurationScaleAction::OnUpdate(Entity& caller, Skill*, FP) {
+  if (ScaleChangeOver) return TweenState::STARTED;
+  const FP past = TimerSystem::Get()->AliveTime() - CurStartTime;
+  ScaleChangeOver = past >= Dur;
+  caller.SetScale(ScaleChangeOver ? Scale : 1 + (Scale - 1) * past / Dur);
+  return TweenState::STARTED;
+}
+
+void DurationScaleAction::OnStop(Entity& caller, Skill*, FP) { caller.SetScale(1); }
+
+// --- weapon
+
+ReplaceWeaponAction::ReplaceWeaponAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 1)) return;
+  const int id = IntArg(record, 0);
+  const DataTableMgr& tables = DataTableMgr::Instance();
+  if (IsSensible(tables.Find<TWeapon_Remote>(id) || tables.Find<TWeapon_Near>(id))) WeaponID = id;
+}
+
+void ReplaceWeaponAction::OnStart(Entity& caller, Skill*, FP) {
+  if (WeaponID == 0 || caller.IsDead() || !caller.WeaponComp || caller.WeaponComp->IsWeasponReplacing) return;
+  caller.WeaponComp->TmpReplaceWeapon(WeaponID);
+  if (!caller.WeaponComp->IsWeasponReplacing) return;  // he has no weapon to set aside
+  Caller = Ref(&caller);
+  if (CMapMgr* const map = CMapMgr::Get()) map->AddEvent(EntityEvent::BeKill, {this, &ReplaceWeaponAction::OnBeKill});
+}
+
+void ReplaceWeaponAction::OnBeKill(const std::string&, int, const EventArgs& args) {
+  if (Caller && !args.empty() && args[0].Entity<Entity>() == Caller.Get()) Resume();
+}
+
+void ReplaceWeaponAction::OnStop(Entity& caller, Skill*, FP) {
+  if (!Caller) return;
+  if (!caller.IsDisposed() && IsOnHisFeet(caller)) caller.AnimComp->ForceState("Idle");
+  Resume();
+}
+
+void ReplaceWeaponAction::Resume() {
+  const Ref<Entity> caller = std::exchange(Caller, nullptr);
+  if (CMapMgr* const map = CMapMgr::Get()) {
+    map->RemoveEvent(EntityEvent::BeKill, {this, &ReplaceWeaponAction::OnBeKill});
+  }
+  if (!caller->IsDisposed()) caller->WeaponComp->TmpResumeWeapon();  // else his weapons have ended before
+}
+
+// --- looks
+
+PlayEffectAction::PlayEffectAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 4)) return;
+  const int id = ParseInt(StringArg(record, 0)).value_or(0);
+  if (IsSensible(bool(CDTMgr::Instance().DT_Fx_Fx.GetItemByID(id)))) FxID = id;
+  if (const auto place = record.Args[2] ? record.Args[2]->Vector3Value : nullptr) {
+    offset = TSVector{FP::FromFloat(place->X), FP::FromFloat(place->Y), FP::FromFloat(place->Z)} / 1000;
+  }
+  FollowTarget = IntArg(record, 3) > 0;
+}
+
+void PlayEffectAction::OnStart(Entity& caller, Skill*, FP) {
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
+  if (!fx) return;
+  effectEntity = WorldMgr::Get()->CreateEffect({.pos = caller.Position(),
+                                                .rot = caller.transform->GetRotation(),
+                                                .offsetPos = offset,
+                                                .effPath = std::string(fx->sPath),
+                                                .caller = &caller,
+                                                .followTarget = FollowTarget,
+                                                .enableHurt = false});
+  if (effectEntity && fx->iScale >= 1) effectEntity->SetScale(FP(fx->iScale) / 1000);
+}
+
+void PlayEffectAction::OnStop(Entity&, Skill*, FP) {
+  if (const auto effect = std::exchange(effectEntity, nullptr)) effect->SetIsDeleate(true);
+}
+
+PlayModelAction::PlayModelAction(const ActionRecord& record) : SkillAction(record) {
+  if (HasArgs(record, 2)) actionName = StringArg(record, 0);
+}
+
+void PlayModelAction::OnStart(Entity& caller, Skill*, FP) {
+  if (!actionName.empty() && IsOnHisFeet(caller)) caller.AnimComp->Play(actionName);
+}
+
+void PlayModelAction::OnClean(Entity& caller, Skill*) {
+  if (!actionName.empty() && !caller.IsDisposed() && IsOnHisFeet(caller)) caller.AnimComp->Play("Idle");
+}

@@ -1,0 +1,131 @@
+// What a skill does to its hero, and that he is himself again afterwards, however it ended.
+#include "battle/skill/hero_actions.h"
+
+#include "battle/combat/arena.h"
+#include "battle/entity/animator.h"
+#include "battle/skill/skill_comp.h"
+#include "battle/skilldata/record_text.h"
+#include "battle/sync/frame_time.h"
+#include "platform/engine/assets.h"
+#include "platform/formats/json.h"
+#include "shell/events/views.h"
+#include "support/failures.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+template <class Record>
+Ref<Record> Read(const char* json) {
+  const auto record = Make<Record>();
+  QVSkillEditor::ReadText(Json::Parse(json), *record);
+  return record;
+}
+
+struct HeroActionsTest : ArenaTest {
+  HeroActionsTest() : ArenaTest("") {}
+  static Ref<SkillAction> Action(const char* json) {
+    return SkillAction::CreateSkillAction(*Read<QVSkillEditor::SkillAction>(json));
+  }
+  void Start(const char* json) {
+    const auto skill = Make<Skill>();
+    skill->InitByCfg(Hero(), std::make_shared<SkillCfgOne>(SkillCfgOne{
+                                 .SkillCD = 1, .SkillTime = 1, .SkillConfig = Read<QVSkillEditor::Skill>(json)}));
+    Hero().SkillComp->SkillList = {skill};
+    skill->TriggerSkill();
+  }
+  int Held() { return Hero().WeaponComp->GetCurWeaponData()->ID; }
+  std::string_view State() { return Hero().AnimComp->AniFSMMachine->CurStateName(); }
+};
+
+constexpr const char* everything = R"({"Actions": [
+  {"actionType": 21, "Duration": 700, "Args": [{"IntValue": 90001}]},
+  {"actionType": 22, "Duration": 700, "Args": [{"IntValue": 300}, {"IntValue": 2000}]},
+  {"actionType": 2, "Duration": 700, "Args": [{"StrValue": "4000203"}, {}, {}, {"IntValue": 1}]},
+  {"actionType": 1, "Duration": 700, "Args": [{"StrValue": "Skill01"}, {}]},
+  {"actionType": 7, "Args": [{}]}, {"actionType": 9, "Args": [{}, {}]},
+  {"actionType": 11, "Duration": 700, "Args": [{}, {}, {"FloatValue": 0.2}, {}, {"IntValue": 1}]}]})";
+
+TEST_F(HeroActionsTest, HeIsHimselfAgainHoweverHisSkillEnds) {
+  const int own = Held();
+  const std::function<void()> ends[] = {
+      [&] { run.Step(20); },
+      [&] { Hero().SkillComp->ChangeActiveSkill(10021); },
+      [&] {
+        LevelRun::Kill(Hero());
+        EXPECT_EQ(Held(), own);
+        const TSVector place = Hero().Position();
+        run.Step(20);
+        EXPECT_EQ(Hero().Position(), place);
+        EXPECT_EQ(State(), "Dead");
+      },
+  };
+  for (const auto& end : ends) {
+    run.Take<LMEvent_ViewSetScale>();
+    Start(everything);
+    run.Step(5);
+    EXPECT_EQ(Held(), 90001);
+    EXPECT_FALSE(Hero().IsActive);
+    EXPECT_EQ(run.World().GetEntities<EffectEntity>().size(), 1u);
+    end();
+    run.Step(2);
+    EXPECT_EQ(Held(), own);
+    EXPECT_TRUE(Hero().IsActive);
+    EXPECT_TRUE(Hero().AllowMove);
+    EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
+    EXPECT_EQ(run.Take<LMEvent_ViewSetScale>().back().Scale, 1);
+  }
+}
+
+TEST_F(HeroActionsTest, ABattleMayEndWhileASkillRuns) {
+  Start(everything);
+  run.Step(5);
+}
+
+TEST_F(HeroActionsTest, ASenselessArgumentIsOneErrorAndCostsThatActionAlone) {
+  const int own = Held();
+  for (const char* const action :
+       {R"({"actionType": 21, "Args": [{"IntValue": 12}]})", R"({"actionType": 22, "Args": [{}, {}]})",
+        R"({"actionType": 2, "Args": [{"StrValue": "12"}, {}, {}, {}]})", R"({"actionType": 1})",
+        R"({"actionType": 11, "Args": [{}, {}, {}, {}]})"}) {
+    ErrorLog log;
+    const auto made = Action(action);
+    for (int frame = 0; frame < 3; ++frame) made->Simulate(Hero(), nullptr, frame);
+    EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error")) << action;
+    EXPECT_EQ(Held(), own);
+  }
+}
+
+// Its steps grow: the eighth part of its distance, then two, and so on.
+TEST_F(HeroActionsTest, AJumpSpeedsUpUnseenAndEndsAtWalls) {
+  const auto jump =
+      Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 0.5}, {}, {"IntValue": 1}]})");
+  const TSVector start = Hero().Position();
+  jump->Simulate(Hero(), nullptr, 0);
+  EXPECT_FALSE(Hero().IsActive);
+  EXPECT_FALSE(Hero().AllowMove);
+  for (int frame = 1; frame <= 4; ++frame) jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+  EXPECT_NEAR((Hero().Position() - start).z.ToFloat(), 0.5 / 8 * 10, 0.001);
+  for (int frame = 5; !jump->IsOver(); ++frame) jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+  EXPECT_TRUE(Hero().IsActive);
+  EXPECT_TRUE(Hero().AllowMove);
+  const auto far = Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 60}, {}, {}]})");
+  for (int frame = 0; !far->IsOver(); ++frame) far->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+  EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(Hero().Position()));
+}
+
+TEST_F(HeroActionsTest, AHeroGrowsOverItsTimeAndShrinksAtOnce) {
+  const auto grow = Action(R"({"actionType": 22, "Duration": 500, "Args": [{"IntValue": 250}, {"IntValue": 2000}]})");
+  std::vector<float> sizes;
+  for (int frame = 0; frame < 10; ++frame) {
+    run.Take<LMEvent_ViewSetScale>();
+    grow->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+    run.Step();
+    for (const auto& event : run.Take<LMEvent_ViewSetScale>()) sizes.push_back(event.Scale.ToFloat());
+  }
+  const auto near = [](float size) { return testing::FloatNear(size, 0.001f); };
+  EXPECT_THAT(sizes, ElementsAre(near(1.264f), near(1.528f), near(1.792f), near(2), near(1)));
+}
+
+}  // namespace
