@@ -5,31 +5,11 @@
 #include "battle/bullet/bullet_creater.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/passive_spell.h"
-#include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/thunder_link.h"
-#include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
-#include "config/tables/effects.h"
 #include "config/tables/skills.h"
-
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link) {
-  constexpr int line = 4000231;
-  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(line);
-  if (!fx) return nullptr;
-  const EffectShapeData shape(*fx);
-  const TSVector way = link.DstPos - link.SrcPos;
-  return WorldMgr::Get()->CreateEffect<PureEffectEntity>(
-      {.pos = (link.SrcPos + link.DstPos) / 2,
-       .center = shape.center,
-       .size = {shape.width, shape.height, way.Length()},
-       .rot = Rotation::Euler(0, MathUtils::getAngle(way.Normalized()), 0),
-       .effPath = std::string(fx->sPath),
-       .caller = &caller,
-       .AutoDeletLogic = 200});
-}
 
 namespace {
 
@@ -114,7 +94,7 @@ class ThunderSeparate : public CritSpell {
     }
     for (const auto& line : std::exchange(lines, {})) _EntSrc->DisposeEffect(line.Get());
     for (const BulletLinkData& link : links) {
-      if (auto line = DrawThunderLink(*_EntSrc, link)) lines.push_back(std::move(line));
+      if (auto line = DrawThunderLink(*_EntSrc, link, 200)) lines.push_back(std::move(line));
     }
     for (std::size_t i = 1; i < reached.size(); ++i) {
       if (!IsGone(reached[i].Get())) world.TrigBulletHurt(*_EntSrc, *reached[i], {});

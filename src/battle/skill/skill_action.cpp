@@ -8,6 +8,7 @@
 #include "battle/entity/move_util.h"
 #include "battle/skill/action_args.h"
 #include "battle/skill/hero_actions.h"
+#include "battle/skill/thunder_link.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -81,6 +82,7 @@ Ref<SkillAction> SkillAction::CreateSkillAction(const ActionRecord& record) {
     case ActionType::JUMP: return Construct<JumpAction>(record);
     case ActionType::EMIT_PARTICLE: return Lasting(record, 0);  // emitters keep their own time
     case ActionType::CHARGE: return Construct<ChargeAction>(record);
+    case ActionType::THUNDER_LINK: return Construct<ThunderLinkAction>(record);
     case ActionType::RANGE_HATRED: return Construct<RangeHatredAction>(record);
     case ActionType::REPLACE_WEAPON: return Construct<ReplaceWeaponAction>(record);
     case ActionType::DURATION_SCALE: return Construct<DurationScaleAction>(record);

@@ -1,12 +1,31 @@
-// Lightning between two places, for a moment.
+// Lightning between two places, and the skill that links its hero to the monsters around him by it.
 #pragma once
 
-#include "battle/forward.h"
-#include "platform/fixed.h"
+#include <map>
+
+#include "battle/skill/skill_action.h"
 
 struct BulletLinkData {
   TSVector SrcPos, DstPos;
 };
 
-// None where the game's data have no such effect.
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link);
+// It is seen for so many ms. None where the game's data have no such effect.
+Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration);
+
+// Each frame anew to the nearest. Who stays linked is hurt at intervals.
+class ThunderLinkAction : public SkillAction {
+ public:
+  explicit ThunderLinkAction(const QVSkillEditor::SkillAction& record);
+
+ protected:
+  TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
+  void OnStop(Entity& caller, Skill* skill, FP time) override;
+
+ private:
+  void TrigHurts(Entity& caller, const std::vector<Ref<Entity>>& targets);
+  FP Radius, HurtInterval;
+  int MaxTargetNum = 0;
+  int HurtNum = 0;  // above 0: in place of his attack
+  std::vector<Ref<EffectEntity>> LinkEffectList;
+  std::map<int, FP> HurtRecordDic;  // when each was hurt last, by run-time id
+};

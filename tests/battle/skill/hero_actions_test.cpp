@@ -3,6 +3,7 @@
 
 #include "battle/combat/arena.h"
 #include "battle/entity/animator.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skilldata/record_text.h"
 #include "battle/sync/frame_time.h"
@@ -126,6 +127,40 @@ TEST_F(HeroActionsTest, AHeroGrowsOverItsTimeAndShrinksAtOnce) {
   }
   const auto near = [](float size) { return testing::FloatNear(size, 0.001f); };
   EXPECT_THAT(sizes, ElementsAre(near(1.264f), near(1.528f), near(1.792f), near(2), near(1)));
+}
+
+// Each is hurt in the first frame that links it, and again when the time has passed.
+TEST_F(HeroActionsTest, LightningLinksTheNearestAndHurtsThemAtIntervals) {
+  const auto first = Target({0, 0, 2}), second = Target({2.5_fp, 0, 0}), third = Target({0, 0, -3}),
+             far = Target({0, 0, 4});
+  Set(Hero(), "HitRate%", 10000);
+  const auto link = Action(R"({"actionType": 19, "Duration": -1, "Args": [{"IntValue": 4000}, {"IntValue": 2},
+                               {"IntValue": 500}, {"IntValue": 70}, {}, {}]})");
+  const auto lines = [&] {
+    int count = 0;
+    for (const auto* line : run.World().GetEntities<PureEffectEntity>()) count += !IsGone(line) && line->size.z >= 2;
+    return count;
+  };
+  const auto hurts = [&](Entity& target, int frames) {
+    std::vector<int> when;
+    for (int frame = 0; frame < frames; ++frame) {
+      Heal(target);
+      link->Simulate(Hero(), nullptr, 0);
+      if (Lost(target) > 0) when.push_back(frame);
+      EXPECT_LE(lines(), 2);
+      run.Step();
+    }
+    return when;
+  };
+  EXPECT_THAT(hurts(*first, 18), ElementsAre(1, 9, 17));
+  EXPECT_EQ(lines(), 2);
+  EXPECT_GT(Lost(*second), 0);
+  EXPECT_EQ(Lost(*third), 0);
+  first->SetPosition(middle + TSVector{0, 0, 4});  // as far as it reaches: no longer in it
+  EXPECT_THAT(hurts(*third, 2), ElementsAre(0));
+  EXPECT_EQ(Lost(*far), 0);
+  link->StopAction(Hero(), nullptr, 1);
+  EXPECT_EQ(lines(), 0);
 }
 
 }  // namespace

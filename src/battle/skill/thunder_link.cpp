@@ -1,0 +1,66 @@
+#include "battle/skill/thunder_link.h"
+
+#include "battle/entity/entity.h"
+#include "battle/skill/action_args.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/effects.h"
+
+Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration) {
+  constexpr int line = 4000231;
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(line);
+  if (!fx) return nullptr;
+  const EffectShapeData shape(*fx);
+  const TSVector way = link.DstPos - link.SrcPos;
+  return WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+      {.pos = (link.SrcPos + link.DstPos) / 2,
+       .center = shape.center,
+       .size = {shape.width, shape.height, way.Length()},
+       .rot = Rotation::Euler(0, MathUtils::getAngle(way.Normalized()), 0),
+       .effPath = std::string(fx->sPath),
+       .caller = &caller,
+       .AutoDeletLogic = duration});
+}
+
+ThunderLinkAction::ThunderLinkAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 6) || !IsSensible(IntArg(record, 1) <= MostAtOnce)) return;
+  Radius = FP(IntArg(record, 0)) / 1000;
+  MaxTargetNum = IntArg(record, 1);
+  HurtInterval = FP(IntArg(record, 2)) / 1000;
+  HurtNum = IntArg(record, 3);
+}
+
+TweenState ThunderLinkAction::OnUpdate(Entity& caller, Skill*, FP) {
+  const TSVector center = caller.Position();
+  auto targets = WorldMgr::Get()->GetRoundMonstersByPos(center, Radius, &caller);
+  targets.resize(std::min(targets.size(), std::size_t(std::max(MaxTargetNum, 0))));
+  for (const auto& line : std::exchange(LinkEffectList, {})) caller.DisposeEffect(line.Get());
+  for (const auto& target : targets) {
+    constexpr int untilTheNext = 100;
+    auto line = DrawThunderLink(caller, {center, target->Position()}, untilTheNext);
+    if (line) LinkEffectList.push_back(std::move(line));
+  }
+  TrigHurts(caller, targets);
+  return TweenState::STARTED;
+}
+
+void ThunderLinkAction::TrigHurts(Entity& caller, const std::vector<Ref<Entity>>& targets) {
+  const FP now = TimerSystem::Get()->AliveTime();
+  for (const auto& target : targets) {
+    const auto last = HurtRecordDic.find(target->ID);
+    if (last != HurtRecordDic.end() && now - last->second < HurtInterval) continue;
+    if (IsGone(target.Get())) continue;  // by what hurt the one before
+    constexpr int hit = 4000240;
+    WorldMgr::Get()->TrigBulletHurt(caller, *target, {.hurtNum = HurtNum});
+    target->PlayHittedEffect(target->Position(), Rotation::identity, hit, 1);
+    HurtRecordDic[target->ID] = now;
+  }
+}
+
+void ThunderLinkAction::OnStop(Entity& caller, Skill*, FP) {
+  for (const auto& line : std::exchange(LinkEffectList, {})) caller.DisposeEffect(line.Get());
+  HurtRecordDic.clear();
+}
