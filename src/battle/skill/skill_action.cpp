@@ -8,6 +8,7 @@
 #include "battle/entity/move_util.h"
 #include "battle/skill/action_args.h"
 #include "battle/skill/hero_actions.h"
+#include "battle/skill/summon_actions.h"
 #include "battle/skill/thunder_link.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
@@ -80,6 +81,7 @@ Ref<SkillAction> SkillAction::CreateSkillAction(const ActionRecord& record) {
     case ActionType::MAKE_SKILL: return Lasting(record, 1);
     case ActionType::PLAY_SOUND: return Lasting(record, 2);  // skills have their sound in their own row
     case ActionType::JUMP: return Construct<JumpAction>(record);
+    case ActionType::SUMMONED: return Lasting(record, 2);       // its characters are called by SUMMON_ASSIST
     case ActionType::EMIT_PARTICLE: return Lasting(record, 0);  // emitters keep their own time
     case ActionType::CHARGE: return Construct<ChargeAction>(record);
     case ActionType::THUNDER_LINK: return Construct<ThunderLinkAction>(record);
@@ -87,6 +89,7 @@ Ref<SkillAction> SkillAction::CreateSkillAction(const ActionRecord& record) {
     case ActionType::REPLACE_WEAPON: return Construct<ReplaceWeaponAction>(record);
     case ActionType::DURATION_SCALE: return Construct<DurationScaleAction>(record);
     case ActionType::CALL_BULLET: return Construct<CallBulletAction>(record);
+    case ActionType::SUMMON_ASSIST: return Construct<SummonedAssistAction>(record);
     default: Diagnostic::Error("【不支持的技能动作类型，待添加】"); return nullptr;
   }
 }

@@ -3,6 +3,7 @@
 
 #include "battle/combat/arena.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/assist_entity.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skilldata/record_text.h"
@@ -89,7 +90,9 @@ TEST_F(HeroActionsTest, ASenselessArgumentIsOneErrorAndCostsThatActionAlone) {
   for (const char* const action :
        {R"({"actionType": 21, "Args": [{"IntValue": 12}]})", R"({"actionType": 22, "Args": [{}, {}]})",
         R"({"actionType": 2, "Args": [{"StrValue": "12"}, {}, {}, {}]})", R"({"actionType": 1})",
-        R"({"actionType": 11, "Args": [{}, {}, {}, {}]})"}) {
+        R"({"actionType": 11, "Args": [{}, {}, {}, {}]})",
+        R"({"actionType": 24, "Args": [{"IntValue": 160001}, {"IntValue": 2000000000}, {}, {}, {}]})",
+        R"({"actionType": 24, "Args": [{"IntValue": 119999}, {"IntValue": 1}, {}, {}, {}]})"}) {
     ErrorLog log;
     const auto made = Action(action);
     for (int frame = 0; frame < 3; ++frame) made->Simulate(Hero(), nullptr, frame);
@@ -161,6 +164,65 @@ TEST_F(HeroActionsTest, LightningLinksTheNearestAndHurtsThemAtIntervals) {
   EXPECT_EQ(Lost(*far), 0);
   link->StopAction(Hero(), nullptr, 1);
   EXPECT_EQ(lines(), 0);
+}
+
+// --- helpers
+
+struct SummonTest : HeroActionsTest {
+  const Ref<SkillAction> call = Action(R"({"actionType": 24, "Duration": 500, "Args": [{"IntValue": 160001},
+                                           {"IntValue": 3}, {}, {"IntValue": 2500}, {}]})");
+  std::vector<TSVector> Helpers() {
+    std::vector<TSVector> places;
+    for (const auto* helper : run.World().GetEntities<AssistCalledEntity>()) {
+      if (!IsGone(helper)) places.push_back(helper->Position());
+    }
+    return places;
+  }
+};
+
+TEST_F(SummonTest, HelpersComeToTheNearestMonstersAndLeaveWithTheSkill) {
+  CRoomInstance& room = *run.Map().GetCurRoomInstance();
+  for (const auto& monster : room.GetCurRoomMonsters()) monster->DisposeAll();
+  const auto near = Target({3, 0, 0}), far = Target({-4, 0, 0});
+  near->RoomIndex = far->RoomIndex = room.index;
+  call->Simulate(Hero(), nullptr, 0);
+  run.Step();
+  const auto places = Helpers();
+  ASSERT_EQ(places.size(), 3u);
+  EXPECT_LE(places[0].DistanceTo(near->Position()), 3);
+  EXPECT_LE(places[0].DistanceTo(middle), 1);  // of the cells around him the one in the room's middle
+  EXPECT_LE(places[1].DistanceTo(far->Position()), 3);
+  const TSVector off = places[2] - middle;
+  EXPECT_EQ(Max(Abs(off.x), Abs(off.z)), 2);
+  call->StopAction(Hero(), nullptr, 1);
+  run.Step(5);
+  EXPECT_EQ(Helpers().size(), 3u);
+  call->StartAction(Hero(), nullptr, 1);  // who comes now stays when those leave
+  run.Step(10);
+  EXPECT_EQ(Helpers().size(), 3u);
+}
+
+TEST_F(SummonTest, OutsideOfTheRoomHelpersStandAroundTheirHeroBeforeTheWalls) {
+  const auto& rooms = run.Map().GetRoomInsts();
+  const auto other =
+      std::ranges::find_if(rooms, [&](const auto& room) { return room.Get() != run.Map().GetCurRoomInstance(); });
+  ASSERT_NE(other, rooms.end());
+  const TSVector place = (*other)->GetRoomCenterWorldPos();
+  Hero().SetPosition(place);
+  call->Simulate(Hero(), nullptr, 0);
+  const auto places = Helpers();
+  ASSERT_EQ(places.size(), 3u);
+  for (const TSVector helper : places) EXPECT_NEAR(helper.DistanceTo(place).ToFloat(), 1, 0.001);
+  EXPECT_NEAR((places[0] - place).x.ToFloat(), 0.866, 0.001);  // 60 degrees to the right
+  EXPECT_NEAR((places[1] - place).z.ToFloat(), -1, 0.001);
+  call->StopAction(Hero(), nullptr, 1);
+  run.Step(20);
+  EXPECT_THAT(Helpers(), IsEmpty());
+  Hero().SelfMoveBy({20, 0, 0}, true, false);  // the wall is to his right now: the first turns to his left
+  call->StartAction(Hero(), nullptr, 1);
+  const auto left = Helpers();
+  ASSERT_EQ(left.size(), 3u);
+  EXPECT_NEAR((left[0] - Hero().Position()).x.ToFloat(), -0.866, 0.001);
 }
 
 }  // namespace

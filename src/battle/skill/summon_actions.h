@@ -1,0 +1,32 @@
+// Helpers that a skill calls to its hero's side for as long as it lasts.
+#pragma once
+
+#include "battle/level/vector2_int.h"
+#include "battle/skill/skill_action.h"
+
+class AssistCalledEntity;
+class CMapMgr;
+class CRoomInstance;
+
+// Each comes next to a monster of the room, the nearest first; who finds none stays around his hero.
+class SummonedAssistAction : public SkillAction {
+ public:
+  explicit SummonedAssistAction(const QVSkillEditor::SkillAction& record);
+
+ protected:
+  void OnStart(Entity& caller, Skill* skill, FP time) override;
+  void OnStop(Entity& caller, Skill* skill, FP time) override;
+
+ private:
+  TSVector GetOffset(Entity& caller, int curIdx, FP range) const;
+  void CallAssistByDir(Entity& caller, TSVector dir);
+  void SummonAssistRound(Entity& caller, CRoomInstance& room);
+  void SummonAssist(Entity& caller, CRoomInstance& room, Vector2Int cell);
+  void Welcome(Ref<AssistCalledEntity> assist);
+
+  int AssistID = 0, SummonCnt = 0;
+  int SummonRadius = 0;  // whole units, or cells
+  std::vector<Vector2Int> SummonedPosList;
+  std::vector<Ref<EffectEntity>> mAppearEffList;
+  std::vector<Ref<Entity>> mAssistEntList;
+};
