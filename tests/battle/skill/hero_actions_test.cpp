@@ -166,6 +166,37 @@ TEST_F(HeroActionsTest, LightningLinksTheNearestAndHurtsThemAtIntervals) {
   EXPECT_EQ(lines(), 0);
 }
 
+// Whatever he was doing when it broke in: shooting, drawing a bow, striking.
+TEST_F(HeroActionsTest, AHeroFightsOnAfterAnAnimation) {
+  const auto target = Target({0, 0, 1.5_fp});
+  Set(Hero(), "HitRate%", 10000);
+  int now = 0;
+  const auto step = [&] {
+    const bool press = ++now % 20 < 15;  // a bow shoots when it is let go
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = press, .touchState = press ? 3 : 0});
+    run.Step();
+    Heal(Hero());
+    Hero().SetPosition(middle);
+    target->SetPosition(middle + TSVector{0, 0, 1.5_fp});
+  };
+  for (const int weapon : {80001, 80004, 80005, 90001}) {
+    Hero().WeaponComp->TmpReplaceWeapon(weapon);
+    for (int wait = 0; wait < 20; wait += 3) {
+      for (int frame = 0; frame < wait; ++frame) step();
+      const auto play = Action(R"({"actionType": 1, "Duration": 500, "Args": [{"StrValue": "Skill01"}, {}]})");
+      for (int frame = 0; !play->IsOver(); ++frame) {
+        play->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+        step();
+      }
+      run.Step(10);  // what he shot before has landed
+      Heal(*target);
+      for (int frame = 0; frame < 80 && Lost(*target) == 0; ++frame) step();
+      EXPECT_GT(Lost(*target), 0) << weapon << " after " << wait << " frames: " << State();
+    }
+    Hero().WeaponComp->TmpResumeWeapon();
+  }
+}
+
 // --- helpers
 
 struct SummonTest : HeroActionsTest {
