@@ -43,10 +43,8 @@ TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
 }
 
 void JumpAction::OnStop(Entity& caller, Skill*, FP) {
-  // What held him when it began may have ended meanwhile, and would not free him a second time.
-  const auto& machine = caller.AnimComp->AniFSMMachine;
-  const std::string_view now = machine ? machine->CurStateName() : "Idle";
-  caller.AllowMove = originAllowMove || now == "Idle" || now == "Run";
+  // The attack that held him when it began may have ended meanwhile, and would not free him a second time.
+  caller.AllowMove = originAllowMove || !caller.AnimComp->IsAttacking();
   if (isFlash) caller.SetActive(true);
 }
 

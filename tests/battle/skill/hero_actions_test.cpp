@@ -119,6 +119,17 @@ TEST_F(HeroActionsTest, AJumpSpeedsUpUnseenAndEndsAtWalls) {
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(Hero().Position()));
 }
 
+TEST_F(HeroActionsTest, AJumpOutOfAStrikeHoldsNobodyWhoFalls) {
+  const auto jump = Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {}, {}, {}]})");
+  Hero().AllowMove = false;  // the strike that his fall ends
+  jump->Simulate(Hero(), nullptr, 0);
+  LevelRun::Kill(Hero());
+  run.Step();
+  jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP);
+  EXPECT_TRUE(jump->IsOver());
+  EXPECT_TRUE(Hero().AllowMove);
+}
+
 TEST_F(HeroActionsTest, AHeroGrowsOverItsTimeAndShrinksAtOnce) {
   const auto grow = Action(R"({"actionType": 22, "Duration": 500, "Args": [{"IntValue": 250}, {"IntValue": 2000}]})");
   std::vector<float> sizes;
