@@ -100,6 +100,7 @@ class CMonsterDropManager;
 class CPlayerOprateEntityBase;
 class CRoomInstance;
 class CRoomObjGoodEntityBase;
+class CRoomObjGoodEntityBreakBase;
 class MechanismEntity;
 class NeutralTrapEntity;
 

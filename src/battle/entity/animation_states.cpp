@@ -9,7 +9,7 @@
 
 namespace {
 
-enum class AtEnd { Nothing, Resume, Idle };
+enum class AtEnd { Nothing, Resume, Idle, Blow };
 
 class SimpleState : public AniFSMState {
  public:
@@ -26,6 +26,10 @@ class SimpleState : public AniFSMState {
       case AtEnd::Nothing: break;
       case AtEnd::Resume: Machine->ResumeHistory(); break;
       case AtEnd::Idle: Machine->ChangeState("Idle"); break;
+      case AtEnd::Blow:
+        Machine->ResumeHistory();
+        if (auto* const hero = dynamic_cast<Player*>(&EntSelf)) hero->FellDownToBeak();
+        break;
     }
   }
 
@@ -111,7 +115,7 @@ std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool
   add("Continuous", "Continuous", speeds[8], false, AtEnd::Nothing);
   add("JumpPrev", "JumpPrev", 1, true, AtEnd::Nothing);
   add("JumpEnd", "JumpEnd", 1, true, AtEnd::Idle);
-  add("Fell", "Fell", 1, false, AtEnd::Resume);
+  add("Fell", "Fell", 1, false, AtEnd::Blow);
   states.push_back(MakePrepareState(entity, ani));
   for (const char* name : {"Skill01", "Skill02", "Skill03", "Skill04", "Skill05", "Skill06"}) {
     states.push_back(Make<MonsterSkill>(name, ani, entity));

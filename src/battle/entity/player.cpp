@@ -115,6 +115,7 @@ void Player::CallDestroy() {
 
 void Player::LetGo() {
   OptTarget = nullptr;
+  felling = nullptr;
   ReviveComp = nullptr;
   Entity::LetGo();
 }

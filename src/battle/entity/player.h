@@ -4,6 +4,7 @@
 #include "battle/entity/context_button.h"
 #include "battle/entity/entity.h"
 #include "battle/sync/player_input.h"
+#include "battle/world/prop_data.h"
 #include "proto/forward.h"
 #include "proto/tars.h"
 
@@ -37,9 +38,13 @@ class Player : public Entity {
   void InitWeapon();
   void ExcludeSkillInRandList(int skillid);
 
-  // --- the context button, strengthening
+  // --- the context button, felling, strengthening
   SkillBtnState GetSkillBtnState() const { return skill1BtnState; }
   void SetSkillBtnState(SkillBtnState nState);
+  bool IsCanFell() const { return skill1BtnState == SkillBtnState::eFell && OptTarget; }
+  int IsCanHitBreak();    // 0: he may fell his target; 3: he can't; else the tool that he lacks
+  void FellDown();        // begins a stroke
+  void FellDownToBeak();  // its end: the blow
   void SetStrengthenLevel(int nLv);
   void SetAttrOnStrenthen(int nLevel);
 
@@ -88,6 +93,8 @@ class Player : public Entity {
   void ShowRevived();
 
   std::unique_ptr<CBattleData> _BattleData;
+  PropData curFellTool;                      // none at first
+  Ref<CRoomObjGoodEntityBreakBase> felling;  // by the stroke that runs
   bool isSelfViewCanFollowEnt = true;
   FP timeMustFollow;  // ms
   bool isPrevAttack = false;

@@ -30,7 +30,7 @@ void CRoomInstance::SetRoomState(ERoomState value) {
 // Some tiles look different in each theme, and are objects of their own there.
 static int InTheme(int id, int theme) {
   if (theme == 1) return id;
-  if (id == 10303) return theme + 10350;
+  if (id == 10303) return theme <= 13 ? theme + 10350 : id;  // the last themes have no tree of their own
   if (id >= 13011 && id <= 13015) return id + theme * 10 - 10;
   return id;
 }

@@ -2,6 +2,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
+#include "battle/objects/resources.h"
 #include "battle/objects/traps.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
@@ -19,6 +20,9 @@ void ListRoomObjects(EntityClasses& classes) {
   classes.AddStill<CRoomObjGoodEntity10200>(10200);
   classes.Add<CRoomObjGoodEntity10300>(10300);
   classes.Add<CRoomObjGoodEntity10300>(13011, 13155);  // of each theme
+  classes.Add<CRoomObjGoodEntity10303>(10303);
+  classes.Add<CRoomObjGoodEntity10303>(10352, 10363);  // of each theme
+  classes.Add<CRoomObjGoodEntity10304>(10304);
   classes.Add<CRoomObjGoodEntityTrapBase>(10400, 10402);
   classes.AddStill<CRoomObjGoodEntity10405>(10405);
   classes.Add<CRoomObjGoodEntity10406>(10406, 10407);

@@ -8,7 +8,7 @@
 #include "battle/entity/player.h"
 #include "battle/entity/revive_comp.h"
 #include "battle/objects/pickups.h"
-#include "battle/objects/room_objects.h"
+#include "battle/objects/resources.h"
 #include "battle/run.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_particle.h"
@@ -245,6 +245,14 @@ void SkillComp::OnContextButton(Player& player) {
         pickup->SetOprate(player);
       }
       return;
+    case SkillBtnState::eFell: {
+      const int error = player.IsCanHitBreak();
+      if (error == 0) return player.FellDown();
+      auto* const tree = dynamic_cast<CRoomObjGoodEntityBreakBase*>(target.Get());
+      if (!tree) return;
+      X2MBridge::Send_LMEvent_SkillBtnPressTick(1, error, tree->ID, player.IsSelf);
+      return tree->Withdraw();  // and offers itself again at his next step
+    }
     case SkillBtnState::eTalk:
       if (auto* const object = dynamic_cast<CPlayerOprateEntityBase*>(target.Get())) {
         object->TriggerOprate(player);
@@ -266,6 +274,6 @@ void SkillComp::OnContextButton(Player& player) {
       }
       return;
     }
-    default: return;  // trees, the animals of the pasture and the ranch are the town's business
+    default: return;  // the animals of the pasture and the ranch are the town's business
   }
 }

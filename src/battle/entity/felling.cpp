@@ -1,0 +1,79 @@
+// How a hero fells trees and breaks ores: his tool, the stroke and what it costs the tool.
+#include <algorithm>
+#include <tuple>
+
+#include "battle/combat/cells.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/player.h"
+#include "battle/objects/resources.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "proto/enums.h"
+#include "shell/app/common_function.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+
+static constexpr int axe = 1, pickaxe = 2;  // use types of items
+
+int Player::IsCanHitBreak() {
+  constexpr int impossible = 3;
+  const auto* const target = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(OptTarget.Get());
+  if (!IsCanFell() || !target) return impossible;
+  const auto& tools = target->FellItemList;
+  if (tools.empty()) return 0;
+  const auto& table = CDTMgr::Instance().DT_Item;
+  const auto fits = [&](const TItem& row, int use) {
+    return row.iUseType == use && std::ranges::find(tools, row.iID) != tools.end();
+  };
+
+  const PropData* best = nullptr;  // the cheapest, and of these the one that is worn most
+  const auto worth = [&](const PropData& item) { return std::tuple(table.GetItemByID(item.IiD)->iQuality, item.Wear); };
+  for (const PropData& item : BattleData().GetItemList()) {
+    const auto row = table.GetItemByID(item.IiD);
+    if (row && fits(*row, target->FellItemType) && (!best || worth(item) < worth(*best))) best = &item;
+  }
+  if (best) {
+    curFellTool = *best;
+    return 0;
+  }
+
+  const TItem* missing = nullptr;
+  for (const TItem& row : table.GetAllItems()) {
+    if (!fits(row, target->FellItemType == axe ? axe : pickaxe)) continue;
+    if (!missing || row.iQuality < missing->iQuality) missing = &row;
+  }
+  return missing ? missing->iID : impossible;
+}
+
+void Player::FellDown() {
+  const Ref<CRoomObjGoodEntityBreakBase> target(dynamic_cast<CRoomObjGoodEntityBreakBase*>(OptTarget.Get()));
+  if (!target) return;
+  AttackCtrl->RotateHero(target.Get());
+  transform->SetRotation(Rotation::Euler(0, AttackCtrl->GetHeroRotate(), 0));
+  CSoundMgr::LPlaySound(target->FellItemType == axe ? 20045 : 20046);
+  const auto& machine = AnimComp->AniFSMMachine;
+  if (!machine || machine->CurStateName() == "Fell") return;
+  felling = target;
+  machine->ForceState("Fell");
+}
+
+// Whatever the button has turned to meanwhile, the blow is for the tree that it began with.
+void Player::FellDownToBeak() {
+  const auto target = std::exchange(felling, nullptr);
+  if (!target || !target->BeHit(*this)) return;
+  if (IsSelf && dynamic_cast<const CRoomObjGoodEntity10303*>(target.Get())) {
+    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHOP_TREE_COUNT, 1);
+  }
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(curFellTool.IiD);
+  if (!row) return;
+  const auto durable = CellNumbers(row->sDurable, ';');  // at first, and what a blow costs
+  if (durable.size() > 1) curFellTool.Wear = int16_t(std::clamp(curFellTool.Wear - durable[1], 0, INT16_MAX));
+  if (this == mWorldMgr->EntHost()) {
+    X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(this), .PropData = curFellTool});
+  }
+  BattleData().UpdateItemWear(curFellTool);
+}

@@ -1,0 +1,83 @@
+#include "battle/objects/resources.h"
+
+#include "battle/combat/cells.h"
+#include "battle/entity/player.h"
+#include "battle/level/drop_object.h"
+#include "battle/run.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/goods.h"
+#include "platform/text.h"
+#include "shell/app/layers.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+
+void CRoomObjGoodEntityBreakBase::CallAwake() {
+  CRoomObjGoodEntityBase::CallAwake();
+  if (!good_cfg) return;
+  constexpr int pickaxe = 2;
+  CurBlood = good_cfg->iBlood;
+  FellItemType = ParseInt(good_cfg->sBreakItemType).value_or(pickaxe);
+  FellItemList = CellNumbers(good_cfg->sBreakItem, ';');
+}
+
+void CRoomObjGoodEntityBreakBase::CallStart() {
+  CRoomObjGoodEntityBase::CallStart();
+  FollowPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, true);
+}
+
+void CRoomObjGoodEntityBreakBase::OnDispose() {
+  CRoomObjGoodEntityBase::OnDispose();
+  FollowPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
+  Withdraw();
+}
+
+void CRoomObjGoodEntityBreakBase::OnBindPhysics(int id) {
+  CRoomObjGoodEntityBase::OnBindPhysics(id);
+  OnCreatePhxBox(id, {1, DefaultHeight, 1}, {}, true);
+  GoLogic->SetLayer(CLayerMgr::Stone);
+}
+
+void CRoomObjGoodEntityBreakBase::OnPlayerMove(Player& player) {
+  constexpr FP reach = 2.5_fp;
+  Serve(player, !IsToDeadBody && !IsDisposed() && player.Position().DistanceTo(Position()) < reach);
+}
+
+SkillBtnState CRoomObjGoodEntityBreakBase::Use() const { return SkillBtnState::eFell; }
+
+void CRoomObjGoodEntityBreakBase::OnButton(Player& player, bool gets) {
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, std::string(good_cfg ? good_cfg->sNotes : ""), player.IsSelf);
+}
+
+bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
+  if (IsToDeadBody || Served() != &player) return false;
+  const Ref<CRoomObjGoodEntityBreakBase> keep(this);
+  --CurBlood;
+  const BattleRun& run = BattleRun::Get();
+  constexpr int plainTree = 10303;
+  if (run.isGuided && run.guideStep == EBattleGuideStep::EGuide_PickAxe && IDType == plainTree && good_cfg &&
+      good_cfg->iBlood == CurBlood + 1) {
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 5, false);
+  }
+  if (CurBlood > 0) {
+    if (good_cfg) Drop(good_cfg->sDropItemMid, false, player);
+  } else {
+    Disappear();
+    IsToDeadBody = true;
+    CurBlood = 0;
+    Withdraw();
+    if (good_cfg) Drop(good_cfg->sDropItem, true, player);
+    OnDead();
+    FollowPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
+  }
+  X2MBridge::Post(LMEvent_GoodBreakStateChange{.curBlood = CurBlood, .entityID = ID});
+  return true;
+}
+
+void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, bool alone, const Player& player) {
+  if (goods.empty()) return;
+  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(goods, '|'), alone,
+                                                      EDropItemFrom::eDefault, player.PlayerUinID);
+  if (!drops.empty()) WorldMgr::Get()->BattleDrop(Position(), drops, 2, true, false);
+}

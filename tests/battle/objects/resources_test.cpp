@@ -1,0 +1,130 @@
+// Trees to fell and ores to mine, and the tools that it takes.
+#include "battle/objects/resources.h"
+
+#include "battle/combat/arena.h"
+#include "battle/entity/animator.h"
+#include "battle/world/battle_data.h"
+#include "shell/events/hud.h"
+#include "shell/events/rooms.h"
+#include "shell/events/views.h"
+#include "shell/events/windows.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int tree = 10352, ore = 10305, shrub = 10353, goodAxe = 9930003, axe = 9930001, oldAxe = 9930002,
+              pickaxe = 9930004;
+constexpr const char* rows = R"(
+[Item]
+iID      iItemType  sName    iQuality  iUseType  sDurable
+9930003  2          Golden   3         1         100;10
+9930001  2          Axe      2         1         100;10
+9930002  2          Hatchet  2         1         100;10
+9930004  2          Pickaxe  1         2         100;10
+
+[Goods_Goods]
+iGoodID  sNotes  iBlood  sBreakItemType  sBreakItem               sDropItem      sDropItemMid
+10352    Oak     3       1               9930003;9930001;9930002  1;0;50;10000   1;0;1;10000|1;0;100;10000
+10305    Iron    1       nonsense        9930004                  ""             ""
+10353    Shrub   2       1               ""                       ""             ""
+)";
+
+struct Resources : ArenaTest {
+  Resources() : ArenaTest(rows) {}
+  Ref<CRoomObjGoodEntityBreakBase> Put(int id, TSVector from) {
+    CRoomInstance& room = *run.Map().GetCurRoomInstance();
+    const auto made = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
+    return Ref(dynamic_cast<CRoomObjGoodEntityBreakBase*>(made.Get()));
+  }
+  void Carry(int id, int16_t wear) { Hero().BattleData().AddItem(id, 1, 0, true, wear, id); }
+  void StepAside() {  // near enough for whatever is ahead
+    run.stick = {0, 1};
+    run.Step(2);
+    run.stick = {};
+    run.Step();
+  }
+  bool Strike(const CRoomObjGoodEntityBreakBase& target) {
+    const int before = target.CurBlood;
+    run.Step(1, 1);
+    return run.StepUntil([&] { return target.CurBlood < before; }, 60);
+  }
+  std::vector<int> Wears() {
+    std::vector<int> wears;
+    for (const PropData& item : Hero().BattleData().GetItemList()) wears.push_back(item.Wear);
+    return wears;
+  }
+};
+
+TEST_F(Resources, FallToTheCheapestToolBlowByBlow) {
+  const auto oak = Put(tree, {0, 0, 2});
+  for (const auto& [id, wear] : {std::pair(goodAxe, 20), {axe, 80}, {oldAxe, 15}, {pickaxe, 5}})
+    Carry(id, int16_t(wear));
+  StepAside();
+  ASSERT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eFell);
+  EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
+  const int before = Hero().BattleData().GetGold().Floor();
+
+  EXPECT_TRUE(Strike(*oak));
+  EXPECT_THAT(Wears(), ElementsAre(20, 80, 5, 5));
+  EXPECT_TRUE(Strike(*oak));
+  EXPECT_THAT(Wears(), ElementsAre(20, 80, 5));  // that one broke
+  EXPECT_TRUE(Strike(*oak));
+  EXPECT_THAT(Wears(), ElementsAre(20, 70, 5));
+  run.Step(60);
+  EXPECT_EQ(Hero().BattleData().GetGold().Floor(), before + 1 + 1 + 50);
+
+  StepAside();
+  EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eNull);
+  EXPECT_FALSE(oak->IsDisposed());  // it lies there
+  std::vector<int> left;
+  for (const auto& change : run.Take<LMEvent_GoodBreakStateChange>()) left.push_back(change.curBlood);
+  EXPECT_THAT(left, ElementsAre(2, 1, 0));
+}
+
+TEST_F(Resources, OfStoneAreGoneWhenTheyAreMined) {
+  const auto iron = Put(ore, {0, 0, 2});
+  Carry(pickaxe, 50);
+  StepAside();
+  EXPECT_TRUE(Strike(*iron));
+  run.Step(2);
+  EXPECT_TRUE(iron->IsDisposed());
+}
+
+TEST_F(Resources, TellWhichToolIsMissing) {
+  const auto oak = Put(tree, {0, 0, 2});
+  Carry(pickaxe, 50);
+  StepAside();
+  run.Forget();
+  run.Step(1, 1);
+  const auto tips = run.Take<LMEvent_SkillBtnPressTick>();
+  ASSERT_EQ(tips.size(), 1u);
+  EXPECT_EQ(std::pair(tips[0].errorCode, tips[0].entityID), std::pair(axe, oak->ID));
+  const auto names = run.Take<LMEvent_MapItemShowName>();
+  ASSERT_EQ(names.size(), 1u);
+  EXPECT_EQ(std::pair(names[0].bShow, names[0].entityID), std::pair(false, oak->ID));
+  EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eNull);
+  StepAside();
+  EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eFell);
+}
+
+TEST_F(Resources, TakeABlowOnlyFromWhomTheyServe) {
+  const auto oak = Put(tree, {0, 0, 2});
+  Carry(axe, 50);
+  StepAside();
+  run.Step(1, 1);
+  ASSERT_TRUE(run.StepUntil([&] { return Hero().AnimComp->AniFSMMachine->CurStateName() == "Fell"; }, 3));
+  const auto bush = Put(shrub, {1, 0, 1});  // nearer, and needs no tool
+  oak->Withdraw();
+  bush->OnPlayerMove(Hero());
+  ASSERT_EQ(Hero().OptTarget, bush);
+  run.Step(60);
+  EXPECT_EQ(std::pair(oak->CurBlood, bush->CurBlood), std::pair(3, 2));
+  EXPECT_THAT(Wears(), ElementsAre(50));
+  EXPECT_TRUE(Strike(*bush));
+  oak->OnPlayerMove(Hero());
+  EXPECT_FALSE(oak->BeHit(*run.World().CreateEntity<Player>(1001, middle, Rotation::identity)));
+}
+
+}  // namespace
