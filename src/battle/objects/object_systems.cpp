@@ -1,5 +1,7 @@
 #include "battle/objects/object_systems.h"
 
+#include <span>
+
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -16,14 +18,22 @@ class PickupSystem : public EntitySystem {
   }
 };
 
+struct Range {
+  int first, last;
+};
+constexpr Range objects[] = {{10300, 10300}, {13011, 13155},                  // boxes
+                             {10303, 10303}, {10352, 10363}, {10304, 10304},  // trees, ores
+                             {10400, 10402}, {10406, 10407}};                 // traps
+constexpr Range events[] = {{10703, 10705}, {10709, 10709}, {10721, 10726}, {10800, 10800}};
+
 // Room objects by their ids, one range after the other.
 class RoomObjectSystem : public EntitySystem {
+ public:
+  explicit RoomObjectSystem(std::span<const Range> order) : order(order) {}
+
+ private:
+  const std::span<const Range> order;
   int PlaceOf(const BaseEntity& entity) const override {
-    constexpr struct {
-      int first, last;
-    } order[] = {{10300, 10300}, {13011, 13155},                  // boxes
-                 {10303, 10303}, {10352, 10363}, {10304, 10304},  // trees, ores
-                 {10400, 10402}, {10406, 10407}};                 // traps
     int place = 0;
     for (const auto [first, last] : order) {
       if (entity.typeID >= first && entity.typeID <= last) return place + entity.typeID - first;
@@ -36,8 +46,9 @@ class RoomObjectSystem : public EntitySystem {
 }  // namespace
 
 void RegisterLevelSystems(WorldMgr& world) {
-  world.RegisterSystem(Make<RoomObjectSystem>());
+  world.RegisterSystem(Make<RoomObjectSystem>(objects));
   world.RegisterSystem(Make<PickupSystem>());
   world.RegisterSystem(Make<KindSystem<SkillGoodBase>>());
+  world.RegisterSystem(Make<RoomObjectSystem>(events));
   world.RegisterSystem(Make<KindSystem<NeutralTrapEntity>>());
 }

@@ -380,6 +380,19 @@ void CGameObjFoodEntity6001::ShowAd(std::function<void(OptStatusEnum)> inLogic,
 
 // --- boxes
 
+DropList ContentOf(const TBoxItem& box) {
+  const auto drops = [](std::string_view cell, bool bAlone) {
+    return BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eBox);
+  };
+  DropList goods;
+  if (box.iRandomType != 1) goods = drops(box.sItemId, true);
+  if (box.iRandomType != 0) {
+    const auto one = drops(box.sItemId1, false);
+    goods.insert(goods.end(), one.begin(), one.end());
+  }
+  return goods;
+}
+
 void CGameObjFoodEntity7001::ApplyData() {
   dropData = Ref(data.Entity<DropBoxData>());
   Box_Data = CDTMgr::Instance().DT_BoxItem.GetItemByID(dropData->BoxID);
@@ -392,15 +405,7 @@ void CGameObjFoodEntity7001::SetCanAbsorbing(bool, Player& player) {
   UpdateSelf = true;
   bOpened = true;
   Withdraw();
-  const auto drops = [](std::string_view cell, bool bAlone) {
-    return BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eBox);
-  };
-  DropList goods;
-  if (Box_Data->iRandomType != 1) goods = drops(Box_Data->sItemId, true);
-  if (Box_Data->iRandomType != 0) {
-    const auto one = drops(Box_Data->sItemId1, false);
-    goods.insert(goods.end(), one.begin(), one.end());
-  }
+  const DropList goods = ContentOf(*Box_Data);
   Disappear();
   WorldMgr::Get()->BattleDrop(Position(), goods, 2, true, false);
 }

@@ -2,6 +2,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
+#include "battle/objects/npc_events.h"
 #include "battle/objects/resources.h"
 #include "battle/objects/traps.h"
 #include "battle/world/entity_classes.h"
@@ -30,7 +31,19 @@ void ListRoomObjects(EntityClasses& classes) {
   classes.AddStill<CRoomObjGoodEntity10501>(10501);
   classes.AddStill<CRoomObjGoodEntity10500>(10502, 10503);
   classes.AddStill<CRoomObjGoodEntity10600>(10600, 10699);
+  classes.AddStill<CRoomObjGoodEntity10700>(10700);
+  classes.AddStill<CRoomObjGoodEntity10701>(10701);
   classes.AddStill<CRoomObjGoodEntity10702>(10702);
+  classes.Add<CRoomObjGoodEntity10703>(10703);
+  classes.Add<CRoomObjGoodEntity10704>(10704);
+  classes.Add<CRoomObjGoodEntity10705>(10705);
+  classes.Add<CRoomObjGoodEntity10703>(10709);
+  classes.Add<CRoomObjGoodEntity10721>(10721);
+  classes.Add<CRoomObjGoodEntity10722>(10722);
+  classes.Add<CRoomObjGoodEntity10721>(10724);
+  classes.Add<CRoomObjGoodEntity10725>(10725);
+  classes.Add<CRoomObjGoodEntity10726>(10726);
+  classes.Add<CRoomObjGoodEntity10800>(10800);
 }
 
 void CRoomObjGoodEntityBase::OnBindPhysics(int) {

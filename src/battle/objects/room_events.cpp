@@ -1,0 +1,351 @@
+#include "battle/objects/room_events.h"
+
+#include <algorithm>
+
+#include "battle/combat/cells.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
+#include "battle/objects/pickups.h"
+#include "battle/run.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/events.h"
+#include "config/tables/goods.h"
+#include "config/tables/items.h"
+#include "core/log/diagnostic.h"
+#include "proto/enums.h"
+#include "shell/app/layers.h"
+#include "shell/events/rooms.h"
+#include "shell/post.h"
+
+// --- presses
+
+void RoomEvent::TriggerOprate(Player& hero) {
+  if (!bEnableOprate) return;  // used up, and he has not moved since
+  const Ref<RoomEvent> keep(this);
+  ++OprateTimes;
+  SetHideName();
+  const Press then = OprateTimes == 1 ? OnFirstPress(hero) : OnSecondPress(hero);
+  if (then == Press::UsedUp) {
+    bEnableOprate = false;
+  } else if (then != Press::Shown) {
+    OprateTimes = 0;
+  }
+  SetNullOnOprate = then == Press::Withdrawn;
+  SendShowTips(hero.PlayerUinID, then == Press::Shown);
+}
+
+void RoomEvent::SendShowTips(int64_t uin, bool show) {
+  X2MBridge::Post(
+      LMEvent_OnPlalyerOprate{.nEntityID = ID, .bShow = show, .IndexOprate = OprateTimes, .PlayerUin = uin});
+}
+
+void RoomEvent::Answer(const Player& hero, int code) const {
+  X2MBridge::Send_LMEvent_SkillBtnPressTick(1, code, ID, hero.IsSelf);
+}
+
+bool RoomEvent::OnDisableOprate(const MLEvent_DisableOprate& event) {
+  if (event.nEntityID != ID) return false;
+  bEnableOprate = false;
+  return true;
+}
+
+void RoomEvent::HasNothing(std::string_view missing) {
+  Diagnostic::Error("the event {0} has no {1}", IDType, missing);
+  bEnableOprate = false;
+}
+
+// --- body and booths
+
+void RoomEvent::OnBindPhysics(int id) { MakeBody(id, {1.2_fp, 5, 1.2_fp}, {0, 0, 0.5_fp}); }
+
+void RoomEvent::MakeBody(int id, TSVector size, TSVector center) {
+  OnCreatePhxBox(id, size, center, false);
+  GoLogic->SetLayer(CLayerMgr::Stone);
+}
+
+void RoomEvent::OnDispose() {
+  CPlayerOprateEntityBase::OnDispose();
+  for (const auto& booth : std::exchange(boothList, {})) booth->DisposeAll();
+}
+
+void RoomEvent::LetGo() {
+  boothList.clear();
+  CPlayerOprateEntityBase::LetGo();
+}
+
+TSVector RoomEvent::InRoom(TSVector place) const {
+  const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(this);
+  return room ? room->NearestFree(place) : place;
+}
+
+void RoomEvent::CreateBooths(const std::vector<FP>& places) {
+  constexpr int boothID = 10702;
+  for (const FP place : places) {
+    boothList.push_back(WorldMgr::Get()->CreateEntityByTypeID(
+        boothID, ETypeEntity::Goods, Position() + TSVector{place * 2.5_fp, 0, -2}, Rotation::identity));
+  }
+}
+
+// What lies on the leftmost one is free for who watches an ad.
+template <class Advertised>
+void RoomEvent::PutOnBooth(std::size_t booth, const DropList& goods) const {
+  if (goods.empty()) return;
+  const TSVector place = boothList[booth]->Position();
+  const auto made = WorldMgr::Get()->BattleDrop(place + TSVector{0, 0.4_fp, 0}, goods, 0, false, false);
+  const bool leftmost = std::ranges::all_of(boothList, [&](const auto& each) { return place.x <= each->Position().x; });
+  if (BattleRun::Get().team || !leftmost || made.empty()) return;
+  if (auto* const pickup = dynamic_cast<Advertised*>(made[0].Get())) pickup->CanLookAd = true;
+}
+
+// --- the merchant
+
+void CRoomObjGoodEntity10700::CallAwake() {
+  RoomEvent::CallAwake();
+  const auto& table = CDTMgr::Instance().DT_Event_Custom_Demon;
+  NpcCfg = table.GetItemByID(RandomMgr::Get().Range(1, table.GetItemCount()));
+  if (!NpcCfg) HasNothing("merchant");
+}
+
+void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
+  Withdraw();
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
+}
+
+// --- booths
+
+void CRoomObjGoodEntity10701::OnBindPhysics(int id) {
+  MakeBody(id, {1.5_fp, 5, 1.5_fp}, {});
+  good_goods = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
+}
+
+void CRoomObjGoodEntity10701::CallAwake() {
+  RoomEvent::CallAwake();
+  const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
+  const int count = RandomBoothCount(players);
+  std::vector<FP> places;  // from the middle to both sides
+  for (int i = 0; i < count; ++i) {
+    if (count % 2 != 0) {
+      places.push_back(i % 2 == 0 ? i / 2 : -i);
+    } else {
+      places.push_back(i % 2 != 0 ? FP(i) / 2 : FP(-i) / 2 - 0.5_fp);
+    }
+  }
+  CreateBooths(places);
+  event_Custom_Angels = CDTMgr::Instance().DT_Event_Custom_Angel.RandOneBeanFromPool(count, players);
+  for (std::size_t i = 0; i < event_Custom_Angels.size(); ++i) {
+    const auto entries = CDTMgr::SpliteStrToString(event_Custom_Angels[i]->sDropList, '|');
+    PutOnBooth<CGameObjFoodEntity4001>(i, BattleDropObject::CreateDropObjs(entries, false, EDropItemFrom::eSale));
+  }
+}
+
+int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
+  if (!good_goods) {
+    Diagnostic::Error("RandomBoothCount error ! good_goods == null");
+    return 0;
+  }
+  const auto entries = CDTMgr::SpliteStrToString(good_goods->sArgs, '|');
+  if (entries.empty()) {
+    Diagnostic::Error("RandomBoothCount error ! 配置错误");
+    return 0;
+  }
+  int sum = 0;
+  for (const auto& entry : entries) {
+    const auto fields = CellNumbers(entry, ';');  // players, booths, weight
+    if (fields.size() != 3 || fields[0] == playerCount) continue;
+    sum += fields[2];
+    if (RandomMgr::Get().Range(0, 10000) < sum) return fields[1];
+  }
+  return 1;
+}
+
+void CRoomObjGoodEntity10701::TriggerOprate(Player& hero) {
+  Withdraw();
+  SendShowTips(hero.PlayerUinID, true);
+}
+
+// --- turn events
+
+namespace {
+
+enum TurnEvent { Booths = 10703, Weapons = 10705, Well = 10706, Love = 10707, Express = 10708 };
+
+struct Award {
+  std::string goods;  // type;id;count
+  int weight;
+};
+
+// An entry without its four fields counts for nothing, but keeps its place.
+std::vector<Award> ReadAwards(const TEvent_Custom_Turn& row) {
+  std::vector<Award> awards;
+  for (const auto& entry : CDTMgr::SpliteStrToString(row.sAwards, '|')) {
+    const auto fields = CellNumbers(entry, ';');
+    if (fields.size() < 4 || fields[3] <= 0) continue;
+    awards.push_back({Format("{0};{1};{2}", fields[0], fields[1], fields[2]), fields[3]});
+  }
+  return awards;
+}
+
+bool GivesAttributes(int event) { return event == Well || event == Love; }
+
+}  // namespace
+
+int CRoomObjGoodEntity10703::DrawEvent() const { return RandomMgr::Get().Range(10703, 10706); }
+
+int CRoomObjGoodEntity10704::DrawEvent() const {
+  const int roll = RandomMgr::Get().Range(0, 100);
+  return roll <= 32 ? Well : roll <= 66 ? Love : Express;
+}
+
+void CRoomObjGoodEntity10703::OnBindPhysics(int id) {
+  RoomEvent::OnBindPhysics(id);
+  event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.FindItemByMapEntityID(DrawEvent());
+}
+
+void CRoomObjGoodEntity10703::CallAwake() {
+  RoomEvent::CallAwake();
+  if (!event_Custom_Turn) {
+    bEnableOprate = false;
+    return;
+  }
+  const TEvent_Custom_Turn& row = *event_Custom_Turn;
+  if (GivesAttributes(row.iMapEntityID) ? row.sValues.empty() : ReadAwards(row).empty()) return HasNothing("award");
+  if (row.iMapEntityID != Booths) return;
+  CreateBooths({0, -1, 1});
+  CreateRewardItem();
+}
+
+// Another award on each booth, as long as there is one.
+void CRoomObjGoodEntity10703::CreateRewardItem() {
+  auto awards = ReadAwards(*event_Custom_Turn);
+  for (std::size_t booth = 0; booth < boothList.size() && !awards.empty();) {
+    const auto drawn =
+        std::ranges::find_if(awards, [](const Award& each) { return RandomMgr::Get().Range(0, 10000) < each.weight; });
+    if (drawn == awards.end()) continue;
+    const std::string goods = Format("{0};10000;{1}", drawn->goods, event_Custom_Turn->iPrices);
+    awards.erase(drawn);
+    PutOnBooth<CGameObjFoodEntity6001>(booth++, BattleDropObject::CreateDropObjs({goods}, false));
+  }
+}
+
+RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
+  const TEvent_Custom_Turn& row = *event_Custom_Turn;
+  const int event = row.iMapEntityID;
+  if (event == Booths) return Press::Withdrawn;
+  CBattleData& run = hero.BattleData();
+  if (run.GetGold() < row.iPrices) {
+    Answer(hero, 1);
+    return Press::Withdrawn;
+  }
+  const auto achieve = [&](EN_ACHI_TYPE what) {
+    if (hero.IsSelf) X2MBridge::SendL2MAppearAchievement(what, 1);
+  };
+  const auto pay = [&] {
+    if (row.iPrices > 0) run.AddGold(-row.iPrices);
+  };
+  if (GivesAttributes(event)) {
+    pay();
+    hero.DataEntity->ExcuteAttributes(row.sValues);
+    achieve(event == Well ? EN_ACHI_TYPE::EN_ACHI_TYPE_DRINK_WELL_WATER : EN_ACHI_TYPE::EN_ACHI_TYPE_SAY_LOVE_COUNT);
+    return Press::UsedUp;
+  }
+  const DropList goods = DrawAward(hero);
+  if (goods.empty()) return Press::Withdrawn;  // for nothing he pays nothing
+  pay();
+  WorldMgr::Get()->BattleDrop(InRoom(Position() - transform->Forward() * 1.5_fp), goods, 1, true, false);
+  if (event == Weapons) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_BUY_ALL_WEAPON3000);
+  if (event == Express) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_EXPRESS_COUNT);
+  return Press::UsedUp;
+}
+
+DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
+  int sum = 0;
+  for (const Award& award : ReadAwards(*event_Custom_Turn)) {
+    sum += award.weight;
+    if (RandomMgr::Get().Range(0, 10000) >= sum) continue;
+    return BattleDropObject::CreateDropObjs({award.goods + ";10000"}, true, EDropItemFrom::eDefault, hero.PlayerUinID);
+  }
+  return {};
+}
+
+// --- the challenge
+
+void CRoomObjGoodEntity10705::OnBindPhysics(int id) {
+  RoomEvent::OnBindPhysics(id);
+  event_Custom_Task = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
+  if (!event_Custom_Task) bEnableOprate = false;
+}
+
+void CRoomObjGoodEntity10705::CallStart() {
+  RoomEvent::CallStart();
+  CMapMgr::Get()->AddEvent(QVMapEvent::PassRoom, {this, &CRoomObjGoodEntity10705::OnPassRoom});
+}
+
+void CRoomObjGoodEntity10705::OnDispose() {
+  RoomEvent::OnDispose();
+  if (CMapMgr* const map = CMapMgr::Get()) {
+    map->RemoveEvent(QVMapEvent::PassRoom, {this, &CRoomObjGoodEntity10705::OnPassRoom});
+  }
+}
+
+void CRoomObjGoodEntity10705::SendShowTips(int64_t uin, bool show) {
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .bShow = show, .PlayerUin = uin});
+}
+
+RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
+  CMapMgr& map = *CMapMgr::Get();
+  CRoomInstance* const room = map.GetEntityRoomInstance(this);
+  if (!room) return Press::Withdrawn;
+  if (hero.IsSelf) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHALLENGE_KING, 1);
+  bUsed = true;
+  challenger = hero.PlayerUinID;
+  SetHide(true);  // its body, too: the first monster stands there
+  Vector2Int cell = map.GetMapCoordinate(Position());
+  room->AddMonsterToRoom(event_Custom_Task->iMonsterID, cell);
+  const auto free = room->GetNearEmptyList(Position(), cell, 5);
+  for (const int soldier : CellNumbers(event_Custom_Task->SSoldoerID, '|')) {
+    if (free.empty()) break;
+    room->AddMonsterToRoom(soldier, free[std::size_t(RandomMgr::Get().Range(0, int(free.size())))]);
+  }
+  const TSVector place = hero.Position();
+  map.BeginFight(*room, place);
+  if (room->RoomState() == ERoomState::eFight) map.ResetPlayerPos(place);
+  return Press::UsedUp;
+}
+
+void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArgs&) {
+  if (!bUsed || IsDeleate()) return;
+  const auto entries = CDTMgr::SpliteStrToString(event_Custom_Task->sVictoryRewards, '|');
+  const auto goods = BattleDropObject::CreateDropObjs(entries, true, EDropItemFrom::eDefault, challenger);
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 1, true, false);
+  SetIsDeleate(true);
+}
+
+// --- the reward box
+
+void CRoomObjGoodEntity10800::CallAwake() {
+  RoomEvent::CallAwake();
+  const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
+  const std::string cell(row ? row->sDropItem : "");
+  const auto boxes = CellNumbers(cell, '|');
+  if (!boxes.empty()) boxItem = CDTMgr::Instance().DT_BoxItem.GetItemByID(boxes[0]);
+  if (boxItem) return;
+  bEnableOprate = false;
+  if (boxes.empty()) return Diagnostic::Error("CRoomObjGoodEntity10800 dropItem cfg error:{0}", cell);
+  Diagnostic::Error("CRoomObjGoodEntity10800 boxItem cfg error:{0}", boxes[0]);
+}
+
+void CRoomObjGoodEntity10800::TriggerOprate(Player&) {
+  if (!bEnableOprate) return;
+  Withdraw();
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID});
+  bEnableOprate = false;
+  const DropList goods = ContentOf(*boxItem);
+  Disappear();
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 4, true, false);
+  SetIsDeleate(true);
+}

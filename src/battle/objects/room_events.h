@@ -1,0 +1,108 @@
+// What there is to do in rooms of events: merchants, booths, wheels, wells and challenges. Most take two presses: the
+// first shows the offer and its price, the second takes it.
+#pragma once
+
+#include "battle/level/drop_manager.h"
+#include "battle/objects/room_objects.h"
+
+struct TBoxItem;
+struct TEvent_Custom_Angel;
+struct TEvent_Custom_Demon;
+struct TEvent_Custom_Task;
+struct TEvent_Custom_Turn;
+
+class RoomEvent : public CPlayerOprateEntityBase {
+ public:
+  void TriggerOprate(Player& hero) override;
+  void SetHideName() override { SetHideNameBetweenPresses(); }
+  bool OnDisableOprate(const MLEvent_DisableOprate& event) override;
+  void OnDispose() override;
+  void LetGo() override;
+
+ protected:
+  enum class Press {
+    Shown,      // the next one takes the offer
+    Again,      // over, and the hero may begin anew at once
+    Withdrawn,  // over, and the button goes back
+    UsedUp      // for good
+  };
+  virtual Press OnFirstPress(Player&) { return Press::Shown; }
+  virtual Press OnSecondPress(Player&) { return Press::Again; }
+
+  void OnBindPhysics(int id) override;
+  void MakeBody(int id, TSVector size, TSVector center);
+  void SendShowTips(int64_t uin, bool show) override;
+  void Answer(const Player& hero, int code) const;  // a text of the view's
+  void HasNothing(std::string_view missing);        // it stands there, and nobody can press it
+  TSVector InRoom(TSVector place) const;            // the nearest one where a hero can take what lies there
+
+  std::vector<Ref<BaseEntity>> boothList;
+  void CreateBooths(const std::vector<FP>& places);  // in front of it, 2.5 apart
+  template <class Advertised>
+  void PutOnBooth(std::size_t booth, const DropList& goods) const;
+};
+
+class CRoomObjGoodEntity10700 : public RoomEvent {  // a merchant, whose window has the choices
+ public:
+  Row<TEvent_Custom_Demon> NpcCfg;
+  void CallAwake() override;
+  void TriggerOprate(Player& hero) override;
+};
+
+class CRoomObjGoodEntity10701 : public RoomEvent {  // booths with things for sale
+ public:
+  std::vector<Row<TEvent_Custom_Angel>> event_Custom_Angels;  // by booth
+  void CallAwake() override;
+  void TriggerOprate(Player& hero) override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+
+ private:
+  int RandomBoothCount(int playerCount) const;
+  Row<TGoods_Goods> good_goods;
+};
+
+class CRoomObjGoodEntity10703 : public RoomEvent {  // one of the events 10703 to 10708
+ public:
+  Row<TEvent_Custom_Turn> event_Custom_Turn;
+  void CallAwake() override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+  Press OnSecondPress(Player& hero) override;
+  virtual int DrawEvent() const;
+
+ private:
+  void CreateRewardItem();
+  DropList DrawAward(const Player& hero) const;
+};
+
+class CRoomObjGoodEntity10704 : public CRoomObjGoodEntity10703 {
+ protected:
+  int DrawEvent() const override;
+};
+
+class CRoomObjGoodEntity10705 : public RoomEvent {  // a challenge: whoever accepts it is shut in with its monsters
+ public:
+  Row<TEvent_Custom_Task> event_Custom_Task;
+  void CallStart() override;
+  void OnDispose() override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+  Press OnSecondPress(Player& hero) override;
+  void SendShowTips(int64_t uin, bool show) override;
+
+ private:
+  void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
+  bool bUsed = false;
+  int64_t challenger = 0;
+};
+
+class CRoomObjGoodEntity10800 : public RoomEvent {  // a box that opens once
+ public:
+  Row<TBoxItem> boxItem;
+  void CallAwake() override;
+  void TriggerOprate(Player& hero) override;
+};

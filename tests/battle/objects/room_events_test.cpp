@@ -1,0 +1,160 @@
+// What heroes buy, win and are given in rooms of events.
+#include "battle/objects/room_events.h"
+
+#include "battle/combat/arena.h"
+#include "battle/objects/npc_events.h"
+#include "battle/objects/pickups.h"
+#include "battle/world/battle_data.h"
+#include "config/tables/events.h"
+#include "proto/npc.h"
+#include "shell/events/hud.h"
+#include "shell/events/rooms.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+struct RoomEvents : ArenaTest {
+  RoomEvents() : ArenaTest("") {}
+  CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
+  template <class T = RoomEvent>
+  Ref<T> Put(int id) {
+    const auto made = Room().AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + TSVector{0, 0, 2}));
+    run.Step();
+    return Ref(dynamic_cast<T*>(made.Get()));
+  }
+  Ref<CRoomObjGoodEntity10703> PutTurn(int event) {
+    for (;;) {
+      const auto made = Put<CRoomObjGoodEntity10703>(event < 10706 ? 10709 : 10704);
+      if (made->event_Custom_Turn->iMapEntityID == event) return made;
+      made->DisposeAll();
+    }
+  }
+  void Press(int times = 1) {  // each time after a step aside
+    for (; times > 0; --times) {
+      run.stick = {side = -side, 0};
+      run.Step();
+      run.stick = {};
+      run.Step();
+      run.Step(2, 1);
+    }
+  }
+  std::vector<int> Answers() {
+    std::vector<int> codes;
+    for (const auto& tip : run.Take<LMEvent_SkillBtnPressTick>()) codes.push_back(tip.errorCode);
+    return codes;
+  }
+  int Gold() { return Hero().BattleData().GetGold().Floor(); }
+  void Knows(int npc) {
+    const auto info = Make<TBaseNpcInfo>();
+    info->iNpcID = npc, info->iLvl = 1;
+    Hero().BattleData().baseNpcInfos.push_back(info);
+  }
+  std::vector<Ref<CGameObjFoodEntity4001>> Dropped() {  // also what he has taken since
+    run.Step(60);
+    std::vector<Ref<CGameObjFoodEntity4001>> items;
+    for (const auto& bound : run.Take<LMEvent_BindView>()) {
+      auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(bound.Entity.Get());
+      if (item) items.push_back(Ref(item));
+    }
+    return items;
+  }
+  std::vector<int> DroppedIDs() {
+    std::vector<int> ids;
+    for (const auto& item : Dropped()) ids.push_back(item->dropData->ItemId);
+    return ids;
+  }
+  int side = 1;
+};
+
+TEST_F(RoomEvents, CostWhatTheySayAndServeOnce) {
+  const auto well = PutTurn(10706);
+  const auto most = Hero().HPMaxValue();
+  Hero().BattleData().AddGold(4);
+  Press(2);
+  EXPECT_THAT(Answers(), ElementsAre(1));
+  EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(4, most));
+  Hero().BattleData().AddGold(1);
+  Press();
+  EXPECT_EQ(Gold(), 5);  // the first press only asks
+  Press();
+  EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(0, most + 20));
+  Hero().BattleData().AddGold(50);
+  Press(3);
+  EXPECT_EQ(Gold(), 50);
+}
+
+TEST_F(RoomEvents, FillTheirBoothsWithDifferentThings) {
+  PutTurn(10703);
+  EXPECT_THAT(DroppedIDs(), UnorderedElementsAre(30101, 30102, 30103));
+}
+
+TEST_F(RoomEvents, OfAChallengeShutTheHeroInUntilItIsWon) {
+  Room().SetRoomState(ERoomState::ePassed);
+  const auto challenge = Put<CRoomObjGoodEntity10705>(10705);
+  Press();
+  EXPECT_THAT(Room().GetCurRoomMonsters(), IsEmpty());
+  Press();
+  EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
+  const auto monsters = Room().GetCurRoomMonsters();
+  ASSERT_THAT(monsters, SizeIs(2));
+  for (const auto& monster : monsters) EXPECT_TRUE(Room().IsFree(monster->Position()));
+  EXPECT_TRUE(Room().IsFree(Hero().Position()));
+  for (const auto& monster : monsters) run.Kill(*monster);
+  EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 60));
+  run.Step(2);
+  EXPECT_TRUE(challenge->IsDisposed());
+}
+
+TEST_F(RoomEvents, OfBoxesDropTheirContentOnce) {
+  const auto box = Put(10800);
+  const int before = Gold();
+  Press(3);
+  EXPECT_TRUE(box->IsDisposed());
+  run.Step(60);
+  EXPECT_GE(Gold(), before + 20);
+}
+
+struct Guests : RoomEvents {};
+
+TEST_F(Guests, GiveNothingToStrangers) {
+  const auto guest = Put(10724);
+  Press();
+  EXPECT_THAT(Answers(), ElementsAre(2));
+  Knows(2004);
+  Press(2);
+  EXPECT_THAT(DroppedIDs(), ElementsAre(30103));
+  EXPECT_TRUE(guest->IsDisposed());
+}
+
+TEST_F(Guests, SellAsOftenAsTheyAreAskedAndNeverBehindTheWall) {
+  Knows(2005);
+  Put(10725);
+  Hero().BattleData().AddGold(10);
+  Press(2);
+  EXPECT_THAT(Answers(), ElementsAre(1));  // he has to keep some
+  Hero().BattleData().AddGold(141);
+  for (int presses = 0; Gold() > 11 && presses < 80; ++presses) Press();  // some of them take what he bought
+  EXPECT_EQ(Gold(), 11);
+  const auto sold = Dropped();
+  EXPECT_THAT(sold, SizeIs(14));
+  for (const auto& item : sold) EXPECT_TRUE(Room().IsFree(item->EndPosition));
+}
+
+TEST_F(Guests, TakeAWeaponForAnother) {
+  Knows(2002);
+  Put(10722);
+  const int before = Hero().WeaponComp->GetMainWeaponID();
+  Hero().WeaponComp->IsWeasponReplacing = true;
+  Press(2);
+  EXPECT_THAT(Answers(), ElementsAre(5));
+  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), before);
+  Hero().WeaponComp->IsWeasponReplacing = false;
+  Press(2);
+  EXPECT_NE(Hero().WeaponComp->GetMainWeaponID(), before);
+}
+
+}  // namespace
