@@ -12,6 +12,8 @@
 #include "battle/level/way_finding.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/resources.h"
+#include "battle/objects/room_events.h"
 #include "battle/objects/room_objects.h"
 #include "battle/sync/state_hash.h"
 #include "battle/weapon/weapon_comp.h"
@@ -41,15 +43,17 @@ bool AreNeighbours(const CRoomInstance& a, const CRoomInstance& b) {
          (sameRow && from.Corridor_W > 0 && from.RoomStartX == to.RoomStartX + to.RoomWidth + from.Corridor_W);
 }
 
-// The first step on the way to the end, or to the nearest room that is still to be cleared, the boss's last.
-CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInstance* end) {
+// The first step on the way to the end, or to the nearest room that is still to be seen or cleared, the boss's last.
+CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInstance* end, const std::set<int>& seen) {
   std::map<const CRoomInstance*, CRoomInstance*> firstStep{{&from, nullptr}};
   std::deque<CRoomInstance*> open{&from};
   CRoomInstance* toBoss = nullptr;
   while (!open.empty()) {
     CRoomInstance* const at = open.front();
     open.pop_front();
-    const bool wanted = end ? at == end : at->RoomState() != ERoomState::ePassed && at->IsMonstRoom();
+    const bool wanted = end                 ? at == end
+                        : at->IsMonstRoom() ? at->RoomState() != ERoomState::ePassed
+                                            : !seen.contains(at->index);
     if (at != &from && wanted) {
       if (end || !at->IsBossRoom()) return firstStep[at];
       toBoss = firstStep[at];
@@ -83,7 +87,8 @@ void Pilot::Play(PlayerInput& input) {
   ++patience;
   if (room->RoomState() == ERoomState::eFight) {
     Fight(*hero, *room, input);
-  } else if (!TakeWhatLiesAbout(*hero, *room, input) && !BreakBoxes(*hero, *room, input)) {
+  } else if (!TakeWhatLiesAbout(*hero, *room, input) && !UseThings(*hero, *room, input) &&
+             !BreakBoxes(*hero, *room, input)) {
     Travel(*hero, *room, input);
   }
 }
@@ -98,12 +103,14 @@ void Pilot::Note(const Player& hero) {
     maps = map = level.CurMapIndex;
     room = wave = -1;
     tried.clear();
+    seen.clear();
     tell(Format("map {0}: {1}", map, level.MapName));
   }
   const CRoomInstance* const at = level.GetRoomInsts().empty() ? nullptr : level.GetCurRoomInstance();
   if (!at) return;
   if (at->index != room) {
     room = at->index;
+    seen.insert(room);
     wave = -1;
     patience = 0;
     const std::string& name = at->TmxInfo()->RoomName;  // with the room's numbers behind it
@@ -112,7 +119,9 @@ void Pilot::Note(const Player& hero) {
   const bool fighting = at->RoomState() == ERoomState::eFight;
   if (fighting && at->CurLayer != wave) {
     wave = at->CurLayer;
-    tell(Format("wave {0} of {1}: {2} monsters", wave, at->TotalLayer, at->GetCurRoomMonsterCount()));
+    const int monsters = at->GetCurRoomMonsterCount();
+    tell(wave <= at->TotalLayer ? Format("wave {0} of {1}: {2} monsters", wave, at->TotalLayer, monsters)
+                                : Format("another fight: {0} monsters", monsters));  // after its last wave
   }
   if (fights && !fighting && at->RoomState() == ERoomState::ePassed) tell("room cleared");
   fights = fighting;
@@ -184,6 +193,8 @@ bool Pilot::IsKnownWeapon(const BaseEntity* thing) const {
 bool Pilot::Press(Player& hero, PlayerInput& input) {
   const SkillBtnState state = hero.GetSkillBtnState();
   if (!hero.OptTarget || state == SkillBtnState::eNull || frames % 5 != 0) return false;
+  const auto* const offered = dynamic_cast<const OfferedPickup*>(hero.OptTarget.Get());
+  if (offered && offered->CanLookAd) return false;  // he would wait for an ad that nobody shows
   if (state == SkillBtnState::ePick) {
     if (IsKnownWeapon(hero.OptTarget.Get()) || !tried.insert(hero.OptTarget->ID).second) return false;
   }
@@ -203,6 +214,34 @@ bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput
     return true;
   }
   return false;
+}
+
+// Fells trees, mines ores, and takes each offer once.
+bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input) {
+  const auto distance = [&](const BaseEntity& thing) { return thing.Position().DistanceTo(hero.Position()); };
+  const BaseEntity* thing = nullptr;
+  for (const auto& entity : at.entities) {
+    if (IsGone(entity.Get()) || tried.contains(entity->ID)) continue;
+    const auto* const tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
+    const bool usable = tree ? !tree->IsToDeadBody : dynamic_cast<const RoomEvent*>(entity.Get()) != nullptr;
+    if (usable && (!thing || distance(*entity) < distance(*thing))) thing = entity.Get();
+  }
+  if (!thing) return false;
+  if (patience > 300) {  // out of reach, or of no use to him
+    tried.insert(thing->ID);
+    patience = 0;
+  }
+  if (hero.OptTarget.Get() != thing) {
+    WalkTo(hero, &at, thing->Position(), input);
+  } else if (frames % 15 == 0) {  // a stroke takes its time
+    input.skillId = 1;
+    const bool tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
+    const int press = ++presses[thing->ID];
+    if (press == 1) tell(Format("{0} {1}", tree ? "fells" : "tries", thing->IDType));
+    if (press == (tree ? 10 : 2)) tried.insert(thing->ID);
+    patience = 0;
+  }
+  return true;
 }
 
 // Where nothing else is to be had.
@@ -226,13 +265,13 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
       Press(hero, input);
     } else if (end && end != &at) {
-      if (const CRoomInstance* const next = NextRoom(level, at, end)) WalkThroughDoor(hero, at, *next, input);
+      if (const CRoomInstance* const next = NextRoom(level, at, end, seen)) WalkThroughDoor(hero, at, *next, input);
     } else {
       WalkTo(hero, &at, portal->Position(), input);
     }
     return;
   }
-  if (const CRoomInstance* const next = NextRoom(level, at, nullptr)) WalkThroughDoor(hero, at, *next, input);
+  if (const CRoomInstance* const next = NextRoom(level, at, nullptr, seen)) WalkThroughDoor(hero, at, *next, input);
 }
 
 // To the cell before the door, and from there straight on.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 
@@ -29,12 +30,15 @@ class Pilot {
   void WalkTo(const Player& hero, const CRoomInstance* room, TSVector target, PlayerInput& input) const;
   void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to,
                        PlayerInput& input) const;
+  bool UseThings(Player& hero, const CRoomInstance& room, PlayerInput& input);
   bool IsKnownWeapon(const BaseEntity* thing) const;
   bool Press(Player& hero, PlayerInput& input);  // the context button, when it would do something
 
   std::function<void(const std::string&)> tell;
-  std::set<int> tried;  // what it could not or would not take
-  std::set<int> known;  // weapons that it has had
+  std::set<int> tried;         // what it could not or would not take
+  std::set<int> known;         // weapons that it has had
+  std::set<int> seen;          // rooms of this map
+  std::map<int, int> presses;  // by thing
   int patience = 0, map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
   bool fights = false;
 };

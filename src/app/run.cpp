@@ -19,6 +19,7 @@
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
 #include "platform/text.h"
+#include "proto/npc.h"
 #include "proto/weapon.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
@@ -47,7 +48,20 @@ class SamplePlayer {
       weapon->iWeaponID = id;
       luggage.push_back(weapon);
     }
-    BattleRun::Publish([&](BattleRun& run) { run = {}, run.weapons = luggage; });
+    std::vector<Ref<TBaseNpcInfo>> friends;
+    for (const int id : {2001, 2002, 2004, 2005, 2006}) {
+      const auto known = Make<TBaseNpcInfo>();
+      known->iNpcID = id;
+      known->iLvl = 1;
+      friends.push_back(known);
+    }
+    constexpr int axe = 30301, pickaxe = 30302;
+    BattleRun::Publish([&](BattleRun& run) {
+      run = {};
+      run.weapons = luggage;
+      run.npcs = friends;
+      run.bag = {{.Numebr = 1, .Locaposint = 0, .IiD = axe}, {.Numebr = 1, .Locaposint = 1, .IiD = pickaxe}};
+    });
   }
   ~SamplePlayer() { Login_Module::Uin = 0; }
 };

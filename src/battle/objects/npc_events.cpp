@@ -83,7 +83,7 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
     return Press::Again;
   }
   arms.DestroyMainWeapon(Position(), false);
-  Drop(Position(), goods);
+  Drop(InRoom(Position() + TSVector{0, 0, -2}), goods);  // a weapon stays where it drops, and he has to reach it
   return Press::Again;
 }
 
