@@ -9,6 +9,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/cage.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/room_objects.h"
 #include "battle/skill/pure_effect_entity.h"

@@ -47,6 +47,9 @@ class CRoomObjGoodEntity10700 : public RoomEvent {  // a merchant, whose window 
   Row<TEvent_Custom_Demon> NpcCfg;
   void CallAwake() override;
   void TriggerOprate(Player& hero) override;
+
+ protected:
+  void SendShowTips(int64_t, bool) override {}  // the view would open the window
 };
 
 class CRoomObjGoodEntity10701 : public RoomEvent {  // booths with things for sale
@@ -105,4 +108,7 @@ class CRoomObjGoodEntity10800 : public RoomEvent {  // a box that opens once
   Row<TBoxItem> boxItem;
   void CallAwake() override;
   void TriggerOprate(Player& hero) override;
+
+ protected:
+  void SendShowTips(int64_t, bool) override {}  // the view would open it
 };

@@ -2,6 +2,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
+#include "battle/objects/cage.h"
 #include "battle/objects/npc_events.h"
 #include "battle/objects/resources.h"
 #include "battle/objects/traps.h"
@@ -44,6 +45,7 @@ void ListRoomObjects(EntityClasses& classes) {
   classes.Add<CRoomObjGoodEntity10725>(10725);
   classes.Add<CRoomObjGoodEntity10726>(10726);
   classes.Add<CRoomObjGoodEntity10800>(10800);
+  classes.AddStill<CRoomObjGoodEntity10900>(10900);
 }
 
 void CRoomObjGoodEntityBase::OnBindPhysics(int) {

@@ -7,7 +7,6 @@
 #include "config/row.h"
 
 struct TGoods_Goods;
-struct TUserTaskInfo;
 
 // An object with a row of its own: boxes, trees and ores.
 class CRoomObjGoodEntityBase : public BaseEntity {
@@ -73,11 +72,4 @@ class CRoomObjGoodEntity10600 : public BaseEntity {  // a liquid
 class CRoomObjGoodEntity10702 : public BaseEntity {  // the booth of an event
  protected:
   void OnBindPhysics(int id) override;
-};
-
-class CRoomObjGoodEntity10900 : public CPlayerOprateEntityBase {  // somebody in a cage
- public:
-  int NpcID = 0;
-  int64_t OwnerPlayerID = 0;  // whose task it is
-  Ref<TUserTaskInfo> BattleInTask;
 };

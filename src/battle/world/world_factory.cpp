@@ -5,6 +5,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/entity_comp.h"
+#include "battle/entity/npc_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/effect_kinds.h"
@@ -76,6 +77,7 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   Ref<BaseEntity> entity = kind.classes.Make(GetTypeID(entID));
   const bool ownClass = bool(entity);
   if (!ownClass && entityType == ETypeEntity::Bullet) entity = Make<BulletBaseEntity>();
+  if (!ownClass && entityType == ETypeEntity::NPC) entity = Make<NPCEntity>();
   if (!ownClass && entityType == ETypeEntity::SkillGoods) {
     const auto good = Make<SkillGoodBase>();
     good->ShowEff = showEff;

@@ -10,6 +10,7 @@
 #include "battle/entity/entity_comp.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_manager.h"
+#include "battle/objects/cage.h"
 #include "battle/run.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/skill/passive_cfg.h"
@@ -167,6 +168,7 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
     player.SyncFrameDataSkill(input);
     player.SyncFrameDataBuff(input);
     player.SyncFrameDataAttr(input);
+    if (input && input->oprateEntites && input->oprateEntites->iTypeID != 0) OperateEntity(*input->oprateEntites);
   }
 }
 

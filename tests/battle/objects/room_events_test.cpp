@@ -2,13 +2,17 @@
 #include "battle/objects/room_events.h"
 
 #include "battle/combat/arena.h"
+#include "battle/entity/npc_entity.h"
+#include "battle/objects/cage.h"
 #include "battle/objects/npc_events.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/battle_data.h"
 #include "config/tables/events.h"
+#include "proto/frame_sync.h"
 #include "proto/npc.h"
 #include "shell/events/hud.h"
 #include "shell/events/rooms.h"
+#include "shell/events/town.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -155,6 +159,57 @@ TEST_F(Guests, TakeAWeaponForAnother) {
   Hero().WeaponComp->IsWeasponReplacing = false;
   Press(2);
   EXPECT_NE(Hero().WeaponComp->GetMainWeaponID(), before);
+}
+
+struct Cages : RoomEvents {
+  static constexpr int prisoner = 2001;
+  Ref<CRoomObjGoodEntity10900> PutCage() {
+    const auto made = run.World().CreateEntityByTypeID(10900, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
+    const Ref cage(dynamic_cast<CRoomObjGoodEntity10900*>(made.Get()));
+    cage->NpcID = prisoner;
+    run.Step();
+    return cage;
+  }
+  void Confirm(CRoomObjGoodEntity10900& cage) {
+    EXPECT_TRUE(cage.HandleEvent(*Make<EventOf<MLEvent_ReleaseNPC>>(MLEvent_ReleaseNPC{.ID = cage.ID})));
+  }
+  int Freed() { return int(run.World().GetEntities<NPCEntity>().size()); }
+};
+
+TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
+  const auto cage = PutCage();
+  run.Forget();
+  Press();
+  EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());
+  Room().SetRoomState(ERoomState::ePassed);
+  Press();
+  EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), testing::Not(IsEmpty()));
+  Confirm(*cage);
+  run.Step(8);
+  Confirm(*cage);
+  run.Step(10);
+  EXPECT_EQ(Freed(), 1);
+  run.Step(30);
+  EXPECT_EQ(Freed(), 1);
+  EXPECT_TRUE(cage->IsDisposed());
+}
+
+TEST_F(Cages, OfATeamWaitForTheFrameThatAllGet) {
+  const auto cage = PutCage();
+  run.InTeam();
+  Confirm(*cage);
+  run.Step(40);
+  run.InTeam(false);
+  EXPECT_EQ(std::pair(Freed(), bool(cage->bEnableOprate)), std::pair(0, true));
+  TOprateEntites comes;
+  comes.iTypeID = prisoner;
+  OperateEntity(comes);
+  OperateEntity(comes);
+  EXPECT_EQ(Freed(), 1);
+  TOprateEntites goes;
+  goes.iTypeID = 10900, goes.bAdd = false;
+  OperateEntity(goes);
+  EXPECT_TRUE(cage->IsDisposed());
 }
 
 }  // namespace

@@ -1,0 +1,106 @@
+#include "battle/objects/cage.h"
+
+#include "battle/entity/npc_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
+#include "battle/run.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "proto/frame_sync.h"
+#include "proto/task.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
+#include "shell/nodes/bridges.h"
+
+static constexpr FP untilHeComes = 1, untilTheCageGoes = 0.8_fp;  // s, one after the other
+
+static void FreePerson(int id, TSVector place, Rotation rotation, int64_t owner, const Ref<TUserTaskInfo>& task) {
+  const auto entity = WorldMgr::Get()->CreateEntityByTypeID(id, ETypeEntity::NPC, place, rotation);
+  auto* const npc = dynamic_cast<NPCEntity*>(entity.Get());
+  if (!npc) return;
+  npc->IsFromCage = true;
+  npc->OwnerPlayerID = owner;
+  CMapMgr::Get()->KeepEntity(entity);
+  X2LBridge::Post(MLEvent_M2L_BattleUpdateNPCTaskInfo{.PlyerUID = owner, .NPCID = id, .TaskInfo = task});
+}
+
+void CRoomObjGoodEntity10900::OnBindPhysics(int id) { MakeBody(id, {1.8_fp, 5, 1.8_fp}, {}); }
+
+void CRoomObjGoodEntity10900::CallAwake() {
+  RoomEvent::CallAwake();
+  if (const auto bridge = X2LBridge::Instance()) bridge->AttachListener(EventId::M2L_ReleaseNPC, this);
+}
+
+void CRoomObjGoodEntity10900::OnDispose() {
+  const auto bridge = X2LBridge::Instance();
+  if (bridge && ListenerStatus != AttachableStatus::Detached) { bridge->DetachListener(EventId::M2L_ReleaseNPC, this); }
+  RoomEvent::OnDispose();
+}
+
+bool CRoomObjGoodEntity10900::HandleEvent(BaseEvent& inEvent) {
+  if (inEvent.EventKey() == EventId::M2L_ReleaseNPC) return OnReleaseNPC(inEvent.As<MLEvent_ReleaseNPC>());
+  return RoomEvent::HandleEvent(inEvent);
+}
+
+void CRoomObjGoodEntity10900::TriggerOprate(Player& hero) {
+  const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
+  if (room && room->RoomState() != ERoomState::ePassed) return;
+  Withdraw();
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
+}
+
+bool CRoomObjGoodEntity10900::OnReleaseNPC(const MLEvent_ReleaseNPC& event) {
+  if (event.ID != ID) return false;
+  if (IsDisposed() || std::exchange(askedFor, true)) return true;  // a second answer frees nobody else
+  Diagnostic::Error("释放npc");
+  BattleRun::Get().team ? ReleaseInTeam() : ReleaseNPC();
+  return true;
+}
+
+void CRoomObjGoodEntity10900::ReleaseNPC() {
+  bEnableOprate = false;
+  const Ref<CRoomObjGoodEntity10900> self(this);
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [self](FP) {
+        if (self->IsDisposed()) return;  // its map has ended meanwhile
+        FreePerson(self->NpcID, self->Position(), self->transform->GetRotation(), self->OwnerPlayerID,
+                   self->BattleInTask);
+        TimerSystem::Get()->AddDelayToTrrgger(
+            [self](FP) {
+              if (!self->IsDisposed()) self->DisposeAll();
+            },
+            untilTheCageGoes);
+      },
+      untilHeComes);
+}
+
+// The others know nothing of the answer. Until it reaches all in one frame, the cage stays as it is for everybody.
+void CRoomObjGoodEntity10900::ReleaseInTeam() {
+  const Ref<CRoomObjGoodEntity10900> self(this);
+  const auto ask = [self](int type, int id, bool comes, TSVector place) {
+    Player* const host = WorldMgr::Get()->EntHost();
+    if (self->IsDisposed() || !host) return;
+    const auto thousandths = [](FP value) { return int((value * 1000).Floor()); };
+    host->BattleData().AddEntityFrame(type, id, comes, thousandths(place.x), thousandths(place.y),
+                                      thousandths(place.z));
+  };
+  TimerSystem::Get()->AddDelayToTrrgger([self, ask](FP) { ask(self->NpcID, 1, true, self->Position()); }, untilHeComes);
+  TimerSystem::Get()->AddDelayToTrrgger([self, ask](FP) { ask(self->IDType, self->ID, false, {}); },
+                                        untilHeComes + untilTheCageGoes);
+}
+
+void OperateEntity(const TOprateEntites& operation) {
+  const auto units = [](int thousandths) { return FP(thousandths) / 1000; };
+  const TSVector place{units(operation.iPosX), units(operation.iPosY), units(operation.iPosZ)};
+  const bool isRoomObject = operation.iTypeID >= 10001 && operation.iTypeID <= 10999;
+  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
+    if (!operation.bAdd && isRoomObject) {
+      cage->DisposeAll();
+    } else if (operation.bAdd && operation.iTypeID == cage->NpcID && !std::exchange(cage->IsEmpty, true)) {
+      FreePerson(cage->NpcID, place, Rotation::identity, cage->OwnerPlayerID, cage->BattleInTask);
+    }
+  }
+}
