@@ -96,6 +96,17 @@ TEST_F(RoomEvents, FillTheirBoothsWithDifferentThings) {
   EXPECT_THAT(DroppedIDs(), UnorderedElementsAre(30101, 30102, 30103));
 }
 
+TEST_F(RoomEvents, SellWithAPriceOrForAnAd) {
+  Put(10701);
+  const auto sold = Dropped();
+  ASSERT_THAT(sold, SizeIs(3));
+  for (const auto& item : sold) {
+    EXPECT_EQ(std::pair(item->dropData->ItemId, item->dropData->SalePrice), std::pair(30101, 20));
+    const bool leftmost = item == sold[1];  // the first lies in the middle
+    EXPECT_EQ(item->CanLookAd, leftmost);
+  }
+}
+
 TEST_F(RoomEvents, OfAChallengeShutTheHeroInUntilItIsWon) {
   Room().SetRoomState(ERoomState::ePassed);
   const auto challenge = Put<CRoomObjGoodEntity10705>(10705);
