@@ -102,6 +102,12 @@ TEST_F(RoleModelTest, PlaysItsClipsOneAfterTheOther) {
   Pass(1.5);
   EXPECT_EQ(ended, 1);
   EXPECT_NEAR(role.roleModel()->local.position.z, 2, 0.05);
+
+  Show("b");
+  role.SetRoleAnimation("Run");  // is meant for the one that comes
+  EXPECT_TRUE(body.IsPlaying("Idle"));
+  Pass(0.1);
+  EXPECT_TRUE(role.ModelMaskRole()->AnimatorBodyObj->IsPlaying("Run"));
 }
 
 TEST(DynamicPack, PutsEachWhereItSuitsBest) {

@@ -17,6 +17,7 @@ void RoleModelCtrl::Initialize(const std::string& modelpath, bool bShowWeapon, i
   prevRotation = roleRotation ? roleRotation->local.rotation : Quaternion();
   hasInit = true;
   const int current = ++request;
+  isLoading = false;
   const std::string key = modelpath + "0";  // the number of its skin; there is one
   auto& free = _poolModels[key];
   while (!free.empty() && !free.front()) free.pop_front();
@@ -28,10 +29,13 @@ void RoleModelCtrl::Initialize(const std::string& modelpath, bool bShowWeapon, i
     if (callback) callback(*model);
     return OnLoadedModelRole(*model);
   }
+  isLoading = true;
   const Weak<RoleModelCtrl> self(this);
   LoadAssetSync_Control::LoadGameObj(modelpath, [=](Node* model) {
+    const bool isWanted = self && self->request == current;
+    if (isWanted) self->isLoading = false;
     if (!model) return Diagnostic::Error("[RoleModelCtrl]bodystring:{0} is create failed!", modelpath);
-    if (self && self->request == current) self->OnLoaded(key, model, bShowWeapon, weaponid, callback);
+    if (isWanted) self->OnLoaded(key, model, bShowWeapon, weaponid, callback);
   });
 }
 
@@ -77,6 +81,7 @@ void RoleModelCtrl::GiveBack(Node& model) {
 void RoleModelCtrl::Reset() {
   StopQueue();
   ++request;
+  isLoading = false;
   if (std::exchange(hasInit, false) && m_roleModel) GiveBack(*m_roleModel);
   MovePastTime = 0;
   mStartMove = false;
@@ -138,7 +143,7 @@ void RoleModelCtrl::SetModelWeapon(int weaponId) {
 // --- how it moves
 
 ClipPlayer* RoleModelCtrl::Player() const {
-  const ModelMask* const mask = ModelMaskRole();
+  const ModelMask* const mask = isLoading ? nullptr : ModelMaskRole();
   return mask ? mask->AnimatorBodyObj.Get() : nullptr;
 }
 

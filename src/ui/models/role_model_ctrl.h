@@ -62,7 +62,8 @@ class RoleModelCtrl : public Component {
   Ref<RunningRoutine> animQueueCor;
   Vector3 mMoveDir;  // a second
   double MoveTotalTime = 0, MovePastTime = 0;
-  int request = 0;  // the newest one
+  int request = 0;         // the newest one
+  bool isLoading = false;  // the figure shown is the last one still
   bool hasInit = false, m_bChildShow = true, mStartMove = false;
 };
 
