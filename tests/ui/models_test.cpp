@@ -137,10 +137,10 @@ TEST(DynamicPack, PutsEachWhereItSuitsBest) {
   EXPECT_EQ(pack.Insert(10, 200, DynamicPack::RectBestAreaFit), (PackedRect{0, 0, 200, 10}));
 
   pack.Init(100, 100);
-  std::vector<DynamicPack::Size> sizes = {{50, 50}, {100, 60}, {200, 10}, {100, 40}};
+  std::vector<DynamicPack::Size> sizes = {{100, 0}, {50, 50}, {100, 60}, {200, 10}, {100, 40}};
   EXPECT_THAT(pack.Insert(sizes, DynamicPack::RectBestShortSideFit),
               ElementsAre(PackedRect{0, 0, 100, 60}, PackedRect{0, 60, 100, 40}));
-  EXPECT_EQ(sizes.size(), 2);
+  EXPECT_EQ(sizes.size(), 3);
 }
 
 class AtlasTest : public UiTest {};

@@ -1,6 +1,7 @@
 #include "ui/models/demos.h"
 
 #include "core/log/diagnostic.h"
+#include "platform/text.h"
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/demo_nodes.h"
 
@@ -17,7 +18,9 @@ void Example::Awake() {
 
 void Example::Create() {
   atlas.emplace(sizeAtlas, sizeAtlas, nameAtlas, method);
-  Diagnostic::Log("Create atlas: {0}, method: {1}", nameAtlas, int(method));
+  static constexpr const char* methods[] = {"RectBestShortSideFit", "RectBestLongSideFit", "RectBestAreaFit",
+                                            "RectBottomLeftRule", "RectContactPointRule"};
+  Diagnostic::Log("Create atlas: {0}, method: {1}", nameAtlas, methods[method]);
   Show();
 }
 
@@ -47,7 +50,8 @@ void Example::Add() {
 void Example::ShowSource(std::size_t index) {
   const DynamicAtlas::SourceInfo source = atlas->Get(index);
   previewSource->sprite = source.GetSprite();
-  Diagnostic::Log("Get sprite: {0}, rect: {1}", source.Name, source.Rect.x);
+  const auto& [x, y, width, height] = source.Rect;
+  Diagnostic::Log("Get sprite: {0}, rect: {1}", source.Name, Format("({0}, {1}, {2}, {3})", x, y, width, height));
 }
 
 void Example::ShowNext() {

@@ -35,7 +35,7 @@ int DynamicPack::ContactPointScoreNode(const PackedRect& place) const {
 DynamicPack::Choice DynamicPack::ScoreRect(int width, int height, FreeRectChoiceHeuristic method) const {
   Choice best{{}, worst, worst};
   const auto consider = [&](const PackedRect& free, int w, int h) {
-    if (w > free.width || h > free.height) return;
+    if (w <= 0 || h <= 0 || w > free.width || h > free.height) return;
     const PackedRect place{free.x, free.y, w, h};
     const auto [less, more] = std::minmax({free.width - w, free.height - h});
     Choice choice{place, less, more};
@@ -53,7 +53,6 @@ DynamicPack::Choice DynamicPack::ScoreRect(int width, int height, FreeRectChoice
 }
 
 PackedRect DynamicPack::Insert(int width, int height, FreeRectChoiceHeuristic method) {
-  if (width <= 0 || height <= 0) return {};
   const PackedRect place = ScoreRect(width, height, method).place;
   if (place.height > 0) PlaceRect(place);
   return place;
