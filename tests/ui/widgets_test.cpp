@@ -203,6 +203,21 @@ TEST_F(WidgetsTest, ABarCountsUp) {
   EXPECT_EQ(bar.Value(), 0.5f);
   Pass(1);
   EXPECT_EQ(screen.Child("bar/Slider/Text").local.scale, (Vector3{1, 1, 1}));
+  bar.PlayCount(100, 10);
+  Pass(0.5);
+  bar.PlayCount(10, 0.1f);
+  Pass(11);
+  EXPECT_EQ(bar.Current(), 10);
+
+  Node& tab = Node::Create("tab", &screen);
+  tab.SetActive(false);
+  ProgressEvent& early = Node::Create("early", &tab).Add<ProgressEvent>();
+  const Rectangle& fill = early.GetNode().Child("Slider/Fill").Require<Rectangle>();
+  const float whole = fill.Size().x;
+  early.SetValue(0.5f);
+  tab.SetActive(true);
+  early.SetValue(1);
+  EXPECT_EQ(fill.Size().x, whole);
 }
 
 TEST_F(WidgetsTest, ABarRunsThroughLevels) {

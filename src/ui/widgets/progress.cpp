@@ -12,7 +12,9 @@ void ProgressEvent::Awake() {
   OnAwake();
 }
 
+// Once, while it is full: a value may come before this wakes.
 void ProgressEvent::InitFill() {
+  if (std::exchange(isMeasured, true)) return;
   const Vector2 size = fill->Size();
   width = size.x;
   height = size.y;
@@ -27,6 +29,7 @@ void ProgressEvent::RefreshSize() {
 }
 
 void ProgressEvent::UpdateFill() {
+  InitFill();
   RefreshSize();
   fill->SetSize({value * width, height});
 }
@@ -76,7 +79,8 @@ Weak<Tween> ProgressLabelEvent::PlayCount(int after, float alltime) {
   PlayTextScale(1.4f, pulse);
   const auto get = [this] { return float(current); };
   const auto set = [this](float now) { SetCurrent(int(std::lround(now))); };
-  Tween::Start(this).Unscaled().To<float>(get, float(after), step * count, set);
+  if (counting) counting->Kill();
+  counting = &Tween::Start(this).Unscaled().To<float>(get, float(after), step * count, set);
   return &Tween::Start(this)
               .Unscaled()
               .Wait(std::max(step * (count - 1), 0.f))
@@ -127,6 +131,7 @@ float Control::MaxOf(const Levels& levels, int level) {
 }
 
 void Control::Init(int level, float value, Levels levels) {
+  KillSequence();
   currentaddvalue = 0;
   mTransfer.levellist = std::move(levels);
   mTransfer.init(level, value);

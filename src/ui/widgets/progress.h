@@ -25,6 +25,7 @@ class ProgressEvent : public Component {
   Child<Rectangle> fill{this, "Slider/Fill"};
   float width = 0, height = 0;  // of the full one
   float value = 0;
+  bool isMeasured = false;
 };
 
 // With a counter, as in 3/10. Its animations run on while the game stands still.
@@ -47,6 +48,7 @@ class ProgressLabelEvent : public ProgressEvent {
   void UpdateValue();
   Child<Text> text{this, "Slider/Text"};
   int current = 0, max = 10;
+  Weak<Tween> counting;
 };
 
 // Fills a bar level by level, as experience does. Levels and values come from the game's data; the bar counts in
