@@ -23,6 +23,7 @@ void CButtonVok::Awake() {
   for (Image* const image : GetNode().Below<Image>(true)) mImages.push_back(image);
   for (Text* const text : GetNode().Below<Text>(true)) _TextArr.push_back(text);
   UpdateTextsColor();
+  if (!_bEnable) SetGray(false);  // by a window that had not shown it yet
 }
 
 void CButtonVok::AddClip() {
