@@ -110,7 +110,9 @@ static Weak<InputField> selected;
 
 void InputField::Set(std::string wanted) {
   if (const std::u16string signs = ToUtf16(wanted); characterLimit > 0 && int(signs.size()) > characterLimit) {
-    wanted = ToUtf8(std::u16string_view(signs).substr(0, std::size_t(characterLimit)));
+    std::u16string_view kept = std::u16string_view(signs).substr(0, std::size_t(characterLimit));
+    if ((kept.back() & 0xFC00) == 0xD800) kept.remove_suffix(1);  // half a sign
+    wanted = ToUtf8(kept);
   }
   caretPosition = int(ToUtf16(wanted).size());
   if (std::exchange(text, wanted) != wanted) Tell(onValueChanged, wanted);
