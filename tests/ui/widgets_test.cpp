@@ -178,10 +178,17 @@ TEST_F(WidgetsTest, AMaskLetsPressesThroughAndTellsOfThem) {
   Node& button = Node::Create("button", &screen);
   int pressed = 0, hidden = 0;
   button.Add<Button>().onClick = [&] { ++pressed; };
-  Node::Create("mask", &screen).Add<MaskFiltersUI>().CallBack = [&](Vector2) { ++hidden; };
+  Node& mask = Node::Create("mask", &screen);
+  mask.Add<MaskFiltersUI>().CallBack = [&](Vector2) { ++hidden; };
   hand.Press(button);
   EXPECT_EQ(pressed, 1);
   EXPECT_EQ(hidden, 1);
+  Node& tip = Node::Create("tip", &screen);
+  hand.Press(tip);  // in front of it
+  EXPECT_EQ(hidden, 2);
+  mask.SetActive(false);
+  hand.Press(tip);
+  EXPECT_EQ(hidden, 2);
 }
 
 TEST_F(WidgetsTest, ABarCountsUp) {

@@ -118,6 +118,7 @@ void Pointer::Down(Node& target, Vector2 position) {
   if (down) Up();  // there is one finger
   event.delta = {};
   event.position = start = position;
+  Input::onPress(position);
   Input::pointerGoesDown = true;
   Component* const catcher = FindCatcherBefore(target, position);
   Input::pointerGoesDown = false;

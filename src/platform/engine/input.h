@@ -6,6 +6,7 @@
 #include <string>
 
 #include "platform/engine/node.h"
+#include "platform/handler.h"
 
 struct PointerEvent {
   Vector2 position;      // on the screen, in pixels
@@ -24,6 +25,7 @@ struct Input {
   static void PointerMove(Node* target, Vector2 position);  // none: beside everything
   static void PointerUp();                                  // where it is
 
+  static inline HandlerList<Vector2> onPress;  // wherever it is, and before anybody there hears of it
   static Node* UnderPointer();                 // what got its last event
   static inline bool pointerGoesDown = false;  // while it is looked for who catches it
   static constexpr float dragThreshold = 10;   // pixels that a finger may tremble

@@ -62,10 +62,11 @@ void UIModelMgr::DestroyAllModels() { GameCommonFuns::DestroyChildren(modelParen
 
 // --- MaskFiltersUI
 
-bool MaskFiltersUI::CatchesPointer(Vector2 position) {
-  if (!Input::pointerGoesDown) return true;
+bool MaskFiltersUI::CatchesPointer(Vector2) { return !Input::pointerGoesDown; }
+void MaskFiltersUI::OnEnable() { Input::onPress.Add({this, &MaskFiltersUI::OnPress}); }
+void MaskFiltersUI::OnDisable() { Input::onPress.Remove({this, &MaskFiltersUI::OnPress}); }
+void MaskFiltersUI::OnPress(Vector2 position) {
   if (const auto tell = CallBack) tell(position);
-  return false;
 }
 
 // --- CInputField_Control

@@ -36,11 +36,17 @@ class UIModelMgr : public Component {
   Child<Camera> camera{this, "camera"};
 };
 
-// Catches the pointer all over the screen, but for the beginning of a press: that is told and goes through.
+// Catches the pointer all over the screen, but for the beginning of a press: that is told, also of one on what lies in
+// front, and goes through.
 class MaskFiltersUI : public Component {
  public:
   std::function<void(Vector2)> CallBack;
   bool CatchesPointer(Vector2 position) override;
+
+ private:
+  void OnEnable() override;
+  void OnDisable() override;
+  void OnPress(Vector2 position);
 };
 
 // Shows nothing, and can be touched.
