@@ -316,10 +316,12 @@ static void BuildPlayScene() {
 
 // What windows and labels stand in. It stays from scene to scene.
 static void BuildScreen() {
+  const CGameMgr& screen = CGameMgr::Instance();
+  constexpr float height = CGameMgr::DesignHeight;  // that the camera sees, whatever the pixels
   for (const char* const name : {"UIRoot", "PanelTop"}) {
     Node& layer = Node::Create(name);
     layer.KeepAcrossScenes();
-    layer.Add<Rectangle>().SetSize({float(Screen::width), float(Screen::height)});
+    layer.Add<Rectangle>().SetSize({height / screen.ScreenRatio, height});
     layer.Add<CanvasScaler>();
   }
   Node& camera = Node::Create("UICamera");
