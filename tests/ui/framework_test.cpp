@@ -29,13 +29,23 @@ struct Mail_Module : Module<Mail_Module> {
 struct Mail_Panel : CPanelBase {
   Child<Text> txtTitle{this, "txtTitle"};
   Child<Button> btnDelete{this, "btnDelete", "删除"};
+  static inline bool isBroken = false;
+  static void Work() {
+    if (isBroken) throw Failure("broken");
+  }
   void OnInitialize() override {
     heard += "initialize;";
     btnDelete->onClick = [] { App_Panel::Instance().CloseWindow(WindowID_Mail); };
   }
-  void OnOpen() override { txtTitle->text = Mail_Module::GetModule().GetModuleData().title; }
+  void OnOpen() override {
+    txtTitle->text = Mail_Module::GetModule().GetModuleData().title;
+    Work();
+  }
   void OnAskedAgain() override { heard += "again;"; }
-  void OnClose() override { heard += "close;"; }
+  void OnClose() override {
+    heard += "close;";
+    Work();
+  }
   void OnControlNotify(const Notification& news) override {
     if (news.Name == N::Mail::delMail) txtTitle->text = news.Body.As<std::string>();
     if (news.Name == N::Mail::ReadMail) App_Panel::Instance().CloseWindow(WindowID_Friend);
@@ -134,6 +144,17 @@ TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   panels.ShowWindow(WindowID_NpcAwardPanel);
   panels.CloseWindow(WindowID_NpcKnowPanel);
   EXPECT_THAT(hand.Read(), Contains("142"));
+}
+
+TEST_F(WindowsTest, AWindowThatFailsKeepsNoOtherFromOpeningOrClosing) {
+  Mail_Panel::isBroken = true;
+  panels.ShowWindow(WindowID_Mail);
+  panels.ShowWindow(WindowID_NpcAwardPanel);
+  EXPECT_THAT(hand.Read(), ElementsAre("142", "删除", "没有邮件"));
+  panels.ShowWindow(WindowID_Battle);
+  EXPECT_THAT(hand.Read(), ElementsAre("4"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("Mail_Control: broken", "Mail_Control: broken"));
+  Mail_Panel::isBroken = false;
 }
 
 TEST_F(WindowsTest, AWindowThatStaysClosedIsDestroyed) {

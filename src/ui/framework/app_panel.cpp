@@ -5,6 +5,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/tween.h"
+#include "platform/failure.h"
 #include "ui/framework/control.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
@@ -39,8 +40,18 @@ void App_Panel::CloseWindow(PanelType id) {
   AddCloseWindow(id);
 }
 
+// A window that fails while it opens is open all the same, and one that fails while it closes is closed: both have
+// their place in the lists, and others wait for them.
+static void Guard(const char* className, const std::function<void()>& call) {
+  if (!className) return;
+  try {
+    call();
+  } catch (...) { ReportFailure(className); }
+}
+
 void App_Panel::ShowWindowPanel(PanelType id) {
-  if (const char* const className = GamePanelList::Row(id).ClassName) CreateControl(className);
+  const char* const className = GamePanelList::Row(id).ClassName;
+  Guard(className, [&] { CreateControl(className); });
   AddOpenWindow(id);
 }
 
@@ -74,7 +85,7 @@ static bool RemoveOne(App_Panel::WindowIds& ids, PanelType id) {
 
 void App_Panel::CloseWindowPanel(PanelType id) {
   const auto& row = GamePanelList::Row(id);
-  if (row.ClassName) CUIFrame::Instance().DeleteControl(row.ClassName);
+  Guard(row.ClassName, [&] { CUIFrame::Instance().DeleteControl(row.ClassName); });
   if (row.UseRange != Range::eOther && RemoveOne(mAllList, id)) OnInGameWindowClose(id, mAllList);
   if (mCacheQueue.empty() || mCacheQueue.front() != id) return;
   mCacheQueue.pop_front();
