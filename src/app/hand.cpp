@@ -89,12 +89,16 @@ void Hand::Drag(Node& thing, Vector2 by, Node* over) {
   Lift();
 }
 
-// The field itself reads so, or it is the closest one to a text that does.
+// The field itself reads so, or it is the closest one to a text that does: of several side by side the next one.
 void Hand::Type(std::string_view label, std::string text) {
-  for (const Node* node = &FindText(label); node; node = node->Parent()) {
+  const Node& reading = FindText(label);
+  for (const Node* node = &reading; node; node = node->Parent()) {
     const auto fields = node->Below<InputField>();
     if (fields.empty()) continue;
-    InputField& field = *fields.front();
+    const auto things = node->Below<Component>();
+    auto thing = std::ranges::find(things, &reading, [](const Component* one) { return &one->GetNode(); });
+    while (thing != things.end() && !dynamic_cast<InputField*>(*thing)) ++thing;
+    InputField& field = thing == things.end() ? *fields.back() : dynamic_cast<InputField&>(**thing);
     Press(field.GetNode());
     if (!field.IsSelected()) throw Failure("nothing can be typed into " + std::string(label));
     field.Set(std::move(text));

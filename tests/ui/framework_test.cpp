@@ -212,6 +212,16 @@ TEST_F(WindowsTest, AHandPressesWhatCanBeReadAndReached) {
   hand.Press("取消");
   hand.Press("删除");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
+
+  Node& form = Node::Create("form", Node::Find("UIRoot"));
+  for (const char* const name : {"账号", "密码"}) {
+    Node::Create("label", &form).Add<Text>().text = name;
+    Node::Create(name, &form).Add<InputField>();
+  }
+  hand.Type("密码", "secret");
+  hand.Type("账号", "me");
+  EXPECT_EQ(form.Child("账号").Require<InputField>().text, "me");
+  EXPECT_EQ(form.Child("密码").Require<InputField>().text, "secret");
 }
 
 TEST_F(WindowsTest, WindowsThatDoNotExistAreReported) {
