@@ -111,6 +111,28 @@ TEST_F(EngineTest, TheClosestWhoTakesItGetsThePress) {
   }
 }
 
+TEST_F(EngineTest, WhoHidesItselfWhenItIsTouchedLetsGo) {
+  struct Shy : Ear {
+    bool OnPointerDown(const PointerEvent&) override { return Hide("down "); }
+    bool OnBeginDrag(const PointerEvent&) override { return Hide("begin "); }
+    bool Hide(const char* what) {
+      const bool takesIt = Takes(what);
+      if (takesIt) GetNode().SetActive(false);
+      return takesIt;
+    }
+  };
+  Shy& shy = Node::Create("shy").Add<Shy>();
+  for (const char* const takes : {"d", "b"}) {
+    shy.takes = takes;
+    Input::PointerDown(shy.GetNode());
+    Input::PointerMove(nullptr, {20, 0});
+    Input::PointerUp();
+    Frame(0);
+    shy.GetNode().SetActive(true);
+  }
+  EXPECT_EQ(Heard(), "+shy down shy -shy up shy +shy down shy -shy begin shy end shy ");
+}
+
 TEST_F(EngineTest, AListThatIsDraggedTakesTheFingerFromItsButtons) {
   Ear &list = MakeEar("list", "b"), &button = MakeEar("button", "dc", &list.GetNode());
   Input::PointerDown(button.GetNode(), {100, 0});

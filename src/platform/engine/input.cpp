@@ -24,6 +24,8 @@ class Pointer {
   template <class R>
   bool Tell(const char* hook, R (Component::*method)(const PointerEvent&), const Weak<Component>& component) const;
   void TellAll(const char* hook, Hearing method, const Components& components) const;
+  void EndAll(const char* hook, Hearing method, const Components& components) const;
+  void EndForHidden(const char* hook, Hearing method, Components& takers) const;
   Components Ask(const char* hook, Taking method, const Components& fromTheTarget) const;
   void GoTo(Node* target);
   void Drag();
@@ -43,7 +45,7 @@ static Pointer pointer;
 template <class R>
 bool Pointer::Tell(const char* hook, R (Component::*method)(const PointerEvent&), const Weak<Component>& to) const {
   const Ref<Component> component(to.Get());
-  if (!component || !component->active) return false;
+  if (!component) return false;
   try {
     const PointerEvent told = event;
     if constexpr (std::is_void_v<R>)
@@ -55,7 +57,25 @@ bool Pointer::Tell(const char* hook, R (Component::*method)(const PointerEvent&)
 }
 
 void Pointer::TellAll(const char* hook, Hearing method, const Components& components) const {
+  for (const auto& component : Components(components)) {
+    if (component && component->active) Tell(hook, method, component);
+  }
+}
+
+// Also to who is hidden by one that hears of it before him: nobody else tells him any more.
+void Pointer::EndAll(const char* hook, Hearing method, const Components& components) const {
   for (const auto& component : Components(components)) Tell(hook, method, component);
+}
+
+// Who is hidden by what he does with a press or a drag has let go before he took it.
+void Pointer::EndForHidden(const char* hook, Hearing method, Components& takers) const {
+  Components hidden;
+  std::erase_if(takers, [&](const auto& one) {
+    const bool isHidden = std::ranges::find(under, one) == under.end();
+    if (isHidden) hidden.push_back(one);
+    return isHidden;
+  });
+  EndAll(hook, method, hidden);
 }
 
 // All on the closest node where one of them takes it.
@@ -63,7 +83,7 @@ Pointer::Components Pointer::Ask(const char* hook, Taking method, const Componen
   Components takers;
   const Node* node = nullptr;
   for (const auto& component : Components(fromTheTarget)) {
-    if (!component) continue;
+    if (!component || !component->active) continue;
     if (!takers.empty() && &component->GetNode() != node) break;
     node = &component->GetNode();
     if (Tell(hook, method, component)) takers.push_back(component);
@@ -110,7 +130,7 @@ void Pointer::GoTo(Node* target) {
     std::erase_if(all, [&](const auto& one) { return std::ranges::find(others, one) != others.end(); });
     return all;
   };
-  TellAll("OnPointerExit", &Component::OnPointerExit, without(before, now));
+  EndAll("OnPointerExit", &Component::OnPointerExit, without(before, now));
   TellAll("OnPointerEnter", &Component::OnPointerEnter, without(now, before));
 }
 
@@ -128,6 +148,7 @@ void Pointer::Down(Node& target, Vector2 position) {
   under = over;
   pressed = Ask("OnPointerDown", &Component::OnPointerDown, over);
   taken = !pressed.empty();
+  EndForHidden("OnPointerUp", &Component::OnPointerUp, pressed);
 }
 
 void Pointer::Move(Node* target, Vector2 position) {
@@ -145,11 +166,12 @@ void Pointer::Drag() {
     hasMoved = true;
     dragged = Ask("OnBeginDrag", &Component::OnBeginDrag, under);
     event.dragged = !dragged.empty();
+    EndForHidden("OnEndDrag", &Component::OnEndDrag, dragged);
     const auto isDragged = [&](const auto& one) {
       return std::ranges::any_of(dragged, [&](const auto& other) { return &one->GetNode() == &other->GetNode(); });
     };
     if (event.dragged && !std::ranges::any_of(pressed, isDragged)) {
-      TellAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
+      EndAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
     }
   }
   TellAll("OnDrag", &Component::OnDrag, dragged);
@@ -162,17 +184,17 @@ bool Pointer::IsOver(const Components& components) const {
 void Pointer::Up() {
   if (!std::exchange(down, false)) return;
   const bool clicks = !event.dragged && (!taken || IsOver(pressed));
-  TellAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
+  EndAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
   Components clicked = std::exchange(under, {});
   std::erase_if(clicked, [&](const auto& one) { return !IsOver({one}); });
   if (clicks) Ask("OnPointerClick", &Component::OnPointerClick, clicked);
-  TellAll("OnEndDrag", &Component::OnEndDrag, std::exchange(dragged, {}));
+  EndAll("OnEndDrag", &Component::OnEndDrag, std::exchange(dragged, {}));
   event.dragged = false;
   GoTo(nullptr);  // a finger is nowhere once it is lifted
 }
 
 void Pointer::LetGo(Component& hidden) {
-  if (over.empty() && pressed.empty() && dragged.empty()) return;
+  if (over.empty() && under.empty() && pressed.empty() && dragged.empty()) return;
   const Weak<Component> component(&hidden);
   std::erase(under, component);
   if (std::erase(over, component) > 0) Tell("OnPointerExit", &Component::OnPointerExit, component);
