@@ -64,6 +64,12 @@ struct Plain_Panel : CPanelBase {
   }
 };
 
+struct Shy_Panel : CPanelBase {
+  void OnInitialize() override { App_Panel::Instance().CloseWindow(WindowID_FriendHint); }
+  void OnOpen() override { heard += "open;"; }
+  void OnClose() override { heard += "close;"; }
+};
+
 class WindowsTest : public UiTest {
  protected:
   WindowsTest() {
@@ -75,6 +81,7 @@ class WindowsTest : public UiTest {
     windows.Add<Plain_Panel<WindowID_NpcAwardPanel>>("NpcAward_Control", "Npc/Award");
     windows.Add<Plain_Panel<WindowID_NpcKnowPanel>>("NpcKnow_Control", "Npc/Know");
     windows.Add<Plain_Panel<WindowID_NpcFavorUpPanel>>("NpcFavorUp_Control", "Npc/Favor");
+    windows.Add<Shy_Panel>("FriendHint_Control", "Friend/Hint_Panel");
     heard.clear();
   }
 };
@@ -105,6 +112,11 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
   panels.ShowWindow(WindowID_Mail);
   EXPECT_THAT(hand.Read(), Contains("删除"));
   EXPECT_THAT(Heard(), HasSubstr("initialize;"));
+}
+
+TEST_F(WindowsTest, AWindowThatClosesBeforeItOpensStaysClosed) {
+  panels.ShowWindow(WindowID_FriendHint);
+  EXPECT_EQ(Heard(), "close;");
 }
 
 TEST_F(WindowsTest, NewsReachesWhoWasOpenWhenItWasSent) {

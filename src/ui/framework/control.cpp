@@ -3,6 +3,7 @@
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "platform/engine/engine.h"
+#include "ui/framework/ui_frame.h"
 #include "ui/framework/window_table.h"
 
 std::vector<std::string> CControlBase::GetNotifyStr() const {
@@ -31,8 +32,9 @@ void CControlBase::OnInit() {
     ViewObj = cached.obj = &model->Clone(GetParent(ControlerName));
     OnCreateOnce();
   }
-  OnCreateEvery();
-  SwitchLanguage();
+  const auto isOpen = [this] { return CUIFrame::Instance().GetControl(ControlerName) == this; };
+  if (ctrl() && isOpen()) OnCreateEvery();  // its hooks may close it
+  if (isOpen()) SwitchLanguage();
 }
 
 void CControlBase::OnDispose() {
