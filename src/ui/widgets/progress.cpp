@@ -89,8 +89,9 @@ Weak<Tween> ProgressLabelEvent::PlayCount(int after, float alltime) {
 }
 
 void ProgressLabelEvent::PlayPercent(float after, float time) {
-  Tween::Start(this).Unscaled().To<float>([this] { return Value(); }, after, time,
-                                          [this](float now) { SetValue(now); });
+  if (running) running->Kill();
+  running = &Tween::Start(this).Unscaled().To<float>([this] { return Value(); }, after, time,
+                                                     [this](float now) { SetValue(now); });
 }
 
 // --- ProgressTransfer
