@@ -177,7 +177,8 @@ void RoleModelCtrl::StopQueue() {
 
 void RoleModelCtrl::SetRoleAnimationQueue(std::vector<std::string> clips) {
   StopQueue();
-  if (clips.size() > 1 && Player()) animQueueCor = Run(PlayQueue(std::move(clips)));
+  const bool isSeen = GetNode().ActiveInScene();  // a figure may come after its window was closed
+  if (isSeen && clips.size() > 1 && Player()) animQueueCor = Run(PlayQueue(std::move(clips)));
 }
 
 Routine RoleModelCtrl::PlayQueue(std::vector<std::string> clips) {
