@@ -23,7 +23,7 @@ class Pointer {
 
   template <class R>
   bool Tell(const char* hook, R (Component::*method)(const PointerEvent&), const Weak<Component>& component) const;
-  void TellAll(const char* hook, Hearing method, const Components& components) const;
+  void TellAll(const char* hook, Hearing method, const Components& components, const Components& current) const;
   void EndAll(const char* hook, Hearing method, const Components& components) const;
   void EndForHidden(const char* hook, Hearing method, Components& takers) const;
   Components Ask(const char* hook, Taking method, const Components& fromTheTarget) const;
@@ -56,9 +56,10 @@ bool Pointer::Tell(const char* hook, R (Component::*method)(const PointerEvent&)
   return true;
 }
 
-void Pointer::TellAll(const char* hook, Hearing method, const Components& components) const {
+// Unless one of them has hidden the next.
+void Pointer::TellAll(const char* hook, Hearing method, const Components& components, const Components& current) const {
   for (const auto& component : Components(components)) {
-    if (component && component->active) Tell(hook, method, component);
+    if (std::ranges::find(current, component) != current.end()) Tell(hook, method, component);
   }
 }
 
@@ -131,7 +132,7 @@ void Pointer::GoTo(Node* target) {
     return all;
   };
   EndAll("OnPointerExit", &Component::OnPointerExit, without(before, now));
-  TellAll("OnPointerEnter", &Component::OnPointerEnter, without(now, before));
+  TellAll("OnPointerEnter", &Component::OnPointerEnter, without(now, before), over);
 }
 
 void Pointer::Down(Node& target, Vector2 position) {
@@ -174,7 +175,7 @@ void Pointer::Drag() {
       EndAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
     }
   }
-  TellAll("OnDrag", &Component::OnDrag, dragged);
+  TellAll("OnDrag", &Component::OnDrag, dragged, dragged);
 }
 
 bool Pointer::IsOver(const Components& components) const {
