@@ -84,6 +84,16 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
   EXPECT_FALSE(first || second);
 }
 
+TEST_F(RoleModelTest, WhoHearsOfAFigureMayAskForAnother) {
+  Show("b");
+  Pass(0.1);
+  role.Initialize("ModelPrefab/Hero/a", false, 0, [&](Node&) { Show("b"); });
+  Pass(0.1);
+  EXPECT_EQ(role.roleModel()->name, "ModelPrefab/Hero/b0");
+  role.RotateModel(90);
+  EXPECT_NE(role.roleModel()->Child("rotate").local.rotation, Quaternion());
+}
+
 TEST_F(RoleModelTest, PlaysItsClipsOneAfterTheOther) {
   role.SetRoleAnimation("Run");
   Show("a");

@@ -22,12 +22,12 @@ void RoleModelCtrl::Initialize(const std::string& modelpath, bool bShowWeapon, i
   auto& free = _poolModels[key];
   while (!free.empty() && !free.front()) free.pop_front();
   if (!free.empty()) {
-    const Weak<Node> model = free.front();
+    Node& model = *free.front();
     free.pop_front();
-    model->SetActive(true);
-    SetRoleModel(*model);
-    if (callback) callback(*model);
-    return OnLoadedModelRole(*model);
+    model.SetActive(true);
+    SetRoleModel(model);
+    if (callback) callback(model);
+    return OnLoadedModelRole(model);
   }
   isLoading = true;
   const Weak<RoleModelCtrl> self(this);
@@ -57,6 +57,7 @@ void RoleModelCtrl::OnLoaded(const std::string& key, Node* original, bool bShowW
 }
 
 void RoleModelCtrl::OnLoadedModelRole(Node& model) {
+  if (m_roleModel.Get() != &model) return;  // who was told of it has asked for another one
   model.local.scale = modelLocalScale;
   roleRotation = model.ChildIf("rotate");
   if (roleRotation) {
