@@ -64,6 +64,11 @@ struct Plain_Panel : CPanelBase {
   }
 };
 
+struct Failing_Panel : CPanelBase {
+  void OnOpen() override { throw Failure("cannot open"); }
+  void OnClose() override { throw Failure("cannot close"); }
+};
+
 struct Shy_Panel : CPanelBase {
   void OnInitialize() override { App_Panel::Instance().CloseWindow(WindowID_FriendHint); }
   void OnOpen() override { heard += "open;"; }
@@ -81,6 +86,7 @@ class WindowsTest : public UiTest {
     windows.Add<Plain_Panel<WindowID_NpcAwardPanel>>("NpcAward_Control", "Npc/Award");
     windows.Add<Plain_Panel<WindowID_NpcKnowPanel>>("NpcKnow_Control", "Npc/Know");
     windows.Add<Plain_Panel<WindowID_NpcFavorUpPanel>>("NpcFavorUp_Control", "Npc/Favor");
+    windows.Add<Failing_Panel>("FriendVisit_Control", "Friend/Visit_Panel");
     windows.Add<Shy_Panel>("FriendHint_Control", "Friend/Hint_Panel");
     heard.clear();
   }
@@ -117,6 +123,14 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
 TEST_F(WindowsTest, AWindowThatClosesBeforeItOpensStaysClosed) {
   panels.ShowWindow(WindowID_FriendHint);
   EXPECT_EQ(Heard(), "close;");
+}
+
+TEST_F(WindowsTest, AWindowThatFailsLeavesTheOthersAlone) {
+  panels.ShowWindow(WindowID_FriendVisit);
+  panels.ShowWindow(WindowID_Mail);
+  panels.ShowWindow(WindowID_Battle);
+  EXPECT_FALSE(panels.IsWindowOpened(WindowID_FriendVisit) || panels.IsWindowOpened(WindowID_Mail));
+  EXPECT_THAT(TakeFailures(), ElementsAre("FriendVisit_Control: cannot open", "FriendVisit_Control: cannot close"));
 }
 
 TEST_F(WindowsTest, NewsReachesWhoWasOpenWhenItWasSent) {

@@ -27,10 +27,17 @@ void CUIFrame::NotifyObservers(const Notification& news) {
   }
 }
 
+// Whoever opens or closes windows goes on with the others.
+static void Guard(CControlBase& control, void (CControlBase::*step)()) {
+  try {
+    (control.*step)();
+  } catch (...) { ReportFailure(control.ControlerName.c_str()); }
+}
+
 void CUIFrame::CreateControl(Ref<CControlBase> control) {
   if (!controls.emplace(control->ControlerName, control).second) return;
   for (const std::string& name : control->GetNotifyStr()) observers[name].push_back(control);
-  control->OnInit();
+  Guard(*control, &CControlBase::OnInit);
 }
 
 CControlBase* CUIFrame::GetControl(std::string_view name) const {
@@ -44,6 +51,6 @@ Ref<CControlBase> CUIFrame::DeleteControl(std::string_view name) {
   const Ref<CControlBase> control = found->second;
   controls.erase(found);
   for (auto& [news, listeners] : observers) std::erase(listeners, control);
-  control->OnDispose();
+  Guard(*control, &CControlBase::OnDispose);
   return control;
 }
