@@ -70,10 +70,10 @@ void BulletCircleAround::OnAwaked() {
   }
 }
 
-TSVector BulletCircleAround::GetStartPosByIndex(int index) const {
+TSVector BulletCircleAround::GetStartPosByIndex(int index) {
   const FP angle = RotatedAngle + AngleDelta * index;  // from +x toward +z
   const TSVector center = CenterPos();
-  return TSVector{center.x + Radius() * Cos(angle), 1, center.z + Radius() * Sin(angle)};  // the radius may grow
+  return TSVector{center.x + Radius() * Cos(angle), 1, center.z + Radius() * Sin(angle)};
 }
 
 FP BulletCircleAround::GetSubAngle(TSVector position) const { return MathUtils::getAngle(position - CenterPos()) + 90; }

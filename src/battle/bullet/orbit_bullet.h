@@ -31,10 +31,10 @@ class BulletSubCircleAround : public BulletBaseEntity {  // one of a ring, which
 
 class BulletCircleAround : public BulletBaseEntity {  // a ring that turns as it flies, as long as anybody is left of it
  public:
-  virtual FP Radius() const { return 3; }
+  virtual FP Radius() { return 3; }               // asked twice for each place: it may grow
   virtual FP RotateSpeed() const { return 180; }  // degrees a second
   virtual TSVector CenterPos() const { return Position(); }
-  TSVector GetStartPosByIndex(int index) const;
+  TSVector GetStartPosByIndex(int index);
   FP GetSubAngle(TSVector position) const;
   bool HitWall() const override { return false; }
   void OnWeaponBeThrow() override;

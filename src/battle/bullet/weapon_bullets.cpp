@@ -11,14 +11,18 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/skill/elem_bomb.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/weapon/weapon_normal.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
+#include "core/log/diagnostic.h"
 #include "platform/text.h"
 
 namespace {
@@ -147,6 +151,56 @@ class Bullet2000355 : public BulletHurtPath {  // hurts the room's monsters
     }
   }
 };
+// Burns who stays near, in place of a hurt.
+template <int fxID, int debuff>
+class BurningShape : public BulletHurtShape {
+  int FxID() const override { return fxID; }
+  FP CustomHurtInterval() const override { return 0.5_fp; }
+  int DebuffID() const override { return debuff; }
+  std::vector<int> BuffIDs() const override { return {}; }
+  int GetTargetMask() const override { return EffectEntity::Enemies; }
+};
+
+// Circles its hero, and widens while he keeps the trigger pulled and has MP.
+class Bullet2001105 : public BulletCircleAround {
+  FP m_initRadius, m_maxRadius, m_curRadius, m_rotateSpd = 360, m_lerpAmount;
+  Player* Hero() const { return dynamic_cast<Player*>(EntityOwn.Get()); }
+  FP RotateSpeed() const override { return m_rotateSpd; }
+  FP Radius() override {
+    const Player* const player = Hero();
+    if (!player) return 0;
+    const CWeaponComp& arms = *player->WeaponComp;
+    const bool widens = arms.IsMainWeapon(arms.GetCurWeaponData().Get()) && player->Input.isLongPress &&
+                        player->DataEntity->GetCurrentMPValue() > 0;
+    if (!widens) m_rotateSpd = 120;  // from the first pause on
+    m_curRadius += ((widens ? m_maxRadius : m_initRadius) - m_curRadius) * m_lerpAmount;
+    return m_curRadius = Clamp(m_curRadius, m_initRadius, m_maxRadius);
+  }
+  void OnAwaked() override {
+    BulletCircleAround::OnAwaked();
+    if (!Hero()) return;
+    int init = 0, max = 0, duration = 0;
+    if (!WeaponData || !WeaponData->TryGetInitAttackRange(init, max, duration)) {
+      return Diagnostic::Error("Bullet2001105 解析攻击范围错误");
+    }
+    m_initRadius = FP(init) / 1000;
+    m_maxRadius = FP(max) / 1000;
+    m_lerpAmount = duration > 0 ? Clamp((m_maxRadius - m_initRadius) / (FP(duration) / 30), 0, 1) : FP(1);
+  }
+  void OnTick() override {
+    Turn();
+    SetPosition(Hero() ? Hero()->Position() : TSVector::zero);
+    for (const auto& member : Members()) {
+      member->transform->SetRotation(Rotation::Euler(0, GetSubAngle(member->Position()), 0));
+    }
+    if (IsGone(EntityOwn.Get())) DisposeAll();
+  }
+  void OnWeaponBeThrow() override {
+    BulletCircleAround::OnWeaponBeThrow();
+    DisposeAll();
+  }
+};
+
 class Bullet2001106 : public BulletSubCircleAround {  // ends with its owner, or when he throws the weapon away
   bool HitWall() const override { return false; }
   void OnTick() override {
@@ -172,8 +226,12 @@ void ListWeaponBullets(EntityClasses& classes) {
   classes.Add<BulletMagnetic>(1010012);
   classes.Add<Bullet1010013>(1010013);
   classes.Add<Bullet1010014>(1010014);
+  classes.Add<BulletEndRotateHurt>(1010017);
+  classes.Add<BulletCircleAround>(1010019);
+  classes.Add<BulletSubCircleAround>(101001901);
   classes.Add<Bullet1010021>(1010021);
   classes.Add<Bullet1010022>(1010022);
+  classes.Add<BulletAroundCumulate>(1010028);
   classes.Add<GroundBomb<4000244, 9518, 9520>>(101002301);
   classes.Add<GroundBomb<4000245, 9517>>(101002302);
   classes.Add<BulletPellet>(1010104);
@@ -196,6 +254,9 @@ void ListWeaponBullets(EntityClasses& classes) {
   classes.Add<BulletHurtShape>(2000316);
   classes.Add<Bullet2000052>(2000052);
   classes.Add<Bullet2000053>(2000053);
+  classes.Add<BurningShape<7000003, 70014>>(2000350);
+  classes.Add<BurningShape<7000005, 70015>>(2000351);
   classes.Add<Bullet2000355>(2000355);
+  classes.Add<Bullet2001105>(2001105);
   classes.Add<Bullet2001106>(2001106);
 }

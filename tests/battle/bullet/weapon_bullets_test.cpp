@@ -2,6 +2,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/lasers.h"
 #include "battle/combat/arena.h"
+#include "battle/world/game_mgr.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -19,6 +20,15 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sAttackSpeed  iHur
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttribute
 1090001    10       5          4           1          1010105       4
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  iTrigHurt  iSubBulletID  iSubBulletNum  iSpecialAttribute
+2001105    10       99         1          2001106       2              6
+2001106    10       99         1          0             0              6
+
+[Weapon_Remote]
+iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iInitAttackRange  iMaxAttackRange  iDurationAttackRange
+88105      0            12            1000          1           2001105    -1                  1                2000              4000             600
 )";
 
 struct WeaponBulletsTest : ArenaTest {
@@ -31,11 +41,12 @@ TEST_F(WeaponBulletsTest, AndOfBossesAreFoundByTheirIds) {
     const auto made = run.World().CreateEntityByTypeID(id, ETypeEntity::Bullet, middle, Rotation::identity, &Hero());
     return typeid(*made) == typeid(BulletBaseEntity);
   };
-  for (const int id : {1010012,    1010013,    1010014,  1010021,  1010022,   1010104,   1010105,   1010106,  1010107,
-                       1010112,    1010113,    1010114,  1010116,  1010117,   1010118,   1010205,   1030119,  1090001,
-                       1090101,    1090201,    1090301,  1090501,  101002301, 101002302, 103011901, 15000601, 15000602,
-                       1500060301, 1500060302, 15000605, 1010801,  2000052,   2000053,   2000316,   2000355,  2001106,
-                       11002001,   11002002,   11002101, 11002201, 13001801,  15000102,  15000201,  15000303}) {
+  for (const int id : {1010012,    1010013,    1010014,   1010021,  1010022,   1010104,   1010105,   1010106,  1010107,
+                       1010112,    1010113,    1010114,   1010116,  1010117,   1010118,   1010205,   1030119,  1090001,
+                       1090101,    1090201,    1090301,   1090501,  101002301, 101002302, 103011901, 15000601, 15000602,
+                       1500060301, 1500060302, 15000605,  1010801,  2000052,   2000053,   2000316,   2000355,  2001106,
+                       1010017,    1010019,    101001901, 1010028,  2000350,   2000351,   2001105,   11002001, 11002002,
+                       11002101,   11002201,   13001801,  15000102, 15000201,  15000303}) {
     EXPECT_FALSE(isPlain(id)) << id;
   }
   ErrorLog errors;
@@ -64,6 +75,30 @@ TEST_F(WeaponBulletsTest, TurnALightOnceToWhereItIsTold) {
   run.Step(5);
   EXPECT_EQ(Lost(*ahead), 0);
   EXPECT_GT(Lost(*aside), 0);
+}
+
+TEST_F(WeaponBulletsTest, CircleTheirHeroAndWidenWhileHeHoldsTheTrigger) {
+  Hero().WeaponComp->OnPickWeapon(88105, 1, middle, false, false, false);
+  const auto ring = Fire(2001105);
+  const auto members = run.World().BulletList;
+  ASSERT_THAT(members, testing::SizeIs(3));
+  const auto width = [&](bool held) {
+    for (int i = 0; i < 60; ++i) {
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = held, .touchState = held ? 5 : 0});
+      run.Step();
+    }
+    FP widest;
+    for (const auto& bullet : members) {
+      const TSVector d = bullet->Position() - Hero().Position();
+      if (bullet != ring) widest = Max(widest, TSVector{d.x, 0, d.z}.Length());
+    }
+    return widest.ToFloat();
+  };
+  EXPECT_NEAR(width(false), 2, 0.01);
+  EXPECT_NEAR(width(true), 4, 0.01);
+  EXPECT_NEAR(width(false), 2, 0.01);
+  ring->OnWeaponBeThrow();
+  for (const auto& bullet : members) EXPECT_TRUE(bullet->IsDisposed());
 }
 
 TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfAHurt) {
