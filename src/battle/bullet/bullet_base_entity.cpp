@@ -415,9 +415,9 @@ void BulletBaseEntity::LetGo() {
 
 // --- children and area effects
 
-int BulletBaseEntity::ChildCount() const {
+int BulletBaseEntity::ChildCount(int least) const {
   const int count = WeaponCfg->iSubBulletNum;
-  if (count < 1) return 0;
+  if (count < least) return 0;
   constexpr int most = 1000;  // more than that is a damaged row
   std::vector<int> line{IDType};
   for (int id = WeaponCfg->iSubBulletID; id != 0; id = RowOf(id)->iSubBulletID) {

@@ -100,7 +100,8 @@ class BulletBaseEntity : public BaseEntity {
   bool IsFazhangBullet() const;
   FP KnockBack() const;  // of its row
   bool CanBlast() const;
-  int ChildCount() const;  // by its row. None for a row that leads back to itself, or asks for absurdly many
+  // By its row. None for a row that leads back to itself, or asks for absurdly many.
+  int ChildCount(int least = 1) const;  // below it: none
   const BulletBlastRangeAddData& CheckBlastRangeAdd();
   int GetBlastAttackAdd() const;
 

@@ -1,11 +1,17 @@
 #include "battle/bullet/turning_bullets.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_move.h"
+#include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
+#include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
+#include "core/log/diagnostic.h"
 
 void BulletTracker::CallStart() {
   BulletBaseEntity::CallStart();
@@ -77,4 +83,184 @@ void BulletPellet::CallAwake() {
                                                .faceTarget = false,
                                                .hitEffectID = WeaponCfg->iHittedEffectID});
   }
+}
+
+// --- from one to the next
+
+void BulletThroughTrace::OnThroughEntity(Entity&, bool) {
+  TraceTarget = nullptr;
+  EndTarget = nullptr;
+  if (++ThroughedTimes > MaxTraceTime()) return CallReachWall(true, true, true);
+  AngleStart = MoveMgr()._Angle;
+  AngleDest = AngleStart + TotalAngle();
+  RangeRadius = CellDecimal(WeaponCfg->SAoeRange);
+  InCurveState = true;
+  if (IsOpenInCurveAni()) return;
+  Reset();
+  ChooseTarget();
+}
+
+void BulletThroughTrace::Reset() {
+  InCurveState = false;
+  CurvePastTime = 0;
+}
+
+void BulletThroughTrace::OnTick() {
+  if (!IsOpenInCurveAni() || !InCurveState) return;
+  CurvePastTime += LogicFrameDeltaFP;
+  const FP angle = AngleStart + TotalAngle() * CurvePastTime / 2 * 3;
+  const bool turned = angle > AngleDest;
+  if (!turned) {
+    SetDir(angle);
+    transform->SetRotation(Rotation::Euler(0, angle, 0));
+    RefreshDir();
+  }
+  if (!turned && CurvePastTime <= CurveTotalTime) return;
+  Reset();
+  ChooseTarget();
+}
+
+void BulletThroughTrace::ChooseTarget() {
+  const auto around = mWorldMgr->GetRoundMonstersByPos(Position(), RangeRadius, nullptr);
+  if (around.empty()) {
+    TraceTarget = nullptr;
+    return;
+  }
+  auto chosen = around.begin();
+  if (IsIgnoreHasAttackTarget()) {
+    const auto isNew = [this](const Ref<Entity>& e) {
+      return std::ranges::find(RecorderAttackEntities, Weak<Entity>(e)) == RecorderAttackEntities.end();
+    };
+    const auto fresh = std::ranges::find_if(around, isNew);
+    if (fresh != around.end()) chosen = fresh;
+    RecorderAttackEntities.push_back(*chosen);
+  }
+  TraceTarget = *chosen;
+  TraceTargetList.push_back(*chosen);
+}
+
+void BulletThroughTrace::LetGo() {
+  RecorderAttackEntities.clear();
+  BulletBaseEntity::LetGo();
+}
+
+// --- into several
+
+static void FireChild(const BulletBaseEntity& parent, FP heading) {
+  Entity* const owner = parent.EntityOwn.Get();
+  if (!owner || owner->IsDeleate() || owner->IsDisposed()) return;
+  WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = owner,
+                                                   .WeaponData = parent.WeaponData,
+                                                   .BulletID = parent.WeaponCfg->iSubBulletID,
+                                                   .pos = parent.Position(),
+                                                   .rota = heading,
+                                                   .showCreateEffect = false,
+                                                   .faceTarget = false});
+}
+
+void BulletMoveSeparate::CallAwake() {
+  BulletBaseEntity::CallAwake();
+  TimePast = 0;
+  LimitSubBulletNum = ChildCount(-1);
+  m_nextTargetDis = MoveMgr().CurDis + IntervalDis();
+  m_emitBulletTimePast = 0;
+}
+
+void BulletMoveSeparate::FrameTick() {
+  const Ref<BulletBaseEntity> keep(this);
+  BulletBaseEntity::FrameTick();
+  if (m_nextTargetDis > MoveMgr().CurDis) {
+    m_emitBulletTimePast = 0;
+    Index = 0;
+    return;
+  }
+  m_emitBulletTimePast += LogicFrameDeltaFP;
+  TimePast += LogicFrameDeltaFP;
+  CreateSubBulletsByTime();
+  if (m_emitBulletTimePast >= EmitBulletNeedTime()) m_nextTargetDis = MoveMgr().CurDis + IntervalDis();
+}
+
+void BulletMoveSeparate::CreateSubBulletsByTime() {
+  if (IsEmitAllSubBulletAtSameTime()) {
+    for (int i = std::max(LimitSubBulletNum, 1); i > 0; --i) CreateOneSubBullet();
+  } else if (TimePast >= Interval()) {
+    TimePast = 0;
+    CreateOneSubBullet();
+  }
+}
+
+void BulletMoveSeparate::CreateOneSubBullet() {
+  if (LimitSubBulletNum < 0 || Index < LimitSubBulletNum) {
+    GenerateSubBullet(Index++);
+  } else if (DestroyOnCreateAllSubBullet()) {
+    SetIsDeleate(true);
+  }
+}
+
+void BulletMoveSeparate::GenerateSubBullet(int index) {
+  if (IsDeleate() || IsDisposed() || !EntityOwn) return;
+  const FP base = EntityOwn->transform->GetAngle();
+  switch (AngleType()) {
+    case MoveSeparateAngleType::RotateAverage: return FireChild(*this, base + DeltaAngle() * index);
+    case MoveSeparateAngleType::DoubleAverage: return FireChild(*this, base + DeltaAngle() * (index % 2 == 1 ? 1 : -1));
+  }
+}
+
+void BulletSeparateY::OnAwaked() {
+  SubBulletNum = ChildCount();
+  if (SubBulletNum != 2 && SubBulletNum == WeaponCfg->iSubBulletNum) {
+    Diagnostic::Error("注意:目前Y型分裂子弹仅支持2颗子弹 超出该数量显示可能有差异");
+  }
+}
+
+void BulletSeparateY::OnReachWall(bool showDeadEff) {
+  if (!showDeadEff) Separate();
+}
+
+void BulletSeparateY::Separate() {
+  if (std::exchange(mSeparated, true)) return;
+  const FP base = transform->GetAngle();
+  for (int i = 0; i < SubBulletNum; ++i) FireChild(*this, i == 0 ? base - Angle() : base + Angle());
+}
+
+// --- and back
+
+void BulletMoveReturn::OnInitialize() {
+  MoveMgr().ReturnLeftDist = InitDis();
+  MoveMgr().IsWaitingReturn = true;
+}
+
+void BulletMoveReturn::OnReturn() {
+  TraceTargetList.clear();
+  TraceTarget = nullptr;
+  MoveReverse();
+}
+
+void BulletMoveReturn::OnDispose() {
+  MoveMgr().IsWaitingReturn = false;
+  BulletBaseEntity::OnDispose();
+}
+
+void BulletBoomerang::OnInitialize() {
+  MoveMgr().ReturnLeftDist = InitDis();
+  MoveMgr().IsWaitingReturn = true;
+  thrower = EntityOwn;
+  if (thrower) thrower->AddNeedReturnBullet(IDType);
+}
+
+void BulletBoomerang::OnReboundWall(TSVector reflectDir) {
+  BulletBaseEntity::OnReboundWall(reflectDir);
+  MoveMgr().IsWaitingReturn = false;
+  MoveMgr().LeftReboundDist = ReboundAfterDis();
+  MoveMgr().IsRebounding = true;
+}
+
+void BulletBoomerang::MoveReturn() {
+  const Weak<Entity> owner = std::exchange(thrower, {});
+  if (owner && SetHold()) owner->RemoveNeedReturnBullet(IDType);
+}
+
+void BulletBoomerang::Dispose() {
+  MoveReturn();
+  BulletBaseEntity::Dispose();
 }

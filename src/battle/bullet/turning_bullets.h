@@ -37,4 +37,81 @@ class BulletPellet : public BulletBaseEntity {  // a fan
   void CallAwake() override;
 };
 
+// Passes through an enemy, swings round, and makes for the next one. The enemy after the last ends it.
+class BulletThroughTrace : public BulletBaseEntity {
+ public:
+  virtual FP TotalAngle() const { return 180; }  // of a swing
+  virtual int MaxTraceTime() const { return 3; }
+  virtual bool IsOpenInCurveAni() const { return true; }          // else it turns at once
+  virtual bool IsIgnoreHasAttackTarget() const { return false; }  // prefers whom it has not chosen before
+  void OnTick() override;
+  void OnThroughEntity(Entity& entity, bool) override;
+  void LetGo() override;
+
+ private:
+  void Reset();
+  void ChooseTarget();
+  bool InCurveState = false;
+  FP CurveTotalTime = 2, CurvePastTime, AngleStart, AngleDest, RangeRadius;  // s, degrees
+  int ThroughedTimes = 0;
+  std::vector<Weak<Entity>> RecorderAttackEntities;
+};
+
+enum class MoveSeparateAngleType { RotateAverage = 1, DoubleAverage };  // round and round, or to both sides in turn
+
+class BulletMoveSeparate : public BulletBaseEntity {  // makes bullets on its way, in windows of time
+ public:
+  virtual FP Interval() const { return 0.02_fp; }  // s between two. 0: all at once
+  virtual FP DeltaAngle() const { return 30; }
+  virtual bool DestroyOnCreateAllSubBullet() const { return false; }
+  virtual MoveSeparateAngleType AngleType() const { return MoveSeparateAngleType::RotateAverage; }
+  virtual FP IntervalDis() const { return 0; }         // from the end of a window to the next
+  virtual FP EmitBulletNeedTime() const { return 0; }  // s that a window stays open
+  bool IsEmitAllSubBulletAtSameTime() const { return Interval() <= 0; }
+  void CallAwake() override;
+  void FrameTick() override;
+
+ private:
+  void CreateSubBulletsByTime();
+  void CreateOneSubBullet();
+  void GenerateSubBullet(int index);
+  int LimitSubBulletNum = -1, Index = 0;  // below 0: without end
+  FP TimePast, m_nextTargetDis, m_emitBulletTimePast;
+};
+
+class BulletSeparateY : public BulletBaseEntity {  // becomes two where its way ends, or at a wall
+ public:
+  virtual FP Angle() const { return 45; }  // to either side
+  void OnAwaked() override;
+  void _OnOverDis() override { Separate(); }
+  void OnReachWall(bool showDeadEff) override;
+
+ private:
+  void Separate();
+  int SubBulletNum = 0;
+  bool mSeparated = false;
+};
+
+class BulletMoveReturn : public BulletBaseEntity {  // turns round after a while
+ public:
+  virtual FP InitDis() const { return 5; }
+  void OnInitialize() override;
+  void OnDispose() override;
+  void OnReturn() override;
+};
+
+class BulletBoomerang : public BulletBaseEntity {  // comes back to its owner, whose weapon it is
+ public:
+  virtual FP InitDis() const { return 14; }
+  virtual FP ReboundAfterDis() const { return 5; }  // from a wall
+  virtual bool SetHold() const { return true; }     // then he holds it again
+  void MoveReturn();
+  void OnInitialize() override;
+  void OnReboundWall(TSVector reflectDir) override;
+  void Dispose() override;
+
+ private:
+  Weak<Entity> thrower;  // who throws it back does not get the weapon
+};
+
 class BulletNTBaseEntity : public BulletBaseEntity {};

@@ -208,6 +208,36 @@ class Bullet2001106 : public BulletSubCircleAround {  // ends with its owner, or
   }
   void OnWeaponBeThrow() override { DisposeAll(); }
 };
+
+// --- those that turn, or become several
+
+class Bullet2000051 : public BulletThroughTrace {  // from one to the next, without a swing
+  bool IsIgnoreHasAttackTarget() const override { return true; }
+  FP TotalAngle() const override { return 360; }
+  bool IsOpenInCurveAni() const override { return false; }
+};
+class Bullet2000328 : public BulletMoveReturn {
+  FP InitDis() const override { return 10; }
+};
+class Bullet2000336 : public BulletMoveSeparate {  // its weapon is back in the hand when no other one is out
+  bool returned = false;
+  void Dispose() override {
+    if (!std::exchange(returned, true) && EntityOwn) EntityOwn->RemoveNeedReturnBullet(IDType);
+    BulletMoveSeparate::Dispose();
+  }
+};
+class Bullet2000337 : public BulletMoveSeparate {  // a burst, and the next one after some way
+  FP Interval() const override { return 0; }
+  FP DeltaAngle() const override { return 120; }
+  FP IntervalDis() const override { return 5; }
+  FP EmitBulletNeedTime() const override { return 0.3_fp; }
+};
+class Bullet16000102 : public BulletMoveSeparate {  // one burst at its start
+  FP Interval() const override { return 0; }
+  FP DeltaAngle() const override { return 72; }
+  FP EmitBulletNeedTime() const override { return 99; }
+};
+
 template <int fxID, int... buffs>
 class GroundBomb : public BulletEndRangeBomb {
   BulletArea Area() const override {
@@ -226,6 +256,7 @@ void ListWeaponBullets(EntityClasses& classes) {
   classes.Add<BulletMagnetic>(1010012);
   classes.Add<Bullet1010013>(1010013);
   classes.Add<Bullet1010014>(1010014);
+  classes.Add<BulletThroughTrace>(1010016);
   classes.Add<BulletEndRotateHurt>(1010017);
   classes.Add<BulletCircleAround>(1010019);
   classes.Add<BulletSubCircleAround>(101001901);
@@ -252,11 +283,18 @@ void ListWeaponBullets(EntityClasses& classes) {
   classes.Add<Bullet1090301>(1090301);
   classes.Add<Bullet1090301>(1090501);
   classes.Add<BulletHurtShape>(2000316);
+  for (const int id : {2000008, 2000031, 2000338, 2000339}) classes.Add<BulletSeparateY>(id);
+  classes.Add<BulletBoomerang>(2000021);
+  classes.Add<Bullet2000051>(2000051);
   classes.Add<Bullet2000052>(2000052);
   classes.Add<Bullet2000053>(2000053);
+  classes.Add<Bullet2000328>(2000328);
+  classes.Add<Bullet2000336>(2000336);
+  classes.Add<Bullet2000337>(2000337);
   classes.Add<BurningShape<7000003, 70014>>(2000350);
   classes.Add<BurningShape<7000005, 70015>>(2000351);
   classes.Add<Bullet2000355>(2000355);
   classes.Add<Bullet2001105>(2001105);
   classes.Add<Bullet2001106>(2001106);
+  classes.Add<Bullet16000102>(16000102);
 }

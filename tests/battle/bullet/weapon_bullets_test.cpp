@@ -26,6 +26,16 @@ iWeaponID  iAttack  sDistance  iTrigHurt  iSubBulletID  iSubBulletNum  iSpecialA
 2001105    10       99         1          2001106       2              6
 2001106    10       99         1          0             0              6
 
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSubBulletNum  SAoeRange  iSpecialAttribute
+1010016    10       999        10      1           1          0             0              9          6
+2000008    10       3          10      0           1          9900001       2              0          2
+2000337    10       12         10      0           1          9900001       3              0          2
+16000102   10       9          10      0           1          9900001       5              0          2
+9900001    10       99         0       0           1          0             0              0          2
+2000021    10       99         20      1           1          0             0              0          6
+2000328    10       99         20      1           1          0             0              0          6
+
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iInitAttackRange  iMaxAttackRange  iDurationAttackRange
 88105      0            12            1000          1           2001105    -1                  1                2000              4000             600
@@ -41,12 +51,13 @@ TEST_F(WeaponBulletsTest, AndOfBossesAreFoundByTheirIds) {
     const auto made = run.World().CreateEntityByTypeID(id, ETypeEntity::Bullet, middle, Rotation::identity, &Hero());
     return typeid(*made) == typeid(BulletBaseEntity);
   };
-  for (const int id : {1010012,    1010013,    1010014,   1010021,  1010022,   1010104,   1010105,   1010106,  1010107,
-                       1010112,    1010113,    1010114,   1010116,  1010117,   1010118,   1010205,   1030119,  1090001,
-                       1090101,    1090201,    1090301,   1090501,  101002301, 101002302, 103011901, 15000601, 15000602,
-                       1500060301, 1500060302, 15000605,  1010801,  2000052,   2000053,   2000316,   2000355,  2001106,
-                       1010017,    1010019,    101001901, 1010028,  2000350,   2000351,   2001105,   11002001, 11002002,
-                       11002101,   11002201,   13001801,  15000102, 15000201,  15000303}) {
+  for (const int id :
+       {1010012,  1010013,  1010014,   1010021,   1010022,   1010104,  1010105,  1010106,    1010107,    1010112,
+        1010113,  1010114,  1010116,   1010117,   1010118,   1010205,  1030119,  1090001,    1090101,    1090201,
+        1090301,  1090501,  101002301, 101002302, 103011901, 15000601, 15000602, 1500060301, 1500060302, 15000605,
+        1010801,  2000052,  2000053,   2000316,   2000355,   2001106,  1010017,  1010019,    101001901,  1010028,
+        2000008,  2000021,  2000051,   2000328,   2000336,   2000337,  16000102, 2000350,    2000351,    2001105,
+        11002001, 11002002, 11002101,  11002201,  13001801,  15000102, 15000201, 15000303}) {
     EXPECT_FALSE(isPlain(id)) << id;
   }
   ErrorLog errors;
@@ -99,6 +110,48 @@ TEST_F(WeaponBulletsTest, CircleTheirHeroAndWidenWhileHeHoldsTheTrigger) {
   EXPECT_NEAR(width(false), 2, 0.01);
   ring->OnWeaponBeThrow();
   for (const auto& bullet : members) EXPECT_TRUE(bullet->IsDisposed());
+}
+
+TEST_F(WeaponBulletsTest, GoFromOneEnemyToTheNextUntilTheFourth) {
+  const auto one = Target({0, 0, 2}), other = Target({-2, 0, -1});
+  const auto bullet = Fire(1010016);
+  ASSERT_TRUE(run.StepUntil([&] { return Lost(*other) > 0; }, 60));
+  EXPECT_GT(Lost(*one), 0);
+  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 200));
+}
+
+TEST_F(WeaponBulletsTest, BecomeSeveral) {
+  const auto children = [&](int id) {  // their headings and how far from the start they were made
+    std::vector<std::pair<int, int>> made;
+    const auto parent = Fire(id);
+    run.StepUntil([&] { return parent->IsDisposed(); }, 60);
+    for (const auto& child : Bullets()) {
+      made.emplace_back(child->transform->GetAngle().Round() % 360, (child->Position() - middle).Length().Round());
+      child->DisposeAll();
+    }
+    return made;
+  };
+  using Made = std::vector<std::pair<int, int>>;
+  EXPECT_EQ(children(2000008), (Made{{315, 3}, {45, 3}}));
+  EXPECT_EQ(children(16000102), (Made{{0, 1}, {72, 1}, {144, 1}, {216, 1}, {288, 1}}));
+  EXPECT_EQ(children(2000337), (Made{{0, 5}, {120, 5}, {240, 5}}));
+}
+
+TEST_F(WeaponBulletsTest, ComeBackToTheirOwner) {
+  for (const int id : {2000021, 2000328}) {
+    const auto bullet = Fire(id);
+    Hero().WeaponHolded = false;  // he threw it
+    FP farthest;
+    ASSERT_TRUE(run.StepUntil(
+        [&] {
+          farthest = Max(farthest, (bullet->Position() - middle).Length());
+          return bullet->IsDisposed();
+        },
+        60));
+    EXPECT_GT(farthest, 5);
+    EXPECT_LT((bullet->Position() - middle).Length(), 2);
+    EXPECT_EQ(Hero().WeaponHolded, id == 2000021);
+  }
 }
 
 TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfAHurt) {
