@@ -1,9 +1,11 @@
 #include "battle/bullet/area_bullets.h"
 
 #include "battle/bullet/shared_bullets.h"
+#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/effect_entity.h"
+#include "battle/skill/thunder_link.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
@@ -159,6 +161,32 @@ void BulletEndRotateHurt::OnTick() {
   if (mPastTime < HurtInterval()) return;
   mPastTime -= HurtInterval();
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), nullptr)) {
+    mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = WeaponCfg->iHittedEffectID});
+  }
+}
+
+// --- lightning
+
+void BulletLinkThunder::OnAwaked() { Radius = CellDecimal(WeaponCfg->SAoeRange); }
+
+void BulletLinkThunder::OnTick() {
+  TimePast += LogicFrameDeltaFP;
+  if (TimePast < HitInterval()) return;
+  TimePast -= HitInterval();
+  CheckHurt();
+}
+
+void BulletLinkThunder::CheckHurt() {
+  const bool hurts = HurtIndex++ % RealHurtInterval() == 0;
+  if (!EntityOwn) return;
+  auto targets = mWorldMgr->GetRoundMonstersByPos(Position(), Radius, nullptr);
+  if (targets.size() > std::size_t(MaxTargetNum())) targets.resize(std::size_t(MaxTargetNum()));
+  const int life = (HitInterval() * 1000).Floor();
+  for (const auto& target : targets) {
+    DrawThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, life, LinkFxID());
+  }
+  if (!hurts) return;
+  for (const auto& target : targets) {
     mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = WeaponCfg->iHittedEffectID});
   }
 }

@@ -46,7 +46,9 @@ static std::shared_ptr<IntervalCheckData> Every(FP interval) {
 BulletArea BulletEndRangeBomb::Area() const {
   return {.FxID = 4000162, .BuffIDs = {9502}, .CheckData = Every(0.1_fpf), .radius = 5};
 }
-void BulletEndRangeBomb::GoOff() { AddEffect(Area(), {Position().x, 0, Position().z}); }
+void BulletEndRangeBomb::GoOff() {
+  if (!std::exchange(mBombed, true)) AddEffect(Area(), {Position().x, 0, Position().z});
+}
 
 BulletArea BulletDelayBomb::Area() const { return {.FxID = 4000229, .BuffIDs = {9515}, .CheckData = Every(1)}; }
 void BulletDelayBomb::OnHitDelay() {

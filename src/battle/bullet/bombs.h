@@ -24,6 +24,9 @@ class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the g
  public:
   virtual BulletArea Area() const;
   void GoOff() override;
+
+ protected:
+  bool mBombed = false;
 };
 
 class BulletDelayBomb : public BulletBaseEntity {  // lays its area while it waits

@@ -15,6 +15,16 @@
 
 FP CBulletMoveMgr::_FrameDist() const { return mBullet->MoveSpd * LogicFrameDeltaFP; }
 
+const CurveGroup* CBulletMoveMgr::CurveOf(BulletBaseEntity& bullet, int curveID) {
+  try {
+    return &CDTMgr::Instance().DT_Curve_Curve.GetCurve(curveID);
+  } catch (const Failure& failure) {
+    Diagnostic::Error("[CBulletMoveMgr] bullet {0} cannot fly: {1}", bullet.IDType, failure.what());
+    bullet.SetIsDeleate(true);
+    return nullptr;
+  }
+}
+
 void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
   mBullet = &bullet;
   const TWeapon_weapon& row = *bullet.WeaponCfg;
@@ -29,14 +39,7 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
     WaveFactor = FP(wave[1]) / 1000;
     waveGrows = false;
   }
-  if (row.iBallistic == eParabola) {
-    try {
-      _ParaCurve = &CDTMgr::Instance().DT_Curve_Curve.GetCurve(row.iParabolaBallistic);
-    } catch (const Failure& failure) {
-      Diagnostic::Error("[CBulletMoveMgr] bullet {0} cannot fly: {1}", row.iWeaponID, failure.what());
-      bullet.SetIsDeleate(true);
-    }
-  }
+  if (row.iBallistic == eParabola) _ParaCurve = CurveOf(bullet, row.iParabolaBallistic);
   TraceDelay = FP(row.iFaceTargetDelay) / 1000;
   _Angle = bullet.transform->GetAngle();
   _PosStart = bullet.Position();

@@ -19,6 +19,7 @@ class CBulletMoveMgr : public Object {
  public:
   enum Ballistic { eStraight, eRaycast, eParabola, eLaser = 4, eWave, eTracking, eTrackTargetPos };
 
+  static const CurveGroup* CurveOf(BulletBaseEntity& bullet, int curveID);  // none: reported, and the bullet ends
   void Init(BulletBaseEntity& bullet);
   void TickUpdate(int kind);
   void _UpdateMoveDir();

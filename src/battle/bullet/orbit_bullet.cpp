@@ -1,10 +1,13 @@
 #include "battle/bullet/orbit_bullet.h"
 
+#include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_move.h"
 #include "battle/entity/entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
@@ -154,5 +157,56 @@ void BulletAroundCumulate::OnTick() {
 
 void BulletAroundCumulate::LetGo() {
   FollowEntity = nullptr;
+  BulletBaseEntity::LetGo();
+}
+
+// --- orbs
+
+RasenganData BulletRasengan::Config() const { return ConfigMgr::GetRasenganCfgByID(IDType); }
+
+void BulletRasengan::OnInitialize() {
+  mCfg = Config();
+  radiusMin = FP(mCfg.radiusMin) / 1000;
+  radiusMax = FP(mCfg.radiusMax) / 1000;
+  time2Max = FP(mCfg.time2Max) / 1000;
+  _curRadius = radiusMin;
+  const BaseEntity& from = EntityOwn ? static_cast<BaseEntity&>(*EntityOwn) : *this;
+  for (int i = 0; i < mCfg.numSubBullet; ++i) {
+    const auto made =
+        mWorldMgr->CreateEntityByTypeID(mCfg.subBulletID, ETypeEntity::Bullet, from.Position(),
+                                        from.transform->GetRotation(), EntityOwn.Get(), true, {}, true, WeaponData);
+    const Ref<BulletBaseEntity> orb(dynamic_cast<BulletBaseEntity*>(made.Get()));
+    orb->Initialize(true);
+    orb->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = EntityOwn.Get(), .bulletid = mCfg.subBulletID}));
+    _subBullets.push_back(orb);
+  }
+  _tick2Max = mTimerSys->AliveTime() + time2Max;
+  SetColliderEnable(mCfg.enableCollider);
+}
+
+void BulletRasengan::OnTick() { Spiral(); }
+
+void BulletRasengan::Spiral() {
+  if (_subBullets.empty()) return;
+  const FP left = _tick2Max - mTimerSys->AliveTime();
+  _curRadius = left > 0 ? radiusMax + (radiusMin - radiusMax) * left / time2Max : Max(_curRadius, radiusMax);
+  const FP step = FP(360) / int(_subBullets.size());
+  const TSVector center = Position();
+  for (std::size_t i = 0; i < _subBullets.size(); ++i) {
+    BulletBaseEntity& orb = *_subBullets[i];
+    if (orb.IsDisposed()) continue;
+    const FP angle = step * int(i) + _curSpiralDegree;  // from +x toward +z
+    orb.SetPosition({center.x + _curRadius * Cos(angle), orb.Position().y, center.z + _curRadius * Sin(angle)});
+  }
+  _curSpiralDegree = (_curSpiralDegree + FP(mCfg.angular) / 1000) % 360;
+}
+
+void BulletRasengan::OnDispose() {
+  _subBullets.clear();
+  BulletBaseEntity::OnDispose();
+}
+
+void BulletRasengan::LetGo() {
+  _subBullets.clear();
   BulletBaseEntity::LetGo();
 }

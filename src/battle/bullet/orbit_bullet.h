@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/world/config_mgr.h"
 
 class Bullet12001101 : public BulletBaseEntity {
  public:
@@ -72,3 +73,22 @@ class BulletAroundCumulate : public BulletBaseEntity {
   bool CustomMove = true, LaunchOver = false;
   FP CurAngle, PastTime;
 };
+
+class BulletRasengan : public BulletBaseEntity {  // an orb that carries others around it. They end by themselves
+ public:
+  void OnInitialize() override;
+  void OnTick() override;
+  void OnDispose() override;
+  virtual void Spiral();
+  void LetGo() override;
+
+ protected:
+  virtual RasenganData Config() const;
+
+ private:
+  RasenganData mCfg;
+  FP radiusMin, radiusMax, time2Max, _tick2Max, _curRadius, _curSpiralDegree;
+  std::vector<Ref<BulletBaseEntity>> _subBullets;
+};
+
+class BulletSubRasengan : public BulletBaseEntity {};

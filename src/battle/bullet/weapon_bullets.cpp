@@ -2,6 +2,7 @@
 #include "battle/bullet/area_bullets.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
+#include "battle/bullet/bullet_move.h"
 #include "battle/bullet/lasers.h"
 #include "battle/bullet/orbit_bullet.h"
 #include "battle/bullet/shared_bullets.h"
@@ -16,14 +17,19 @@
 #include "battle/level/room_instance.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/skill/elem_bomb.h"
+#include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_normal.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/curve_group.h"
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
+#include "shell/app/layers.h"
 
 namespace {
 
@@ -53,6 +59,72 @@ class Bullet1090301 : public BulletBaseEntity {
   }
 };
 
+template <int radius>  // thousandths
+class BroadBullet : public BulletBaseEntity {
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    OnCreatePhxCapsule(id, 3, FP(radius) / 1000, false, {});
+    GoLogic->SetLayer(CLayerMgr::Bullet);
+  }
+};
+class Bullet2000320 : public BroadBullet<1200> {
+  bool HitWall() const override { return false; }
+};
+
+// Slows down to the end of its life. How much is drawn; how fast it starts is its row's affair.
+class Bullet1010011 : public BulletBaseEntity {
+  static constexpr FP EndSpeed = 1, DecelerateStartTime = 0.5_fp;  // s
+  FP DecelerateValue, startTime;
+  bool NeedDec = false;
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    MoveSpd = RandomMgr::Get().Range(FP(8), FP(15));
+    const FP time = liveTime - DecelerateStartTime;
+    DecelerateValue = time > 0 ? (MoveSpd - EndSpeed) / time : FP(0);
+    startTime = mWorldMgr->CurTime();
+  }
+  void OnTick() override {
+    NeedDec = NeedDec || mWorldMgr->CurTime() >= startTime + DecelerateStartTime;
+    if (NeedDec && DecelerateValue > 0) MoveSpd = Max(MoveSpd - DecelerateValue * LogicFrameDeltaFP, EndSpeed);
+  }
+};
+
+class Bullet10210101 : public BulletJumpBase {
+  FP MAX_Y() const override { return 1; }
+  bool NeedReboundWall() const override { return false; }
+};
+
+class Bullet10210900 : public BulletBaseEntity {      // swings about its line, which runs faster along z
+  static constexpr FP onetime = 1, movedis = 0.6_fp;  // s, m
+  const CurveGroup* curve = nullptr;
+  FP starttime;
+  TSVector straightpos;
+  void OnAwaked() override { curve = CBulletMoveMgr::CurveOf(*this, 100011); }
+  void OnInitialize() override {
+    starttime = mTimerSys->AliveTime();
+    straightpos = Position();
+  }
+  void OnTick() override {
+    if (!curve || IsDeleate()) return;
+    const FP now = mTimerSys->AliveTime();
+    if (now - starttime > onetime) starttime += onetime;
+    CBulletMoveMgr& mover = MoveMgr();
+    const FP aside = movedis * curve->SampleFP((now - starttime) / onetime), step = mover._FrameDist();
+    straightpos += TSVector{mover._DeltaX, 0, mover._DeltaY * 1.23_fp} * step;
+    SetPosition(straightpos + TSVector{-mover._DeltaY, 0, mover._DeltaX} * aside);
+    mover.CurDis += step;
+    if (mover.CurDis >= mover.Dist() && !IgnoreDistanceDestroy) CallOverDis();
+  }
+};
+
+class Bullet2000001 : public BulletTracker {  // looks for a target itself
+  FP mChangeDirInterval() const override { return 0.1_fp; }
+  void CallStart() override {
+    BulletTracker::CallStart();
+    target = EntityOwn ? mWorldMgr->FindTargetInRange(*EntityOwn, EntityOwn->GetScoutRange(), true, true) : nullptr;
+  }
+};
+
 // --- lasers and their segments
 
 class Bullet1010113 : public BulletSubLaser {
@@ -67,11 +139,18 @@ class Bullet1010114 : public BulletSubLaser {
 class Bullet1010116 : public BulletSubLaser {
   FP DefaultHitInterval() const override { return 3; }
 };
-class Bullet1010205 : public BulletLaser {
+template <bool continues, bool ownRotation>
+class ShortLaser : public BulletLaser {  // ends at the first wall
   int MaxReachWallCnt() const override { return 1; }
+  bool IsContinus() const override { return continues; }
+  bool CustomRotate() const override { return ownRotation; }
 };
-class Bullet1030119 : public Bullet1010205 {
-  bool IsContinus() const override { return false; }
+class Bullet200032501 : public BulletSubLaser {  // each segment has a debuff of its own for critical hits
+  void AttrSet(Ref<CBulletAtkData> atkData) override {
+    constexpr int debuffs[] = {9512, 9513, 9002};
+    BulletSubLaser::AttrSet(atkData);
+    if (atkData) atkData->CritDebuffID = debuffs[RandomMgr::Get().Range(0, 3)];
+  }
 };
 
 // --- bombs
@@ -106,6 +185,39 @@ class Bullet1010022 : public BulletRangeBomb {  // its weapon is back in the han
   void OnDispose() override {
     BulletRangeBomb::OnDispose();
     if (EntityOwn) EntityOwn->RemoveNeedReturnBullet(IDType);
+  }
+};
+template <int buff>
+class BuffBomb : public BulletRangeBomb {  // gives a buff in place of a hurt
+  int RangeDebuffID() const override { return buff; }
+  bool HurtByBuff() const override { return true; }
+};
+class Bullet2000039 : public BuffBomb<9517> {  // also to whom it hit
+  void TrigEffect() override {
+    BulletRangeBomb::TrigEffect();
+    if (EndTarget) mWorldMgr->SendBuff(EndTarget.Get(), 9517);
+  }
+};
+class Bullet2000335 : public BulletEndRangeBomb {
+  BulletArea Area() const override {
+    BulletArea area = BulletEndRangeBomb::Area();
+    area.BuffIDs = {70016};
+    area.AutoDeleteTime = 100;
+    area.AutoRelease = true;
+    return area;
+  }
+};
+class Bullet2001101 : public BulletEndRangeBomb {  // goes off where it sticks, or else where it ends
+  BulletArea Area() const override {
+    return {.FxID = 4000180,
+            .AutoDeleteTime = 1000,
+            .BuffIDs = {9504},
+            .CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Interval = 0.1_fp}),
+            .radius = CellDecimal(WeaponCfg->SAoeRange)};
+  }
+  void OnAttachToTarget(BaseEntity& host) override {
+    BulletEndRangeBomb::OnAttachToTarget(host);
+    GoOff();
   }
 };
 class Bullet1010801 : public BulletBaseEntity {  // a bomb of an element: a share of the HP of all around it
@@ -253,11 +365,15 @@ class GroundBomb : public BulletEndRangeBomb {
 }  // namespace
 
 void ListWeaponBullets(EntityClasses& classes) {
+  classes.Add<BroadBullet<800>>(10000000, 10000001);
+  classes.Add<BulletBaseEntity>(1010008);
+  classes.Add<Bullet1010011>(1010011);
   classes.Add<BulletMagnetic>(1010012);
   classes.Add<Bullet1010013>(1010013);
   classes.Add<Bullet1010014>(1010014);
   classes.Add<BulletThroughTrace>(1010016);
   classes.Add<BulletEndRotateHurt>(1010017);
+  classes.Add<BulletLinkThunder>(1010018);
   classes.Add<BulletCircleAround>(1010019);
   classes.Add<BulletSubCircleAround>(101001901);
   classes.Add<Bullet1010021>(1010021);
@@ -273,16 +389,36 @@ void ListWeaponBullets(EntityClasses& classes) {
   classes.Add<Bullet1010114>(1010114);
   classes.Add<Bullet1010116>(1010116);
   classes.Add<BulletSubLaser>(1010117, 1010118);
-  classes.Add<Bullet1010205>(1010205);
+  classes.Add<ShortLaser<true, false>>(1010205);
   classes.Add<Bullet1010801>(1010801);
-  classes.Add<Bullet1030119>(1030119);
+  classes.Add<ShortLaser<false, false>>(1030119);
   classes.Add<BulletSubLaser>(103011901);
   classes.Add<Bullet1090001>(1090001);
   classes.Add<Bullet1090101>(1090101);
   classes.Add<Bullet1090101>(1090201);
   classes.Add<Bullet1090301>(1090301);
   classes.Add<Bullet1090301>(1090501);
+  classes.Add<Bullet2000001>(2000001);
+  for (const int id : {2000019, 2000033, 200003401, 2000038, 200020901, 2000211, 2000212, 2000353}) {
+    classes.Add<BulletRangeBomb>(id);
+  }
+  classes.Add<BulletPellet>(2000035, 2000036);
+  classes.Add<GroundBomb<6000012, 9518, 9520>>(2000037);
+  classes.Add<Bullet2000039>(2000039);
+  for (const int id : {2000044, 200032301, 200032303, 200032305, 200032308}) classes.Add<ShortLaser<false, true>>(id);
+  for (const int id : {2000213, 2000332}) classes.Add<ShortLaser<false, false>>(id);
+  classes.Add<ShortLaser<true, false>>(2000324, 2000325);
+  for (const int id : {2000045, 200021301, 200032302, 200032304, 200032306, 200032309, 200032401, 200033201}) {
+    classes.Add<BulletSubLaser>(id);
+  }
+  classes.Add<Bullet200032501>(200032501);
   classes.Add<BulletHurtShape>(2000316);
+  classes.Add<Bullet2000320>(2000320);
+  classes.Add<BulletEndRangeBomb>(2000327);
+  classes.Add<Bullet2000335>(2000335);
+  classes.Add<BuffBomb<70013>>(2000352);
+  classes.Add<Bullet2001101>(2001101);
+  classes.Add<Bullet2000001>(2001103);
   for (const int id : {2000008, 2000031, 2000338, 2000339}) classes.Add<BulletSeparateY>(id);
   classes.Add<BulletBoomerang>(2000021);
   classes.Add<Bullet2000051>(2000051);
@@ -296,5 +432,9 @@ void ListWeaponBullets(EntityClasses& classes) {
   classes.Add<Bullet2000355>(2000355);
   classes.Add<Bullet2001105>(2001105);
   classes.Add<Bullet2001106>(2001106);
+  classes.Add<Bullet10210101>(10210101);
+  classes.Add<Bullet10210900>(10210900);
+  classes.Add<BulletRasengan>(10210901);
+  classes.Add<BulletSubRasengan>(10210902);
   classes.Add<Bullet16000102>(16000102);
 }

@@ -9,9 +9,8 @@
 #include "config/tables.h"
 #include "config/tables/effects.h"
 
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration) {
-  constexpr int line = 4000231;
-  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(line);
+Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID) {
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!fx) return nullptr;
   const EffectShapeData shape(*fx);
   const TSVector way = link.DstPos - link.SrcPos;

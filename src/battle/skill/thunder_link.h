@@ -10,7 +10,7 @@ struct BulletLinkData {
 };
 
 // It is seen for so many ms. None where the game's data have no such effect.
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration);
+Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID = 4000231);
 
 // Each frame anew to the nearest. Who stays linked is hurt at intervals.
 class ThunderLinkAction : public SkillAction {

@@ -24,6 +24,15 @@ struct CustomColliderData {
   int centerX = 0, centerY = 0, centerZ = 0, x = 0, y = 0, z = 0;
 };
 
+// An orb with others around it. Lengths and angles in thousandths.
+struct RasenganData {
+  int subBulletID = 0, numSubBullet = 0;
+  int angular = 0;  // of a degree, by which they turn in a frame
+  int radiusMin = 0, radiusMax = 0;
+  int time2Max = 0;             // ms from the one radius to the other
+  bool enableCollider = false;  // of the orb itself
+};
+
 class ConfigMgr : public IMgr {
  public:
   static constexpr const char *CollisionCfgPath = "CollisionCfg/CollisionCfg",
@@ -41,6 +50,7 @@ class ConfigMgr : public IMgr {
   // Built in; any other id gets an empty one.
   static PassiveSkillCfg GetPassiveSkillCfgByID(int skillID);
   static BuffEffectCfgBase GetBuffCfgByID(int buffID);
+  static RasenganData GetRasenganCfgByID(int bulletID);
 
  private:
   static std::shared_ptr<const AnimatorConfig> LoadAnimatorCfg(int entityID);

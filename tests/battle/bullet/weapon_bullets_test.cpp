@@ -35,6 +35,9 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSub
 9900001    10       99         0       0           1          0             0              0          2
 2000021    10       99         20      1           1          0             0              0          6
 2000328    10       99         20      1           1          0             0              0          6
+1010018    10       99         0       0           1          0             0              4          2
+10210901   10       99         3       0           1          0             0              0          2
+10210902   10       99         3       0           1          0             0              0          2
 
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iInitAttackRange  iMaxAttackRange  iDurationAttackRange
@@ -152,6 +155,53 @@ TEST_F(WeaponBulletsTest, ComeBackToTheirOwner) {
     EXPECT_LT((bullet->Position() - middle).Length(), 2);
     EXPECT_EQ(Hero().WeaponHolded, id == 2000021);
   }
+}
+
+TEST_F(WeaponBulletsTest, StrikeTheFourNearestWithLightning) {
+  std::vector<Ref<MonsterEntity>> enemies;
+  for (const FP way : {1_fp, 1.5_fp, 2_fp, 2.5_fp, 3_fp}) enemies.push_back(Target({0, 0, way}));
+  Fire(1010018);
+  run.Step(2);  // the first pass hurts, and so does the sixth
+  const int64_t once = Lost(*enemies[0]);
+  EXPECT_GT(once, 0);
+  run.Step(6);
+  EXPECT_EQ(Lost(*enemies[0]), once);
+  run.Step(2);
+  EXPECT_GT(Lost(*enemies[0]), once);
+  EXPECT_GT(Lost(*enemies[3]), 0);
+  EXPECT_EQ(Lost(*enemies[4]), 0);
+}
+
+TEST_F(WeaponBulletsTest, HopTwiceAndEndByNoDistance) {
+  const auto bullet = Fire(10210101);
+  run.Step();
+  bullet->MoveSpd = 0;
+  const auto highest = [&](int frames) {
+    FP height;
+    for (int i = 0; i < frames; ++i) {
+      run.Step();
+      height = Max(height, bullet->Position().y);
+    }
+    return height.ToFloat();
+  };
+  EXPECT_NEAR(highest(17), 1, 0.05);
+  EXPECT_NEAR(highest(2), 0, 0.001);
+  bullet->CallOverDis();
+  EXPECT_NEAR(highest(17), 1, 0.05);
+  bullet->CallOverDis();
+  EXPECT_NEAR(highest(3), 0, 0.001);
+  EXPECT_FALSE(bullet->IsDeleate());
+}
+
+TEST_F(WeaponBulletsTest, CarryOthersAround) {
+  const auto orb = Fire(10210901);
+  const auto around = Bullets();
+  ASSERT_EQ(around.size(), 3u);
+  run.Step(52);
+  const TSVector one = around[1]->Position() - orb->Position(), other = around[2]->Position() - orb->Position();
+  EXPECT_NEAR(one.x.ToFloat(), Cos(7 * 51).ToFloat(), 0.001);
+  EXPECT_NEAR(one.z.ToFloat(), Sin(7 * 51).ToFloat(), 0.001);
+  EXPECT_NEAR((one + other).Length().ToFloat(), 0, 0.001);
 }
 
 TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfAHurt) {
