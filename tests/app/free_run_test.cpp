@@ -1,0 +1,140 @@
+// The client as a player has it: nobody waits for its cores between two frames. What they share shows itself under the
+// thread sanitizer, which ends the program with an error.
+#include <gtest/gtest.h>
+
+#include <optional>
+#include <thread>
+
+#include "app/pilot.h"
+#include "battle/level/map_mgr.h"
+#include "battle/run.h"
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "core/config/frame_game_config.h"
+#include "lobby/requests.h"
+#include "net/qv_network.h"
+#include "net/test_lobby_server.h"
+#include "platform/clock.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "shell/events/battle.h"
+#include "shell/events/screen.h"
+#include "shell/nodes/bridge_listener.h"
+#include "shell/nodes/m_logic_core.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "ui/framework/app_panel.h"
+
+namespace {
+
+// What a player answers to a battle's windows.
+struct Answers : BridgeListener<Answers, X2MBridge> {
+  static std::span<const Row> Handlers() {
+    static constexpr Row rows[] = {On<&Answers::Choose>(), On<&Answers::Revive>()};
+    return rows;
+  }
+  int GetPriority(eFakeEventIdDefs) override { return 1; }
+  bool Choose(const LMEvent_ShowChoose&) {
+    X2LBridge::Post(MLEvent_AddSkill{.skillID = 2001 + ++chosen % 5});
+    return false;
+  }
+  bool Revive(const LMEvent_L2M_SetPanelShow& window) {
+    if (window.PanelType == PanelType::WindowID_AloneRevive && window.Show) X2LBridge::Post(MLEvent_AloneRevive{});
+    return false;
+  }
+  static inline int chosen = 0;
+};
+
+// Plays in battles and walks about in the town, on the thread of the logic.
+struct Player {
+  std::optional<Pilot> pilot;
+  std::atomic<int> frames = 0, kills = 0;  // of the world that runs
+  void Play(PlayerInput& input) {
+    const int tick = WorldMgr::Get()->CurTick;
+    if (tick == 0) pilot.emplace([](const std::string&) {});
+    pilot->Watch();
+    if (BattleRun::Get().InBattle())
+      pilot->Play(input);
+    else
+      input.inputDir = tick / 20 % 2 ? TSVector2{1, 0} : TSVector2{0, 1};
+    frames = tick, kills = pilot->kills;
+  }
+};
+
+struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>> {
+  ManualClock clock{0};
+  TestLobbyServer lobby;
+  Player player;
+
+  FreeRun() {
+    const auto [threads, map] = GetParam();
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
+    SceneLauncher::SelectThreadMode = threads;
+    FrameSyncMgr::battleSeed = 17;
+    FrameSyncMgr::pilot = [this](PlayerInput& input) { player.Play(input); };
+    CMapMgr::onlyMap = map;
+    FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
+    LoadSampleGame();
+    ListScenes();
+    MLogicCore::MakeBattleNodes.push_back([]() -> Ref<ObjLogicNode> { return Make<Answers>(); });
+    Scenes::Load("Boot");
+    Frame();
+    RecordFailures();
+  }
+  ~FreeRun() override {
+    Engine::Quit();
+    Requests::Take();
+    FrameSyncMgr::pilot = {};
+    FrameSyncMgr::battleSeed = {};
+    CMapMgr::onlyMap = {};
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
+    Console::write = nullptr;
+    Clock::Set(nullptr);
+  }
+
+  void Frame() {
+    clock.Advance(16'000'000);
+    Engine::Frame();
+    lobby.Poll();
+    std::this_thread::sleep_for(std::chrono::microseconds(500));
+  }
+  // For so many logic frames of the scene that comes up; now and then a window stops the game.
+  void Play(int frames) {
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    player.frames = 0;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(120);
+    for (int frame = 1; player.frames < frames; ++frame) {
+      ASSERT_LT(std::chrono::steady_clock::now(), end) << player.frames;
+      if (frame % 200 == 0) GameMgr::SetPauseGame(true);
+      if (frame % 200 == 20) GameMgr::SetPauseGame(false);
+      Frame();
+    }
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(Cores, FreeRun,
+                         testing::Values(std::tuple(eDemoThreadMode::L_M_N, "Ruins"),
+                                         std::tuple(eDemoThreadMode::L_M_N, "Cellar"),
+                                         std::tuple(eDemoThreadMode::LM_N, "Ruins")));
+
+TEST_P(FreeRun, PlaysSwitchesAndQuits) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  boot.EnterToLobby();
+  Play(50);
+  boot.EnterToBattle();
+  Play(1000);
+  EXPECT_GT(player.kills, 0);
+  boot.EnterToBattle();  // the same again, in the middle of a fight
+  Play(300);
+  boot.EnterToLobby();
+  Play(50);
+  boot.EnterToBattle();
+  Play(400);  // and ends there
+}
+
+}  // namespace
