@@ -319,4 +319,23 @@ TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
 }
 
+// Its channel stands, but it says nothing.
+TEST_P(TeamBattle, TriesAServerThatLetsNobodyInAgainAndThenAsksThePlayer) {
+  StartMatch();
+  Pass(2.2);
+  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  Pass(5.2);
+  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  EXPECT_EQ(battle->peers.size(), 2u);  // on a connection of its own
+  Pass(20);
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  Asked();
+  Hand([this] { Frame(); }).Press("确定");
+  Pass(0.2);
+  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(3));
+  ASSERT_TRUE(Battle_Module::GetModule().match->room);
+  EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 3);
+}
+
 }  // namespace

@@ -20,6 +20,8 @@
 
 using enum E_MSG_ID;
 
+static constexpr double patience = 3;  // s, with a server that may answer
+
 void TeamMatch::OnCreated() {
   using Udp = RUdpTarsHandler;
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_ENTER_ROOM, this, &TeamMatch::OnRoom);
@@ -75,11 +77,11 @@ void TeamMatch::CheckConnection() {
   const auto client = GameUdpClient::Get();
   if (!client || !client->IsConnectToSvr) return Connect();
   EnterRoom();
-  udpConnectTimes = 0;
 }
 
 // --- into the room
 
+// A server that does not answer is tried again like one that cannot be reached.
 void TeamMatch::EnterRoom() {
   const auto request = Make<TMsgReqPVPEnterRoom>();
   request->iCltVersion = 1;
@@ -87,6 +89,7 @@ void TeamMatch::EnterRoom() {
   request->ConnectType = CS_CONNECT_TYPE_NEW;
   request->iFrameRate = 30;
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_ENTER_ROOM, request);
+  Next(patience, &TeamMatch::Connect);
 }
 
 void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
@@ -97,6 +100,7 @@ void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
   }
   room = rsp;
   stage = Stage::Gathers;
+  udpConnectTimes = 0;
   if (const auto* const own = Own(); own && own->stPlayingInfo)
     VUDEVIzorazo::TrackRoleUse(own->stPlayingInfo->iPlayerID);
   AskForMembers();
@@ -107,7 +111,6 @@ void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
 // with the connection, and the one that comes may be that to an earlier room.
 void TeamMatch::AskForMembers() {
   constexpr int times = 5;
-  constexpr double patience = 3;  // s
   const bool connected = NetWorkMgr::IsConnected();
   if (room->PVPRoomMemInfo.empty() || (connected && asked == times)) {
     Diagnostic::Error("TeamMatch AskForMembers {0} of {1}", asked, room->PVPRoomMemInfo.size());
