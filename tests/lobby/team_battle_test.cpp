@@ -338,4 +338,15 @@ TEST_P(TeamBattle, TriesAServerThatLetsNobodyInAgainAndThenAsksThePlayer) {
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 3);
 }
 
+TEST_P(TeamBattle, EntersOnlyTheRoomThatItAskedFor) {
+  StartMatch();
+  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));  // the last match's server was slow
+  EXPECT_FALSE(Battle_Module::GetModule().match->room);
+  Pass(2.2);
+  EXPECT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
+  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));
+  ASSERT_TRUE(Battle_Module::GetModule().match->room);
+  EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
+}
+
 }  // namespace

@@ -63,6 +63,7 @@ void TeamMatch::Connect() {
   const auto parts = Split(address, ':');
   const auto port = parts.size() < 2 ? std::nullopt : ParseInt(parts[1]);
   if (!port) return Diagnostic::Error("OnNotifyMatchStartRsp ip addr error:{0}", address);
+  knocked = false;
   X2NBridge::Send_MNEvent_StopUDP();
   X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
   if (++udpConnectTimes < 6) return Next(2, &TeamMatch::CheckConnection);
@@ -89,11 +90,13 @@ void TeamMatch::EnterRoom() {
   request->ConnectType = CS_CONNECT_TYPE_NEW;
   request->iFrameRate = 30;
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_ENTER_ROOM, request);
+  knocked = true;
   Next(patience, &TeamMatch::Connect);
 }
 
+// An answer before he has asked is that of an earlier match's server.
 void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
-  if (room) return;
+  if (!std::exchange(knocked, false)) return;
   if (rsp->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return GiveUp();

@@ -48,6 +48,7 @@ class TeamMatch : public Object {
 
   Ref<RunningRoutine> next;  // what he does when nothing comes meanwhile
   Ref<TMsgReqPopLoadingProgress> lastReport;
+  bool knocked = false;  // asked for the room on this connection, and has no answer
   int asked = 0;
   int question = 0;  // to the player, whether to try again
 };
