@@ -349,4 +349,36 @@ TEST_P(TeamBattle, EntersOnlyTheRoomThatItAskedFor) {
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
 }
 
+// The same team may play one match after the other, and change what it brings along in between.
+TEST_P(TeamBattle, TakesNoProfilesThatAnEarlierMatchAskedFor) {
+  const auto answer = [&](int round) {
+    const auto profiles = Profiles({500, 501});
+    profiles->vecMemberInfo[0]->aGameData = {Make<TGameData>()};
+    profiles->vecMemberInfo[0]->aGameData[0]->iRound = round;
+    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
+  };
+  const auto round = [] {
+    const auto& profiles = Battle_Module::GetModule().match->profiles;
+    return profiles ? profiles->vecMemberInfo[0]->aGameData[0]->iRound : 0;
+  };
+  EnterRoom(1);
+  battle = std::make_unique<TestBattleServer>();
+  EnterRoom(2);
+  answer(1), answer(2);
+  ASSERT_TRUE(Until([&] { return round() != 0; }));
+  EXPECT_EQ(round(), 2);
+  ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
+  CGameBoot::Instance()->EnterToLobby();
+  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+
+  // An answer that got lost is not waited for until the match is given up.
+  for (int seed : {3, 4}) {
+    battle = std::make_unique<TestBattleServer>();
+    EnterRoom(seed);
+    Pass(9.2);
+  }
+  answer(4);
+  EXPECT_TRUE(Until([&] { return round() == 4; }));
+}
+
 }  // namespace

@@ -36,6 +36,7 @@ void Battle_Module::OnCreate() {
                        &M::PassOn<E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, TNotifyPVPKickOff>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, this, &M::ParserRudpPvpPlayerStateNotify);
   Udp::addRecvCallback(E_MSG_UDP_ID_REQ_FRAME, this, &M::PassOn<E_MSG_UDP_ID_REQ_FRAME, TMsgResFrame>);
+  ProtoController::addRecvCallback(E_MSG_ID_GET_MEMBER_INFO_BATCH, this, &M::OnMembers);
   ProtoController::addRecvCallback(E_MSG_ID_SINGLE_PLAY_START, this, &M::Note<TMsgResSinglePlayStart>);
   ProtoController::addRecvCallback(E_MSG_ID_SINGLE_PLAY_FINISH, this, &M::Note<TMsgResSinglePlayFinish>);
 }
@@ -69,8 +70,12 @@ int64_t Battle_Module::GetCaptainUin() const {
 // Each match has a server of its own. Whatever is still under way for an earlier one would only disturb.
 void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
   if (match) match->Leave();
-  match = Make<TeamMatch>(start);
+  match = Make<TeamMatch>(start, match.Get());
   match->Connect();
+}
+
+void Battle_Module::OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp) {
+  if (match) match->OnMembers(rsp);
 }
 
 void Battle_Module::TellBattle() const {

@@ -44,6 +44,7 @@ class Battle_Module : public Module<Battle_Module> {
  private:
   void OnCreate() override;
   void Forget() override;
+  void OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp);
   void ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp);
   void ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp);
   template <class Record>

@@ -22,13 +22,15 @@ using enum E_MSG_ID;
 
 static constexpr double patience = 3;  // s, with a server that may answer
 
+TeamMatch::TeamMatch(Ref<TNotifyPvpMatchStart> start, const TeamMatch* last)
+    : start(std::move(start)), unanswered(last ? last->unanswered : 0), ofEarlier(unanswered) {}
+
 void TeamMatch::OnCreated() {
   using Udp = RUdpTarsHandler;
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_ENTER_ROOM, this, &TeamMatch::OnRoom);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, this, &TeamMatch::OnLoadingProgress);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_READY, this, &TeamMatch::OnReady);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_START, this, &TeamMatch::OnStart);
-  ProtoController::addRecvCallback(E_MSG_ID_GET_MEMBER_INFO_BATCH, this, &TeamMatch::OnMembers);
 }
 
 void TeamMatch::Next(double seconds, void (TeamMatch::*step)()) {
@@ -111,9 +113,10 @@ void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
 }
 
 // What the members bring along is part of the battle: it begins with all of it, or not at all. An answer may get lost
-// with the connection, and the one that comes may be that to an earlier room.
+// with the connection, and the one that comes may be that to an earlier match: none says what it answers, but they come
+// in the order of the questions.
 void TeamMatch::AskForMembers() {
-  constexpr int times = 5;
+  constexpr int times = 5, untilLost = 3;  // what has not come by then never will
   const bool connected = NetWorkMgr::IsConnected();
   if (room->PVPRoomMemInfo.empty() || (connected && asked == times)) {
     Diagnostic::Error("TeamMatch AskForMembers {0} of {1}", asked, room->PVPRoomMemInfo.size());
@@ -124,12 +127,18 @@ void TeamMatch::AskForMembers() {
     const auto request = Make<TMsgReqGetMemberInfoBatch>();
     for (const auto& member : room->PVPRoomMemInfo) request->vecUinList.push_back(member->lMemGid);
     ProtoController::sendMsg(E_MSG_ID_GET_MEMBER_INFO_BATCH, request);
-    ++asked;
+    if (asked++ == untilLost) unanswered -= std::exchange(ofEarlier, 0);
+    ++unanswered;
   }
   Next(patience, &TeamMatch::AskForMembers);
 }
 
 void TeamMatch::OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp) {
+  if (unanswered > 0) --unanswered;
+  if (ofEarlier > 0) {
+    --ofEarlier;
+    return;
+  }
   if (stage != Stage::Gathers) return;
   const auto isKnown = [&](const auto& member) {
     return std::ranges::find(rsp->vecMemberInfo, member->lMemGid, [](const auto& profile) { return profile->uUin; }) !=

@@ -18,9 +18,10 @@ class TeamMatch : public Object {
     Over
   };
 
-  explicit TeamMatch(Ref<TNotifyPvpMatchStart> start) : start(std::move(start)) {}
+  explicit TeamMatch(Ref<TNotifyPvpMatchStart> start, const TeamMatch* last = nullptr);
   void Connect();
   void Leave();                                                // nothing of it goes on
+  void OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp);   // also when it is over, to know what still comes
   void ReportProgress(Ref<TMsgReqPopLoadingProgress> report);  // 100 goes on until the start
   bool IsInBattle() const { return stage == Stage::Loads || stage == Stage::Plays; }
   const TOnePVPRoomMemInfo* Own() const;  // the player's place in the room, or none
@@ -37,7 +38,6 @@ class TeamMatch : public Object {
   void EnterRoom();
   void OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp);
   void AskForMembers();
-  void OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp);
   Routine EnterBattle();
   void OnLoadingProgress(const Ref<TNotifyPopLoadingProgress>& rsp);
   void OnReady(const Ref<TMsgResPVPReady>& rsp);
@@ -49,6 +49,8 @@ class TeamMatch : public Object {
   Ref<RunningRoutine> next;  // what he does when nothing comes meanwhile
   Ref<TMsgReqPopLoadingProgress> lastReport;
   bool knocked = false;  // asked for the room on this connection, and has no answer
-  int asked = 0;
-  int question = 0;  // to the player, whether to try again
+  int asked = 0;         // for the members
+  int unanswered = 0;    // of such questions, also of earlier matches
+  int ofEarlier = 0;     // so many of the next answers are not for this match
+  int question = 0;      // to the player, whether to try again
 };
