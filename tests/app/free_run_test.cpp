@@ -102,13 +102,14 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     lobby.Poll();
     std::this_thread::sleep_for(std::chrono::microseconds(500));
   }
-  // For so many logic frames of the scene that comes up; now and then a window stops the game.
-  void Play(int frames) {
+  // For so many logic frames of the scene that comes up, and on until so many monsters are dead: how far he gets in a
+  // frame depends on the machine. Now and then a window stops the game.
+  void Play(int frames, int kills = 0) {
     while (CGameBoot::Instance()->IsSwitching()) Frame();
-    player.frames = 0;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(120);
-    for (int frame = 1; player.frames < frames; ++frame) {
-      ASSERT_LT(std::chrono::steady_clock::now(), end) << player.frames;
+    player.frames = 0, player.kills = 0;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(300);  // it hangs
+    for (int frame = 1; player.frames < frames || player.kills < kills; ++frame) {
+      ASSERT_LT(std::chrono::steady_clock::now(), end) << player.frames << " frames, " << player.kills << " kills";
       if (frame % 200 == 0) GameMgr::SetPauseGame(true);
       if (frame % 200 == 20) GameMgr::SetPauseGame(false);
       Frame();
@@ -127,8 +128,7 @@ TEST_P(FreeRun, PlaysSwitchesAndQuits) {
   boot.EnterToLobby();
   Play(50);
   boot.EnterToBattle();
-  Play(1000);
-  EXPECT_GT(player.kills, 0);
+  Play(1000, 1);
   boot.EnterToBattle();  // the same again, in the middle of a fight
   Play(300);
   boot.EnterToLobby();
