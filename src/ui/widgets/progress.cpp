@@ -79,8 +79,8 @@ Weak<Tween> ProgressLabelEvent::PlayCount(int after, float alltime) {
   PlayTextScale(1.4f, pulse);
   const auto get = [this] { return float(current); };
   const auto set = [this](float now) { SetCurrent(int(std::lround(now))); };
-  if (counting) counting->Kill();
-  counting = &Tween::Start(this).Unscaled().To<float>(get, float(after), step * count, set);
+  if (running) running->Kill();
+  running = &Tween::Start(this).Unscaled().To<float>(get, float(after), step * count, set);
   return &Tween::Start(this)
               .Unscaled()
               .Wait(std::max(step * (count - 1), 0.f))

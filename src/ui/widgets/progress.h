@@ -48,7 +48,7 @@ class ProgressLabelEvent : public ProgressEvent {
   void UpdateValue();
   Child<Text> text{this, "Slider/Text"};
   int current = 0, max = 10;
-  Weak<Tween> counting;
+  Weak<Tween> running;  // moves the bar; a newer one takes its place
 };
 
 // Fills a bar level by level, as experience does. Levels and values come from the game's data; the bar counts in
