@@ -7,6 +7,7 @@
 
 #include <deque>
 
+#include "battle/sync/state_hash.h"
 #include "shell/events/network.h"
 #include "support/device.h"
 
@@ -89,7 +90,7 @@ void Play(int battle, std::size_t own, int channel) {
       if (input && input->PlayerInput) inputs.push_back(input->PlayerInput->Encoded());
     }
     run.Forget();
-    hashes[std::size_t(world.CurTick)] = world.StateHash();
+    hashes[std::size_t(world.CurTick)] = StateHash(world);
   };
   for (int tick = 0, busy = 0; tick < frames; ++tick) {
     const bool sends = !inputs.empty() && chance.Below(10) > 0;
