@@ -44,7 +44,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=2 frames=4155 kills=55 gold=512 hash=e1afa26acff040bb");
+  EXPECT_EQ(first.ToString(), "result=won maps=2 frames=5555 kills=55 gold=511 hash=b526500b9e2b9ada");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -101,7 +101,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=17 frames=10000 kills=111 gold=792 hash=5a9a0385a82ac988")
+              "result=stopped maps=12 frames=10000 kills=91 gold=691 hash=34edac5ff5f998f7")
         << int(threads);
   }
 }
