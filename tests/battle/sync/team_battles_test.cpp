@@ -185,7 +185,9 @@ TEST(TeamBattles, EndAlikeForAllWhoStay) {
       EXPECT_NE(hashes[frames], 0u) << "never came to the end";
       for (std::size_t frame = 0; frame < known.size(); ++frame) {
         if (known[frame] == 0) known[frame] = hashes[frame];
-        if (hashes[frame] != 0) ASSERT_EQ(known[frame], hashes[frame]) << "battle " << battle << ", frame " << frame;
+        if (hashes[frame] != 0) {
+          ASSERT_EQ(known[frame], hashes[frame]) << "battle " << battle << ", frame " << frame;
+        }
       }
     }
   }
