@@ -132,3 +132,18 @@ void BulletPolygonForm::LetGo() {
   members.clear();
   BulletBaseEntity::LetGo();
 }
+
+// --- turning
+
+void BulletSpinningForm::CallAwake() {
+  BulletPolygonForm::CallAwake();
+  enableAliveTime = enableOverDistance = false;
+  curAngle = transform->GetAngle();
+}
+
+void BulletSpinningForm::MoveAsCenterOne() {
+  BulletPolygonForm::MoveAsCenterOne();
+  curAngle = (curAngle + 5) % 360;
+  RotateSelf(curAngle);
+  SetVerticePos();
+}

@@ -46,3 +46,12 @@ class BulletPolygonForm : public BulletBaseEntity {
   Ref<BulletPolygonForm> centerBullet;
   std::vector<Weak<BulletPolygonForm>> members;
 };
+
+class BulletSpinningForm : public BulletPolygonForm {  // neither time nor distance ends it
+ public:
+  void CallAwake() override;
+  void MoveAsCenterOne() override;
+
+ private:
+  FP curAngle;  // the mover turns it back to its way
+};

@@ -20,6 +20,7 @@
 #include "shell/app/layers.h"
 
 void ListSharedBullets(EntityClasses& classes) {
+  classes.Add<Bullet11000201>(11000201);
   classes.Add<Bullet11000601>(11000601);
   classes.Add<Bullet11001001>(11001001);
   classes.Add<Bullet11002001>(11002001);
@@ -178,9 +179,9 @@ void Bullet12000301::OnTick() {
   if (bTriggered) End(BulletEnd::Hit);
 }
 
-FP Bullet15000302::Radius() const { return CellDecimal(WeaponCfg->SAoeRange); }
+FP Bullet11000201::Radius() const { return CellDecimal(WeaponCfg->SAoeRange); }
 
-void Bullet15000302::CallStart() {
+void Bullet11000201::CallStart() {
   BulletRangeBomb::CallStart();
   Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);

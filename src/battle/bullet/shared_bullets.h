@@ -108,10 +108,14 @@ class Bullet12000301 : public BulletRangeBomb {  // strikes all around it at its
   bool bTriggered = false;
 };
 
-class Bullet15000302 : public BulletRangeBomb {  // strikes its owner's target, and nobody else
+class Bullet11000201 : public BulletRangeBomb {  // strikes its owner's target at its start, if that is near
  public:
   FP Radius() const override;
   void CallStart() override;
+};
+
+class Bullet15000302 : public Bullet11000201 {  // and nobody else
+ public:
   void TrigEffect() override {}
 };
 
