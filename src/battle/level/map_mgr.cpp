@@ -11,6 +11,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/level/room_relation.h"
 #include "battle/level/way_finding.h"
+#include "battle/objects/mechanism_rooms.h"
 #include "battle/objects/room_objects.h"
 #include "battle/run.h"
 #include "battle/skill/effect_entity.h"
@@ -111,7 +112,9 @@ bool CMapMgr::CreateMap() {
   GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
   X2MBridge::Send_LMEvent_ShowLoading(false);
   if (BattleRun::Get().InBattle()) {
-    for (Player* const player : WorldMgr::Get()->GetPlayers()) player->SetFlashShow(true, {}, {}, 3);
+    WorldMgr& world = *WorldMgr::Get();
+    for (Player* const player : world.GetPlayers()) player->SetFlashShow(true, {}, {}, 3);
+    if (auto* const mechanisms = world.GetSystem<MechanismSystem>()) mechanisms->OnEnterNewMap();
   }
   return isRead;
 }

@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "battle/objects/mechanism_rooms.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -51,4 +52,5 @@ void RegisterLevelSystems(WorldMgr& world) {
   world.RegisterSystem(Make<KindSystem<SkillGoodBase>>());
   world.RegisterSystem(Make<RoomObjectSystem>(events));
   world.RegisterSystem(Make<KindSystem<NeutralTrapEntity>>());
+  world.RegisterSystem(Make<MechanismSystem>());
 }

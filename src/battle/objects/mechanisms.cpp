@@ -1,0 +1,249 @@
+#include "battle/objects/mechanisms.h"
+
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/move_comp.h"
+#include "battle/entity/player.h"
+#include "battle/objects/mechanism_rooms.h"
+#include "battle/objects/operable.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+
+static constexpr std::string_view WarnEffPath = "circle_Pev";
+static constexpr int strikeBuff = 9523;
+
+MechanismEntity::MechanismEntity() {
+  TypeEntity = ETypeEntity::Mechanism;
+  StandsStill = true;  // no system ticks it
+}
+
+void MechanismEntity::CallStart() {
+  BaseEntity::CallStart();
+  FollowPlayerMoves({this, &MechanismEntity::OnPlayerMove}, true);
+}
+
+void MechanismEntity::OnDispose() {
+  BaseEntity::OnDispose();
+  FollowPlayerMoves({this, &MechanismEntity::OnPlayerMove}, false);
+}
+
+void MechanismEntity::OnSetScale(FP scale) { transform->SetScale(TSVector::one * scale); }
+
+void MechanismEntity::SwitchOn(bool on) {
+  isOn = on;
+  SetActive(on);
+  OnSwitched();
+}
+
+bool MechanismEntity::IsNear(const BaseEntity& entity, FP range) const {
+  return entity.Position().DistanceTo(Position()) < range;
+}
+
+void MechanismEntity::Hurt(Entity& target, int damage) {
+  target.BeHitAdd(GoLogic.Get(), -damage, target.Position(), 0, true, EAttackType::Normal);
+}
+
+void MechanismEntity::HurtHeroes(FP range, int damage, int buff) {
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    if (player->IsDead() || !IsNear(*player, range)) continue;
+    Hurt(*player, damage);
+    if (buff > 0) mWorldMgr->SendBuff(player, buff);
+  }
+}
+
+void MechanismEntity::PlayEffect(std::string_view path, bool active, FP duration) {
+  X2MBridge::Post(LMEvent_PlayMechanismEffect{
+      .Ent = Ref(this), .path = std::string(path), .bActive = active, .duration = duration});
+}
+
+// --- quicksand
+
+static constexpr FP OutRange = 4, InRange = 2;
+
+// Where his stick points.
+static TSVector2 Steering(const Player& player) { return player.IsDizzy() ? TSVector2() : player.Input.inputDir; }
+
+static void SetFree(Player& player) {
+  if (!player.MoveComp) return;
+  player.MoveComp->ResetSpdAndDir();
+  player.MoveComp->SetEnablePlayRunAnim(true);
+}
+
+void MechanismEntityDesert::CallStart() {
+  MechanismEntity::CallStart();
+  constexpr FP ScaleRadiusRate = 0.4_fp;
+  SetScale(OutRange * ScaleRadiusRate);
+}
+
+void MechanismEntityDesert::OnDispose() {
+  MechanismEntity::OnDispose();
+  ReleaseAll();
+}
+
+void MechanismEntityDesert::OnSwitched() {
+  if (!IsOn()) ReleaseAll();
+}
+
+bool MechanismEntityDesert::Holds(const Player& player) const {
+  const auto found = mPlayerRangeDic.find(player.ID);
+  return found != mPlayerRangeDic.end() && found->second.inOutRange;
+}
+
+void MechanismEntityDesert::ReleaseAll() {
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    if (Holds(*player)) SetFree(*player);
+  }
+}
+
+void MechanismEntityDesert::OnPlayerMove(Player& player) {
+  PlayerRangeData& range = mPlayerRangeDic[player.ID];
+  const PlayerRangeData before = std::exchange(range, {IsNear(player, OutRange), IsNear(player, InRange)});
+  if (before.inOutRange && !range.inOutRange) SetFree(player);
+  if (!before.inInRange && range.inInRange) TriggerTrap();
+}
+
+void MechanismEntityDesert::TriggerTrap() {
+  if (std::exchange(bTriggerTrap, true)) return;
+  TriggerTrapTime = mWorldMgr->CurTime();
+  PlayEffect(mAtkEffPath(), true, 1.5_fp);
+  PlayEffect(WarnEffPath, true, 0.6_fp);
+}
+
+void MechanismEntityDesert::FrameTick() {
+  MechanismEntity::FrameTick();
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    if (!Holds(*player) || !player->MoveComp) continue;
+    player->MoveComp->SetSpdAndDirTemporarily(GetSinkVec(*player));
+    player->MoveComp->SetEnablePlayRunAnim(Steering(*player) != TSVector2());
+  }
+  constexpr FP TrapAtkDelay = 1;
+  if (bTriggerTrap && IsTrapEnabled && mWorldMgr->CurTime() > TriggerTrapTime + TrapAtkDelay) Attack();
+}
+
+TSVector2 MechanismEntityDesert::GetSinkVec(const Player& player) const {
+  constexpr FP SinkSpeed = 4;
+  const TSVector way = Position() - player.Position();
+  return TSVector2{way.x, way.z}.Normalized() * SinkSpeed + Steering(player).Normalized() * player.MoveSpd;
+}
+
+void MechanismEntityDesert::Attack() {
+  bTriggerTrap = false;
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    if (IsNear(*player, InRange)) TriHurt(*player);
+  }
+  for (MonsterEntity* const monster : mWorldMgr->GetMonsters()) {
+    if (IsNear(*monster, InRange)) TriHurt(*monster);
+  }
+}
+
+void MechanismEntityDesert::TriHurt(Entity& target) { Hurt(target, 4); }
+
+// --- the shark
+
+void MechanismEntityOcean::TriHurt(Entity& target) {
+  MechanismEntityDesert::TriHurt(target);
+  const auto* const player = dynamic_cast<const Player*>(&target);
+  if (!player) return;
+  const TSVector2 steering = Steering(*player);
+  popingPlayerLst.insert({player->ID, {steering != TSVector2() ? steering : TSVector2{1, 0}, mWorldMgr->CurTime()}});
+}
+
+TSVector2 MechanismEntityOcean::GetSinkVec(const Player& player) const {
+  constexpr FP popOutSpeed = 16;
+  const auto thrown = popingPlayerLst.find(player.ID);
+  if (thrown == popingPlayerLst.end()) return MechanismEntityDesert::GetSinkVec(player);
+  return thrown->second.PopOutVec.Normalized() * popOutSpeed;
+}
+
+// He flies until he is outside, or for half a second: there may be a stone in his way.
+void MechanismEntityOcean::FrameTick() {
+  MechanismEntityDesert::FrameTick();
+  const FP now = mWorldMgr->CurTime();
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    const auto thrown = popingPlayerLst.find(player->ID);
+    if (thrown == popingPlayerLst.end()) continue;
+    if (!Holds(*player) || now > thrown->second.start + 0.5_fp) popingPlayerLst.erase(thrown);
+  }
+}
+
+void MechanismEntityOcean::OnSwitched() {
+  MechanismEntityDesert::OnSwitched();
+  popingPlayerLst.clear();
+}
+
+// --- tiles
+
+static constexpr FP lenOfSide = 0.6_fp;  // half of it
+
+void MechanismEntityEarthCore::CallAwake() {
+  MechanismEntity::CallAwake();
+  constexpr FP scaleRadiusRate = 0.9_fp;
+  SetScale(lenOfSide * scaleRadiusRate);
+}
+
+void MechanismEntityEarthCore::OnPlayerMove(Player& player) {
+  if (!IsOn()) return;
+  const TSVector way = player.Position() - Position();
+  const bool inRange = Abs(way.x) < lenOfSide && Abs(way.z) < lenOfSide;
+  if (inRange == onIt.contains(player.ID)) return;
+  inRange ? void(onIt.insert(player.ID)) : void(onIt.erase(player.ID));
+  if (RoomMgrHelper) RoomMgrHelper->AddPlayerHurtData(player, inRange);
+}
+
+// --- spikes
+
+void MechanismEntityHill::OnSwitched() {
+  triggerTime = mWorldMgr->CurTime();
+  bIsAtkFinish = !IsOn();
+}
+
+void MechanismEntityHill::FrameTick() {
+  MechanismEntity::FrameTick();
+  constexpr FP WarnInterval = 2, trapRange = 0.8_fp;
+  if (bIsAtkFinish || mWorldMgr->CurTime() <= triggerTime + WarnInterval) return;
+  HurtHeroes(trapRange, 2, strikeBuff);
+  bIsAtkFinish = true;
+}
+
+// --- lightning plates
+
+static constexpr FP triggerRadius = 2, warnInterval = 1.5_fp;
+
+void MechanismEntityMagic::OnPlayerMove(Player& player) {
+  if (isTriggered || !IsTrapEnabled || !IsNear(player, triggerRadius)) return;
+  SetWarn(true);
+  isTriggered = true;
+  lastTriggerTime = mWorldMgr->CurTime();
+}
+
+void MechanismEntityMagic::SetWarn(bool on) {
+  isWarning = on;
+  if (on) return PlayEffect(WarnEffPath, true, warnInterval);
+  HurtHeroes(triggerRadius, 2, strikeBuff);
+  PlayEffect("JiGuan_DianJi", true, 0.5_fp);
+}
+
+void MechanismEntityMagic::SetLightningCircle(bool on) {
+  isLightningCircle = on;
+  PlayEffect("JiGuan_DianQuan", on, -1);
+  if (on) lightningCirHurtTime = mWorldMgr->CurTime();
+}
+
+void MechanismEntityMagic::FrameTick() {
+  MechanismEntity::FrameTick();
+  if (!isTriggered) return;
+  constexpr FP circleBegins = warnInterval + 0.4_fp, circleEnds = circleBegins + 2;
+  const FP now = mWorldMgr->CurTime(), passed = now - lastTriggerTime;
+  if (passed > circleEnds) {
+    SetLightningCircle(false);
+    isTriggered = false;
+    return;
+  }
+  if (isWarning && passed > warnInterval) SetWarn(false);
+  if (!isLightningCircle && passed > circleBegins) SetLightningCircle(true);
+  constexpr FP lightningCirHurtInterval = 1;
+  if (!isLightningCircle || now <= lightningCirHurtTime + lightningCirHurtInterval) return;
+  HurtHeroes(triggerRadius, 1, 0);
+  lightningCirHurtTime = now;
+}
