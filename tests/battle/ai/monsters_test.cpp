@@ -25,7 +25,6 @@
 #include "support/level_run.h"
 
 using testing::ElementsAre;
-using testing::EndsWith;
 
 namespace {
 
@@ -51,22 +50,6 @@ TEST_F(MonstersTest, AFreshOneWaitsASecond) {
   EXPECT_EQ(chaser->Position(), born);
   run.Step(6);
   EXPECT_NE(chaser->Position(), born);
-}
-
-TEST_F(MonstersTest, EveryIdHasAMindOfItsOwn) {
-  for (const int id : {11001,  11002,  110001, 110005, 110011, 110014, 110017, 110026, 110027, 100100,
-                       100101, 100102, 101102, 101103, 101104, 101106, 101107, 101407, 102101, 102109,
-                       103101, 103102, 105101, 105105, 120008, 120011, 120018, 150006}) {
-    const std::string name = "AIBehaviorTree_" + std::to_string(id);
-    const auto monster = Add(id);
-    EXPECT_THAT(ClassName(typeid(*monster->BehaviorTree)), EndsWith(name));
-    for (int i = 0; i < 100; ++i) {
-      run.Step();
-      run.Hero().SetHPValue(run.Hero().HPMaxValue());
-    }
-    EXPECT_TRUE(Hall().IsPosInRoom(monster->Position())) << name;
-    monster->DisposeAll();
-  }
 }
 
 TEST_F(MonstersTest, EachFightsInItsOwnWay) {

@@ -1,0 +1,248 @@
+// Whatever happens to a monster in the middle of its attack, it is whole again afterwards and fights on.
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <map>
+#include <set>
+
+#include "battle/ai/engine/behavior_tree.h"
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/level/room_instance.h"
+#include "battle/objects/pickups.h"
+#include "battle/world/physics_objects.h"
+#include "config/tables/characters.h"
+#include "platform/engine/assets.h"
+#include "platform/failure.h"
+#include "shell/app/layers.h"
+#include "support/level_run.h"
+
+namespace {
+
+// Who has a mind. A source of battle/creatures has a group here, with a remark before it.
+struct Family {
+  const char* name;
+  std::vector<int> ids;
+};
+void PrintTo(const Family& family, std::ostream* out) { *out << family.name; }
+const Family families[] = {
+    // beasts_100100
+    {"Beasts100100",
+     {100100, 100101, 100102, 101102, 101103, 101104, 101106, 101107, 101407, 102101, 102109, 103101, 103102, 105101,
+      105105}},
+    // beasts_110001
+    {"Beasts110001", {11001, 11002, 110001, 110005, 110011, 110014, 110017, 110026, 110027}},
+    // beasts_120001
+    {"Beasts120001", {120008, 120011, 120018}},
+    // boss_150006
+    {"Boss150006", {150006}},
+};
+const std::set<int> idle = {11002, 110005};  // who hardly ever does anything
+
+class EveryMonster : public testing::TestWithParam<Family> {
+ protected:
+  static constexpr int interval = 15;  // frames that an interruption lasts
+  // One of ten moments, in frames. To try them all, run this with $MOMENT from 0 to 9.
+  const int first = 16 + (std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0);
+
+  EveryMonster() : run([] { Assets::Provide(LevelRun::mapA, WriteLevelMap(drawing)); }) {
+    run.EnterHall();
+    run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
+  }
+  CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
+  Ref<MonsterEntity> Add(int id, std::size_t place) {
+    const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
+    return run.World().CreateEntity<MonsterEntity>(id, CMapMgr::GetWorldPosition(free[place * 7 % free.size()]),
+                                                   Rotation::identity);
+  }
+  static std::vector<int> Shown() {  // in the sample game
+    std::vector<int> ids = GetParam().ids;
+    std::erase_if(ids, [](int id) { return !CDTMgr::Instance().DT_Character_Char.GetItemByID(id); });
+    return ids;
+  }
+  void Step(int frames = 1) {
+    for (; frames > 0; --frames) {
+      run.Hero().SetHPValue(run.Hero().HPMaxValue());
+      run.Step();
+    }
+  }
+
+  static constexpr const char* drawing = R"(
+# 10000
+= 10502
+o 10200
+d 119999
+grid 0 0 1 2
+room start 0 1 1  9  9
+room hall  1 1 12 19 17
+map
+
+ #########
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ ##=....##
+  #.....#
+  #.....#
+ ##=....############
+ #.................#
+ #.................#
+ #..o...........o..#
+ #.................#
+ #.................#
+ #......o...o......#
+ #.................#
+ #.................#
+ #.................#
+ #......o...o......#
+ #.................#
+ #.................#
+ #..o...........o..#
+ #.................#
+ #................d#
+ ###################
+)";
+  LevelRun run;
+};
+
+TEST_P(EveryMonster, HasAMindOfItsOwn) {
+  for (const int id : GetParam().ids) {
+    const auto monster = Add(id, 0);
+    EXPECT_THAT(ClassName(typeid(*monster->BehaviorTree)), testing::EndsWith("AIBehaviorTree_" + std::to_string(id)));
+    monster->DisposeAll();
+  }
+}
+
+struct Interruption {
+  const char* name;
+  std::function<void(Entity&)> begin, end;
+};
+const Interruption interruptions[] = {{"a stun", [](Entity& self) { self.DataEntity->UpdateDizzy(1); },
+                                       [](Entity& self) { self.DataEntity->UpdateDizzy(-1); }},
+                                      {"a lure",
+                                       [](Entity& self) {
+                                         self.SetHatred(self.Position() + TSVector{1, 0, 1}, 0);
+                                       },
+                                       [](Entity& self) { self.CancelHatred(); }},
+                                      {"a push",
+                                       [](Entity& self) {
+                                         self.SelfMoveBy({0.5_fp, 0, 0.5_fp}, true, false);
+                                       },
+                                       [](Entity&) {}},
+                                      {"a lost target", [](Entity& self) { self.ForceHatredFlag = true; },
+                                       [](Entity& self) { self.ForceHatredFlag = false; }}};
+
+// One of each kind for every moment, all of them at once.
+TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
+  struct Subject {
+    Ref<MonsterEntity> self;
+    int moment;
+    FP speed, runs, height;
+    TSVector place;
+    bool acts = false;
+  };
+  const auto clip = [](const Entity& self) { return self.AnimComp->AniFSMMachine->GetState("Run")->Speed(); };
+  const auto fires = [&](const Entity& self) {
+    return std::ranges::any_of(run.World().BulletList,
+                               [&](const auto& bullet) { return bullet->EntityOwn.Get() == &self; });
+  };
+  for (const int id : Shown()) {
+    for (const Interruption& interruption : interruptions) {
+      SCOPED_TRACE(std::to_string(id) + " after " + interruption.name);
+      std::vector<Subject> subjects;
+      std::map<std::string, std::vector<int>> faults;  // by the moments that lead to them
+      for (int moment = first; moment < 160; moment += 10) {
+        const auto self = Add(id, subjects.size());
+        subjects.push_back({self, moment, self->DataEntity->GetSpeed(), clip(*self), self->Position().y, {}});
+      }
+      for (int frame = 0; frame < 350; ++frame) {
+        Step();
+        for (Subject& subject : subjects) {
+          Entity& self = *subject.self;
+          if (frame == subject.moment) interruption.begin(self);
+          if (frame == subject.moment + interval) {
+            interruption.end(self);
+            subject.place = self.Position();
+          }
+          if (frame > subject.moment + interval + 10) {
+            subject.acts |= fires(self) || self.Position().DistanceTo(subject.place) > 0.5_fp;
+          }
+        }
+      }
+      for (const Subject& subject : subjects) subject.self->DataEntity->UpdateDizzy(1);
+      Step(150);  // what it has fired is over by then
+      for (const Subject& subject : subjects) {
+        const MonsterEntity& self = *subject.self;
+        const auto expect = [&](bool holds, const char* fault) {
+          if (!holds) faults[fault].push_back(subject.moment);
+        };
+        expect(subject.acts || idle.contains(id), "does nothing any more");
+        expect(self.IsActive && self.GoLogic->Layer() == CLayerMgr::Monster, "is hidden");
+        expect(self.Position().y == subject.height, "is in the air");
+        expect(Hall().IsFree(self.Position()), "stands in a rock");
+        expect(self.transform->Scale() == TSVector::one, "has another size");
+        expect(self.DataEntity->GetSpeed() == subject.speed, "walks at another speed");
+        expect(clip(self) == subject.runs, "runs at another speed");
+        expect(!fires(self), "holds a bullet");
+      }
+      EXPECT_THAT(faults, testing::IsEmpty());
+      for (const Subject& subject : subjects) subject.self->DisposeAll();
+    }
+  }
+}
+
+bool IsGoods(const BaseEntity& entity) { return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity); }
+
+// It is seen dying, leaves its goods, and is reported once.
+TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
+  struct Reports : Object {
+    std::map<const BaseEntity*, int> dead;
+    void Note(const std::string&, int, const EventArgs& args) {
+      const auto& self = *args[0].Entity<BaseEntity>();
+      EXPECT_TRUE(self.IsActive);
+      EXPECT_EQ(self.Position().y, 0);
+      ++dead[&self];
+    }
+  };
+  const auto reports = Make<Reports>();
+  GameMgr::AddEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::Note});
+  for (const int id : Shown()) {
+    SCOPED_TRACE(id);
+    std::set<int> before;
+    run.World().VisitAll([&](const BaseEntity& entity) { before.insert(entity.ID); });
+    std::vector<std::pair<Ref<MonsterEntity>, int>> subjects;
+    for (int moment = first; moment < 160; moment += 10) subjects.emplace_back(Add(id, subjects.size()), moment);
+    std::set<int> goods;
+    for (int frame = 0; frame < 500; ++frame) {  // what it has fired is over by then
+      Step();
+      if (frame % 4 == 0) {
+        run.World().VisitAll([&](const BaseEntity& entity) {
+          if (IsGoods(entity)) goods.insert(entity.ID);
+        });
+      }
+      for (const auto& [self, moment] : subjects) {
+        if (frame == moment) LevelRun::Kill(*self);
+      }
+    }
+    for (const auto& [self, moment] : subjects) EXPECT_EQ(reports->dead[self.Get()], 1) << moment;
+    std::set<std::string> left;
+    run.World().VisitAll([&](BaseEntity& entity) {
+      if (before.contains(entity.ID)) return;
+      if (!IsGoods(entity)) left.insert(entity.ToString());
+      entity.DisposeAll();
+    });
+    EXPECT_THAT(left, testing::IsEmpty());
+    EXPECT_GE(goods.size(), subjects.size());
+  }
+  GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::Note});
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, EveryMonster, testing::ValuesIn(families),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
