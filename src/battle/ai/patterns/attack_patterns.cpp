@@ -1,5 +1,8 @@
 #include "battle/ai/patterns/attack_patterns.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
@@ -8,7 +11,9 @@
 #include "battle/level/room_instance.h"
 #include "battle/skill/effect_entity.h"
 #include "battle/sync/frame_time.h"
+#include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
@@ -142,12 +147,78 @@ void AIBehavior_move15000102_Dash::End() {
   Shoot({}, 0, true);
 }
 
+void AIBehavior_move120028::Initialize() {
+  AIBehavior_move15000102_Dash::Initialize();
+  maxTime = 3;
+  Vanish();
+}
+
+void AIBehavior_move120028::ReStart() {
+  AIBehavior_move15000102_Dash::ReStart();
+  Vanish();
+}
+
+void AIBehavior_move120028::Vanish() {
+  Hide();
+  LaterInRun(0.05_fp, [this] { moveEff.Show(Entity->Position(), 400, Entity->transform->GetRotation()); });
+}
+
+// --- the way of a dash
+
+static constexpr int toEdge = 3;  // cells
+
+// Where the way from one place to another leaves the inner part of the room, or the other place when that lies in it.
+static TSVector StayInside(const CRoomInstance& room, TSVector from, TSVector to) {
+  const Vector2Int o = room.GetRoomXY(from), d = room.GetRoomXY_NoClamp(to);
+  const int right = room.RoomWidth() - toEdge, bottom = room.RoomHeight() - toEdge;
+  const auto isOut = [](int cell, int end) { return cell <= toEdge || cell >= end; };
+  const auto edge = [](int cell, int end) { return cell <= toEdge ? toEdge : end; };
+  const auto share = [](int start, int border, int end) {
+    return start == end ? FP(0) : FP(std::abs(start - border)) / std::abs(start - end);
+  };
+  FP x, y;
+  if (isOut(d.x, right)) {
+    x = edge(d.x, right);
+    y = o.y + share(o.x, edge(d.x, right), d.x) * (d.y - o.y);
+    if (y <= toEdge || y >= bottom) x += edge(y.Floor(), bottom) - y;
+  } else if (isOut(d.y, bottom)) {
+    y = edge(d.y, bottom);
+    x = o.x + share(o.y, edge(d.y, bottom), d.y) * (d.x - o.x);
+  } else {
+    return to;
+  }
+  return CMapMgr::Get()->GetWorldPositionInRoom(Clamp(x, toEdge, right).Floor(), Clamp(y, toEdge, bottom).Floor());
+}
+
+std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
+  constexpr FP length = 13;
+  const Entity* const target = entity.AttackTarget();
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (!target || !room) return std::nullopt;
+  const auto reach = [&](TSVector from, TSVector toward, int aside) {
+    const FP angle = MathUtils::getAngle(toward - from) + aside;
+    return StayInside(*room, from, from + TSVector{Sin(angle), 0, Cos(angle)} * length);
+  };
+  const TSVector self = entity.Position(), goal = target->Position();
+  const int aside = RandomMgr::Get().Range(30, 90);
+  const TSVector first = reach(self, goal, aside % 2 == 0 ? aside : -aside);
+  const FP distance = self.DistanceTo(goal);
+  const FP between = RandomMgr::Get().Range(0.3_fp * distance * 1000, 0.7_fp * distance * 1000) / 1000;
+  const TSVector second = reach(first, self + (goal - self).Normalized() * between, 0);
+  const Vector2Int cell = room->GetRoomXY_NoClamp(goal);
+  const auto inner = [](int at, int size) { return std::min(std::max(at, toEdge), size - toEdge); };
+  const TSVector third =
+      CMapMgr::Get()->GetWorldPositionInRoom(inner(cell.x, room->RoomWidth()), inner(cell.y, room->RoomHeight()));
+  return std::array{first, second, third};
+}
+
 // --- volley
 
 void AIBehavior_move_MultipleBullets::Initialize() {
   AIBehavior_move::Initialize();
   curBulletCnt = 0;
   lastCreateTime = 0;
+  if (weapon != 0) Entity->ChangeWeapon(weapon);
 }
 
 EAIBehaviorState AIBehavior_move_MultipleBullets::FrameTick(FP) {
@@ -179,6 +250,7 @@ void AIBehavior_MultiAttack::Initialize() {
   AIBehavior_move::Initialize();
   curAttackCnt = 0;
   target = Entity->AttackTarget();
+  if (weapon != 0) Entity->ChangeWeapon(weapon);
 }
 
 EAIBehaviorState AIBehavior_MultiAttack::FrameTick(FP) {

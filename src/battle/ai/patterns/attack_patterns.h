@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -70,11 +71,32 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
   bool isMoving = false, isOnTargetPos = false;
 };
 
+// Dashes unseen. A flash shows where it has vanished.
+class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
+ public:
+  AIBehavior_move120028(::Entity& entity, FP maxSpd, std::string canyingEff, int dashweaponID, int endweaponID)
+      : AIBehavior_move15000102_Dash(entity, maxSpd, std::move(canyingEff), dashweaponID, endweaponID),
+        moveEff(entity, "Prefab/Monster/Bullet/Monster_120028") {}
+
+ protected:
+  void Initialize() override;
+  FP startDelay() const override { return 0.25_fp; }
+  void ReStart() override;
+
+ private:
+  void Vanish();
+  Mark moveEff;
+};
+
+// The places of such a dash: past its target, across between both, and to where that stands, all at some distance from
+// the room's walls. None without a target.
+std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity);
+
 // Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.
 class AIBehavior_move_MultipleBullets : public AIBehavior_move {
  public:
-  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, FP createinterval)
-      : AIBehavior_move(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval) {}
+  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, FP createinterval, int weapon = 0)
+      : AIBehavior_move(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
 
  protected:
   struct BulletOffset {
@@ -92,16 +114,20 @@ class AIBehavior_move_MultipleBullets : public AIBehavior_move {
 
   int totalBulletCnt, curBulletCnt = 0;
   FP createInterval, lastCreateTime;
+
+ private:
+  const int weapon;  // which it draws for that. 0: the one in its hand
 };
 
 // Turns to its target and shoots at it several times.
 class AIBehavior_MultiAttack : public AIBehavior_move {
  public:
-  AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget)
+  AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget, int weapon = 0)
       : AIBehavior_move(entity),
         totalAttackCnt(totalAtkCnt),
         attackInterval(atkInterval),
-        isFollowTarget(followTarget) {}
+        isFollowTarget(followTarget),
+        weapon(weapon) {}
 
  protected:
   void Initialize() override;
@@ -115,6 +141,9 @@ class AIBehavior_MultiAttack : public AIBehavior_move {
   FP startAtkTime;
   const bool isFollowTarget;
   Weak<::Entity> target;
+
+ private:
+  const int weapon;  // as above
 };
 
 // Stands still as a warning, then fires its weapon's beam and sweeps it round.

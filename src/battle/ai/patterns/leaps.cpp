@@ -154,6 +154,7 @@ AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP, FP spee
 void AIBehavior_FixedParabola::Initialize() {
   AIBehavior_move::Initialize();
   target = Entity->AttackTarget();
+  endPos = Entity->Position();  // until it takes off
   isCloseToBound = false;
 }
 
@@ -217,6 +218,29 @@ bool AIBehavior_FixedParabola::IsEnd() {
 
 void AIBehavior_FixedParabola::LastAct() {
   if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);
+}
+
+void AIBehavior_move120023::Rotate(::Entity* other) {
+  AIBehavior_FixedParabola::Rotate(other);
+  Machine().ChangeState("Run");
+}
+
+void AIBehavior_move120023::InitTotalDistance(TSVector) {
+  distance = Min(Entity->Position().DistanceTo(target->Position()) + distanceOffset, maxDistance);
+  if (distance > 0) SetClipSpeed("Run", 1.5_fp / distance);
+}
+
+void AIBehavior_move120023::LastAct() {
+  Entity->ChangeWeapon(12002301);
+  ShootFrom(endPos, Rotation::identity);
+  Machine().ChangeState("Idle");
+  AIBehavior_FixedParabola::LastAct();
+}
+
+void AIBehavior_move140011_Jump::LastAct() {
+  AIBehavior_FixedParabola::LastAct();
+  Entity->ChangeWeapon(12002301);
+  ShootFrom(endPos, Rotation::identity);
 }
 
 void AIBehavior_move_DivideFrom150001::Initialize() {

@@ -127,6 +127,31 @@ class AIBehavior_FixedParabola : public AIBehavior_move {
   Mark mWarning, landingEff;
 };
 
+// Strikes where it lands. Its run lasts as long as the jump.
+class AIBehavior_move120023 : public AIBehavior_FixedParabola {
+ public:
+  AIBehavior_move120023(::Entity& entity, FP maxrange, FP spd, FP startheight, FP landheight, FP distanceoffset,
+                        int effectID)  // distanceoffset: how far beyond its target
+      : AIBehavior_FixedParabola(entity, maxrange, spd, startheight, landheight, effectID),
+        distanceOffset(distanceoffset) {}
+
+ protected:
+  void Rotate(::Entity* target) override;
+  void InitTotalDistance(TSVector beginpos) override;
+  void LastAct() override;
+
+ private:
+  const FP distanceOffset;
+};
+
+class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {  // the same strike after a plain jump
+ public:
+  using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
+
+ protected:
+  void LastAct() override;
+};
+
 // The entrance of a monster that a boss splits off: it appears, and tumbles out of him the way he faces.
 class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
  public:

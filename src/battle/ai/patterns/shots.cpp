@@ -23,6 +23,35 @@ EAIBehaviorState AIBehvaior_Move110021::FrameTick(FP) {
   return SUCCESS;
 }
 
+AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
+                                             std::string effect_path)
+    : AIBehavior_move(entity),
+      attackInterval(interval),
+      attackAnimSpd(atkAnimSpd),
+      attackDistance(attackDis),
+      bulletID(bulletid),
+      attackEff(entity, std::move(effect_path)) {
+  entity.playAttackWhenAniEnd = false;
+}
+
+void AIBehavior_move110012::Initialize() {
+  AIBehavior_move::Initialize();
+  startTime = Now();
+  Entity->ChangeWeapon(bulletID);
+  PlayAttackAnimation(attackAnimSpd, attackAnimSpd);
+}
+
+EAIBehaviorState AIBehavior_move110012::FrameTick(FP) {
+  Turning().RotateHero(Entity->AttackTarget());
+  if (!IsExpire(startTime, attackInterval)) return RUNNING;
+  CreateBullet();
+  Later(effPlayInterval(), [this] {
+    const CustomTSTransform& at = *Entity->transform;
+    attackEff.Show(at.Position() + at.Forward() * attackDistance, 800, at.GetRotation());
+  });
+  return SUCCESS;
+}
+
 void AIBehavior_move120010_Anim::Initialize() {
   AIBehavior_move::Initialize();
   PlayAttackAnimation();
@@ -70,6 +99,36 @@ EAIBehaviorState AIBehavior_move12000801::FrameTick(FP) {
   if (!IsExpire(startTime, attackInterval)) return RUNNING;
   for (int i = -1; i <= 1; ++i) Shoot({0, 0, 1}, offsetAngle * i);
   return SUCCESS;
+}
+
+void AIBehavior_move120029::Initialize() {
+  AIBehavior_move::Initialize();
+  Turning().RotateHero(Entity->AttackTarget());
+  PlayAttackAnimation();
+}
+
+EAIBehaviorState AIBehavior_move120029::FrameTick(FP) {
+  if (!TurnOver()) return RUNNING;
+  const auto fire = [this](int angle) { Shoot({Sin(angle), 1, Cos(angle)}, angle); };
+  if (m_BulletCount % 2 != 0) {
+    for (int i = -(m_BulletCount / 2); i <= m_BulletCount / 2; ++i) fire(i * m_Angle);
+    return SUCCESS;
+  }
+  for (int i = 0; i < m_BulletCount / 2; ++i) {
+    const int angle = i * m_Angle + m_Angle / 2;
+    fire(angle);
+    fire(-angle);
+  }
+  return SUCCESS;
+}
+
+void AIBehavior_move120025::Initialize() {
+  AIBehavior_move::Initialize();
+  startTime = Now();
+  Entity->ChangeWeapon(12002501);
+  Shoot({0, 0, -0.5_fp});
+  Entity->ChangeWeapon(12002502);
+  Shoot({0, 0.5_fp, -0.5_fp});
 }
 
 void AIBehavior_move14001002::Initialize() {

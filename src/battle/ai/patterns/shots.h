@@ -3,6 +3,7 @@
 
 #include <array>
 #include <functional>
+#include <string>
 
 #include "battle/ai/engine/entity_behavior.h"
 #include "battle/entity/entity.h"
@@ -18,6 +19,25 @@ class AIBehvaior_Move110021 : public AIBehavior_move {
 
  private:
   const int m_WeaponID;
+};
+
+// Faces its target while it winds up, and fires one bullet. A flash follows ahead of it.
+class AIBehavior_move110012 : public AIBehavior_move {
+ public:
+  AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
+                        std::string effect_path = "Prefab/Monster/Bullet/Monster_110012");
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual FP effPlayInterval() const { return 0.1_fp; }  // s from the shot to the flash
+  virtual void CreateBullet() { Shoot({}); }
+
+ private:
+  const FP attackInterval, attackAnimSpd, attackDistance;  // s; runs a second; units
+  const int bulletID;
+  FP startTime;
+  Mark attackEff;
 };
 
 // Shows an attack for a second, for patterns that only make bullets.
@@ -62,6 +82,35 @@ class AIBehavior_move12000801 : public AIBehavior_move {
   const FP offsetAngle, attackInterval;  // degrees; s
   const int weapon;
   FP startTime;  // when it had turned
+};
+
+// Turns, and fires a fan of the weapon in its hand.
+class AIBehavior_move120029 : public AIBehavior_move {
+ public:
+  AIBehavior_move120029(::Entity& entity, int bulletCount = 5, int angle = 15)  // degrees between two bullets
+      : AIBehavior_move(entity), m_BulletCount(bulletCount), m_Angle(angle) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+  const int m_BulletCount, m_Angle;
+};
+
+// Leaves two bullets behind itself, and stays with them for a while.
+class AIBehavior_move120025 : public AIBehavior_move {
+ public:
+  AIBehavior_move120025(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP) override {
+    return IsExpire(startTime, duration) ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
+  }
+
+ private:
+  const FP duration;
+  FP startTime;
 };
 
 // A ring. playAni: what it shows meanwhile.
