@@ -1,7 +1,7 @@
 #include "view/marl_game_view_mgr.h"
 
 #include "battle/entity/entity.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/world/prop_data.h"
 #include "core/framework/resource_mgr.h"
 #include "lobby/requests.h"

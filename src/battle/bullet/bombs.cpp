@@ -5,7 +5,7 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"

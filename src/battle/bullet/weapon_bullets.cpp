@@ -15,7 +15,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/skill/elem_bomb.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"

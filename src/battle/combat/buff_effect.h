@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "battle/combat/buff_records.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "config/tables/goods.h"
 #include "config/tables/skills.h"
 

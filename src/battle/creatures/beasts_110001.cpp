@@ -1,7 +1,7 @@
 // Monsters 110001 to 110031, 11001 and 11002.
 #include <memory>
 
-#include "battle/ai/patterns/attack_patterns.h"
+#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/creatures/creatures.h"

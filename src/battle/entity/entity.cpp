@@ -145,27 +145,6 @@ void Entity::OnCustomCollisionExit(const CustomTSCollision& col) {
   DispatchEvent(EntityEvent::Entity_OnCustomCollisionExit, ID, args);
 }
 
-// --- target
-
-Entity* Entity::AttackTarget() {
-  if (ForceHatredFlag) return nullptr;
-  Entity* const stored = _AttackTarget.Get();
-  if (TypeEntity == ETypeEntity::Hero || TypeEntity == ETypeEntity::NeutralTrap) return stored;
-  if (!ForceUpdateAtkTarget && stored && !stored->IsDead()) return stored->CanBeHatred ? stored : nullptr;
-  Entity* const found = TypeEntity == ETypeEntity::Assist
-                            ? mWorldMgr->FindTargetInRange(*this, GetAttackRange(), false, false)
-                            : mWorldMgr->FindTarget(*this, 999999);
-  _AttackTarget = found;
-  return found && found->CanBeHatred && !found->IsInvisible ? found : nullptr;
-}
-
-void Entity::SetAttackTarget(Entity* target) {
-  if (TypeEntity == ETypeEntity::Hero || (target && !target->IsDead())) _AttackTarget = target;
-}
-
-FP Entity::GetAttackRange() const { return Data_table ? ParseFP(Data_table->sAttackRange) : FP(0); }
-FP Entity::GetScoutRange() const { return Data_table ? ParseFP(Data_table->sscoutRange) : FP(0); }
-
 // --- its own bus
 
 void Entity::AddEvent(std::string_view eventKey, EventHandle handle) { mEventMgr->AddEvent(eventKey, handle); }
@@ -638,7 +617,7 @@ void Entity::BindPhysicsByCfg(int, int id, const CustomColliderData& data) {
   }
 }
 
-// --- charge, invisibility, guided moves, attention, blink, boomerangs
+// --- charge, guided moves, attention, blink, boomerangs
 
 void Entity::UpdateCumulateTime(FP deltaTime) {
   CumulatedTime += deltaTime;
@@ -647,19 +626,6 @@ void Entity::UpdateCumulateTime(FP deltaTime) {
 void Entity::OnCumulateTimeUpdate() {
   if (WeaponComp) WeaponComp->OnCumulateTimeUpdate(CumulatedTime);
 }
-
-void Entity::SetInvisible() {
-  if (!std::exchange(IsInvisible, true)) SetViewInvisible();
-}
-void Entity::ResumeVisible() {
-  if (std::exchange(IsInvisible, false)) ResumeViewVisible();
-}
-void Entity::SetViewInvisible() {
-  constexpr int vanish = 8100003;
-  X2MBridge::Post(LMEvent_StartInvisible{.View = EntView});
-  PlayEffect(vanish, Position(), transform->GetRotation(), true, true);
-}
-void Entity::ResumeViewVisible() { X2MBridge::Post(LMEvent_ResumeVisible{.View = EntView}); }
 
 void Entity::GuideMove(TSVector delta, FP duration, std::function<void()> finishCb) {
   GuideMoveSpd = delta.Length() / duration;

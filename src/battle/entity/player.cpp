@@ -18,7 +18,6 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"
-#include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
@@ -28,13 +27,11 @@
 #include "platform/text.h"
 #include "proto/battle_room.h"
 #include "proto/enums.h"
-#include "proto/task.h"
 #include "proto/weapon.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"
-#include "shell/events/reports.h"
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
@@ -298,62 +295,6 @@ void Player::SyncFrameDataAttr(const TPlayerInputData* inputData) {
   if (!change || change->iPropValue == 0) return;
   const std::string name = CDTMgr::Instance().DT_Attribute.GetAttrNameByID(change->PropName);
   DataEntity->ExcuteAttributes(Format("{0} {1} {2}", name, change->oper == 2 ? "-" : "+", change->iPropValue / 1000.0));
-}
-
-// --- what a hero gets for hits and kills
-
-void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args) {
-  if (args.size() < 2 || args[1].As<int>() != ID) return;
-  const CAttributeBase& attribute = *DataEntity->attribute;
-  const FP percent = attribute.HitRecoverMPPercent.Value() * 100;
-  if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;
-  const int64_t amount = attribute.HitRecoverMPPercent_RecoverMP.Value();
-  if (amount > 0) DataEntity->ExcuteAttributes("MPRecover", amount);
-}
-
-void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
-  if (IsDead() || args.size() < 2) return;
-  const auto* const victim = args[0].Entity<BaseEntity>();
-  const bool own = args[1].As<int>() == ID;
-  const int64_t energy = DataEntity->attribute->KillRecoverMP.ValueCount();
-  if (own && energy > 0) DataEntity->ChangeMPValue(-energy);
-
-  const int deadID = victim ? victim->IDType : 0;
-  if (BattleRun::Get().InBattle() && BattleRun::Get().team) {
-    const auto leader = IsSelf ? BattleRun::Get().CaptainProfile() : nullptr;
-    if (leader && leader->uUin == PlayerUinID) CheckReportKillTask(leader->vecTaskData, deadID);
-  } else if (BattleRun::Get().InBattle() && own) {
-    Records<TUserTaskInfo> all;
-    for (const auto& [npc, tasks] : BattleRun::Get().tasks) all.insert(all.end(), tasks.begin(), tasks.end());
-    CheckReportKillTask(all, deadID);
-  }
-
-  constexpr int keyboard = 83022, bomb = 80021;
-  if (!own || mWorldMgr->EntHost() != this || WeaponComp->WeaponList.empty() || !WeaponComp->WeaponList[0]) return;
-  const int weapon = WeaponComp->WeaponList[0]->ID;
-  if (weapon == keyboard) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KEYBOARD_KILL, 1);
-  if (weapon == bomb) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
-}
-
-void Player::CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID) {
-  constexpr int killDesire = 1002;
-  std::vector<int> reported;
-  for (const auto& task : tasks) {
-    if (!task || task->bTaskState != 1 || task->vecDesire.empty()) continue;
-    const auto& desire = task->vecDesire[0];
-    if (!desire || desire->iCommonId != killDesire) continue;
-    reported.push_back(desire->iDesireId);
-  }
-  X2MBridge::Post(LMEvent_ReportKill{.desires = std::move(reported), .victim = deadID});
-}
-
-// The experience of the fight counts now.
-void Player::OnPassRoom(const std::string&, int, const EventArgs&) {
-  if (!IsDead()) DataEntity->CanLevelUp();
-}
-
-void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {
-  if (!args.empty()) PlayEffect(FX_ID_LEVUP, Position(), transform->GetRotation(), true, true);
 }
 
 // --- death and revival

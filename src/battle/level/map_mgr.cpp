@@ -14,7 +14,7 @@
 #include "battle/objects/mechanism_rooms.h"
 #include "battle/objects/room_objects.h"
 #include "battle/run.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"

@@ -5,7 +5,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/level/drop_manager.h"
 #include "battle/level/room_instance.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"

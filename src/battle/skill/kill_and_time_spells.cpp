@@ -1,7 +1,7 @@
 // Spells that answer the hero's kills, that come and go by the clock, and that change the world.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/skill/passive_spell.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_util.h"

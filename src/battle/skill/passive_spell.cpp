@@ -4,7 +4,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/skill/skill_util.h"
 #include "battle/world/timer_system.h"
 #include "config/tables.h"

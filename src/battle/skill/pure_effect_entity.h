@@ -1,7 +1,7 @@
 // An effect that is only seen, and the things that spells leave on the floor.
 #pragma once
 
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/world/life_cycle.h"
 
 class PureEffectEntity : public EffectEntity {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/skilldata/skill_records.h"
 #include "battle/world/life_cycle.h"
 

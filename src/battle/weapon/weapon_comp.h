@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "battle/entity/component.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_normal.h"
 #include "battle/weapon/weapon_shown.h"
 #include "battle/world/event_mgr.h"

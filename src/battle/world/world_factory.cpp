@@ -8,7 +8,7 @@
 #include "battle/entity/npc_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
-#include "battle/skill/effect_kinds.h"
+#include "battle/skill/area_effects.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/entity_classes.h"

@@ -10,7 +10,7 @@
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/neutral_trap.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

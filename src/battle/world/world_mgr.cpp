@@ -12,7 +12,7 @@
 #include "battle/level/drop_manager.h"
 #include "battle/objects/cage.h"
 #include "battle/run.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/skill/passive_cfg.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/frame_time.h"

@@ -1,7 +1,7 @@
 #include "shell/battle/m_battle_logic.h"
 
 #include "battle/entity/player.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "lobby/team/battle_module.h"
 #include "shell/events/views.h"
 #include "view/entity_views.h"

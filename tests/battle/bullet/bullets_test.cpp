@@ -9,7 +9,7 @@
 #include "battle/bullet/turning_bullets.h"
 #include "battle/combat/arena.h"
 #include "battle/objects/room_objects.h"
-#include "battle/skill/effect_kinds.h"
+#include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"

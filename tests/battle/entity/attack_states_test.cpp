@@ -6,7 +6,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"
 #include "proto/weapon.h"
 #include "shell/events/views.h"

@@ -5,7 +5,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/level/room_instance.h"
-#include "battle/skill/effect_kinds.h"
+#include "battle/skill/area_effects.h"
 #include "battle/skill/passive_spell.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"

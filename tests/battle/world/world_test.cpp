@@ -6,7 +6,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/objects/room_objects.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "proto/battle_items.h"

@@ -2,7 +2,7 @@
 
 #include "battle/ai/engine/grid_walk.h"
 #include "battle/entity/entity.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "platform/failure.h"

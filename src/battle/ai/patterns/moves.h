@@ -5,6 +5,33 @@
 
 #include "battle/ai/engine/grid_walk.h"
 
+// Wanders about its room for a time, or until it bumps into a wall.
+class AIBehavior_randomMove : public AIBehavior_gridWalk {
+ public:
+  AIBehavior_randomMove(::Entity& entity, FP duration) : AIBehavior_gridWalk(entity), moveDuration(duration) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  EntityEventHandles DicEntityEventNHandle() override;
+  FP ReachDistance() const override { return 0.7_fp; }
+  void WithoutPath(TSVector goal) override;
+  virtual void UpdateMoveData();  // the next leg
+  virtual void EventCollision(const std::string& eventString, int nType, const EventArgs& args);
+  virtual bool CheckEnd() const { return !curRoom || isCollide || Now() > endTime; }
+  bool IsAhead(const LogicGo& body) const;
+
+  const FP moveDuration;
+  FP endTime;
+  bool isCollide = false;
+  TSVector targetPosition;
+  Ref<CRoomInstance> curRoom;  // where it first started
+
+ private:
+  bool toCenter = false;  // it strayed to the edge
+  bool planned = false;   // a new leg alone is no reason to search
+};
+
 // Wanders in one direction for a random time.
 class AIBehavior_move100102 : public AIBehavior_move {
  public:

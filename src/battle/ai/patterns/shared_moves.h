@@ -2,9 +2,10 @@
 #pragma once
 
 #include "battle/ai/engine/grid_walk.h"
-#include "battle/ai/patterns/attack_patterns.h"
+#include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/leaps.h"
 #include "battle/ai/patterns/moves.h"
+#include "battle/ai/patterns/volleys.h"
 
 struct AIBehaviorUtility {
   static BehaviorNode GetMove100101(Entity& entity, FP findRange) {

@@ -2,7 +2,88 @@
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/entity/ai_entity.h"
+#include "battle/entity/attack_control.h"
 #include "battle/world/physics_objects.h"
+
+using enum EAIBehaviorState;
+
+// --- volley
+
+void AIBehavior_move_MultipleBullets::Initialize() {
+  AIBehavior_move::Initialize();
+  curBulletCnt = 0;
+  lastCreateTime = 0;
+  if (weapon != 0) Entity->ChangeWeapon(weapon);
+}
+
+EAIBehaviorState AIBehavior_move_MultipleBullets::FrameTick(FP) {
+  if (!bIsCreateFinish()) {
+    if (!bCreateBulletsPerFrame()) {
+      if (IsExpire(lastCreateTime, createInterval)) CreateBulletOne(curBulletCnt);
+    } else {
+      while (!bIsCreateFinish()) CreateBulletOne(curBulletCnt);
+    }
+    return RUNNING;
+  }
+  LetFly();
+  return SUCCESS;
+}
+
+void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
+  const auto [offset, angle] = GetBulletOffsetByIndex(index);
+  const auto bullet = Shoot(offset, angle);
+  if (bLaunchAfterAllCreated() || !bVisibleDuringCreating()) {
+    Hold(bullet, bLaunchAfterAllCreated(), bVisibleDuringCreating());
+  }
+  lastCreateTime = Now();
+  ++curBulletCnt;
+}
+
+// --- several shots
+
+void AIBehavior_MultiAttack::Initialize() {
+  AIBehavior_move::Initialize();
+  curAttackCnt = 0;
+  target = Entity->AttackTarget();
+  if (weapon != 0) Entity->ChangeWeapon(weapon);
+}
+
+EAIBehaviorState AIBehavior_MultiAttack::FrameTick(FP) {
+  if (!isRotateFinish) {
+    Rotate();
+    return RUNNING;
+  }
+  if (curAttackCnt >= totalAttackCnt) return SUCCESS;
+  if (isFollowTarget && target) Turning().RotateHero(target.Get());
+  if (curAttackCnt == 0) Attack();
+  if (IsExpire(startAtkTime, attackInterval)) Attack();
+  return RUNNING;
+}
+
+void AIBehavior_MultiAttack::Attack() {
+  startAtkTime = Now();
+  CreateBullet();
+  ++curAttackCnt;
+}
+
+// --- beam
+
+void AIBehavior_RoundLaser::Initialize() {
+  AIBehavior_move::Initialize();
+  passTime = 0;
+  started = false;
+}
+
+EAIBehaviorState AIBehavior_RoundLaser::FrameTick(FP deltaTime) {
+  passTime += deltaTime;
+  if (passTime < warningTime) return RUNNING;
+  if (!std::exchange(started, true)) Carry(Shoot({}));
+  Turning().SetRotate((Turning().GetCurrentAngle() + rotateSpeed) % 360);
+  Turning().RotateDir();
+  return passTime > duration ? SUCCESS : RUNNING;
+}
+
+// --- the last one
 
 void AIBehavior_move140011_Dead::Initialize() {
   AIBehavior_move_MultipleBullets::Initialize();

@@ -1,7 +1,79 @@
-// Volleys whose bullets make up a figure and then fly as one, and the last one of a dying boss.
+// Volleys: shots one after the other, figures of bullets that fly as one, beams, and the last one of a dying boss.
 #pragma once
 
-#include "battle/ai/patterns/attack_patterns.h"
+#include "battle/ai/engine/entity_behavior.h"
+
+// Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.
+class AIBehavior_move_MultipleBullets : public AIBehavior_move {
+ public:
+  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, FP createinterval, int weapon = 0)
+      : AIBehavior_move(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
+
+ protected:
+  struct BulletOffset {
+    TSVector offset;  // right, up and forward of the owner
+    FP angle;         // from where he faces
+  };
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual bool bLaunchAfterAllCreated() const { return true; }
+  virtual bool bCreateBulletsPerFrame() const { return false; }  // all in one frame
+  virtual bool bVisibleDuringCreating() const { return true; }
+  virtual void CreateBulletOne(int index);
+  virtual BulletOffset GetBulletOffsetByIndex(int index) = 0;
+  bool bIsCreateFinish() const { return curBulletCnt >= totalBulletCnt; }
+
+  int totalBulletCnt, curBulletCnt = 0;
+  FP createInterval, lastCreateTime;
+
+ private:
+  const int weapon;  // which it draws for that. 0: the one in its hand
+};
+
+// Turns to its target and shoots at it several times.
+class AIBehavior_MultiAttack : public AIBehavior_move {
+ public:
+  AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget, int weapon = 0)
+      : AIBehavior_move(entity),
+        totalAttackCnt(totalAtkCnt),
+        attackInterval(atkInterval),
+        isFollowTarget(followTarget),
+        weapon(weapon) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual void Attack();
+  virtual void CreateBullet() { Shoot({0, 0, 0.5_fp}); }
+
+  const int totalAttackCnt;
+  int curAttackCnt = 0;
+  const FP attackInterval;
+  FP startAtkTime;
+  const bool isFollowTarget;
+  Weak<::Entity> target;
+
+ private:
+  const int weapon;  // as above
+};
+
+// Stands still as a warning, then fires its weapon's beam and sweeps it round.
+class AIBehavior_RoundLaser : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  static constexpr FP duration = 7.5_fp, warningTime = 1.2_fp;  // both since its start
+  static constexpr FP rotateSpeed = 1;                          // degrees a frame
+  FP passTime;
+  bool started = false;
+};
+
+// --- figures
 
 class AIBehavior_move12002601 : public AIBehavior_move_MultipleBullets {  // an arrowhead
  public:

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <climits>
 
-#include "battle/ai/engine/grid_walk.h"
+#include "battle/ai/patterns/moves.h"
 #include "battle/entity/entity.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"

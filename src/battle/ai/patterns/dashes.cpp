@@ -1,15 +1,13 @@
-#include "battle/ai/patterns/attack_patterns.h"
+#include "battle/ai/patterns/dashes.h"
 
 #include <algorithm>
 #include <cstdlib>
 
-#include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
@@ -210,82 +208,6 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
   const TSVector third =
       CMapMgr::Get()->GetWorldPositionInRoom(inner(cell.x, room->RoomWidth()), inner(cell.y, room->RoomHeight()));
   return std::array{first, second, third};
-}
-
-// --- volley
-
-void AIBehavior_move_MultipleBullets::Initialize() {
-  AIBehavior_move::Initialize();
-  curBulletCnt = 0;
-  lastCreateTime = 0;
-  if (weapon != 0) Entity->ChangeWeapon(weapon);
-}
-
-EAIBehaviorState AIBehavior_move_MultipleBullets::FrameTick(FP) {
-  if (!bIsCreateFinish()) {
-    if (!bCreateBulletsPerFrame()) {
-      if (IsExpire(lastCreateTime, createInterval)) CreateBulletOne(curBulletCnt);
-    } else {
-      while (!bIsCreateFinish()) CreateBulletOne(curBulletCnt);
-    }
-    return RUNNING;
-  }
-  LetFly();
-  return SUCCESS;
-}
-
-void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
-  const auto [offset, angle] = GetBulletOffsetByIndex(index);
-  const auto bullet = Shoot(offset, angle);
-  if (bLaunchAfterAllCreated() || !bVisibleDuringCreating()) {
-    Hold(bullet, bLaunchAfterAllCreated(), bVisibleDuringCreating());
-  }
-  lastCreateTime = Now();
-  ++curBulletCnt;
-}
-
-// --- several shots
-
-void AIBehavior_MultiAttack::Initialize() {
-  AIBehavior_move::Initialize();
-  curAttackCnt = 0;
-  target = Entity->AttackTarget();
-  if (weapon != 0) Entity->ChangeWeapon(weapon);
-}
-
-EAIBehaviorState AIBehavior_MultiAttack::FrameTick(FP) {
-  if (!isRotateFinish) {
-    Rotate();
-    return RUNNING;
-  }
-  if (curAttackCnt >= totalAttackCnt) return SUCCESS;
-  if (isFollowTarget && target) Turning().RotateHero(target.Get());
-  if (curAttackCnt == 0) Attack();
-  if (IsExpire(startAtkTime, attackInterval)) Attack();
-  return RUNNING;
-}
-
-void AIBehavior_MultiAttack::Attack() {
-  startAtkTime = Now();
-  CreateBullet();
-  ++curAttackCnt;
-}
-
-// --- beam
-
-void AIBehavior_RoundLaser::Initialize() {
-  AIBehavior_move::Initialize();
-  passTime = 0;
-  started = false;
-}
-
-EAIBehaviorState AIBehavior_RoundLaser::FrameTick(FP deltaTime) {
-  passTime += deltaTime;
-  if (passTime < warningTime) return RUNNING;
-  if (!std::exchange(started, true)) Carry(Shoot({}));
-  Turning().SetRotate((Turning().GetCurrentAngle() + rotateSpeed) % 360);
-  Turning().RotateDir();
-  return passTime > duration ? SUCCESS : RUNNING;
 }
 
 // --- warnings

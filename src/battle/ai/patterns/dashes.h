@@ -1,4 +1,4 @@
-// Dashes, volleys and warnings that many monsters share.
+// Dashes that many monsters share, and the warnings before a blow.
 #pragma once
 
 #include <array>
@@ -91,76 +91,6 @@ class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
 // The places of such a dash: past its target, across between both, and to where that stands, all at some distance from
 // the room's walls. None without a target.
 std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity);
-
-// Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.
-class AIBehavior_move_MultipleBullets : public AIBehavior_move {
- public:
-  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, FP createinterval, int weapon = 0)
-      : AIBehavior_move(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
-
- protected:
-  struct BulletOffset {
-    TSVector offset;  // right, up and forward of the owner
-    FP angle;         // from where he faces
-  };
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual bool bLaunchAfterAllCreated() const { return true; }
-  virtual bool bCreateBulletsPerFrame() const { return false; }  // all in one frame
-  virtual bool bVisibleDuringCreating() const { return true; }
-  virtual void CreateBulletOne(int index);
-  virtual BulletOffset GetBulletOffsetByIndex(int index) = 0;
-  bool bIsCreateFinish() const { return curBulletCnt >= totalBulletCnt; }
-
-  int totalBulletCnt, curBulletCnt = 0;
-  FP createInterval, lastCreateTime;
-
- private:
-  const int weapon;  // which it draws for that. 0: the one in its hand
-};
-
-// Turns to its target and shoots at it several times.
-class AIBehavior_MultiAttack : public AIBehavior_move {
- public:
-  AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget, int weapon = 0)
-      : AIBehavior_move(entity),
-        totalAttackCnt(totalAtkCnt),
-        attackInterval(atkInterval),
-        isFollowTarget(followTarget),
-        weapon(weapon) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual void Attack();
-  virtual void CreateBullet() { Shoot({0, 0, 0.5_fp}); }
-
-  const int totalAttackCnt;
-  int curAttackCnt = 0;
-  const FP attackInterval;
-  FP startAtkTime;
-  const bool isFollowTarget;
-  Weak<::Entity> target;
-
- private:
-  const int weapon;  // as above
-};
-
-// Stands still as a warning, then fires its weapon's beam and sweeps it round.
-class AIBehavior_RoundLaser : public AIBehavior_move {
- public:
-  using AIBehavior_move::AIBehavior_move;
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
- private:
-  static constexpr FP duration = 7.5_fp, warningTime = 1.2_fp;  // both since its start
-  static constexpr FP rotateSpeed = 1;                          // degrees a frame
-  FP passTime;
-  bool started = false;
-};
 
 // Opens or closes markers on the floor and gives everybody a moment to see them.
 class AIBehavior_EarlyWarning : public AIBehavior_move {

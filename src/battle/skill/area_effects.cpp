@@ -1,4 +1,4 @@
-#include "battle/skill/effect_entity.h"
+#include "battle/skill/area_effects.h"
 
 #include <algorithm>
 #include <array>
@@ -10,7 +10,6 @@
 #include "battle/level/room_instance.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/neutral_trap.h"
-#include "battle/skill/effect_kinds.h"
 #include "battle/skill/skill_util.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/game_mgr.h"

@@ -1,0 +1,67 @@
+// What a hero gets for hits and kills: mana, tasks, achievements and levels.
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/run.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "proto/battle_room.h"
+#include "proto/enums.h"
+#include "proto/task.h"
+#include "shell/events/reports.h"
+#include "shell/post.h"
+
+void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args) {
+  if (args.size() < 2 || args[1].As<int>() != ID) return;
+  const CAttributeBase& attribute = *DataEntity->attribute;
+  const FP percent = attribute.HitRecoverMPPercent.Value() * 100;
+  if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;
+  const int64_t amount = attribute.HitRecoverMPPercent_RecoverMP.Value();
+  if (amount > 0) DataEntity->ExcuteAttributes("MPRecover", amount);
+}
+
+void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
+  if (IsDead() || args.size() < 2) return;
+  const auto* const victim = args[0].Entity<BaseEntity>();
+  const bool own = args[1].As<int>() == ID;
+  const int64_t energy = DataEntity->attribute->KillRecoverMP.ValueCount();
+  if (own && energy > 0) DataEntity->ChangeMPValue(-energy);
+
+  const int deadID = victim ? victim->IDType : 0;
+  if (BattleRun::Get().InBattle() && BattleRun::Get().team) {
+    const auto leader = IsSelf ? BattleRun::Get().CaptainProfile() : nullptr;
+    if (leader && leader->uUin == PlayerUinID) CheckReportKillTask(leader->vecTaskData, deadID);
+  } else if (BattleRun::Get().InBattle() && own) {
+    Records<TUserTaskInfo> all;
+    for (const auto& [npc, tasks] : BattleRun::Get().tasks) all.insert(all.end(), tasks.begin(), tasks.end());
+    CheckReportKillTask(all, deadID);
+  }
+
+  constexpr int keyboard = 83022, bomb = 80021;
+  if (!own || mWorldMgr->EntHost() != this || WeaponComp->WeaponList.empty() || !WeaponComp->WeaponList[0]) return;
+  const int weapon = WeaponComp->WeaponList[0]->ID;
+  if (weapon == keyboard) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KEYBOARD_KILL, 1);
+  if (weapon == bomb) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
+}
+
+void Player::CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID) {
+  constexpr int killDesire = 1002;
+  std::vector<int> reported;
+  for (const auto& task : tasks) {
+    if (!task || task->bTaskState != 1 || task->vecDesire.empty()) continue;
+    const auto& desire = task->vecDesire[0];
+    if (!desire || desire->iCommonId != killDesire) continue;
+    reported.push_back(desire->iDesireId);
+  }
+  X2MBridge::Post(LMEvent_ReportKill{.desires = std::move(reported), .victim = deadID});
+}
+
+// The experience of the fight counts now.
+void Player::OnPassRoom(const std::string&, int, const EventArgs&) {
+  if (!IsDead()) DataEntity->CanLevelUp();
+}
+
+void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {
+  if (!args.empty()) PlayEffect(FX_ID_LEVUP, Position(), transform->GetRotation(), true, true);
+}
