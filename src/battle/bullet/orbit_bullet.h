@@ -42,9 +42,9 @@ class BulletCircleAround : public BulletBaseEntity {  // a ring that turns as it
   void OnAwaked() override;
   void OnTick() override;
   void LetGo() override;
+  const std::vector<Ref<BulletSubCircleAround>>& Members() const { return mSubBullets; }  // also those that are gone
 
  protected:
-  const std::vector<Ref<BulletSubCircleAround>>& Members() const { return mSubBullets; }
   bool Turn();  // false: nobody is left
 
  private:

@@ -64,6 +64,16 @@ void AssistEntity::OnDead() {
 
 void AssistEntity::OnDisappear() { LeaveAlive(); }
 
+void AssistCalledEntity::Leave(int fxID) {
+  if (IsGone(this)) return;
+  CreatePureEffectByID(fxID, Rotation::identity, {});
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref(this)](FP) {
+        if (!self->IsDisposed()) self->SetIsDeleate(true);
+      },
+      0.8_fp);
+}
+
 void AssistEntity::Dispose() {
   AIEntity::Dispose();
   if (CMapMgr* const map = CMapMgr::Get()) {

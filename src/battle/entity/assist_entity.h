@@ -37,4 +37,5 @@ class AssistCalledEntity : public AssistEntity {
   FP PhxCapsuleRadius() const override { return 0; }
   ::AssistEntityType AssistEntityType() const override { return ::AssistEntityType::Called; }
   bool IsCanBeHatred() const override { return false; }
+  void Leave(int fxID);  // with an effect, and without drops
 };

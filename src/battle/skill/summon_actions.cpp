@@ -96,18 +96,8 @@ void SummonedAssistAction::Welcome(Ref<AssistCalledEntity> assist) {
 
 void SummonedAssistAction::OnStop(Entity& caller, Skill*, FP) {
   for (const auto& effect : std::exchange(mAppearEffList, {})) caller.DisposeEffect(effect.Get());
-  auto assists = std::exchange(mAssistEntList, {});
-  TimerSystem* const timers = TimerSystem::Get();
-  if (!timers) return;  // the world ends, and they with it
+  const auto assists = std::exchange(mAssistEntList, {});
+  if (!TimerSystem::Get()) return;  // the world ends, and they with it
   constexpr int leaves = 7000008;
-  for (const auto& assist : assists) {
-    if (!IsGone(assist.Get())) assist->CreatePureEffectByID(leaves, Rotation::identity, {});
-  }
-  timers->AddDelayToTrrgger(
-      [assists = std::move(assists)](FP) {
-        for (const auto& assist : assists) {
-          if (!assist->IsDisposed()) assist->SetIsDeleate(true);
-        }
-      },
-      0.8_fp);
+  for (const auto& assist : assists) assist->Leave(leaves);
 }

@@ -28,5 +28,5 @@ class SummonedAssistAction : public SkillAction {
   int SummonRadius = 0;  // whole units, or cells
   std::vector<Vector2Int> SummonedPosList;
   std::vector<Ref<EffectEntity>> mAppearEffList;
-  std::vector<Ref<Entity>> mAssistEntList;
+  std::vector<Ref<AssistCalledEntity>> mAssistEntList;
 };

@@ -9,19 +9,22 @@
 #include "config/tables.h"
 #include "config/tables/effects.h"
 
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID) {
+Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID, bool hurts) {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!fx) return nullptr;
   const EffectShapeData shape(*fx);
   const TSVector way = link.DstPos - link.SrcPos;
-  return WorldMgr::Get()->CreateEffect<PureEffectEntity>(
-      {.pos = (link.SrcPos + link.DstPos) / 2,
-       .center = shape.center,
-       .size = {shape.width, shape.height, way.Length()},
-       .rot = Rotation::Euler(0, MathUtils::getAngle(way.Normalized()), 0),
-       .effPath = std::string(fx->sPath),
-       .caller = &caller,
-       .AutoDeletLogic = duration});
+  const EffectArgs line{.pos = (link.SrcPos + link.DstPos) / 2,
+                        .center = shape.center,
+                        .size = {shape.width, shape.height, way.Length()},
+                        .rot = Rotation::Euler(0, MathUtils::getAngle(way.Normalized()), 0),
+                        .effPath = std::string(fx->sPath),
+                        .caller = &caller,
+                        .AutoDeletLogic = duration,
+                        .targetMask = hurts ? EffectEntity::Enemies : 0,
+                        .resistBullet = hurts};
+  WorldMgr& world = *WorldMgr::Get();
+  return hurts ? world.CreateEffect(line) : world.CreateEffect<PureEffectEntity>(line);
 }
 
 ThunderLinkAction::ThunderLinkAction(const ActionRecord& record) : SkillAction(record) {

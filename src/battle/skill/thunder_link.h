@@ -9,8 +9,10 @@ struct BulletLinkData {
   TSVector SrcPos, DstPos;
 };
 
-// It is seen for so many ms. None where the game's data have no such effect.
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID = 4000231);
+// It is seen for so many ms, and may hurt its caller's enemies on the way and stop bullets. None where the game's data
+// have no such effect.
+Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID = 4000231,
+                                  bool hurts = false);
 
 // Each frame anew to the nearest. Who stays linked is hurt at intervals.
 class ThunderLinkAction : public SkillAction {

@@ -57,8 +57,6 @@ void HeroWeapon::OnActiveCumulate() {
 
 void HeroWeapon::OnDisableCumulate() { player->DataEntity->Hold(std::exchange(addAttrs, {}), -1); }
 
-void ListHeroWeapons(Classes<HeroWeapon>&) {}  // so far each gun and each blade is like all others
-
 Ref<HeroWeapon> CreateHeroWeapon(int weaponID) {
   static const auto classes = [] {
     Classes<HeroWeapon> list;
@@ -260,7 +258,7 @@ int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
 void HeroWeaponRemote::AttackMagic() {
   PlayCastEffect();
   WorldMgr& world = *WorldMgr::Get();
-  const auto targets = world.GetRoundMonstersByPos(player->Position(), CurData->GetAttackRange(), nullptr);
+  const auto targets = EnemiesInRange();
   const std::size_t count = std::min(std::size_t(std::max(CurData->GetMaxAttackNum(), 0)), targets.size());
   BulletHurtArgs hurt{.HittedFxID = FirstHitEffect()};
   if (BulletCfg) hurt.hurtNum = GetMulTargetHurt(BulletCfg->sMultipleTargetAttact, int(count));
@@ -310,17 +308,15 @@ void HeroWeaponRemote::AttackRing() {
 void HeroWeaponRemote::AttackCallBullets() {
   const int n = CurData->GetBulletNum(true);
   const FP range = CurData->GetAttackRange();
-  WorldMgr& world = *WorldMgr::Get();
-  const auto monsters = world.GetRoundMonstersByPos(player->Position(), range, nullptr);
   TSVector center = player->Position() + player->GetOffsetPos({0, 0, range});
   FP best = 99999;
-  for (const auto& monster : monsters) {
+  for (const auto& monster : EnemiesInRange()) {
     const FP distance = monster->Position().DistanceTo(player->Position());
     if (distance < best) best = distance, center = monster->Position();
   }
   const TSVector start = center + TSVector{8, 8, 0};
   UpdateCallBulletTargetPos(center, n);
-  CreateWarningEffects(BulletTargetPosList);
+  for (const TSVector& point : BulletTargetPosList) ShowEffect(8100005, point);
   for (int k = 0; k < n; ++k) {
     const TSVector end = BulletTargetPosList[std::size_t(k)];
     Later(timeBetweenShots * k, [=, this] {
@@ -345,12 +341,15 @@ void HeroWeaponRemote::UpdateCallBulletTargetPos(TSVector center, int count) {
   }
 }
 
-void HeroWeaponRemote::CreateWarningEffects(const std::vector<TSVector>& points) {
-  const std::string path = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(8100005);
-  for (const TSVector& point : points) {
-    WorldMgr::Get()->CreateEffect<PureEffectEntity>(
-        {.pos = point, .effPath = path, .caller = player.Get(), .AutoDeletLogic = 2000});
-  }
+void HeroWeaponRemote::ShowEffect(int fxID, TSVector at) {
+  WorldMgr::Get()->CreateEffect<PureEffectEntity>({.pos = at,
+                                                   .effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(fxID),
+                                                   .caller = player.Get(),
+                                                   .AutoDeletLogic = 2000});
+}
+
+std::vector<Ref<Entity>> HeroWeaponRemote::EnemiesInRange() const {
+  return WorldMgr::Get()->GetRoundMonstersByPos(player->Position(), CurData->GetAttackRange(), nullptr);
 }
 
 int HeroWeaponRemote::FirstHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }

@@ -36,6 +36,7 @@ class HeroWeapon : public Object {
   virtual void OnAttack() {}
   virtual void OnDispose() {}
   virtual void OnInitialize();
+  bool IsCharging() const { return !addAttrs.empty(); }  // with attributes that hold meanwhile
 
   Weak<Player> player;
   WeaponData* CurData = nullptr;  // owns this
@@ -77,6 +78,10 @@ class HeroWeaponRemote : public HeroWeapon {
   void InitBullets() { BulletList = CurData->GetBulletIDs(); }
   void CheckRecordBullet(BulletBaseEntity& bullet);
   int FirstHitEffect() const;
+  std::vector<Ref<Entity>> EnemiesInRange() const;  // the nearest first
+  void PlayCastEffect();
+  void ShowEffect(int fxID, TSVector at);
+  void Later(FP delay, std::function<void()> action);
 
   FP CurSeparateAngle;
   std::vector<int> BulletList;  // the ids of the volley
@@ -85,15 +90,12 @@ class HeroWeaponRemote : public HeroWeapon {
  private:
   void Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index, int customBulletID,
              const OnCreate& onCreate);
-  void Later(FP delay, std::function<void()> action);
-  void PlayCastEffect();
   void AttackMagic();
   void AttackCumulate();
   void AttackListedBullets();
   void AttackRing();
   void AttackCallBullets();
   void UpdateCallBulletTargetPos(TSVector center, int count);
-  void CreateWarningEffects(const std::vector<TSVector>& points);
 };
 
 // The damage that a direct hit does to each of so many targets.

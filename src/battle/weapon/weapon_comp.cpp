@@ -182,6 +182,7 @@ void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon
   const auto old = std::exchange(CurData, nullptr);
   if (!old) return;
   std::erase(WeaponList, old);
+  if (old->HeroWeapon) old->HeroWeapon->WeaponThrow();
   ThrowPartByWeapon(*old, createPos, true);
   OnMainWeaponChanged(nullptr, old.Get());
   if (isChange2NextWeapon) ChangeWeapon(0);
@@ -193,6 +194,7 @@ void CWeaponComp::DestroyAllWeapon() {
   CurIndex = 0;
   IsWeasponReplacing = false;
   for (const auto& weapon : weapons) {
+    if (weapon->HeroWeapon) weapon->HeroWeapon->WeaponThrow();  // nothing of it stays with him
     if (weapon->IsMainWeapon) OnMainWeaponChanged(nullptr, weapon.Get());
   }
   OnSecondaryWeaponChanged(false);

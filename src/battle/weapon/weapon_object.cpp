@@ -150,7 +150,16 @@ void CWeaponBulletCreater::CreateLRBullets(int64_t count) {
 WpObj_Base::WpObj_Base() = default;
 WpObj_Base::~WpObj_Base() = default;
 
-Ref<WpObj_Base> WpObj_Base::CreateWeapon(int weaponID) { return weaponID != 0 ? Make<WpObj_Base>() : nullptr; }
+Ref<WpObj_Base> WpObj_Base::CreateWeapon(int weaponID) {
+  static const auto classes = [] {
+    Classes<WpObj_Base> list;
+    ListWeaponObjects(list);
+    return list;
+  }();
+  if (weaponID == 0) return nullptr;
+  const auto own = classes.Make(weaponID);
+  return own ? own : Make<WpObj_Base>();
+}
 
 void WpObj_Base::Initialize(Entity& entity, int wpID) {
   EntSelf = &entity;
@@ -198,14 +207,19 @@ void WpObj_SprintBase::OnAttackStartStart() {
   starttime = mTimerSys->AliveTime() + delaytime;
   const FP facing = EntSelf->transform->GetAngle();
   startpos = EntSelf->Position();
-  endpos = startpos + TSVector{Sin(facing), 0, Cos(facing)}.Normalized() * distance;
+  endpos = FindEnd(startpos, TSVector{Sin(facing), 0, Cos(facing)}.Normalized());
 }
+
+TSVector WpObj_SprintBase::FindEnd(TSVector start, TSVector heading) { return start + heading * distance; }
 
 void WpObj_SprintBase::OnUpdate(FP) {
   if (!bStart || mTimerSys->AliveTime() < starttime) return;
   const FP percent = Clamp((mTimerSys->AliveTime() - starttime) / updatetime, 0, 1);
-  const TSVector move = (endpos - startpos) * (percent - std::exchange(percentbefore, percent));
-  EntSelf->SelfMoveBy(move, false, true);
-  OnUpdateMove(move.Length());
   if (percent == 1) bStart = false;
+  Advance((endpos - startpos) * (percent - std::exchange(percentbefore, percent)), percent);
+}
+
+void WpObj_SprintBase::Advance(TSVector step, FP) {
+  EntSelf->SelfMoveBy(step, false, true);
+  OnUpdateMove(step.Length());
 }

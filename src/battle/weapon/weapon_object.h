@@ -5,6 +5,7 @@
 #include "battle/entity/entity.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/event_mgr.h"
+#include "platform/classes.h"
 #include "platform/handler.h"
 
 // What the owner's attack tells its weapon, step by step.
@@ -117,11 +118,13 @@ class WpObj_SprintBase : public WpObj_Base {
  protected:
   void OnLoad() override;
   void OnUnLoad() override;
-  virtual void OnUpdateMove(FP) {}  // the distance of this frame
+  virtual TSVector FindEnd(TSVector start, TSVector heading);
+  virtual void Advance(TSVector step, FP percent);  // of the way: 1 at its end
+  virtual void OnUpdateMove(FP) {}                  // the distance of this frame
+  virtual void OnAttackStartEnd() { bStart = false; }
 
  private:
   void OnAttackStartStart();
-  void OnAttackStartEnd() { bStart = false; }
   void OnUpdate(FP delta);
 
   bool bStart = false;
@@ -129,3 +132,5 @@ class WpObj_SprintBase : public WpObj_Base {
   TSVector startpos, endpos;
   TimerSystem* mTimerSys = nullptr;
 };
+
+void ListWeaponObjects(Classes<WpObj_Base>& classes);  // those with a class of their own

@@ -1,0 +1,462 @@
+// Weapons of heroes that do more than to shoot or to cut.
+#include <algorithm>
+
+#include "battle/bullet/bombs.h"
+#include "battle/bullet/orbit_bullet.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/thunder_link.h"
+#include "battle/sync/frame_time.h"
+#include "battle/weapon/hero_weapon.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+
+namespace {
+
+Rotation Heading(TSVector way, FP more) { return Rotation::Euler(0, MathUtils::getAngle(way.Normalized()) + more, 0); }
+
+// The middle of the hero's room, or where he stands when he is in none.
+TSVector MiddleOfRoom(const Player& player) {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  return room && room->IsPosInRoom(player.Position()) ? room->GetRoomCenterWorldPos() : player.Position();
+}
+
+// An effect that its weapon shows on the hero.
+class ShownEffect {
+ public:
+  void Show(Ref<EffectEntity> shown) {
+    Hide();
+    effect = std::move(shown);
+  }
+  void Hide() {
+    if (const auto shown = std::exchange(effect, nullptr)) shown->DisposeAll();
+  }
+  explicit operator bool() const { return bool(effect); }
+
+ private:
+  Ref<EffectEntity> effect;
+};
+
+// --- guns that look after their bullets
+
+class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bullets fly
+  bool RecordBullets() const override { return true; }
+  void OnAttack() override {
+    constexpr std::size_t most = 4;
+    std::erase_if(flying, [](const auto& bullet) { return bullet->IsDisposed(); });
+    if (flying.size() >= most) return;
+    CreatedBullets.clear();
+    HeroWeaponRemote::OnAttack();
+    flying.insert(flying.end(), CreatedBullets.begin(), CreatedBullets.end());  // without those that come later
+  }
+  std::vector<Ref<BulletBaseEntity>> flying;
+};
+
+// Its bullets gather around the hero. Once there are enough of them, the next shot sends them to his target.
+class HeroWeapon80028 : public HeroWeaponRemote {
+  bool RecordBullets() const override { return true; }
+  void OnAttack() override {
+    const auto waits = [](const auto& bullet) { return !IsGone(bullet.Get()); };
+    if (std::ranges::count_if(CreatedBullets, waits) < CurData->GetCumulateGridNum()) {
+      return HeroWeaponRemote::OnAttack();
+    }
+    for (const auto& bullet : std::exchange(CreatedBullets, {})) {
+      auto* const gathered = dynamic_cast<BulletAroundCumulate*>(bullet.Get());
+      if (gathered && waits(bullet)) gathered->StartTrace(player->AttackTarget());
+    }
+  }
+  void AttackCustom() override {
+    const FP step = FP::FromFloat(360.0f / float(CurData->GetCumulateGridNum()));
+    for (int left = CurData->GetBulletNum(true); left > 0; --left) {
+      const auto bullet = CreateBullet(Heading(player->transform->Forward(), 0), true, FirstHitEffect(), 0, 0);
+      auto* const gathered = dynamic_cast<BulletAroundCumulate*>(bullet.Get());
+      if (gathered) gathered->SetData(int(CreatedBullets.size()), player.Get(), step);
+    }
+  }
+};
+
+// Beams join those of its bullets that have stuck, 3 s after the second shot, and hurt whoever stands between them.
+class HeroWeapon80013 : public HeroWeaponRemote {
+  static constexpr int TimingBulletNum = 2;
+  static constexpr FP BombDelay = 3;  // s
+  int CreatedBulletNum = 0;
+  FP TimingPast;
+  bool TimingStarted = false;
+
+  bool RecordBullets() const override { return true; }
+  void OnInitialize() override {
+    HeroWeaponRemote::OnInitialize();
+    CMapMgr::Get()->AddEvent(QVMapEvent::PassRoom, {this, &HeroWeapon80013::OnPassRoom});
+    TimerSystem::Get()->AddToUpdater("TAG_WEAPON90013", {this, &HeroWeapon80013::OnTick});
+  }
+  void OnPassRoom(const std::string&, int, const EventArgs&) {
+    for (const auto& bullet : CreatedBullets) bullet->SetIsDeleate(true);
+  }
+  void OnAttack() override {
+    std::erase_if(CreatedBullets, [](const auto& bullet) { return bullet->IsDisposed(); });
+    HeroWeaponRemote::OnAttack();
+    CreatedBulletNum += LastAtkBulletNum;
+    if (TimingStarted || CreatedBulletNum < TimingBulletNum) return;
+    TimingPast = 0;
+    TimingStarted = true;
+  }
+  void OnTick(FP) {
+    if (!TimingStarted) return;
+    TimingPast += LogicFrameDeltaFP;
+    if (TimingPast < BombDelay) return;
+    TimingStarted = false;
+    CreatedBulletNum = 0;
+    std::vector<Ref<BulletBaseEntity>> stopped;
+    std::erase_if(CreatedBullets, [&](const auto& bullet) {
+      if (bullet->AttachedToTarget && !IsGone(bullet.Get())) stopped.push_back(bullet);
+      return bullet->AttachedToTarget;
+    });
+    OnBulletsLink(stopped);
+  }
+  void OnBulletsLink(const std::vector<Ref<BulletBaseEntity>>& stopped) {
+    constexpr int line = 4000231, duration = 100;
+    for (std::size_t i = 0; i < stopped.size() && player; ++i) {
+      const BulletBaseEntity& next = *stopped[(i + 1) % stopped.size()];
+      DrawThunderLink(*player, {stopped[i]->Position(), next.Position()}, duration, line, true);
+    }
+    for (const auto& bullet : stopped) bullet->DisposeAll();
+  }
+};
+
+// A ring around the hero. It fires again when nobody is left of it.
+class HeroWeapon81105 : public HeroWeaponRemote {
+  bool RecordBullets() const override { return true; }
+  void OnPickUp() override {
+    HeroWeaponRemote::OnPickUp();
+    Attack();
+  }
+  void OnAttack() override {
+    for (const auto& bullet : CreatedBullets) {
+      const auto* const ring = dynamic_cast<BulletCircleAround*>(bullet.Get());
+      const auto circles = [](const auto& member) { return !IsGone(member.Get()); };
+      if (ring && std::ranges::any_of(ring->Members(), circles)) return;
+    }
+    EndRing();
+    HeroWeaponRemote::OnAttack();
+  }
+  void OnGotoNextMap() override { EndRing(); }
+  void OnRoleDead() override { EndRing(); }
+  void EndRing() {
+    for (const auto& bullet : std::exchange(CreatedBullets, {})) {
+      const auto* const ring = dynamic_cast<BulletCircleAround*>(bullet.Get());
+      if (!ring) continue;
+      for (const auto& member : ring->Members()) member->SetIsDeleate(true);
+      bullet->SetIsDeleate(true);
+    }
+  }
+};
+
+// --- guns that aim in their own way
+
+class HeroWeapon80009 : public HeroWeaponRemote {  // each bullet of its fan follows an enemy of its own
+  void OnAttack() override {
+    const auto targets = EnemiesInRange();
+    if (targets.empty()) return HeroWeaponRemote::OnAttack();
+    int n = CurData->GetBulletNum(true);
+    if (CurData->EnableSeparate()) n += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
+    const Frame frame = CurrentFrame();
+    const FP start = GetStartAngle(n);
+    for (int j = 0; j < n; ++j) {
+      const auto follow = [target = targets[std::size_t(j) % targets.size()]](BulletBaseEntity& bullet) {
+        if (IsGone(target.Get())) return;
+        bullet.OriginTraceTarget = bullet.TraceTarget = target.Get();
+        bullet.TraceTargetList = {target.Get()};
+      };
+      Later(FP(j * CurData->GetBulletInterval()) / 1000,
+            [=, this] { CreateBulletOne(frame, start, j, follow, j == 0); });
+    }
+  }
+};
+
+class HeroWeapon83022 : public HeroWeaponRemote {  // a bullet for each of the nearest enemies
+  void OnAttack() override {
+    const auto shoot = [this](TSVector way) {
+      CreateBullet(Heading(way, GetAngleOffset(0)), true, FirstHitEffect(), 0, 0);
+    };
+    const auto targets = EnemiesInRange();
+    if (targets.empty()) return shoot(player->transform->Forward());
+    const TSVector muzzle = player->GetBulletCreatePos(player->Position(), 0);
+    const std::size_t count = std::min(std::size_t(std::max(CurData->GetMaxAttackNum(), 0)), targets.size());
+    for (std::size_t i = 0; i < count; ++i) shoot(targets[i]->Position() - muzzle);
+  }
+};
+
+class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through whomever it hits
+  virtual bool CanThrough() const { return true; }
+  void OnAttack() override {
+    const auto pass = [through = CanThrough()](BulletBaseEntity& bullet) { bullet.ThroughEntity = through; };
+    CreateBulletOne(CurrentFrame(), 0, 0, pass, true);
+  }
+};
+
+class HeroWeapon80016 : public HeroWeapon81002 {  // when it was charged for long enough
+  bool CanThrough() const override {
+    constexpr int ThroughMinGrid = 2;
+    return CurData->GetCurCumulateGrid(player->LastCumulatedTime) >= ThroughMinGrid;
+  }
+};
+
+template <int number>
+class HeroWeaponRemoteMeanwhile : public HeroWeaponRemote {  // so many different bullets, side by side
+  void OnInitialize() override {
+    HeroWeaponRemote::OnInitialize();
+    InitBullets();
+  }
+  void OnAttack() override {
+    for (int i = 0; i < number; ++i) {
+      CreateBullet(Heading(player->transform->Forward(), GetAngleOffset(i)), true, FirstHitEffect(), i, 0);
+    }
+  }
+};
+
+class HeroWeapon81004 : public HeroWeaponRemote {  // breaks a box when there is no enemy
+  void OnAttack() override {
+    if (!EnemiesInRange().empty()) return HeroWeaponRemote::OnAttack();
+    PlayCastEffect();
+    const auto boxes =
+        WorldMgr::Get()->GetRoundDestructibleBoxByPos(player->Position(), CurData->GetAttackRange(), nullptr);
+    if (boxes.empty()) return HeroWeaponRemote::OnAttack();
+    boxes[0]->SetIsDeleate(true);
+  }
+};
+
+// --- guns that fire from above
+
+// The weapon itself is thrown up, and comes down in the middle of the room.
+class HeroWeapon80056 : public HeroWeaponRemote {
+  void OnAttack() override {
+    const TSVector upPos = player->Position(), downPos = MiddleOfRoom(*player);
+    const auto bind = [=, this](BulletBaseEntity& bullet) {
+      auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
+      if (!bomb) return;
+      bomb->BindFirePos(upPos, downPos, 0, 0, [bomb] { bomb->transform->Rotate({0, 0, 180}); }, {});
+      CWeaponComp& comp = *player->WeaponComp;
+      if (comp.IsMainWeapon(CurData)) comp.DestroyMainWeapon(player->Position(), true);
+    };
+    CreateBulletOne({.pos = upPos}, 0, 0, bind, true);
+  }
+};
+
+// Three bombs fall across the middle of the room, one after the other. Then it rests.
+class HeroWeapon80062 : public HeroWeaponRemote {
+  static constexpr int subBulletNum = 3, FxId = 8100008, FxId_Fire = 8100009;
+  static constexpr FP bulletOffset = 8, bulletDelayTime = 0.5_fp, m_cd = 6;  // m, s
+  FP rest;
+  int fired = 0;
+
+  bool AttackCondition() override { return rest <= 0; }
+  void FrameTick() override { rest = Max(rest - LogicFrameDeltaFP, 0); }
+  void OnAttack() override {
+    InitBullets();
+    fired = 0;
+    rest = m_cd;
+    ShowEffect(FxId_Fire, player->Position() + TSVector{0, 3.5_fp, 0});
+    const TSVector first = MiddleOfRoom(*player) - TSVector{bulletOffset * (subBulletNum / 2), 0, 0};
+    for (int i = 0; i < subBulletNum; ++i) Later(bulletDelayTime * i, [this, first] { Drop(first); });
+  }
+  void Drop(TSVector first) {
+    if (fired >= subBulletNum) return;  // quick shots were faster
+    const auto place = [=, this] { return first + TSVector{bulletOffset * fired, 0, 0}; };
+    const auto bind = [=, this](BulletBaseEntity& bullet) {
+      auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
+      if (!bomb) return;
+      if (fired >= subBulletNum) return bomb->DisposeAll();
+      const TSVector down = place();
+      ShowEffect(FxId, down);
+      bomb->BindFirePos(down + TSVector::up * bomb->bulletMaxAniPosY(), down, 0, 0,
+                        [bomb] {
+                          bomb->transform->Rotate({90, 0, 90});
+                        },
+                        {});
+      ++fired;
+    };
+    CreateBulletOne({.pos = place()}, 0, 0, bind, true);
+  }
+};
+
+// --- weapons that help their hero
+
+class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, and gives itself for his life
+  ShownEffect carried, saved;
+  void OnPickUp() override {
+    HeroWeaponRemote::OnPickUp();
+    const auto effects = CurData->GetPickExFx();
+    const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
+    if (id) carried.Show(player->CreatePureEffectByID(*id, player->transform->GetRotation(), {}));
+  }
+  void OnThrow() override {
+    HeroWeaponRemote::OnThrow();
+    carried.Hide();
+  }
+  void OnAttack() override {}
+  void OnWeaponUseReviveAct() override {
+    constexpr int receiveFxId = 4000214, buffId = 9527;
+    saved.Show(player->CreatePureEffectByID(receiveFxId, player->transform->GetRotation(), {}));
+    WorldMgr::Get()->SendBuff(player.Get(), buffId);
+    carried.Hide();
+  }
+};
+
+class HeroWeapon90012 : public HeroWeaponNear {  // its charge burns energy, and whoever comes near
+  ShownEffect charge;
+  FP TimePast;
+  void OnActiveCumulate() override {
+    HeroWeaponNear::OnActiveCumulate();
+    if (!charge) charge.Show(player->CreatePhysicEffectByID(CurData->GetLongPressXuliFxId()));
+  }
+  void OnDisableCumulate() override {
+    HeroWeaponNear::OnDisableCumulate();
+    charge.Hide();
+  }
+  void FrameTick() override {
+    if (!IsCharging()) return;
+    TimePast += LogicFrameDeltaFP;
+    if (TimePast < 1) return;
+    TimePast = 0;
+    player->DataEntity->ChangeMPValue(CurData->GetXuliCostMp());
+  }
+};
+
+// When a full charge is let go, it strikes every monster of the room. It costs him nearly all his life, and the weapon
+// becomes another one.
+class HeroWeapon90013 : public HeroWeaponNear {
+  ShownEffect charge, bomb;
+  FP TimePast, m_executeSkillTime = 6;
+  bool charges = false, hasExcuteSeckill = false;
+
+  void OnInitialize() override {
+    HeroWeaponNear::OnInitialize();
+    m_executeSkillTime = CurData->GetCumulateEachTime(false) * CurData->GetCumulateGridNum();
+  }
+  void OnAttack() override {}
+  void OnActiveCumulate() override {
+    HeroWeaponNear::OnActiveCumulate();
+    charges = true;
+  }
+  void FrameTick() override {
+    if (!charges || hasExcuteSeckill) return StopCharge();
+    TimePast += LogicFrameDeltaFP;
+    if (!IsFull() && !charge) {
+      charge.Show(player->CreatePureEffectByID(CurData->GetLongPressXuliFxId(), player->transform->GetRotation(), {}));
+    }
+  }
+  void OnDisableCumulate() override {
+    HeroWeaponNear::OnDisableCumulate();
+    charges = false;
+    CWeaponComp& comp = *player->WeaponComp;
+    const bool letGo = !player->IsTriggerFire() && !player->IsDead() && comp.IsMainWeapon(CurData);
+    const bool strikes = letGo && IsFull() && !hasExcuteSeckill && comp.CostMP(CurData);
+    StopCharge();
+    if (strikes) ExcuteSkill();
+  }
+  bool IsFull() const { return TimePast > 0 && TimePast >= m_executeSkillTime; }
+  void StopCharge() {
+    TimePast = 0;
+    charge.Hide();
+  }
+  void ExcuteSkill() {
+    constexpr int bombFxId = 4000299, m_excuteSkillWpId = 90014, hurt = 9999;
+    hasExcuteSeckill = true;
+    bomb.Show(player->CreatePureEffectByID(bombFxId, player->transform->GetRotation(), {}));
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    for (const auto& monster : room ? room->GetCurRoomMonsters() : std::vector<Ref<MonsterEntity>>()) {
+      if (!monster->CanBeHatred) continue;
+      if (monster->AnimComp) monster->AnimComp->ForceState("Hitted");
+      WorldMgr::Get()->SendHit_Skill(monster.Get(), -hurt);
+    }
+    CEntityData& data = *player->DataEntity;
+    data.ExcuteAttributes("HPMax", 1 - player->HPValue());
+    data.ChangeMPValue(CurData->GetShowMpCost());
+    if (!player->WeaponComp->Replace2NewWeapon(CurData->UID, m_excuteSkillWpId)) {
+      Diagnostic::Error("【无限手套】释放完秒杀技能后切换id失败 要切换的id:{0}", m_excuteSkillWpId);
+    }
+  }
+};
+
+// Calls a helper in place of a cut, as often as it is ready. He stays for a while, and then it rests.
+class HeroWeapon90015 : public HeroWeaponNear {
+  static constexpr int m_charId = 160001, m_activeFxId = 4000262, m_disableFxId = 4000263, m_wpActiveFxId = 4000302;
+  static constexpr FP m_disposeTime = 17, m_cd = 5;  // s
+  Ref<AssistCalledEntity> assistEntity;
+  FP left, rest;  // of his time, and of the pause after it
+  ShownEffect ready;
+
+  bool IsReady() const { return !assistEntity && rest <= 0; }
+  bool AttackCondition() override {
+    if (!IsReady()) return true;
+    Call();
+    return false;
+  }
+  void Call() {
+    const int costMp = CurData->GetShowMpCost();
+    if (player->DataEntity->GetCurrentMPValue() < costMp || !CMapMgr::Get()->GetCurRoomInstance()) return;
+    assistEntity = CMapMgr::Get()->AddRoleToPos(m_charId, player->Position(), player.Get());
+    left = m_disposeTime;
+    if (assistEntity) assistEntity->CreatePureEffectByID(m_activeFxId, Rotation::identity, {});
+    player->DataEntity->ChangeMPValue(costMp);
+  }
+  void Dismiss() {
+    if (const auto helper = std::exchange(assistEntity, nullptr)) helper->Leave(m_disableFxId);
+  }
+  void FrameTick() override {
+    if (!IsReady()) {
+      ready.Hide();
+    } else if (!ready) {
+      ready.Show(player->CreatePureEffectByID(m_wpActiveFxId, Rotation::identity, {}));
+    }
+    if (assistEntity) {
+      left -= LogicFrameDeltaFP;
+      if (left > 0 && !IsGone(assistEntity.Get())) return;  // his map may have ended, and he with it
+      Dismiss();
+      rest = m_cd;
+    }
+    rest = Max(rest - LogicFrameDeltaFP, 0);
+  }
+  void OnThrow() override {
+    HeroWeaponNear::OnThrow();
+    ready.Hide();
+    Dismiss();
+    rest = 0;
+  }
+};
+
+}  // namespace
+
+void ListHeroWeapons(Classes<HeroWeapon>& classes) {
+  classes.Add<HeroWeaponRemote>(80004);
+  classes.Add<HeroWeapon80009>(80009);
+  classes.Add<HeroWeapon80013>(80013);
+  classes.Add<HeroWeapon80016>(80016);
+  classes.Add<HeroWeapon80021>(80021);
+  classes.Add<HeroWeapon80025>(80025);
+  classes.Add<HeroWeapon80028>(80028);
+  classes.Add<HeroWeaponRemoteMeanwhile<2>>(80034);
+  classes.Add<HeroWeaponRemoteMeanwhile<3>>(80035);
+  classes.Add<HeroWeaponRemoteMeanwhile<4>>(80036);
+  classes.Add<HeroWeapon80056>(80056);
+  classes.Add<HeroWeapon80062>(80062);
+  classes.Add<HeroWeapon81002>(81002);
+  classes.Add<HeroWeapon81004>(81004);
+  classes.Add<HeroWeapon81105>(81105);
+  classes.Add<HeroWeaponRemoteMeanwhile<2>>(83017);
+  classes.Add<HeroWeapon83022>(83022);
+  classes.Add<HeroWeapon90012>(90012);
+  classes.Add<HeroWeapon90013>(90013);
+  classes.Add<HeroWeapon90015>(90015);
+}
