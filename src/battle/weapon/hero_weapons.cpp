@@ -119,7 +119,7 @@ class HeroWeapon80013 : public HeroWeaponRemote {
     CreatedBulletNum = 0;
     std::vector<Ref<BulletBaseEntity>> stopped;
     std::erase_if(CreatedBullets, [&](const auto& bullet) {
-      if (bullet->AttachedToTarget && !IsGone(bullet.Get())) stopped.push_back(bullet);
+      if (bullet->AttachedToTarget && !bullet->IsDisposed()) stopped.push_back(bullet);
       return bullet->AttachedToTarget;
     });
     OnBulletsLink(stopped);

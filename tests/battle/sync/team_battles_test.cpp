@@ -8,6 +8,7 @@
 #include <deque>
 
 #include "battle/sync/state_hash.h"
+#include "battle/weapon/weapon_comp.h"
 #include "shell/events/network.h"
 #include "support/device.h"
 
@@ -81,7 +82,13 @@ void Play(int battle, std::size_t own, int channel) {
   run.answersEvery = 1 + chance.Below(6);
   std::deque<std::string> inputs;
   std::vector<uint64_t> hashes(frames + 1);
-  for (Player* const hero : run.World().GetPlayers()) hero->SetHPValue(150);  // some will fall
+  int weapon = battle * int(team);
+  for (Player* const hero : run.World().GetPlayers()) {
+    constexpr int weapons[] = {80009, 80013, 80021, 80025, 80028, 80035, 80056,
+                               80062, 81105, 83022, 90012, 90013, 90015};
+    hero->SetHPValue(150);  // some will fall
+    hero->WeaponComp->OnPickWeapon(weapons[weapon++ % std::ssize(weapons)], 1, hero->Position(), false, false, false);
+  }
   FrameSyncMgr::pilot = [&](PlayerInput& input) { Act(run.World(), chance, input); };
   const auto step = [&] {
     run.Step();

@@ -1,0 +1,253 @@
+// Weapons with a manner of their own, in a hero's hands. Most of them are those of the sample game.
+#include "battle/bullet/bombs.h"
+#include "battle/combat/arena.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/skill/effect_entity.h"
+#include "battle/weapon/hero_weapon.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+constexpr const char* rows = R"(
+[Weapon_Remote]
+iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iCumulate  iCumulateEachTime  iCumulateGridNum
+80016      12            2000          1           9900001    -1                  1                1          500                3
+81002      12            2000          1           9900001    -1                  1                0          0                  0
+81004      5             2000          1           9900001    -1                  1                0          0                  0
+
+[Weapon_weapon]
+iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt
+9900001    10       40         1       1
+
+[Goods_Goods]
+iGoodID  sNotes  iBlood  sDropItem
+13013    Crate   3       1;0;10;10000
+)";
+
+struct HeroWeaponsTest : ArenaTest {
+  HeroWeaponsTest() : ArenaTest(rows) {
+    Arms().DestroyAllWeapon();
+    for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();  // of the next room
+  }
+  CWeaponComp& Arms() { return *Hero().WeaponComp; }
+  WeaponNormal& Pick(int id) {
+    WeaponNormal& weapon = *Arms().OnPickWeapon(id, 1, middle, false, false, false);
+    Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
+    return weapon;
+  }
+  void Attack() { Arms().CurData->HeroWeapon->Attack(); }
+  void HoldTrigger(int frames) {
+    for (int i = 0; i < frames; ++i) {
+      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = i == 0, .isLongPress = i > 0, .touchState = 3});
+      run.Step();
+    }
+  }
+  std::size_t Helpers() { return run.World().GetEntities<AssistCalledEntity>().size(); }
+};
+
+TEST_F(HeroWeaponsTest, EachBulletHasAnEnemyOfItsOwn) {
+  const auto near = Target({0, 0, 2}), far = Target({2, 0, 3});
+  Pick(80009);
+  Attack();
+  run.Step(3);
+  std::vector<Entity*> targets;
+  for (const auto& bullet : Bullets()) targets.push_back(bullet->TraceTarget.Get());
+  EXPECT_THAT(targets, UnorderedElementsAre(near.Get(), far.Get(), near.Get()));
+
+  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  Pick(83022);
+  Attack();
+  EXPECT_THAT(Bullets(), SizeIs(2));
+  far->DisposeAll();
+  near->DisposeAll();
+  Attack();
+  EXPECT_THAT(Bullets(), SizeIs(3)) << "one straight ahead";
+}
+
+TEST_F(HeroWeaponsTest, BeamsJoinWhatHasStuck) {
+  const auto left = Target({-2, 0, 2}), between = Target({0, 0, 2}), right = Target({2, 0, 2});
+  Pick(80013);
+  for (const auto& target : {left, right}) {
+    Hero().transform->SetRotation(Rotation::Euler(0, target == left ? 315 : 45, 0));
+    Attack();
+    run.Step(15);
+  }
+  EXPECT_GT(Lost(*right), 0);
+  EXPECT_EQ(Lost(*between), 0);
+  run.Step(45);
+  EXPECT_GT(Lost(*between), 0);
+}
+
+TEST_F(HeroWeaponsTest, ALongChargeOrTheRightGunGoesThroughEverybody) {
+  const auto through = [&](int id, FP charged) {
+    Pick(id);
+    Hero().LastCumulatedTime = charged;
+    Attack();
+    const bool passes = Bullets().back()->ThroughEntity;
+    Bullets().back()->DisposeAll();
+    return passes;
+  };
+  EXPECT_FALSE(through(80016, 0.9_fp));
+  EXPECT_TRUE(through(80016, 1));
+  EXPECT_TRUE(through(81002, 0));
+}
+
+TEST_F(HeroWeaponsTest, SomeCountTheirBullets) {
+  Pick(80021);
+  for (int i = 0; i < 6; ++i) Attack();
+  EXPECT_THAT(Bullets(), SizeIs(4));
+  Bullets()[0]->DisposeAll();
+  Attack();
+  EXPECT_THAT(Bullets(), SizeIs(4));
+  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+
+  const auto enemy = Target({0, 0, 3});
+  Pick(80028);
+  for (int i = 0; i < 2; ++i) {  // two gather with each shot
+    Attack();
+    run.Step(20);
+    EXPECT_EQ(Lost(*enemy), 0);
+  }
+  EXPECT_THAT(Bullets(), SizeIs(4));
+  Hero().SetAttackTarget(enemy.Get());
+  Attack();
+  run.Step(20);
+  EXPECT_GT(Lost(*enemy), 0);
+
+  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  Pick(80035);
+  Attack();
+  std::vector<int> ids;
+  for (const auto& bullet : Bullets()) ids.push_back(bullet->IDType);
+  EXPECT_THAT(ids, ElementsAre(80001001, 80003001, 80009001));
+}
+
+TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoom) {
+  Pick(80062);
+  EXPECT_TRUE(Arms().CurData->HeroWeapon->AttackCondition());
+  const auto enemy = Target({2, 0, 2});
+  Attack();
+  run.Step(17);
+  std::vector<FP> across;
+  for (const auto& bullet : Bullets()) across.push_back(bullet->Position().x - middle.x);
+  EXPECT_THAT(across, ElementsAre(-8, 0, 8));
+  run.Step(32);
+  EXPECT_THAT(Bullets(), IsEmpty());
+  EXPECT_GT(Lost(*enemy), 0);
+  EXPECT_FALSE(Arms().CurData->HeroWeapon->AttackCondition());
+  run.Step(43);  // 6 s in all
+  EXPECT_TRUE(Arms().CurData->HeroWeapon->AttackCondition());
+}
+
+TEST_F(HeroWeaponsTest, AWeaponThatIsThrownIsGone) {
+  Pick(80001);
+  Pick(80056);
+  Set(Hero(), "BulletQuickShoot", 1);
+  Hero().SetPosition(middle + TSVector{2, 0, 2});
+  const auto enemy = Target({-1, 0, -1});
+  Attack();
+  run.Step(5);
+  EXPECT_EQ(Arms().GetMainWeaponID(), 80001);
+  EXPECT_THAT(Arms().WeaponList, SizeIs(1));
+  run.Step(90);
+  EXPECT_GT(Lost(*enemy), 0);
+  EXPECT_THAT(Bullets(), IsEmpty());
+}
+
+TEST_F(HeroWeaponsTest, AGunBreaksABoxWhenThereIsNoEnemy) {
+  const auto box = run.World().CreateEntityByTypeID(13013, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
+  run.Step();
+  Pick(81004);
+  Attack();
+  run.Step(2);
+  EXPECT_TRUE(box->IsDisposed());
+  EXPECT_THAT(Bullets(), IsEmpty());
+  Attack();
+  EXPECT_THAT(Bullets(), SizeIs(1));
+}
+
+TEST_F(HeroWeaponsTest, ARingComesBackWhenNobodyIsLeftOfIt) {
+  Pick(81105);  // and fires at once
+  EXPECT_THAT(Bullets(), SizeIs(4));
+  run.Step(5);
+  Attack();
+  run.Step(2);
+  EXPECT_THAT(Bullets(), SizeIs(4));
+  for (const auto& bullet : Bullets()) {
+    if (bullet->IDType == 2001106) bullet->DisposeAll();
+  }
+  Attack();
+  run.Step(2);
+  EXPECT_THAT(Bullets(), SizeIs(4));
+  Hero().WeaponComp->OnGotoNextMap();
+  run.Step(2);
+  EXPECT_THAT(Bullets(), IsEmpty());
+  Attack();
+  Arms().DestroyAllWeapon();
+  run.Step(2);
+  EXPECT_THAT(Bullets(), IsEmpty());
+}
+
+TEST_F(HeroWeaponsTest, ACharmGivesItselfForHisLife) {
+  Pick(80025);
+  Attack();
+  EXPECT_THAT(Bullets(), IsEmpty());
+  run.Kill(Hero());
+  EXPECT_FALSE(Hero().IsDead());
+  EXPECT_TRUE(Hero().GetBuffByID(9527));
+  EXPECT_THAT(Arms().WeaponList, IsEmpty());
+}
+
+TEST_F(HeroWeaponsTest, AChargeBurnsEnergyAndEnemies) {
+  Pick(90012);
+  const auto enemy = Target({0, 0, 1});
+  const int before = Hero().DataEntity->GetCurrentMPValue();
+  HoldTrigger(40);
+  EXPECT_LT(Hero().DataEntity->GetCurrentMPValue(), before);
+  EXPECT_GT(Lost(*enemy), 0);
+}
+
+TEST_F(HeroWeaponsTest, AFullChargeClearsTheRoomOnceItIsLetGo) {
+  const auto enemy = Target({3, 0, 3});
+  Pick(80001);
+  Pick(90013);
+  HoldTrigger(40);
+  run.Step(5);
+  EXPECT_EQ(Lost(*enemy), 0) << "too short";
+  HoldTrigger(90);
+  Arms().ChangeWeapon();  // the charge ends with it
+  EXPECT_EQ(Lost(*enemy), 0);
+  Arms().ChangeWeapon();
+  run.Step(5);
+  HoldTrigger(90);
+  EXPECT_EQ(Lost(*enemy), 0);
+  run.Step(5);
+  EXPECT_GE(Lost(*enemy), 9999);
+  EXPECT_EQ(Arms().GetMainWeaponID(), 90014);
+  EXPECT_EQ(Hero().HPMaxValue(), 1);
+}
+
+TEST_F(HeroWeaponsTest, AHelperStaysForAWhile) {
+  Pick(90015);
+  HoldTrigger(10);
+  EXPECT_EQ(Helpers(), 1u);
+  run.Step(230);
+  EXPECT_EQ(Helpers(), 1u);
+  run.Step(60);  // 17 s, and 0.8 s to leave
+  EXPECT_EQ(Helpers(), 0u);
+  HoldTrigger(10);
+  EXPECT_EQ(Helpers(), 0u) << "it rests";
+  run.Step(50);
+  HoldTrigger(10);
+  EXPECT_EQ(Helpers(), 1u);
+  Arms().DestroyAllWeapon();
+  run.Step(15);
+  EXPECT_EQ(Helpers(), 0u);
+}
+
+}  // namespace
