@@ -93,6 +93,7 @@ void CBulletMoveMgr::_UpdateMoveDir() {
 void CBulletMoveMgr::TickMove(FP distance) {
   if (MoveByDir) {
     _VecMove = {_DeltaX, DestY, _DeltaY};
+    distance = UpToNext(distance);
     mBullet->SetPosition(mBullet->Position() + _VecMove * distance);
   }
   CurDis += distance;

@@ -85,6 +85,7 @@ class CBulletMoveMgr : public Object {
   TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
   void CheckThroughWall();
   void TraceOwner();
+  FP UpToNext(FP distance) const;  // a fast body steps over nobody whom it would touch
   void TickRaycast();
   bool CastHits(const Step& step, TSVector start, bool crossing);  // false: the bullet has ended
   void CallReachWall();

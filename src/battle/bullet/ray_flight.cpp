@@ -45,6 +45,20 @@ CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit)
   return {b, true};
 }
 
+FP CBulletMoveMgr::UpToNext(FP distance) const {
+  constexpr FP slow = 1;  // m a frame: bodies are wider
+  if (distance <= slow || !mBullet->GoLogic || mBullet->IsInProtecting) return distance;
+  const TSVector way = _VecMove.Normalized();
+  for (const auto& hit :
+       WorldMgr::Get()->PhysicsMgr().RaycastAll(mBullet->Position(), way, distance, FilterMask(), mBullet)) {
+    const BaseEntity* const body = TrigTestOne(hit).body;
+    if (hit.distance <= 0 || !body || (!mBullet->HitWall() && !dynamic_cast<const Entity*>(body))) continue;
+    constexpr FP inside = 0.1_fp;  // so that they touch, and the next step leads on
+    return Min(hit.distance + inside, distance);
+  }
+  return distance;
+}
+
 CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
   Step step{.delta = originDelta};
   if (mBullet->IsInProtecting) return step;

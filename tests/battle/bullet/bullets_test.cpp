@@ -25,8 +25,8 @@ constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
               hunting = 9900011, lost = 9900012, misspelt = 9900013, endless = 9900014, countless = 9900015,
               slowRay = 9900016, still = 9900017, unheard = 9900018, ghostly = 9900019, ringed = 9900020,
-              laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014, pellet = 1010104,
-              scaledBomb = 1010021, staff = 88001;
+              fast = 9900021, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014,
+              pellet = 1010104, scaledBomb = 1010021, staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -74,8 +74,9 @@ iWeaponID  iAttack  sDistance  sSpeed  sAttributes
 9900018    10       20         10      "Atack + 5|HP +x"
 
 [Weapon_weapon]
-iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iSpecialAttribute
-9900019    10       40         10      1          2
+iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iSpecialAttribute  iHurtShapeType  sHurtShapeParam
+9900019    10       40         10      1          2                  0               ""
+9900021    10       40         40      1          4                  1               200|400|0
 
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  iTrigHurt  iSubBulletID  iSubBulletNum  iSpecialAttribute
@@ -116,6 +117,19 @@ TEST_F(BulletsTest, HurtsWhomItTouchesOnceAndEnds) {
   EXPECT_EQ(DeadEffects(), 0u);  // heroes' bullets end on their targets without one
   run.Step(10);
   EXPECT_EQ(Lost(*enemy), once);
+}
+
+TEST_F(BulletsTest, StepOverNobodyHoweverFastTheyAre) {
+  const auto first = Target({0, 0, 1}), second = Target({0, 0, 3});
+  for (int i = 0; i < 13; ++i) {
+    first->SetPosition(middle + TSVector{0, 0, 1 + FP(i) / 10});
+    Fire(fast);
+    run.Step(8);
+    EXPECT_GT(Lost(*first), 0) << i;
+    EXPECT_GT(Lost(*second), 0) << i;
+    Heal(*first);
+    Heal(*second);
+  }
 }
 
 TEST_F(BulletsTest, FlyThroughOpenDoorsOnly) {

@@ -22,11 +22,6 @@ iWeaponID  iAttack  sDistance  iBallistic  iTrigHurt  iSubBulletID  iSpecialAttr
 1090001    10       5          4           1          1010105       4
 
 [Weapon_weapon]
-iWeaponID  iAttack  sDistance  iTrigHurt  iSubBulletID  iSubBulletNum  iSpecialAttribute
-2001105    10       99         1          2001106       2              6
-2001106    10       99         1          0             0              6
-
-[Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSubBulletNum  SAoeRange  iSpecialAttribute
 1010016    10       999        10      1           1          0             0              9          6
 2000008    10       3          10      0           1          9900001       2              0          2
@@ -95,7 +90,7 @@ TEST_F(WeaponBulletsTest, CircleTheirHeroAndWidenWhileHeHoldsTheTrigger) {
   Hero().WeaponComp->OnPickWeapon(88105, 1, middle, false, false, false);
   const auto ring = Fire(2001105);
   const auto members = run.World().BulletList;
-  ASSERT_THAT(members, testing::SizeIs(3));
+  ASSERT_THAT(members, testing::SizeIs(4));
   const auto width = [&](bool held) {
     for (int i = 0; i < 60; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = held, .touchState = held ? 5 : 0});
