@@ -222,11 +222,13 @@ void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
 // --- contacts
 
 void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  const bool touches = enableCol && (!GoLogic || GoLogic->Layer() != CLayerMgr::Hide);  // a hidden body still hears
-  if (touches && Touch(col)) {
+  if (CanTouch() && Touch(col)) {
     GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
   }
 }
+
+// A hidden body still hears.
+bool BulletBaseEntity::CanTouch() const { return enableCol && (!GoLogic || GoLogic->Layer() != CLayerMgr::Hide); }
 
 // False: nobody need hear of it.
 bool BulletBaseEntity::Touch(const CustomTSCollision& col) {

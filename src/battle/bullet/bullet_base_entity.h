@@ -153,6 +153,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual void HurtTouched(IAttackable& target, const CustomTSCollision& col);  // an enemy that its body meets
   void EndOnTouched(Entity& target);                                            // or pass through him
   void PlayHitEffect(Entity& target);
+  bool CanTouch() const;
   bool IsTakenAway();    // with its map or its battle
   void TickDeadDelay();  // whoever replaces the tick still ends with it
   // Arms the owner and fires from a place in the world. None without an owner, and from one who is gone; who lies

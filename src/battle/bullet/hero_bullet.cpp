@@ -7,11 +7,12 @@
 #include "battle/world/world_mgr.h"
 
 void HeroBullet::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  if (!enableCol) return;
+  if (!CanTouch()) return;
   const Ref<BaseEntity> body(col.Entity());
   auto* const living = dynamic_cast<Entity*>(body.Get());
   if (living && living != EntityOwn.Get() && !WorldMgr::IsSameTeam(EntityOwn.Get(), living)) {
-    if (living->TypeEntity == ETypeEntity::Hero) TrigHurt(*living);
+    const bool ofHero = EntityOwn && EntityOwn->TypeEntity == ETypeEntity::Hero;
+    ofHero || living->TypeEntity == ETypeEntity::Hero ? TrigHurt(*living) : PlayHitEffect(*living);
     EndOnTouched(*living);
   } else if (CheckHitWall(body.Get()) && !body->ReboundBullet && !MoveMgr().HasDestTarget()) {
     EndTarget = nullptr;

@@ -181,10 +181,25 @@ class Bullet1010014 : public Bullet1010013 {  // goes off where its host dies
 class Bullet1010021 : public BulletRangeBomb {  // flies through everything until its time is up
   void OnBindPhysics(int) override {}
 };
-class Bullet1010022 : public BulletRangeBomb {  // its weapon is back in the hand when no other one is out
+// It is a thrown weapon, which is back in the hand when no other one is out. Who throws it back does not get it.
+template <class Kind>
+class ThrownWeapon : public Kind {
+  Weak<Entity> thrower;
+  void OnAwaked() override {
+    Kind::OnAwaked();
+    thrower = Kind::EntityOwn;
+  }
+
+ protected:
+  void MoveReturn() {
+    const Weak<Entity> owner = std::exchange(thrower, {});
+    if (owner) owner->RemoveNeedReturnBullet(Kind::IDType);
+  }
+};
+class Bullet1010022 : public ThrownWeapon<BulletRangeBomb> {
   void OnDispose() override {
-    BulletRangeBomb::OnDispose();
-    if (EntityOwn) EntityOwn->RemoveNeedReturnBullet(IDType);
+    ThrownWeapon::OnDispose();
+    MoveReturn();
   }
 };
 template <int buff>
@@ -331,11 +346,10 @@ class Bullet2000051 : public BulletThroughTrace {  // from one to the next, with
 class Bullet2000328 : public BulletMoveReturn {
   FP InitDis() const override { return 10; }
 };
-class Bullet2000336 : public BulletMoveSeparate {  // its weapon is back in the hand when no other one is out
-  bool returned = false;
+class Bullet2000336 : public ThrownWeapon<BulletMoveSeparate> {
   void Dispose() override {
-    if (!std::exchange(returned, true) && EntityOwn) EntityOwn->RemoveNeedReturnBullet(IDType);
-    BulletMoveSeparate::Dispose();
+    MoveReturn();
+    ThrownWeapon::Dispose();
   }
 };
 class Bullet2000337 : public BulletMoveSeparate {  // a burst, and the next one after some way

@@ -37,8 +37,9 @@ class Bullet15000601 : public HeroBullet {
     if (IsDisposed()) return;
     const FP now = WorldMgr::Get()->CurTime();
     if (now <= timeFrame - 1) {
-      const TSVector goal = centerPos + (Position() - centerPos).Normalized() * 1.5_fp;
-      SetPosition(Position().Lerp(goal, 0.5_fp));
+      const TSVector out = Position() - centerPos;
+      const TSVector way = out != TSVector::zero ? out.Normalized() : transform->Forward();  // a hero's begins at him
+      SetPosition(Position().Lerp(centerPos + way * 1.5_fp, 0.5_fp));
       oldPos = Position() - centerPos;
     } else if (now <= timeFrame) {
       Spin();

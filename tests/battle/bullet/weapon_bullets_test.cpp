@@ -33,6 +33,8 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSub
 1010018    10       99         0       0           1          0             0              4          2
 10210901   10       99         3       0           1          0             0              0          2
 10210902   10       99         3       0           1          0             0              0          2
+1010022    10       99         3       0           1          0             0              0          2
+2000336    10       99         3       0           1          9900001       1              0          2
 
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iInitAttackRange  iMaxAttackRange  iDurationAttackRange
@@ -149,6 +151,31 @@ TEST_F(WeaponBulletsTest, ComeBackToTheirOwner) {
     EXPECT_GT(farthest, 5);
     EXPECT_LT((bullet->Position() - middle).Length(), 2);
     EXPECT_EQ(Hero().WeaponHolded, id == 2000021);
+  }
+}
+
+TEST_F(WeaponBulletsTest, AreTheWeaponsOfWhomeverThrewThem) {
+  const auto enemy = Target({0, 0, 3});
+  for (const int id : {1010022, 2000021, 2000336}) {
+    for (Entity* const hand : {static_cast<Entity*>(&Hero()), static_cast<Entity*>(enemy.Get())}) {
+      hand->WeaponHolded = false;
+    }
+    const auto bullet = Fire(id);
+    run.Step();
+    bullet->EntityOwn = enemy;  // who threw it back
+    bullet->DisposeAll();
+    EXPECT_TRUE(Hero().WeaponHolded) << id;
+    EXPECT_FALSE(enemy->WeaponHolded) << id;
+  }
+}
+
+TEST_F(WeaponBulletsTest, OfABossServeAHeroToo) {
+  for (const int id : {15000601, 1500060301}) {
+    const bool spins = id == 15000601;  // out to 1.5 m, and to the right
+    const auto enemy = Target(spins ? TSVector{2, 0, 0} : TSVector{0, 0, 3});
+    Fire(id);
+    EXPECT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 60)) << id;
+    enemy->DisposeAll();
   }
 }
 
