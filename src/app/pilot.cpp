@@ -106,7 +106,7 @@ void Pilot::Note(const Player& hero) {
     seen.clear();
     tell(Format("map {0}: {1}", map, level.MapName));
   }
-  const CRoomInstance* const at = level.GetRoomInsts().empty() ? nullptr : level.GetCurRoomInstance();
+  const CRoomInstance* const at = level.GetCurRoomInstance();
   if (!at) return;
   if (at->index != room) {
     room = at->index;

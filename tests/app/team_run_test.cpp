@@ -8,6 +8,7 @@
 
 #include "app/hand.h"
 #include "app/pilot.h"
+#include "app/test_room.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/state_hash.h"
@@ -20,17 +21,12 @@
 #include "lobby/login/login_module.h"
 #include "lobby/team/battle_module.h"
 #include "net/qv_network.h"
-#include "net/test_battle_server.h"
 #include "net/test_lobby_server.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
-#include "proto/battle_items.h"
-#include "proto/battle_room.h"
-#include "proto/frame_sync.h"
 #include "proto/team_room.h"
-#include "proto/weapon.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "shell/events/battle.h"
@@ -44,7 +40,7 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int64_t members[] = {500, 501};
+const std::vector<int64_t> members = {500, 501};
 constexpr int frames = 900;         // a minute
 constexpr int framesToFight = 700;  // then they rest until all that monsters left has reached somebody
 
@@ -155,16 +151,7 @@ struct Member {
       start->sPvpUrl = "127.0.0.1:" + std::to_string(battlePort);
       lobby.Write(TestLobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
     }
-    for (const auto& request : lobby.Take()) {
-      const auto id = E_MSG_ID(request->iMsgID);
-      if (id != E_MSG_ID_GET_MEMBER_INFO_BATCH) continue;
-      const auto profiles = Make<TMsgResGetMemberInfoBatch>();
-      for (const int64_t uin : members) {
-        profiles->vecMemberInfo.push_back(Make<TMemberInfo>());
-        profiles->vecMemberInfo.back()->uUin = uin;
-      }
-      lobby.Write(TestLobbyServer::Frame(id, *profiles));
-    }
+    TestRoom::TellProfiles(lobby, members);
   }
 
  private:
@@ -174,82 +161,10 @@ struct Member {
   bool ended = false, invited = false;
 };
 
-// --- the battle's room on its server
-
-class Room {
- public:
-  int Port() const { return server.Port(); }
-
-  void Poll() {
-    server.Poll();
-    for (auto& [port, peer] : server.peers) {
-      for (const auto& message : std::exchange(peer.received, {})) Serve(peer, message);
-      if (++polls % 250 == 0 && !peer.gone) server.Control(peer, 21, TestBattleServer::Number(uint64_t(polls), 8));
-    }
-    for (; next < frames && inputs[next].size() == std::size(members); ++next) {
-      const auto push = Make<TNotifySync>();
-      push->MaxFrameID = next;
-      push->OneGroupFrameData = {Make<TOneGroupFrameData>()};
-      push->OneGroupFrameData[0]->FrameID = next;
-      for (auto& [uin, input] : inputs[next]) {
-        if (uin == members[1] && next % 20 == 7) {  // it came too late
-          input = Make<TFrameOnePlayerInput>();
-          input->PlayerId = uin;
-        }
-        push->OneGroupFrameData[0]->FrameData.push_back(input);
-      }
-      server.SendAll(E_MSG_UDP_ID_NOTIFY_SYNC, push->Encoded());
-    }
-  }
-
- private:
-  void Serve(TestBattleServer::Peer& peer, const TestBattleServer::Message& message) {
-    if (message.id == E_MSG_UDP_ID_PVP_ENTER_ROOM) {
-      server.Send(peer, message.id, Members()->Encoded());
-    } else if (message.id == E_MSG_UDP_ID_POP_LOADING_PROGRESS) {
-      const auto report = Make<TMsgReqPopLoadingProgress>();
-      report->ReadFrom(message.record);
-      if (report->Progress < 100 || !loaded.insert(&peer).second || loaded.size() < std::size(members)) return;
-      const auto push = Make<TNotifyPopLoadingProgress>();
-      push->StartFlag = 1;
-      server.SendAll(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, push->Encoded());
-    } else if (message.id == E_MSG_UDP_ID_PVP_READY) {
-      server.Send(peer, message.id, Make<TMsgResPVPReady>()->Encoded());
-      if (ready.insert(&peer).second && ready.size() == std::size(members))
-        server.SendAll(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>()->Encoded());
-    } else if (message.id == E_MSG_UDP_ID_REQ_SYNC) {
-      const auto sync = Make<TMsgReqSync>();
-      sync->ReadFrom(message.record);
-      inputs[sync->iFrameID][sync->FrameData->PlayerId] = sync->FrameData;
-    }
-  }
-
-  static Ref<TMsgResPVPEnterRoom> Members() {
-    auto room = Make<TMsgResPVPEnterRoom>();
-    room->Seed = 17;
-    for (const int64_t uin : members) {
-      const auto member = Make<TOnePVPRoomMemInfo>();
-      member->lMemGid = uin;
-      member->cMemPos = uint8_t(uin - members[0]);
-      member->stPlayingInfo = Make<TPVPPlayingInfo>();
-      member->stPlayingInfo->iPlayerID = uin == members[0] ? 1101 : 1001;
-      member->weapon = {Make<TWeapon>()};
-      member->weapon[0]->iWeaponID = 80001;
-      room->PVPRoomMemInfo.push_back(member);
-    }
-    return room;
-  }
-
-  TestBattleServer server{Link(17, 20)};
-  std::map<int, std::map<int64_t, Ref<TFrameOnePlayerInput>>> inputs;  // by frame and member
-  std::set<const TestBattleServer::Peer*> loaded, ready;
-  int next = 0, polls = 0;
-};
-
 TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
   Member first(members[0]), second(members[1]);
   FastTime time;
-  Room room;
+  TestRoom room(members, Link(17, 20));
   while (!first.HasEnded() || !second.HasEnded()) {
     time.Pass();
     room.Poll();

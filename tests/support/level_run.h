@@ -168,7 +168,7 @@ map
     }
     static Ref<BaseEntityView> ViewFor(const BaseEntity& entity) {
       if (entity.TypeEntity == ETypeEntity::Hero) return Make<PlayerView>();
-      if (entity.IsMonster()) return Make<MonsterView>();
+      if (dynamic_cast<const Entity*>(&entity)) return Make<EntityView>();
       return Make<BaseEntityView>();
     }
   };

@@ -42,6 +42,21 @@ void AIEntity::CallAwake() {
   BehaviorTree = AIBehaviorTree_entity::Create(IDType);
   if (BehaviorTree) BehaviorTree->Initialize(*this);
   SetRoomIndex();
+  WalkCtrl = Make<CWalkCtrl>();
+  WalkCtrl->Init(*this);
+  AttackCtrl = Make<AttackControl>();
+  AttackCtrl->Init(*this);
+  AttackCtrl->Start();
+  m_SoldierData = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
+}
+
+void AIEntity::OnBindView() {
+  Entity::OnBindView();
+  if (!EntView) {
+    const std::string type = BaseEntView ? ClassName(typeid(*BaseEntView.Get())) : "";
+    return Diagnostic::Error("[{0}]类型转换错误 type:{1}", ClassName(typeid(*this)), type);
+  }
+  X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp, .Mask = EntView->Mask});
 }
 
 void AIEntity::OnMapCreate(const std::string&, int, const EventArgs&) { SetRoomIndex(); }
@@ -62,8 +77,7 @@ void AIEntity::FrameTick() {
     tree->SetIsUpdate(true);
     return tree->FrameTick(LogicFrameDeltaFP);
   }
-  const CMapMgr& map = *CMapMgr::Get();
-  const CRoomInstance* const room = map.GetRoomInsts().empty() ? nullptr : map.GetCurRoomInstance();
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (room && room->index == RoomIndex) {
     tree->SetIsUpdate(room->RoomState() == ERoomState::eFight);
     return tree->FrameTick(LogicFrameDeltaFP);
@@ -119,15 +133,14 @@ void AIEntity::BindBody(int id, FP defaultRadius, int layer) {
 // What the soldier's row lets fall, drawn when it is first asked for.
 const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
   if (std::exchange(dropsMade, true)) return _dropItemList;
-  const auto row = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
-  if (!row) return _dropItemList;
+  if (!m_SoldierData) return _dropItemList;
   const auto add = [&](std::string_view cell, bool bAlone) {
     const auto drops =
         BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eMonsterDead);
     _dropItemList.insert(_dropItemList.end(), drops.begin(), drops.end());
   };
-  if (row->iRandomType != 1) add(row->sDropList, true);
-  if (row->iRandomType != 0) add(row->sDropList1, false);
+  if (m_SoldierData->iRandomType != 1) add(m_SoldierData->sDropList, true);
+  if (m_SoldierData->iRandomType != 0) add(m_SoldierData->sDropList1, false);
   std::erase_if(_dropItemList, [](const auto& drop) { return !drop || drop->ItemCount == 0; });
   return _dropItemList;
 }
@@ -135,8 +148,7 @@ const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
 void AIEntity::DropLocal() {
   const auto& drops = dropItemList();
   if (drops.empty()) return;
-  const auto row = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
-  mWorldMgr->BattleDrop(Position(), drops, row->iDropRadius, true, CMapMgr::IsBoss(IDType));
+  mWorldMgr->BattleDrop(Position(), drops, m_SoldierData->iDropRadius, true, CMapMgr::IsBoss(IDType));
 }
 
 void AIEntity::LeaveAfterDeath() {
@@ -180,16 +192,6 @@ void MonsterEntity::OnBeforeBindView() {
   if (IsBoss) TypeEntity = ETypeEntity::Boss;
 }
 
-void MonsterEntity::CallAwake() {
-  AIEntity::CallAwake();
-  WalkCtrl = Make<CWalkCtrl>();
-  WalkCtrl->Init(*this);
-  AttackCtrl = Make<AttackControl>();
-  AttackCtrl->Init(*this);
-  AttackCtrl->Start();
-  m_SoldierData = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
-}
-
 bool AIEntity::TickAndMove() {
   if (!AnimInitOver) return false;
   AIEntity::FrameTick();
@@ -202,16 +204,6 @@ bool AIEntity::TickAndMove() {
   WalkCtrl->UpdateProgress();
   AttackCtrl->UpdateProgress();
   return true;
-}
-
-void MonsterEntity::OnBindView() {
-  AIEntity::OnBindView();
-  const auto* const view = dynamic_cast<MonsterView*>(BaseEntView.Get());
-  if (!view) {
-    const std::string type = BaseEntView ? ClassName(typeid(*BaseEntView.Get())) : "";
-    return Diagnostic::Error("[MonsterEntity]类型转换错误 type:{0}", type);
-  }
-  X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp, .Mask = view->Mask});
 }
 
 void MonsterEntity::FrameTick() {

@@ -17,6 +17,7 @@ class AIEntity : public Entity {
   Ref<::DivideManager> DivideManager;
   Ref<AIBehaviorTree_entity> BehaviorTree;  // none for a class that has none
   Ref<CAttackBase> AttackManager;
+  Row<TSoldier_soldier> m_SoldierData;  // none for some
   void SetParent(Entity* parent);
   Entity* GetParent() const { return m_Parent.Get(); }
 
@@ -30,6 +31,7 @@ class AIEntity : public Entity {
   void CallDestroy() override;
   void FrameTick() override;
   void OnDead() override;
+  void OnBindView() override;
   void LetGo() override;
 
  protected:
@@ -56,17 +58,14 @@ class MonsterEntity : public AIEntity {
   bool IsCrazy = false;  // the boss below its share of HP
   bool playAnimWhenDead = true;
   FP deadDelay;
-  Row<TSoldier_soldier> m_SoldierData;
   static constexpr int FXID_BOMB = 4000212;
 
   virtual int64_t GetBossHp();
   void InitBossHP();
   bool IsAttack() const { return true; }  // hostile
 
-  void CallAwake() override;
   void FrameTick() override;
   void OnDead() override;
-  void OnBindView() override;
   void SendChangeHPView(int64_t deltaHP) override;
   void LetGo() override;
 

@@ -2,18 +2,11 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/player.h"
-#include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
-#include "config/tables.h"
-#include "config/tables/characters.h"
 #include "shell/app/layers.h"
-#include "shell/events/views.h"
-#include "shell/post.h"
-#include "view/entity_views.h"
 
 AssistEntity::AssistEntity() { TypeEntity = ETypeEntity::Assist; }
 AssistEntity::~AssistEntity() = default;
@@ -25,19 +18,6 @@ void AssistEntity::CallAwake() {
   CMapMgr::Get()->AddEvent(QVMapEvent::EnterNewRoom, {this, &AssistEntity::OnEnterNewRoom});
   CanBeHatred = IsCanBeHatred();
   AIEntity::CallAwake();
-  WalkCtrl = Make<CWalkCtrl>();
-  WalkCtrl->Init(*this);
-  AttackCtrl = Make<AttackControl>();
-  AttackCtrl->Init(*this);
-  m_SoldierData = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(IDType);
-  AttackCtrl->Start();
-}
-
-void AssistEntity::OnBindView() {
-  AIEntity::OnBindView();
-  const auto* const view = dynamic_cast<AssistView*>(BaseEntView.Get());
-  if (!view) return;
-  X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp, .Mask = view->Mask});
 }
 
 void AssistEntity::FrameTick() {

@@ -11,7 +11,6 @@ class AssistEntity : public AIEntity {
   ~AssistEntity() override;
 
   bool playAnimWhenDead = true;
-  Row<TSoldier_soldier> m_SoldierData;
 
   virtual FP PhxCapsuleRadius() const { return 0.8_fp; }
   virtual ::AssistEntityType AssistEntityType() const { return ::AssistEntityType::None; }
@@ -20,7 +19,6 @@ class AssistEntity : public AIEntity {
 
   void CallAwake() override;
   void FrameTick() override;
-  void OnBindView() override;
   void OnDead() override;
   void Dispose() override;
 

@@ -180,6 +180,7 @@ void CMapMgr::ClearMap() {
   }
   X2MBridge::Post(LMEvent_RemoveFloorTile{});
   HadBeenRoomNames.clear();
+  missedRooms.clear();
   map = {};
   CurRoomIndex = 0;
 }
@@ -204,9 +205,10 @@ void CMapMgr::HideEntities(bool bHide) {
 
 // --- rooms
 
+// The town has no rooms, and whoever acts in each frame asks in each frame.
 CRoomInstance* CMapMgr::RoomAt(int index, const char* error) const {
   if (index >= 0 && std::size_t(index) < RoomInsts.size()) return RoomInsts[std::size_t(index)].Get();
-  Diagnostic::Error("{0}{1}", error, index);
+  if (!RoomInsts.empty() && missedRooms.insert(index).second) Diagnostic::Error("{0}{1}", error, index);
   return nullptr;
 }
 CRoomInstance* CMapMgr::GetCurRoomInstance() const { return RoomAt(CurRoomIndex, "GetCurRoomInstance error:"); }
@@ -240,7 +242,7 @@ void CMapMgr::PutOnFreeCell(BaseEntity& entity) {
   const auto* const monster = dynamic_cast<const AIEntity*>(&entity);
   const CRoomInstance* room = monster && monster->IsMonster() ? GetRoomInstByIndex(monster->RoomIndex) : nullptr;
   if (!room) room = GetEntityRoomInstance(&entity);
-  if (!room) room = RoomInsts.empty() ? nullptr : GetCurRoomInstance();
+  if (!room) room = GetCurRoomInstance();
   if (room) entity.SetPosition(room->NearestFree({entity.Position().x, 0, entity.Position().z}));
 }
 

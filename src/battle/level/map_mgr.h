@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -127,6 +128,7 @@ class CMapMgr : public IMgr {
   LevelMap map;                 // its cells; the rooms hold their own data
   LevelMap::RoomMap roomMap{};  // of the last map whose file said it
   std::vector<Ref<CRoomInstance>> RoomInsts;
+  mutable std::set<int> missedRooms;         // asked for and reported
   std::vector<Ref<BaseEntity>> baseEntitys;  // of no room
   std::vector<Ref<BulletBaseEntity>> CacheBullets;
   std::vector<std::string> PassedMapNames, HadBeenRoomNames;

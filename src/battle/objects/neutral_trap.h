@@ -9,11 +9,8 @@ class NeutralTrapEntity : public AIEntity {
   NeutralTrapEntity() { TypeEntity = ETypeEntity::NeutralTrap; }
   bool StopTheDoor = false;  // it is awake; its mind says so
   FP deadDelay;
-  Row<TSoldier_soldier> m_SoldierData;
 
-  void CallAwake() override;
   void FrameTick() override;
-  void OnBindView() override;
   void OnDead() override;
   bool SetHittedBack(FP) override { return false; }
 

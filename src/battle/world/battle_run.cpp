@@ -59,15 +59,14 @@ int BattleRun::TeamCount() const {
 const TOnePVPRoomMemInfo* BattleRun::Member(int64_t uin) const {
   if (!room) return nullptr;
   const auto& members = room->PVPRoomMemInfo;
-  const auto found =
-      std::ranges::find_if(members, [&](const auto& member) { return member && member->lMemGid == uin; });
+  const auto found = std::ranges::find(members, uin, [](const auto& member) { return member->lMemGid; });
   return found == members.end() ? nullptr : found->Get();
 }
 
 Ref<TMemberInfo> BattleRun::Profile(int64_t uin) const {
   if (!profiles) return nullptr;
   const auto& members = profiles->vecMemberInfo;
-  const auto found = std::ranges::find_if(members, [&](const auto& member) { return member && member->uUin == uin; });
+  const auto found = std::ranges::find(members, uin, [](const auto& member) { return member->uUin; });
   return found == members.end() ? nullptr : *found;
 }
 

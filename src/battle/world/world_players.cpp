@@ -85,7 +85,7 @@ void WorldPlayers::CreateTeamAllPlayer() {
   const auto& members = run.room->PVPRoomMemInfo;
   if (members.size() > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值");
   for (std::size_t i = 0; i < members.size(); ++i) {
-    if (!members[i] || !members[i]->stPlayingInfo) {  // the others can play, on all devices alike
+    if (!members[i]->stPlayingInfo) {  // the others can play, on all devices alike
       Diagnostic::Error("CreateTeamAllPlayer error ");
       continue;
     }
@@ -168,7 +168,7 @@ void WorldPlayers::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
   const auto& room = BattleRun::Get().room;
   if (!room) return;
   const auto& members = room->PVPRoomMemInfo;
-  const auto member = std::ranges::find_if(members, [&](const auto& m) { return m && m->cMemPos == rsp.MemPos; });
+  const auto member = std::ranges::find(members, rsp.MemPos, [](const auto& member) { return member->cMemPos; });
   if (member == members.end()) return;
   const int64_t uin = (*member)->lMemGid;
   const Player* const host = EntHost();

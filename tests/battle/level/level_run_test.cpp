@@ -262,8 +262,10 @@ TEST(LevelRun, GoesOnWithAnEmptyLevelWhenItsMapIsDamaged) {
   ASSERT_FALSE(loading.empty());
   EXPECT_FALSE(loading.back().bShow);
   run.stick = {1, 0};
+  run.World().CreateEntity<MonsterEntity>(100101, {8, 0, -8}, Rotation::identity);
   run.Step(100);  // who walks there is in no room
   EXPECT_EQ(run.Hero().CurRoomIndex, 0);
+  EXPECT_THAT(log.Take(), IsEmpty());  // nor does it need one
 }
 
 TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {

@@ -1,0 +1,167 @@
+// The client when its network goes away, or a server falls silent, refuses, closes or cannot be found: the player hears
+// of it within seconds, no server is flooded, and the picture never stands still.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <optional>
+#include <thread>
+
+#include "app/hand.h"
+#include "app/test_room.h"
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "core/config/frame_game_config.h"
+#include "lobby/login/login_module.h"
+#include "lobby/requests.h"
+#include "lobby/team/battle_module.h"
+#include "net/qv_network.h"
+#include "platform/clock.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "platform/net/network.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "ui/framework/app_panel.h"
+
+namespace {
+
+using std::chrono::steady_clock;
+
+std::atomic<int> lookups = 0;
+std::vector<IpAddress> NeverFind(const std::string&) {  // its thread outlives the test
+  ++lookups;
+  for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
+}
+
+struct Client;
+struct Trouble {
+  const char* name;
+  void (*strike)(Client& client);
+  double told;  // s of the game, at most
+  int sent;     // datagrams, connections and lookups from then on, at most
+};
+
+struct Client {
+  static constexpr int64_t uin = 500;
+  ManualClock clock{0};
+  std::optional<TestLobbyServer> lobby{std::in_place};
+  std::optional<TestRoom> room;
+  std::atomic<int> tick = 0;  // of the battle
+  bool closes = false, silent = false;
+  int datagrams = 0;  // to a silent room
+  steady_clock::duration longest{};
+  Hand hand{[this] { Frame(); }};
+
+  Client() {
+    lookups = 0;
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
+    FrameGameConfig::releaseSvr = {"127.0.0.1", lobby->port};
+    FrameSyncMgr::pilot = [this](PlayerInput&) { tick = WorldMgr::Get()->CurTick; };
+    Login_Module::Uin = uin;
+    LoadSampleGame();
+    ListScenes();
+    Scenes::Load("Boot");
+    Frame();
+    RecordFailures();
+    CGameBoot::Instance()->EnterToLobby();
+    Frame();
+    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    EXPECT_TRUE(Until(60, [&] { return lobby->accepted == 1 && NetWorkMgr::IsConnected() && !Switches(); }));
+  }
+  ~Client() {
+    Engine::Quit();
+    Requests::Take();
+    SocketConnection::Resolve = ResolveHost;
+    IsNetworkReachable = HasRunningNetwork;
+    Login_Module::Uin = 0;
+    FrameSyncMgr::pilot = {};
+    Console::write = nullptr;
+    Clock::Set(nullptr);
+  }
+
+  void Frame() {
+    clock.Advance(16'000'000);
+    const auto start = steady_clock::now();
+    Engine::Frame();
+    longest = std::max(longest, steady_clock::now() - start);
+    if (lobby) {
+      lobby->Poll();
+      TestRoom::TellProfiles(*lobby, {uin});
+      if (closes) lobby->Drop();
+    }
+    if (room) room->Poll();
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  template <class Condition>
+  bool Until(double seconds, Condition condition) {
+    for (const int64_t end = clock.Monotonic() + int64_t(seconds * 1e9); !condition(); Frame()) {
+      if (clock.Monotonic() > end) return false;
+    }
+    return true;
+  }
+  void Pass(double seconds) {
+    Until(seconds, [] { return false; });
+  }
+  static bool Switches() { return CGameBoot::Instance()->IsSwitching(); }
+  static bool Asks() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
+  int Sent() const { return datagrams + lookups + (lobby ? lobby->accepted - 1 : 0); }
+
+  void StartMatch(const std::string& host) {
+    room.emplace(std::vector{uin}, Link([this](bool toServer, std::string_view) {
+                   datagrams += toServer && silent;
+                   return silent ? Link::Drop : Link::Pass;
+                 }));
+    const auto start = Make<TNotifyPvpMatchStart>();
+    start->sPvpUrl = host + ":" + std::to_string(room->Port());
+    lobby->Write(TestLobbyServer::Frame(E_MSG_ID::E_MSG_ID_PUSH_PVP_MATCH_START, *start));
+  }
+  void EnterTunnel() {
+    IsNetworkReachable = [] { return false; };
+    SocketConnection::Resolve = NeverFind;
+    silent = true;
+  }
+  void Battle() {
+    StartMatch("127.0.0.1");
+    ASSERT_TRUE(Until(120, [&] { return Battle_Module::IsTeamMode() && tick > 30; }));
+  }
+};
+
+constexpr Trouble troubles[] = {
+    {"TheTownInATunnel", [](Client& client) { client.EnterTunnel(); }, 30, 4},
+    {"ALobbyThatRefuses", [](Client& client) { client.lobby.reset(); }, 5, 0},
+    {"ALobbyThatCloses", [](Client& client) { client.closes = true; }, 5, 10},
+    {"ABattleInATunnel", [](Client& client) { client.Battle(), client.EnterTunnel(); }, 15, 800},
+    {"ARoomThatFallsSilent", [](Client& client) { client.Battle(), client.silent = true; }, 15, 800},
+    {"ARoomThatRefuses", [](Client& client) { client.Battle(), client.room.reset(); }, 15, 0},
+    {"ARoomThatCloses", [](Client& client) { client.Battle(), client.room->Close(); }, 2, 0},
+    {"ARoomThatIsNowhere",
+     [](Client& client) { SocketConnection::Resolve = NeverFind, client.StartMatch("battle.example"); }, 15, 4},
+};
+
+class BadNetwork : public testing::TestWithParam<Trouble> {};
+
+INSTANTIATE_TEST_SUITE_P(Of, BadNetwork, testing::ValuesIn(troubles),
+                         [](const auto& trouble) { return trouble.param.name; });
+
+TEST_P(BadNetwork, IsToldAndHoldsNothingUp) {
+  constexpr steady_clock::duration mostOfAFrame = std::chrono::milliseconds(100);
+  steady_clock::duration longest = mostOfAFrame;
+  for (int tries = 0; tries < 3 && longest >= mostOfAFrame; ++tries) {  // a busy machine holds frames up, too
+    Client client;
+    GetParam().strike(client);
+    client.longest = {};
+    EXPECT_TRUE(client.Until(GetParam().told, Client::Asks));
+    client.hand.Press("取消");  // back to the town, or once more
+    client.Pass(5);
+    EXPECT_FALSE(Battle_Module::IsTeamMode() || Client::Switches());
+    EXPECT_LE(client.Sent(), GetParam().sent);
+    longest = client.longest;
+  }
+  EXPECT_LT(longest, mostOfAFrame);
+}
+
+}  // namespace
