@@ -46,7 +46,7 @@ CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit)
 }
 
 FP CBulletMoveMgr::UpToNext(FP distance) const {
-  constexpr FP slow = 1;  // m a frame: bodies are wider
+  constexpr FP slow = 1.1_fp;  // m a frame: most bodies are as wide, and most bullets no faster
   if (distance <= slow || !mBullet->GoLogic || mBullet->IsInProtecting) return distance;
   const TSVector way = _VecMove.Normalized();
   for (const auto& hit :
