@@ -2,7 +2,6 @@
 #include "battle/bullet/bombs.h"
 #include "battle/combat/arena.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/skill/effect_entity.h"
 #include "battle/weapon/hero_weapon.h"
 
 using testing::Contains;
