@@ -4,6 +4,7 @@
 
 #include "battle/bullet/bullet_move.h"
 #include "battle/entity/entity.h"
+#include "battle/level/room_instance.h"
 #include "battle/weapon/weapon_object.h"
 #include "platform/failure.h"
 
@@ -139,6 +140,12 @@ void BulletSpinningForm::CallAwake() {
   BulletPolygonForm::CallAwake();
   enableAliveTime = enableOverDistance = false;
   curAngle = transform->GetAngle();
+}
+
+void BulletSpinningForm::OnTick() {
+  BulletPolygonForm::OnTick();
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (room && !room->IsPosInRoomForHide(Position())) End(BulletEnd::Range);  // some are made behind a wall
 }
 
 void BulletSpinningForm::MoveAsCenterOne() {

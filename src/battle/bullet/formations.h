@@ -50,6 +50,7 @@ class BulletPolygonForm : public BulletBaseEntity {
 class BulletSpinningForm : public BulletPolygonForm {  // neither time nor distance ends it
  public:
   void CallAwake() override;
+  void OnTick() override;
   void MoveAsCenterOne() override;
 
  private:

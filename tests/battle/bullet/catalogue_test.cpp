@@ -89,7 +89,9 @@ struct CatalogueTest : ArenaTest {
   }
   void ExpectNoneLeft(int id) {
     run.Step(15);
-    for (const auto& left : Bullets()) left->DisposeAll();  // some wait for their weapon
+    for (int i = 0; i < 2; ++i) {  // some wait for their weapon, and some leave others behind
+      for (const auto& left : Bullets()) left->DisposeAll();
+    }
     run.Step(2);
     EXPECT_THAT(Bullets(), IsEmpty()) << id;
     std::set<int> shown;

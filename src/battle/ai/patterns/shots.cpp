@@ -1,8 +1,11 @@
 #include "battle/ai/patterns/shots.h"
 
+#include "battle/bullet/formations.h"
 #include "battle/bullet/orbit_bullet.h"
+#include "battle/bullet/turning_bullets.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
+#include "battle/level/map_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 
@@ -147,7 +150,7 @@ EAIBehaviorState AIBehavior_move14001002::FrameTick(FP deltaTime) {
 }
 
 void AIBehavior_move14001002::FireRing() {
-  const TSVector first = Entity->transform->Forward() + TSVector::up;
+  constexpr TSVector first{0, 1, 1};
   for (int i = 0; i < m_BulletCount; ++i) {
     const int angle = i * (360 / m_BulletCount);  // whole degrees: the ring may have a gap
     Shoot(Rotation::Euler(0, angle, 0) * first, angle);
@@ -174,4 +177,86 @@ EAIBehaviorState AIBehavior_move14001003::FrameTick(FP) {
   Shoot({0, 1.6_fp, 1.4_fp}, angle);
   --bulletCount;
   return RUNNING;
+}
+
+// --- bullets that become several
+
+AIBehavior_entity::EntityEventHandles AIBehvaior_move13001501::DicEntityEventNHandle() {
+  return {{EntityEvent::DivideBullet, {this, &AIBehvaior_move13001501::OnDivideBullet}}};
+}
+
+void AIBehvaior_move13001501::Initialize() {
+  AIBehavior_move::Initialize();
+  Turning().RotateHero(Entity->AttackTarget());
+  Entity->ChangeWeapon(weaponID);
+  HasAtk = false;
+  m_Timmer = 0;
+  bulletCount = 0;
+  PlayAttackAnimation();
+}
+
+EAIBehaviorState AIBehvaior_move13001501::FrameTick(FP deltaTime) {
+  m_Timmer += deltaTime;
+  if (m_Timmer > m_DivideMaxTime) return SUCCESS;
+  if (HasAtk || !TurnOver()) return RUNNING;
+  PlayAttackAnimation();
+  const auto bullet = ShootFirst();
+  if (const auto* const first = dynamic_cast<const BulletDivide*>(bullet.Get())) {
+    m_DivideMaxTime = first->Divide() + 0.5_fp;
+  }
+  HasAtk = true;
+  ++bulletCount;
+  return RUNNING;
+}
+
+Ref<BulletBaseEntity> AIBehvaior_move13001501::ShootFirst() {
+  return ShootFrom(Entity->Position() + bulletOffset(), Entity->transform->GetRotation());
+}
+
+void AIBehvaior_move13001501::OnDivideBullet(const std::string&, int, const EventArgs& args) {
+  if (bulletCount >= maxBulletCount || args.size() < 4 || args[3].Entity<::Entity>() != Entity) return;
+  if (Entity->IsDeleate() || Entity->IsDisposed()) return;
+  Entity->ChangeWeapon(weaponID);  // another pattern may have left it another one
+  const auto bullet = ShootFrom(args[0].As<TSVector>(), args[1].As<Rotation>());
+  if (auto* const child = dynamic_cast<BulletDivide*>(bullet.Get())) child->Count = args[2].As<FP>() + 1;
+  m_Timmer = 0;
+  ++bulletCount;
+}
+
+void AIBehavior_move130020::Initialize() {
+  AIBehavior_move::Initialize();
+  const CustomTSTransform& at = *Entity->transform;
+  BulletPolygonForm::CreatePolygonFormBullets(*Entity, weaponID, at.Position() + at.Forward() * 2, at.GetRotation());
+}
+
+// --- out of the walls
+
+void AIBehavior_move130024::Initialize() {
+  AIBehavior_move::Initialize();
+  Machine().ForceState("Skill01");
+  m_Timmer = 0;
+  Atk = false;
+}
+
+EAIBehaviorState AIBehavior_move130024::FrameTick(FP deltaTime) {
+  if (!Entity->AttackTarget()) return SUCCESS;
+  m_Timmer += deltaTime;
+  if (m_Timmer > 1 && !std::exchange(Atk, true)) CreateBullet(false);
+  if (m_Timmer < 1.5_fp) return RUNNING;
+  CreateBullet(true);
+  return SUCCESS;
+}
+
+void AIBehavior_move130024::CreateBullet(bool index) {
+  const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
+  if (!room) return;
+  const TSVector aim = Entity->AttackTarget()->Position(),
+                 d = aim - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
+  if (!index && (d.x == 0 || d.z == 0)) return;  // no corner is nearer than another
+  const bool east = d.x > 0, north = d.z > 0 || (d.z == 0 && east);
+  const int aside = index ? -2 : 2;  // cells
+  const int x = room->RoomStartX + (east ? room->RoomWidth : 0) + (north ? aside : -aside);
+  const int y = room->RoomStartY + (north ? 0 : room->RoomHeight) + (east ? aside : -aside);
+  const TSVector from = CMapMgr::GetWorldPosition(x, y);
+  ShootFrom(from, Rotation::Facing(aim - from));
 }

@@ -142,3 +142,58 @@ class AIBehavior_move14001003 : public AIBehavior_move {
   int bulletCount = 0;
   FP atkTime;  // of the next one
 };
+
+// Fires a bullet that splits on its way, and makes those that it splits into, also after this has ended.
+class AIBehvaior_move13001501 : public AIBehavior_move {
+ public:
+  AIBehvaior_move13001501(::Entity& entity, int weaponid, int maxBulletCount)
+      : AIBehavior_move(entity), weaponID(weaponid), maxBulletCount(maxBulletCount) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  EntityEventHandles DicEntityEventNHandle() override;
+  virtual TSVector bulletOffset() const { return TSVector::up; }  // in the world
+  virtual Ref<BulletBaseEntity> ShootFirst();
+  virtual void OnDivideBullet(const std::string& eventString, int nType, const EventArgs& args);
+
+  const int weaponID, maxBulletCount;  // in all, of a run
+  int bulletCount = 0;
+  bool HasAtk = false;
+  FP m_Timmer, m_DivideMaxTime = 1;  // s: since the last bullet was made, and how long it waits for the next
+};
+
+class AIBehavior_move130018 : public AIBehvaior_move13001501 {
+ public:
+  explicit AIBehavior_move130018(::Entity& entity) : AIBehvaior_move13001501(entity, 13001801, 27) {}
+
+ protected:
+  Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
+};
+
+// Sends out a formation of bullets.
+class AIBehavior_move130020 : public AIBehavior_move {
+ public:
+  AIBehavior_move130020(::Entity& entity, int weaponid) : AIBehavior_move(entity), weaponID(weaponid) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::SUCCESS; }
+
+ private:
+  const int weaponID;
+};
+
+// Two shots at its target out of the walls of the nearest corner, one from each.
+class AIBehavior_move130024 : public AIBehavior_move {
+ public:
+  using AIBehavior_move::AIBehavior_move;
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual void CreateBullet(bool index);  // true: the second
+
+  FP m_Timmer;
+  bool Atk = false;
+};
