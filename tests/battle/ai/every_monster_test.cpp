@@ -35,10 +35,16 @@ const Family families[] = {
     {"Beasts110001", {11001, 11002, 110001, 110005, 110011, 110014, 110017, 110026, 110027}},
     // beasts_120001
     {"Beasts120001", {120008, 120011, 120018}},
+    // beasts_130007
+    {"Beasts130007", {130007, 130008, 130009, 130010, 130011, 130012, 130013}},
+    // beasts_130014
+    {"Beasts130014", {130014, 130015, 130016, 130017, 130018, 130019, 130020, 130021, 130022, 130023, 130024, 131022}},
+    // beasts_140001
+    {"Beasts140001", {140001, 140002, 140003, 140004, 140005, 140006, 140007, 140008, 140009, 140010}},
     // boss_150006
     {"Boss150006", {150006}},
 };
-const std::set<int> idle = {11002, 110005};  // who hardly ever does anything
+const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever does anything himself
 
 class EveryMonster : public testing::TestWithParam<Family> {
  protected:

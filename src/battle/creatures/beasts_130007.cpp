@@ -1,0 +1,321 @@
+// Monsters 130007 to 130013.
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/patterns/volleys.h"
+#include "battle/ai/trees/monster_tree.h"
+#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/orbit_bullet.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet13001001 : public BulletBaseEntity {  // bursts into six
+  void GoOff() override {
+    constexpr Rotation rots[] = {{0, 0, 0, 1}, {0, 0.5_fp, 0, 0.9_fp},  {0, 0.9_fp, 0, 0.5_fp},
+                                 {0, 1, 0, 0}, {0, 0.9_fp, 0, -0.5_fp}, {0, 0.5_fp, 0, -0.9_fp}};
+    for (const Rotation rot : rots) FireOfOwner(13001002, Position(), rot);
+  }
+};
+
+class Bullet13001002 : public BulletBaseEntity {  // lobbed, and harmless at first
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    enableCol = false;
+    startTime = mWorldMgr->CurTime();
+    MoveMgr().IsCustomDisPosToEnd = true;
+    MoveMgr().CustomDisPosToEnd = 3;
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (mWorldMgr->CurTime() > startTime + 0.4_fp) enableCol = true;
+  }
+  FP startTime;
+};
+
+class Bullet13001301 : public BulletBaseEntity {  // goes with its owner, and hurts the heroes near him
+  void OnBindPhysics(int) override {}
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    for (Player* const player : mWorldMgr->GetPlayers()) heroes.push_back({player, 0});
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (IsGone(EntityOwn.Get())) return SetIsDeleate(true);
+    TrihurtDetect();
+    SetPosition(EntityOwn->Position());
+  }
+  void TrihurtDetect() {
+    const FP now = mWorldMgr->CurTime();
+    for (auto& [hero, lastHurt] : heroes) {
+      if (IsGone(hero.Get()) || now <= lastHurt + 0.6_fp || hero->Position().DistanceTo(Position()) >= 2.5_fp) continue;
+      TrigHurt(*hero);
+      lastHurt = now;
+    }
+  }
+  struct Near {
+    Weak<Player> hero;
+    FP lastHurt;
+  };
+  std::vector<Near> heroes;
+};
+
+// --- patterns
+
+struct AIBehavior_move130007 : AIBehavior_move {  // a fan that opens shot by shot: the weaker he is, the wider
+  AIBehavior_move130007(::Entity& entity, FP angleinterval) : AIBehavior_move(entity), angleInterval(angleinterval) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(13000701);
+    curCount = 0;
+    isAttack = false;
+    const int64_t full = std::max<int64_t>(Entity->HPMaxValue(), 1);
+    totalCount = int((full - Entity->HPValue()) * 100 / full / 10) + 1;
+    atkTarget = Entity->AttackTarget();
+    PlayAttackAnimation(2, 2);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (IsGone(atkTarget.Get())) return SUCCESS;
+    if (!isRotateFinish) {
+      Rotate();
+      startTime = Now();
+    } else if (!isAttack) {
+      isAttack = IsExpire(startTime, 0.4_fp);
+    } else if (curCount == 0 && totalCount % 2 == 1) {
+      Fire(0);
+      return --totalCount == 0 ? SUCCESS : RUNNING;
+    } else {
+      Fire(angleInterval * (curCount / 2 + 1) * (curCount % 2 == 1 ? 1 : -1));
+      return ++curCount == totalCount ? SUCCESS : RUNNING;
+    }
+    return RUNNING;
+  }
+  void Fire(FP angle) { Shoot({0.4_fp, 0, 0}, angle); }
+  const FP angleInterval;
+  int curCount = 0, totalCount = 0;  // shots
+  Weak<::Entity> atkTarget;
+  bool isAttack = false;
+  FP startTime;  // when it had turned
+};
+
+struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // fires where it lands
+  using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
+  void LastAct() override {
+    AIBehavior_FixedParabola::LastAct();
+    Entity->ChangeWeapon(13000801);
+    ShootAimed();
+  }
+};
+
+struct AIBehavior_move13000802 : AIBehavior_move {  // winds up, and fires a fan to one side of it
+  AIBehavior_move13000802(::Entity& entity, FP angleinterval, int totalCnt)
+      : AIBehavior_move(entity), angleInterval(angleinterval), totalCnt(totalCnt) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(13000802);
+    startTime = Now();
+    PlayAttackAnimation();
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!IsExpire(startTime, 0.5_fp)) return RUNNING;
+    for (int i = 0; i < totalCnt; ++i) Shoot({0, 0.3_fp, 0}, angleInterval * i);
+    return SUCCESS;
+  }
+  const FP angleInterval;
+  const int totalCnt;
+  FP startTime;
+};
+
+struct AIBehavior_move130010 : AIBehavior_move {  // turns, and fires
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(13001001);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!isRotateFinish) {
+      Rotate();
+      return RUNNING;
+    }
+    Shoot({0, 0.25_fp, 0.5_fp});
+    return SUCCESS;
+  }
+};
+
+struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots all around itself
+  AIBehavior_move13001101(::Entity& entity, int totalAtkCnt, FP angleInterval)
+      : AIBehavior_MultiAttack(entity, totalAtkCnt, 0, false), atkAngleInterval(angleInterval) {}
+  void Initialize() override {
+    AIBehavior_MultiAttack::Initialize();
+    Entity->ChangeWeapon(13001101);
+    PlayAttackAnimation();
+  }
+  void CreateBullet() override { Shoot({}, atkAngleInterval * curAttackCnt); }
+  const FP atkAngleInterval;
+};
+
+struct AIBehavior_move13001102 : AIBehavior_move {  // vanishes, and comes back somewhere else in the room
+  AIBehavior_move13001102(::Entity& entity, FP duration)
+      : AIBehavior_move(entity), hideDuration(duration), hiddenEff(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    startTime = Now();
+    Flash();
+    Hide();
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!IsExpire(startTime, hideDuration)) return RUNNING;
+    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
+      AppearAt(room->RandomPositionInRoom(3));
+    }
+    Flash();
+    return SUCCESS;
+  }
+  void Flash() { hiddenEff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}, 1250); }
+  const FP hideDuration;
+  Mark hiddenEff;
+  FP startTime;
+};
+
+struct AIBehavior_move130012 : AIBehavior_move120011 {  // one shot, and a pinwheel around it
+  using AIBehavior_move120011::AIBehavior_move120011;
+  void GenerateBullets() override {
+    Entity->ChangeWeapon(13001201);
+    const auto first = Shoot({});
+    if (auto* const middle = dynamic_cast<Bullet12001101*>(first.Get())) middle->isParent = true;
+    for (const TSVector corner : Corners()) Add(corner);
+    const FP s = sizeOfSquare, h = s / 2;
+    for (const TSVector wing : {TSVector{-s, 0, h}, {h, 0, s}, {s, 0, -h}, {-h, 0, -s}}) Add(wing);
+    PlayAttackAnimation();
+  }
+  void Add(TSVector offset) {
+    const auto made = Shoot({});
+    auto* const bullet = dynamic_cast<Bullet12001101*>(made.Get());
+    if (!bullet) return;
+    const FP yaw = Entity->transform->GetAngle();
+    bullet->originPos = offset;
+    bullet->parentPos = Entity->Position();
+    bullet->parentDir = {Sin(yaw), 0, Cos(yaw)};
+    bullet->SetPosition(Entity->Position() + offset);
+  }
+};
+
+struct AIBehavior_move130013 : AIBehavior_move {  // charges at its target, and hurts who is near
+  AIBehavior_move130013(::Entity& entity, FP dura, FP spd) : AIBehavior_move(entity), duration(dura), speed(spd) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    startTime = Now();
+    target = Entity->AttackTarget();
+    Machine().PlayAni({.aniClipName = "Atk1", .canAbort = true});
+    StartWalk();
+    Entity->InitWeapon(13001301);
+    Carry(Shoot({}));
+    ChangeSpeed(speed);
+    ForbidFlinching();
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (IsGone(target.Get()) || IsExpire(startTime, duration)) return SUCCESS;
+    Head((target->Position() - Entity->Position()).Normalized());
+    Walk();
+    return RUNNING;
+  }
+  void LastAct() override {
+    EndWalk();
+    Machine().PlayAni({.aniClipName = "Skill03", .isResume = true, .canAbort = true});
+    Machine().SetHistoryState("Idle");
+  }
+  const FP duration, speed;
+  FP startTime;
+  Weak<::Entity> target;
+};
+
+// --- minds
+
+struct AIBehaviorTree_130007 : MonsterTree {  // fans, the wider the weaker it is
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Leaf<AIBehavior_move130007>(5), Pause(400), Wander(3), Pause(300)});
+  }
+};
+
+struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires all around
+  BehaviorNode Build() override {
+    const auto flash = std::make_shared<Mark>(*Entity, "Prefab/Monster/Bullet/Monster_120001");
+    const auto show = [=, this] { flash->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500); };
+    return AttackOrPatrol({Leaf<AIBehavior_move13000801>(10, 7, 0, 0, 0), Callback(show), Pause(250),
+                           Leaf<AIBehavior_move13000802>(36, 10), Pause(1000, 1500), Wander(2)});
+  }
+};
+
+struct AIBehaviorTree_130009 : MonsterTree {  // fires fans of three; a boss may have split it off
+  BehaviorNode Build() override {
+    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
+                     Attack({Leaf<AIBehavior_move12000801>(15, 1, 13000901), Pause(1000), Wander(3), Pause(1000)}),
+                     Patrol()});
+  }
+};
+
+struct AIBehaviorTree_130010 : MonsterTree {  // a shot that bursts; a boss may have split it off
+  BehaviorNode Build() override {
+    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
+                     Attack({Turn(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move130010>(), Pause(1000),
+                             Wander(3), Pause(1000)}),
+                     Patrol()});
+  }
+};
+
+struct AIBehaviorTree_130011 : MonsterTree {  // a ring here, and another one where nobody expects it
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Approach(12), Turn(), Ring(), Pause(300), Leaf<AIBehavior_move13001102>(2), Ring(),
+                           Pause(2500), Wander(3), Pause(100)});
+  }
+  BehaviorNode Ring() { return Leaf<AIBehavior_move13001101>(16, 22.5_fp); }
+};
+
+struct AIBehaviorTree_130012 : MonsterTree {
+  BehaviorNode Build() override {
+    return AttackOrPatrol(
+        {Approach(12), Turn(), Leaf<AIBehavior_move130012>(2.5_fp, 5), Pause(1500), Wander(3), Pause(1000)});
+  }
+};
+
+struct AIBehaviorTree_130013 : MonsterTree {  // three charges, and then it is giddy
+  BehaviorNode Build() override {
+    const auto dizzyEff = std::make_shared<Mark>(*Entity, 4000258);
+    return AttackOrPatrol({Turn(), Approach(8), Pause(250),
+                           Repeat(3, Sequence({PlayClip("Atk1Begin"), Pause(150),
+                                               Leaf<AIBehavior_move130013>(1.1_fp, 1.3_fp), Pause(300)})),
+                           Callback([=, this] {
+                             dizzyEff->Show(Entity->Position() + TSVector{0, 2, 0}, 3000);
+                           }),
+                           Pause(3000)});
+  }
+};
+
+}  // namespace
+
+void ListBeasts130007(const CreatureClasses& all) {
+  all.bullets.Add<BulletBaseEntity>(13000901);
+  all.bullets.Add<Bullet13001001>(13001001);
+  all.bullets.Add<Bullet13001002>(13001002);
+  all.bullets.Add<Bullet12001101>(13001201);
+  all.bullets.Add<Bullet13001301>(13001301);
+  all.trees.Add<AIBehaviorTree_130007>(130007);
+  all.trees.Add<AIBehaviorTree_130008>(130008);
+  all.trees.Add<AIBehaviorTree_130009>(130009);
+  all.trees.Add<AIBehaviorTree_130010>(130010);
+  all.trees.Add<AIBehaviorTree_130011>(130011);
+  all.trees.Add<AIBehaviorTree_130012>(130012);
+  all.trees.Add<AIBehaviorTree_130013>(130013);
+}

@@ -1,0 +1,423 @@
+// Monsters 130014 to 130024 and 131022.
+#include <iterator>
+#include <utility>
+#include <vector>
+
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/patterns/volleys.h"
+#include "battle/ai/trees/monster_tree.h"
+#include "battle/bullet/formations.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+using Monsters = std::vector<Weak<MonsterEntity>>;
+void ForgetGone(Monsters& monsters) {
+  std::erase_if(monsters, [](const auto& monster) { return IsGone(monster.Get()); });
+}
+
+// --- bullets
+
+class Bullet13001701 : public BulletTracker {  // circles around its owner until it may attack
+ public:
+  bool CanAtk = false;
+
+ private:
+  TSVector Center() const { return {EntityOwn->Position().x, 1.5_fp, EntityOwn->Position().z}; }
+  void OnInitialize() override {
+    BulletTracker::OnInitialize();
+    constexpr FP range = 10;
+    const bool left = RandomMgr::Get().Range(-range, range) < 0;
+    roteteSpeedY = left ? RandomMgr::Get().Range(-range, -range / 2) : RandomMgr::Get().Range(range / 2, range);
+    SetPosition({Position().x, 1.5_fp, Position().z});
+    oldPos = Position() - Center();
+    m_Timmer = mWorldMgr->CurTime() + 10;
+  }
+  void FrameTick() override {
+    const Ref<BulletBaseEntity> keep(this);
+    BulletTracker::FrameTick();
+    if (CanAtk || IsDisposed()) return;
+    CanAtk = mWorldMgr->CurTime() >= m_Timmer || IsGone(EntityOwn.Get());
+    if (EntityOwn) WaitAttack();
+  }
+  void WaitAttack() {
+    const TSVector next = Center() + Rotation::Euler(0, roteteSpeedY, 0) * oldPos;
+    transform->SetRotation(Rotation::Facing(next - Position(), transform->GetRotation()));
+    SetPosition(next);
+    oldPos = next - Center();
+  }
+  void OnMove() override {
+    if (CanAtk) BulletTracker::OnMove();
+  }
+  void OnTick() override {
+    if (CanAtk) BulletTracker::OnTick();
+  }
+  FP roteteSpeedY;  // degrees a frame
+  FP m_Timmer;      // when it attacks by itself
+  TSVector oldPos;  // from the middle
+};
+
+class Bullet13001901 : public Bullet12000401 {  // tells the dash behind it whom it has hit
+ public:
+  bool isTrigHurt = false;
+
+ private:
+  FP offset() const override { return 2.25_fp; }
+  void TrigHurt(IAttackable& target, FP extraCritRate, int extraHurt) override {
+    Bullet12000401::TrigHurt(target, extraCritRate, extraHurt);
+    isTrigHurt = true;
+  }
+};
+
+class Bullet13001902 : public Bullet11000601 {
+  TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
+};
+
+class Bullet13002001 : public BulletSpinningForm {  // a pentagon
+  FP dis_Center2Vertex() const override { return 4; }
+  int VerticeCnt() const override { return 5; }
+  int BulletCntOnSegment() const override { return 2; }
+  bool ShowCenterBullet() const override { return false; }
+};
+class Bullet13002002 : public Bullet13002001 {
+  int VerticeCnt() const override { return 3; }
+};
+
+// --- patterns
+
+struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {  // shots that draw an arc to one side of it
+  AIBehavior_move130014(::Entity& entity, int totalbulletcnt, int direc, FP createinterval, FP offset)
+      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, createinterval), direction(direc), offsetX(offset) {}
+  void Initialize() override {
+    AIBehavior_move_MultipleBullets::Initialize();
+    Entity->InitWeapon(12001401);
+  }
+  bool bLaunchAfterAllCreated() const override { return false; }
+  BulletOffset GetBulletOffsetByIndex(int index) override {
+    constexpr int offsetAngles[] = {0, 30, 45, 60, 90, 120, 135, 150, 180};
+    const FP aside = index < int(std::size(offsetAngles)) ? Sin(offsetAngles[index]) * offsetX * direction : FP(0);
+    return {{-aside, 0, 0.5_fp}, 0};
+  }
+  const int direction;  // 1: to its left, -1: to its right
+  const FP offsetX;
+};
+
+struct AIBehavior_move130016 : AIBehavior_move {  // fans, and takes aim anew before each
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    m_wareCount = 5;
+    m_Timmer = 0;
+    Turning().RotateUpdate(Target());
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (m_wareCount <= 0) return SUCCESS;
+    if (!isRotateFinish) {
+      Rotate();
+      return RUNNING;
+    }
+    isRotateFinish = false;  // so the time between two fans counts every other frame only
+    m_Timmer += deltaTime;
+    if (m_Timmer < 0.8_fp) return RUNNING;
+    m_Timmer = 0;
+    --m_wareCount;
+    PlayAttackAnimation();
+    for (const int angle : {10, -10, 30, -30, 50, -50}) ShootAimed(TSVector::up, angle);
+    return RUNNING;
+  }
+  int m_wareCount = 0;  // fans to come
+  FP m_Timmer;
+};
+
+struct AIBehavior_move130017 : AIBehavior_move {  // plants orbs around itself, and sends them out one by one
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    m_BulletCount = 8;
+    m_Timmer = 0;
+    m_bullets.clear();
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_Timmer += deltaTime;
+    if (m_BulletCount > 0) {
+      if (m_Timmer > 0.3_fp) Plant();
+      return RUNNING;
+    }
+    if (m_bullets.empty()) return SUCCESS;
+    if (m_Timmer < 0.5_fp) return RUNNING;
+    if (const auto& oldest = m_bullets.front(); oldest && !oldest->IsDeleate()) oldest->CanAtk = true;
+    m_bullets.erase(m_bullets.begin());
+    m_Timmer = 0;
+    return RUNNING;
+  }
+  void Plant() {
+    m_Timmer = --m_BulletCount == 0 ? -2 : 0;
+    Machine().ChangeState("Skill01");
+    const int ahead = RandomMgr::Get().Range(2, 5);
+    const auto bullet = Shoot({0, 0, ahead});
+    if (auto* const orb = dynamic_cast<Bullet13001701*>(bullet.Get())) m_bullets.push_back(orb);
+  }
+  int m_BulletCount = 0;  // still to plant
+  FP m_Timmer;
+  std::vector<Weak<Bullet13001701>> m_bullets;
+};
+
+struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {  // pushes a blade ahead until that hits somebody
+  using AIBehavior_move_ImpactFollowed::AIBehavior_move_ImpactFollowed;
+  void Initialize() override {
+    AIBehavior_move_ImpactFollowed::Initialize();
+    Entity->ChangeWeapon(13001901);
+    dashBullet = Carry(Shoot({0, 0, 1.25_fp}));
+    Machine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    const auto* const blade = dynamic_cast<const Bullet13001901*>(dashBullet.Get());
+    if (IsGone(blade) || blade->isTrigHurt) isAborted = true;
+    return AIBehavior_move_ImpactFollowed::FrameTick(deltaTime);
+  }
+  void Attack() override { PlayAttackAnimation(1.5_fp, 1); }
+  Ref<BulletBaseEntity> dashBullet;
+};
+
+struct AIBehavior_move130021 : AIBehavior_move {  // heals the others near it
+  AIBehavior_move130021(::Entity& entity, int64_t hpvalue, FP interval, int maxcnt)
+      : AIBehavior_move(entity),
+        recoverHp(hpvalue),
+        recoverInterval(interval),
+        recoverCount(maxcnt),
+        doRecoverEff(entity, "Prefab/Monster/Bullet/Monster_130021") {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    monsters.clear();
+    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
+      for (const auto& monster : room->GetCurRoomMonsters()) monsters.push_back(monster);
+    }
+    curCount = 0;
+    startTime = 0;
+    isAniPlayed = false;
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (curCount == recoverCount) return SUCCESS;
+    if (isAniPlayed) {
+      if (IsExpire(startTime, recoverInterval)) Recover();
+    } else if (IsExpire(startTime, 1)) {
+      Machine().SetAniSpeed("Skill01", 1);
+      Machine().ChangeState("Skill01");
+      isAniPlayed = true;
+    }
+    return RUNNING;
+  }
+  void Recover() {
+    doRecoverEff.Show(Entity->Position() + TSVector{0, 0.5_fp, 0}, 1000);
+    ++curCount;
+    startTime = Now();
+    isAniPlayed = false;
+    std::size_t healed = 0;
+    for (const auto& monster : monsters) {
+      if (IsGone(monster.Get()) || monster.Get() == Entity) continue;
+      if (monster->Position().DistanceTo(Entity->Position()) >= 12) continue;
+      monster->ChangeHP(-recoverHp);
+      if (healed == recoverEffs.size()) recoverEffs.emplace_back(*Entity, "Prefab/Hero/Hero_Skill/HeroSkill_003_feed");
+      if (PureEffectEntity* const glow = recoverEffs[healed++].Effect()) glow->PlayFollowTarget(monster.Get(), {}, 1);
+    }
+  }
+  const int64_t recoverHp;
+  const FP recoverInterval;
+  const int recoverCount;
+  int curCount = 0;
+  FP startTime;  // of the last time
+  bool isAniPlayed = false;
+  Monsters monsters;  // who was there at its start
+  Mark doRecoverEff;
+  std::vector<Mark> recoverEffs;  // one for each whom it heals at a time
+};
+
+struct AIBehavior_move130022 : AIBehavior_move {  // calls one monster to its target's side, up to five at a time
+  AIBehavior_move130022(::Entity& entity, Monsters& entitys) : AIBehavior_move(entity), StandMonsters(entitys) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    ForgetGone(StandMonsters);
+    const ::Entity* const target = Entity->AttackTarget();
+    if (StandMonsters.size() >= 5 || !target) return;
+    const auto monster = worldMgr->CreateEntity<MonsterEntity>(131022, PlaceBeside(*target), Rotation::identity);
+    CMapMgr::Get()->PutOnFreeCell(*monster);
+    StandMonsters.push_back(monster);
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+  static TSVector PlaceBeside(const ::Entity& target) {
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    const TSVector at = target.Position(), ahead = target.transform->Forward() * 3,
+                   right = target.transform->Right() * 3;
+    for (const TSVector place : {at + ahead, at - ahead, at + right}) {
+      if (room && room->IsPosInRoom(place, {4, 0, 4})) return place;
+    }
+    return at - right;
+  }
+  Monsters& StandMonsters;  // of its tree
+};
+
+struct AIBehavior_move131022 : AIBehavior_move {  // a single shot
+  AIBehavior_move131022(::Entity& entity, int weapon = 13000901, FP ahead = 0.5_fp)
+      : AIBehavior_move(entity), weapon(weapon), ahead(ahead) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(weapon);
+    Shoot({0, 0, ahead}, 0, true);
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+  const int weapon;
+  const FP ahead;
+};
+
+// --- minds
+
+struct AIBehaviorTree_130014 : MonsterTree {  // two arcs that cross
+  BehaviorNode Build() override {
+    return AttackOrPatrol({PlayClip("Attack1"), Leaf<AIBehavior_keepRotateToEntity>(0.7_fp), GetAIBhaviorShoot(),
+                           Pause(1000), Wander(2)});
+  }
+  BehaviorNode GetAIBhaviorShoot() {
+    return Sequence({Pause(150), Make<AIBehavior_parallel>(EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
+                                                           BehaviorNodes{Arc(-1), Sequence({Pause(500), Arc(1)})})});
+  }
+  BehaviorNode Arc(int side) { return Leaf<AIBehavior_move130014>(8, side, 0.2_fp, 4); }
+};
+
+struct AIBehaviorTree_130015 : MonsterTree {
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehvaior_move13001501>(13001501, 8), Pause(500)}), Wander(2), Pause(400)});
+  }
+};
+
+struct AIBehaviorTree_130016 : MonsterTree {
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehavior_move130016>(), Pause(500)}), Wander(1.4_fp), Pause(400)});
+  }
+};
+
+struct AIBehaviorTree_130017 : MonsterTree {
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehavior_move130017>()}), Wander(2.5_fp)});
+  }
+};
+
+struct AIBehaviorTree_130018 : MonsterTree {
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehavior_move130018>(), Pause(500)}), Wander(2), Pause(400)});
+  }
+};
+
+struct AIBehaviorTree_130019 : MonsterTree {  // runs its target down, and strikes
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Approach(9), Turn(), Leaf<AIBehavior_move130019>(1.2_fp, 2, 1.2_fp), Pause(600),
+                           Leaf<AIBehavior_move131022>(13001902, 2.5_fp), Pause(2000)});
+  }
+};
+
+struct AIBehaviorTree_130020 : MonsterTree {  // a pentagon, and a triangle
+  BehaviorNode Build() override {
+    Entity->playAttackWhenAniEnd = false;
+    return AttackOrPatrol({Pause(1000), Turn(), ToAttack(1.5_fp, 1.5_fp), Pause(500),
+                           Leaf<AIBehavior_move130020>(13002001), Pause(1000), Turn(), ToAttack(1.5_fp, 1.5_fp),
+                           Leaf<AIBehavior_move130020>(13002002), Pause(2000), Wander(2)});
+  }
+};
+
+struct AIBehaviorTree_130021 : MonsterTree {
+  BehaviorNode Build() override {
+    Entity->playAttackWhenAniEnd = false;
+    return AttackOrPatrol({Pause(1000), Leaf<AIBehavior_move130021>(1, 1.4_fp, 3), Pause(1000), Wander(2)});
+  }
+};
+
+struct Summoner : MonsterTree {  // whom it has called does not outlive it
+  void Terminate() override {
+    const WorldMgr& world = *WorldMgr::Get();
+    ForgetGone(called);
+    for (const auto& monster : std::exchange(called, {})) {
+      if (!world.MapEnds && !world.BattleEnds) monster->OnKillSelf();
+    }
+    MonsterTree::Terminate();
+  }
+  Monsters called;
+};
+
+struct AIBehaviorTree_130022 : Summoner {  // stands there, and others fight for it
+  BehaviorNode Build() override {
+    return Selector({Attack({Pause(1000), Leaf<AIBehavior_move130022>(called)}), Pause(1000)});
+  }
+};
+
+struct AIBehaviorTree_131022 : MonsterTree {  // whom that one calls
+  BehaviorNode Build() override {
+    return Selector(
+        {Attack({Pause(1100), Turn(), PlayClip("Attack"), Pause(400), Leaf<AIBehavior_move131022>()}), Pause(1000)});
+  }
+};
+
+struct AIBehaviorTree_130023 : Summoner {  // calls others into the room, one or two at a time
+  BehaviorNode Build() override {
+    for (int i = 0; i < 2; ++i) bigEffects.emplace_back(*Entity, 4000176);
+    return Sequence({Attack({Turn(), Callback([this] { Summon(); }), Pause(500)}), Pause(2500)});
+  }
+  void Summon() {
+    ForgetGone(called);
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (called.size() > 4 || !room) return;
+    Entity->AnimComp->AniFSMMachine->ChangeState("Skill01");
+    SummonOne(*room, bigEffects[0]);
+    if (RandomMgr::Get().Range(0, 10000) > 5000) SummonOne(*room, bigEffects[1]);
+  }
+  void SummonOne(const CRoomInstance& room, Mark& bigEffect) {
+    const TSVector place = room.RandomPositionInRoom(2);
+    const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(110031, place, Entity->transform->GetRotation());
+    called.push_back(monster);
+    bigEffect.Show(place, 1500);
+  }
+  std::vector<Mark> bigEffects;  // where they appear
+};
+
+struct AIBehaviorTree_130024 : MonsterTree {
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Turn(), Leaf<AIBehavior_move130024>(), Pause(500)}), Pause(2000)});
+  }
+};
+
+}  // namespace
+
+void ListBeasts130014(const CreatureClasses& all) {
+  all.bullets.Add<BulletDivide>(13001501);
+  all.bullets.Add<Bullet13001701>(13001701);
+  all.bullets.Add<Bullet13001901>(13001901);
+  all.bullets.Add<Bullet13001902>(13001902);
+  all.bullets.Add<Bullet13002001>(13002001);
+  all.bullets.Add<Bullet13002002>(13002002);
+  all.trees.Add<AIBehaviorTree_130014>(130014);
+  all.trees.Add<AIBehaviorTree_130015>(130015);
+  all.trees.Add<AIBehaviorTree_130016>(130016);
+  all.trees.Add<AIBehaviorTree_130017>(130017);
+  all.trees.Add<AIBehaviorTree_130018>(130018);
+  all.trees.Add<AIBehaviorTree_130019>(130019);
+  all.trees.Add<AIBehaviorTree_130020>(130020);
+  all.trees.Add<AIBehaviorTree_130021>(130021);
+  all.trees.Add<AIBehaviorTree_130022>(130022);
+  all.trees.Add<AIBehaviorTree_130023>(130023);
+  all.trees.Add<AIBehaviorTree_130024>(130024);
+  all.trees.Add<AIBehaviorTree_131022>(131022);
+}

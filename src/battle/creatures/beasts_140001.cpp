@@ -1,0 +1,609 @@
+// Monsters 140001 to 140010.
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "battle/ai/patterns/dashes.h"
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/trees/monster_tree.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/combat/cells.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables/bullets.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet14000201 : public BulletBaseEntity {  // waits in its formation, but not for the dead
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (!enableToMove && IsGone(EntityOwn.Get())) DisposeAll();
+  }
+};
+
+class Bullet14000301 : public BulletBaseEntity {  // flies the way that its weapon tells it
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (!EntityOwn) return SetIsDeleate(true);
+    SetDir(MathUtils::getAngle(direction));
+    RefreshDir();
+  }
+  void MoveReverse() override { direction = -direction; }
+};
+
+class Bullet14000401 : public Bullet11000201 {  // half a second later, and again at its end, it leaves a field behind
+  void OnTick() override {
+    Bullet11000201::OnTick();
+    if (IsDeleate()) return;
+    TimeMin += 0.02_fpf;
+    if (TimeMin < 0.5_fp) return;
+    End(BulletEnd::Time);
+    BulletMagneticField();
+  }
+  void GoOff() override {
+    Bullet11000201::GoOff();
+    BulletMagneticField();
+  }
+  void BulletMagneticField() {
+    if (!EntityOwn || EntityOwn->IsDeleate() || EntityOwn->IsDisposed()) return;
+    const auto field = mWorldMgr->BulletCreater().GenerateBullet(
+        {.EntSelf = EntityOwn.Get(), .WeaponData = WeaponData, .BulletID = 14000402, .pos = Position(), .rota = 1});
+    if (field && field->DataMgr().RunningAtkData) field->DataMgr().RunningAtkData->SetAttack(0);
+  }
+  FP TimeMin;  // 0.02 a frame
+};
+
+class Bullet14000402 : public Bullet11000201 {  // that field
+  bool HitWall() const override { return false; }
+  void OnTick() override {
+    Bullet11000201::OnTick();
+    TimeMin += 0.02_fpf;
+    if (TimeMin >= 4) End(BulletEnd::Time);
+  }
+  FP TimeMin;
+};
+
+class Bullet14000501 : public BulletBaseEntity {  // strikes one hero, in a single frame
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    const FP range = CellDecimal(WeaponCfg->SAoeRange);
+    OnCreatePhxCapsule(id, range, range, false, {});
+    GoLogic->SetLayer(CLayerMgr::Bullet);
+  }
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    startTime = mWorldMgr->CurTime();
+    enableCol = false;
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    enableCol = !enable && mWorldMgr->CurTime() > startTime + 0.3_fp;
+    if (enableCol) enable = true;
+  }
+  void OnCustomCollisionStay(const CustomTSCollision& col) override {
+    const Ref<Entity> target(col.EntityAs<Entity>());
+    if (!enableCol || DataMgr().hittedTime != 0 || !target || target->TypeEntity != ETypeEntity::Hero) return;
+    if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
+  }
+  FP startTime;
+  bool enable = false;  // its frame has come
+};
+
+class Bullet14000901 : public BulletBaseEntity {  // leaves another one where it ends
+  void GoOff() override {
+    if (IsDeleate()) FireOfOwner(14000902, Position(), transform->GetRotation());
+  }
+};
+
+// A light that runs zigzag over the floor. It hurts its target once, if that stands beside the way it has come.
+class Bullet14000601 : public BulletBaseEntity {
+ public:
+  // Whoever makes it sets these.
+  Weak<Entity> targetEnt;
+  bool isHeadToTarget = false;  // its way leads through the target's place
+  FP mainAngle;
+  Ref<PureEffectEntity> sparkEff, explodeEff;  // of its owner
+
+ private:
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    enableOverDistance = false;
+    if (!EntityOwn) return;
+    offsetPos = EntityOwn->transform->Forward().Normalized() * 2;
+    markEff = mWorldMgr->CreateEffect<PureEffectEntity>({.pos = EntityOwn->Position(),
+                                                         .effPath = "Prefab/Monster/Bullet/Monster_140006_01",
+                                                         .caller = EntityOwn.Get()});
+    if (markEff) markEff->PlayEffect(EntityOwn->Position() + offsetPos, Rotation::identity, 3000, -1, true, false);
+  }
+  void CallStart() override {
+    BulletBaseEntity::CallStart();
+    if (!EntityOwn) return SetIsDeleate(true);
+    const TSVector owner = EntityOwn->Position();
+    GeneratePaths(owner);
+    startTime = mWorldMgr->CurTime();
+    MoveTo(owner + TSVector{0, 0.5_fp, 0} + offsetPos);
+    mTimerSys->AddDelayToTrrgger(
+        [self = Ref(this)](FP) {
+          if (!self->isExploded && Shown(self->sparkEff)) self->sparkEff->SetActive(true);
+        },
+        0.1_fp);
+  }
+  void GeneratePaths(TSVector owner) {
+    constexpr FP maxRange = 12, minOffsetAngle = 20, maxOffsetAngle = 45, minSegLength = 2, maxSegLength = 5;
+    RandomMgr& random = RandomMgr::Get();
+    const TSVector targetPos = targetEnt ? targetEnt->Position() : owner;
+    const TSVector endPos = owner + TSVector{Sin(mainAngle), 0, Cos(mainAngle)} * maxRange;
+    TSVector last = owner + TSVector{0, 0.2_fp, 0} + offsetPos;
+    paths = {last};
+    int side = random.Range(0, 100) % 2 == 0 ? 1 : -1;
+    for (int k = 0; k < 10 && last.DistanceTo(endPos) > maxSegLength; ++k) {
+      if (isHeadToTarget && last.DistanceTo(targetPos) < maxSegLength) {
+        isHeadToTarget = false;
+        last = targetPos;
+      } else {
+        const FP angle = mainAngle + random.Range(minOffsetAngle, maxOffsetAngle) * side;
+        side = -side;
+        last += TSVector{Sin(angle), 0, Cos(angle)} * random.Range(minSegLength, maxSegLength);
+      }
+      paths.push_back(last);
+    }
+    paths.push_back(endPos);
+  }
+
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (IsDeleate() || paths.empty()) return;
+    Moving();
+    if (mWorldMgr->CurTime() < startTime + 1) TriHurt();
+  }
+  void Moving() {
+    constexpr FP moveSpd = 1.5_fp;  // units a frame
+    if (moveIndex + 1 == paths.size()) {
+      Explode();
+      return End(BulletEnd::Range);
+    }
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room || !room->IsPosInRoom(runner, {3, 0, 3})) return Explode();
+    const TSVector next = paths[moveIndex + 1];
+    if (runner.DistanceTo(next) >= 1.2_fp) { return MoveTo(runner + (next - paths[moveIndex]).Normalized() * moveSpd); }
+    ++moveIndex;
+    MoveTo(next);
+  }
+  void MoveTo(TSVector place) {
+    runner = place;
+    for (const auto& light : {markEff, sparkEff}) {
+      if (Shown(light)) light->SetPosition(place);
+    }
+  }
+  void TriHurt() {
+    for (std::size_t i = 1; i <= moveIndex && !isTriHurt && targetEnt; ++i) {
+      if (Distance_PointToSegmentInRange(targetEnt->Position(), paths[i], paths[i - 1]) >= 1) continue;
+      TrigHurt(*targetEnt);
+      isTriHurt = true;
+    }
+  }
+  void GoOff() override { Explode(); }
+  void Explode() {
+    if (std::exchange(isExploded, true)) return;
+    if (Shown(sparkEff)) sparkEff->SetActive(false);
+    if (Shown(explodeEff)) explodeEff->PlayEffect(runner, Rotation::identity, 1900, -1, false, false);
+  }
+  void OnCustomCollisionEnter(const CustomTSCollision&) override {}
+  void LetGo() override {
+    markEff = sparkEff = explodeEff = nullptr;
+    BulletBaseEntity::LetGo();
+  }
+  static bool Shown(const Ref<PureEffectEntity>& effect) { return effect && !effect->IsDisposed(); }
+
+  TSVector offsetPos;  // of its start, from its owner
+  std::vector<TSVector> paths;
+  std::size_t moveIndex = 0;  // the last one that it has reached
+  TSVector runner;            // where the light is
+  Ref<PureEffectEntity> markEff;
+  FP startTime;
+  bool isTriHurt = false, isExploded = false;
+};
+
+// --- patterns
+
+struct AIBehavior_move140001 : AIBehavior_move {  // a few shots, and it keeps its target in sight
+  AIBehavior_move140001(::Entity& entity, FP interval, int totalcount)
+      : AIBehavior_move(entity), atkInterval(interval), totalCount(totalcount) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    curCount = 0;
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    Turning().RotateUpdate(Target());
+    if (curCount == 0 || IsExpire(startAtkTime, atkInterval)) {
+      ShootAimed({0, 0, 1});
+      startAtkTime = Now();
+      ++curCount;
+    }
+    return curCount == totalCount ? SUCCESS : RUNNING;
+  }
+  const FP atkInterval;
+  const int totalCount;
+  int curCount = 0;
+  FP startAtkTime;
+};
+
+struct AIBehavior_move140002 : AIBehavior_move {  // builds a fan of two rows, and lets it go at once
+  AIBehavior_move140002(::Entity& entity, int weapon, FP angleinterval, FP createneedTime, int totalcount)
+      : AIBehavior_move(entity),
+        weapon(weapon),
+        totalbulletCount(totalcount),
+        angleInterval(angleinterval),
+        createNeedTime(createneedTime) {}
+  FP maxRotateTime() const override { return 1; }
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(weapon);
+    curbulletCount = 0;
+    Turning().RotateUpdate(Target());
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!isRotateFinish) {
+      isRotateFinish = Turning().RotateOver() || IsExpire(startRotateTime, maxRotateTime());
+      lastCreateTime = Now();
+      return RUNNING;
+    }
+    if (curbulletCount >= totalbulletCount) {
+      PlayAttackAnimation();
+      LetFly();
+      return SUCCESS;
+    }
+    if (IsExpire(lastCreateTime, createNeedTime)) {
+      lastCreateTime = Now();
+      CreateBullet();
+    }
+    return RUNNING;
+  }
+  // By twos, to both sides of the first two: the front row first.
+  void CreateBullet() {
+    const int place = curbulletCount < 2 ? 0 : (curbulletCount - 2) / 4 + 1;
+    const FP x = place * 0.4_fp, z = curbulletCount == 0 || curbulletCount % 4 == 2 ? 2.5_fp : 1.5_fp;
+    Hold(ShootAimed({x, 0, z}, angleInterval * place));
+    ++curbulletCount;
+    if (place == 0) return;
+    Hold(ShootAimed({-x, 0, z}, -angleInterval * place));
+    ++curbulletCount;
+  }
+  const int weapon, totalbulletCount;
+  const FP angleInterval, createNeedTime;  // degrees from one to the next; s
+  int curbulletCount = 0;
+  FP lastCreateTime;
+};
+
+using Places = std::array<TSVector, 3>;
+
+struct AIBehavior_move14000501_Warning : AIBehavior_move {  // shows where it will strike
+  AIBehavior_move14000501_Warning(::Entity& entity, const Places& pos, FP warninginterval)
+      : AIBehavior_move(entity),
+        pos(pos),
+        warningInterval(warninginterval),
+        warningEffs(pos.size(), Mark(entity, 4000163, AoeRange(14000501, 1.5f))) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    for (std::size_t i = 0; i < pos.size(); ++i) warningEffs[i].Show(pos[i] + TSVector{0, 0.1_fp, 0});
+    AtEnd("warning", [this] {
+      for (Mark& mark : warningEffs) mark.Hide();
+    });
+    startTime = Now();
+    PlayAttackAnimation();
+  }
+  EAIBehaviorState FrameTick(FP) override { return IsExpire(startTime, warningInterval) ? SUCCESS : RUNNING; }
+  const Places& pos;  // of its tree
+  const FP warningInterval;
+  std::vector<Mark> warningEffs;
+  FP startTime;
+};
+
+struct AIBehavior_move14000501_Attack : AIBehavior_move {  // and strikes there
+  AIBehavior_move14000501_Attack(::Entity& entity, const Places& pos) : AIBehavior_move(entity), pos(pos) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(14000501);
+    for (const TSVector place : pos) {
+      if (const auto bullet = Shoot({})) bullet->SetPosition(place + TSVector{0, 0.15_fp, 0});
+    }
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+  const Places& pos;
+};
+
+struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights, one of them to its target
+  explicit AIBehavior_move140006(::Entity& entity)
+      : AIBehavior_move(entity),
+        sparkEffs(6, Mark(entity, "Prefab/Monster/Bullet/Monster_140006_00")),
+        explodeEffs(6, Mark(entity, "Prefab/Monster/Bullet/Monster_140006_02")) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(14000601);
+    ::Entity* const target = Entity->AttackTarget();
+    if (!target) return;
+    const FP a = MathUtils::getAngle((target->Position() - Entity->Position()).Normalized());
+    for (int i = 0; i < 6; ++i) {
+      const auto made = Shoot({});
+      auto* const bullet = dynamic_cast<Bullet14000601*>(made.Get());
+      if (!bullet) continue;
+      bullet->targetEnt = target;
+      bullet->isHeadToTarget = i == 0;
+      bullet->mainAngle = (a + 60 * i) % 360;
+      bullet->sparkEff = Ref(sparkEffs[std::size_t(i)].Effect());
+      bullet->explodeEff = Ref(explodeEffs[std::size_t(i)].Effect());
+    }
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+  std::vector<Mark> sparkEffs, explodeEffs;
+};
+
+struct AIBehavior_move140007 : AIBehavior_move {  // winds a spiral around itself, and lets it go at once
+  AIBehavior_move140007(::Entity& entity, FP radInterval, FP angInterval, int totBulletCnt)
+      : AIBehavior_move(entity),
+        radiusInterval(radInterval),
+        originAngInterval(angInterval),
+        totalBulletCnt(totBulletCnt) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(14000701);
+    curRadius = 1;
+    curAngle = 0;
+    angleInterval = originAngInterval;
+    curBulletCnt = 0;
+    PlayAttackAnimation();
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (curBulletCnt == totalBulletCnt) {
+      LetFly();
+      return SUCCESS;
+    }
+    if (curBulletCnt == 4) angleInterval = angleInterval / 3 * 2;  // they lie farther out by then
+    Hold(Shoot({Sin(curAngle) * curRadius, 0.1_fp, Cos(curAngle) * curRadius}, curAngle));
+    curRadius += radiusInterval;
+    curAngle = (curAngle + angleInterval) % 360;
+    ++curBulletCnt;
+    return RUNNING;
+  }
+  const FP radiusInterval, originAngInterval;
+  const int totalBulletCnt;
+  int curBulletCnt = 0;
+  FP curRadius, curAngle, angleInterval;
+};
+
+struct AIBehavior_move140007Dash : AIBehavior_impact {  // with a glow in front of it
+  AIBehavior_move140007Dash(::Entity& entity, int min, int max)
+      : AIBehavior_impact(entity, min, max), dashEff(entity, "Prefab/Monster/Bullet/Monster_120004") {}
+  FP rushDuration() const override { return 1; }
+  void Initialize() override {
+    AIBehavior_impact::Initialize();
+    Entity->ChangeWeapon(14000702);
+    ShowGlow();
+    AtEnd("glow", [this] { dashEff.Hide(); });
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    ShowGlow();
+    return AIBehavior_impact::FrameTick(deltaTime);
+  }
+  void ShowGlow() {
+    const CustomTSTransform& at = *Entity->transform;
+    dashEff.Show(at.Position() + at.Forward(), 0, at.GetRotation());
+  }
+  bool CheckEnd() override { return Entity->Position().DistanceTo(endPos) < 0.6_fp || AIBehavior_impact::CheckEnd(); }
+  TSVector endPos;  // set before each run
+  Mark dashEff;
+};
+
+struct AIBehavior_move140008 : AIBehavior_move {  // crosses, each turned a little further
+  AIBehavior_move140008(::Entity& entity, int totalbulletcnt) : AIBehavior_move(entity), total(totalbulletcnt) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->InitWeapon(12001601);
+    count = 0;
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (count == total) return SUCCESS;
+    const int startAngle = 60 / std::max(total - 1, 1) * count - 30;
+    for (int i = 0; i < 4; ++i) Shoot({}, startAngle + 90 * i);
+    ++count;
+    return RUNNING;
+  }
+  const int total;
+  int count = 0;
+};
+
+struct AIBehavior_move140009 : AIBehavior_move {  // ten waves to three sides, each turned a little further
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    m_CurWareCount = 0;
+    m_Timmer = 0;
+    Turning().RotateUpdate(Target());
+    PlayAttackAnimation();
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (m_CurWareCount >= 10) return SUCCESS;
+    if (!isRotateFinish) {
+      Rotate();
+      return RUNNING;
+    }
+    m_Timmer += deltaTime;
+    if (m_Timmer < 0.15_fp) return RUNNING;
+    m_Timmer = 0;
+    Entity->ChangeWeapon(14000901);  // its last bullets have changed it
+    for (int i = 0; i < 3; ++i) ShootAimed(TSVector::up, 15 * m_CurWareCount + 120 * i);
+    ++m_CurWareCount;
+    return RUNNING;
+  }
+  int m_CurWareCount = 0;
+  FP m_Timmer;
+};
+
+// --- minds
+
+struct AIBehaviorTree_140001 : MonsterTree {  // stands there until it is provoked
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Attack({Turn(), ToAttack(), Pause(400), Leaf<AIBehavior_move140001>(0.2_fp, 5), Pause(500), Wander(2.5_fp)});
+  }
+};
+
+struct AIBehaviorTree_140002 : MonsterTree {
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence(
+        {Attack({Leaf<AIBehavior_move140002>(RowWeapon(), 10, 0.1_fp, 18), Pause(500)}), Wander(1.4_fp), Pause(400)});
+  }
+};
+
+// Walks, and attacks whom it meets there. It does not mind being hit.
+struct Stroller : MonsterTree {
+  bool ChangeToAttackState() override {
+    return WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+  }
+};
+
+struct AIBehaviorTree_140003 : Stroller {
+  BehaviorNode Build() override {
+    return Sequence(
+        {Wander(2), Attack({Turn(), GetActionAttack(RowWeapon(), false), Pause(1.7_fpf, 1.7_fpf)}), Pause(500)});
+  }
+};
+
+struct AIBehaviorTree_140004 : Stroller {
+  BehaviorNode Build() override {
+    return Sequence(
+        {Wander(2),
+         CondiSequence{{Provoked(), TargetPresent()}, {Turn(), GetActionAttack(RowWeapon(), false), Pause(600, 800)}},
+         Pause(500)});
+  }
+};
+
+struct AIBehaviorTree_140005 : MonsterTree {  // strikes at its target, and to both sides of it
+  BehaviorNode Build() override {
+    warning_radius = AoeRange(14000501);
+    return AttackOrPatrol({Turn(), Callback([this] { return GetBulletsPos(); }),
+                           Leaf<AIBehavior_move14000501_Warning>(pos, 1), Leaf<AIBehavior_move14000501_Attack>(pos),
+                           Pause(400), Wander(4), Pause(300)});
+  }
+  bool GetBulletsPos() {
+    const ::Entity* const target = Entity->AttackTarget();
+    if (!target) return false;
+    const CustomTSTransform& at = *Entity->transform;
+    const FP distance = at.Position().DistanceTo(target->Position());
+    std::vector<TSVector> warningPos;  // right and ahead of it
+    for (TSVector& place : pos) {
+      const TSVector spot = GetPos(warningPos, distance);
+      warningPos.push_back(spot);
+      place = at.Position() + at.Forward().Normalized() * spot.z + at.Right().Normalized() * spot.x;
+    }
+    return true;
+  }
+  TSVector GetPos(const std::vector<TSVector>& others, FP distance) const {
+    constexpr FP maxDistance = 12;
+    const FP nearest = Clamp(distance - 4, 2, maxDistance - 1), farthest = Clamp(distance + 4, nearest, maxDistance);
+    for (int rejected = 0;; ++rejected) {
+      const FP d = RandomMgr::Get().Range(nearest * 1000, farthest * 1000) / 1000;
+      if (others.empty()) return {0, 0, distance};
+      const FP x = Tan(RandomMgr::Get().Range(15, 30)) * d;
+      const TSVector spot{others.size() == 1 ? -x : x, 0, d};
+      const auto overlaps = [&](TSVector other) { return other.DistanceTo(spot) < warning_radius * 2; };
+      if (rejected == 15 || std::ranges::none_of(others, overlaps)) return spot;
+    }
+  }
+  Places pos;
+  FP warning_radius;
+};
+
+struct AIBehaviorTree_140006 : MonsterTree {
+  BehaviorNode Build() override {
+    Entity->playAttackWhenAniEnd = false;
+    return AttackOrPatrol(
+        {ToAttack(), Pause(1000), Leaf<AIBehavior_move140006>(), Pause(1000), Wander(2), Pause(1000)});
+  }
+};
+
+struct AIBehaviorTree_140007 : MonsterTree {  // a spiral, a dash through its target, and another spiral
+  BehaviorNode Build() override {
+    const auto dash = Leaf<AIBehavior_move140007Dash>(0, 250);
+    const auto aim = [=, this] {  // four units beyond it
+      const ::Entity* const target = Entity->AttackTarget();
+      if (!target) return false;
+      const TSVector way = target->Position() - Entity->Position();
+      dash->endPos = Entity->Position() + way.Normalized() * (way.Length() + 4);
+      return true;
+    };
+    return AttackOrPatrol({Approach(12), Turn(), Spiral(), Callback(aim), Turn(), dash, Turn(), Spiral(), Pause(200),
+                           Pause(2500), Wander(3), Pause(100)});
+  }
+  BehaviorNode Spiral() { return Leaf<AIBehavior_move140007>(0.2_fp, 45, 11); }
+};
+
+struct AIBehaviorTree_140008 : MonsterTree {
+  BehaviorNode Build() override {
+    return AttackOrPatrol({PlayClip("Attack2"), Turn(), Crosses(6), Pause(400), Crosses(4), Pause(400), Crosses(3),
+                           Pause(1000), Wander(2)});
+  }
+  BehaviorNode Crosses(int count) { return Leaf<AIBehavior_move140008>(count); }
+};
+
+struct AIBehaviorTree_140009 : MonsterTree {
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehavior_move140009>(), Pause(500)}), Wander(2.3_fp), Pause(400)});
+  }
+};
+
+struct AIBehaviorTree_140010 : MonsterTree {  // leaps at its target, and fires three rings and a burst
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Turn(), Leaf<AIBehavior_move14001001>(99, 8, false), Pause(500), Ring(15), Pause(500),
+                             Ring(25), Pause(500), Ring(15), Pause(500), Leaf<AIBehavior_move14001003>()}),
+                     Wander(2), Pause(400)});
+  }
+  BehaviorNode Ring(int bullets) {
+    return Leaf<AIBehavior_move14001002>(bullets, 14001002,
+                                         [this] { Entity->AnimComp->AniFSMMachine->ChangeState("Skill01"); });
+  }
+};
+
+}  // namespace
+
+void ListBeasts140001(const CreatureClasses& all) {
+  all.bullets.Add<BulletTracker>(14000101);
+  all.bullets.Add<Bullet14000201>(14000201);
+  all.bullets.Add<Bullet14000301>(14000301);
+  all.bullets.Add<Bullet14000401>(14000401);
+  all.bullets.Add<Bullet14000402>(14000402);
+  all.bullets.Add<Bullet14000501>(14000501);
+  all.bullets.Add<Bullet14000601>(14000601);
+  all.bullets.Add<Bullet14000901>(14000901);
+  all.trees.Add<AIBehaviorTree_140001>(140001);
+  all.trees.Add<AIBehaviorTree_140002>(140002);
+  all.trees.Add<AIBehaviorTree_140003>(140003);
+  all.trees.Add<AIBehaviorTree_140004>(140004);
+  all.trees.Add<AIBehaviorTree_140005>(140005);
+  all.trees.Add<AIBehaviorTree_140006>(140006);
+  all.trees.Add<AIBehaviorTree_140007>(140007);
+  all.trees.Add<AIBehaviorTree_140008>(140008);
+  all.trees.Add<AIBehaviorTree_140009>(140009);
+  all.trees.Add<AIBehaviorTree_140010>(140010);
+}
