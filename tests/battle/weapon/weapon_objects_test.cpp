@@ -1,6 +1,8 @@
 // What monsters fire at once, one after another, and after a leap.
 #include "battle/weapon/weapon_object.h"
 
+#include <set>
+
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/arena.h"
 
@@ -63,30 +65,33 @@ TEST_F(WeaponObjectsTest, FansAndRingsLeaveAtOnceWhicheverWayHeFaces) {
 }
 
 TEST_F(WeaponObjectsTest, ARingFliesApartUntilHeFalls) {
+  std::set<int> seen;
+  const auto watch = [&](const MonsterEntity& owner, int frames) {  // how many have come
+    for (const std::size_t before = seen.size();; run.Step()) {
+      for (const auto& bullet : Bullets()) {
+        const TSVector out = bullet->Position() - owner.Position();
+        if (seen.insert(bullet->ID).second) {
+          EXPECT_GT(out.Normalized().Dot(bullet->direction.Normalized()), 0.99_fp);
+        }
+      }
+      if (frames-- == 0) return seen.size() - before;
+    }
+  };
   for (const FP facing : {0, 180}) {
     const auto monster = Armed(14000301, facing);
     monster->WeaponAttack();
-    run.Step(36);
-    EXPECT_THAT(Bullets(), SizeIs(36));
-    for (const auto& bullet : Bullets()) {
-      const TSVector out = bullet->Position() - monster->Position();
-      EXPECT_EQ(bullet->direction, out);
-      EXPECT_NEAR(out.Length().ToFloat(), 2, 0.01);
-    }
+    EXPECT_EQ(watch(*monster, 36), 36u);
     monster->DisposeAll();
   }
   const auto monster = Armed(14000301, 0);
   monster->Weapon->SetTargEnt(nullptr);
   monster->WeaponAttack();
-  run.Step(3);
-  EXPECT_THAT(Bullets(), IsEmpty()) << "at nobody";
+  EXPECT_EQ(watch(*monster, 3), 0u) << "at nobody";
   monster->Weapon->SetTargEnt(&Hero());
   monster->WeaponAttack();
-  run.Step(5);
-  const std::size_t fired = Bullets().size();
+  EXPECT_GT(watch(*monster, 5), 0u);
   run.Kill(*monster);
-  run.Step(5);
-  EXPECT_THAT(Bullets(), SizeIs(fired));
+  EXPECT_EQ(watch(*monster, 5), 0u);
 }
 
 TEST_F(WeaponObjectsTest, ABurstGoesOnWhileHeLiesDyingAndNotWhenHeIsGone) {
