@@ -4,6 +4,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "shell/app/layers.h"
@@ -46,10 +47,11 @@ void AssistEntity::OnDisappear() { LeaveAlive(); }
 
 void AssistCalledEntity::Leave(int fxID) {
   if (IsGone(this)) return;
-  CreatePureEffectByID(fxID, Rotation::identity, {});
+  const auto effect = CreatePureEffectByID(fxID, Rotation::identity, {});
   mTimerSys->AddDelayToTrrgger(
-      [self = Ref(this)](FP) {
+      [self = Ref(this), effect](FP) {
         if (!self->IsDisposed()) self->SetIsDeleate(true);
+        self->DisposeEffect(effect.Get());
       },
       0.8_fp);
 }

@@ -388,10 +388,12 @@ bool Entity::SetHitted(const CAttackedData* data) {
 // --- over-shield: healing beyond the maximum
 
 static EffectArgs ShieldEffect(Entity& entity, Row<TFx_fx> fx, bool autoRelease) {
+  constexpr int untilItHasPlayed = 2000;  // ms
   return {.pos = entity.Position(),
           .rot = entity.transform->GetRotation(),
           .effPath = std::string(fx->sPath),
           .caller = &entity,
+          .AutoDeletLogic = autoRelease ? untilItHasPlayed : 0,
           .followTarget = true,
           .autoRelease = autoRelease,
           .fxID = fx->iFxID};

@@ -90,7 +90,8 @@ TEST_F(HeroActionsTest, ASenselessArgumentIsOneErrorAndCostsThatActionAlone) {
   for (const char* const action :
        {R"({"actionType": 21, "Args": [{"IntValue": 12}]})", R"({"actionType": 22, "Args": [{}, {}]})",
         R"({"actionType": 2, "Args": [{"StrValue": "12"}, {}, {}, {}]})", R"({"actionType": 1})",
-        R"({"actionType": 11, "Args": [{}, {}, {}, {}]})",
+        R"({"actionType": 11, "Args": [{}, {}, {}, {}]})", R"({"actionType": 6, "Args": [{"StrValue": "12"}]})",
+        R"({"actionType": 23, "Args": [{"IntValue": 3}, {"IntValue": 12}, {}, {}, {}, {}]})",
         R"({"actionType": 24, "Args": [{"IntValue": 160001}, {"IntValue": 2000000000}, {}, {}, {}]})",
         R"({"actionType": 24, "Args": [{"IntValue": 119999}, {"IntValue": 1}, {}, {}, {}]})"}) {
     ErrorLog log;
@@ -260,6 +261,7 @@ TEST_F(SummonTest, OutsideOfTheRoomHelpersStandAroundTheirHeroBeforeTheWalls) {
   call->StopAction(Hero(), nullptr, 1);
   run.Step(20);
   EXPECT_THAT(Helpers(), IsEmpty());
+  for (const auto* shown : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(shown->FxID, 7000008);
   Hero().SelfMoveBy({20, 0, 0}, true, false);  // the wall is to his right now: the first turns to his left
   call->StartAction(Hero(), nullptr, 1);
   const auto left = Helpers();
