@@ -26,8 +26,9 @@ std::shared_ptr<IntervalCheckData> BulletHurtShape::HurtInterval() const {
   data->Interval = CustomHurtInterval();
   if (data->Interval != 0) return data;
   const CAttributeBase* const attribute = OwnerAttribute();
+  const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(player);
   const FP rate = (attribute ? attribute->AttackSpeedPercent.Value() : FP(0)) +
-                  player->WeaponComp->GetAttackSpeed(player->WeaponComp->GetCurWeaponData().Get());
+                  (weapon ? player->WeaponComp->GetAttackSpeed(weapon.Get()) : FP(0));
   data->Interval = 1 / (rate > 0 ? rate : FP(1));
   return data;
 }

@@ -28,7 +28,7 @@ CBulletAtkData::CBulletAtkData(const Args& args)
   attribute = asHeIs ? shooter->DataEntity->attribute->Taken(character) : Make<CAttributeBase>(character);
   if (!shooter) return;
   auto* const player = dynamic_cast<Player*>(shooter);
-  const Ref<WeaponNormal> weapon = player ? player->WeaponComp->GetCurWeaponData() : nullptr;
+  const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(shooter);
   if (args.clear) {
     ExtraHurt = HitEffectID = 0;
   } else {

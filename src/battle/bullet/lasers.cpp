@@ -173,8 +173,7 @@ void BulletSubLaser::UpdateHurt() {
 }
 
 void BulletSubLaser::IntervalTrigHurt(BaseEntity& entity) {
-  const auto* const player = dynamic_cast<Player*>(EntityOwn.Get());
-  const Ref<WeaponNormal> weapon = player ? player->WeaponComp->GetCurWeaponData() : nullptr;
+  const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(EntityOwn.Get());
   mCheckHitInterval = weapon ? 1 / (weapon->FinalSpeed != 0 ? weapon->FinalSpeed : FP(1)) : DefaultHitInterval();
   const FP now = mTimerSys->AliveTime();
   const auto [last, first] = TrigTimeDic.try_emplace(entity.ID, now);

@@ -296,8 +296,8 @@ class Bullet2001105 : public BulletCircleAround {
   FP Radius() override {
     const Player* const player = Hero();
     if (!player) return 0;
-    const CWeaponComp& arms = *player->WeaponComp;
-    const bool widens = arms.IsMainWeapon(arms.GetCurWeaponData().Get()) && player->Input.isLongPress &&
+    const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(player);
+    const bool widens = weapon && player->WeaponComp->IsMainWeapon(weapon.Get()) && player->Input.isLongPress &&
                         player->DataEntity->GetCurrentMPValue() > 0;
     if (!widens) m_rotateSpd = 120;  // from the first pause on
     m_curRadius += ((widens ? m_maxRadius : m_initRadius) - m_curRadius) * m_lerpAmount;

@@ -389,6 +389,7 @@ void CWeaponComp::SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool b
   const FP eachTime = byTime ? weapon.GetCumulateEachTime(false) : OneOver(weapon.FinalSpeed) - LogicFrameDeltaFP;
   const int grids = byTime ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false);
   mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
+  if (!byAttackSpeed) chargesByTime = bShow;
   const bool charges = grids > 0 && eachTime > 0;
   if (bShow && !byAttackSpeed && charges)
     mTimerSys->AddDelayToTrrgger({this, &CWeaponComp::OnCumulateFull}, eachTime * grids);

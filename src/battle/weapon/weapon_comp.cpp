@@ -75,6 +75,11 @@ void CWeaponComp::InitHandData() {
 Player* CWeaponComp::GetPlayer() const { return dynamic_cast<Player*>(mEntity); }
 int CWeaponComp::SlotCount() const { return int(EntSelf->DataEntity->attribute->WeaponSlotNum.ValueCount()); }
 
+Ref<WeaponNormal> CWeaponComp::HeldBy(const Entity* entity) {
+  const bool armed = entity && entity->TypeEntity == ETypeEntity::Hero && entity->WeaponComp;
+  return armed ? entity->WeaponComp->GetCurWeaponData() : nullptr;
+}
+
 Ref<WeaponNormal> CWeaponComp::GetCurWeaponData() const {
   if (std::size_t(CurIndex) < WeaponList.size()) return WeaponList[std::size_t(CurIndex)];
   return IsInHandMode ? HandWeaponData : nullptr;
@@ -500,6 +505,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
     weapon->IsCumulateBulletUIShow = false;
     SetCumulateBulletUIShow(*weapon, false, true, 0);
   }
+  if (chargesByTime && weapon->IsMainWeapon) SetCumulateBulletUIShow(*weapon, true, false, 0);  // from the start
   RefreshSkills(*weapon);
   ReportWeapons();
 }

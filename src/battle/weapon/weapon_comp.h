@@ -34,6 +34,7 @@ class CWeaponComp : public BaseComponent {
   void InitHandData();
 
   // --- which weapon
+  static Ref<WeaponNormal> HeldBy(const Entity* entity);  // or none. Bullets outlive a hero who left the battle
   int GetMainWeaponID() const { return CurData ? CurData->ID : -1; }
   Ref<WeaponNormal> GetCurWeaponData() const;
   Ref<WeaponNormal> GetCurNearAttackData() const { return IsInHandMode ? HandWeaponData : GetCurWeaponData(); }
@@ -170,4 +171,5 @@ class CWeaponComp : public BaseComponent {
   Ref<WeaponNormal> originData, replacingData;         // the weapon set aside for a skill's, and that one
   FP animSpeed;                                        // the weapon's share of the attack animations' speed
   int NearAttackFireBulletCounter = 0;
+  bool chargesByTime = false;  // for a spell that waits for "CumulateFull"
 };

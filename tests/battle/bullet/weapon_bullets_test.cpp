@@ -226,6 +226,20 @@ TEST_F(WeaponBulletsTest, CarryOthersAround) {
   EXPECT_NEAR((one + other).Length().ToFloat(), 0, 0.001);
 }
 
+TEST_F(WeaponBulletsTest, FlyOnWithoutAHeroWhoLeft) {
+  const auto enemy = Target({0, 0, 3});
+  const Ref<Player> mate = run.World().CreateEntity<Player>(1101, middle, Rotation::identity);
+  mate->InitWeapon();
+  run.Step();
+  mate->DisposeAll();
+  run.Step(160);  // by now he has let go of his weapons
+  for (const int id : {1090101, 2000008, 2001105}) {
+    run.World().BulletCreater().GenerateBullet({.EntSelf = mate.Get(), .BulletID = id, .pos = middle});
+  }
+  run.Step(5);
+  EXPECT_GT(Lost(*enemy), 0);
+}
+
 TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfAHurt) {
   const auto enemy = Target({0, 0, 3});
   Fire(1090201);
