@@ -18,15 +18,12 @@ constexpr int most = 64;  // bullets of a hit, or leaps and targets of each: mor
 class CritSpell : public CPassiveSpell {
  protected:
   // The kind of weapon comes first: without one, its own bullets would set it off.
-  void Begin(std::size_t least, std::string_view tooFew, std::initializer_list<std::size_t> counts) {
-    if (!NeedArgs(least, tooFew)) return;
+  bool NeedCounts(std::initializer_list<std::size_t> counts) {
     const auto sensible = [this](std::size_t i) { return Whole(i) >= 1; };
-    if (Whole(0) < 1 || !std::ranges::all_of(counts, sensible)) {
-      Refuse("[CPassiveSpell] a count or the kind of weapon makes no sense: " + std::string(_Dat->sArgs));
-    } else {
-      ListenToHero(EntityEvent::Crit, {this, &CritSpell::OnHitCrit});
-    }
+    return (Whole(0) >= 1 && std::ranges::all_of(counts, sensible)) ||
+           Refuse("[CPassiveSpell] a count or the kind of weapon makes no sense: " + std::string(_Dat->sArgs));
   }
+  void ListenToCrits() { ListenToHero(EntityEvent::Crit, {this, &CritSpell::OnHitCrit}); }
   virtual void OnCrit(Entity& target) = 0;
 
  private:
@@ -47,7 +44,10 @@ class CritSpell : public CPassiveSpell {
 // Bullets fly off to all sides of whom he has hit. The directions are slots around the circle.
 class CritBulletPath : public CritSpell {
  protected:
-  void OnLoad() override { Begin(6, "[CPassiveSpellCritBulletPath] OnLoad argCnt < 6", {1, 2}); }
+  void OnLoad() override {
+    if (NeedArgs(6, "[CPassiveSpellCritBulletPath] OnLoad argCnt < 6") && NeedCounts({1, 2}) && NeedBullet(3))
+      ListenToCrits();
+  }
   void OnCrit(Entity& target) override {
     const int slots = Whole(1), count = std::min(Whole(2), most), step = 360 / slots;
     const TSVector center = target.Position();
@@ -75,7 +75,9 @@ class CritBulletPath : public CritSpell {
 // Lightning leaps from whom he has hit to those around, and on from there. It strikes each of them once.
 class ThunderSeparate : public CritSpell {
  protected:
-  void OnLoad() override { Begin(4, "[CPassiveSpellThunderSeparate] OnLoad argCnt < 4", {1, 3}); }
+  void OnLoad() override {
+    if (NeedArgs(4, "[CPassiveSpellThunderSeparate] OnLoad argCnt < 4") && NeedCounts({1, 3})) ListenToCrits();
+  }
   void OnCrit(Entity& target) override {
     WorldMgr& world = *WorldMgr::Get();
     const int each = std::min(Whole(1), most), jumps = std::min(Whole(3), most);

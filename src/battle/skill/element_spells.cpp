@@ -66,7 +66,7 @@ class ElemEtraCrit : public CPassiveSpell {
 class ElemBomb : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(7, "[CPassiveSpellElemBomb] OnLoad argCnt < 7")) return;
+    if (!NeedArgs(7, "[CPassiveSpellElemBomb] OnLoad argCnt < 7") || !NeedBullet(6)) return;
     for (std::size_t i = 0; i < mArgs.size(); ++i) mBombData.InitArg(int(i), mArgs[i]);
     CEntityData& own = *_EntSrc->DataEntity;
     own.mElemTrigBuffs.push_back(mBombData.mBuffID);
@@ -132,9 +132,10 @@ class ElemBomb : public CPassiveSpell {
 class ElemPath : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    createdis = ParseFP(CSkillUtil::PartOf(_SkDat->sArgs, 0));
-    if (createdis <= 0) {
-      Refuse("[CPassiveSpellElemPath] OnLoad needs the distance between two pieces");
+    const auto parts = Split(_SkDat->sArgs, '|');
+    createdis = ParseFP(parts[0]);
+    if (createdis <= 0 || parts.size() < 2) {
+      Refuse("[CPassiveSpellElemPath] OnLoad needs the distance between two pieces, and how long they lie there");
       return;
     }
     ListenToHero(EntityEvent::PosBy, {this, &ElemPath::OnPositionBy});

@@ -8,6 +8,7 @@
 #include "battle/skill/skill_util.h"
 #include "battle/world/timer_system.h"
 #include "config/tables.h"
+#include "config/tables/bullets.h"
 #include "config/tables/goods.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
@@ -87,6 +88,15 @@ bool CPassiveSpell::Refuse(std::string_view reason) {
   Diagnostic::Error("{0}", reason);
   refused = true;
   return false;
+}
+
+bool CPassiveSpell::NeedBullet(std::size_t i) {
+  return CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(Whole(i)) ||
+         Refuse(Format("[CPassiveSpell] {0}: there is no bullet {1}", _Dat->iSkillID, mArgs[i]));
+}
+bool CPassiveSpell::NeedBuff(std::size_t i) {
+  return CDTMgr::Instance().DT_Buff_Alone.GetItemByID(Whole(i)) ||
+         Refuse(Format("[CPassiveSpell] {0}: there is no buff {1}", _Dat->iSkillID, mArgs[i]));
 }
 
 bool CPassiveSpell::NeedArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber) {

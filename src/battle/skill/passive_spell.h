@@ -39,6 +39,8 @@ class CPassiveSpell : public Object {
 
   // The arguments of its row. Without what it needs it is an error record, and the spell does nothing.
   bool NeedArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber = 0);
+  bool NeedBullet(std::size_t i);  // the one that this argument names
+  bool NeedBuff(std::size_t i);
   bool Refuse(std::string_view reason);                                     // likewise; false
   bool ChangeArg(int idx, const std::string& text, std::string_view name);  // false: it has no such argument
   FP Number(std::size_t i) const { return ToNumber(mArgs.at(i)).value_or(0); }

@@ -90,7 +90,7 @@ class ShieldBreakShock : public CPassiveSpell {
   void OnLoad() override {
     if (!dynamic_cast<Player*>(_EntSrc)) {
       Refuse("[CPassiveSpellShieldBreakShock] OnLoad m_Entity is not Entity");
-    } else if (NeedArgs(3, "[CPassiveSpellShieldBreakShock] OnLoad argCnt < 3")) {
+    } else if (NeedArgs(3, "[CPassiveSpellShieldBreakShock] OnLoad argCnt < 3") && NeedBuff(2)) {
       ListenToHero(EntityEvent::ShieldBreak, {this, &ShieldBreakShock::OnShieldBreak});
     }
   }
@@ -156,7 +156,7 @@ class DecreaseHurt : public CPassiveSpell {
 class PlayerBloodAngry : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(3, "[CPassiveSpellPlayerBloodAngry] OnLoad argCnt < 3", 1)) return;
+    if (!NeedArgs(3, "[CPassiveSpellPlayerBloodAngry] OnLoad argCnt < 3", 1) || !NeedBuff(2)) return;
     ListenToHero(EntityEvent::HPChange, {this, &PlayerBloodAngry::OnChangeHP});
     ListenToHero(EntityEvent::MaxHpChange, {this, &PlayerBloodAngry::OnMaxHPChange});
     if (_EntSrc->HPMaxValue() == 1) SetEff();

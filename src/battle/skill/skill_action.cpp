@@ -14,7 +14,9 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/bullets.h"
 #include "config/tables/effects.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "shell/app/layers.h"
@@ -148,7 +150,8 @@ CallBulletAction::CallBulletAction(const ActionRecord& record) : SkillAction(rec
   BulletInterval = FP(IntArg(record, 3)) / 1000;
   TargetSearchRange = FP(IntArg(record, 4)) / 1000;
   DefaultRange = FP(IntArg(record, 5)) / 1000;
-  if (!IsSensible(BulletNum <= MostAtOnce)) BulletNum = 0;
+  const bool isBullet = bool(CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(BulletID));
+  if (!IsSensible(isBullet && BulletNum <= MostAtOnce)) BulletNum = 0;
 }
 
 void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
@@ -184,9 +187,13 @@ TSVector CallBulletAction::FindTargetPos(Entity& caller) const {
 // --- buff, hatred, charge
 
 AddBuffAction::AddBuffAction(const ActionRecord& record) : SkillAction(record) {
-  if (HasArgs(record, 1)) buffID = ParseInt(StringArg(record, 0)).value_or(0);
+  if (!HasArgs(record, 1)) return;
+  const int id = ParseInt(StringArg(record, 0)).value_or(0);
+  if (IsSensible(bool(CDTMgr::Instance().DT_Buff_Alone.GetItemByID(id)))) buffID = id;
 }
-void AddBuffAction::OnStart(Entity& caller, Skill*, FP) { caller.AddBuff(buffID); }
+void AddBuffAction::OnStart(Entity& caller, Skill*, FP) {
+  if (buffID != 0) caller.AddBuff(buffID);
+}
 
 RangeHatredAction::RangeHatredAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 2)) return;

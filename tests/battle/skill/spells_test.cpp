@@ -16,7 +16,7 @@ using testing::SizeIs;
 namespace {
 
 constexpr int first = 2101, last = 2123, trailing = 2107, thunderous = 2108, bursting = 2109, steadfast = 2110,
-              shocking = 2112, converting = 2113;
+              overflowing = 2111, shocking = 2112, converting = 2113, warded = 2116;
 
 struct SpellsTest : ArenaTest {
   explicit SpellsTest(std::string_view rows = "") : ArenaTest(rows) {}
@@ -151,6 +151,18 @@ TEST_F(SpellsTest, ABrokenShieldSlowsThoseAround) {
   EXPECT_EQ(far->GetBuffByID(5004), nullptr);
 }
 
+TEST_F(SpellsTest, ASpentLayerOfSpareHealingLeavesNothingBehind) {
+  const auto effects = [&] { return run.World().GetEntities<PureEffectEntity>().size(); };
+  const std::size_t before = effects();
+  Learn(overflowing);
+  Hero().ChangeHP(-30);
+  EXPECT_EQ(Hero().DataEntity->CurOverShieldNum, 1);
+  Hero().BeHit(nullptr, 20, {}, 0, false, {}, false);
+  EXPECT_GT(effects(), before);
+  run.Step(40);
+  EXPECT_EQ(effects(), before);
+}
+
 struct SpellCycles : SpellsTest {
   SpellCycles()
       : SpellsTest(R"(
@@ -158,11 +170,23 @@ struct SpellCycles : SpellsTest {
 iSkillID  sEffects
 2901      2901
 2902      2902
+2903      2903
+2904      2904
+2905      2905
+2906      2906
 
 [Skill_alone]
-iSkillID  sScriptID       sArgs
-2901      LoopInvincible  5|1|3|1
-2902      LoopInvincible  5|1|three|1
+iSkillID  sScriptID         sArgs
+2901      LoopInvincible    5|1|3|1
+2902      LoopInvincible    5|1|three|1
+2903      CritBulletPath    2|8|2|12|6|1000
+2904      ElemBomb          0.1|1|12|2|2|5004|12|0.05
+2905      ShieldBreakShock  4000|4000002|12
+2906      ElemPath          ""
+
+[Weapon_Remote]
+iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iCumulateEachTime  iCumulateGridNum
+88101      12            2000          1           80001001   300                3
 )") {}
 };
 
@@ -180,10 +204,27 @@ TEST_F(SpellCycles, AnIntervalShorterThanItsCycleStillLetsTheHeroBeHurt) {
 }
 
 TEST_F(SpellCycles, ASenselessArgumentIsOneErrorAndCostsThatSpellAlone) {
-  ErrorLog log;
-  Learn(2902);
-  run.Step(100);
-  EXPECT_THAT(log.Take(), SizeIs(1));
+  const auto target = Target({0, 0, 3});
+  Set(Hero(), "CritRate%", 20000);
+  for (int skill = 2902; skill <= 2906; ++skill) {
+    ErrorLog log;
+    Learn(skill);
+    run.stick = {1, 0};
+    run.Step(40);
+    run.World().TrigBulletHurt(Hero(), *target, {});
+    Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
+    EXPECT_THAT(log.Take(), SizeIs(1)) << skill;
+  }
+}
+
+TEST_F(SpellCycles, TheNextWeaponChargesForTheShieldToo) {
+  Hero().WeaponComp->OnPickWeapon(88101, 1, middle, false, false, false);
+  Learn(warded);
+  Hero().WeaponComp->ChangeWeapon();
+  Hero().WeaponComp->ChangeWeapon(0);
+  const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
+  run.Step(20);
+  EXPECT_EQ(full->count, 1);
 }
 
 }  // namespace
