@@ -146,7 +146,9 @@ struct AIBehavior_move130017 : AIBehavior_move {  // plants orbs around itself, 
     AIBehavior_move::Initialize();
     m_BulletCount = 8;
     m_Timmer = 0;
-    m_bullets.clear();
+    AtEnd("orbs", [this] {
+      while (!m_bullets.empty()) SendOut();
+    });
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     m_Timmer += deltaTime;
@@ -156,8 +158,7 @@ struct AIBehavior_move130017 : AIBehavior_move {  // plants orbs around itself, 
     }
     if (m_bullets.empty()) return SUCCESS;
     if (m_Timmer < 0.5_fp) return RUNNING;
-    if (const auto& oldest = m_bullets.front(); oldest && !oldest->IsDeleate()) oldest->CanAtk = true;
-    m_bullets.erase(m_bullets.begin());
+    SendOut();
     m_Timmer = 0;
     return RUNNING;
   }
@@ -167,6 +168,10 @@ struct AIBehavior_move130017 : AIBehavior_move {  // plants orbs around itself, 
     const int ahead = RandomMgr::Get().Range(2, 5);
     const auto bullet = Shoot({0, 0, ahead});
     if (auto* const orb = dynamic_cast<Bullet13001701*>(bullet.Get())) m_bullets.push_back(orb);
+  }
+  void SendOut() {
+    if (const auto& oldest = m_bullets.front()) oldest->CanAtk = true;
+    m_bullets.erase(m_bullets.begin());
   }
   int m_BulletCount = 0;  // still to plant
   FP m_Timmer;

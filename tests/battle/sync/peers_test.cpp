@@ -2,8 +2,12 @@
 // both must compute the same.
 #include <gmock/gmock.h>
 
+#include <deque>
+
 #include "battle/entity/animator.h"
+#include "battle/level/room_instance.h"
 #include "battle/sync/state_hash.h"
+#include "config/tables/characters.h"
 #include "support/device.h"
 
 namespace {
@@ -38,6 +42,32 @@ TEST(Peers, AgreeWhateverTheyDo) {
   Device second(1);
   for (int tick = 0; tick < 1000; ++tick)
     ASSERT_EQ(second.WildFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
+}
+
+// One kind of monster after the other comes and has 13 s to show what it can do.
+TEST(Peers, AgreeWhoeverTheyFight) {
+  std::vector<uint64_t> hashes;
+  for (const std::size_t own : {0, 1}) {
+    Device device(own);
+    device.run.answersEvery = own == 0 ? 1 : 3;
+    device.run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);
+    std::deque<Ref<MonsterEntity>> monsters;
+    int tick = 0;
+    for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
+      if (row.iTypeID != 2) continue;
+      const TSVector place = device.Hero(0).Position() + TSVector{1, 0, 1};
+      monsters.push_back(device.run.World().CreateEntity<MonsterEntity>(row.iID, place, Rotation::identity));
+      for (int i = 0; i < 40; ++i, ++tick) {
+        for (const auto& monster : monsters) monster->SetHPValue(monster->HPMaxValue());
+        const uint64_t hash = device.WildFrame(tick);
+        if (own == 0) hashes.push_back(hash);
+        ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", monster " << row.iID;
+      }
+      if (monsters.size() < 5) continue;
+      monsters.front()->DisposeAll();
+      monsters.pop_front();
+    }
+  }
 }
 
 // What will decide a later hit counts before anybody is hit.
