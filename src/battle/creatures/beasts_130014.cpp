@@ -254,18 +254,17 @@ struct AIBehavior_move130022 : AIBehavior_move {  // calls one monster to its ta
     AIBehavior_move::Initialize();
     ForgetGone(StandMonsters);
     const ::Entity* const target = Entity->AttackTarget();
-    if (StandMonsters.size() >= 5 || !target) return;
-    const auto monster = worldMgr->CreateEntity<MonsterEntity>(131022, PlaceBeside(*target), Rotation::identity);
-    CMapMgr::Get()->PutOnFreeCell(*monster);
-    StandMonsters.push_back(monster);
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (StandMonsters.size() >= 5 || !target || !room) return;
+    const TSVector place = room->NearestFree(PlaceBeside(*target, *room));
+    StandMonsters.push_back(worldMgr->CreateEntity<MonsterEntity>(131022, place, Rotation::identity));
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  static TSVector PlaceBeside(const ::Entity& target) {
-    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  static TSVector PlaceBeside(const ::Entity& target, const CRoomInstance& room) {
     const TSVector at = target.Position(), ahead = target.transform->Forward() * 3,
                    right = target.transform->Right() * 3;
     for (const TSVector place : {at + ahead, at - ahead, at + right}) {
-      if (room && room->IsPosInRoom(place, {4, 0, 4})) return place;
+      if (room.IsPosInRoom(place, {4, 0, 4})) return place;
     }
     return at - right;
   }
