@@ -61,13 +61,19 @@ bool BoxesTouch(TSVector between, Axes a, TSVector halfA, Axes b, TSVector halfB
   return true;
 }
 
-// The distance at which a ray enters the box of these half sizes around zero.
+// The distance at which a ray enters the box of these half sizes around zero. One along a side wall comes in on the
+// lower side only: so nothing gets through between two boxes that stand side by side, and who is at a wall can walk
+// along it.
 FP EnterBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) {
   FP enter = 0, leave = FP::FromRaw(INT64_MAX), depth = leave;
+  bool along = false;
   const auto pass = [&](FP from, FP speed, FP half, TSVector side) {
     if (speed < 0) from = -from, speed = -speed, side = -side;
-    if (from > half - surface || (speed == 0 && from < surface - half)) return false;  // leads away or along
-    if (speed == 0) return true;
+    if (from > half - surface || (speed == 0 && from < -half - surface)) return false;  // leads away or along
+    if (speed == 0) {
+      along = along || from < surface - half;
+      return true;
+    }
     const FP in = (-half - from) / speed;
     if (in > enter)
       enter = in, normal = -side;
@@ -76,8 +82,9 @@ FP EnterBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) 
     leave = Min(leave, (half - from) / speed);
     return enter <= leave;
   };
+  if (direction.y == 0 && from.y < surface - half.y) return miss;
   return pass(from.x, direction.x, half.x, TSVector::right) && pass(from.z, direction.z, half.z, TSVector::forward) &&
-                 pass(from.y, direction.y, half.y, TSVector::up)
+                 pass(from.y, direction.y, half.y, TSVector::up) && !(along && enter == 0)
              ? enter
              : miss;
 }

@@ -190,16 +190,20 @@ TEST_F(PhysicsTest, FindsAllInALargeWorld) {
     std::set<const Body*> expected, unsure, found;
     for (const Body* body : bodies) {
       double enter = 0, leave = length;
+      bool along = false;
       const auto pass = [&](FP from, FP way, FP low, FP high) {
         const double a = Real(low - from), b = Real(high - from), speed = Real(way);
-        if (speed == 0 && std::min(-a, b) < 1e-5) return void(leave = std::min(-a, b) < -1e-5 ? -1 : enter);
-        if (speed == 0) return;
+        if (speed == 0) {
+          along |= std::abs(std::min(-a, b)) < 1e-5;
+          if (std::min(-a, b) < 0) leave = -1;
+          return;
+        }
         enter = std::max(enter, std::min(a / speed, b / speed)),
         leave = std::min(leave, std::max(a / speed, b / speed));
       };
       pass(from.x, way.x, body->Low().x, body->High().x);
       pass(from.z, way.z, body->Low().z, body->High().z);
-      if (std::abs(leave - enter) < 1e-5)
+      if (along || std::abs(leave - enter) < 1e-5)
         unsure.insert(body);
       else if (enter < leave)
         expected.insert(body);
@@ -266,6 +270,8 @@ TEST_F(PhysicsTest, RaysStartAndEndWhereTheRulesSay) {
   EXPECT_EQ(both[0].body, &box);
   EXPECT_EQ(world.CastRay({0, 0, 0}, right, 10, 2, &box).size(), 1u);
   EXPECT_EQ(world.CastRay({0, 0, 0}, right, 999'999, 2).size(), 2u);
+  AddBody("next to the box", true, 3).MoveTo({5, 0, 1.5_fp});
+  EXPECT_EQ(world.CastRay({0, 0, 1}, right, 10, 1 << 1 | 1 << 3).size(), 1u);  // along the seam
 }
 
 }  // namespace
