@@ -102,11 +102,12 @@ void BulletHurtPath::OnTick() {
   BulletBaseEntity::OnTick();
   if (bIsOutOfRange) {
     MoveSpd = 0;
-    return;
+    if (!StaysHot()) return;
+  } else {
+    bIsOutOfRange = OriginPos.DistanceTo(EndPos) > MaxRange;
+    EndPos = Position() + Direction * Speed() * LogicFrameDeltaFP;
+    SetPosition(EndPos);
   }
-  bIsOutOfRange = OriginPos.DistanceTo(EndPos) > MaxRange;
-  EndPos = Position() + Direction * Speed() * LogicFrameDeltaFP;
-  SetPosition(EndPos);
   if (mWorldMgr->CurTime() > StartTime + HurtInterval()) TrigHurts();
 }
 
@@ -114,10 +115,11 @@ void BulletHurtPath::TrigHurts() {
   for (Player* const player : mWorldMgr->GetPlayers()) TriHurtEntity(*player);
 }
 
-void BulletHurtPath::TriHurtEntity(Entity& entity) {
-  if (Distance_PointToSegmentInRange(entity.Position(), OriginPos, EndPos) >= HurtRange()) return;
+bool BulletHurtPath::TriHurtEntity(Entity& entity) {
+  if (Distance_PointToSegmentInRange(entity.Position(), OriginPos, EndPos) >= HurtRange()) return false;
   StartTime = mWorldMgr->CurTime();
   TrigHurt(entity);
+  return true;
 }
 
 // --- by touch, at a pace

@@ -35,15 +35,16 @@ class BulletHurtPath : public BulletBaseEntity {  // hurts along the way that it
   virtual FP HurtRange() const { return 1; }           // to either side
   virtual FP HurtInterval() const { return 0.5_fpf; }  // s
   virtual TSVector GetDirection() const;
-  virtual FP GetMaxRange() const;  // then it stops, and hurts no more
-  virtual void TrigHurts();        // whoever may be hurt
+  virtual FP GetMaxRange() const;                  // then it stops
+  virtual bool StaysHot() const { return false; }  // it goes on hurting when it has stopped
+  virtual void TrigHurts();                        // whoever may be hurt
   void SetDir(TSVector dir) { Direction = dir; }
   void SetMaxRange(FP range) { MaxRange = range; }
   void CallAwake() override;
   void OnTick() override;
 
  protected:
-  void TriHurtEntity(Entity& entity);
+  bool TriHurtEntity(Entity& entity);  // whether he was near enough
 
  private:
   FP MaxRange = 20, StartTime;

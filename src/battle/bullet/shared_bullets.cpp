@@ -27,6 +27,7 @@ void ListSharedBullets(EntityClasses& classes) {
   classes.Add<Bullet1090101>(11002002);
   classes.Add<Bullet11002101>(11002101);
   classes.Add<Bullet11002201>(11002201);
+  classes.Add<Bullet12000101>(12000101);
   classes.Add<Bullet12000301>(12000301);
   classes.Add<Bullet12000401>(12000401);
   classes.Add<Bullet13001801>(13001801);
@@ -185,6 +186,22 @@ void Bullet11000201::CallStart() {
   BulletRangeBomb::CallStart();
   Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
+}
+
+FP Bullet12000101::Radius() const { return CellDecimal(WeaponCfg->SAoeRange); }
+
+void Bullet12000101::CallStart() {
+  BulletRangeBomb::CallStart();
+  enableCol = false;
+}
+
+void Bullet12000101::OnTick() {
+  BulletRangeBomb::OnTick();
+  if (std::exchange(isTrig, true)) return;
+  const TSVector ground{Position().x, 0, Position().z};
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    if (player->Position().DistanceTo(ground) < Radius()) TrigHurt(*player);
+  }
 }
 
 void Bullet13002401::OnBindPhysics(int id) {

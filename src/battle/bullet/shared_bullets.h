@@ -119,6 +119,20 @@ class Bullet15000302 : public Bullet11000201 {  // and nobody else
   void TrigEffect() override {}
 };
 
+// Strikes all heroes around it in its first frame, and has no body. Monsters are struck where it ends.
+class Bullet12000101 : public BulletRangeBomb {
+ public:
+  FP Radius() const override;
+  void CallStart() override;
+  void OnTick() override;
+
+ protected:
+  void OnBindPhysics(int) override {}
+
+ private:
+  bool isTrig = false;
+};
+
 // --- flights
 
 // Lobbed at its owner's target. It leaves a contact area where it lands.

@@ -26,23 +26,22 @@ void BulletTracker::CallStart() {
 
 void BulletTracker::Rotate(FP angle) { transform->SetRotation(Rotation::Euler(0, angle, 0)); }
 
+FP BulletTracker::QuarterTurn(FP from, FP to) {
+  const auto quadrant = [](FP angle) { return std::min(angle.Floor() / 90, 3); };
+  if (quadrant(from) == quadrant(to)) return to;
+  const bool ahead = to > from;
+  const FP diff = Abs(to - from), other = 360 - diff;
+  if (diff <= 90 || other <= 90) return to;
+  const int sign = ahead ? -1 : 1;
+  const FP angle = from + (other < diff ? sign : -sign) * 90;
+  return angle > 360 ? angle % 360 : angle < 0 ? angle + 360 : angle;
+}
+
 void BulletTracker::OnTick() {
   if (!target || !ableToTrack) return;
   const TSVector d = target->Position() - Position();
   if (launchTime + mChangeDirInterval() < mWorldMgr->CurTime()) {
-    const auto quadrant = [](FP angle) { return std::min(angle.Floor() / 90, 3); };
-    const FP c = transform->GetAngle();
-    targetAngle = MathUtils::getAngle(d);
-    if (quadrant(c) != quadrant(targetAngle)) {
-      const bool ahead = targetAngle > c;
-      const FP diff = Abs(targetAngle - c), other = 360 - diff;
-      const int sign = ahead ? -1 : 1;
-      if (diff > 90 && other > 90) {
-        targetAngle = c + (other < diff ? sign : -sign) * 90;
-        if (targetAngle > 360) targetAngle = targetAngle % 360;
-        if (targetAngle < 0) targetAngle += 360;
-      }
-    }
+    targetAngle = QuarterTurn(transform->GetAngle(), MathUtils::getAngle(d));
     MoveMgr()._Angle = targetAngle;
     Rotate(targetAngle);
     launchTime += mChangeDirInterval();

@@ -13,6 +13,7 @@ class BulletTracker : public BulletBaseEntity {  // turns to its owner's target,
   void OnTick() override;
 
  protected:
+  static FP QuarterTurn(FP from, FP to);  // toward a heading, by 90 degrees at most where both lie behind each other
   void Rotate(FP angle);
   FP launchTime, targetAngle;
   bool ableToTrack = false;

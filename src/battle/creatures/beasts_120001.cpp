@@ -1,15 +1,474 @@
-// Monsters 120001 to 120022.
+// Monsters 120001 to 120016.
+#include <optional>
+
 #include "battle/ai/patterns/shots.h"
+#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"
-#include "battle/bullet/orbit_bullet.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
 
 namespace {
+
+// --- bullets
+
+// Lies in wait for two seconds, and then hunts whoever was its owner's target. It hurts at a touch, once a second.
+class Bullet12000501 : public BulletBaseEntity {
+ public:
+  bool HitWall() const override { return false; }
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    startTime = mWorldMgr->CurTime();
+    enableToMove = false;
+    attackTarget = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (!enableToMove && mWorldMgr->CurTime() <= startTime + 2) return;
+    enableToMove = true;
+    if (IsGone(attackTarget.Get())) return;  // straight on
+    const TSVector way = attackTarget->Position() - Position();
+    if (way.Length() <= 0.3_fp) return SetPosition(attackTarget->Position());
+    const FP angle = MathUtils::getAngle(way);
+    SetDir(angle);
+    transform->SetRotation(Rotation::Euler(0, angle, 0));
+  }
+  void OnCustomCollisionEnter(const CustomTSCollision&) override {}
+  void OnCustomCollisionStay(const CustomTSCollision& col) override {
+    if (mWorldMgr->CurTime() < triHurtTime + 1) return;
+    triHurtTime = mWorldMgr->CurTime();
+    const Ref<Entity> target(col.EntityAs<Entity>());
+    if (!target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
+    TrigHurt(*target);
+    if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(target)});
+  }
+  void GoOff() override { ShowDeadEff(); }
+
+ private:
+  FP startTime, triHurtTime;
+  Weak<Entity> attackTarget;
+};
+
+class Bullet12000701 : public BulletBaseEntity {  // a cube around a rolling monster, until that dies
+ public:
+  void SetColliderSize(FP size) {
+    if (auto* const box = GoLogic ? GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr) {
+      box->SetSize(TSVector::one * size);
+    }
+  }
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    enableAliveTime = enableOverDistance = enableProtectTime = false;
+    IsInProtecting = true;
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (IsGone(EntityOwn.Get())) return DisposeAll();
+    SetPosition(EntityOwn->Position() + EntityOwn->transform->Forward() * 0.2_fpf);
+  }
+
+ protected:
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    OnCreatePhxBox(id, TSVector::one * 1.8_fp, {}, false);
+    GoLogic->SetLayer(CLayerMgr::Bullet);
+  }
+};
+
+class Bullet12000801 : public Bullet15000303 {  // weaves less, and faster
+ public:
+  FP offsetAngle() const override { return 45; }
+  FP deltaAngle() const override { return 6; }
+  void OnAwaked() override {
+    rotPositive = 1;
+    Bullet15000303::OnAwaked();
+  }
+};
+
+class Bullet12000901 : public BulletBaseEntity {  // goes off at its end, also under its own side's heroes
+  void GoOff() override {
+    constexpr FP radius = 2;
+    constexpr int blast = 4000247;
+    for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), radius, EndTarget.Get())) {
+      if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
+    }
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      if (player->Position().DistanceTo(Position()) < radius) TrigHurt(*player);
+    }
+    CBulletShowMgr::PlayEffect(blast, Position(), Rotation::identity, 0);
+  }
+};
+
+class Bullet12001201 : public Bullet11000601 {  // a deeper blade
+  TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
+};
+
+class Bullet12001302 : public Bullet11001001 {  // a pool that stays where its monster died
+ public:
+  void OnAwaked() override {
+    BulletBaseEntity::OnAwaked();
+    enableOverDistance = false;
+  }
+  void OnTick() override {}
+
+ protected:
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    OnCreatePhxCapsule(id, 1.5_fp, 1.5_fp, false, {});
+    GoLogic->SetLayer(CLayerMgr::Bullet);
+  }
+};
+
+// --- patterns
+
+struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its target, and strikes all around
+  AIBehavior_move120001(::Entity& entity, FP maxrange, FP spd, FP startheight, FP landheight, int effectID)
+      : AIBehavior_FixedParabola(entity, maxrange, spd, startheight, landheight, effectID, weapon),
+        mAtkEff(entity, "Prefab/Monster/Bullet/Monster_120001", AoeRange(weapon) * 0.75_fp) {}
+  void LastAct() override {
+    AIBehavior_FixedParabola::LastAct();
+    Entity->ChangeWeapon(weapon);
+    const TSVector position = Entity->Position();
+    ShootFrom({position.x, 0, position.z}, Rotation::identity);
+    mAtkEff.Show(endPos + TSVector{0, 0.1_fp, 0}, 600);
+  }
+  static constexpr int weapon = 12000101;
+  Mark mAtkEff;
+};
+
+struct AIBehavior_move120001_Back : AIBehavior_move {  // backs away, and looks every second where from
+  AIBehavior_move120001_Back(::Entity& entity, FP backduration) : AIBehavior_move(entity), backDuration(backduration) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    startTime = Now();
+    endTime = startTime + backDuration;
+    atkTarget = Entity->AttackTarget();
+    if (!atkTarget) return;
+    Machine().ChangeState("Run");
+    dir = Entity->Position() - atkTarget->Position();
+    StartWalk();
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (IsGone(atkTarget.Get()) || Now() >= endTime) return SUCCESS;
+    if (IsExpire(startTime, 1)) {
+      dir = Entity->Position() - atkTarget->Position();
+      startTime = Now();
+    }
+    Head(dir.Normalized());
+    Walk();
+    return RUNNING;
+  }
+  const FP backDuration;  // s
+  FP startTime, endTime;
+  TSVector dir;
+  Weak<::Entity> atkTarget;
+};
+
+struct AIBehavior_move12000501 : AIBehavior_move {  // lays three bullets around itself, where the room has a place
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    PlayAttackAnimation();
+    Entity->ChangeWeapon(12000501);
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    for (const int angle : {0, 120, 240}) {
+      const TSVector place = Entity->Position() + TSVector{Sin(angle), 0, Cos(angle)} * 4;
+      if (!room || !room->IsPosInRoom(place, TSVector{2, 0, 2})) continue;
+      if (const auto bullet = Shoot({})) bullet->SetPosition(place);
+    }
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+};
+
+struct AIBehavior_move120006 : AIBehavior_move {  // shoots again and again, and keeps facing its target
+  AIBehavior_move120006(::Entity& entity, FP interval, int totalCnt)
+      : AIBehavior_move(entity), atkInterval(interval), totalCount(totalCnt) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(12000601);
+    curCount = 0;
+    atkTarget = Entity->AttackTarget();
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (IsGone(atkTarget.Get())) return SUCCESS;
+    if (!isRotateFinish) Rotate();
+    if (!isRotateFinish) return RUNNING;
+    Turning().RotateHero(atkTarget.Get());
+    if (curCount < totalCount && (curCount == 0 || IsExpire(startTime, atkInterval))) {
+      Shoot({});
+      ++curCount;
+      startTime = Now();
+    }
+    return curCount >= totalCount ? SUCCESS : RUNNING;
+  }
+  const FP atkInterval;  // s
+  const int totalCount;
+  int curCount = 0;
+  FP startTime;  // of the last shot
+  Weak<::Entity> atkTarget;
+};
+
+// Rolls about, away from walls and rocks, and grows. It never stops by itself.
+struct AIBehavior_move12000701 : AIBehavior_move {
+  AIBehavior_move12000701(::Entity& entity, FP maxscale, FP interval)
+      : AIBehavior_move(entity), rollSpd(entity.MoveSpd * 10), maxScale(maxscale), growInterval(interval) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    const ::Entity* const target = Entity->AttackTarget();
+    const TSVector way = target ? target->Position() - Entity->Position() : TSVector::zero;
+    dir = TSVector{way.x, 0, way.z}.Normalized();
+    if (dir == TSVector::zero) return;
+    Entity->ChangeWeapon(12000701);
+    curScale = 1;
+    startTime = Now();
+    ForbidTurning();
+    StartWalk();
+    SetSpeedFactor(2.2_fp);
+    curEuler = Entity->transform->GetRotation().EulerAngles();
+    AtEnd("roll", [this] { Entity->transform->SetRotation(Rotation::Euler(0, Turning().GetCurrentAngle(), 0)); });
+    bullet = Ref<Bullet12000701>(dynamic_cast<Bullet12000701*>(Carry(Shoot({})).Get()));
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (dir == TSVector::zero) return SUCCESS;  // there was nobody to roll at
+    ReflectDirection();
+    m_MoveData.angle = MathUtils::getAngle(dir);
+    m_MoveData.direction = m_MoveData._moveDirection = dir;
+    Walk();
+    curEuler.x = (curEuler.x + rollSpd) % 360;
+    Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
+    if (curScale < maxScale && IsExpire(startTime, growInterval)) Grow();
+    return RUNNING;
+  }
+  void ReflectDirection() {
+    constexpr uint32_t seen = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
+    const auto walls = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), dir, curScale * 1.5_fp, seen, Entity);
+    if (walls.empty()) return;
+    dir = dir.ReflectedAt(walls[0].normal).Normalized();
+    curEuler.y = MathUtils::getAngle(dir);
+  }
+  void Grow() {
+    curScale += 0.1_fp;
+    SetSize(curScale);
+    if (bullet) bullet->SetColliderSize(curScale * 1.5_fp);
+    startTime = Now();
+  }
+  const FP rollSpd, maxScale, growInterval;  // degrees a frame; times its size; s
+  FP curScale, startTime;                    // startTime: when it last grew
+  TSVector dir, curEuler;
+  Ref<Bullet12000701> bullet;
+};
+
+struct AIBehavior_move120009 : AIBehavior_move {  // turns, and fires three bullets side by side
+  AIBehavior_move120009(::Entity& entity, FP angle) : AIBehavior_move(entity), angleInterval(angle) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(12000901);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!isRotateFinish) {
+      Rotate();
+      return RUNNING;
+    }
+    for (int i = -1; i <= 1; ++i) Shoot({0, 0.25_fp, 0.5_fp}, angleInterval * i);
+    return SUCCESS;
+  }
+  const FP angleInterval;  // degrees
+};
+
+// A square of bullets that fly on and turn around their middle, with more of them on its edges.
+struct AIBehavior_move120010 : AIBehavior_move120011 {
+  AIBehavior_move120010(::Entity& entity, FP size, FP rotSpd, int bulletCntOnSeg)
+      : AIBehavior_move120011(entity, size, rotSpd), bulletCntOnSegment(bulletCntOnSeg) {}
+  void GenerateBullets() override {
+    Entity->ChangeWeapon(12001001);
+    const auto corners = Corners();
+    for (const TSVector corner : corners) Place(corner);
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+      for (int k = 1; k <= bulletCntOnSegment; ++k) {
+        const FP t = FP(k) / (bulletCntOnSegment + 1 - k);
+        Place((corners[i] + corners[(i + 1) % corners.size()] * t) / (1 + t));
+      }
+    }
+  }
+  void Place(TSVector offset) {
+    const auto made = Shoot({});
+    auto* const bullet = dynamic_cast<Bullet12001101*>(made.Get());
+    if (!bullet) return;
+    const FP angle = Entity->transform->GetAngle();
+    bullet->originPos = offset;
+    bullet->parentPos = Entity->Position();
+    bullet->parentDir = {Sin(angle), 0, Cos(angle)};
+    bullet->SetPosition(Entity->Position() + offset);
+  }
+  const int bulletCntOnSegment;
+};
+
+struct AIBehavior_move120012 : AIBehavior_move110012 {  // strikes ahead
+  AIBehavior_move120012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP atkDis)
+      : AIBehavior_move110012(entity, interval, bulletid, atkAnimSpd, atkDis, "Prefab/Monster/Bullet/Monster_120012") {}
+  FP effPlayInterval() const override { return 0.2_fp; }
+  void CreateBullet() override { Shoot({0, 0, 1}); }
+};
+
+struct AIBehavior_move120013 : AIBehavior_MultiAttack {  // shoots from two units ahead
+  AIBehavior_move120013(::Entity& entity, int totalAtkCnt, FP atkInterval, int weapon = 12001301)
+      : AIBehavior_MultiAttack(entity, totalAtkCnt, atkInterval, true, weapon) {}
+  void CreateBullet() override { Shoot({0, 0, 2}); }
+};
+
+struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {  // an arc ahead, from its middle outward
+  AIBehavior_move120014(::Entity& entity, int totalbulletcnt, FP rad)
+      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 0, 12001401), radius(rad) {}
+  BulletOffset GetBulletOffsetByIndex(int index) override {
+    if (index == 0) return {{0, 0, radius}, 0};
+    const int angle = 30 * ((index + 1) / 2);
+    return {{Sin(index % 2 != 0 ? -angle : angle) * radius, 0.1_fp, Cos(angle) * radius}, 0};
+  }
+  const FP radius;
+};
+
+struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {  // a stream that weaves
+  AIBehavior_move120016(::Entity& entity, int totalbulletcnt, FP createInterval, FP offset)
+      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, createInterval, 12001601), offsetX(offset) {}
+  bool bLaunchAfterAllCreated() const override { return false; }
+  BulletOffset GetBulletOffsetByIndex(int index) override {
+    constexpr int swing[] = {0, 30, 60, 120, 150};  // degrees of half a turn: it does not rest at its widest
+    return {{-Sin(index / 5 * 180 + swing[index % 5]) * offsetX, 0, 1}, 0};
+  }
+  const FP offsetX;
+};
+
+// --- minds
+
+struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and backs away
+  BehaviorNode Build() override {
+    return Attack({Pause(500), Leaf<AIBehavior_move15000101_move>(2.4_fp, 3.5_fp),
+                   Leaf<AIBehavior_move120001>(10, 6, 0, 0, 0), Pause(200), Leaf<AIBehavior_move120001_Back>(0.8_fp),
+                   ToState("Idle")});
+  }
+};
+
+struct AIBehaviorTree_120002 : MonsterTree {  // sleeps until somebody comes near, or hits it
+  BehaviorNode Build() override {
+    sleepEff.emplace(*Entity, 4000228);
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Weak<AIBehaviorTree_120002>(this)](FP) {
+          if (self && !self->InAbnormalState()) self->Sleep();
+        },
+        1);
+    return Selector(
+        {Attack({Callback([this] { Wake(); }), Pause(200), ToState("Run"), Approach(Entity->GetScoutRange()), Turn(),
+                 Leaf<AIBehavior_ani>("AttackPrev", 0.6_fp, true), Callback([this] { Strike(); }), Wander(0.8_fp),
+                 Pause(150)}),
+         Callback([this] { Sleep(); })});
+  }
+  void Sleep() {
+    AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
+    if (machine.CurStateName() != "Continuous") machine.ForceState("Continuous");
+    sleepEff->Show({Entity->Position().x, -0.1_fp, Entity->Position().z});
+  }
+  void Wake() {
+    Entity->AnimComp->AniFSMMachine->ForceState("Idle");
+    sleepEff->Hide();
+  }
+  void Strike() {
+    Entity->InitWeapon(RowWeapon());
+    Entity->WeaponAttack();
+  }
+  std::optional<Mark> sleepEff;
+};
+
+struct AIBehaviorTree_120003 : MonsterTree {  // runs at whom it sees, and blows itself up; a boss may have split it off
+  BehaviorNode Build() override {
+    Entity->ChangeWeapon(RowWeapon());
+    return Selector({CondiSequence{{FreshSplit()}, {Arm(12000101), JumpOut(), ArmFromRow()}},
+                     Sequence({Pause(100), Leaf<AIBehavior_move120003>(2), Callback([this] { Explode(); }),
+                               Callback([this] { Entity->OnKillSelf(); })})});
+  }
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { Explode(); }
+  void Explode() {
+    if (auto* const weapon = DrawWeapon(12000301)) weapon->CreateBulletOneInternal(true);
+    LeaveFlash("Prefab/Monster/Bullet/Monster_120003", 1000);
+  }
+};
+
+struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
+  struct Dash : AIBehavior_impact {
+    using AIBehavior_impact::AIBehavior_impact;
+    void Initialize() override {
+      AIBehavior_impact::Initialize();
+      Carry(Shoot({0, 0, 2}, 0, true));
+    }
+  };
+  BehaviorNode Build() override {
+    Entity->ChangeWeapon(RowWeapon());
+    return Sequence({CondiSequence{{TargetPresent()}, {Turn()}}, Pause(300), Leaf<Dash>(0, 145), Pause(300),
+                     Wander(0.5_fp), ToState("Idle"), Pause(1000, 2000)});
+  }
+  EntityEventHandles DicEntityEventNHandle() override {
+    auto handles = MonsterTree::DicEntityEventNHandle();
+    handles.emplace_back(EntityEvent::HitTarget, EventHandle(this, &AIBehaviorTree_120004::OnEntityEvent_HittTarget));
+    return handles;
+  }
+  void OnEntityEvent_HittTarget(const std::string&, int, const EventArgs& args) {
+    const auto* const target = args.empty() ? nullptr : args[0].Entity<::Entity>();
+    if (!target || target->TypeEntity != ETypeEntity::Hero) return;
+    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill", .isResume = true, .canAbort = true});
+  }
+};
+
+struct AIBehaviorTree_120005 : MonsterTree {  // leaves hunting bullets around itself
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Leaf<AIBehavior_move12000501>(), Pause(400), Wander(4), Pause(300)});
+  }
+};
+
+struct AIBehaviorTree_120006 : MonsterTree {  // five shots in a row
+  BehaviorNode Build() override {
+    Entity->playAttackWhenAniEnd = false;
+    return AttackOrPatrol({ToAttack(2.2_fp, 2.2_fp), Pause(300), Leaf<AIBehavior_move120006>(0.35_fp, 5), Pause(400),
+                           Wander(3), Pause(300)});
+  }
+};
+
+struct AIBehaviorTree_120007 : MonsterTree {  // a ball that rolls for the rest of its life
+  BehaviorNode Build() override {
+    Entity->SetPosition(Entity->Position() + TSVector{0, 0.7_fp, 0});
+    return AttackOrPatrol({Turn(), Leaf<AIBehavior_move12000701>(1.5_fp, 1)});
+  }
+};
 
 struct AIBehaviorTree_120008 : MonsterTree {  // fires fans of three; a boss may have split it off
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Leaf<AIBehavior_move12000801>(20, 1), Pause(1000), Wander(3), Pause(1000)}), Patrol()});
+  }
+};
+
+struct AIBehaviorTree_120009 : MonsterTree {  // the same with bullets that burst
+  BehaviorNode Build() override {
+    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
+                     Attack({Leaf<AIBehavior_move120009>(15), Pause(1000), Wander(3), Pause(1000)}), Patrol()});
+  }
+};
+
+struct AIBehaviorTree_120010 : MonsterTree {  // sends out a large turning square
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Turn(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move120010>(6, 5, 2),
+                           Pause(1000), Wander(3), Pause(1000)});
   }
 };
 
@@ -20,21 +479,74 @@ struct AIBehaviorTree_120011 : MonsterTree {  // sends out a turning square of b
   }
 };
 
-struct AIBehaviorTree_120018 : MonsterTree {  // two shots, then a short walk
+struct AIBehaviorTree_120012 : MonsterTree {  // walks up, winds up and strikes
   BehaviorNode Build() override {
-    Entity->InitWeapon(RowWeapon());
-    return Sequence(
-        {Attack({Leaf<AIBehvaior_Move110021>(12001801), Pause(800), Leaf<AIBehvaior_Move110021>(12001801), Pause(500)}),
-         Wander(1.8_fp), Pause(400)});
+    return AttackOrPatrol({Approach(2.3_fp), Turn(), Leaf<AIBehavior_move120012>(0.55_fp, 12001201, 1, 0.5_fp),
+                           Pause(1000), Wander(3), Pause(1000)});
+  }
+};
+
+struct AIBehaviorTree_120013 : MonsterTree {  // four shots in a row. It leaves a pool where it is killed
+  BehaviorNode Build() override {
+    Entity->playAttackWhenAniEnd = false;
+    return AttackOrPatrol({Approach(12), Turn(), ToAttack(), Pause(600), Leaf<AIBehavior_move120013>(4, 0.3_fp),
+                           Pause(1500), Wander(3), Pause(1000)});
+  }
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+    if (auto* const weapon = DrawWeapon(12001302)) weapon->CreateBulletOne({0, 0.1_fp, 0}, 0, true);
+  }
+};
+
+struct AIBehaviorTree_120014 : MonsterTree {  // builds an arc ahead of itself
+  BehaviorNode Build() override {
+    return AttackOrPatrol({PlayClip("Attack2"), Leaf<AIBehavior_keepRotateToEntity>(0.3_fp),
+                           Leaf<AIBehavior_move120014>(7, 2.8_fp), Pause(1000), Wander(2)});
+  }
+};
+
+struct AIBehaviorTree_120015 : MonsterTree {  // two quick shots
+  BehaviorNode Build() override {
+    return AttackOrPatrol({PlayClip("Attack1"), Leaf<AIBehavior_keepRotateToEntity>(0.5_fp),
+                           Leaf<AIBehavior_move120013>(2, 0.25_fp, 12001501), Pause(1000), Wander(2)});
+  }
+};
+
+struct AIBehaviorTree_120016 : MonsterTree {  // a weaving stream that follows its target at first
+  BehaviorNode Build() override {
+    return AttackOrPatrol({PlayClip("Attack2"),
+                           Make<AIBehavior_parallel>(
+                               EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
+                               BehaviorNodes{Leaf<AIBehavior_keepRotateToEntity>(1),
+                                             Sequence({Pause(100), Leaf<AIBehavior_move120016>(10, 0.2_fp, 5.5_fp)})}),
+                           Pause(1000), Wander(2)});
   }
 };
 
 }  // namespace
 
 void ListBeasts120001(const CreatureClasses& all) {
+  all.bullets.Add<Bullet12000501>(12000501);
+  all.bullets.Add<Bullet12000701>(12000701);
+  all.bullets.Add<Bullet12000801>(12000801);
+  all.bullets.Add<Bullet12000901>(12000901);
   all.bullets.Add<Bullet12001101>(12001001);
   all.bullets.Add<Bullet12001101>(12001101);
+  all.bullets.Add<Bullet12001201>(12001201);
+  all.bullets.Add<Bullet12001302>(12001302);
+  all.trees.Add<AIBehaviorTree_120001>(120001);
+  all.trees.Add<AIBehaviorTree_120002>(120002);
+  all.trees.Add<AIBehaviorTree_120003>(120003);
+  all.trees.Add<AIBehaviorTree_120004>(120004);
+  all.trees.Add<AIBehaviorTree_120005>(120005);
+  all.trees.Add<AIBehaviorTree_120006>(120006);
+  all.trees.Add<AIBehaviorTree_120007>(120007);
   all.trees.Add<AIBehaviorTree_120008>(120008);
+  all.trees.Add<AIBehaviorTree_120009>(120009);
+  all.trees.Add<AIBehaviorTree_120010>(120010);
   all.trees.Add<AIBehaviorTree_120011>(120011);
-  all.trees.Add<AIBehaviorTree_120018>(120018);
+  all.trees.Add<AIBehaviorTree_120012>(120012);
+  all.trees.Add<AIBehaviorTree_120013>(120013);
+  all.trees.Add<AIBehaviorTree_120014>(120014);
+  all.trees.Add<AIBehaviorTree_120015>(120015);
+  all.trees.Add<AIBehaviorTree_120016>(120016);
 }

@@ -34,7 +34,13 @@ const Family families[] = {
     // beasts_110001
     {"Beasts110001", {11001, 11002, 110001, 110005, 110011, 110014, 110017, 110026, 110027}},
     // beasts_120001
-    {"Beasts120001", {120008, 120011, 120018}},
+    {"Beasts120001",
+     {120001, 120002, 120003, 120004, 120005, 120006, 120007, 120008, 120009, 120010, 120011, 120012, 120013, 120014,
+      120015, 120016}},
+    // beasts_120017
+    {"Beasts120017",
+     {120017, 120018, 120019, 120020, 120021, 120022, 120023, 120024, 120025, 120026, 120027, 120028, 120029, 120030,
+      120031}},
     // beasts_130007
     {"Beasts130007", {130007, 130008, 130009, 130010, 130011, 130012, 130013}},
     // beasts_130014
@@ -44,6 +50,7 @@ const Family families[] = {
     // boss_150006
     {"Boss150006", {150006}},
 };
+const std::set<int> brief = {120003};                        // who ends by itself
 const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever does anything himself
 
 class EveryMonster : public testing::TestWithParam<Family> {
@@ -137,7 +144,7 @@ const Interruption interruptions[] = {{"a stun", [](Entity& self) { self.DataEnt
                                        [](Entity& self) { self.CancelHatred(); }},
                                       {"a push",
                                        [](Entity& self) {
-                                         self.SelfMoveBy({0.5_fp, 0, 0.5_fp}, true, false);
+                                         self.SelfMoveBy({0.5_fp, 0, 0.5_fp}, false, false);
                                        },
                                        [](Entity&) {}},
                                       {"a lost target", [](Entity& self) { self.ForceHatredFlag = true; },
@@ -170,6 +177,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
         Step();
         for (Subject& subject : subjects) {
           Entity& self = *subject.self;
+          if (IsGone(&self)) continue;
           if (frame == subject.moment) interruption.begin(self);
           if (frame == subject.moment + interval) {
             interruption.end(self);
@@ -180,6 +188,10 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
           }
         }
       }
+      if (!brief.contains(id)) {
+        EXPECT_FALSE(std::ranges::any_of(subjects, [](const Subject& subject) { return IsGone(subject.self.Get()); }));
+      }
+      std::erase_if(subjects, [](const Subject& subject) { return IsGone(subject.self.Get()); });
       for (const Subject& subject : subjects) subject.self->DataEntity->UpdateDizzy(1);
       Step(150);  // what it has fired is over by then
       for (const Subject& subject : subjects) {

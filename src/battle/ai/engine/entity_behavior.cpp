@@ -211,7 +211,10 @@ void AIBehavior_move::ChangeSpeed(FP speed) { SetSpeedFactor(Clamp(speed, 0.1_fp
 
 void AIBehavior_move::Hide(bool hide) {
   Entity->SetHide(hide);
-  AtEnd("hidden", [this] { Entity->SetHide(false); });
+  AtEnd("hidden", [this] {
+    Entity->SetHide(false);
+    CMapMgr::Get()->PutOnFreeCell(*Entity);  // rocks don't stop who is hidden
+  });
 }
 
 void AIBehavior_move::LeaveGround() {

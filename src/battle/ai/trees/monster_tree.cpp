@@ -2,6 +2,9 @@
 
 #include "battle/ai/patterns/leaps.h"
 #include "battle/entity/animator.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
@@ -13,9 +16,9 @@ FP MonsterTree::RowAttackRange() const {
   return 0;
 }
 
-BehaviorNode MonsterTree::PlayClip(std::string clip) {
-  return Callback([this, clip = std::move(clip)] {
-    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = clip, .canAbort = true});
+BehaviorNode MonsterTree::PlayClip(std::string clip, FP speed) {
+  return Callback([this, clip = std::move(clip), speed] {
+    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = clip, .speed = speed, .canAbort = true});
   });
 }
 
@@ -24,16 +27,28 @@ BehaviorNode MonsterTree::ToState(const char* state) {
 }
 
 BehaviorNode MonsterTree::ToAttack(FP prevSpeed, FP endSpeed) {
-  return Callback([=, this] {
-    AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
-    machine.SetAniSpeed("AttackPrev", prevSpeed);
-    machine.SetAniSpeed("AttackEnd", endSpeed);
-    machine.ChangeState("AttackPrev");
-  });
+  return Callback([=, this] { ShowAttack(prevSpeed, endSpeed); });
+}
+
+void MonsterTree::ShowAttack(FP prevSpeed, FP endSpeed) {
+  AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
+  machine.SetAniSpeed("AttackPrev", prevSpeed);
+  machine.SetAniSpeed("AttackEnd", endSpeed);
+  machine.ChangeState("AttackPrev");
 }
 
 BehaviorNode MonsterTree::Arm(int weapon) {
   return Callback([this, weapon] { Entity->ChangeWeapon(weapon); });
+}
+
+CWeaponBulletCreater* MonsterTree::DrawWeapon(int weapon) {
+  Entity->ChangeWeapon(weapon);
+  return Entity->Weapon ? &Entity->Weapon->BulletCreater() : nullptr;
+}
+
+void MonsterTree::LeaveFlash(const std::string& effectPath, int ms) {
+  const auto flash = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = effectPath, .caller = Entity});
+  if (flash) flash->PlayEffect(Entity->Position(), Rotation::identity, ms, -1, true, false);
 }
 
 BehaviorNode MonsterTree::JumpOut() {

@@ -10,6 +10,8 @@
 #include "battle/entity/ai_entity.h"
 #include "config/tables/characters.h"
 
+class CWeaponBulletCreater;
+
 class MonsterTree : public AIBehaviorTree_entity {
  protected:
   using Util = AIBehaviorUtility;  // patterns that it lacks are made by Leaf
@@ -45,11 +47,17 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }
   BehaviorNode Turn() { return GetActionRotateToEntity(); }
   BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
-  BehaviorNode PlayClip(std::string clip);                   // and goes on at once
+  BehaviorNode PlayClip(std::string clip, FP speed = 1);     // and goes on at once
   BehaviorNode ToState(const char* state);                   // the same
   BehaviorNode ToAttack(FP prevSpeed = 1, FP endSpeed = 1);  // the same: clips of an attack, a second by speed
   BehaviorNode Arm(int weapon);
   BehaviorNode ArmFromRow() { return Arm(RowWeapon()); }
+
+  void ShowAttack(FP prevSpeed = 1, FP endSpeed = 1);
+
+  // --- last acts, of who is about to die
+  CWeaponBulletCreater* DrawWeapon(int weapon);            // none for an id without a weapon
+  void LeaveFlash(const std::string& effectPath, int ms);  // where it stands. It outlives its monster
 
   // --- whole minds
   BehaviorNode Attack(BehaviorNodes steps) { return CondiSequence{{Provoked()}, std::move(steps)}; }

@@ -1,0 +1,686 @@
+// Monsters 120017 to 120031.
+#include <map>
+#include <set>
+#include <utility>
+
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/patterns/volleys.h"
+#include "battle/ai/trees/monster_tree.h"
+#include "battle/bullet/area_bullets.h"
+#include "battle/bullet/formations.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/combat/cells.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/move_comp.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/sync/frame_time.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+#include "config/tables/effects.h"
+#include "core/log/diagnostic.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+// Falls to the floor, where a mark shows it, and bursts after three seconds.
+class Bullet12001701 : public BulletBaseEntity {
+ public:
+  void FrameTick() override {
+    const Ref<BulletBaseEntity> keep(this);
+    constexpr FP floor = 0.3_fp;
+    const TSVector at = Position();
+    if (at.y > floor) {
+      const FP height = at.y - Max(MoveSpd, 1) * 0.1_fp;
+      return SetPosition({at.x, height == floor ? 0.29_fp : height, at.z});
+    }
+    if (at.y < floor) {
+      effect = mWorldMgr->CreatePureEffect(4000311, {at.x, floor, at.z}, EntityOwn.Get());
+      SetPosition({at.x, floor, at.z});
+    }
+    if (!std::exchange(m_ReadyBoom, true)) {
+      mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->Burst(); }, 3);
+    }
+    if (IsDeleate()) DisposeAll();
+  }
+  void OnDispose() override {
+    BulletBaseEntity::OnDispose();
+    if (const auto mark = std::exchange(effect, nullptr)) mark->DisposeAll();
+  }
+
+ protected:
+  void OnBindPhysics(int) override {}
+
+ private:
+  void Burst() {
+    if (IsDeleate() || IsDisposed()) return;
+    End(BulletEnd::Time);
+    FireOfOwner(12001702, Position(), transform->GetRotation());
+  }
+  bool m_ReadyBoom = false;
+  Ref<PureEffectEntity> effect;
+};
+
+class Bullet12001801 : public BulletTracker {  // makes up for the turns that it has missed
+  void OnTick() override {
+    BulletTracker::OnTick();
+    if (!target || !ableToTrack) return;
+    const TSVector way = target->Position() - Position();
+    if (launchTime + mChangeDirInterval() < mWorldMgr->CurTime()) {
+      const FP now = transform->GetAngle();
+      const FP angle = QuarterTurn(now, Clamp(MathUtils::getAngle(way), now - 60, now + 60));
+      SetDir(angle);
+      Rotate(angle);
+      launchTime += mChangeDirInterval();
+    }
+    if (way.Length() < mStopTrackDistance()) ableToTrack = false;
+  }
+};
+
+class Bullet12002002 : public BulletLaser {  // a beam for two seconds, low and without reflections
+ public:
+  int MaxReachWallCnt() const override { return 1; }
+  int MaxSubBulletCnt() const override { return 1; }
+  bool CustomRotate() const override { return true; }
+  FP LaunchHeight() const override { return 0.5_fp; }
+  void OnInitialize() override {
+    BulletLaser::OnInitialize();
+    liveTime = 2;
+  }
+};
+
+// Goes with its owner for eight seconds. Who comes near is hurt once, and gets its debuff for as long as he stays.
+class Bullet12002101 : public BulletBaseEntity {
+ public:
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    const auto row = EntityOwn && EntityOwn->Weapon ? EntityOwn->Weapon->DataMgr().WeapCfg : nullptr;
+    if (row) range = CellDecimal(row->SAoeRange);
+    enableOverDistance = false;
+    liveTime = 8;
+  }
+  void FrameTick() override {
+    const Ref<BulletBaseEntity> keep(this);
+    BulletBaseEntity::FrameTick();
+    if (IsDisposed()) return;
+    if (IsGone(EntityOwn.Get())) return DisposeAll();
+    SetPosition(EntityOwn->Position());
+    constexpr int immune = 9530;
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      if (IsGone(player) || player->GetBuffByID(immune) || player->Position().DistanceTo(Position()) >= range) continue;
+      if (hurt.insert(player->ID).second) {
+        TrigHurt(*player);
+      } else {
+        mWorldMgr->SendBuff(player, EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
+      }
+    }
+  }
+
+ protected:
+  void OnBindPhysics(int) override {}
+
+ private:
+  FP range = 1;
+  std::set<int> hurt;  // heroes
+};
+
+template <class Strike, int percent>
+class AsWideAsItStrikes : public Strike {  // its picture is
+  void OnInitialize() override {
+    Strike::OnInitialize();
+    this->SetScale(this->Radius() * percent / 100);
+  }
+};
+
+// A pool that hurts and weakens who is in it. Heroes come and go by their own steps only.
+class Bullet12002302 : public BulletBaseEntity {
+ public:
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    startTime = mWorldMgr->CurTime();
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      OnPlayerMove(*player);
+      if (player->MoveComp) player->MoveComp->AddActionPlayerMove({this, &Bullet12002302::OnPlayerMove});
+    }
+    SetScale(1.33_fp);
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (IsDeleate() || mWorldMgr->CurTime() <= startTime + 0.8_fp) return;
+    startTime = mWorldMgr->CurTime();
+    constexpr int weakened = 9532;
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      if (!inside.contains(player->ID)) continue;
+      TrigHurt(*player);
+      mWorldMgr->SendBuff(player, weakened);
+    }
+  }
+  void OnDispose() override {
+    BulletBaseEntity::OnDispose();
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      if (player->MoveComp) player->MoveComp->RemoveActionPlayerMove({this, &Bullet12002302::OnPlayerMove});
+    }
+  }
+
+ protected:
+  void OnBindPhysics(int) override {}
+
+ private:
+  void OnPlayerMove(Player& player) {
+    if (player.Position().DistanceTo(Position()) < 3) {
+      inside.insert(player.ID);
+    } else {
+      inside.erase(player.ID);
+    }
+  }
+  FP startTime;  // of the last hurt
+  std::set<int> inside;
+};
+
+class Bullet12002401 : public BulletSpinningForm {  // a large triangle
+  FP dis_Center2Vertex() const override { return 4; }
+  int BulletCntOnSegment() const override { return 2; }
+  bool ShowCenterBullet() const override { return false; }
+};
+
+class Bullet12002501 : public Bullet15000201 {  // lower, thinner and short
+  FP LaunchHeight() const override { return 1.5_fp; }
+  FP Width() const override { return 0.3_fpf; }
+  void LoadEffect() override {}
+  void OnAwaked() override {
+    liveTime = 0.8_fp;
+    Bullet15000201::OnAwaked();
+  }
+};
+
+class Bullet12002502 : public BulletHurtPath {  // hurts each hero once a second, also when it has come to its end
+  FP HurtRange() const override { return 1.2_fp; }
+  FP HurtInterval() const override { return 0; }
+  bool StaysHot() const override { return true; }
+  void TrigHurts() override {
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      FP& last = hurtTimes[player->ID];
+      if (mWorldMgr->CurTime() > last + 1 && TriHurtEntity(*player)) last = mWorldMgr->CurTime();
+    }
+  }
+  std::map<int, FP> hurtTimes;
+};
+
+class Bullet12002701 : public Bullet15000201 {  // meets the ground where its owner's target stands
+  void OnAwaked() override {
+    BulletGroundBeam::OnAwaked();
+    LoadEffect();
+    const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+    if (!target) return Diagnostic::Error("Bullet12002701=>atktarget is null");
+    const FP distance = EntityOwn->Position().DistanceTo(target->Position()), yaw = transform->GetAngle();
+    Point(PitchTo(distance), yaw);
+    end = GroundPoint(yaw, distance, 0.1_fp);
+  }
+  void OnTick() override {
+    BulletGroundBeam::OnTick();
+    PlaceEffects(end, 0.2_fpf);
+  }
+  TSVector end;
+};
+
+class Bullet12002702 : public BulletBaseEntity {  // a ring that has widened to its full size when it ends
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    enableOverDistance = false;
+    StartTime = mWorldMgr->CurTime();
+  }
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    SetScale(0.5_fp);
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    constexpr FP MaxRange = 5;
+    if (CurRange < MaxRange) CurRange += MaxRange / Max(liveTime, LogicFrameDeltaFP) * LogicFrameDeltaFP;
+    if (mWorldMgr->CurTime() <= StartTime + 1) return;
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      if (player->Position().DistanceTo(Position()) >= CurRange) continue;
+      StartTime = mWorldMgr->CurTime();
+      TrigHurt(*player);
+    }
+  }
+  FP CurRange, StartTime;  // StartTime: of the last hurt
+};
+
+// Hops along its way, and becomes four bullets where it ends.
+class Bullet12003101 : public BulletBaseEntity {
+ public:
+  void FrameTick() override {
+    const Ref<BulletBaseEntity> keep(this);
+    const TSVector step = m_Dir * MoveSpd / 15, at = Position() + step;
+    const FP h = TSVector{at.x - m_StartPos.x, 0, at.z - m_StartPos.z}.Length();
+    constexpr FP a = FP(-4) / 5;  // 5 units high and long
+    const FP height = (a * h + 4) * h;
+    SetPosition({at.x, Max(height, 0), at.z});
+    if (height < 0 || step == TSVector::zero) Land();
+    TickDeadDelay();
+    BaseEntity::FrameTick();
+  }
+  void GoOff() override {
+    const TSVector place = Position() - m_Dir * 0.2_fp;
+    for (int i = 0; i < 4; ++i) FireOfOwner(12003102, place, Rotation::Euler(0, 90 * i, 0));
+  }
+
+ protected:
+  void OnBindPhysics(int id) override {
+    BulletBaseEntity::OnBindPhysics(id);
+    const TSVector forward = transform->Forward();
+    m_Dir = TSVector{forward.x, 0, forward.z}.Normalized();
+    m_StartPos = Position();
+  }
+
+ private:
+  void Land() {
+    m_StartPos = Position();
+    if (++m_Count > 2) CallReachWall(true, false, true);
+  }
+  TSVector m_StartPos, m_Dir;
+  int m_Count = 0;  // landings
+};
+
+// --- patterns
+
+// Rises, crosses its target dropping rows of bombs, and comes down behind it.
+struct AIBehvaior_move12001701 : AIBehavior_move {
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(weapon);
+    const ::Entity* const target = Entity->AttackTarget();
+    found = target;
+    if (!target) return;
+    lastPosition = Entity->Position();
+    dir = (target->Position() - lastPosition).Normalized();
+    FindEnd(target->Position());
+    verDir = TSVector{dir.z, 0, -dir.x} * (dir.z < 0 ? -2 : 2);
+    Turning().RotateHero(target);
+    isUp = true;
+    LeaveGround();
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!found) return SUCCESS;
+    if (!TurnOver()) return RUNNING;
+    const TSVector position = Entity->Position(),
+                   way = targetPosition - TSVector{position.x, targetPosition.y, position.z};
+    if (isUp && position.y < 5) {
+      Entity->SetPosition(position + TSVector::up * 0.5_fp);
+      return RUNNING;
+    }
+    isUp = false;
+    if (way.Length() > 0.5_fp && way.Dot(dir) > 0) {
+      Entity->SetPosition(position + dir * 0.4_fpf);
+      if (lastPosition.DistanceTo(Entity->Position()) >= 2) DropRow();
+      return RUNNING;
+    }
+    if (position.y <= 0) {
+      Land();
+      return SUCCESS;
+    }
+    Entity->SetPosition(position - TSVector::up * 0.5_fp);
+    return RUNNING;
+  }
+  void FindEnd(TSVector target) {  // up to 5 units behind it
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    for (int beyond = 5; beyond >= 0; --beyond) {
+      targetPosition = target + dir * beyond;
+      if (room && room->IsPosInRoom(targetPosition, TSVector{2, 2, 2})) return;
+    }
+  }
+  void DropRow() {
+    Entity->ChangeWeapon(weapon);
+    lastPosition = Entity->Position();
+    for (const TSVector aside : {TSVector{}, verDir, -verDir}) {
+      ShootFrom(lastPosition + aside, Entity->transform->GetRotation());
+    }
+  }
+  static constexpr int weapon = 12001701;
+  TSVector lastPosition, targetPosition, dir, verDir;  // lastPosition: of the last row
+  bool isUp = true, found = false;
+};
+
+struct AIBehavior_move120019 : AIBehavior_move {  // a bullet that sheds two more now and then
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Turning().RotateHero(Entity->AttackTarget());
+    m_Timmer = 0;
+    m_Fire = false;
+    m_Bullet = nullptr;
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (m_Fire && (IsGone(m_Bullet.Get()) || m_Bullet->EntityOwn.Get() != Entity)) return SUCCESS;
+    if (!TurnOver()) return RUNNING;
+    if (!m_Fire && m_Timmer == 0) Machine().ChangeState("Skill02");
+    m_Timmer += deltaTime;
+    if (m_Timmer < 0.5_fp) return RUNNING;
+    m_Timmer = 0;
+    if (std::exchange(m_Fire, true)) {
+      Split();
+    } else {
+      Entity->ChangeWeapon(12001901);
+      m_Bullet = Shoot({0, 0, 1});
+    }
+    return RUNNING;
+  }
+  void Split() {
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room || !room->IsPosInRoom(m_Bullet->Position(), 2, 2, 2, 2)) return;
+    Entity->ChangeWeapon(12001902);
+    for (int i = 0; i < 2; ++i) ShootFrom(m_Bullet->Position(), m_Bullet->transform->GetRotation());
+  }
+  bool m_Fire = false;  // the first bullet is out
+  FP m_Timmer;          // s since it last fired
+  Ref<BulletBaseEntity> m_Bullet;
+};
+
+struct AIBehavior_move120020 : AIBehavior_move {  // four aimed shots, and a beam
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Turning().RotateHero(Entity->AttackTarget());
+    m_Timmer = 0;
+    m_BulletCount = 4;
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_Timmer += deltaTime;
+    if (!isRotateFinish) {
+      Rotate();
+      return RUNNING;
+    }
+    if (m_Timmer < 0.3_fp) return RUNNING;
+    const bool last = m_BulletCount-- == 0;
+    Entity->ChangeWeapon(last ? 12002002 : 12002001);
+    Machine().ChangeState("Skill02");
+    Shoot(last ? TSVector{} : TSVector{0, 1.6_fp, 1.4_fp});
+    isRotateFinish = false;  // it takes aim anew
+    startRotateTime = Now();
+    m_Timmer = 0;
+    return last ? SUCCESS : RUNNING;
+  }
+  FP m_Timmer;  // s since the last shot
+  int m_BulletCount = 0;
+};
+
+struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows its target for eight seconds
+  using AIBehavior_nearTarget::AIBehavior_nearTarget;
+  void Initialize() override {
+    AIBehavior_nearTarget::Initialize();
+    m_Timmer = 0;
+    Machine().ChangeState("Skill02");
+    Shoot({});
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_Timmer += deltaTime;
+    const ::Entity* const target = Target();
+    if (m_Timmer >= 8 || !target) return SUCCESS;
+    if (Entity->Position().DistanceTo(target->Position()) > nearDistance) Moving(target->Position());
+    return RUNNING;
+  }
+  FP m_Timmer;  // s since its start
+};
+
+struct AIBehavior_move120022 : AIBehavior_move_FlyAndFallAttack {  // strikes where it comes down
+  using AIBehavior_move_FlyAndFallAttack::AIBehavior_move_FlyAndFallAttack;
+  void LastAct() override {
+    Entity->ChangeWeapon(12002201);
+    Shoot({0, 0.1_fp, 0});
+  }
+};
+
+struct AIBehavior_move120024 : AIBehavior_move {  // sends out a spinning triangle
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    const CustomTSTransform& at = *Entity->transform;
+    BulletPolygonForm::CreatePolygonFormBullets(*Entity, 12002401, at.Position() + at.Forward() + TSVector::up * 0.5_fp,
+                                                at.GetRotation());
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+};
+
+struct AIBehavior_move120027 : AIBehavior_move {  // a beam at its target, and poison where that stood
+  AIBehavior_move120027(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    startTime = Now();
+    poisonCreated = false;
+    const ::Entity* const target = Entity->AttackTarget();
+    found = target;
+    if (!target) return;
+    TargetPos = target->Position() + TSVector{0, 0.2_fp, 0};
+    Entity->ChangeWeapon(12002701);
+    Shoot({0, 0, -0.5_fp});
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!found) return SUCCESS;
+    if (!poisonCreated && IsExpire(startTime, 0.2_fp)) {
+      Entity->ChangeWeapon(12002702);
+      ShootFrom(TargetPos, Rotation::identity);
+      poisonCreated = true;
+    }
+    return IsExpire(startTime, duration) ? SUCCESS : RUNNING;
+  }
+  const FP duration;  // s
+  FP startTime;
+  TSVector TargetPos;
+  bool poisonCreated = false, found = false;
+};
+
+struct AIBehavior_move120030 : AIBehavior_impact {  // charges half the way to its target
+  using AIBehavior_impact::AIBehavior_impact;
+  void Initialize() override {
+    m_SetStartPosition = false;
+    AIBehavior_impact::Initialize();
+    const ::Entity* const target = Entity->AttackTarget();
+    if (!target) return;
+    m_StartPosition = Entity->Position();
+    m_StopDistance = m_StartPosition.DistanceTo(target->Position());
+    m_SetStartPosition = true;
+  }
+  bool CheckEnd() override {
+    if (AIBehavior_impact::CheckEnd()) return true;
+    return m_SetStartPosition && m_StartPosition.DistanceTo(Entity->Position()) * 2 >= m_StopDistance;
+  }
+  FP m_StopDistance;
+  TSVector m_StartPosition;
+  bool m_SetStartPosition = false;
+};
+
+// --- minds
+
+struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target and bombs it
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehvaior_move12001701>(), Pause(500)}), Wander(1.8_fp), Pause(400)});
+  }
+};
+
+struct AIBehaviorTree_120018 : MonsterTree {  // two shots, then a short walk
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence(
+        {Attack({Leaf<AIBehvaior_Move110021>(12001801), Pause(800), Leaf<AIBehvaior_Move110021>(12001801), Pause(500)}),
+         Wander(1.8_fp), Pause(400)});
+  }
+};
+
+struct AIBehaviorTree_120019 : MonsterTree {  // walks up, and fires a bullet that splits again and again
+  BehaviorNode Build() override {
+    return Sequence(
+        {Attack({Approach(RowAttackRange()), Leaf<AIBehavior_move120019>(), Pause(500)}), Wander(5), Pause(500)});
+  }
+};
+
+struct AIBehaviorTree_120020 : MonsterTree {  // a turret
+  BehaviorNode Build() override { return Attack({Leaf<AIBehavior_move120020>(), Pause(500)}); }
+};
+
+struct AIBehaviorTree_120021 : MonsterTree {  // goes after its target within a cloud
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehavior_move120021>(2)}), Pause(2000)});
+  }
+};
+
+struct AIBehaviorTree_120022 : MonsterTree {  // falls on its target from high up
+  BehaviorNode Build() override {
+    return AttackOrPatrol(
+        {Approach(10), Turn(), Leaf<AIBehavior_move120022>(2, 4, 8, 1, "Run"), Pause(1000), Wander(3), Pause(1000)});
+  }
+};
+
+struct AIBehaviorTree_120023 : MonsterTree {  // three jumps: short, beyond, and onto its target. It leaves a pool
+  BehaviorNode Build() override {
+    Entity->playAttackWhenAniEnd = false;
+    return AttackOrPatrol({Pause(2000), GetAttackMove(), Pause(2000), Leaf<Stroll>(2)});
+  }
+  BehaviorNode GetAttackMove() override {
+    return Sequence({Turn(), Jump(-2), Pause(500), Turn(), Jump(1), Pause(500), Turn(), Jump(0)});
+  }
+  BehaviorNode Jump(FP beyond) { return Leaf<AIBehavior_move120023>(12, 8, 0, 0, beyond, 0); }
+  struct Stroll : AIBehavior_randomMove {  // with quick steps
+    using AIBehavior_randomMove::AIBehavior_randomMove;
+    void Initialize() override {
+      SetClipSpeed("Run", 1.5_fp);
+      AIBehavior_randomMove::Initialize();
+    }
+  };
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+    const TSVector position = Entity->Position();
+    if (auto* const weapon = DrawWeapon(12002302)) {
+      weapon->CreateBulletOneToWorldTs({position.x, 0.25_fp, position.z}, Rotation::identity);
+    }
+    LeaveFlash(CDTMgr::Instance().DT_Fx_Fx.GetFxPath(4000337), 2000);
+  }
+};
+
+struct AIBehaviorTree_120024 : MonsterTree {  // two spinning triangles
+  BehaviorNode Build() override {
+    Entity->playAttackWhenAniEnd = false;
+    return AttackOrPatrol({Pause(2000), Turn(), ToState("AttackPrev"), Pause(500), Leaf<AIBehavior_move120024>(),
+                           Pause(800), Leaf<AIBehavior_move120024>(), Pause(2000)});
+  }
+};
+
+struct AIBehaviorTree_120025 : MonsterTree {  // a beam and a hot line on the floor
+  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode GetAttackMove() override {
+    return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(300), Leaf<AIBehavior_move120025>(1), Pause(100),
+                     PlayClip("Idle")});
+  }
+};
+
+struct AIBehaviorTree_120026 : MonsterTree {  // an arrowhead, half a circle and a line
+  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode GetAttackMove() override {
+    ++AttackCount;
+    return Sequence({Approach(12), Turn(), Pose(), Pause(400), Turn(), Leaf<AIBehavior_move12002601>(7, 4, 4), Pose(),
+                     Pause(400), Turn(), Leaf<AIBehavior_move12002602>(7, 4), Pose(), Pause(400), Turn(),
+                     Leaf<AIBehavior_move12002603>(5, 10)});
+  }
+  BehaviorNode Pose() { return PlayClip("Skill01", 1.5_fp); }
+};
+
+struct AIBehaviorTree_120027 : MonsterTree {  // a beam, and poison
+  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode GetAttackMove() override {
+    return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(500), Leaf<AIBehavior_move120027>(1)});
+  }
+};
+
+struct AIBehaviorTree_120028 : MonsterTree {  // vanishes, and dashes about its target
+  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode GetAttackMove() override {
+    const auto dash = Leaf<AIBehavior_move120028>(5, "", 12002801, 12002802);
+    const auto plan = [this, dash = dash.Get()] {
+      const auto path = GetDashPath(*Entity);
+      if (path) dash->targetPos = *path;
+      return path.has_value();
+    };
+    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, true), Pause(500), Callback(plan), dash});
+  }
+};
+
+struct AIBehaviorTree_120029 : MonsterTree {  // fires fans of five
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Turn(), Leaf<AIBehavior_move120029>(5, 15), Pause(500)}), Wander(2), Pause(500)});
+  }
+};
+
+struct AIBehaviorTree_120030 : MonsterTree {  // charges, and fires a ring
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    Entity->playAttackWhenAniEnd = false;
+    const auto pose = [this] { ShowAttack(); };
+    return Sequence({Attack({Turn(), Leaf<AIBehavior_move120030>(0, 200),
+                             Leaf<AIBehavior_move14001002>(24, 12003001, pose), Pause(500)}),
+                     Wander(2), Pause(500)});
+  }
+};
+
+struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop and burst
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    Entity->playAttackWhenAniEnd = false;
+    return Sequence({Attack({Turn(), Callback([this] {
+                               Entity->ChangeWeapon(12003101);
+                               ShowAttack();
+                             }),
+                             Leaf<AIBehavior_move120029>(3, 15), Pause(500)}),
+                     Wander(2), Pause(500)});
+  }
+};
+
+}  // namespace
+
+void ListBeasts120017(const CreatureClasses& all) {
+  all.bullets.Add<Bullet12001701>(12001701);
+  all.bullets.Add<Bullet12001801>(12001801);
+  all.bullets.Add<Bullet11002101>(12001902);
+  all.bullets.Add<Bullet12002002>(12002002);
+  all.bullets.Add<Bullet12002101>(12002101);
+  all.bullets.Add<AsWideAsItStrikes<Bullet15000302, 40>>(12002201);
+  all.bullets.Add<AsWideAsItStrikes<Bullet12000101, 100>>(12002301);
+  all.bullets.Add<Bullet12002302>(12002302);
+  all.bullets.Add<Bullet12002401>(12002401);
+  all.bullets.Add<Bullet12002501>(12002501);
+  all.bullets.Add<Bullet12002502>(12002502);
+  all.bullets.Add<Bullet12002701>(12002701);
+  all.bullets.Add<Bullet12002702>(12002702);
+  all.bullets.Add<Bullet15000102>(12002801);
+  all.bullets.Add<AsWideAsItStrikes<Bullet12000101, 36>>(12002802);
+  all.bullets.Add<Bullet12003101>(12003101);
+  all.trees.Add<AIBehaviorTree_120017>(120017);
+  all.trees.Add<AIBehaviorTree_120018>(120018);
+  all.trees.Add<AIBehaviorTree_120019>(120019);
+  all.trees.Add<AIBehaviorTree_120020>(120020);
+  all.trees.Add<AIBehaviorTree_120021>(120021);
+  all.trees.Add<AIBehaviorTree_120022>(120022);
+  all.trees.Add<AIBehaviorTree_120023>(120023);
+  all.trees.Add<AIBehaviorTree_120024>(120024);
+  all.trees.Add<AIBehaviorTree_120025>(120025);
+  all.trees.Add<AIBehaviorTree_120026>(120026);
+  all.trees.Add<AIBehaviorTree_120027>(120027);
+  all.trees.Add<AIBehaviorTree_120028>(120028);
+  all.trees.Add<AIBehaviorTree_120029>(120029);
+  all.trees.Add<AIBehaviorTree_120030>(120030);
+  all.trees.Add<AIBehaviorTree_120031>(120031);
+}
