@@ -26,6 +26,7 @@ struct CustomColliderData;
 struct CustomTSCollision;
 struct JoyData;
 struct PlayerInput;
+struct ShownEntity;
 
 // entity
 class AIEntity;

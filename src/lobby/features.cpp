@@ -2,12 +2,14 @@
 
 #include "lobby/team/team_up_module.h"
 #include "ui/windows/windows.h"
+#include "view/entity_templates.h"
 #include "view/model_mask.h"
 
 void ListWindows() {
   Windows windows;
   ListCommonWindows(windows);
   ListModels();
+  ListEntityTemplates();
 }
 
 void CreateFirstModules() { TeamUp_Module::GetModule(); }

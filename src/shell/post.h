@@ -39,9 +39,7 @@ class BridgeTo {
   static void Post(T event) {
     Send(FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   }
-
- private:
-  static void Send(Ref<BaseEvent> event);
+  static void Send(Ref<BaseEvent> event);  // one that was made before
 };
 
 class X2LBridge : public BridgeTo<X2LBridge> {  // to the logic core

@@ -1,93 +1,210 @@
 #include "view/marl_game_view_mgr.h"
 
 #include "battle/entity/entity.h"
+#include "battle/entity/entity_kind.h"
 #include "battle/skill/area_effects.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/prop_data.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/effects.h"
+#include "core/framework/game_updater.h"
 #include "core/framework/resource_mgr.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/requests.h"
+#include "platform/engine/engine.h"
 #include "platform/engine/widgets.h"
+#include "platform/failure.h"
 #include "platform/text.h"
-#include "resources/resource_manager.h"
-#include "view/entity_views.h"
+#include "ui/framework/ui_frame.h"
+#include "view/bullets/effect_views.h"
+#include "view/entity_view.h"
+#include "view/to_scene.h"
 
 MarlGameViewMgr& MarlGameViewMgr::Get() {
-  static MarlGameViewMgr instance;
-  return instance;
+  static const auto instance = Make<MarlGameViewMgr>();
+  return *instance;
 }
 
-void MarlGameViewMgr::CallAwake() { mEntRoot = Node::Find("SpawnParent"); }
+// --- a scene
+
+void MarlGameViewMgr::CallAwake() {
+  ++scene;
+  mEntRoot = Node::Find("SpawnParent");
+  mMapRoot = Node::Find("MapRoot");
+  mFoodRoot = &Node::Create("FoodRoot", mMapRoot.Get());
+  mBulletRoot = Node::Find("BulletRoot");
+  mMonsterRoot = Node::Find("MonsterParent");
+  mNeutralTrapRoot = Node::Find("NeutralTrapParent");
+  mMechanismRoot = Node::Find("MechanismParent");
+  mMapEffRoot = Node::Find("EffParent");
+  mObjPoolParent = &Node::Create("ObjPoolParent");
+  mEffectPoolParent = &Node::Create("EffectPoolParent");
+  mUIRoot = Node::Find("UIRoot");
+  CGameUpdater::AddUpdateUI({this, &MarlGameViewMgr::OnUpdate});
+}
 
 void MarlGameViewMgr::CallDestroy() {
-  for (const auto& [id, view] : std::exchange(ViewDic, {}))
-    view->UnbindView();  // a scene can go before the logic says so
+  ++scene;
+  CGameUpdater::RemoveUpdateUI({this, &MarlGameViewMgr::OnUpdate});
+  ViewDic.clear();
+  mEffViewDic.clear();
+  if (mFoodRoot) mFoodRoot->Destroy();
+  if (_UIRoot_Common) _UIRoot_Common->Destroy();
+  if (const auto pool = std::exchange(_EffectCache, nullptr)) pool->Release();
+  if (const auto pool = std::exchange(_ObjCache, nullptr)) pool->Release();
+  entities = nullptr;
 }
 
-template <class View>
-void MarlGameViewMgr::MakeView(Ref<BaseEntity> entity) {
-  View& view = Node::Create(std::to_string(entity->IDType), mEntRoot.Get()).Add<View>();
-  ViewDic[entity->ID] = Ref<BaseEntityView>(&view);
-  view.BindView(entity);
+void MarlGameViewMgr::OnUpdate(float) { EffectCache().OnUpdate(); }
+
+MapEffectCache& MarlGameViewMgr::EffectCache() {
+  if (!_EffectCache) _EffectCache = Make<MapEffectCache>();
+  return *_EffectCache;
+}
+MapObjCache& MarlGameViewMgr::ObjCache() {
+  if (!_ObjCache) _ObjCache = Make<MapObjCache>();
+  return *_ObjCache;
+}
+
+Node* MarlGameViewMgr::UIRoot_Common() {
+  if (!_UIRoot_Common) {
+    Node& root = Node::Create("UIRoot_Common", mUIRoot.Get());
+    root.Add<Rectangle>();
+    _UIRoot_Common = &root;
+  }
+  return _UIRoot_Common.Get();
+}
+
+const ShownEntities& MarlGameViewMgr::Entities() {
+  if (std::exchange(entitiesFrame, Time::FrameCount()) != entitiesFrame || !entities) {
+    entities = ShownEntities::newest.Get();
+    if (!entities) entities = Make<ShownEntities>();
+  }
+  return *entities;
+}
+
+// --- the views of entities
+
+MarlGameViewMgr::Kind MarlGameViewMgr::KindOf(ETypeEntity type) {
+  using M = MarlGameViewMgr;
+  switch (type) {
+    case ETypeEntity::Monster: return {"Prefab/Monster/MonsterNode", &M::mMonsterRoot, &ObjCache()};
+    case ETypeEntity::Boss: return {"Prefab/Monster/MonsterNode", &M::mMonsterRoot};
+    case ETypeEntity::Hero: return {"Prefab/PlayerNode_", &M::mEntRoot};
+    case ETypeEntity::NPC: return {"Prefab/Npc/NpcNode_", &M::mEntRoot};
+    case ETypeEntity::Goods: return {"Prefab/Map/Goods/", &M::mMapRoot};
+    case ETypeEntity::SkillGoods: return {"Resource/CreateSkill/CreateSkill_", &M::mMapRoot};
+    case ETypeEntity::Bullet: return {"Prefab/Bullet/", &M::mBulletRoot, &EffectCache()};
+    case ETypeEntity::Foods: return {"Prefab/Food/", &M::mFoodRoot, &ObjCache()};
+    case ETypeEntity::LobbyObj: return {"Prefab/Lobby/", &M::mFoodRoot};
+    case ETypeEntity::Assist: return {"Prefab/Assist/AssistNode_", &M::mFoodRoot};
+    case ETypeEntity::EntityComp: return {"Prefab/Comp/EntityComp", &M::mMonsterRoot};
+    case ETypeEntity::NeutralTrap: return {"Prefab/NeutralTrap/NeutralTrapNode", &M::mNeutralTrapRoot};
+    case ETypeEntity::Mechanism: return {"Prefab/Mechanism/Mechanism", &M::mMechanismRoot};
+    default: return {};
+  }
 }
 
 void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
   if (ViewDic.contains(entity->ID)) return;
-  switch (entity->TypeEntity) {
-    case ETypeEntity::Hero:
-      if (dynamic_cast<const Entity&>(*entity).IsSelf) mHostID = entity->ID;
-      return MakeView<PlayerView>(entity);
-    case ETypeEntity::Monster:
-    case ETypeEntity::Boss: return MakeView<MonsterView>(entity);
-    case ETypeEntity::Assist: return MakeView<AssistView>(entity);
-    case ETypeEntity::NPC:
-    case ETypeEntity::NPCAnimal: return MakeView<NPCView>(entity);
-    case ETypeEntity::NeutralTrap: return MakeView<NeutralTrapView>(entity);
-    case ETypeEntity::Bullet: return MakeView<BulletBaseView>(entity);
-    case ETypeEntity::Foods: return MakeView<CGameObjFoodView4001>(entity);
-    case ETypeEntity::EntityComp: return MakeView<EntityCompView15000705>(entity);
-    default: return MakeView<BaseEntityView>(entity);
+  const Kind kind = KindOf(entity->TypeEntity);
+  const std::string path = kind.prefix + std::to_string(WorldMgr::GetTypeID(entity->IDType));
+  const auto bind = [this, entity, path, root = kind.root](Node* node, Weak<Lent> lent) {
+    if (!node) return Diagnostic::Error("BindView error path: {0} / IDType => {1}", path, entity->IDType);
+    if (root) node->SetParent((this->*root).Get(), true);
+    Bind(entity, {node, lent}, ViewDic);
+  };
+  if (kind.pool) {
+    kind.pool->GetAsync(path, [bind](Weak<Lent> lent) { bind(lent ? &lent->GetNode() : nullptr, lent); });
+  } else {
+    ResourceMgr::LoadGameObjAsync(path, [this, bind, asked = scene](Node* original) {
+      if (asked == scene) bind(original ? &original->Clone() : nullptr, {});
+    });
   }
 }
 
-void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string&) {
-  if (!ViewDic.contains(entity->ID)) MakeView<BaseEntityView>(entity);
+// It is in the table first, so that a view that fails can still be unbound.
+void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<int, Shown>& table) {
+  entitiesFrame = -1;  // it may be younger than what this frame knows
+  table[entity->ID] = shown;
+  const auto* const living = dynamic_cast<const Entity*>(entity.Get());
+  if (living && living->IsSelf) mHostID = entity->ID;
+  for (BaseEntityView* const view : shown.node->All<BaseEntityView>()) {
+    try {
+      view->BindView(entity);
+    } catch (...) { ReportFailure((ClassName(typeid(*view)) + ".BindView").c_str()); }
+  }
 }
 
 void MarlGameViewMgr::UnBindViewByID(int id) {
-  const auto found = ViewDic.find(id);
-  if (found == ViewDic.end()) return;
-  const auto view = found->second;
-  ViewDic.erase(found);
-  view->UnbindView();
-  if (view->Alive()) view->GetNode().Destroy();
+  const auto found = ViewDic.extract(id);
+  if (found.empty() || found.mapped().IsOver()) return;
+  const Shown& shown = found.mapped();
+  if (shown.IsPooled()) {
+    ViewPool::GiveBack(*shown.node);
+  } else {
+    for (BaseEntityView* const view : shown.node->All<BaseEntityView>()) view->OnCache();
+    shown.node->Destroy();
+  }
 }
 
 BaseEntityView* MarlGameViewMgr::ViewOf(int id) const {
   const auto found = ViewDic.find(id);
-  return found == ViewDic.end() || !found->second->Alive() ? nullptr : found->second.Get();
+  return found == ViewDic.end() || found->second.IsOver() ? nullptr : found->second.node->Get<BaseEntityView>();
+}
+
+void MarlGameViewMgr::RecallEffects() {
+  EffectCache().Clear();
+  const auto isOver = [](const auto& entry) { return entry.second.IsOver(); };
+  std::erase_if(ViewDic, isOver);
+  std::erase_if(mEffViewDic, isOver);
+}
+
+// --- the views of area effects
+
+void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string& path, Vector3 scale, int callerID) {
+  if (Test_DisAble_Eff || mEffViewDic.contains(entity->ID)) return;
+  EffectCache().GetAsync(path, [=, this](Weak<Lent> effect) {
+    if (!effect) return Diagnostic::Error("BindEffView error path: {0}", path);
+    PlaceEffect(*entity, effect->GetNode(), path, scale, callerID);
+    Bind(entity, {&effect->GetNode(), effect}, mEffViewDic);
+  });
+}
+
+void MarlGameViewMgr::PlaceEffect(const EffectEntity& entity, Node& effect, const std::string& path, Vector3 scale,
+                                  int callerID) {
+  entitiesFrame = -1;
+  std::size_t place = 0;
+  const ShownEntity* const shown = Entities().Find(entity.ID, place);
+  effect.SetWorld({ToScene(shown ? shown->position : entity.transform->Position()),
+                   ToScene(shown ? shown->rotation : entity.transform->GetRotation())});
+  effect.local.scale = scale;
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(entity.FxID);
+  const auto* const caller = dynamic_cast<EntityView*>(ViewOf(callerID));
+  if (!row || !caller) return;
+  if (row->iNode > 0) {
+    effect.SetParent(&caller->NodeForEffect(RoleDummyNodeType(row->iNode)));
+    effect.local = {.scale = scale};
+  }
+  if (row->iPassMapCache == 0) EffectCache().AddNotCache(path);
+}
+
+void MarlGameViewMgr::UnbindEffView(int id) {
+  const auto found = mEffViewDic.extract(id);
+  if (found.empty() || found.mapped().IsOver()) return;
+  const auto* const view = found.mapped().node->Get<EffectView>();
+  if (!view || !view->AutoDelView) ViewPool::GiveBack(*found.mapped().node);  // else it goes by itself
 }
 
 // --- for the parts of a scene that are missing yet
 
 void MarlGameViewMgr::PropEntityPick(const PropData& prop) {
-  Requests::Make(Format("MarlGameViewMgr.PropEntityPick {0} {1} {2} {3} {4}", prop.IiD, prop.Numebr, prop.Locaposint,
-                        prop.Wear, prop.UID));
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
+  BackPack_Module::SendChangeItemReq(prop.IiD, prop.Numebr, prop.Locaposint, true, prop.Wear, prop.UID);
 }
 void MarlGameViewMgr::SendCreateLobbyEntity() { Requests::Make("MarlGameViewMgr.SendCreateLobbyEntity"); }
 void MarlGameViewMgr::CamDirectFocusTarget() { Requests::Make("MarlGameViewMgr.CamDirectFocusTarget"); }
 void MarlGameViewMgr::FinishZoom(float timeScale) {
   Requests::Make(Format("MarlGameViewMgr.FinishZoom {0}", timeScale));
-}
-
-// --- pictures
-
-Ref<Sprite> MarlGameViewMgr::GetItemIcon(std::string_view name) {
-  return ResourceManager::Load<Sprite>("Images/ItemIcon/" + std::string(name));
-}
-
-void MarlGameViewMgr::SetQualityFrame(Image* image, int qualityLevel) {
-  constexpr const char* frames[] = {"bg_icon_01", "bg_icon_01", "bg_icon_02", "bg_icon_03",
-                                    "bg_icon_04", "bg_icon_05", "bg_icon_05"};
-  const bool isKnown = qualityLevel >= 0 && qualityLevel < int(std::size(frames));
-  const std::string frame = frames[isKnown ? qualityLevel : 0];
-  if (image) image->sprite = ResourceMgr::LoadRes<Sprite>("Images/Warehouse/" + frame);
 }

@@ -6,10 +6,17 @@
 
 class ModelMask : public Component {
  public:
+  // The first child of a figure holds its points, the second one the body.
+  Child<Node> BodyCenter{this, "points/BodyCenter"}, BulletHitMask{this, "points/BulletHitMask"},
+      BehindMask{this, "points/BehindMask"}, EffectMask{this, "points/EffectMask"}, FootMask{this, "points/FootMask"},
+      HeadMask{this, "points/HeadMask"}, SkullMask{this, "points/SkullMask"},
+      HeadTopEffect{this, "points/HeadTopEffect"}, HPMask{this, "points/HPMask"}, ZeroMask{this, "points/ZeroMask"},
+      SpecialHitMask{this, "points/SpecialHitMask"};
   Child<ClipPlayer> AnimatorBodyObj{this, "rotate/body"};
+  Child<Node> Body{this, "rotate/body"}, RotateMask{this, "rotate"};
   Child<Node> RightWeapon{this, "rotate/body/RightWeapon"}, LeftWeapon{this, "rotate/body/LeftWeapon"},
       CenterWeapon{this, "rotate/body/CenterWeapon"}, CenterWeapon1{this, "rotate/body/CenterWeapon1"},
-      BehindWeapon{this, "rotate/body/BehindWeapon"};
+      BehindWeapon{this, "rotate/body/BehindWeapon"}, LeftBullet{this, "rotate/body/LeftBullet"};
 };
 
 void ListModels();  // the templates of figures and weapons

@@ -379,7 +379,8 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   for (int id : {5, 6, 7}) X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
   Frame();
   EXPECT_THAT(Recorder::Take(),
-              ElementsAre("MarlGameViewMgr.PropEntityPick 6 1 0 100 0", "MarlGameViewMgr.PropEntityPick 7 1 0 100 0"));
+              ElementsAre("news Mode_BoxItem_UpdateDataDes", "BackPack_Module.SendChangeItemReq 6 1 0 True 100 0",
+                          "news Mode_BoxItem_UpdateDataDes", "BackPack_Module.SendChangeItemReq 7 1 0 True 100 0"));
   EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
   GameMgr::SetPauseGame(false);
 }

@@ -20,7 +20,8 @@
 #include "shell/events/views.h"
 #include "shell/nodes/bridges.h"
 #include "support/config.h"
-#include "view/entity_views.h"
+#include "view/creatures/creature_views.h"
+#include "view/hero/player_view.h"
 
 class LevelRun {
  public:

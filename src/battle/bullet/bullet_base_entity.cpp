@@ -23,7 +23,7 @@
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
 #include "shell/post.h"
-#include "view/entity_views.h"
+#include "view/bullets/bullet_views.h"
 
 // The row of a bullet, all zero for an id without one.
 static Row<TWeapon_weapon> RowOf(int id) {

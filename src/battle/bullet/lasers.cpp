@@ -16,7 +16,7 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/entity_views.h"
+#include "view/bullets/bullet_views.h"
 
 // --- the beam and its segments
 

@@ -27,7 +27,7 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/entity_views.h"
+#include "view/creatures/creature_views.h"
 
 AIEntity::AIEntity() = default;
 AIEntity::~AIEntity() = default;

@@ -81,6 +81,7 @@ void BaseEntity::DisposeCustom() {
   unbound = true;
   const auto unbind = [this] {
     X2MBridge::Post(LMEvent_UnBindView{.EntityID = ID, .TypeEntity = TypeEntity, .BaseEntView = BaseEntView});
+    ForgetView();
   };
   if (mViewBinded) {
     unbind();
@@ -211,7 +212,10 @@ void BaseEntity::SetHide(bool bHide) {
   SetActive(!bHide);
 }
 
-void BaseEntity::SyncViewPos() { X2MBridge::SendSyncPos(BaseEntView); }
+void BaseEntity::SyncViewPos() {
+  if (mWorldMgr) mWorldMgr->Shown.SetChanged();
+  X2MBridge::SendSyncPos(BaseEntView);
+}
 
 // --- followers
 

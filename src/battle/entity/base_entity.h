@@ -46,6 +46,7 @@ class BaseEntity : public Object, public IRollbackAble {
   void SetPosition(TSVector position);   // at once, whatever stands in the way
   virtual std::string ToString() const;  // for the log
   virtual void AddTo(StateHasher& hash) const;
+  virtual void FillShown(ShownEntity& shown) const;  // what views read of it
 
   // --- the steps of a life, in their order
   void BindComps() { OnBindComps(); }
@@ -97,7 +98,8 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void OnSetScale(FP) {}
   virtual void OnSetScaleVec(TSVector) {}
   virtual void OnSetScaleBefore(FP) {}
-  void SetDisposed();  // it has ended
+  virtual void ForgetView() { BaseEntView = nullptr; }  // which may soon show somebody else
+  void SetDisposed();                                   // it has ended
   void OnCreatePhxCapsule(int id, FP length, FP radius, bool isKinematic, TSVector center);
   void OnCreatePhxBox(int id, TSVector size, TSVector center, bool isKinematic);
 

@@ -38,7 +38,7 @@
 #include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/entity_views.h"
+#include "view/hero/player_view.h"
 
 Entity::Entity() : mEventMgr(Make<EventMgr>()) {}
 Entity::~Entity() = default;
@@ -128,6 +128,12 @@ void Entity::OnBindView() {
   BaseEntity::OnBindView();
   EntView = Ref<EntityView>(dynamic_cast<EntityView*>(BaseEntView.Get()));
   for (const auto& action : std::exchange(CacheViewFuncList, {})) action();
+}
+
+void Entity::ForgetView() {
+  BaseEntity::ForgetView();
+  EntView = nullptr;
+  if (AnimComp) AnimComp->AniView = nullptr;
 }
 
 // Both buses hear of it: the patterns of those who think listen on their own.

@@ -78,6 +78,7 @@ class Entity : public BaseEntity, public IAttackable {
   void OnBindView() override;
   void LetGo() override;
   void AddTo(StateHasher& hash) const override;
+  void FillShown(ShownEntity& shown) const override;
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
 
@@ -216,6 +217,7 @@ class Entity : public BaseEntity, public IAttackable {
   virtual void OnSetAniObjOver();
   virtual void OnSetHatred(TSVector, int) {}
   virtual void OnCancelHatred() {}
+  void ForgetView() override;
 
   Weak<Entity> _AttackTarget;
   TimerSystem* mTimerSys = nullptr;

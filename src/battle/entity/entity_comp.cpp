@@ -10,7 +10,7 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/entity_views.h"
+#include "view/creatures/creature_views.h"
 
 EntityComp::EntityComp() {
   TypeEntity = ETypeEntity::EntityComp;

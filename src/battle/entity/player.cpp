@@ -36,7 +36,7 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
-#include "view/entity_views.h"
+#include "view/hero/player_view.h"
 
 static int GlobalNumber(int id) {
   const auto row = CDTMgr::Instance().DT_Global.GetItemByID(id);
@@ -122,7 +122,12 @@ void Player::OnBindView() {
   mPlayerView = Ref<PlayerView>(dynamic_cast<PlayerView*>(BaseEntView.Get()));
   X2MBridge::Post(LMEvent_SetAniObj{
       .EntSelf = Ref<Entity>(this), .View = AnimComp, .Mask = EntView ? EntView->Mask : Ref<ModelMask>()});
-  if (IsSelf) CMapMgr::Get()->ResetPlayerPos({});
+  if (IsSelf && !BattleRun::Get().InBattle()) CMapMgr::Get()->ResetPlayerPos({});
+}
+
+void Player::ForgetView() {
+  Entity::ForgetView();
+  mPlayerView = nullptr;
 }
 
 void Player::FrameTick() {

@@ -77,11 +77,13 @@ class Player : public Entity {
   void OnBindView() override;
   void LetGo() override;
   void AddTo(StateHasher& hash) const override;
+  void FillShown(ShownEntity& shown) const override;
   void PlayAttack() override {}
 
  protected:
   void OnBindComps() override;
   void OnBindPhysics(int id) override;
+  void ForgetView() override;
 
  private:
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);

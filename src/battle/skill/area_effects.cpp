@@ -99,7 +99,8 @@ void EffectEntity::UpdateFollowTarget() {
 }
 
 void EffectEntity::OnDispose() {
-  if (!IsDisposed()) X2MBridge::Post(LMEvent_UnBindEffView{.Entity = Ref<EffectEntity>(this)});
+  // After the event that binds it, which may be waiting.
+  if (!IsDisposed() && mWorldMgr) mWorldMgr->Shown.TellLater(LMEvent_UnBindEffView{.Entity = Ref<EffectEntity>(this)});
   BaseEntity::OnDispose();
 }
 

@@ -20,7 +20,6 @@ struct GameClockState {
   std::atomic<int> stage = 0, layer = 0;
   std::atomic<int> mainWeaponID = 0;  // of the own hero, 0 for none
   std::atomic<uint64_t> seed = 0;     // where the battle's chance stands
-  std::atomic<bool> viewFollowsSelf = true;
 };
 inline GameClockState gameClockState;
 

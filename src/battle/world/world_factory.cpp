@@ -18,7 +18,6 @@
 #include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/views.h"
-#include "shell/post.h"
 
 namespace {
 
@@ -104,7 +103,8 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   entity->BindComps();
   entity->BindPhysics(entity->ID);
   entity->BeforeBindView();
-  X2MBridge::Post(LMEvent_BindView{.Entity = entity});
+  Shown.Add(*entity);
+  Shown.TellLater(LMEvent_BindView{.Entity = entity});
   entity->CallAwake();
   if (bullet) {
     if (entOwner) AimAtTargetOf(*entOwner, *bullet);
@@ -143,7 +143,8 @@ void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rot
     if (entOwner) part->SetOwner(entOwner);
   }
   entity.BeforeBindView();
-  X2MBridge::Post(LMEvent_BindView{.Entity = Ref<BaseEntity>(&entity)});
+  Shown.Add(entity);
+  Shown.TellLater(LMEvent_BindView{.Entity = Ref<BaseEntity>(&entity)});
   entity.BindComps();
   entity.BindPhysics(entity.ID);
   entity.CallAwake();
@@ -188,10 +189,12 @@ void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
   effect.BindPhysics(effect.ID);
   effect.BeforeBindView();
   constexpr std::string_view folder = "Effect/";
-  X2MBridge::Post(LMEvent_BindEffView{
+  Shown.Add(effect);
+  Shown.TellLater(LMEvent_BindEffView{
       .EffPath = args.effPath.starts_with(folder) ? args.effPath : std::string(folder) + args.effPath,
       .Entity = Ref<EffectEntity>(&effect),
-      .EffScale = args.effScale});
+      .EffScale = args.effScale,
+      .CallerID = args.caller ? args.caller->ID : 0});
   effect.CallAwake();
   AddEntity(effect);
 }

@@ -81,6 +81,7 @@ void WorldMgr::InitWorld() {
     } else {
       CreatePlayerSelf({}, Rotation::identity);
     }
+    if (BattleRun::Get().InBattle()) CMapMgr::Get()->ResetPlayerPos({});  // whenever their views come
   });
   Guarded("guests", [&] { CreateDynamicNpc(team); });
   GameMgr::DispatchEvent(BattleEvent::OnCreatePlayer, 0);
@@ -116,6 +117,7 @@ void WorldMgr::CallDestroy() {
   TypeEntDic.clear();
   EntityToStart.clear();
   for (const auto& [tick, entity] : std::exchange(ended, {})) entities.push_back(entity);
+  Shown.EndPass(CurTick);
   for (const auto& entity : entities) Guarded("entity's end", [&] { entity->LetGo(); });
 }
 

@@ -16,6 +16,7 @@
 #include "battle/world/entity_list.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
+#include "battle/world/shown_entities.h"
 #include "battle/world/world_hits.h"
 #include "battle/world/world_players.h"
 #include "battle/world/world_queries.h"
@@ -72,6 +73,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   bool PauseAction = false;  // heroes and monsters stand still: boss entrance, camera zoom
   FP MonsterBulletSpdAdd;
   bool MapEnds = false, BattleEnds = false;  // while all that belongs to it is taken away
+  EntityShow Shown;                          // what the main core hears of the entities
 
   CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr.Get(); }
   CBulletCreater& BulletCreater() { return *_BulletCreater; }

@@ -89,14 +89,14 @@ void Assets::Provide(std::type_index type, std::string path, Ref<Asset> asset) {
 
 void Assets::AddTemplate(std::string path, void (*build)(Node& root)) { templateBuilders[std::move(path)] = build; }
 
-// The builder of the path itself, or else of the closest folder around it.
+// The builder of the path itself, or else of the longest beginning that has one.
 static void (*BuilderOf(std::string path))(Node&) {
   for (;;) {
     if (const auto found = templateBuilders.find(path); found != templateBuilders.end()) return found->second;
-    if (path.ends_with('/')) path.pop_back();
-    const std::size_t slash = path.rfind('/');
-    if (slash == path.npos) return nullptr;
-    path.resize(slash + 1);
+    if (path.ends_with('/') || path.ends_with('_')) path.pop_back();
+    const std::size_t end = path.find_last_of("/_");
+    if (end == path.npos) return nullptr;
+    path.resize(end + 1);
   }
 }
 
@@ -111,7 +111,8 @@ Node* Assets::Template(const std::string& path) {
     templateRoot = &root;
   }
   Node& made = Node::Create(path.substr(path.rfind('/') + 1), templateRoot.Get());
+  const Weak<Node> complete(&made);
   build(made);
-  templates[path] = &made;
-  return &made;
+  templates[path] = complete;
+  return complete.Get();
 }

@@ -66,8 +66,9 @@ class Assets {
     Provide(typeid(T), std::move(path), asset);
   }
 
-  // Objects of a scene that are copied where they are needed. A path that ends with "/" stands for all below it. The
-  // children that a component names come with it (children.h).
+  // Objects of a scene that are copied where they are needed. A path that ends with "/" or "_" stands for all that
+  // begin with it; its builder finds the rest of the path in the root's name, and destroys the root of what there is
+  // not. The children that a component names come with it (children.h).
   static void AddTemplate(std::string path, void (*build)(Node& root));
   template <class C>
   static void AddTemplate(std::string path) {

@@ -1,5 +1,6 @@
 #include "platform/engine/space.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -8,6 +9,53 @@ float Vector3::Length() const { return std::sqrt(Dot(*this)); }
 Vector3 Vector3::Normalized() const {
   const float length = Length();
   return length > 0 ? *this * (1 / length) : Vector3();
+}
+
+Vector3 Vector3::Lerp(Vector3 target, float share) const {
+  return *this + (target - *this) * std::clamp(share, 0.f, 1.f);
+}
+
+namespace {
+
+// How much of each of two directions lies that far on the arc between them.
+struct Arc {
+  Arc(float cosine, float share) {
+    const float angle = std::acos(std::clamp(cosine, -1.f, 1.f)), across = std::sin(angle);
+    if (across < 1e-4f) {  // as good as straight
+      from = 1 - share, to = share;
+    } else {
+      from = std::sin((1 - share) * angle) / across, to = std::sin(share * angle) / across;
+    }
+  }
+  float from, to;
+};
+
+Quaternion Mix(Quaternion a, float ofA, Quaternion b, float ofB) {
+  const Quaternion sum{a.x * ofA + b.x * ofB, a.y * ofA + b.y * ofB, a.z * ofA + b.z * ofB, a.w * ofA + b.w * ofB};
+  const float length = std::sqrt(sum.Dot(sum));
+  return length > 0 ? Quaternion{sum.x / length, sum.y / length, sum.z / length, sum.w / length} : Quaternion();
+}
+
+}  // namespace
+
+Vector3 Vector3::Slerp(Vector3 target, float share) const {
+  const float length = Length(), targetLength = target.Length();
+  if (length == 0 || targetLength == 0) return Lerp(target, share);
+  share = std::clamp(share, 0.f, 1.f);
+  const Arc arc(Dot(target) / length / targetLength, share);
+  const Vector3 direction = *this * (arc.from / length) + target * (arc.to / targetLength);
+  return direction.Normalized() * (length + (targetLength - length) * share);
+}
+
+Quaternion Quaternion::Lerp(Quaternion target, float share) const {
+  share = std::clamp(share, 0.f, 1.f);
+  return Mix(*this, 1 - share, target, Dot(target) < 0 ? -share : share);
+}
+
+Quaternion Quaternion::Slerp(Quaternion target, float share) const {
+  const float cosine = Dot(target);
+  const Arc arc(std::abs(cosine), std::clamp(share, 0.f, 1.f));
+  return Mix(*this, arc.from, target, cosine < 0 ? -arc.to : arc.to);
 }
 
 Quaternion Quaternion::Around(Vector3 axis, float degrees) {

@@ -23,7 +23,9 @@ struct Vector3 {
     return {y * other.z - z * other.y, z * other.x - x * other.z, x * other.y - y * other.x};
   }
   float Length() const;
-  Vector3 Normalized() const;  // zero for the zero vector
+  Vector3 Normalized() const;                        // zero for the zero vector
+  Vector3 Lerp(Vector3 target, float share) const;   // straight; the share is cut to 0 to 1 here and below
+  Vector3 Slerp(Vector3 target, float share) const;  // turns and grows; straight when one of them is zero
 };
 
 struct Quaternion {
@@ -35,6 +37,9 @@ struct Quaternion {
   Quaternion operator*(Quaternion inner) const;  // the inner one turns first
   Vector3 operator*(Vector3 v) const;
   Quaternion Inverse() const { return {-x, -y, -z, w}; }
+  float Dot(Quaternion other) const { return x * other.x + y * other.y + z * other.z + w * other.w; }
+  Quaternion Lerp(Quaternion target, float share) const;  // the shorter way, like Slerp, which turns evenly
+  Quaternion Slerp(Quaternion target, float share) const;
 };
 
 // Where something stands, how it is turned and how large it is, seen from what it belongs to.
@@ -46,4 +51,7 @@ struct Placement {
   Placement operator*(const Placement& inner) const;  // what stands inside, seen from outside
   Placement Inside(const Placement& outer) const;     // the same place, seen from the other one
   Vector3 operator*(Vector3 point) const { return position + rotation * (point * scale); }
+  Vector3 Forward() const { return rotation * Vector3{0, 0, 1}; }
+  Vector3 Right() const { return rotation * Vector3{1, 0, 0}; }
+  Vector3 Up() const { return rotation * Vector3{0, 1, 0}; }
 };

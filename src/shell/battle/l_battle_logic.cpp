@@ -21,7 +21,8 @@
 #include "shell/events/network.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/entity_views.h"
+#include "view/animator_view.h"
+#include "view/base_entity_view.h"
 
 std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {
   using L = LBattleLogic;

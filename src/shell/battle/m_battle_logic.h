@@ -25,9 +25,23 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnBindEffView(const struct LMEvent_BindEffView& evt);
   bool OnUnBindEffView(const struct LMEvent_UnBindEffView& evt);
   bool OnUnBindViewCustom(const struct LMEvent_UnBindViewCustom& evt);
+  bool OnViewSetActive(const struct LMEvent_ViewSetActive& evt);
+  bool OnForceToUpdateViewTransform(const struct LMEvent_ForceToUpdateViewTransform& evt);
+  bool OnViewSetScale(const struct LMEvent_ViewSetScale& evt);
+  bool OnSyncPos(const struct LMEvent_SyncPos& evt);
+  bool OnAddFollowEntity(const struct LMEvent_AddFollowEntity& evt);
+  bool OnLeaveFollowEntity(const struct LMEvent_LeaveFollowEntity& evt);
+  bool OnAniPlay(const struct LMEvent_AniPlay& evt);
+  bool OnAniStop(const struct LMEvent_AniStop& evt);
+  bool OnAniSample(const struct LMEvent_AniSample& evt);
+  bool OnAniSetSpeed(const struct LMEvent_AniSetSpeed& evt);
+  bool OnSetClipTime(const struct LMEvent_SetClipTime& evt);
+  bool OnPreloadBullets(const struct LMEvent_PreloadBullets& evt);
+  bool OnUnUseBullets(const struct LMEvent_UnUseBullets& evt);
 
   // m_battle_screen.cpp: the HUD, the camera, sounds and windows
   static std::span<const Row> ScreenRows();
+  bool OnGotoNextMap(const struct LMEvent_GotoNextMap& evt);
   bool OnWeaponPartErr(const struct LMEvent_WeaponPartErr& evt);
   bool OnCamZoomEntity(const struct LMEvent_CamZoomEntity& evt);
   bool SendNotification(const struct LMEvent_SendNotification& evt);

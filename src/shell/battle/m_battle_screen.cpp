@@ -1,10 +1,12 @@
 #include "shell/battle/m_battle_logic.h"
 
+#include "shell/events/rooms.h"
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
+#include "view/marl_game_view_mgr.h"
 
 using namespace EventId;
 
@@ -23,7 +25,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       {L2M_MaxHpChange, none, goesOn},
       {L2M_SkillBtnChangeState, none, goesOn},
       {L2M_RoomStateChange, none, goesOn},
-      {L2M_GotoNextMap, none, goesOn},
+      On<&MBattleLogic::OnGotoNextMap>(),
       {L2M_HpValueChange, none, goesOn},
       {L2M_MPValueChange, none, goesOn},
       {L2M_ShieldValueChange, none, goesOn},
@@ -59,6 +61,11 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
 
 bool MBattleLogic::OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) {
   FloatTipsManager::Show(evt.errTip);
+  return false;
+}
+
+bool MBattleLogic::OnGotoNextMap(const LMEvent_GotoNextMap&) {
+  MarlGameViewMgr::Get().RecallEffects();
   return false;
 }
 

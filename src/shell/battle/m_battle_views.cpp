@@ -4,8 +4,11 @@
 #include "battle/skill/area_effects.h"
 #include "lobby/team/battle_module.h"
 #include "shell/events/views.h"
-#include "view/entity_views.h"
+#include "view/animator_view.h"
+#include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/model_mask.h"
+#include "view/to_scene.h"
 
 using namespace EventId;
 
@@ -18,15 +21,15 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       On<&MBattleLogic::OnUnBindView>(),
       {L2M_EntityBeHit, none, goesOn},
       On<&MBattleLogic::OnBindEffView>(),
-      {L2M_ViewSetActive, none, goesOn},
-      {L2M_ForceToUpdateViewTransform, none, goesOn},
-      {L2M_ViewSetScale, none, goesOn},
+      On<&MBattleLogic::OnViewSetActive>(),
+      On<&MBattleLogic::OnForceToUpdateViewTransform>(),
+      On<&MBattleLogic::OnViewSetScale>(),
       {L2M_ResetTrailRenderer, none, goesOn},
-      {L2M_AniPlay, none, goesOn},
-      {L2M_AniStop, none, goesOn},
-      {L2M_AniSample, none, goesOn},
-      {L2M_AniSetSpeed, none, goesOn},
-      {L2M_SetClipTime, none, goesOn},
+      On<&MBattleLogic::OnAniPlay>(),
+      On<&MBattleLogic::OnAniStop>(),
+      On<&MBattleLogic::OnAniSample>(),
+      On<&MBattleLogic::OnAniSetSpeed>(),
+      On<&MBattleLogic::OnSetClipTime>(),
       {L2M_CreateDebugView, none, goesOn},
       {L2M_DisposeDebugView, none, goesOn},
       On<&MBattleLogic::OnUnBindEffView>(),
@@ -44,55 +47,150 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       {L2M_LaserViewUpdate, none, goesOn},
       {L2M_LaserViewScaleUpdate, none, goesOn},
       On<&MBattleLogic::OnUnBindViewCustom>(),
-      {L2M_AddFollowEntity, none, goesOn},
-      {L2M_LeaveFollowEntity, none, goesOn},
+      On<&MBattleLogic::OnAddFollowEntity>(),
+      On<&MBattleLogic::OnLeaveFollowEntity>(),
       {L2M_SetLinePevSize, none, done},
       {Earlywarning, none, done},
-      {L2M_PreloadBullets, none, goesOn},
-      {L2M_UnUseBullets, none, goesOn},
+      On<&MBattleLogic::OnPreloadBullets>(),
+      On<&MBattleLogic::OnUnUseBullets>(),
       {L2M_BulletHitDelay, none, goesOn},
       {L2M_PlayMechanismEffect, none, done},
       {L2M_Boss150007Shield, none, done},
       {L2M_StartInvisible, none, done},
       {L2M_ResumeVisible, none, done},
-      {L2M_SyncPos, none, done},
+      On<&MBattleLogic::OnSyncPos>(),
   };
   return rows;
 }
 
+static MarlGameViewMgr& Views() { return MarlGameViewMgr::Get(); }
+
+// --- entities get their views and lose them
+
 bool MBattleLogic::OnBindView(const LMEvent_BindView& evt) {
-  if (evt.Entity) MarlGameViewMgr::Get().BindView(evt.Entity);
+  if (evt.Entity) Views().BindView(evt.Entity);
   return false;
 }
 
 // The animator's own reference to its view is the logic's; the scene knows it, too.
 bool MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
-  const BaseEntityView* const view = evt.EntSelf ? MarlGameViewMgr::Get().ViewOf(evt.EntSelf->ID) : nullptr;
+  const BaseEntityView* const view = evt.EntSelf ? Views().ViewOf(evt.EntSelf->ID) : nullptr;
   if (IAnimatorView* const animator = view ? view->GetNode().Get<IAnimatorView>() : nullptr) {
-    animator->ManualSetAniObj(evt.Mask);
+    animator->ManualSetAniObj(evt.Mask ? evt.Mask->AnimatorBodyObj.Get() : nullptr);
   }
   const auto* const hero = dynamic_cast<const Player*>(evt.EntSelf.Get());
   if (hero && hero->IsSelf && Battle_Module::IsTeamMode()) Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   return false;
 }
 
+// By now a pooled view may show somebody else.
 bool MBattleLogic::OnUnBindView(const LMEvent_UnBindView& evt) {
-  if (evt.BaseEntView && evt.BaseEntView->Alive()) evt.BaseEntView->UnbindView();
-  MarlGameViewMgr::Get().UnBindViewByID(evt.EntityID);
-  return false;
-}
-
-bool MBattleLogic::OnBindEffView(const LMEvent_BindEffView& evt) {
-  MarlGameViewMgr::Get().BindEffView(evt.Entity, evt.EffPath);
-  return false;
-}
-
-bool MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) {
-  MarlGameViewMgr::Get().UnBindViewByID(evt.Entity->ID);
+  BaseEntityView* const view = evt.BaseEntView.Get();
+  if (view && view->Alive() && view->EntID == evt.EntityID) view->UnbindView();
+  Views().UnBindViewByID(evt.EntityID);
   return false;
 }
 
 bool MBattleLogic::OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
-  MarlGameViewMgr::Get().UnBindViewByID(evt.Entity->ID);
+  if (evt.View && evt.View->Alive() && evt.View->EntID == evt.Entity->ID) evt.View->UnbindView();
+  return false;
+}
+
+bool MBattleLogic::OnBindEffView(const LMEvent_BindEffView& evt) {
+  Views().BindEffView(evt.Entity, evt.EffPath, ToScene(evt.EffScale), evt.CallerID);
+  return false;
+}
+
+bool MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) {
+  Views().UnbindEffView(evt.Entity->ID);
+  return false;
+}
+
+// --- where views are, and who sticks to whom
+
+template <class View>
+static View* AliveOne(const Ref<View>& view) {
+  return view && view->Alive() ? view.Get() : nullptr;
+}
+
+bool MBattleLogic::OnViewSetActive(const LMEvent_ViewSetActive& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SetActive(evt.Active);
+  return false;
+}
+
+bool MBattleLogic::OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewTransform& evt) {
+  auto* const view = AliveOne(evt.View);
+  if (!view) return false;
+  Node& node = view->GetNode();
+  node.SetWorld({ToScene(evt.position), ToScene(evt.rotation), node.World().scale});
+  node.local.scale = ToScene(evt.localScale);
+  return false;
+}
+
+bool MBattleLogic::OnViewSetScale(const LMEvent_ViewSetScale& evt) {
+  auto* const view = AliveOne(evt.View);
+  if (!view) return false;
+  if (evt.useVector)
+    view->SetScale(ToScene(evt.ScaleVec));
+  else
+    view->SetScale(evt.Scale.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnSyncPos(const LMEvent_SyncPos& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SyncView();
+  return true;
+}
+
+bool MBattleLogic::OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
+  auto* const follower = AliveOne(evt.ViewFollow);
+  if (auto* const host = AliveOne(evt.ViewRoot))
+    host->OnAddFollowEntity(follower);
+  else if (follower)
+    follower->OnAttachToEntity(nullptr);
+  return false;
+}
+
+bool MBattleLogic::OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
+  if (auto* const view = AliveOne(evt.ViewFollow)) view->OnLeaveFollowEntity();
+  return false;
+}
+
+// --- clips
+
+bool MBattleLogic::OnAniPlay(const LMEvent_AniPlay& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->Play(evt.AniName, evt.FadeLen);
+  return false;
+}
+
+bool MBattleLogic::OnAniStop(const LMEvent_AniStop& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->Stop(evt.AniName, evt.FadeLen);
+  return false;
+}
+
+bool MBattleLogic::OnAniSample(const LMEvent_AniSample& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->Sample(evt.Time);
+  return false;
+}
+
+bool MBattleLogic::OnAniSetSpeed(const LMEvent_AniSetSpeed& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SetSpeed(evt.AniName, evt.Speed);
+  return false;
+}
+
+bool MBattleLogic::OnSetClipTime(const LMEvent_SetClipTime& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SetClipTime(evt.ClipName, evt.Time);
+  return false;
+}
+
+// --- what is ready before it is needed
+
+bool MBattleLogic::OnPreloadBullets(const LMEvent_PreloadBullets& evt) {
+  Views().EffectCache().PreloadBullets(evt.BulletIDs);
+  return false;
+}
+
+bool MBattleLogic::OnUnUseBullets(const LMEvent_UnUseBullets& evt) {
+  Views().EffectCache().UnUseBullets(evt.BulletIDs);
   return false;
 }

@@ -76,6 +76,7 @@ struct LMEvent_BindEffView : EventKey<EventId::L2M_BindEffView> {
   std::string EffPath;
   Ref<EffectEntity> Entity;
   TSVector EffScale;
+  int CallerID = 0;  // at run time; 0 for none
 };
 struct LMEvent_ViewSetActive : EventKey<EventId::L2M_ViewSetActive> { Ref<BaseEntityView> View; bool Active = false; };
 struct LMEvent_ForceToUpdateViewTransform : EventKey<EventId::L2M_ForceToUpdateViewTransform> {

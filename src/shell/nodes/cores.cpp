@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
 #include "platform/failure.h"
@@ -114,10 +115,13 @@ void LLogicCore::ShutdownSubNodes() {
 }
 
 void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
+  const auto game = GameMgr::Get();
   if (!GameMgr::PauseGame()) {
     ++LMDataOcean::mLogicThreadFrameCounter;
-    if (const auto game = GameMgr::Get()) game->CallUpdate();
+    if (game) game->CallUpdate();
     ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
+  } else if (WorldMgr* const world = game ? game->GetWorldMgr() : nullptr) {
+    world->Shown.EndPass(world->CurTick);  // events bring new entities in a pause, too
   }
   worldLeftovers.Free();
 }

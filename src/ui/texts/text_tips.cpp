@@ -2,7 +2,7 @@
 
 #include "core/framework/view_utils.h"
 #include "platform/engine/engine.h"
-#include "view/entity_views.h"
+#include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
 void TextTips::SetText(Weak<Node> newTarget, std::string text) {

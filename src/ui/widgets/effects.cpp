@@ -4,6 +4,7 @@
 
 #include "platform/engine/camera.h"
 #include "platform/engine/engine.h"
+#include "view/view_pools.h"
 
 // --- AutoRotate
 
@@ -68,6 +69,10 @@ void Countdown::Update() {
   if (pDespawnTime > 0) return;
   bStart = false;
   OnOver();
+}
+
+void AutoRelease::OnOver() {
+  if (!ViewPool::GiveBack(GetNode())) GetNode().Destroy();
 }
 
 void Countdown::CopyFrom(const Component& original) {

@@ -53,7 +53,7 @@ class Countdown : public Component {
   bool bStart = false;
 };
 class AutoRelease : public Countdown {
-  void OnOver() override { GetNode().Destroy(); }
+  void OnOver() override;  // back to the pool that it is from
 };
 class AutoDeactive : public Countdown {
   void OnOver() override { GetNode().SetActive(false); }

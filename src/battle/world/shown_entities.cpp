@@ -1,0 +1,61 @@
+#include "battle/world/shown_entities.h"
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/world/physics_objects.h"
+#include "shell/post.h"
+
+const ShownEntity* ShownEntities::Find(int id, std::size_t& place) const {
+  if (place < all.size() && all[place].ID == id) return &all[place];
+  const auto found = std::ranges::lower_bound(all, id, {}, &ShownEntity::ID);
+  if (found == all.end() || found->ID != id) return nullptr;
+  place = std::size_t(found - all.begin());
+  return &*found;
+}
+
+void BaseEntity::FillShown(ShownEntity& shown) const {
+  shown.ID = ID;
+  shown.isDead = IsDead();
+  shown.isHidden = !IsActive;
+  shown.position = transform->Position();
+  shown.rotation = transform->GetRotation();
+  shown.scale = transform->Scale();
+  shown.moveSpd = MoveSpd;
+}
+
+void Entity::FillShown(ShownEntity& shown) const {
+  BaseEntity::FillShown(shown);
+  if (!DataEntity) return;
+  shown.isDizzy = IsDizzy();
+  shown.HP = DataEntity->CurrentHP;
+  shown.maxHP = DataEntity->MaxHP;
+  shown.shield = DataEntity->GetCurrentShield();
+}
+
+void Player::FillShown(ShownEntity& shown) const {
+  Entity::FillShown(shown);
+  shown.viewMayFollow = IsSelfViewFollowEnt();
+  shown.viewMustFollow = IsViewMustFollowEnt();
+  if (DataEntity) shown.maxShield = DataEntity->GetMaxShield();
+}
+
+void EntityShow::Add(BaseEntity& entity) {
+  changed = true;
+  if (entity.StandsStill) return;
+  entities.insert(std::ranges::upper_bound(entities, entity.ID, {}, [](const auto& one) { return one->ID; }),
+                  Ref(&entity));
+}
+
+// First the table, so that who hears of an entity finds it there.
+void EntityShow::EndPass(int tick) {
+  if (!std::exchange(changed, false) && tick == publishedTick && news.empty()) return;
+  publishedTick = tick;
+  std::erase_if(entities, [](const auto& entity) { return entity->IsDisposed() || entity->IsDeleate(); });
+  const auto table = Make<ShownEntities>();
+  table->all.resize(entities.size());
+  for (std::size_t i = 0; i < entities.size(); ++i) entities[i]->FillShown(table->all[i]);
+  ShownEntities::newest.Set(table);
+  for (auto& event : std::exchange(news, {})) X2MBridge::Send(std::move(event));
+}

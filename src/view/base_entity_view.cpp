@@ -1,0 +1,116 @@
+#include "view/base_entity_view.h"
+
+#include "battle/sync/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "platform/engine/engine.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+#include "view/animator_view.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/to_scene.h"
+
+// --- binding
+
+void BaseEntityView::BindView(Ref<BaseEntity> entity) {
+  OnBaseBindView(std::move(entity));
+  TellBound();
+}
+
+void BaseEntityView::OnBaseBindView(Ref<BaseEntity> entity) {
+  EntID = entity->ID;
+  BaseEntSelf = std::move(entity);
+  // Who is not in the table moves no more, and may be asked himself.
+  const ShownEntity* const shown = Shown();
+  LastSyncPos = shown ? shown->position : BaseEntSelf->transform->Position();
+  LastSyncRot = shown ? shown->rotation : BaseEntSelf->transform->GetRotation();
+  if (!SetAwakePos) return;
+  Placement world = GetNode().World();
+  world.position = ToScene(LastSyncPos);
+  world.rotation = ToScene(LastSyncRot);
+  GetNode().SetWorld(world);
+}
+
+void BaseEntityView::TellBound() {
+  X2LBridge::Post(MLEvent_EntityOnBind{.Entity = BaseEntSelf, .View = Ref<BaseEntityView>(this)});
+}
+
+void BaseEntityView::UnbindView() {
+  BaseEntSelf = nullptr;
+  EntID = 0;
+  if (!AutoDeleteView) GetNode().Destroy();
+}
+
+void BaseEntityView::OnCache() {
+  BaseEntSelf = nullptr;
+  EntID = 0;
+  static_cast<ViewSettings&>(*this) = settings;
+  if (auto* const animator = GetNode().Get<MarlAnimatorView>()) animator->Reset();
+}
+
+const ShownEntity* BaseEntityView::Shown() const { return MarlGameViewMgr::Get().Entities().Find(EntID, place); }
+
+// --- places
+
+void BaseEntityView::SyncView() {
+  if (!BaseEntSelf) return;
+  const ShownEntity* const shown = Shown();
+  if (!shown) return;
+  Placement world = GetNode().World();
+  world.position = ToScene(shown->position);
+  world.rotation = ToScene(shown->rotation);
+  GetNode().SetWorld(world);
+}
+
+void BaseEntityView::Update() {
+  if (!UpdateSelf || !BaseEntSelf) return;
+  if (const ShownEntity* const shown = Shown()) Follow(*shown, shown->position);
+}
+
+// At an even speed, so that it arrives when the logic has computed the next place.
+void BaseEntityView::Follow(const ShownEntity& shown, TSVector target) {
+  const float logicFPS = LogicFPS.ToFloat();
+  const Placement before = GetNode().World();
+  Placement world = before;
+  const Vector3 end = ToScene(target), gap = end - world.position;
+  const float left = gap.Length();
+  if (target != LastSyncPos && target.DistanceTo(LastSyncPos) > 0.0001_fp) {
+    TargetSimuSpeed = logicFPS * left;
+    FrameStartTime = Time::Now() - Time::Delta();
+  }
+  if (shown.rotation != LastSyncRot) FrameStartTime = Time::Now() - Time::Delta();
+  LastSyncPos = target;
+  LastSyncRot = shown.rotation;
+  const float step = TargetSimuSpeed * float(Time::Delta());
+  world.position = step >= left ? end : world.position + gap * (step / left);
+
+  // Turning and growing take a logic frame.
+  const double passed = Time::Now() - FrameStartTime;
+  const bool turns = FrameStartTime > 0.001, done = FP::FromFloat(float(passed)) >= LogicFrameDeltaFP;
+  const float share = logicFPS * float(passed);
+  if (turns && UpdateRotation) {
+    const Quaternion rotation = ToScene(shown.rotation);
+    world.rotation = done ? rotation : world.rotation.Slerp(rotation, share);
+  }
+  if (world != before) GetNode().SetWorld(world);
+  if (turns && UpdateScale) {
+    Vector3& scale = GetNode().local.scale;
+    scale = done ? ToScene(shown.scale) : scale.Slerp(ToScene(shown.scale), share);
+  }
+  if (done) FrameStartTime = 0;
+}
+
+// --- who sticks to whom
+
+void BaseEntityView::OnAddFollowEntity(BaseEntityView* follower) {
+  if (follower) follower->OnAttachToEntity(nullptr);
+}
+
+void BaseEntityView::OnLeaveFollowEntity() { GetNode().SetParent(MarlGameViewMgr::Get().EffectPoolRoot(), true); }
+
+Node* BaseEntityView::FindChildRecursively(const Node& parent, std::string_view name) {
+  if (Node* const found = parent.ChildIf(name)) return found;
+  for (const auto& child : parent.Children()) {
+    if (Node* const found = FindChildRecursively(*child, name)) return found;
+  }
+  return nullptr;
+}

@@ -1,0 +1,72 @@
+// The pictures that windows and bars share.
+#include "core/framework/resource_mgr.h"
+#include "platform/engine/widgets.h"
+#include "platform/text.h"
+#include "resources/resource_manager.h"
+#include "view/marl_game_view_mgr.h"
+
+using Name = std::string_view;
+using Manager = MarlGameViewMgr;
+
+// Some lie in the bundles, which updates replace, others are built in.
+static Ref<Sprite> Bundled(const char* folder, Name name) {
+  return ResourceManager::Load<Sprite>(folder + std::string(name));
+}
+static Ref<Sprite> BuiltIn(const char* folder, Name name) {
+  return ResourceMgr::LoadRes<Sprite>(folder + std::string(name));
+}
+
+Ref<Sprite> Manager::GetItemIcon(Name name) { return Bundled("Images/ItemIcon/", name); }
+Ref<Sprite> Manager::GetCommonIcon(Name name) { return Bundled("Images/Common/", name); }
+Ref<Sprite> Manager::GetSkillIconBg() { return GetCommonIcon("skill_bg_L"); }
+Ref<Sprite> Manager::GetNpcRewardTaskIcon(Name name) { return Bundled("Images/NpcRewardTask/", name); }
+Ref<Sprite> Manager::GetSignInSevenDayIcon(Name name) { return Bundled("Images/SignInSevenDay/", name); }
+Ref<Sprite> Manager::GetSpriteBattleInUI(Name name) { return Bundled("Images/BattleInUI/", name); }
+Ref<Sprite> Manager::GetSkillIcon(int icon) { return BuiltIn("Images/SkillIcon/", std::to_string(icon)); }
+Ref<Sprite> Manager::GetBoxIcon(Name name) { return BuiltIn("Images/BoxIcon/", name); }
+Ref<Sprite> Manager::GetAchievementIcon(Name name) { return BuiltIn("Images/Achievement/Icon/", name); }
+Ref<Sprite> Manager::GetTrophyIcon(Name name) { return BuiltIn("Images/Trophy/Icon/", name); }
+Ref<Sprite> Manager::GetGrayIsWhite(Name name) { return BuiltIn("Images/Achievement/HinIcon/", name); }
+
+Ref<Sprite> Manager::GetCurrencyIcon(int coinType) {
+  switch (coinType) {
+    case 2: return GetItemIcon("icon_gem");
+    case 10: return GetItemIcon("lumobean_big");
+    case 12: return GetItemIcon("icon_coupon");
+    default: return GetItemIcon("icon_coin");
+  }
+}
+
+Ref<Sprite> Manager::GetTaskStateBg(int state) {
+  return BuiltIn("Images/Npc/", state == 0 || state == 1 ? "tag_red" : "tag_green");
+}
+
+// --- qualities
+
+namespace {
+
+struct Quality {
+  const char *frame, *background, *color;
+};
+const Quality& QualityOf(int level) {
+  static constexpr Quality plain = {"bg_icon_01", "store_panel_detail_01", "#F2F2F2"},
+                           better[] = {{"bg_icon_02", "store_panel_detail_02", "#15CD67"},
+                                       {"bg_icon_03", "store_panel_detail_03", "#3F9DED"},
+                                       {"bg_icon_04", "store_panel_detail_04", "#B59DED"},
+                                       {"bg_icon_05", "store_panel_detail_05", "#DDA214"},
+                                       {"bg_icon_05", "store_panel_detail_05", "#F2F2F2"}};
+  constexpr int first = 2;
+  return level >= first && level < first + int(std::size(better)) ? better[level - first] : plain;
+}
+
+}  // namespace
+
+void Manager::SetQualityFrame(Image* image, int qualityLevel) {
+  if (image) image->sprite = BuiltIn("Images/Warehouse/", QualityOf(qualityLevel).frame);
+}
+void Manager::SetQualityBg(Image* image, int qualityLevel) {
+  if (image) image->sprite = BuiltIn("Images/Warehouse/", QualityOf(qualityLevel).background);
+}
+std::string Manager::ItemNameFormat(Name name, int quality) {
+  return Format("<color={0}>{1}</color>", QualityOf(quality).color, name);
+}

@@ -1,0 +1,171 @@
+#include "view/view_pools.h"
+
+#include <algorithm>
+
+#include "core/framework/resource_mgr.h"
+#include "platform/engine/engine.h"
+#include "platform/failure.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+static constexpr Vector3 farAway{10000, 0, 0};  // where nobody sees what has no place yet
+
+// --- lending
+
+Weak<Lent> ViewPool::Lend(const std::string& key, Shelf& shelf, Node* parent, bool later) {
+  while (!shelf.waiting.empty() && !shelf.waiting.front()) shelf.waiting.pop_front();
+  Weak<Node> node;
+  if (shelf.waiting.empty()) {
+    node = &shelf.original->Clone(parent ? parent : Root());
+    node->name = key;
+  } else {
+    node = shelf.waiting.front();
+    shelf.waiting.pop_front();
+  }
+  Lent& lent = node->Add<Lent>();
+  lent.key = key;
+  lent.pool = this;
+  OnLent(*node, shelf, later);
+  node->SetActive(true);
+  return &lent;
+}
+
+Weak<Lent> ViewPool::Get(const std::string& key, Node* parent) {
+  Shelf& shelf = shelves[key];
+  if (!shelf.original) shelf.original = ResourceMgr::LoadGameObj(key);
+  return shelf.original ? Lend(key, shelf, parent, false) : Weak<Lent>();
+}
+
+void ViewPool::GetAsync(const std::string& key, Receive receive, Node* parent) {
+  Shelf& shelf = shelves[key];
+  if (shelf.original) return receive(Lend(key, shelf, parent, true));
+  shelf.requests.emplace_back(std::move(receive), parent);
+  if (shelf.requests.size() > 1) return;  // it is on its way
+  ResourceMgr::LoadGameObjAsync(key, [pool = Weak<ViewPool>(this), key](Node* original) {
+    if (pool) pool->OnLoaded(key, original);
+  });
+}
+
+void ViewPool::OnLoaded(const std::string& key, Node* original) {
+  Shelf& shelf = shelves[key];
+  shelf.original = original;
+  for (const auto& [receive, parent] : std::exchange(shelf.requests, {})) {
+    try {
+      receive(original ? Lend(key, shelf, parent.Get(), true) : Weak<Lent>());
+    } catch (...) { ReportFailure(key.c_str()); }
+  }
+}
+
+void ViewPool::Cache(Weak<Lent> object, Node* parent) {
+  if (!object) return;
+  Node& node = object->GetNode();
+  Shelf& shelf = shelves[object->key];
+  std::erase(shelf.inUse, object);
+  object->Destroy();  // from here on it is lent to nobody
+  for (BaseEntityView* const view : node.All<BaseEntityView>()) view->OnCache();
+  node.SetParent(parent ? parent : Root());
+  node.SetActive(false);
+  if (shelf.waiting.size() < perCount)
+    shelf.waiting.push_back(&node);
+  else
+    node.Destroy();
+  OnBack(shelf);
+}
+
+bool ViewPool::GiveBack(const Node& node) {
+  Lent* const lent = node.Get<Lent>();
+  if (!lent || !lent->pool) return false;
+  lent->pool->Cache(lent);
+  return true;
+}
+
+void ViewPool::Clear(Shelf& shelf) {
+  for (const auto& node : std::exchange(shelf.waiting, {})) {
+    if (node) node->Destroy();
+  }
+}
+
+void ViewPool::Release() {
+  for (auto& [key, shelf] : std::exchange(shelves, {})) Clear(shelf);
+  if (const Node* const root = Root()) {
+    for (const auto& child : std::vector(root->Children())) child->Destroy();
+  }
+  End();
+}
+
+// --- bullets and effects
+
+Node* MapEffectCache::Root() const { return MarlGameViewMgr::Get().EffectPoolRoot(); }
+
+void MapEffectCache::OnLent(Node& node, Shelf& shelf, bool) { shelf.inUse.push_back(node.Get<Lent>()); }
+
+void MapEffectCache::OnBack(Shelf& shelf) {
+  if (NextCheckUnuseTime < 0) UpdateCheckUnUseTime();
+  shelf.lastUse = Time::Now();
+}
+
+void MapEffectCache::UpdateCheckUnUseTime() { NextCheckUnuseTime = Time::Now() + 30; }
+
+void MapEffectCache::OnUpdate() {
+  if (NextCheckUnuseTime < 0 || Time::Now() <= NextCheckUnuseTime) return;
+  UpdateCheckUnUseTime();
+  for (auto& [key, shelf] : shelves) {
+    std::erase_if(shelf.inUse, [](const auto& lent) { return !lent; });
+    if (!shelf.isPreloaded && Time::Now() - shelf.lastUse > 20) ViewPool::Clear(shelf);
+  }
+}
+
+void MapEffectCache::AddNotCache(const std::string& key) {
+  if (std::ranges::find(PassMapNotCacheList, key) == PassMapNotCacheList.end()) PassMapNotCacheList.push_back(key);
+}
+
+static std::string BulletPath(int id) { return "Prefab/Bullet/" + std::to_string(id); }
+
+// One of each is made ahead, and is there from the next map on.
+void MapEffectCache::PreloadBullets(const std::vector<int>& ids) {
+  for (const int id : ids) {
+    GetAsync(BulletPath(id), [](Weak<Lent> bullet) {
+      if (bullet) bullet->GetNode().SetActive(false);
+    });
+    shelves[BulletPath(id)].isPreloaded = true;
+  }
+}
+
+void MapEffectCache::UnUseBullets(const std::vector<int>& ids) {
+  for (const int id : ids) {
+    Shelf& shelf = shelves[BulletPath(id)];
+    shelf.isPreloaded = false;
+    shelf.lastUse = Time::Now();
+  }
+}
+
+void MapEffectCache::Clear() {
+  for (auto& [key, shelf] : shelves) {
+    shelf.isPreloaded = false;
+    if (std::ranges::find(PassMapNotCacheList, key) != PassMapNotCacheList.end()) continue;
+    for (const auto& lent : std::exchange(shelf.inUse, {})) Cache(lent);
+  }
+}
+
+// --- monsters, pickups and texts
+
+void MapObjCache::OnCreated() {
+  Tween::Start(this).Wait(5).Call([this] { Trim(); }).Loops(-1);
+}
+
+Node* MapObjCache::Root() const { return MarlGameViewMgr::Get().ObjPoolRoot(); }
+
+void MapObjCache::OnLent(Node& node, Shelf& shelf, bool later) {
+  shelf.lastUse = Time::Now();
+  if (!later) return;
+  node.SetWorld({farAway, node.World().rotation});
+  node.local.scale = {1, 1, 1};
+}
+
+void MapObjCache::Trim() {
+  if (Time::Now() - checkTime <= 60) return;
+  checkTime = Time::Now();
+  for (auto& [key, shelf] : shelves) {
+    if (Time::Now() - shelf.lastUse > 190) Clear(shelf);
+  }
+}

@@ -1,0 +1,80 @@
+// The scene of a battle without the battle: a test says who is there and where, and looks at the views.
+#pragma once
+
+#include <map>
+
+#include "battle/entity/base_entity.h"
+#include "battle/entity/entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/shown_entities.h"
+#include "core/framework/game_updater.h"
+#include "core/framework/resource_mgr.h"
+#include "platform/engine/camera.h"
+#include "platform/engine/widgets.h"
+#include "support/config.h"
+#include "support/engine.h"
+#include "view/base_entity_view.h"
+#include "view/entity_templates.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/model_mask.h"
+
+class Stage : public EngineTest {
+ protected:
+  Stage() {
+    LoadSampleGame();
+    ListModels();
+    ListEntityTemplates();
+    for (const char* const name : {"SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
+                                   "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
+      Node::Create(name);
+    }
+    Node::Find("MainCamera")->Add<Camera>();
+    Node::Create("UIRoot").Add<Rectangle>();
+    Node::Create("UICamera").Add<Camera>();
+    struct Root : Component {};
+    ResourceMgr::root = &Node::Create("ObjRoot").Add<Root>();
+    views.CallAwake();
+  }
+  ~Stage() override {
+    views.CallDestroy();
+    ShownEntities::newest.Set(nullptr);
+    CGameUpdater::UpdaterDispose();
+  }
+
+  // Somebody who has come into the battle; his view is there before the call returns.
+  template <class T = BaseEntity>
+  Ref<T> Enter(ETypeEntity type, int idType, TSVector position = {}, bool isSelf = false) {
+    const auto entity = Make<T>();
+    entity->ID = ++lastID;
+    entity->IDType = idType;
+    entity->TypeEntity = type;
+    if constexpr (std::is_base_of_v<Entity, T>) entity->IsSelf = isSelf;
+    entity->transform->SetPosition(position);
+    shown[entity->ID] = {.ID = entity->ID, .position = position, .rotation = Rotation::identity};
+    Publish();
+    views.BindView(entity);
+    for (int i = 0; i < 3 && !views.ViewOf(entity->ID); ++i) Frame(0);
+    return entity;
+  }
+  template <class View = BaseEntityView>
+  View* ViewOf(const BaseEntity& entity) {
+    return dynamic_cast<View*>(views.ViewOf(entity.ID));
+  }
+  void Leave(const BaseEntity& entity) {  // as the events of his end have it
+    shown.erase(entity.ID);
+    Publish();
+    if (BaseEntityView* const view = views.ViewOf(entity.ID)) view->UnbindView();
+    views.UnBindViewByID(entity.ID);
+  }
+  void Publish() {  // what the logic would after a pass, from "shown"
+    const auto table = Make<ShownEntities>();
+    for (const auto& [id, entity] : shown) table->all.push_back(entity);
+    ShownEntities::newest.Set(table);
+  }
+
+  std::map<int, ShownEntity> shown;  // by run-time id
+  MarlGameViewMgr& views = MarlGameViewMgr::Get();
+
+ private:
+  int lastID = 10;
+};

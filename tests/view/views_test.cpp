@@ -1,0 +1,145 @@
+#include <gmock/gmock.h>
+
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/entity/player.h"
+#include "support/failures.h"
+#include "support/stage.h"
+#include "view/animator_view.h"
+#include "view/bullets/bullet_views.h"
+#include "view/creatures/creature_views.h"
+#include "view/hero/player_view.h"
+#include "view/view_pools.h"
+
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::IsEmpty;
+
+namespace {
+
+struct ViewsTest : Stage {
+  static float X(const BaseEntityView& view) { return view.GetNode().World().position.x; }
+};
+
+}  // namespace
+
+TEST_F(ViewsTest, GlideToWhereTheLogicIsWithinAFrameOfIt) {
+  const auto entity = Enter(ETypeEntity::Goods, 10500, {2, 0, 0});
+  BaseEntityView& view = *ViewOf(*entity);
+  EXPECT_EQ(X(view), 2);
+  Frame(0.01);
+  shown[entity->ID].position = {2.5_fp, 0, 0};
+  shown[entity->ID].rotation = Rotation::Euler(0, 90, 0);
+  Publish();
+  std::vector<float> way;
+  for (int i = 0; i < 5; ++i) {
+    Frame(1.0 / 60);
+    way.push_back(X(view));
+  }
+  constexpr float step = 0.5f * 15.151515f / 60;
+  EXPECT_THAT(way, ElementsAre(FloatNear(2 + step, 1e-4f), FloatNear(2 + 2 * step, 1e-4f),
+                               FloatNear(2 + 3 * step, 1e-4f), 2.5f, 2.5f));
+  EXPECT_NEAR(view.GetNode().World().Forward().x, 1, 1e-5);
+
+  shown[entity->ID].position = {9, 0, 0};
+  Publish();
+  Frame(0);
+  view.SyncView();
+  EXPECT_EQ(X(view), 9);
+}
+
+TEST_F(ViewsTest, StandWhereTheirKindBelongs) {
+  const auto under = [&](const BaseEntity& entity) { return ViewOf(entity)->GetNode().Parent()->name; };
+  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+  EXPECT_TRUE(ViewOf<MonsterView>(*monster));
+  EXPECT_EQ(under(*monster), "MonsterParent");
+  const auto hero = Enter<Player>(ETypeEntity::Hero, 1001, {}, true);
+  EXPECT_TRUE(ViewOf<PlayerView>(*hero));
+  EXPECT_EQ(under(*hero), "SpawnParent");
+  EXPECT_EQ(views.HostView(), ViewOf(*hero));
+  EXPECT_EQ(under(*Enter(ETypeEntity::Bullet, 80001)), "BulletRoot");
+
+  ErrorLog log;
+  EXPECT_FALSE(ViewOf(*Enter<MonsterEntity>(ETypeEntity::Monster, 77)));  // nobody knows him
+  EXPECT_THAT(log.Take(), ElementsAre("BindView error path: Prefab/Monster/MonsterNode77 / IDType => 77"));
+}
+
+// Pooled views show one after the other, and nothing of the one before.
+TEST_F(ViewsTest, AreUsedAgainAsIfNew) {
+  const auto first = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+  const Weak<BaseEntityView> view = ViewOf(*first);
+  view->UpdateSelf = false;
+  Leave(*first);
+  EXPECT_FALSE(view->GetNode().Active());
+  EXPECT_THAT(view->GetNode().Children(), IsEmpty());
+  const auto second = Enter<MonsterEntity>(ETypeEntity::Monster, 100101, {3, 0, 0});
+  EXPECT_EQ(ViewOf(*second), view.Get());
+  EXPECT_TRUE(view->UpdateSelf && view->GetNode().Active());
+  EXPECT_EQ(view->GetNode().Children().size(), 1);
+  auto& animator = view->GetNode().Require<MarlAnimatorView>();
+  ClipPlayer& body = *ViewOf<EntityView>(*second)->Mask->AnimatorBodyObj;
+  animator.Play("Run", 0.2f);  // which waits for the new body
+  EXPECT_FALSE(body.IsPlaying("Run"));
+  animator.ManualSetAniObj(&body);
+  EXPECT_TRUE(body.IsPlaying("Run"));
+}
+
+// --- pools
+
+TEST_F(ViewsTest, LeaveAloneWhatThePoolHasLentToSomebodyElse) {
+  MapEffectCache& pool = views.EffectCache();
+  const Weak<Lent> first = pool.Get("Effect/Spark");
+  Node& node = first->GetNode();
+  EXPECT_TRUE(ViewPool::GiveBack(node));
+  EXPECT_FALSE(first);
+  const Weak<Lent> second = pool.Get("Effect/Spark");
+  EXPECT_EQ(&second->GetNode(), &node);
+  pool.Cache(first);  // late: it is his no more
+  EXPECT_TRUE(second && node.Active());
+}
+
+TEST_F(ViewsTest, ComeBackWithTheNextMapUnlessTheyPassIt) {
+  const auto bullet = Enter(ETypeEntity::Bullet, 80001);
+  views.EffectCache().AddNotCache("Effect/Halo");
+  const auto spark = views.EffectCache().Get("Effect/Spark"), halo = views.EffectCache().Get("Effect/Halo");
+  views.RecallEffects();
+  EXPECT_FALSE(ViewOf(*bullet));
+  EXPECT_TRUE(!spark && halo);
+  const auto other = Enter(ETypeEntity::Bullet, 80001);
+  views.UnBindViewByID(bullet->ID);  // whose view shows the other one by now
+  EXPECT_TRUE(ViewOf(*other)->GetNode().Active());
+}
+
+TEST_F(ViewsTest, GoWhenNobodyHasNeededThemForAWhile) {
+  MapEffectCache& pool = views.EffectCache();
+  const auto returned = [&](const char* path) {
+    const Weak<Lent> lent = pool.Get(path);
+    const Weak<Node> node = &lent->GetNode();
+    pool.Cache(lent);
+    return node;
+  };
+  pool.PreloadBullets({80001});
+  Frame(0.1);
+  Frame(0.1);
+  const auto bullet = returned("Prefab/Bullet/80001"), spark = returned("Effect/Spark");
+  Frame(15);
+  const auto fresh = returned("Effect/Fresh");
+  Frame(15.1);
+  EXPECT_TRUE(bullet && !spark && fresh);
+  pool.UnUseBullets({80001});
+  Frame(31);
+  EXPECT_FALSE(bullet || fresh);
+}
+
+TEST_F(ViewsTest, OfAnEarlierSceneComeToNothing) {
+  const auto good = Make<BaseEntity>();
+  good->ID = 99;
+  good->IDType = 10500;
+  good->TypeEntity = ETypeEntity::Goods;
+  views.BindView(good);
+  views.EffectCache().GetAsync("Effect/Late", [](Weak<Lent>) { FAIL() << "the scene has ended"; });
+  views.CallDestroy();
+  views.CallAwake();
+  for (int i = 0; i < 3; ++i) Frame(0.1);
+  EXPECT_FALSE(views.ViewOf(99));
+}
