@@ -1,10 +1,11 @@
-// Writing and reading a typical record of ten fields, and what the official protocol-buffers library takes for the
-// same.
+// Writing and reading records of the protocol, and what the official protocol-buffers library takes for the same: a
+// player's profile of ten fields, and the push that carries the inputs of four players in every frame of a team battle.
 #include <benchmark/benchmark.h>
 
 #include <memory>
 
 #include "proto/account.h"
+#include "proto/frame_sync.h"
 #include "proto/role.h"
 #include "record.pb.h"
 
@@ -16,7 +17,7 @@ void Fill(Profile&& set, Prop&& prop) {
   prop(12, 3);
 }
 
-Ref<TBasic> Ours() {
+Ref<TBasic> OurProfile() {
   const auto record = Make<TBasic>();
   Fill(
       [&](const char* name, int gender, const char* url, int64_t coins, int64_t diamonds, int64_t amount, int level,
@@ -32,7 +33,7 @@ Ref<TBasic> Ours() {
   return record;
 }
 
-official::TBasic Official() {
+official::TBasic OfficialProfile() {
   official::TBasic official;
   Fill(
       [&](const char* name, int gender, const char* url, int64_t coins, int64_t diamonds, int64_t amount, int level,
@@ -48,35 +49,77 @@ official::TBasic Official() {
   return official;
 }
 
-void WriteRecord(benchmark::State& state) {
-  const auto record = Ours();
+constexpr int players = 4, frame = 4155;
+constexpr int64_t firstPlayer = 10'000'001, pressedAt = 1'700'000'000'000;
+
+Ref<TNotifySync> OurPush() {
+  const auto push = Make<TNotifySync>();
+  const auto group = Make<TOneGroupFrameData>();
+  for (int i = 0; i < players; ++i) {
+    const auto action = Make<TPlayerInputAction>();
+    action->mousePosX = 1200 + i, action->mousePosY = -340, action->inputDirX = 707, action->inputDirY = 707;
+    action->touchState = 1, action->isInputFire = true;
+    const auto input = Make<TFrameOnePlayerInput>();
+    input->IsMiss = false, input->PlayerId = firstPlayer + i, input->FrameID = frame, input->timeStamp = pressedAt;
+    input->PlayerInput = Make<TPlayerInputData>();
+    input->PlayerInput->playerInputAction = action;
+    group->FrameData.push_back(input);
+  }
+  group->FrameID = push->MaxFrameID = frame;
+  push->OneGroupFrameData = {group};
+  return push;
+}
+
+official::TNotifySync OfficialPush() {
+  official::TNotifySync push;
+  auto& group = *push.add_onegroupframedata();
+  for (int i = 0; i < players; ++i) {
+    auto& input = *group.add_framedata();
+    input.set_ismiss(false), input.set_playerid(firstPlayer + i), input.set_frameid(frame);
+    input.set_timestamp(pressedAt);
+    auto& action = *input.mutable_playerinput()->mutable_playerinputaction();
+    action.set_mouseposx(1200 + i), action.set_mouseposy(-340), action.set_inputdirx(707), action.set_inputdiry(707);
+    action.set_skillid(0), action.set_touchstate(1), action.set_islongpress(false), action.set_isinputfire(true);
+  }
+  group.set_frameid(frame), push.set_maxframeid(frame);
+  return push;
+}
+
+template <class Record>
+void WriteRecord(benchmark::State& state, const Ref<Record>& record) {
   for (auto _ : state) benchmark::DoNotOptimize(record->Encoded());
 }
-BENCHMARK(WriteRecord);
-
-void WriteRecordWithOfficialLibrary(benchmark::State& state) {
-  const auto record = Official();
+template <class Record>
+void WriteOfficial(benchmark::State& state, const Record& record) {
   for (auto _ : state) benchmark::DoNotOptimize(record.SerializeAsString());
 }
-BENCHMARK(WriteRecordWithOfficialLibrary);
 
-void ReadRecord(benchmark::State& state) {
-  const std::string bytes = Ours()->Encoded();
+template <class Record>
+void ReadRecord(benchmark::State& state, const Ref<Record>& record) {
+  const std::string bytes = record->Encoded();
   for (auto _ : state) {
-    const auto back = Make<TBasic>();
+    const auto back = Make<Record>();
     back->ReadFrom(bytes);
-    benchmark::DoNotOptimize(back->uBean);
+    benchmark::DoNotOptimize(back.Get());
   }
 }
-BENCHMARK(ReadRecord);
-
-void ReadRecordWithOfficialLibrary(benchmark::State& state) {
-  const std::string bytes = Official().SerializeAsString();
+template <class Record>
+void ReadOfficial(benchmark::State& state, const Record& record) {
+  const std::string bytes = record.SerializeAsString();
   for (auto _ : state) {
-    const auto back = std::make_unique<official::TBasic>();  // kept by whoever asked, like ours
+    const auto back = std::make_unique<Record>();  // kept by whoever asked, like ours
     if (!back->ParseFromString(bytes)) state.SkipWithError("not read");
+    benchmark::DoNotOptimize(back.get());
   }
 }
-BENCHMARK(ReadRecordWithOfficialLibrary);
+
+BENCHMARK_CAPTURE(WriteRecord, profile, OurProfile());
+BENCHMARK_CAPTURE(WriteOfficial, profile, OfficialProfile());
+BENCHMARK_CAPTURE(ReadRecord, profile, OurProfile());
+BENCHMARK_CAPTURE(ReadOfficial, profile, OfficialProfile());
+BENCHMARK_CAPTURE(WriteRecord, push, OurPush());
+BENCHMARK_CAPTURE(WriteOfficial, push, OfficialPush());
+BENCHMARK_CAPTURE(ReadRecord, push, OurPush());
+BENCHMARK_CAPTURE(ReadOfficial, push, OfficialPush());
 
 }  // namespace

@@ -16,14 +16,17 @@
 #include "proto/role.h"
 #include "proto/shop.h"
 #include "proto/single_play.h"
+#include "proto/tars_visitors.h"
 #include "proto/task.h"
 #include "proto/team_room.h"
 #include "proto/weapon.h"
 #include "proto/zone.h"
 
-#define RECORD(name, ...) \
-  void name::Fields([[maybe_unused]] TarsVisitor& visitor) { __VA_ARGS__ }
-#define F(tag, type, name, ...) visitor.Visit(tag, #name, name, FieldRule::Plain);
-#define REQUIRED(tag, type, name, ...) visitor.Visit(tag, #name, name, FieldRule::Required);
-#define SECRET(tag, type, name, ...) visitor.Visit(tag, #name, name, FieldRule::Secret);
+#define RECORD(name, ...)                                                      \
+  void name::Visit([[maybe_unused]] TarsWriter& visitor) const { __VA_ARGS__ } \
+  void name::Visit([[maybe_unused]] TarsReader& visitor) { __VA_ARGS__ }       \
+  void name::Visit([[maybe_unused]] TarsPrinter& visitor) const { __VA_ARGS__ }
+#define F(tag, type, name, ...) visitor.Field(tag, #name, name, FieldRule::Plain);
+#define REQUIRED(tag, type, name, ...) visitor.Field(tag, #name, name, FieldRule::Required);
+#define SECRET(tag, type, name, ...) visitor.Field(tag, #name, name, FieldRule::Secret);
 #include "proto/all_records.inc"

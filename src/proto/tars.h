@@ -9,12 +9,16 @@
 
 #include "platform/object.h"
 
-class TarsVisitor;
+class TarsWriter;
+class TarsReader;
+class TarsPrinter;
 
 class TarsStruct : public Object {
  public:
   virtual const char* ClassName() const = 0;
-  virtual void Fields(TarsVisitor& visitor) = 0;
+  virtual void Visit(TarsWriter& writer) const = 0;
+  virtual void Visit(TarsReader& reader) = 0;
+  virtual void Visit(TarsPrinter& printer) const = 0;
 
   void WriteTo(std::string& bytes) const;
   void ReadFrom(std::string_view bytes);  // throws a Failure; what was read until then stays
@@ -48,71 +52,3 @@ class List : public std::vector<T> {
 };
 template <class T>
 using Records = List<Ref<T>>;
-
-enum class FieldRule { Plain, Required, Secret };
-
-// What a visitor sees of a nested record and of a list of them.
-class RecordSlot {
- public:
-  virtual TarsStruct* Get() = 0;
-  virtual TarsStruct& MakeNew() = 0;
-  virtual void Drop() = 0;
-};
-class RecordListSlot {
- public:
-  RecordListSlot(bool present, std::size_t size) : present(present), size(size) {}
-  virtual TarsStruct* At(std::size_t index) = 0;
-  virtual TarsStruct& Add() = 0;
-  virtual void SetPresent(bool present) = 0;
-  const bool present;  // as the list came
-  const std::size_t size;
-};
-
-class TarsVisitor {
- public:
-  virtual void Visit(int tag, const char* name, bool& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, uint8_t& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, int16_t& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, int32_t& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, int64_t& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, float& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, std::string& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, List<uint8_t>& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, List<int32_t>& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, List<int64_t>& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, List<std::string>& value, FieldRule rule) = 0;
-  virtual void Visit(int tag, const char* name, RecordSlot& record) = 0;
-  virtual void Visit(int tag, const char* name, RecordListSlot& records) = 0;
-
-  template <class T>
-  void Visit(int tag, const char* name, Ref<T>& value, FieldRule) {
-    struct Slot : RecordSlot {
-      explicit Slot(Ref<T>& ref) : ref(ref) {}
-      TarsStruct* Get() override { return ref.Get(); }
-      TarsStruct& MakeNew() override {
-        ref = Make<T>();
-        return *ref;
-      }
-      void Drop() override { ref = nullptr; }
-      Ref<T>& ref;
-    } slot(value);
-    Visit(tag, name, static_cast<RecordSlot&>(slot));
-  }
-  template <class T>
-  void Visit(int tag, const char* name, Records<T>& value, FieldRule) {
-    struct Slot : RecordListSlot {
-      explicit Slot(Records<T>& list) : RecordListSlot(list.Present(), list.size()), list(list) {}
-      TarsStruct* At(std::size_t index) override { return list[index].Get(); }
-      TarsStruct& Add() override {
-        list.push_back(Make<T>());
-        return *list.back();
-      }
-      void SetPresent(bool present) override { list.SetPresent(present); }
-      Records<T>& list;
-    } slot(value);
-    Visit(tag, name, static_cast<RecordListSlot&>(slot));
-  }
-
- protected:
-  ~TarsVisitor() = default;
-};
