@@ -1,6 +1,7 @@
 // The host without a screen: plays the packed game by itself and tells what happens.
 #include <charconv>
 #include <cstdio>
+#include <optional>
 #include <string_view>
 
 #include "app/run.h"
@@ -13,7 +14,8 @@ static const char* const usage =
     "  --map      plays this map alone: the name of a drawing without its extension, as Ruins\n"
     "  --fast     as fast as the machine can; else in real time\n"
     "  --seed     of the battle's chance (17)\n"
-    "  --threads  0: one thread, 1: the network on its own, 2: the battle on its own, too (2)\n"
+    "  --threads  0: one thread, 1: the network on its own, 2: the battle on its own, too (2; with --fast 0, which\n"
+    "             spares it all waiting)\n"
     "  --frames   stops after so many logic frames\n";
 
 template <class Number>
@@ -28,6 +30,7 @@ static Number Read(std::string_view option, std::string_view text, Number last) 
 
 int main(int count, char** arguments) try {
   RunOptions options{.content = "content"};
+  std::optional<eDemoThreadMode> threads;
   for (int i = 1; i < count; ++i) {
     const std::string_view option = arguments[i];
     if (option == "--help" || option == "-h") return std::fputs(usage, stdout), 0;
@@ -44,13 +47,14 @@ int main(int count, char** arguments) try {
     } else if (option == "--seed") {
       options.seed = Read<uint64_t>(option, value, ~uint64_t());
     } else if (option == "--threads") {
-      options.threads = eDemoThreadMode(Read<unsigned>(option, value, 2));
+      threads = eDemoThreadMode(Read<unsigned>(option, value, 2));
     } else if (option == "--frames") {
       options.frames = int(Read<unsigned>(option, value, 1u << 30));
     } else {
       throw Failure("unknown option: " + std::string(option));
     }
   }
+  options.threads = threads.value_or(options.fast ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N);
   Console::write = [](ConsoleLevel level, const std::string& text) {
     if (level == ConsoleLevel::Error) std::fprintf(stderr, "%s\n", text.c_str());
   };
