@@ -39,10 +39,12 @@ const std::string& Bytes() {
   return bytes;
 }
 
+// Both read bytes that were just loaded, and into memory that nobody has used yet, as the game does when it starts.
 void DecodeConfig(benchmark::State& state) {
+  const std::string& bytes = Bytes();
   for (auto _ : state) {
     state.PauseTiming();
-    std::string loaded = Bytes();  // which the blob keeps
+    std::string loaded = bytes;  // which the blob keeps
     state.ResumeTiming();
     ConfigBlob blob(std::move(loaded));
   }
@@ -50,9 +52,13 @@ void DecodeConfig(benchmark::State& state) {
 BENCHMARK(DecodeConfig)->Unit(benchmark::kMillisecond);
 
 void DecodeConfigWithOfficialLibrary(benchmark::State& state) {
+  const std::string& bytes = Bytes();
   for (auto _ : state) {
+    state.PauseTiming();
+    const std::string loaded = bytes;
+    state.ResumeTiming();
     official::TAllGameCfg config;
-    if (!config.ParseFromString(Bytes())) state.SkipWithError("not read");
+    if (!config.ParseFromString(loaded)) state.SkipWithError("not read");
   }
 }
 BENCHMARK(DecodeConfigWithOfficialLibrary)->Unit(benchmark::kMillisecond);

@@ -70,15 +70,7 @@ void ConfigMgr::CallAwake() {
     const auto file = row.iReadCollider >= 1 ? ResourceMgr::LoadTextBytes(path) : std::nullopt;
     if (!file) continue;
     try {
-      FileReader reader(*file);
-      CustomColliderData data;
-      data.ColliderType = CostomColliderType(reader.Int());
-      if (data.ColliderType != CostomColliderType::Box && data.ColliderType != CostomColliderType::Capsule) {
-        throw Failure("a body of an unknown shape");
-      }
-      for (int* const field : {&data.centerX, &data.centerY, &data.centerZ, &data.x, &data.y, &data.z})
-        *field = reader.Int();
-      ColliderCfgDic.emplace(row.iID, data);
+      ColliderCfgDic.emplace(row.iID, ReadColliderCfg(*file));
     } catch (...) { ReportFailure(path.c_str()); }
   }
   SkillOnes.clear();
@@ -103,6 +95,28 @@ void ConfigMgr::LoadLevelMaps() {
   load("Map/Cfg/eChapter/Main1/Level1_M_1_0000");
 }
 
+AnimatorConfig ConfigMgr::ReadAnimatorCfg(std::string file) {
+  FileReader reader(std::move(file));
+  AnimatorConfig config;
+  for (int count = reader.Int(); count > 0; --count) {
+    const std::string_view name = NameOf(EAnimDefine(reader.Int()));
+    config.push_back({name, FP::FromRaw(reader.Long())});
+  }
+  return config;
+}
+
+CustomColliderData ConfigMgr::ReadColliderCfg(std::string file) {
+  FileReader reader(std::move(file));
+  CustomColliderData data;
+  data.ColliderType = CostomColliderType(reader.Int());
+  if (data.ColliderType != CostomColliderType::Box && data.ColliderType != CostomColliderType::Capsule) {
+    throw Failure("a body of an unknown shape");
+  }
+  for (int* const field : {&data.centerX, &data.centerY, &data.centerZ, &data.x, &data.y, &data.z})
+    *field = reader.Int();
+  return data;
+}
+
 void ConfigMgr::CallDestroy() { TmxDic.clear(); }
 
 std::shared_ptr<const AnimatorConfig> ConfigMgr::LoadAnimatorCfg(int entityID) {
@@ -112,13 +126,7 @@ std::shared_ptr<const AnimatorConfig> ConfigMgr::LoadAnimatorCfg(int entityID) {
   const auto file = wanted ? ResourceMgr::LoadTextBytes(path) : Assets::Bytes(path);
   if (!file) return nullptr;
   try {
-    FileReader reader(*file);
-    auto config = std::make_shared<AnimatorConfig>();
-    for (int count = reader.Int(); count > 0; --count) {
-      const std::string_view name = NameOf(EAnimDefine(reader.Int()));
-      config->push_back({name, FP::FromRaw(reader.Long())});
-    }
-    return config;
+    return std::make_shared<AnimatorConfig>(ReadAnimatorCfg(*file));
   } catch (...) {
     ReportFailure(path.c_str());
     return nullptr;

@@ -47,6 +47,10 @@ class ConfigMgr : public IMgr {
   std::string LoadTmxStr(const std::string& sPath) const;
   const std::vector<std::shared_ptr<const SkillCfgOne>>& GetSkillCfg() const { return SkillOnes; }
 
+  // From the bytes of their files. Throw a Failure when these are damaged.
+  static AnimatorConfig ReadAnimatorCfg(std::string file);
+  static CustomColliderData ReadColliderCfg(std::string file);
+
   // Built in; any other id gets an empty one.
   static PassiveSkillCfg GetPassiveSkillCfgByID(int skillID);
   static BuffEffectCfgBase GetBuffCfgByID(int buffID);
