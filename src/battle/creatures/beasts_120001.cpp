@@ -260,7 +260,7 @@ struct AIBehavior_move12000701 : AIBehavior_move {
     curEuler.y = MathUtils::getAngle(dir);
   }
   void Grow() {
-    curScale += 0.1_fp;
+    curScale += 0.1_fpf;  // five steps make a half
     SetSize(curScale);
     if (bullet) bullet->SetColliderSize(curScale * 1.5_fp);
     startTime = Now();

@@ -8,32 +8,16 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
-#include "battle/level/room_instance.h"
 #include "battle/weapon/weapon_object.h"
-#include "support/level_run.h"
+#include "support/monster_hall.h"
 
 using testing::ElementsAreArray;
 using testing::SizeIs;
 
 namespace {
 
-struct BeastsTest : testing::Test {
-  LevelRun run;
-  BeastsTest() {
-    run.EnterHall();
-    for (const auto& dummy : Hall().GetCurRoomMonsters()) dummy->SetPosition({8, 0, -18});
-    run.Hero().SetPosition({8, 0, -13});
-  }
-  CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
-  Ref<MonsterEntity> Add(int id, TSVector position = {2, 0, -18}) {
-    return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
-  }
-  void Step(int frames = 1) {
-    for (; frames > 0; --frames) {
-      run.Hero().SetHPValue(run.Hero().HPMaxValue());
-      run.Step();
-    }
-  }
+struct BeastsTest : MonsterHall {
+  BeastsTest() : MonsterHall({2, 0, -18}) { run.Hero().SetPosition({8, 0, -13}); }
   std::vector<Ref<MonsterEntity>> Living(int id) {
     std::vector<Ref<MonsterEntity>> found;
     for (MonsterEntity* const monster : run.World().GetMonsters()) {

@@ -13,7 +13,6 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
-#include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/math_utils.h"
@@ -22,23 +21,13 @@
 #include "platform/failure.h"
 #include "shell/app/layers.h"
 #include "support/failures.h"
-#include "support/level_run.h"
+#include "support/monster_hall.h"
 
 using testing::ElementsAre;
 
 namespace {
 
-struct MonstersTest : testing::Test {
-  LevelRun run;
-
-  MonstersTest() {
-    run.EnterHall();
-    for (const auto& dummy : Hall().GetCurRoomMonsters()) dummy->SetPosition({8, 0, -18});
-  }
-  CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
-  Ref<MonsterEntity> Add(int id, TSVector position = {4, 0, -13}) {
-    return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
-  }
+struct MonstersTest : MonsterHall {
   static std::string State(const Entity& entity) { return std::string(entity.AnimComp->AniFSMMachine->CurStateName()); }
   static FP Distance(const BaseEntity& a, const BaseEntity& b) { return a.Position().DistanceTo(b.Position()); }
 };

@@ -1,0 +1,282 @@
+// What monsters 120001 to 120031 fire, and how they get about.
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "battle/ai/patterns/dashes.h"
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/physics_objects.h"
+#include "shell/app/layers.h"
+#include "support/monster_hall.h"
+
+using testing::ElementsAreArray;
+
+namespace {
+
+struct Beasts120001Test : MonsterHall {
+  Beasts120001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
+  // The first bullets of a kind, as they come.
+  std::vector<Ref<BulletBaseEntity>> Shots(const Entity& self, int kind, std::size_t count, int frames = 400) {
+    std::vector<Ref<BulletBaseEntity>> shots;
+    std::set<int> known;
+    for (; frames > 0 && shots.size() < count; --frames) {
+      Step();
+      for (const auto& bullet : run.World().BulletList) {
+        if (bullet->IDType != kind || bullet->EntityOwn.Get() != &self || !known.insert(bullet->ID).second) continue;
+        if (shots.size() < count) shots.push_back(bullet);
+      }
+    }
+    return shots;
+  }
+  void Clear() {
+    for (const auto& monster : Hall().GetCurRoomMonsters()) {
+      if (monster->IDType != 119999) monster->DisposeAll();
+    }
+    for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
+    run.Step(2);
+  }
+};
+
+// Each with the places and headings of its bullets, as it sees them: hundredths of units to its right and ahead,
+// degrees.
+TEST_F(Beasts120001Test, FireTheirFigures) {
+  struct Place {
+    int right, ahead, heading;
+    bool operator==(const Place&) const = default;
+  };
+  const struct {
+    int id, bullet;
+    std::vector<Place> places;
+  } cases[] = {
+      {120006, 12000601, {{0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}}},
+      {120008, 12000801, {{0, 100, 340}, {0, 100, 0}, {0, 100, 20}}},
+      {120009, 12000901, {{0, 50, 345}, {0, 50, 0}, {0, 50, 15}}},
+      {120013, 12001301, {{0, 200, 0}, {0, 200, 0}, {0, 200, 0}, {0, 200, 0}}},
+      {120014,
+       12001401,
+       {{0, 280, 0}, {-140, 242, 0}, {140, 242, 0}, {-242, 140, 0}, {242, 140, 0}, {-280, 0, 0}, {280, 0, 0}}},
+      {120016,
+       12001601,
+       {{0, 100, 0},
+        {-275, 100, 0},
+        {-476, 100, 0},
+        {-476, 100, 0},
+        {-275, 100, 0},
+        {0, 100, 0},
+        {275, 100, 0},
+        {476, 100, 0},
+        {476, 100, 0},
+        {275, 100, 0}}},
+      {120026,
+       12002601,
+       {{0, 400, 0},
+        {-133, 267, 0},
+        {133, 267, 0},
+        {-267, 133, 0},
+        {267, 133, 0},
+        {-400, 0, 0},
+        {400, 0, 0},
+        {-400, 150, 270},
+        {-346, 350, 300},
+        {-200, 496, 330},
+        {0, 550, 0},
+        {200, 496, 30},
+        {346, 350, 60},
+        {400, 150, 90},
+        {-500, 150, 0},
+        {-320, 150, 0},
+        {-140, 150, 0},
+        {40, 150, 0},
+        {220, 150, 0}}},
+      {120029, 12002901, {{-50, 87, 330}, {-26, 97, 345}, {0, 100, 0}, {26, 97, 15}, {50, 87, 30}}},
+      {120031, 12003101, {{-26, 97, 345}, {0, 100, 0}, {26, 97, 15}}},
+  };
+  for (const auto& [id, bullet, places] : cases) {
+    SCOPED_TRACE(id);
+    const auto self = Add(id);
+    std::vector<Place> seen;
+    std::set<int> known;
+    for (int frame = 0; frame < 400 && seen.size() < places.size(); ++frame) {
+      const TSVector position = self->Position();
+      Step();
+      for (const auto& shot : run.World().BulletList) {
+        if (shot->IDType != bullet || !known.insert(shot->ID).second) continue;
+        const FP facing = self->transform->GetAngle();
+        const TSVector offset = Rotation::Euler(0, -facing, 0) * (shot->posBorn - position);
+        const auto whole = [](FP a) { return int(std::lround(a.ToFloat())); };
+        seen.push_back(
+            {whole(offset.x * 100), whole(offset.z * 100), whole(shot->rotBorn.EulerAngles().y - facing + 720) % 360});
+      }
+    }
+    EXPECT_EQ(seen, places);
+    Clear();
+  }
+}
+
+// A ball of monster rolls, grows, and goes on after a stun.
+TEST_F(Beasts120001Test, RollAndGrow) {
+  const auto ball = Add(120007);
+  const FP speed = ball->DataEntity->GetSpeed();
+  const auto size = [&] { return ball->transform->Scale().x; };
+  ASSERT_TRUE(run.StepUntil([&] { return size() > 1; }));
+  EXPECT_NEAR((ball->DataEntity->GetSpeed() / speed).ToFloat(), 2.2, 0.001);
+  Step(100);
+  EXPECT_NEAR(size().ToFloat(), 1.5, 0.001);
+  ball->DataEntity->UpdateDizzy(1);
+  Step(2);
+  EXPECT_EQ(size(), 1);
+  EXPECT_TRUE(run.World().BulletList.empty());
+  ball->DataEntity->UpdateDizzy(-1);
+  EXPECT_TRUE(run.StepUntil([&] { return size() > 1.4_fp; }));
+  EXPECT_TRUE(Hall().IsFree(ball->Position()));
+}
+
+// Rows of three across its way, also when that leads along one axis.
+TEST_F(Beasts120001Test, BombALine) {
+  for (const TSVector hero : {TSVector{8, 0, -16}, TSVector{3, 0, -12}}) {
+    const auto bomber = Add(120017, {3, 0, -16});
+    run.Hero().SetPosition(hero);
+    const TSVector way = (hero - bomber->Position()).Normalized();
+    const auto bombs = Shots(*bomber, 12001701, 6);
+    ASSERT_EQ(bombs.size(), 6u);
+    for (std::size_t row = 0; row < 6; row += 3) {
+      const auto aside = [&](std::size_t i) { return bombs[row + i]->posBorn - bombs[row]->posBorn; };
+      EXPECT_NEAR(aside(1).Length().ToFloat(), 2, 0.01);
+      EXPECT_NEAR(aside(1).Dot(way).ToFloat(), 0, 0.01);
+      EXPECT_NEAR((aside(1) + aside(2)).Length().ToFloat(), 0, 0.01);
+    }
+    EXPECT_NEAR((bombs[3]->posBorn - bombs[0]->posBorn).Dot(way).ToFloat(), 2, 0.1);
+    ASSERT_TRUE(run.StepUntil([&] { return bomber->Position().y == 0; }));
+    EXPECT_EQ(Shots(*bomber, 12001702, 1).size(), 1u);  // one that has burst
+    Clear();
+  }
+}
+
+TEST_F(Beasts120001Test, SleepUntilSomebodyComes) {
+  run.Hero().SetPosition({5, 0, -3});
+  const auto sleeper = Add(120002);
+  const auto state = [&] { return sleeper->AnimComp->AniFSMMachine->CurStateName(); };
+  Step(40);
+  EXPECT_EQ(state(), "Continuous");
+  const TSVector bed = sleeper->Position();
+  Step(100);
+  EXPECT_EQ(sleeper->Position(), bed);
+  run.Hero().SetPosition({5, 0, -13});
+  EXPECT_EQ(Shots(*sleeper, 12000201, 1).size(), 1u);
+}
+
+// What they fire when they are killed, and when they are only taken away.
+TEST_F(Beasts120001Test, FireForTheLastTime) {
+  const struct { int id, bullet; } cases[] = {{120003, 12000301}, {120013, 12001302}, {120023, 12002302}};
+  for (const auto& [id, bullet] : cases) {
+    for (const bool killed : {true, false}) {
+      SCOPED_TRACE(id);
+      const auto self = Add(id);
+      Step(3);
+      killed ? LevelRun::Kill(*self) : self->DisposeAll();
+      EXPECT_EQ(Shots(*self, bullet, 2, 20).size(), killed ? 1u : 0u);
+      Clear();
+    }
+  }
+  const auto runner = Add(120003);  // who gets there blows himself up, and only once
+  EXPECT_EQ(Shots(*runner, 12000301, 2, 200).size(), 1u);
+  EXPECT_TRUE(runner->IsDead());
+}
+
+// Three hops of five units, and four bullets to the four winds.
+TEST_F(Beasts120001Test, ThrowABallThatHops) {
+  const auto thrower = Add(120031, {2, 0, -18});
+  thrower->BehaviorTree = nullptr;
+  thrower->ChangeWeapon(12003101);
+  const auto ball = thrower->Weapon->BulletCreater().CreateBulletOne({});
+  ball->GoLogic->SetLayer(CLayerMgr::Hide);  // the hall is too short
+  int landings = 0;
+  FP highest;
+  for (FP last; !ball->IsDisposed();) {
+    Step();
+    landings += ball->Position().y == 0 && last > 0;
+    last = ball->Position().y;
+    highest = Max(highest, last);
+  }
+  EXPECT_EQ(landings, 3);
+  EXPECT_NEAR(highest.ToFloat(), 5, 0.2);
+  std::vector<int> headings;
+  for (const auto& part : run.World().BulletList) {
+    if (part->IDType == 12003102) headings.push_back(part->rotBorn.EulerAngles().y.Round());
+  }
+  EXPECT_THAT(headings, ElementsAreArray({0, 90, 180, 270}));
+}
+
+// How often a hero is hurt who stays so far from it for three seconds.
+TEST_F(Beasts120001Test, HurtWhoStaysNear) {
+  const struct {
+    int bullet;
+    TSVector place;  // of the hero, from where it begins
+    int hits;
+  } cases[] = {{12002101, {0, 0, 2.4_fp}, 1},  // and then slows him down
+               {12002101, {0, 0, 2.6_fp}, 0},  //
+               {12002302, {2.9_fp, 0, 0}, 3},  // every 0.8 s
+               {12002302, {3.1_fp, 0, 0}, 0},  //
+               {12002502, {1.1_fp, 0, 2}, 3},  // beside its line
+               {12002502, {1.3_fp, 0, 2}, 0},  //
+               {12002702, {0, 0, 1}, 2},       // as soon as the ring is wide enough
+               {12000101, {0, 0, 1.9_fp}, 1},  //
+               {12000101, {0, 0, 2.1_fp}, 0}};
+  const auto monster = Add(120021, {5, 0, -19});
+  monster->BehaviorTree = nullptr;
+  monster->AttackCtrl->RotateHero(FP(0));
+  Step(20);
+  for (const auto& [kind, place, hits] : cases) {
+    SCOPED_TRACE(std::to_string(kind) + " " + std::to_string(hits));
+    run.Hero().SetPosition(monster->Position() + place);
+    monster->ChangeWeapon(kind);
+    const auto bullet = monster->Weapon->BulletCreater().CreateBulletOne({});
+    int seen = 0;
+    for (int frame = 0; frame < 45; ++frame) {
+      Step();
+      seen = std::max(seen, bullet->DataMgr().hittedTime);
+    }
+    EXPECT_EQ(seen, hits);
+    bullet->DisposeAll();
+  }
+}
+
+// Whoever is hunted by one has two seconds.
+TEST_F(Beasts120001Test, LieInWait) {
+  const auto layer = Add(120005, {2, 0, -18});
+  layer->BehaviorTree = nullptr;
+  layer->ChangeWeapon(12000501);
+  const auto orb = layer->Weapon->BulletCreater().CreateBulletOne({});
+  Step(29);
+  EXPECT_EQ(orb->Position(), orb->posBorn);
+  const TSVector hero = run.Hero().Position();
+  EXPECT_TRUE(run.StepUntil([&] { return orb->Position().DistanceTo(hero) < 0.5_fp; }, 40));
+  Step(20);
+  EXPECT_EQ(orb->DataMgr().hittedTime, 2);  // once a second
+}
+
+// The way of a dash stays three cells from the walls, and ends at the hero.
+TEST_F(Beasts120001Test, PlanTheirDashes) {
+  const auto phantom = Add(120028);
+  const Vector2Int inner{Hall().RoomWidth() - 3, Hall().RoomHeight() - 3};
+  for (int i = 0; i < 50; ++i) {
+    phantom->SetPosition({2 + i % 7, 0, -13 - i / 8});
+    const auto path = GetDashPath(*phantom);
+    ASSERT_TRUE(path);
+    for (const TSVector place : *path) {
+      const Vector2Int cell = Hall().GetRoomXY(place);
+      EXPECT_TRUE(cell.x >= 3 && cell.x <= inner.x && cell.y >= 3 && cell.y <= inner.y) << cell.x << ' ' << cell.y;
+    }
+  }
+  phantom->ForceHatredFlag = true;
+  EXPECT_FALSE(GetDashPath(*phantom));
+}
+
+}  // namespace
