@@ -236,6 +236,10 @@ class Bullet2001101 : public BulletEndRangeBomb {  // goes off where it sticks, 
   }
 };
 class Bullet1010801 : public BulletBaseEntity {  // a bomb of an element: a share of the HP of all around it
+  void CallStart() override {
+    BulletBaseEntity::CallStart();
+    if (const auto data = DataMgr().BombData) MoveSpd = data->mSpeed;
+  }
   int64_t GetHurtValue(const Entity& target) const {
     const Entity* const measure = target.TypeEntity == ETypeEntity::Boss ? EntityOwn.Get() : &target;
     return measure ? (FP(measure->HPMaxValue()) * DataMgr().BombData->mAttackRatio).Ceil() : 0;

@@ -125,7 +125,8 @@ class AnimatorComp : public BaseComponent {
   void CallDestroy() override;
   void InitAnim();
 
-  void Play(std::string_view aniName);  // a clip of the entity, once
+  void Play(std::string_view aniName);       // a clip of the entity, once
+  void ForgetClip() { CurAniName.clear(); }  // Play plays it again
   bool ForceState(std::string_view sFsmName) { return AniFSMMachine && AniFSMMachine->ForceState(sFsmName); }
   static bool IsAttacking(std::string_view state);
   bool IsAttacking() const { return AniFSMMachine && IsAttacking(AniFSMMachine->CurStateName()); }

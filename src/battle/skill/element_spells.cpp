@@ -120,7 +120,6 @@ class ElemBomb : public CPassiveSpell {
                                                                        .rota = MathUtils::getAngle(way),
                                                                        .elemType = data->mElemType});
     if (!bomb) return;
-    bomb->MoveSpd = data->mSpeed;
     bomb->DataMgr().BombData = data;
   }
 

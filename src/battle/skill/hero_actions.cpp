@@ -144,5 +144,10 @@ void PlayModelAction::OnStart(Entity& caller, Skill*, FP) {
 }
 
 void PlayModelAction::OnClean(Entity& caller, Skill*) {
-  if (!actionName.empty() && !caller.IsDisposed() && IsOnHisFeet(caller)) caller.AnimComp->Play("Idle");
+  if (actionName.empty() || caller.IsDisposed()) return;
+  if (IsOnHisFeet(caller)) {
+    caller.AnimComp->Play("Idle");
+  } else {
+    caller.AnimComp->ForgetClip();  // he will want it again when he is up
+  }
 }

@@ -1,5 +1,6 @@
 #include "battle/skill/skill_util.h"
 
+#include "battle/entity/entity.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
@@ -23,7 +24,8 @@ void CSkillUtil::AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& 
 Ref<EffectEntity> CSkillUtil::CreateEffect(int fxID, Entity& entity, TSVector scale, bool followTarget) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!row) return nullptr;
-  return WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = std::string(row->sPath),
+  return WorldMgr::Get()->CreateEffect<PureEffectEntity>({.pos = entity.Position(),
+                                                          .effPath = std::string(row->sPath),
                                                           .caller = &entity,
                                                           .AutoDeletLogic = row->iAutoDeleteLogic,
                                                           .effScale = scale,

@@ -505,7 +505,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
     weapon->IsCumulateBulletUIShow = false;
     SetCumulateBulletUIShow(*weapon, false, true, 0);
   }
-  if (chargesByTime && weapon->IsMainWeapon) SetCumulateBulletUIShow(*weapon, true, false, 0);  // from the start
+  if (chargesByTime && CurData) SetCumulateBulletUIShow(*CurData, true, false, 0);  // from the start
   RefreshSkills(*weapon);
   ReportWeapons();
 }

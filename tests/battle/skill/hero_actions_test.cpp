@@ -102,6 +102,20 @@ TEST_F(HeroActionsTest, ASenselessArgumentIsOneErrorAndCostsThatActionAlone) {
   }
 }
 
+TEST_F(HeroActionsTest, AnAnimationComesAgainAfterAFall) {
+  for (const bool falls : {true, false}) {
+    Start(everything);
+    run.Step(5);
+    EXPECT_EQ(State(), "Skill01");
+    if (!falls) continue;
+    LevelRun::Kill(Hero());
+    run.Step(20);
+    Hero().OnRevive();
+    Heal(Hero());
+    run.Step(5);
+  }
+}
+
 // Its steps grow: the eighth part of its distance, then two, and so on.
 TEST_F(HeroActionsTest, AJumpSpeedsUpUnseenAndEndsAtWalls) {
   const auto jump =
@@ -228,6 +242,7 @@ TEST_F(SummonTest, HelpersComeToTheNearestMonstersAndLeaveWithTheSkill) {
   for (const auto& monster : room.GetCurRoomMonsters()) monster->DisposeAll();
   const auto near = Target({3, 0, 0}), far = Target({-4, 0, 0});
   near->RoomIndex = far->RoomIndex = room.index;
+  const std::size_t effects = run.World().GetEntities<PureEffectEntity>().size();
   call->Simulate(Hero(), nullptr, 0);
   run.Step();
   const auto places = Helpers();
@@ -243,6 +258,10 @@ TEST_F(SummonTest, HelpersComeToTheNearestMonstersAndLeaveWithTheSkill) {
   call->StartAction(Hero(), nullptr, 1);  // who comes now stays when those leave
   run.Step(10);
   EXPECT_EQ(Helpers().size(), 3u);
+  call->StopAction(Hero(), nullptr, 1);
+  run.Step(60);
+  EXPECT_THAT(Helpers(), IsEmpty());
+  EXPECT_EQ(run.World().GetEntities<PureEffectEntity>().size(), effects);
 }
 
 TEST_F(SummonTest, OutsideOfTheRoomHelpersStandAroundTheirHeroBeforeTheWalls) {

@@ -8,6 +8,7 @@
 #include "battle/combat/arena.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_agent.h"
+#include "battle/skill/skill_comp.h"
 #include "config/tables/skills.h"
 
 using testing::IsEmpty;
@@ -15,8 +16,9 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr int first = 2101, last = 2123, trailing = 2107, thunderous = 2108, bursting = 2109, steadfast = 2110,
-              overflowing = 2111, shocking = 2112, converting = 2113, warded = 2116;
+constexpr int first = 2101, last = 2123, bomber = 2106, trailing = 2107, thunderous = 2108, bursting = 2109,
+              steadfast = 2110, overflowing = 2111, shocking = 2112, converting = 2113, warded = 2116, feasting = 2117,
+              eager = 2118, fading = 2120;
 
 struct SpellsTest : ArenaTest {
   explicit SpellsTest(std::string_view rows = "") : ArenaTest(rows) {}
@@ -163,6 +165,82 @@ TEST_F(SpellsTest, ASpentLayerOfSpareHealingLeavesNothingBehind) {
   EXPECT_EQ(effects(), before);
 }
 
+TEST_F(SpellsTest, BombsFlyAsFastAsTheirSpellSaysAndHurtByShare) {
+  const auto target = Target({3, 0, 0});
+  Learn(bomber);
+  Hero().SkillAgent->GetSkillByID(bomber)->GetSpellEffByID(2206)->ModifyAttr(2, "9");
+  Ref<BulletBaseEntity> bomb;
+  run.StepUntil([&] {
+    for (const auto& bullet : Bullets()) {
+      if (bullet->IDType == 1010801) bomb = bullet;
+    }
+    return bool(bomb);
+  });
+  ASSERT_TRUE(bomb);
+  run.Step();
+  EXPECT_EQ(bomb->MoveSpd, 9);
+  run.Step(15);
+  EXPECT_GE(Lost(*target), target->HPMaxValue() / 20);
+  EXPECT_TRUE(target->GetBuffByID(5004));
+}
+
+TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
+  constexpr int bow = 80004;
+  const auto shooter = Target({0, 0, 3});
+  Set(*shooter, "HitRate%", 10000);
+  const auto isShielded = [&] {
+    return std::ranges::any_of(run.World().GetEntities<EffectEntity>(),
+                               [](const auto* effect) { return effect->ForceResistBullet; });
+  };
+  const auto isHurt = [&] {
+    Heal(Hero());
+    run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = shooter.Get(), .BulletID = 10110401, .pos = middle + TSVector{0, 1, 2.5_fp}, .rota = 180});
+    run.Step(12);
+    return Lost(Hero()) > 0 || Hero().DataEntity->CurrentShield < Hero().DataEntity->GetMaxShield();
+  };
+  Learn(warded);
+  run.Step(60);
+  EXPECT_FALSE(isShielded());  // a gun doesn't charge
+  Hero().WeaponComp->OnPickWeapon(bow, 1, {}, false, false, false);
+  for (int charge = 0; charge < 2; ++charge) {
+    ASSERT_TRUE(run.StepUntil(isShielded, 60));
+    EXPECT_FALSE(isHurt());
+    EXPECT_TRUE(run.StepUntil([&] { return !isShielded(); }, 30));
+  }
+  EXPECT_TRUE(isHurt());
+}
+
+TEST_F(SpellsTest, KillsHealAndBringTheSkillBackSooner) {
+  const auto mine = Target({0, 0, 3}), another = Target({3, 0, 0});
+  Learn(feasting);
+  Learn(eager);
+  Hero().SetHPValue(Hero().HPMaxValue() / 5);
+  run.Step(1, 2);
+  run.Step();
+  const auto wait = [&] { return Hero().SkillComp->SkillList[0]->CDTimer; };
+  const int64_t hurt = Hero().HPValue();
+  FP before = wait();
+  another->BeHit(nullptr, 999999, {}, 0, true, {}, false);
+  EXPECT_EQ(Hero().HPValue(), hurt);
+  EXPECT_EQ(wait(), before);
+  mine->BeHit(Hero().GoLogic.Get(), 999999, {}, 0, true, {}, false);
+  EXPECT_EQ(Hero().HPValue(), hurt + 50);
+  EXPECT_EQ(before - wait(), 0.5_fp);
+}
+
+TEST_F(SpellsTest, WhoFadesCannotBeHurtMeanwhile) {
+  Learn(fading);
+  run.Take<LMEvent_StartInvisible>();
+  ASSERT_TRUE(run.StepUntil([&] { return Hero().DataEntity->GetInvincible(); }));
+  EXPECT_THAT(run.Take<LMEvent_StartInvisible>(), SizeIs(1));
+  run.Take<LMEvent_ResumeVisible>();
+  Hero().RemovePassiveSkill(fading);
+  run.Step();
+  EXPECT_FALSE(Hero().DataEntity->GetInvincible());
+  EXPECT_THAT(run.Take<LMEvent_ResumeVisible>(), SizeIs(1));
+}
+
 struct SpellCycles : SpellsTest {
   SpellCycles()
       : SpellsTest(R"(
@@ -185,8 +263,9 @@ iSkillID  sScriptID         sArgs
 2906      ElemPath          ""
 
 [Weapon_Remote]
-iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iCumulateEachTime  iCumulateGridNum
-88101      12            2000          1           80001001   300                3
+iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iCumulateEachTime  iCumulateGridNum  iSecondaryWeaponID
+88101      12            2000          1           80001001   300                3                 0
+88102      12            2000          1           80001001   0                  0                 80001
 )") {}
 };
 
@@ -223,6 +302,14 @@ TEST_F(SpellCycles, TheNextWeaponChargesForTheShieldToo) {
   Hero().WeaponComp->ChangeWeapon();
   Hero().WeaponComp->ChangeWeapon(0);
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
+  run.Step(20);
+  EXPECT_EQ(full->count, 1);
+
+  Hero().WeaponComp->ChangeWeapon();  // the other one brings a second weapon along
+  Hero().WeaponComp->OnPickWeapon(88102, 1, middle, false, false, false);
+  Hero().WeaponComp->ChangeWeapon(0);
+  ASSERT_EQ(Hero().WeaponComp->GetMainWeaponID(), 88101);
+  full->count = 0;
   run.Step(20);
   EXPECT_EQ(full->count, 1);
 }
