@@ -1,5 +1,5 @@
 // Boss 150006 and its five skills.
-#include "battle/ai/engine/entity_behavior.h"
+#include "battle/ai/patterns/boss_skills.h"
 #include "battle/ai/trees/boss_tree.h"
 #include "battle/bullet/hero_bullet.h"
 #include "battle/creatures/creatures.h"
@@ -198,41 +198,6 @@ struct AIBehavior_move15000603 : AIBehavior_move {
     return vec.z == 0 ? TSVector{0, vec.y, 1}.Normalized() : TSVector{1, vec.y, -vec.x / vec.z}.Normalized();
   }
   FP timmer;
-};
-
-// Vanishes, and comes back somewhere else in the room.
-struct AIBehavior_move15000604 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    skillTime = Now() + 2;
-    away = true;
-    AtEnd("away", [this, home = Entity->Position()] {  // interrupted while it was gone: it is back where it vanished
-      if (!away) return;
-      AppearAt({home.x, 0, home.z});
-      Entity->SetActive(true);
-    });
-    LaterInRun(0.28_fp, [this] { AppearAt(Entity->Position() + TSVector::up * 100); });
-    Flash(left, false);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (skillTime > Now()) return RUNNING;
-    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room) return SUCCESS;
-    AppearAt(room->RandomPositionInRoom(2));
-    away = false;
-    Flash(entered, true);
-    return SUCCESS;
-  }
-
-  void Flash(Mark& mark, bool isSeen) {
-    mark.Show(Entity->Position(), 1250);
-    LaterInRun(0.28_fp, [this, isSeen] { Entity->SetActive(isSeen); });
-  }
-  static constexpr const char* flash = "Prefab/Monster/Bullet/BOSS_150006_04";
-  Mark left{*Entity, flash}, entered{*Entity, flash};
-  FP skillTime;
-  bool away = false;
 };
 
 // A ring of bullets around the place where its target stood; then all fly outward.

@@ -234,9 +234,13 @@ TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
 }
 
 TEST_F(MonstersTest, ABossGoesThroughOneCycleAtATime) {
-  struct Judged : AIBehaviorTree_boss {
-    BehaviorNode GetBossSkill(std::string_view id) override {
-      return Callback([this, id] { calls += std::string(id) + " "; });
+  struct Judged : AIBehaviorTree_judgedBoss {
+    Skills CreateAIRoot() override {
+      Skills skills;
+      for (const char* const id : {"15000601", "15000602", "15000603", "15000604", "15000605"}) {
+        skills.emplace_back(id, Callback([this, id] { calls += std::string(id) + " "; }));
+      }
+      return skills;
     }
     std::string OneCycle() {
       const BehaviorNode cycle = JudgeBoosSkill();
@@ -247,14 +251,14 @@ TEST_F(MonstersTest, ABossGoesThroughOneCycleAtATime) {
   };
   const auto boss = Add(150006);
   const auto tree = Make<Judged>();
-  tree->Initialize(*boss);
   ErrorLog log;
+  tree->Initialize(*boss);
   const auto cycles = [&] {
     std::set<std::string> seen;
     for (int i = 0; i < 20; ++i) seen.insert(tree->OneCycle());
     return seen;
   };
-  EXPECT_THAT(cycles(), ElementsAre("15000601 0 ", "15000602 15000604 "));
+  EXPECT_THAT(cycles(), ElementsAre("15000601 ", "15000602 15000604 "));
   boss->SetHPValue(1);  // less than a percent
   EXPECT_THAT(cycles(), ElementsAre("15000601 15000602 ", "15000603 15000605 "));
   log.Take();
@@ -539,7 +543,7 @@ iID  sSkillgroup                                     iCanWalk
   EXPECT_EQ(phases[0].iCanWalk, 1);
   ASSERT_EQ(phases[0].strings.size(), 2u);
   EXPECT_EQ(phases[0].strings[0].steps.size(), 2u);
-  EXPECT_EQ(phases[0].strings[1].steps, (BossPhase::Steps{{"15000802", 4}, {"0", 0}}));
+  EXPECT_EQ(phases[0].strings[1].steps, (BossPhase::Steps{{"15000802", 4}, {"0", 0}, {"5", 5}}));
   ASSERT_EQ(phases[1].strings.size(), 2u);
   EXPECT_TRUE(phases[1].strings[1].steps.empty());
   EXPECT_EQ(log.Take().size(), 5u);

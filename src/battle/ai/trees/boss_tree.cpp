@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <climits>
 
-#include "battle/ai/patterns/moves.h"
+#include "battle/ai/patterns/shared_moves.h"
 #include "battle/entity/entity.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
@@ -36,7 +36,6 @@ std::optional<BossPhase::SkillString> ReadString(std::string_view text) {
     const auto pair = ReadPair(step, ';');
     if (!pair) return {};
     string.steps.push_back(*pair);
-    if (pair == endOfString) break;
   }
   return string;
 }
@@ -83,10 +82,20 @@ BossPhase::Steps AIebehavior_BoosSkill::BoosSkillStatus(int64_t hp, const std::v
   return phase->strings[0].steps;
 }
 
+BehaviorNode AIBehaviorTree_boss::Build() {
+  behaviorsDict = CreateAIRoot();
+  phases = BossPhase::Read(Entity->IDType);
+  return nullptr;
+}
+
+BehaviorNode AIBehaviorTree_boss::GetBossSkill(std::string_view id) {
+  const auto skill = std::ranges::find(behaviorsDict, id, &Skills::value_type::first);
+  return skill == behaviorsDict.end() ? nullptr : skill->second;
+}
+
 // --- all phases
 
-BehaviorNode AIBehaviorTree_boss::CreateBossAIBehaviorTree(int characterId) {
-  const auto phases = BossPhase::Read(characterId);
+BehaviorNode AIBehaviorTree_boss::CreateBossAIBehaviorTree() {
   if (phases.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
   const auto root = Make<AIBehavior_selector>();
   for (std::size_t i = 0; i < phases.size(); ++i) {
@@ -137,23 +146,39 @@ BehaviorNode AIBehaviorTree_boss::JudgeBoosSkill() {
   Diagnostic::Error("当前方法执行次数  JudgeBoosSkill.count +  1 :");
   const int64_t hp = Entity->HPValue() * 100 / std::max<int64_t>(Entity->HPMaxValue(), 1);
   const auto cycle = Make<AIBehavior_sequence>();
-  for (const auto& [id, seconds] : AIebehavior_BoosSkill::BoosSkillStatus(hp, BossPhase::Read(Entity->IDType))) {
-    cycle->AddChild(Leaf<AIBehavior_randomMove>(seconds));
-    if (auto skill = GetBossSkill(id)) cycle->AddChild(std::move(skill));
-  }
+  for (const auto& [id, seconds] : AIebehavior_BoosSkill::BoosSkillStatus(hp, phases)) AddStep(*cycle, id, seconds);
   return cycle;
+}
+
+void AIBehaviorTree_boss::AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) {
+  cycle.AddChild(Leaf<AIBehavior_randomMove>(seconds));
+  if (auto skill = GetBossSkill(id)) cycle.AddChild(std::move(skill));
+}
+
+BehaviorNode AIBehaviorTree_judgedBoss::Build() {
+  AIBehaviorTree_boss::Build();
+  passes = Make<AIBehavior_sequence>(BehaviorNodes{AIBehaviorUtility::GetMove100102(*Entity, 800, 1000),
+                                                   sequence = JudgeBoosSkill(), Callback([this] { JudgeAgain(); })});
+  return CondiSequence{{[this] { return ChangeToAttackState(); }}, {passes}};
+}
+
+void AIBehaviorTree_judgedBoss::AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) {
+  if (GetBossSkill(id)) return AIBehaviorTree_boss::AddStep(cycle, id, seconds);
+  cycle.AddChild(Pause(500));
+}
+
+// The new cycle comes last. So the first pass ends here, and later ones begin with this.
+void AIBehaviorTree_judgedBoss::JudgeAgain() {
+  passes->RemoveChild(sequence);
+  sequence = JudgeBoosSkill();
+  passes->AddChild(sequence);
 }
 
 // --- a fixed set of skills
 
 BehaviorNode AIBehaviorTree_150008::Build() {
-  behaviorsDict = CreateAIRoot();
-  return CreateBossAIBehaviorTree(Entity->IDType);
-}
-
-BehaviorNode AIBehaviorTree_150008::GetBossSkill(std::string_view id) {
-  const auto skill = std::ranges::find(behaviorsDict, id, &Skills::value_type::first);
-  return skill == behaviorsDict.end() ? nullptr : skill->second;
+  AIBehaviorTree_boss::Build();
+  return CreateBossAIBehaviorTree();
 }
 
 BehaviorNode AIBehaviorTree_150008::PauseAfterSkill(const BossPhase& phase, int seconds) {

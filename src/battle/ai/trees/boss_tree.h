@@ -10,7 +10,7 @@
 #include "battle/ai/engine/behavior_tree.h"
 
 struct BossPhase {
-  using Steps = std::vector<std::pair<std::string_view, int>>;  // skill id and seconds. "0;0" ends them
+  using Steps = std::vector<std::pair<std::string_view, int>>;  // skill id and seconds
   struct SkillString {
     Steps steps;
     int weight = 0;
@@ -30,32 +30,44 @@ struct AIebehavior_BoosSkill {
 // A tree chooses in one of two ways, which draw different numbers.
 class AIBehaviorTree_boss : public AIBehaviorTree_entity {
  protected:
-  virtual BehaviorNode GetBossSkill(std::string_view) { return nullptr; }  // none for an id without a skill
+  // A skill is one node, however many strings name it.
+  using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
+  virtual Skills CreateAIRoot() { return {}; }
+  virtual BehaviorNode GetBossSkill(std::string_view id);  // none for an id without a skill
+  BehaviorNode Build() override;  // makes the skills and reads the cells. The root is a subclass's business
 
   // All phases, built once. Each cycle chooses the phase and the string anew; HP that change meanwhile do not interrupt
   // it.
-  BehaviorNode CreateBossAIBehaviorTree(int characterId);
+  BehaviorNode CreateBossAIBehaviorTree();
   virtual BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds);
 
   // One cycle, for the HP of this moment. It walks before each skill.
   BehaviorNode JudgeBoosSkill();
+  virtual void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds);
 
  private:
   BehaviorNode BuildGroup(const BossPhase& phase);
   bool InPhase(int threshold, int next) const;
+  Skills behaviorsDict;
+  std::vector<BossPhase> phases;
   int64_t radio = 0;  // the draw that chose the string; 0: not drawn yet
 };
 
 // A boss with a fixed set of skills, who may walk between them.
 class AIBehaviorTree_150008 : public AIBehaviorTree_boss {
  protected:
-  // A skill is one node, however many strings name it.
-  using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
-  virtual Skills CreateAIRoot() = 0;
   BehaviorNode Build() override;
-  BehaviorNode GetBossSkill(std::string_view id) override;
   BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds) override;
+};
+
+// A boss who wanders for a moment and then goes through one cycle, which is judged anew each time.
+class AIBehaviorTree_judgedBoss : public AIBehaviorTree_boss {
+ protected:
+  BehaviorNode Build() override;
+  void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override;  // only pauses for unknown ids
 
  private:
-  Skills behaviorsDict;
+  void JudgeAgain();
+  Ref<AIBehavior_sequence> passes;
+  BehaviorNode sequence;  // the cycle
 };
