@@ -135,7 +135,11 @@ class OverRecoverShield : public CPassiveSpell {
     rule = std::make_shared<OverShieldData>();
     rule->Init(Whole(0), Whole(1), Whole(2), Whole(3));
   }
-  void OnUnLoad() override { _EntSrc->DataEntity->ShieldOverData->Reset(); }
+  void OnUnLoad() override {  // and the layers that he has go with it
+    _EntSrc->DataEntity->ShieldOverData->Reset();
+    _EntSrc->DataEntity->CurOverShieldNum = 0;
+    _EntSrc->AddOverShieldEffect(false);
+  }
 };
 
 class DecreaseHurt : public CPassiveSpell {

@@ -55,6 +55,11 @@ TEST_F(HeroActionsTest, HeIsHimselfAgainHoweverHisSkillEnds) {
       [&] { run.Step(20); },
       [&] { Hero().SkillComp->ChangeActiveSkill(10021); },
       [&] {
+        run.Map().GotoNextMap(false);
+        EXPECT_TRUE(run.StepUntil([&] { return run.Map().CurMapIndex == 2; }));
+        run.Step(60);
+      },
+      [&] {
         LevelRun::Kill(Hero());
         EXPECT_EQ(Held(), own);
         const TSVector place = Hero().Position();

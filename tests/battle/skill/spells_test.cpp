@@ -34,6 +34,8 @@ struct SpellsTest : ArenaTest {
                                own.KillRateRecData.Enable,
                                own.TargLowHpData.Enable,
                                own.ShieldOverData ? own.ShieldOverData->MaxNum : 0,
+                               own.CurOverShieldNum,
+                               Hero().OverShieldEff ? 1 : 0,
                                run.World().MonsterBulletSpdAdd.raw,
                                Hero().MoveSpd.raw,
                                Hero().IsInvisible};
@@ -119,7 +121,8 @@ TEST_F(SpellsTest, ATrailLastsUntilTheRoomIsCleared) {
   Learn(trailing);
   run.stick = {1, 0};
   run.Step(20);
-  EXPECT_GE(Trail().size(), 2u);
+  ASSERT_GE(Trail().size(), 2u);
+  EXPECT_TRUE(Target(Trail()[1]->Position() - middle)->GetBuffByID(5004));
   const CRoomInstance& room = *run.Map().GetCurRoomInstance();
   run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {room.CurLayer});
   EXPECT_THAT(Trail(), IsEmpty());
