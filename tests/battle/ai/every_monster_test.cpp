@@ -56,8 +56,8 @@ const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever 
 class EveryMonster : public testing::TestWithParam<Family> {
  protected:
   static constexpr int interval = 15;  // frames that an interruption lasts
-  // One of ten moments, in frames. To try them all, run this with $MOMENT from 0 to 9.
-  const int first = 16 + (std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0);
+  // Every tenth frame, each with another interruption. To try them all, run this with $MOMENT from 0 to 39.
+  const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0, first = 16 + moment % 10;
 
   EveryMonster() : run([] { Assets::Provide(LevelRun::mapA, WriteLevelMap(drawing)); }) {
     run.EnterHall();
@@ -135,26 +135,27 @@ struct Interruption {
   const char* name;
   std::function<void(Entity&)> begin, end;
 };
-const Interruption interruptions[] = {{"a stun", [](Entity& self) { self.DataEntity->UpdateDizzy(1); },
+const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.DataEntity->UpdateDizzy(1); },
                                        [](Entity& self) { self.DataEntity->UpdateDizzy(-1); }},
-                                      {"a lure",
+                                      {"a lure at ",
                                        [](Entity& self) {
                                          self.SetHatred(self.Position() + TSVector{1, 0, 1}, 0);
                                        },
                                        [](Entity& self) { self.CancelHatred(); }},
-                                      {"a push",
+                                      {"a push at ",
                                        [](Entity& self) {
                                          self.SelfMoveBy({0.5_fp, 0, 0.5_fp}, false, false);
                                        },
                                        [](Entity&) {}},
-                                      {"a lost target", [](Entity& self) { self.ForceHatredFlag = true; },
+                                      {"a lost target at ", [](Entity& self) { self.ForceHatredFlag = true; },
                                        [](Entity& self) { self.ForceHatredFlag = false; }}};
 
-// One of each kind for every moment, all of them at once.
+// One for each moment, all of them at once.
 TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
   struct Subject {
     Ref<MonsterEntity> self;
     int moment;
+    const Interruption* interruption;
     FP speed, runs, height;
     TSVector place;
     bool acts = false;
@@ -165,52 +166,54 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
                                [&](const auto& bullet) { return bullet->EntityOwn.Get() == &self; });
   };
   for (const int id : Shown()) {
-    for (const Interruption& interruption : interruptions) {
-      SCOPED_TRACE(std::to_string(id) + " after " + interruption.name);
-      std::vector<Subject> subjects;
-      std::map<std::string, std::vector<int>> faults;  // by the moments that lead to them
-      for (int moment = first; moment < 160; moment += 10) {
-        const auto self = Add(id, subjects.size());
-        subjects.push_back({self, moment, self->DataEntity->GetSpeed(), clip(*self), self->Position().y, {}});
-      }
-      for (int frame = 0; frame < 350; ++frame) {
-        Step();
-        for (Subject& subject : subjects) {
-          Entity& self = *subject.self;
-          if (IsGone(&self)) continue;
-          if (frame == subject.moment) interruption.begin(self);
-          if (frame == subject.moment + interval) {
-            interruption.end(self);
-            subject.place = self.Position();
-          }
-          if (frame > subject.moment + interval + 10) {
-            subject.acts |= fires(self) || self.Position().DistanceTo(subject.place) > 0.5_fp;
-          }
+    SCOPED_TRACE(id);
+    std::vector<Subject> subjects;
+    for (int frame = first; frame < 160; frame += 10) {
+      const auto self = Add(id, subjects.size());
+      const auto& interruption = interruptions[(subjects.size() + std::size_t(moment / 10)) % 4];
+      subjects.push_back(
+          {self, frame, &interruption, self->DataEntity->GetSpeed(), clip(*self), self->Position().y, {}});
+    }
+    for (int frame = 0; frame < 350; ++frame) {
+      Step();
+      for (Subject& subject : subjects) {
+        Entity& self = *subject.self;
+        if (IsGone(&self)) continue;
+        if (frame == subject.moment) subject.interruption->begin(self);
+        if (frame == subject.moment + interval) {
+          subject.interruption->end(self);
+          subject.place = self.Position();
+        }
+        if (!subject.acts && frame > subject.moment + interval + 10) {
+          subject.acts = self.Position().DistanceTo(subject.place) > 0.5_fp || fires(self);
         }
       }
-      if (!brief.contains(id)) {
-        EXPECT_FALSE(std::ranges::any_of(subjects, [](const Subject& subject) { return IsGone(subject.self.Get()); }));
-      }
-      std::erase_if(subjects, [](const Subject& subject) { return IsGone(subject.self.Get()); });
-      for (const Subject& subject : subjects) subject.self->DataEntity->UpdateDizzy(1);
-      Step(150);  // what it has fired is over by then
-      for (const Subject& subject : subjects) {
-        const MonsterEntity& self = *subject.self;
-        const auto expect = [&](bool holds, const char* fault) {
-          if (!holds) faults[fault].push_back(subject.moment);
-        };
-        expect(subject.acts || idle.contains(id), "does nothing any more");
-        expect(self.IsActive && self.GoLogic->Layer() == CLayerMgr::Monster, "is hidden");
-        expect(self.Position().y == subject.height, "is in the air");
-        expect(Hall().IsFree(self.Position()), "stands in a rock");
-        expect(self.transform->Scale() == TSVector::one, "has another size");
-        expect(self.DataEntity->GetSpeed() == subject.speed, "walks at another speed");
-        expect(clip(self) == subject.runs, "runs at another speed");
-        expect(!fires(self), "holds a bullet");
-      }
-      EXPECT_THAT(faults, testing::IsEmpty());
-      for (const Subject& subject : subjects) subject.self->DisposeAll();
     }
+    for (const Subject& subject : subjects) {
+      if (!IsGone(subject.self.Get())) subject.self->DataEntity->UpdateDizzy(1);
+    }
+    Step(150);                                               // what it has fired is over by then
+    std::map<std::string, std::vector<std::string>> faults;  // by what leads to them
+    for (const Subject& subject : subjects) {
+      const MonsterEntity& self = *subject.self;
+      const auto expect = [&](bool holds, const char* fault) {
+        if (!holds) faults[fault].push_back(subject.interruption->name + std::to_string(subject.moment));
+      };
+      if (IsGone(&self)) {
+        expect(brief.contains(id), "is gone");
+        continue;
+      }
+      expect(subject.acts || idle.contains(id), "does nothing any more");
+      expect(self.IsActive && self.GoLogic->Layer() == CLayerMgr::Monster, "is hidden");
+      expect(self.Position().y == subject.height, "is in the air");
+      expect(Hall().IsFree(self.Position()), "stands in a rock");
+      expect(self.transform->Scale() == TSVector::one, "has another size");
+      expect(self.DataEntity->GetSpeed() == subject.speed, "walks at another speed");
+      expect(clip(self) == subject.runs, "runs at another speed");
+      expect(!fires(self), "holds a bullet");
+    }
+    EXPECT_THAT(faults, testing::IsEmpty());
+    for (const Subject& subject : subjects) subject.self->DisposeAll();
   }
 }
 
