@@ -33,7 +33,8 @@ class BaseEntityView : public Component, public ViewSettings {
   virtual void OnAttachToEntity(BaseEntityView* /*host*/) {}  // it sticks to him; null when he has no view
   virtual void OnAddFollowEntity(BaseEntityView* follower);
   virtual void OnLeaveFollowEntity();
-  void SyncView();                                                               // at once where its entity is
+  void SyncView();                   // at once where its entity is
+  const ShownEntity* Shown() const;  // the entity as it is now; null once it has ended, and for what stands still
   static Node* FindChildRecursively(const Node& parent, std::string_view name);  // the nearest one; null for none
 
   Ref<BaseEntity> BaseEntSelf;  // only what never changes may be read of it here: the logic works on it meanwhile
@@ -41,8 +42,7 @@ class BaseEntityView : public Component, public ViewSettings {
 
  protected:
   void OnBaseBindView(Ref<BaseEntity> entity);
-  void TellBound();                  // the logic, which has waited to tell it things
-  const ShownEntity* Shown() const;  // the entity as it is now; null once it has ended, and for what stands still
+  void TellBound();  // the logic, which has waited to tell it things
   void Update() override;
   void Follow(const ShownEntity& shown, TSVector target);  // a frame's way to there
   void OnCreated() override { settings = *this; }

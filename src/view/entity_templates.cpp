@@ -17,6 +17,7 @@ bool HasCharacter(int id) { return bool(DataTableMgr::Instance().Find<TCharacter
 
 void ListEntityTemplates() {
   ListOthers<PlayerView, HasCharacter>("Prefab/PlayerNode_");
+  ListHud();
   ListEffects();
   ListBulletViews();
   ListCreatureViews();

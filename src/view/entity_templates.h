@@ -7,6 +7,7 @@
 
 void ListEntityTemplates();  // all of them
 
+void ListHud();            // view/hud: what hangs over somebody
 void ListEffects();        // view/bullets
 void ListBulletViews();    // view/bullets
 void ListCreatureViews();  // view/creatures

@@ -1,10 +1,21 @@
 #include "view/entity_view.h"
 
+#include "battle/combat/hit.h"
 #include "battle/entity/entity.h"
+#include "battle/weapon/weapon_data.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/effects.h"
 #include "core/framework/resource_mgr.h"
+#include "shell/app/scene_state.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 #include "view/animator_view.h"
+#include "view/hud/hp_slider.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/materials/body_material.h"
+
+static MarlGameViewMgr& Views() { return MarlGameViewMgr::Get(); }
 
 // --- binding
 
@@ -16,6 +27,11 @@ void EntityView::BindView(Ref<BaseEntity> entity) {
 void EntityView::OnEntityBindView() {
   const auto* const living = dynamic_cast<const Entity*>(BaseEntSelf.Get());
   IsSelf = living && living->IsSelf;
+  if (BaseEntSelf->TypeEntity != ETypeEntity::Monster) InitSlider();
+  if (IsSelf) {
+    Views().SetCamFollowTarget(this);
+    Views().CamDirectFocusTarget();
+  }
   MarlAnimatorView* animator = GetNode().Get<MarlAnimatorView>();
   if (!animator) animator = &GetNode().Add<MarlAnimatorView>();
   X2LBridge::Post(LMEvent_AnimatorOnBind{.Entity = BaseEntSelf, .View = Ref(animator)});
@@ -28,17 +44,158 @@ bool EntityView::MakeModel(const std::string& path, float scale) {
   model.local = {.scale = {scale, scale, scale}};
   Model = &model;
   Mask = Ref(model.Get<ModelMask>());
-  if (!Mask) Diagnostic::Error("[{0}] Mask == null", ClassName(typeid(*this)));
+  if (Mask)
+    Mask->SetEntity();
+  else
+    Diagnostic::Error("[{0}] Mask == null", ClassName(typeid(*this)));
   return bool(Mask);
 }
 
 void EntityView::UnbindView() {
+  if (mHpSlider) mHpSlider->GetNode().Destroy();
   if (Model) Model->Destroy();
+  if (auto* const smoke = GetNode().Get<DynamicDissolve>()) smoke->Destroy();
   Mask = nullptr;
+  visible.clear();
+  mSecondWeaponDict = {};
+  CancelCalls("weapon effect");
   BaseEntityView::UnbindView();
 }
 
-// --- its parts
+void EntityView::OnCache() {
+  BaseEntityView::OnCache();
+  StopAll();
+}
+
+// --- the bar. Only heroes have one that is seen, and only in a battle.
+
+static bool HasVisibleSlider(const BaseEntity& entity) { return entity.TypeEntity == ETypeEntity::Hero; }
+
+void EntityView::InitSlider() {
+  const Node* const original = ResourceMgr::LoadGameObj(SliderPath());
+  if (!original) return;
+  Node& node = original->Clone(Views().UIRoot_Common());
+  node.local = {.position = {999, 999, 999}};
+  HpSlider& slider = node.Require<HpSlider>();
+  mHpSlider = &slider;
+  slider.Reset();
+  UpdateSlider();
+  const bool isHero = HasVisibleSlider(*BaseEntSelf);
+  slider.SetTarget(GetNode(), IsSelf && isHero);
+  node.SetActive(isHero && CGameBootState::IsBattleState());
+}
+
+void EntityView::UpdateSlider() {
+  const ShownEntity* const shown = Shown();
+  if (mHpSlider && shown) mHpSlider->SetProcess(int(shown->HP), int(shown->maxHP));
+}
+
+void EntityView::SetActive(bool active) {
+  BaseEntityView::SetActive(active);
+  if (mHpSlider) mHpSlider->GetNode().SetActive(active && BaseEntSelf && HasVisibleSlider(*BaseEntSelf));
+}
+
+// --- hits and numbers
+
+void EntityView::BeHit(int num, EAttackType atkType) {
+  if (num != 0) {
+    UpdateSlider();
+    Views().ShowHpFloatText(GetNode(), num, atkType);
+  }
+  if (num <= 0 && Mask) Mask->Hitted();
+}
+
+void EntityView::UpdateExp(FP originValue, int, FP curValue, int, FP) {
+  if (IsSelf) Views().ShowExpFloatText(GetNode(), (curValue - originValue).Floor());
+}
+
+void EntityView::ShowMpSlider(int value) {
+  if (IsSelf) Views().ShowMpFloatText(GetNode(), value);
+}
+
+void EntityView::MaxHpChange(int64_t before, int64_t after, int64_t current) {
+  if (IsSelf && after != before) Views().ShowHpFloatText(GetNode(), int(after - before), EAttackType::Normal);
+  OnMaxHpChange(before, after, current);
+  if (mHpSlider) mHpSlider->SetProcess(int(current), int(after));
+}
+
+// --- weapons
+
+Node* EntityView::MountOf(std::size_t index) const {
+  static constexpr Child<Node> ModelMask::*all[mounts] = {&ModelMask::RightWeapon, &ModelMask::LeftWeapon,
+                                                          &ModelMask::CenterWeapon, &ModelMask::CenterWeapon1,
+                                                          &ModelMask::BehindWeapon};
+  return Mask ? (Mask.Get()->*all[index]).Get() : nullptr;
+}
+
+static std::vector<std::string> PathsOf(const WeaponShown& weapon) {
+  return weapon.ID != 0 ? WeaponData::GetModelPath(weapon.ID) : std::vector<std::string>();
+}
+
+void EntityView::ShowWeapon() {
+  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(BaseEntSelf->IDType);
+  if (row && !row->sWeaponPath.empty()) CreateWeaponGo(CDTMgr::SpliteStrToString(row->sWeaponPath, '|'), nullptr);
+}
+
+void EntityView::ChangeMainWeapon(const WeaponShown& old, const WeaponShown& now) {
+  ClearWeaponGo(old);
+  CreateWeaponGo(PathsOf(now), &now);
+}
+
+// Where a weapon with a second one has ever been, the second ones stay hidden.
+void EntityView::ChangeSecondaryWeapon(const WeaponShown& old, const WeaponShown& now) {
+  ClearWeaponGo(old);
+  const auto paths = PathsOf(now);
+  for (std::size_t i = 0; i < std::min(paths.size(), mounts); ++i) {
+    if (!paths[i].empty() && mSecondWeaponDict[i]) return;
+  }
+  CreateWeaponGo(paths, &now);
+}
+
+static constexpr const char* weaponName = "Weapon";  // by which its model is found again
+
+void EntityView::CreateWeaponGo(const std::vector<std::string>& paths, const WeaponShown* weapon) {
+  for (std::size_t i = 0; i < paths.size(); ++i) {
+    if (paths[i].empty()) continue;
+    if (i >= mounts) return Diagnostic::Error("[EntityView] RoleWeaponDummyType Err typeIdx:{0}", i);
+    Node* const mount = MountOf(i);
+    if (!mount) return Diagnostic::Error("[EntityView] ChangeWeapon parent == null");
+    mWeaponRoots[i] = mount;
+    const Node* const original = ResourceMgr::LoadGameObj(paths[i]);
+    if (!original) continue;
+    Node& model = original->Clone(mount);
+    model.name = weaponName + original->name;
+    model.local = {};
+    if (!weapon) continue;
+    mWeaponDict[i] = &model;
+    mSecondWeaponDict[i] |= weapon->HasSecond;
+  }
+}
+
+void EntityView::ClearWeaponGo(const WeaponShown& weapon) {
+  const auto paths = PathsOf(weapon);
+  for (std::size_t i = 0; i < std::min(paths.size(), mounts); ++i) {
+    const Node* const mount = MountOf(i);
+    if (paths[i].empty() || !mWeaponDict[i] || !mount) continue;
+    for (const auto& child : std::vector(mount->Children())) {
+      if (child->name.find(weaponName) != child->name.npos) child->Destroy();
+    }
+  }
+}
+
+void EntityView::ChangeWeaponScale(float scale) {
+  for (const auto& model : mWeaponDict) {
+    if (model) model->local.scale = {scale, scale, scale};
+  }
+}
+
+void EntityView::ShowWeaponObj(bool show) {
+  for (const auto& mount : mWeaponRoots) {
+    if (mount) mount->SetActive(show);
+  }
+}
+
+// --- effects
 
 Node* EntityView::GetKetNode(RoleDummyNodeType index) const {
   using enum RoleDummyNodeType;
@@ -64,10 +221,60 @@ Node& EntityView::NodeForEffect(RoleDummyNodeType index) const {
   return middle ? *middle : GetNode();
 }
 
+void EntityView::PlayEffect(int fxID, Quaternion rotation, ViewPool::Receive callback) {
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
+  if (!row) return;
+  const std::string path(row->sPath);
+  const Weak<Node> parent = &NodeForEffect(RoleDummyNodeType(row->iNode));
+  Views().EffectCache().GetAsync(path, [=](Weak<Lent> effect) {
+    if (!effect) return Diagnostic::Error("PlayEffect error fxid: {0},path:{1}", fxID, path);
+    if (!parent) return void(ViewPool::GiveBack(effect->GetNode()));  // it has gone meanwhile
+    effect->GetNode().SetParent(parent.Get());
+    effect->GetNode().local = {.rotation = rotation};
+    if (callback) callback(effect);
+  });
+}
+
+static void TakeAway(Weak<Lent>& effect) {
+  if (effect) ViewPool::GiveBack(effect->GetNode());
+  effect = {};
+}
+
+void EntityView::PlayActiveDisableEffect(bool isActive, int fxID) {
+  const auto effect = isActive ? &EntityView::ActiveEffectGo : &EntityView::DisableEffectGo;
+  TakeAway(this->*effect);
+  CallLater("weapon effect", 0.1, [=, this] {
+    PlayEffect(fxID, {}, [=, view = Weak<EntityView>(this)](Weak<Lent> made) {
+      if (view) view.Get()->*effect = made;
+    });
+  });
+}
+
+void EntityView::DestroyActiveFxOnDisableEff() { TakeAway(ActiveEffectGo); }
+
 void EntityView::OnAddFollowEntity(BaseEntityView* follower) {
   Node* const middle = Mask ? Mask->EffectMask.Get() : nullptr;
   if (!follower || !middle) return BaseEntityView::OnAddFollowEntity(follower);
   follower->UpdateSelf = false;
   follower->GetNode().SetParent(middle, true);
   follower->OnAttachToEntity(this);
+}
+
+// --- invisibility
+
+void EntityView::StartInvisible() {
+  if (!visible.empty()) return;  // a second start would take this for the real look
+  const auto body = ResourceMgr::LoadRes<Material>("Effect/Hero_Skill/Materials/yinshencaizhi");
+  const auto face = ResourceMgr::LoadRes<Material>("Effect/Common/ako_star_01");
+  for (SkinnedMeshRenderer* const renderer : GetNode().Below<SkinnedMeshRenderer>()) {
+    const Ref<Material> look = std::exchange(renderer->sharedMaterial, body);
+    if (look && look->path.find("face") != look->path.npos) renderer->sharedMaterial = face;
+    visible.emplace_back(renderer, look);
+  }
+}
+
+void EntityView::ResumeVisible() {
+  for (const auto& [renderer, look] : std::exchange(visible, {})) {
+    if (renderer) renderer->sharedMaterial = look;
+  }
 }

@@ -1,11 +1,21 @@
 // The view of who lives in the battle: heroes, monsters, assists, people and traps. It has a figure whose clips the
-// battle's minds play, and on which weapons and effects are mounted.
+// battle's minds play, weapons in its hands, a bar above it, and effects on the parts of its body.
 #pragma once
 
+#include <array>
+#include <functional>
 #include <string>
+#include <vector>
 
+#include "battle/weapon/weapon_shown.h"
 #include "view/base_entity_view.h"
 #include "view/model_mask.h"
+#include "view/view_pools.h"
+
+class HpSlider;
+class SkinnedMeshRenderer;
+struct Material;
+enum class EAttackType;
 
 // A part of the figure, as effect rows name it.
 enum class RoleDummyNodeType {
@@ -31,12 +41,52 @@ class EntityView : public BaseEntityView {
 
   void BindView(Ref<BaseEntity> entity) override;
   void UnbindView() override;
+  void OnCache() override;
+  void SetActive(bool active) override;
   void OnAddFollowEntity(BaseEntityView* follower) override;
+
+  // --- hits, and the numbers that rise from it
+  void BeHit(int num, EAttackType atkType);  // below 0: damage; 0: only felt
+  virtual void UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax);
+  void MaxHpChange(int64_t before, int64_t after, int64_t current);
+  void ShowMpSlider(int value);
+
+  // --- weapons. A weapon has up to five models, each with a mount of its own
+  void ShowWeapon();  // of its row among the figures
+  void ChangeMainWeapon(const WeaponShown& old, const WeaponShown& now);
+  void ChangeSecondaryWeapon(const WeaponShown& old, const WeaponShown& now);
+  void ChangeWeaponScale(float scale);
+  void ShowWeaponObj(bool show);  // nobody fells a tree with a gun in his hands
+
+  // --- effects
   Node* GetKetNode(RoleDummyNodeType index) const;     // null for none
   Node& NodeForEffect(RoleDummyNodeType index) const;  // there, or else as near to it as can be
+  void PlayEffect(int fxID, Quaternion rotation, ViewPool::Receive callback = {});
+  void PlayActiveDisableEffect(bool isActive, int fxID);  // a weapon's, in a moment
+  void DestroyActiveFxOnDisableEff();
+
+  void StartInvisible();
+  void ResumeVisible();
 
  protected:
   void OnEntityBindView();  // after OnBaseBindView
   // Puts the figure on it. Without one, or without a mask on it, the battle never hears of this view.
   bool MakeModel(const std::string& path, float scale = 1);
+  virtual const char* SliderPath() const { return "Prefab/UI/HpSlider"; }
+  virtual void InitSlider();
+  virtual void OnMaxHpChange(int64_t /*before*/, int64_t /*after*/, int64_t /*current*/) {}
+  Weak<HpSlider> mHpSlider;
+
+ private:
+  void UpdateSlider();
+  void CreateWeaponGo(const std::vector<std::string>& paths, const WeaponShown* weapon);
+  void ClearWeaponGo(const WeaponShown& weapon);
+  Node* MountOf(std::size_t index) const;
+
+  static constexpr std::size_t mounts = 5;
+  std::array<Weak<Node>, mounts> mWeaponRoots;   // that were used
+  std::array<Weak<Node>, mounts> mWeaponDict;    // the models there
+  std::array<bool, mounts> mSecondWeaponDict{};  // a weapon that brings a second one was there
+  Weak<Lent> ActiveEffectGo, DisableEffectGo;
+  std::vector<std::pair<Weak<SkinnedMeshRenderer>, Ref<Material>>> visible;  // what it looks like, while nobody sees it
 };

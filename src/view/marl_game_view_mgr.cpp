@@ -15,10 +15,11 @@
 #include "platform/engine/engine.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
-#include "platform/text.h"
 #include "ui/framework/ui_frame.h"
 #include "view/bullets/effect_views.h"
+#include "view/camera/camera_targets.h"
 #include "view/entity_view.h"
+#include "view/materials/body_material.h"
 #include "view/to_scene.h"
 
 MarlGameViewMgr& MarlGameViewMgr::Get() {
@@ -41,14 +42,26 @@ void MarlGameViewMgr::CallAwake() {
   mObjPoolParent = &Node::Create("ObjPoolParent");
   mEffectPoolParent = &Node::Create("EffectPoolParent");
   mUIRoot = Node::Find("UIRoot");
+  if (const Node* const camera = Node::Find("MainCamera")) {
+    CamFollow = camera->Get<CamFollowTarget>();
+    CamZoom = camera->Get<CamZoomTarget>();
+  }
+  CreateBattlePanel();
+  if (!QVShaderUtil::Instance()) {
+    if (const Node* const shaders = ResourceMgr::LoadGameObj("Prefab/Shader/DynamicShader")) {
+      shaders->Clone().name = "DynamicShader";
+    }
+  }
   CGameUpdater::AddUpdateUI({this, &MarlGameViewMgr::OnUpdate});
 }
 
 void MarlGameViewMgr::CallDestroy() {
   ++scene;
   CGameUpdater::RemoveUpdateUI({this, &MarlGameViewMgr::OnUpdate});
+  SetCamFollowTarget(nullptr);
   ViewDic.clear();
   mEffViewDic.clear();
+  mFuncList.clear();
   if (mFoodRoot) mFoodRoot->Destroy();
   if (_UIRoot_Common) _UIRoot_Common->Destroy();
   if (const auto pool = std::exchange(_EffectCache, nullptr)) pool->Release();
@@ -56,7 +69,10 @@ void MarlGameViewMgr::CallDestroy() {
   entities = nullptr;
 }
 
-void MarlGameViewMgr::OnUpdate(float) { EffectCache().OnUpdate(); }
+void MarlGameViewMgr::OnUpdate(float) {
+  EffectCache().OnUpdate();
+  ReleaseText();
+}
 
 MapEffectCache& MarlGameViewMgr::EffectCache() {
   if (!_EffectCache) _EffectCache = Make<MapEffectCache>();
@@ -204,7 +220,3 @@ void MarlGameViewMgr::PropEntityPick(const PropData& prop) {
   BackPack_Module::SendChangeItemReq(prop.IiD, prop.Numebr, prop.Locaposint, true, prop.Wear, prop.UID);
 }
 void MarlGameViewMgr::SendCreateLobbyEntity() { Requests::Make("MarlGameViewMgr.SendCreateLobbyEntity"); }
-void MarlGameViewMgr::CamDirectFocusTarget() { Requests::Make("MarlGameViewMgr.CamDirectFocusTarget"); }
-void MarlGameViewMgr::FinishZoom(float timeScale) {
-  Requests::Make(Format("MarlGameViewMgr.FinishZoom {0}", timeScale));
-}

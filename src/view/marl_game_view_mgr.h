@@ -13,15 +13,18 @@
 
 #include "battle/forward.h"
 #include "battle/world/shown_entities.h"
+#include "core/framework/game_object_pool.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/node.h"
 #include "view/view_pools.h"
 
 class CamFollowTarget;
 class CamZoomTarget;
-class ClipPlayer;
 class Image;
+struct LMEvent_EntityPlayEff;
 struct PropData;
+enum class BodyShaderType;
+enum class CameraShakeType;
 enum class EAttackType;
 enum class ETypeEntity;
 
@@ -47,11 +50,55 @@ class MarlGameViewMgr : public Object {
   Node* ObjPoolRoot() const { return mObjPoolParent.Get(); }
   Node* UIRoot_Common();  // what follows things of the scene on the screen stands in it
 
-  void PropEntityPick(const PropData& prop);  // for the bag
+  // --- effects that end by themselves (battle_show.cpp). A scale of 0 leaves them as large as they are
+  void EffPlay(int fxId, Vector3 pos, Quaternion rota, float scale);
+  void EffPlayByPath(const std::string& path, Vector3 pos, Quaternion rota, float extraParam, float scale);
+  void EntityPlayEff(const LMEvent_EntityPlayEff& how);  // on somebody's body
+  void StartEffectShine(int id, float interval);
+  void EndEffectShine(int id);
+  void BodyChangeShader(BodyShaderType shaderType, int entityID);
+  void Earlywarning(const BaseEntityView& warning, bool isTrue);
 
-  void SendCreateLobbyEntity();  // what stands in the town's scene
+  // --- numbers and texts above somebody; they wait for their turn
+  void ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, bool bUseText, EAttackType atkType);
+  void ShowHpFloatText(Node& target, int changeNum, EAttackType atkType);
+  void ShowExpFloatText(Node& target, int changeNum);
+  void ShowMpFloatText(Node& target, int changeNum);
+  void ShowGoldFloatText(Node& target, int changeNum);
+  void ShowTextTips(Node& target, std::string text);
+  void ShowTaskFinishTextTips(std::string text);
+  Weak<GameObjectPool> BattlePanel;  // of the battle's window: texts are used again as long as there is one
+  template <class T>
+  T* Dequeue() {
+    return BattlePanel ? BattlePanel->DeQueue<T>() : nullptr;
+  }
+  template <class T>
+  void Enqueue(T& text) {  // it is done
+    if (BattlePanel)
+      BattlePanel->EnQueue(text);
+    else
+      text.GetNode().Destroy();
+  }
+  template <class T>
+  static T& CloneToParent(const Node& original, Node& parent) {
+    Node& copy = original.Clone(&parent);
+    copy.local = {};
+    copy.SetActive(true);
+    return copy.Require<T>();
+  }
+
+  // --- the camera
+  void SetCamFollowTarget(BaseEntityView* view);
   void CamDirectFocusTarget();
+  void SetSpeedFac(float factor);
+  void BeginZoom(float zoomVal, float zoomDuration, float timeScale, std::function<void()> onZoomFinishAct);
   void FinishZoom(float timeScale);
+  void PlayCameraShake(CameraShakeType type);
+
+  void CreateBattlePanel();
+  void PropEntityPick(const PropData& prop);  // for the bag
+  void Achievement(int type, int value);
+  void SendCreateLobbyEntity();  // what stands in the town's scene
 
   // --- pictures (pictures.cpp)
   static Ref<Sprite> GetItemIcon(std::string_view name);
@@ -90,12 +137,19 @@ class MarlGameViewMgr : public Object {
   void Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<int, Shown>& table);
   void PlaceEffect(const EffectEntity& entity, Node& effect, const std::string& path, Vector3 scale, int callerID);
   void OnUpdate(float frameTime);
+  void ReleaseText();
+  template <class T>
+  T* MakeText(const std::string& path);
 
   Weak<Node> mEntRoot, mObjPoolParent, mEffectPoolParent, mMapEffRoot, mMapRoot, mFoodRoot, mUIRoot, mMonsterRoot,
       mBulletRoot, mNeutralTrapRoot, mMechanismRoot, _UIRoot_Common;
   std::map<int, Shown> ViewDic, mEffViewDic;
   int mHostID = -1;  // of the own hero
-  int scene = 0;     // what was asked for in an earlier one comes too late
+  Weak<CamFollowTarget> CamFollow;
+  Weak<CamZoomTarget> CamZoom;
+  std::deque<std::function<bool()>> mFuncList;  // texts to come. They answer whether there was something to show
+  double mLastTipTime = 0;                      // s
+  int scene = 0;                                // what was asked for in an earlier one comes too late
   Ref<MapEffectCache> _EffectCache;
   Ref<MapObjCache> _ObjCache;
   Ref<ShownEntities> entities;

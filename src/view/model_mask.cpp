@@ -1,18 +1,83 @@
 #include "view/model_mask.h"
 
-#include "platform/engine/renderer.h"
+#include <cmath>
+
+#include "battle/world/config_mgr.h"
+#include "core/framework/resource_mgr.h"
+#include "platform/engine/engine.h"
+#include "view/entity_templates.h"
+
+// --- the body's look
+
+void ModelMask::SetEntity() {
+  mShaderBase.emplace(*Body);
+  mHittedTime = -1;
+}
+
+void ModelMask::Hitted() {
+  mHittedTime = Time::UnscaledNow();
+  if (mShaderBase) mShaderBase->SetHitted();
+}
+
+// The flash runs on while the game is slow or stands still.
+void ModelMask::Update() {
+  if (mHittedTime < 0) return;
+  constexpr double length = 0.3;
+  const double passed = Time::UnscaledNow() - mHittedTime;
+  const bool isOver = passed > length;
+  if (mShaderBase) mShaderBase->OnUpdateHitted(isOver ? 0 : float(std::sin(10 * passed)));
+  if (isOver) mHittedTime = -1;
+}
+
+void ModelMask::SetGray(bool gray) {
+  if (mShaderBase) mShaderBase->SetGray(gray);
+}
+
+void ModelMask::SetTexture(const std::string& path) {
+  const auto texture = path.empty() ? nullptr : ResourceMgr::LoadRes<Texture>(path);
+  if (!texture) return;
+  if (mShaderBase)
+    mShaderBase->SetTexture(texture);
+  else if (auto* const renderer = Body->Get<SkinnedMeshRenderer>())
+    renderer->OwnMaterial().properties["_MainTex"] = texture;
+}
+
+int ModelMask::CountOf(GameBattleElementEnum element) const {
+  const auto found = elements.find(element);
+  return found != elements.end() ? found->second : 0;
+}
+
+// --- templates
+
+// The clips are as long as the battle takes them to be.
+static void AddClips(ClipPlayer& body, int id) {
+  const auto add = [&](std::string name, double length) {
+    const auto clip = Make<AnimationClip>();
+    clip->length = length;
+    clip->loop = name == "Idle" || name == "Run";
+    body.Add(std::move(name), clip);
+  };
+  for (const char* const name : {"Idle", "Run", "Victory", "Defeat"}) add(name, 1);
+  const auto clips = id != 0 ? ConfigMgr::LoadAnimatorCfg(id) : nullptr;
+  if (!clips) return;
+  for (const AnimInfo& clip : *clips) {
+    if (clip.length > 0) add(std::string(clip.name), clip.length.ToFloat());
+  }
+}
 
 static void BuildFigure(Node& root) {
   ClipPlayer& body = *root.Add<ModelMask>().AnimatorBodyObj;
-  for (const char* const name : {"Idle", "Run", "Victory", "Defeat"}) {
-    const auto clip = Make<AnimationClip>();
-    clip->loop = name == std::string_view("Idle") || name == std::string_view("Run");
-    body.Add(name, clip);
-  }
+  AddClips(body, IdAtEnd(root.name.substr(0, root.name.find('_'))));  // "entity1001", "110001_01"
   body.defaultClip = "Idle";
+  const auto material = Make<Material>();
+  material->path = "Materials/Body/" + root.name;
+  material->shader = "Custom/Outline";
+  material->properties = {{"_Factor", 0.05f}, {"_OutLineColor", Color{0, 0, 0, 1}}, {"_RimPower", 0.f}};
+  body.GetNode().Add<SkinnedMeshRenderer>().sharedMaterial = material;
 }
 
 void ListModels() {
   Assets::AddTemplate("ModelPrefab/", BuildFigure);
   Assets::AddTemplate<MeshRenderer>("Prefab/Weapon/");
+  Assets::AddTemplate<QVShaderUtil>("Prefab/Shader/DynamicShader");
 }

@@ -369,10 +369,11 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
                   "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 90001", "Achievement_Module.SendAchiValuereq 15 1"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldAdd = 7});
+  X2MBridge::Post(LMEvent_SkillCDStart{});
   MBattleLogic::unseen.clear();
   Frame();
   EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
-  EXPECT_EQ(MBattleLogic::unseen[EventId::L2M_Battle_GetGold], 1);
+  EXPECT_EQ(MBattleLogic::unseen[EventId::L2M_SkillCDStart], 1);
 
   // Warehouse items stay with the logic, the others go into the bag. An unknown one is reported.
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");

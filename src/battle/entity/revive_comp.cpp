@@ -62,6 +62,7 @@ void CReviveComp::StopRevive() {
   reviver = nullptr;
   Withdraw();
   X2MBridge::Send_LMEvent_PlayerRevive(mEntity->ID, 0, false, true);
+  Dead().OnRoleReviveSucc();
 }
 
 void CReviveComp::FrameTick() {

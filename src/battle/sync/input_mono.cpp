@@ -7,6 +7,7 @@
 #include "platform/engine/input.h"
 #include "shell/events/battle.h"
 #include "shell/post.h"
+#include "ui/framework/app_panel.h"
 
 void InputMono::Update() {
   if (GameMgr::PauseGame()) return;
@@ -26,4 +27,8 @@ void InputMono::Update() {
   input.isLongPress = buttons.front().longPress;
   input.touchState = buttons.front().touchState;
   X2LBridge::Post(MLEvent_InputUpdate{.Input = input});
+  if (GameMgr::ClientMode()) return;
+  // In a team the own hero's view runs ahead by it.
+  const TSVector direction{input.inputDir.x, 0, input.inputDir.y};
+  App_Panel::Instance().DispatchEvent(QVMonoEvent::PLAYER_INPUT_EVENT, 0, {direction});
 }

@@ -432,7 +432,8 @@ WeaponShown CWeaponComp::Shown(const WeaponNormal* weapon) const {
   return {.ID = weapon->ID,
           .PartId = weapon->Part->PartId,
           .MPCost = cost >= 0 ? cost : weapon->GetMPCost(EntSelf->IsInCumulateState),
-          .IsMainWeapon = weapon->IsMainWeapon};
+          .IsMainWeapon = weapon->IsMainWeapon,
+          .HasSecond = weapon->IsSecondWeapon()};
 }
 
 void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group) {

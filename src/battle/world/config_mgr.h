@@ -42,8 +42,9 @@ class ConfigMgr : public IMgr {
   void CallDestroy() override;  // releases the map texts
 
   const CustomPhysicsConfig& GetCollisionCfg() const { return PhysicsConfig; }
-  std::shared_ptr<const AnimatorConfig> GetAnimatorCfg(int entityID);  // none without a file
-  const CustomColliderData* GetColliderData(int charID) const;         // none: the default body
+  std::shared_ptr<const AnimatorConfig> GetAnimatorCfg(int entityID);          // none without a file
+  static std::shared_ptr<const AnimatorConfig> LoadAnimatorCfg(int entityID);  // read anew, on any thread
+  const CustomColliderData* GetColliderData(int charID) const;                 // none: the default body
   std::string LoadTmxStr(const std::string& sPath) const;
   const std::vector<std::shared_ptr<const SkillCfgOne>>& GetSkillCfg() const { return SkillOnes; }
 
@@ -57,7 +58,6 @@ class ConfigMgr : public IMgr {
   static RasenganData GetRasenganCfgByID(int bulletID);
 
  private:
-  static std::shared_ptr<const AnimatorConfig> LoadAnimatorCfg(int entityID);
   void LoadLevelMaps();
 
   CustomPhysicsConfig PhysicsConfig;

@@ -18,6 +18,8 @@ struct VUDEVIzorazo {
   static void TrackDungeonOutput(int item, int count) {
     Requests::Make(Format("VUDEVIzorazo.TrackDungeonOutput {0} {1}", item, count));
   }
+  static void TrackDeath(const std::string& hero) { Requests::Make("VUDEVIzorazo.TrackDeath " + hero); }
+  static void TrackRevive(const std::string& way) { Requests::Make("VUDEVIzorazo.TrackRevive " + way); }
   static std::string Run(int map, bool won, bool team, int count) {
     return Format("{0} {1} {2} {3}", map, won ? "won" : "lost", team ? "team" : "alone", count);
   }

@@ -19,6 +19,7 @@ class Renderer : public Component {
   bool ownsMaterial = false;
 };
 class MeshRenderer : public Renderer {};
+class SkinnedMeshRenderer : public Renderer {};  // of a body that moves
 
 class SpriteRenderer : public Renderer {
  public:

@@ -25,6 +25,7 @@
 #include "net/game_udp_client.h"
 #include "net/qv_network.h"
 #include "platform/device.h"
+#include "platform/engine/animator.h"
 #include "platform/engine/camera.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
@@ -47,6 +48,7 @@
 #include "ui/texts/float_tips.h"
 #include "ui/widgets/screen_adapter.h"
 #include "ui/widgets/ui_helpers.h"
+#include "view/camera/camera_targets.h"
 #include "view/marl_game_view_mgr.h"
 
 // --- random numbers
@@ -311,6 +313,15 @@ static void BuildPlayScene() {
   for (const char* name : {"GameManager", "SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
                            "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
     Node::Create(name);
+  }
+  Node& camera = *Node::Find("MainCamera");
+  camera.Add<Camera>();
+  camera.local = {{0, 14, -9}, Quaternion::Euler(57, 0, 0)};
+  camera.Add<CamFollowTarget>().Offset = camera.local.position;
+  camera.Add<CamZoomTarget>();
+  ClipPlayer& shaker = Node::Find("CameraMgr")->Add<ClipPlayer>();
+  for (const char* const clip : {"Crit", "BridgeDown", "FirstDrop", "EquipDrop", "Doudong", "Doudong_02"}) {
+    shaker.Add(std::string("CamShake_") + clip, Make<AnimationClip>());
   }
 }
 

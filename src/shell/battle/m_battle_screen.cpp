@@ -1,11 +1,14 @@
 #include "shell/battle/m_battle_logic.h"
 
+#include "battle/entity/base_entity.h"
 #include "shell/events/rooms.h"
 #include "shell/events/screen.h"
 #include "shell/events/views.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
+#include "view/hero/player_view.h"
+#include "view/hud/hero_hp_slider.h"
 #include "view/marl_game_view_mgr.h"
 
 using namespace EventId;
@@ -15,41 +18,41 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       {L2M_ChangeTransforWeaponView, none, goesOn},
       {L2M_ChangeWeaponCostMpView, none, goesOn},
       {L2M_ChangeWeaponPart, none, goesOn},
-      {L2M_ExpAdd, none, goesOn},
+      On<&MBattleLogic::OnExpAdd>(),
       {L2M_ShowChooseSkill, none, goesOn},
-      {L2M_OnBuffAdd, none, goesOn},
-      {L2M_OnBuffRemove, none, goesOn},
-      {L2M_Battle_GetGold, none, goesOn},
+      On<&MBattleLogic::OnBuffAdd>(),
+      On<&MBattleLogic::OnBuffRemove>(),
+      On<&MBattleLogic::OnGoldValueChange>(),
       {L2M_InitSkillRandom, none, goesOn},
       On<&MBattleLogic::OnWeaponPartErr>(),
-      {L2M_MaxHpChange, none, goesOn},
+      On<&MBattleLogic::OnEnityMaxHpChange>(),
       {L2M_SkillBtnChangeState, none, goesOn},
       {L2M_RoomStateChange, none, goesOn},
       On<&MBattleLogic::OnGotoNextMap>(),
-      {L2M_HpValueChange, none, goesOn},
-      {L2M_MPValueChange, none, goesOn},
-      {L2M_ShieldValueChange, none, goesOn},
+      On<&MBattleLogic::OnHpValueChange>(),
+      On<&MBattleLogic::OnMPValueChange>(),
+      On<&MBattleLogic::OnShieldValueChange>(),
       {L2M_Intensify, none, goesOn},
       {L2M_AddActiveSkill, none, goesOn},
-      {L2M_CumulateStateChange, none, goesOn},
-      {L2M_CumulateNumChange, none, goesOn},
-      {L2M_CumulateWeaponChange, none, goesOn},
+      On<&MBattleLogic::OnCumulateStateChange>(),
+      On<&MBattleLogic::OnCumulateNumChange>(),
+      On<&MBattleLogic::OnCumulateWeaponChange>(),
       {L2M_BattleGuideStep, none, done},
-      {L2M_CamFocusEntity, none, goesOn},
+      On<&MBattleLogic::OnCamFocusEntity>(),
       On<&MBattleLogic::OnCamZoomEntity>(),
-      {L2M_CamFinishZoomEntity, none, goesOn},
-      {L2MAchievementDot, none, done},
+      On<&MBattleLogic::OnCamZoomFinish>(),
+      On<&MBattleLogic::Achievement>(),
       On<&MBattleLogic::SendNotification>(),
       {L2M_SkillCDStart, none, goesOn},
       {L2M_SkillStart, none, goesOn},
       {L2M_SkillPlayAni, none, goesOn},
       {L2M_UpdateItemWear, none, done},
-      {L2M_BuffShowTip, none, goesOn},
+      On<&MBattleLogic::OnShowBuffTip>(),
       {L2M_OpenUseItem_Panel, none, done},
       On<&MBattleLogic::OnShowLoading>(),
-      {M2L_OnContinousFoodBuffAdd, none, goesOn},
-      {M2L_OnContinousFoodBuffRemove, none, goesOn},
-      {L2M_PlayCameraShake, none, done},
+      On<&MBattleLogic::OnContinousFoodBuffAdd>(),
+      On<&MBattleLogic::OnContinousFoodBuffRemove>(),
+      On<&MBattleLogic::OnPlayCameraShake>(),
       On<&MBattleLogic::OnSetPanelShow>(),
       {L2M_PlaySound, none, done},
       {L2M_StopSound, none, done},
@@ -58,6 +61,99 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
   };
   return rows;
 }
+
+// --- the heroes' bars, and what rises over them
+
+template <class View>
+static PlayerView* HeroOf(const Ref<View>& view) {
+  auto* const hero = dynamic_cast<PlayerView*>(view.Get());
+  return hero && hero->Alive() ? hero : nullptr;
+}
+template <class View>
+static HeroHpSlider* BarOf(const Ref<View>& view) {
+  const PlayerView* const hero = HeroOf(view);
+  return hero ? hero->Bar() : nullptr;
+}
+
+bool MBattleLogic::OnExpAdd(const LMEvent_UpdateExpAdd& evt) {
+  PlayerView* const hero = HeroOf(evt.View);
+  if (hero) hero->UpdateExp(evt.originValue, evt.originLevel, evt.curValue, evt.curLevel, evt.curMax);
+  return !hero;
+}
+
+bool MBattleLogic::OnBuffAdd(const LMEvent_OnBuffAdd& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->OnAddBuff(evt.buffID, evt.Level);
+  return false;
+}
+
+bool MBattleLogic::OnBuffRemove(const LMEvent_OnBuffRemove& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->OnRemoveBuff(evt.buffID, evt.Level);
+  return false;
+}
+
+bool MBattleLogic::OnGoldValueChange(const LMEvent_Battle_GetGold& evt) {
+  if (auto* const hero = HeroOf(evt.playerView)) hero->ShowGoldFloatText(evt.changeValue.Floor());
+  return false;
+}
+
+bool MBattleLogic::OnEnityMaxHpChange(const LMEvent_EnityMaxHpChange& evt) {
+  if (evt.View && evt.View->Alive()) evt.View->MaxHpChange(evt.BeforeNum, evt.AfterNum, evt.CurNum);
+  return false;
+}
+
+bool MBattleLogic::OnHpValueChange(const LMEvent_HpValueChange& evt) {
+  if (auto* const hero = HeroOf(evt.View)) hero->SetHpValue(evt.HpValue, evt.HpValueMax);
+  return false;
+}
+
+bool MBattleLogic::OnMPValueChange(const LMEvent_MPValueChange& evt) {
+  if (auto* const hero = HeroOf(evt.View)) hero->SetMPValue(evt.MPValue, evt.MPMaxValue, evt.MPChangeValue);
+  return false;
+}
+
+bool MBattleLogic::OnShieldValueChange(const LMEvent_ShieldValueChange& evt) {
+  if (auto* const hero = HeroOf(evt.View)) hero->SetSheildValue(evt.ShieldValue, evt.ShieldMaxValue);
+  return false;
+}
+
+bool MBattleLogic::OnCumulateStateChange(const LMEvent_CumulateStateChange& evt) {
+  auto* const bar = BarOf(evt.View);
+  if (!bar) return false;
+  const float eachTime = evt.EachTime.ToFloat();
+  if (evt.IsEnter)
+    bar->OnEnterCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet, evt.CurGridNum);
+  else
+    bar->OnExitCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet);
+  return false;
+}
+
+bool MBattleLogic::OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->OnCumulateNumChange(evt.GridNum, evt.MaxGridNum, evt.IsShow);
+  return false;
+}
+
+bool MBattleLogic::OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->OnCumulateWeaponChange();
+  return false;
+}
+
+bool MBattleLogic::OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
+  PlayerView* const hero = HeroOf(evt.View);
+  if (hero) hero->OnShowBuffTip(evt.Tip);
+  return bool(hero);
+}
+
+bool MBattleLogic::OnContinousFoodBuffAdd(const LMEvent_OnContinousFoodBuffAdd& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->OnAddFoodBuff(evt.buffID, evt.countdown);
+  return bool(HeroOf(evt.View));
+}
+
+bool MBattleLogic::OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRemove& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->OnRemoveFoodBuff(evt.buffID);
+  return bool(HeroOf(evt.View));
+}
+
+// --- the camera, windows and tips
 
 bool MBattleLogic::OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) {
   FloatTipsManager::Show(evt.errTip);
@@ -69,9 +165,37 @@ bool MBattleLogic::OnGotoNextMap(const LMEvent_GotoNextMap&) {
   return false;
 }
 
-bool MBattleLogic::OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
-  if (evt.OnZoomFinishAct) evt.OnZoomFinishAct();
+static void Focus(const Ref<BaseEntity>& target, FP speed) {
+  MarlGameViewMgr& views = MarlGameViewMgr::Get();
+  views.SetSpeedFac(speed.ToFloat());
+  views.SetCamFollowTarget(target ? views.ViewOf(target->ID) : nullptr);
+}
+
+bool MBattleLogic::OnCamFocusEntity(const LMEvent_CamFocusEntity& evt) {
+  Focus(evt.Target, evt.SpeedFactor);
   return false;
+}
+
+bool MBattleLogic::OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
+  Focus(evt.Target, evt.FocusSpeedFactor);
+  MarlGameViewMgr::Get().BeginZoom(evt.ZoomVal.ToFloat(), evt.ZoomDuration.ToFloat(), evt.TimeScale.ToFloat(),
+                                   evt.OnZoomFinishAct);
+  return false;
+}
+
+bool MBattleLogic::OnCamZoomFinish(const LMEvent_CamFinishZoomEntity& evt) {
+  MarlGameViewMgr::Get().FinishZoom(evt.TimeScale.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
+  MarlGameViewMgr::Get().PlayCameraShake(evt.ShakeType);
+  return true;
+}
+
+bool MBattleLogic::Achievement(const LMEvent_AppearAchievement& evt) {
+  MarlGameViewMgr::Get().Achievement(int(evt.Type), evt.FinishValue);
+  return true;
 }
 
 bool MBattleLogic::SendNotification(const LMEvent_SendNotification& evt) {

@@ -2,12 +2,15 @@
 
 #include "battle/entity/player.h"
 #include "battle/skill/area_effects.h"
+#include "battle/weapon/weapon_normal.h"
 #include "lobby/team/battle_module.h"
+#include "platform/engine/renderer.h"
+#include "platform/text.h"
 #include "shell/events/views.h"
+#include "ui/framework/ui_frame.h"
 #include "view/animator_view.h"
-#include "view/base_entity_view.h"
+#include "view/hero/player_view.h"
 #include "view/marl_game_view_mgr.h"
-#include "view/model_mask.h"
 #include "view/to_scene.h"
 
 using namespace EventId;
@@ -19,7 +22,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       {L2M_RemoveFloorTile, none, goesOn},
       On<&MBattleLogic::OnSetAniObj>(),
       On<&MBattleLogic::OnUnBindView>(),
-      {L2M_EntityBeHit, none, goesOn},
+      On<&MBattleLogic::OnEntityBeHit>(),
       On<&MBattleLogic::OnBindEffView>(),
       On<&MBattleLogic::OnViewSetActive>(),
       On<&MBattleLogic::OnForceToUpdateViewTransform>(),
@@ -33,31 +36,31 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       {L2M_CreateDebugView, none, goesOn},
       {L2M_DisposeDebugView, none, goesOn},
       On<&MBattleLogic::OnUnBindEffView>(),
-      {L2M_ChangeWeaponView, none, goesOn},
-      {L2M_PlayWeaponActiveDisableEff, none, goesOn},
-      {L2M_DestroyActiveFxOnDisableEff, none, goesOn},
-      {L2M_ChangeWeaponScale, none, goesOn},
-      {L2M_PlayEffByID, none, goesOn},
-      {L2M_PlayEffByPath, none, goesOn},
-      {L2M_EntityPlayEff, none, goesOn},
-      {L2M_BodyAddElem, none, goesOn},
-      {L2M_BodyChangeShader, none, goesOn},
+      On<&MBattleLogic::OnChangeWeaponView>(),
+      On<&MBattleLogic::PlayActiveDisableEff>(),
+      On<&MBattleLogic::DestroyActiveFxOnDisableEff>(),
+      On<&MBattleLogic::OnChangeWeaponScale>(),
+      On<&MBattleLogic::OnPlayEffByID>(),
+      On<&MBattleLogic::OnPlayEffByPath>(),
+      On<&MBattleLogic::OnEntityPlayEff>(),
+      On<&MBattleLogic::OnBodyAddElem>(),
+      On<&MBattleLogic::OnBodyChangeShader>(),
       {L2M_DrawRay, none, goesOn},
-      {L2M_DrawLine, none, goesOn},
+      On<&MBattleLogic::OnDrawLine>(),
       {L2M_LaserViewUpdate, none, goesOn},
       {L2M_LaserViewScaleUpdate, none, goesOn},
       On<&MBattleLogic::OnUnBindViewCustom>(),
       On<&MBattleLogic::OnAddFollowEntity>(),
       On<&MBattleLogic::OnLeaveFollowEntity>(),
-      {L2M_SetLinePevSize, none, done},
-      {Earlywarning, none, done},
+      On<&MBattleLogic::SetLinePevSize>(),
+      On<&MBattleLogic::EarlyWarning>(),
       On<&MBattleLogic::OnPreloadBullets>(),
       On<&MBattleLogic::OnUnUseBullets>(),
       {L2M_BulletHitDelay, none, goesOn},
       {L2M_PlayMechanismEffect, none, done},
       {L2M_Boss150007Shield, none, done},
-      {L2M_StartInvisible, none, done},
-      {L2M_ResumeVisible, none, done},
+      On<&MBattleLogic::OnStartInvisible>(),
+      On<&MBattleLogic::OnResumeVisible>(),
       On<&MBattleLogic::OnSyncPos>(),
   };
   return rows;
@@ -156,15 +159,121 @@ bool MBattleLogic::OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
   return false;
 }
 
+// --- bodies and weapons
+
+bool MBattleLogic::OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->BeHit(evt.Num, evt.AtkType);
+  return false;
+}
+
+bool MBattleLogic::OnBodyAddElem(const LMEvent_BodyAddElem& evt) {
+  const auto* const view = AliveOne(evt.view);
+  if (view && view->Mask) view->Mask->AddElement(evt.elemType);
+  return false;
+}
+
+bool MBattleLogic::OnBodyChangeShader(const LMEvent_BodyChangeShader& evt) {
+  Views().BodyChangeShader(evt.ShaderType, evt.entityID);
+  return false;
+}
+
+bool MBattleLogic::OnStartInvisible(const LMEvent_StartInvisible& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->StartInvisible();
+  return true;
+}
+
+bool MBattleLogic::OnResumeVisible(const LMEvent_ResumeVisible& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->ResumeVisible();
+  return true;
+}
+
+bool MBattleLogic::OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
+  auto* const view = AliveOne(evt.View);
+  if (evt.WeaponGroupType == WeaponGroupType::MainWeapon) {
+    if (view) view->ChangeMainWeapon(evt.oldWeaponData, evt.weaponData);
+    if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_WEAPON_TYPE_SET, Make<WeaponNews>(evt.weaponData));
+  } else if (evt.WeaponGroupType == WeaponGroupType::SecondaryWeapon && view) {
+    view->ChangeSecondaryWeapon(evt.oldWeaponData, evt.weaponData);
+  }
+  return false;
+}
+
+bool MBattleLogic::OnChangeWeaponScale(const LMEvent_ChangeWeaponScale& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->ChangeWeaponScale(evt.Scale);
+  return false;
+}
+
+// --- effects
+
+bool MBattleLogic::PlayActiveDisableEff(const LMEvent_PlayWeaponActiveDisableEff& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->PlayActiveDisableEffect(evt.isActive, evt.fxID);
+  return false;
+}
+
+bool MBattleLogic::DestroyActiveFxOnDisableEff(const LMEvent_DestroyActiveFxOnDisableEff& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->DestroyActiveFxOnDisableEff();
+  return false;
+}
+
+bool MBattleLogic::OnPlayEffByID(const LMEvent_PlayEffByID& evt) {
+  Views().EffPlay(evt.fxID, ToScene(evt.pos), ToScene(evt.rota), evt.scale.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnPlayEffByPath(const LMEvent_PlayEffByPath& evt) {
+  Views().EffPlayByPath(evt.path, ToScene(evt.pos), ToScene(evt.rota), evt.ExtraParam.ToFloat(), 0);
+  return false;
+}
+
+bool MBattleLogic::OnEntityPlayEff(const LMEvent_EntityPlayEff& evt) {
+  Views().EntityPlayEff(evt);
+  return false;
+}
+
+bool MBattleLogic::EarlyWarning(const LMEvent_Warning& evt) {
+  if (const auto* const view = AliveOne(evt.awrning)) Views().Earlywarning(*view, evt.isTrue);
+  return true;
+}
+
+bool MBattleLogic::SetLinePevSize(const LMEvent_SetLinePevSize& evt) {
+  const auto* const view = AliveOne(evt.View);
+  const Node* const line = view ? view->GetNode().ChildIf(evt.path) : nullptr;
+  if (auto* const sprite = line ? line->Get<SpriteRenderer>() : nullptr) {
+    sprite->size = {evt.size.x.ToFloat(), evt.size.y.ToFloat()};
+  }
+  return true;
+}
+
+bool MBattleLogic::OnDrawLine(const LMEvent_DrawLine& evt) {
+  const auto text = [](TSVector v) { return Format("({0}, {1}, {2})", v.x, v.y, v.z); };
+  Diagnostic::Error("draw posbegin={0}   posend={1}", text(evt.start), text(evt.end));
+  return false;
+}
+
 // --- clips
 
+// The own hero's view runs ahead of a team's battle, and starts to run by itself.
+static bool IsCanPlayRun(const std::string& clip, const BaseEntityView* view) {
+  const auto* const hero = dynamic_cast<const PlayerView*>(view);
+  const ShownEntity* const shown = hero && hero->IsSelf && Battle_Module::IsTeamMode() ? hero->Shown() : nullptr;
+  return !shown || !shown->viewMayFollow || clip != "Run";
+}
+
+static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show) {
+  auto* const feller = clip == "Fell" ? dynamic_cast<EntityView*>(view) : nullptr;
+  if (feller) feller->ShowWeaponObj(show);
+}
+
 bool MBattleLogic::OnAniPlay(const LMEvent_AniPlay& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->Play(evt.AniName, evt.FadeLen);
+  auto* const view = AliveOne(evt.View);
+  if (view && IsCanPlayRun(evt.AniName, AliveOne(evt.EntView))) view->Play(evt.AniName, evt.FadeLen);
+  ShowWeapons(evt.AniName, AliveOne(evt.EntView), false);
   return false;
 }
 
 bool MBattleLogic::OnAniStop(const LMEvent_AniStop& evt) {
   if (auto* const view = AliveOne(evt.View)) view->Stop(evt.AniName, evt.FadeLen);
+  ShowWeapons(evt.AniName, AliveOne(evt.EntView), true);
   return false;
 }
 

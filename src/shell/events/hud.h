@@ -54,7 +54,11 @@ struct LMEvent_PlayerRevive : EventKey<EventId::L2M_PlayerRevive> {
   FP progress;
   bool bStart = false, bEnd = false;
 };
-struct LMEvent_PlayerDead : EventKey<EventId::L2M_PlayerDead> { int entityID = 0; bool bDead = false; };
+struct LMEvent_PlayerDead : EventKey<EventId::L2M_PlayerDead> {
+  int entityID = 0;
+  bool bDead = false;
+  bool allDead = false;  // nobody is left to help him up
+};
 struct LMEvent_HpValueChange : EventKey<EventId::L2M_HpValueChange> {
   Ref<PlayerView> View;
   int HpValue = 0, HpValueMax = 0;

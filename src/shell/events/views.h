@@ -16,7 +16,6 @@ class EntityCompView15000705;
 class IAnimatorView;
 class MarlAnimatorView;
 class ModelMask;
-enum class CameraShakeType;
 enum class EAttackType;
 enum class EDoorState;
 enum class ETypeEntity;
@@ -24,6 +23,7 @@ enum class GameBattleElementEnum;
 enum class WeaponGroupType;
 
 enum class BodyShaderType { Dissolve };
+enum class CameraShakeType { Crit, BridgeDown, FirstDrop, EquipDrop, Doudong };
 enum class ConsoleColor { Black, Blue = 9, Green, Red = 12, Yellow = 14, White };
 
 // clang-format off

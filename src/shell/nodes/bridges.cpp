@@ -1,6 +1,7 @@
 #include "shell/nodes/bridges.h"
 
 #include "battle/world/event_mgr.h"
+#include "battle/world/world_mgr.h"
 #include "platform/failure.h"
 #include "platform/shared_ref.h"
 #include "shell/events/battle.h"
@@ -114,7 +115,8 @@ void X2MBridge::Send_LMEvent_MapItemShowName(int entID, bool bShow, std::string 
   if (bSelfOprate) Post(LMEvent_MapItemShowName{.entityID = entID, .bShow = bShow, .Name = name});
 }
 void X2MBridge::Send_LMEvent_PlayerDead(int entID, bool bDead) {
-  Post(LMEvent_PlayerDead{.entityID = entID, .bDead = bDead});
+  WorldMgr* const world = WorldMgr::Get();
+  Post(LMEvent_PlayerDead{.entityID = entID, .bDead = bDead, .allDead = world && world->AllPlayerIsDead()});
 }
 void X2MBridge::Send_LMEvent_PlayerRevive(int entID, FP progress, bool start, bool end) {
   Post(LMEvent_PlayerRevive{.entityID = entID, .progress = progress, .bStart = start, .bEnd = end});

@@ -19,8 +19,11 @@ void TextTips::Reset() {
 void TextTips::Dispose() {
   Reset();
   GetNode().SetActive(false);
-  GetNode().Destroy();
+  GiveBack();
 }
+
+void TextTips::GiveBack() { MarlGameViewMgr::Get().Enqueue(*this); }
+void TaskFinishTextTips::GiveBack() { MarlGameViewMgr::Get().Enqueue(*this); }
 
 void TextTips::LateUpdate() {
   Timmer += Time::Delta();

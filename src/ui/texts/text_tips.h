@@ -15,6 +15,7 @@ class TextTips : public Component {
 
  protected:
   virtual void Place();
+  virtual void GiveBack();  // to where its kind waits for the next text
 
  private:
   void OnEnable() override { Timmer = 0; }
@@ -33,4 +34,5 @@ class TaskFinishTextTips : public TextTips {
 
  private:
   void Place() override {}
+  void GiveBack() override;
 };

@@ -1,9 +1,201 @@
 #include "view/hero/player_view.h"
 
 #include "battle/entity/player.h"
+#include "battle/world/event_mgr.h"
+#include "core/framework/resource_mgr.h"
+#include "lobby/services/analytics.h"
+#include "lobby/team/battle_module.h"
+#include "platform/engine/engine.h"
+#include "shell/app/scene_state.h"
+#include "shell/events/hud.h"
+#include "shell/events/rooms.h"
+#include "shell/events/views.h"
+#include "shell/nodes/bridges.h"
+#include "ui/framework/app_panel.h"
+#include "view/animator_view.h"
+#include "view/hud/event_name.h"
+#include "view/hud/hero_hp_slider.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/to_scene.h"
+
+static MarlGameViewMgr& Views() { return MarlGameViewMgr::Get(); }
+static constexpr eFakeEventIdDefs heard[] = {LMEvent_PlayerDead::Key, LMEvent_PlayerRevive::Key,
+                                             LMEvent_MapItemShowName::Key, L2M_PlayerPosDelta::Key};
+
+// --- binding
 
 void PlayerView::BindView(Ref<BaseEntity> entity) {
+  if (const auto bridge = X2MBridge::Instance()) {
+    for (const auto key : heard) bridge->AttachListener(key, this);
+  }
   OnBaseBindView(entity);
+  const ShownEntity* const shown = Shown();
+  if (shown) PreviewPos = shown->position;
   OnEntityBindView();
-  if (MakeModel("ModelPrefab/Hero/entity" + std::to_string(entity->IDType))) TellBound();
+  if (!MakeModel("ModelPrefab/Hero/entity" + std::to_string(entity->IDType))) return;
+  TellBound();
+  CreateName();
+  if (IsSelf) { App_Panel::Instance().AddEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput}); }
+}
+
+void PlayerView::UnbindView() {
+  if (const auto bridge = X2MBridge::Instance()) {
+    for (const auto key : heard) bridge->DetachListener(key, this);
+  }
+  if (IsSelf) App_Panel::Instance().RemoveEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput});
+  if (mHeroReviveSld) mHeroReviveSld->GetNode().Destroy();
+  if (mNameCtrl) ViewPool::GiveBack(mNameCtrl->GetNode());
+  if (ReviveEffect) ViewPool::GiveBack(ReviveEffect->GetNode());
+  mNameCtrl = {};
+  EntityView::UnbindView();
+}
+
+void PlayerView::InitSlider() {
+  const ShownEntity* const shown = Shown();
+  if (CGameBootState::IsBattleState()) EntityView::InitSlider();
+  if (HeroHpSlider* const bar = Bar()) {
+    if (shown) bar->SetSheidldProgress(int(shown->shield), int(shown->maxShield));
+    bar->ShowAchiHonorIcon(dynamic_cast<const Player&>(*BaseEntSelf).nMaxCupID);
+  }
+  const Node* const original = ResourceMgr::LoadGameObj("Prefab/UI/HeroReviveSlider");
+  if (!original) return;
+  auto& slider = Views().CloneToParent<HeroReviveSlider>(*original, *Views().UIRoot_Common());
+  slider.Reset();
+  slider.SetTarget(GetNode(), IsSelf);
+  slider.GetNode().SetActive(false);
+  mHeroReviveSld = &slider;
+}
+
+void PlayerView::CreateName() {
+  constexpr const char* path = "Prefab/Map/Goods/Event_Name";
+  const Weak<Lent> label = Views().ObjCache().Get(path);
+  if (!label) return Diagnostic::Error("PlayerView load Prefab error:{0}", path);
+  label->GetNode().SetParent(Views().UIRoot_Common());
+  label->GetNode().local = {};
+  mNameCtrl = &label->GetNode().Require<CRoomObjEventName>();
+  mNameCtrl->Init("复活", *this);
+  SetNameShow(false);
+}
+
+void PlayerView::SetNameShow(bool show) {
+  if (mNameCtrl) mNameCtrl->GetNode().SetActive(show);
+}
+
+// --- death and help
+
+bool PlayerView::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() == LMEvent_PlayerDead::Key) return OnEventDead(event.As<LMEvent_PlayerDead>());
+  if (event.EventKey() == LMEvent_PlayerRevive::Key) return OnShowRevive(event.As<LMEvent_PlayerRevive>());
+  if (event.EventKey() == L2M_PlayerPosDelta::Key) return OnPlayerPosDelta(event.As<L2M_PlayerPosDelta>());
+  if (event.EventKey() == LMEvent_MapItemShowName::Key) {
+    const auto& name = event.As<LMEvent_MapItemShowName>();
+    SetNameShow(name.entityID == EntID && name.bShow);
+  }
+  return false;
+}
+
+bool PlayerView::OnEventDead(const LMEvent_PlayerDead& evt) {
+  if (evt.entityID != EntID) return false;
+  if (mHpSlider) mHpSlider->GetNode().SetActive(!evt.bDead);
+  if (mHeroReviveSld) { mHeroReviveSld->GetNode().SetActive(evt.bDead && !evt.allDead && Battle_Module::IsTeamMode()); }
+  if (Mask) Mask->SetGray(evt.bDead);
+  if (IsSelf && evt.bDead) VUDEVIzorazo::TrackDeath(std::to_string(BaseEntSelf->IDType));
+  return true;
+}
+
+bool PlayerView::OnShowRevive(const LMEvent_PlayerRevive& evt) {
+  if (evt.entityID != EntID) return false;
+  SetReviveSlider(evt.progress.ToFloat(), evt.bStart, evt.bEnd);
+  if (IsSelf && evt.bEnd) VUDEVIzorazo::TrackRevive("TeamMate");
+  return true;
+}
+
+void PlayerView::SetReviveSlider(float share, bool start, bool end) {
+  constexpr int helped = 4000214;
+  if (mHeroReviveSld) mHeroReviveSld->SetFillAmount(share);
+  if (start) {
+    PlayEffect(helped, GetNode().World().rotation, [view = Weak<PlayerView>(this)](Weak<Lent> effect) {
+      if (view) view->ReviveEffect = effect;
+    });
+  }
+  if (end && ReviveEffect) ViewPool::GiveBack(ReviveEffect->GetNode());
+}
+
+// --- his bar
+
+HeroHpSlider* PlayerView::Bar() const { return dynamic_cast<HeroHpSlider*>(mHpSlider.Get()); }
+
+void PlayerView::SetHpValue(int value, int max) {
+  if (mHpSlider) mHpSlider->SetProcess(value, max);
+}
+void PlayerView::SetMPValue(int current, int max, int change) {
+  if (Bar()) Bar()->SetMPProgress(max != 0 ? float(current) / float(max) : 0);
+  if (change > 0) ShowMpSlider(change);
+}
+void PlayerView::SetSheildValue(int current, int max) {
+  if (Bar()) Bar()->SetSheidldProgress(current, max);
+}
+void PlayerView::ShowGoldFloatText(int change) {
+  if (IsSelf) Views().ShowGoldFloatText(GetNode(), change);
+}
+void PlayerView::OnShowBuffTip(const std::string& tip) { Views().ShowTextTips(GetNode(), tip); }
+
+void PlayerView::OnMaxHpChange(int64_t, int64_t after, int64_t current) { SetHpValue(int(current), int(after)); }
+
+void PlayerView::UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) {
+  EntityView::UpdateExp(originValue, originLevel, curValue, curLevel, curMax);
+  if (!Bar()) return;
+  Bar()->SetExpLv(curLevel);
+  Bar()->SetExpProgress(curMax != 0 ? (curValue / curMax).ToFloat() : 0);
+}
+
+// --- where he is drawn
+
+void PlayerView::OnPlayerInput(const std::string&, int, const std::vector<EventArg>& args) {
+  if (!args.empty()) inputDir = args[0].As<TSVector>();
+}
+
+void PlayerView::Update() {
+  const ShownEntity* const shown = UpdateSelf && BaseEntSelf ? Shown() : nullptr;
+  if (!shown) return;
+  if (shown->viewMustFollow) {
+    PreviewPos = shown->position;
+    Follow(*shown, PreviewPos);
+    return SetPlace(ToScene(PreviewPos));
+  }
+  UpdatePreDisplay(*shown);
+  const Vector3 before = GetNode().World().position;
+  Follow(*shown, PreviewPos);
+  SetPlace(before.Lerp(GetNode().World().position, 0.99f));
+}
+
+void PlayerView::SetPlace(Vector3 position) {
+  Placement world = GetNode().World();
+  world.position = position;
+  GetNode().SetWorld(world);
+}
+
+// A step ahead by the stick, which counts when the logic has answered; else towards where he is.
+void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
+  const TSVector direction = std::exchange(inputDir, {});
+  if (direction.Length() > 0 && !shown.isDizzy && !shown.isDead) {
+    const TSVector step = direction.Normalized() * (shown.moveSpd * FP::FromFloat(float(Time::Delta())));
+    X2LBridge::Send_MLEvent_PlayerPosDelta(EntID, PreviewPos, step, !std::exchange(bLastInput, true));
+    return;
+  }
+  bLastInput = false;
+  if (PreviewPos.DistanceTo(shown.position) > 5)
+    PreviewPos = shown.position;
+  else if (shown.viewMayFollow)
+    PreviewPos = PreviewPos.Lerp(shown.position, Battle_Module::IsTeamMode() ? 0.21_fp : 0.3_fp);
+}
+
+bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
+  if (evt.entityID != EntID) return false;
+  PreviewPos += evt.posDelta;
+  const ShownEntity* const shown = Shown();
+  if (shown && PreviewPos.DistanceTo(shown->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(shown->position, 0.036_fp);
+  auto* const animator = GetNode().Get<MarlAnimatorView>();
+  if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0) animator->Play("Run", 0);
+  return true;
 }

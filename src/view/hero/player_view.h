@@ -1,9 +1,56 @@
 // The view of a hero: the own one, or a team mate's.
+//
+// It does not follow him directly but a place of its own, PreviewPos. In a team battle, whose logic waits for the
+// slowest device, the own hero's runs ahead by the stick: the logic says how much of each step walls allow, and draws
+// it back to where he really is. For all others it trails behind him.
 #pragma once
 
+#include "platform/fixed.h"
+#include "shell/nodes/logic_node.h"
 #include "view/entity_view.h"
 
-class PlayerView : public EntityView {
+class CRoomObjEventName;
+class EventArg;
+class HeroHpSlider;
+class HeroReviveSlider;
+struct L2M_PlayerPosDelta;
+struct LMEvent_PlayerDead;
+struct LMEvent_PlayerRevive;
+
+class PlayerView : public EntityView, public IGEventListener {
  public:
   void BindView(Ref<BaseEntity> entity) override;
+  void UnbindView() override;
+  bool HandleEvent(BaseEvent& event) override;
+  void UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) override;
+
+  // --- what his bar shows, in a battle
+  HeroHpSlider* Bar() const;  // null outside
+  void SetHpValue(int value, int max);
+  void SetMPValue(int current, int max, int change);
+  void SetSheildValue(int current, int max);
+  void ShowGoldFloatText(int change);
+  void OnShowBuffTip(const std::string& tip);
+
+ private:
+  void Update() override;
+  const char* SliderPath() const override { return "Prefab/UI/HeroHpSlider"; }
+  void InitSlider() override;
+  void OnMaxHpChange(int64_t before, int64_t after, int64_t current) override;
+  void CreateName();
+  void SetNameShow(bool show);
+  bool OnEventDead(const LMEvent_PlayerDead& evt);
+  bool OnShowRevive(const LMEvent_PlayerRevive& evt);
+  void SetReviveSlider(float share, bool start, bool end);
+  bool OnPlayerPosDelta(const L2M_PlayerPosDelta& evt);
+  void OnPlayerInput(const std::string& eventString, int nType, const std::vector<EventArg>& args);
+  void UpdatePreDisplay(const ShownEntity& shown);
+  void SetPlace(Vector3 position);
+
+  Weak<HeroReviveSlider> mHeroReviveSld;
+  Weak<CRoomObjEventName> mNameCtrl;  // a team mate can help him up
+  Weak<Lent> ReviveEffect;
+  TSVector PreviewPos;
+  TSVector inputDir;  // of the stick, since the last frame
+  bool bLastInput = false;
 };

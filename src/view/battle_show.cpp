@@ -1,0 +1,190 @@
+// What the battle shows besides its entities: effects that are played once, rising numbers and texts, the camera's
+// ways.
+#include <algorithm>
+
+#include "battle/combat/hit.h"
+#include "config/tables.h"
+#include "config/tables/effects.h"
+#include "core/framework/resource_mgr.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/team/battle_module.h"
+#include "platform/engine/animator.h"
+#include "platform/engine/engine.h"
+#include "shell/app/scene_state.h"
+#include "shell/events/views.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/text_tips.h"
+#include "ui/widgets/effects.h"
+#include "view/camera/camera_targets.h"
+#include "view/entity_view.h"
+#include "view/hud/hp_change_text.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/materials/body_material.h"
+#include "view/to_scene.h"
+
+using Manager = MarlGameViewMgr;
+
+// --- effects
+
+void Manager::EffPlay(int fxId, Vector3 pos, Quaternion rota, float scale) {
+  if (Test_DisAble_Eff) return;
+  const auto& effects = CDTMgr::Instance().DT_Fx_Fx;
+  const auto row = effects.GetItemByID(fxId);
+  if (!row) return Diagnostic::Error("[MarlGameViewMgr] EffPlay Error,fxId:{0}", fxId);
+  EffPlayByPath(effects.GetFxPath(row), pos, rota, 0, scale);
+}
+
+void Manager::EffPlayByPath(const std::string& path, Vector3 pos, Quaternion rota, float extraParam, float scale) {
+  if (Test_DisAble_Eff) return;
+  EffectCache().GetAsync(path, [=, this](Weak<Lent> effect) {
+    if (!effect) return Diagnostic::Error("EffPlayByPath :{0}", path);
+    Node& node = effect->GetNode();
+    node.SetParent(mMapEffRoot.Get());
+    node.SetWorld({pos, rota, node.World().scale});
+    Node* const beam = path.find("CreateHeroBullet_8001") != path.npos ? node.ChildIf("pev") : nullptr;
+    if (beam) beam->local.scale.z = extraParam / 12;
+    if (scale != 0) node.local.scale = {scale, scale, scale};
+  });
+}
+
+void Manager::EntityPlayEff(const LMEvent_EntityPlayEff& how) {
+  if (Test_DisAble_Eff || !how.view || !how.view->Alive()) return;
+  how.view->PlayEffect(how.fxID, {}, [how](Weak<Lent> effect) {
+    Node& node = effect->GetNode();
+    Placement world = node.World();
+    if (how.setPos) {
+      const Placement body = how.view->GetNode().World();
+      world.position = how.fowardDis == 0 ? ToScene(how.pos) : body.position + body.Forward() * how.fowardDis;
+    }
+    if (how.setRot) world.rotation = ToScene(how.rota);
+    node.SetWorld(world);
+    if (how.scale != 0) node.local.scale = {how.scale, how.scale, how.scale};
+  });
+}
+
+void Manager::StartEffectShine(int id, float interval) {
+  const auto found = mEffViewDic.find(id);
+  if (found == mEffViewDic.end() || found->second.IsOver()) return;
+  Node& effect = *found->second.node;
+  RenderShine* shine = effect.Get<RenderShine>();
+  if (!shine) shine = &effect.Add<RenderShine>();
+  shine->SetEnabled(true);
+  shine->SetInterval(interval);
+  shine->Reset();
+}
+
+void Manager::EndEffectShine(int id) {
+  const auto found = mEffViewDic.find(id);
+  if (found == mEffViewDic.end() || found->second.IsOver()) return;
+  if (auto* const shine = found->second.node->Get<RenderShine>()) shine->SetEnabled(false);
+}
+
+// One smoke is enough, however often the body is to dissolve.
+void Manager::BodyChangeShader(BodyShaderType shaderType, int entityID) {
+  const BaseEntityView* const view = ViewOf(entityID);
+  if (shaderType != BodyShaderType::Dissolve || !view) return;
+  const auto masks = view->GetNode().Below<ModelMask>();
+  if (masks.empty() || view->GetNode().Get<DynamicDissolve>()) return;
+  view->GetNode().Add<DynamicDissolve>().StartDissolve(masks[0]->BodyTexture());
+}
+
+void Manager::Earlywarning(const BaseEntityView& warning, bool isTrue) {
+  if (auto* const clips = warning.GetNode().Get<ClipPlayer>()) clips->Play(isTrue ? "pevopen" : "pevoclose");
+}
+
+// --- texts. One a frame, so that a volley does not write all on one place
+
+void Manager::ReleaseText() {
+  constexpr double interval = 0.008;  // s
+  if (Time::Now() - mLastTipTime < interval) return;
+  while (!mFuncList.empty()) {
+    const auto show = std::move(mFuncList.front());
+    mFuncList.pop_front();
+    if (!show()) continue;  // it is about somebody who has gone
+    mLastTipTime = Time::Now();
+    return;
+  }
+}
+
+template <class T>
+T* Manager::MakeText(const std::string& path) {
+  if (T* const known = Dequeue<T>()) return known;
+  const Node* const original = ResourceMgr::LoadGameObj(path);
+  return original ? &CloneToParent<T>(*original, *UIRoot_Common()) : nullptr;
+}
+
+void Manager::ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, bool bUseText,
+                              EAttackType atkType) {
+  mFuncList.push_back([=, this, target = Weak<Node>(&target)] {
+    auto* const text = target ? MakeText<HpChangeText>("Prefab/UI/HpChangeText") : nullptr;
+    if (text) text->SetTarget(*target, num, color, sPrev, bUseText, atkType);
+    return bool(text);
+  });
+}
+
+void Manager::ShowHpFloatText(Node& target, int changeNum, EAttackType atkType) {
+  ShowObjTextTips(target, changeNum, red, "HP", false, atkType);
+}
+void Manager::ShowExpFloatText(Node& target, int changeNum) {
+  ShowObjTextTips(target, changeNum, yellow, "EXP", false, EAttackType::Normal);
+}
+void Manager::ShowMpFloatText(Node& target, int changeNum) {
+  ShowObjTextTips(target, changeNum, blue, "MP", false, EAttackType::Normal);
+}
+void Manager::ShowGoldFloatText(Node& target, int changeNum) {
+  ShowObjTextTips(target, changeNum, yellow, "G", false, EAttackType::Normal);
+}
+
+void Manager::ShowTextTips(Node& target, std::string text) {
+  mFuncList.push_back([=, this, target = Weak<Node>(&target)] {
+    auto* const tip = target ? MakeText<TextTips>("Prefab/UI/TextTips") : nullptr;
+    if (tip) tip->SetText(target, text);
+    return bool(tip);
+  });
+}
+
+void Manager::ShowTaskFinishTextTips(std::string text) {
+  mFuncList.push_back([=, this] {
+    auto* const tip = MakeText<TaskFinishTextTips>("Prefab/UI/TaskFinishTextTips");
+    if (tip) tip->SetText(text);
+    return bool(tip);
+  });
+}
+
+// --- the camera
+
+void Manager::SetCamFollowTarget(BaseEntityView* view) {
+  if (CamFollow) CamFollow->SetTarget(view);
+}
+void Manager::CamDirectFocusTarget() {
+  if (CamFollow) CamFollow->DirectFocusTarget();
+}
+void Manager::SetSpeedFac(float factor) {
+  if (CamFollow) CamFollow->MoveFac = factor;
+}
+void Manager::BeginZoom(float zoomVal, float zoomDuration, float timeScale, std::function<void()> onZoomFinishAct) {
+  if (CamZoom) CamZoom->BeginZoom(zoomVal, zoomDuration, timeScale, std::move(onZoomFinishAct));
+}
+void Manager::FinishZoom(float timeScale) {
+  if (CamZoom) CamZoom->FinishZoom(timeScale);
+}
+
+void Manager::PlayCameraShake(CameraShakeType type) {
+  const char* const clips[] = {"CamShake_Crit", "CamShake_BridgeDown", "CamShake_FirstDrop", "CamShake_EquipDrop",
+                               CGameBootState::IsBattleState() ? "CamShake_Doudong" : "CamShake_Doudong_02"};
+  const Node* const shaker = Node::Find("CameraMgr");
+  auto* const camera = shaker ? shaker->Get<ClipPlayer>() : nullptr;
+  if (camera && std::size_t(type) < std::size(clips)) camera->Play(clips[std::size_t(type)]);
+}
+
+// --- what a battle begins with, and what it reports
+
+void Manager::CreateBattlePanel() {
+  if (!CGameBootState::IsBattleState()) return;
+  App_Panel& windows = App_Panel::Instance();
+  windows.ShowWindow(PanelType::WindowID_Battle);
+  windows.ShowWindow(PanelType::WindowID_StageTitle);
+  if (Battle_Module::IsTeamMode()) windows.ShowWindow(PanelType::WindowID_DPS);
+}
+
+void Manager::Achievement(int type, int value) { Achievement_Module::SendAchiValuereq(type, value); }

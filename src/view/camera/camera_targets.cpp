@@ -1,0 +1,55 @@
+#include "view/camera/camera_targets.h"
+
+#include "core/framework/game_updater.h"
+#include "view/base_entity_view.h"
+
+static void MoveTo(Node& node, Vector3 position) {
+  Placement world = node.World();
+  world.position = position;
+  node.SetWorld(world);
+}
+
+void CamFollowTarget::SetTarget(BaseEntityView* view) {
+  if (disableToSetPos) return;
+  View = view;
+  Arrived = false;
+  if (view && Offset == Vector3()) Offset = GetNode().World().position - view->GetNode().World().position;
+}
+
+void CamFollowTarget::DirectFocusTarget() {
+  if (!CheckTarget()) return;
+  View->SyncView();
+  MoveTo(GetNode(), View->GetNode().World().position + Offset);
+}
+
+void CamFollowTarget::Update() {
+  if (!CheckTarget()) return;
+  const Vector3 goal = View->GetNode().World().position + Offset;
+  const Vector3 place = GetNode().World().position.Lerp(goal, Factor * MoveFac);
+  MoveTo(GetNode(), place);
+  if (Arrived || (goal - place).Length() >= 0.5f) return;
+  MoveFac = 1;
+  Arrived = true;
+}
+
+// It does not follow meanwhile: that would take it back.
+void CamZoomTarget::BeginZoom(float zoomVal, float zoomDuration, float timeScale,
+                              std::function<void()> onZoomFinishAct) {
+  if (auto* const follower = GetNode().Get<CamFollowTarget>()) follower->SetEnabled(false);
+  m_onZoomFinishAct = std::move(onZoomFinishAct);
+  const Placement from = GetNode().World();
+  if (push) push->Kill();
+  push = Ref(&Tween::Start(this).To<Vector3>([this] { return GetNode().World().position; },
+                                             from.position + from.Forward() * zoomVal, zoomDuration,
+                                             [this](Vector3 place) { MoveTo(GetNode(), place); }));
+  isInZoom = true;
+  CGameMgr::Instance().SetTimeScale(timeScale);
+}
+
+void CamZoomTarget::FinishZoom(float timeScale) {
+  if (auto* const follower = GetNode().Get<CamFollowTarget>()) follower->SetEnabled(true);
+  if (!std::exchange(isInZoom, false)) return;
+  if (const auto old = std::exchange(push, nullptr)) old->Kill();
+  CGameMgr::Instance().SetTimeScale(timeScale);
+  if (const auto finished = std::exchange(m_onZoomFinishAct, {})) finished();
+}

@@ -1,0 +1,30 @@
+// A number that rises from somebody whose hit points, energy, experience or gold change, and goes after 2/3 s.
+#pragma once
+
+#include <string>
+
+#include "platform/engine/children.h"
+#include "platform/engine/widgets.h"
+#include "ui/texts/text_mesh.h"
+
+enum class EAttackType;
+
+inline constexpr Color red{1, 0, 0}, blue{0, 0, 1}, yellow{1, 0.92156863f, 0.015686275f}, white{1, 1, 1};
+
+class HpChangeText : public Component {
+ public:
+  // With bUseText the text stands alone.
+  void SetTarget(Node& target, int changeNum, Color color, std::string sPreText, bool bUseText, EAttackType atkType);
+  void Dispose();  // for the next one who needs it
+
+  Vector3 UpOffset{0, 3, 0};  // above the target
+  Vector2 EndOffset{0, 50};   // that it rises
+  float Speed = 1.5f;         // times that, a second
+
+ private:
+  void Update() override;
+  Child<Text> NumAdd{this, "NumAdd"};
+  Child<GradientText3Colors> GradientText3{this, "NumAdd"};
+  Weak<Node> Target;
+  Vector3 EndPos;
+};

@@ -1,0 +1,22 @@
+#include "view/hud/hp_slider.h"
+
+#include "core/framework/view_utils.h"
+
+void PlaceOnScreen(Node& widget, Vector3 place) {
+  if (const Node* const screen = widget.Parent()) {
+    widget.local.position = ViewUtils::CovertWorlPosToUIPos(*screen, place);
+  }
+}
+
+void HpSlider::SetProcess(int cur, int max) {
+  MaxHPValue = max;
+  CurHPValue = cur;
+  SetFillAmount(max != 0 ? float(cur) / float(max) : 0);
+}
+
+void HpSlider::LateUpdate() {
+  if (Target)
+    PlaceOnScreen(GetNode(), Target->World().position + GetUpOffset());
+  else
+    GetNode().Destroy();
+}

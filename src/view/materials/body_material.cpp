@@ -1,0 +1,85 @@
+#include "view/materials/body_material.h"
+
+#include <algorithm>
+
+#include "core/framework/resource_mgr.h"
+#include "platform/engine/engine.h"
+
+// --- shaders
+
+void QVShaderUtil::Awake() {
+  if (instance) Diagnostic::Error("重复创建ShaderBinder");
+  GetNode().KeepAcrossScenes();
+  instance = this;
+}
+
+std::string QVShaderUtil::GetShader(std::string_view name) {
+  if (!instance) return "";
+  const auto found = std::ranges::find(instance->_shaders, name);
+  return found != instance->_shaders.end() ? *found : "";
+}
+
+// --- the body
+
+ModelMaterialNormal::ModelMaterialNormal(const Node& body) {
+  renderer = body.Get<SkinnedMeshRenderer>();
+  if (!renderer) renderer = body.Get<MeshRenderer>();
+  if (!renderer) return;
+  renderer->sortingLayerName = "Player";
+  renderer->castsShadows = true;
+  material = Ref(&renderer->OwnMaterial());
+  first = *material;
+}
+
+void ModelMaterialNormal::ReturnToDefault() {
+  if (!material || !renderer) return;
+  renderer->sharedMaterial = material;
+  material->shader = first.shader;
+  for (const char* const property : {"_OutLineColor", "_Factor", "_RimPower"}) {
+    if (first.HasProperty(property)) material->properties[property] = first.properties[property];
+  }
+}
+
+void ModelMaterialNormal::SetHitted() {
+  if (!material) return;
+  if (const std::string rim = QVShaderUtil::GetShader("Custom/Rim001"); !rim.empty()) material->shader = rim;
+  material->properties["_RimColor"] = Color{1, 1, 1, 1};
+}
+
+void ModelMaterialNormal::OnUpdateHitted(float brightness) {
+  if (material) material->properties["_RimPower"] = brightness;
+}
+
+void ModelMaterialNormal::SetGray(bool gray) {
+  if (!material) return;
+  if (gray)
+    material->keywords.insert("SHOW_GRAY");
+  else
+    material->keywords.erase("SHOW_GRAY");
+}
+
+void ModelMaterialNormal::SetTexture(const Ref<Texture>& texture) {
+  CurTexture = texture;
+  if (material) material->properties["_MainTex"] = texture;
+}
+
+// --- dissolving
+
+void DynamicDissolve::StartDissolve(const Ref<Texture>& mainTexture) {
+  progress = 0;
+  materials.clear();
+  const auto mix = ResourceMgr::LoadRes<Texture>("Materials/Body/dissolemix");
+  for (SkinnedMeshRenderer* const renderer : GetNode().Below<SkinnedMeshRenderer>()) {
+    const auto material = Make<Material>();
+    material->shader = QVShaderUtil::GetShader("Custom/Dissolve");
+    material->properties = {{"_MainTex", mainTexture}, {"_DissolveTex", mix}, {"_DissolveProgress", 0.f}};
+    renderer->sharedMaterial = material;
+    materials.push_back(material);
+  }
+}
+
+void DynamicDissolve::Update() {
+  if (materials.empty()) return;
+  progress += float(Time::Delta()) * 10;  // it is gone at 1
+  for (const auto& material : materials) material->properties["_DissolveProgress"] = progress;
+}
