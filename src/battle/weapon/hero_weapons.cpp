@@ -42,6 +42,11 @@ class ShownEffect {
   void Hide() {
     if (const auto shown = std::exchange(effect, nullptr)) shown->DisposeAll();
   }
+  static void Once(const Ref<EffectEntity>& shown) {
+    if (!shown) return;
+    shown->AutoDeleteLogic = true;
+    shown->SetAutoDeletTime(2000);
+  }
   explicit operator bool() const { return bool(effect); }
 
  private:
@@ -293,7 +298,7 @@ class HeroWeapon80062 : public HeroWeaponRemote {
 // --- weapons that help their hero
 
 class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, and gives itself for his life
-  ShownEffect carried, saved;
+  ShownEffect carried;
   void OnPickUp() override {
     HeroWeaponRemote::OnPickUp();
     const auto effects = CurData->GetPickExFx();
@@ -307,7 +312,7 @@ class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, a
   void OnAttack() override {}
   void OnWeaponUseReviveAct() override {
     constexpr int receiveFxId = 4000214, buffId = 9527;
-    saved.Show(player->CreatePureEffectByID(receiveFxId, player->transform->GetRotation(), {}));
+    ShownEffect::Once(player->CreatePureEffectByID(receiveFxId, player->transform->GetRotation(), {}));
     WorldMgr::Get()->SendBuff(player.Get(), buffId);
     carried.Hide();
   }
@@ -336,7 +341,7 @@ class HeroWeapon90012 : public HeroWeaponNear {  // its charge burns energy, and
 // When a full charge is let go, it strikes every monster of the room. It costs him nearly all his life, and the weapon
 // becomes another one.
 class HeroWeapon90013 : public HeroWeaponNear {
-  ShownEffect charge, bomb;
+  ShownEffect charge;
   FP TimePast, m_executeSkillTime = 6;
   bool charges = false, hasExcuteSeckill = false;
 
@@ -373,7 +378,7 @@ class HeroWeapon90013 : public HeroWeaponNear {
   void ExcuteSkill() {
     constexpr int bombFxId = 4000299, m_excuteSkillWpId = 90014, hurt = 9999;
     hasExcuteSeckill = true;
-    bomb.Show(player->CreatePureEffectByID(bombFxId, player->transform->GetRotation(), {}));
+    ShownEffect::Once(player->CreatePureEffectByID(bombFxId, player->transform->GetRotation(), {}));
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (const auto& monster : room ? room->GetCurRoomMonsters() : std::vector<Ref<MonsterEntity>>()) {
       if (!monster->CanBeHatred) continue;
@@ -395,7 +400,7 @@ class HeroWeapon90015 : public HeroWeaponNear {
   static constexpr FP m_disposeTime = 17, m_cd = 5;  // s
   Ref<AssistCalledEntity> assistEntity;
   FP left, rest;  // of his time, and of the pause after it
-  ShownEffect ready;
+  ShownEffect ready, around;
 
   bool IsReady() const { return !assistEntity && rest <= 0; }
   bool AttackCondition() override {
@@ -408,10 +413,11 @@ class HeroWeapon90015 : public HeroWeaponNear {
     if (player->DataEntity->GetCurrentMPValue() < costMp || !CMapMgr::Get()->GetCurRoomInstance()) return;
     assistEntity = CMapMgr::Get()->AddRoleToPos(m_charId, player->Position(), player.Get());
     left = m_disposeTime;
-    if (assistEntity) assistEntity->CreatePureEffectByID(m_activeFxId, Rotation::identity, {});
+    if (assistEntity) around.Show(assistEntity->CreatePureEffectByID(m_activeFxId, Rotation::identity, {}));
     player->DataEntity->ChangeMPValue(costMp);
   }
   void Dismiss() {
+    around.Hide();
     if (const auto helper = std::exchange(assistEntity, nullptr)) helper->Leave(m_disableFxId);
   }
   void FrameTick() override {

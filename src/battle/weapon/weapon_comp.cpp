@@ -54,7 +54,11 @@ void CWeaponComp::CallAwake() {
 
 void CWeaponComp::CallDestroy() {
   BaseComponent::CallDestroy();
-  OnFall();  // nothing of his burns on without him
+  OnFall();                  // nothing of his burns on without him
+  if (TimerSystem::Get()) {  // else the world ends, and all that is in it
+    for (const auto& weapon : std::vector(WeaponList)) Lose(*weapon);
+    if (originData) Lose(*originData);
+  }
   CurIndex = 0;
   CurData = nullptr;
   SecondWeaponDatas.clear();
@@ -171,9 +175,13 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bR
   return CurData.Get();
 }
 
+void CWeaponComp::Lose(WeaponNormal& weapon) {
+  if (weapon.HeroWeapon) weapon.HeroWeapon->WeaponThrow();
+}
+
 void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos) {
   old.IsBeThrow = true;
-  if (old.HeroWeapon) old.HeroWeapon->WeaponThrow();
+  Lose(old);
   ThrowPartByWeapon(old, createPos, bRandPos);
 }
 
@@ -187,7 +195,7 @@ void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon
   const auto old = std::exchange(CurData, nullptr);
   if (!old) return;
   std::erase(WeaponList, old);
-  if (old->HeroWeapon) old->HeroWeapon->WeaponThrow();
+  Lose(*old);
   ThrowPartByWeapon(*old, createPos, true);
   OnMainWeaponChanged(nullptr, old.Get());
   if (isChange2NextWeapon) ChangeWeapon(0);
@@ -195,11 +203,12 @@ void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon
 
 void CWeaponComp::DestroyAllWeapon() {
   const auto weapons = std::exchange(WeaponList, {});
+  if (originData) Lose(*originData);
   CurData = originData = replacingData = nullptr;
   CurIndex = 0;
   IsWeasponReplacing = false;
   for (const auto& weapon : weapons) {
-    if (weapon->HeroWeapon) weapon->HeroWeapon->WeaponThrow();  // nothing of it stays with him
+    Lose(*weapon);
     if (weapon->IsMainWeapon) OnMainWeaponChanged(nullptr, weapon.Get());
   }
   OnSecondaryWeaponChanged(false);
@@ -228,6 +237,7 @@ bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
   if (slot == WeaponList.end()) return false;
   const bool isMain = *slot == CurData;
   const auto fresh = Make<WeaponNormal>(wpId, *GetPlayer()), old = std::exchange(*slot, fresh);
+  Lose(*old);
   const int part = old->Part->PartId;  // moves on to the new form
   if (part != 0) old->InstallWeaponPart(0, false);
   SelectSlot(CurIndex, isMain ? old : CurData);
@@ -258,6 +268,7 @@ void CWeaponComp::TmpReplaceWeapon(int newWeaponID) {
 void CWeaponComp::TmpResumeWeapon() {
   if (!std::exchange(IsWeasponReplacing, false)) return;
   const auto own = std::exchange(originData, nullptr), temporary = std::exchange(replacingData, nullptr);
+  Lose(*temporary);
   auto slot = std::ranges::find(WeaponList, temporary);
   if (slot == WeaponList.end()) {  // used up meanwhile
     slot = WeaponList.insert(slot, own);
@@ -321,6 +332,7 @@ bool CWeaponComp::LimitDead() {
   EntSelf->DataEntity->ExcuteAttributes("HPRecover", weapon->GetReviveHpVal());
   weapon->OnWeaponUseReviveAct();
   std::erase(WeaponList, weapon);
+  Lose(*weapon);
   ChangeWeapon(0);
   return true;
 }
@@ -361,6 +373,7 @@ void CWeaponComp::OnStandUp() {
 void CWeaponComp::PutAway(WeaponNormal& weapon) {
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");  // the charge is its own
+  EntSelf->IsInCumulateState = false;  // nor does one go on that was still to be drawn
   ExitAttack(&weapon);
   ClearHitInfos(weapon);
   RemoveColliderAI(weapon);
@@ -668,7 +681,10 @@ void CWeaponComp::OnSythesisWeapon() {
     }
   }
   if (left.front() == ground) return;
-  for (const auto& weapon : used) player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);
+  for (const auto& weapon : used) {
+    player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);
+    Lose(*weapon);
+  }
   WeaponList = std::move(left);
   WeaponList.insert(WeaponList.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));
   CurIndex = 0;

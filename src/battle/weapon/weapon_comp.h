@@ -114,7 +114,8 @@ class CWeaponComp : public BaseComponent {
   void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos);
   void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos);
   void OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, bool pickOnMap = false);
-  void PutAway(WeaponNormal& weapon);  // whatever takes it from the hand
+  void PutAway(WeaponNormal& weapon);      // whatever takes it from the hand
+  static void Lose(WeaponNormal& weapon);  // whatever takes it from its hero: helpers and effects of its go along
   void ChangeAnims(const WeaponNormal* weapon);
   void OnSecondaryWeaponChanged(bool pickOnMap);
   void ClearSecondaryWeapon(WeaponNormal* weapon);

@@ -83,6 +83,28 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttack
   }
 }
 
+// The first bow begins its charge while the gun's shot still runs, and goes before it has drawn.
+TEST(AttackStates, AWeaponThatGoesTakesItsChargeAlong) {
+  Attacks gun(80001, [] {
+    AddToSampleGame(R"(
+[Weapon_Remote]
+iWeaponID  iWeaponType  iAttackRange  iAttackSpeed  sBulletID  iRandomBulletIDNum  iAllowLongPress  iCumulate  iPrepare  iCumulateEachTime  iCumulateGridNum
+88803      1            12            3000          80001001   -1                  1                1          1         300                3
+88804      1            12            3000          80001001   -1                  1                1          0         300                3
+)");
+  });
+  const auto take = [&](int bow) {
+    gun.run.Hero().WeaponComp->OnPickWeapon(bow, 1, gun.run.Hero().Position(), false, false, false);
+  };
+  gun.Shots("phh");
+  take(88803);
+  gun.Shots("p");
+  take(88804);
+  EXPECT_FALSE(gun.run.Hero().IsInCumulateState);
+  gun.Shots("..........");
+  EXPECT_GE(gun.FramesOf("Cumulate", "phhhhhhhhh"), 8);
+}
+
 TEST(AttackStates, WhoseWeaponIsStillOutTriesOnce) {
   Attacks gun(88802, [] {
     AddToSampleGame(R"(

@@ -2,6 +2,7 @@
 #include "battle/bullet/bombs.h"
 #include "battle/combat/arena.h"
 #include "battle/entity/assist_entity.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/hero_weapon.h"
 
 using testing::Contains;
@@ -47,6 +48,13 @@ struct HeroWeaponsTest : ArenaTest {
     }
   }
   std::size_t Helpers() { return run.World().GetEntities<AssistCalledEntity>().size(); }
+  std::vector<int> Effects() {  // of heroes and their helpers
+    std::vector<int> shown;
+    for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) {
+      if (effect->FxID != 0) shown.push_back(effect->FxID);
+    }
+    return shown;
+  }
 };
 
 TEST_F(HeroWeaponsTest, EachBulletHasAnEnemyOfItsOwn) {
@@ -200,6 +208,8 @@ TEST_F(HeroWeaponsTest, ACharmGivesItselfForHisLife) {
   EXPECT_FALSE(Hero().IsDead());
   EXPECT_TRUE(Hero().GetBuffByID(9527));
   EXPECT_THAT(Arms().WeaponList, IsEmpty());
+  run.Step(40);
+  EXPECT_THAT(Effects(), IsEmpty());
 }
 
 TEST_F(HeroWeaponsTest, AChargeBurnsEnergyAndEnemies) {
@@ -247,6 +257,22 @@ TEST_F(HeroWeaponsTest, AHelperStaysForAWhile) {
   Arms().DestroyAllWeapon();
   run.Step(15);
   EXPECT_EQ(Helpers(), 0u);
+  EXPECT_THAT(Effects(), IsEmpty());
+}
+
+TEST_F(HeroWeaponsTest, AHelperLeavesWithAWeaponThatASkillHadLentAndWithItsHero) {
+  const Ref<Player> hero(&Hero());
+  const std::function<void()> ends[] = {[&] { Arms().TmpResumeWeapon(); }, [&] { hero->DisposeAll(); }};
+  for (const auto& end : ends) {
+    Pick(80001);
+    Arms().TmpReplaceWeapon(90015);
+    HoldTrigger(10);
+    EXPECT_EQ(Helpers(), 1u);
+    end();
+    run.Step(15);
+    EXPECT_EQ(Helpers(), 0u);
+    EXPECT_THAT(Effects(), IsEmpty());
+  }
 }
 
 }  // namespace
