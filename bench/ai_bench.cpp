@@ -1,12 +1,17 @@
 // The minds of a crowded room, and the birth of one.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
+#include <string>
+#include <vector>
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/room_instance.h"
 #include "battle/sync/frame_time.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
 #include "support/level_run.h"
 
 namespace {
@@ -17,13 +22,21 @@ struct Crowd : LevelRun {
     CRoomInstance& room = *Map().GetCurRoomInstance();
     room.SetRoomState(ERoomState::eFight);
     const TSVector corner = room.GetRoomCenterWorldPos() - TSVector{3, 0, 3};
-    constexpr int kinds[] = {100101, 101104, 101106};
+    const auto kinds = Kinds();
     for (int i = 0; i < count; ++i) {
-      monsters.push_back(World().CreateEntity<MonsterEntity>(kinds[i % 3], corner + TSVector{i % 7, 0, i / 7 % 7},
-                                                             Rotation::identity));
+      const int kind = kinds[std::size_t(i) * 7 % kinds.size()];  // from all families
+      monsters.push_back(
+          World().CreateEntity<MonsterEntity>(kind, corner + TSVector{i % 7, 0, i / 7 % 7}, Rotation::identity));
     }
   }
   ~Crowd() { monsters.clear(); }
+  static std::vector<int> Kinds() {  // all ordinary monsters of the sample game
+    std::vector<int> kinds;
+    for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
+      if (row.iTypeID == 2) kinds.push_back(row.iID);
+    }
+    return kinds;
+  }
   std::vector<Ref<MonsterEntity>> monsters;
 };
 
@@ -36,6 +49,7 @@ void TickTrees(benchmark::State& state) {
     crowd.Step();
     const auto start = std::chrono::steady_clock::now();
     for (const auto& monster : crowd.monsters) {
+      if (!monster->BehaviorTree) continue;  // it has blown itself up
       monster->BehaviorTree->SetIsUpdate(true);
       monster->BehaviorTree->FrameTick(LogicFrameDeltaFP);
     }
@@ -44,17 +58,28 @@ void TickTrees(benchmark::State& state) {
 }
 BENCHMARK(TickTrees)->UseManualTime()->Iterations(500)->Unit(benchmark::kMicrosecond);
 
+// "slowest" is the kind whose mind takes longest, in microseconds.
 void BuildTree(benchmark::State& state) {
+  using Clock = std::chrono::steady_clock;
   Crowd crowd(1);
+  const auto kinds = Crowd::Kinds();
+  std::vector<double> least(kinds.size(), 1e9);
   for (auto _ : state) {
-    {
-      const auto tree = AIBehaviorTree_entity::Create(100101);
-      tree->Initialize(*crowd.monsters[0]);
-      tree->Terminate();
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+      const auto start = Clock::now();
+      {
+        const auto tree = AIBehaviorTree_entity::Create(kinds[i]);
+        tree->Initialize(*crowd.monsters[0]);
+        tree->Terminate();
+      }
+      least[i] = std::min(least[i], std::chrono::duration<double, std::micro>(Clock::now() - start).count());
+      worldLeftovers.Free();
     }
-    worldLeftovers.Free();
   }
+  const auto slowest = std::ranges::max_element(least);
+  state.counters["slowest"] = *slowest;
+  state.SetLabel("slowest: " + std::to_string(kinds[std::size_t(slowest - least.begin())]));
 }
-BENCHMARK(BuildTree)->Unit(benchmark::kMicrosecond)->Iterations(2000);
+BENCHMARK(BuildTree)->Unit(benchmark::kMicrosecond)->Iterations(200);
 
 }  // namespace

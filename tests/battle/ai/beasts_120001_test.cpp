@@ -262,6 +262,28 @@ TEST_F(Beasts120001Test, LieInWait) {
   EXPECT_EQ(orb->DataMgr().hittedTime, 2);  // once a second
 }
 
+TEST_F(Beasts120001Test, ChargeHalfTheWay) {
+  const auto rammer = Add(120030, {5, 0, -18});
+  ASSERT_EQ(Shots(*rammer, 12003001, 24).size(), 24u);
+  EXPECT_NEAR(rammer->Position().DistanceTo({5, 0, -18}).ToFloat(), 2.5, 0.4);
+}
+
+TEST_F(Beasts120001Test, VanishForTheirDashes) {
+  const auto phantom = Add(120028);
+  EXPECT_EQ(Shots(*phantom, 12002801, 1).size(), 1u);
+  EXPECT_FALSE(phantom->IsActive);
+  EXPECT_EQ(Shots(*phantom, 12002802, 1).size(), 1u);
+  EXPECT_TRUE(phantom->IsActive);
+  EXPECT_TRUE(Hall().IsFree(phantom->Position()));
+}
+
+// A bullet sheds two more after half a second, unless it is near a wall.
+TEST_F(Beasts120001Test, ShedBullets) {
+  const auto splitter = Add(120019, {3, 0, -18});
+  run.Hero().SetPosition({8, 0, -13});
+  EXPECT_EQ(Shots(*splitter, 12001902, 2).size(), 2u);
+}
+
 // The way of a dash stays three cells from the walls, and ends at the hero.
 TEST_F(Beasts120001Test, PlanTheirDashes) {
   const auto phantom = Add(120028);

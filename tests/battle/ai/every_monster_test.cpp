@@ -185,7 +185,9 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
           subject.place = self.Position();
         }
         if (!subject.acts && frame > subject.moment + interval + 10) {
-          subject.acts = self.Position().DistanceTo(subject.place) > 0.5_fp || fires(self);
+          const TSVector here = self.Position();
+          subject.acts =
+              here.DistanceTo(subject.place) > 0.5_fp || here.DistanceTo(run.Hero().Position()) < 1 || fires(self);
         }
       }
     }
