@@ -11,6 +11,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/boxes.h"
+#include "battle/objects/cage.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/resources.h"
 #include "battle/objects/room_events.h"
@@ -84,7 +85,6 @@ void Pilot::Play(PlayerInput& input) {
   CMapMgr& level = *CMapMgr::Get();
   CRoomInstance* const room = level.GetCurRoomInstance();
   if (!room) return;
-  ++patience;
   if (room->RoomState() == ERoomState::eFight) {
     Fight(*hero, *room, input);
   } else if (!TakeWhatLiesAbout(*hero, *room, input) && !UseThings(*hero, *room, input) &&
@@ -98,7 +98,8 @@ void Pilot::Note(const Player& hero) {
   const CMapMgr& level = *CMapMgr::Get();
   const CBattleData& run = const_cast<Player&>(hero).BattleData();
   kills = run.KillMonsterCount;
-  gold = run.GetGold().Floor();
+  const int had = std::exchange(gold, run.GetGold().Floor());
+  if (gold < had) tell(Format("pays {0}", had - gold));
   if (level.CurMapIndex != map && !level.GetRoomInsts().empty()) {
     maps = map = level.CurMapIndex;
     room = wave = -1;
@@ -112,7 +113,6 @@ void Pilot::Note(const Player& hero) {
     room = at->index;
     seen.insert(room);
     wave = -1;
-    patience = 0;
     const std::string& name = at->TmxInfo()->RoomName;  // with the room's numbers behind it
     tell(Format("room {0}{1}", name.substr(0, name.find('_')), at->IsBossRoom() ? ", the boss's" : ""));
   }
@@ -137,11 +137,23 @@ void Pilot::Note(const Player& hero) {
   }
 }
 
-void Pilot::WalkTo(const Player& hero, const CRoomInstance* at, TSVector target, PlayerInput& input) const {
+void Pilot::WalkTo(const Player& hero, const CRoomInstance* at, TSVector target, PlayerInput& input) {
   const TSVector here = hero.Position();
-  const auto way = at ? CMapMgr::Get()->WayFinding().FindingPath(here, target) : std::vector<Vector2Int>();
-  if (way.size() > 1) target = CMapMgr::Get()->GetWorldPositionInRoom(way[0].x, way[0].y);
-  Push(input, target - here);
+  const auto path = at ? CMapMgr::Get()->WayFinding().FindingPath(here, target) : std::vector<Vector2Int>();
+  if (path.size() > 1) target = CMapMgr::Get()->GetWorldPositionInRoom(path[0].x, path[0].y);
+  const TSVector way = target - here;
+  // Not all that stands in his way is on the map. He tries to pass on one side, and then on the other.
+  if (frames % 8 == 0 && here.DistanceTo(std::exchange(place, here)) < 0.4_fp) sidesteps = 8, side = -side;
+  if (sidesteps == 0) return Push(input, way);
+  --sidesteps;
+  Push(input, TSVector{way.z * side, 0, -way.x * side});
+}
+
+// Until it has the button. Where something nearer has it, as what a merchant sells, he goes to the other side.
+void Pilot::GoTo(const Player& hero, const CRoomInstance& at, const BaseEntity& thing, PlayerInput& input) {
+  TSVector target = thing.Position();
+  if (hero.OptTarget) target += (target - hero.OptTarget->Position()).Normalized() * 2;
+  WalkTo(hero, &at, target, input);
 }
 
 void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
@@ -184,32 +196,52 @@ void Pilot::Attack(const Player& hero, PlayerInput& input) const {
   input.touchState = 3;
 }
 
-// What it had once is not worth another exchange.
-bool Pilot::IsKnownWeapon(const BaseEntity* thing) const {
-  const auto* const offered = dynamic_cast<const CGameObjFoodEntity4002*>(thing);
-  return offered && offered->Item_Data && known.contains(offered->Item_Data->iID);
+// Not for an ad, which nobody shows, nor a weapon that it had once, nor what it cannot pay.
+bool Pilot::Wants(Player& hero, CGameObjFoodBaseEntity& item) const {
+  auto* const offered = dynamic_cast<OfferedPickup*>(&item);
+  const auto* const arms = dynamic_cast<const CGameObjFoodEntity4002*>(&item);
+  if (arms && arms->Item_Data && known.contains(arms->Item_Data->iID)) return false;
+  return offered && !offered->CanLookAd && offered->IsCanAbsorbing(hero) == 0 && !tried.contains(item.ID);
 }
 
 bool Pilot::Press(Player& hero, PlayerInput& input) {
   const SkillBtnState state = hero.GetSkillBtnState();
   if (!hero.OptTarget || state == SkillBtnState::eNull || frames % 5 != 0) return false;
-  const auto* const offered = dynamic_cast<const OfferedPickup*>(hero.OptTarget.Get());
-  if (offered && offered->CanLookAd) return false;  // he would wait for an ad that nobody shows
   if (state == SkillBtnState::ePick) {
-    if (IsKnownWeapon(hero.OptTarget.Get()) || !tried.insert(hero.OptTarget->ID).second) return false;
+    auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(hero.OptTarget.Get());
+    if (!item || !Wants(hero, *item)) return false;
+    tried.insert(item->ID);
   }
   input.skillId = 1;
   return true;
 }
 
+// What is out of reach, or of no use to him, he leaves after so many frames.
+bool Pilot::GoesOnWith(const BaseEntity& thing, int most) {
+  if (std::exchange(aim, thing.ID) != thing.ID) patience = 0;
+  if (++patience <= most) return true;
+  tried.insert(thing.ID);
+  return false;
+}
+
+// The one that he is after, else the nearest.
+template <class Things>
+const BaseEntity* Pilot::Choose(const Things& things, TSVector here) const {
+  const BaseEntity* chosen = nullptr;
+  for (const auto& thing : things) {
+    if (IsGone(thing.Get()) || tried.contains(thing->ID)) continue;
+    if (thing->ID == aim) return thing.Get();
+    if (!chosen || thing->Position().DistanceTo(here) < chosen->Position().DistanceTo(here)) chosen = thing.Get();
+  }
+  return chosen;
+}
+
 bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput& input) {
   if (hero.GetSkillBtnState() == SkillBtnState::ePick && Press(hero, input)) return true;
   for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
-    const auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
-    if (!item || IsGone(item) || item->IsSelfPick() || tried.contains(item->ID) || IsKnownWeapon(item) ||
-        !at.IsPosInRoom(item->Position()))
-      continue;
-    if (patience > 600) tried.insert(item->ID);  // out of reach
+    auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
+    if (!item || IsGone(item) || !Wants(hero, *item)) continue;
+    if (!at.IsPosInRoom(item->Position()) || !GoesOnWith(*item, 600)) continue;
     WalkTo(hero, &at, item->Position(), input);
     return true;
   }
@@ -218,21 +250,19 @@ bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput
 
 // Fells trees, mines ores, and takes each offer once.
 bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input) {
-  const auto distance = [&](const BaseEntity& thing) { return thing.Position().DistanceTo(hero.Position()); };
-  const BaseEntity* thing = nullptr;
+  std::vector<Ref<BaseEntity>> things;
   for (const auto& entity : at.entities) {
-    if (IsGone(entity.Get()) || tried.contains(entity->ID)) continue;
     const auto* const tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
-    const bool usable = tree ? !tree->IsToDeadBody : dynamic_cast<const RoomEvent*>(entity.Get()) != nullptr;
-    if (usable && (!thing || distance(*entity) < distance(*thing))) thing = entity.Get();
+    if (tree ? !tree->IsToDeadBody : bool(dynamic_cast<const RoomEvent*>(entity.Get()))) things.push_back(entity);
   }
+  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
+    if (at.IsPosInRoom(cage->Position())) things.push_back(Ref<BaseEntity>(cage));
+  }
+  const BaseEntity* const thing = Choose(things, hero.Position());
   if (!thing) return false;
-  if (patience > 300) {  // out of reach, or of no use to him
-    tried.insert(thing->ID);
-    patience = 0;
-  }
+  if (!GoesOnWith(*thing, 300)) return true;
   if (hero.OptTarget.Get() != thing) {
-    WalkTo(hero, &at, thing->Position(), input);
+    GoTo(hero, at, *thing, input);
   } else if (frames % 15 == 0) {  // a stroke takes its time
     input.skillId = 1;
     const bool tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
@@ -247,14 +277,10 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input)
 // Where nothing else is to be had.
 bool Pilot::BreakBoxes(const Player& hero, const CRoomInstance& at, PlayerInput& input) {
   const TSVector here = hero.Position();
-  auto boxes = at.BoxesWithin(at.RoomWidth() + at.RoomHeight(), here);
-  std::erase_if(boxes, [&](const auto& box) { return tried.contains(box->ID); });
-  if (boxes.empty()) return false;
-  const BaseEntity& box =
-      **std::ranges::min_element(boxes, {}, [&](const auto& each) { return each->Position().DistanceTo(here); });
-  if (patience > 900) tried.insert(box.ID);  // out of reach
-  WalkTo(hero, &at, box.Position(), input);
-  if (box.Position().DistanceTo(here) < 3) Attack(hero, input);
+  const BaseEntity* const box = Choose(at.BoxesWithin(at.RoomWidth() + at.RoomHeight(), here), here);
+  if (!box || !GoesOnWith(*box, 900)) return box;
+  WalkTo(hero, &at, box->Position(), input);
+  if (box->Position().DistanceTo(here) < 3) Attack(hero, input);
   return true;
 }
 
@@ -266,8 +292,10 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
       Press(hero, input);
     } else if (end && end != &at) {
       if (const CRoomInstance* const next = NextRoom(level, at, end, seen)) WalkThroughDoor(hero, at, *next, input);
+    } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {
+      if (frames % 15 == 0) input.skillId = 1;  // something lies on it: he takes that first
     } else {
-      WalkTo(hero, &at, portal->Position(), input);
+      GoTo(hero, at, *portal, input);
     }
     return;
   }
@@ -276,7 +304,7 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
 
 // To the cell before the door, and from there straight on.
 void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to,
-                            PlayerInput& input) const {
+                            PlayerInput& input) {
   const CRoomTmxInfo &a = *from.TmxInfo(), &b = *to.TmxInfo();
   const TSVector here = hero.Position(), beyond = to.GetRoomCenterWorldPos();
   const bool alongZ = Touch(a.RoomStartX, a.RoomWidth, b.RoomStartX, b.RoomWidth);

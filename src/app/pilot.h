@@ -27,11 +27,14 @@ class Pilot {
   void Attack(const Player& hero, PlayerInput& input) const;
   void Travel(Player& hero, CRoomInstance& room, PlayerInput& input);
   bool TakeWhatLiesAbout(Player& hero, const CRoomInstance& room, PlayerInput& input);
-  void WalkTo(const Player& hero, const CRoomInstance* room, TSVector target, PlayerInput& input) const;
-  void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to,
-                       PlayerInput& input) const;
+  void WalkTo(const Player& hero, const CRoomInstance* room, TSVector target, PlayerInput& input);
+  void GoTo(const Player& hero, const CRoomInstance& room, const BaseEntity& thing, PlayerInput& input);
+  void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance& to, PlayerInput& input);
   bool UseThings(Player& hero, const CRoomInstance& room, PlayerInput& input);
-  bool IsKnownWeapon(const BaseEntity* thing) const;
+  template <class Things>
+  const BaseEntity* Choose(const Things& things, TSVector here) const;
+  bool GoesOnWith(const BaseEntity& thing, int most);
+  bool Wants(Player& hero, CGameObjFoodBaseEntity& item) const;
   bool Press(Player& hero, PlayerInput& input);  // the context button, when it would do something
 
   std::function<void(const std::string&)> tell;
@@ -39,6 +42,9 @@ class Pilot {
   std::set<int> known;         // weapons that it has had
   std::set<int> seen;          // rooms of this map
   std::map<int, int> presses;  // by thing
-  int patience = 0, map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
+  int aim = 0, patience = 0;   // what it is after, and for how many frames
+  TSVector place;              // where it was some frames ago
+  int sidesteps = 0, side = 1;
+  int map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
   bool fights = false;
 };

@@ -20,14 +20,19 @@
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "proto/npc.h"
+#include "proto/task.h"
 #include "proto/weapon.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "shell/events/battle.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
 #include "shell/events/windows.h"
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"
+#include "view/entity_views.h"
+#include "view/marl_game_view_mgr.h"
 
 std::string RunResult::ToString() const {
   char text[17];
@@ -40,7 +45,7 @@ namespace {
 // Who plays, and what he takes along.
 class SamplePlayer {
  public:
-  SamplePlayer() {
+  explicit SamplePlayer(int fair) {  // its level
     Login_Module::Uin = 1;
     std::vector<Ref<TWeapon>> luggage;
     for (const int id : {90001, 80001}) {  // the last one is in his hand
@@ -55,11 +60,18 @@ class SamplePlayer {
       known->iLvl = 1;
       friends.push_back(known);
     }
+    const auto task = Make<TUserTaskInfo>();  // somebody sits in a cage, in a room with monsters
+    task->iTaskId = 2;
+    task->bTaskState = 1;
+    task->vecDesire = {Make<TSimpleDesire>()};
+    task->vecDesire[0]->iCommonId = 1004;
+    task->vecDesire[0]->sJumpTo = Format("{0};{1}", fair, int(ERoomType::eMonster));
     constexpr int axe = 30301, pickaxe = 30302;
     BattleRun::Publish([&](BattleRun& run) {
       run = {};
       run.weapons = luggage;
       run.npcs = friends;
+      run.tasks = {{2001, {task}}};
       run.bag = {{.Numebr = 1, .Locaposint = 0, .IiD = axe}, {.Numebr = 1, .Locaposint = 1, .IiD = pickaxe}};
     });
   }
@@ -90,10 +102,16 @@ class Windows : public Object, public IGEventListener {
       result = event.As<LMEvent_OnGameOver>().bWin ? "won" : "lost";
     } else if (event.EventKey() == LMEvent_ShowChoose::Key) {
       const auto offered = CHeroSkillRandom::Instance().GetSkill9();
-      if (!offered.empty()) Answer(offered[0]);
+      if (!offered.empty()) Answer({.what = RunRecord::Answer::Learn, .skill = offered[0]});
     } else if (event.EventKey() == LMEvent_L2M_SetPanelShow::Key) {
       const auto& panel = event.As<LMEvent_L2M_SetPanelShow>();
-      if (panel.PanelType == PanelType::WindowID_AloneRevive && panel.Show) Answer(0);
+      if (panel.PanelType == PanelType::WindowID_AloneRevive && panel.Show) Answer({});
+    } else if (event.EventKey() == LMEvent_OnPlalyerOprate::Key) {
+      const int thing = event.As<LMEvent_OnPlalyerOprate>().nEntityID;
+      const BaseEntityView* const view = MarlGameViewMgr::Get().ViewOf(thing);
+      if (!view || view->GetNode().name != "10900") return false;  // only cages ask
+      cage = thing;
+      Answer({.what = RunRecord::Answer::Free});
     }
     return false;
   }
@@ -103,26 +121,32 @@ class Windows : public Object, public IGEventListener {
     const auto& due = replay ? replay->answers : answers;
     for (; sent < due.size() && due[sent].frame <= frame; ++sent) {
       const int skill = due[sent].skill;
-      tell(skill ? Format("skill {0}", skill) : "dead, and back again");
-      if (skill) {
-        X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
-      } else {
-        X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
+      switch (due[sent].what) {
+        case RunRecord::Answer::Live:
+          tell("dead, and back again");
+          X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
+          break;
+        case RunRecord::Answer::Learn:
+          tell(Format("skill {0}", skill));
+          X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
+          break;
+        case RunRecord::Answer::Free: tell("opens the cage"); X2LBridge::Post(MLEvent_ReleaseNPC{.ID = cage});
       }
       MLogicCore::Settle();  // it counts in the frame that comes now, and never in the next
     }
   }
 
  private:
-  void Answer(int skill) {
-    if (!replay) answers.push_back({frame + 1, skill});
+  void Answer(RunRecord::Answer answer) {
+    answer.frame = frame + 1;
+    if (!replay) answers.push_back(answer);
   }
 
   static constexpr eFakeEventIdDefs keys[] = {LMEvent_OnGameOver::Key, LMEvent_ShowChoose::Key,
-                                              LMEvent_L2M_SetPanelShow::Key};
+                                              LMEvent_L2M_SetPanelShow::Key, LMEvent_OnPlalyerOprate::Key};
   const RunRecord* const replay;
   std::function<void(const std::string&)> tell;
-  int frame = 0;
+  int frame = 0, cage = 0;
   size_t sent = 0;
 };
 
@@ -130,7 +154,7 @@ class Windows : public Object, public IGEventListener {
 class Client {
  public:
   Client(const RunOptions& options, std::function<void(const std::string&)> tell)
-      : fast(options.fast), pilot(tell), start(std::chrono::steady_clock::now()) {
+      : fast(options.fast), player(options.map ? 1 : 3), pilot(tell), start(std::chrono::steady_clock::now()) {
     Clock::Set(&clock);
     LMDataOcean::raisePriority = false;
     Requests::Take();  // those of the run before

@@ -14,7 +14,8 @@
 struct RunRecord {
   struct Answer {  // to a window of the battle
     int frame = 0;
-    int skill = 0;  // chosen; 0: the hero is to live again
+    enum { Live, Learn, Free } what = Live;  // the hero, a skill, or who sits in a cage
+    int skill = 0;
   };
   std::vector<PlayerInput> inputs;  // of each logic frame
   std::vector<Answer> answers;

@@ -119,7 +119,7 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
 
 INSTANTIATE_TEST_SUITE_P(Cores, FreeRun,
                          testing::Values(std::tuple(eDemoThreadMode::L_M_N, "Ruins"),
-                                         std::tuple(eDemoThreadMode::L_M_N, "Cellar"),
+                                         std::tuple(eDemoThreadMode::L_M_N, "Fair"),
                                          std::tuple(eDemoThreadMode::LM_N, "Ruins")));
 
 TEST_P(FreeRun, PlaysSwitchesAndQuits) {

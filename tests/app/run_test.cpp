@@ -11,6 +11,8 @@
 #include "support/config.h"
 #include "support/level_run.h"
 
+using testing::AnyOf;
+using testing::Contains;
 using testing::Each;
 using testing::StartsWith;
 
@@ -37,7 +39,8 @@ TEST(Run, EndsWhateverHappensInIt) {
   }
   EXPECT_EQ(ends["stopped"], 0);
   EXPECT_GT(ends["won"], ends["lost"]);
-  EXPECT_THAT(errors.Take(), Each(StartsWith("找不到指定Control脚本：")));  // windows that do not exist yet
+  EXPECT_THAT(errors.Take(), Each(AnyOf(StartsWith("找不到指定Control脚本："),  // windows that do not exist yet
+                                        StartsWith("释放npc"))));               // somebody left his cage
 }
 
 // What a player did is all that a battle takes in, beside its seed.
@@ -72,8 +75,22 @@ TEST(Run, MayBeOneMapAlone) {
   const RunResult run = play("Ruins");
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.maps, 1);
-  EXPECT_THAT(seen, testing::Contains("map 1: Ruins"));
+  EXPECT_THAT(seen, Contains("map 1: Ruins"));
   EXPECT_THROW(play("Nowhere"), Failure);
+}
+
+// The fair has all of them.
+TEST(Run, UsesWhateverStandsInItsRooms) {
+  std::vector<std::string> seen;
+  const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
+  PlayRun(options, [&](const std::string& line) { seen.push_back(line); });
+  for (const char* const room : {"start", "store", "fair", "market", "arena", "yard", "lair, the boss's"})
+    EXPECT_THAT(seen, Contains(Format("room {0}", room)));
+  for (const int thing : {10303, 10304}) EXPECT_THAT(seen, Contains(Format("fells {0}", thing)));
+  for (const int thing : {10700, 10701, 10703, 10704, 10705, 10721, 10722, 10724, 10725, 10726, 10800, 10900})
+    EXPECT_THAT(seen, Contains(Format("tries {0}", thing)));
+  EXPECT_THAT(seen, Contains("opens the cage"));
+  EXPECT_THAT(seen, Contains(StartsWith("pays ")));
 }
 
 TEST(Run, NeedsNoMoreMemoryWhenItIsPlayedAgainAndAgain) {
@@ -85,12 +102,12 @@ TEST(Run, NeedsNoMoreMemoryWhenItIsPlayedAgainAndAgain) {
   EXPECT_LT(used.back(), used[1] + 8'000);  // two of them warm it up
 }
 
-// The sample's two maps, and then meadows with figures that do not fight back: nobody falls before his time.
+// The sample's maps, and then meadows with figures that do not fight back: nobody falls before his time.
 struct LongRun : testing::Test {
   LongRun() {
     LoadSampleGame();
     std::string levels = "[Stage_Level_chapter1]\niID sRoomID sTheme sStandardDefence sRoomIDs\n";
-    for (int level = 3; level <= 40; ++level) levels += Format("{0} 1-{0} 1 100 Meadow\n", level);
+    for (int level = 4; level <= 40; ++level) levels += Format("{0} 1-{0} 1 100 Meadow\n", level);
     AddToSampleGame(levels);
     Assets::Provide("Map/Cfg/eChapter/Main1/Meadow", WriteLevelMap(LevelRun::drawing));
   }

@@ -5,6 +5,7 @@
 
 class NPCEntity : public Entity {
  public:
+  NPCEntity() { StandsStill = true; }
   int64_t OwnerPlayerID = -1;  // whose task it is, -1 for nobody's
   bool IsFromCage = false;
 };

@@ -11,6 +11,8 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
+#include "config/tables.h"
+#include "config/tables/levels.h"
 #include "platform/engine/assets.h"
 #include "shell/app/layers.h"
 #include "shell/events/battle.h"
@@ -132,7 +134,7 @@ void PlayMap(LevelRun& run) {
   run.stick = {};
 }
 
-TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
+TEST(LevelRun, GoesFromMapToMapAndIsWon) {
   LevelRun run;
   CMapMgr& map = run.Map();
   EXPECT_EQ(map.MapName, "OldRoad");
@@ -162,6 +164,7 @@ TEST(LevelRun, GoesThroughBothMapsAndIsWon) {
   EXPECT_FALSE(run.Hero().OptTarget);
 
   PlayMap(run);
+  map.CurMapIndex = CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
   run.Take<LMEvent_ShowLoading>();
   run.Take<LMEvent_OnGameOver>();
   run.Step(10, 1);
@@ -329,7 +332,7 @@ TEST(LevelRun, DrawsTheRoomMapLikeTheLastOneWhereAFileDoesNotSayHow) {
 
 TEST(LevelRun, IsNotWonBeforeItBegins) {
   LevelRun run;
-  run.Map().CurMapIndex = 2;  // as if there were no levels
+  run.Map().CurMapIndex = CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;  // as if there were no levels
   ErrorLog log;
   run.Map().GotoNextMap(true);
   run.Step();
