@@ -178,12 +178,18 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   }
   // Also where fists are too short: a boss is wider than they reach, and only who fires takes his gun up again.
   if (d <= (inHand ? FP(inHand->GetAttackRange()) : reach)) Attack(hero, input);
-  if (frames % 90 == 0) {
+  const int64_t health = target->HPValue();
+  if (std::exchange(targetHealth, health) != health) lastHit = frames;
+  constexpr int changeWeapon = 3, inVain = 200;
+  if (frames > lastHit + inVain) {  // not every weapon hurts
+    input.skillId = changeWeapon;
+    lastHit = frames;
+  } else if (frames % 90 == 0) {
     input.skillId = 2;
   } else if (frames % 30 == 0) {
     const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
     const bool needsEnergy = inHand && inHand->GetMPCost(false) > 0;
-    if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = 3;  // the other weapon
+    if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = changeWeapon;
   }
 }
 

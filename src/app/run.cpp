@@ -69,6 +69,7 @@ class SamplePlayer {
     constexpr int axe = 30301, pickaxe = 30302;
     BattleRun::Publish([&](BattleRun& run) {
       run = {};
+      run.nLvl = 5;
       run.weapons = luggage;
       run.npcs = friends;
       run.tasks = {{2001, {task}}};

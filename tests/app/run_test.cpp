@@ -39,8 +39,10 @@ TEST(Run, EndsWhateverHappensInIt) {
   }
   EXPECT_EQ(ends["stopped"], 0);
   EXPECT_GT(ends["won"], ends["lost"]);
-  EXPECT_THAT(errors.Take(), Each(AnyOf(StartsWith("找不到指定Control脚本："),  // windows that do not exist yet
-                                        StartsWith("释放npc"))));               // somebody left his cage
+  EXPECT_THAT(errors.Take(),
+              Each(AnyOf(StartsWith("找不到指定Control脚本："),               // windows that do not exist yet
+                         StartsWith("释放npc"),                               // somebody left his cage
+                         StartsWith("CRoomObjGoodEntity10722 DropItems"))));  // not every weapon is taken
 }
 
 // What a player did is all that a battle takes in, beside its seed.
