@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "app/pilot.h"
+#include "battle/entity/base_entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/run.h"
 #include "battle/skill/hero_skill_random.h"
@@ -31,7 +32,7 @@
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"
-#include "view/entity_views.h"
+#include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
 std::string RunResult::ToString() const {
@@ -110,7 +111,7 @@ class Windows : public Object, public IGEventListener {
     } else if (event.EventKey() == LMEvent_OnPlalyerOprate::Key) {
       const int thing = event.As<LMEvent_OnPlalyerOprate>().nEntityID;
       const BaseEntityView* const view = MarlGameViewMgr::Get().ViewOf(thing);
-      if (!view || view->GetNode().name != "10900") return false;  // only cages ask
+      if (!view || view->BaseEntSelf->IDType != 10900) return false;  // only cages ask
       cage = thing;
       Answer({.what = RunRecord::Answer::Free});
     }

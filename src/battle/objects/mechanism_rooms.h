@@ -100,6 +100,7 @@ class MechanismSystem : public ISystem {
  public:
   std::map<int, Ref<CMechanismRoomMgr>> m_MechanismRoomDic;  // by room
   void OnEnterNewMap();
+  bool Take(BaseEntity& entity) override { return dynamic_cast<MechanismEntity*>(&entity); }
   void FrameTick() override;
   void CallDestroy() override;
 };

@@ -13,11 +13,6 @@
 static constexpr std::string_view WarnEffPath = "circle_Pev";
 static constexpr int strikeBuff = 9523;
 
-MechanismEntity::MechanismEntity() {
-  TypeEntity = ETypeEntity::Mechanism;
-  StandsStill = true;  // no system ticks it
-}
-
 void MechanismEntity::CallStart() {
   BaseEntity::CallStart();
   FollowPlayerMoves({this, &MechanismEntity::OnPlayerMove}, true);

@@ -14,7 +14,7 @@ enum class EMechanismType { EHill = 2, EDesert = 4, EEarthCore, EIce, EOcean, EB
 
 class MechanismEntity : public BaseEntity {
  public:
-  MechanismEntity();
+  MechanismEntity() { TypeEntity = ETypeEntity::Mechanism; }
   bool IsTrapEnabled = true;  // quicksand and plates strike only while the room fights
   void SwitchOn(bool on);     // at once on each device, whenever its view comes to show it
   virtual void OnPlayerMove(Player&) {}
