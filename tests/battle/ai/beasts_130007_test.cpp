@@ -16,8 +16,8 @@ using testing::SizeIs;
 
 namespace {
 
-struct BeastsTest : MonsterHall {
-  BeastsTest() : MonsterHall({2, 0, -18}) { run.Hero().SetPosition({8, 0, -13}); }
+struct Beasts130007Test : MonsterHall {
+  Beasts130007Test() : MonsterHall({2, 0, -18}) { run.Hero().SetPosition({8, 0, -13}); }
   std::vector<Ref<MonsterEntity>> Living(int id) {
     std::vector<Ref<MonsterEntity>> found;
     for (MonsterEntity* const monster : run.World().GetMonsters()) {
@@ -28,7 +28,7 @@ struct BeastsTest : MonsterHall {
 };
 
 // Each with the headings of its first bullets of a kind, in degrees from where it faces.
-TEST_F(BeastsTest, FireTheirFigures) {
+TEST_F(Beasts130007Test, FireTheirFigures) {
   const struct {
     int id, bullet;
     std::vector<int> headings;
@@ -66,7 +66,7 @@ TEST_F(BeastsTest, FireTheirFigures) {
 }
 
 // They go on calling while they live, and whoever they have called goes with them.
-TEST_F(BeastsTest, CallOthersForAsLongAsTheyLive) {
+TEST_F(Beasts130007Test, CallOthersForAsLongAsTheyLive) {
   const struct {
     int id, called;
     std::size_t most;
@@ -91,7 +91,7 @@ TEST_F(BeastsTest, CallOthersForAsLongAsTheyLive) {
   }
 }
 
-TEST_F(BeastsTest, HealTheirFriends) {
+TEST_F(Beasts130007Test, HealTheirFriends) {
   const auto healer = Add(130021), friendly = Add(110005, {7, 0, -17});
   friendly->SetHPValue(10);
   Step(110);
@@ -99,7 +99,7 @@ TEST_F(BeastsTest, HealTheirFriends) {
 }
 
 // A bomb leaves a field after its 26th frame, and another one where it ends. None of them does harm by itself.
-TEST_F(BeastsTest, LeaveFieldsBehind) {
+TEST_F(Beasts130007Test, LeaveFieldsBehind) {
   const auto sapper = Add(140004, {3, 0, -18});
   sapper->BehaviorTree = nullptr;
   sapper->ChangeWeapon(14000401);
@@ -118,7 +118,7 @@ TEST_F(BeastsTest, LeaveFieldsBehind) {
 }
 
 // A strike hurts whoever stands there a moment later, and nobody after that.
-TEST_F(BeastsTest, StrikeInASingleFrame) {
+TEST_F(Beasts130007Test, StrikeInASingleFrame) {
   const auto bombardier = Add(140005, {3, 0, -18});
   bombardier->BehaviorTree = nullptr;
   bombardier->ChangeWeapon(14000501);
@@ -139,7 +139,7 @@ TEST_F(BeastsTest, StrikeInASingleFrame) {
 }
 
 // From one wall of the corner that the hero is nearest to, and then from the other.
-TEST_F(BeastsTest, ShootOutOfTheWalls) {
+TEST_F(Beasts130007Test, ShootOutOfTheWalls) {
   const CRoomInstance& hall = Hall();
   const int west = hall.StartX(), east = west + hall.RoomWidth(), north = hall.StartY(),
             south = north + hall.RoomHeight();
@@ -170,7 +170,7 @@ TEST_F(BeastsTest, ShootOutOfTheWalls) {
   }
 }
 
-TEST_F(BeastsTest, HurtWhoStaysNearThem) {
+TEST_F(Beasts130007Test, HurtWhoStaysNearThem) {
   const auto charger = Add(130013, {2, 0, -14});
   charger->BehaviorTree = nullptr;
   charger->ChangeWeapon(13001301);
@@ -190,7 +190,7 @@ TEST_F(BeastsTest, HurtWhoStaysNearThem) {
 }
 
 // Each of the six hurts whom it was sent to once at most, and only in its first second.
-TEST_F(BeastsTest, SendOutLights) {
+TEST_F(Beasts130007Test, SendOutLights) {
   const auto lamplighter = Add(140006, {7, 0, -16});
   run.Hero().SetPosition({5, 0, -15});
   std::map<int, int> hits;  // by bullet
