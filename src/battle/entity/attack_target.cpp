@@ -11,7 +11,9 @@ Entity* Entity::AttackTarget() {
   if (ForceHatredFlag) return nullptr;
   Entity* const stored = _AttackTarget.Get();
   if (TypeEntity == ETypeEntity::Hero || TypeEntity == ETypeEntity::NeutralTrap) return stored;
-  if (!ForceUpdateAtkTarget && stored && !stored->IsDead()) return stored->CanBeHatred ? stored : nullptr;
+  if (!ForceUpdateAtkTarget && stored && !stored->IsDead() && !stored->IsInvisible) {
+    return stored->CanBeHatred ? stored : nullptr;
+  }
   Entity* const found = TypeEntity == ETypeEntity::Assist
                             ? mWorldMgr->FindTargetInRange(*this, GetAttackRange(), false, false)
                             : mWorldMgr->FindTarget(*this, 999999);
@@ -26,7 +28,7 @@ void Entity::SetAttackTarget(Entity* target) {
 FP Entity::GetAttackRange() const { return Data_table ? ParseFP(Data_table->sAttackRange) : FP(0); }
 FP Entity::GetScoutRange() const { return Data_table ? ParseFP(Data_table->sscoutRange) : FP(0); }
 
-// --- hidden: who is invisible is no new target for monsters
+// --- hidden: monsters lose him until he is seen again
 
 void Entity::SetInvisible() {
   if (!std::exchange(IsInvisible, true)) SetViewInvisible();

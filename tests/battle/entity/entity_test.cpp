@@ -168,6 +168,16 @@ iWeaponID  sAttackSpeed
   EXPECT_EQ(windUp.Speed(), armed);
 }
 
+TEST_F(LivingEntity, LosesWhoTurnsInvisible) {
+  const auto monster = Add();
+  Player& hero = run.Hero();
+  ASSERT_EQ(monster->AttackTarget(), &hero);
+  hero.SetInvisible();
+  for (int look = 0; look < 3; ++look) EXPECT_EQ(monster->AttackTarget(), nullptr);
+  hero.ResumeVisible();
+  EXPECT_EQ(monster->AttackTarget(), &hero);
+}
+
 TEST_F(LivingEntity, HearsOfTheWallItRunsInto) {
   struct Ear : Object {
     void Hear(const std::string&, int, const EventArgs& args) {
