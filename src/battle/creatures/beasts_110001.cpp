@@ -1,6 +1,7 @@
 // Monsters 110001 to 110031, 11001 and 11002.
 #include <memory>
 
+#include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
@@ -45,23 +46,14 @@ struct AIBehavior_move110001 : AIBehavior_move {  // a blow, and a rest
   FP fTimePassed;
 };
 
-struct AIBehavior_move110011 : AIBehavior_move {  // a spray in one frame
+struct AIBehavior_move110011 : AIBehavior_aimedShots {  // a spray
   AIBehavior_move110011(::Entity& entity, int totalcnt, FP anglerange)
-      : AIBehavior_move(entity), totalCnt(totalcnt), angleRange(Abs(anglerange)) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(11001101);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
-    }
+      : AIBehavior_aimedShots(entity, 11001101), totalCnt(totalcnt), angleRange(Abs(anglerange)) {}
+  void Fire() override {
     for (int i = 0; i < totalCnt; ++i) {
       const FP angle = RandomMgr::Get().Range(-angleRange, angleRange);
       Shoot({0, 0.25_fp, 0.5_fp}, angle);
     }
-    return SUCCESS;
   }
   const int totalCnt;
   const FP angleRange;  // degrees to each side
@@ -88,11 +80,9 @@ struct AIBehavior_move110014 : AIBehavior_move {  // winds up, and fires a fan i
 
 struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // a row that fans out
   AIBehavior_move110017(::Entity& entity, int totalbulletcnt, FP angleInterval, FP posInterval)
-      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 0), angle(angleInterval), offsetX(posInterval) {}
-  void Initialize() override {
-    AIBehavior_move_MultipleBullets::Initialize();
-    Entity->InitWeapon(11001701);
-  }
+      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 0, 11001701),
+        angle(angleInterval),
+        offsetX(posInterval) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   bool bCreateBulletsPerFrame() const override { return true; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
@@ -104,11 +94,7 @@ struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // a row that 
 
 struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a ring that starts all at once
   AIBehavior_move110026(::Entity& entity, int totalAtkCnt, FP atkInterval, FP angleInterval)
-      : AIBehavior_move_MultipleBullets(entity, totalAtkCnt, atkInterval), AngleInterval(angleInterval) {}
-  void Initialize() override {
-    AIBehavior_move_MultipleBullets::Initialize();
-    Entity->ChangeWeapon(11002601);
-  }
+      : AIBehavior_move_MultipleBullets(entity, totalAtkCnt, atkInterval, 11002601), AngleInterval(angleInterval) {}
   bool bCreateBulletsPerFrame() const override { return true; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
     return {{0, 0.5_fp, 1}, AngleInterval * (index - totalBulletCnt / 2)};
@@ -118,10 +104,9 @@ struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a ring that
 
 struct AIBehavior_move110027 : AIBehavior_move_MultipleBullets {  // a stream that follows its target
   AIBehavior_move110027(::Entity& entity, int totalCNnt, FP createinterval)
-      : AIBehavior_move_MultipleBullets(entity, totalCNnt, createinterval) {}
+      : AIBehavior_move_MultipleBullets(entity, totalCNnt, createinterval, 11002701) {}
   void Initialize() override {
     AIBehavior_move_MultipleBullets::Initialize();
-    Entity->ChangeWeapon(11002701);
     attackTarget = Entity->AttackTarget();
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {

@@ -271,19 +271,10 @@ struct AIBehavior_move12000701 : AIBehavior_move {
   Ref<Bullet12000701> bullet;
 };
 
-struct AIBehavior_move120009 : AIBehavior_move {  // turns, and fires three bullets side by side
-  AIBehavior_move120009(::Entity& entity, FP angle) : AIBehavior_move(entity), angleInterval(angle) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(12000901);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
-    }
+struct AIBehavior_move120009 : AIBehavior_aimedShots {  // three bullets side by side
+  AIBehavior_move120009(::Entity& entity, FP angle) : AIBehavior_aimedShots(entity, 12000901), angleInterval(angle) {}
+  void Fire() override {
     for (int i = -1; i <= 1; ++i) Shoot({0, 0.25_fp, 0.5_fp}, angleInterval * i);
-    return SUCCESS;
   }
   const FP angleInterval;  // degrees
 };
@@ -295,23 +286,13 @@ struct AIBehavior_move120010 : AIBehavior_move120011 {
   void GenerateBullets() override {
     Entity->ChangeWeapon(12001001);
     const auto corners = Corners();
-    for (const TSVector corner : corners) Place(corner);
+    for (const TSVector corner : corners) SendOut(corner);
     for (std::size_t i = 0; i < corners.size(); ++i) {
       for (int k = 1; k <= bulletCntOnSegment; ++k) {
         const FP t = FP(k) / (bulletCntOnSegment + 1 - k);
-        Place((corners[i] + corners[(i + 1) % corners.size()] * t) / (1 + t));
+        SendOut((corners[i] + corners[(i + 1) % corners.size()] * t) / (1 + t));
       }
     }
-  }
-  void Place(TSVector offset) {
-    const auto made = Shoot({});
-    auto* const bullet = dynamic_cast<Bullet12001101*>(made.Get());
-    if (!bullet) return;
-    const FP angle = Entity->transform->GetAngle();
-    bullet->originPos = offset;
-    bullet->parentPos = Entity->Position();
-    bullet->parentDir = {Sin(angle), 0, Cos(angle)};
-    bullet->SetPosition(Entity->Position() + offset);
   }
   const int bulletCntOnSegment;
 };

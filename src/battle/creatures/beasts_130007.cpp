@@ -138,20 +138,9 @@ struct AIBehavior_move13000802 : AIBehavior_move {  // winds up, and fires a fan
   FP startTime;
 };
 
-struct AIBehavior_move130010 : AIBehavior_move {  // turns, and fires
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(13001001);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!isRotateFinish) {
-      Rotate();
-      return RUNNING;
-    }
-    Shoot({0, 0.25_fp, 0.5_fp});
-    return SUCCESS;
-  }
+struct AIBehavior_move130010 : AIBehavior_aimedShots {  // a single one
+  explicit AIBehavior_move130010(::Entity& entity) : AIBehavior_aimedShots(entity, 13001001) {}
+  void Fire() override { Shoot({0, 0.25_fp, 0.5_fp}); }
 };
 
 struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots all around itself
@@ -195,20 +184,10 @@ struct AIBehavior_move130012 : AIBehavior_move120011 {  // one shot, and a pinwh
     Entity->ChangeWeapon(13001201);
     const auto first = Shoot({});
     if (auto* const middle = dynamic_cast<Bullet12001101*>(first.Get())) middle->isParent = true;
-    for (const TSVector corner : Corners()) Add(corner);
+    for (const TSVector corner : Corners()) SendOut(corner);
     const FP s = sizeOfSquare, h = s / 2;
-    for (const TSVector wing : {TSVector{-s, 0, h}, {h, 0, s}, {s, 0, -h}, {-h, 0, -s}}) Add(wing);
+    for (const TSVector wing : {TSVector{-s, 0, h}, {h, 0, s}, {s, 0, -h}, {-h, 0, -s}}) SendOut(wing);
     PlayAttackAnimation();
-  }
-  void Add(TSVector offset) {
-    const auto made = Shoot({});
-    auto* const bullet = dynamic_cast<Bullet12001101*>(made.Get());
-    if (!bullet) return;
-    const FP yaw = Entity->transform->GetAngle();
-    bullet->originPos = offset;
-    bullet->parentPos = Entity->Position();
-    bullet->parentDir = {Sin(yaw), 0, Cos(yaw)};
-    bullet->SetPosition(Entity->Position() + offset);
   }
 };
 

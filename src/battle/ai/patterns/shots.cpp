@@ -60,11 +60,36 @@ void AIBehavior_move120010_Anim::Initialize() {
   PlayAttackAnimation();
 }
 
+void AIBehavior_aimedShots::Initialize() {
+  AIBehavior_move::Initialize();
+  Entity->ChangeWeapon(weapon);
+}
+
+EAIBehaviorState AIBehavior_aimedShots::FrameTick(FP) {
+  if (!isRotateFinish) {
+    Rotate();
+    return RUNNING;
+  }
+  Fire();
+  return SUCCESS;
+}
+
 // --- figures
 
 std::array<TSVector, 4> AIBehavior_move120011::Corners() const {
   const FP h = sizeOfSquare / 2;
   return {{{-h, 0, h}, {h, 0, h}, {h, 0, -h}, {-h, 0, -h}}};
+}
+
+void AIBehavior_move120011::SendOut(TSVector offset) {
+  const auto made = Shoot({});
+  auto* const bullet = dynamic_cast<Bullet12001101*>(made.Get());
+  if (!bullet) return;
+  const FP angle = Entity->transform->GetAngle();
+  bullet->originPos = offset;
+  bullet->parentPos = Entity->Position();
+  bullet->parentDir = {Sin(angle), 0, Cos(angle)};
+  bullet->SetPosition(Entity->Position() + offset);
 }
 
 void AIBehavior_move120011::Initialize() {

@@ -52,6 +52,20 @@ class AIBehavior_move120010_Anim : public AIBehavior_move {
   }
 };
 
+// Draws a weapon, turns to its target, and fires all at once.
+class AIBehavior_aimedShots : public AIBehavior_move {
+ public:
+  AIBehavior_aimedShots(::Entity& entity, int weapon) : AIBehavior_move(entity), weapon(weapon) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual void Fire() = 0;
+
+ private:
+  const int weapon;
+};
+
 // Four bullets that circle around a fifth.
 class AIBehavior_move120011 : public AIBehavior_move {
  public:
@@ -64,6 +78,7 @@ class AIBehavior_move120011 : public AIBehavior_move {
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::SUCCESS; }
   virtual void GenerateBullets();
   std::array<TSVector, 4> Corners() const;  // of the square around itself
+  void SendOut(TSVector offset);            // a bullet that circles around nobody: its middle flies on by itself
 
   const FP sizeOfSquare;
 };
