@@ -36,6 +36,7 @@ ThunderLinkAction::ThunderLinkAction(const ActionRecord& record) : SkillAction(r
 }
 
 TweenState ThunderLinkAction::OnUpdate(Entity& caller, Skill*, FP) {
+  if (caller.IsDead()) return TweenState::STOPED;
   const TSVector center = caller.Position();
   auto targets = WorldMgr::Get()->GetRoundMonstersByPos(center, Radius, &caller);
   targets.resize(std::min(targets.size(), std::size_t(std::max(MaxTargetNum, 0))));

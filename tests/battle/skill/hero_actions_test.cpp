@@ -193,7 +193,9 @@ TEST_F(HeroActionsTest, LightningLinksTheNearestAndHurtsThemAtIntervals) {
   first->SetPosition(middle + TSVector{0, 0, 4});  // as far as it reaches: no longer in it
   EXPECT_THAT(hurts(*third, 2), ElementsAre(0));
   EXPECT_EQ(Lost(*far), 0);
-  link->StopAction(Hero(), nullptr, 1);
+  LevelRun::Kill(Hero());
+  link->Simulate(Hero(), nullptr, 0);
+  EXPECT_TRUE(link->IsOver());
   EXPECT_EQ(lines(), 0);
 }
 

@@ -185,6 +185,10 @@ TEST_F(SpellsTest, BombsFlyAsFastAsTheirSpellSaysAndHurtByShare) {
   run.Step(15);
   EXPECT_GE(Lost(*target), target->HPMaxValue() / 20);
   EXPECT_TRUE(target->GetBuffByID(5004));
+  LevelRun::Kill(Hero());
+  Heal(*target);
+  run.Step(200);
+  EXPECT_EQ(Lost(*target), 0);
 }
 
 TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
