@@ -6,8 +6,13 @@
 
 #include "battle/entity/animator.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/cage.h"
+#include "battle/objects/mechanism_rooms.h"
 #include "battle/sync/state_hash.h"
 #include "config/tables/characters.h"
+#include "proto/npc.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
 #include "support/device.h"
 
 namespace {
@@ -67,6 +72,106 @@ TEST(Peers, AgreeWhoeverTheyFight) {
       monsters.front()->DisposeAll();
       monsters.pop_front();
     }
+  }
+}
+
+// Two heroes in a hall, where one thing after the other comes to stand between them for four seconds.
+struct RoomOfThings {
+  static constexpr int things[] = {10400, 13011, 13012, 10303, 10304, 10406, 10700, 10701, 10703,
+                                   10704, 10705, 10721, 10722, 10724, 10725, 10726, 10800, 10900};
+  static constexpr int frames = 60;  // for each
+  Device device;
+  Ref<CRoomInstance> hall = device.run.Map().GetRoomInsts()[1];
+  Ref<BaseEntity> thing;
+
+  explicit RoomOfThings(std::size_t own) : device(own) {
+    WorldMgr& world = device.run.World();
+    for (MonsterEntity* const monster : world.GetMonsters()) monster->DisposeAll();
+    hall->CurLayer = hall->TotalLayer;
+    hall->SetRoomState(ERoomState::ePassed);
+    world.GetSystem<MechanismSystem>()->m_MechanismRoomDic[1] =
+        Make<CMechanismRoomMgr>(hall, EMechanismType::EEarthCore);
+    for (std::size_t i = 0; i < 2; ++i) {
+      device.Hero(i).DataEntity->ExcuteAttributes("HPMax%", 1000000);
+      for (const int npc : {2001, 2002, 2004, 2005, 2006}) {
+        const auto known = Make<TBaseNpcInfo>();
+        known->iNpcID = npc, known->iLvl = 1;
+        device.Hero(i).BattleData().baseNpcInfos.push_back(known);
+      }
+      device.Hero(i).BattleData().InitItemFromBackpack(std::vector<PropData>{
+          {.Numebr = 1, .Locaposint = 0, .IiD = 30301}, {.Numebr = 1, .Locaposint = 1, .IiD = 30302}});
+    }
+  }
+
+  void KillAll() {
+    for (const auto& monster : hall->GetCurRoomMonsters()) device.run.Kill(*monster);
+  }
+  void Put(int id) {
+    if (thing && !thing->IsDisposed()) thing->DisposeAll();
+    KillAll();
+    device.run.World().ClearDrops();  // what lies nearer would have the buttons
+    const TSVector middle = hall->GetRoomCenterWorldPos();
+    const Vector2Int cell = hall->GetCenterPos();
+    if (id == 10900) {  // on a map that is a trap
+      thing = device.run.Map().CreateGood(id, cell.x, cell.y);
+      dynamic_cast<CRoomObjGoodEntity10900&>(*thing).NpcID = 2002;
+    } else {
+      thing = hall->AddMonsterToRoom(id, cell);
+    }
+    for (std::size_t i = 0; i < 2; ++i) {
+      Player& hero = device.Hero(i);
+      hero.SetPosition(middle + TSVector{i == 0 ? -1.6_fp : 1.6_fp, 0, 0});
+      hero.SetHPValue(hero.HPMaxValue());
+      hero.BattleData().AddGold(100);
+    }
+  }
+
+  // They step to and fro, press their buttons and shoot. Whoever plays here opens the cage.
+  Inputs Play(int tick) {
+    Inputs inputs;
+    for (std::size_t i = 0; i < 2; ++i) {
+      inputs[i] = Make<TPlayerInputData>();
+      inputs[i]->playerInputAction = Make<TPlayerInputAction>();
+      TPlayerInputAction& action = *inputs[i]->playerInputAction;
+      if (tick % 20 < 4) action.inputDirX = (tick % 20 < 2) == (i == 0) ? -1000 : 1000;  // away, and back
+      action.isInputFire = tick / frames < 3 && tick % 4 == 0;                           // the boxes come first
+      action.skillId = (tick + int(i) * 5) % 10 == 5;
+    }
+    auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(thing.Get());
+    if (cage && !device.run.Take<LMEvent_OnPlalyerOprate>().empty()) {
+      cage->HandleEvent(*Make<EventOf<MLEvent_ReleaseNPC>>(MLEvent_ReleaseNPC{.ID = cage->ID}));
+    }
+    inputs[0]->oprateEntites = device.Hero(0).BattleData().PopOprateEntity();
+    return inputs;
+  }
+
+  uint64_t Frame(int tick, const Inputs& inputs) {
+    if (tick % frames == 0) Put(things[tick / frames]);
+    if (tick % frames == frames / 2) KillAll();
+    device.Receive(tick, inputs);
+    device.run.Step();
+    return StateHash(device.run.World());
+  }
+};
+
+TEST(Peers, AgreeWhateverTheyFindInRooms) {
+  std::vector<std::pair<Inputs, uint64_t>> frames;
+  std::vector<int> gone;
+  {
+    RoomOfThings first(0);
+    for (int tick = 0; tick < RoomOfThings::frames * int(std::size(RoomOfThings::things)); ++tick) {
+      const Inputs inputs = first.Play(tick);
+      frames.push_back({inputs, first.Frame(tick, inputs)});
+      if (tick % RoomOfThings::frames == RoomOfThings::frames - 1 && first.thing->IsDisposed())
+        gone.push_back(first.thing->IDType);
+    }
+  }
+  EXPECT_THAT(gone, testing::ElementsAre(13011, 13012, 10304, 10705, 10721, 10724, 10800, 10900));
+  RoomOfThings second(1);
+  second.device.run.answersEvery = 3;
+  for (int tick = 0; tick < int(frames.size()); ++tick) {
+    const auto& [inputs, hash] = frames[std::size_t(tick)];
+    ASSERT_EQ(second.Frame(tick, inputs), hash) << "frame " << tick << ", " << second.thing->IDType;
   }
 }
 
