@@ -177,6 +177,10 @@ void CSpell::UnLoad() {
   _EffList.clear();
 }
 
+void CSpell::ModifyAttrServer(const std::string& attrStr) {
+  for (const auto& spell : _EffList) spell->ModifyAttrServer(attrStr);
+}
+
 CPassiveSpell* CSpell::GetSpellEffByID(int effID) const {
   for (const auto& spell : _EffList) {
     if (spell->Dat()->iSkillID == effID) return spell.Get();

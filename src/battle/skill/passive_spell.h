@@ -25,6 +25,7 @@ class CPassiveSpell : public Object {
   void Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill_alone> skill, const EventArgs& args);
   void UnLoad();
   void ModifyAttr(int attrIdx, const std::string& attrStr) { OnModifyAttr(attrIdx, attrStr); }
+  void ModifyAttrServer(const std::string& attrStr) { OnModifyAttrServer(attrStr); }  // a change that the server tells
   void LoadAttrs(int symbol);
   void RemoveEffect();
 
@@ -33,6 +34,7 @@ class CPassiveSpell : public Object {
 
  protected:
   virtual void OnModifyAttr(int, const std::string&) {}
+  virtual void OnModifyAttrServer(const std::string&) {}
   virtual void OnLoad(const EventArgs&) { OnLoad(); }
   virtual void OnLoad() {}
   virtual void OnUnLoad() {}  // not when its arguments were missing. The world may be ending: then nothing is made
@@ -99,6 +101,7 @@ class CSpell : public Object {
   void InstallEffects(const EventArgs& args);
   void UnLoad();
   CPassiveSpell* GetSpellEffByID(int effID) const;
+  void ModifyAttrServer(const std::string& attrStr);  // of all its spells
 
  private:
   void RefreshSpellAttrs(int symbol);
