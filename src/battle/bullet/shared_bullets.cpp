@@ -448,6 +448,26 @@ void Bullet15000201::OnTick() {
   if (sparkEffect && markEffect) PlaceEffects(endPos, 0.2_fpf);
 }
 
+void BulletSweepingBeam::OnAwaked() {
+  BulletGroundBeam::OnAwaked();
+  const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+  if (!target) return Diagnostic::Error("Bullet{0}=>atktarget is null", IDType);
+  midAngle = transform->GetAngle();
+  angle = midAngle - sweep.offsetAngle;
+  distance = EntityOwn->Position().DistanceTo(target->Position()) + sweep.beyond;
+  targetAngle = PitchTo(distance);
+  Point(targetAngle, angle);
+  deltaAngle = sweep.offsetAngle * 2 / Max(liveTime, LogicFrameDeltaFP);
+}
+
+void BulletSweepingBeam::OnTick() {
+  BulletGroundBeam::OnTick();
+  angle += deltaAngle * LogicFrameDeltaFP;
+  if (angle >= midAngle + sweep.offsetAngle) return;
+  Point(targetAngle, angle);
+  PlaceEffects(GroundPoint(angle, distance, 0.2_fp), sweep.beforeWall);
+}
+
 // ---
 
 // By the foot of the perpendicular: the triangle's height by its sides alone comes out a little too small.

@@ -248,4 +248,23 @@ class Bullet15000201 : public BulletGroundBeam {  // runs from its owner to just
   TSVector endPos;
 };
 
+// Swings round in front of its owner, as far to either side, and meets the ground beyond his target.
+class BulletSweepingBeam : public BulletGroundBeam {
+ public:
+  void OnAwaked() override;
+  void OnTick() override;
+
+ protected:
+  struct Sweep {
+    FP offsetAngle;  // degrees to either side
+    FP beyond;       // the target
+    FP beforeWall;   // where its effects stand
+  };
+  explicit BulletSweepingBeam(const Sweep& sweep) : sweep(sweep) {}
+
+ private:
+  const Sweep sweep;
+  FP deltaAngle = 1, midAngle, targetAngle, angle, distance;  // yaws but for targetAngle; the first a second
+};
+
 FP Distance_PointToSegmentInRange(TSVector point, TSVector end1, TSVector end2);

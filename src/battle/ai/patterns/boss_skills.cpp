@@ -10,6 +10,9 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+#include "core/log/diagnostic.h"
 
 using enum EAIBehaviorState;
 
@@ -134,6 +137,12 @@ void AIBehavior_move15000802::GenerateMonster() {
   for (const TSVector place : tSVectorPos) {
     CallMonster(*Entity, MonsterIDs[std::size_t(RandomMgr::Get().Range(0, int(MonsterIDs.size())))], place);
   }
+}
+
+FP AliveTime(int bulletID) {
+  if (const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID)) return FP(row->iAliveTime) / 1000;
+  Diagnostic::Error("bullet {0} has no row", bulletID);
+  return 0;
 }
 
 TSVector RandomPosition(const CRoomInstance& room) {

@@ -71,6 +71,8 @@ class AIBehavior_move15000802 : public AIBehavior_move {
   FP waitTime;  // since the circles have come
 };
 
+FP AliveTime(int bulletID);  // s, by its row; 0 and an error record without one
+
 // Somewhere along the inside of its walls.
 TSVector RandomPosition(const CRoomInstance& room);
 

@@ -1,0 +1,220 @@
+// Boss 150002 and his five skills: three beams, a fan of bullets, and monsters whom he calls.
+#include <array>
+
+#include "battle/ai/patterns/boss_skills.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet15000202 : public BulletSweepingBeam {
+ public:
+  Bullet15000202() : BulletSweepingBeam({.offsetAngle = 45, .beyond = 6, .beforeWall = 0.2_fpf}) {}
+  TSVector offset() const override { return {0, 0, 0.7_fp}; }
+  FP LaunchHeight() const override { return 2.8_fp; }
+  void OnAwaked() override {
+    sparkEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150002_02_Boom");
+    markEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150002_02_Crack");
+    BulletSweepingBeam::OnAwaked();
+  }
+};
+
+// Stays on the place where its owner's target stood, and blasts there in the end.
+class Bullet15000203 : public BulletGroundBeam {
+ public:
+  int MaxSubBulletCnt() const override { return 99; }
+  FP LaunchHeight() const override { return 2.5_fp; }
+  void CallStart() override {
+    BulletGroundBeam::CallStart();
+    const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+    if (!target) return;
+    distance = EntityOwn->Position().DistanceTo(target->Position());
+    Point(PitchTo(distance), EntityOwn->transform->GetAngle());
+  }
+  void OnTick() override {
+    BulletGroundBeam::OnTick();
+    Point(eulerAngle.x, eulerAngle.y);
+  }
+  void GoOff() override {
+    BulletGroundBeam::GoOff();
+    if (IsGone(EntityOwn.Get())) return;
+    const TSVector end = GroundPoint(transform->GetAngle(), distance, 0.1_fp);
+    if (Entity* const target = EntityOwn->AttackTarget(); target && target->Position().DistanceTo(end) < 3) {
+      TrigHurt(*target);
+    }
+    if (const auto effect = CreateEffect("Prefab/Monster/Bullet/Monster_130005_Boom")) {
+      effect->PlayEffect(end, Rotation::identity, 1000, -1, true, false);
+    }
+  }
+
+ private:
+  FP distance;
+};
+
+class Bullet15000204 : public BulletBaseEntity {
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    OnCreatePhxCapsule(id, 3, 0.3_fp, false, {});
+    GoLogic->SetLayer(CLayerMgr::Bullet);
+  }
+};
+
+// --- skills
+
+// Turns to its target and sweeps a beam over it.
+struct AIBehavior_move15000202 : AIBehavior_move {
+  explicit AIBehavior_move15000202(::Entity& entity, int weapon = 15000202)
+      : AIBehavior_move(entity), weapon(weapon), attackTime(AliveTime(weapon)) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    isAttacked = false;
+    Entity->ChangeWeapon(weapon);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!isRotateFinish) {
+      Rotate();
+      if (isRotateFinish) OnTurned();
+      return RUNNING;
+    }
+    if (!isAttacked && !Target()) return SUCCESS;
+    if (!std::exchange(isAttacked, true)) Attack();
+    return IsExpire(startAtkTime, attackTime) ? SUCCESS : RUNNING;
+  }
+  FP maxRotateTime() const override { return 1; }
+  virtual void OnTurned() { Machine().ChangeState("Skill02"); }
+  virtual void Attack() {
+    ShootAimed({}, 0, true);
+    startAtkTime = Now();
+  }
+
+  const int weapon;
+  const FP attackTime;  // as long as the beam lasts
+  FP startAtkTime;
+  bool isAttacked = false;
+};
+
+struct AIBehavior_move15000201 : AIBehavior_move15000202 {  // a beam that runs towards its target and beyond
+  explicit AIBehavior_move15000201(::Entity& entity) : AIBehavior_move15000202(entity, 15000201) {}
+  void OnTurned() override { startAtkTime = Now(); }
+  void Attack() override { Carry(Shoot({0, 0, 10}, 0, true)); }
+};
+
+// Three beams, each after a turn and a moment in which its target can get away.
+struct AIBehavior_move15000203 : AIBehavior_move {
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(15000203);
+    curAtkCount = 0;
+    isPause = false;
+    startAtkTime = Now();
+    Machine().ChangeState("Skill02");
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!Target()) return SUCCESS;
+    if (!isRotateFinish) {
+      Turning().RotateUpdate(Target());
+      if (IsExpire(startAtkTime, 0.5_fp)) {
+        isRotateFinish = true;
+        startAtkTime = Now();
+        Machine().ChangeState("Skill02");
+      }
+      return RUNNING;
+    }
+    if (!isPause && IsExpire(startAtkTime, 1)) {
+      ShootAimed({}, 0, true);
+      startAtkTime = Now();
+      ++curAtkCount;
+      Machine().ChangeState("Idle");
+      isPause = true;
+    }
+    if (curAtkCount == 3) return SUCCESS;
+    if (isPause && IsExpire(startAtkTime, 0.2_fp)) isRotateFinish = isPause = false;
+    return RUNNING;
+  }
+
+  FP startAtkTime;  // or when it had turned
+  int curAtkCount = 0;
+  bool isPause = false;
+};
+
+// Lays a fan of bullets around itself, and lets them go one by one, on a path that winds through the fan.
+struct AIBehavior_move15000204 : AIBehavior_move {
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(15000204);
+    built = launched = 0;
+    isGenerateFinished = false;
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!isRotateFinish) {
+      Rotate();
+      if (!isRotateFinish) return RUNNING;
+      endGenTime = Now() + 1;
+      Machine().ChangeState("Skill03");
+    } else if (isGenerateFinished) {
+      if (launched == bulletsData.size()) return SUCCESS;
+      if (IsExpire(lastLaunchTime, 0.1_fp)) Launch();
+    } else {
+      if (built < int(bulletsData.size())) Build();
+      isGenerateFinished = built == int(bulletsData.size()) && Now() > endGenTime;
+      lastLaunchTime = Now();
+    }
+    return RUNNING;
+  }
+  FP maxRotateTime() const override { return 1; }
+
+  void Build() {
+    const int group = built / 6, place = built % 6;  // of a group: two at each of three distances, left and right
+    ++built;
+    const FP distance = 1.5_fp + (2 - place / 2) * 1.5_fp, angle = (group + 1) * 13.5_fp;
+    const FP aside = distance * Sin(angle) + 1.7_fp * group - 0.1_fp;
+    const bool right = place % 2 != 0;
+    const auto bullet = ShootAimed({right ? aside : -aside, 0.5_fp, distance * Cos(angle)}, 0, true);
+    Hold(bullet);
+    const int turn = (right ? group + 1 : -group) + 12 * (place / 2);
+    bulletsData[std::size_t(7 <= turn && turn <= 18 ? 30 - turn : turn + 5)] = bullet;
+  }
+  void Launch() {
+    if (const auto bullet = std::exchange(bulletsData[launched++], nullptr)) bullet->EnableMoving(true);
+    lastLaunchTime = Now();
+  }
+
+  std::array<Ref<BulletBaseEntity>, 36> bulletsData;  // in the order in which they go
+  int built = 0;
+  std::size_t launched = 0;
+  FP lastLaunchTime, endGenTime;  // endGenTime: none goes before it
+  bool isGenerateFinished = false;
+};
+
+struct AIBehaviorTree_150002 : AIBehaviorTree_judgedBoss {
+  Skills CreateAIRoot() override {
+    return {{"15000201", Leaf<AIBehavior_move15000201>()},
+            {"15000202", Leaf<AIBehavior_move15000202>()},
+            {"15000203", Leaf<AIBehavior_move15000203>()},
+            {"15000204", Leaf<AIBehavior_move15000204>()},
+            {"15000205", Leaf<AIBehavior_move15000205>(0.2_fp, 2, 0)}};
+  }
+};
+
+}  // namespace
+
+void ListBoss150002(const CreatureClasses& all) {
+  all.bullets.Add<Bullet15000202>(15000202);
+  all.bullets.Add<Bullet15000203>(15000203);
+  all.bullets.Add<Bullet15000204>(15000204);
+  all.trees.Add<AIBehaviorTree_150002>(150002);
+}
