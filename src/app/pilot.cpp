@@ -12,6 +12,7 @@
 #include "battle/level/way_finding.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/cage.h"
+#include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/resources.h"
 #include "battle/objects/room_events.h"
@@ -88,7 +89,7 @@ void Pilot::Play(PlayerInput& input) {
   if (room->RoomState() == ERoomState::eFight) {
     Fight(*hero, *room, input);
   } else if (!TakeWhatLiesAbout(*hero, *room, input) && !UseThings(*hero, *room, input) &&
-             !BreakBoxes(*hero, *room, input)) {
+             !BreakThings(*hero, *room, input)) {
     Travel(*hero, *room, input);
   }
 }
@@ -280,13 +281,20 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input)
   return true;
 }
 
-// Where nothing else is to be had.
-bool Pilot::BreakBoxes(const Player& hero, const CRoomInstance& at, PlayerInput& input) {
+// Boxes, and traps that can be destroyed.
+bool Pilot::BreakThings(const Player& hero, const CRoomInstance& at, PlayerInput& input) {
   const TSVector here = hero.Position();
-  const BaseEntity* const box = Choose(at.BoxesWithin(at.RoomWidth() + at.RoomHeight(), here), here);
-  if (!box || !GoesOnWith(*box, 900)) return box;
-  WalkTo(hero, &at, box->Position(), input);
-  if (box->Position().DistanceTo(here) < 3) Attack(hero, input);
+  std::vector<Ref<BaseEntity>> things;
+  for (const auto& box : at.BoxesWithin(at.RoomWidth() + at.RoomHeight(), here)) things.push_back(box);
+  for (NeutralTrapEntity* const trap : WorldMgr::Get()->GetEntities<NeutralTrapEntity>()) {
+    if (at.IsPosInRoom(trap->Position())) things.push_back(Ref<BaseEntity>(trap));
+  }
+  const BaseEntity* const thing = Choose(things, here);
+  if (!thing || !GoesOnWith(*thing, 900)) return thing;
+  WalkTo(hero, &at, thing->Position(), input);
+  if (thing->Position().DistanceTo(here) >= 3) return true;
+  Attack(hero, input);
+  if (presses[thing->ID]++ == 0) tell(Format("breaks {0}", thing->IDType));
   return true;
 }
 

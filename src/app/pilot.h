@@ -23,7 +23,7 @@ class Pilot {
  private:
   void Note(const Player& hero);
   void Fight(Player& hero, CRoomInstance& room, PlayerInput& input);
-  bool BreakBoxes(const Player& hero, const CRoomInstance& room, PlayerInput& input);
+  bool BreakThings(const Player& hero, const CRoomInstance& room, PlayerInput& input);
   void Attack(const Player& hero, PlayerInput& input) const;
   void Travel(Player& hero, CRoomInstance& room, PlayerInput& input);
   bool TakeWhatLiesAbout(Player& hero, const CRoomInstance& room, PlayerInput& input);

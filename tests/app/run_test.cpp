@@ -91,6 +91,7 @@ TEST(Run, UsesWhateverStandsInItsRooms) {
   for (const int thing : {10303, 10304}) EXPECT_THAT(seen, Contains(Format("fells {0}", thing)));
   for (const int thing : {10700, 10701, 10703, 10704, 10705, 10721, 10722, 10724, 10725, 10726, 10800, 10900})
     EXPECT_THAT(seen, Contains(Format("tries {0}", thing)));
+  for (const int thing : {13011, 13012}) EXPECT_THAT(seen, Contains(Format("breaks {0}", thing)));
   EXPECT_THAT(seen, Contains("opens the cage"));
   EXPECT_THAT(seen, Contains(StartsWith("pays ")));
 }
