@@ -7,6 +7,7 @@
 #include "battle/bullet/bullet_creater.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/object_systems.h"
 #include "proto/frame_sync.h"
 #include "support/level_run.h"
 
@@ -121,5 +122,14 @@ void LongBattle(benchmark::State& state) {
   if (most > mostAtFirst * 11 / 10) state.SkipWithError("the battle needs more and more memory");
 }
 BENCHMARK(LongBattle)->Iterations(100'000)->Unit(benchmark::kMicrosecond);
+
+// Most levels have few of the things that can stand in rooms, and the others must cost nothing.
+void RoomsWithNothingInThem(benchmark::State& state) {
+  const auto systems = LevelSystems();
+  for (auto _ : state) {
+    for (const auto& system : systems) system->FrameTick();
+  }
+}
+BENCHMARK(RoomsWithNothingInThem);
 
 }  // namespace

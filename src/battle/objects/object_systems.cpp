@@ -46,11 +46,8 @@ class RoomObjectSystem : public EntitySystem {
 
 }  // namespace
 
-void RegisterLevelSystems(WorldMgr& world) {
-  world.RegisterSystem(Make<RoomObjectSystem>(objects));
-  world.RegisterSystem(Make<PickupSystem>());
-  world.RegisterSystem(Make<KindSystem<SkillGoodBase>>());
-  world.RegisterSystem(Make<RoomObjectSystem>(events));
-  world.RegisterSystem(Make<KindSystem<NeutralTrapEntity>>());
-  world.RegisterSystem(Make<MechanismSystem>());
+std::vector<Ref<ISystem>> LevelSystems() {
+  return {Make<RoomObjectSystem>(objects),       Make<PickupSystem>(),
+          Make<KindSystem<SkillGoodBase>>(),     Make<RoomObjectSystem>(events),
+          Make<KindSystem<NeutralTrapEntity>>(), Make<MechanismSystem>()};
 }

@@ -1,6 +1,10 @@
 // The systems of the room objects and the pickups.
 #pragma once
 
-class WorldMgr;
+#include <vector>
 
-void RegisterLevelSystems(WorldMgr& world);  // in the order in which they tick
+#include "platform/object.h"
+
+class ISystem;
+
+std::vector<Ref<ISystem>> LevelSystems();  // in the order in which they tick

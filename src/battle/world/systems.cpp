@@ -85,5 +85,5 @@ void WorldMgr::RegisterSystems() {
   RegisterSystem(Make<BulletBaseSystem>());
   RegisterSystem(Make<TimerSystem>());
   RegisterSystem(Make<EffectSystem>());
-  RegisterLevelSystems(*this);
+  for (const auto& system : LevelSystems()) RegisterSystem(system);
 }
