@@ -156,7 +156,11 @@ class Windows : public Object, public IGEventListener {
 class Client {
  public:
   Client(const RunOptions& options, std::function<void(const std::string&)> tell)
-      : fast(options.fast), player(options.map ? 1 : 3), pilot(tell), start(std::chrono::steady_clock::now()) {
+      : fast(options.fast),
+        pictures(options.pictures),
+        player(options.map ? 1 : 3),
+        pilot(tell),
+        start(std::chrono::steady_clock::now()) {
     Clock::Set(&clock);
     LMDataOcean::raisePriority = false;
     Requests::Take();  // those of the run before
@@ -189,18 +193,21 @@ class Client {
     Clock::Set(nullptr);
   }
   void Frame() {
-    constexpr int64_t length = LogicFrameDelta * int64_t(1'000'000);
-    clock.Advance(length);
-    MLogicCore::Settle();
-    Engine::Frame();
-    MLogicCore::Settle();
-    if (!fast) std::this_thread::sleep_until(start += std::chrono::nanoseconds(length));
+    const int64_t length = LogicFrameDelta * int64_t(1'000'000) / pictures;
+    for (int i = 0; i < pictures; ++i) {
+      clock.Advance(length);
+      MLogicCore::Settle();
+      Engine::Frame();
+      MLogicCore::Settle();
+      if (!fast) std::this_thread::sleep_until(start += std::chrono::nanoseconds(length));
+    }
   }
   const Pilot& Played() const { return pilot; }
   std::vector<PlayerInput> inputs;
 
  private:
   const bool fast;
+  const int pictures;
   SamplePlayer player;
   ManualClock clock{Clock::Get().UtcTicks()};  // today's date, for the log
   Pilot pilot;

@@ -28,6 +28,7 @@ struct RunOptions {
   eDemoThreadMode threads = eDemoThreadMode::L_M_N;
   int frames = 0;                     // at most; 0: no limit
   bool fast = false;                  // as fast as the machine can, else as a player sees it
+  int pictures = 1;                   // rendered for each logic frame: things glide from one to the next
   const RunRecord* replay = nullptr;  // in the player's place
 };
 

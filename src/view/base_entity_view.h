@@ -46,6 +46,7 @@ class BaseEntityView : public Component, public ViewSettings {
   void Update() override;
   void Follow(const ShownEntity& shown, TSVector target);  // a frame's way to there
   void OnCreated() override { settings = *this; }
+  void OnDestroy() override { BaseEntSelf = nullptr; }  // they would keep each other for ever
 
  private:
   ViewSettings settings;  // of its template

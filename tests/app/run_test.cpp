@@ -6,6 +6,7 @@
 
 #include <map>
 
+#include "core/framework/resource_mgr.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "support/config.h"
@@ -56,6 +57,17 @@ TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   // To the end: at a given moment he may have to stand still.
   for (std::size_t i = other.inputs.size() / 2; i < other.inputs.size(); ++i) other.inputs[i].inputDir = {1, 0};
   EXPECT_NE(Play(17, &other, first.frames).hash, first.hash);
+}
+
+// Devices differ in when their views come, and in how many pictures they show.
+TEST(Run, IsTheSameOnASlowDevice) {
+  RunOptions options{.content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 1500, .fast = true};
+  const auto play = [&] { return PlayRun(options, [](const std::string&) {}).ToString(); };
+  const std::string quick = play();
+  ResourceMgr::framesToLoad = 30;
+  options.pictures = 4;
+  EXPECT_EQ(play(), quick);
+  ResourceMgr::framesToLoad = 1;
 }
 
 // Who stands still in his first fight, also when he has been given another life.

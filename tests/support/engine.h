@@ -6,10 +6,10 @@
 #include "platform/clock.h"
 #include "platform/engine/engine.h"
 
-class EngineTest : public testing::Test {
+class EngineRun {
  protected:
-  EngineTest() { Clock::Set(&clock); }
-  ~EngineTest() override {
+  EngineRun() { Clock::Set(&clock); }
+  ~EngineRun() {
     Engine::Quit();
     Clock::Set(nullptr);
   }
@@ -19,3 +19,4 @@ class EngineTest : public testing::Test {
   }
   ManualClock clock{0};
 };
+class EngineTest : public testing::Test, protected EngineRun {};

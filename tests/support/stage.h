@@ -18,9 +18,9 @@
 #include "view/marl_game_view_mgr.h"
 #include "view/model_mask.h"
 
-class Stage : public EngineTest {
+class BareStage : protected EngineRun {
  protected:
-  Stage() {
+  BareStage() {
     LoadSampleGame();
     ListModels();
     ListEntityTemplates();
@@ -35,7 +35,7 @@ class Stage : public EngineTest {
     ResourceMgr::root = &Node::Create("ObjRoot").Add<Root>();
     views.CallAwake();
   }
-  ~Stage() override {
+  ~BareStage() {
     views.CallDestroy();
     ShownEntities::newest.Set(nullptr);
     CGameUpdater::UpdaterDispose();
@@ -45,16 +45,19 @@ class Stage : public EngineTest {
   template <class T = BaseEntity>
   Ref<T> Enter(ETypeEntity type, int idType, TSVector position = {}, bool isSelf = false) {
     const auto entity = Make<T>();
+    if constexpr (std::is_base_of_v<Entity, T>) entity->IsSelf = isSelf;
+    Enter(entity, type, idType, position);
+    return entity;
+  }
+  void Enter(const Ref<BaseEntity>& entity, ETypeEntity type, int idType, TSVector position = {}) {
     entity->ID = ++lastID;
     entity->IDType = idType;
     entity->TypeEntity = type;
-    if constexpr (std::is_base_of_v<Entity, T>) entity->IsSelf = isSelf;
     entity->transform->SetPosition(position);
     shown[entity->ID] = {.ID = entity->ID, .position = position, .rotation = Rotation::identity};
     Publish();
     views.BindView(entity);
     for (int i = 0; i < 3 && !views.ViewOf(entity->ID); ++i) Frame(0);
-    return entity;
   }
   template <class View = BaseEntityView>
   View* ViewOf(const BaseEntity& entity) {
@@ -78,3 +81,4 @@ class Stage : public EngineTest {
  private:
   int lastID = 10;
 };
+class Stage : public testing::Test, protected BareStage {};

@@ -3,10 +3,13 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/player.h"
+#include "battle/world/entity_classes.h"
+#include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/stage.h"
 #include "view/animator_view.h"
 #include "view/bullets/bullet_views.h"
+#include "view/camera/camera_targets.h"
 #include "view/creatures/creature_views.h"
 #include "view/hero/player_view.h"
 #include "view/view_pools.h"
@@ -142,4 +145,73 @@ TEST_F(ViewsTest, OfAnEarlierSceneComeToNothing) {
   views.CallAwake();
   for (int i = 0; i < 3; ++i) Frame(0.1);
   EXPECT_FALSE(views.ViewOf(99));
+}
+
+// --- what is seen besides
+
+TEST_F(ViewsTest, AreFollowedByTheCamera) {
+  Node& camera = *Node::Find("MainCamera");
+  camera.local.position = {0, 10, -5};
+  camera.Add<CamFollowTarget>();
+  camera.Add<CamZoomTarget>();
+  views.CallDestroy();
+  views.CallAwake();
+  const auto at = [&] { return camera.World().position; };
+  Enter<Player>(ETypeEntity::Hero, 1001, {}, true);
+  const auto boss = Enter<MonsterEntity>(ETypeEntity::Boss, 150006, {10, 0, 0});
+  views.SetSpeedFac(0.5f);
+  views.SetCamFollowTarget(ViewOf(*boss));
+  Frame(0.01);
+  EXPECT_NEAR(at().x, 0.5, 1e-4);
+  for (int i = 0; i < 100; ++i) Frame(0.01);
+  EXPECT_NEAR(at().x, 10, 0.1);
+  EXPECT_NEAR(at().y, 10, 1e-4);
+
+  // Pushed in, it stays there until that is over.
+  bool isOver = false;
+  views.BeginZoom(4, 1, 0.5f, [&] { isOver = true; });
+  for (int i = 0; i < 30; ++i) Frame(0.1);
+  EXPECT_NEAR(at().z, -1, 0.1);
+  views.FinishZoom(1);
+  EXPECT_TRUE(isOver);
+  for (int i = 0; i < 100; ++i) Frame(0.01);
+  EXPECT_NEAR(at().z, -5, 0.1);
+  EXPECT_EQ(Time::scale, 1);
+}
+
+TEST_F(ViewsTest, DissolveOnceAndComeBackWhole) {
+  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+  const Node& node = ViewOf(*monster)->GetNode();
+  views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
+  views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
+  Frame(0.02);
+  EXPECT_EQ(node.All<DynamicDissolve>().size(), 1);
+  const auto& body = ViewOf<EntityView>(*monster)->Mask->Body->Require<SkinnedMeshRenderer>();
+  EXPECT_FLOAT_EQ(std::get<float>(body.sharedMaterial->properties.at("_DissolveProgress")), 0.2f);
+  Leave(*monster);
+  Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+  EXPECT_THAT(node.All<DynamicDissolve>(), IsEmpty());
+  Frame(0.02);
+}
+
+// One of everything, twice, with nothing left behind and nobody complaining.
+TEST_F(ViewsTest, ThereIsOneForEverythingInRooms) {
+  EntityClasses goods, pickups;
+  ListRoomObjects(goods);
+  ListPickups(pickups);
+  ErrorLog log;
+  const auto visit = [&](ETypeEntity type, const EntityClasses& classes, int id) {
+    for (int time = 0; time < 2 && classes.Has(id); ++time) {
+      const std::size_t labels = views.UIRoot_Common()->Children().size();
+      const auto entity = classes.Make(id);
+      Enter(entity, type, id);
+      EXPECT_TRUE(ViewOf(*entity)) << id;
+      Frame(0.01);
+      Leave(*entity);
+      EXPECT_EQ(views.UIRoot_Common()->Children().size(), labels) << id;
+    }
+  };
+  for (int id = 10000; id < 20000; ++id) visit(ETypeEntity::Goods, goods, id);
+  for (int id = 2000; id < 9000; ++id) visit(ETypeEntity::Foods, pickups, id);
+  EXPECT_THAT(log.Take(), IsEmpty());
 }

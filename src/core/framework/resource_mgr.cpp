@@ -20,7 +20,9 @@ Node* ResourceMgr::LoadGameObj(const std::string& path) {
   return found;
 }
 
-void ResourceMgr::Later(std::function<void()> load) { MarlCoroutine::ProcessNextFrame(root, std::move(load), 1); }
+void ResourceMgr::Later(std::function<void()> load) {
+  MarlCoroutine::ProcessNextFrame(root, std::move(load), framesToLoad);
+}
 
 LoadAssetSync_Control& LoadAssetSync_Control::Start(const std::string& path, std::function<void()> deliver) {
   auto& control = Node::Create("LoadSyncCtrl.Load[" + path + "]").Add<LoadAssetSync_Control>();

@@ -26,6 +26,7 @@ class ResourceMgr {
 
   // In a later frame, as long as there is a root behaviour. Without the asset they get none.
   static inline Weak<Component> root;
+  static inline int framesToLoad = 1;  // more on a slow device
   template <class T>
   static void LoadResAsync(const std::string& path, std::function<void(Ref<T>)> callback) {
     Later([path, callback = std::move(callback)] { callback(Assets::Load<T>(path)); });

@@ -9,9 +9,10 @@ void EffectView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
 }
 
-// What is played once goes by itself; areas end with their entity.
+// What is played once goes by itself. Areas end with their entity, and somebody holds the others.
 void ListEffects() {
   Assets::AddTemplate<EffectView>("Effect/Area/");
+  Assets::AddTemplate<ParticleSystem>("Effect/Held/");
   Assets::AddTemplate("Effect/", [](Node& root) {
     root.Add<ParticleSystem>();
     root.Add<AutoRelease>();

@@ -1,0 +1,62 @@
+// What it costs to show a crowd.
+#include <benchmark/benchmark.h>
+
+#include "battle/combat/hit.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "shell/app/scene_state.h"
+#include "support/stage.h"
+#include "view/hud/event_name.h"
+
+namespace {
+
+// Four heroes with their bars, 96 monsters, 400 bullets in flight, and 50 names over things.
+class Crowd : BareStage {
+ public:
+  Crowd() {
+    CGameBootState::SceneState = ESceneState::Battle;
+    for (int i = 0; i < 4; ++i) Enter<Player>(ETypeEntity::Hero, 1001, {i, 0, 0}, i == 0);
+    for (int i = 0; i < 96; ++i) Enter<MonsterEntity>(ETypeEntity::Monster, 100101, {i % 10, 0, i / 10});
+    for (int i = 0; i < 400; ++i) Enter(ETypeEntity::Bullet, 80001001, {i % 20, 0, i / 20});
+    for (int i = 0; i < 50; ++i) {
+      const auto label = views.ObjCache().Get("Prefab/Map/Goods/Event_Name", views.UIRoot_Common());
+      label->GetNode().Require<CRoomObjEventName>().Init("name", *views.ViewOf(shown.rbegin()->first - i));
+    }
+  }
+  ~Crowd() { CGameBootState::SceneState = ESceneState::None; }
+  void LogicFrame() {  // all of them move
+    for (auto& [id, entity] : shown) entity.position.x += 0.3_fp;
+    Publish();
+  }
+  void Show() { Frame(0.0165); }
+};
+
+// A quarter of the rendered frames has news from the logic. Target: 60 us.
+void RenderedFrame(benchmark::State& state) {
+  Crowd crowd;
+  crowd.Show();
+  for (int i = 0; auto _ : state) {
+    if (++i % 4 == 0) {
+      state.PauseTiming();
+      crowd.LogicFrame();
+      state.ResumeTiming();
+    }
+    crowd.Show();
+  }
+}
+BENCHMARK(RenderedFrame)->Unit(benchmark::kMicrosecond);
+
+// Target: 10 us.
+void PublishedEntities(benchmark::State& state) {
+  EntityShow show;
+  std::vector<Ref<BaseEntity>> entities;
+  for (int i = 0; i < 500; ++i) {
+    entities.push_back(Make<BaseEntity>());
+    entities.back()->ID = i;
+    show.Add(*entities.back());
+  }
+  for (int tick = 0; auto _ : state) show.EndPass(++tick);
+}
+BENCHMARK(PublishedEntities)->Unit(benchmark::kMicrosecond);
+
+}  // namespace

@@ -1,0 +1,247 @@
+#include <gmock/gmock.h>
+
+#include "battle/combat/hit.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "battle/run.h"
+#include "shell/app/scene_state.h"
+#include "shell/events/hud.h"
+#include "shell/events/views.h"
+#include "shell/nodes/bridges.h"
+#include "support/stage.h"
+#include "ui/framework/app_panel.h"
+#include "view/animator_view.h"
+#include "view/hero/player_view.h"
+#include "view/hud/event_name.h"
+#include "view/hud/hero_hp_slider.h"
+#include "view/hud/hp_change_text.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct HeroTest : Stage {
+  HeroTest() { CGameBootState::SceneState = ESceneState::Battle; }
+  ~HeroTest() override { CGameBootState::SceneState = ESceneState::None; }
+
+  Ref<Player> Come(TSVector position = {}, bool isSelf = true) {
+    return Enter<Player>(ETypeEntity::Hero, 1001, position, isSelf);
+  }
+  std::vector<std::string> TextsOnScreen() {
+    std::vector<std::string> found;
+    for (const HpChangeText* const text : views.UIRoot_Common()->Below<HpChangeText>()) {
+      found.push_back(text->GetNode().Child("NumAdd").Require<Text>().text);
+    }
+    return found;
+  }
+  template <class T>
+  static T& On(const HeroHpSlider& bar, const char* path) {
+    return bar.GetNode().Child(path).Require<T>();
+  }
+};
+
+}  // namespace
+
+// --- the bar
+
+TEST_F(HeroTest, HasHisShieldBehindHisHitPoints) {
+  const auto hero = Come();
+  PlayerView& view = *ViewOf<PlayerView>(*hero);
+  const HeroHpSlider& bar = *view.Bar();
+  const float width = On<Rectangle>(bar, "HPandShield").Size().x;
+  const auto& hp = On<Rectangle>(bar, "HPandShield/ImgHP");
+  const auto& shield = On<Rectangle>(bar, "HPandShield/ImgSheildSlider");
+  view.SetHpValue(150, 300);
+  EXPECT_FLOAT_EQ(hp.Size().x, width);
+  EXPECT_FLOAT_EQ(On<Image>(bar, "HPandShield/ImgHP").fillAmount, 0.5f);
+  view.SetSheildValue(100, 100);
+  EXPECT_FLOAT_EQ(hp.Size().x, width * 3 / 4);
+  EXPECT_FLOAT_EQ(shield.Size().x, width / 4);
+  EXPECT_FLOAT_EQ(shield.anchoredPosition.x, width * 3 / 8);
+  EXPECT_EQ(On<Text>(bar, "TxtHpShieldNum").text, "150+100");
+}
+
+TEST_F(HeroTest, CountsDownWhatHeHasEaten) {
+  const auto hero = Come();
+  HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
+  const Node& row = bar.GetNode().Child("FoodBuffListParent");
+  bar.OnAddFoodBuff(5002, 3);
+  std::vector<std::string> seen;
+  for (int i = 0; i < 5; ++i) {
+    Frame(i == 0 ? 0.01 : 1);
+    seen.push_back(row.Children()[0]->Child("TxtCountdown").Require<Text>().text);
+  }
+  EXPECT_THAT(seen, ElementsAre("3", "2", "1", "0", "0"));
+  bar.OnAddFoodBuff(5002, 9);  // he eats more of it
+  Frame(1);
+  ASSERT_EQ(row.Children().size(), 1);
+  EXPECT_EQ(row.Children()[0]->Child("TxtCountdown").Require<Text>().text, "9");
+  bar.OnRemoveFoodBuff(5002);
+  EXPECT_THAT(row.Children(), IsEmpty());
+
+  bar.OnAddBuff(5002, 1);  // the same icon, but this one does not end
+  const Node& buffs = bar.GetNode().Child("BuffListParent");
+  Frame(1);
+  EXPECT_EQ(buffs.Children()[0]->Child("TxtCountdown").Require<Text>().text, "");
+}
+
+TEST_F(HeroTest, SeesHisWeaponCharge) {
+  const auto hero = Come();
+  HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
+  const auto cells = [&] {
+    std::string states;
+    for (const auto& cell : bar.GetNode().Child("RootCumulate").Children()) {
+      states += cell->Child("IconItem").Require<Image>().sprite->path.back();
+    }
+    return states;
+  };
+  bar.OnEnterCumulate(0.5f, 4, true, true, 0);
+  Frame(1.2);
+  EXPECT_EQ(cells(), "3321");  // full, full, filling, empty
+  Frame(0.9);
+  EXPECT_EQ(cells(), "3333");
+  bar.OnExitCumulate(0.5f, 4, true, true);
+  EXPECT_EQ(cells(), "1111");
+  bar.OnCumulateNumChange(2, 3, true);
+  EXPECT_EQ(cells(), "331");
+
+  const auto& gauge = On<Image>(bar, "ImgCumulateSlider");
+  bar.OnEnterCumulate(0.5f, 4, true, false, 0);
+  Frame(1);
+  EXPECT_FLOAT_EQ(gauge.fillAmount, 0.5f);
+  bar.OnExitCumulate(0.5f, 4, true, false);
+  Frame(1);
+  EXPECT_EQ(gauge.fillAmount, 0);
+}
+
+// --- hits
+
+TEST_F(HeroTest, NumbersRiseOneAFrameFromThoseWhoAreHit) {
+  const auto hero = Come();
+  const auto leaver = Come({}, false);
+  Frame(0.01);
+  ViewOf<EntityView>(*hero)->BeHit(-120, EAttackType::Crit);
+  ViewOf<EntityView>(*leaver)->BeHit(5, EAttackType::Crit);
+  ViewOf<EntityView>(*hero)->BeHit(35, EAttackType::Crit);
+  ViewOf<EntityView>(*hero)->BeHit(0, EAttackType::Normal);
+  EXPECT_THAT(TextsOnScreen(), IsEmpty());
+  Frame(0.01);
+  EXPECT_THAT(TextsOnScreen(), ElementsAre("暴击 HP-120"));
+  Leave(*leaver);  // nothing rises over him any more, and that takes no frame
+  Frame(0.01);
+  EXPECT_THAT(TextsOnScreen(), ElementsAre("暴击 HP-120", "HP+35"));
+  for (int i = 0; i < 8; ++i) Frame(0.1);
+  EXPECT_THAT(TextsOnScreen(), IsEmpty());
+}
+
+TEST_F(HeroTest, FlashesWhiteWhenHit) {
+  const auto hero = Come();
+  EntityView& view = *ViewOf<EntityView>(*hero);
+  const auto& body = view.Mask->Body->Require<SkinnedMeshRenderer>();
+  const auto power = [&] { return std::get<float>(body.sharedMaterial->properties["_RimPower"]); };
+  view.BeHit(-1, EAttackType::Normal);
+  Frame(0.1);
+  EXPECT_NEAR(power(), std::sin(1), 1e-3);
+  EXPECT_EQ(body.sharedMaterial->shader, "Custom/Rim001");
+  view.BeHit(7, EAttackType::Normal);  // what heals does not hurt
+  Frame(0.21);
+  EXPECT_EQ(power(), 0);
+}
+
+TEST_F(HeroTest, IsInvisibleOnlyUntilHeIsSeenAgain) {
+  const auto hero = Come();
+  EntityView& view = *ViewOf<EntityView>(*hero);
+  const auto& body = view.Mask->Body->Require<SkinnedMeshRenderer>();
+  const auto look = body.sharedMaterial;
+  view.StartInvisible();
+  EXPECT_NE(body.sharedMaterial, look);
+  view.StartInvisible();
+  view.ResumeVisible();
+  EXPECT_EQ(body.sharedMaterial, look);
+}
+
+// --- weapons
+
+TEST_F(HeroTest, HoldsOneWeaponAtATime) {
+  const auto hero = Come();
+  EntityView& view = *ViewOf<EntityView>(*hero);
+  const auto held = [&] {
+    std::vector<std::string> names;
+    for (const auto& model : view.Mask->RightWeapon->Children()) names.push_back(model->name);
+    return names;
+  };
+  view.ChangeMainWeapon({}, {.ID = 80001});
+  view.ChangeMainWeapon({.ID = 80001}, {.ID = 90001, .HasSecond = true});
+  EXPECT_THAT(held(), ElementsAre("Weapon90001"));
+  view.ChangeSecondaryWeapon({}, {.ID = 80001});  // where a weapon brought a second one, that is not seen
+  EXPECT_THAT(held(), ElementsAre("Weapon90001"));
+  view.ShowWeaponObj(false);
+  EXPECT_FALSE(view.Mask->RightWeapon->Active());
+}
+
+// --- a team battle
+
+namespace {
+
+// Answers the steps of the own hero's view as the logic does where nothing stands in the way.
+struct Ahead : HeroTest {
+  Ahead() {
+    X2LBridge::InitStaticInstance();
+    core->AttachNode(X2LBridge::Instance());
+    core->AttachNode(X2MBridge::InitStaticInstance());
+    X2LBridge::Instance()->AttachListener(M2L_PlayerPosDelta::Key, logic.Get());
+  }
+  ~Ahead() override {
+    X2LBridge::ShutdownStaticInstance();
+    X2MBridge::ShutdownStaticInstance();
+  }
+  void Push(TSVector direction, int frames) {
+    for (int i = 0; i < frames; ++i) {
+      if (direction != TSVector()) App_Panel::Instance().DispatchEvent(QVMonoEvent::PLAYER_INPUT_EVENT, 0, {direction});
+      Frame(1.0 / 60);
+      for (int pass = 0; pass < 2; ++pass) {
+        core->SwapEventQueues();
+        core->UpdateEvents();
+      }
+    }
+  }
+  struct Logic : Object, IGEventListener {
+    bool HandleEvent(BaseEvent& event) override {
+      const auto& step = event.As<M2L_PlayerPosDelta>();
+      starts += step.bPlayAnim;
+      X2MBridge::Send_L2M_PlayerPosDelta(step.entityID, isFree ? step.posDelta : TSVector(), step.bPlayAnim);
+      return true;
+    }
+    bool isFree = true;
+    int starts = 0;
+  };
+  const Ref<ObjLogicNode> core = Make<ObjLogicNode>();
+  const Ref<Logic> logic = Make<Logic>();
+};
+
+}  // namespace
+
+TEST_F(Ahead, TheOwnHeroMovesBeforeTheLogicDoes) {
+  const auto hero = Come();
+  shown[hero->ID].viewMayFollow = false;  // his input is on its way
+  shown[hero->ID].moveSpd = 5;
+  Publish();
+  const BaseEntityView& view = *ViewOf(*hero);
+  const auto x = [&] { return view.GetNode().World().position.x; };
+  Push({1, 0, 0}, 3);
+  EXPECT_GT(x(), 0.05f);
+  Push({1, 0, 0}, 10);
+  EXPECT_EQ(logic->starts, 1);  // he begins to run once
+  logic->isFree = false;
+  Push({1, 0, 0}, 5);
+  const float wall = x();
+  Push({1, 0, 0}, 20);
+  EXPECT_NEAR(x(), wall, 0.01f);
+
+  shown[hero->ID].viewMayFollow = true;
+  shown[hero->ID].position = {0.5_fp, 0, 0};  // where the logic has him in the end
+  Publish();
+  Push({}, 60);
+  EXPECT_NEAR(x(), 0.5f, 0.01f);
+}
