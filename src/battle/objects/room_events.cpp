@@ -111,8 +111,15 @@ void CRoomObjGoodEntity10700::CallAwake() {
   if (!NpcCfg) HasNothing("merchant");
 }
 
+// Only one device hears of it. In a team his button must go on as on all others, and merely opens no window.
+bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event) {
+  if (!BattleRun::Get().team || event.nEntityID != ID) return RoomEvent::OnDisableOprate(event);
+  return isDoneHere = true;
+}
+
 void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
   Withdraw();
+  if (isDoneHere && hero.IsSelf) return;
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 

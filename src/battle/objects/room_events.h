@@ -47,9 +47,13 @@ class CRoomObjGoodEntity10700 : public RoomEvent {  // a merchant, whose window 
   Row<TEvent_Custom_Demon> NpcCfg;
   void CallAwake() override;
   void TriggerOprate(Player& hero) override;
+  bool OnDisableOprate(const MLEvent_DisableOprate& event) override;
 
  protected:
   void SendShowTips(int64_t, bool) override {}  // the view would open the window
+
+ private:
+  bool isDoneHere = false;  // with the player of this device
 };
 
 class CRoomObjGoodEntity10701 : public RoomEvent {  // booths with things for sale

@@ -96,6 +96,21 @@ TEST_F(RoomEvents, FillTheirBoothsWithDifferentThings) {
   EXPECT_THAT(DroppedIDs(), UnorderedElementsAre(30101, 30102, 30103));
 }
 
+// The window tells only its own device.
+TEST_F(RoomEvents, OfMerchantsKeepTheButtonsOfATeamAlike) {
+  const auto merchant = Put(10700);
+  run.InTeam();
+  merchant->OnDisableOprate({.nEntityID = merchant->ID});
+  run.InTeam(false);
+  run.Forget();
+  run.stick = {1, 0};
+  run.Step(2);
+  run.stick = {};
+  EXPECT_EQ(Hero().OptTarget, merchant);
+  run.Step(2, 1);
+  EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());
+}
+
 TEST_F(RoomEvents, SellWithAPriceOrForAnAd) {
   Put(10701);
   const auto sold = Dropped();
