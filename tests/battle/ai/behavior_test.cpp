@@ -160,12 +160,14 @@ TEST_F(BehaviorTest, ATreeMayBeAbortedByItsOwnNodes) {
   EXPECT_THAT(Calls(), ElementsAre("a starts"));
 
   for (const auto make : {&Selector, &Either}) {  // whatever it answers, nobody starts after it
-    const auto failing = Act("a", "f");
-    const auto both = make({failing, next});
-    failing->inTick = [&] { both->Abort(); };
-    Calls();
-    EXPECT_EQ(Run(both, 1), "a");
-    EXPECT_THAT(Calls(), ElementsAre("a starts", "a ends"));
+    for (const bool atEnd : {false, true}) {
+      const auto failing = Act("a", "f");
+      const auto both = make({failing, next});
+      (atEnd ? failing->atEnd : failing->inTick) = [&] { both->Abort(); };
+      Calls();
+      EXPECT_EQ(Run(both, 1), "a");
+      EXPECT_THAT(Calls(), ElementsAre("a starts", "a ends"));
+    }
   }
 }
 

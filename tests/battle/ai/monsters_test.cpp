@@ -13,6 +13,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
+#include "battle/level/way_finding.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/math_utils.h"
@@ -174,6 +175,21 @@ TEST_F(MonstersTest, ABossWhoVanishesLeavesNoMoreAndMoreBehind) {
       },
       20000));
   EXPECT_LE(flashes.size(), 3u);
+}
+
+TEST_F(MonstersTest, AStrollGoesOnBesideWallsAndWhereNoWayLeads) {
+  run.Hero().IsInvisible = true;
+  run.Map().WayFinding().Init(nullptr);
+  const auto stroller = Add(119999, {5, 0, -16});
+  const auto stroll = Make<AIBehavior_randomMove>(*stroller, 3);
+  stroller->BehaviorTree->ReplaceRoot(stroll);
+  ASSERT_TRUE(run.StepUntil([&] { return stroll->State() == EAIBehaviorState::RUNNING; }));
+  const TSVector start = stroller->Position();
+  run.Step(10);
+  EXPECT_NE(stroller->Position(), start);
+  stroller->SetPosition({1.6_fp, 0, -16});  // and turns away from the wall
+  run.Step(10);
+  EXPECT_EQ(stroll->State(), EAIBehaviorState::RUNNING);
 }
 
 TEST_F(MonstersTest, ARockHidesOnlyWhatIsBehindIt) {

@@ -287,10 +287,12 @@ TEST_F(CombatTest, AStunningBlowThatKillsStillFells) {
 TEST_F(CombatTest, AHealOutlivesItsBuff) {
   Player& hero = Hero();
   hero.SetHPValue(hero.HPMaxValue() - 50);
+  const int shield = hero.DataEntity->CurrentShield;
   Give(hero, 9102);
   run.Step(10);
   EXPECT_EQ(hero.GetBuffByID(9102), nullptr);
   EXPECT_EQ(Lost(hero), 45);
+  EXPECT_EQ(hero.DataEntity->CurrentShield, shield);
 }
 
 TEST_F(CombatTest, LightningLeapsAlongItsVictimsSide) {

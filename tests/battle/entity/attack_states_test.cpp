@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
@@ -40,6 +42,17 @@ class Attacks {
       const int64_t energy = run.Hero().DataEntity->CurrentMP;
       Frame(fire[i]);
       if (run.Hero().DataEntity->CurrentMP < energy) frames.push_back(int(i));
+    }
+    return frames;
+  }
+  std::vector<int> Swings(std::string_view fire) {  // the frames in which one begins to hurt
+    std::vector<int> frames;
+    std::set<int> seen;
+    for (std::size_t i = 0; i < fire.size(); ++i) {
+      Frame(fire[i]);
+      for (const EffectEntity* const swing : run.World().GetEntities<EffectEntity>()) {
+        if (seen.insert(swing->ID).second) frames.push_back(int(i));
+      }
     }
     return frames;
   }
@@ -126,6 +139,7 @@ TEST(AttackStates, AComboGoesOnWithThePressThatComesInTime) {
   EXPECT_EQ(sword.FramesOf("Skill", "pp....................."), 6);   // too early
   EXPECT_EQ(sword.FramesOf("Skill", "p..p..................."), 12);  // the second strike, and the pause after it
   EXPECT_EQ(sword.FramesOf("Skill", "p..p.....p............."), 10);  // there is no third
+  EXPECT_THAT(sword.Swings("p..p..................."), ElementsAre(1, 5));
 }
 
 TEST(AttackStates, ASwingEndsWithItsHeroAndWhenHeTakesAnotherWeapon) {

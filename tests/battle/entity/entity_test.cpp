@@ -166,6 +166,8 @@ iWeaponID  sAttackSpeed
   EXPECT_GT(armed, bare);
   for (int i = 0; i < 3; ++i) monster->InitWeapon(8881);
   EXPECT_EQ(windUp.Speed(), armed);
+  for (const int change : {1, -1}) monster->DataEntity->UpdateDizzy(change);
+  EXPECT_EQ(windUp.Speed(), armed);
 }
 
 TEST_F(LivingEntity, LosesWhoTurnsInvisible) {
@@ -239,11 +241,13 @@ TEST_F(LivingEntity, EndsOnceWithWhomItFollows) {
   a->AddFollowEntity(*stays);
   stays->EndWithHost = false;
   run.Take<LMEvent_UnBindView>();
+  run.Take<LMEvent_AniStop>();
   a->SetIsDeleate(true);
   run.Step(40);  // past the two seconds that a follower has
   EXPECT_TRUE(a->IsDisposed() && b->IsDisposed());
   EXPECT_FALSE(stays->IsDisposed());
   EXPECT_THAT(run.Take<LMEvent_UnBindView>(), SizeIs(2));
+  EXPECT_THAT(run.Take<LMEvent_AniStop>(), IsEmpty());  // their views have gone
   EXPECT_EQ(run.World().GetEntityByID(b->ID), nullptr);
 }
 

@@ -227,12 +227,23 @@ TEST_F(WeaponsTest, AChargeAndAFieldEndWithTheirWeapon) {
 
 TEST_F(WeaponsTest, ALongPressIsForTheWeaponOfNow) {
   Pick(rifle);
-  Pick(ray);
+  const Ref before(&Pick(ray));
   GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = true, .touchState = 3});
   run.Step(1, 3);
   run.Step();
   EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
-  EXPECT_FALSE(Hero().IsContinusAttackState);
+  EXPECT_FALSE(before->CurBullet);
+}
+
+TEST_F(WeaponsTest, AStunEndsABeamThoughTheTriggerIsHeld) {
+  const Ref beam(&Pick(laser));
+  Target({0, 0, 5});
+  HoldTrigger(10);
+  ASSERT_TRUE(beam->CurBullet);
+  Hero().DataEntity->UpdateDizzy(1);
+  EXPECT_FALSE(beam->CurBullet);
+  HoldTrigger(5);
+  EXPECT_FALSE(beam->CurBullet);
 }
 
 TEST_F(WeaponsTest, ATiredHeroTakesAWeaponThatIsNot) {
