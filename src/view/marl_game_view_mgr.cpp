@@ -126,7 +126,8 @@ void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
   if (ViewDic.contains(entity->ID)) return;
   const Kind kind = KindOf(entity->TypeEntity);
   const std::string path = kind.prefix + std::to_string(WorldMgr::GetTypeID(entity->IDType));
-  const auto bind = [this, entity, path, root = kind.root](Node* node, Weak<Lent> lent) {
+  const auto bind = [this, entity, path, root = kind.root, pooled = bool(kind.pool)](Node* node, Weak<Lent> lent) {
+    if (!node && pooled) return Diagnostic::Error("MarlGameViewMgr BindView error:{0}", path);
     if (!node) return Diagnostic::Error("BindView error path: {0} / IDType => {1}", path, entity->IDType);
     if (root) node->SetParent((this->*root).Get(), true);
     Bind(entity, {node, lent}, ViewDic);

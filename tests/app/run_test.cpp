@@ -7,6 +7,7 @@
 #include <map>
 
 #include "core/framework/resource_mgr.h"
+#include "platform/engine/node.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "support/config.h"
@@ -128,6 +129,26 @@ struct LongRun : testing::Test {
   }
   ~LongRun() override { LoadSampleGame(); }
 };
+
+std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {
+  std::size_t count = nodes.size();
+  for (const auto& node : nodes) {
+    if (node->name != "Templates" && !node->name.ends_with("PoolParent")) count += CountOf(node->Children());
+  }
+  return count;
+}
+
+// What was seen of one map is gone when the next one begins.
+TEST_F(LongRun, LeavesNothingInTheScene) {
+  std::vector<std::size_t> counts;
+  const RunOptions options{
+      .content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 10'000, .fast = true};
+  PlayRun(options, [&](const std::string& line) {
+    if (line.ends_with(": Meadow")) counts.push_back(CountOf(Node::Roots()));
+  });
+  ASSERT_GT(counts.size(), 4);
+  EXPECT_THAT(counts, Each(counts.back()));
+}
 
 TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {

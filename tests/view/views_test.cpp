@@ -64,7 +64,7 @@ TEST_F(ViewsTest, StandWhereTheirKindBelongs) {
 
   ErrorLog log;
   EXPECT_FALSE(ViewOf(*Enter<MonsterEntity>(ETypeEntity::Monster, 77)));  // nobody knows him
-  EXPECT_THAT(log.Take(), ElementsAre("BindView error path: Prefab/Monster/MonsterNode77 / IDType => 77"));
+  EXPECT_THAT(log.Take(), ElementsAre("MarlGameViewMgr BindView error:Prefab/Monster/MonsterNode77"));
 }
 
 // Pooled views show one after the other, and nothing of the one before.
