@@ -44,6 +44,7 @@ void BaseEntityView::OnCache() {
   BaseEntSelf = nullptr;
   EntID = 0;
   static_cast<ViewSettings&>(*this) = settings;
+  StopAll();
   if (auto* const animator = GetNode().Get<MarlAnimatorView>()) animator->Reset();
 }
 

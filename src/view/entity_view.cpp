@@ -62,11 +62,6 @@ void EntityView::UnbindView() {
   BaseEntityView::UnbindView();
 }
 
-void EntityView::OnCache() {
-  BaseEntityView::OnCache();
-  StopAll();
-}
-
 // --- the bar. Only heroes have one that is seen, and only in a battle.
 
 static bool HasVisibleSlider(const BaseEntity& entity) { return entity.TypeEntity == ETypeEntity::Hero; }

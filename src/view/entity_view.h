@@ -41,7 +41,6 @@ class EntityView : public BaseEntityView {
 
   void BindView(Ref<BaseEntity> entity) override;
   void UnbindView() override;
-  void OnCache() override;
   void SetActive(bool active) override;
   void OnAddFollowEntity(BaseEntityView* follower) override;
 
