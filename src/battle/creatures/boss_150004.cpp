@@ -1,0 +1,284 @@
+// Boss 150004 and his five skills: monsters whom he calls, turning rings of bullets, a strike on a marked place, a leap
+// onto his target, and a charge.
+#include <array>
+#include <vector>
+
+#include "battle/ai/patterns/boss_skills.h"
+#include "battle/ai/patterns/dashes.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet15000403 : public BulletBaseEntity {
+  bool HitWall() const override { return false; }
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    OnCreatePhxCapsule(id, 3, 3, false, {});
+    GoLogic->SetLayer(CLayerMgr::Bullet);
+  }
+};
+
+class Bullet15000404 : public BulletBaseEntity {  // three shocks, each farther out, with safe ground between them
+  struct Shock {
+    FP time, minRange, maxRange;
+  };
+  static constexpr std::array<Shock, 3> shocks{{{0.1_fp, 0, 5}, {0.8_fp, 6, 7.1_fp}, {1.4_fp, 8.6_fp, 9.7_fp}}};
+  bool HitWall() const override { return false; }
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    startTime = mWorldMgr->CurTime();
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (bulletCnt == shocks.size() || mWorldMgr->CurTime() <= startTime + shocks[bulletCnt].time) return;
+    const Shock& shock = shocks[bulletCnt++];
+    if (IsGone(EntityOwn.Get())) return;
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      const FP distance = player->Position().DistanceTo(Position());
+      if (distance > shock.minRange && distance < shock.maxRange) TrigHurt(*player);
+    }
+  }
+  void OnCustomCollisionEnter(const CustomTSCollision&) override {}
+  FP startTime;
+  std::size_t bulletCnt = 0;
+};
+
+class Bullet1500040501 : public Bullet12000401 {  // the front of a charge
+  FP offset() const override { return 2.25_fp; }
+  TSVector BodySize() const override { return {3, 0.8_fp, 0.8_fp}; }
+};
+
+// --- skills
+
+struct AIBehavior_move15000402 : AIBehavior_move {  // ten rings, each turned a little further
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(13000802);
+    curLaunchCnt = 0;
+    startTime = 0;
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (curLaunchCnt == 10) return SUCCESS;
+    if (!IsExpire(startTime, 0.1_fp)) return RUNNING;
+    for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + curLaunchCnt * 16, true);
+    ++curLaunchCnt;
+    startTime = Now();
+    return RUNNING;
+  }
+
+  int curLaunchCnt = 0;
+  FP startTime;  // of the last ring
+};
+
+struct AIBehavior_move15000403 : AIBehavior_move {  // marks the place where its target stands, and strikes there
+  explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_move(entity), warningEff(entity, 4000163, 2) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(15000403);
+    startTime = Now();
+    const ::Entity* const target = Target();
+    hasPlace = target;
+    if (!target) return;
+    targetPos = target->Position() + TSVector::up * 0.1_fp;
+    warningEff.Show(targetPos);
+    AtEnd("mark", [this] { warningEff.Hide(); });
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!hasPlace) return SUCCESS;
+    if (Now() < startTime + 1) return RUNNING;
+    if (const auto bullet = Shoot({}, 0, true)) bullet->SetPosition(targetPos);
+    return SUCCESS;
+  }
+
+  Mark warningEff;
+  TSVector targetPos;
+  FP startTime;
+  bool hasPlace = false;
+};
+
+// Leaps onto the place where its target stands. A mark shows it, and hurts who is near when it lands.
+struct AIBehavior_move15000404_Rising : AIBehavior_move {
+  explicit AIBehavior_move15000404_Rising(::Entity& entity)
+      : AIBehavior_move(entity), warningEff(entity, 4000163, 5 / 1.5_fp) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    phase = Facing;
+    const ::Entity* const target = Target();
+    if (!target) return;
+    Turning().RotateHero(target);
+    targetPos = target->Position();
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room) return;
+    if (!room->IsPosInRoom(targetPos, {3, 0, 3})) targetPos = Entity->Position().Lerp(targetPos, 0.8_fp);
+    targetPos = room->NearestFree(targetPos);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    switch (phase) {
+      case Facing:
+        if (!Target()) return SUCCESS;
+        if (TurnOver()) Crouch();
+        return RUNNING;
+      case Crouching: return RUNNING;
+      case Climbing:
+        Walk();
+        if (GroundDistance() > dis / 2 + 3) return RUNNING;
+        phase = Diving;
+        lastWay = targetPos.DistanceTo(Entity->Position()) + 1;
+        return RUNNING;
+      case Diving: return Dive();
+    }
+    return SUCCESS;
+  }
+
+  void Crouch() {
+    phase = Crouching;
+    dis = GroundDistance();
+    Machine().ChangeState("Skill01");
+    warningEff.Show(targetPos + TSVector::up * 0.1_fp);
+    AtEnd("mark", [this] { warningEff.Hide(); });
+    LaterInRun(0.25_fp, [this] { TakeOff(); });
+  }
+  void TakeOff() {
+    phase = Climbing;
+    LeaveGround();
+    SetLayer(CLayerMgr::Bullet);
+    SetSpeedFactor(7);
+    Aim((targetPos - Entity->Position()).Normalized() + TSVector::up);
+    StartWalk(false);
+  }
+  EAIBehaviorState Dive() {
+    const TSVector way = targetPos - Entity->Position();
+    if (way.Length() > 0.6_fp && way.Length() < std::exchange(lastWay, way.Length())) {
+      Aim(way);
+      Walk();
+      return RUNNING;
+    }
+    Entity->SetPosition(targetPos);  // also when it was too fast, or something held it
+    for (Player* const player : worldMgr->GetPlayers()) {
+      if (player->Position().DistanceTo(targetPos) <= 5)
+        player->BeHit(nullptr, 3, player->Position(), 0, false, {}, false);
+    }
+    return SUCCESS;
+  }
+  void Aim(TSVector way) {
+    Head(way.Normalized());
+    m_MoveData._moveDirection = m_MoveData.direction;
+  }
+  FP GroundDistance() const {
+    const TSVector way = targetPos - Entity->Position();
+    return TSVector{way.x, 0, way.z}.Length();
+  }
+
+  enum { Facing, Crouching, Climbing, Diving } phase = Facing;
+  Mark warningEff;
+  TSVector targetPos;
+  FP dis;      // to there over the ground, when it crouched
+  FP lastWay;  // of the dive: it only gets shorter
+};
+
+struct AIBehavior_move15000404_Attack : AIBehavior_move {
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(15000404);
+    Shoot({}, 0, true);
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+};
+
+// Charges the way its target stands, and a little farther.
+struct AIBehavior_move15000405_Impact : AIBehavior_impact {
+  explicit AIBehavior_move15000405_Impact(::Entity& entity) : AIBehavior_impact(entity, 0, 500) {
+    isStartMoveFirst = false;
+  }
+  void Initialize() override {
+    target = Target();
+    originPos = Entity->Position();
+    if (target) targetDis = target->Position().DistanceTo(originPos) + 2;
+    AIBehavior_impact::Initialize();
+    if (!target) return;
+    Entity->ChangeWeapon(1500040501);
+    Carry(Shoot({}, 0, true));
+    SetClipSpeed("Skill02", 1);
+    Machine().ChangeState("Skill02");
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (isRotateFinish) return AIBehavior_impact::FrameTick(deltaTime);
+    if (!target) return SUCCESS;
+    Rotate(target.Get());
+    if (!isRotateFinish) return RUNNING;
+    rushDir = Entity->transform->Forward();
+    AIMoveStart();
+    return RUNNING;
+  }
+  FP rushDuration() const override { return 1.6_fp; }
+  bool playRunAnim() const override { return false; }
+  bool CheckEnd() override {
+    return Entity->Position().DistanceTo(originPos) > targetDis || ReachBound() || Now() > endTime;
+  }
+  void LastAct() override { Machine().ChangeState("Idle"); }
+
+  bool ReachBound() const {
+    constexpr uint32_t walls = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
+    return !worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), rushDir.Normalized(), 2, walls, Entity).empty();
+  }
+
+  Weak<::Entity> target;
+  TSVector originPos;
+  FP targetDis;  // as far as it runs
+};
+
+struct AIBehavior_move15000405_Attack : AIBehavior_move {  // a shot, a moment after this has ended
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(1500040502);
+    Machine().ChangeState("Skill03");
+    Later(0.4_fp, [this] { Shoot({0, 0, 2}, 0, true); });
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+};
+
+struct AIBehaviorTree_150004 : AIBehaviorTree_judgedBoss {
+  Skills CreateAIRoot() override {
+    return {
+        {"15000401", Leaf<AIBehavior_move15000205>(0.2_fp, 4, 1, std::vector{110007, 110008, 120006, 120007, 130008})},
+        {"15000402", Sequence({ToState("Skill01"), Pause(1000), Leaf<AIBehavior_move15000402>()})},
+        {"15000403", Sequence({ToState("Skill04"), Leaf<AIBehavior_move15000403>()})},
+        {"15000404",
+         Sequence({Leaf<AIBehavior_move15000404_Rising>(), Leaf<AIBehavior_move15000404_Attack>(), Pause(1000)})},
+        {"15000405", Sequence({GetActionRotateToEntity(), Pause(250), Leaf<AIBehavior_move15000405_Impact>(),
+                               Leaf<AIBehavior_move15000405_Attack>()})}};
+  }
+  // It walks also where there is no skill.
+  void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
+    AIBehaviorTree_boss::AddStep(cycle, id, seconds);
+  }
+  BehaviorNode ToState(const char* state) {
+    return Callback([this, state] { Entity->AnimComp->AniFSMMachine->ChangeState(state); });
+  }
+};
+
+}  // namespace
+
+void ListBoss150004(const CreatureClasses& all) {
+  all.bullets.Add<Bullet15000403>(15000403);
+  all.bullets.Add<Bullet15000404>(15000404);
+  all.bullets.Add<Bullet1500040501>(1500040501);
+  all.trees.Add<AIBehaviorTree_150004>(150004);
+}
