@@ -137,6 +137,11 @@ void BulletAroundCumulate::StartTrace(Entity* target) {
   RefreshDir();
 }
 
+// Nobody is left who could send it, and it would circle for ever.
+void BulletAroundCumulate::OnWeaponBeThrow() {
+  if (CustomMove) DisposeAll();
+}
+
 void BulletAroundCumulate::OnMove() {
   if (!CustomMove) BulletBaseEntity::OnMove();
 }

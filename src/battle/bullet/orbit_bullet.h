@@ -64,6 +64,7 @@ class BulletAroundCumulate : public BulletBaseEntity {
   void SetData(int index, Entity* followEntity, FP deltaAngle);
   void StartTrace(Entity* target);  // none: straight away from its owner
   bool HitWall() const override { return false; }
+  void OnWeaponBeThrow() override;
   void OnMove() override;
   void OnTick() override;
   void LetGo() override;

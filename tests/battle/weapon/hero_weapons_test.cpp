@@ -200,6 +200,23 @@ TEST_F(HeroWeaponsTest, ARingComesBackWhenNobodyIsLeftOfIt) {
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
+TEST_F(HeroWeaponsTest, NothingCirclesOnForAWeaponThatIsGone) {
+  Pick(80028);
+  Attack();
+  run.Step(20);
+  EXPECT_THAT(Bullets(), SizeIs(2));
+  Arms().DestroyAllWeapon();
+  run.Step(2);
+  EXPECT_THAT(Bullets(), IsEmpty());
+  for (int held = 1; held < 15; ++held) {  // a shot may just be waiting
+    Pick(81105);
+    HoldTrigger(held);
+    Arms().DestroyAllWeapon();
+    run.Step(10);
+    EXPECT_THAT(Bullets(), IsEmpty()) << held;
+  }
+}
+
 TEST_F(HeroWeaponsTest, ACharmGivesItselfForHisLife) {
   Pick(80025);
   Attack();
