@@ -5,7 +5,7 @@
 #include <map>
 #include <set>
 
-#include "battle/ai/engine/behavior_tree.h"
+#include "battle/ai/trees/boss_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
@@ -24,6 +24,7 @@ namespace {
 struct Family {
   const char* name;
   std::vector<int> ids;
+  std::vector<const char*> skills = {""};  // of a boss: he uses one after the other. Else whatever comes to its mind
 };
 void PrintTo(const Family& family, std::ostream* out) { *out << family.name; }
 const Family families[] = {
@@ -48,13 +49,13 @@ const Family families[] = {
     // beasts_140001
     {"Beasts140001", {140001, 140002, 140003, 140004, 140005, 140006, 140007, 140008, 140009, 140010}},
     // boss_150002
-    {"Boss150002", {150002}},
+    {"Boss150002", {150002}, {"15000201", "15000202", "15000203", "15000204", "15000205"}},
     // boss_150003
-    {"Boss150003", {150003}},
+    {"Boss150003", {150003}, {"15000301", "15000302", "15000303", "15000304", "15000305"}},
     // boss_150004
-    {"Boss150004", {150004}},
+    {"Boss150004", {150004}, {"15000401", "15000402", "15000403", "15000404", "15000405"}},
     // boss_150006
-    {"Boss150006", {150006}},
+    {"Boss150006", {150006}, {"15000601", "15000602", "15000603", "15000604", "15000605"}},
 };
 const std::set<int> brief = {120003};                        // who ends by itself
 const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever does anything himself
@@ -70,15 +71,29 @@ class EveryMonster : public testing::TestWithParam<Family> {
     run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
   }
   CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
-  Ref<MonsterEntity> Add(int id, std::size_t place) {
+  Ref<MonsterEntity> Add(int id, std::size_t place, const std::string& skill = "") {
     const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
-    return run.World().CreateEntity<MonsterEntity>(id, CMapMgr::GetWorldPosition(free[place * 7 % free.size()]),
-                                                   Rotation::identity);
+    const auto monster = run.World().CreateEntity<MonsterEntity>(
+        id, CMapMgr::GetWorldPosition(free[place * 7 % free.size()]), Rotation::identity);
+    if (!skill.empty()) KeepTo(skill, *monster);
+    return monster;
   }
-  static std::vector<int> Shown() {  // in the sample game
-    std::vector<int> ids = GetParam().ids;
-    std::erase_if(ids, [](int id) { return !CDTMgr::Instance().DT_Character_Char.GetItemByID(id); });
-    return ids;
+  static void KeepTo(const std::string& skill, const MonsterEntity& boss) {
+    struct Access : AIBehaviorTree_boss {
+      using AIBehaviorTree_boss::GetBossSkill;
+    };
+    auto& tree = dynamic_cast<AIBehaviorTree_boss&>(*boss.BehaviorTree);
+    const BehaviorNode node = (tree.*&Access::GetBossSkill)(skill);
+    ASSERT_TRUE(node) << skill;
+    tree.SetRoot(Sequence({node, Pause(300)}));
+  }
+  static std::vector<std::pair<int, std::string>> Shown() {  // in the sample game, and one of its skills
+    std::vector<std::pair<int, std::string>> subjects;
+    for (const int id : GetParam().ids) {
+      if (!CDTMgr::Instance().DT_Character_Char.GetItemByID(id)) continue;
+      for (const char* const skill : GetParam().skills) subjects.emplace_back(id, skill);
+    }
+    return subjects;
   }
   void Step(int frames = 1) {
     for (; frames > 0; --frames) {
@@ -171,8 +186,8 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     return std::ranges::any_of(run.World().BulletList,
                                [&](const auto& bullet) { return bullet->EntityOwn.Get() == &self; });
   };
-  for (const int id : Shown()) {
-    SCOPED_TRACE(id);
+  for (const auto& [id, skill] : Shown()) {
+    SCOPED_TRACE(std::to_string(id) + " " + skill);
     std::vector<Subject> subjects;
     for (int frame = first; frame < 160; frame += 10) {
       const auto self = Add(id, subjects.size());
@@ -240,12 +255,12 @@ TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
   };
   const auto reports = Make<Reports>();
   GameMgr::AddEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::Note});
-  for (const int id : Shown()) {
-    SCOPED_TRACE(id);
+  for (const auto& [id, skill] : Shown()) {
+    SCOPED_TRACE(std::to_string(id) + " " + skill);
     std::set<int> before;
     run.World().VisitAll([&](const BaseEntity& entity) { before.insert(entity.ID); });
     std::vector<std::pair<Ref<MonsterEntity>, int>> subjects;
-    for (int moment = first; moment < 160; moment += 10) subjects.emplace_back(Add(id, subjects.size()), moment);
+    for (int moment = first; moment < 160; moment += 10) subjects.emplace_back(Add(id, subjects.size(), skill), moment);
     std::set<int> goods;
     for (int frame = 0; frame < 500; ++frame) {  // what it has fired is over by then
       Step();
