@@ -5,18 +5,17 @@
 #include <map>
 #include <set>
 
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/engine/behavior_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/level/room_instance.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables/characters.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
 #include "shell/app/layers.h"
-#include "support/level_run.h"
+#include "support/great_hall.h"
 
 namespace {
 
@@ -60,32 +59,17 @@ const Family families[] = {
 const std::set<int> brief = {120003};                        // who ends by itself
 const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever does anything himself
 
-class EveryMonster : public testing::TestWithParam<Family> {
+class EveryMonster : public GreatHall, public testing::WithParamInterface<Family> {
  protected:
   static constexpr int interval = 15;  // frames that an interruption lasts
   // Every tenth frame, each with another interruption. To try them all, run this with $MOMENT from 0 to 39.
   const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0, first = 16 + moment % 10;
 
-  EveryMonster() : run([] { Assets::Provide(LevelRun::mapA, WriteLevelMap(drawing)); }) {
-    run.EnterHall();
-    run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
-  }
-  CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
   Ref<MonsterEntity> Add(int id, std::size_t place, const std::string& skill = "") {
     const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
-    const auto monster = run.World().CreateEntity<MonsterEntity>(
-        id, CMapMgr::GetWorldPosition(free[place * 7 % free.size()]), Rotation::identity);
+    const auto monster = GreatHall::Add(id, CMapMgr::GetWorldPosition(free[place * 7 % free.size()]));
     if (!skill.empty()) KeepTo(skill, *monster);
     return monster;
-  }
-  static void KeepTo(const std::string& skill, const MonsterEntity& boss) {
-    struct Access : AIBehaviorTree_boss {
-      using AIBehaviorTree_boss::GetBossSkill;
-    };
-    auto& tree = dynamic_cast<AIBehaviorTree_boss&>(*boss.BehaviorTree);
-    const BehaviorNode node = (tree.*&Access::GetBossSkill)(skill);
-    ASSERT_TRUE(node) << skill;
-    tree.SetRoot(Sequence({node, Pause(300)}));
   }
   static std::vector<std::pair<int, std::string>> Shown() {  // in the sample game, and one of its skills
     std::vector<std::pair<int, std::string>> subjects;
@@ -95,53 +79,6 @@ class EveryMonster : public testing::TestWithParam<Family> {
     }
     return subjects;
   }
-  void Step(int frames = 1) {
-    for (; frames > 0; --frames) {
-      run.Hero().SetHPValue(run.Hero().HPMaxValue());
-      run.Step();
-    }
-  }
-
-  static constexpr const char* drawing = R"(
-# 10000
-= 10502
-o 10200
-d 119999
-grid 0 0 1 2
-room start 0 1 1  9  9
-room hall  1 1 12 19 17
-map
-
- #########
- #.......#
- #.......#
- #.......#
- #.......#
- #.......#
- #.......#
- #.......#
- ##=....##
-  #.....#
-  #.....#
- ##=....############
- #.................#
- #.................#
- #..o...........o..#
- #.................#
- #.................#
- #......o...o......#
- #.................#
- #.................#
- #.................#
- #......o...o......#
- #.................#
- #.................#
- #..o...........o..#
- #.................#
- #................d#
- ###################
-)";
-  LevelRun run;
 };
 
 TEST_P(EveryMonster, HasAMindOfItsOwn) {

@@ -1,0 +1,174 @@
+// What bosses do with each of their skills.
+#include <gmock/gmock.h>
+
+#include <map>
+#include <set>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/physics_objects.h"
+#include "support/great_hall.h"
+
+using testing::AllOf;
+using testing::Each;
+using testing::Ge;
+using testing::Le;
+
+namespace {
+
+struct BossesTest : GreatHall {
+  // Stands 6 units before the hero, and knows only this skill.
+  Ref<MonsterEntity> Boss(int id, const std::string& skill) {
+    const auto boss = Add(id, run.Hero().Position() + TSVector{0, 0, 6});
+    KeepTo(skill, *boss);
+    return boss;
+  }
+  std::vector<Ref<BulletBaseEntity>> Bullets(int id) const {
+    std::vector<Ref<BulletBaseEntity>> bullets;
+    for (const auto& bullet : WorldMgr::Get()->BulletList) {
+      if (bullet->IDType == id) bullets.push_back(Ref(bullet.Get()));
+    }
+    return bullets;
+  }
+  // All that come within some frames, by the frame.
+  std::map<int, int> Births(int id, int frames) {
+    std::map<int, int> births;
+    std::set<int> seen;
+    for (int frame = 0; frame < frames; ++frame) {
+      Step();
+      for (const auto& bullet : Bullets(id)) {
+        if (seen.insert(bullet->ID).second) ++births[frame];
+      }
+    }
+    return births;
+  }
+};
+
+TEST_F(BossesTest, AFanIsLaidFirstAndThenFliesOneByOne) {
+  Boss(150002, "15000204");
+  const auto moving = [&] {
+    return std::ranges::count_if(Bullets(15000204), [](const auto& bullet) { return bullet->enableToMove; });
+  };
+  ASSERT_TRUE(run.StepUntil([&] { return moving() > 0; }));
+  EXPECT_EQ(moving(), 1);
+  EXPECT_GE(Bullets(15000204).size(), 20u);  // the others stood in the way of a wall
+  Step(10);
+  EXPECT_THAT(moving(), AllOf(Ge(3), Le(6)));
+}
+
+TEST_F(BossesTest, ABeamReachesTheHero) {
+  for (const auto& [skill, bullets] : {std::pair{15000201, 1}, {15000202, 1}, {15000203, 3}}) {
+    const auto boss = Boss(150002, std::to_string(skill));
+    const int64_t healthy = run.Hero().HPMaxValue();
+    int fired = 0, hurts = 0;
+    std::set<int> seen;
+    for (int frame = 0; frame < 95; ++frame) {
+      Step();
+      hurts += run.Hero().HPValue() < healthy;
+      for (const auto& bullet : Bullets(skill)) fired += seen.insert(bullet->ID).second;
+    }
+    EXPECT_GE(fired, bullets) << skill;
+    EXPECT_GT(hurts, 0) << skill;
+    boss->DisposeAll();
+    Step(60);
+  }
+}
+
+TEST_F(BossesTest, MonstersComeOnASquareAroundHim) {
+  const auto boss = Boss(150002, "15000205");
+  const TSVector place = boss->Position();
+  std::vector<Ref<MonsterEntity>> called;
+  ASSERT_TRUE(run.StepUntil([&] {
+    called = Hall().GetCurRoomMonsters();
+    std::erase_if(called, [](const auto& monster) { return monster->IDType != 140001; });
+    return called.size() == 2;
+  }));
+  for (const auto& monster : called) {
+    EXPECT_TRUE(Hall().IsFree(monster->Position()));
+    EXPECT_THAT(monster->Position().DistanceTo(place).ToFloat(), AllOf(Ge(3.f), Le(6.5f)));
+  }
+}
+
+TEST_F(BossesTest, AWallOfBulletsIsSeenBeforeItFlies) {
+  Boss(150003, "15000303");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000303).empty(); }));
+  const auto bullet = Bullets(15000303)[0];
+  const TSVector place = bullet->Position();
+  Step(2);
+  EXPECT_FALSE(bullet->IsActive);
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsActive; }));
+  Step(5);
+  EXPECT_EQ(bullet->Position(), place);
+  Step(5);
+  EXPECT_NE(bullet->Position(), place);
+}
+
+TEST_F(BossesTest, ADashIsUnseenAndARowOfBulletsFollows) {
+  const auto boss = Boss(150003, "15000304");
+  ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
+  ASSERT_TRUE(run.StepUntil([&] { return boss->IsActive; }));
+  EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 6);
+  const auto births = Births(1500030402, 25);
+  EXPECT_EQ(births.size(), 6u);
+  EXPECT_THAT(births, Each(testing::Pair(testing::_, 1)));
+}
+
+TEST_F(BossesTest, FiveMarkedPlacesAreStruckOneAfterTheOther) {
+  Boss(150003, "15000305");
+  const auto births = Births(15000305, 50);
+  EXPECT_EQ(births.size(), 5u);
+}
+
+TEST_F(BossesTest, ALeapEndsOnItsMark) {
+  const auto boss = Boss(150004, "15000404");
+  const TSVector mark = run.Hero().Position();
+  ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 1; }));
+  run.Hero().SetPosition(mark + TSVector{4, 0, 0});
+  ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
+  EXPECT_EQ(boss->Position(), mark);
+  EXPECT_LT(run.Hero().HPValue(), run.Hero().HPMaxValue());
+  Step(2);
+  EXPECT_FALSE(Bullets(15000404).empty());
+}
+
+TEST_F(BossesTest, ShocksLeaveSafeGroundBetweenThem) {
+  const auto boss = Boss(150004, "15000403");
+  const auto hurtAt = [&](FP distance) {
+    run.Hero().SetPosition(boss->Position() + TSVector{0, 0, -distance});
+    boss->BehaviorTree = nullptr;
+    boss->ChangeWeapon(15000404);
+    const auto shock = boss->Weapon->BulletCreater().CreateBulletOne({});
+    int hurts = 0;
+    for (int frame = 0; frame < 28; ++frame) {
+      Step();
+      hurts += run.Hero().HPValue() < run.Hero().HPMaxValue();
+    }
+    shock->DisposeAll();
+    return hurts;
+  };
+  EXPECT_EQ(hurtAt(3), 1);
+  EXPECT_EQ(hurtAt(5.5_fp), 0);
+  EXPECT_EQ(hurtAt(6.5_fp), 1);
+  EXPECT_EQ(hurtAt(8), 0);
+  EXPECT_EQ(hurtAt(9), 1);
+}
+
+TEST_F(BossesTest, AChargeEndsBehindWhereTheHeroStood) {
+  const auto boss = Boss(150004, "15000405");
+  const TSVector start = boss->Position();
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500040501).empty(); }));
+  run.Hero().SetPosition(start + TSVector{-8, 0, 0});
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500040501).empty(); }));
+  EXPECT_THAT(boss->Position().DistanceTo(start).ToFloat(), AllOf(Ge(5.f), Le(12.f)));
+  EXPECT_EQ(Births(1500040502, 10).size(), 1u);
+}
+
+TEST_F(BossesTest, RingsTurn) {
+  Boss(150004, "15000402");
+  const auto births = Births(13000802, 60);
+  EXPECT_EQ(births.size(), 10u);
+  EXPECT_THAT(births, Each(testing::Pair(testing::_, 6)));
+}
+
+}  // namespace

@@ -1,0 +1,79 @@
+// A large room with rocks, and a hero in its middle whom nothing kills.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/level/room_instance.h"
+#include "support/level_run.h"
+
+struct GreatHall : testing::Test {
+  static constexpr const char* drawing = R"(
+# 10000
+= 10502
+o 10200
+d 119999
+grid 0 0 1 2
+room start 0 1 1  9  9
+room hall  1 1 12 19 17
+map
+
+ #########
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ #.......#
+ ##=....##
+  #.....#
+  #.....#
+ ##=....############
+ #.................#
+ #.................#
+ #..o...........o..#
+ #.................#
+ #.................#
+ #......o...o......#
+ #.................#
+ #.................#
+ #.................#
+ #......o...o......#
+ #.................#
+ #.................#
+ #..o...........o..#
+ #.................#
+ #................d#
+ ###################
+)";
+
+  LevelRun run;
+
+  GreatHall() : run([] { Assets::Provide(LevelRun::mapA, WriteLevelMap(drawing)); }) {
+    run.EnterHall();
+    run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
+  }
+  CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
+  Ref<MonsterEntity> Add(int id, TSVector position) {
+    return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
+  }
+  void Step(int frames = 1) {
+    for (; frames > 0; --frames) {
+      run.Hero().SetHPValue(run.Hero().HPMaxValue());
+      run.Step();
+    }
+  }
+  // From now on the boss does nothing else.
+  static void KeepTo(const std::string& skill, const MonsterEntity& boss) {
+    struct Access : AIBehaviorTree_boss {
+      using AIBehaviorTree_boss::GetBossSkill;
+    };
+    auto& tree = dynamic_cast<AIBehaviorTree_boss&>(*boss.BehaviorTree);
+    const BehaviorNode node = (tree.*&Access::GetBossSkill)(skill);
+    ASSERT_TRUE(node) << skill;
+    tree.SetRoot(Sequence({node, Pause(300)}));
+  }
+};
