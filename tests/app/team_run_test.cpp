@@ -3,7 +3,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <charconv>
 #include <chrono>
+#include <map>
+#include <sstream>
 #include <thread>
 
 #include "app/hand.h"
@@ -41,8 +44,9 @@ using enum E_MSG_ID;
 namespace {
 
 const std::vector<int64_t> members = {500, 501};
-constexpr int frames = 900;         // a minute
-constexpr int framesToFight = 700;  // then they rest until all that monsters left has reached somebody
+constexpr int frames = 900;          // a minute
+constexpr int framesToCompare = 50;  // the last of them. Who catches up plays several at once, and doesn't see each
+constexpr int framesToFight = 700;   // then they rest until all that monsters left has reached somebody
 
 // Gold, experience and energy, but nothing to be carried.
 constexpr const char* monstersWithoutItems = R"(
@@ -83,7 +87,7 @@ std::string Play(int64_t uin, int lobbyPort) {
   Login_Module::Uin = uin;
   CGameBoot::Randoms().Seed(uint64_t(uin));
   Pilot pilot([](const std::string&) {});
-  std::string result = "no end";
+  std::string result;
   TSVector start;
   std::atomic<int> played = 0, ahead = 0;  // frames; the second of them is how many inputs are still on their way
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
@@ -97,9 +101,9 @@ std::string Play(int64_t uin, int lobbyPort) {
       start = world.GetPlayerByUin(members[0])->Position();
     }
     ahead = GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - tick;
-    if (tick == frames && played < frames) {
+    if (tick > frames - framesToCompare && tick <= frames) {
       const bool moved = world.GetPlayerByUin(members[0])->Position() != start;
-      result = Format("{0} frames, {1}, hash {2}", tick, moved ? "moved" : "stood still", StateHash(world));
+      result += Format("{0} {1} {2}\n", tick, moved ? "moved" : "stood still", StateHash(world));
     }
     played = tick;
   };
@@ -161,6 +165,21 @@ struct Member {
   bool ended = false, invited = false;
 };
 
+std::map<int, std::string> StatesByFrame(const std::string& result) {
+  std::map<int, std::string> states;
+  std::istringstream lines(result);
+  for (std::string line; std::getline(lines, line);) {
+    int frame = 0;
+    const auto [end, error] = std::from_chars(line.data(), line.data() + line.size(), frame);
+    if (error == std::errc()) {
+      states[frame] = end + 1;
+    } else {
+      ADD_FAILURE() << line;
+    }
+  }
+  return states;
+}
+
 TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
   Member first(members[0]), second(members[1]);
   FastTime time;
@@ -171,9 +190,16 @@ TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
     first.ServeLobby(room.Port());
     second.ServeLobby(room.Port());
   }
-  const std::string result = first.Result();
-  EXPECT_TRUE(result.starts_with("900 frames, moved")) << result;
-  EXPECT_EQ(result, second.Result());
+  const auto ofFirst = StatesByFrame(first.Result()), ofSecond = StatesByFrame(second.Result());
+  int compared = 0;
+  for (const auto& [frame, state] : ofFirst) {
+    const auto other = ofSecond.find(frame);
+    if (other == ofSecond.end()) continue;
+    EXPECT_TRUE(state.starts_with("moved"));
+    EXPECT_EQ(state, other->second) << "frame " << frame;
+    ++compared;
+  }
+  EXPECT_GT(compared, 0);
 }
 
 }  // namespace
