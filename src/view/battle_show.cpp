@@ -11,6 +11,7 @@
 #include "platform/engine/animator.h"
 #include "platform/engine/engine.h"
 #include "shell/app/scene_state.h"
+#include "shell/events/effects.h"
 #include "shell/events/views.h"
 #include "ui/framework/app_panel.h"
 #include "ui/texts/text_tips.h"

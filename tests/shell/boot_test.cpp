@@ -29,6 +29,7 @@
 #include "shell/battle/m_battle_logic.h"
 #include "shell/battle/n_battle_logic.h"
 #include "shell/events/battle.h"
+#include "shell/events/effects.h"
 #include "shell/events/hud.h"
 #include "shell/events/network.h"
 #include "shell/events/rooms.h"

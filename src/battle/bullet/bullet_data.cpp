@@ -15,7 +15,7 @@
 #include "config/tables/goods.h"
 #include "platform/text.h"
 #include "shell/app/common_function.h"
-#include "shell/events/views.h"
+#include "shell/events/effects.h"
 #include "shell/post.h"
 
 // --- the shooter's strength

@@ -8,7 +8,7 @@
 
 #include "battle/combat/buff_records.h"
 #include "battle/skill/area_effects.h"
-#include "config/tables/goods.h"
+#include "config/good_data.h"
 #include "config/tables/skills.h"
 
 // An effect that comes once (interval 0) or again and again.

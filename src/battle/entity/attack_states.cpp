@@ -10,7 +10,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/goods.h"
+#include "config/good_data.h"
 #include "shell/events/hud.h"
 #include "shell/post.h"
 

@@ -7,7 +7,7 @@
 #include "battle/skill/skill_util.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/goods.h"
+#include "config/good_data.h"
 #include "core/log/diagnostic.h"
 
 PassiveSkill::PassiveSkill(int skillID, PassiveSkillComp& comp, Entity& entSelf)

@@ -23,8 +23,8 @@
 #include "config/tables.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
+#include "shell/events/effects.h"
 #include "shell/events/rooms.h"
-#include "shell/events/views.h"
 #include "shell/post.h"
 
 static constexpr const char *LobbyMapName = "Level1_M_3_0000", *TutorialMapName = "Level1_M_1_0000";

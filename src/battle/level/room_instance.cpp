@@ -14,8 +14,8 @@
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/common_function.h"
+#include "shell/events/effects.h"
 #include "shell/events/rooms.h"
-#include "shell/events/views.h"
 #include "shell/post.h"
 
 static constexpr int portalID = 10501;

@@ -7,7 +7,7 @@
 #include "battle/objects/operable.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "shell/events/views.h"
+#include "shell/events/effects.h"
 #include "shell/post.h"
 
 static constexpr std::string_view WarnEffPath = "circle_Pev";

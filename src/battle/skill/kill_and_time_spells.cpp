@@ -7,7 +7,7 @@
 #include "battle/skill/skill_util.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "shell/events/views.h"
+#include "shell/events/effects.h"
 #include "shell/post.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include "battle/forward.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/world_hits.h"
+#include "config/good_data.h"
 #include "config/records.h"
-#include "config/tables/goods.h"
 #include "platform/classes.h"
 
 class HeroWeapon : public Object {

@@ -21,7 +21,7 @@
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "shell/app/layers.h"
-#include "shell/events/views.h"
+#include "shell/events/effects.h"
 #include "shell/post.h"
 
 // --- hits, buffs, heals

@@ -26,7 +26,7 @@
 #include "proto/battle_items.h"
 #include "proto/messages.h"
 #include "shell/events/battle.h"
-#include "shell/events/views.h"
+#include "shell/events/effects.h"
 #include "shell/post.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "config/good_data.h"
 #include "config/tables/table.h"
-#include "platform/text.h"
 
 class Entity;
 
@@ -16,20 +16,6 @@ class Entity;
 // clang-format on
 
 LOOKUP(CDT_Goods_Food_Rows, TGoods_Food, "CDT_Goods_Food GetItemByID Error ")
-
-// One change of an attribute, written as "Attack + 10" or "CritRate% - 12.5".
-struct GoodData {
-  std::string goodType;  // with its percent sign
-  int64_t value = 0;     // of a percentage in hundredths of a percent
-  bool percent = false;
-  std::string GetSymbolString() const { return value < 0 ? "-" : "+"; }
-  std::string ToString() const { return Format("GoodData:{0} {1}", goodType, value); }
-};
-
-struct GoodShowData {
-  std::string goodType, iconname, symbol, value;
-  std::string ToString() const { return Format("{0} {1} {2}", goodType, symbol, value); }
-};
 
 struct CDT_Goods_Goods : ConfigTable<TGoods_Goods> {
   CDT_Goods_Goods() : ConfigTable("CDT_Goods_Goods GetItemByID Error ") {}

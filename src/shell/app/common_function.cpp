@@ -16,7 +16,7 @@
 #include "lobby/item_tips/item_tips_module.h"
 #include "lobby/requests.h"
 #include "platform/engine/widgets.h"
-#include "shell/events/views.h"
+#include "shell/events/effects.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"

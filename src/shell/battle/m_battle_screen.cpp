@@ -1,9 +1,9 @@
 #include "shell/battle/m_battle_logic.h"
 
 #include "battle/entity/base_entity.h"
+#include "shell/events/effects.h"
 #include "shell/events/rooms.h"
 #include "shell/events/screen.h"
-#include "shell/events/views.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"

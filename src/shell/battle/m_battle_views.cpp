@@ -6,6 +6,7 @@
 #include "lobby/team/battle_module.h"
 #include "platform/engine/renderer.h"
 #include "platform/text.h"
+#include "shell/events/effects.h"
 #include "shell/events/views.h"
 #include "ui/framework/ui_frame.h"
 #include "view/animator_view.h"

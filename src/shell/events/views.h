@@ -1,7 +1,6 @@
-// What the scene shows and lets hear of the battle: views, animations, effects, the camera and sounds.
+// What views show of the battle: who has one, how he moves, looks and fights.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -23,34 +22,25 @@ enum class GameBattleElementEnum;
 enum class WeaponGroupType;
 
 enum class BodyShaderType { Dissolve };
-enum class CameraShakeType { Crit, BridgeDown, FirstDrop, EquipDrop, Doudong };
-enum class ConsoleColor { Black, Blue = 9, Green, Red = 12, Yellow = 14, White };
 
 // clang-format off
 namespace EventId {
 inline constexpr eFakeEventIdDefs M2L_EntityOnBind{16}, M2L_AnimatorOnBind{17}, M2L_SetAniObjOver{24},
-    M2L_PlayerPosDelta{41}, L2M_BindView{43}, L2M_BindAnimator{44}, L2M_CreateFloorTile{45}, L2M_RemoveFloorTile{46},
-    L2M_SetAniObj{47}, L2M_UnBindView{48}, L2M_EntityBeHit{49}, L2M_SetDoorState{50}, L2M_BindEffView{51},
-    L2M_ViewSetActive{52}, L2M_ForceToUpdateViewTransform{53}, L2M_ViewSetScale{54}, L2M_ResetTrailRenderer{55},
-    L2M_AniPlay{56}, L2M_AniStop{57}, L2M_AniSample{58}, L2M_AniSetSpeed{59}, L2M_SetClipTime{60},
-    L2M_CreateDebugView{61}, L2M_DisposeDebugView{62}, L2M_UnBindEffView{63}, L2M_ChangeWeaponView{64},
-    L2M_PlayWeaponActiveDisableEff{68}, L2M_DestroyActiveFxOnDisableEff{69}, L2M_ChangeWeaponScale{70},
-    L2M_Map_ChangeTrapState{77}, L2M_StartEffectShine{82}, L2M_EndEffectShine{83}, L2M_PlayEffByID{84},
-    L2M_PlayEffByPath{85}, L2M_EntityPlayEff{86}, L2M_BodyAddElem{87}, L2M_PlayerPosDelta{92},
-    L2M_GoodBreakStateChange{93}, L2M_MapChangeTheme{97}, L2M_BodyChangeShader{99}, L2M_DrawRay{109},
-    L2M_DrawLine{110}, L2M_LaserViewUpdate{111}, L2M_LaserViewScaleUpdate{112}, L2M_UnBindViewCustom{114},
-    L2M_AddFollowEntity{119}, L2M_LeaveFollowEntity{120}, L2M_SetLinePevSize{125}, L2M_CamFocusEntity{128},
-    L2M_CamZoomEntity{129}, L2M_CamFinishZoomEntity{130}, Earlywarning{134}, L2M_PreloadBullets{140},
-    L2M_UnUseBullets{141}, L2M_BulletHitDelay{142}, L2M_PlayCameraShake{162}, L2M_PlaySound{164}, L2M_StopSound{165},
-    L2M_PlayMechanismEffect{171}, L2M_Boss150007Shield{173}, L2M_StartInvisible{174}, L2M_ResumeVisible{175},
-    L2M_SyncPos{177};
+    M2L_PlayerPosDelta{41}, L2M_BindView{43}, L2M_BindAnimator{44}, L2M_SetAniObj{47}, L2M_UnBindView{48},
+    L2M_EntityBeHit{49}, L2M_SetDoorState{50}, L2M_BindEffView{51}, L2M_ViewSetActive{52},
+    L2M_ForceToUpdateViewTransform{53}, L2M_ViewSetScale{54}, L2M_ResetTrailRenderer{55}, L2M_AniPlay{56},
+    L2M_AniStop{57}, L2M_AniSample{58}, L2M_AniSetSpeed{59}, L2M_SetClipTime{60}, L2M_UnBindEffView{63},
+    L2M_ChangeWeaponView{64}, L2M_PlayWeaponActiveDisableEff{68}, L2M_DestroyActiveFxOnDisableEff{69},
+    L2M_ChangeWeaponScale{70}, L2M_Map_ChangeTrapState{77}, L2M_BodyAddElem{87}, L2M_PlayerPosDelta{92},
+    L2M_GoodBreakStateChange{93}, L2M_BodyChangeShader{99}, L2M_LaserViewUpdate{111}, L2M_LaserViewScaleUpdate{112},
+    L2M_UnBindViewCustom{114}, L2M_AddFollowEntity{119}, L2M_LeaveFollowEntity{120}, L2M_SetLinePevSize{125},
+    L2M_PreloadBullets{140}, L2M_UnUseBullets{141}, L2M_BulletHitDelay{142}, L2M_Boss150007Shield{173},
+    L2M_StartInvisible{174}, L2M_ResumeVisible{175}, L2M_SyncPos{177};
 }  // namespace EventId
 
 // --- to the main core, X2MBridge
 struct LMEvent_BindView : EventKey<EventId::L2M_BindView> { Ref<BaseEntity> Entity; };
 struct LMEvent_BindAnimator : EventKey<EventId::L2M_BindAnimator> { Ref<BaseEntity> Entity; };
-struct LMEvent_CreateFloorTile : EventKey<EventId::L2M_CreateFloorTile> { int nID = 0; TSVector Pos; };
-struct LMEvent_RemoveFloorTile : EventKey<EventId::L2M_RemoveFloorTile> {};
 struct LMEvent_SetAniObj : EventKey<EventId::L2M_SetAniObj> {
   Ref<Entity> EntSelf;
   Ref<AnimatorComp> View;
@@ -115,8 +105,6 @@ struct LMEvent_SetClipTime : EventKey<EventId::L2M_SetClipTime> {
   float Time = 0;
   std::string ClipName;
 };
-struct LMEvent_CreateDebugView : EventKey<EventId::L2M_CreateDebugView> { Ref<CustomTSTransform> Trans; };
-struct LMEvent_DisposeDebugView : EventKey<EventId::L2M_DisposeDebugView> { Ref<CustomTSTransform> Trans; };
 struct LMEvent_UnBindEffView : EventKey<EventId::L2M_UnBindEffView> { Ref<EffectEntity> Entity; };
 struct LMEvent_ChangeWeaponView : EventKey<EventId::L2M_ChangeWeaponView> {
   Ref<EntityView> View;
@@ -137,28 +125,6 @@ struct LMEvent_Map_ChangeTrapState : EventKey<EventId::L2M_Map_ChangeTrapState> 
   Ref<BaseEntity> Entity;
   bool bTrap = false;
 };
-struct LMEvent_StartEffectShine : EventKey<EventId::L2M_StartEffectShine> { int ID = 0; FP Interval; };
-struct LMEvent_EndEffectShine : EventKey<EventId::L2M_EndEffectShine> { int ID = 0; };
-struct LMEvent_PlayEffByID : EventKey<EventId::L2M_PlayEffByID> {
-  int fxID = 0;
-  TSVector pos;
-  Rotation rota;
-  FP scale;
-};
-struct LMEvent_PlayEffByPath : EventKey<EventId::L2M_PlayEffByPath> {
-  std::string path;
-  TSVector pos;
-  Rotation rota;
-  FP ExtraParam;
-};
-struct LMEvent_EntityPlayEff : EventKey<EventId::L2M_EntityPlayEff> {
-  Ref<EntityView> view;
-  int fxID = 0;
-  TSVector pos;
-  Rotation rota;
-  bool setPos = false, setRot = false;
-  float fowardDis = 0, scale = 0;
-};
 struct LMEvent_BodyAddElem : EventKey<EventId::L2M_BodyAddElem> {
   Ref<EntityView> view;
   GameBattleElementEnum elemType{};
@@ -169,13 +135,10 @@ struct L2M_PlayerPosDelta : EventKey<EventId::L2M_PlayerPosDelta> {
   bool bPlayAnim = false;
 };
 struct LMEvent_GoodBreakStateChange : EventKey<EventId::L2M_GoodBreakStateChange> { int curBlood = 0, entityID = 0; };
-struct LMEvent_MapChangeTheme : EventKey<EventId::L2M_MapChangeTheme> { int themeID = 0; };
 struct LMEvent_BodyChangeShader : EventKey<EventId::L2M_BodyChangeShader> {
   BodyShaderType ShaderType{};
   int entityID = 0;
 };
-struct LMEvent_DrawRay : EventKey<EventId::L2M_DrawRay> { TSVector start, dir; FP duration; ConsoleColor color{}; };
-struct LMEvent_DrawLine : EventKey<EventId::L2M_DrawLine> { TSVector start, end; FP duration; ConsoleColor color{}; };
 struct LMEvent_LaserViewUpdate : EventKey<EventId::L2M_LaserViewUpdate> {
   FP width, height;
   Ref<BulletSubLaserView> View;
@@ -195,26 +158,9 @@ struct LMEvent_SetLinePevSize : EventKey<EventId::L2M_SetLinePevSize> {
   TSVector2 size;
   std::string path;
 };
-struct LMEvent_CamFocusEntity : EventKey<EventId::L2M_CamFocusEntity> { Ref<BaseEntity> Target; FP SpeedFactor; };
-struct LMEvent_CamZoomEntity : EventKey<EventId::L2M_CamZoomEntity> {
-  Ref<BaseEntity> Target;
-  FP FocusSpeedFactor, ZoomVal, ZoomDuration, TimeScale;
-  std::function<void()> OnZoomFinishAct;
-};
-struct LMEvent_CamFinishZoomEntity : EventKey<EventId::L2M_CamFinishZoomEntity> { FP TimeScale; };
-struct LMEvent_Warning : EventKey<EventId::Earlywarning> { Ref<BaseEntityView> awrning; bool isTrue = false; };
 struct LMEvent_PreloadBullets : EventKey<EventId::L2M_PreloadBullets> { std::vector<int> BulletIDs; };
 struct LMEvent_UnUseBullets : EventKey<EventId::L2M_UnUseBullets> { std::vector<int> BulletIDs; };
 struct LMEvent_BulletHitDelay : EventKey<EventId::L2M_BulletHitDelay> { Ref<BulletBaseView> View; };
-struct LMEvent_PlayCameraShake : EventKey<EventId::L2M_PlayCameraShake> { CameraShakeType ShakeType{}; };
-struct LMEvent_L2M_PlaySound : EventKey<EventId::L2M_PlaySound> { int SoundId = 0; TSVector Position; };
-struct LMEvent_L2M_StopSound : EventKey<EventId::L2M_StopSound> { int SoundId = 0; };
-struct LMEvent_PlayMechanismEffect : EventKey<EventId::L2M_PlayMechanismEffect> {
-  Ref<MechanismEntity> Ent;
-  std::string path;
-  bool bActive = false;
-  FP duration;
-};
 struct LMEvent_Boss150007Shield : EventKey<EventId::L2M_Boss150007Shield> { Ref<EntityCompView15000705> View; };
 struct LMEvent_StartInvisible : EventKey<EventId::L2M_StartInvisible> { Ref<EntityView> View; };
 struct LMEvent_ResumeVisible : EventKey<EventId::L2M_ResumeVisible> { Ref<EntityView> View; };

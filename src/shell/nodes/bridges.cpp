@@ -5,6 +5,7 @@
 #include "platform/failure.h"
 #include "platform/shared_ref.h"
 #include "shell/events/battle.h"
+#include "shell/events/effects.h"
 #include "shell/events/network.h"
 #include "shell/events/screen.h"
 #include "shell/events/town.h"

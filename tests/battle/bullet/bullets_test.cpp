@@ -12,6 +12,7 @@
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"
 #include "shell/app/layers.h"
+#include "shell/events/effects.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
 

@@ -15,6 +15,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
+#include "shell/events/effects.h"
 #include "shell/events/views.h"
 #include "support/level_run.h"
 

@@ -16,6 +16,7 @@
 #include "platform/engine/assets.h"
 #include "shell/app/layers.h"
 #include "shell/events/battle.h"
+#include "shell/events/effects.h"
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "shell/events/windows.h"

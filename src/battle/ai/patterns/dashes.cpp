@@ -14,7 +14,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
-#include "shell/events/views.h"
+#include "shell/events/effects.h"
 #include "shell/post.h"
 
 using enum EAIBehaviorState;

@@ -5,8 +5,11 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables/characters.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
+
+int MonsterTree::RowWeapon() const { return Entity->Data_table ? Entity->Data_table->iWeaponID : 0; }
 
 FP MonsterTree::RowAttackRange() const {
   if (const auto range = Entity->Data_table ? ParseFloat(Entity->Data_table->sAttackRange) : std::nullopt) {

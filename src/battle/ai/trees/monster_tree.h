@@ -8,7 +8,6 @@
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/ai/patterns/shared_moves.h"
 #include "battle/entity/ai_entity.h"
-#include "config/tables/characters.h"
 
 class CWeaponBulletCreater;
 
@@ -16,7 +15,7 @@ class MonsterTree : public AIBehaviorTree_entity {
  protected:
   using Util = AIBehaviorUtility;  // patterns that it lacks are made by Leaf
   AIEntity& Self() const { return static_cast<AIEntity&>(*Entity); }
-  int RowWeapon() const { return Entity->Data_table ? Entity->Data_table->iWeaponID : 0; }
+  int RowWeapon() const;
   FP RowAttackRange() const;  // 0 and an error record where its row does not say
 
   // --- conditions

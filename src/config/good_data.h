@@ -1,0 +1,20 @@
+// A change of an attribute as the cells of the game's data write it, and as players read it.
+#pragma once
+
+#include <string>
+
+#include "platform/text.h"
+
+// One change of an attribute, written as "Attack + 10" or "CritRate% - 12.5".
+struct GoodData {
+  std::string goodType;  // with its percent sign
+  int64_t value = 0;     // of a percentage in hundredths of a percent
+  bool percent = false;
+  std::string GetSymbolString() const { return value < 0 ? "-" : "+"; }
+  std::string ToString() const { return Format("GoodData:{0} {1}", goodType, value); }
+};
+
+struct GoodShowData {
+  std::string goodType, iconname, symbol, value;
+  std::string ToString() const { return Format("{0} {1} {2}", goodType, symbol, value); }
+};
