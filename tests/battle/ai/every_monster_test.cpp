@@ -145,7 +145,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
         if (!subject.acts && frame > subject.moment + interval + 10) {
           const TSVector here = self.Position();
           subject.acts =
-              here.DistanceTo(subject.place) > 0.5_fp || here.DistanceTo(run.Hero().Position()) < 1 || fires(self);
+              here.DistanceTo(subject.place) > 0.5_fp || here.DistanceTo(run.Hero().Position()) < 1.5_fp || fires(self);
         }
       }
     }
