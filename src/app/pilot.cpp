@@ -164,7 +164,10 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   for (const auto& monster : monsters) {
     if (!monster->IsDead() && (!target || distance(*monster) < distance(*target))) target = monster.Get();
   }
-  if (!target) return;
+  if (!target) {  // a trap holds the doors
+    BreakThings(hero, at, input);
+    return;
+  }
   const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
   const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon(), d = distance(*target);  // of fists without energy
   const bool hidden = WorldMgr::Get()->CheckHasObstacle(hero, *target);

@@ -71,7 +71,10 @@ bool CRoomInstance::CreateNextLayer() {
 
 void CRoomInstance::OnMonsterDead() {
   const auto traps = WorldMgr::Get()->GetEntities<NeutralTrapEntity>();
-  if (std::ranges::any_of(traps, [](const NeutralTrapEntity* trap) { return trap->StopTheDoor; })) return;
+  const auto holds = [this](const NeutralTrapEntity* trap) {  // one that woke elsewhere locks nobody in here
+    return trap->StopTheDoor && IsPosInRoom(trap->Position());
+  };
+  if (std::ranges::any_of(traps, holds)) return;
   if (state == ERoomState::ePassed || GetCurRoomMonsterCount() > 0) return;
   GuideAfterWave();
   CreateNextLayer();

@@ -55,6 +55,12 @@ const Family families[] = {
     {"Boss150004", {150004}, {"15000401", "15000402", "15000403", "15000404", "15000405"}},
     // boss_150006
     {"Boss150006", {150006}, {"15000601", "15000602", "15000603", "15000604", "15000605"}},
+    // helpers_160001
+    {"Helpers160001", {160001, 160002}},
+    // splitters_111002
+    {"Splitters111002", {111002, 111003, 111004, 112002, 130001, 130002, 130003, 130004, 130005, 130006}},
+    // traps_10900
+    {"Traps10900", {10900, 10901, 10902, 10903, 10904, 10905}},
 };
 const std::set<int> brief = {120003};                        // who ends by itself
 const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever does anything himself
@@ -68,12 +74,15 @@ class EveryMonster : public GreatHall, public testing::WithParamInterface<Family
   Ref<MonsterEntity> Add(int id, std::size_t place, const std::string& skill = "") {
     const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
     const auto monster = GreatHall::Add(id, CMapMgr::GetWorldPosition(free[place * 7 % free.size()]));
+    monster->DispatchEvent(EntityEvent::Combine, 0);  // else some would fall into halves
     if (!skill.empty()) KeepTo(skill, *monster);
     return monster;
   }
-  static std::vector<std::pair<int, std::string>> Shown() {  // in the sample game, and one of its skills
+  static std::vector<std::pair<int, std::string>> Shown() {  // monsters of the sample game, and one of their skills
     std::vector<std::pair<int, std::string>> subjects;
     for (const int id : GetParam().ids) {
+      const ERoomObjType type = CMapMgr::GetGoodType(id);
+      if (type == ERoomObjType::NeutralTrap || type == ERoomObjType::Assist) continue;
       if (!CDTMgr::Instance().DT_Character_Char.GetItemByID(id)) continue;
       for (const char* const skill : GetParam().skills) subjects.emplace_back(id, skill);
     }
@@ -208,6 +217,10 @@ TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
       }
       for (const auto& [self, moment] : subjects) {
         if (frame == moment) LevelRun::Kill(*self);
+      }
+      if (frame != 200) continue;  // who has come out of them falls, too
+      for (MonsterEntity* const other : run.World().GetMonsters()) {
+        if (!before.contains(other->ID) && !other->IsDead()) LevelRun::Kill(*other);
       }
     }
     for (const auto& [self, moment] : subjects) EXPECT_EQ(reports->dead[self.Get()], 1) << moment;

@@ -64,8 +64,10 @@ void CallManager::Die(int64_t uid, int, int numDead) {
 void DivideManager::Divide(bool isLastDivide, const std::vector<DivideData>& parts) {
   EventArgs args{Ref<BaseEntity>(Entity)};
   std::vector<Ref<MonsterEntity>> monsters;
+  const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(Entity);
   for (const DivideData& part : parts) {
-    const TSVector ground{part.position.x, 0, part.position.z};
+    TSVector ground{part.position.x, 0, part.position.z};
+    if (room) ground = room->NearestFree(ground);  // not inside a rock
     const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(part.divideId, ground, part.quaternion);
     if (!monster) continue;
     monsters.push_back(monster);

@@ -1,0 +1,69 @@
+// Fighters 160001 and 160002, who stay with the hero who has called them.
+#include "battle/ai/trees/monster_tree.h"
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/level/room_instance.h"
+#include "battle/sync/frame_time.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+struct AIBehavior_move16000201 : AIBehavior_move {  // a thrust with the lance, and a rest
+  AIBehavior_move16000201(::Entity& entity, FP duration) : AIBehavior_move(entity), fTimeMax(duration) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    fTimePassed = 0;
+    Machine().ChangeAni("Skill", "ChanggunAttack1");
+    Machine().ForceState("Skill");
+    Attack();
+  }
+  virtual void Attack() {
+    Entity->ChangeWeapon(2000356);
+    Shoot({});
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    fTimePassed += LogicFrameDeltaFP;
+    return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
+  }
+  const FP fTimeMax;
+  FP fTimePassed;
+};
+
+struct HelperTree : MonsterTree {
+  EntityEventHandles DicEntityEventNHandle() override { return {}; }  // neither stuns nor hits change his mind
+  BehaviorNode Build() override {
+    Entity->ChangeWeapon(RowWeapon());
+    return Selector({CondiSequence{{[this] { return !HasTarget(); }},
+                                   {Sequence({Leaf<AIBehavior_nearTarget>(reach(), EntityTargetType::CallerTarget),
+                                              ToState("Idle"), Pause(1000, 2000)})}},
+                     CondiSequence{{TargetPresent()}, Fight()}});
+  }
+  virtual FP reach() const = 0;  // of his hero
+  virtual BehaviorNodes Fight() = 0;
+};
+
+struct AIBehaviorTree_160001 : HelperTree {  // shoots, and steps about
+  FP reach() const override { return 1.3_fp; }
+  BehaviorNodes Fight() override { return {Turn(), GetActionAttack(RowWeapon(), true), Leaf<Stroll>(1)}; }
+  struct Stroll : AIBehavior_randomMove {  // in the room to which he has come along
+    using AIBehavior_randomMove::AIBehavior_randomMove;
+    void Initialize() override {
+      curRoom = nullptr;
+      AIBehavior_randomMove::Initialize();
+    }
+  };
+};
+
+struct AIBehaviorTree_160002 : HelperTree {  // closes in and thrusts
+  FP reach() const override { return 1; }
+  BehaviorNodes Fight() override { return {Turn(), Approach(2), Leaf<AIBehavior_move16000201>(2)}; }
+};
+
+}  // namespace
+
+void ListHelpers160001(const CreatureClasses& all) {
+  all.trees.Add<AIBehaviorTree_160001>(160001);
+  all.trees.Add<AIBehaviorTree_160002>(160002);
+}

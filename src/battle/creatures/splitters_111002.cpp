@@ -1,0 +1,436 @@
+// Monsters 130001 to 130006, who fall into two halves, and the halves 111002 to 111004, who become one again when they
+// are let. And 112002, whom a boss splits off.
+#include <array>
+#include <optional>
+#include <utility>
+
+#include "battle/ai/engine/summon.h"
+#include "battle/ai/trees/monster_tree.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/combat/cells.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/attack_control.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+#include "config/tables/effects.h"
+#include "core/log/diagnostic.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+constexpr int combineEffect = 4000166;
+
+// --- bullets
+
+class Bullet13000101 : public BulletRangeBomb {  // strikes its owner's target where it ends, unless it hit somebody
+  void TrigEffect() override {
+    Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+    if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
+  }
+};
+
+class Bullet13000401 : public Bullet13000101 {  // the same, and it tumbles
+  void OnAwaked() override {
+    Bullet13000101::OnAwaked();
+    initAngles = transform->GetRotation().EulerAngles();
+  }
+  void OnTick() override {
+    Bullet13000101::OnTick();
+    initAngles.x = (initAngles.x + RotateSpd) % 360;
+    transform->SetRotation(Rotation::Euler(initAngles.x, initAngles.y, initAngles.z));
+  }
+  TSVector initAngles;
+};
+
+class Bullet13000602 : public BulletBaseEntity {  // circles around where the ball burst
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (!std::exchange(Inited, true)) InitAngle = MathUtils::getAngle(Position() - CenterPos);
+    const FP radius = CellNumber(WeaponCfg->SAoeRange);
+    SetPosition({CenterPos.x + radius * Sin(InitAngle), TargetPos.y, CenterPos.z + radius * Cos(InitAngle)});
+    InitAngle += 10;
+  }
+  FP InitAngle;
+  bool Inited = false;
+};
+
+// A ball that bursts into rings: when its time is up, where it ends, and once more in its last step if that comes
+// after its time.
+class Bullet13000601 : public BulletBaseEntity {
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    TimeMin += 0.02_fpf;
+    if (TimeMin < 0.8_fpf) return;
+    CreateCubeAngle30();
+    End(BulletEnd::Time);
+  }
+  void GoOff() override {
+    BulletBaseEntity::GoOff();
+    CreateCubeAngle30();
+  }
+  void CreateCubeAngle30() {
+    if (!EntityOwn || EntityOwn->IsDisposed()) return;
+    const TSVector center = Position();
+    const FP radius = CellNumber(WeaponCfg->SAoeRange);
+    for (int i = 0; i < 9; ++i) {
+      const TSVector place = center + TSVector{radius * Cos(44 * i), 1, radius * Sin(44 * i)};
+      const auto member = mWorldMgr->BulletCreater().GenerateBullet({.EntSelf = EntityOwn.Get(),
+                                                                     .WeaponData = WeaponData,
+                                                                     .BulletID = i % 4 < 2 ? 13000602 : 13000603,
+                                                                     .pos = place});
+      if (!member) continue;
+      member->TargetPos = place;
+      member->CenterPos = center;
+    }
+  }
+  FP TimeMin;  // 0.02 a frame
+};
+
+// --- patterns
+
+struct AIBehavior_move111002_combine : AIBehavior_move {  // a straight walk to where two halves meet
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    startTime = Now();
+    rushDir = CombinePos - Entity->Position();
+    Machine().ChangeState("Run");
+    UpdateMoveData();
+    StartWalk();
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (CheckEnd()) return SUCCESS;
+    if (!combineStart) return RUNNING;
+    UpdateMoveData();
+    Walk();
+    return RUNNING;
+  }
+  void UpdateMoveData() { Head(rushDir.Normalized()); }
+  virtual bool CheckEnd() const { return IsNear(0.25_fp); }
+  bool IsNear(FP distance) const { return Entity->Position().DistanceTo(CombinePos) < distance; }
+  bool combineStart = false;  // else it waits there for the other one
+  TSVector CombinePos, rushDir;
+  FP startTime;
+};
+
+struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0.8 s at most
+  explicit AIBehavior_move111004_combine(::Entity& entity) : AIBehavior_move111002_combine(entity) {
+    CombinePos = entity.Position();
+  }
+  bool CheckEnd() const override { return IsNear(0.4_fp) || IsExpire(startTime, 0.8_fp); }
+};
+
+struct AIBehavior_move130002 : AIBehavior_move {  // walks up to its target, and attacks once
+  explicit AIBehavior_move130002(::Entity& entity)
+      : AIBehavior_move(entity), behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, entity.GetAttackRange())) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    target = worldMgr->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+    isInAtkRange = false;
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (isInAtkRange) return OnInRange();
+    isInAtkRange = !target || behavior_moveToTarget->Tick(deltaTime) == SUCCESS;
+    startRotateTime = Now();
+    return RUNNING;
+  }
+  void AbortChildren() override { behavior_moveToTarget->Abort(); }
+  virtual EAIBehaviorState OnInRange() {
+    Entity->WeaponAttack();
+    return SUCCESS;
+  }
+  const Ref<AIBehavior_nearTarget> behavior_moveToTarget;
+  Weak<::Entity> target;  // whom it saw at its start
+  bool isInAtkRange = false;
+};
+
+struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns
+  using AIBehavior_move130002::AIBehavior_move130002;
+  FP maxRotateTime() const override { return 0; }
+  EAIBehaviorState OnInRange() override {
+    if (!isRotateFinish) {
+      Rotate();
+      return RUNNING;
+    }
+    Turning().RotateUpdate(Target());
+    return Attack();
+  }
+  virtual EAIBehaviorState Attack() { return SUCCESS; }
+};
+
+struct AIBehavior_move130001 : AIBehavior_move130004 {  // and attacks several times, two at least
+  AIBehavior_move130001(::Entity& entity, FP interval, int totalAtkcount)
+      : AIBehavior_move130004(entity), attackInterval(interval), totalAtkCount(totalAtkcount) {}
+  void Initialize() override {
+    AIBehavior_move130004::Initialize();
+    curAtkCount = 0;
+  }
+  EAIBehaviorState Attack() override {
+    if (curAtkCount > 0 && !IsExpire(lastAtkTime, attackInterval)) return RUNNING;
+    Entity->WeaponAttack();
+    lastAtkTime = Now();
+    return ++curAtkCount > 1 && curAtkCount >= totalAtkCount ? SUCCESS : RUNNING;
+  }
+  const FP attackInterval;
+  const int totalAtkCount;
+  int curAtkCount = 0;
+  FP lastAtkTime;
+};
+using AIBehavior_move130003 = AIBehavior_move130001;
+
+// --- minds of the halves. With a partner who lives they want to be one again: one of them asks the other, who waits
+// where it stands, and whoever is ready first makes the whole there.
+
+class AIBehaviorTree_divide : public MonsterTree {
+ protected:
+  explicit AIBehaviorTree_divide(int attacks) : attacks(attacks) {}
+  BehaviorNode Build() override {
+    combinePos = Entity->Position();
+    behavior_combine = Leaf<AIBehavior_move111004_combine>();
+    return Attack({Selector(
+        {CondiSequence{{[this] { return isAbleToCombine && !IsGone(combinePartner.Get()); }},
+                       {Callback([this] { Combine(); }), behavior_combine, Callback([this] { DoCombineAction(); })}},
+         RandomOf({{1, Fight()}})})});
+  }
+  EntityEventHandles DicEntityEventNHandle() override {
+    auto all = MonsterTree::DicEntityEventNHandle();
+    all.emplace_back(EntityEvent::Divide, EventHandle(this, &AIBehaviorTree_divide::OnEntityEvent_Divide));
+    all.emplace_back(EntityEvent::Combine, EventHandle(this, &AIBehaviorTree_divide::OnEntityEvent_Combine));
+    return all;
+  }
+
+ private:
+  BehaviorNode Fight() {
+    BehaviorNodes steps{Sequence({Wander(2)})};
+    for (int i = 0; i < attacks; ++i)
+      steps.push_back(Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), false)})}));
+    return Sequence(std::move(steps));
+  }
+  // From the last split nobody hears this: those halves stay apart.
+  void OnEntityEvent_Divide(const std::string&, int, const EventArgs& args) {
+    isAbleToCombine = true;
+    parentID = args[0].Entity<::Entity>()->IDType;
+    for (std::size_t i = 1; i < args.size(); ++i) {
+      if (auto* const other = args[i].Entity<::Entity>(); other != Entity) combinePartner = other;
+    }
+  }
+  void OnEntityEvent_Combine(const std::string&, int, const EventArgs&) { isDoingCombineAction = true; }
+  void Combine() {
+    if (IsGone(combinePartner.Get()) || std::exchange(isDoingCombineAction, true)) return;
+    combinePartner->DispatchEvent(EntityEvent::Combine, 0);
+    combinePos = (Entity->Position() + combinePartner->Position()) / 2;
+    behavior_combine->CombinePos = combinePos;
+    behavior_combine->combineStart = true;
+  }
+  void DoCombineAction() {
+    isDoingCombineAction = false;
+    if (IsGone(combinePartner.Get())) return;
+    combinePartner->SetIsDeleate(true);
+    const auto whole =
+        WorldMgr::Get()->CreateEntity<MonsterEntity>(parentID, combinePos, Entity->transform->GetRotation());
+    CMapMgr::Get()->PutOnFreeCell(*whole);
+    whole->DispatchEvent(EntityEvent::Combine, 0);
+    Entity->SetIsDeleate(true);
+    LeaveFlash(CDTMgr::Instance().DT_Fx_Fx.GetFxPath(combineEffect), 1000);
+  }
+
+  const int attacks;  // of a cycle
+  int parentID = 0;
+  bool isAbleToCombine = false, isDoingCombineAction = false;
+  Weak<::Entity> combinePartner;
+  TSVector combinePos;  // where the whole will appear
+  Ref<AIBehavior_move111004_combine> behavior_combine;
+};
+
+struct AIBehaviorTree_111002 : AIBehaviorTree_divide {
+  AIBehaviorTree_111002() : AIBehaviorTree_divide(1) {}
+};
+struct AIBehaviorTree_111003 : AIBehaviorTree_divide {
+  AIBehaviorTree_111003() : AIBehaviorTree_divide(2) {}
+};
+struct AIBehaviorTree_111004 : AIBehaviorTree_divide {
+  AIBehaviorTree_111004() : AIBehaviorTree_divide(3) {}
+};
+
+// --- minds of the whole ones. Who comes with its room falls apart at once; whom two halves have made stays whole until
+// it is killed.
+
+class AIBehaviorTree_combine : public MonsterTree {
+ public:
+  void FrameTick(FP deltaTime) override {
+    MonsterTree::FrameTick(deltaTime);
+    if (std::exchange(isGoingToDivide, false) && !OnDivideAction(false)) Entity->SetHide(false);
+  }
+
+ protected:
+  explicit AIBehaviorTree_combine(int part) : part(part) {}
+  BehaviorNode Build() override {
+    Entity->ChangeWeapon(RowWeapon());
+    Entity->SetHide(true);
+    return GetActionOne();
+  }
+  virtual BehaviorNode GetActionOne() = 0;
+  EntityEventHandles DicEntityEventNHandle() override {
+    auto all = MonsterTree::DicEntityEventNHandle();
+    all.emplace_back(EntityEvent::Combine, EventHandle(this, &AIBehaviorTree_combine::OnEntityEvent_Combine));
+    return all;
+  }
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+    if (OnDivideAction(true)) dynamic_cast<MonsterEntity&>(*Entity).playAnimWhenDead = false;
+  }
+
+ private:
+  void OnEntityEvent_Combine(const std::string&, int, const EventArgs&) {
+    isGoingToDivide = false;
+    Entity->SetHide(false);
+    Flash();
+  }
+  void Flash() { LeaveFlash(CDTMgr::Instance().DT_Fx_Fx.GetFxPath(combineEffect), 1000); }
+
+  // Two halves take its place. False: outside of all rooms it stays what it is.
+  bool OnDivideAction(bool isLastDivide) {
+    const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(Entity);
+    if (!room) {
+      Diagnostic::Error("OnDivideAction error GetEntityRoomInstance null:{0}", Entity->IDType);
+      return false;
+    }
+    Entity->SetIsDead(true);
+    const auto [first, second] = GetDividePosition(*room);
+    const Rotation rotation = Entity->transform->GetRotation();
+    Self().DivideManager->Divide(isLastDivide, {{part, first, rotation}, {part, second, rotation}});
+    Entity->SetIsDeleate(true);
+    Flash();
+    return true;
+  }
+  // Two units aside, on the first two sides where the wall is far enough.
+  std::array<TSVector, 2> GetDividePosition(const CRoomInstance& room) const {
+    const TSVector here = Entity->Position();
+    const struct {
+      TSVector way;
+      FP space;
+    } sides[] = {{{-2, 0, 0}, here.x - room.StartX()},
+                 {{2, 0, 0}, room.IndexEndX() - here.x},
+                 {{0, 0, 2}, -room.StartY() - here.z},
+                 {{0, 0, -2}, here.z + room.IndexEndY()}};
+    std::array places{here, here};
+    std::size_t found = 0;
+    for (const auto& side : sides) {
+      if (side.space > 5 && found < places.size()) places[found++] += side.way;
+    }
+    return places;
+  }
+
+  const int part;
+  bool isGoingToDivide = true;
+};
+
+struct AIBehaviorTree_130001 : AIBehaviorTree_combine {  // three attacks
+  AIBehaviorTree_130001() : AIBehaviorTree_combine(111002) {}
+  BehaviorNode GetActionOne() override {
+    return Sequence({Wander(1.4_fp), Pause(200), Wander(1.4_fp), Leaf<AIBehavior_move130001>(0.3_fp, 3), Pause(300),
+                     ToState("Idle"), Pause(200, 400)});
+  }
+};
+
+struct AIBehaviorTree_130002 : AIBehaviorTree_combine {  // a single one
+  AIBehaviorTree_130002() : AIBehaviorTree_combine(111003) {}
+  BehaviorNode GetActionOne() override {
+    return Sequence({Wander(2), Leaf<AIBehavior_move130002>(), ToState("Idle"), Pause(600)});
+  }
+};
+
+struct AIBehaviorTree_130003 : AIBehaviorTree_combine {
+  AIBehaviorTree_130003() : AIBehaviorTree_combine(111004) {}
+  BehaviorNode GetActionOne() override {
+    return Sequence({Wander(2), Leaf<AIBehavior_move130003>(0.3_fp, 3), ToState("Idle"), Pause(600, 800)});
+  }
+};
+
+struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // leaps
+  AIBehaviorTree_130004() : AIBehaviorTree_combine(111002) {}
+  BehaviorNode GetActionOne() override {
+    return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), Util::GetMove101103(*Entity, "Skill"), ToState("Idle"),
+                     Pause(1000), Pause(200, 300)});
+  }
+};
+
+// These two attack only whom they see, also when they were hit.
+class AIBehaviorTree_shooter : public AIBehaviorTree_combine {
+ protected:
+  using AIBehaviorTree_combine::AIBehaviorTree_combine;
+  BehaviorNode Cycle(FP walk, BehaviorNodes attack) {
+    const auto seen = [this] {
+      return bool(WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true));
+    };
+    return RandomOf({{1, Sequence({Sequence({Wander(walk)}), CondiSequence{{seen}, std::move(attack)}})}});
+  }
+  BehaviorNode Shot() { return Sequence({Turn(), GetActionAttack(RowWeapon(), false)}); }
+};
+
+struct AIBehaviorTree_130005 : AIBehaviorTree_shooter {
+  AIBehaviorTree_130005() : AIBehaviorTree_shooter(111002) {}
+  BehaviorNode GetActionOne() override {
+    const auto nothing = Make<AIBehavior_parallel>(EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ALL);
+    return Cycle(2, {Shot(), Pause(1.5_fp, 1.5_fp), nothing, Pause(0.7_fp, 0.7_fp)});  // it fails, and begins anew
+  }
+};
+
+struct AIBehaviorTree_130006 : AIBehaviorTree_shooter {
+  AIBehaviorTree_130006() : AIBehaviorTree_shooter(111003) {}
+  BehaviorNode GetActionOne() override { return Cycle(3, {Shot()}); }
+};
+
+// --- and of whom a boss may have split off: it leaps first of all
+
+struct AIBehaviorTree_112002 : MonsterTree {
+  BehaviorNode Build() override {
+    mAtkEff.emplace(*Entity, "Prefab/Monster/Bullet/Monster_120001");
+    return Sequence({Pause(100), Selector({CondiSequence{{[this] { return Self().ActionMode == 0; }}, {Fight()}},
+                                           CondiSequence{{[this] { return Self().ActionMode == 1; }},
+                                                         {Selector({CondiSequence{{[this] { return !hasJumpOut; }},
+                                                                                  {Arm(12000101), Leap(), Landed()}},
+                                                                    Fight()})}}})});
+  }
+  BehaviorNode Fight() {
+    return RandomOf(
+        {{1, Sequence({Sequence({Wander(2)}), Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), false)})})})}});
+  }
+  BehaviorNode Leap() { return Leaf<AIBehavior_move120001_Attack>(99, 7, 2, 0); }
+  BehaviorNode Landed() {
+    return Callback([this] {
+      Entity->ChangeWeapon(RowWeapon());
+      hasJumpOut = true;
+      mAtkEff->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500);
+    });
+  }
+  bool hasJumpOut = false;
+  std::optional<Mark> mAtkEff;
+};
+
+}  // namespace
+
+void ListSplitters111002(const CreatureClasses& all) {
+  all.bullets.Add<Bullet13000101>(13000101);
+  all.bullets.Add<Bullet13000401>(13000401);
+  all.bullets.Add<Bullet11000201>(13000501);
+  all.bullets.Add<Bullet13000601>(13000601);
+  all.bullets.Add<Bullet13000602>(13000602, 13000603);
+  all.trees.Add<AIBehaviorTree_111002>(111002);
+  all.trees.Add<AIBehaviorTree_111003>(111003);
+  all.trees.Add<AIBehaviorTree_111004>(111004);
+  all.trees.Add<AIBehaviorTree_112002>(112002);
+  all.trees.Add<AIBehaviorTree_130001>(130001);
+  all.trees.Add<AIBehaviorTree_130002>(130002);
+  all.trees.Add<AIBehaviorTree_130003>(130003);
+  all.trees.Add<AIBehaviorTree_130004>(130004);
+  all.trees.Add<AIBehaviorTree_130005>(130005);
+  all.trees.Add<AIBehaviorTree_130006>(130006);
+}

@@ -1,0 +1,169 @@
+// Monsters who fall into halves and become one again, traps that wake up, and who fights beside a hero.
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/entity/assist_entity.h"
+#include "battle/objects/neutral_trap.h"
+#include "battle/weapon/weapon_object.h"
+#include "support/great_hall.h"
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+struct SplittersTest : GreatHall {
+  SplittersTest() { run.Hero().SetPosition(middle + TSVector{6, 0, 5}); }
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  std::vector<Ref<MonsterEntity>> Living(int id) {
+    auto found = Hall().GetCurRoomMonsters();
+    std::erase_if(found, [id](const auto& monster) { return monster->IDType != id; });
+    return found;
+  }
+  // Until so many of a kind live.
+  bool Await(int id, std::size_t count, int frames) {
+    for (; frames > 0 && Living(id).size() != count; --frames) Step();
+    return frames > 0;
+  }
+};
+
+TEST_F(SplittersTest, FallApartAndBecomeOneAgainUntilTheyAreKilled) {
+  const struct {
+    int whole, half;
+  } kinds[] = {{130001, 111002}, {130002, 111003}, {130003, 111004},
+               {130004, 111002}, {130005, 111002}, {130006, 111003}};
+  for (const auto& [whole, half] : kinds) {
+    SCOPED_TRACE(whole);
+    Add(whole, middle);
+    ASSERT_TRUE(Await(half, 2, 10));
+    EXPECT_THAT(Living(whole), IsEmpty());
+    for (const auto& each : Living(half)) EXPECT_TRUE(Hall().IsFree(each->Position()));
+
+    ASSERT_TRUE(Await(whole, 1, 120));
+    Step();
+    EXPECT_THAT(Living(half), IsEmpty());
+    Step(60);
+    const auto again = Living(whole);
+    ASSERT_THAT(again, SizeIs(1));
+    EXPECT_TRUE(again[0]->IsActive);
+
+    LevelRun::Kill(*again[0]);
+    Step(2);
+    EXPECT_THAT(Living(half), SizeIs(2));
+    Step(150);
+    EXPECT_THAT(Living(half), SizeIs(2));  // for good
+    EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
+    for (const auto& each : Living(half)) LevelRun::Kill(*each);
+    Step(5);
+  }
+}
+
+TEST_F(SplittersTest, FightAloneWhenTheirPartnerIsGone) {
+  Add(130001, middle);
+  ASSERT_TRUE(Await(111002, 2, 10));
+  LevelRun::Kill(*Living(111002)[1]);
+  const auto half = Living(111002)[0];
+  const TSVector place = half->Position();
+  Step(120);
+  EXPECT_THAT(Living(130001), IsEmpty());
+  EXPECT_GT(half->Position().DistanceTo(place), 0.5_fp);
+}
+
+// Nine bullets a ring: one ring for a ball that is taken away early, three for one that bursts by itself.
+TEST_F(SplittersTest, BurstIntoRings) {
+  const auto shooter = Add(130006, middle + TSVector{0, 0, 5.5_fp});
+  shooter->DispatchEvent(EntityEvent::Combine, 0);
+  shooter->BehaviorTree = nullptr;
+  shooter->ChangeWeapon(13000601);
+  for (const auto& [frames, count] : {std::pair{10, 9u}, {43, 27u}}) {
+    const auto ball = shooter->Weapon->BulletCreater().CreateBulletOne({});
+    ball->EnableMoving(false);
+    std::set<int> members;
+    for (int frame = 0; frame <= frames; ++frame) {
+      if (frame == frames) ball->SetIsDeleate(true);
+      Step();
+      for (const auto& bullet : run.World().BulletList) {
+        if (bullet != ball) members.insert(bullet->ID);
+      }
+    }
+    EXPECT_THAT(members, SizeIs(count));
+    for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
+  }
+}
+
+struct TrapsTest : SplittersTest {
+  Ref<NeutralTrapEntity> Trap(int id, TSVector place) {
+    return run.World().CreateEntity<NeutralTrapEntity>(id, place, Rotation::identity);
+  }
+  void Clear() {
+    for (const auto& monster : Hall().GetCurRoomMonsters()) LevelRun::Kill(*monster);
+    Step(5);
+  }
+};
+
+TEST_F(TrapsTest, CloseAClearedRoomWhenTheyWakeAndOpenItWhenTheyEnd) {
+  Clear();
+  ASSERT_EQ(Hall().RoomState(), ERoomState::ePassed);
+  const auto trap = Trap(10904, middle);
+  run.Hero().SetPosition(middle + TSVector{0, 0, 3});
+  Step(40);
+  EXPECT_TRUE(trap->StopTheDoor);
+  EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
+  EXPECT_TRUE(Hall().IsInside(run.Hero().Position()));
+  trap->ExcuteDead(nullptr);
+  Step(40);
+  EXPECT_EQ(Hall().RoomState(), ERoomState::ePassed);
+}
+
+TEST_F(TrapsTest, GoOffWhereTheyAreDestroyedButNotWithTheirMap) {
+  const struct {
+    int id;
+    std::size_t shots;
+  } kinds[] = {{10900, 4}, {10902, 1}, {10903, 1}, {10905, 1}};
+  for (const auto& [id, shots] : kinds) {
+    SCOPED_TRACE(id);
+    const auto trap = Trap(id, middle);
+    Step(3);
+    const auto fired = [&] {
+      return std::size_t(
+          std::ranges::count_if(run.World().BulletList, [&](const auto& bullet) { return bullet->EntityOwn == trap; }));
+    };
+    EXPECT_EQ(fired(), 0u);
+    trap->SetHPValue(0);
+    trap->ExcuteDead(nullptr);
+    for (int frame = 0; frame < 5 && fired() == 0; ++frame) Step();
+    EXPECT_EQ(fired(), shots);
+    for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
+  }
+}
+
+TEST_F(TrapsTest, GrowWhenTheyAreHurt) {
+  const auto trap = Trap(10905, middle);
+  Step(50);
+  EXPECT_EQ(trap->transform->Scale(), TSVector::one);
+  trap->SetHPValue(trap->HPValue() - 1);
+  Step(2);
+  EXPECT_EQ(trap->transform->Scale(), TSVector::one * 2);
+}
+
+// They come back to their hero when there is nobody to fight, and hurt whoever is near.
+struct HelpersTest : SplittersTest {};
+TEST_F(HelpersTest, FollowTheirHeroAndFight) {
+  for (const int id : {160001, 160002}) {
+    SCOPED_TRACE(id);
+    for (const auto& monster : Hall().GetCurRoomMonsters()) monster->DisposeAll();
+    run.Hero().SetPosition(middle + TSVector{6, 0, 5});
+    const auto helper = run.Map().AddRoleToPos(id, middle - TSVector{5, 0, 5}, &run.Hero());
+    Step(150);
+    EXPECT_LT(helper->Position().DistanceTo(run.Hero().Position()), 2);
+    const auto dummy = Add(119999, helper->Position() + TSVector{-3, 0, 0});
+    const int64_t healthy = dummy->HPValue();
+    Step(120);
+    EXPECT_LT(dummy->HPValue(), healthy);
+    helper->DisposeAll();
+  }
+}
+
+}  // namespace
