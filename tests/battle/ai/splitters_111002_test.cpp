@@ -3,6 +3,8 @@
 
 #include <set>
 
+#include "battle/ai/patterns/leaps.h"
+#include "battle/ai/patterns/moves.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/objects/neutral_trap.h"
@@ -91,6 +93,27 @@ TEST_F(SplittersTest, BurstIntoRings) {
     EXPECT_THAT(members, SizeIs(count));
     for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
   }
+}
+
+// Patterns that no mind of the sample game uses.
+TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
+  const auto jumper = Add(110005, middle);
+  jumper->BehaviorTree->SetRoot(Sequence({Make<AIBehavior_Parabola>(*jumper, 12, 2, 0, 0, 0, 45, 60), Pause(60'000)}));
+  FP highest;
+  for (int frame = 0; frame < 150; ++frame) {
+    Step();
+    highest = Max(highest, jumper->Position().y);
+  }
+  EXPECT_GT(highest, 1);
+  EXPECT_EQ(jumper->Position().y, 0);
+  EXPECT_LT(jumper->Position().DistanceTo(run.Hero().Position()), 2);
+}
+
+TEST_F(SplittersTest, RunToTheirTargetByAWayThatTheyPlanOnce) {
+  const auto runner = Add(110005, middle - TSVector{7, 0, 5});
+  runner->BehaviorTree->SetRoot(Sequence({Make<AIbehavior_move11000101>(*runner), Pause(60'000)}));
+  Step(150);
+  EXPECT_LE(runner->Position().DistanceTo(run.Hero().Position()), 1.5_fp);
 }
 
 struct TrapsTest : SplittersTest {

@@ -3,6 +3,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
+#include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/sync/frame_time.h"
@@ -266,6 +267,99 @@ EAIBehaviorState AIBehavior_move_DivideFrom150001::FrameTick(FP deltaTime) {
   curEuler.x = (curEuler.x + rotateSpd) % 360;
   Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
   return AIBehavior_FixedParabola::FrameTick(deltaTime);
+}
+
+// --- a steered arc
+
+AIBehavior_Parabola::AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, FP startheight, FP, int effectID,
+                                         int riseAngle, int fallAngle)
+    : AIBehavior_move(entity),
+      maxRange(maxrange),
+      speed(spd),
+      startHeight(startheight),
+      risingAngle(riseAngle),
+      fallingAngle(std::min(fallAngle, 89)),  // who falls straight down gets nowhere
+      mWarning(entity, 4000163),
+      landingEff(entity, effectID) {}
+
+void AIBehavior_Parabola::Initialize() {
+  AIBehavior_move::Initialize();
+  target = Entity->AttackTarget();
+  if (!target) return;
+  InitTotalDistance();
+  startAngle = -90;
+  isRising = true;
+  isStart = bIsCloseToBound = bFixedPos = false;
+  LeaveGround();
+  const TSVector position = Entity->Position();
+  startPos = {position.x, 0, position.z};
+  validPos = position + TSVector::up * startHeight;
+  Entity->SetPosition(validPos);
+  SetSpeedFactor(speed);
+  bEnableBoundCheck = !IsInRoom(startPos + Entity->transform->Forward().Normalized() * totalDistance, 1.25_fp);
+}
+
+void AIBehavior_Parabola::InitTotalDistance() {
+  totalDistance = Min(Entity->Position().DistanceTo(target->Position()), maxRange);
+}
+
+bool AIBehavior_Parabola::IsInRoom(TSVector position, FP margin) const {
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  return !room || room->IsPosInRoom(position, margin, margin + 1, margin, margin + 1);
+}
+
+EAIBehaviorState AIBehavior_Parabola::FrameTick(FP) {
+  if (IsGone(target.Get())) return SUCCESS;
+  if (!isRotateFinish) {
+    Rotate(target.Get());
+    if (!isRotateFinish) return RUNNING;
+    mWarning.Show(Entity->Position() + Entity->transform->Forward().Normalized() * totalDistance + aboveGround);
+    AtEnd("warning", [this] { mWarning.Hide(); });
+    return RUNNING;
+  }
+  if (bEnableBoundCheck) CheckBound();
+  if (!isRising) return Falling() ? SUCCESS : RUNNING;
+  Rising();
+  return RUNNING;
+}
+
+void AIBehavior_Parabola::CheckBound() {
+  bIsCloseToBound = !IsInRoom(Entity->Position(), 1.3_fp);
+  if (!bIsCloseToBound) validPos = Entity->Position();
+}
+
+void AIBehavior_Parabola::Rising() {
+  const TSVector position = Entity->Position();
+  isRising = Abs(startAngle) > 2;
+  if (!isRising) return;
+  constexpr FP maxHeight = 3;
+  if (position.y > maxHeight) isRising = false;
+  const FP half = totalDistance / 2, passed = startPos.DistanceTo({position.x, 0, position.z});
+  if (!bIsCloseToBound) startAngle = (half > 0 ? Clamp(passed / half, 0, 1) - 1 : FP(0)) * risingAngle;
+  Fly(startAngle, TSVector::up);
+}
+
+bool AIBehavior_Parabola::Falling() {
+  const TSVector position = Entity->Position();
+  const FP half = totalDistance / 2, passed = startPos.DistanceTo({position.x, 0, position.z});
+  const bool isThere = half <= 0 || Abs(passed - totalDistance) < 0.7_fp;
+  Fly(isThere ? FP(89) : Clamp((passed - half) / half, 0, 1) * fallingAngle, -TSVector::up);
+  const FP height = Entity->Position().y;
+  return height < 0 || Abs(height) < speed * 0.2_fp;
+}
+
+void AIBehavior_Parabola::Fly(FP pitch, TSVector atEdge) {
+  if (bIsCloseToBound && !std::exchange(bFixedPos, true)) Entity->SetPosition(validPos);
+  const TSVector way =
+      bIsCloseToBound ? atEdge : Rotation::Euler(pitch, Entity->transform->GetAngle(), 0) * TSVector::forward;
+  m_MoveData.angle = MathUtils::getAngle(way);
+  m_MoveData.direction = m_MoveData._moveDirection = way.Normalized();
+  if (!std::exchange(isStart, true)) StartWalk();
+  Entity->WalkCtrl->AIMoving(m_MoveData, false);
+}
+
+void AIBehavior_Parabola::LastAct() {
+  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);
 }
 
 // --- up, and down on somebody

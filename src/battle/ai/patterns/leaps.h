@@ -165,6 +165,37 @@ class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
   TSVector curEuler, startEuler;  // degrees
 };
 
+// Turns to its target and flies there by its own speed: steeply at first, level in the middle, and down again. A mark
+// shows where that leads. At the edge of the room it goes straight up and down.
+class AIBehavior_Parabola : public AIBehavior_move {
+ public:
+  AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, FP startheight, FP, int effectID, int riseAngle,
+                      int fallAngle);  // degrees
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  void LastAct() override;
+  FP maxRotateTime() const override { return 0.5_fp; }
+  virtual void InitTotalDistance();
+
+  FP totalDistance;
+  Weak<::Entity> target;
+
+ private:
+  bool IsInRoom(TSVector position, FP margin) const;
+  void CheckBound();
+  void Rising();
+  bool Falling();                       // whether it has landed
+  void Fly(FP pitch, TSVector atEdge);  // degrees, positive ones lead down
+
+  const FP maxRange, speed, startHeight, risingAngle, fallingAngle;
+  FP startAngle;
+  TSVector startPos, validPos;  // validPos: the last one away from the edge
+  bool isRising = true, isStart = false, bEnableBoundCheck = false, bIsCloseToBound = false, bFixedPos = false;
+  Mark mWarning, landingEff;
+};
+
 // Rises, hovers, and dives to a point beside its target. Nothing hits it until a moment after it has landed.
 class AIBehavior_move_FlyAndFallAttack : public AIBehavior_move {
  public:

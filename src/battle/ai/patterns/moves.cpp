@@ -354,6 +354,36 @@ void AIBehavior_move1022::AIMoveEnd() {
   EndWalk();
 }
 
+void AIbehavior_move11000101::Initialize() {
+  AIBehavior_move::Initialize();
+  Machine().ForceState("Run");
+  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {  // a place that nobody goes to
+    RandomMgr::Get().Range(1, room->RoomWidth() - 1);
+    RandomMgr::Get().Range(1, room->RoomHeight() - 1);
+  }
+  if (const ::Entity* const target = Target()) {
+    path = FindPath(Entity->Position(), target->Position());
+    Turn(*target);
+  }
+  StartWalk();
+}
+
+EAIBehaviorState AIbehavior_move11000101::FrameTick(FP) {
+  const ::Entity* const target = Target();
+  if (!target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp) return SUCCESS;
+  Turn(*target);
+  Steer();
+  return RUNNING;
+}
+
+void AIbehavior_move11000101::Turn(const ::Entity& target) {
+  if (path.empty()) return WithoutPath(target.Position());
+  const Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(Entity->Position()), next = path.front();
+  nextpos = PlaceOf(next);
+  HeadToCell(here, next);
+  if (here == next) path.erase(path.begin());
+}
+
 void AIBehavior_move120003::Initialize() {
   AIBehavior_move::Initialize();
   _bActiveChasingState = false;

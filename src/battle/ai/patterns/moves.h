@@ -183,6 +183,19 @@ class AIBehavior_move1022 : public AIBehavior_chase {  // faster and faster unti
   bool bNear = false;
 };
 
+// Plans its way once. Where that ends it runs straight at its target.
+class AIbehavior_move11000101 : public AIBehavior_gridWalk {
+ public:
+  using AIBehavior_gridWalk::AIBehavior_gridWalk;
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  void Turn(const ::Entity& target);
+};
+
 // Waits until somebody is in sight, and walks up to him.
 class AIBehavior_move120003 : public AIBehavior_move {
  public:
