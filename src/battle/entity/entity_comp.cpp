@@ -48,32 +48,27 @@ void EntityComp15000705::OnBindPhysics(int id) {
 
 // It comes and goes a moment after it was told to.
 void EntityComp15000705::SetActive(bool bActive) {
-  const Ref<EntityComp15000705> self(this);
-  const auto later = [self](auto action) {
-    TimerSystem::Get()->AddDelayToTrrgger(
-        [self, action](FP) {
-          if (!self->isDisposed) action();  // its view may be another's by then
-        },
-        0.2_fp);
-  };
-  if (IsActive || !bActive) bMovable = bActive;
-  if (bActive) {
-    if (IsActive) return;
-    return later([self] {
-      self->bMovable = true;
-      self->EntityComp::SetActive(true);
-    });
-  }
-  EntityComp::SetActive(false);
-  later([self] {
-    self->SetPosition({100, 100, 100});
-    self->SyncViewPos();
-  });
+  const bool changes = std::exchange(raised, bActive) != bActive;
+  if (!changes || !bActive) bMovable = bActive;
+  if (!changes) return;
+  if (!bActive) EntityComp::SetActive(false);
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [self = Ref(this), bActive](FP) {
+        if (self->isDisposed || self->raised != bActive) return;  // its view may be another's by then
+        if (bActive) {
+          self->bMovable = true;
+          self->EntityComp::SetActive(true);
+        } else {
+          self->SetPosition({100, 100, 100});
+          self->SyncViewPos();
+        }
+      },
+      0.2_fp);
 }
 
 void EntityComp15000705::FrameTick() {
   EntityComp::FrameTick();
-  if (!entOwner || !entOwner->IsDead()) return ChangePosition();
+  if (!entOwner || !IsGone(entOwner.Get())) return ChangePosition();
   if (!std::exchange(isDisposed, true)) Dispose();
 }
 

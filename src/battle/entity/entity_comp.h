@@ -35,6 +35,7 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
  private:
   void ChangePosition();
   void RecoverBossHP();
+  bool raised = true;  // as last told; its view may hear of it later
   bool isDisposed = false;
 };
 
