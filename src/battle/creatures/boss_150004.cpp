@@ -269,9 +269,6 @@ struct AIBehaviorTree_150004 : AIBehaviorTree_judgedBoss {
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
     AIBehaviorTree_boss::AddStep(cycle, id, seconds);
   }
-  BehaviorNode ToState(const char* state) {
-    return Callback([this, state] { Entity->AnimComp->AniFSMMachine->ChangeState(state); });
-  }
 };
 
 }  // namespace

@@ -141,33 +141,6 @@ struct AIBehavior_move15000601 : AIBehavior_move {
   FP timmer;
 };
 
-// Shots straight ahead, once it has turned to its target.
-struct AIBehavior_move15000602 : AIBehavior_move {
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    bulletCount = 8;
-    atkTime = Now() + atkCDTime;
-    Entity->ChangeWeapon(15000602);
-    Turning().RotateHero(Target());
-    PlayState("Skill02");
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!TurnOver()) return RUNNING;
-    if (bulletCount <= 0) return SUCCESS;
-    if (atkTime <= Now()) {
-      atkTime = Now() + atkCDTime;
-      Shoot({0, 0, 1}, 0, true);
-      --bulletCount;
-    }
-    return RUNNING;
-  }
-
-  static constexpr FP atkCDTime = 0.2_fp;
-  int bulletCount = 0;
-  FP atkTime;
-};
-
 // A wall of bullets across the way to its target.
 struct AIBehavior_move15000603 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
@@ -194,9 +167,6 @@ struct AIBehavior_move15000603 : AIBehavior_move {
     return SUCCESS;
   }
 
-  static TSVector GetVerticalDir(TSVector vec) {
-    return vec.z == 0 ? TSVector{0, vec.y, 1}.Normalized() : TSVector{1, vec.y, -vec.x / vec.z}.Normalized();
-  }
   FP timmer;
 };
 

@@ -1,6 +1,7 @@
 #include "battle/ai/engine/behavior_tree.h"
 
 #include "battle/ai/engine/grid_walk.h"
+#include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/timer_system.h"
@@ -146,6 +147,16 @@ bool AIBehaviorTree_entity::ChangeToAttackState() {
 BehaviorNode AIBehaviorTree_entity::GetAttackMove() {
   ++AttackCount;
   throw Failure("a behaviour tree without an attack move");
+}
+
+BehaviorNode AIBehaviorTree_entity::PlayClip(std::string clip, FP speed) {
+  return Callback([this, clip = std::move(clip), speed] {
+    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = clip, .speed = speed, .canAbort = true});
+  });
+}
+
+BehaviorNode AIBehaviorTree_entity::ToState(const char* state) {
+  return Callback([this, state] { Entity->AnimComp->AniFSMMachine->ChangeState(state); });
 }
 
 BehaviorNode AIBehaviorTree_entity::GetActionRotateToEntity() { return Leaf<AIBehavior_rotateToEntity>(); }

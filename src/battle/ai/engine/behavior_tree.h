@@ -69,6 +69,8 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   Ref<T> Leaf(Args&&... args) {
     return Make<T>(*Entity, std::forward<Args>(args)...);
   }
+  BehaviorNode PlayClip(std::string clip, FP speed = 1);  // and goes on at once
+  BehaviorNode ToState(const char* state);                // the same
   BehaviorNode GetActionRotateToEntity();
   BehaviorNode GetActionAttack(int attackId, bool rotate);
   BehaviorNode GetActionAttackSpecial(int attackId, bool rotate);

@@ -139,10 +139,40 @@ void AIBehavior_move15000802::GenerateMonster() {
   }
 }
 
+// --- a burst
+
+void AIBehavior_move15000602::Initialize() {
+  AIBehavior_move::Initialize();
+  bulletCount = shots;
+  atkTime = Now() + atkCDTime;
+  Entity->ChangeWeapon(weapon);
+  Turning().RotateHero(Target());
+  PlayState("Skill02");
+}
+
+EAIBehaviorState AIBehavior_move15000602::FrameTick(FP) {
+  if (!TurnOver()) return RUNNING;
+  if (bulletCount <= 0) return SUCCESS;
+  if (atkTime <= Now()) {
+    atkTime = Now() + atkCDTime;
+    Fire();
+    --bulletCount;
+  }
+  return RUNNING;
+}
+
+// --- what they need
+
 FP AliveTime(int bulletID) {
   if (const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID)) return FP(row->iAliveTime) / 1000;
   Diagnostic::Error("bullet {0} has no row", bulletID);
   return 0;
+}
+
+TSVector GetVerticalDir(TSVector vec) {
+  if (vec.z == 0) return TSVector{0, vec.y, 1}.Normalized();
+  const FP z = Abs(vec.z);  // no quotient: it would overflow where the way runs almost along x
+  return TSVector{z, vec.y * z, vec.z < 0 ? vec.x : -vec.x}.Normalized();
 }
 
 TSVector RandomPosition(const CRoomInstance& room) {

@@ -71,7 +71,28 @@ class AIBehavior_move15000802 : public AIBehavior_move {
   FP waitTime;  // since the circles have come
 };
 
+// Turns to its target, and shoots again and again.
+class AIBehavior_move15000602 : public AIBehavior_move {
+ public:
+  explicit AIBehavior_move15000602(::Entity& entity, int weapon = 15000602, int shots = 8)
+      : AIBehavior_move(entity), weapon(weapon), shots(shots) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual void Fire() { Shoot({0, 0, 1}, 0, true); }
+
+ private:
+  static constexpr FP atkCDTime = 0.2_fp;
+  const int weapon, shots;
+  int bulletCount = 0;  // still to come
+  FP atkTime;           // of the next one
+};
+
 FP AliveTime(int bulletID);  // s, by its row; 0 and an error record without one
+
+// Across a way, along the ground: always to the right on the map.
+TSVector GetVerticalDir(TSVector vec);
 
 // Somewhere along the inside of its walls.
 TSVector RandomPosition(const CRoomInstance& room);

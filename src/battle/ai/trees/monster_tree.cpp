@@ -19,16 +19,6 @@ FP MonsterTree::RowAttackRange() const {
   return 0;
 }
 
-BehaviorNode MonsterTree::PlayClip(std::string clip, FP speed) {
-  return Callback([this, clip = std::move(clip), speed] {
-    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = clip, .speed = speed, .canAbort = true});
-  });
-}
-
-BehaviorNode MonsterTree::ToState(const char* state) {
-  return Callback([this, state] { Entity->AnimComp->AniFSMMachine->ChangeState(state); });
-}
-
 BehaviorNode MonsterTree::ToAttack(FP prevSpeed, FP endSpeed) {
   return Callback([=, this] { ShowAttack(prevSpeed, endSpeed); });
 }

@@ -46,9 +46,7 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }
   BehaviorNode Turn() { return GetActionRotateToEntity(); }
   BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
-  BehaviorNode PlayClip(std::string clip, FP speed = 1);     // and goes on at once
-  BehaviorNode ToState(const char* state);                   // the same
-  BehaviorNode ToAttack(FP prevSpeed = 1, FP endSpeed = 1);  // the same: clips of an attack, a second by speed
+  BehaviorNode ToAttack(FP prevSpeed = 1, FP endSpeed = 1);  // the clips of an attack, a second by speed
   BehaviorNode Arm(int weapon);
   BehaviorNode ArmFromRow() { return Arm(RowWeapon()); }
 
