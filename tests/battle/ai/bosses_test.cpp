@@ -6,6 +6,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
+#include "battle/entity/entity_comp.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/physics_objects.h"
 #include "support/great_hall.h"
@@ -169,6 +170,148 @@ TEST_F(BossesTest, RingsTurn) {
   const auto births = Births(13000802, 60);
   EXPECT_EQ(births.size(), 10u);
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 6)));
+}
+
+TEST_F(BossesTest, WhereTheHeroStoodIsStruckASecondLater) {
+  Boss(150005, "15000501");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000501).empty(); }));
+  EXPECT_LT(Bullets(15000501)[0]->Position().DistanceTo(run.Hero().Position()), 0.4_fp);
+  const auto hurt = [&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); };
+  for (int frame = 0; frame < 14; ++frame) {
+    Step();
+    EXPECT_FALSE(hurt()) << frame;
+  }
+  EXPECT_TRUE(run.StepUntil(hurt, 4));
+}
+
+TEST_F(BossesTest, FireBurnsWhoStaysInIt) {
+  const auto boss = Boss(150005, "15000502");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000502).empty(); }));
+  boss->BehaviorTree = nullptr;
+  const TSVector fire = Bullets(15000502)[0]->Position();
+  int burns = 0;
+  for (int frame = 0; frame < 76; ++frame) {  // 5 s
+    run.Hero().SetPosition(fire);
+    Step();
+    burns += run.Hero().HPValue() < run.Hero().HPMaxValue();
+  }
+  EXPECT_EQ(burns, 2);
+}
+
+TEST_F(BossesTest, OrbsWaitAndThenLeaveTheirBoss) {
+  const auto boss = Boss(150005, "15000504");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500050401).empty(); }));
+  const auto orb = Bullets(1500050401)[0];
+  EXPECT_EQ(Bullets(1500050401).size(), 8u);
+  const TSVector place = orb->Position();
+  Step(28);
+  EXPECT_EQ(orb->Position(), place);
+  Step(5);
+  EXPECT_GT(orb->Position().DistanceTo(boss->Position()), place.DistanceTo(boss->Position()) + 0.4_fp);
+  const auto others = Births(1500050402, 20);
+  EXPECT_EQ(others.size(), 1u);
+  EXPECT_THAT(others, Each(testing::Pair(testing::_, 12)));
+}
+
+TEST_F(BossesTest, WhoIsPulledCanWalkAway) {
+  const auto boss = Boss(150005, "15000505");
+  run.Hero().SetPosition(Hall().GetRoomCenterWorldPos() + TSVector{6, 0, 0});
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500050502).empty(); }));
+  EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 1.1_fp);
+  EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
+  run.stick = {-1, 0};  // away from him
+  const TSVector place = run.Hero().Position();
+  Step(15);
+  EXPECT_GT(run.Hero().Position().DistanceTo(place), 2);
+  EXPECT_EQ(Births(1500050503, 20).size(), 1u);
+}
+
+TEST_F(BossesTest, BulletsComeFromFarOutsideAtTheHero) {
+  Boss(150007, "15000701");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000701).empty(); }));
+  EXPECT_EQ(Bullets(15000701).size(), 2u);
+  for (const auto& bullet : Bullets(15000701)) {
+    const TSVector way = run.Hero().Position() - bullet->Position();
+    EXPECT_GT(way.Length(), 18);
+    EXPECT_GT(way.Normalized().Dot(bullet->transform->Forward()), 0.99_fp);
+  }
+}
+
+TEST_F(BossesTest, CrossesFollowAMarkedStrike) {
+  Boss(150007, "15000703");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500070301).empty(); }));
+  const auto births = Births(1500070302, 25);
+  EXPECT_EQ(births.size(), 3u);
+  EXPECT_THAT(births, Each(testing::Pair(testing::_, 4)));
+}
+
+TEST_F(BossesTest, ATriangleHurtsWhoCrossesIt) {
+  Boss(150007, "15000704");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500070402).empty(); }));
+  const TSVector middle = run.Hero().Position();
+  const auto hurtAt = [&](TSVector offset) {
+    run.Hero().SetPosition(middle + offset);
+    Step();
+    return run.Hero().HPValue() < run.Hero().HPMaxValue();
+  };
+  EXPECT_FALSE(hurtAt({0, 0, 4}));
+  EXPECT_TRUE(hurtAt({0, 0, 6}));
+  EXPECT_FALSE(hurtAt({1, 0, 6}));
+  EXPECT_TRUE(hurtAt({0, 0, 4}));
+  const auto spears = Births(1500070401, 80);
+  EXPECT_EQ(spears.size(), 3u);
+  EXPECT_THAT(spears, Each(testing::Pair(testing::_, 3)));
+  Step(10);
+  EXPECT_TRUE(Bullets(1500070402).empty());
+}
+
+TEST_F(BossesTest, AShieldIsHeldForAWhile) {
+  const auto boss = Boss(150007, "15000705");
+  ASSERT_EQ(run.World().EntityCompList.size(), 1u);
+  const auto shield = run.World().EntityCompList[0];
+  const auto held = [&] { return shield->Position().DistanceTo(boss->Position()) < 3.1_fp; };
+  Step();
+  EXPECT_FALSE(held());
+  ASSERT_TRUE(run.StepUntil(held));
+  Step(40);
+  EXPECT_TRUE(held());
+  Step(10);
+  EXPECT_FALSE(held());
+  boss->DisposeAll();
+  Step(2);
+  EXPECT_FALSE(shield->GoLogic && shield->GoLogic->IsInWorld());
+}
+
+TEST_F(BossesTest, RingsSpiralOutToBothSides) {
+  const auto boss = Boss(150008, "15000801");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000801).empty(); }));
+  EXPECT_EQ(Bullets(15000801).size(), 8u);
+  const auto first = Bullets(15000801)[0];
+  const auto distance = [&] { return first->Position().DistanceTo(boss->Position() + TSVector::up); };
+  const FP before = distance();
+  Step(5);
+  EXPECT_NEAR((distance() - before).ToFloat(), 1, 0.1);
+}
+
+TEST_F(BossesTest, ABulletSplitsIntoEight) {
+  Boss(150008, "15000804");
+  run.Hero().SetPosition(run.Hero().Position() - TSVector{0, 0, 7});  // else all of them hit him
+  int all = 0;
+  for (const auto& [frame, count] : Births(15000804, 42)) all += count;
+  EXPECT_EQ(all, 8);
+}
+
+TEST_F(BossesTest, AFlightEndsWhereTheBulletEnds) {
+  const auto boss = Boss(150008, "15000805");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000805).empty(); }));
+  const auto bullet = Bullets(15000805)[0];
+  EXPECT_LT(bullet->Position().y, 1);
+  Step();
+  EXPECT_FALSE(boss->IsActive);
+  EXPECT_GT(boss->Position().y, 50);
+  ASSERT_TRUE(run.StepUntil([&] { return boss->IsActive; }));
+  EXPECT_TRUE(bullet->IsDisposed());
+  EXPECT_LT(boss->Position().DistanceTo(bullet->Position()), 1);
 }
 
 }  // namespace

@@ -53,6 +53,8 @@ const Family families[] = {
     {"Boss150003", {150003}, {"15000301", "15000302", "15000303", "15000304", "15000305"}},
     // boss_150004
     {"Boss150004", {150004}, {"15000401", "15000402", "15000403", "15000404", "15000405"}},
+    // boss_150005
+    {"Boss150005", {150005}, {"15000501", "15000502", "15000503", "15000504", "15000505"}},
     // boss_150006
     {"Boss150006", {150006}, {"15000601", "15000602", "15000603", "15000604", "15000605"}},
     // helpers_160001
@@ -61,6 +63,10 @@ const Family families[] = {
     {"Splitters111002", {111002, 111003, 111004, 112002, 130001, 130002, 130003, 130004, 130005, 130006}},
     // traps_10900
     {"Traps10900", {10900, 10901, 10902, 10903, 10904, 10905}},
+    // boss_150007
+    {"Boss150007", {150007}, {"15000701", "15000702", "15000703", "15000704", "15000705"}},
+    // boss_150008
+    {"Boss150008", {150008}, {"15000801", "15000802", "15000803", "15000804", "15000805"}},
 };
 const std::set<int> brief = {120003};                        // who ends by itself
 const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever does anything himself
@@ -161,7 +167,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     for (const Subject& subject : subjects) {
       if (!IsGone(subject.self.Get())) subject.self->DataEntity->UpdateDizzy(1);
     }
-    Step(150);                                               // what it has fired is over by then
+    Step(160);                                               // what it has fired is over by then
     std::map<std::string, std::vector<std::string>> faults;  // by what leads to them
     for (const Subject& subject : subjects) {
       const MonsterEntity& self = *subject.self;

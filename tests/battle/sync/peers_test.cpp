@@ -75,6 +75,30 @@ TEST(Peers, AgreeWhoeverTheyFight) {
   }
 }
 
+// Each boss for 1000 frames, in which he loses more and more HP.
+TEST(Peers, AgreeWhicheverBossTheyFight) {
+  std::vector<uint64_t> hashes;
+  for (const std::size_t own : {0, 1}) {
+    Device device(own);
+    device.run.answersEvery = own == 0 ? 1 : 3;
+    CRoomInstance& room = *device.run.Map().GetCurRoomInstance();
+    room.SetRoomState(ERoomState::eFight);
+    int tick = 0;
+    for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
+      if (row.STRINGBossSkill.empty()) continue;
+      const TSVector place = device.Hero(0).Position() + TSVector{1, 0, 1};
+      const auto boss = device.run.World().CreateEntity<MonsterEntity>(row.iID, place, Rotation::identity);
+      for (int i = 1000; i > 0; --i, ++tick) {
+        boss->SetHPValue(boss->HPMaxValue() * i / 1000);
+        const uint64_t hash = device.WildFrame(tick);
+        if (own == 0) hashes.push_back(hash);
+        ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", boss " << row.iID;
+      }
+      for (const auto& monster : room.GetCurRoomMonsters()) monster->DisposeAll();  // also whom he has called
+    }
+  }
+}
+
 // Two heroes in a hall, where one thing after the other comes to stand between them for four seconds.
 struct RoomOfThings {
   static constexpr int things[] = {10400, 13011, 13012, 10303, 10304, 10406, 10700, 10701, 10703,

@@ -1,0 +1,333 @@
+// Boss 150005 and his five skills: strikes where his target stood, a wall of fire, monsters whom he calls, two swarms
+// of orbs, and a pull with two blasts after it.
+#include <array>
+#include <deque>
+#include <map>
+
+#include "battle/ai/patterns/boss_skills.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/hero_bullet.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet15000501 : public BulletBaseEntity {  // touches nobody in its first second
+  void OnBindPhysics(int id) override {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Ref(this), id](FP) {
+          if (IsGone(self.Get())) return;
+          self->OnCreatePhxCapsule(id, 2, 2, false, {});
+          self->GoLogic->SetLayer(CLayerMgr::Bullet);
+        },
+        1);
+  }
+};
+
+// A wall of fire, which stops bullets. It burns who stays in it, every two seconds.
+class Bullet15000502 : public BulletBaseEntity {
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    ForceResistBullet = true;
+  }
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    OnCreatePhxBox(id, {11, 6, 1}, {0, 3, 1}, false);
+    GoLogic->SetLayer(CLayerMgr::Hide);
+  }
+  void OnCustomCollisionStay(const CustomTSCollision& col) override {
+    const Ref<Entity> hero(col.EntityAs<Entity>());
+    if (!hero || hero->TypeEntity != ETypeEntity::Hero) return;
+    const FP now = mWorldMgr->CurTime();
+    const auto [burn, entered] = heroInFireDict.try_emplace(hero->ID, now);
+    if (entered || now - burn->second < 2) return;
+    burn->second = now;
+    TrigHurt(*hero);
+  }
+  void OnCustomCollisionExit(const CustomTSCollision& col) override {
+    BulletBaseEntity::OnCustomCollisionExit(col);
+    if (const Ref<Entity> hero(col.EntityAs<Entity>()); hero) heroInFireDict.erase(hero->ID);
+  }
+  std::map<int, FP> heroInFireDict;  // when each was burned last, or came in
+};
+
+class Orb : public HeroBullet {  // waits, and then drifts. It lives for ten seconds, whatever its row says
+ public:
+  void OnInitialize() override {
+    HeroBullet::OnInitialize();
+    liveTime = 10;
+  }
+  void OnMove() override {}
+  void OnTick() override {
+    HeroBullet::OnTick();
+    if (waitTime <= mWorldMgr->CurTime()) SetPosition(Position() + Step());
+  }
+
+ protected:
+  virtual TSVector Step() const = 0;  // of a frame
+  FP waitTime;                        // until then
+};
+
+class Bullet1500050401 : public Orb {  // away from its owner
+  void OnInitialize() override {
+    Orb::OnInitialize();
+    waitTime = mWorldMgr->CurTime() + 2;
+  }
+  TSVector Step() const override {
+    return EntityOwn ? (Position() - EntityOwn->Position()).Normalized() * 7 / 15 : TSVector::zero;
+  }
+};
+
+class Bullet1500050402 : public Orb {  // over a cell next to its owner's target, and straight on
+  void OnInitialize() override {
+    Orb::OnInitialize();
+    waitTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(1, 3);
+    step = (Aim() - Position()).Normalized() * 5 / 15;
+  }
+  TSVector Step() const override { return step; }
+  TSVector Aim() const {
+    if (const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr) {
+      const int column = target->Position().x.Floor(), row = target->Position().z.Floor();
+      const int x = RandomMgr::Get().Range(column - 1, column + 2);
+      const int z = RandomMgr::Get().Range(row - 1, row + 2);
+      return {x, 0, z};
+    }
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    return room ? room->GetRoomCenterWorldPos() : Position();
+  }
+  TSVector step;
+};
+
+class Bullet1500050501 : public BulletBaseEntity {  // only seen
+  void OnBindPhysics(int) override {}
+  void OnMove() override {}
+};
+
+class Bullet1500050502 : public Bullet12000401 {  // a blast along the way ahead of its owner
+  FP offset() const override { return 6; }
+  TSVector BodySize() const override { return {2, 1, 10}; }
+  void OnMove() override {}
+};
+
+class Bullet1500050503 : public Bullet11001001 {  // another, which goes on hurting
+  FP offset() const override { return 6; }
+  TSVector BodySize() const override { return {2, 1, 10}; }
+  void OnMove() override {}
+};
+
+// --- skills
+
+struct AIBehavior_move15000501 : AIBehavior_move {  // strikes where its target stood a moment before
+  AIBehavior_move15000501(::Entity& entity, int totalBulletCount, FP delayAtkTime)
+      : AIBehavior_move(entity),
+        radiusRatio(AoeRange(15000501, 1.5f)),
+        delayAtkTime(delayAtkTime),
+        totalBulletCount(totalBulletCount) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    curBulletCount = 0;
+    spots.clear();
+    PlayState("Skill01");
+    Entity->ChangeWeapon(15000501);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!spots.empty() && spots.front().time + delayAtkTime <= Now()) {
+      Attack(spots.front().place);
+      spots.pop_front();
+      return RUNNING;
+    }
+    if (curBulletCount == totalBulletCount) return spots.empty() ? SUCCESS : RUNNING;
+    const ::Entity* const target = Target();
+    if (!target) return SUCCESS;
+    if (Now() - atkTime < atkTimeRate) return RUNNING;
+    if (!isRotateFinish) {
+      Rotate();
+      return RUNNING;
+    }
+    isRotateFinish = false;
+    atkTime = Now();
+    spots.push_back({atkTime, target->Position()});
+    ++curBulletCount;
+    return RUNNING;
+  }
+
+  void Attack(TSVector pos) {
+    if (const auto bullet = ShootFrom(pos, Rotation::identity)) bullet->scaleFactor = radiusRatio;
+  }
+
+  struct Spot {
+    FP time;  // when its target stood there
+    TSVector place;
+  };
+  static constexpr FP atkTimeRate = 0.4_fp;  // between two spots
+  const FP radiusRatio, delayAtkTime;
+  const int totalBulletCount;
+  int curBulletCount = 0;
+  FP atkTime;  // of the last spot, also of the run before
+  std::deque<Spot> spots;
+};
+
+struct AIBehavior_move15000502 : AIBehavior_move {  // puts up a wall of fire before itself
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    PlayState("Skill02");
+    Entity->ChangeWeapon(15000502);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!TurnOver()) return RUNNING;
+    const CustomTSTransform& at = *Entity->transform;
+    ShootFrom(at.Position() + at.Forward() * 6, at.GetRotation());
+    return SUCCESS;
+  }
+};
+
+// Orbs in an arc before itself, and three seconds later others along the walls.
+struct AIBehavior_move15000504 : AIBehavior_move {
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    hasShootBulletScreen = false;
+    PlayState("Skill01");
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!hasShootBulletScreen) {
+      const ::Entity* const target = Target();
+      if (!target) return SUCCESS;
+      CreateBulletTypeOne(*target);
+      hasShootBulletScreen = true;
+      waitTime = Now() + 3;
+      return RUNNING;
+    }
+    if (waitTime > Now()) return RUNNING;
+    CreateBulletTypeTwo();
+    return SUCCESS;
+  }
+
+  void CreateBulletTypeOne(const ::Entity& target) {
+    struct Place {
+      FP aside, ahead;
+    };
+    static constexpr std::array<Place, 8> arc{
+        {{-7, 3.65_fp}, {-5, 4.3_fp}, {-3, 4.75_fp}, {-1, 5}, {1, 5}, {3, 4.75_fp}, {5, 4.3_fp}, {7, 3.65_fp}}};
+    Entity->ChangeWeapon(1500050401);
+    const TSVector position = Entity->Position(), forward = Entity->transform->Forward();
+    const TSVector side = GetVerticalDir(target.Position() - position);
+    for (const auto& [aside, ahead] : arc) { ShootFrom(position + forward * ahead + side * aside, Rotation::identity); }
+  }
+  void CreateBulletTypeTwo() {
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room) return;
+    Entity->ChangeWeapon(1500050402);
+    for (int i = 0; i < 12; ++i) ShootFrom(RandomPosition(*room), Rotation::identity);
+  }
+
+  bool hasShootBulletScreen = false;  // the arc
+  FP waitTime;
+};
+
+// Pulls its target to itself, marks the strip ahead, and fires two blasts along it.
+struct AIBehavior_move15000505 : AIBehavior_move {
+  explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_move(entity), warningEffect(entity, 4000257) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    phase = Waiting;
+    dtMoveSpeed = 0;
+    zSize = fullSize;
+    Entity->ChangeWeapon(1500050501);
+    SetExtraSpeed("Skill01", 0.33_fp - 1);
+    PlayState("Skill01");
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (zSize < fullSize) GrowStrip();
+    ::Entity* const target = Target();
+    if (!target) return SUCCESS;
+    switch (phase) {
+      case Waiting: phase = Pulling; break;
+      case Pulling: Pull(*target); break;
+      case Pulled:
+        if (atkStartTime < Now()) Attack(1500050502, Struck);
+        break;
+      case Struck:
+        if (atkStartTime < Now()) Attack(1500050503, Over);
+        break;
+      case Over:
+        if (atkStartTime < Now()) return SUCCESS;
+    }
+    return RUNNING;
+  }
+
+  void Pull(::Entity& target) {
+    const TSVector position = Entity->Position(), forward = Entity->transform->Forward();
+    if (dtMoveSpeed == 0) Shoot(forward, 0, true);
+    target.SetPosition(target.Position().Lerp(position + forward, dtMoveSpeed));
+    CMapMgr::Get()->PutOnFreeCell(target);  // in each frame: he can walk away whenever this ends
+    const bool warned = dtMoveSpeed > 0.9_fp;
+    dtMoveSpeed += 0.032_fp;
+    if (!warned && dtMoveSpeed > 0.9_fp) Warning();
+    if (dtMoveSpeed > 1) phase = Pulled;
+  }
+  void Warning() {
+    const CustomTSTransform& at = *Entity->transform;
+    zSize = 0;
+    warningEffect.Show(at.Position() - at.Forward() * 0.5_fp + TSVector::up * 0.1_fp, 2000, at.GetRotation());
+    atkStartTime = Now() + 1.5_fp;
+  }
+  void GrowStrip() {
+    zSize += 0.2_fp;
+    if (PureEffectEntity* const strip = warningEffect.Effect()) strip->SetScale({15, 1, Clamp(zSize, 0, 2.15_fp)});
+  }
+  void Attack(int id, int next) {
+    phase = next;
+    atkStartTime = Now() + 2;
+    Entity->ChangeWeapon(id);
+    Shoot({}, 0, true);
+  }
+
+  static constexpr FP fullSize = 2;
+  enum { Waiting, Pulling, Pulled, Struck, Over };
+  int phase = Waiting;
+  Mark warningEffect;
+  FP zSize;         // of the strip
+  FP dtMoveSpeed;   // share of the way left that its target comes nearer, a frame
+  FP atkStartTime;  // of the next blast
+};
+
+struct AIBehaviorTree_150005 : AIBehaviorTree_150008 {
+  Skills CreateAIRoot() override {
+    return {{"15000501", Leaf<AIBehavior_move15000501>(6, 0)},
+            {"15000502", Leaf<AIBehavior_move15000502>()},
+            {"15000503",
+             Leaf<AIBehavior_move15000802>(4, std::vector{110009, 110010, 110011, 120008, 120010, 130009, 130010},
+                                           AoeRange(1500050501, 1.5f))},
+            {"15000504", Leaf<AIBehavior_move15000504>()},
+            {"15000505", Leaf<AIBehavior_move15000505>()}};
+  }
+};
+
+}  // namespace
+
+void ListBoss150005(const CreatureClasses& all) {
+  all.bullets.Add<Bullet15000501>(15000501);
+  all.bullets.Add<Bullet15000502>(15000502);
+  all.bullets.Add<Bullet1500050401>(1500050401);
+  all.bullets.Add<Bullet1500050402>(1500050402);
+  all.bullets.Add<Bullet1500050501>(1500050501);
+  all.bullets.Add<Bullet1500050502>(1500050502);
+  all.bullets.Add<Bullet1500050503>(1500050503);
+  all.trees.Add<AIBehaviorTree_150005>(150005);
+}

@@ -1,0 +1,302 @@
+// Boss 150007 and his five skills: bullets from far outside, monsters whom he calls, a marked strike with crosses of
+// bullets after it, a triangle with spears in it, and a shield.
+#include <algorithm>
+#include <array>
+#include <map>
+#include <vector>
+
+#include "battle/ai/patterns/boss_skills.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity_comp.h"
+#include "battle/entity/player.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet15000701 : public BulletBaseEntity {  // comes in through the walls
+  bool HitWall() const override { return false; }
+  bool HitWallDispose() const override { return false; }
+};
+
+class Bullet1500070401 : public BulletBaseEntity {  // a spear: strikes once, a moment after it has come
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    startTime = mWorldMgr->CurTime();
+    enableCol = false;
+    radius = AoeRange(IDType);
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (isAttacked || mWorldMgr->CurTime() <= startTime + 0.3_fp) return;
+    isAttacked = true;
+    if (IsGone(EntityOwn.Get())) return;
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      if (player->Position().DistanceTo(Position()) < radius) TrigHurt(*player);
+    }
+  }
+  FP startTime, radius;
+  bool isAttacked = false;
+};
+
+// A triangle around its owner's target. It hurts every hero who crosses its border, and ends with its owner.
+class Bullet1500070402 : public BulletBaseEntity {
+ public:
+  bool isEnable = true;  // else it sinks
+  const std::array<TSVector2, 3>& GetTriangles() const { return Triangle; }
+
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    enableAliveTime = enableOverDistance = false;
+    if (EntityOwn) SetPosition((EntityOwn->AttackTarget() ? EntityOwn->AttackTarget() : EntityOwn.Get())->Position());
+    constexpr FP Distance_TriCenter2Vertex = 10;
+    for (int i = 0; i < 3; ++i) {
+      const int angle = 180 + 120 * i;
+      Triangle[std::size_t(i)] = {Position().x + Distance_TriCenter2Vertex * Sin(angle),
+                                  Position().z + Distance_TriCenter2Vertex * Cos(angle)};
+    }
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      PlayersInTriangleDic[player->ID] = PointInTriangle(player->Position());
+    }
+  }
+  void OnMove() override {}
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (IsGone(EntityOwn.Get())) return SetIsDeleate(true);
+    if (!isEnable) return SetPosition(Position() - TSVector::up * (3 * 0.066_fp));
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      const auto known = PlayersInTriangleDic.find(player->ID);  // who came later is safe
+      if (known == PlayersInTriangleDic.end()) continue;
+      const bool inside = PointInTriangle(player->Position());
+      if (std::exchange(known->second, inside) != inside) TrigHurt(*player);
+    }
+  }
+
+ private:
+  void OnBindPhysics(int id) override { OnBeforePhysics(id); }
+  bool PointInTriangle(TSVector position) const {  // also on an edge
+    const TSVector2 p{position.x, position.z};
+    const auto sign = [p](TSVector2 q, TSVector2 r) { return (p.x - r.x) * (q.y - r.y) - (q.x - r.x) * (p.y - r.y); };
+    const FP sides[] = {sign(Triangle[0], Triangle[1]), sign(Triangle[1], Triangle[2]), sign(Triangle[2], Triangle[0])};
+    const auto [least, most] = std::ranges::minmax(sides);
+    return least >= 0 || most <= 0;
+  }
+  std::array<TSVector2, 3> Triangle;         // x and z
+  std::map<int, bool> PlayersInTriangleDic;  // who stood in it at the last look
+};
+
+// --- skills
+
+struct AIBehavior_move15000701 : AIBehavior_move {  // bullets at its target, from a ring far around him
+  AIBehavior_move15000701(::Entity& entity, int count) : AIBehavior_move(entity), attackCount(count) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    const ::Entity* const target = Target();
+    if (!target) return;
+    Entity->ChangeWeapon(15000701);
+    constexpr FP radius = 20;
+    int angle = RandomMgr::Get().Range(1, 359);
+    for (int i = 0; i < attackCount; ++i) {
+      ShootFrom(target->Position() + TSVector{radius * Sin(angle), 0.1_fp, radius * Cos(angle)},
+                Rotation::Euler(0, (angle + 180) % 360, 0));
+      angle = (angle + RandomMgr::Get().Range(30, 70)) % 360;
+    }
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+
+  const int attackCount;
+};
+
+struct AIBehavior_move1500070301 : AIBehavior_move {  // a marked strike, which comes also when it is cut short
+  AIBehavior_move1500070301(::Entity& entity, FP warnDura, FP launchDura)
+      : AIBehavior_move(entity),
+        Warnduration(warnDura),
+        Launchduration(launchDura),
+        WarningEff(entity, 4000163, AoeRange(1500070301, 1.5f)),
+        risingEff(entity, "Prefab/Monster/Bullet/Boss_150007_03_01"),
+        fallingEff(entity, "Prefab/Monster/Bullet/Boss_150007_03_02") {}
+  TSVector targetPos;  // the tree sets it before each run
+
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    startTime = Now();
+    bWarnEnd = false;
+    Entity->ChangeWeapon(1500070301);
+    WarningEff.Show(targetPos);
+    AtEnd("mark", [this] { WarningEff.Hide(); });
+    risingEff.Show(Entity->Position(), 750, Entity->transform->GetRotation());
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!IsExpire(startTime, bWarnEnd ? Launchduration : Warnduration)) return RUNNING;
+    if (bWarnEnd) {
+      fallingEff.Show(targetPos, 1000, Entity->transform->GetRotation());
+      return SUCCESS;
+    }
+    bWarnEnd = true;
+    startTime = Now();
+    WarningEff.Hide();
+    return RUNNING;
+  }
+  void LastAct() override { ShootFrom(targetPos, Rotation::identity); }
+
+  const FP Warnduration, Launchduration;
+  Mark WarningEff, risingEff, fallingEff;
+  FP startTime;  // of the warning, then of the launch
+  bool bWarnEnd = false;
+};
+
+struct AIBehavior_move1500070302 : AIBehavior_move {  // crosses of bullets out of one place, all turned alike
+  AIBehavior_move1500070302(::Entity& entity, int totalbulletcnt)
+      : AIBehavior_move(entity), totalBulletCnt(totalbulletcnt) {}
+  TSVector targetPos;  // as above
+
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    curBulletCnt = 0;
+    lastCreateTime = 0;
+    const ::Entity* const target = Target();
+    startAngle = target ? MathUtils::getAngle(target->Position() - Entity->Position()) : 0;
+    Entity->ChangeWeapon(1500070302);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (curBulletCnt == totalBulletCnt) return SUCCESS;
+    if (!IsExpire(lastCreateTime, 0.2_fp)) return RUNNING;
+    for (int k = 0; k < 4; ++k) ShootFrom(targetPos, Rotation::Euler(0, startAngle + k * 90, 0));
+    lastCreateTime = Now();
+    ++curBulletCnt;
+    return RUNNING;
+  }
+
+  const int totalBulletCnt;
+  int curBulletCnt = 0;
+  FP lastCreateTime, startAngle;
+};
+
+// Shuts its target into a triangle. Three times three marked spears fall there.
+struct AIBehavior_move15000704 : AIBehavior_move {
+  AIBehavior_move15000704(::Entity& entity, FP dura, FP disabledura)
+      : AIBehavior_move(entity),
+        duration(dura),
+        disableDuration(disabledura),
+        WarningEffs(3, Mark(entity, 4000163, AoeRange(1500070401, 1.5f))) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    isShowWarning = false;
+    startTime = createSpearTime = Now();
+    curSpearCnt = 0;
+    Entity->ChangeWeapon(1500070402);
+    mainBullet = dynamic_cast<Bullet1500070402*>(Carry(ShootFrom({}, Rotation::identity)).Get());
+    Entity->ChangeWeapon(1500070401);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!mainBullet || IsExpire(startTime, duration)) return SUCCESS;
+    if (IsExpire(startTime, disableDuration)) mainBullet->isEnable = false;
+    if (curSpearCnt == maxSpearCnt) return RUNNING;
+    if (!isShowWarning && IsExpire(createSpearTime, createSpearInterval)) RandomSpearPos();
+    if (isShowWarning && IsExpire(createSpearTime, createSpearInterval + warningInterval)) CreateBullets();
+    return RUNNING;
+  }
+
+  void RandomSpearPos() {
+    const auto& [a, b, c] = mainBullet->GetTriangles();
+    for (std::size_t i = 0; i < spearPos.size(); ++i) {
+      FP u = FP(RandomMgr::Get().Range(0, 100)) * 0.01_fp;
+      FP v = FP(RandomMgr::Get().Range(0, 100)) * 0.01_fp;
+      if (u + v > 1) {
+        u = 1 - u;
+        v = 1 - v;
+      }
+      spearPos[i] = {a.x + u * (b.x - a.x) + v * (c.x - a.x), 0.1_fp, a.y + u * (b.y - a.y) + v * (c.y - a.y)};
+      WarningEffs[i].Show(spearPos[i], 400);
+    }
+    isShowWarning = true;
+  }
+  void CreateBullets() {
+    createSpearTime = Now();
+    isShowWarning = false;
+    for (const TSVector place : spearPos) ShootFrom(place, Rotation::identity);
+    ++curSpearCnt;
+  }
+
+  static constexpr FP createSpearInterval = 0.95_fp, warningInterval = 0.4_fp;
+  static constexpr int maxSpearCnt = 3;  // waves
+  const FP duration, disableDuration;    // of the whole, and until the triangle sinks
+  Weak<Bullet1500070402> mainBullet;
+  std::vector<Mark> WarningEffs;  // one for each spear of a wave
+  std::array<TSVector, 3> spearPos;
+  FP startTime, createSpearTime;  // the second: of the last wave
+  int curSpearCnt = 0;
+  bool isShowWarning = false;
+};
+
+// Holds a shield before itself. What hits that heals it.
+struct AIBehavior_move15000705 : AIBehavior_move {
+  AIBehavior_move15000705(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {
+    const CustomTSTransform& at = *entity.transform;
+    const auto made = worldMgr->CreateEntityByTypeID(15000705, ETypeEntity::EntityComp,
+                                                     at.Position() + at.Forward() * 3, at.GetRotation(), &entity);
+    compShield = dynamic_cast<EntityComp15000705*>(made.Get());
+    SetShieldActive(false);
+  }
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    attackTarget = Target();
+    startTime = Now();
+    SetShieldActive(true);
+    AtEnd("shield", [this] { SetShieldActive(false); });
+    Machine().PlayAni({.aniClipName = "Attack4Attacking", .canAbort = true});
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (attackTarget) Turning().RotateHero(attackTarget.Get());
+    return IsExpire(startTime, duration) ? SUCCESS : RUNNING;
+  }
+  void LastAct() override { Machine().PlayAni({.aniClipName = "Attack4End", .canAbort = true}); }
+  void SetShieldActive(bool active) {
+    if (compShield) compShield->SetActive(active);
+  }
+
+  const FP duration;
+  Weak<EntityComp15000705> compShield;  // ends with its boss
+  Weak<::Entity> attackTarget;
+  FP startTime;
+};
+
+struct AIBehaviorTree_150007 : AIBehaviorTree_150008 {
+  Skills CreateAIRoot() override {
+    const auto AImove1500070301 = Leaf<AIBehavior_move1500070301>(1, 0.4_fp);
+    const auto AImove1500070302 = Leaf<AIBehavior_move1500070302>(3);
+    const auto aim = [this, strike = AImove1500070301.Get(), crosses = AImove1500070302.Get()] {
+      const TSVector place = (Entity->AttackTarget() ? Entity->AttackTarget() : Entity)->Position();
+      strike->targetPos = crosses->targetPos = {place.x, 0.1_fp, place.z};
+    };
+    return {
+        {"15000701", Sequence({PlayClip("Attack2"), Pause(500), Leaf<AIBehavior_move15000701>(2)})},
+        {"15000702", Sequence({PlayClip("Attack3"), Pause(700),
+                               Leaf<AIBehavior_move15000205>(
+                                   0.25_fp, 4, 0, std::vector{110017, 120014, 120015, 120016, 130013, 140008}, 8)})},
+        {"15000703",
+         Sequence({Callback(aim), PlayClip("Attack1"), Pause(150), AImove1500070301, Pause(300), AImove1500070302})},
+        {"15000704", Sequence({PlayClip("Attack3"), Pause(700), Leaf<AIBehavior_move15000704>(5.5_fp, 4.5_fp)})},
+        {"15000705",
+         Sequence({PlayClip("Attack4"), Pause(500), Leaf<AIBehavior_move15000705>(3), Pause(750), ToState("Idle")})}};
+  }
+};
+
+}  // namespace
+
+void ListBoss150007(const CreatureClasses& all) {
+  all.bullets.Add<Bullet15000701>(15000701);
+  all.bullets.Add<Bullet1500070401>(1500070301, 1500070401);
+  all.bullets.Add<Bullet1500070402>(1500070402);
+  all.trees.Add<AIBehaviorTree_150007>(150007);
+}

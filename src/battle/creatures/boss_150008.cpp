@@ -1,0 +1,175 @@
+// Boss 150008 and his five skills: rings that spiral out, monsters whom he calls, a burst, a bullet that splits, and a
+// flight through the room.
+#include "battle/ai/patterns/boss_skills.h"
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/turning_bullets.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet15000801 : public BulletBaseEntity {  // circles farther and farther out, around where its owner stood
+ public:
+  bool RotateDir = true;  // to the right. Whoever makes it sets this
+
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    if (EntityOwn) m_CenterPos = {EntityOwn->Position().x, 1, EntityOwn->Position().z};
+    m_oldPos = transform->Forward();
+  }
+  void OnMove() override {}
+  void FrameTick() override {
+    BulletBaseEntity::FrameTick();
+    if (IsDisposed()) return;
+    m_oldPos = Rotation::Euler(0, RotateDir ? 2 : -2, 0) * m_oldPos;
+    SetPosition(m_CenterPos + m_oldPos);
+    m_oldPos += m_oldPos.Normalized() * 0.2_fp;
+  }
+
+ private:
+  TSVector m_CenterPos, m_oldPos;  // the second from the first
+};
+
+class Bullet15000804 : public BulletDivide {  // sooner, and wider apart
+  FP Divide() const override { return 0.35_fp; }
+  void OnInitialize() override {
+    BulletDivide::OnInitialize();
+    offsetAngle = 20;
+  }
+};
+
+// Wanders unseen from place to place, and tells its owner where that has ended.
+class Bullet15000805 : public BulletBaseEntity {
+  void OnBindPhysics(int) override {}
+  void OnMove() override {}
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    m_TargetPosition = Position();
+  }
+  void FrameTick() override {
+    BulletBaseEntity::FrameTick();
+    if (IsDisposed()) return;
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (room && Position().DistanceTo(m_TargetPosition) < 0.5_fp) {
+      m_TargetPosition = room->RandomPositionInRoom(2);
+      m_MoveDir = (m_TargetPosition - Position()).Normalized();
+      transform->LookAt(m_TargetPosition);
+    }
+    SetPosition(Position() + m_MoveDir * MoveSpd / 15);
+  }
+  void OnDispose() override {
+    if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::BulletDestory, 0, {Position(), transform->GetRotation()});
+    BulletBaseEntity::OnDispose();
+  }
+  TSVector m_TargetPosition, m_MoveDir;
+};
+
+// --- skills
+
+struct AIBehavior_move15000801 : AIBehavior_move {  // three rings, the second turning the other way
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    m_CurWareCount = 0;
+    m_Timmer = 0;
+    Entity->ChangeWeapon(15000801);
+    Turning().RotateUpdate(Target());
+    PlayAttackAnimation();
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (m_CurWareCount == 3) return SUCCESS;
+    if (!isRotateFinish) {
+      Rotate();
+      return RUNNING;
+    }
+    m_Timmer += deltaTime;
+    if (m_Timmer < 0.5_fp) return RUNNING;
+    m_Timmer = 0;
+    for (int i = 0; i < 8; ++i) {
+      const auto made = ShootAimed(TSVector::up, 45 * i);
+      if (auto* const bullet = dynamic_cast<Bullet15000801*>(made.Get())) bullet->RotateDir = m_CurWareCount % 2 == 0;
+    }
+    ++m_CurWareCount;
+    return RUNNING;
+  }
+
+  int m_CurWareCount = 0;
+  FP m_Timmer;  // since the last ring
+};
+
+struct AIBehavior_move15000803 : AIBehavior_move15000602 {
+  explicit AIBehavior_move15000803(::Entity& entity) : AIBehavior_move15000602(entity, 15000803, 24) {}
+  void Fire() override {
+    const int angle = RandomMgr::Get().Range(-45, 45);
+    ShootAimed(TSVector::up, angle);
+  }
+};
+
+struct AIBehavior_move15000804 : AIBehvaior_move13001501 {  // ends with its last bullet
+  explicit AIBehavior_move15000804(::Entity& entity) : AIBehvaior_move13001501(entity, 15000804, 8) {}
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    return bulletCount == maxBulletCount ? SUCCESS : AIBehvaior_move13001501::FrameTick(deltaTime);
+  }
+};
+
+struct AIBehavior_move15000805 : AIBehavior_move15000604 {  // flies as a bullet, and comes back where that ends
+  explicit AIBehavior_move15000805(::Entity& entity) : AIBehavior_move15000604(entity, Mark(entity, 4000344)) {}
+  EntityEventHandles DicEntityEventNHandle() override {
+    auto all = AIBehavior_move15000604::DicEntityEventNHandle();
+    all.emplace_back(EntityEvent::BulletDestory, EventHandle{this, &AIBehavior_move15000805::OnBulletDestroy});
+    return all;
+  }
+  void Initialize() override {
+    AIBehavior_move15000604::Initialize();
+    Show = false;
+    // What is asked for last comes first: it still stands on the ground.
+    LaterInRun(0.28_fp, [this] {
+      Entity->ChangeWeapon(15000805);
+      landing = Entity->Position();
+      Show = !Carry(ShootFrom(landing, Entity->transform->GetRotation()));
+    });
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!Show) return RUNNING;
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    ComeBack(room ? room->NearestFree(landing) : landing);
+    return SUCCESS;
+  }
+  void OnBulletDestroy(const std::string&, int, const EventArgs& args) {
+    landing = args[0].As<TSVector>();
+    Entity->transform->SetRotation(args[1].As<Rotation>());
+    Show = true;
+  }
+
+  TSVector landing;
+  bool Show = false;  // the bullet has ended
+};
+
+}  // namespace
+
+AIBehaviorTree_boss::Skills AIBehaviorTree_150008::CreateAIRoot() {
+  return {{"15000801", Leaf<AIBehavior_move15000801>()},
+          {"15000802", Leaf<AIBehavior_move15000802>(
+                           4, std::vector{110018, 110019, 110020, 120015, 120016, 130017, 130018, 140009})},
+          {"15000803", Leaf<AIBehavior_move15000803>()},
+          {"15000804", Leaf<AIBehavior_move15000804>()},
+          {"15000805", Leaf<AIBehavior_move15000805>()}};
+}
+
+void ListBoss150008(const CreatureClasses& all) {
+  all.bullets.Add<Bullet15000801>(15000801);
+  all.bullets.Add<Bullet15000804>(15000804);
+  all.bullets.Add<Bullet15000805>(15000805);
+  all.trees.Add<AIBehaviorTree_150008>(150008);
+}
