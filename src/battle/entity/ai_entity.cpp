@@ -2,6 +2,7 @@
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/ai/engine/summon.h"
+#include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
@@ -226,6 +227,9 @@ void MonsterEntity::OnDead() {
     mTimerSys->AddDelayToTrrgger([self, action](FP) { action(*self); }, delay);
   };
   if (TypeEntity != ETypeEntity::Boss) return later(deadDelay, [](MonsterEntity& monster) { monster.DeadProper(); });
+  for (const auto& bullet : std::vector(mWorldMgr->BulletList)) {  // nothing of him hurts who stands there
+    if (bullet->EntityOwn.Get() == this) bullet->DisposeAll();
+  }
   if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusTarget(*this);
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (!player->IsDead()) player->AnimComp->ForceState("Idle");

@@ -314,4 +314,12 @@ TEST_F(BossesTest, AFlightEndsWhereTheBulletEnds) {
   EXPECT_LT(boss->Position().DistanceTo(bullet->Position()), 1);
 }
 
+TEST_F(BossesTest, WhatHeHasFiredEndsWithHim) {
+  const auto boss = Boss(150005, "15000502");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000502).empty(); }));
+  LevelRun::Kill(*boss);
+  Step();
+  EXPECT_TRUE(Bullets(15000502).empty());
+}
+
 }  // namespace
