@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
@@ -78,6 +80,27 @@ AIBehavior_entity::EntityEventHandles AIBehavior_impact::DicEntityEventNHandle()
 void AIBehavior_impact::OnCollision(const std::string&, int, const EventArgs& args) {
   const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
   if (other && (other->Layer() == CLayerMgr::MapOutWall || other->Layer() == CLayerMgr::Stone)) rushStop = true;
+}
+
+void AIBehavior_move110022::Initialize() {
+  AIBehavior_impact::Initialize();
+  Turning().RotateHero(Entity->AttackTarget());
+  m_SetDir = false;
+}
+
+EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
+  if (!TurnOver()) return RUNNING;
+  if (!std::exchange(m_SetDir, true)) {
+    SetRushDirection();
+    m_BaseEntity = Carry(Shoot({0, 0, BulletForward()}));
+  }
+  if (CheckEnd() || rushStop) return SUCCESS;
+  if (!IsGone(m_BaseEntity.Get())) {
+    const CustomTSTransform& at = *Entity->transform;
+    m_BaseEntity->SetPosition(at.Position() + at.Forward() * BulletForward());
+    m_BaseEntity->transform->SetRotation(at.GetRotation());
+  }
+  return MoveNormal();
 }
 
 // --- dash along a way

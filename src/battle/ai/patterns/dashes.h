@@ -38,6 +38,21 @@ class AIBehavior_impact : public AIBehavior_move {
   void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
 };
 
+// Turns, and rushes with a bullet ahead of it.
+class AIBehavior_move110022 : public AIBehavior_impact {
+ public:
+  using AIBehavior_impact::AIBehavior_impact;
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual FP BulletForward() const { return 3.5_fp; }
+
+ private:
+  Ref<BulletBaseEntity> m_BaseEntity;  // the bullet
+  bool m_SetDir = false;               // it has turned
+};
+
 // Dashes to three points in turn, the last of which is where its target stands by then, and strikes at the end. Nothing
 // hits it meanwhile, and a bullet in front hurts who is in the way.
 class AIBehavior_move15000102_Dash : public AIBehavior_move {

@@ -26,6 +26,28 @@ EAIBehaviorState AIBehvaior_Move110021::FrameTick(FP) {
   return SUCCESS;
 }
 
+void AIBehavior_move110021::Initialize() {
+  AIBehavior_move::Initialize();
+  m_BulletCount = shots;
+  m_Timmer = 0;
+  Turning().RotateUpdate(Target());
+  PlayAttackAnimation();
+}
+
+EAIBehaviorState AIBehavior_move110021::FrameTick(FP deltaTime) {
+  if (m_BulletCount < 1 || !Target()) return SUCCESS;
+  m_Timmer += deltaTime;
+  if (!isRotateFinish) {
+    Rotate();
+  } else if (m_Timmer >= m_WareTimeRate) {
+    m_Timmer = 0;
+    CreateBullet();
+    isRotateFinish = false;
+    --m_BulletCount;
+  }
+  return RUNNING;
+}
+
 AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
                                              std::string effect_path)
     : AIBehavior_move(entity),
@@ -137,17 +159,21 @@ void AIBehavior_move120029::Initialize() {
 
 EAIBehaviorState AIBehavior_move120029::FrameTick(FP) {
   if (!TurnOver()) return RUNNING;
+  FireFan();
+  return SUCCESS;
+}
+
+void AIBehavior_move120029::FireFan() {
   const auto fire = [this](int angle) { Shoot({Sin(angle), 1, Cos(angle)}, angle); };
   if (m_BulletCount % 2 != 0) {
     for (int i = -(m_BulletCount / 2); i <= m_BulletCount / 2; ++i) fire(i * m_Angle);
-    return SUCCESS;
+    return;
   }
   for (int i = 0; i < m_BulletCount / 2; ++i) {
     const int angle = i * m_Angle + m_Angle / 2;
     fire(angle);
     fire(-angle);
   }
-  return SUCCESS;
 }
 
 void AIBehavior_move120025::Initialize() {

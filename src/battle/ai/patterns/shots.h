@@ -21,6 +21,24 @@ class AIBehvaior_Move110021 : public AIBehavior_move {
   const int m_WeaponID;
 };
 
+// Shots one after the other. It aims anew before each.
+class AIBehavior_move110021 : public AIBehavior_move {
+ public:
+  explicit AIBehavior_move110021(::Entity& entity, int shots = 6, FP wareTimeRate = 0.5_fp)
+      : AIBehavior_move(entity), shots(shots), m_WareTimeRate(wareTimeRate) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual void CreateBullet() { Shoot({0, 1.6_fp, 1.4_fp}); }
+
+ private:
+  const int shots;
+  const FP m_WareTimeRate;  // s between two at least
+  int m_BulletCount = 0;    // still to come
+  FP m_Timmer;
+};
+
 // Faces its target while it winds up, and fires one bullet. A flash follows ahead of it.
 class AIBehavior_move110012 : public AIBehavior_move {
  public:
@@ -108,6 +126,7 @@ class AIBehavior_move120029 : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
+  void FireFan();
 
   const int m_BulletCount, m_Angle;
 };
