@@ -57,6 +57,7 @@ class EntityCompSystem : public ISystem {
   void FrameTick() override {
     auto& list = WorldMgr::Get()->EntityCompList;
     for (std::size_t i = 0; i < list.size(); ++i) TickEntity(*Ref(list[i]));
+    std::erase_if(list, [](const auto& part) { return part->IsDisposed(); });
   }
 };
 
