@@ -47,6 +47,8 @@ const Family families[] = {
     {"Beasts130014", {130014, 130015, 130016, 130017, 130018, 130019, 130020, 130021, 130022, 130023, 130024, 131022}},
     // beasts_140001
     {"Beasts140001", {140001, 140002, 140003, 140004, 140005, 140006, 140007, 140008, 140009, 140010}},
+    // beasts_140011
+    {"Beasts140011", {140011, 140012, 140013}},
     // boss_150002
     {"Boss150002", {150002}, {"15000201", "15000202", "15000203", "15000204", "15000205"}},
     // boss_150003
@@ -70,6 +72,13 @@ const Family families[] = {
 };
 const std::set<int> brief = {120003};                        // who ends by itself
 const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever does anything himself
+const std::set<std::string> quiet = {
+    // Nobody is called into a full room.
+    "15000205", "15000401", "15000902", "15000903", "15001002", "15001302",
+    // Who stands in its very middle is in no quarter of it.
+    "15001301",
+    // Its wall ends beside that of the room, to which the others have swept the hero.
+    "15001001"};
 
 class EveryMonster : public GreatHall, public testing::WithParamInterface<Family> {
  protected:
@@ -142,7 +151,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     SCOPED_TRACE(std::to_string(id) + " " + skill);
     std::vector<Subject> subjects;
     for (int frame = first; frame < 160; frame += 10) {
-      const auto self = Add(id, subjects.size());
+      const auto self = Add(id, subjects.size(), skill);
       const auto& interruption = interruptions[(subjects.size() + std::size_t(moment / 10)) % 4];
       subjects.push_back(
           {self, frame, &interruption, self->DataEntity->GetSpeed(), clip(*self), self->Position().y, {}});
@@ -178,7 +187,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
         expect(brief.contains(id), "is gone");
         continue;
       }
-      expect(subject.acts || idle.contains(id), "does nothing any more");
+      expect(subject.acts || idle.contains(id) || quiet.contains(skill), "does nothing any more");
       expect(self.IsActive && self.GoLogic->Layer() == CLayerMgr::Monster, "is hidden");
       expect(self.Position().y == subject.height, "is in the air");
       expect(Hall().IsFree(self.Position()), "stands in a rock");
