@@ -322,4 +322,155 @@ TEST_F(BossesTest, WhatHeHasFiredEndsWithHim) {
   EXPECT_TRUE(Bullets(15000502).empty());
 }
 
+TEST_F(BossesTest, ABallBurstsIntoMines) {
+  Boss(150009, "15000904");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500090401).empty(); }));
+  const auto ball = Bullets(1500090401)[0];
+  FP highest = 0;
+  ASSERT_TRUE(run.StepUntil([&] {
+    highest = Max(highest, ball->Position().y);
+    return !Bullets(1500090402).empty();
+  }));
+  EXPECT_GT(highest, 7);
+  EXPECT_TRUE(IsGone(ball.Get()));
+  EXPECT_EQ(Bullets(1500090402).size(), 30u);
+  EXPECT_TRUE(Births(1500090403, 59).empty());  // longer than they need to come down
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500090403).empty(); }));
+  for (const auto& mine : Bullets(1500090403)) EXPECT_EQ(mine->Position().y, 0);
+}
+
+TEST_F(BossesTest, BulletsOfARingTurnAtRightAngles) {
+  Boss(150009, "15000906");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000906).empty(); }));
+  const auto ring = Bullets(15000906);
+  ASSERT_EQ(ring.size(), 8u);
+  const FP heading = ring[0]->transform->GetAngle();
+  Step(9);
+  EXPECT_EQ((ring[0]->transform->GetAngle() - heading + 360) % 360, 90);
+  Step(8);
+  EXPECT_EQ(ring[0]->transform->GetAngle(), heading);
+}
+
+TEST_F(BossesTest, ABombLeavesTwoRings) {
+  const auto boss = Boss(150010, "15001003");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500100301).empty(); }));
+  boss->BehaviorTree->SetRoot(nullptr);
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500100301).empty(); }));
+  EXPECT_THAT(Births(1500100302, 12), testing::ElementsAre(testing::Pair(testing::_, 8)));
+  EXPECT_THAT(Births(1500100303, 15), testing::ElementsAre(testing::Pair(testing::_, 5)));
+}
+
+TEST_F(BossesTest, AWallSweepsTheHeroAlongAndLetsHimGo) {
+  Boss(150010, "15001001");
+  const TSVector stood = run.Hero().Position();
+  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().DistanceTo(stood) > 2; }));
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(15001001).empty(); }));
+  EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
+}
+
+TEST_F(BossesTest, ShocksRunOutwardFromWhereHeLands) {
+  const auto boss = Boss(150010, "15001005");
+  const auto hurtsAt = [&](FP distance) {
+    run.Hero().SetPosition(boss->Position() + TSVector{0, 0, -distance});
+    boss->BehaviorTree = nullptr;
+    boss->ChangeWeapon(15001005);
+    const auto shock = boss->Weapon->BulletCreater().CreateBulletOne({});
+    std::vector<int> frames;
+    for (int frame = 0; frame < 30; ++frame) {
+      Step();
+      if (run.Hero().HPValue() < run.Hero().HPMaxValue()) frames.push_back(frame);
+    }
+    shock->DisposeAll();
+    return frames;
+  };
+  const auto near = hurtsAt(2), far = hurtsAt(6);
+  ASSERT_EQ(near.size(), 1u);
+  ASSERT_EQ(far.size(), 1u);
+  EXPECT_EQ(far[0] - near[0], 10);
+  EXPECT_TRUE(hurtsAt(4).empty());
+}
+
+TEST_F(BossesTest, BulletsGatherInARingAndFlyTogether) {
+  const auto boss = Boss(150011, "15001101");
+  std::map<int, TSVector> gathered;  // some end in a wall or at the hero
+  const auto flies = [](const auto& bullet) { return bullet->enableToMove; };
+  ASSERT_TRUE(run.StepUntil([&] {
+    const auto bullets = Bullets(15001101);
+    for (const auto& bullet : bullets) gathered.emplace(bullet->ID, bullet->Position() - boss->Position());
+    return std::ranges::any_of(bullets, flies);
+  }));
+  EXPECT_TRUE(std::ranges::all_of(Bullets(15001101), flies));
+  EXPECT_EQ(gathered.size(), 8u);
+  for (const auto& [id, away] : gathered) {
+    EXPECT_THAT((TSVector{away.x, 0, away.z}.Length().ToFloat()), AllOf(Ge(2.99f), Le(9.f)));
+  }
+}
+
+TEST_F(BossesTest, ShardsGatherAroundAnOrbThatIsHit) {
+  const auto boss = Boss(150011, "15001105");
+  ASSERT_TRUE(run.StepUntil([&] { return !run.World().EntityCompList.empty(); }));
+  for (int blow = 0; blow < 13; ++blow) boss->DispatchEvent(EntityEvent::Create150011Bullet, 0);
+  EXPECT_EQ(Bullets(1500110503).size(), 11u);
+  Step(3);
+  const auto shard = Bullets(1500110503)[0];
+  EXPECT_NEAR(shard->Position().DistanceTo(boss->Position() + TSVector{0, 0.5_fp, 0}).ToFloat(), 6, 0.01f);
+  ASSERT_TRUE(run.StepUntil([&] { return run.World().EntityCompList.empty(); }));
+  const FP distance = shard->Position().DistanceTo(run.Hero().Position());
+  Step(5);
+  EXPECT_LT(shard->Position().DistanceTo(run.Hero().Position()), distance);
+}
+
+TEST_F(BossesTest, ShotsComeOutOfTheNearestCornerAndTheOppositeOne) {
+  Boss(150013, "15001301");
+  run.Hero().SetPosition(run.Hero().Position() + TSVector{-2, 0, -2});
+  const TSVector center = Hall().GetRoomCenterWorldPos();
+  std::map<int, std::pair<bool, bool>> corners;
+  ASSERT_TRUE(run.StepUntil([&] {
+    for (const auto& bullet : Bullets(15001301)) {
+      const TSVector from = bullet->posBorn - center;
+      corners.emplace(bullet->ID, std::pair(from.x > 0, from.z > 0));
+    }
+    return corners.size() == 4;
+  }));
+  const std::pair near{false, false}, opposite{true, true};
+  std::vector<std::pair<bool, bool>> order;
+  for (const auto& [id, corner] : corners) order.push_back(corner);
+  EXPECT_THAT(order, testing::ElementsAre(near, near, opposite, opposite));
+}
+
+TEST_F(BossesTest, StrikesFollowTwoFans) {
+  Boss(150013, "15001303");
+  const auto fans = Births(1500130301, 52);
+  EXPECT_THAT(fans, testing::ElementsAre(testing::Pair(testing::_, 12), testing::Pair(testing::_, 12)));
+  EXPECT_EQ(Births(1500130302, 90).size(), 5u);
+}
+
+TEST_F(BossesTest, AFanWeaves) {
+  Boss(150013, "15001304");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500130401).empty(); }));
+  const auto bullet = Bullets(1500130401)[0];
+  const TSVector start = bullet->Position(), right = bullet->transform->Right();
+  std::vector<float> aside;
+  for (int frame = 0; frame < 24; ++frame) {
+    Step();
+    const TSVector way = bullet->Position() - start;
+    aside.push_back((way.x * right.x + way.z * right.z).ToFloat());
+  }
+  const auto [left, turn] = std::ranges::minmax_element(aside);
+  EXPECT_LT(left, turn);  // first to the left, then to the right
+  EXPECT_NEAR(*left, -1, 0.1f);
+  EXPECT_NEAR(*turn, 1, 0.1f);
+}
+
+TEST_F(BossesTest, SatellitesSpiralAroundTheirBullet) {
+  Boss(150013, "15001305");
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500130502).size() == 9; }));
+  const auto parent = Bullets(1500130501)[1], satellite = Bullets(1500130502)[3];
+  const auto radius = [&] { return satellite->Position().DistanceTo(parent->Position()).ToFloat(); };
+  Step(2);
+  const float before = radius();
+  Step(5);
+  EXPECT_NEAR(radius() - before, 1, 0.5f);
+}
+
 }  // namespace

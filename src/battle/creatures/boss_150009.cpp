@@ -1,0 +1,219 @@
+// Boss 150009 and his six skills: aimed shots, monsters along the walls and in the corners, a ball that bursts into a
+// shower of mines, bullets that split, and rings of bullets that zigzag.
+#include <vector>
+
+#include "battle/ai/patterns/boss_skills.h"
+#include "battle/ai/patterns/moves.h"
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet1500090401 : public Bullet11002001 {  // the ball. It hurts nobody itself
+  FP m_ParabolaVertex() const override { return 8; }
+  void OnBindPhysics(int) override { Aim(); }
+  void OnLanded() override {
+    if (!IsGone(EntityOwn.Get())) End(BulletEnd::Range);
+  }
+};
+
+class Bullet1500090402 : public BulletBaseEntity {  // sinks to the floor, lies there, and becomes a mine
+  void OnBindPhysics(int) override {}
+  void OnMove() override {}
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    m_WaitTime = mWorldMgr->CurTime() + 4;
+    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
+      dir = (room->RandomPositionInRoom(2) - Position()).Normalized();
+    }
+  }
+  void FrameTick() override {
+    const Ref<BulletBaseEntity> keep(this);
+    BulletBaseEntity::FrameTick();
+    if (IsGone(this)) return;
+    const TSVector at = Position();
+    if (at.y > 1 && dir.y < 0) return SetPosition(at + dir * MoveSpd / 15);
+    SetPosition({at.x, 0, at.z});
+    if (mWorldMgr->CurTime() < m_WaitTime) return;
+    if (FireOfOwner(1500090403, Position(), transform->GetRotation())) End(BulletEnd::Time);
+  }
+  FP m_WaitTime;
+  TSVector dir;
+};
+
+class Bullet15000906 : public BulletBaseEntity {  // turns to the right and back again
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    m_Timmer = mWorldMgr->CurTime() + m_TimeRate;
+  }
+  void FrameTick() override {
+    const Ref<BulletBaseEntity> keep(this);
+    BulletBaseEntity::FrameTick();
+    if (IsGone(this) || m_Timmer > mWorldMgr->CurTime()) return;
+    transform->Rotate({0, m_LeftRotate ? -m_Angle : m_Angle, 0});
+    m_LeftRotate = !m_LeftRotate;
+    m_Timmer = mWorldMgr->CurTime() + m_TimeRate;
+    MoveMgr().Init(*this);
+  }
+  static constexpr FP m_TimeRate = 0.5_fp, m_Angle = 90;
+  bool m_LeftRotate = false;
+  FP m_Timmer;  // of the next turn
+};
+
+// --- skills
+
+struct AIBehavior_move15000901 : AIBehavior_move110021 {
+  explicit AIBehavior_move15000901(::Entity& entity) : AIBehavior_move110021(entity, 12, 0.2_fp) {}
+  void Initialize() override {
+    AIBehavior_move110021::Initialize();
+    Machine().ChangeState("Skill02");
+  }
+  void CreateBullet() override {
+    Entity->ChangeWeapon(15000901);
+    Shoot(TSVector::up);
+  }
+};
+
+struct AIBehavior_move15000903 : AIBehavior_move {  // a monster in each corner of a square around the room's middle
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Machine().ChangeState("Skill01");
+    m_Timmer = 0;
+    Turning().RotateHero(Target());
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (m_Timmer == 0) {
+      const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+      if (!room || room->GetCurRoomMonsterCount() > 2) return SUCCESS;
+      GenerateMonster(room->GetRoomCenterWorldPos());
+    }
+    m_Timmer += deltaTime;
+    return m_Timmer >= 1 ? SUCCESS : RUNNING;
+  }
+  void GenerateMonster(TSVector center) {
+    constexpr FP half = 7.5_fp;
+    for (const TSVector corner : {TSVector{-half, 0, half}, {half, 0, half}, {half, 0, -half}, {-half, 0, -half}}) {
+      CallMonster(*Entity, 120020, center + corner);
+    }
+  }
+  FP m_Timmer;
+};
+
+// Lobs a ball, and walks about until it begins to fall. There it bursts.
+struct AIBehavior_move15000904 : AIBehavior_randomMove {
+  AIBehavior_move15000904(::Entity& entity, FP duration)
+      : AIBehavior_randomMove(entity, duration), bigEffect(entity, 4000333) {}
+  void Initialize() override {
+    AIBehavior_randomMove::Initialize();
+    Turning().RotateHero(Target());
+    m_FireBigBullet = false;
+    m_BigBulletY = 0;
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!curRoom) return SUCCESS;
+    if (!TurnOver()) return RUNNING;
+    if (!std::exchange(m_FireBigBullet, true)) {
+      Entity->ChangeWeapon(1500090401);
+      m_BigBullet = Carry(Shoot({0, 0, 1}));
+    } else {
+      if (IsGone(m_BigBullet.Get())) return SUCCESS;
+      const FP y = m_BigBullet->Position().y;
+      if (y < std::exchange(m_BigBulletY, y)) {
+        Burst();
+        return SUCCESS;
+      }
+    }
+    const TSVector position = Entity->Position();
+    if (position.DistanceTo(targetPosition) > 0.8_fp && curRoom->IsPosInRoom(position)) {
+      Moving(targetPosition);
+    } else {
+      UpdateMoveData();
+    }
+    return RUNNING;
+  }
+  void Burst() {
+    const TSVector place = m_BigBullet->Position();
+    const Rotation rotation = m_BigBullet->transform->GetRotation();
+    Entity->ChangeWeapon(1500090402);
+    for (int i = 0; i < 30; ++i) ShootFrom(place, rotation);
+    bigEffect.Show(place, 1500);
+  }
+
+  Mark bigEffect;
+  Weak<BulletBaseEntity> m_BigBullet;
+  bool m_FireBigBullet = false;
+  FP m_BigBulletY;  // in the frame before
+};
+
+struct AIBehavior_move15000905 : AIBehvaior_move13001501 {  // two bullets at once that split
+  explicit AIBehavior_move15000905(::Entity& entity) : AIBehvaior_move13001501(entity, 15000905, 54) {}
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_Timmer += deltaTime;
+    if (m_Timmer > m_DivideMaxTime) return SUCCESS;
+    if (!TurnOver() || HasAtk || m_Timmer <= 0.75_fp) return RUNNING;
+    Entity->ChangeWeapon(weaponID);
+    for (const FP aside : {-1.2_fp, 1.2_fp}) {
+      const auto bullet = Shoot({aside, 1.6_fp, 1.4_fp});
+      if (const auto* const first = dynamic_cast<const BulletDivide*>(bullet.Get())) {
+        m_DivideMaxTime = first->Divide() + 0.5_fp;
+      }
+      ++bulletCount;
+    }
+    HasAtk = true;
+    m_Timmer = 0;
+    return RUNNING;
+  }
+};
+
+struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // three rings
+  explicit AIBehavior_move15000906(::Entity& entity) : AIBehavior_move14001002(entity, 8, 15000906, nullptr) {}
+  void Initialize() override {
+    AIBehavior_move14001002::Initialize();
+    m_WareCount = 3;
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_Timmer += deltaTime;
+    if (m_Timmer < 0.5_fp || !TurnOver()) return RUNNING;
+    Machine().ChangeState("Skill03");
+    Entity->ChangeWeapon(mWeaponId);
+    FireRing();
+    m_Timmer = 0;
+    return --m_WareCount < 1 ? SUCCESS : RUNNING;
+  }
+  int m_WareCount = 0;  // still to come
+};
+
+struct AIBehaviorTree_150009 : AIBehaviorTree_150008 {
+  Skills CreateAIRoot() override {
+    const std::vector callable{110021, 110023, 120019, 120020, 130017, 130018, 140010};
+    return {{"15000901", Leaf<AIBehavior_move15000901>()}, {"15000902", Leaf<AIBehavior_move15000802>(4, callable)},
+            {"15000903", Leaf<AIBehavior_move15000903>()}, {"15000904", Leaf<AIBehavior_move15000904>(5)},
+            {"15000905", Leaf<AIBehavior_move15000905>()}, {"15000906", Leaf<AIBehavior_move15000906>()}};
+  }
+};
+
+}  // namespace
+
+void ListBoss150009(const CreatureClasses& all) {
+  all.bullets.Add<Bullet11002101>(15000901);
+  all.bullets.Add<Bullet1500090401>(1500090401);
+  all.bullets.Add<Bullet1500090402>(1500090402);
+  all.bullets.Add<Bullet13001801>(15000905);
+  all.bullets.Add<Bullet15000906>(15000906);
+  all.trees.Add<AIBehaviorTree_150009>(150009);
+}

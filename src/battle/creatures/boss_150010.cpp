@@ -1,0 +1,163 @@
+// Boss 150010 and his five skills: a dash that sweeps heroes along, monsters around him, a bomb that leaves two rings
+// of bullets, a bullet that splits, and a leap with three shocks.
+#include <vector>
+
+#include "battle/ai/patterns/boss_skills.h"
+#include "battle/ai/patterns/dashes.h"
+#include "battle/ai/patterns/leaps.h"
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/sync/frame_time.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet15001001 : public Bullet11002201 {  // a thicker wall, which stops nobody by itself
+  void OnBindPhysics(int id) override { OnCreatePhxBox(id, {2, 4, 2.5_fp}, {}, false); }
+};
+
+// Tips over while it flies. Two rings follow where it bursts, the second of which hunts.
+class Bullet1500100301 : public BulletRangeBomb {
+  void CallStart() override {
+    BulletRangeBomb::CallStart();
+    if (EntityOwn) euler = EntityOwn->transform->GetRotation().EulerAngles();
+    euler.x = -45;
+    transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
+  }
+  void FrameTick() override {
+    const Ref<BulletBaseEntity> keep(this);
+    BulletRangeBomb::FrameTick();
+    if (IsGone(this)) return;
+    if (euler.x < 75) euler.x += 60 * LogicFrameDeltaFP;
+    transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
+  }
+  void GoOff() override {
+    BulletRangeBomb::GoOff();
+    const auto ring = [self = Ref(this), place = Position()](int id, int count) {
+      return [=](FP) { self->CreateBullets(id, count, place); };
+    };
+    mTimerSys->AddDelayToTrrgger(ring(1500100302, 8), 0.5_fp);
+    mTimerSys->AddDelayToTrrgger(ring(1500100303, 5), 1.4_fp);
+  }
+  void CreateBullets(int id, int count, TSVector place) {
+    if (IsGone(EntityOwn.Get())) return;
+    for (int i = 0; i < count; ++i) FireOfOwner(id, place, Rotation::Euler(0, i * (360 / count), 0));
+  }
+  TSVector euler;  // degrees
+};
+
+class Bullet15001005 : public BulletBaseEntity {  // three shocks, each farther out than the one before
+  void OnBindPhysics(int) override {}
+  void CallStart() override {
+    BulletBaseEntity::CallStart();
+    liveTime = 2.5_fp;
+  }
+  void FrameTick() override {
+    const Ref<BulletBaseEntity> keep(this);
+    BulletBaseEntity::FrameTick();
+    if (IsGone(this) || IsGone(EntityOwn.Get()) || curTrigTime == 3) return;
+    if (curTrigTime > 0 && mWorldMgr->CurTime() <= trigStartTime + 0.65_fp) return;
+    constexpr FP width = 4;
+    const FP inner = width * curTrigTime;
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      const FP distance = player->Position().DistanceTo(Position());
+      if (inner < distance && distance < inner + width) TrigHurt(*player);
+    }
+    trigStartTime = mWorldMgr->CurTime();
+    ++curTrigTime;
+  }
+  int curTrigTime = 0;
+  FP trigStartTime;  // of the last one
+};
+
+// --- skills
+
+struct AIBehavior_move15001001 : AIBehavior_move110022 {  // pushes its wall before itself
+  using AIBehavior_move110022::AIBehavior_move110022;
+  void Initialize() override {
+    AIBehavior_move110022::Initialize();
+    Entity->ChangeWeapon(15001001);
+  }
+  FP BulletForward() const override { return 2; }
+  bool playRunAnim() const override { return false; }
+};
+
+struct AIBehavior_move15001003 : AIBehavior_move {  // the bomb
+  AIBehavior_move15001003(::Entity& entity, FP delay) : AIBehavior_move(entity), Delay(delay) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    startTime = Now();
+    Entity->playAttackWhenAniEnd = false;
+    SetClipSpeed("Skill01", 1);
+    Machine().ChangeState("Skill01");
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!IsExpire(startTime, Delay)) return RUNNING;
+    Entity->ChangeWeapon(1500100301);
+    Shoot({0, 4, 2});
+    return SUCCESS;
+  }
+  const FP Delay;
+  FP startTime;
+};
+
+struct AIBehavior_move15001004 : AIBehvaior_move13001501 {
+  explicit AIBehavior_move15001004(::Entity& entity) : AIBehvaior_move13001501(entity, 15001004, 8) {}
+  void Initialize() override {
+    AIBehvaior_move13001501::Initialize();
+    SetClipSpeed("Skill03", 1);
+    Machine().ChangeState("Skill03");
+  }
+  TSVector bulletOffset() const override { return {0, 1, 2}; }
+};
+
+struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // the leap
+  AIBehavior_move15001005(::Entity& entity, FP range, FP spd) : AIBehavior_FixedParabola(entity, range, spd, 0, 0, 0) {}
+  void StartParabola() override {
+    AIBehavior_FixedParabola::StartParabola();
+    SetClip("Skill02", "Call");
+    SetClipSpeed("Skill02", distance > 0 ? 5 / distance : 0.5_fp);
+    Machine().ForceState("Skill02");
+  }
+  void LastAct() override {
+    AIBehavior_FixedParabola::LastAct();
+    Entity->ChangeWeapon(15001005);
+    Shoot({});
+    Machine().ChangeState("Idle");
+  }
+};
+
+struct AIBehaviorTree_150010 : AIBehaviorTree_150008 {
+  Skills CreateAIRoot() override {
+    const std::vector callable{110025, 110026, 120022, 120023, 120024, 130019, 130020, 140011};
+    return {{"15001001", Sequence({PlayClip("Skill"), Pause(500), Leaf<AIBehavior_move15001001>(0, 200), Pause(750),
+                                   ToState("Idle")})},
+            {"15001002",
+             Sequence({PlayClip("Call"), Pause(150), Leaf<AIBehavior_move15000205>(0.25_fp, 3, 0, callable, 8)})},
+            {"15001003", Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move15001003>(0.3_fp)})},
+            {"15001004", Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move15001004>()})},
+            {"15001005", Sequence({Leaf<AIBehavior_move15001005>(14, 8), Pause(250), ToState("Idle")})}};
+  }
+};
+
+}  // namespace
+
+void ListBoss150010(const CreatureClasses& all) {
+  all.bullets.Add<Bullet15001001>(15001001);
+  all.bullets.Add<Bullet1500100301>(1500100301);
+  all.bullets.Add<Bullet11002101>(1500100302);
+  all.bullets.Add<BulletTracker>(1500100303);
+  all.bullets.Add<BulletDivide>(15001004);
+  all.bullets.Add<Bullet15001005>(15001005);
+  all.trees.Add<AIBehaviorTree_150010>(150010);
+}

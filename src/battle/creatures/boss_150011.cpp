@@ -1,0 +1,184 @@
+// Boss 150011: bullets that gather in a ring around him and fly off together. Of his retreat into an orb, where heroes
+// feed him the bullets that circle it, he makes no use.
+#include <vector>
+
+#include "battle/ai/patterns/volleys.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/lasers.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/entity.h"
+#include "battle/entity/entity_comp.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/sync/frame_time.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet15001104 : public BulletLaser {  // a level beam that swings slowly over its owner's target
+  bool enableToRotate() const override { return true; }
+  TSVector offset() const override { return {0, 0, 0.7_fp}; }
+  FP LaunchHeight() const override { return 2.5_fp; }
+  void CallAwake() override {
+    BulletLaser::CallAwake();
+    const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+    const TSVector from = EntityOwn ? EntityOwn->Position() : Position();
+    Point(MathUtils::getAngle((target ? target->Position() : TSVector()) - from) - 10);
+    targetAngle = eulerAngle.y + 90;
+  }
+  void OnTick() override {
+    BulletLaser::OnTick();
+    if (eulerAngle.y < targetAngle) Point(eulerAngle.y + LogicFrameDeltaFP);  // a degree a second
+  }
+  void Point(FP yaw) {
+    eulerAngle = {0, yaw, 0};
+    transform->SetRotation(Rotation::Euler(0, yaw, 0));
+  }
+  FP targetAngle;  // where it stops
+};
+
+class Bullet1500110503 : public BulletBaseEntity {  // circles around its owner's place until it is launched
+ public:
+  void Launch() {
+    isRotating = false;
+    const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+    if (!target) return;
+    launchDir = (target->Position() + TSVector::up * 0.5_fp - Position()).Normalized();
+    transform->SetRotation(Rotation::Euler(0, MathUtils::getAngle(launchDir), 0));
+  }
+
+ private:
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    enableOverDistance = false;
+    ownerPos = (EntityOwn ? EntityOwn->Position() : Position()) + TSVector::up * 0.5_fp;
+    SetPosition(ownerPos + TSVector{0, 0, 6});
+  }
+  void CallStart() override {
+    BulletBaseEntity::CallStart();
+    MoveSpd = 4;
+  }
+  void OnMove() override {}
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (!isRotating) return SetPosition(Position() + launchDir * MoveSpd * LogicFrameDeltaFP);
+    constexpr FP rotSpeed = 6;  // degrees a frame
+    SetPosition(ownerPos + Rotation::Euler(0, rotSpeed, 0) * (Position() - ownerPos));
+    transform->Rotate({0, rotSpeed, 0});
+  }
+  TSVector ownerPos, launchDir{1, 0, 0};
+  bool isRotating = true;
+};
+using Shards = std::vector<Weak<Bullet1500110503>>;
+
+// --- skills
+
+// Bullets at random distances around itself. A mark shows where each will stand while it faces +z.
+struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
+  AIBehavior_move15001101(::Entity& entity, int cnt, FP createInterval, FP warnInterval, FP maxRad)
+      : AIBehavior_move_MultipleBullets(entity, cnt, createInterval, 15001101),
+        WarnEff(entity, 4000163),
+        warnMs((warnInterval * 1000).Floor()),
+        Radius(maxRad) {}
+  void Initialize() override {
+    AIBehavior_move_MultipleBullets::Initialize();
+    InitBulletPos();
+  }
+  void InitBulletPos() {
+    constexpr FP MinRadius = 3;
+    BulletsPosOffset.clear();
+    int angle = 0;
+    for (int i = 0; i < totalBulletCnt; ++i) {
+      angle = (angle + RandomMgr::Get().Range(20, 45)) % 360;
+      const FP r = Radius > MinRadius ? RandomMgr::Get().Range(MinRadius, Radius) : MinRadius;
+      BulletsPosOffset.push_back({r * Sin(angle), 0.2_fp, r * Cos(angle)});
+    }
+  }
+  void CreateBulletOne(int index) override {
+    WarnEff.Show(Entity->Position() + BulletsPosOffset[std::size_t(index)] + TSVector::up * 0.1_fp, warnMs);
+    AIBehavior_move_MultipleBullets::CreateBulletOne(index);
+  }
+  BulletOffset GetBulletOffsetByIndex(int index) override { return {BulletsPosOffset[std::size_t(index)], 0}; }
+
+  Mark WarnEff;
+  const int warnMs;
+  const FP Radius;
+  std::vector<TSVector> BulletsPosOffset;
+};
+
+// Hides in an orb in the middle of the room. Each blow at that adds a shard, and all of them fly in the end.
+struct AIBehavior_move15001105 : AIBehavior_move {
+  AIBehavior_move15001105(::Entity& entity, FP dura, Shards& bullets)
+      : AIBehavior_move(entity), duration(dura), bullets(bullets) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    bullets.clear();
+    bIsSpaceAppeared = false;
+    startTime = Now();
+    Entity->ChangeWeapon(1500110503);
+    Hide();
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    centerPos = room ? room->GetRoomCenterWorldPos() : Entity->Position();
+    Entity->SetPosition(centerPos);
+    AtEnd("shards", [this] {
+      for (const auto& bullet : std::exchange(bullets, {})) {
+        if (!IsGone(bullet.Get())) bullet->Launch();
+      }
+    });
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (IsExpire(startTime, 0.5_fp) && !std::exchange(bIsSpaceAppeared, true)) CreateSpace();
+    return IsExpire(startTime, duration) ? SUCCESS : RUNNING;
+  }
+  void CreateSpace() {
+    const auto compSpace =
+        worldMgr->CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, centerPos, Rotation::identity, Entity);
+    if (auto* const part = dynamic_cast<EntityComp*>(compSpace.Get())) part->SetOwner(Entity);
+    if (compSpace) AtEnd("space", [compSpace] { compSpace->DisposeAll(); });
+  }
+
+  const FP duration;
+  Shards& bullets;  // of its tree
+  FP startTime;
+  TSVector centerPos;
+  bool bIsSpaceAppeared = false;
+};
+
+struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
+  Skills CreateAIRoot() override {
+    return {{"15001101", Leaf<AIBehavior_move15001101>(8, 0.8_fp, 0.5_fp, 9)},
+            {"15001105", Leaf<AIBehavior_move15001105>(4.5_fp, bullets1500110503)}};
+  }
+  BehaviorNode Build() override {
+    AIBehaviorTree_boss::Build();
+    Entity->playAttackWhenAniEnd = false;
+    return Sequence({Pause(2500), GetBossSkill("15001101")});
+  }
+  EntityEventHandles DicEntityEventNHandle() override {
+    auto handles = AIBehaviorTree_boss::DicEntityEventNHandle();
+    handles.emplace_back(EntityEvent::Create150011Bullet, EventHandle(this, &AIBehaviorTree_150011::CreateBullet));
+    return handles;
+  }
+  void CreateBullet(const std::string&, int, const EventArgs&) {
+    if (bullets1500110503.size() > 10 || !Entity->Weapon) return;
+    const auto bullet = Entity->Weapon->BulletCreater().CreateBulletOne({0, 0.5_fp, 0});
+    if (auto* const shard = dynamic_cast<Bullet1500110503*>(bullet.Get())) bullets1500110503.push_back(shard);
+  }
+  Shards bullets1500110503;
+};
+
+}  // namespace
+
+void ListBoss150011(const CreatureClasses& all) {
+  all.bullets.Add<Bullet15001104>(15001104);
+  all.bullets.Add<Bullet1500110503>(1500110503);
+  all.trees.Add<AIBehaviorTree_150011>(150011);
+}

@@ -1,0 +1,258 @@
+// Boss 150013 and his five skills: shots out of the room's corners, monsters along the walls, fans of bullets and
+// strikes on marked places, a fan that weaves, and bullets with satellites.
+#include <array>
+#include <vector>
+
+#include "battle/ai/patterns/boss_skills.h"
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/trees/boss_tree.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/combat/cells.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables/bullets.h"
+#include "core/log/diagnostic.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet1500130302 : public BulletBaseEntity {  // a pillar
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    OnCreatePhxCapsule(id, 9, CellDecimal(WeaponCfg->SAoeRange), false, {});
+    GoLogic->SetLayer(CLayerMgr::Bullet);
+  }
+};
+
+class Bullet1500130401 : public BulletBaseEntity {  // weaves outward in arcs, until something throws it back
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    const TSVector away = EntityOwn ? Position() - EntityOwn->Position() : TSVector();
+    m_MoveDir = (away == TSVector::zero ? transform->Forward() : away).Normalized();
+    CreateCure();
+  }
+  void CreateCure() {
+    constexpr FP m_MoveLength = 5, m_CurRang = 2;
+    const TSVector at = Position(), to = at + m_MoveDir * m_MoveLength;
+    const TSVector2 start{at.x, at.z}, end{to.x, to.z}, d = (end - start).Normalized();
+    const TSVector2 right{d.y, -d.x};
+    curve.m_Points = {start, start + (end - start) * 0.5_fp + right * (m_Left ? m_CurRang : -m_CurRang), end};
+    m_Left = !m_Left;
+    m_MaxMoveTime = curve.Length() * 0.15_fp;
+    m_Timer = mWorldMgr->CurTime();
+  }
+  void FrameTick() override {
+    if (!moveReverse && !IsDisposed()) Weave();
+    BulletBaseEntity::FrameTick();
+  }
+  void Weave() {
+    const FP passed = mWorldMgr->CurTime() - m_Timer;
+    const bool onArc = m_MaxMoveTime > passed;
+    SetPosition(curve.GetPointFromBezierCurve(onArc ? passed / m_MaxMoveTime : FP(1)));
+    if (!onArc) CreateCure();
+  }
+  void OnMove() override {
+    if (moveReverse) BulletBaseEntity::OnMove();
+  }
+  void MoveReverse() override {
+    BulletBaseEntity::MoveReverse();
+    moveReverse = true;
+  }
+  void OnReboundWall(TSVector reflectDir) override {
+    BulletBaseEntity::OnReboundWall(reflectDir);
+    Diagnostic::Error("反弹");
+    moveReverse = true;
+  }
+  BezierCurve curve;
+  TSVector m_MoveDir;
+  FP m_Timer, m_MaxMoveTime;  // of this arc
+  bool m_Left = false;        // the next arc bulges to the right
+  bool moveReverse = false;   // it flies straight from now on
+};
+
+// Circles around another bullet, farther and farther out, and around the place where that has ended.
+class Bullet1500130502 : public BulletBaseEntity {
+ public:
+  // Whoever makes it sets these.
+  Weak<BulletBaseEntity> Parent;
+  int Index = 0;  // of three
+
+ private:
+  void OnMove() override {}
+  void FrameTick() override {
+    if (!IsDisposed()) Circle();
+    BulletBaseEntity::FrameTick();
+  }
+  void Circle() {
+    const bool starts = !std::exchange(SetIndex, true);
+    if (starts) m_CenterPos = Position();
+    if (!IsGone(Parent.Get())) m_CenterPos = Parent->Position();
+    if (starts) {
+      const BaseEntity& ahead = Parent ? *Parent : static_cast<const BaseEntity&>(*this);
+      m_OldPos = Rotation::Euler(0, 120 * Index, 0) * ahead.transform->Forward();
+    } else {
+      m_OldPos = Rotation::Euler(0, 5, 0) * m_OldPos;
+    }
+    SetPosition(m_CenterPos + m_OldPos);
+    if (!starts) m_OldPos += m_OldPos.Normalized() * 0.2_fp;
+  }
+  TSVector m_CenterPos, m_OldPos;  // the second from the first
+  bool SetIndex = false;           // it has taken its first place
+};
+
+// --- skills
+
+struct AIBehavior_move15001301 : AIBehavior_move {  // four shots at its target, from beyond the corners of the room
+  explicit AIBehavior_move15001301(::Entity& entity) : AIBehavior_move(entity) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(15001301);
+    Machine().ForceState("Skill01");
+    m_Index = 0;
+    m_Timmer = 0;
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_Timmer += deltaTime;
+    if (m_Index == 4 || !Target()) return SUCCESS;
+    if (m_Timmer <= 0.3_fp) return RUNNING;
+    m_Timmer = 0;
+    CreateBullet(m_Index++);
+    return RUNNING;
+  }
+  void CreateBullet(std::size_t index) {
+    struct Spot {
+      bool east, south;  // the corner
+      int x, y;          // cells from there; rows go south
+    };
+    static constexpr std::array<std::array<Spot, 4>, 4> spots{
+        {{{{false, true, 2, 2}, {false, true, -2, -2}, {true, false, -2, 2}, {true, false, 2, 2}}},     // south-west
+         {{{false, false, -2, 2}, {false, false, 2, -2}, {true, true, 2, -2}, {true, true, -2, 2}}},    // north-west
+         {{{true, true, 2, -2}, {true, true, -2, 2}, {false, false, -2, 2}, {false, false, 2, -2}}},    // south-east
+         {{{true, false, 2, -2}, {true, false, -2, 2}, {false, true, 2, 2}, {false, true, -2, -2}}}}};  // north-east
+    Machine().ChangeState("Skill01");
+    const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
+    if (!room) return;
+    const TSVector aim = Target()->Position(), d = aim - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
+    if (d.x == 0 || d.z == 0) return;  // in no quarter
+    const Spot& spot = spots[std::size_t((d.x > 0 ? 2 : 0) + (d.z > 0 ? 1 : 0))][index];
+    const TSVector from = CMapMgr::GetWorldPosition(room->RoomStartX + (spot.east ? room->RoomWidth : 0) + spot.x,
+                                                    room->RoomStartY + (spot.south ? room->RoomHeight : 0) + spot.y);
+    ShootFrom(from, Rotation::Facing(aim - from));
+  }
+  std::size_t m_Index = 0;
+  FP m_Timmer;  // since the last one
+};
+
+struct AIBehavior_move15001303 : AIBehavior_move120029 {  // two fans, and then strikes where its target stands
+  AIBehavior_move15001303(::Entity& entity, int bulletCount, int angle)
+      : AIBehavior_move120029(entity, bulletCount, angle),
+        m_WarningEffect(strikes, Mark(entity, 4000163, AoeRange(1500130302))) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Turning().RotateHero(Target());
+    fansLeft = 2;
+    strikesLeft = strikes;
+    m_Timmer = 0;
+    Entity->ChangeWeapon(1500130301);
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_Timmer += deltaTime;
+    const ::Entity* const target = Target();
+    if (!target) return SUCCESS;
+    if (!TurnOver()) return RUNNING;
+    if (fansLeft == 0 && strikesLeft == 0) return m_Timmer > untilStrike ? SUCCESS : RUNNING;
+    if (m_Timmer <= 1) return RUNNING;
+    m_Timmer = 0;
+    if (fansLeft > 0) {
+      --fansLeft;
+      Machine().ChangeState("Skill02");
+      FireFan();
+    } else {
+      Strike(m_WarningEffect[--strikesLeft], target->Position());
+    }
+    return RUNNING;
+  }
+  void Strike(Mark& mark, TSVector place) {
+    Machine().ChangeState("Skill03");
+    mark.Show(place, 800);
+    Later(untilStrike, [this, place] {
+      Entity->ChangeWeapon(1500130302);
+      ShootFrom(place, Entity->transform->GetRotation());
+    });
+  }
+
+  static constexpr std::size_t strikes = 5;
+  static constexpr FP untilStrike = 0.8_fp;
+  std::vector<Mark> m_WarningEffect;
+  int fansLeft = 0;
+  std::size_t strikesLeft = 0;
+  FP m_Timmer;  // since the last fan or mark
+};
+
+struct AIBehavior_move15001304 : AIBehavior_move120029 {
+  using AIBehavior_move120029::AIBehavior_move120029;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Turning().RotateHero(Target());
+    Entity->ChangeWeapon(1500130401);
+    Machine().ChangeState("Skill02");
+  }
+};
+
+struct AIBehavior_move15001305 : AIBehavior_move {  // three bullets side by side, each with its satellites
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    const ::Entity* const target = Target();
+    if (!target) return;
+    Turning().RotateHero(target);
+    const TSVector d = (target->Position() - Entity->Position()).Normalized();
+    const TSVector side = (d.z == 0 ? TSVector{1, 0, -1} : TSVector{Abs(d.z), 0, d.z > 0 ? -d.x : d.x}).Normalized();
+    const TSVector middle = Entity->Position() + d * 3;
+    for (const int aside : {0, 5, -5}) CreateBullet(middle + side * aside, Rotation::Facing(d));
+    Machine().ChangeState("Skill02");
+  }
+  void CreateBullet(TSVector pos, Rotation rot) {
+    Entity->ChangeWeapon(1500130501);
+    const auto parent = ShootFrom(pos, rot);
+    Entity->ChangeWeapon(1500130502);
+    for (int i = 0; i < 3; ++i) {
+      const auto bullet = ShootFrom(pos, rot);
+      auto* const satellite = dynamic_cast<Bullet1500130502*>(bullet.Get());
+      if (!satellite) continue;
+      satellite->Parent = parent;
+      satellite->Index = i;
+    }
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+};
+
+struct AIBehaviorTree_150013 : AIBehaviorTree_150008 {
+  Skills CreateAIRoot() override {
+    const std::vector callable{110030, 110031, 120030, 130024, 140012};
+    return {{"15001301", Leaf<AIBehavior_move15001301>()},
+            {"15001302", Leaf<AIBehavior_move15000802>(4, callable, AoeRange(1500050501, 1.5f))},
+            {"15001303", Leaf<AIBehavior_move15001303>(12, 15)},
+            {"15001304", Leaf<AIBehavior_move15001304>(10, 15)},
+            {"15001305", Leaf<AIBehavior_move15001305>()}};
+  }
+};
+
+}  // namespace
+
+void ListBoss150013(const CreatureClasses& all) {
+  all.bullets.Add<Bullet13002401>(15001301);
+  all.bullets.Add<Bullet1500130302>(1500130302);
+  all.bullets.Add<Bullet1500130401>(1500130401);
+  all.bullets.Add<Bullet1500130502>(1500130502);
+  all.trees.Add<AIBehaviorTree_150013>(150013);
+}
