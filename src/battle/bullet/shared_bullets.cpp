@@ -73,11 +73,11 @@ void Bullet1090101::TrigHurt(IAttackable& target, FP extraCritRate, int extraHur
   if (living) PlayHitEffect(*living);
 }
 
-// --- blades that ride ahead
+// --- blows, and blades that ride ahead
 
-void Bullet11000601::OnBindPhysics(int id) {
+void BulletBlow::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
-  OnCreatePhxBox(id, BodySize(), {}, false);
+  OnCreatePhxBox(id, BodySize(), BodyCenter(), false);
   GoLogic->SetLayer(CLayerMgr::Bullet);
 }
 

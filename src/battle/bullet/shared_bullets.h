@@ -28,7 +28,14 @@ class Bullet1090101 : public BulletBaseEntity {
   std::map<int, FP> m_AtkEntList;  // when each was hurt last
 };
 
-class Bullet11000601 : public BulletBaseEntity {  // a blade that rides ahead of its owner, and ends with him
+class BulletBlow : public BulletBaseEntity {  // a box that hurts whoever stands in it
+ protected:
+  virtual TSVector BodySize() const = 0;  // to its right, up and ahead
+  virtual TSVector BodyCenter() const { return {}; }
+  void OnBindPhysics(int id) override;
+};
+
+class Bullet11000601 : public BulletBlow {  // a blade that rides ahead of its owner, and ends with him
  public:
   virtual FP offset() const { return 1; }  // m
   virtual bool isFollowOwner() const { return true; }
@@ -38,8 +45,7 @@ class Bullet11000601 : public BulletBaseEntity {  // a blade that rides ahead of
   void OnTick() override;
 
  protected:
-  virtual TSVector BodySize() const { return {3.5_fp, 0.4_fp, 0.5_fp}; }
-  void OnBindPhysics(int id) override;
+  TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 0.5_fp}; }
   void RideAhead();
 };
 

@@ -9,7 +9,7 @@
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/skill/area_effects.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
@@ -17,6 +17,7 @@
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 #include "shell/events/effects.h"
+#include "shell/events/views.h"
 #include "shell/post.h"
 
 using enum EAIBehaviorState;
@@ -246,4 +247,23 @@ void AIBehavior_EarlyWarning::Initialize() {
 EAIBehaviorState AIBehavior_EarlyWarning::FrameTick(FP) {
   fTimePassed += LogicFrameDeltaFP;
   return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
+}
+
+void AIBehavior_move110010Warning::Initialize() {
+  AIBehavior_move::Initialize();
+  startTime = Now();
+  warningEff.Hide();
+  const CustomTSTransform& at = *Entity->transform;
+  warningEff.Show(at.Position() + at.Forward() * offsetZ + TSVector{0, 0.2_fp, 0}, 0, at.GetRotation());
+}
+
+EAIBehaviorState AIBehavior_move110010Warning::FrameTick(FP) {
+  if (const PureEffectEntity* const line = warningEff.Effect()) {  // its view may come late
+    const FP share = grows ? Min((Now() - startTime) / duration, 1) : FP(1);
+    X2MBridge::Post(LMEvent_SetLinePevSize{
+        .View = line->BaseEntView, .size = {warningSize.x * share, warningSize.y}, .path = "line"});
+  }
+  if (startTime + duration >= Now()) return RUNNING;
+  warningEff.Hide();
+  return SUCCESS;
 }

@@ -128,3 +128,25 @@ class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // of a single 
   AIBehaviorTree_warning(::Entity& entity, Ref<EffectEntity> Warning, bool IsTrue, float timeMax)
       : AIBehavior_EarlyWarning(entity, {std::move(Warning)}, IsTrue, FP::FromFloat(timeMax)) {}
 };
+
+// A line on the floor ahead of it, where it is about to strike. Who is cut short leaves it there until the next one.
+class AIBehavior_move110010Warning : public AIBehavior_move {
+ public:
+  AIBehavior_move110010Warning(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz, bool grows = false)
+      : AIBehavior_move(entity),
+        duration(dura),
+        offsetZ(offsetz),
+        warningSize(warnize),
+        grows(grows),
+        warningEff(entity, "Prefab/Monster/Pev/Line_Pev") {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+  FP startTime;
+  const FP duration, offsetZ;  // s, units
+  const TSVector2 warningSize;
+  const bool grows;  // to its length, while it is shown
+  Mark warningEff;
+};

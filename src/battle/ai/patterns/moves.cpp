@@ -406,7 +406,7 @@ void AIBehavior_move_ImpactFollowed::Initialize() {
 
 EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
   if (IsGone(attackTarget.Get())) return SUCCESS;
-  if (Entity->Position().DistanceTo(attackTarget->Position()) > 1.1_fp) {
+  if (Entity->Position().DistanceTo(attackTarget->Position()) > StopDistance()) {
     StartWalk(false);
     Moving();
   } else {

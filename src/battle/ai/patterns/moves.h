@@ -221,6 +221,7 @@ class AIBehavior_move_ImpactFollowed : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual FP StopDistance() const { return 1.1_fp; }
   virtual void Attack() {}
   virtual void Moving();
 

@@ -48,6 +48,12 @@ EAIBehaviorState AIBehavior_move110021::FrameTick(FP deltaTime) {
   return RUNNING;
 }
 
+void AIBehavior_move110028::Initialize() {
+  AIBehavior_move::Initialize();
+  Entity->ChangeWeapon(weapon);
+  Shoot(offset);
+}
+
 AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
                                              std::string effect_path)
     : AIBehavior_move(entity),

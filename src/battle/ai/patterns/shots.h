@@ -39,6 +39,21 @@ class AIBehavior_move110021 : public AIBehavior_move {
   FP m_Timmer;
 };
 
+// One shot at once.
+class AIBehavior_move110028 : public AIBehavior_move {
+ public:
+  explicit AIBehavior_move110028(::Entity& entity, int weapon = 11002801, TSVector offset = {0, 0, 0.25_fp})
+      : AIBehavior_move(entity), weapon(weapon), offset(offset) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::SUCCESS; }
+
+ private:
+  const int weapon;
+  const TSVector offset;
+};
+
 // Faces its target while it winds up, and fires one bullet. A flash follows ahead of it.
 class AIBehavior_move110012 : public AIBehavior_move {
  public:
