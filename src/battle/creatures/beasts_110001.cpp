@@ -1,17 +1,22 @@
-// Monsters 110001 to 110031, 11001 and 11002.
-#include <memory>
+// Monsters 110001 to 110016, 11001 and 11002.
+#include <algorithm>
+#include <vector>
 
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"
-#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/area_bullets.h"
+#include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_control.h"
+#include "battle/entity/player.h"
 #include "battle/sync/frame_time.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
-#include "shell/app/layers.h"
+#include "battle/world/world_mgr.h"
 
 using enum EAIBehaviorState;
 
@@ -19,12 +24,83 @@ namespace {
 
 // --- bullets
 
-class Bullet11000101 : public BulletBaseEntity {  // a blow, as wide as the monster
-  void OnBindPhysics(int id) override {
-    if (!OnBeforePhysics(id)) return;
-    OnCreatePhxBox(id, {1, 2, 1}, {}, false);
-    GoLogic->SetLayer(CLayerMgr::Bullet);
+class Bullet11000101 : public BulletBlow {  // as wide as the monster
+  TSVector BodySize() const override { return {1, 2, 1}; }
+};
+
+class Bullet11000602 : public Bullet11000601 {  // a long and narrow blade
+  TSVector BodySize() const override { return {0.5_fp, 0.4_fp, 3}; }
+};
+
+class Bullet11000701 : public BulletBaseEntity {  // soon slows down, and drifts off anywhere
+ public:
+  void CallAwake() override {
+    BulletBaseEntity::CallAwake();
+    turnTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(0.5_fp, FP(1));
   }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (isDecelerated || mWorldMgr->CurTime() <= turnTime) return;
+    isDecelerated = true;
+    MoveSpd /= 4;
+    const int angle = RandomMgr::Get().Range(0, 359);
+    SetDir(angle);
+    transform->SetRotation(Rotation::Euler(0, angle, 0));
+  }
+
+ private:
+  FP turnTime;
+  bool isDecelerated = false;
+};
+
+class Bullet11000901 : public BulletBaseEntity {  // circles around its owner until it hits somebody
+ public:
+  bool HitWall() const override { return false; }
+  void CallStart() override {
+    BulletBaseEntity::CallStart();
+    enableAliveTime = enableOverDistance = false;
+    curAngle = transform->GetAngle();
+  }
+  void OnMove() override {}
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    if (IsGone(EntityOwn.Get())) return End(BulletEnd::Removed);
+    constexpr FP distance = 3;
+    curAngle = (curAngle + 10) % 360;
+    SetPosition(EntityOwn->Position() + TSVector{Sin(curAngle), 0, Cos(curAngle)} * distance);
+  }
+
+ private:
+  FP curAngle;
+};
+
+class Bullet11001002 : public Bullet11001001 {  // stays where it was made
+ public:
+  FP offset() const override { return 4; }
+  bool isFollowOwner() const override { return false; }
+  void CallAwake() override {
+    Bullet11001001::CallAwake();
+    RideAhead();
+  }
+};
+
+class Bullet11001302 : public Bullet12000301 {  // its monster leaves a flash of its own
+  bool playDeadEff() const override { return false; }
+};
+
+class Bullet11001501 : public BulletBlow {  // a short one, whatever its row says
+ public:
+  void CallAwake() override {
+    BulletBlow::CallAwake();
+    liveTime = 0.2_fp;
+  }
+
+ protected:
+  TSVector BodySize() const override { return {3, 1, 1.5_fp}; }
+};
+
+class Bullet11001601 : public BulletBlow {  // a thrust
+  TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 5}; }
 };
 
 // --- patterns
@@ -44,6 +120,118 @@ struct AIBehavior_move110001 : AIBehavior_move {  // a blow, and a rest
   }
   const FP fTimeMax;
   FP fTimePassed;
+};
+
+struct AIBehavior_move110006_Dash : AIBehavior_impact {  // behind a blade, until it is beside its target
+  using AIBehavior_impact::AIBehavior_impact;
+  void Initialize() override {
+    AIBehavior_impact::Initialize();
+    attackTarget = Entity->AttackTarget();
+    Entity->ChangeWeapon(11000601);
+    Carry(Shoot({}, 0, true));
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (IsGone(attackTarget.Get()) || attackTarget->Position().DistanceTo(Entity->Position()) < 1.2_fp) return SUCCESS;
+    return AIBehavior_impact::FrameTick(deltaTime);
+  }
+  FP rushDuration() const override { return 0.5_fp; }
+  Weak<::Entity> attackTarget;
+};
+
+struct AIBehavior_move110006_MeleeAtk : AIBehavior_move {  // swings, and turns to its target in between
+  AIBehavior_move110006_MeleeAtk(::Entity& entity, FP atkinterval, int atkCnt)
+      : AIBehavior_move(entity),
+        attackInterval(atkinterval),
+        attackCount(atkCnt),
+        attackEff(entity, "Prefab/Monster/Bullet/Monster_110006") {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(11000602);
+    curAttackCnt = 0;
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    constexpr FP swing = 0.45_fp;
+    if (curAttackCnt == 0 || IsExpire(startTime, swing)) Turning().RotateHero(Entity->AttackTarget());
+    if (curAttackCnt == attackCount) return SUCCESS;
+    if (curAttackCnt == 0 || IsExpire(startTime, Max(attackInterval, swing))) Attack();
+    return RUNNING;
+  }
+  void Attack() {
+    Shoot({0, 0, 3.5_fp});
+    PlayAttackAnimation(5.5_fp, 5.5_fp);
+    startTime = Now();
+    ++curAttackCnt;
+    Later(0.25_fp, [this] {
+      const CustomTSTransform& at = *Entity->transform;
+      attackEff.Show(at.Position() + at.Forward() * 0.05_fp, 300, at.GetRotation());
+    });
+  }
+  const FP attackInterval;  // s
+  const int attackCount;
+  int curAttackCnt = 0;
+  FP startTime;  // of the last swing
+  Mark attackEff;
+};
+
+struct AIBehavior_move110007 : AIBehavior_MultiAttack {  // a burst, nearly all of it to one side
+  AIBehavior_move110007(::Entity& entity, FP interval, FP angle, int totalCnt)
+      : AIBehavior_MultiAttack(entity, totalCnt, interval, false, 11000701), maxAngle(angle) {}
+  void Initialize() override {
+    AIBehavior_MultiAttack::Initialize();
+    PlayAttackAnimation();
+  }
+  void CreateBullet() override {
+    const FP angle = RandomMgr::Get().Range(FP(1), maxAngle / 2);
+    Shoot({0, 0.8_fp, 0.4_fp}, angle < 2 ? angle : -angle);
+  }
+  const FP maxAngle;  // degrees
+};
+
+struct AIBehavior_move11000801 : AIBehavior_move {  // a trap under its target, along the way that he runs
+  AIBehavior_move11000801(::Entity& entity, FP warnTime) : AIBehavior_move(entity), warningInterval(warnTime) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    PlayAttackAnimation();
+    const ::Entity* const target = Entity->AttackTarget();
+    if (!target) return;
+    Entity->ChangeWeapon(11000801);
+    const auto bullet = Shoot({});
+    if (!bullet) return;
+    const FP angle = RunAngle(*target);
+    bullet->EnableMoving(false);
+    bullet->SetPosition(target->Position() + TSVector{0, 0.2_fp, 0});
+    bullet->SetDir(angle);
+    bullet->transform->SetRotation(Rotation::Euler(0, angle, 0));
+    if (auto* const trap = dynamic_cast<BulletIntervalHurt*>(bullet.Get())) trap->enableTime = warningInterval;
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+  static FP RunAngle(const ::Entity& target) {  // by his stick; 0 for who stands still
+    const auto* const player = dynamic_cast<const Player*>(&target);
+    const TSVector2 stick = player ? player->Input.inputDir : TSVector2{};
+    if (stick == TSVector2{}) return 0;
+    const FP angle = MathUtils::getAngle({stick.x, 0, stick.y});
+    return stick.y > 0 ? angle : angle - 180;
+  }
+  const FP warningInterval;  // s until it hurts
+};
+
+struct AIBehavior_move11000901 : AIBehavior_move120003 {  // chases its target within a ring, as long as that lasts
+  AIBehavior_move11000901(::Entity& entity, int totalcnt, FP angleinterval, FP distance)
+      : AIBehavior_move120003(entity, distance), totalCnt(totalcnt), angleInterval(angleinterval) {}
+  void Initialize() override {
+    AIBehavior_move120003::Initialize();
+    Entity->ChangeWeapon(11000901);
+    bullets.clear();
+    for (int i = 0; i < totalCnt; ++i) bullets.push_back(Carry(Shoot({0, 0, 3}, angleInterval * i)));
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (std::ranges::all_of(bullets, [](const auto& bullet) { return IsGone(bullet.Get()); })) return SUCCESS;
+    AIBehavior_move120003::FrameTick(deltaTime);
+    return RUNNING;
+  }
+  const int totalCnt;
+  const FP angleInterval;  // degrees
+  std::vector<Ref<BulletBaseEntity>> bullets;
 };
 
 struct AIBehavior_move110011 : AIBehavior_aimedShots {  // a spray
@@ -78,45 +266,44 @@ struct AIBehavior_move110014 : AIBehavior_move {  // winds up, and fires a fan i
   FP startTime;
 };
 
-struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // a row that fans out
-  AIBehavior_move110017(::Entity& entity, int totalbulletcnt, FP angleInterval, FP posInterval)
-      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 0, 11001701),
-        angle(angleInterval),
-        offsetX(posInterval) {}
-  bool bLaunchAfterAllCreated() const override { return false; }
-  bool bCreateBulletsPerFrame() const override { return true; }
-  BulletOffset GetBulletOffsetByIndex(int index) override {
-    const int place = index - totalBulletCnt / 2;
-    return {{offsetX * place, 0, 1}, angle * place};
-  }
-  const FP angle, offsetX;  // between neighbours
-};
-
-struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a ring that starts all at once
-  AIBehavior_move110026(::Entity& entity, int totalAtkCnt, FP atkInterval, FP angleInterval)
-      : AIBehavior_move_MultipleBullets(entity, totalAtkCnt, atkInterval, 11002601), AngleInterval(angleInterval) {}
-  bool bCreateBulletsPerFrame() const override { return true; }
-  BulletOffset GetBulletOffsetByIndex(int index) override {
-    return {{0, 0.5_fp, 1}, AngleInterval * (index - totalBulletCnt / 2)};
-  }
-  const FP AngleInterval;
-};
-
-struct AIBehavior_move110027 : AIBehavior_move_MultipleBullets {  // a stream that follows its target
-  AIBehavior_move110027(::Entity& entity, int totalCNnt, FP createinterval)
-      : AIBehavior_move_MultipleBullets(entity, totalCNnt, createinterval, 11002701) {}
+struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs along with its target, and strikes in the end
+  AIBehavior_move110015(::Entity& entity, FP atkAnimSpd, FP atkDis, FP atkInterval)
+      : AIBehavior_move_ImpactFollowed(entity, 1.5_fp, 0, atkInterval),
+        animSpd(atkAnimSpd),
+        attackDis(atkDis),
+        dashEff(entity, "Prefab/Monster/Bullet/Monster_110015") {}
   void Initialize() override {
-    AIBehavior_move_MultipleBullets::Initialize();
-    attackTarget = Entity->AttackTarget();
+    AIBehavior_move_ImpactFollowed::Initialize();
+    Entity->ChangeWeapon(11001501);
+    Machine().PlayAni({.aniClipName = "Skill02", .speed = animSpd, .canAbort = true});
+    dashEff.Show(Entity->Position());
+    AtEnd("dash", [this] { dashEff.Hide(); });
   }
-  EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (IsGone(attackTarget.Get())) return SUCCESS;
-    Turning().RotateHero(attackTarget.Get());
-    return AIBehavior_move_MultipleBullets::FrameTick(deltaTime);
+  void Moving() override {
+    AIBehavior_move_ImpactFollowed::Moving();
+    dashEff.Show(Entity->Position());
   }
-  bool bLaunchAfterAllCreated() const override { return false; }
-  BulletOffset GetBulletOffsetByIndex(int) override { return {{0, 0, 0.5_fp}, 0}; }
-  Weak<::Entity> attackTarget;
+  void Attack() override { Shoot({0, 0, 1}); }
+  FP StopDistance() const override { return attackDis; }
+  const FP animSpd, attackDis;
+  Mark dashEff;
+};
+
+struct AIBehavior_move110016 : AIBehavior_move {  // a thrust at the end of its clip
+  AIBehavior_move110016(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(11001601);
+    startTime = Now();
+    Machine().PlayAni({.aniClipName = "Attack1", .canAbort = true});
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!IsExpire(startTime, duration)) return RUNNING;
+    Shoot({0, 0, 2.75_fp});
+    return SUCCESS;
+  }
+  const FP duration;  // s
+  FP startTime;
 };
 
 // --- minds
@@ -127,14 +314,125 @@ struct AIBehaviorTree_110001 : MonsterTree {  // walks up and strikes
   }
 };
 
+// Wanders, and attacks as often as its kind does if somebody is in sight by then. A boss may have split it off.
+class SplitOffTree : public MonsterTree {
+ protected:
+  BehaviorNode Build() override {
+    return Sequence({Pause(100), Selector({CondiSequence{{FreshSplit()}, {Arm(12000101), JumpOut(), ArmFromRow()}},
+                                           Sequence(WanderAndAttack())})});
+  }
+  virtual int Attacks() const = 0;
+  virtual BehaviorNode OneAttack() { return Attack({Turn(), GetActionAttack(RowWeapon(), false)}); }
+  bool ChangeToAttackState() override {  // a hit alone does not provoke it
+    return WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
+  }
+
+ private:
+  BehaviorNodes WanderAndAttack() {
+    BehaviorNodes steps{Wander(2)};
+    for (int i = 0; i < Attacks(); ++i) steps.push_back(OneAttack());
+    return steps;
+  }
+};
+
+struct AIBehaviorTree_110002 : SplitOffTree {  // three shots side by side
+  BehaviorNode Build() override {
+    Entity->InitWeapon(11000201);
+    Entity->playAttackWhenAniEnd = false;
+    return SplitOffTree::Build();
+  }
+  int Attacks() const override { return 1; }
+  BehaviorNode OneAttack() override {
+    return Attack({Turn(), ToAttack(), Pause(300), Callback([this] { Fire(); })});
+  }
+  void Fire() {
+    if (!Entity->Weapon) return;
+    for (const int angle : {-20, 0, 20}) Entity->Weapon->BulletCreater().CreateBulletOneInternal({}, angle, angle != 0);
+  }
+};
+
+struct AIBehaviorTree_110003 : SplitOffTree {  // two attacks in a row
+  int Attacks() const override { return 2; }
+};
+
+struct AIBehaviorTree_110004 : SplitOffTree {  // three
+  int Attacks() const override { return 3; }
+};
+
 struct AIBehaviorTree_110005 : MonsterTree {  // stands there
   BehaviorNode Build() override { return Pause(100); }
+};
+
+struct AIBehaviorTree_110006 : MonsterTree {  // dashes at its target, and swings twice
+  BehaviorNode Build() override {
+    return Selector(
+        {Attack({CondiSequence{{TargetPresent()}, {Approach(5), Turn()}}, Pause(300),
+                 Leaf<AIBehavior_move110006_Dash>(0, 300), Pause(150), Leaf<AIBehavior_move110006_MeleeAtk>(0.7_fp, 2),
+                 Pause(500), Wander(0.5_fp), ToState("Idle"), Pause(1000, 2000)}),
+         Sequence({Wander(3), Pause(1000)})});
+  }
+};
+
+struct AIBehaviorTree_110007 : MonsterTree {  // fires bursts of bullets that drift about
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Leaf<AIBehavior_move110007>(0.15_fp, 60, 10), Pause(1000), Wander(3), Pause(500)});
+  }
+};
+
+struct AIBehaviorTree_110008 : MonsterTree {  // lays traps
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Turn(), Leaf<AIBehavior_move11000801>(0.6_fp), Pause(1000), Wander(3), Pause(300)});
+  }
+};
+
+struct AIBehaviorTree_110009 : MonsterTree {  // surrounds itself with bullets; a boss may have split it off
+  BehaviorNode Build() override {
+    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
+                     Attack({Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move11000901>(8, 45, 3), Pause(1000),
+                             Wander(3), Pause(500)}),
+                     Patrol()});
+  }
+};
+
+struct AIBehaviorTree_110010 : MonsterTree {  // breathes along a line; a boss may have split it off
+  BehaviorNode Build() override {
+    return Selector(
+        {CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
+         Attack({Approach(7), Turn(), Callback([this] { DrawBreath(); }),
+                 Leaf<AIBehavior_move110010Warning>(1, TSVector2{7.1_fp, 4.4_fp}, 1),
+                 Leaf<AIBehavior_move110028>(11001001, TSVector::zero), Pause(1800),
+                 Leaf<AIBehavior_move110028>(11001002, TSVector::zero), Pause(1000), Wander(3), Pause(1000)}),
+         Patrol()});
+  }
+  void DrawBreath() {
+    AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
+    machine.SetAniSpeed("Skill01", 1.5_fp);
+    machine.ChangeState("Skill01");
+  }
 };
 
 struct AIBehaviorTree_110011 : MonsterTree {  // sprays; a boss may have split it off
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
                      Attack({Leaf<AIBehavior_move110011>(3, 20), Pause(1000), Wander(2), Pause(1000)}), Patrol()});
+  }
+};
+
+struct AIBehaviorTree_110012 : MonsterTree {  // walks up, winds up and strikes
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Approach(1.8_fp), Turn(), Leaf<AIBehavior_move110012>(0.5_fp, 11001201, 1.5_fp, 0.5_fp),
+                           Pause(1000), Wander(3), Pause(1000)});
+  }
+};
+
+struct AIBehaviorTree_110013 : MonsterTree {  // the same, faster. It bursts where it is killed
+  BehaviorNode Build() override {
+    return AttackOrPatrol({Approach(1.8_fp), Turn(), Leaf<AIBehavior_move110012>(0.3_fp, 11001301, 2, 1), Pause(1000),
+                           Wander(3), Pause(1000)});
+  }
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+    if (auto* const weapon = DrawWeapon(11001302)) weapon->CreateBulletOne({}, 0, true);
+    LeaveFlash("Prefab/Monster/Bullet/Monster_110013", 1000);
   }
 };
 
@@ -146,31 +444,18 @@ struct AIBehaviorTree_110014 : MonsterTree {  // three fans in a row
   BehaviorNode Fan() { return Leaf<AIBehavior_move110014>(0.5_fp, 10, 3); }
 };
 
-struct AIBehaviorTree_110017 : MonsterTree {  // loads up in front of its target
+struct AIBehaviorTree_110015 : MonsterTree {  // charges
   BehaviorNode Build() override {
-    const auto charge = std::make_shared<Mark>(*Entity, 4000312);
-    return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->Show(Entity->Position()); }),
-                           Leaf<AIBehavior_keepRotateToEntity>(1.25_fp), Callback([=] { charge->Hide(); }),
-                           Leaf<AIBehavior_move110017>(3, 10, 1), Pause(1000), Wander(3), Pause(500)});
+    return AttackOrPatrol(
+        {Approach(6), Turn(), Leaf<AIBehavior_move110015>(1, 1.5_fp, 0.9_fp), Pause(1000), Wander(2)});
   }
 };
 
-struct AIBehaviorTree_110026 : MonsterTree {  // three rings in a row
+struct AIBehaviorTree_110016 : MonsterTree {  // shows where it will strike
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Repeat(3, Sequence({Turn(), ToAttack(1.3_fp, 1.4_fp), Pause(500),
-                                               Leaf<AIBehavior_move110026>(8, 0, 22.5_fp), Pause(700)})),
-                           Pause(2000)});
-  }
-};
-
-struct AIBehaviorTree_110027 : MonsterTree {  // two shots one after the other
-  BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)});
-  }
-  BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), Turn(), PlayClip("Attack1"), Pause(700), Leaf<AIBehavior_move110027>(2, 0.15_fp)});
+    return AttackOrPatrol({Approach(5), Turn(),
+                           Leaf<AIBehavior_move110010Warning>(0.25_fp, TSVector2{5, 2.5_fp}, 0.25_fp, true),
+                           Leaf<AIBehavior_move110016>(0.4_fp), Pause(1000), Wander(2)});
   }
 };
 
@@ -192,13 +477,33 @@ struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and harms nobo
 
 void ListBeasts110001(const CreatureClasses& all) {
   all.bullets.Add<Bullet11000101>(11000101);
+  all.bullets.Add<Bullet11000602>(11000602);
+  all.bullets.Add<Bullet11000701>(11000701);
+  all.bullets.Add<BulletIntervalHurt>(11000801);
+  all.bullets.Add<Bullet11000901>(11000901);
+  all.bullets.Add<Bullet11001002>(11001002);
+  all.bullets.Add<Bullet11000601>(11001201);
+  all.bullets.Add<Bullet11000601>(11001301);
+  all.bullets.Add<Bullet11001302>(11001302);
+  all.bullets.Add<Bullet11001501>(11001501);
+  all.bullets.Add<Bullet11001601>(11001601);
+  all.bullets.Add<Bullet11000701>(11001801);
   all.trees.Add<AIBehaviorTree_110001>(110001);
+  all.trees.Add<AIBehaviorTree_110002>(110002);
+  all.trees.Add<AIBehaviorTree_110003>(110003);
+  all.trees.Add<AIBehaviorTree_110004>(110004);
   all.trees.Add<AIBehaviorTree_110005>(110005);
+  all.trees.Add<AIBehaviorTree_110006>(110006);
+  all.trees.Add<AIBehaviorTree_110007>(110007);
+  all.trees.Add<AIBehaviorTree_110008>(110008);
+  all.trees.Add<AIBehaviorTree_110009>(110009);
+  all.trees.Add<AIBehaviorTree_110010>(110010);
   all.trees.Add<AIBehaviorTree_110011>(110011);
+  all.trees.Add<AIBehaviorTree_110012>(110012);
+  all.trees.Add<AIBehaviorTree_110013>(110013);
   all.trees.Add<AIBehaviorTree_110014>(110014);
-  all.trees.Add<AIBehaviorTree_110017>(110017);
-  all.trees.Add<AIBehaviorTree_110026>(110026);
-  all.trees.Add<AIBehaviorTree_110027>(110027);
+  all.trees.Add<AIBehaviorTree_110015>(110015);
+  all.trees.Add<AIBehaviorTree_110016>(110016);
   all.trees.Add<AIBehaviorTree_11001>(11001);
   all.trees.Add<AIBehaviorTree_11002>(11002);
 }

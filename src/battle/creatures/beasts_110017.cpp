@@ -1,0 +1,589 @@
+// Monsters 110017 to 110031.
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/patterns/volleys.h"
+#include "battle/ai/trees/monster_tree.h"
+#include "battle/bullet/shared_bullets.h"
+#include "battle/combat/cells.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/attack_control.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/sync/frame_time.h"
+#include "battle/weapon/weapon_object.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables/bullets.h"
+#include "shell/app/layers.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+// --- bullets
+
+class Bullet11001901 : public BulletBaseEntity {  // the shock of a landing, as wide as who lands
+  void OnBindPhysics(int id) override {
+    const TSVector scale = EntityOwn ? EntityOwn->transform->Scale() : TSVector::one;
+    OnCreatePhxCapsule(id, scale.y, scale.x, false, {});
+    GoLogic->SetLayer(CLayerMgr::Bullet);
+  }
+};
+
+class Bullet11002301 : public BulletLaser {  // sweeps round its owner
+ public:
+  int MaxReachWallCnt() const override { return 1; }
+  int MaxSubBulletCnt() const override { return 1; }
+  bool CustomRotate() const override { return true; }
+  FP LaunchHeight() const override { return 0.5_fp; }
+  void FrameTick() override {
+    constexpr FP m_RotateSpeed = 3;  // degrees a frame
+    transform->Rotate({0, m_RotateSpeed, 0});
+    BulletLaser::FrameTick();
+    if (IsGone(EntityOwn.Get())) OnOver();
+  }
+};
+
+class Bullet11002401 : public BulletBlow {
+  TSVector BodySize() const override { return {1.5_fp, 0.4_fp, 5}; }
+};
+
+class Bullet11002501 : public BulletBlow {  // a bite: its owner hangs on to a hero
+ public:
+  void CallStart() override {
+    BulletBlow::CallStart();
+    liveTime = 0.2_fp;
+  }
+  void TrigHurt(IAttackable& target, FP extraCritRate, int extraHurt) override {
+    BulletBlow::TrigHurt(target, extraCritRate, extraHurt);
+    auto* const player = dynamic_cast<Player*>(&target);
+    if (player && !IsGone(EntityOwn.Get())) {
+      EntityOwn->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(player)});
+    }
+  }
+
+ protected:
+  TSVector BodySize() const override { return {1.5_fp, 0.4_fp, 1.9_fp}; }
+  TSVector BodyCenter() const override { return TSVector::up; }
+};
+
+class Bullet11002801 : public BulletLaser {  // thrown back once
+ public:
+  int MaxSubBulletCnt() const override { return 2; }
+  FP LaunchHeight() const override { return 0.5_fp; }
+};
+
+class Bullet11002901 : public BulletBaseEntity {  // touches nobody
+  void OnBindPhysics(int) override {}
+};
+
+class Bullet11002902 : public BulletBaseEntity {  // a hot spot. It hurts each hero once in two seconds
+ public:
+  void OnInitialize() override {
+    BulletBaseEntity::OnInitialize();
+    startTime = mWorldMgr->CurTime();
+  }
+  void OnTick() override {
+    BulletBaseEntity::OnTick();
+    constexpr FP range = 1, rateTime = 2;
+    constexpr int immunity = 9536;
+    for (Player* const player : mWorldMgr->GetPlayers()) {
+      FP& hurtTime = hurtTimes.try_emplace(player->ID, startTime).first->second;
+      if (IsGone(player) || mWorldMgr->CurTime() <= hurtTime + rateTime || player->GetBuffByID(immunity)) continue;
+      const TSVector way = player->Position() - Position();
+      if (Abs(way.x) >= range || Abs(way.z) >= range) continue;
+      TrigHurt(*player);
+      hurtTime = mWorldMgr->CurTime();
+    }
+  }
+
+ protected:
+  void OnBindPhysics(int) override {}
+
+ private:
+  FP startTime;
+  std::map<int, FP> hurtTimes;
+};
+
+class Bullet11003001 : public BulletBaseEntity {  // a pillar
+  void OnBindPhysics(int id) override {
+    if (!OnBeforePhysics(id)) return;
+    OnCreatePhxCapsule(id, 9, CellDecimal(WeaponCfg->SAoeRange), false, {});
+    GoLogic->SetLayer(CLayerMgr::Bullet);
+  }
+};
+
+class Bullet11003101 : public BulletBlow {  // hurts a moment after it is seen
+  TSVector BodySize() const override { return {2, 1, 8.75_fp}; }
+  void OnBindPhysics(int id) override {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Ref(this), id](FP) {
+          if (!self->IsDeleate() && !self->IsDisposed()) self->BulletBlow::OnBindPhysics(id);
+        },
+        0.75_fp);
+  }
+};
+
+// --- patterns
+
+struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // a row that fans out
+  AIBehavior_move110017(::Entity& entity, int totalbulletcnt, FP angleInterval, FP posInterval)
+      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 0, 11001701),
+        angle(angleInterval),
+        offsetX(posInterval) {}
+  bool bLaunchAfterAllCreated() const override { return false; }
+  bool bCreateBulletsPerFrame() const override { return true; }
+  BulletOffset GetBulletOffsetByIndex(int index) override {
+    const int place = index - totalBulletCnt / 2;
+    return {{offsetX * place, 0, 1}, angle * place};
+  }
+  const FP angle, offsetX;  // between neighbours
+};
+
+void ShowSized(Mark& mark, TSVector position, FP size) {
+  mark.Show(position, 1500);
+  if (PureEffectEntity* const effect = mark.Effect()) effect->SetScale(TSVector::one * size);
+}
+
+// Grows with the HP that it has lost, and fires bursts at the nearest hero, nearly all of them to one side.
+struct AIBehavior_move110018 : AIBehavior_move {
+  AIBehavior_move110018(::Entity& entity, FP attackRange)
+      : AIBehavior_move(entity), m_AttackRange(attackRange), bigEff(entity, 4000310) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(11001801);
+    m_AttackTimmer = 9;  // the first burst comes at once
+    BulletCount = 0;
+    m_EntitySize = 1;
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_AttackTimmer += deltaTime;
+    Grow();
+    BulletCount > 0 ? Fire() : Aim();
+    return RUNNING;
+  }
+  void Grow() {
+    const int64_t quarter = Entity->HPMaxValue() / 4, lost = Entity->HPMaxValue() - Entity->HPValue();
+    if (quarter < 1 || lost < 1) return;
+    const FP size = 1 + FP(int((lost - 1) / quarter)) / 2;
+    if (size <= m_EntitySize) return;
+    m_EntitySize = size;
+    SetSize(size);
+    ShowSized(bigEff, Entity->Position(), size);
+  }
+  void Aim() {
+    if (Machine().CurStateName() != "Idle") Machine().ChangeState("Idle");
+    Player* const nearest = worldMgr->FindTarget(*Entity, m_AttackRange);
+    if (!nearest) return;
+    Entity->SetAttackTarget(nearest);
+    if (m_AttackTimmer < 3.5_fp) return;
+    BulletCount = 10;
+    HasAttack = false;
+    Turning().RotateHero(nearest);
+  }
+  void Fire() {
+    if (!TurnOver()) return;
+    if (!std::exchange(HasAttack, true)) PlayAttackAnimation();
+    if (m_AttackTimmer < 0.15_fp) return;
+    const FP angle = RandomMgr::Get().Range(FP(0), 22.5_fp);
+    Shoot({0, 0.8_fp, 0.4_fp}, angle < 2 ? angle : -angle);
+    m_AttackTimmer = 0;
+    --BulletCount;
+  }
+  const FP m_AttackRange;
+  FP m_EntitySize = 1, m_AttackTimmer;  // m_AttackTimmer: s since the last bullet
+  int BulletCount = 0;                  // left of a burst
+  bool HasAttack = false;               // it shows the burst
+  Mark bigEff;
+};
+
+struct AIBehavior_move11001901
+    : AIBehavior_move100101 {  // leaps, and grows at each landing, up to three times its size
+  explicit AIBehavior_move11001901(::Entity& entity)
+      : AIBehavior_move100101(entity, 99, 7, false), bigEff(entity, 4000310), shockEff(entity, 4000343) {}
+  void Initialize() override {
+    AIBehavior_move100101::Initialize();
+    PlayAttackAnimation();
+    warned = false;
+  }
+  void ShowWarning() override {
+    warned = true;
+    AIBehavior_move100101::ShowWarning();
+    if (PureEffectEntity* const mark = mWarning.Effect()) mark->SetScale(TSVector::one * (m_EntitySize / 3));
+  }
+  void LastAct() override {
+    if (warned) m_EntitySize = Min(m_EntitySize + 0.5_fp, 3);
+    const TSVector position = Entity->Position();
+    Entity->ChangeWeapon(11001901);
+    ShootFrom(position, Entity->transform->GetRotation());
+    Grow();
+    ShowSized(bigEff, position, m_EntitySize / 2);
+    ShowSized(shockEff, position, m_EntitySize / 2);
+  }
+  void Grow() {  // for good
+    if (auto* const box = Entity->GoLogic->GetComponent<CustomTSBoxCollider>()) {
+      if (size == TSVector::zero) size = box->Size();
+      box->SetSize(size * m_EntitySize);
+    }
+    X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,
+                                                       .position = Entity->Position(),
+                                                       .rotation = Entity->transform->GetRotation(),
+                                                       .localScale = TSVector::one * m_EntitySize});
+  }
+  FP m_EntitySize = 1;
+  TSVector size;  // of its body at first
+  bool warned = false;
+  Mark bigEff, shockEff;
+};
+
+struct AIBehavior_move110023 : AIBehavior_move {  // four beams that sweep round it
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    for (const int angle : {30, 120, 210, 300}) {
+      const auto bullet = Shoot({});
+      if (auto* const beam = dynamic_cast<BulletLaser*>(bullet.Get())) beam->offsetAngle = angle;
+    }
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+};
+
+struct AIBehavior_move110024 : AIBehavior_move {  // winds up, and strikes also when it is interrupted
+  AIBehavior_move110024(::Entity& entity, FP duration, int weapon = 11002401, FP reach = 1.1_fp, FP animSpd = 1.25_fp)
+      : AIBehavior_move(entity), fTimeMax(duration), reach(reach), animSpd(animSpd), weapon(weapon) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    fTimePassed = 0;
+    PlayAttackAnimation(animSpd, animSpd);
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    fTimePassed += LogicFrameDeltaFP;
+    return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
+  }
+  void LastAct() override {
+    Entity->ChangeWeapon(weapon);
+    Shoot({0, 0, reach});
+  }
+  const FP fTimeMax, reach, animSpd;
+  const int weapon;
+  FP fTimePassed;
+};
+
+struct AIBehavior_move110025 : AIBehavior_move110024 {  // the same, with an eye on its target
+  AIBehavior_move110025(::Entity& entity, FP duration)
+      : AIBehavior_move110024(entity, duration, 11002501, 0.25_fp, 1.5_fp) {}
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    Turning().RotateHero(Entity->AttackTarget());
+    return AIBehavior_move110024::FrameTick(deltaTime);
+  }
+};
+
+struct Bite : AIBehavior_move {  // hangs on to a hero for a while
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    startTime = Now();
+    SetLayer(CLayerMgr::Bullet);
+    LeaveGround();
+    AtEnd("bite", [this] { target = nullptr; });
+    const FP angle = target ? MathUtils::getAngle(Entity->Position() - target->Position()) : FP(0);
+    side = TSVector{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (IsGone(target.Get()) || IsExpire(startTime, 5)) return SUCCESS;
+    Entity->SetPosition(target->Position() + side);
+    Turning().RotateHero(target.Get());
+    return RUNNING;
+  }
+  static constexpr FP distance = 1.2_fp;
+  Weak<Player> target;
+  TSVector side;  // of him on which it hangs
+  FP startTime;
+};
+
+struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a ring that starts all at once
+  AIBehavior_move110026(::Entity& entity, int totalAtkCnt, FP atkInterval, FP angleInterval)
+      : AIBehavior_move_MultipleBullets(entity, totalAtkCnt, atkInterval, 11002601), AngleInterval(angleInterval) {}
+  bool bCreateBulletsPerFrame() const override { return true; }
+  BulletOffset GetBulletOffsetByIndex(int index) override {
+    return {{0, 0.5_fp, 1}, AngleInterval * (index - totalBulletCnt / 2)};
+  }
+  const FP AngleInterval;
+};
+
+struct AIBehavior_move110027 : AIBehavior_move_MultipleBullets {  // a stream that follows its target
+  AIBehavior_move110027(::Entity& entity, int totalCNnt, FP createinterval)
+      : AIBehavior_move_MultipleBullets(entity, totalCNnt, createinterval, 11002701) {}
+  void Initialize() override {
+    AIBehavior_move_MultipleBullets::Initialize();
+    attackTarget = Entity->AttackTarget();
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (IsGone(attackTarget.Get())) return SUCCESS;
+    Turning().RotateHero(attackTarget.Get());
+    return AIBehavior_move_MultipleBullets::FrameTick(deltaTime);
+  }
+  bool bLaunchAfterAllCreated() const override { return false; }
+  BulletOffset GetBulletOffsetByIndex(int) override { return {{0, 0, 0.5_fp}, 0}; }
+  Weak<::Entity> attackTarget;
+};
+
+struct AIBehavior_move110029 : AIBehavior_randomMove {  // leaves hot spots on its way. Heroes stop it as walls do
+  using AIBehavior_randomMove::AIBehavior_randomMove;
+  void Initialize() override {
+    AIBehavior_randomMove::Initialize();
+    Drop({});
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_Timmer += deltaTime;
+    if (m_Timmer >= 0.5_fp) Drop({0, 0, 0.6_fp});
+    return AIBehavior_randomMove::FrameTick(deltaTime);
+  }
+  void Drop(TSVector offset) {
+    m_Timmer = 0;
+    Entity->ChangeWeapon(11002902);
+    Shoot(offset);
+  }
+  void EventCollision(const std::string& eventString, int nType, const EventArgs& args) override {
+    AIBehavior_randomMove::EventCollision(eventString, nType, args);
+    const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
+    if (other && other->Layer() == CLayerMgr::Player) isCollide = true;
+  }
+  FP m_Timmer;  // s since the last one
+};
+
+struct AIBehavior_move110030 : AIBehavior_move {  // marks places around its target, and strikes there
+  explicit AIBehavior_move110030(::Entity& entity)
+      : AIBehavior_move(entity), m_WarningEffect(5, Mark(entity, 4000163, AoeRange(11003001))) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    m_Timmer = 0;
+    m_AttackPos.clear();
+    const ::Entity* const target = Entity->AttackTarget();
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!target || !room) return;
+    for (Mark& mark : m_WarningEffect) {
+      m_AttackPos.push_back(room->RandomItemSides(*target, 0, 4));
+      mark.Show(m_AttackPos.back());
+    }
+    AtEnd("warnings", [this] {
+      for (Mark& mark : m_WarningEffect) mark.Hide();
+    });
+    Turning().RotateHero(target);
+    Machine().ChangeState("Skill01");
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    m_Timmer += deltaTime;
+    if (m_Timmer <= 1 && !m_AttackPos.empty()) return RUNNING;
+    for (const TSVector position : m_AttackPos) ShootFrom(position, Entity->transform->GetRotation());
+    return SUCCESS;
+  }
+  std::vector<Mark> m_WarningEffect;
+  std::vector<TSVector> m_AttackPos;
+  FP m_Timmer;  // s
+};
+
+struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // strikes along the line
+  AIBehavior_move11003101(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz)
+      : AIBehavior_move110010Warning(entity, dura, warnize, offsetz, true) {}
+  void Initialize() override {
+    AIBehavior_move110010Warning::Initialize();
+    m_CanAtk = false;
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (!m_CanAtk) {
+      m_CanAtk = AIBehavior_move110010Warning::FrameTick(deltaTime) == SUCCESS;
+      if (m_CanAtk) Machine().ChangeState("Skill02");
+      return RUNNING;
+    }
+    const CustomTSTransform& at = *Entity->transform;
+    ShootFrom(at.Position() + at.Forward() * 3, at.GetRotation());
+    return SUCCESS;
+  }
+  bool m_CanAtk = false;  // it was warned of
+};
+
+// --- minds
+
+struct AIBehaviorTree_110017 : MonsterTree {  // loads up in front of its target
+  BehaviorNode Build() override {
+    const auto charge = std::make_shared<Mark>(*Entity, 4000312);
+    return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->Show(Entity->Position()); }),
+                           Leaf<AIBehavior_keepRotateToEntity>(1.25_fp), Callback([=] { charge->Hide(); }),
+                           Leaf<AIBehavior_move110017>(3, 10, 1), Pause(1000), Wander(3), Pause(500)});
+  }
+};
+
+struct AIBehaviorTree_110018 : MonsterTree {  // stands there, and bursts where it is killed
+  BehaviorNode Build() override {
+    pattern = Leaf<AIBehavior_move110018>(RowAttackRange());
+    return pattern;
+  }
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+    auto* const weapon = DrawWeapon(11001802);
+    if (!weapon) return;
+    const auto blast = weapon->CreateBulletOneToWorldTs(Entity->Position(), Entity->transform->GetRotation());
+    if (!blast) return;
+    blast->SetScale(pattern->m_EntitySize);
+    auto* const box = blast->GoLogic ? blast->GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr;
+    if (box) box->SetSize(TSVector::one * pattern->m_EntitySize);
+  }
+  Ref<AIBehavior_move110018> pattern;
+};
+
+struct AIBehaviorTree_110019 : MonsterTree {  // leaps at its target
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Selector({Attack({Approach(5), Leaf<AIBehavior_move11001901>(), Pause(1000)}), Wander(5)});
+  }
+};
+
+struct AIBehaviorTree_110020 : MonsterTree {  // lobs a bullet that leaves a pool
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehvaior_Move110021>(11002001), Pause(500)}), Wander(1.8_fp), Pause(400)});
+  }
+};
+
+struct AIBehaviorTree_110021 : MonsterTree {  // six shots that curve
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehavior_move110021>(), Pause(500)}), Wander(2.3_fp), Pause(400)});
+  }
+};
+
+struct AIBehaviorTree_110022 : MonsterTree {  // pushes heroes with a wall
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence(
+        {Attack({Approach(8), Leaf<AIBehavior_move110022>(0, 200), Pause(500)}), Wander(1.2_fp), Pause(400)});
+  }
+};
+
+struct AIBehaviorTree_110023 : MonsterTree {  // stays within its beams
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence(
+        {Attack({Approach(8), Turn(), Leaf<AIBehavior_move110023>(), Pause(5000)}), Wander(2.5_fp), Pause(500)});
+  }
+};
+
+struct AIBehaviorTree_110024 : MonsterTree {  // walks up and strikes
+  BehaviorNode Build() override {
+    return Sequence({CondiSequence{{Alive()}, {Approach(2.5_fp)}},
+                     Sequence({Turn(), Leaf<AIBehavior_move110024>(0.75_fp), Pause(1200)})});
+  }
+};
+
+struct AIBehaviorTree_110025 : MonsterTree {  // bites, and does not let go
+  BehaviorNode Build() override {
+    bite = Leaf<Bite>();
+    return Selector({CondiSequence{{[this] { return !IsGone(bite->target.Get()); }}, {bite}},
+                     Sequence({CondiSequence{{Alive()}, {Wander(2.5_fp), Approach(1.85_fp)}},
+                               Sequence({Turn(), Leaf<AIBehavior_move110025>(0.25_fp), Pause(1000)})})});
+  }
+  EntityEventHandles DicEntityEventNHandle() override {
+    auto handles = MonsterTree::DicEntityEventNHandle();
+    handles.emplace_back(EntityEvent::FollowTarget,
+                         EventHandle(this, &AIBehaviorTree_110025::OnEntityEvent_FollowTarget));
+    return handles;
+  }
+  void OnEntityEvent_FollowTarget(const std::string&, int, const EventArgs& args) {
+    auto* const player = args.empty() ? nullptr : args[0].Entity<Player>();
+    if (!player || InAbnormalState()) return;
+    Abort();
+    bite->target = player;
+  }
+  Ref<Bite> bite;
+};
+
+struct AIBehaviorTree_110026 : MonsterTree {  // three rings in a row
+  BehaviorNode Build() override {
+    Entity->playAttackWhenAniEnd = false;
+    return AttackOrPatrol({Repeat(3, Sequence({Turn(), ToAttack(1.3_fp, 1.4_fp), Pause(500),
+                                               Leaf<AIBehavior_move110026>(8, 0, 22.5_fp), Pause(700)})),
+                           Pause(2000)});
+  }
+};
+
+struct AIBehaviorTree_110027 : MonsterTree {  // two shots one after the other
+  BehaviorNode Build() override {
+    Entity->playAttackWhenAniEnd = false;
+    return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)});
+  }
+  BehaviorNode GetAttackMove() override {
+    return Sequence({Approach(12), Turn(), PlayClip("Attack1"), Pause(700), Leaf<AIBehavior_move110027>(2, 0.15_fp)});
+  }
+};
+
+struct AIBehaviorTree_110028 : MonsterTree {  // a beam that a wall throws back
+  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode GetAttackMove() override {
+    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, true),
+                     Leaf<AIBehavior_keepRotateToEntity>(0.4_fp), Pause(250), Leaf<AIBehavior_move110028>(),
+                     Pause(1000)});
+  }
+};
+
+struct AIBehaviorTree_110029 : MonsterTree {  // wanders about, and the floor burns behind it
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Leaf<AIBehavior_move110029>(10);
+  }
+};
+
+struct AIBehaviorTree_110030 : MonsterTree {  // strikes from afar
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    return Sequence({Attack({Leaf<AIBehavior_move110030>(), Pause(500)}), Pause(2500)});
+  }
+};
+
+struct AIBehaviorTree_110031 : MonsterTree {  // strikes along a line that it shows first
+  BehaviorNode Build() override {
+    Entity->InitWeapon(RowWeapon());
+    Entity->playAttackWhenAniEnd = false;
+    return Sequence(
+        {Attack({Turn(), Leaf<AIBehavior_move11003101>(1, TSVector2{6.9_fp, 4.4_fp}, 1), Pause(500)}), Pause(2500)});
+  }
+};
+
+}  // namespace
+
+void ListBeasts110017(const CreatureClasses& all) {
+  all.bullets.Add<Bullet11001901>(11001901);
+  all.bullets.Add<Bullet11002301>(11002301);
+  all.bullets.Add<Bullet11002401>(11002401);
+  all.bullets.Add<Bullet11002501>(11002501);
+  all.bullets.Add<Bullet11002801>(11002801);
+  all.bullets.Add<Bullet11002901>(11002901);
+  all.bullets.Add<Bullet11002902>(11002902);
+  all.bullets.Add<Bullet11003001>(11003001);
+  all.bullets.Add<Bullet11003101>(11003101);
+  all.trees.Add<AIBehaviorTree_110017>(110017);
+  all.trees.Add<AIBehaviorTree_110018>(110018);
+  all.trees.Add<AIBehaviorTree_110019>(110019);
+  all.trees.Add<AIBehaviorTree_110020>(110020);
+  all.trees.Add<AIBehaviorTree_110021>(110021);
+  all.trees.Add<AIBehaviorTree_110022>(110022);
+  all.trees.Add<AIBehaviorTree_110023>(110023);
+  all.trees.Add<AIBehaviorTree_110024>(110024);
+  all.trees.Add<AIBehaviorTree_110025>(110025);
+  all.trees.Add<AIBehaviorTree_110026>(110026);
+  all.trees.Add<AIBehaviorTree_110027>(110027);
+  all.trees.Add<AIBehaviorTree_110028>(110028);
+  all.trees.Add<AIBehaviorTree_110029>(110029);
+  all.trees.Add<AIBehaviorTree_110030>(110030);
+  all.trees.Add<AIBehaviorTree_110031>(110031);
+}

@@ -1,0 +1,168 @@
+// What monsters 110001 to 110031 fire, and what they do to heroes.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/world/physics_objects.h"
+#include "shell/app/layers.h"
+#include "support/monster_hall.h"
+
+namespace {
+
+struct Beasts110001Test : MonsterHall {
+  Beasts110001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
+  // The first bullets of a kind, as they come.
+  std::vector<Ref<BulletBaseEntity>> Shots(const Entity& self, int kind, std::size_t count, int frames = 400) {
+    std::vector<Ref<BulletBaseEntity>> shots;
+    std::set<int> known;
+    for (; frames > 0 && shots.size() < count; --frames) {
+      Step();
+      for (const auto& bullet : run.World().BulletList) {
+        if (bullet->IDType != kind || bullet->EntityOwn.Get() != &self || !known.insert(bullet->ID).second) continue;
+        if (shots.size() < count) shots.push_back(bullet);
+      }
+    }
+    return shots;
+  }
+  void Clear() {
+    for (const auto& monster : Hall().GetCurRoomMonsters()) {
+      if (monster->IDType != 119999) monster->DisposeAll();
+    }
+    for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
+    run.Step(2);
+  }
+};
+
+// Each with the headings of its bullets from where it faces, in degrees.
+TEST_F(Beasts110001Test, FireTheirFigures) {
+  const struct {
+    int id, bullet;
+    std::vector<int> headings;
+  } cases[] = {
+      {110002, 11000201, {340, 0, 20}},
+      {110006, 11000602, {0, 0}},
+      {110009, 11000901, {0, 45, 90, 135, 180, 225, 270, 315}},
+      {110012, 11001201, {0}},
+      {110015, 11001501, {0}},
+      {110016, 11001601, {0}},
+      {110021, 11002101, {0, 0, 0, 0, 0, 0}},
+      {110024, 11002401, {0}},
+      {110028, 11002801, {0}},
+      {110030, 11003001, {0, 0, 0, 0, 0}},
+      {110031, 11003101, {0}},
+  };
+  for (const auto& [id, bullet, headings] : cases) {
+    SCOPED_TRACE(id);
+    const auto self = Add(id);
+    std::vector<int> seen;
+    std::set<int> known;
+    for (int frame = 0; frame < 400 && seen.size() < headings.size(); ++frame) {
+      Step();
+      for (const auto& shot : run.World().BulletList) {
+        if (shot->IDType != bullet || !known.insert(shot->ID).second) continue;
+        const FP angle = shot->rotBorn.EulerAngles().y - self->transform->GetAngle() + 720;
+        seen.push_back(int(std::lround(angle.ToFloat())) % 360);
+      }
+    }
+    EXPECT_EQ(seen, headings);
+    Clear();
+  }
+}
+
+// Nearly all of them to one side, and each soon goes its own way at a quarter of its speed.
+TEST_F(Beasts110001Test, FireBulletsThatDrift) {
+  const auto shots = Shots(*Add(110007), 11000701, 10);
+  ASSERT_EQ(shots.size(), 10u);
+  run.Hero().SetPosition({2, 0, -18});  // out of their way
+  run.Step();
+  const FP speed = shots.back()->MoveSpd;
+  auto drifter = shots.end();
+  ASSERT_TRUE(run.StepUntil([&] {
+    drifter = std::ranges::find(shots, speed / 4, [](const auto& shot) { return shot->MoveSpd; });
+    return drifter != shots.end();
+  }));
+  EXPECT_NE((*drifter)->transform->GetAngle(), (*drifter)->rotBorn.EulerAngles().y);
+}
+
+// By the HP that it has lost, and its last bullet is as large as itself. A stun takes nothing from it.
+TEST_F(Beasts110001Test, SwellWithEachQuarterThatIsLost) {
+  const auto self = Add(110018);
+  Step(30);
+  const struct {
+    int lost;
+    FP size;
+  } cases[] = {{0, 1}, {25, 1}, {26, 1.5_fp}, {51, 2}, {76, 2.5_fp}};
+  for (const auto& [lost, size] : cases) {
+    self->SetHPValue(self->HPMaxValue() * (100 - lost) / 100);
+    Step();
+    EXPECT_EQ(self->transform->Scale().x, size) << lost;
+  }
+  self->DataEntity->UpdateDizzy(1);
+  Step(2);
+  self->DataEntity->UpdateDizzy(-1);
+  Step(2);
+  EXPECT_EQ(self->transform->Scale().x, 2.5_fp);
+  LevelRun::Kill(*self);
+  const auto blast = Shots(*self, 11001802, 2, 5);
+  ASSERT_EQ(blast.size(), 1u);
+  const auto* const body = blast[0]->GoLogic->GetComponent<CustomTSBoxCollider>();
+  ASSERT_TRUE(body);
+  EXPECT_EQ(body->Size().x, 2.5_fp);
+}
+
+TEST_F(Beasts110001Test, GrowAtEachLanding) {
+  const auto self = Add(110019);
+  const auto* const body = self->GoLogic->GetComponent<CustomTSBoxCollider>();
+  ASSERT_TRUE(body);
+  const FP size = body->Size().x;
+  for (const FP factor : {1.5_fp, FP(2), 2.5_fp, FP(3), FP(3)}) {
+    ASSERT_EQ(Shots(*self, 11001901, 1).size(), 1u);
+    EXPECT_EQ(body->Size().x, size * factor);
+    Step(10);  // the shock is over
+  }
+}
+
+// It hangs on for five seconds, and drops off where it can stand.
+TEST_F(Beasts110001Test, BiteIntoAHero) {
+  const auto self = Add(110025);
+  const auto bites = [&] { return self->Position().y > 0; };
+  ASSERT_TRUE(run.StepUntil(bites));
+  run.Hero().SetPosition({3, 0, -15});
+  Step(30);
+  EXPECT_NEAR(self->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
+  EXPECT_EQ(self->GoLogic->Layer(), CLayerMgr::Bullet);
+  Step(50);
+  EXPECT_FALSE(bites());
+  EXPECT_EQ(self->GoLogic->Layer(), CLayerMgr::Monster);
+  EXPECT_TRUE(Hall().IsFree(self->Position()));
+}
+
+// Along the way that he runs. It hurts when the warning is over.
+TEST_F(Beasts110001Test, LayTrapsUnderHeroes) {
+  const auto self = Add(110008);
+  const auto traps = Shots(*self, 11000801, 1);
+  ASSERT_EQ(traps.size(), 1u);
+  const TSVector way = traps[0]->Position() - run.Hero().Position();
+  EXPECT_NEAR((TSVector{way.x, 0, way.z}.Length()).ToFloat(), 0, 0.01);
+  const int64_t healthy = run.Hero().HPValue();
+  run.Step(8);
+  EXPECT_EQ(run.Hero().HPValue(), healthy);
+  run.Step(8);
+  EXPECT_LT(run.Hero().HPValue(), healthy);
+}
+
+TEST_F(Beasts110001Test, FireForTheLastTime) {  // not when they are only taken away
+  for (const bool killed : {true, false}) {
+    const auto self = Add(110013);
+    Step(3);
+    killed ? LevelRun::Kill(*self) : self->DisposeAll();
+    EXPECT_EQ(Shots(*self, 11001302, 2, 20).size(), killed ? 1u : 0u);
+    Clear();
+  }
+}
+
+}  // namespace
