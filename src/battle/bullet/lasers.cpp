@@ -16,7 +16,7 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/bullets/bullet_views.h"
+#include "view/bullets/laser_views.h"
 
 // --- the beam and its segments
 
@@ -130,7 +130,9 @@ void BulletSubLaser::OnBindView() {
 // Its view fades before it goes.
 void BulletSubLaser::DisposeCustom() {
   if (!mViewBinded) return BulletBaseEntity::DisposeCustom();
-  X2MBridge::Post(LMEvent_UnBindViewCustom{.View = mLaserView, .Entity = Ref<BaseEntity>(this)});
+  X2MBridge::Post(
+      LMEvent_UnBindViewCustom{.View = std::exchange(mLaserView, nullptr), .Entity = Ref<BaseEntity>(this)});
+  ForgetView();
 }
 
 void BulletSubLaser::LetGo() {

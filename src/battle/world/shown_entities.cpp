@@ -23,6 +23,7 @@ void BaseEntity::FillShown(ShownEntity& shown) const {
   shown.rotation = transform->GetRotation();
   shown.scale = transform->Scale();
   shown.moveSpd = MoveSpd;
+  shown.rotateSpd = RotateSpd;
 }
 
 void Entity::FillShown(ShownEntity& shown) const {

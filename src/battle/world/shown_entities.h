@@ -15,7 +15,7 @@ struct ShownEntity {
   bool viewMayFollow = true, viewMustFollow = false;  // a hero's: Player::IsSelfViewFollowEnt, IsViewMustFollowEnt
   TSVector position, scale = TSVector::one;
   Rotation rotation;
-  FP moveSpd;
+  FP moveSpd, rotateSpd;
   int64_t HP = 0, maxHP = 0, shield = 0, maxShield = 0;
 };
 

@@ -31,7 +31,13 @@ class SpriteRenderer : public Renderer {
   void CopyFrom(const Component& original) override;
 };
 
-class TrailRenderer : public Renderer {};  // switching it off and on clears it
+class TrailRenderer : public Renderer {
+ public:
+  void Clear() {
+    SetEnabled(false);
+    SetEnabled(true);
+  }
+};
 
 class ParticleSystem : public Renderer {
  public:

@@ -24,6 +24,11 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnUnBindView(const struct LMEvent_UnBindView& evt);
   bool OnBindEffView(const struct LMEvent_BindEffView& evt);
   bool OnUnBindEffView(const struct LMEvent_UnBindEffView& evt);
+  bool OnResetTrailRenderer(const struct LMEvent_ResetTrailRenderer& evt);
+  bool OnLaserViewUpdate(const struct LMEvent_LaserViewUpdate& evt);
+  bool OnLaserViewScaleUpdate(const struct LMEvent_LaserViewScaleUpdate& evt);
+  bool OnBulletHitDelay(const struct LMEvent_BulletHitDelay& evt);
+  bool OnBoss150007Shield(const struct LMEvent_Boss150007Shield& evt);
   bool OnUnBindViewCustom(const struct LMEvent_UnBindViewCustom& evt);
   bool OnEntityBeHit(const struct LMEvent_EnityBeHit& evt);
   bool OnBodyAddElem(const struct LMEvent_BodyAddElem& evt);

@@ -10,6 +10,9 @@
 #include "shell/events/views.h"
 #include "ui/framework/ui_frame.h"
 #include "view/animator_view.h"
+#include "view/bullets/effect_views.h"
+#include "view/bullets/laser_views.h"
+#include "view/creatures/creature_views.h"
 #include "view/hero/player_view.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/to_scene.h"
@@ -28,7 +31,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       On<&MBattleLogic::OnViewSetActive>(),
       On<&MBattleLogic::OnForceToUpdateViewTransform>(),
       On<&MBattleLogic::OnViewSetScale>(),
-      {L2M_ResetTrailRenderer, none, goesOn},
+      On<&MBattleLogic::OnResetTrailRenderer>(),
       On<&MBattleLogic::OnAniPlay>(),
       On<&MBattleLogic::OnAniStop>(),
       On<&MBattleLogic::OnAniSample>(),
@@ -48,8 +51,8 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       On<&MBattleLogic::OnBodyChangeShader>(),
       {L2M_DrawRay, none, goesOn},
       On<&MBattleLogic::OnDrawLine>(),
-      {L2M_LaserViewUpdate, none, goesOn},
-      {L2M_LaserViewScaleUpdate, none, goesOn},
+      On<&MBattleLogic::OnLaserViewUpdate>(),
+      On<&MBattleLogic::OnLaserViewScaleUpdate>(),
       On<&MBattleLogic::OnUnBindViewCustom>(),
       On<&MBattleLogic::OnAddFollowEntity>(),
       On<&MBattleLogic::OnLeaveFollowEntity>(),
@@ -57,9 +60,9 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       On<&MBattleLogic::EarlyWarning>(),
       On<&MBattleLogic::OnPreloadBullets>(),
       On<&MBattleLogic::OnUnUseBullets>(),
-      {L2M_BulletHitDelay, none, goesOn},
+      On<&MBattleLogic::OnBulletHitDelay>(),
       {L2M_PlayMechanismEffect, none, done},
-      {L2M_Boss150007Shield, none, done},
+      On<&MBattleLogic::OnBoss150007Shield>(),
       On<&MBattleLogic::OnStartInvisible>(),
       On<&MBattleLogic::OnResumeVisible>(),
       On<&MBattleLogic::OnSyncPos>(),
@@ -95,8 +98,9 @@ bool MBattleLogic::OnUnBindView(const LMEvent_UnBindView& evt) {
   return false;
 }
 
+// Its view goes when it has faded.
 bool MBattleLogic::OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
-  if (evt.View && evt.View->Alive() && evt.View->EntID == evt.Entity->ID) evt.View->UnbindView();
+  if (auto* const view = Views().ViewOf(evt.Entity->ID)) view->UnbindView();
   return false;
 }
 
@@ -158,6 +162,33 @@ bool MBattleLogic::OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
 bool MBattleLogic::OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
   if (auto* const view = AliveOne(evt.ViewFollow)) view->OnLeaveFollowEntity();
   return false;
+}
+
+// --- beams, bullets and shields
+
+bool MBattleLogic::OnLaserViewUpdate(const LMEvent_LaserViewUpdate& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SetSize(evt.width.ToFloat(), evt.height.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnLaserViewScaleUpdate(const LMEvent_LaserViewScaleUpdate& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SetScale(evt.scale.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnBulletHitDelay(const LMEvent_BulletHitDelay& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->OnHitDelay();
+  return false;
+}
+
+bool MBattleLogic::OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->ResetTrailRenderer();
+  return false;
+}
+
+bool MBattleLogic::OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->OnHit();
+  return true;
 }
 
 // --- bodies and weapons

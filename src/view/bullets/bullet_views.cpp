@@ -1,5 +1,186 @@
 #include "view/bullets/bullet_views.h"
 
+#include "battle/bullet/bullet_base_entity.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+#include "config/tables/effects.h"
+#include "core/log/diagnostic.h"
+#include "platform/engine/engine.h"
+#include "platform/engine/renderer.h"
+#include "platform/text.h"
+#include "ui/widgets/effects.h"
 #include "view/entity_templates.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/to_scene.h"
 
-void ListBulletViews() { ListOthers<BulletBaseView>("Prefab/Bullet/"); }
+// --- models
+
+static Node* MakeModel(Node& parent, int id) {
+  const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
+  const std::string path(row ? row->sModelID : "Meshs/goods/Model10110101");
+  if (path.empty()) return nullptr;  // what it fires is seen instead
+  const Node* const original = Assets::Template(path);
+  if (!original) {
+    Diagnostic::Error("BulletBaseView load error weapon id:{0}, path :{1}", id, path);
+    return nullptr;
+  }
+  Node& model = original->Clone(&parent);
+  const auto scale = row ? ParseFloat(row->sModelScale) : std::nullopt;
+  model.local = {.scale = Vector3{1, 1, 1} * scale.value_or(1)};
+  return &model;
+}
+
+static void ClearTrails(const Node& node) {
+  for (TrailRenderer* const trail : node.Below<TrailRenderer>()) trail->Clear();
+}
+
+// --- the plain one
+
+void BulletBaseView::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(std::move(entity));
+  if (!std::exchange(mModelInited, true)) {
+    Node* const model = MakeModel(*child, BaseEntSelf->IDType);
+    const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(BaseEntSelf.Get());
+    if (model && bullet) model->local.scale = model->local.scale * bullet->scaleFactor.ToFloat();
+  }
+  ClearTrails(GetNode());  // they begin here
+}
+
+void BulletBaseView::UnbindView() { MarlGameViewMgr::Get().UnBindViewByID(EntID); }
+
+void BulletBaseView::Update() {
+  if (const ShownEntity* const shown = UpdateSelf ? Shown() : nullptr) Fly(*shown);
+}
+
+void BulletBaseView::Fly(const ShownEntity& shown) {
+  const Vector3 before = GetNode().World().position;
+  Follow(shown, shown.position);
+  if (shown.moveSpd == 0) return SyncView();
+  Placement world = GetNode().World();
+  const Vector3 way = world.position - before;
+  if (!RotateByPos || way == Vector3()) return;
+  world.rotation = world.rotation.Lerp(Quaternion::Facing(way), RotFac);
+  GetNode().SetWorld(world);
+}
+
+// --- what changes when they stick to somebody
+
+void BulletView2000000::BindView(Ref<BaseEntity> entity) {
+  BulletBaseView::BindView(std::move(entity));
+  if (auto* const timer = RootHide->Get<AutoDeactive>()) timer->Destroy();
+  RootHide->SetActive(true);
+}
+
+void BulletView2000000::OnAttachToEntity(BaseEntityView*) {
+  if (AutoDeactiveTime > 0)
+    RootHide->Add<AutoDeactive>().SetDespawnTime(AutoDeactiveTime);
+  else
+    RootHide->SetActive(false);
+}
+
+void BulletView1010014::OnAttachToEntity(BaseEntityView* host) {
+  BulletView2000000::OnAttachToEntity(host);
+  constexpr int smoulder = 4000243;
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(smoulder);
+  if (!row || ReadyEffect) return;
+  const auto receive = [view = Weak<BulletView1010014>(this), id = EntID](Weak<Lent> effect) {
+    if (!effect) return;
+    if (!view || view->EntID != id || view->ReadyEffect) return void(ViewPool::GiveBack(effect->GetNode()));
+    view->ReadyEffect = effect;
+    effect->GetNode().SetParent(&view->GetNode());
+    effect->GetNode().local.position = {};
+  };
+  MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), receive);
+}
+
+void BulletView1010014::OnCache() {
+  if (ReadyEffect) ViewPool::GiveBack(ReadyEffect->GetNode());
+  BulletView2000000::OnCache();
+}
+
+// --- other ways to follow
+
+static constexpr float nearby = 0.01f;  // m: as good as there
+
+// Level at the bullet's own speed; up and down it closes in.
+static Vector3 Glide(const ShownEntity& shown, Vector3 gap) {
+  const float step = shown.moveSpd.ToFloat() * float(Time::Delta());
+  const Vector3 level = Vector3{gap.x, 0, gap.z}.Normalized() * step;
+  return {level.x, 0.6f * gap.y, level.z};
+}
+
+Vector3 BulletBaseView::WayTo(const ShownEntity& shown) const {
+  return ToScene(shown.position) - GetNode().World().position;
+}
+
+void BulletBaseView::Tumble(Vector3 way, Vector3 axis) {
+  constexpr float turn = 1;  // degree a frame
+  Placement world = GetNode().World();
+  world.position = world.position + way;
+  world.rotation = world.rotation * Quaternion::Around(axis, turn);
+  GetNode().SetWorld(world);
+}
+
+void BulletViewMoveFac::Fly(const ShownEntity& shown) {
+  const Vector3 gap = WayTo(shown);
+  const float share = gap.Length() < nearby ? 1 : 0.6f;
+  Tumble(gap.y == 0 ? gap * share : Glide(shown, gap), {0, 1, 0});
+}
+
+void BulletViewSyncFac::Fly(const ShownEntity& shown) {
+  const Vector3 gap = WayTo(shown);
+  Placement world = GetNode().World();
+  world.position = world.position + gap * (gap.Length() > nearby ? 1 : 0.7f);
+  GetNode().SetWorld(world);
+}
+
+void BulletView11000201::Fly(const ShownEntity& shown) { Tumble(Glide(shown, WayTo(shown)), {1, 0, 0}); }
+
+void BulletSplitView::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(std::move(entity));
+  if (Node* const model = MakeModel(*child, BaseEntSelf->IDType)) model->local = {};
+}
+
+void BulletSplitView::Update() {
+  const ShownEntity* const shown = UpdateSelf ? Shown() : nullptr;
+  if (!shown) return;
+  if (shown->moveSpd == 0) return SyncView();
+  const float time = float(Time::Delta());
+  Placement world = GetNode().World();
+  const Vector3 gap = ToScene(shown->position) - world.position;
+  if (gap.y == 0) {
+    world.position = world.position + gap.Normalized() * (shown->moveSpd.ToFloat() * time);
+  } else {
+    const Vector3 center = HostPos->World().position;
+    const Quaternion turn = Quaternion::Around({0, 1, 0}, 30 * time);
+    world.position = center + turn * (world.position - center);
+    world.rotation = turn * world.rotation;
+  }
+  world.rotation = world.rotation.Lerp(ToScene(shown->rotation), shown->rotateSpd.ToFloat() * 0.1f);
+  GetNode().SetWorld(world);
+}
+
+// --- who has which
+
+void ListBulletViews() {
+  const std::string bullets = "Prefab/Bullet/";
+  ListOthers<BulletBaseView>(bullets);
+  ListLasers();
+  ListView<BulletView1010014>(bullets, 1010014);
+  ListView<BulletView2000000>(bullets, 2000000);
+  ListView<BulletView2000000>(bullets, 2000010);
+  ListView<BulletView2000000>(bullets, 1010017);  // saws on where it hit
+  ListView<BulletView2000328>(bullets, 2000328);
+  ListView<BulletViewMoveFac>(bullets, 2000021);  // a thrown blade
+  ListView<BulletView11000201>(bullets, 11000201);
+  ListView<BulletView11000201>(bullets, 13000501);
+  for (const int id : {101001901, 2001105, 2001106}) ListView<BulletViewSyncFac>(bullets, id);  // rings around a hero
+  Assets::AddTemplate(bullets + "10210902", [](Node& root) {
+    root.Add<BulletSplitView>();
+    root.Child("HostPos").local.position = {0.5f, 0, 0};
+  });
+  Assets::AddTemplate("Meshs/", [](Node& root) {
+    root.Add<MeshRenderer>();
+    root.Add<TrailRenderer>();
+  });
+}

@@ -1,14 +1,91 @@
 #include "view/bullets/effect_views.h"
 
+#include "battle/skill/area_effects.h"
+#include "config/tables.h"
+#include "config/tables/effects.h"
 #include "platform/engine/children.h"
-#include "platform/engine/renderer.h"
+#include "platform/engine/engine.h"
 #include "ui/widgets/effects.h"
 #include "view/entity_templates.h"
+#include "view/to_scene.h"
+#include "view/view_pools.h"
+
+// --- the plain one
 
 void EffectView::BindView(Ref<BaseEntity> entity) {
   AutoDeleteView = AutoDelView;
   BaseEntityView::BindView(std::move(entity));
 }
+
+// Once for each scene object: later on the size is what the battle asks for.
+void EffectView::Start() {
+  const auto* const effect = dynamic_cast<const EffectEntity*>(BaseEntSelf.Get());
+  const auto row = effect ? CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect->FxID) : nullptr;
+  if (row && row->iScale >= 1) GetNode().local.scale = GetNode().local.scale * (float(row->iScale) / 1000);
+}
+
+void EffectView::Update() {
+  const ShownEntity* const shown = UpdateSelf ? Shown() : nullptr;
+  if (!shown) return;
+  const float time = float(Time::Delta());
+  Placement world = GetNode().World();
+  const Vector3 target = ToScene(shown->position), gap = target - world.position;
+  const float left = gap.Length();
+  if (left > 1)
+    world.position = target;
+  else if (left >= 0.1f)
+    world.position = world.position + gap * (time * shown->moveSpd.ToFloat() / left);
+  else
+    world.position = world.position.Lerp(target, 0.6f);
+  if (UpdateRotation) {
+    world.rotation = world.rotation.Lerp(ToScene(shown->rotation), shown->rotateSpd.ToFloat() * 0.1f);
+  }
+  GetNode().SetWorld(world);
+  if (UpdateScale) GetNode().local.scale = ToScene(shown->scale);
+}
+
+// --- the others
+
+void EffectView4000164::BindView(Ref<BaseEntity> entity) {
+  EffectView::BindView(std::move(entity));
+  spray->emissionRate = 30;
+}
+
+void EffectView4000164::UnbindView() {
+  spray->emissionRate = 0;
+  CallLater("fade", DecreaseTime, [this] {
+    if (!ViewPool::GiveBack(GetNode())) EffectView::UnbindView();
+  });
+}
+
+void EffectView4000164::OnCache() {
+  CancelCalls("fade");
+  EffectView::OnCache();
+}
+
+void EffectViewLinkLine::BindView(Ref<BaseEntity> entity) {
+  EffectView::BindView(std::move(entity));
+  line->sortingLayerName = "BulletEffect";
+  const auto* const effect = dynamic_cast<const EffectEntity*>(BaseEntSelf.Get());
+  if (effect && effect->size.z > 0) SetSize(effect->size.z.ToFloat());
+}
+
+void EffectViewLinkLine::SetSize(float length) { line->GetNode().local.scale = {1, length, 1}; }
+
+void EffectViewTrailRenderer::ResetTrailRenderer() { trailRenderer->Clear(); }
+
+void EffectViewTrailRenderer::Update() {
+  if (isResetAtFirst || ++tick <= 15) return;
+  isResetAtFirst = true;
+  ResetTrailRenderer();
+}
+
+void EffectParticleView::SetScale(float scale) {
+  BaseEntityView::SetScale(scale);
+  ParticleRoot->GetNode().local.scale = {scale, ScaleY ? scale : 1, scale};
+}
+
+// --- who has which
 
 namespace {
 
@@ -18,11 +95,15 @@ struct LineView : EffectView {  // a warning on the floor, as long as its monste
 
 }  // namespace
 
-// What is played once goes by itself. Areas end with their entity, and somebody holds the others.
+// What is played once goes by itself. Areas and the marks of monsters end with their entity, and somebody holds the
+// others.
 void ListEffects() {
   Assets::AddTemplate<EffectView>("Effect/Area/");
-  Assets::AddTemplate<EffectView>("Prefab/Monster/Bullet/");
-  Assets::AddTemplate<LineView>("Prefab/Monster/Pev/Line_Pev");
+  Assets::AddTemplate<EffectView4000164>("Effect/Area/4000164");
+  Assets::AddTemplate<EffectViewLinkLine>("Effect/Area/4000231");
+  Assets::AddTemplate<EffectView>("Effect/Prefab/Monster/Bullet/");
+  Assets::AddTemplate<LineView>("Effect/Prefab/Monster/Pev/Line_Pev");
+  Assets::AddTemplate<EffectViewTrailRenderer>("Effect/Prefab/Monster/Bullet/Boss_150001_02_Canying");
   Assets::AddTemplate<ParticleSystem>("Effect/Held/");
   Assets::AddTemplate("Effect/", [](Node& root) {
     root.Add<ParticleSystem>();

@@ -1,10 +1,60 @@
-// The views of area effects.
+// The views of area effects: hurt zones, sprays, lines and trails.
 #pragma once
 
+#include "platform/engine/children.h"
+#include "platform/engine/renderer.h"
 #include "view/base_entity_view.h"
 
 class EffectView : public BaseEntityView {
  public:
   bool AutoDelView = false;  // of its template: it goes by itself, and may outlive its effect
   void BindView(Ref<BaseEntity> entity) override;
+
+ protected:
+  void Start() override;
+  void Update() override;
+};
+
+// What a bullet sprays along its way. The last of it takes a while to vanish.
+class EffectView4000164 : public EffectView {
+ public:
+  EffectView4000164() { AutoDelView = true; }
+  void BindView(Ref<BaseEntity> entity) override;
+  void UnbindView() override;
+  void OnCache() override;
+  float DecreaseTime = 1;  // s
+
+ private:
+  Child<ParticleSystem> spray{this, "spray"};
+};
+
+class EffectViewLinkLine : public EffectView {  // as long as its effect
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  void SetSize(float length);
+
+ private:
+  Child<MeshRenderer> line{this, "line"};
+};
+
+// What a dash leaves behind. It begins anew when it is told to, and once shortly after it was made.
+class EffectViewTrailRenderer : public EffectView {
+ public:
+  void ResetTrailRenderer();
+
+ private:
+  void Update() override;
+  Child<TrailRenderer> trailRenderer{this, "trail"};
+  int tick = 0;
+  bool isResetAtFirst = false;
+};
+
+class EffectParticleView : public BaseEntityView {  // grows along the ground alone
+ public:
+  using BaseEntityView::SetScale;
+  void SetScale(float scale) override;
+  bool ScaleY = false;  // up, too
+
+ private:
+  Child<ParticleSystem> ParticleRoot{this, "Particle System"};
 };

@@ -23,13 +23,22 @@ void AssistView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity->IDType);
-  if (row && MakeModel(std::string(row->sModelID), BodyScale(entity->IDType))) TellBound();
+  if (!row || !MakeModel(std::string(row->sModelID), BodyScale(entity->IDType))) return;
+  TellBound();
+  ShowWeapon();
 }
 
 void NeutralTrapView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
   if (MakeModel(Format("ModelPrefab/Monster/{0}_01", entity->IDType))) TellBound();
+}
+
+void EntityCompView15000705::OnHit() {
+  Node& flash = hitEff->GetNode();
+  flash.SetActive(false);
+  flash.SetActive(true);
+  CallLater("flash", 1, [&flash] { flash.SetActive(false); });
 }
 
 void ListCreatureViews() {

@@ -1,6 +1,8 @@
 // The views of monsters and bosses, of those who fight beside the hero, and of what they consist of.
 #pragma once
 
+#include "platform/engine/children.h"
+#include "platform/engine/renderer.h"
 #include "view/entity_view.h"
 
 class MonsterView : public EntityView {
@@ -20,4 +22,13 @@ class NeutralTrapView : public EntityView {
 };
 
 class EntityCompView : public BaseEntityView {};
-class EntityCompView15000705 : public EntityCompView {};
+
+// A shield that flashes when it is hit.
+class EntityCompView15000705 : public EntityCompView {
+ public:
+  void OnHit();
+
+ private:
+  void Awake() override { hitEff->GetNode().SetActive(false); }
+  Child<ParticleSystem> hitEff{this, "hitEff"};
+};

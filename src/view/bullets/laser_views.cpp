@@ -1,0 +1,141 @@
+#include "view/bullets/laser_views.h"
+
+#include <algorithm>
+
+#include "battle/entity/base_entity.h"
+#include "platform/engine/engine.h"
+#include "view/entity_templates.h"
+#include "view/to_scene.h"
+
+const BulletSubLaserView::Look BulletSubLaserView::looks[] = {
+    {.id = 1010111, .ScaleFac = 1.6f},
+    {.id = 200032401, .TweenScaleMin = 2, .TweenScaleMax = 3, .ScaleFac = 1.8f},
+    {.id = 200032501, .TweenScaleMin = 4, .TweenScaleMax = 5, .ScaleFac = 3.4f},
+    {.id = 200033201, .TweenScaleMin = 0, .TweenScaleMax = 1, .ScaleFac = 11, .IsContinus = false, .isUpright = true},
+    {.id = 103011901, .TweenScaleMax = 1, .growsAgain = true},
+    {.id = 2000045, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
+    {.id = 200032302, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
+    {.id = 200032304, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
+    {.id = 200032306, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
+    {.id = 200032309, .TweenScaleMax = 1, .followsWidth = true},
+    {}};  // all others
+
+void BulletSubLaserView::Awake() {
+  initRoot = TransLaserRoot->local;
+  initMesh = TransLaser->GetNode().local;
+}
+
+void BulletSubLaserView::BindView(Ref<BaseEntity> entity) {
+  look = std::ranges::find_if(looks, [&](const Look& one) { return one.id == entity->IDType || one.id == 0; });
+  BulletBaseView::BindView(std::move(entity));
+  curScale = look->TweenScaleMax;
+  isInEndState = false;
+  UpdateSize();
+}
+
+void BulletSubLaserView::UnbindView() {
+  if (!GetNode().ActiveInScene()) return BulletBaseView::UnbindView();  // it gets no frames to fade in
+  isInEndState = true;
+  timePast = 0;
+}
+
+void BulletSubLaserView::OnCache() {
+  BulletBaseView::OnCache();
+  width = height = timePast = 0;
+  IsAdding = false;
+  TransLaserRoot->local = initRoot;
+  TransLaser->GetNode().local = initMesh;
+}
+
+// --- its size
+
+void BulletSubLaserView::SetSize(float newWidth, float newHeight) {
+  if (!BaseEntSelf) return;  // it is back in its pool
+  width = newWidth;
+  height = newHeight;
+  UpdateSize();
+}
+
+Vector3& BulletSubLaserView::MeshScale() const { return TransLaser->GetNode().local.scale; }
+
+void BulletSubLaserView::UpdateSize() {
+  TransLaserRoot->local.position = CreateRoot->local.position = {0, 0, initRoot.position.z - height / 2};
+  TransLaserRoot->local.scale = {width, width, 1};
+  UpdateLaserHeight(height / look->ScaleFac);
+}
+
+void BulletSubLaserView::UpdateLaserHeight(float scale) { (look->isUpright ? MeshScale().z : MeshScale().x) = scale; }
+
+void BulletSubLaserView::UpdateLaserWidth() {
+  MeshScale().y = (look->isUpright ? MeshScale().x : MeshScale().z) = curScale;
+}
+
+// --- its frames
+
+void BulletSubLaserView::Update() {
+  if (isInEndState) return Fade();
+  const ShownEntity* const shown = Shown();
+  if (!shown) return;
+  if (look->IsContinus) Pulse();
+  Placement world = GetNode().World();
+  world.position = world.position.Lerp(ToScene(shown->position), 0.5f);
+  world.rotation = ToScene(shown->rotation);
+  GetNode().SetWorld(world);
+}
+
+void BulletSubLaserView::Pulse() {
+  constexpr float TweenScaleContinueTime = 0.1f;  // s
+  timePast += float(Time::Delta());
+  const float step = std::min(timePast / TweenScaleContinueTime, 1.f) * (look->TweenScaleMax - look->TweenScaleMin);
+  curScale += IsAdding ? step : -step;
+  if (IsAdding ? curScale >= look->TweenScaleMax : curScale <= look->TweenScaleMin) {
+    timePast = 0;
+    IsAdding = !IsAdding;
+  }
+  UpdateLaserWidth();
+}
+
+void BulletSubLaserView::Fade() {
+  timePast += float(Time::Delta());
+  curScale -= timePast / look->TweenScaleEndTime * look->TweenScaleMax;
+  if (curScale < 0) return BulletBaseView::UnbindView();
+  UpdateLaserWidth();
+}
+
+// --- those that shoot out
+
+void GrowingLaserView::UpdateSize() {
+  TransLaserRoot->local.position = {0, 0, -height / 2};
+  constexpr float ScaleTime = 0.02f;  // s
+  UpdateLaserHeight(std::min(PastTime / ScaleTime, 1.f) * height / 1.5f);
+  UpdateLaserWidth();
+}
+
+void GrowingLaserView::UpdateLaserWidth() {
+  BulletSubLaserView::UpdateLaserWidth();
+  if (look->followsWidth) MeshScale().y = width * look->ScaleFac;
+}
+
+void GrowingLaserView::Update() {
+  if (isInEndState) return BulletSubLaserView::Update();
+  PastTime += float(Time::Delta());
+  UpdateSize();
+}
+
+void GrowingLaserView::OnCache() {
+  if (look && look->growsAgain) PastTime = 0;
+  BulletSubLaserView::OnCache();
+}
+
+// --- who has which
+
+void ListLasers() {
+  const std::string bullets = "Prefab/Bullet/";
+  ListView<BulletSubLaserView>(bullets, 1010105);
+  ListViews<BulletSubLaserView>(bullets, 1010107, 1010114);
+  ListViews<BulletSubLaserView>(bullets, 1010116, 1010118);
+  for (const int id : {200021301, 200032401, 200032501, 200033201}) ListView<BulletSubLaserView>(bullets, id);
+  for (const int id : {103011901, 2000045, 200032302, 200032304, 200032306, 200032309}) {
+    ListView<GrowingLaserView>(bullets, id);
+  }
+}

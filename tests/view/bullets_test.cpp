@@ -1,0 +1,220 @@
+#include <gmock/gmock.h>
+
+#include "battle/bullet/lasers.h"
+#include "battle/skill/area_effects.h"
+#include "battle/world/entity_classes.h"
+#include "platform/engine/renderer.h"
+#include "support/failures.h"
+#include "support/stage.h"
+#include "view/bullets/effect_views.h"
+#include "view/bullets/laser_views.h"
+#include "view/creatures/creature_views.h"
+
+using testing::IsEmpty;
+
+namespace {
+
+struct BulletViewsTest : Stage {
+  Ref<BulletBaseEntity> Fly(int id, FP scaleFactor = 1) {
+    const auto bullet = Make<BulletBaseEntity>();
+    bullet->scaleFactor = scaleFactor;
+    Enter(bullet, ETypeEntity::Bullet, id);
+    return bullet;
+  }
+  Ref<EffectEntity> Area(const std::string& path, int fxID, TSVector size = {}) {
+    const auto effect = Make<EffectEntity>();
+    effect->ID = ++lastEffect;
+    effect->FxID = fxID;
+    effect->size = size;
+    shown[effect->ID] = {.ID = effect->ID, .rotation = Rotation::identity, .moveSpd = 5};
+    Publish();
+    views.BindEffView(effect, path, {1, 1, 1}, 0);
+    Frame(0);
+    Frame(0);
+    return effect;
+  }
+  template <class View>
+  View& TheOnly() {
+    const auto found = views.EffectPoolRoot()->Below<View>();
+    EXPECT_EQ(found.size(), 1);
+    return *found.at(0);
+  }
+  void Place(const BaseEntity& entity, TSVector position, FP speed = 0) {
+    shown[entity.ID].position = position;
+    shown[entity.ID].moveSpd = speed;
+    Publish();
+  }
+  static Vector3 At(const BaseEntityView& view) { return view.GetNode().World().position; }
+  static Vector3 MeshScale(const BaseEntityView& view) {
+    return view.GetNode().Child("JiguangRoot/Jiguang").local.scale;
+  }
+
+  int lastEffect = 1000;
+};
+
+}  // namespace
+
+TEST_F(BulletViewsTest, KeepTheModelOfTheirFirstBullet) {
+  const auto first = Fly(80001001, 2);
+  const Weak<BaseEntityView> view = ViewOf(*first);
+  const auto& models = view->GetNode().Child("child").Children();
+  ASSERT_EQ(models.size(), 1);
+  EXPECT_EQ(models[0]->local.scale.x, 2);
+  EXPECT_THAT(models[0]->Below<BaseEntityView>(), IsEmpty());
+  view->UnbindView();
+  EXPECT_FALSE(ViewOf(*first) || view->GetNode().Active());
+  EXPECT_EQ(ViewOf(*Fly(80001001)), view.Get());
+  ASSERT_EQ(models.size(), 1);
+  EXPECT_EQ(models[0]->local.scale.x, 2);
+}
+
+TEST_F(BulletViewsTest, FollowEachInItsWay) {
+  const struct {
+    const char* what;
+    int id;
+    TSVector bullet;
+    FP speed;
+    Vector3 view;  // after 0.1 s
+  } cases[] = {
+      {"one that lies", 80001001, {3, 0, 0}, 0, {3, 0, 0}},
+      {"a thrown blade closes in", 2000021, {1, 0, 0}, 5, {0.6f, 0, 0}},
+      {"and arrives", 2000021, {0.005_fp, 0, 0}, 5, {0.005f, 0, 0}},
+      {"a ring is where it is", 2001106, {0.5_fp, 0, 0}, 5, {0.5f, 0, 0}},
+      {"nearly", 2001106, {0.008_fp, 0, 0}, 5, {0.0056f, 0, 0}},
+      {"a bomb rises", 11000201, {4, 2, 0}, 5, {0.5f, 1.2f, 0}},
+  };
+  for (const auto& [what, id, place, speed, expected] : cases) {
+    const auto bullet = Fly(id);
+    Place(*bullet, place, speed);
+    Frame(0.1);
+    EXPECT_LT((At(*ViewOf(*bullet)) - expected).Length(), 1e-4f) << what;
+    Leave(*bullet);
+  }
+}
+
+TEST_F(BulletViewsTest, LookWhereTheyFly) {
+  const auto bullet = Fly(2000328);
+  Place(*bullet, {1, 0, 0}, 5);
+  Frame(0.02);
+  EXPECT_NEAR(ViewOf(*bullet)->GetNode().World().Forward().x, 1, 1e-4);
+}
+
+TEST_F(BulletViewsTest, SmoulderWhereTheyStick) {
+  const auto bomb = Fly(1010014);
+  BaseEntityView& view = *ViewOf(*bomb);
+  const auto smoke = [&] { return view.GetNode().Below<ParticleSystem>().size(); };
+  view.OnAttachToEntity(nullptr);
+  for (int i = 0; i < 3; ++i) Frame(0.01);
+  EXPECT_EQ(smoke(), 1);
+  EXPECT_FALSE(view.GetNode().Child("RootHide").Active());
+  Leave(*bomb);
+  EXPECT_EQ(smoke(), 0);
+  EXPECT_EQ(ViewOf(*Fly(1010014)), &view);
+  EXPECT_TRUE(view.GetNode().Child("RootHide").Active());
+
+  view.OnAttachToEntity(nullptr);  // the smoke comes when it has gone
+  view.UnbindView();
+  for (int i = 0; i < 3; ++i) Frame(0.01);
+  EXPECT_EQ(smoke(), 0);
+}
+
+// --- beams
+
+TEST_F(BulletViewsTest, ShowEveryLaserSegmentAsABeam) {
+  EntityClasses classes;
+  ListBullets(classes);
+  ErrorLog log;
+  constexpr std::pair<int, int> ranges[] = {
+      {1010000, 1011000}, {2000000, 2002000}, {103011901, 103011901}, {200020000, 200034000}};
+  for (const auto& [first, last] : ranges) {
+    for (int id = first; id <= last; ++id) {
+      for (int time = 0; time < 2 && classes.Has(id); ++time) {
+        const auto bullet = classes.Make(id);
+        Enter(bullet, ETypeEntity::Bullet, id);
+        const bool isSegment = dynamic_cast<BulletSubLaser*>(bullet.Get());
+        ASSERT_TRUE(ViewOf(*bullet)) << id;
+        EXPECT_EQ(bool(ViewOf<BulletSubLaserView>(*bullet)), isSegment) << id;
+        Frame(0.01);
+        Leave(*bullet);
+      }
+    }
+  }
+  EXPECT_THAT(log.Take(), IsEmpty());
+}
+
+TEST_F(BulletViewsTest, AreAsLongAndThickAsTheBeam) {
+  const auto beam = [&](int id, float width, float height) -> BulletSubLaserView& {
+    auto& view = *ViewOf<BulletSubLaserView>(*Fly(id));
+    view.SetSize(width, height);
+    return view;
+  };
+  const auto& plain = beam(1010105, 2, 6.2f);
+  EXPECT_FLOAT_EQ(plain.GetNode().Child("JiguangRoot").local.position.z, -3.1f);
+  EXPECT_EQ(plain.GetNode().Child("JiguangRoot").local.scale, (Vector3{2, 2, 1}));
+  EXPECT_FLOAT_EQ(MeshScale(plain).x, 2);
+  EXPECT_FLOAT_EQ(MeshScale(beam(1010111, 1, 3.2f)).x, 2);
+  const auto& upright = beam(200033201, 1, 22);
+  const auto& growing = beam(2000045, 1, 3);
+  EXPECT_EQ(MeshScale(growing).x, 0);
+  Frame(0.02);
+  EXPECT_FLOAT_EQ(MeshScale(growing).x, 2);
+  EXPECT_EQ(MeshScale(upright), (Vector3{1, 1, 2}));
+  EXPECT_LT(MeshScale(plain).y, 4);  // it pulses
+}
+
+TEST_F(BulletViewsTest, FadeBeforeTheyGoUnlessNobodySeesThem) {
+  const auto beam = Fly(1010105), hidden = Fly(1010105);
+  const Weak<BaseEntityView> view = ViewOf(*beam);
+  view->UnbindView();
+  Frame(0.01);
+  EXPECT_EQ(ViewOf(*beam), view.Get());
+  for (int i = 0; i < 10; ++i) Frame(0.02);
+  EXPECT_FALSE(ViewOf(*beam) || view->GetNode().Active());
+  EXPECT_EQ(MeshScale(*view), (Vector3{1, 1, 1}));
+
+  ViewOf(*hidden)->SetActive(false);
+  ViewOf(*hidden)->UnbindView();
+  EXPECT_FALSE(ViewOf(*hidden));
+}
+
+// --- areas
+
+TEST_F(BulletViewsTest, GlideWithTheirArea) {
+  const auto area = Area("Effect/Area/4000001", 4000001);
+  const auto& view = TheOnly<EffectView>();
+  for (const auto& [to, expected] : {std::pair(1.5f, 1.5f), std::pair(2.f, 1.55f), std::pair(1.6f, 1.58f)}) {
+    Place(*area, {FP::FromFloat(to), 0, 0}, 5);
+    Frame(0.01);
+    EXPECT_NEAR(At(view).x, expected, 1e-4);
+  }
+}
+
+TEST_F(BulletViewsTest, StretchLinesAndLetSpraysRunOut) {
+  Area("Effect/Area/4000231", 4000231, {0, 0, 7});
+  EXPECT_EQ(TheOnly<EffectViewLinkLine>().GetNode().Child("line").local.scale, (Vector3{1, 7, 1}));
+
+  const auto area = Area("Effect/Area/4000164", 4000164);
+  const Weak<EffectView4000164> spray = &TheOnly<EffectView4000164>();
+  const auto& drops = spray->GetNode().Child("spray").Require<ParticleSystem>();
+  EXPECT_EQ(drops.emissionRate, 30);
+  spray->UnbindView();
+  views.UnbindEffView(area->ID);
+  EXPECT_EQ(drops.emissionRate, 0);
+  Frame(0.9);
+  EXPECT_TRUE(spray->GetNode().Active());
+  Frame(0.2);
+  EXPECT_FALSE(spray->GetNode().Active());
+}
+
+TEST_F(BulletViewsTest, FlashForASecondWhenAShieldIsHit) {
+  const auto shield = Enter(ETypeEntity::EntityComp, 15000705);
+  auto& view = *ViewOf<EntityCompView15000705>(*shield);
+  const Node& flash = view.GetNode().Child("hitEff");
+  EXPECT_FALSE(flash.Active());
+  view.OnHit();
+  Frame(0.5);
+  view.OnHit();
+  EXPECT_TRUE(flash.Active());
+  Frame(0.6);
+  EXPECT_FALSE(flash.Active());
+}
