@@ -171,8 +171,13 @@ void BaseEntity::TrigFuncList() {
   }
 }
 
+// What its view must not miss, however late it comes.
 void BaseEntity::OnAddCacheFuncList(std::function<void()> action) {
-  if (action) mCacheFuncList.push_back(std::move(action));
+  if (!action) return;
+  if (mViewBinded)
+    action();
+  else
+    mCacheFuncList.push_back(std::move(action));
 }
 
 void BaseEntity::SetActive(bool bActive) {

@@ -103,7 +103,7 @@ void CRoomObjGoodEntity10500::SetDoorState(EDoorState state) {
   DoorState = state;
   ForceResistBullet = state == EDoorState::eClose;
   GoLogic->SetLayer(state == EDoorState::eClose ? CLayerMgr::Stone : CLayerMgr::Hide);
-  X2MBridge::Post(LMEvent_SetDoorState{.entity = Ref(this), .DoorState = state});
+  OnAddCacheFuncList([this, state] { X2MBridge::Post(LMEvent_SetDoorState{.entity = Ref(this), .DoorState = state}); });
 }
 
 // --- the portal
