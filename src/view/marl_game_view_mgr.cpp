@@ -20,6 +20,7 @@
 #include "view/camera/camera_targets.h"
 #include "view/entity_view.h"
 #include "view/materials/body_material.h"
+#include "view/objects/tiles.h"
 #include "view/to_scene.h"
 
 MarlGameViewMgr& MarlGameViewMgr::Get() {
@@ -61,7 +62,9 @@ void MarlGameViewMgr::CallDestroy() {
   SetCamFollowTarget(nullptr);
   ViewDic.clear();
   mEffViewDic.clear();
+  FloorTiles.clear();
   mFuncList.clear();
+  mLastTipTime = 0;
   if (mFoodRoot) mFoodRoot->Destroy();
   if (_UIRoot_Common) _UIRoot_Common->Destroy();
   if (const auto pool = std::exchange(_EffectCache, nullptr)) pool->Release();
@@ -176,6 +179,24 @@ void MarlGameViewMgr::RecallEffects() {
   const auto isOver = [](const auto& entry) { return entry.second.IsOver(); };
   std::erase_if(ViewDic, isOver);
   std::erase_if(mEffViewDic, isOver);
+}
+
+// --- the floor
+
+void MarlGameViewMgr::CreateFloorTile(int id, Vector3 position) {
+  const Node* const original = ResourceMgr::LoadGameObj("Prefab/Map/Goods/10100");
+  if (!original) return;
+  Node& tile = original->Clone(mMapRoot.Get());
+  tile.SetWorld({position});
+  auto& view = tile.Require<CRoomObjGoodView10100>();
+  view.SetID(id);
+  FloorTiles.push_back(&view);
+}
+
+void MarlGameViewMgr::RemoveFloorTiles() {
+  for (const auto& tile : std::exchange(FloorTiles, {})) {
+    if (tile) tile->GetNode().Destroy();
+  }
 }
 
 // --- the views of area effects

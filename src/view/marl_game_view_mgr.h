@@ -20,6 +20,7 @@
 
 class CamFollowTarget;
 class CamZoomTarget;
+class CRoomObjGoodView10100;
 class Image;
 struct LMEvent_EntityPlayEff;
 struct PropData;
@@ -43,6 +44,10 @@ class MarlGameViewMgr : public Object {
   BaseEntityView* HostView() const { return ViewOf(mHostID); }  // of the own hero
   const ShownEntities& Entities();                              // as they are in this frame
   void RecallEffects();                                         // the next map: bullets and effects go back
+
+  int ThemeID = 1;                                 // of the map, by which its objects are dressed
+  void CreateFloorTile(int id, Vector3 position);  // the floor is only seen: it has no entities
+  void RemoveFloorTiles();
 
   MapEffectCache& EffectCache();
   MapObjCache& ObjCache();
@@ -144,6 +149,7 @@ class MarlGameViewMgr : public Object {
   Weak<Node> mEntRoot, mObjPoolParent, mEffectPoolParent, mMapEffRoot, mMapRoot, mFoodRoot, mUIRoot, mMonsterRoot,
       mBulletRoot, mNeutralTrapRoot, mMechanismRoot, _UIRoot_Common;
   std::map<int, Shown> ViewDic, mEffViewDic;
+  std::vector<Weak<CRoomObjGoodView10100>> FloorTiles;
   int mHostID = -1;  // of the own hero
   Weak<CamFollowTarget> CamFollow;
   Weak<CamZoomTarget> CamZoom;

@@ -11,6 +11,7 @@
 #include "core/framework/resource_mgr.h"
 #include "platform/engine/camera.h"
 #include "platform/engine/widgets.h"
+#include "shell/nodes/bridges.h"
 #include "support/config.h"
 #include "support/engine.h"
 #include "view/base_entity_view.h"
@@ -82,3 +83,24 @@ class BareStage : protected EngineRun {
   int lastID = 10;
 };
 class Stage : public testing::Test, protected BareStage {};
+
+// For a stage whose views hear of events: the bridges of both cores.
+class Bridges {
+ protected:
+  Bridges() {
+    X2LBridge::InitStaticInstance();
+    core->AttachNode(X2LBridge::Instance());
+    core->AttachNode(X2MBridge::InitStaticInstance());
+  }
+  ~Bridges() {
+    X2LBridge::ShutdownStaticInstance();
+    X2MBridge::ShutdownStaticInstance();
+  }
+  void Deliver() {  // what was posted, and what was answered to it
+    for (int pass = 0; pass < 2; ++pass) {
+      core->SwapEventQueues();
+      core->UpdateEvents();
+    }
+  }
+  const Ref<ObjLogicNode> core = Make<ObjLogicNode>();
+};

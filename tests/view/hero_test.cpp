@@ -7,7 +7,6 @@
 #include "shell/app/scene_state.h"
 #include "shell/events/hud.h"
 #include "shell/events/views.h"
-#include "shell/nodes/bridges.h"
 #include "support/stage.h"
 #include "ui/framework/app_panel.h"
 #include "view/animator_view.h"
@@ -185,25 +184,13 @@ TEST_F(HeroTest, HoldsOneWeaponAtATime) {
 namespace {
 
 // Answers the steps of the own hero's view as the logic does where nothing stands in the way.
-struct Ahead : HeroTest {
-  Ahead() {
-    X2LBridge::InitStaticInstance();
-    core->AttachNode(X2LBridge::Instance());
-    core->AttachNode(X2MBridge::InitStaticInstance());
-    X2LBridge::Instance()->AttachListener(M2L_PlayerPosDelta::Key, logic.Get());
-  }
-  ~Ahead() override {
-    X2LBridge::ShutdownStaticInstance();
-    X2MBridge::ShutdownStaticInstance();
-  }
+struct Ahead : HeroTest, Bridges {
+  Ahead() { X2LBridge::Instance()->AttachListener(M2L_PlayerPosDelta::Key, logic.Get()); }
   void Push(TSVector direction, int frames) {
     for (int i = 0; i < frames; ++i) {
       if (direction != TSVector()) App_Panel::Instance().DispatchEvent(QVMonoEvent::PLAYER_INPUT_EVENT, 0, {direction});
       Frame(1.0 / 60);
-      for (int pass = 0; pass < 2; ++pass) {
-        core->SwapEventQueues();
-        core->UpdateEvents();
-      }
+      Deliver();
     }
   }
   struct Logic : Object, IGEventListener {
@@ -216,7 +203,6 @@ struct Ahead : HeroTest {
     bool isFree = true;
     int starts = 0;
   };
-  const Ref<ObjLogicNode> core = Make<ObjLogicNode>();
   const Ref<Logic> logic = Make<Logic>();
 };
 

@@ -3,7 +3,14 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/player.h"
+#include "battle/objects/pickups.h"
+#include "battle/objects/resources.h"
+#include "battle/objects/room_events.h"
 #include "battle/world/entity_classes.h"
+#include "config/tables.h"
+#include "config/tables/events.h"
+#include "config/tables/goods.h"
+#include "config/tables/items.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/stage.h"
@@ -194,6 +201,28 @@ TEST_F(ViewsTest, DissolveOnceAndComeBackWhole) {
   Frame(0.02);
 }
 
+// As the logic would before it tells of them.
+static void Fill(BaseEntity& entity) {
+  const auto& tables = CDTMgr::Instance();
+  if (auto* const box = dynamic_cast<CRoomObjGoodEntity10800*>(&entity))
+    box->boxItem = tables.DT_BoxItem.GetItemByID(1);
+  if (auto* const event = dynamic_cast<CRoomObjGoodEntity10703*>(&entity)) {
+    event->event_Custom_Turn = tables.DT_Event_Custom_Turn.GetItemByID(2);
+  }
+  if (auto* const ore = dynamic_cast<CRoomObjGoodEntity10304*>(&entity)) {
+    ore->good_cfg = tables.DT_Goods_Goods.GetItemByID(10304);
+  }
+  const auto item = Make<DropItemData>();
+  item->ItemId = 80001;
+  const auto skill = Make<DropSkillData>();
+  skill->SkillID = 2001;
+  const auto box = Make<DropBoxData>();
+  box->BoxID = 1;
+  if (auto* const pickup = dynamic_cast<CGameObjFoodEntity4001*>(&entity)) pickup->SetData(item);
+  if (auto* const pickup = dynamic_cast<CGameObjFoodEntity6001*>(&entity)) pickup->SetData(skill);
+  if (auto* const pickup = dynamic_cast<CGameObjFoodEntity7001*>(&entity)) pickup->SetData(box);
+}
+
 // One of everything, twice, with nothing left behind and nobody complaining.
 TEST_F(ViewsTest, ThereIsOneForEverythingInRooms) {
   EntityClasses goods, pickups;
@@ -204,6 +233,7 @@ TEST_F(ViewsTest, ThereIsOneForEverythingInRooms) {
     for (int time = 0; time < 2 && classes.Has(id); ++time) {
       const std::size_t labels = views.UIRoot_Common()->Children().size();
       const auto entity = classes.Make(id);
+      Fill(*entity);
       Enter(entity, type, id);
       EXPECT_TRUE(ViewOf(*entity)) << id;
       Frame(0.01);

@@ -11,6 +11,7 @@
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "core/log/diagnostic.h"
+#include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
 
@@ -31,9 +32,13 @@ void CRoomObjGoodEntity10721::CallStart() {
     Diagnostic::Error("{0} GetPreviewItemID error id:eType{1},level:{2}",
                       IDType < 10725 ? "CRoomObjGoodEntity10722" : "CRoomObjGoodEntity10725", IDType, NpcLevel);
   }
-  X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType});
+  OnAddCacheFuncList([this] {
+    X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType, .EntityID = ID, .icon = Item_Preview_Icon});
+  });
   RoomEvent::CallStart();
 }
+
+void CRoomObjGoodEntity10721::Describe(LMEvent_MapItemShowName& name) const { name.offer = CfgEventCustom; }
 
 void CRoomObjGoodEntity10721::ResetNpcInfo(Player* hero) {
   if (!hero) return;
@@ -98,6 +103,11 @@ void CRoomObjGoodEntity10725::OnOprateStart() {
     CostMoney = fields[1];
     return;
   }
+}
+
+void CRoomObjGoodEntity10725::Describe(LMEvent_MapItemShowName& name) const {
+  CRoomObjGoodEntity10721::Describe(name);
+  name.price = CostMoney;
 }
 
 bool CRoomObjGoodEntity10725::CanPay(Player& hero) const {  // and keeps some

@@ -20,6 +20,7 @@ class CRoomObjGoodEntity10721 : public RoomEvent {  // gives something, and goes
   Press OnFirstPress(Player& hero) override;
   Press OnSecondPress(Player& hero) override;
   DropList Reward(const Player& hero) const;  // at most one entry of the offer
+  void Describe(LMEvent_MapItemShowName& name) const override;
 
  private:
   void ResetNpcInfo(Player* hero);
@@ -38,6 +39,7 @@ class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells
   Press OnSecondPress(Player& hero) override;
   bool CanPay(Player& hero) const;
   void Pay(Player& hero) const;
+  void Describe(LMEvent_MapItemShowName& name) const override;
 
  private:
   int CostMoney = 0;  // on this map

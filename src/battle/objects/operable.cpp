@@ -49,7 +49,9 @@ SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk
 void CPlayerOprateEntityBase::OnButton(Player& player, bool gets) {
   OprateTimes = 0;
   if (gets) OnOprateStart();
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, gets ? "商店" : "", player.IsSelf);
+  LMEvent_MapItemShowName name{.entityID = ID, .bShow = gets, .Name = gets ? "商店" : ""};
+  Describe(name);
+  if (player.IsSelf) X2MBridge::Post(std::move(name));
   if (!gets) SendShowTips(player.PlayerUinID, false);
 }
 

@@ -9,6 +9,7 @@
 #include "battle/world/event_mgr.h"
 #include "shell/nodes/logic_node.h"
 
+struct LMEvent_MapItemShowName;
 struct MLEvent_DisableOprate;
 struct MLEvent_TransmitData;
 
@@ -42,7 +43,8 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   void OnBindPhysics(int) override {}
   // For objects that take two presses: the hero and his button stay until he leaves or the sequence is over.
   void SetHideNameBetweenPresses();
-  virtual void SendShowTips(int64_t, bool) {}  // whose, and whether they show
+  virtual void SendShowTips(int64_t, bool) {}               // whose, and whether they show
+  virtual void Describe(LMEvent_MapItemShowName&) const {}  // what it offers to the hero in reach
 };
 
 // Tells an object of every step of the heroes who are in the world now, or no longer.

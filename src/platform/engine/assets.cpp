@@ -27,8 +27,9 @@ std::optional<std::string> ReadFile(const std::string& path) {
 }
 
 // The folders of pictures and the like. Texts and data lie in others.
-constexpr std::string_view artFolders[] = {"Animation/", "AnimatorController/", "Atlas/", "Shader/", "Effect/",
-                                           "Images/",    "Materials/",          "Meshs/", "Music/",  "Sound/"};
+constexpr std::string_view artFolders[] = {"Animation/", "Animator/", "AnimatorController/", "Atlas/", "Shader/",
+                                           "Effect/",    "Images/",   "Materials/",          "Meshs/", "Music/",
+                                           "Sound/"};
 
 bool StartsWith(std::string_view path, std::string_view folder) {
   return EndsWithIgnoreCase(path.substr(0, folder.size()), folder);

@@ -22,6 +22,10 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnBindView(const struct LMEvent_BindView& evt);
   bool OnSetAniObj(const struct LMEvent_SetAniObj& evt);
   bool OnUnBindView(const struct LMEvent_UnBindView& evt);
+  bool OnMapChangeTheme(const struct LMEvent_MapChangeTheme& evt);
+  bool OnCreateFloorTile(const struct LMEvent_CreateFloorTile& evt);
+  bool OnRemoveFloorTile(const struct LMEvent_RemoveFloorTile& evt);
+  bool OnPlayMechanismEffect(const struct LMEvent_PlayMechanismEffect& evt);
   bool OnBindEffView(const struct LMEvent_BindEffView& evt);
   bool OnUnBindEffView(const struct LMEvent_UnBindEffView& evt);
   bool OnResetTrailRenderer(const struct LMEvent_ResetTrailRenderer& evt);

@@ -1,6 +1,7 @@
 #include "shell/battle/m_battle_logic.h"
 
 #include "battle/entity/player.h"
+#include "battle/objects/mechanisms.h"
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_normal.h"
 #include "lobby/team/battle_module.h"
@@ -15,6 +16,7 @@
 #include "view/creatures/creature_views.h"
 #include "view/hero/player_view.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/objects/mechanism_views.h"
 #include "view/to_scene.h"
 
 using namespace EventId;
@@ -22,8 +24,9 @@ using namespace EventId;
 std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
   static constexpr Row rows[] = {
       On<&MBattleLogic::OnBindView>(),
-      {L2M_CreateFloorTile, none, done},
-      {L2M_RemoveFloorTile, none, goesOn},
+      On<&MBattleLogic::OnCreateFloorTile>(),
+      On<&MBattleLogic::OnRemoveFloorTile>(),
+      On<&MBattleLogic::OnMapChangeTheme>(),
       On<&MBattleLogic::OnSetAniObj>(),
       On<&MBattleLogic::OnUnBindView>(),
       On<&MBattleLogic::OnEntityBeHit>(),
@@ -61,7 +64,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       On<&MBattleLogic::OnPreloadBullets>(),
       On<&MBattleLogic::OnUnUseBullets>(),
       On<&MBattleLogic::OnBulletHitDelay>(),
-      {L2M_PlayMechanismEffect, none, done},
+      On<&MBattleLogic::OnPlayMechanismEffect>(),
       On<&MBattleLogic::OnBoss150007Shield>(),
       On<&MBattleLogic::OnStartInvisible>(),
       On<&MBattleLogic::OnResumeVisible>(),
@@ -112,6 +115,29 @@ bool MBattleLogic::OnBindEffView(const LMEvent_BindEffView& evt) {
 bool MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) {
   Views().UnbindEffView(evt.Entity->ID);
   return false;
+}
+
+// --- rooms
+
+bool MBattleLogic::OnMapChangeTheme(const LMEvent_MapChangeTheme& evt) {
+  Views().ThemeID = evt.themeID;
+  return false;
+}
+
+bool MBattleLogic::OnCreateFloorTile(const LMEvent_CreateFloorTile& evt) {
+  Views().CreateFloorTile(evt.nID, ToScene(evt.Pos));
+  return true;
+}
+
+bool MBattleLogic::OnRemoveFloorTile(const LMEvent_RemoveFloorTile&) {
+  Views().RemoveFloorTiles();
+  return false;
+}
+
+bool MBattleLogic::OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
+  auto* const view = evt.Ent ? dynamic_cast<MechanismEntityView*>(Views().ViewOf(evt.Ent->ID)) : nullptr;
+  if (view) view->PlayEffect(evt.path, evt.bActive, evt.duration.ToFloat());
+  return true;
 }
 
 // --- where views are, and who sticks to whom

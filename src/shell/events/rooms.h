@@ -9,6 +9,7 @@
 #include "shell/events/event.h"
 
 struct CRoomRelation;
+struct TEvent_Custom;
 enum class ERoomState;
 
 // clang-format off
@@ -24,6 +25,8 @@ struct LMEvent_MapItemShowName : EventKey<EventId::L2M_MapItemShowName> {
   bool bShow = false;
   std::string Name;
   TSVector pos;
+  Row<TEvent_Custom> offer;  // of a person, to the own hero
+  int price = -1;            // for it; -1: none
 };
 struct LMEvent_MapRelationData : EventKey<EventId::L2M_MapRelationData> {
   Ref<CRoomRelation> RoomRelation;

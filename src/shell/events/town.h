@@ -53,7 +53,10 @@ struct LMEvent_ChangeEcoMonsterUI : EventKey<EventId::L2M_ChangeEcoMonsterUI> {
   bool bShow = false;
 };
 struct LMEvent_OnWorkShopMakAniFinish : EventKey<EventId::L2M_OnWorkShopMakAniFinish> { E_WORKSHOP_TYPE ShType{}; };
-struct LMEvent_L2M_CreateNPCView : EventKey<EventId::L2M_CreateNPCView> { int NPCID = 0; };
+struct LMEvent_L2M_CreateNPCView : EventKey<EventId::L2M_CreateNPCView> {
+  int NPCID = 0, EntityID = 0;
+  std::string_view icon;  // of what he gives
+};
 struct LMEvent_OnCreateWeapon2Platform : EventKey<EventId::L2M_CreateWeapon2Platform> { TSVector Pos; int ItemId = 0; };
 
 // --- to the logic core, X2LBridge

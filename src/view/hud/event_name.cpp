@@ -1,17 +1,34 @@
 #include "view/hud/event_name.h"
 
+#include "shell/app/scene_state.h"
 #include "view/base_entity_view.h"
-#include "view/hud/hp_slider.h"
+#include "view/marl_game_view_mgr.h"
+
+static constexpr float margin = 60;
 
 void CRoomObjEventName::Init(const std::string& name, BaseEntityView& view) {
   objShow = &view;
   Text_Name->text = name;
-  Rectangle& ground = Image_BG->GetNode().Require<Rectangle>();
-  ground.SetSize({Text_Name->PreferredWidth() + 60, ground.Size().y});
+  SetWidth(*Image_BG, Text_Name->PreferredWidth() + margin);
 }
 
-void CRoomObjEventName::LateUpdate() {
-  if (!objShow) return GetNode().SetActive(false);
-  PlaceOnScreen(GetNode(), objShow->GetNode().World().position);
-  GetNode().local.position = GetNode().local.position + Vector3{offsetX, offsetY, 0};
+void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int price) {
+  constexpr float goldWidth = 40;
+  objShow = &view;
+  Text_Name->text = text;
+  float width = Text_Name->PreferredWidth() + margin;
+  const bool hasPrice = price >= 0;
+  if (hasPrice) {
+    Text_GoldNum->text = std::to_string(price);
+    width += goldWidth + Text_GoldNum->PreferredWidth();
+  }
+  Text_GoldNum->GetNode().SetActive(hasPrice);
+  Image_Gold->SetActive(hasPrice && !CGameBootState::IsBattleState());
+  SetWidth(*Image_BG, width);
+  ForceRebuildLayout(Image_BG->GetNode());
+}
+
+void CRoomObjEventPreview::Init(std::string_view icon, BaseEntityView& view) {
+  objShow = &view;
+  Image_Icon->sprite = MarlGameViewMgr::GetItemIcon(icon);
 }

@@ -1,21 +1,40 @@
-// The name that hangs over a thing or a hero as long as one can do something with him.
+// What hangs over a thing or a person as long as one can do something with him: his name, what he says to a press, and
+// a picture of what he gives.
 #pragma once
 
 #include <string>
+#include <string_view>
 
-#include "platform/engine/children.h"
-#include "platform/engine/widgets.h"
+#include "view/hud/object_label.h"
 
-class BaseEntityView;
-
-class CRoomObjEventName : public Component {
+class CRoomObjEventName : public ObjectLabel {
  public:
+  CRoomObjEventName() : ObjectLabel(100) {}
   virtual void Init(const std::string& name, BaseEntityView& view);
-  float offsetX = 0, offsetY = 100;
 
  protected:
-  void LateUpdate() override;
   Child<Image> Image_BG{this, "Image_BG"};
   Child<Text> Text_Name{this, "Text_Name"};
-  Weak<BaseEntityView> objShow;
+};
+
+class CRoomObjEventTips : public ObjectLabel {
+ public:
+  CRoomObjEventTips() : ObjectLabel(100) {}
+  static constexpr int noPrice = -1;
+  virtual void Init(const std::string& text, BaseEntityView& view, int price);
+
+ protected:
+  Child<Image> Image_BG{this, "Image_BG"};
+  Child<Text> Text_Name{this, "Text_Name"};
+  Child<Node> Image_Gold{this, "Image_Gold"};  // only outside of battles
+  Child<Text> Text_GoldNum{this, "Text_GoldNum"};
+};
+
+class CRoomObjEventPreview : public ObjectLabel {
+ public:
+  CRoomObjEventPreview() : ObjectLabel(110) {}
+  void Init(std::string_view icon, BaseEntityView& view);
+
+ private:
+  Child<Image> Image_BG{this, "Image_BG"}, Image_Icon{this, "Image_Icon"};
 };

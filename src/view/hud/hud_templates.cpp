@@ -3,18 +3,12 @@
 #include "view/hud/hero_hp_slider.h"
 #include "view/hud/hp_change_text.h"
 
-template <class C>
-static void Add(const char* path) {
-  Assets::AddTemplate(path, [](Node& root) {
-    root.Add<Rectangle>();  // first: what stands in it is one, too
-    root.Add<C>();
-  });
-}
-
 void ListHud() {
-  Add<HpSlider>("Prefab/UI/HpSlider");
-  Add<HeroHpSlider>("Prefab/UI/HeroHpSlider");
-  Add<HeroReviveSlider>("Prefab/UI/HeroReviveSlider");
-  Add<HpChangeText>("Prefab/UI/HpChangeText");
-  Add<CRoomObjEventName>("Prefab/Map/Goods/Event_Name");
+  ListOnScreen<HpSlider>("Prefab/UI/HpSlider");
+  ListOnScreen<HeroHpSlider>("Prefab/UI/HeroHpSlider");
+  ListOnScreen<HeroReviveSlider>("Prefab/UI/HeroReviveSlider");
+  ListOnScreen<HpChangeText>("Prefab/UI/HpChangeText");
+  ListOnScreen<CRoomObjEventName>("Prefab/Map/Goods/Event_Name");
+  ListOnScreen<CRoomObjEventTips>("Prefab/Map/Goods/Event_Tips");
+  ListOnScreen<CRoomObjEventPreview>("Prefab/Map/Goods/Event_Rwd_Preview");
 }

@@ -1,11 +1,96 @@
-#include "view/objects/object_views.h"
-
+// Who shows what stands and lies in rooms.
+#include "platform/engine/animator.h"
+#include "platform/engine/renderer.h"
 #include "view/entity_templates.h"
+#include "view/objects/door_views.h"
+#include "view/objects/event_views.h"
+#include "view/objects/mechanism_views.h"
+#include "view/objects/npc_views.h"
+#include "view/objects/pickup_labels.h"
+#include "view/objects/pickup_views.h"
+#include "view/objects/resource_views.h"
+#include "view/objects/tiles.h"
+
+static void ListRoom() {
+  constexpr const char* goods = "Prefab/Map/Goods/";
+  ListView<CRoomObjGoodView10000>(goods, 10000);
+  ListView<CRoomObjGoodView10001>(goods, 10001);
+  ListView<CRoomObjGoodView10002>(goods, 10002);
+  ListView<CRoomObjGoodView10100>(goods, 10100);
+  ListView<CRoomObjGoodView10200>(goods, 10200);
+  ListView<CRoomObjGoodView10300>(goods, 10300);
+  ListView<CRoomObjGoodView10303>(goods, 10303);
+  ListView<CRoomObjGoodView10304>(goods, 10304);
+  ListViews<CRoomObjGoodView10303>(goods, 10352, 10363);
+  ListViews<CRoomObjGoodView10400>(goods, 10400, 10402);
+  ListView<CRoomObjGoodView10405>(goods, 10405);
+  ListViews<CRoomObjGoodView10406>(goods, 10406, 10407);
+  ListView<CRoomObjGoodView10500>(goods, 10500);
+  ListView<CRoomObjGoodView10501>(goods, 10501);
+  ListView<CRoomObjGoodView10502>(goods, 10502);
+  ListView<CRoomObjGoodView10503>(goods, 10503);
+  ListViews<CRoomObjGoodView10600>(goods, 10600, 10699);
+  ListView<CRoomObjGoodView10700>(goods, 10700);
+  ListView<CRoomObjGoodView10701>(goods, 10701);
+  ListView<CRoomObjGoodView10702>(goods, 10702);
+  ListViews<CRoomObjGoodView10703>(goods, 10703, 10704);
+  ListView<CRoomObjGoodView10705>(goods, 10705);
+  ListView<CRoomObjGoodView10703>(goods, 10709);
+  ListViews<CRoomObjGoodView10721>(goods, 10721, 10726);
+  ListView<CRoomObjGoodView10800>(goods, 10800);
+  ListView<CRoomObjGoodView10900>(goods, 10900);
+  ListViews<CRoomObjGoodView13011>(goods, 13011, 13155);
+  ListOnScreen<CRoomObjBreakName>("Prefab/Map/Goods/Fell_Name");
+}
+
+static void ListFloor() {
+  constexpr const char* food = "Prefab/Food/";
+  ListView<CGameObjFoodBaseView>(food, 2001);
+  ListView<CGameObjFoodBaseView>(food, 3001);
+  ListView<CGameObjFoodView4001>(food, 4001);
+  ListView<CGameObjFoodView4002>(food, 4002);
+  ListView<CGameObjFoodBaseView>(food, 5001);
+  ListView<CGameObjFoodView6001>(food, 6001);
+  ListView<CGameObjFoodView7001>(food, 7001);
+  ListOnScreen<CGameObjItemName>("Prefab/Food/aliment_item_name");
+  ListOnScreen<CGameObjSkillName>("Prefab/Food/skill_item_name");
+  ListOnScreen<CGameObjBoxName>("Prefab/Food/box_item_name");
+  ListOthers<BaseEntityView>("Resource/CreateSkill/");
+  ListView<CSkillGoodsView1077>("Resource/CreateSkill/CreateSkill_", 1077);
+  Assets::AddTemplate<ParticleSystem>("Resource/CreateSkill/CreateSkill_1077Effect");
+}
+
+static void ListMechanisms() {
+  Assets::AddTemplate("Prefab/Mechanism/", [](Node& root) {
+    root.Add<MechanismEntityView>();
+    for (const char* const effect :
+         {"JiGuan_TieKuai", "JiGuan_Shayu", "JiGuan_DianJi", "JiGuan_DianQuan", "circle_Pev"}) {
+      Node::Create(effect, &root).SetActive(false);
+    }
+  });
+  constexpr int earthCore = 5, biohazard = 9;
+  ListView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", earthCore);
+  ListView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", biohazard);
+}
+
+// The models that rows name.
+static void ListObjectModels() {
+  Assets::AddTemplate<MeshRenderer>("Prefab/Map/Door/");
+  Assets::AddTemplate<MeshRenderer>("Prefab/Map/Ore/");
+  Assets::AddTemplate<MeshRenderer>("ModelPrefab/Weapon/");
+  Assets::AddTemplate("Prefab/Map/Box/",
+                      [](Node& root) { Node::Create("baoxiang", &Node::Create("child", &root)).Add<Animator>(); });
+  Assets::AddTemplate("Prefab/Map/Event/", [](Node& root) {
+    auto& body = Node::Create("body", &root).Add<ClipPlayer>();
+    for (const char* const clip : {"Idle", "Skill01", "Skill02"}) body.Add(clip, Make<AnimationClip>());
+    for (const char* const effect : {"Effect", "Eff_Loop"}) Node::Create(effect, &root).Add<ParticleSystem>();
+  });
+}
 
 void ListObjectViews() {
-  ListOthers<BaseEntityView>("Prefab/Map/Goods/");
-  ListOthers<BaseEntityView>("Resource/CreateSkill/");
-  ListOthers<BaseEntityView>("Prefab/Mechanism/");
+  ListRoom();
+  ListFloor();
+  ListMechanisms();
+  ListObjectModels();
   ListOthers<BaseEntityView>("Prefab/Npc/");
-  ListOthers<CGameObjFoodView>("Prefab/Food/");
 }

@@ -1,0 +1,16 @@
+// What the window of a merchant in a level shows.
+#pragma once
+
+#include "battle/forward.h"
+#include "lobby/module.h"
+
+struct TEvent_Custom_Demon;
+
+class GameEventNpc_Module : public Module<GameEventNpc_Module> {
+ public:
+  struct ModuleData {
+    Row<TEvent_Custom_Demon> NpcCfg;
+    int EventEntityID = 0;  // the merchant
+    TSVector posEntity;
+  };
+};

@@ -1,0 +1,15 @@
+#include "view/hud/object_label.h"
+
+#include "view/base_entity_view.h"
+#include "view/hud/hp_slider.h"
+
+void ObjectLabel::LateUpdate() {
+  if (!objShow) return GetNode().SetActive(false);
+  PlaceOnScreen(GetNode(), objShow->GetNode().World().position);
+  GetNode().local.position = GetNode().local.position + Vector3{offsetX, offsetY, 0};
+}
+
+void SetWidth(const Image& ground, float width) {
+  Rectangle& place = ground.GetNode().Require<Rectangle>();
+  place.SetSize({width, place.Size().y});
+}

@@ -1,0 +1,28 @@
+// Hangs over a thing of the scene, and hides as soon as that has gone. The base of names, tips and previews.
+#pragma once
+
+#include "platform/engine/children.h"
+#include "platform/engine/widgets.h"
+
+class BaseEntityView;
+
+class ObjectLabel : public Component {
+ public:
+  float offsetX = 0, offsetY;  // on the screen, from where the thing stands
+
+ protected:
+  explicit ObjectLabel(float offsetY) : offsetY(offsetY) {}
+  void LateUpdate() override;  // when everybody has moved
+  Weak<BaseEntityView> objShow;
+};
+
+void SetWidth(const Image& ground, float width);  // its height stays
+
+// A template that stands on the screen, like all that stands in it.
+template <class C>
+void ListOnScreen(const char* path) {
+  Assets::AddTemplate(path, [](Node& root) {
+    root.Add<Rectangle>();  // first: so that its children become some, too
+    root.Add<C>();
+  });
+}

@@ -1,0 +1,68 @@
+#include "view/objects/door_views.h"
+
+#include "battle/objects/room_objects.h"
+#include "platform/text.h"
+#include "shell/events/views.h"
+#include "view/marl_game_view_mgr.h"
+
+// --- doors
+
+void CRoomObjGoodView10500::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(std::move(entity));
+  Listen({LMEvent_SetDoorState::Key});
+  OnShow();
+}
+
+void CRoomObjGoodView10500::OnShow() {
+  const int theme = MarlGameViewMgr::Get().ThemeID;
+  Take(Format("Prefab/Map/Door/{0}/DoorOpen", theme), *ObjOpen);
+  Take(Format("Prefab/Map/Door/{0}/DoorClose", theme), *ObjClose);
+  CloseParent->SetActive(false);
+}
+
+void CRoomObjGoodView10500::Widen(Vector3 step) {
+  constexpr int cells = 5;
+  for (const auto& [model, group] : {std::pair(ObjOpen.Get(), OpenParent.Get()), {ObjClose.Get(), CloseParent.Get()}}) {
+    Placement place = model->World();
+    for (int i = 1; i < cells; ++i) {
+      place.position = place.position + step;
+      model->Clone(group).SetWorld(place);
+    }
+  }
+}
+
+bool CRoomObjGoodView10500::HandleEvent(BaseEvent& event) {
+  return event.EventKey() == LMEvent_SetDoorState::Key && SetDoorState(event.As<LMEvent_SetDoorState>());
+}
+
+bool CRoomObjGoodView10500::SetDoorState(const LMEvent_SetDoorState& event) {
+  if (!event.entity || event.entity->ID != EntID) return false;
+  OpenParent->SetActive(event.DoorState == EDoorState::eOpen);
+  CloseParent->SetActive(event.DoorState == EDoorState::eClose);
+  return true;
+}
+
+void CRoomObjGoodView10502::BindView(Ref<BaseEntity> entity) {
+  CRoomObjGoodView10500::BindView(std::move(entity));
+  Widen({1, 0, 0});
+}
+
+void CRoomObjGoodView10503::BindView(Ref<BaseEntity> entity) {
+  CRoomObjGoodView10500::BindView(std::move(entity));
+  Widen({0, 0, 1});
+}
+
+// --- traps
+
+void CRoomObjGoodView10400::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(std::move(entity));
+  Listen({LMEvent_Map_ChangeTrapState::Key});
+}
+
+bool CRoomObjGoodView10400::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_Map_ChangeTrapState::Key) return false;
+  const auto& change = event.As<LMEvent_Map_ChangeTrapState>();
+  if (!change.Entity || change.Entity->ID != EntID) return false;
+  TrapObj->SetActive(change.bTrap);
+  return true;
+}

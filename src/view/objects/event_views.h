@@ -1,0 +1,64 @@
+// The merchant, the booths, the wheels and wells, and the challenges.
+#pragma once
+
+#include "config/row.h"
+#include "platform/engine/animator.h"
+#include "view/objects/operable_view.h"
+
+struct TEvent_Custom_Turn;
+
+class CRoomObjGoodView10700 : public CPlayerOprateViewBase {  // a merchant. Every device opens his window
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  std::string GetShowName() const override { return "商人"; }
+
+ private:
+  bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
+};
+
+// Those that say something to the first press, until the hero goes or is named again.
+class EventView : public CPlayerOprateViewBase {
+ protected:
+  void OnShowName(const LMEvent_MapItemShowName& event) override;
+  bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
+};
+
+class CRoomObjGoodView10701 : public EventView {  // booths
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  std::string GetShowName() const override { return "购买物品"; }
+  std::string GetTips() const override;
+
+ private:
+  bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
+};
+
+class CRoomObjGoodView10703 : public EventView {  // one of the events 10703 to 10708
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  std::string GetShowName() const override;
+  std::string GetTips() const override;
+
+ private:
+  bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
+  void OnPressTip(int code) override;
+  void OnTriggerReward();
+  Routine PlayAni(int event);
+  Routine PlayWell();
+  double PlayClip(const char* clip);  // and tells how long it takes; 0 for a missing one
+  void ShowEffect(bool show);
+
+  Row<TEvent_Custom_Turn> event_Custom_Turn;
+  Weak<ClipPlayer> animation;
+  Weak<Node> effect;
+};
+
+class CRoomObjGoodView10705 : public EventView {  // a challenge
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  std::string GetShowName() const override { return sName; }
+  std::string GetTips() const override { return sTips; }
+
+ private:
+  std::string sName, sTips;
+};

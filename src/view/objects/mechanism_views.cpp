@@ -1,0 +1,33 @@
+#include "view/objects/mechanism_views.h"
+
+#include <algorithm>
+
+#include "platform/engine/engine.h"
+
+void MechanismEntityView::PlayEffect(const std::string& path, bool active, float duration) {
+  Node* const effect = GetNode().ChildIf(path);
+  if (!effect) return;
+  effect->SetActive(active);
+  const auto isPending = [&](const PlayEffectData& pending) { return pending.GameObj.Get() == effect; };
+  if (duration <= 0 || !active || std::ranges::any_of(playEffectDatas, isPending)) return;
+  const double end = Time::Now() + duration;
+  playEffectDatas.insert(std::ranges::upper_bound(playEffectDatas, end, {}, &PlayEffectData::PlayEndTime),
+                         {effect, end});
+}
+
+// One a frame.
+void MechanismEntityView::Update() {
+  BaseEntityView::Update();
+  if (playEffectDatas.empty() || Time::Now() <= playEffectDatas.front().PlayEndTime) return;
+  if (const auto& effect = playEffectDatas.front().GameObj) effect->SetActive(false);
+  playEffectDatas.erase(playEffectDatas.begin());
+}
+
+void MechanismEarthCoreView::OnEnable() {
+  CallLater("ShowEff", 0.1, [this] { EffObj->SetActive(true); });
+}
+
+void MechanismEarthCoreView::OnDisable() {
+  CancelCalls("ShowEff");
+  if (EffObj) EffObj->SetActive(false);
+}

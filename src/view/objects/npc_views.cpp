@@ -1,0 +1,201 @@
+#include "view/objects/npc_views.h"
+
+#include "battle/entity/player.h"
+#include "battle/objects/cage.h"
+#include "battle/objects/npc_events.h"
+#include "config/common_text.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/events.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "lobby/team/battle_module.h"
+#include "platform/text.h"
+#include "shell/app/common_function.h"
+#include "shell/app/game_boot.h"
+#include "shell/events/hud.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/float_tips.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/objects/box_model.h"
+
+// --- people
+
+static int NpcEventID(const BaseEntity* entity) {
+  const auto* const person = dynamic_cast<const CRoomObjGoodEntity10721*>(entity);
+  return person ? person->NpcEventID() : 0;
+}
+
+void CRoomObjGoodView10721::BindView(Ref<BaseEntity> entity) {
+  CPlayerOprateViewBase::BindView(entity);
+  CreateTips();
+  Listen({LMEvent_SkillBtnPressTick::Key, LMEvent_L2M_CreateNPCView::Key});
+  const auto figure = CDTMgr::Instance().DT_Character_Char.GetItemByID(NpcEventID(entity.Get()));
+  if (figure && TakeModel(figure->sModelID)) Run(Yell());
+}
+
+std::string CRoomObjGoodView10721::GetShowName() const {
+  const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(NpcEventID(BaseEntSelf.Get()));
+  return row ? std::string(row->sRoleName) : "";
+}
+
+Routine CRoomObjGoodView10721::Yell() {
+  for (;;) {
+    co_await Seconds(10);
+    const auto bodies = GetNode().Below<ClipPlayer>();
+    if (bodies.empty()) {
+      Diagnostic::Error("没有动画组件{0}", GetNode().name);
+      continue;
+    }
+    const Weak<ClipPlayer> body = bodies[0];
+    const auto* const yell = body->Find("Skill01");
+    body->Play("Skill01");
+    co_await Seconds(yell ? yell->Length() : 0);
+    if (body) body->Play("Idle");
+  }
+}
+
+// One of the lines by its weight out of 10,000; each of them is drawn for.
+std::string CRoomObjGoodView10721::GetTips() const {
+  if (!event_Custom) return {};
+  int line = 0, sum = 0;
+  for (const auto entry : Split(event_Custom->sDialogID, '|')) {
+    const auto fields = DataTableMgr::ConvertStringToIntArray(entry, ';');
+    if (!fields || fields->size() < 2) continue;
+    sum += (*fields)[1];
+    if (CGameBoot::Randoms().Next(0, 10000) < sum) line = (*fields)[0];
+  }
+  const auto row = DataTableMgr::Instance().Find<TNPCDialog>(line);
+  return row ? std::string(row->sContent) : "";
+}
+
+void CRoomObjGoodView10721::ResetTips() {
+  if (mTips) mTips->Init(GetTips(), *this, price);
+}
+
+bool CRoomObjGoodView10721::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_L2M_CreateNPCView::Key) return CPlayerOprateViewBase::HandleEvent(event);
+  CreatePreview(event.As<LMEvent_L2M_CreateNPCView>());
+  return false;  // there may be more of his kind
+}
+
+void CRoomObjGoodView10721::OnShowName(const LMEvent_MapItemShowName& event) {
+  CPlayerOprateViewBase::OnShowName(event);
+  if (event.entityID != EntID || !event.bShow) return;
+  event_Custom = event.offer;
+  price = event.price;
+  ResetTips();
+  SetTipsShow(false);
+}
+
+bool CRoomObjGoodView10721::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+  constexpr int given = 2;
+  if (press.nEntityID != EntID) return false;
+  if (press.IndexOprate == given) SetPreviewShow(false);
+  ShowTipsTo(press);
+  return true;
+}
+
+void CRoomObjGoodView10721::OnPressTip(int code) {
+  constexpr const char* answers[] = {"你的金币呢？", "小伙伴未结识！",     "你的武器已经有配件", "这把武器已经很强了",
+                                     "你的武器呢？", "高级武器无法改造！", "改造完成！"};
+  if (code >= 1 && code <= int(std::size(answers))) Say(answers[code - 1]);
+}
+
+// --- the picture of what he gives
+
+void CRoomObjGoodView10721::CreatePreview(const LMEvent_L2M_CreateNPCView& event) {
+  if (event.EntityID != EntID || RewardPreview) return;
+  RewardPreview = TakeLabel<CRoomObjEventPreview>("Prefab/Map/Goods/Event_Rwd_Preview");
+  if (!RewardPreview) return;
+  RewardPreview->Init(event.icon, *this);
+  SetPreviewShow(!IsNameShown() && !AreTipsShown());
+}
+
+void CRoomObjGoodView10721::SetNameShow(bool show) {
+  CPlayerOprateViewBase::SetNameShow(show);
+  SetPreviewShow(!show && !AreTipsShown());
+}
+
+void CRoomObjGoodView10721::SetTipsShow(bool show) {
+  CPlayerOprateViewBase::SetTipsShow(show);
+  SetPreviewShow(!show && !IsNameShown());
+}
+
+void CRoomObjGoodView10721::SetPreviewShow(bool show) {
+  const auto* const person = dynamic_cast<const CPlayerOprateEntityBase*>(BaseEntSelf.Get());
+  if (RewardPreview) RewardPreview->GetNode().SetActive(show && person && person->bEnableOprate);
+}
+
+// --- a box
+
+static Row<TBoxItem> ContentOf(const BaseEntity* entity) {
+  const auto* const box = dynamic_cast<const CRoomObjGoodEntity10800*>(entity);
+  return box ? box->boxItem : nullptr;
+}
+
+void CRoomObjGoodView10800::BindView(Ref<BaseEntity> entity) {
+  const auto content = ContentOf(entity.Get());
+  if (!content) {
+    BaseEntityView::BindView(std::move(entity));
+    return Diagnostic::Error("[CRoomObjGoodView10800] boxItem == null");
+  }
+  CPlayerOprateViewBase::BindView(std::move(entity));
+  Animat = LidOf(Take(std::string(content->sBoxModel), *meshparent));
+  GetNode().local.rotation = {};
+}
+
+std::string CRoomObjGoodView10800::GetShowName() const {
+  const auto content = ContentOf(BaseEntSelf.Get());
+  return content ? std::string(content->sDesc) : "";
+}
+
+bool CRoomObjGoodView10800::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+  constexpr int creaks = 20029;
+  if (press.nEntityID != EntID) return false;
+  if (Animat) {
+    CSoundMgr::MPlaySound(creaks);
+    Animat->Play("open");
+  }
+  return true;
+}
+
+// --- a cage
+
+void CRoomObjGoodView10900::BindView(Ref<BaseEntity> entity) {
+  CPlayerOprateViewBase::BindView(std::move(entity));
+  meshparent->SetActive(true);
+  effectparent->SetActive(false);
+}
+
+// In a team only its owner may open it, and only on his own screen.
+bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+  if (press.nEntityID != EntID) return false;
+  const auto* const cage = dynamic_cast<const CRoomObjGoodEntity10900*>(BaseEntSelf.Get());
+  if (cage && Battle_Module::IsTeamMode() && cage->OwnerPlayerID >= 0) {
+    const bool isOwnPress = IsOwnHero(press.PlayerUin);
+    if (!isOwnPress) return false;
+    if (press.PlayerUin != cage->OwnerPlayerID) {
+      FloatTipsManager::Show("不可操作");
+      return true;
+    }
+  }
+  PopConfirmBreakPanel();
+  return true;
+}
+
+void CRoomObjGoodView10900::PopConfirmBreakPanel() {
+  App_Panel::Instance().ShowCommonPopPanel("", DataTableMgr::Instance().GetCommonTextById(ECommonText::eText_2200000),
+                                           [cage = Weak<CRoomObjGoodView10900>(this)] {
+                                             if (cage) cage->Release();
+                                           });
+}
+
+void CRoomObjGoodView10900::Release() {
+  X2LBridge::Post(MLEvent_ReleaseNPC{.ID = EntID});
+  effectparent->SetActive(true);
+  CallLater("vanish", 1, [this] { meshparent->SetActive(false); });
+}

@@ -1,0 +1,70 @@
+#include "view/objects/object_view.h"
+
+#include "core/framework/game_common_funs.h"
+#include "shell/events/hud.h"
+#include "shell/events/rooms.h"
+#include "shell/nodes/bridges.h"
+#include "view/marl_game_view_mgr.h"
+
+void ObjectView::Listen(std::vector<eFakeEventIdDefs> keys) {
+  const auto bridge = X2MBridge::Instance();
+  if (!bridge) return;
+  for (const auto key : keys) bridge->AttachListener(key, this);
+  heard.insert(heard.end(), keys.begin(), keys.end());
+}
+
+Node* ObjectView::Take(const std::string& path, Node& parent) {
+  const Weak<Lent> lent = MarlGameViewMgr::Get().ObjCache().Get(path);
+  if (!lent) return nullptr;
+  Node& node = lent->GetNode();
+  GameCommonFuns::SetParentNormal(node, parent);
+  taken.push_back(&node);
+  return &node;
+}
+
+Node& ObjectView::ScreenRoot() { return *MarlGameViewMgr::Get().UIRoot_Common(); }
+
+// What it has taken is not fit for another one: an opened box would stay open.
+void ObjectView::LetGo() {
+  const auto bridge = X2MBridge::Instance();
+  for (const auto key : std::exchange(heard, {})) {
+    if (bridge) bridge->DetachListener(key, this);
+  }
+  for (const auto& node : std::exchange(taken, {})) {
+    if (node) node->Destroy();
+  }
+}
+
+void ObjectView::UnbindView() {
+  LetGo();
+  BaseEntityView::UnbindView();
+}
+
+void ObjectView::OnCache() {
+  LetGo();
+  BaseEntityView::OnCache();
+}
+
+void ObjectView::Say(const std::string& text) { MarlGameViewMgr::Get().ShowTextTips(GetNode(), text); }
+
+// --- names and presses
+
+bool ObjectView::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() == LMEvent_MapItemShowName::Key) OnShowName(event.As<LMEvent_MapItemShowName>());
+  if (event.EventKey() != LMEvent_SkillBtnPressTick::Key) return false;
+  const auto& press = event.As<LMEvent_SkillBtnPressTick>();
+  if (press.entityID != EntID) return false;
+  if (press.IsSelf) OnPressTip(press.errorCode);
+  return true;
+}
+
+void ObjectView::SetNameShow(bool show) {
+  if (mNameCtrl) mNameCtrl->GetNode().SetActive(show);
+}
+
+void ObjectView::OnShowName(const LMEvent_MapItemShowName& event) {
+  if (event.entityID == EntID)
+    SetNameShow(event.bShow);
+  else if (IsNameShown())
+    SetNameShow(false);
+}

@@ -1,0 +1,43 @@
+// The base of the views in rooms that hear of events themselves, and that have models and labels from the pool. All of
+// it ends when the view is unbound.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "shell/nodes/logic_node.h"
+#include "view/base_entity_view.h"
+#include "view/hud/object_label.h"
+
+struct LMEvent_MapItemShowName;
+struct LMEvent_SkillBtnPressTick;
+
+class ObjectView : public BaseEntityView, public IGEventListener {
+ public:
+  void UnbindView() override;
+  void OnCache() override;
+  bool HandleEvent(BaseEvent& event) override;  // who hears of more than names and presses asks this for the rest
+  virtual void SetNameShow(bool show);
+
+ protected:
+  void Listen(std::vector<eFakeEventIdDefs> keys);
+  Node* Take(const std::string& path, Node& parent);  // at its centre; null when there is no such template
+  template <class Label>
+  Label* TakeLabel(const std::string& path) {
+    Node* const label = Take(path, ScreenRoot());
+    return label ? &label->Require<Label>() : nullptr;
+  }
+  bool IsNameShown() const { return mNameCtrl && mNameCtrl->GetNode().Active(); }
+  void Say(const std::string& text);  // above it
+
+  virtual void OnShowName(const LMEvent_MapItemShowName& event);  // every one: one name is shown at a time
+  virtual void OnPressTip(int /*code*/) {}                        // an answer to the own hero's press
+
+  Weak<ObjectLabel> mNameCtrl;
+
+ private:
+  static Node& ScreenRoot();
+  void LetGo();
+  std::vector<eFakeEventIdDefs> heard;
+  std::vector<Weak<Node>> taken;
+};

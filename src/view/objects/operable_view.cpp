@@ -1,0 +1,62 @@
+#include "view/objects/operable_view.h"
+
+#include "battle/entity/player.h"
+#include "core/log/diagnostic.h"
+#include "shell/events/rooms.h"
+#include "view/marl_game_view_mgr.h"
+
+void CPlayerOprateViewBase::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(std::move(entity));
+  CreateName();
+  SetNameShow(false);
+  Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_OnTransmitData::Key});
+}
+
+bool CPlayerOprateViewBase::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() == LMEvent_OnTransmitData::Key) return OnTransmitData(event.As<LMEvent_OnTransmitData>());
+  if (event.EventKey() == LMEvent_OnPlalyerOprate::Key) return OnPlayerOprate(event.As<LMEvent_OnPlalyerOprate>());
+  return ObjectView::HandleEvent(event);
+}
+
+// --- its name
+
+void CPlayerOprateViewBase::CreateName() {
+  constexpr const char* path = "Prefab/Map/Goods/Event_Name";
+  mNameCtrl = TakeLabel<CRoomObjEventName>(path);
+  if (!mNameCtrl) return Diagnostic::Error("CPlayerOprateViewBase load Prefab error:{0} ", path);
+  ResetName();
+}
+
+void CPlayerOprateViewBase::ResetName() {
+  if (auto* const label = dynamic_cast<CRoomObjEventName*>(mNameCtrl.Get())) label->Init(GetShowName(), *this);
+}
+
+// --- its tips
+
+void CPlayerOprateViewBase::CreateTips() {
+  mTips = TakeLabel<CRoomObjEventTips>("Prefab/Map/Goods/Event_Tips");
+  ResetTips();
+  SetTipsShow(false);
+}
+
+void CPlayerOprateViewBase::ResetTips() {
+  if (mTips) mTips->Init(GetTips(), *this, CRoomObjEventTips::noPrice);
+}
+
+void CPlayerOprateViewBase::SetTipsShow(bool show) {
+  if (mTips) mTips->GetNode().SetActive(show);
+}
+
+bool CPlayerOprateViewBase::IsOwnHero(int64_t uin) {
+  const BaseEntityView* const host = MarlGameViewMgr::Get().HostView();
+  const auto* const hero = host ? dynamic_cast<const Player*>(host->BaseEntSelf.Get()) : nullptr;
+  return hero && hero->PlayerUinID == uin;
+}
+
+void CPlayerOprateViewBase::ShowTipsTo(const LMEvent_OnPlalyerOprate& press) {
+  if (IsOwnHero(press.PlayerUin)) SetTipsShow(press.bShow);
+}
+
+Node* CPlayerOprateViewBase::TakeModel(std::string_view path) {
+  return path.empty() ? nullptr : Take(std::string(path), *child);
+}

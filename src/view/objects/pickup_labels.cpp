@@ -1,0 +1,120 @@
+#include "view/objects/pickup_labels.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "battle/objects/pickups.h"
+#include "battle/weapon/weapon_data.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/skills.h"
+#include "config/tables/weapons.h"
+#include "platform/text.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+static constexpr float margin = 60;
+static constexpr const char* forAnAd = "<color=#F6F074>   看视频</color>";
+
+static std::string Counted(const std::string& name, int count) {
+  return count > 1 ? Format("{0}x{1}", name, count) : name;
+}
+static std::string Priced(const std::string& name, int price) {
+  return Format("{0} <color=#FFB600FF>{1}</color>", name, price);
+}
+
+// --- items
+
+namespace {
+
+struct Stats {
+  std::string attack, energy, crit, offset;
+};
+
+template <class WeaponRow>
+Stats StatsOf(const WeaponRow& weapon, int accuracy) {
+  return {std::to_string(weapon.iAttack), std::to_string(weapon.iAttackCost), std::to_string(weapon.iCrit / 100) + "%",
+          std::to_string(accuracy)};
+}
+
+Stats WeaponStats(int id) {
+  const auto& tables = CDTMgr::Instance();
+  const WeaponType type = WeaponData::GetTypeByID(id);
+  const auto blade = type == WeaponType::Sword ? tables.DT_Weapon_Near.GetItemByID(id) : nullptr;
+  const auto gun = type == WeaponType::Gun ? tables.DT_Weapon_Remote.GetItemByID(id) : nullptr;
+  return blade ? StatsOf(*blade, 0) : gun ? StatsOf(*gun, gun->iAccuracy) : Stats();
+}
+
+// Those of the buff that it gives; none without one.
+std::optional<Stats> PartStats(const TItem& part) {
+  const int id = ParseInt(part.sValues).value_or(0);
+  const auto buff = id != 0 ? CDTMgr::Instance().DT_Buff_Alone.GetItemByID(id) : nullptr;
+  if (!buff) return {};
+  Stats stats{"0", "0", "0", "0"};
+  for (const auto entry : Split(buff->sAttributes, '|')) {
+    const auto fields = Split(entry, ' ');
+    if (fields.size() != 3) continue;
+    const std::string value = std::string(fields[1]) + std::string(fields[2]);
+    if (fields[0] == "Attack") stats.attack = value;
+    if (fields[0] == "MPValue") stats.energy = value;
+    if (fields[0] == "CritRate%") stats.crit = value;
+    if (fields[0] == "HitOffset") stats.offset = value;
+  }
+  return stats;
+}
+
+}  // namespace
+
+void CGameObjItemName::Init(const CGameObjFoodEntity4001& pickup, BaseEntityView& view) {
+  objShow = &view;
+  const TItem& item = *pickup.Item_Data;
+  const int count = pickup.dropData->ItemCout, price = pickup.dropData->SalePrice;
+  const auto colored = [&](const std::string& text) { return MarlGameViewMgr::ItemNameFormat(text, item.iQuality); };
+  const std::string name(item.sName);
+  if (pickup.CanLookAd)
+    Text_Name->text = Format("{0}x{1}", colored(name), count) + forAnAd;
+  else if (price > 0)
+    Text_Name->text = Priced(Counted(colored(name), count), price);
+  else
+    Text_Name->text = colored(WeaponData::IsWeapon(item.iID) ? name : Format("{0}x{1}", name, count));
+  Vector3& place = child->local.position;
+  place = {0, place.y, 0};
+  ShowStats(item);
+}
+
+void CGameObjItemName::ShowStats(const TItem& item) {
+  enum { GivesStats, HasText };  // kinds of parts
+  const bool isPart = WeaponData::IsWeaponPart(item.iID);
+  std::optional<Stats> stats;
+  if (WeaponData::IsWeapon(item.iID)) stats = WeaponStats(item.iID);
+  if (isPart && item.iWeaponPartsType == GivesStats) stats = PartStats(item);
+  WeaponInfoPanel->SetActive(bool(stats));
+  if (stats) {
+    attackValue->text = stats->attack;
+    energyValue->text = stats->energy;
+    critValue->text = stats->crit;
+    offsetValue->text = stats->offset;
+  }
+  const bool hasText = isPart && item.iWeaponPartsType == HasText;
+  WeaponPartInfoPanel->SetActive(hasText);
+  if (hasText) partDesc->text = item.sDec;
+}
+
+// --- skills and boxes
+
+void CGameObjSkillName::Init(const CGameObjFoodEntity6001& pickup, BaseEntityView& view) {
+  objShow = &view;
+  const std::string name(pickup.Skill_Data->sSkillName), counted = Counted(name, pickup.dropData->SkillCout);
+  const int price = pickup.dropData->SalePrice;
+  Text_Name->text = pickup.CanLookAd ? name + forAnAd : price > 0 ? Priced(counted, price) : counted;
+  Text_Des->text = name;
+  SetWidth(*Image_BG, std::max(Text_Des->PreferredWidth(), Text_Name->PreferredWidth()) + margin);
+}
+
+void CGameObjBoxName::Init(const CGameObjFoodEntity7001& pickup, BaseEntityView& view) {
+  objShow = &view;
+  const std::string name(pickup.Box_Data->sDesc);
+  const int price = pickup.dropData->SalePrice;
+  Text_Name->text = price > 0 ? Priced(name, price) : name;
+  SetWidth(*Image_BG, Text_Name->PreferredWidth() + margin);
+}

@@ -1,0 +1,47 @@
+// What lies on the floor tells the own hero in reach its name, its price, and what a weapon is good for.
+#pragma once
+
+#include "battle/forward.h"
+#include "view/hud/object_label.h"
+
+class CGameObjFoodEntity4001;
+class CGameObjFoodEntity6001;
+class CGameObjFoodEntity7001;
+struct TItem;
+
+class CGameObjItemName : public ObjectLabel {
+ public:
+  CGameObjItemName() : ObjectLabel(60) {}
+  void Init(const CGameObjFoodEntity4001& pickup, BaseEntityView& view);
+  void SetNameColor(float r, float g, float b, float a) { Text_Name->color = {r, g, b, a}; }
+
+ private:
+  void ShowStats(const TItem& item);
+  Child<Node> child{this, "child"};
+  Child<Image> Image_BG{this, "child/Image_BG"};
+  Child<Text> Text_Name{this, "child/Text_Name"}, Text_Des{this, "child/Text_Des"};
+  Child<Node> WeaponInfoPanel{this, "child/WeaponInfoPanel"}, WeaponPartInfoPanel{this, "child/WeaponPartInfoPanel"};
+  Child<Text> attackValue{this, "child/WeaponInfoPanel/attackValue"},
+      energyValue{this, "child/WeaponInfoPanel/energyValue"}, critValue{this, "child/WeaponInfoPanel/critValue"},
+      offsetValue{this, "child/WeaponInfoPanel/offsetValue"}, partDesc{this, "child/WeaponPartInfoPanel/partDesc"};
+};
+
+class CGameObjSkillName : public ObjectLabel {
+ public:
+  CGameObjSkillName() : ObjectLabel(60) {}
+  void Init(const CGameObjFoodEntity6001& pickup, BaseEntityView& view);
+
+ private:
+  Child<Image> Image_BG{this, "child/Image_BG"};
+  Child<Text> Text_Name{this, "child/Text_Name"}, Text_Des{this, "child/Text_Des"};
+};
+
+class CGameObjBoxName : public ObjectLabel {
+ public:
+  CGameObjBoxName() : ObjectLabel(60) {}
+  void Init(const CGameObjFoodEntity7001& pickup, BaseEntityView& view);
+
+ private:
+  Child<Image> Image_BG{this, "child/Image_BG"};
+  Child<Text> Text_Name{this, "child/Text_Name"};
+};

@@ -1,0 +1,172 @@
+#include "view/objects/pickup_views.h"
+
+#include <algorithm>
+
+#include "battle/objects/pickups.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/weapon/weapon_data.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/skills.h"
+#include "config/tables/weapons.h"
+#include "core/framework/game_common_funs.h"
+#include "core/framework/resource_mgr.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+#include "shell/events/hud.h"
+#include "shell/events/rooms.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/objects/box_model.h"
+#include "view/objects/pickup_labels.h"
+#include "view/to_scene.h"
+
+void CGameObjFoodBaseView::Update() {
+  const ShownEntity* const shown = BaseEntSelf ? Shown() : nullptr;
+  if (!shown) return;
+  Placement world = GetNode().World();
+  if (UpdateSelf) world.position = world.position.Lerp(ToScene(shown->position), float(Time::Delta()) * 55);
+  if (UpdateRotation) {
+    world.rotation = world.rotation.Lerp(ToScene(shown->rotation), BaseEntSelf->RotateSpd.ToFloat() * 0.1f);
+  }
+  GetNode().SetWorld(world);
+}
+
+void OfferedView::ListenToOffers() { Listen({LMEvent_MapItemShowName::Key, LMEvent_SkillBtnPressTick::Key}); }
+
+void OfferedView::OnPressTip(int code) {
+  if (code == lacksGold) Say("金币数量不足！");
+}
+
+// --- an item
+
+void CGameObjFoodView4001::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(entity);
+  const auto& pickup = dynamic_cast<const CGameObjFoodEntity4001&>(*entity);
+  if (!pickup.Item_Data) return Diagnostic::Error("CGameObjFoodView4001 Data == null");
+  SetQualityEffShow(std::clamp(pickup.Item_Data->iQuality, 0, int(QualityEffList.size())));
+  sprite->sprite = MarlGameViewMgr::GetItemIcon(pickup.Item_Data->sIcon);
+  sprite->GetNode().SetActive(true);
+  modelParent->SetActive(false);
+  GetNode().local.rotation = {};
+  CreateName<CGameObjItemName>("Prefab/Food/aliment_item_name", pickup);
+}
+
+void CGameObjFoodView4001::SetNameShow(bool show) {
+  OfferedView::SetNameShow(show);
+  effectparent->SetActive(show);
+}
+
+void CGameObjFoodView4001::SetQualityEffShow(int quality) {
+  for (std::size_t i = 0; i < QualityEffList.size(); ++i) QualityEffList[i].SetActive(quality == int(i) + 1);
+}
+
+// --- a weapon
+
+void CGameObjFoodView4002::BindView(Ref<BaseEntity> entity) {
+  CGameObjFoodView4001::BindView(entity);
+  const auto& pickup = dynamic_cast<const CGameObjFoodEntity4001&>(*entity);
+  if (!pickup.Item_Data) return;
+  sprite->GetNode().SetActive(false);
+  modelParent->SetActive(true);
+  floated_High = -0.8f, floated_Low = -1.6f, isUp = false;
+  MakeWeapon(pickup.Item_Data->iID);
+  switch (pickup.dropData->DropFrom) {
+    case EDropItemFrom::eDefault:
+    case EDropItemFrom::eBox: MakeStand(); break;
+    case EDropItemFrom::eSale:
+      SetQualityEffShow(0);
+      floated_High = -1, floated_Low = -1.5f;
+      break;
+    case EDropItemFrom::eMonsterDead: break;
+  }
+  CallLater("show weapon", 1.4, [this] {
+    if (model) model->SetActive(true);
+  });
+}
+
+template <class WeaponRow>
+static std::string DropModelOf(const Row<WeaponRow>& weapon) {
+  if (!weapon) return {};
+  if (!weapon->sDropModelPath.empty()) return std::string(weapon->sDropModelPath);
+  for (const auto path : Split(weapon->sModelPath, '|')) {
+    if (!path.empty()) return std::string(path) + "_Show";
+  }
+  return {};
+}
+
+void CGameObjFoodView4002::MakeWeapon(int id) {
+  constexpr int shownLarge[] = {80005, 82013, 82015, 83018, 83019, 83028};
+  const auto& tables = CDTMgr::Instance();
+  const std::string path = WeaponData::GetTypeByID(id) == WeaponType::Gun
+                               ? DropModelOf(tables.DT_Weapon_Remote.GetItemByID(id))
+                               : DropModelOf(tables.DT_Weapon_Near.GetItemByID(id));
+  if (path.empty()) { return Diagnostic::Error("[CGameObjFoodView4001]没有找到正确的掉落的武器的模型路径:{0}", id); }
+  const Node* const original = ResourceMgr::LoadGameObj(path);
+  if (!original) return;
+  const float scale = std::ranges::find(shownLarge, id) != std::end(shownLarge) ? 4 : 1.5f;
+  model = &original->Clone(modelParent.Get());
+  model->SetActive(false);
+  model->local = {{0.27f, 0, -2.4f}, Quaternion::Euler(0, -90, 65), {scale, scale, scale}};
+}
+
+void CGameObjFoodView4002::MakeStand() {
+  const Node* const original = ResourceMgr::LoadGameObj("ModelPrefab/Weapon/WeaponStand");
+  if (original) original->Clone(modelParent.Get()).local = {{}, Quaternion::Euler(-90, 0, 0), {0.7f, 0.7f, 0.7f}};
+}
+
+void CGameObjFoodView4002::UnbindView() {
+  CancelCalls("show weapon");
+  GameCommonFuns::DestroyChildren(modelParent.Get());
+  CGameObjFoodView4001::UnbindView();
+}
+
+void CGameObjFoodView4002::Update() {
+  if (model) {
+    constexpr float speed = 0.7f;  // units a second
+    float& height = model->local.position.z;
+    if (height < floated_Low)
+      isUp = true;
+    else if (height > floated_High)
+      isUp = false;
+    height += (isUp ? speed : -speed) * float(Time::Delta());
+  }
+  CGameObjFoodView4001::Update();
+}
+
+// --- a skill
+
+void CGameObjFoodView6001::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(entity);
+  const auto& pickup = dynamic_cast<const CGameObjFoodEntity6001&>(*entity);
+  if (!pickup.Skill_Data) return Diagnostic::Error("CGameObjFoodView6001 Data == null");
+  sprite->sprite = MarlGameViewMgr::GetSkillIcon(pickup.Skill_Data->iSkillIcon);
+  GetNode().local.rotation = {};
+  CreateName<CGameObjSkillName>("Prefab/Food/skill_item_name", pickup);
+}
+
+// --- a box
+
+void CGameObjFoodView7001::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(entity);
+  const auto& pickup = dynamic_cast<const CGameObjFoodEntity7001&>(*entity);
+  if (!pickup.Box_Data) return Diagnostic::Error("CGameObjFoodView7001 Data == null");
+  Animat = LidOf(Take(std::string(pickup.Box_Data->sBoxModel), *meshparent));
+  GetNode().local.rotation = {};
+  CreateName<CGameObjBoxName>("Prefab/Food/box_item_name", pickup);
+}
+
+void CGameObjFoodView7001::OnPressTip(int code) {
+  if (code != lacksGold && Animat) Animat->Play("open");
+  OfferedView::OnPressTip(code);
+}
+
+// --- what spells make
+
+void CSkillGoodsView1077::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(entity);
+  const auto* const good = dynamic_cast<const SkillGoodBase*>(entity.Get());
+  if (!good || !good->ShowEff) return;
+  const Node* const original =
+      ResourceMgr::LoadGameObj(Format("Resource/CreateSkill/CreateSkill_{0}Effect", entity->IDType));
+  if (original) original->Clone(&GetNode()).local = {};
+}

@@ -1,0 +1,86 @@
+// What lies on the floor for a hero to take. Where it glides and flies to is the logic's affair.
+#pragma once
+
+#include "config/row.h"
+#include "platform/engine/animator.h"
+#include "platform/engine/children.h"
+#include "platform/engine/renderer.h"
+#include "view/objects/object_view.h"
+
+class CGameObjFoodBaseView : public ObjectView {  // gold, experience and energy
+ protected:
+  void Update() override;
+};
+
+// Those that wait for a hero's button.
+class OfferedView : public CGameObjFoodBaseView {
+ public:
+  OfferedView() { AutoDeleteView = true; }
+
+ protected:
+  template <class Label, class Pickup>
+  void CreateName(const char* path, const Pickup& pickup) {  // hidden until he is in reach
+    auto* const label = TakeLabel<Label>(path);
+    if (label) label->Init(pickup, *this);
+    mNameCtrl = label;
+    SetNameShow(false);
+    ListenToOffers();
+  }
+  void OnPressTip(int code) override;
+  static constexpr int lacksGold = 1;
+
+ private:
+  void ListenToOffers();
+};
+
+class CGameObjFoodView4001 : public OfferedView {  // an item
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  void SetNameShow(bool show) override;
+
+ protected:
+  void SetQualityEffShow(int quality);  // 1 to 5; 0: none
+  Child<Node> modelParent{this, "modelParent"};
+  Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
+
+ private:
+  Child<Node> effectparent{this, "effectparent"};
+  Cells<Node> QualityEffList{this, "effectparent/quality", 5};
+};
+
+class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which bobs up and down on its stand
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  void UnbindView() override;
+
+ private:
+  void Update() override;
+  void MakeWeapon(int id);
+  void MakeStand();
+  Weak<Node> model;
+  float floated_High = 0, floated_Low = 0;
+  bool isUp = false;
+};
+
+class CGameObjFoodView6001 : public OfferedView {  // a skill
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+
+ private:
+  Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
+};
+
+class CGameObjFoodView7001 : public OfferedView {  // a box
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+
+ private:
+  void OnPressTip(int code) override;
+  Child<Node> meshparent{this, "meshparent"};
+  Weak<Animator> Animat;
+};
+
+class CSkillGoodsView1077 : public BaseEntityView {  // what a spell has made, with an effect of how it came about
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+};

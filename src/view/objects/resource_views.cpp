@@ -1,0 +1,105 @@
+#include "view/objects/resource_views.h"
+
+#include "battle/objects/resources.h"
+#include "config/tables.h"
+#include "config/tables/goods.h"
+#include "config/tables/items.h"
+#include "core/framework/resource_mgr.h"
+#include "shell/events/hud.h"
+#include "shell/events/rooms.h"
+#include "shell/events/views.h"
+#include "view/marl_game_view_mgr.h"
+
+void CRoomObjBreakName::Init(const std::string& name, BaseEntityView& view) {
+  objShow = &view;
+  Text_Name->text = name;
+}
+
+// --- both
+
+void CRoomObjGoodViewBreakBase::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(entity);
+  Listen({LMEvent_GoodBreakStateChange::Key, LMEvent_MapItemShowName::Key, LMEvent_SkillBtnPressTick::Key});
+  _ani_Drop->SetController(ResourceMgr::LoadRes<AnimationController>("animator/FellGoodCtrl"));
+  _ani_Drop->SetEnabled(false);
+  auto* const label = TakeLabel<CRoomObjBreakName>("Prefab/Map/Goods/Fell_Name");
+  if (!label) return Diagnostic::Error("{0} has no name label", entity->IDType);
+  const auto* const resource = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
+  if (resource && resource->good_cfg) label->Init(std::string(resource->good_cfg->sNotes), *this);
+  mNameCtrl = label;
+  SetNameShow(false);
+}
+
+bool CRoomObjGoodViewBreakBase::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() == LMEvent_GoodBreakStateChange::Key) return OnBlow(event.As<LMEvent_GoodBreakStateChange>());
+  return ObjectView::HandleEvent(event);
+}
+
+bool CRoomObjGoodViewBreakBase::OnBlow(const LMEvent_GoodBreakStateChange& event) {
+  if (event.entityID != EntID) return false;
+  if (event.curBlood < 1) {
+    OnDead();
+  } else {
+    _ani_Drop->SetEnabled(true);
+    _ani_Drop->Play("tree_ani");
+    OnBeHited();
+  }
+  return true;
+}
+
+void CRoomObjGoodViewBreakBase::OnPressTip(int code) {
+  enum { NeedsAxe = 1, CannotBeTaken = 3, NeedsPickaxe = 4 };  // any other is the tool that it needs
+  constexpr const char* needs = "我可能需要一把{0}才行！";
+  if (code == NeedsAxe) return Say(Format(needs, "斧头"));
+  if (code == NeedsPickaxe) return Say(Format(needs, "稿子"));
+  if (code == CannotBeTaken) return Say("无法采集");
+  if (const auto tool = CDTMgr::Instance().DT_Item.GetItemByID(code)) Say(Format(needs, tool->sName));
+}
+
+// --- a tree
+
+void CRoomObjGoodView10303::BindView(Ref<BaseEntity> entity) {
+  CRoomObjGoodViewBreakBase::BindView(std::move(entity));
+  OnSetShow(true);
+}
+
+void CRoomObjGoodView10303::OnSetShow(bool stands) {
+  ObjTree->SetActive(stands);
+  ObjTree_Dead->SetActive(!stands);
+}
+
+void CRoomObjGoodView10303::OnBeHited() {
+  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeHitted", GetNode().World().position, {}, 0, 0);
+}
+
+void CRoomObjGoodView10303::OnDead() {
+  OnSetShow(false);
+  MarlGameViewMgr::Get().EffPlayByPath("Effect/Prefab/Map/Goods/TreeDead", GetNode().World().position, {}, 0, 0);
+}
+
+// --- an ore
+
+void CRoomObjGoodView10304::BindView(Ref<BaseEntity> entity) {
+  CRoomObjGoodViewBreakBase::BindView(entity);
+  const auto* const ore = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
+  if (!ore || !ore->good_cfg) return Diagnostic::Error("CRoomObjGoodView10304 error");
+  Take(std::string(ore->good_cfg->sModelPath), *Obj);
+  OnSetShow(true);
+}
+
+void CRoomObjGoodView10304::OnSetShow(bool stands) {
+  Obj->SetActive(stands);
+  Obj_Dead->SetActive(!stands);
+}
+
+static void PlayAt(const Node& place, int effect) {
+  const Placement world = place.World();
+  MarlGameViewMgr::Get().EffPlay(effect, world.position, world.rotation, 0);
+}
+
+void CRoomObjGoodView10304::OnBeHited() { PlayAt(GetNode(), 4000215); }
+
+void CRoomObjGoodView10304::OnDead() {
+  OnSetShow(false);
+  PlayAt(GetNode(), 4000216);
+}

@@ -1,0 +1,54 @@
+// Trees and ores, whose blows are seen, and the state in which they leave them.
+#pragma once
+
+#include "platform/engine/animator.h"
+#include "platform/engine/children.h"
+#include "view/objects/object_view.h"
+
+struct LMEvent_GoodBreakStateChange;
+
+class CRoomObjBreakName : public ObjectLabel {
+ public:
+  CRoomObjBreakName() : ObjectLabel(40) {}
+  void Init(const std::string& name, BaseEntityView& view);
+
+ private:
+  Child<Text> Text_Name{this, "Text_Name"};
+};
+
+class CRoomObjGoodViewBreakBase : public ObjectView {
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  bool HandleEvent(BaseEvent& event) override;
+
+ protected:
+  virtual void OnBeHited() {}
+  virtual void OnDead() {}
+  void OnPressTip(int code) override;
+
+ private:
+  bool OnBlow(const LMEvent_GoodBreakStateChange& event);
+  Child<Animator> _ani_Drop{this, "child"};  // shakes with each blow
+};
+
+class CRoomObjGoodView10303 : public CRoomObjGoodViewBreakBase {  // a tree
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+
+ private:
+  void OnBeHited() override;
+  void OnDead() override;
+  void OnSetShow(bool stands);
+  Child<Node> ObjTree{this, "child/ObjTree"}, ObjTree_Dead{this, "child/ObjTree_Dead"};
+};
+
+class CRoomObjGoodView10304 : public CRoomObjGoodViewBreakBase {  // an ore
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+
+ private:
+  void OnBeHited() override;
+  void OnDead() override;
+  void OnSetShow(bool stands);
+  Child<Node> Obj{this, "child/Obj"}, Obj_Dead{this, "child/Obj_Dead"};
+};

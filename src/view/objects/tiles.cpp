@@ -1,0 +1,83 @@
+#include "view/objects/tiles.h"
+
+#include "battle/objects/room_objects.h"
+#include "resources/resource_manager.h"
+#include "shell/app/common_function.h"
+#include "view/marl_game_view_mgr.h"
+
+static std::string ThemedPath(int id) {
+  return CommonFunction::GetMapSpritePathById(MarlGameViewMgr::Get().ThemeID, id);
+}
+static std::string CommonPath(const std::string& name) { return "Images/Map0101/Base/" + name; }
+
+static void Dress(MeshRenderer& box, int id) {
+  box.OwnMaterial().properties["_MainTex"] = ResourceManager::Load<Texture>(ThemedPath(id));
+}
+
+// --- walls
+
+void CRoomObjGoodView10000::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(entity);
+  constexpr int firstLook = 10000;
+  const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10000*>(entity.Get());
+  Dress(*box, firstLook + (wall ? wall->RandWallSpriteIndex : 0));
+}
+
+void CRoomObjGoodView10000::Continue(Vector3 step) {
+  const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10001*>(BaseEntSelf.Get());
+  const int length = wall ? wall->Length() : 1;
+  Placement place = box->GetNode().World();
+  for (int i = 1; i < length; ++i) {
+    place.position = place.position + step;
+    box->GetNode().Clone(child.Get()).SetWorld(place);  // in the same material
+  }
+}
+
+void CRoomObjGoodView10001::BindView(Ref<BaseEntity> entity) {
+  CRoomObjGoodView10000::BindView(std::move(entity));
+  Continue({0, 0, 1});
+}
+
+void CRoomObjGoodView10002::BindView(Ref<BaseEntity> entity) {
+  CRoomObjGoodView10000::BindView(std::move(entity));
+  Continue({1, 0, 0});
+}
+
+// --- what stands between them
+
+void CRoomObjGoodView10200::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(entity);
+  Dress(*box, entity->IDType);
+}
+
+void CRoomObjGoodView10300::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(std::move(entity));
+  DoGood();
+}
+
+void CRoomObjGoodView10300::DoGood() {
+  const int id = BaseEntSelf->IDType;
+  Dress(*box, id >= 10320 && id <= 10329 ? 10300 : id);
+}
+
+// --- the floor
+
+static bool IsSameInAllThemes(int tile) { return tile >= 10102 && tile <= 10109 && tile != 10105 && tile != 10106; }
+
+void CRoomObjGoodView10100::SetID(int id) {
+  constexpr int betweenCells = 10101;
+  const std::string path = IsSameInAllThemes(id) ? CommonPath(std::to_string(id)) : ThemedPath(id);
+  const auto sprite = ResourceManager::Load<Sprite>(path);
+  if (!sprite) return Diagnostic::Error("SetID error path:{0},id:{1}", path, id);
+  good->sprite = sprite;
+  Vector3& place = good->GetNode().local.position;
+  if (id == betweenCells) place = place + Vector3{0.5f, 0, 0.5f};
+}
+
+void CRoomObjGoodView10600::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(entity);
+  const int shape = dynamic_cast<const CRoomObjGoodEntity10600&>(*entity).spriteID;
+  if (const auto sprite = ResourceManager::Load<Sprite>(CommonPath("liquid_" + std::to_string(shape)))) {
+    good->sprite = sprite;
+  }
+}

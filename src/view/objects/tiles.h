@@ -1,0 +1,68 @@
+// What a room is built of: walls, obstacles, boxes, the floor and its liquids. They are dressed once, in the look of
+// the map's theme, and hear of nothing.
+#pragma once
+
+#include "platform/engine/children.h"
+#include "platform/engine/renderer.h"
+#include "view/base_entity_view.h"
+
+class CRoomObjGoodView10000 : public BaseEntityView {  // a block of the outer wall
+ public:
+  CRoomObjGoodView10000() { UpdateSelf = false; }
+  void BindView(Ref<BaseEntity> entity) override;
+
+ protected:
+  void Continue(Vector3 step);  // with the blocks of a longer one
+  Child<Node> child{this, "child"};
+  Child<MeshRenderer> box{this, "child/box"};
+};
+class CRoomObjGoodView10001 : public CRoomObjGoodView10000 {  // several, along z
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+};
+class CRoomObjGoodView10002 : public CRoomObjGoodView10000 {  // along x
+ public:
+  CRoomObjGoodView10002() { UpdateSelf = true; }
+  void BindView(Ref<BaseEntity> entity) override;
+};
+
+class CRoomObjGoodView10200 : public BaseEntityView {  // an obstacle
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+
+ private:
+  Child<MeshRenderer> box{this, "child/box"};
+};
+
+class CRoomObjGoodView10300 : public BaseEntityView {  // a box
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+
+ protected:
+  virtual void DoGood();
+
+ private:
+  Child<MeshRenderer> box{this, "child/box"};
+};
+class CRoomObjGoodView13011 : public CRoomObjGoodView10300 {  // one of a theme's own, whose templates have their look
+  void DoGood() override {}
+};
+
+class CRoomObjGoodView10100 : public BaseEntityView {  // a tile of the floor, without an entity
+ public:
+  void SetID(int id);
+
+ private:
+  Child<SpriteRenderer> good{this, "child/good"};
+};
+
+class CRoomObjGoodView10600 : public BaseEntityView {  // a liquid, by the shape of what is around it
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+
+ private:
+  Child<SpriteRenderer> good{this, "child/good"};
+};
+
+class CRoomObjGoodView10702 : public BaseEntityView {};  // a booth
+class CRoomObjGoodView10405 : public BaseEntityView {};  // an ornament

@@ -1,0 +1,290 @@
+#include <gmock/gmock.h>
+
+#include "app/hand.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/objects/cage.h"
+#include "battle/objects/mechanisms.h"
+#include "battle/objects/npc_events.h"
+#include "battle/objects/pickups.h"
+#include "battle/objects/resources.h"
+#include "battle/objects/room_events.h"
+#include "battle/objects/room_objects.h"
+#include "config/tables.h"
+#include "config/tables/events.h"
+#include "config/tables/items.h"
+#include "platform/engine/renderer.h"
+#include "shell/events/hud.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
+#include "shell/events/views.h"
+#include "support/stage.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/text_tips.h"
+#include "ui/windows/windows.h"
+#include "view/hud/event_name.h"
+#include "view/objects/mechanism_views.h"
+#include "view/objects/pickup_labels.h"
+#include "view/objects/tiles.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct ObjectsTest : Stage, Bridges {
+  ObjectsTest() {
+    Node::Create("PanelTop").Add<Rectangle>();
+    Windows windows;
+    ListCommonWindows(windows);
+  }
+  ~ObjectsTest() override { App_Panel::ForgetClient(); }
+  template <class Event>
+  void Tell(Event event) {
+    X2MBridge::Post(std::move(event));
+    Deliver();
+  }
+  template <class T>
+  Ref<T> Put(int id, TSVector place = {}) {
+    return Enter<T>(ETypeEntity::Goods, id, place);
+  }
+  Ref<CGameObjFoodEntity4001> DropItem(int id, int count = 1, int price = 0, bool forAnAd = false) {
+    const auto data = Make<DropItemData>();
+    data->ItemId = id, data->ItemCout = count, data->SalePrice = price;
+    const auto item = Make<CGameObjFoodEntity4001>();
+    item->SetData(data);
+    item->CanLookAd = forAnAd;
+    Enter(item, ETypeEntity::Foods, 4001);
+    return item;
+  }
+  const Node& Of(const BaseEntity& entity) { return ViewOf(entity)->GetNode(); }
+  bool IsShown(const BaseEntity& entity, const char* part) { return Of(entity).Child(part).ActiveInScene(); }
+
+  // What a player reads: of labels, the first text of each that is shown.
+  std::vector<std::string> OnScreen() {
+    std::vector<std::string> texts;
+    for (const ObjectLabel* const label : views.UIRoot_Common()->Below<ObjectLabel>()) {
+      const auto found = label->GetNode().Below<Text>();
+      if (!found.empty()) texts.push_back(found[0]->text);
+    }
+    return texts;
+  }
+  std::vector<std::string> Said() {
+    Frame(0.1);
+    std::vector<std::string> texts;
+    for (const TextTips* const tip : views.UIRoot_Common()->Below<TextTips>()) {
+      texts.push_back(tip->GetNode().Child("TextContext").Require<Text>().text);
+    }
+    return texts;
+  }
+};
+
+}  // namespace
+
+// --- tiles
+
+TEST_F(ObjectsTest, WallsAreAsLongAsTheirBodies) {
+  const auto along = Put<CRoomObjGoodEntity10001>(10007, {2, 0, 2}), across = Put<CRoomObjGoodEntity10001>(10010);
+  const auto blocks = [&](const BaseEntity& wall) { return Of(wall).Child("child").Children(); };
+  ASSERT_EQ(blocks(*along).size(), 8);
+  EXPECT_EQ(blocks(*along).back()->World().position, (Vector3{2, 0, 9}));
+  ASSERT_EQ(blocks(*across).size(), 10);
+  EXPECT_EQ(blocks(*across).back()->World().position, (Vector3{9, 0, 0}));
+  EXPECT_EQ(blocks(*along).front()->Require<MeshRenderer>().sharedMaterial,
+            blocks(*along).back()->Require<MeshRenderer>().sharedMaterial);
+}
+
+TEST_F(ObjectsTest, TilesWearTheThemeOfTheirMap) {
+  views.ThemeID = 3;
+  const auto texture = [&](int id) {
+    const auto entity = Enter(ETypeEntity::Goods, id);
+    const auto& look = Of(*entity).Child("child/box").Require<MeshRenderer>().sharedMaterial;
+    return look ? std::get<Ref<Texture>>(look->properties.at("_MainTex"))->path : "";
+  };
+  EXPECT_EQ(texture(10325), "Images/Map0101/Theme/3/10300");
+  EXPECT_EQ(texture(10207), "Images/Map0101/Theme/3/10207");
+  EXPECT_EQ(texture(13042), "");
+
+  for (const int id : {10101, 10104, 10105}) views.CreateFloorTile(id, {1, 0, 0});
+  std::vector<std::string> floor;
+  for (const auto* const tile : Node::Find("MapRoot")->Below<CRoomObjGoodView10100>()) {
+    const Node& good = tile->GetNode().Child("child/good");
+    floor.push_back(good.Require<SpriteRenderer>().sprite->path + (good.World().position.x > 1 ? " aside" : ""));
+  }
+  EXPECT_THAT(floor, ElementsAre("Images/Map0101/Theme/3/10101 aside", "Images/Map0101/Base/10104",
+                                 "Images/Map0101/Theme/3/10105"));
+  views.RemoveFloorTiles();
+  EXPECT_THAT(Node::Find("MapRoot")->Below<CRoomObjGoodView10100>(), IsEmpty());
+}
+
+// --- what changes as the logic tells
+
+TEST_F(ObjectsTest, DoorsOpenAndClose) {
+  const auto door = Put<CRoomObjGoodEntity10500>(10502), other = Put<CRoomObjGoodEntity10500>(10500);
+  const auto isOpen = [&](const BaseEntity& which) {
+    EXPECT_NE(IsShown(which, "OpenParent"), IsShown(which, "CloseParent"));
+    return IsShown(which, "OpenParent");
+  };
+  EXPECT_EQ(Of(*door).Child("OpenParent").Children().size(), 5);  // cells
+  EXPECT_TRUE(isOpen(*door));
+  Tell(LMEvent_SetDoorState{.entity = door, .DoorState = EDoorState::eClose});
+  EXPECT_TRUE(!isOpen(*door) && isOpen(*other));
+  Tell(LMEvent_SetDoorState{.entity = door, .DoorState = EDoorState::eOpen});
+  EXPECT_TRUE(isOpen(*door));
+}
+
+TEST_F(ObjectsTest, TreesFallAtTheLastBlow) {
+  const auto tree = Put<CRoomObjGoodEntity10303>(10303);
+  const auto& shakes = Of(*tree).Child("child").Require<Animator>();
+  Tell(LMEvent_GoodBreakStateChange{.curBlood = 1, .entityID = tree->ID});
+  Frame(0.01);
+  EXPECT_EQ(shakes.CurrentState().name, "tree_ani");
+  EXPECT_TRUE(IsShown(*tree, "child/ObjTree"));
+  Tell(LMEvent_GoodBreakStateChange{.curBlood = 0, .entityID = tree->ID});
+  EXPECT_TRUE(!IsShown(*tree, "child/ObjTree") && IsShown(*tree, "child/ObjTree_Dead"));
+
+  Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 1, .IsSelf = false});
+  EXPECT_THAT(Said(), IsEmpty());
+  Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 30301, .IsSelf = true});
+  EXPECT_THAT(Said(), ElementsAre("我可能需要一把Axe才行！"));
+}
+
+TEST_F(ObjectsTest, EffectsOfMechanismsEndOneAfterTheOther) {
+  const auto trap = Enter<MechanismEntityDesert>(ETypeEntity::Mechanism, 4);
+  auto& view = *ViewOf<MechanismEntityView>(*trap);
+  const auto seen = [&] { return std::pair(IsShown(*trap, "JiGuan_TieKuai"), IsShown(*trap, "circle_Pev")); };
+  view.PlayEffect("JiGuan_TieKuai", true, 1.5f);
+  view.PlayEffect("circle_Pev", true, 0.6f);
+  Frame(0.5);
+  view.PlayEffect("circle_Pev", true, 0.6f);  // which keeps its end
+  EXPECT_EQ(seen(), std::pair(true, true));
+  Frame(0.2);
+  EXPECT_EQ(seen(), std::pair(true, false));
+  Frame(0.9);
+  EXPECT_EQ(seen(), std::pair(false, false));
+  view.PlayEffect("circle_Pev", true, -1);
+  Frame(9);
+  EXPECT_EQ(seen(), std::pair(false, true));
+  view.PlayEffect("nothing", true, 1);
+}
+
+// --- pickups
+
+TEST_F(ObjectsTest, ItemsTellTheirNamesOneAtATime) {
+  const auto bread = DropItem(30101, 2), gun = DropItem(80002, 1, 30);
+  EXPECT_THAT(OnScreen(), IsEmpty());
+  Tell(LMEvent_MapItemShowName{.entityID = bread->ID, .bShow = true});
+  EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>Breadx2</color>"));
+  Tell(LMEvent_MapItemShowName{.entityID = gun->ID, .bShow = true});
+  EXPECT_THAT(OnScreen(), ElementsAre("<color=#15CD67>Ranger's rifle</color> <color=#FFB600FF>30</color>"));
+  Tell(LMEvent_SkillBtnPressTick{.entityID = gun->ID, .errorCode = 1, .IsSelf = true});
+  EXPECT_THAT(Said(), ElementsAre("金币数量不足！"));
+  Leave(*gun);
+  EXPECT_THAT(OnScreen(), IsEmpty());
+  Tell(LMEvent_MapItemShowName{.entityID = DropItem(30102, 1, 9, true)->ID, .bShow = true});  // in the same view
+  EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>Apple</color>x1<color=#F6F074>   看视频</color>"));
+}
+
+TEST_F(ObjectsTest, LabelsOfWeaponsAndPartsHaveTheirValues) {
+  const auto values = [&](int id) {
+    const auto item = DropItem(id);
+    Tell(LMEvent_MapItemShowName{.entityID = item->ID, .bShow = true});
+    std::string texts;
+    const Node& label = views.UIRoot_Common()->Below<CGameObjItemName>()[0]->GetNode();
+    for (const Text* const text : label.Child("child/WeaponInfoPanel").Below<Text>()) texts += text->text + " ";
+    if (!label.Child("child/WeaponInfoPanel").Active()) texts = "none";
+    Leave(*item);
+    return texts;
+  };
+  EXPECT_EQ(values(80001), "12 1 5% 90 ");
+  EXPECT_EQ(values(90001), "20 0 5% 0 ");
+  EXPECT_EQ(values(30101), "none");
+}
+
+TEST_F(ObjectsTest, WeaponsAppearOnTheirStandsAndBob) {
+  const auto data = Make<DropItemData>();
+  data->ItemId = 80005;
+  const auto weapon = Make<CGameObjFoodEntity4002>();
+  weapon->SetData(data);
+  Enter(weapon, ETypeEntity::Foods, 4002);
+  const auto parts = Of(*weapon).Child("modelParent").Children();
+  ASSERT_EQ(parts.size(), 2);
+  EXPECT_FALSE(parts[0]->Active());
+  float lowest = 0, highest = -9;
+  for (int i = 0; i < 400; ++i) {
+    Frame(0.02);
+    if (i < 100) continue;
+    lowest = std::min(lowest, parts[0]->local.position.z);
+    highest = std::max(highest, parts[0]->local.position.z);
+  }
+  EXPECT_TRUE(parts[0]->Active());
+  EXPECT_EQ(parts[0]->local.scale.x, 4);
+  EXPECT_NEAR(lowest, -1.6, 0.05);
+  EXPECT_NEAR(highest, -0.8, 0.05);
+}
+
+// --- whom a hero talks to
+
+TEST_F(ObjectsTest, CagesAskBeforeTheyOpen) {
+  struct Logic : Object, IGEventListener {
+    bool HandleEvent(BaseEvent& event) override {
+      freed = event.As<MLEvent_ReleaseNPC>().ID;
+      return true;
+    }
+    int freed = 0;
+  };
+  const auto logic = Make<Logic>();
+  X2LBridge::Instance()->AttachListener(MLEvent_ReleaseNPC::Key, logic.Get());
+  const auto cage = Put<CRoomObjGoodEntity10900>(10900);
+  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 7});
+  EXPECT_TRUE(IsShown(*cage, "meshparent") && !IsShown(*cage, "effectparent"));
+  Hand([&] { Frame(0.02); }).Press("确定");
+  Deliver();
+  EXPECT_EQ(logic->freed, cage->ID);
+  EXPECT_TRUE(IsShown(*cage, "meshparent") && IsShown(*cage, "effectparent"));
+  Frame(1.1);
+  EXPECT_FALSE(IsShown(*cage, "meshparent"));
+}
+
+TEST_F(ObjectsTest, PeopleShowWhatTheyGiveUntilTheyHaveGivenIt) {
+  const auto hero = Make<Player>();
+  hero->PlayerUinID = 7;
+  hero->IsSelf = true;
+  Enter(hero, ETypeEntity::Hero, 1001);
+  const auto cook = Put<CRoomObjGoodEntity10725>(10725), other = Put<CRoomObjGoodEntity10725>(10725);
+  const auto previews = [&] { return views.UIRoot_Common()->Below<CRoomObjEventPreview>().size(); };
+  for (const auto& each : {cook, other}) {
+    Tell(LMEvent_L2M_CreateNPCView{.NPCID = 10725, .EntityID = each->ID, .icon = "coin"});
+  }
+  EXPECT_EQ(previews(), 2);
+
+  const auto offer = CDTMgr::Instance().DT_Event_Custom.GetItemByID(2005, 1);
+  Tell(LMEvent_MapItemShowName{.entityID = cook->ID, .bShow = true, .offer = offer, .price = 20});
+  EXPECT_THAT(OnScreen(), testing::Contains("Cook"));
+  EXPECT_EQ(previews(), 1);
+  Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
+  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 8});
+  EXPECT_THAT(views.UIRoot_Common()->Below<CRoomObjEventTips>(), IsEmpty());  // it was somebody else
+  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 7});
+  EXPECT_THAT(OnScreen(), testing::Contains("Good steel today."));
+  EXPECT_EQ(previews(), 1);
+
+  cook->bEnableOprate = false;
+  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .IndexOprate = 2, .PlayerUin = 7});
+  Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
+  EXPECT_EQ(previews(), 1);
+}
+
+TEST_F(ObjectsTest, WheelsTurnWhenTheyArePaid) {
+  const auto wheel = Make<CRoomObjGoodEntity10703>();
+  wheel->event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.GetItemByID(2);
+  Enter(wheel, ETypeEntity::Goods, 10703);
+  const Node& model = *Of(*wheel).Child("child").Children()[0];
+  const auto& body = model.Child("body").Require<ClipPlayer>();
+  Tell(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .bShow = true, .IndexOprate = 1});
+  EXPECT_FALSE(body.IsPlaying("Skill02") || model.Child("Effect").Active());
+  Tell(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = 2});
+  EXPECT_TRUE(body.IsPlaying("Skill02") && model.Child("Effect").Active());
+  for (int i = 0; i < 12; ++i) Frame(0.1);
+  EXPECT_TRUE(body.IsPlaying("Idle") && !model.Child("Effect").Active());
+}
