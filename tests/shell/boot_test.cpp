@@ -19,6 +19,7 @@
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
+#include "platform/engine/audio.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/input.h"
@@ -140,6 +141,14 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   }
   EXPECT_EQ(entered.size(), 20u);
   EXPECT_FALSE(late);
+  const auto music = [&] {  // the only one: no two play at a time
+    Frame();
+    return Node::Find("SoundMgr/Music")->Require<AudioSource>().Clip()->path;
+  };
+  EXPECT_EQ(music(), "Music/Battle");
+  boot.EnterToLobby();
+  FinishSwitch();
+  EXPECT_EQ(music(), "Music/Town");
   EXPECT_LT(inUse.back(), inUse[2] + 50'000);  // bytes; a world takes a million
   boot.EnterMainStartScene();
   FinishSwitch();

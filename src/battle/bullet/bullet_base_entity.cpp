@@ -20,8 +20,8 @@
 #include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
-#include "shell/app/common_function.h"
 #include "shell/app/layers.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/post.h"
 #include "view/bullets/bullet_views.h"
 

@@ -3,7 +3,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/timer_system.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"

@@ -35,6 +35,7 @@
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/effects.h"
 #include "shell/events/hud.h"
 #include "shell/events/views.h"

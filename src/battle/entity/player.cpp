@@ -30,6 +30,7 @@
 #include "proto/weapon.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"
 #include "shell/events/views.h"

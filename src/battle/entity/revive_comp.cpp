@@ -7,7 +7,7 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "platform/text.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/post.h"
 
 Player& CReviveComp::Dead() const { return static_cast<Player&>(*mEntity); }

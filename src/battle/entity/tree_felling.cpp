@@ -13,7 +13,7 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "proto/enums.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 

@@ -6,7 +6,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 
 void GoodBaseCtrl::StartDrop(TSVector dropPos, DropList goods, int radius, std::function<void()> atEnd) {
   callback = std::move(atEnd);

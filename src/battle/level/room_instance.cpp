@@ -13,7 +13,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/effects.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"

@@ -19,7 +19,7 @@
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
 #include "proto/enums.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/battle.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"

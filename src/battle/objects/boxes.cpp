@@ -13,8 +13,8 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
-#include "shell/app/common_function.h"
 #include "shell/app/layers.h"
+#include "shell/app/sound_mgr.h"
 
 void CRoomObjGoodEntity10300::CallAwake() {
   CRoomObjGoodEntityBase::CallAwake();

@@ -7,8 +7,8 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/characters.h"
-#include "shell/app/common_function.h"
 #include "shell/app/layers.h"
+#include "shell/app/sound_mgr.h"
 
 void NeutralTrapEntity::OnBindPhysics(int id) {
   AIEntity::OnBindPhysics(id);

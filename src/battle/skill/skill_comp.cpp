@@ -22,7 +22,7 @@
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
 #include "proto/enums.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"

@@ -22,7 +22,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "proto/weapon.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
 #include "shell/events/reports.h"
 #include "shell/events/views.h"

@@ -9,7 +9,7 @@
 #include "config/tables/skills.h"
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 
 // --- the part
 

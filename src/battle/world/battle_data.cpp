@@ -17,7 +17,7 @@
 #include "proto/enums.h"
 #include "proto/npc.h"
 #include "proto/task.h"
-#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
 #include "shell/post.h"
 

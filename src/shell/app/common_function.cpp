@@ -14,7 +14,6 @@
 #include "core/framework/resource_mgr.h"
 #include "core/time/time_util.h"
 #include "lobby/item_tips/item_tips_module.h"
-#include "lobby/requests.h"
 #include "platform/engine/widgets.h"
 #include "shell/events/effects.h"
 #include "shell/post.h"
@@ -220,14 +219,4 @@ bool CommonFunction::IsFaceFront(const BaseEntity* entity, const BaseEntity* tar
 
 void CommonFunction::PlayEffectByID(int fxID, TSVector pos, Rotation rot, FP scale) {
   X2MBridge::Post(LMEvent_PlayEffByID{.fxID = fxID, .pos = pos, .rota = rot, .scale = scale});
-}
-
-void CSoundMgr::MPlaySound(int soundId) { Requests::Make(Format("CSoundMgr.MPlaySound {0}", soundId)); }
-
-void CSoundMgr::LPlaySound(int soundId, TSVector position) {
-  if (soundId != 0) X2MBridge::Post(LMEvent_L2M_PlaySound{.SoundId = soundId, .Position = position});
-}
-
-void CSoundMgr::LStopSound(int soundId) {
-  if (soundId != 0) X2MBridge::Post(LMEvent_L2M_StopSound{.SoundId = soundId});
 }

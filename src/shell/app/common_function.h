@@ -64,11 +64,3 @@ class CommonFunction {
   static bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);
   static void PlayEffectByID(int fxID, TSVector pos, Rotation rot = Rotation::identity, FP scale = 0);  // 0: its own
 };
-
-// Sound 0 is none.
-struct CSoundMgr {
-  static void MPlaySound(int soundId);  // main thread
-  // The logic's way to it.
-  static void LPlaySound(int soundId, TSVector position = {});
-  static void LStopSound(int soundId);
-};

@@ -35,8 +35,8 @@
 #include "platform/text.h"
 #include "platform/thread.h"
 #include "resources/asset_service.h"
-#include "shell/app/common_function.h"
 #include "shell/app/launchers.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/battle/l_battle_logic.h"
 #include "shell/battle/m_battle_logic.h"
 #include "shell/battle/n_battle_logic.h"
@@ -264,7 +264,7 @@ Routine CGameBoot::LoadBattleScene() {
   TellEntered();
   WeaponPlatform_Module::OnEnterFight();
   AddLauncher<BattleLauncher>();
-  CSoundMgr::MPlaySound(30002);
+  CSoundMgr::Instance().MPlaySound(30002);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
   const auto ratio = ParseInt(CDTMgr::Instance().DT_Global.GetItemByID(3001)->sParam1);
   if (!ratio) throw Failure("the reward ratio is no number");
@@ -281,7 +281,7 @@ Routine CGameBoot::LoadLobbyScene() {
   TellEntered();
   App_Panel::Instance().CloseGameIn();  // whichever way led out of the battle
   AddLauncher<LobbyLauncher>();
-  CSoundMgr::MPlaySound(30001);
+  CSoundMgr::Instance().MPlaySound(30001);
 }
 
 Routine CGameBoot::LoadRoleSelectScene() {
@@ -347,6 +347,17 @@ static Ref<ObjLogicNode> MakeNode() {
   return Make<T>();
 }
 
+// One voice of music: with two, the town's would go on under the battle's.
+static void BuildSound() {
+  Node& root = Node::Create("SoundMgr");
+  root.KeepAcrossScenes();
+  CSoundMgr& sounds = root.Add<CSoundMgr>();
+  sounds.SoundGroups = {{"Music", SoundType::Music}, {"UI_1", SoundType::UISound}, {"UI_2", SoundType::UISound}};
+  for (int i = 1; i <= 8; ++i) sounds.SoundGroups.push_back({Format("Sound_{0}", i), SoundType::Sound});
+  sounds.AudioMixer = Make<AudioMixer>();
+  for (const SoundGroup& voice : sounds.SoundGroups) sounds.AudioMixer->AddGroup(voice.MixerPath());
+}
+
 void ListScenes() {
   LLogicCore::MakeBattleNode = MakeNode<LBattleLogic>;
   NLogicCore::MakeBattleNode = MakeNode<NBattleLogic>;
@@ -357,6 +368,7 @@ void ListScenes() {
     root.Add<CGameBoot>();
     root.Add<ShowFPS>();
     BuildScreen();
+    BuildSound();
     Node& network = Node::Create("NetWorkMgr");
     network.KeepAcrossScenes();
     network.Add<NetWorkMgr>();

@@ -13,7 +13,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   static std::span<const Row> Handlers();
   bool HandleEvent(BaseEvent& inEvent) override;
 
-  // Events whose windows, effects and sounds are missing, by how often they came. For tests to look at.
+  // Events whose windows are missing, by how often they came. For tests to look at.
   static inline std::map<eFakeEventIdDefs, int> unseen;
 
  private:
@@ -85,6 +85,8 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnCamZoomEntity(const struct LMEvent_CamZoomEntity& evt);
   bool OnCamZoomFinish(const struct LMEvent_CamFinishZoomEntity& evt);
   bool OnPlayCameraShake(const struct LMEvent_PlayCameraShake& evt);
+  bool OnPlaySound(const struct LMEvent_L2M_PlaySound& evt);
+  bool OnStopSound(const struct LMEvent_L2M_StopSound& evt);
   bool Achievement(const struct LMEvent_AppearAchievement& evt);
   bool SendNotification(const struct LMEvent_SendNotification& evt);
   bool OnShowLoading(const struct LMEvent_ShowLoading& evt);

@@ -1,6 +1,7 @@
 #include "shell/battle/m_battle_logic.h"
 
 #include "battle/entity/base_entity.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/effects.h"
 #include "shell/events/rooms.h"
 #include "shell/events/screen.h"
@@ -10,6 +11,7 @@
 #include "view/hero/player_view.h"
 #include "view/hud/hero_hp_slider.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/to_scene.h"
 
 using namespace EventId;
 
@@ -54,8 +56,8 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       On<&MBattleLogic::OnContinousFoodBuffRemove>(),
       On<&MBattleLogic::OnPlayCameraShake>(),
       On<&MBattleLogic::OnSetPanelShow>(),
-      {L2M_PlaySound, none, done},
-      {L2M_StopSound, none, done},
+      On<&MBattleLogic::OnPlaySound>(),
+      On<&MBattleLogic::OnStopSound>(),
       On<&MBattleLogic::OnFloatTip>(),
       {L2M_ShowAdPopPanel, none, done},
   };
@@ -153,7 +155,7 @@ bool MBattleLogic::OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRe
   return bool(HeroOf(evt.View));
 }
 
-// --- the camera, windows and tips
+// --- the camera, sounds, windows and tips
 
 bool MBattleLogic::OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) {
   FloatTipsManager::Show(evt.errTip);
@@ -190,6 +192,16 @@ bool MBattleLogic::OnCamZoomFinish(const LMEvent_CamFinishZoomEntity& evt) {
 
 bool MBattleLogic::OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
   MarlGameViewMgr::Get().PlayCameraShake(evt.ShakeType);
+  return true;
+}
+
+bool MBattleLogic::OnPlaySound(const LMEvent_L2M_PlaySound& evt) {
+  CSoundMgr::Instance().MPlaySound(evt.SoundId, ToScene(evt.Position));
+  return true;
+}
+
+bool MBattleLogic::OnStopSound(const LMEvent_L2M_StopSound& evt) {
+  CSoundMgr::Instance().MStopSound(evt.SoundId);
   return true;
 }
 

@@ -13,6 +13,7 @@
 #include "platform/text.h"
 #include "shell/app/common_function.h"
 #include "shell/app/game_boot.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
@@ -157,7 +158,7 @@ bool CRoomObjGoodView10800::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   constexpr int creaks = 20029;
   if (press.nEntityID != EntID) return false;
   if (Animat) {
-    CSoundMgr::MPlaySound(creaks);
+    CSoundMgr::LPlaySound(creaks);
     Animat->Play("open");
   }
   return true;
