@@ -1,0 +1,97 @@
+#include "ui/widgets/joy_stick.h"
+
+#include <cmath>
+
+#include "battle/run.h"
+#include "battle/sync/input_mono.h"
+#include "core/framework/game_common_funs.h"
+#include "core/framework/game_updater.h"
+#include "core/framework/view_utils.h"
+#include "platform/engine/camera.h"
+#include "platform/engine/input.h"
+#include "shell/post.h"
+#include "ui/widgets/screen_adapter.h"
+
+void QVJoyStick::Awake() {
+  TransformExtension::AnchorToCorners(*myRect);
+  offset->anchorMin = offset->anchorMax = {};  // as points on the screen are counted
+  radius = ImgBg->GetNode().Require<Rectangle>().Size().x / 2;
+}
+
+// What can be touched ends beside the bar of shortcuts and below what stands at the top.
+void QVJoyStick::Start() {
+  const Node* const panel = GetNode().Parent();
+  Node* const found = panel ? GameUtility::FindDeepChild(*panel, "ShortcutBar") : nullptr;
+  const Rectangle* const bar = found ? found->Get<Rectangle>() : nullptr;
+  if (!bar) return;
+  ForceRebuildLayout(*found);
+  const float middle = found->Parent()->Require<Rectangle>().anchoredPosition.x;
+  const float UIWidth = panel->Require<Rectangle>().Size().x;
+  myRect->SetOffsets(myRect->OffsetMin(), {middle - bar->Size().x / 2 - UIWidth / 2 - 20, -250});
+}
+
+void QVJoyStick::SetInitPos(Vector3 pos) {
+  direction->SetActive(false);
+  const Camera* const camera = Camera::Find("UICamera");
+  if (!camera) return;
+  const Vector3 share = camera->WorldToViewport(pos);
+  const CGameMgr& screen = CGameMgr::Instance();
+  InitPos = GetPos({share.x * float(screen.ScreenWidth), share.y * float(screen.ScreenHeight)});
+  offset->anchoredPosition = InitPos;
+}
+
+Vector2 QVJoyStick::GetPos(Vector2 pos) { return pos * (1 / CGameMgr::Instance().WidthScale); }
+
+TSVector2 QVJoyStick::GetJoyDir(Vector2 deltaToInit) const {
+  return {FP::FromFloat(deltaToInit.x / radius), FP::FromFloat(deltaToInit.y / radius)};
+}
+
+// --- the finger
+
+static InputMono* Controls() {  // of the scene that is played; none between two
+  const Node* const manager = Node::Find("GameManager");
+  return manager ? manager->Get<InputMono>() : nullptr;
+}
+
+// The tutorial waits for a touch.
+static void TellGuide() {
+  const BattleRun& run = BattleRun::Get();
+  if (!run.isGuided) return;
+  if (run.guideStep == EBattleGuideStep::EGuide_ControlJoyStick)
+    X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 3, false);
+  if (run.guideStep == EBattleGuideStep::EGuide_PickAxe) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 2, false);
+}
+
+bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
+  OnPointerDown(GetPos(event.position));
+  return true;
+}
+
+void QVJoyStick::OnPointerDown(Vector2 pos) {
+  offset->anchoredPosition = TouchDownPos = pos;
+  direction->SetActive(false);
+  if (InputMono* const controls = Controls()) {
+    controls->Enable = false;
+    controls->SetJoyDir({});
+  }
+  TellGuide();
+}
+
+void QVJoyStick::OnDrag(const PointerEvent& event) {
+  Vector2 way = GetPos(event.position) - TouchDownPos;
+  const float length = std::hypot(way.x, way.y);
+  if (length > radius) way = way * (radius / length);
+  const TSVector2 drawn = GetJoyDir(way);
+  ImgTouch->GetNode().local.position = {way.x, way.y, 0};
+  direction->SetActive(true);
+  direction->local.rotation = Quaternion::Euler(0, 0, -ViewUtils::getAngle(drawn));
+  if (InputMono* const controls = Controls()) controls->SetJoyDir(drawn);
+}
+
+void QVJoyStick::OnPointerUp(const PointerEvent&) {
+  if (InputMono* const controls = Controls()) controls->Enable = true;
+  offset->anchoredPosition = InitPos;
+  ImgTouch->GetNode().local.position = {};
+  direction->local.rotation = {};
+  direction->SetActive(false);
+}

@@ -1,0 +1,127 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "battle/run.h"
+#include "battle/sync/input_mono.h"
+#include "battle/sync/player_input.h"
+#include "core/framework/game_updater.h"
+#include "platform/device.h"
+#include "platform/engine/camera.h"
+#include "platform/engine/input.h"
+#include "shell/events/battle.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+#include "support/ui.h"
+#include "ui/widgets/joy_stick.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+struct StickTest : UiTest {
+  static inline TSVector2 heading;        // that the logic is told
+  static inline std::vector<int> guided;  // steps and sub-steps of the tutorial
+  static void OnPost(const BaseEvent& event) {
+    if (event.EventKey() == MLEvent_InputUpdate::Key) heading = event.As<MLEvent_InputUpdate>().Input.inputDir;
+    if (event.EventKey() != LMEvent_BattleGuideStep::Key) return;
+    const auto& step = event.As<LMEvent_BattleGuideStep>();
+    guided.insert(guided.end(), {int(step.guideStep), step.curSubStep});
+  }
+
+  StickTest() {
+    onPosted = OnPost;
+    Node::Create("GameManager").Add<InputMono>();
+    Camera& camera = Node::Create("UICamera").Add<Camera>();
+    camera.orthographicSize = 360;
+    panel.Add<Rectangle>().SetSize({1280, 720});
+  }
+  ~StickTest() override {
+    onPosted = nullptr;
+    Input::axes.clear();
+    BattleRun::Publish([](BattleRun& run) { run = {}; });
+  }
+  QVJoyStick& AddStick() {
+    Node& node = Node::Create("stick", &panel);
+    node.Add<Rectangle>();
+    return node.Add<QVJoyStick>();
+  }
+  Node& panel = Node::Create("panel", Node::Find("UIRoot"));
+};
+
+}  // namespace
+
+TEST_F(StickTest, LeadsTheHeroAsFarAsItIsDrawn) {
+  QVJoyStick& stick = AddStick();
+  stick.SetInitPos({-400, -200, 0});
+  Node &node = stick.GetNode(), &base = node.Child("offset"), &arrow = base.Child("direction");
+  const auto place = [&] {
+    const Vector2 exact = base.Require<Rectangle>().anchoredPosition;
+    return Vector2{std::round(exact.x), std::round(exact.y)};
+  };
+  EXPECT_EQ(place(), (Vector2{240, 160}));
+  Input::axes["Horizontal"] = -1;
+  Frame(0.02);
+  EXPECT_EQ(heading, (TSVector2{-1, 0}));
+
+  Input::PointerDown(node, {200, 150});
+  Frame(0.02);
+  EXPECT_EQ(heading, TSVector2());
+  EXPECT_EQ(place(), (Vector2{200, 150}));
+  EXPECT_FALSE(arrow.Active());
+  Input::PointerMove(&node, {225, 150});  // half the way
+  Frame(0.02);
+  EXPECT_EQ(heading, (TSVector2{0.5_fp, 0}));
+  EXPECT_TRUE(arrow.Active());
+  EXPECT_NEAR((arrow.local.rotation * Vector3{0, 1, 0}).x, 1, 1e-4);
+  Input::PointerMove(nullptr, {200, 50});  // and beyond its end
+  Frame(0.02);
+  EXPECT_EQ(heading, (TSVector2{0, -1}));
+  EXPECT_EQ(base.Child("ImgTouch").local.position, (Vector3{0, -50, 0}));
+
+  Input::PointerUp();
+  Frame(0.02);
+  EXPECT_EQ(heading, (TSVector2{-1, 0}));
+  EXPECT_EQ(place(), (Vector2{240, 160}));
+  Input::PointerDown(node, {200, 150});
+  Frame(0.02);
+  node.SetActive(false);  // with the finger on it
+  Frame(0.02);
+  EXPECT_EQ(heading, (TSVector2{-1, 0}));
+}
+
+TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
+  Node& corner = Node::Create("corner", &panel);
+  corner.Add<Rectangle>().anchoredPosition = {500, 0};
+  Node::Create("ShortcutBar", &corner).Add<Rectangle>().SetSize({200, 50});
+  Screen::width = 2560;
+  Screen::height = 1440;
+  CGameMgr::Instance().Init();
+  Node& node = AddStick().GetNode();
+  Input::PointerDown(node, {400, 300});
+  Frame(0.02);
+  EXPECT_EQ(node.Child("offset").Require<Rectangle>().anchoredPosition, (Vector2{200, 150}));
+  EXPECT_EQ(node.Require<Rectangle>().OffsetMax(), (Vector2{-260, -250}));
+  EXPECT_EQ(node.Require<Rectangle>().OffsetMin(), Vector2());
+  Screen::width = 1280;
+  Screen::height = 720;
+  CGameMgr::Instance().Init();
+}
+
+TEST_F(StickTest, TellsTheTutorialOfEachTouch) {
+  Node& node = AddStick().GetNode();
+  const auto touchIn = [&](EBattleGuideStep step, bool isGuided) {
+    BattleRun::Publish([&](BattleRun& run) {
+      run.guideStep = step;
+      run.isGuided = isGuided;
+    });
+    Input::PointerDown(node, {200, 150});
+    Input::PointerUp();
+    Frame(0.02);
+    return std::exchange(guided, {});
+  };
+  EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_ControlJoyStick, false), ElementsAre());
+  EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_ControlJoyStick, true), ElementsAre(0, 3));
+  EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_Aattack, true), ElementsAre());
+  EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_PickAxe, true), ElementsAre(1000, 2));
+}
