@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/level/room_instance.h"
 #include "support/level_run.h"
 

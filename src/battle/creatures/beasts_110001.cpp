@@ -9,7 +9,7 @@
 #include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_object.h"

@@ -8,7 +8,7 @@
 #include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"

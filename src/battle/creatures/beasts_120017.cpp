@@ -12,7 +12,7 @@
 #include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/move_comp.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"

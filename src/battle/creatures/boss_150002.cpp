@@ -1,13 +1,13 @@
 // Boss 150002 and his five skills: three beams, a fan of bullets, and monsters whom he calls.
 #include <array>
 
-#include "battle/ai/patterns/boss_skills.h"
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/facing.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

@@ -3,13 +3,13 @@
 #include <array>
 #include <vector>
 
-#include "battle/ai/patterns/boss_skills.h"
 #include "battle/ai/patterns/dashes.h"
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"

@@ -1,10 +1,10 @@
 // Boss 150006 and its five skills.
-#include "battle/ai/patterns/boss_skills.h"
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/hero_bullet.h"
 #include "battle/creatures/creatures.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"

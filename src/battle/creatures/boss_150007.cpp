@@ -5,13 +5,13 @@
 #include <map>
 #include <vector>
 
-#include "battle/ai/patterns/boss_skills.h"
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity_comp.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"

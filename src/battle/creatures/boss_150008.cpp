@@ -1,12 +1,12 @@
 // Boss 150008 and his five skills: rings that spiral out, monsters whom he calls, a burst, a bullet that splits, and a
 // flight through the room.
-#include "battle/ai/patterns/boss_skills.h"
 #include "battle/ai/patterns/shots.h"
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/turning_bullets.h"
 #include "battle/creatures/creatures.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/physics_objects.h"

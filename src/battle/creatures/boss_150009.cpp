@@ -2,16 +2,16 @@
 // shower of mines, bullets that split, and rings of bullets that zigzag.
 #include <vector>
 
-#include "battle/ai/patterns/boss_skills.h"
 #include "battle/ai/patterns/moves.h"
 #include "battle/ai/patterns/shots.h"
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/bullet_move.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/physics_objects.h"

@@ -2,11 +2,11 @@
 // of bullets, a bullet that splits, and a leap with three shocks.
 #include <vector>
 
-#include "battle/ai/patterns/boss_skills.h"
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/leaps.h"
 #include "battle/ai/patterns/shots.h"
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"

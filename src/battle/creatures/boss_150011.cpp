@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "battle/ai/patterns/volleys.h"
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/lasers.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/entity.h"

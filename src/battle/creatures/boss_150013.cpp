@@ -3,15 +3,15 @@
 #include <array>
 #include <vector>
 
-#include "battle/ai/patterns/boss_skills.h"
 #include "battle/ai/patterns/shots.h"
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

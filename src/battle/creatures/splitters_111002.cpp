@@ -11,7 +11,7 @@
 #include "battle/bullet/shared_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/math_utils.h"

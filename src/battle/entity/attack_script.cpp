@@ -1,7 +1,7 @@
 #include "battle/entity/attack_script.h"
 
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/facing.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"

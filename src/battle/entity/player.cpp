@@ -4,7 +4,7 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/food_buff_comp.h"
 #include "battle/entity/move_comp.h"
 #include "battle/entity/revive_comp.h"

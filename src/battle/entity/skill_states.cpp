@@ -1,6 +1,6 @@
 // The states of a hero's melee: a combo of phases, and strikes while walking.
 #include "battle/entity/animation_states.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"

@@ -4,7 +4,7 @@
 
 #include "battle/combat/cells.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/objects/resources.h"
 #include "battle/world/battle_data.h"

@@ -2,8 +2,8 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/facing.h"
 #include "battle/sync/frame_time.h"
 
 void CWalkCtrl::Init(Entity& entity) { m_Entity = &entity; }

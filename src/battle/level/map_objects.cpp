@@ -4,7 +4,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/cells.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/npc_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"

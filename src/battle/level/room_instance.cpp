@@ -5,7 +5,7 @@
 
 #include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/neutral_trap.h"

@@ -6,7 +6,7 @@
 #include <functional>
 #include <optional>
 
-#include "battle/sync/frame_data_mgr.h"
+#include "battle/sync/frame_inputs.h"
 #include "battle/sync/frame_time.h"
 #include "battle/sync/player_input.h"
 #include "battle/world/event_mgr.h"

@@ -5,7 +5,7 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/run.h"
 #include "battle/skill/pure_effect_entity.h"

@@ -10,7 +10,7 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/weapon/weapon_object.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"

@@ -1,7 +1,7 @@
 // How time and inputs become the frames of a battle.
 #include <gmock/gmock.h>
 
-#include "battle/sync/frame_data_mgr.h"
+#include "battle/sync/frame_inputs.h"
 #include "battle/sync/input_mgr.h"
 #include "proto/frame_sync.h"
 #include "shell/events/network.h"

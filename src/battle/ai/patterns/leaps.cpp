@@ -2,7 +2,7 @@
 
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"

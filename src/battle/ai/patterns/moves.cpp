@@ -2,8 +2,8 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"

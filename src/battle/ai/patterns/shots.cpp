@@ -4,7 +4,7 @@
 #include "battle/bullet/orbit_bullet.h"
 #include "battle/bullet/turning_bullets.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"

@@ -2,7 +2,7 @@
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/entity/ai_entity.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/world/physics_objects.h"
 
 using enum EAIBehaviorState;

@@ -1,4 +1,4 @@
-#include "battle/ai/trees/boss_tree.h"
+#include "battle/ai/trees/boss_phases.h"
 
 #include <algorithm>
 #include <climits>

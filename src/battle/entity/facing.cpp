@@ -1,4 +1,4 @@
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"

@@ -1,4 +1,4 @@
-#include "battle/sync/frame_data_mgr.h"
+#include "battle/sync/frame_inputs.h"
 
 #include <algorithm>
 

@@ -1,10 +1,10 @@
-#include "battle/ai/patterns/boss_skills.h"
+#include "battle/ai/patterns/summons.h"
 
 #include <array>
 
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/attack_control.h"
+#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/physics_objects.h"
