@@ -7,7 +7,7 @@
 #include "battle/entity/base_entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/run.h"
-#include "battle/skill/hero_skill_random.h"
+#include "battle/skill/skill_offers.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/frame_time.h"
 #include "config/blob.h"

@@ -5,7 +5,7 @@
 #include "battle/bullet/bullet_move.h"
 #include "battle/entity/entity.h"
 #include "battle/level/room_instance.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "platform/failure.h"
 
 using PolygonBullets = std::vector<Ref<BulletPolygonForm>>;

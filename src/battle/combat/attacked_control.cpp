@@ -2,7 +2,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/combat/buff_effect.h"
+#include "battle/combat/buff.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/physics_objects.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/combat/buff_effect.h"
+#include "battle/combat/buff.h"
 #include "battle/combat/buff_records.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"

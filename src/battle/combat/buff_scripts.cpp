@@ -1,5 +1,5 @@
 // The kinds of buffs that the data name as scripts.
-#include "battle/combat/buff_effect.h"
+#include "battle/combat/buff.h"
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"

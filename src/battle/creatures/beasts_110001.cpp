@@ -12,7 +12,7 @@
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_time.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"

@@ -16,7 +16,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/sync/frame_time.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"

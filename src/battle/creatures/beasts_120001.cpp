@@ -12,7 +12,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"

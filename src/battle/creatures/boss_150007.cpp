@@ -10,7 +10,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_parts.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/world/math_utils.h"

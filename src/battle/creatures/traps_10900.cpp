@@ -9,7 +9,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 

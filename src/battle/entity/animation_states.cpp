@@ -2,7 +2,7 @@
 
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "core/log/diagnostic.h"

@@ -2,7 +2,7 @@
 
 #include "battle/entity/entity.h"
 #include "battle/entity/facing.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 

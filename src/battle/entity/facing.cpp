@@ -1,10 +1,10 @@
 #include "battle/entity/facing.h"
 
+#include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 

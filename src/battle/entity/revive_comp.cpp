@@ -1,6 +1,6 @@
 #include "battle/entity/revive_comp.h"
 
-#include "battle/entity/move_comp.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/world_mgr.h"

@@ -6,7 +6,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
-#include "battle/objects/resources.h"
+#include "battle/objects/trees_and_ores.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

@@ -1,7 +1,7 @@
 #include "battle/objects/mechanisms.h"
 
 #include "battle/entity/ai_entity.h"
-#include "battle/entity/move_comp.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/objects/mechanism_rooms.h"
 #include "battle/objects/operable.h"

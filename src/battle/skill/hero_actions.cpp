@@ -2,7 +2,7 @@
 
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/move_comp.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/level/map_mgr.h"
 #include "battle/skill/action_args.h"
 #include "battle/weapon/weapon_comp.h"

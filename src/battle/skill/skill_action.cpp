@@ -5,7 +5,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/move_util.h"
+#include "battle/entity/wall_sliding.h"
 #include "battle/skill/action_args.h"
 #include "battle/skill/hero_actions.h"
 #include "battle/skill/summon_actions.h"

@@ -1,11 +1,11 @@
 #include "battle/sync/state_hash.h"
 
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/combat/buff_effect.h"
+#include "battle/combat/buff.h"
 #include "battle/combat/buff_mgr.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_parts.h"
 #include "battle/entity/player.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"

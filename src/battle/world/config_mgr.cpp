@@ -1,6 +1,6 @@
 #include "battle/world/config_mgr.h"
 
-#include "battle/entity/buff_comp.h"
+#include "battle/entity/timed_effects.h"
 #include "battle/skill/passive_cfg.h"
 #include "battle/skill/skill_comp.h"
 #include "config/tables.h"

@@ -6,7 +6,7 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
-#include "battle/entity/move_comp.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/neutral_trap.h"

@@ -5,7 +5,7 @@
 
 #include "battle/combat/cells.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/move_comp.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/run.h"

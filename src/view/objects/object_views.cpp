@@ -8,8 +8,8 @@
 #include "view/objects/npc_views.h"
 #include "view/objects/pickup_labels.h"
 #include "view/objects/pickup_views.h"
-#include "view/objects/resource_views.h"
 #include "view/objects/tiles.h"
+#include "view/objects/tree_views.h"
 
 static void ListRoom() {
   constexpr const char* goods = "Prefab/Map/Goods/";

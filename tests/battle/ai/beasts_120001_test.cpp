@@ -11,7 +11,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
 #include "support/monster_hall.h"

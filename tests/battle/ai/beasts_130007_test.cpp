@@ -8,7 +8,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "support/monster_hall.h"
 
 using testing::ElementsAreArray;

@@ -6,8 +6,8 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
-#include "battle/entity/entity_comp.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/entity/boss_parts.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/physics_objects.h"
 #include "support/great_hall.h"
 

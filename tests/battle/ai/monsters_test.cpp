@@ -15,7 +15,7 @@
 #include "battle/entity/facing.h"
 #include "battle/level/way_finding.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"

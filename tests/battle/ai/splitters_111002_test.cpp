@@ -8,7 +8,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/objects/neutral_trap.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "support/great_hall.h"
 
 using testing::IsEmpty;

@@ -2,7 +2,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
-#include "battle/combat/buff_effect.h"
+#include "battle/combat/buff.h"
 #include "battle/combat/food_buff.h"
 #include "battle/entity/animator.h"
 #include "config/tables.h"

@@ -4,7 +4,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/arena.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/entity/move_comp.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/traps.h"
 #include "battle/world/battle_data.h"

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "battle/entity/move_comp.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/objects/operable.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"

@@ -7,7 +7,7 @@
 #include "battle/level/drop_object.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/weapon/hero_weapon.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/battle_data.h"
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"

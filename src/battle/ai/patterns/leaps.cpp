@@ -1,9 +1,9 @@
 #include "battle/ai/patterns/leaps.h"
 
 #include "battle/entity/ai_entity.h"
+#include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
-#include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/sync/frame_time.h"

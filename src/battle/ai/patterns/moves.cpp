@@ -1,10 +1,10 @@
 #include "battle/ai/patterns/moves.h"
 
 #include "battle/combat/entity_data.h"
+#include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/facing.h"
-#include "battle/entity/walk_ctrl.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/sync/frame_time.h"

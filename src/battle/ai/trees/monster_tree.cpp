@@ -3,7 +3,7 @@
 #include "battle/ai/patterns/leaps.h"
 #include "battle/entity/animator.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/characters.h"
 #include "core/log/diagnostic.h"

@@ -1,8 +1,8 @@
-#include "battle/entity/move_comp.h"
+#include "battle/entity/hero_walk.h"
 
 #include "battle/entity/animator.h"
-#include "battle/entity/move_util.h"
 #include "battle/entity/player.h"
+#include "battle/entity/wall_sliding.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"

@@ -1,4 +1,4 @@
-#include "battle/objects/resources.h"
+#include "battle/objects/trees_and_ores.h"
 
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"

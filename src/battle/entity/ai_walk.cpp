@@ -1,4 +1,4 @@
-#include "battle/entity/walk_ctrl.h"
+#include "battle/entity/ai_walk.h"
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"

@@ -1,4 +1,4 @@
-#include "battle/skill/hero_skill_random.h"
+#include "battle/skill/skill_offers.h"
 
 #include <algorithm>
 

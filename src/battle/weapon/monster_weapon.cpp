@@ -1,4 +1,4 @@
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_move.h"

@@ -1,4 +1,4 @@
-#include "battle/entity/move_util.h"
+#include "battle/entity/wall_sliding.h"
 
 #include "battle/entity/entity.h"
 #include "battle/world/physics_objects.h"

@@ -1,5 +1,5 @@
 // What monsters fire at once, one after another, and after a leap.
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 
 #include <set>
 

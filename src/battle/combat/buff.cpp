@@ -1,4 +1,4 @@
-#include "battle/combat/buff_effect.h"
+#include "battle/combat/buff.h"
 
 #include <algorithm>
 
@@ -6,7 +6,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/skill_util.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"

@@ -5,7 +5,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/sync/frame_time.h"
-#include "battle/weapon/weapon_object.h"
+#include "battle/weapon/monster_weapon.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"

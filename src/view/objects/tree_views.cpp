@@ -1,6 +1,6 @@
-#include "view/objects/resource_views.h"
+#include "view/objects/tree_views.h"
 
-#include "battle/objects/resources.h"
+#include "battle/objects/trees_and_ores.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
 #include "config/tables/items.h"

@@ -1,4 +1,4 @@
-#include "battle/entity/buff_comp.h"
+#include "battle/entity/timed_effects.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
 // Trees to fell and ores to mine, and the tools that it takes.
-#include "battle/objects/resources.h"
+#include "battle/objects/trees_and_ores.h"
 
 #include "battle/combat/arena.h"
 #include "battle/entity/animator.h"
