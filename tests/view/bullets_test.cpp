@@ -180,7 +180,7 @@ TEST_F(BulletViewsTest, FadeBeforeTheyGoUnlessNobodySeesThem) {
 // --- areas
 
 TEST_F(BulletViewsTest, GlideWithTheirArea) {
-  const auto area = Area("Effect/Area/4000001", 4000001);
+  const auto area = Area("Effect/Prefab/4000001", 4000001);
   const auto& view = TheOnly<EffectView>();
   for (const auto& [to, expected] : {std::pair(1.5f, 1.5f), std::pair(2.f, 1.55f), std::pair(1.6f, 1.58f)}) {
     Place(*area, {FP::FromFloat(to), 0, 0}, 5);
@@ -189,11 +189,29 @@ TEST_F(BulletViewsTest, GlideWithTheirArea) {
   }
 }
 
+// A mark on the floor stays as long as its monster wants it. The same effect may also be played once.
+TEST_F(BulletViewsTest, LastAsLongAsWhatTheyShow) {
+  const std::string path = "Effect/Prefab/4000240";
+  const auto mark = Area(path, 4000240);
+  const Weak<Node> held = &TheOnly<EffectView>().GetNode();
+  const auto pass = [&](double seconds) {
+    for (; seconds > 0; seconds -= 0.5) Frame(0.5);
+  };
+  pass(5);
+  EXPECT_TRUE(held->Active());
+  views.UnbindEffView(mark->ID);
+  EXPECT_FALSE(held->Active());
+  views.EffPlayByPath(path, {}, {}, 0, 0);
+  EXPECT_TRUE(held->Active());
+  pass(3);
+  EXPECT_FALSE(held->Active());
+}
+
 TEST_F(BulletViewsTest, StretchLinesAndLetSpraysRunOut) {
-  Area("Effect/Area/4000231", 4000231, {0, 0, 7});
+  Area("Effect/Prefab/4000231", 4000231, {0, 0, 7});
   EXPECT_EQ(TheOnly<EffectViewLinkLine>().GetNode().Child("line").local.scale, (Vector3{1, 7, 1}));
 
-  const auto area = Area("Effect/Area/4000164", 4000164);
+  const auto area = Area("Effect/Prefab/4000164", 4000164);
   const Weak<EffectView4000164> spray = &TheOnly<EffectView4000164>();
   const auto& drops = spray->GetNode().Child("spray").Require<ParticleSystem>();
   EXPECT_EQ(drops.emissionRate, 30);

@@ -14,7 +14,17 @@
 
 void EffectView::BindView(Ref<BaseEntity> entity) {
   AutoDeleteView = AutoDelView;
+  GoByItself(false);  // it lasts as long as its entity
   BaseEntityView::BindView(std::move(entity));
+}
+
+void EffectView::OnCache() {
+  GoByItself(true);
+  BaseEntityView::OnCache();
+}
+
+void EffectView::GoByItself(bool does) {
+  if (auto* const timer = GetNode().Get<AutoRelease>()) timer->SetEnabled(does);
 }
 
 // Once for each scene object: later on the size is what the battle asks for.
@@ -95,18 +105,17 @@ struct LineView : EffectView {  // a warning on the floor, as long as its monste
 
 }  // namespace
 
-// What is played once goes by itself. Areas and the marks of monsters end with their entity, and somebody holds the
-// others.
+// An effect lasts as long as the entity that it shows. Without one it was played once and goes by itself, unless it is
+// held: by a view, which gives it back.
 void ListEffects() {
-  Assets::AddTemplate<EffectView>("Effect/Area/");
-  Assets::AddTemplate<EffectView4000164>("Effect/Area/4000164");
-  Assets::AddTemplate<EffectViewLinkLine>("Effect/Area/4000231");
-  Assets::AddTemplate<EffectView>("Effect/Prefab/Monster/Bullet/");
-  Assets::AddTemplate<LineView>("Effect/Prefab/Monster/Pev/Line_Pev");
-  Assets::AddTemplate<EffectViewTrailRenderer>("Effect/Prefab/Monster/Bullet/Boss_150001_02_Canying");
-  Assets::AddTemplate<ParticleSystem>("Effect/Held/");
   Assets::AddTemplate("Effect/", [](Node& root) {
+    root.Add<EffectView>();
     root.Add<ParticleSystem>();
     root.Add<AutoRelease>();
   });
+  Assets::AddTemplate<ParticleSystem>("Effect/Held/");
+  Assets::AddTemplate<EffectView4000164>("Effect/Prefab/4000164");
+  Assets::AddTemplate<EffectViewLinkLine>("Effect/Prefab/4000231");
+  Assets::AddTemplate<LineView>("Effect/Prefab/Monster/Pev/Line_Pev");
+  Assets::AddTemplate<EffectViewTrailRenderer>("Effect/Prefab/Monster/Bullet/Boss_150001_02_Canying");
 }

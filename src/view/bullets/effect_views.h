@@ -9,10 +9,14 @@ class EffectView : public BaseEntityView {
  public:
   bool AutoDelView = false;  // of its template: it goes by itself, and may outlive its effect
   void BindView(Ref<BaseEntity> entity) override;
+  void OnCache() override;
 
  protected:
   void Start() override;
   void Update() override;
+
+ private:
+  void GoByItself(bool does);
 };
 
 // What a bullet sprays along its way. The last of it takes a while to vanish.
