@@ -16,3 +16,11 @@ ClassTable::Maker ClassTable::Find(int id) const {
   const auto next = std::ranges::upper_bound(rows, id, {}, &Row::first);
   return next != rows.begin() && next[-1].last >= id ? next[-1].make : nullptr;
 }
+
+std::vector<int> ClassTable::Ids() const {
+  std::vector<int> ids;
+  for (const Row& row : rows) {
+    for (int id = row.first; id <= row.last; ++id) ids.push_back(id);
+  }
+  return ids;
+}

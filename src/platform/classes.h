@@ -15,6 +15,7 @@ class ClassTable {
   using Maker = Object* (*)();                // a plain pointer: a thousand std::functions take minutes to compile
   void Add(int first, int last, Maker make);  // fails when one of the ids is taken
   Maker Find(int id) const;                   // null for an unknown id
+  std::vector<int> Ids() const;               // all known ones, in order
 
  private:
   struct Row {
@@ -38,6 +39,7 @@ class Classes {
   void Add(int first, int last, ClassTable::Maker make) { table.Add(first, last, make); }
 
   bool Has(int id) const { return table.Find(id); }
+  std::vector<int> Ids() const { return table.Ids(); }
   Ref<Base> Make(int id) const {  // none for an unknown id
     const ClassTable::Maker construct = table.Find(id);
     return construct ? Adopt(static_cast<Base*>(construct())) : nullptr;

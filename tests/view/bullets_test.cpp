@@ -120,28 +120,6 @@ TEST_F(BulletViewsTest, SmoulderWhereTheyStick) {
 
 // --- beams
 
-TEST_F(BulletViewsTest, ShowEveryLaserSegmentAsABeam) {
-  EntityClasses classes;
-  ListBullets(classes);
-  ErrorLog log;
-  constexpr std::pair<int, int> ranges[] = {
-      {1010000, 1011000}, {2000000, 2002000}, {103011901, 103011901}, {200020000, 200034000}};
-  for (const auto& [first, last] : ranges) {
-    for (int id = first; id <= last; ++id) {
-      for (int time = 0; time < 2 && classes.Has(id); ++time) {
-        const auto bullet = classes.Make(id);
-        Enter(bullet, ETypeEntity::Bullet, id);
-        const bool isSegment = dynamic_cast<BulletSubLaser*>(bullet.Get());
-        ASSERT_TRUE(ViewOf(*bullet)) << id;
-        EXPECT_EQ(bool(ViewOf<BulletSubLaserView>(*bullet)), isSegment) << id;
-        Frame(0.01);
-        Leave(*bullet);
-      }
-    }
-  }
-  EXPECT_THAT(log.Take(), IsEmpty());
-}
-
 TEST_F(BulletViewsTest, AreAsLongAndThickAsTheBeam) {
   const auto beam = [&](int id, float width, float height) -> BulletSubLaserView& {
     auto& view = *ViewOf<BulletSubLaserView>(*Fly(id));

@@ -1,13 +1,18 @@
 #include <gmock/gmock.h>
 
+#include "battle/bullet/lasers.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/player.h"
+#include "battle/objects/mechanisms.h"
+#include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/room_events.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/world/entity_classes.h"
+#include "config/data_table_mgr.h"
 #include "config/tables.h"
+#include "config/tables/characters.h"
 #include "config/tables/events.h"
 #include "config/tables/goods.h"
 #include "config/tables/items.h"
@@ -15,10 +20,12 @@
 #include "support/failures.h"
 #include "support/stage.h"
 #include "view/animator_view.h"
-#include "view/bullets/bullet_views.h"
+#include "view/bullets/laser_views.h"
 #include "view/camera/camera_targets.h"
 #include "view/creatures/creature_views.h"
 #include "view/hero/player_view.h"
+#include "view/objects/mechanism_views.h"
+#include "view/objects/pickup_views.h"
 #include "view/view_pools.h"
 
 using testing::ElementsAre;
@@ -223,25 +230,64 @@ static void Fill(BaseEntity& entity) {
   if (auto* const pickup = dynamic_cast<CGameObjFoodEntity7001*>(&entity)) pickup->SetData(box);
 }
 
-// One of everything, twice, with nothing left behind and nobody complaining.
-TEST_F(ViewsTest, ThereIsOneForEverythingInRooms) {
-  EntityClasses goods, pickups;
-  ListRoomObjects(goods);
-  ListPickups(pickups);
+template <class View>
+bool Is(const BaseEntityView& view) {
+  return dynamic_cast<const View*>(&view);
+}
+
+// Everybody and everything, twice, with nothing left behind and nobody complaining.
+TEST_F(ViewsTest, ThereIsOneForEachWithItsOwnClass) {
   ErrorLog log;
-  const auto visit = [&](ETypeEntity type, const EntityClasses& classes, int id) {
-    for (int time = 0; time < 2 && classes.Has(id); ++time) {
+  const auto visit = [&](ETypeEntity type, int id, auto make, auto fits) {
+    for (int time = 0; time < 2; ++time) {
       const std::size_t labels = views.UIRoot_Common()->Children().size();
-      const auto entity = classes.Make(id);
+      const Ref<BaseEntity> entity = make();
       Fill(*entity);
       Enter(entity, type, id);
-      EXPECT_TRUE(ViewOf(*entity)) << id;
+      ASSERT_TRUE(ViewOf(*entity)) << id;
+      EXPECT_TRUE(fits(*ViewOf(*entity))) << id;
       Frame(0.01);
       Leave(*entity);
       EXPECT_EQ(views.UIRoot_Common()->Children().size(), labels) << id;
     }
   };
-  for (int id = 10000; id < 20000; ++id) visit(ETypeEntity::Goods, goods, id);
-  for (int id = 2000; id < 9000; ++id) visit(ETypeEntity::Foods, pickups, id);
+
+  constexpr struct {
+    ETypeEntity type;
+    void (*list)(EntityClasses&);
+    bool (*fits)(const BaseEntityView&);
+  } kinds[] = {{ETypeEntity::Goods, ListRoomObjects,
+                [](const BaseEntityView& view) { return ClassName(typeid(view)).starts_with("CRoomObjGoodView"); }},
+               {ETypeEntity::Foods, ListPickups, Is<CGameObjFoodBaseView>},
+               {ETypeEntity::EntityComp, ListBossParts, Is<EntityCompView>},
+               {ETypeEntity::Bullet, ListBullets, [](const BaseEntityView& view) {
+                  const bool isBeam = dynamic_cast<const BulletSubLaser*>(view.BaseEntSelf.Get());
+                  return Is<BulletSubLaserView>(view) == isBeam &&
+                         (Is<BulletBaseView>(view) || Is<BulletSplitView>(view));
+                }}};
+  for (const auto& [type, list, fits] : kinds) {
+    EntityClasses classes;
+    list(classes);
+    for (const int id : classes.Ids())
+      visit(
+          type, id, [&] { return classes.Make(id); }, fits);
+  }
+
+  for (const auto& row : DataTableMgr::Instance().GetAllCharacter_Char()) {
+    enum { Helper, Hero, Monster, Boss, Trap };
+    const auto appear = [&](ETypeEntity type, auto make, auto fits) { visit(type, row.iID, make, fits); };
+    if (row.iTypeID == Hero)
+      appear(ETypeEntity::Hero, Make<Player>, Is<PlayerView>);
+    else if (row.iTypeID == Trap)
+      appear(ETypeEntity::NeutralTrap, Make<NeutralTrapEntity>, Is<NeutralTrapView>);
+    else if (!row.sModelID.empty())
+      appear(ETypeEntity::Assist, Make<AssistEntity>, Is<AssistView>);
+    else
+      appear(row.iTypeID == Boss ? ETypeEntity::Boss : ETypeEntity::Monster, Make<MonsterEntity>, Is<MonsterView>);
+  }
+  for (const auto type : {EMechanismType::EHill, EMechanismType::EDesert, EMechanismType::EEarthCore,
+                          EMechanismType::EIce, EMechanismType::EOcean, EMechanismType::EBiohazard}) {
+    visit(ETypeEntity::Mechanism, int(type), Make<MechanismEntity>, Is<MechanismEntityView>);
+  }
   EXPECT_THAT(log.Take(), IsEmpty());
 }
