@@ -37,18 +37,21 @@ void EntityView::OnEntityBindView() {
   X2LBridge::Post(LMEvent_AnimatorOnBind{.Entity = BaseEntSelf, .View = Ref(animator)});
 }
 
-bool EntityView::MakeModel(const std::string& path, float scale) {
+bool EntityView::MakeModel(const std::string& path, float scale, const char* nameInLog) {
   const Node* const original = ResourceMgr::LoadGameObj(path);
   if (!original) return false;
   Node& model = original->Clone(&GetNode());
   model.local = {.scale = {scale, scale, scale}};
   Model = &model;
   Mask = Ref(model.Get<ModelMask>());
-  if (Mask)
-    Mask->SetEntity();
-  else
-    Diagnostic::Error("[{0}] Mask == null", ClassName(typeid(*this)));
-  return bool(Mask);
+  if (!Mask) {
+    Diagnostic::Error("[{0}] Mask == null", nameInLog);
+    return false;
+  }
+  Mask->SetEntity();
+  const ShownEntity* const shown = Shown();
+  if (shown && shown->isHidden) GetNode().SetActive(false);
+  return true;
 }
 
 void EntityView::UnbindView() {

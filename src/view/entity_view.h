@@ -70,7 +70,7 @@ class EntityView : public BaseEntityView {
  protected:
   void OnEntityBindView();  // after OnBaseBindView
   // Puts the figure on it. Without one, or without a mask on it, the battle never hears of this view.
-  bool MakeModel(const std::string& path, float scale = 1);
+  bool MakeModel(const std::string& path, float scale = 1, const char* nameInLog = "MonsterView");
   virtual const char* SliderPath() const { return "Prefab/UI/HpSlider"; }
   virtual void InitSlider();
   virtual void OnMaxHpChange(int64_t /*before*/, int64_t /*after*/, int64_t /*current*/) {}

@@ -23,6 +23,7 @@
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/input.h"
+#include "platform/engine/renderer.h"
 #include "platform/failure.h"
 #include "proto/battle_items.h"
 #include "shell/app/global_timer.h"
@@ -40,9 +41,11 @@
 #include "shell/nodes/m_logic_core.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/level_run.h"
 #include "support/recorder.h"
 #include "ui/framework/app_panel.h"
 #include "ui/game_over_module.h"
+#include "view/entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
 using testing::Contains;
@@ -482,6 +485,40 @@ TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
   EXPECT_EQ(answer, OptStatusEnum::ShowADSuccess);
   EXPECT_TRUE(WorldMgr::Get()->EntHost() && WorldMgr::Get()->EntHost() != hero.Get());
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
+}
+
+// He turns grey, the camera pushes in, and time runs slowly until the result shows, or until he has left.
+TEST_P(Battle, LingersOnTheHeroWhoFalls) {
+  for (int frame = 0; frame < 60; ++frame) Frame();
+  Player& hero = *WorldMgr::Get()->EntHost();
+  const auto* const view = dynamic_cast<const EntityView*>(MarlGameViewMgr::Get().HostView());
+  ASSERT_TRUE(view);
+  const auto isGrey = [&] {
+    const auto& body = view->Mask->Body->Require<SkinnedMeshRenderer>();
+    return body.sharedMaterial->keywords.contains("SHOW_GRAY");
+  };
+  const auto height = [] { return Node::Find("MainCamera")->World().position.y; };
+  const float before = height();
+  EXPECT_FALSE(isGrey());
+  const auto fall = [&] {
+    LevelRun::Kill(hero);
+    for (int frame = 0; frame < 3; ++frame) Frame();
+    EXPECT_TRUE(isGrey());
+  };
+  fall();
+  EXPECT_EQ(Time::scale, 1);
+  Ask(MLEvent_AloneRevive{.OptType = 1});  // he has another life
+  for (int frame = 0; frame < 300; ++frame) Frame();
+  EXPECT_FALSE(isGrey());
+  fall();
+  EXPECT_FLOAT_EQ(Time::scale, 0.3f);
+  EXPECT_GT(height(), before - 1);
+  for (int frame = 0; frame < 180; ++frame) Frame();
+  EXPECT_LT(height(), before - 5);
+  EXPECT_FLOAT_EQ(Time::scale, 0.3f);
+  CGameBoot::Instance()->EnterMainStartScene();  // he logs out meanwhile
+  FinishSwitch();
+  EXPECT_EQ(Time::scale, 1);
 }
 
 TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {

@@ -18,7 +18,7 @@ const ShownEntity* ShownEntities::Find(int id, std::size_t& place) const {
 void BaseEntity::FillShown(ShownEntity& shown) const {
   shown.ID = ID;
   shown.isDead = IsDead();
-  shown.isHidden = !IsActive;
+  shown.isHidden = hidden;
   shown.position = transform->Position();
   shown.rotation = transform->GetRotation();
   shown.scale = transform->Scale();

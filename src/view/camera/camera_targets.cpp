@@ -53,3 +53,8 @@ void CamZoomTarget::FinishZoom(float timeScale) {
   CGameMgr::Instance().SetTimeScale(timeScale);
   if (const auto finished = std::exchange(m_onZoomFinishAct, {})) finished();
 }
+
+// Not every way out of a battle finishes it first.
+void CamZoomTarget::OnDestroy() {
+  if (isInZoom && !CGameMgr::Paused()) CGameMgr::Instance().SetTimeScale(1);
+}

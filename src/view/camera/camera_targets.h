@@ -33,6 +33,7 @@ class CamZoomTarget : public Component {
   bool IsInZoom() const { return isInZoom; }
 
  private:
+  void OnDestroy() override;
   bool isInZoom = false;
   Ref<Tween> push;
   std::function<void()> m_onZoomFinishAct;

@@ -23,7 +23,7 @@ void AssistView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity->IDType);
-  if (!row || !MakeModel(std::string(row->sModelID), BodyScale(entity->IDType))) return;
+  if (!row || !MakeModel(std::string(row->sModelID), BodyScale(entity->IDType), "FriendView")) return;
   TellBound();
   ShowWeapon();
 }
