@@ -221,6 +221,12 @@ TEST_F(ObjectsTest, WeaponsAppearOnTheirStandsAndBob) {
   EXPECT_EQ(parts[0]->local.scale.x, 4);
   EXPECT_NEAR(lowest, -1.6, 0.05);
   EXPECT_NEAR(highest, -0.8, 0.05);
+
+  views.UnBindViewByID(weapon->ID);  // before it could tell the logic that it shows it
+  const auto next = Make<CGameObjFoodEntity4002>();
+  next->SetData(data);
+  Enter(next, ETypeEntity::Foods, 4002);
+  EXPECT_EQ(Of(*next).Child("modelParent").Children().size(), 2);
 }
 
 // --- whom a hero talks to
@@ -268,6 +274,19 @@ TEST_F(ObjectsTest, PeopleShowWhatTheyGiveUntilTheyHaveGivenIt) {
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 7});
   EXPECT_THAT(OnScreen(), testing::Contains("Good steel today."));
   EXPECT_EQ(previews(), 1);
+
+  Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
+  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .PlayerUin = 7});
+  EXPECT_EQ(previews(), 2);
+  ViewOf(*other)->SetActive(false);  // while others fight
+  EXPECT_EQ(previews(), 1);
+  ViewOf(*other)->SetActive(true);
+  EXPECT_EQ(previews(), 2);
+  const auto& body = *Of(*other).Below<ClipPlayer>()[0];
+  Frame(10.1);
+  EXPECT_TRUE(body.IsPlaying("Skill01"));
+  Frame(1.6);
+  EXPECT_TRUE(body.IsPlaying("Idle"));
 
   cook->bEnableOprate = false;
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .IndexOprate = 2, .PlayerUin = 7});

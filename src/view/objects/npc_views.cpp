@@ -35,7 +35,7 @@ void CRoomObjGoodView10721::BindView(Ref<BaseEntity> entity) {
   CreateTips();
   Listen({LMEvent_SkillBtnPressTick::Key, LMEvent_L2M_CreateNPCView::Key});
   const auto figure = CDTMgr::Instance().DT_Character_Char.GetItemByID(NpcEventID(entity.Get()));
-  if (figure && TakeModel(figure->sModelID)) Run(Yell());
+  if (figure && TakeModel(figure->sModelID)) YellLater();
 }
 
 std::string CRoomObjGoodView10721::GetShowName() const {
@@ -43,23 +43,27 @@ std::string CRoomObjGoodView10721::GetShowName() const {
   return row ? std::string(row->sRoleName) : "";
 }
 
-Routine CRoomObjGoodView10721::Yell() {
-  for (;;) {
-    co_await Seconds(10);
-    const auto bodies = GetNode().Below<ClipPlayer>();
-    if (bodies.empty()) {
-      Diagnostic::Error("没有动画组件{0}", GetNode().name);
-      continue;
-    }
-    const Weak<ClipPlayer> body = bodies[0];
-    const auto* const yell = body->Find("Skill01");
-    body->Play("Skill01");
-    co_await Seconds(yell ? yell->Length() : 0);
-    if (body) body->Play("Idle");
-  }
+// Also after his room was hidden for a fight.
+void CRoomObjGoodView10721::YellLater() {
+  CallLater("yell", 10, [this] { Yell(); });
 }
 
-// One of the lines by its weight out of 10,000; each of them is drawn for.
+void CRoomObjGoodView10721::Yell() {
+  const auto bodies = GetNode().Below<ClipPlayer>(true);
+  if (bodies.empty()) {
+    Diagnostic::Error("没有动画组件{0}", GetNode().name);
+    return YellLater();
+  }
+  const Weak<ClipPlayer> body = bodies[0];
+  const auto* const yell = body->Find("Skill01");
+  body->Play("Skill01");
+  CallLater("yell", yell ? yell->Length() : 0, [=, this] {
+    if (body) body->Play("Idle");
+    YellLater();
+  });
+}
+
+// One of the lines by their weights out of 10,000: the first whose draw lies below the sum up to it.
 std::string CRoomObjGoodView10721::GetTips() const {
   if (!event_Custom) return {};
   int line = 0, sum = 0;
@@ -67,7 +71,9 @@ std::string CRoomObjGoodView10721::GetTips() const {
     const auto fields = DataTableMgr::ConvertStringToIntArray(entry, ';');
     if (!fields || fields->size() < 2) continue;
     sum += (*fields)[1];
-    if (CGameBoot::Randoms().Next(0, 10000) < sum) line = (*fields)[0];
+    if (CGameBoot::Randoms().Next(0, 10000) >= sum) continue;
+    line = (*fields)[0];
+    break;
   }
   const auto row = DataTableMgr::Instance().Find<TNPCDialog>(line);
   return row ? std::string(row->sContent) : "";
@@ -128,7 +134,14 @@ void CRoomObjGoodView10721::SetTipsShow(bool show) {
 
 void CRoomObjGoodView10721::SetPreviewShow(bool show) {
   const auto* const person = dynamic_cast<const CPlayerOprateEntityBase*>(BaseEntSelf.Get());
-  if (RewardPreview) RewardPreview->GetNode().SetActive(show && person && person->bEnableOprate);
+  if (!RewardPreview) return;
+  RewardPreview->GetNode().SetActive(show && GetNode().Active() && person && person->bEnableOprate);
+}
+
+// Whoever is hidden while others fight floats no picture over their room.
+void CRoomObjGoodView10721::SetActive(bool active) {
+  CPlayerOprateViewBase::SetActive(active);
+  SetPreviewShow(!IsNameShown() && !AreTipsShown());
 }
 
 // --- a box
@@ -158,7 +171,7 @@ bool CRoomObjGoodView10800::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   constexpr int creaks = 20029;
   if (press.nEntityID != EntID) return false;
   if (Animat) {
-    CSoundMgr::LPlaySound(creaks);
+    CSoundMgr::Instance().MPlaySound(creaks, GetNode().World().position);
     Animat->Play("open");
   }
   return true;

@@ -15,6 +15,7 @@ class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
   bool HandleEvent(BaseEvent& event) override;
   std::string GetShowName() const override;
   std::string GetTips() const override;
+  void SetActive(bool active) override;
   void SetNameShow(bool show) override;
   void SetTipsShow(bool show) override;
   void ResetTips() override;
@@ -25,7 +26,8 @@ class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
   void OnPressTip(int code) override;
   void CreatePreview(const LMEvent_L2M_CreateNPCView& event);
   void SetPreviewShow(bool show);
-  Routine Yell();
+  void YellLater();
+  void Yell();
 
   Row<TEvent_Custom> event_Custom;  // what he offers to the own hero
   int price = CRoomObjEventTips::noPrice;

@@ -95,7 +95,7 @@ void CGameObjItemName::ShowStats(const TItem& item) {
     critValue->text = stats->crit;
     offsetValue->text = stats->offset;
   }
-  const bool hasText = isPart && item.iWeaponPartsType == HasText;
+  const bool hasText = isPart && !stats && (item.iWeaponPartsType == GivesStats || item.iWeaponPartsType == HasText);
   WeaponPartInfoPanel->SetActive(hasText);
   if (hasText) partDesc->text = item.sDec;
 }

@@ -26,7 +26,7 @@ void CGameObjFoodBaseView::Update() {
   Placement world = GetNode().World();
   if (UpdateSelf) world.position = world.position.Lerp(ToScene(shown->position), float(Time::Delta()) * 55);
   if (UpdateRotation) {
-    world.rotation = world.rotation.Lerp(ToScene(shown->rotation), BaseEntSelf->RotateSpd.ToFloat() * 0.1f);
+    world.rotation = world.rotation.Lerp(ToScene(shown->rotation), shown->rotateSpd.ToFloat() * 0.1f);
   }
   GetNode().SetWorld(world);
 }
@@ -114,10 +114,10 @@ void CGameObjFoodView4002::MakeStand() {
   if (original) original->Clone(modelParent.Get()).local = {{}, Quaternion::Euler(-90, 0, 0), {0.7f, 0.7f, 0.7f}};
 }
 
-void CGameObjFoodView4002::UnbindView() {
+void CGameObjFoodView4002::OnCache() {
   CancelCalls("show weapon");
   GameCommonFuns::DestroyChildren(modelParent.Get());
-  CGameObjFoodView4001::UnbindView();
+  CGameObjFoodView4001::OnCache();
 }
 
 void CGameObjFoodView4002::Update() {

@@ -51,7 +51,7 @@ class CGameObjFoodView4001 : public OfferedView {  // an item
 class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which bobs up and down on its stand
  public:
   void BindView(Ref<BaseEntity> entity) override;
-  void UnbindView() override;
+  void OnCache() override;
 
  private:
   void Update() override;
