@@ -3,8 +3,8 @@
 #include <chrono>
 #include <thread>
 
+#include "app/hand.h"
 #include "app/pilot.h"
-#include "battle/entity/base_entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/run.h"
 #include "battle/skill/skill_offers.h"
@@ -27,13 +27,12 @@
 #include "shell/app/launchers.h"
 #include "shell/events/battle.h"
 #include "shell/events/rooms.h"
-#include "shell/events/town.h"
 #include "shell/events/windows.h"
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"
-#include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/objects/npc_views.h"
 
 std::string RunResult::ToString() const {
   char text[17];
@@ -80,6 +79,13 @@ class SamplePlayer {
   ~SamplePlayer() { Login_Module::Uin = 0; }
 };
 
+// The time stands still meanwhile.
+void Picture() {
+  MLogicCore::Settle();
+  Engine::Frame();
+  MLogicCore::Settle();
+}
+
 // Answers the windows that a battle opens. An answer goes out between two frames, so that it finds the battle in the
 // same state when the run is played again.
 class Windows : public Object, public IGEventListener {
@@ -109,11 +115,8 @@ class Windows : public Object, public IGEventListener {
       const auto& panel = event.As<LMEvent_L2M_SetPanelShow>();
       if (panel.PanelType == PanelType::WindowID_AloneRevive && panel.Show) Answer({});
     } else if (event.EventKey() == LMEvent_OnPlalyerOprate::Key) {
-      const int thing = event.As<LMEvent_OnPlalyerOprate>().nEntityID;
-      const BaseEntityView* const view = MarlGameViewMgr::Get().ViewOf(thing);
-      if (!view || view->BaseEntSelf->IDType != 10900) return false;  // only cages ask
-      cage = thing;
-      Answer({.what = RunRecord::Answer::Free});
+      const auto* const view = MarlGameViewMgr::Get().ViewOf(event.As<LMEvent_OnPlalyerOprate>().nEntityID);
+      if (dynamic_cast<const CRoomObjGoodView10900*>(view)) Answer({.what = RunRecord::Answer::Free});
     }
     return false;
   }
@@ -132,7 +135,7 @@ class Windows : public Object, public IGEventListener {
           tell(Format("skill {0}", skill));
           X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
           break;
-        case RunRecord::Answer::Free: tell("opens the cage"); X2LBridge::Post(MLEvent_ReleaseNPC{.ID = cage});
+        case RunRecord::Answer::Free: tell("opens the cage"); Hand(Picture).Press("确定");
       }
       MLogicCore::Settle();  // it counts in the frame that comes now, and never in the next
     }
@@ -148,7 +151,7 @@ class Windows : public Object, public IGEventListener {
                                               LMEvent_L2M_SetPanelShow::Key, LMEvent_OnPlalyerOprate::Key};
   const RunRecord* const replay;
   std::function<void(const std::string&)> tell;
-  int frame = 0, cage = 0;
+  int frame = 0;
   size_t sent = 0;
 };
 
@@ -196,9 +199,7 @@ class Client {
     const int64_t length = LogicFrameDelta * int64_t(1'000'000) / pictures;
     for (int i = 0; i < pictures; ++i) {
       clock.Advance(length);
-      MLogicCore::Settle();
-      Engine::Frame();
-      MLogicCore::Settle();
+      Picture();
       if (!fast) std::this_thread::sleep_until(start += std::chrono::nanoseconds(length));
     }
   }

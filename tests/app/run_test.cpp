@@ -5,17 +5,23 @@
 #include <malloc.h>
 
 #include <map>
+#include <set>
 
+#include "battle/objects/trees_and_ores.h"
+#include "battle/world/world_mgr.h"
 #include "core/framework/resource_mgr.h"
 #include "platform/engine/node.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "support/config.h"
 #include "support/level_run.h"
+#include "view/hud/event_name.h"
+#include "view/marl_game_view_mgr.h"
 
 using testing::AnyOf;
 using testing::Contains;
 using testing::Each;
+using testing::IsEmpty;
 using testing::StartsWith;
 
 namespace {
@@ -94,11 +100,45 @@ TEST(Run, MayBeOneMapAlone) {
   EXPECT_THROW(play("Nowhere"), Failure);
 }
 
+// Compares in each frame what is seen with what the battle knows.
+struct Onlooker : Component {
+  static inline std::set<std::string> faults;
+  void LateUpdate() override {
+    const MarlGameViewMgr& views = MarlGameViewMgr::Get();
+    int names = 0;
+    for (const ObjectLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<ObjectLabel>()) {
+      names += !dynamic_cast<const CRoomObjEventPreview*>(label) && !dynamic_cast<const CRoomObjEventTips*>(label);
+    }
+    if (names > 1) faults.insert("two names");
+    if (!WorldMgr::Get()) return;
+    for (const auto& [id, entity] : WorldMgr::Get()->EntitiesByID()) {
+      const BaseEntityView* const view = views.ViewOf(id);
+      if (!view) continue;  // an area's stands elsewhere
+      const Node& node = view->GetNode();
+      const auto expect = [&, id = entity->IDType](bool shown, const Node& part) {
+        if (part.Active() != shown) faults.insert(Format("{0} of {1}", part.name, id));
+      };
+      expect(entity->IsActive, node);
+      if (const auto* const door = dynamic_cast<const CRoomObjGoodEntity10500*>(entity.Get())) {
+        expect(door->DoorState == EDoorState::eOpen, node.Child("OpenParent"));
+        expect(door->DoorState == EDoorState::eClose, node.Child("CloseParent"));
+      } else if (const auto* const tree = dynamic_cast<const CRoomObjGoodEntity10303*>(entity.Get())) {
+        expect(!tree->IsToDeadBody, node.Child("child/ObjTree"));
+        expect(tree->IsToDeadBody, node.Child("child/ObjTree_Dead"));
+      }
+    }
+  }
+};
+
 // The fair has all of them.
 TEST(Run, UsesWhateverStandsInItsRooms) {
   std::vector<std::string> seen;
   const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
-  PlayRun(options, [&](const std::string& line) { seen.push_back(line); });
+  PlayRun(options, [&](const std::string& line) {
+    if (seen.empty()) Node::Create("Onlooker").Add<Onlooker>();
+    seen.push_back(line);
+  });
+  EXPECT_THAT(Onlooker::faults, IsEmpty());
   for (const char* const room : {"start", "store", "fair", "market", "arena", "yard", "lair, the boss's"})
     EXPECT_THAT(seen, Contains(Format("room {0}", room)));
   for (const int thing : {10303, 10304}) EXPECT_THAT(seen, Contains(Format("fells {0}", thing)));
