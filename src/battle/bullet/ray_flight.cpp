@@ -140,7 +140,7 @@ void CBulletMoveMgr::CheckThroughWall() {
     if (e->IsDead()) continue;
     if (!contains(throughCheckList, e)) {
       throughCheckList.push_back(e);
-    } else if (mBullet->ThroughEntity && mBullet->TraceTarget) {
+    } else if (mBullet->ThroughEntity && mBullet->TraceTarget && mBullet->TraceTarget != mBullet->EntityOwn) {
       std::erase(mBullet->TraceTargetList, mBullet->TraceTarget);
       mBullet->TraceTarget = nullptr;
     }

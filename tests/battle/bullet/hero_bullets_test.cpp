@@ -28,8 +28,8 @@ iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iSubBulletID  iSub
 2000337    10       12         10      0           1          9900001       3              0          2
 16000102   10       9          10      0           1          9900001       5              0          2
 9900001    10       99         0       0           1          0             0              0          2
-2000021    10       99         20      1           1          0             0              0          6
-2000328    10       99         20      1           1          0             0              0          6
+2000021    10       99         8       1           1          0             0              0          6
+2000328    10       99         8       1           1          0             0              0          6
 1010018    10       99         0       0           1          0             0              4          2
 10210901   10       99         3       0           1          0             0              0          2
 10210902   10       99         3       0           1          0             0              0          2
@@ -138,6 +138,7 @@ TEST_F(WeaponBulletsTest, BecomeSeveral) {
 }
 
 TEST_F(WeaponBulletsTest, ComeBackToTheirOwner) {
+  Target({0, 0, 3});  // and pass through whoever is in their way
   for (const int id : {2000021, 2000328}) {
     const auto bullet = Fire(id);
     Hero().WeaponHolded = false;  // he threw it
@@ -147,7 +148,7 @@ TEST_F(WeaponBulletsTest, ComeBackToTheirOwner) {
           farthest = Max(farthest, (bullet->Position() - middle).Length());
           return bullet->IsDisposed();
         },
-        60));
+        80));
     EXPECT_GT(farthest, 5);
     EXPECT_LT((bullet->Position() - middle).Length(), 2);
     EXPECT_EQ(Hero().WeaponHolded, id == 2000021);
