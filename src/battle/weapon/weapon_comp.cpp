@@ -85,8 +85,7 @@ Ref<WeaponNormal> CWeaponComp::HeldBy(const Entity* entity) {
 }
 
 Ref<WeaponNormal> CWeaponComp::GetCurWeaponData() const {
-  if (std::size_t(CurIndex) < WeaponList.size()) return WeaponList[std::size_t(CurIndex)];
-  return IsInHandMode ? HandWeaponData : nullptr;
+  return CurData ? CurData : IsInHandMode ? HandWeaponData : nullptr;  // one may have been taken from his hands
 }
 
 std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
@@ -153,17 +152,16 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bR
   if (playSound) CSoundMgr::LPlaySound(changeSound);
   IsInHandMode = false;
   Player& player = *GetPlayer();
-  const std::size_t slot = std::size_t(CurIndex);
-  const Ref<WeaponNormal> old = slot < WeaponList.size() ? WeaponList[slot] : nullptr;
-  const auto fresh = Make<WeaponNormal>(id, player);
+  const auto old = CurData, fresh = Make<WeaponNormal>(id, player);
   if (old && SlotCount() < int(WeaponList.size()) + 1) {
-    WeaponList[slot] = fresh;
+    WeaponList[std::size_t(CurIndex)] = fresh;
     player.BattleData().RemoveItem(old->ComparisonId(), 1, createPos, bRandPos);
     OnThrowWeapon(*old, createPos, bRandPos);
-  } else {
-    WeaponList.insert(WeaponList.begin(), fresh);
+  } else {  // it comes into his hand, whichever slot that is
+    CurIndex = std::min(CurIndex, int(WeaponList.size()));
+    WeaponList.insert(WeaponList.begin() + CurIndex, fresh);
   }
-  CurData = WeaponList[std::min(slot, WeaponList.size() - 1)];
+  CurData = fresh;
   CurData->IsBeThrow = false;
   OnMainWeaponChanged(CurData.Get(), old.Get(), pickOnMap);
   OnSecondaryWeaponChanged(pickOnMap);

@@ -166,6 +166,22 @@ TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
   EXPECT_EQ(Arms().GetMainWeaponID(), formB);
 }
 
+TEST_F(WeaponsTest, WhatAHeroPicksUpIsInHisHand) {
+  Set(Hero(), "WeaponSlotNum", 1);
+  Pick(rifle);
+  Pick(fan);
+  Arms().ChangeWeapon();
+  Pick(volley);
+  EXPECT_EQ(Arms().GetMainWeaponID(), volley);
+
+  Arms().DestroyMainWeapon(middle, false);  // somebody took it
+  EXPECT_EQ(Arms().CurData, nullptr);
+  for (const auto& left : Arms().WeaponList) EXPECT_NE(Arms().GetCurWeaponData(), left);
+  Pick(formA);
+  EXPECT_EQ(Arms().GetMainWeaponID(), formA);
+  EXPECT_EQ(Arms().GetCurWeaponData()->ID, formA);
+}
+
 // The other core may read it much later.
 TEST_F(WeaponsTest, WhatIsShownOfAWeaponStaysAsItWas) {
   Pick(rifle);
