@@ -121,9 +121,11 @@ void CGameObjFoodBaseEntity::BeAbsorb() {
   mAbsorbTime = 0;
 }
 
+bool CGameObjFoodBaseEntity::CanHave(const Player& player) const { return !player.GetIsDead() && !player.IsInvisible; }
+
 // It hops, hangs in the air, and flies ever faster. A hero who dies meanwhile finds it where it was.
 void CGameObjFoodBaseEntity::Absorbing() {
-  if (!bStartAbsorb || !AbsorbEntity || AbsorbEntity->GetIsDead()) return;
+  if (!bStartAbsorb || !AbsorbEntity || !CanHave(*AbsorbEntity)) return;
   mAbsorbTime += LogicFrameDeltaFP;
   const FP sinceStart = mAbsorbTime - flyStartDelayTime;
   if (sinceStart < 0) return;
@@ -143,15 +145,15 @@ void CGameObjFoodBaseEntity::Absorbing() {
   if (hero.DistanceTo(Position()) > 1) return;
   SetPosition(hero);
   bTrailShow = false;
-  if (!AbsorbEntity->IsInvisible) GiveTo(*AbsorbEntity);
+  GiveTo(*AbsorbEntity);
   AbsorbEnd(-way.Normalized());
 }
 
 void CGameObjFoodBaseEntity::AbsorbDirect(Player& player) {
-  if (bStartAbsorb || IsDeleate()) return;
+  if (bStartAbsorb || IsDeleate() || !CanHave(player)) return;
   bStartAbsorb = true;
   AbsorbEntity = Ref<Player>(&player);
-  if (!player.IsInvisible) GiveTo(player);
+  GiveTo(player);
   AbsorbEnd((Position() - player.Position()).Normalized());
 }
 
@@ -280,6 +282,14 @@ bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
   return true;
 }
 
+bool CGameObjFoodEntity4001::CanHave(const Player& player) const {
+  const auto& arms = player.WeaponComp;
+  if (!OfferedPickup::CanHave(player) || !arms) return false;
+  const int id = dropData->ItemId;
+  if (WeaponData::IsWeaponPart(id)) return arms->CheckCurWeaponInstallCond(id) == WeaponPartErr::Succ;
+  return WeaponData::GetTypeByID(id) == WeaponType::None || !arms->IsWeasponReplacing;
+}
+
 bool CGameObjFoodEntity4001::FitsFor(Player& player) {
   if (!WeaponData::IsWeaponPart(dropData->ItemId) || !player.WeaponComp) return true;
   const WeaponPartErr answer = player.WeaponComp->CheckCurWeaponInstallCond(dropData->ItemId);
@@ -302,10 +312,6 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
   if (WeaponData::IsWeaponPart(drop.ItemId)) {
     if (player.WeaponComp->OnPickWeaponPart(drop.ItemId, drop.ItemCout) != WeaponPartErr::Succ) return;
   } else if (WeaponData::GetTypeByID(drop.ItemId) != WeaponType::None) {
-    if (player.WeaponComp->IsWeasponReplacing) {
-      if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
-      return;
-    }
     TakeInHand(player, Position());
   }
   if (player.IsSelf && Item_Data->iItemSortType >= 1 && Item_Data->iItemSortType <= 5) {

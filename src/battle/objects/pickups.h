@@ -48,6 +48,7 @@ class CGameObjFoodBaseEntity : public BaseEntity {
 
  protected:
   virtual bool FitsFor(Player&) { return true; }
+  virtual bool CanHave(const Player& player) const;  // else it waits for him
   virtual void ApplyData() {}
   void OnBindPhysics(int) override {}
 
@@ -134,6 +135,7 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
 
  protected:
   bool FitsFor(Player& player) override;
+  bool CanHave(const Player& player) const override;
   void ApplyData() override;
   bool IsOffered() const override { return CanOperate && !IsCanAbsorb && Item_Data; }
   int ContentID() const override { return dropData->ItemId; }

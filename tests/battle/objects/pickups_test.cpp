@@ -5,6 +5,7 @@
 
 #include "battle/entity/hero_walk.h"
 #include "battle/objects/operable.h"
+#include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
 #include "shell/events/hud.h"
@@ -131,6 +132,29 @@ TEST_F(Pickups, ThatChangeAHeroAtOnceFlyToNobodyInATeam) {
   run.InTeam();
   EXPECT_FALSE(find(EGameObjFoodType::eWeapon, 80002));
   EXPECT_TRUE(find(EGameObjFoodType::eItem, 30101));
+}
+
+TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
+  Player& hero = run.Hero();
+  CWeaponComp& arms = *hero.WeaponComp;
+  const int own = arms.GetMainWeaponID();
+  const auto weapon = Bread(0);
+  weapon->ItemId = 80002, weapon->DropFrom = EDropItemFrom::eMonsterDead;
+  Lay<CGameObjFoodEntity4002>(EGameObjFoodType::eWeapon, hero.Position(), weapon);
+  arms.TmpReplaceWeapon(80003);
+  run.Step(60);
+  arms.TmpResumeWeapon();
+  EXPECT_EQ(arms.GetMainWeaponID(), own);
+  run.Step(30);
+  EXPECT_EQ(arms.GetMainWeaponID(), 80002);
+
+  hero.SetInvisible();
+  Lay<CGameObjFoodEntity2001>(EGameObjFoodType::eGold, hero.Position(), 5);
+  run.Step(60);
+  EXPECT_EQ(Gold(), 0);
+  hero.ResumeVisible();
+  run.Step(30);
+  EXPECT_EQ(Gold(), 5);
 }
 
 // A heart as the next hand would write it.
