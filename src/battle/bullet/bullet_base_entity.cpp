@@ -274,7 +274,7 @@ bool BulletBaseEntity::CheckHitWall(BaseEntity* entity) {
   if (!entity || !HitWall() || WorldMgr::IsSameTeam(EntityOwn.Get(), entity)) return false;
   const int own = GoLogic ? GoLogic->Layer() : CLayerMgr::Bullet,
             other = entity->GoLogic ? entity->GoLogic->Layer() : 0;
-  return entity->ForceResistBullet || !CustomLayerCollisionMatrix::CollisionEnabled(own, other);
+  return entity->ForceResistBullet || CustomLayerCollisionMatrix::StopEachOther(own, other);
 }
 
 void BulletBaseEntity::TrigHurt(IAttackable& target, FP, int extraHurt) {

@@ -205,7 +205,7 @@ void CBulletMoveMgr::ResetLaser() {
 FP CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) const {
   BaseEntity* const b = hit.gameObject->Entity();
   const int layer = hit.gameObject->Layer(), own = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
-  const bool matrixStops = !CustomLayerCollisionMatrix::CollisionEnabled(own, layer);
+  const bool matrixStops = CustomLayerCollisionMatrix::StopEachOther(own, layer);
   const bool wall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
   if (HitWall && b && (wall || b->ForceResistBullet)) {
     const bool friendly = WorldMgr::IsSameTeam(mBullet->EntityOwn.Get(), b);

@@ -39,7 +39,7 @@ CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit)
   const auto* const effect = b->ForceResistBullet ? dynamic_cast<EffectEntity*>(b) : nullptr;
   const bool own = effect && effect->Caller.Get() == owner;
   const int bulletLayer = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
-  if (CustomLayerCollisionMatrix::CollisionEnabled(bulletLayer, layer) && (!b->ForceResistBullet || own || friendly)) {
+  if (!CustomLayerCollisionMatrix::StopEachOther(bulletLayer, layer) && (!b->ForceResistBullet || own || friendly)) {
     return {};
   }
   return {b, true};

@@ -11,6 +11,7 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/entity_classes.h"
+#include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
@@ -476,4 +477,22 @@ FP Distance_PointToSegmentInRange(TSVector point, TSVector end1, TSVector end2) 
   const FP squared = way.Dot(way);
   if (squared == 0) return point.DistanceTo(end1);
   return point.DistanceTo(end1.Lerp(end2, (point - end1).Dot(way) / squared));
+}
+
+// --- for heroes
+
+void HeroBullet::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  if (!CanTouch()) return;
+  const Ref<BaseEntity> body(col.Entity());
+  auto* const living = dynamic_cast<Entity*>(body.Get());
+  if (living && living != EntityOwn.Get() && !WorldMgr::IsSameTeam(EntityOwn.Get(), living)) {
+    const bool ofHero = EntityOwn && EntityOwn->TypeEntity == ETypeEntity::Hero;
+    ofHero || living->TypeEntity == ETypeEntity::Hero ? TrigHurt(*living) : PlayHitEffect(*living);
+    EndOnTouched(*living);
+  } else if (CheckHitWall(body.Get()) && !body->ReboundBullet && !MoveMgr().HasDestTarget()) {
+    EndTarget = nullptr;
+    EndTargetNotEntity = body;
+    CallReachWall(true, true, true);
+  }
+  GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
 }

@@ -274,3 +274,10 @@ class BulletSweepingBeam : public BulletGroundBeam {
 };
 
 FP Distance_PointToSegmentInRange(TSVector point, TSVector end1, TSVector end2);
+
+// A bullet that is meant for heroes, though a hero may throw one back: it hurts heroes only, or a hero's enemies, and
+// ends at every enemy. Walls stop it, whatever its row says.
+class HeroBullet : public BulletBaseEntity {
+ public:
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override;
+};

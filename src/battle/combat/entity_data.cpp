@@ -184,61 +184,7 @@ void CEntityData::SendChangeHPView() {
   X2MBridge::Post(LMEvent_HpValueChange{.View = ViewOf(EntSelf), .HpValue = int(CurrentHP), .HpValueMax = int(MaxHP)});
 }
 
-// --- shield
-
-int64_t CEntityData::GetMaxShield() const { return attribute->Shield.Value(); }
-bool CEntityData::NeedUpdateRecoveShield() const { return CurrentShield < GetMaxShield(); }
-
-void CEntityData::SendShieldView() {
-  if (!IsHero(EntSelf)) return;
-  X2MBridge::Post(LMEvent_ShieldValueChange{
-      .View = ViewOf(EntSelf), .ShieldValue = CurrentShield, .ShieldMaxValue = int(GetMaxShield())});
-}
-
-void CEntityData::UpdateRecoveShield(FP dt) {
-  if (!recoveShield) return;
-  RecoveShield& rule = *recoveShield;
-  if (rule.curOutBattleTime <= rule.cfg_OutTimeBattle) {
-    rule.curOutBattleTime += dt;
-    return;
-  }
-  if (rule.curTime < rule.cfg_RecoveSpace) {
-    rule.curTime += dt;
-    return;
-  }
-  rule.curTime = 0;
-  if (rule.cfg_RecoveValue == 0) return;
-  CurrentShield = int(std::min<int64_t>(CurrentShield + rule.cfg_RecoveValue, GetMaxShield()));
-  SendShieldView();
-}
-
-int CEntityData::ChangeShieldValue(int damage, bool bRecove) {
-  int rest = damage;
-  if (!bRecove) {
-    const int old = CurrentShield;
-    CurrentShield = old - damage;
-    rest = 0;
-    if (CurrentShield <= 0) {
-      const bool broken = old > 0 && damage != old;
-      if (broken && attribute->ShieldBreakProtect.Value() > 0) CurrentShield = 0;
-      rest = -CurrentShield;
-      CurrentShield = 0;
-    }
-    if (damage >= 1 && old >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);
-  }
-  SendShieldView();
-  return rest;
-}
-
-void CEntityData::ReviveShieldValeToMax() {
-  CurrentShield = int(GetMaxShield());
-  SendShieldView();
-}
-
-void CEntityData::OnAddCurShield(int64_t value) {
-  CurrentShield = int(std::clamp<int64_t>(CurrentShield + value, 0, std::max<int64_t>(GetMaxShield(), 0)));
-  SendShieldView();
-}
+// --- less damage
 
 int CEntityData::ChangeDecreaseHurt(int damage) const {
   const FP hundred = 100;

@@ -84,9 +84,8 @@ class CEntityData : public Object {
   int EntityID = 0;
   Entity* EntSelf = nullptr;  // owns this
 
-  // --- HP, MP, shield
+  // --- HP and MP
   int64_t MaxHP = 0, CurrentHP = 0, MpMax = 0, CurrentMP = 0;
-  int CurrentShield = 0;
   int64_t GetHpMaxValue() const;
   int64_t GetMPValueMax() const;
   FP GetHPPercent() const;
@@ -97,13 +96,16 @@ class CEntityData : public Object {
   void Attribute_HPPercent(int64_t value);
   void Attribute_HPBasePercent(int64_t value);
   void SendChangeHPView();
+  int ChangeDecreaseHurt(int damage) const;
+
+  // --- shield (shield.cpp)
+  int CurrentShield = 0;
   int GetCurrentShield() const { return CurrentShield; }
   int64_t GetMaxShield() const;
   bool NeedUpdateRecoveShield() const;
   void UpdateRecoveShield(FP dt);                   // ms
   int ChangeShieldValue(int damage, bool bRecove);  // the damage that is left
   void ReviveShieldValeToMax();
-  int ChangeDecreaseHurt(int damage) const;
 
   // --- level
   int Level = 1, MaxLevel = 11;

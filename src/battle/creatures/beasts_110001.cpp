@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <vector>
 
+#include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/volleys.h"
+#include "battle/ai/patterns/warnings.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/area_bullets.h"
 #include "battle/bullet/shared_bullets.h"

@@ -5,6 +5,7 @@
 
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/volleys.h"
+#include "battle/ai/patterns/warnings.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/combat/cells.h"

@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"

@@ -2,6 +2,7 @@
 #include <array>
 
 #include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"

@@ -6,7 +6,7 @@
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/leaps.h"
 #include "battle/ai/patterns/moves.h"
-#include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"

@@ -5,8 +5,8 @@
 #include <map>
 
 #include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
-#include "battle/bullet/hero_bullet.h"
 #include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/entity.h"

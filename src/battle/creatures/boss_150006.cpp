@@ -1,7 +1,8 @@
 // Boss 150006 and its five skills.
-#include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/vanishing.h"
+#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
-#include "battle/bullet/hero_bullet.h"
+#include "battle/bullet/shared_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/facing.h"

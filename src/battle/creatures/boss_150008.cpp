@@ -2,6 +2,8 @@
 // flight through the room.
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/vanishing.h"
+#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/turning_bullets.h"
 #include "battle/creatures/creatures.h"

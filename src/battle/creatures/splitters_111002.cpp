@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-#include "battle/ai/engine/summon.h"
+#include "battle/ai/patterns/summons.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"

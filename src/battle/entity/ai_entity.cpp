@@ -1,7 +1,7 @@
 #include "battle/entity/ai_entity.h"
 
 #include "battle/ai/engine/behavior_tree.h"
-#include "battle/ai/engine/summon.h"
+#include "battle/ai/patterns/summons.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_walk.h"

@@ -27,7 +27,7 @@ TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask
   TSVector final = originDelta;
   std::optional<CustomTSRaycastHit> blocker;
   for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(origin, dir, front + length, mask, &ent)) {
-    if (CustomLayerCollisionMatrix::CollisionEnabled(ent.GoLogic->Layer(), hit.gameObject->Layer())) continue;
+    if (!CustomLayerCollisionMatrix::StopEachOther(ent.GoLogic->Layer(), hit.gameObject->Layer())) continue;
     if (LetsPass(hit, pos, dir)) continue;
     const FP way = Max(hit.distance - front, 0);
     if (way >= length) break;  // he only comes up to it

@@ -4,7 +4,8 @@
 #include "battle/forward.h"
 
 struct MoveUtil {
-  // The mask names the layers that are looked at; those with which the entity's own layer collides do not stop it.
+  // The mask names the layers that are looked at; of these, those stop it whose layer stops its own
+  // (world/collision_config.h).
   static TSVector GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask, bool moveVertical,
                                bool slipping);
 };

@@ -1,4 +1,5 @@
-// People of the town, met in a level. What they offer depends on how well the hero knows them.
+// People of the town, met in a level: they give something, change or sell weapons and parts. What they offer, and at
+// what price, depends on how well the hero knows them and on the map. Other merchants: room_events.h.
 #pragma once
 
 #include "battle/objects/room_events.h"

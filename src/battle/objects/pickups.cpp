@@ -6,6 +6,7 @@
 #include "battle/run.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
+#include "battle/weapon/weapon_synthesis.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"

@@ -1,5 +1,6 @@
-// What there is to do in rooms of events: merchants, booths, wheels, wells and challenges. Most take two presses: the
-// first shows the offer and its price, the second takes it.
+// What stands in rooms of events: the merchant with his window, booths with goods for sale, the wells, wheels and
+// weapon sellers that cost gold, the challenge, and the reward box. Most take two presses: the first shows the offer
+// and its price, the second takes it. People of the town who trade in a level: npc_events.h; whom one frees: cage.h.
 #pragma once
 
 #include "battle/level/drop_manager.h"

@@ -4,6 +4,7 @@
 #include "battle/objects/boxes.h"
 #include "battle/objects/cage.h"
 #include "battle/objects/npc_events.h"
+#include "battle/objects/portal.h"
 #include "battle/objects/traps.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/world/entity_classes.h"
@@ -104,14 +105,4 @@ void CRoomObjGoodEntity10500::SetDoorState(EDoorState state) {
   ForceResistBullet = state == EDoorState::eClose;
   GoLogic->SetLayer(state == EDoorState::eClose ? CLayerMgr::Stone : CLayerMgr::Hide);
   OnAddCacheFuncList([this, state] { X2MBridge::Post(LMEvent_SetDoorState{.entity = Ref(this), .DoorState = state}); });
-}
-
-// --- the portal
-
-SkillBtnState CRoomObjGoodEntity10501::Use() const { return SkillBtnState::ePortal; }
-
-void CRoomObjGoodEntity10501::OnTranslate(Player& player) {
-  if (Served() != &player) return;
-  bEnableOprate = false;  // a second press would leave out a map
-  CMapMgr::Get()->GotoNextMap(false);
 }

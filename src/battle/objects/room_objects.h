@@ -1,4 +1,4 @@
-// What the tiles of a room become: walls, obstacles, doors, the portal, liquids and booths.
+// What the tiles of a room become: walls, obstacles, doors, liquids and booths.
 #pragma once
 
 #include "battle/level/map_mgr.h"
@@ -50,15 +50,6 @@ class CRoomObjGoodEntity10500 : public BaseEntity {  // a door: 10502 is a wide 
 
  protected:
   void OnBindPhysics(int id) override;
-};
-
-class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {  // the portal to the next map
- public:
-  void OnTranslate(Player& player);  // the press: everybody goes on
-
- protected:
-  SkillBtnState Use() const override;
-  void OnButton(Player&, bool) override {}  // it has no name
 };
 
 class CRoomObjGoodEntity10600 : public BaseEntity {  // a liquid

@@ -1,4 +1,5 @@
-// Traps in the floor, for heroes who stand on them. They have no body.
+// Traps in the floor, for heroes who stand on them: spikes (10400 on), which rest between their turns, and mud (10406).
+// They have no body. Hazards of themed rooms, such as quicksand: mechanisms.h. Traps that fight: neutral_trap.h.
 #pragma once
 
 #include <vector>

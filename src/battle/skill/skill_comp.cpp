@@ -8,6 +8,7 @@
 #include "battle/entity/player.h"
 #include "battle/entity/revive_comp.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/portal.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/run.h"
 #include "battle/skill/skill_agent.h"

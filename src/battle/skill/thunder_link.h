@@ -1,4 +1,5 @@
-// Lightning between two places, and the skill that links its hero to the monsters around him by it.
+// Chain lightning: the bolt between two places, which weapons, bullets and spells draw, too, and the skill that links
+// its hero to the monsters around him by it.
 #pragma once
 
 #include <map>

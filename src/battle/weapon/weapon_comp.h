@@ -66,11 +66,13 @@ class CWeaponComp : public BaseComponent {
   void OnRoleReviveSucc();
   void ShowCannotPickTip();
 
-  // --- parts and synthesis
+  // --- parts (weapon_parts.cpp)
   WeaponPartErr CheckCurWeaponInstallCond(int partId) const;
   WeaponPartErr InstallWeaponPart(WeaponNormal* weaponData, int partId);
   WeaponPartErr OnPickWeaponPart(int partId, int num);
   int GetRandomWeaponPart();
+
+  // --- making one of several (weapon_synthesis.cpp)
   std::shared_ptr<const WeaponComPoseFormula> GetWeaponComPoseFormulas(int weaponId) const;
   void OnSythesisWeapon();
 

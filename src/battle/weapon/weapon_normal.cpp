@@ -11,75 +11,6 @@
 #include "core/log/diagnostic.h"
 #include "shell/app/sound_mgr.h"
 
-// --- the part
-
-WeaponPartErr WeaponParts::CheckInstallPartIsMatching(int partId) const {
-  if (!BelongWp) return WeaponPartErr::WeaponNoExist;
-  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(BelongWp->ID);
-  if (!item) {
-    Diagnostic::Error("[WeaponParts] 没有找到指定的道具:{0}", BelongWp->ID);
-    return WeaponPartErr::WeaponItemNoFind;
-  }
-  for (const std::string& entry : CDTMgr::SpliteStrToString(item->sWeaponParts, '|')) {
-    if (ParseInt(Split(entry, ';')[0]) == partId) return WeaponPartErr::Succ;
-  }
-  return WeaponPartErr::PartNoMatching;
-}
-
-WeaponPartErr WeaponParts::InstallPart(int id) {
-  if (IsInstall) return WeaponPartErr::PartIsExist;
-  const WeaponPartErr match = CheckInstallPartIsMatching(id);
-  if (match != WeaponPartErr::Succ) return match;
-  ItemConfig = CDTMgr::Instance().DT_Item.GetItemByID(id);
-  if (ItemConfig) {
-    if (const auto buff = ParseInt(ItemConfig->sValues))
-      BuffConfig = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(*buff);
-    Quality = ItemQuality(ItemConfig->iQuality);
-  }
-  IsInstall = true;
-  PartId = id;
-  return InstallWeaponAttr();
-}
-
-WeaponPartErr WeaponParts::UninstallPart() {
-  if (!IsInstall) return WeaponPartErr::PartNoExist;
-  const WeaponPartErr result = UninstallWeaponAttr();
-  if (result != WeaponPartErr::Succ) return result;
-  PartId = 0;
-  IsInstall = false;
-  ItemConfig = nullptr;
-  BuffConfig = nullptr;
-  Quality = ItemQuality::None;
-  return WeaponPartErr::Succ;
-}
-
-WeaponPartErr WeaponParts::CheckBuff() const {
-  if (!BelongWp) {
-    Diagnostic::Error("[WeaponParts] 配件绑定的武器数据为空");
-    return WeaponPartErr::WeaponNoExist;
-  }
-  if (!BuffConfig) {
-    Diagnostic::Error("[WeaponParts] 没有得到正确的Buff配置");
-    return WeaponPartErr::ConfigErr;
-  }
-  return WeaponPartErr::Succ;
-}
-
-WeaponPartErr WeaponParts::InstallWeaponAttr() {
-  const WeaponPartErr result = CheckBuff();
-  Player* const owner = BelongWp ? BelongWp->EntSelf.Get() : nullptr;
-  if (result == WeaponPartErr::Succ && owner) WorldMgr::Get()->SendBuff(owner, owner, BuffConfig->iBuffID);
-  return result;
-}
-
-WeaponPartErr WeaponParts::UninstallWeaponAttr() {
-  const WeaponPartErr result = CheckBuff();
-  if (result == WeaponPartErr::Succ) WorldMgr::Get()->RemoveBuff(BelongWp->EntSelf.Get(), BuffConfig->iBuffID);
-  return result;
-}
-
-// --- the weapon
-
 WeaponNormal::WeaponNormal(int id, Player& owner)
     : WeaponData(id, owner), Part(Make<WeaponParts>()), IsTransforWeapon(GetTransforSuperiorWeapon() > 0) {
   Part->BelongWp = this;
@@ -99,36 +30,4 @@ int WeaponNormal::GetStrengthWeapon(int id) {
     }
     default: return 0;
   }
-}
-
-WeaponPartErr WeaponNormal::CheckWeaponPartInstallCond(int partId) const {
-  if (partId < 0) return WeaponPartErr::Succ;
-  if (partId == 0) return Part->IsInstall ? WeaponPartErr::Succ : WeaponPartErr::PartNoExist;
-  return Part->IsInstall ? WeaponPartErr::PartIsExist : Part->CheckInstallPartIsMatching(partId);
-}
-
-WeaponPartErr WeaponNormal::InstallWeaponPart(int partId, bool playSound) {
-  const WeaponPartErr result = partId == 0  ? Part->UninstallPart()
-                               : partId > 0 ? Part->InstallPart(partId)
-                                            : WeaponPartErr::Succ;
-  if (result == WeaponPartErr::Succ && playSound) CSoundMgr::LPlaySound(20023);
-  return result;
-}
-
-void WeaponNormal::OnWeaponBeMainUse() {
-  if (Part->IsInstall) Part->InstallWeaponAttr();
-}
-void WeaponNormal::OnWeaponNoMainUse() {
-  if (Part->IsInstall) Part->UninstallWeaponAttr();
-}
-
-// --- synthesis
-
-bool WeaponComPoseFormula::Contains(int id) const { return std::ranges::find(weaponId, id) != weaponId.end(); }
-
-bool WeaponComPoseFormula::CanComPose(const std::vector<int>& weapons) const {
-  for (std::size_t i = 0; i < weaponId.size(); ++i) {
-    if (std::ranges::count(weapons, weaponId[i]) < needNum[i]) return false;
-  }
-  return true;
 }

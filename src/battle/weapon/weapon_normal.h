@@ -1,42 +1,12 @@
-// A weapon as it is carried: main or not, with a slot for one part.
+// A weapon as it is carried: main or not, with a slot for one part, and with other forms into which it may change.
 #pragma once
 
 #include <array>
 
 #include "battle/weapon/weapon_data.h"
+#include "battle/weapon/weapon_parts.h"
 
-enum class ItemQuality { None, White, Green, Blue, Purple, Yellow, Red };
 enum class WeaponGroupType { None, MainWeapon, SecondaryWeapon };
-enum class WeaponPartErr {
-  None,
-  PartIsExist,
-  PartNoExist,
-  PartNoMatching,
-  WeaponNoExist,
-  WeaponItemNoFind,
-  ConfigErr,
-  Succ
-};
-
-// The slot. While the weapon is the main one, its part's buff is on the hero.
-class WeaponParts : public Object {
- public:
-  bool IsInstall = false;
-  int PartId = 0;
-  WeaponNormal* BelongWp = nullptr;  // owns the slot
-  Row<TItem> ItemConfig;
-  Row<TBuff_alone> BuffConfig;
-  ItemQuality Quality = ItemQuality::None;
-
-  WeaponPartErr CheckInstallPartIsMatching(int partId) const;
-  WeaponPartErr InstallPart(int id);  // ConfigErr: installed, but without a buff
-  WeaponPartErr UninstallPart();
-  WeaponPartErr InstallWeaponAttr();
-  WeaponPartErr UninstallWeaponAttr();
-
- private:
-  WeaponPartErr CheckBuff() const;
-};
 
 class WeaponNormal : public WeaponData {
  public:
@@ -57,13 +27,4 @@ class WeaponNormal : public WeaponData {
   WeaponPartErr InstallWeaponPart(int partId, bool playSound);  // 0 removes
   void OnWeaponBeMainUse();
   void OnWeaponNoMainUse();
-};
-
-// Weapons that make a new one.
-struct WeaponComPoseFormula {
-  std::vector<int> type, weaponId, needNum;  // a material each
-  int targetWeaponId = 0;
-
-  bool Contains(int weaponId) const;
-  bool CanComPose(const std::vector<int>& weapons) const;
 };

@@ -18,8 +18,8 @@ std::size_t PairIndex(int a, int b) {  // of two layers below 30
 
 void CustomLayerCollisionMatrix::SetConfig(const CustomPhysicsConfig& config) { layerConfig = config; }
 
-bool CustomLayerCollisionMatrix::CollisionEnabled(int layerA, int layerB) {
-  return !layerConfig || !layerConfig->GetIgnoreLayerCollision(layerA, layerB);
+bool CustomLayerCollisionMatrix::StopEachOther(int layerA, int layerB) {
+  return layerConfig && layerConfig->GetIgnoreLayerCollision(layerA, layerB);
 }
 
 bool CustomPhysicsConfig::GetIgnoreLayerCollision(int a, int b) const {

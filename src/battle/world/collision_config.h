@@ -16,8 +16,9 @@ struct CustomPhysicsConfig {
   std::string Written() const;
 };
 
-// Which layers ignore each other. The physics reports all contacts; whoever minds asks here.
+// The physics reports all contacts and stops nobody. Whoever moves asks here what is in his way.
 struct CustomLayerCollisionMatrix {
   static void SetConfig(const CustomPhysicsConfig& config);
-  static bool CollisionEnabled(int layerA, int layerB);
+  // Pairs that the file calls ignored: a physics that pushes would see to the others itself.
+  static bool StopEachOther(int layerA, int layerB);
 };

@@ -5,9 +5,10 @@
 #include <set>
 
 #include "battle/ai/engine/behavior_tree.h"
-#include "battle/ai/engine/summon.h"
 #include "battle/ai/patterns/shared_moves.h"
 #include "battle/ai/patterns/shots.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/warnings.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "battle/ai/engine/summon.h"
+#include "battle/ai/patterns/summons.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"

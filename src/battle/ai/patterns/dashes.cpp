@@ -234,36 +234,31 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
   return std::array{first, second, third};
 }
 
-// --- warnings
+// --- runs that push
 
-void AIBehavior_EarlyWarning::Initialize() {
+void AIBehavior_move_ImpactFollowed::Initialize() {
   AIBehavior_move::Initialize();
-  fTimePassed = 0;
-  for (const auto& marker : AWarning) {
-    if (marker) X2MBridge::Post(LMEvent_Warning{.awrning = marker->BaseEntView, .isTrue = isTrue});
-  }
-}
-
-EAIBehaviorState AIBehavior_EarlyWarning::FrameTick(FP) {
-  fTimePassed += LogicFrameDeltaFP;
-  return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
-}
-
-void AIBehavior_move110010Warning::Initialize() {
-  AIBehavior_move::Initialize();
+  attackTarget = Entity->AttackTarget();
   startTime = Now();
-  warningEff.Hide();
-  const CustomTSTransform& at = *Entity->transform;
-  warningEff.Show(at.Position() + at.Forward() * offsetZ + TSVector{0, 0.2_fp, 0}, 0, at.GetRotation());
+  isAborted = false;
+  StartWalk(false);
+  SetSpeedFactor(dashSpd);
 }
 
-EAIBehaviorState AIBehavior_move110010Warning::FrameTick(FP) {
-  if (const PureEffectEntity* const line = warningEff.Effect()) {  // its view may come late
-    const FP share = grows ? Min((Now() - startTime) / duration, 1) : FP(1);
-    X2MBridge::Post(LMEvent_SetLinePevSize{
-        .View = line->BaseEntView, .size = {warningSize.x * share, warningSize.y}, .path = "line"});
+EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
+  if (IsGone(attackTarget.Get())) return SUCCESS;
+  if (Entity->Position().DistanceTo(attackTarget->Position()) > StopDistance()) {
+    StartWalk(false);
+    Moving();
+  } else {
+    EndWalk();
   }
-  if (startTime + duration >= Now()) return RUNNING;
-  warningEff.Hide();
+  if (!IsExpire(startTime, dashDuration) && !isAborted) return RUNNING;
+  Attack();
   return SUCCESS;
+}
+
+void AIBehavior_move_ImpactFollowed::Moving() {
+  Head((attackTarget->Position() - Entity->Position()).Normalized());
+  Walk();
 }

@@ -1,4 +1,4 @@
-// Dashes that many monsters share, and the warnings before a blow.
+// Dashes that many monsters share: straight ahead, along a way, and after their target.
 #pragma once
 
 #include <array>
@@ -107,46 +107,21 @@ class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
 // the room's walls. None without a target.
 std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity);
 
-// Opens or closes markers on the floor and gives everybody a moment to see them.
-class AIBehavior_EarlyWarning : public AIBehavior_move {
+// Runs at its target for a time, stands while it is beside it, and strikes in the end, or as soon as isAborted is set.
+class AIBehavior_move_ImpactFollowed : public AIBehavior_move {
  public:
-  AIBehavior_EarlyWarning(::Entity& entity, std::vector<Ref<EffectEntity>> Warning, bool IsTrue, FP timeMax = 0.3_fp)
-      : AIBehavior_move(entity), AWarning(std::move(Warning)), isTrue(IsTrue), fTimeMax(timeMax) {}
+  AIBehavior_move_ImpactFollowed(::Entity& entity, FP dashspd, FP, FP dashduration)
+      : AIBehavior_move(entity), dashSpd(dashspd), dashDuration(dashduration) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual FP StopDistance() const { return 1.1_fp; }
+  virtual void Attack() {}
+  virtual void Moving();
 
- private:
-  const std::vector<Ref<EffectEntity>> AWarning;
-  const bool isTrue;
-  const FP fTimeMax;
-  FP fTimePassed;
-};
-class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // of a single marker
- public:
-  AIBehaviorTree_warning(::Entity& entity, Ref<EffectEntity> Warning, bool IsTrue, float timeMax)
-      : AIBehavior_EarlyWarning(entity, {std::move(Warning)}, IsTrue, FP::FromFloat(timeMax)) {}
-};
-
-// A line on the floor ahead of it, where it is about to strike. Who is cut short leaves it there until the next one.
-class AIBehavior_move110010Warning : public AIBehavior_move {
- public:
-  AIBehavior_move110010Warning(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz, bool grows = false)
-      : AIBehavior_move(entity),
-        duration(dura),
-        offsetZ(offsetz),
-        warningSize(warnize),
-        grows(grows),
-        warningEff(entity, "Prefab/Monster/Pev/Line_Pev") {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
+  const FP dashSpd, dashDuration;
+  Weak<::Entity> attackTarget;
   FP startTime;
-  const FP duration, offsetZ;  // s, units
-  const TSVector2 warningSize;
-  const bool grows;  // to its length, while it is shown
-  Mark warningEff;
+  bool isAborted = false;
 };

@@ -395,33 +395,6 @@ EAIBehaviorState AIBehavior_move120003::FrameTick(FP deltaTime) {
   return RUNNING;
 }
 
-void AIBehavior_move_ImpactFollowed::Initialize() {
-  AIBehavior_move::Initialize();
-  attackTarget = Entity->AttackTarget();
-  startTime = Now();
-  isAborted = false;
-  StartWalk(false);
-  SetSpeedFactor(dashSpd);
-}
-
-EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
-  if (IsGone(attackTarget.Get())) return SUCCESS;
-  if (Entity->Position().DistanceTo(attackTarget->Position()) > StopDistance()) {
-    StartWalk(false);
-    Moving();
-  } else {
-    EndWalk();
-  }
-  if (!IsExpire(startTime, dashDuration) && !isAborted) return RUNNING;
-  Attack();
-  return SUCCESS;
-}
-
-void AIBehavior_move_ImpactFollowed::Moving() {
-  Head((attackTarget->Position() - Entity->Position()).Normalized());
-  Walk();
-}
-
 // --- away from the edge
 
 bool AIBehavior_move15000101_move::IsCloseToBound(FP offset) const {

@@ -212,25 +212,6 @@ class AIBehavior_move120003 : public AIBehavior_move {
   bool _bActiveChasingState = false;
 };
 
-// Runs at its target for a time, stands while it is beside it, and strikes in the end, or as soon as isAborted is set.
-class AIBehavior_move_ImpactFollowed : public AIBehavior_move {
- public:
-  AIBehavior_move_ImpactFollowed(::Entity& entity, FP dashspd, FP, FP dashduration)
-      : AIBehavior_move(entity), dashSpd(dashspd), dashDuration(dashduration) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual FP StopDistance() const { return 1.1_fp; }
-  virtual void Attack() {}
-  virtual void Moving();
-
-  const FP dashSpd, dashDuration;
-  Weak<::Entity> attackTarget;
-  FP startTime;
-  bool isAborted = false;
-};
-
 // Who stands near the edge of the room gets away from it.
 class AIBehavior_move15000101_move : public AIBehavior_move {
  public:

@@ -1,5 +1,6 @@
 #include "battle/ai/patterns/summons.h"
 
+#include <algorithm>
 #include <array>
 
 #include "battle/entity/ai_entity.h"
@@ -16,40 +17,110 @@
 
 using enum EAIBehaviorState;
 
-// --- vanishing
+// --- quotas and halves
 
-void AIBehavior_move15000604::Initialize() {
-  AIBehavior_move::Initialize();
-  skillTime = Now() + 2;
-  Vanish();
+int CallData::NumCanCall() const {
+  return maxNumCall - CurNumCall >= perNumCall && maxNumAlive - CurNumAlive >= perNumCall ? perNumCall : 0;
 }
 
-EAIBehaviorState AIBehavior_move15000604::FrameTick(FP) {
-  if (skillTime > Now()) return RUNNING;
-  if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) ComeBack(room->RandomPositionInRoom(2));
-  return SUCCESS;
+void CallData::UpdateNumCall(int delta) {
+  if (delta > 0) CurNumCall += delta;
+  CurNumAlive = std::max(0, CurNumAlive + delta);
 }
 
-void AIBehavior_move15000604::Vanish() {
-  away = true;
-  AtEnd("away", [this, home = Entity->Position()] {  // interrupted while it was gone: it is back where it vanished
-    if (!away) return;
-    AppearAt({home.x, 0, home.z});
-    Entity->SetActive(true);
-  });
-  LaterInRun(0.28_fp, [this] { AppearAt(Entity->Position() + TSVector::up * 100); });
-  Flash(left, false);
+const CallData* CallManager::GetCalldata(int64_t uid) const {
+  const auto found = _dicCall.find(uid);
+  return found == _dicCall.end() ? nullptr : &found->second;
 }
 
-void AIBehavior_move15000604::ComeBack(TSVector position) {
-  AppearAt(position);
-  away = false;
-  Flash(entered, true);
+bool CallManager::CanCall(int64_t uid) const {
+  const CallData* const calldata = GetCalldata(uid);
+  return calldata && calldata->CanCall();
 }
 
-void AIBehavior_move15000604::Flash(Mark& mark, bool isSeen) {
-  mark.Show(Entity->Position(), 1250);
-  LaterInRun(0.28_fp, [this, isSeen] { Entity->SetActive(isSeen); });
+bool CallManager::GetCanCall(int idCall) const {
+  const auto found = std::ranges::find(_dicCall, idCall, [](const auto& entry) { return entry.second.IDCall; });
+  return found == _dicCall.end() || found->second.CanCall();
+}
+
+void CallManager::Call(int64_t uid) {
+  const auto found = _dicCall.find(uid);
+  if (found == _dicCall.end()) return Diagnostic::Error("【召唤】召唤数据未注册，请通过RegisterCalldata注册");
+  CallData& calldata = found->second;
+  const int count = calldata.NumCanCall();
+  if (!calldata.calPosiCall) return;
+  for (int i = 0; i < count; ++i) {
+    Call(calldata.IDCall, calldata.calPosiCall(i));
+    calldata.UpdateNumCall(1);
+  }
+}
+
+void CallManager::Call(int idCall, TSVector2 position) {
+  const TSVector ground{position.x, 0, position.y};
+  const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(idCall, ground, Rotation::identity);
+  if (monster) monster->SetParent(Entity);  // who hears of its death
+}
+
+void CallManager::Die(int idCall, int numDead) {
+  for (auto& [uid, calldata] : _dicCall) {
+    if (calldata.IDCall == idCall) calldata.UpdateNumCall(-numDead);
+  }
+}
+
+void CallManager::Die(int64_t uid, int, int numDead) {
+  if (const auto found = _dicCall.find(uid); found != _dicCall.end()) found->second.UpdateNumCall(-numDead);
+}
+
+void DivideManager::Divide(bool isLastDivide, const std::vector<DivideData>& parts) {
+  EventArgs args{Ref<BaseEntity>(Entity)};
+  std::vector<Ref<MonsterEntity>> monsters;
+  const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(Entity);
+  for (const DivideData& part : parts) {
+    TSVector ground{part.position.x, 0, part.position.z};
+    if (room) ground = room->NearestFree(ground);  // not inside a rock
+    const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(part.divideId, ground, part.quaternion);
+    if (!monster) continue;
+    monsters.push_back(monster);
+    args.push_back(monster);
+  }
+  for (const auto& monster : monsters) {
+    monster->DispatchEvent(isLastDivide ? EntityEvent::LastDivide : EntityEvent::Divide, 0, args);
+  }
+}
+
+TSVector DivideManager::DividePos(const ::Entity& entity) {
+  const CMapMgr& map = *CMapMgr::Get();
+  const CRoomInstance* room = map.GetCurRoomInstance();
+  if (!room || room->RoomState() != ERoomState::eFight) room = map.GetEntityRoomInstance(&entity);
+  return room ? room->RandomItemSide(entity, 2) : entity.Position();
+}
+
+AIBehavior_call::AIBehavior_call(::Entity& entity, CallData quota) : AIBehavior_entity(entity) {
+  if (!Calls()) return;
+  uid = quota.UID = Calls()->ApplyUIDCalldata();
+  Calls()->RegisterCalldata(std::move(quota));
+}
+
+CallManager* AIBehavior_call::Calls() const {
+  const auto* const self = dynamic_cast<AIEntity*>(Entity);
+  return self ? self->CallManager.Get() : nullptr;
+}
+
+EAIBehaviorState AIBehavior_call::FrameTick(FP) {
+  if (Entity->IsDead()) return EAIBehaviorState::FAIL;
+  if (Calls()) Calls()->Call(uid);
+  return EAIBehaviorState::SUCCESS;
+}
+
+EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
+  const auto* const self = dynamic_cast<AIEntity*>(Entity);
+  if (!self || !self->DivideManager) return EAIBehaviorState::SUCCESS;
+  std::vector<DivideManager::DivideData> parts;
+  for (int i = 0; i < _numDivide; ++i) {
+    parts.push_back({_idDivide, DivideManager::DividePos(*Entity), Entity->transform->GetRotation()});
+  }
+  self->DivideManager->Divide(false, parts);
+  return EAIBehaviorState::SUCCESS;
 }
 
 // --- monsters around it
@@ -139,41 +210,7 @@ void AIBehavior_move15000802::GenerateMonster() {
   }
 }
 
-// --- a burst
-
-void AIBehavior_move15000602::Initialize() {
-  AIBehavior_move::Initialize();
-  bulletCount = shots;
-  atkTime = Now() + atkCDTime;
-  Entity->ChangeWeapon(weapon);
-  Turning().RotateHero(Target());
-  PlayState("Skill02");
-}
-
-EAIBehaviorState AIBehavior_move15000602::FrameTick(FP) {
-  if (!TurnOver()) return RUNNING;
-  if (bulletCount <= 0) return SUCCESS;
-  if (atkTime <= Now()) {
-    atkTime = Now() + atkCDTime;
-    Fire();
-    --bulletCount;
-  }
-  return RUNNING;
-}
-
-// --- what they need
-
-FP AliveTime(int bulletID) {
-  if (const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID)) return FP(row->iAliveTime) / 1000;
-  Diagnostic::Error("bullet {0} has no row", bulletID);
-  return 0;
-}
-
-TSVector GetVerticalDir(TSVector vec) {
-  if (vec.z == 0) return TSVector{0, vec.y, 1}.Normalized();
-  const FP z = Abs(vec.z);  // no quotient: it would overflow where the way runs almost along x
-  return TSVector{z, vec.y * z, vec.z < 0 ? vec.x : -vec.x}.Normalized();
-}
+// --- places, and who comes there
 
 TSVector RandomPosition(const CRoomInstance& room) {
   enum Band { Low, Middle, High };

@@ -1,29 +1,86 @@
-// Skills that several bosses have: they vanish, and they call monsters. Nobody comes into a room that is full already.
+// Who calls others, and who becomes several: how many a summoner may have, how one splits, and the skills with which
+// several bosses call monsters. Nobody comes into a room that is full already.
 #pragma once
 
+#include <functional>
+#include <map>
 #include <vector>
 
 #include "battle/ai/engine/entity_behavior.h"
 
-// Vanishes in a flash, and comes back somewhere else in the room.
-class AIBehavior_move15000604 : public AIBehavior_move {
- public:
-  explicit AIBehavior_move15000604(::Entity& entity)
-      : AIBehavior_move15000604(entity, Mark(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
+// How many summoned monsters of a kind may live at once, and how many there may be in all.
+struct CallData {
+  int64_t UID = 0;
+  int IDCall = 0, maxNumAlive = 0, maxNumCall = 0, perNumCall = 0, minRadiusCall = 0, maxRadiusCall = 0;
+  std::function<TSVector2(int index)> calPosiCall;
+  int CurNumAlive = 0, CurNumCall = 0;
 
- protected:
-  AIBehavior_move15000604(::Entity& entity, const Mark& flash) : AIBehavior_move(entity), left(flash), entered(flash) {}
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  void Vanish();                     // 0.28 s later
-  void ComeBack(TSVector position);  // it is seen 0.28 s later, also when the run is over by then
+  bool CanCall() const { return NumCanCall() > 0; }
+  int NumCanCall() const;
+  void UpdateNumCall(int delta);
+};
+
+class CallManager : public Object {
+ public:
+  explicit CallManager(AIEntity& entity) : Object(&worldLeftovers), Entity(&entity) {}
+  int64_t ApplyUIDCalldata() { return _uidCalldataDispatcher++; }
+  void RegisterCalldata(CallData calldata) { _dicCall[calldata.UID] = std::move(calldata); }
+  const CallData* GetCalldata(int64_t uid) const;
+  bool CanCall(int64_t uid) const;
+  bool GetCanCall(int idCall) const;  // also for a kind without a quota
+  void Call(int64_t uid);             // as many as a call brings, or nobody
+  void Call(int idCall, TSVector2 position);
+  void Die(int idCall, int numDead);
+  void Die(int64_t uid, int idCall, int numDead);
 
  private:
-  void Flash(Mark& mark, bool isSeen);
-  Mark left, entered;
-  FP skillTime;  // when it comes back
-  bool away = false;
+  AIEntity* const Entity;  // owns this
+  int64_t _uidCalldataDispatcher = 0;
+  std::map<int64_t, CallData> _dicCall;
 };
+
+class DivideManager : public Object {
+ public:
+  struct DivideData {
+    int divideId = 0;
+    TSVector position;
+    Rotation quaternion = Rotation::identity;
+  };
+  explicit DivideManager(AIEntity& entity) : Object(&worldLeftovers), Entity(&entity) {}
+  void Divide(bool isLastDivide, const std::vector<DivideData>& parts);  // each hears of its parent and of all parts
+  static TSVector DividePos(const ::Entity& entity);                     // a free place beside it
+
+ private:
+  AIEntity* const Entity;  // owns this
+};
+
+// Summons while its entity lives.
+class AIBehavior_call : public AIBehavior_entity {
+ public:
+  AIBehavior_call(::Entity& entity, CallData quota);
+
+ protected:
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  CallManager* Calls() const;
+  int64_t uid = 0;
+};
+
+// Splits its entity.
+class AIBehavior_divide : public AIBehavior_entity {
+ public:
+  AIBehavior_divide(::Entity& entity, int idDivide, int numDivide)
+      : AIBehavior_entity(entity), _idDivide(idDivide), _numDivide(numDivide) {}
+
+ protected:
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const int _idDivide, _numDivide;
+};
+
+// --- skills of bosses
 
 // Monsters around the place where it stands, one after the other.
 class AIBehavior_move15000205 : public AIBehavior_move {
@@ -70,29 +127,6 @@ class AIBehavior_move15000802 : public AIBehavior_move {
   std::vector<TSVector> tSVectorPos;
   FP waitTime;  // since the circles have come
 };
-
-// Turns to its target, and shoots again and again.
-class AIBehavior_move15000602 : public AIBehavior_move {
- public:
-  explicit AIBehavior_move15000602(::Entity& entity, int weapon = 15000602, int shots = 8)
-      : AIBehavior_move(entity), weapon(weapon), shots(shots) {}
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual void Fire() { Shoot({0, 0, 1}, 0, true); }
-
- private:
-  static constexpr FP atkCDTime = 0.2_fp;
-  const int weapon, shots;
-  int bulletCount = 0;  // still to come
-  FP atkTime;           // of the next one
-};
-
-FP AliveTime(int bulletID);  // s, by its row; 0 and an error record without one
-
-// Across a way, along the ground: always to the right on the map.
-TSVector GetVerticalDir(TSVector vec);
 
 // Somewhere along the inside of its walls.
 TSVector RandomPosition(const CRoomInstance& room);

@@ -4,6 +4,9 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/facing.h"
 #include "battle/world/physics_objects.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+#include "core/log/diagnostic.h"
 
 using enum EAIBehaviorState;
 
@@ -94,4 +97,40 @@ void AIBehavior_move140011_Dead::Terminate() {
   AIBehavior_move_MultipleBullets::Terminate();
   const auto* const self = dynamic_cast<AIEntity*>(Entity);
   if (const auto tree = self ? self->BehaviorTree : nullptr) tree->ReplaceRoot(nullptr);
+}
+
+// --- a burst
+
+void AIBehavior_move15000602::Initialize() {
+  AIBehavior_move::Initialize();
+  bulletCount = shots;
+  atkTime = Now() + atkCDTime;
+  Entity->ChangeWeapon(weapon);
+  Turning().RotateHero(Target());
+  PlayState("Skill02");
+}
+
+EAIBehaviorState AIBehavior_move15000602::FrameTick(FP) {
+  if (!TurnOver()) return RUNNING;
+  if (bulletCount <= 0) return SUCCESS;
+  if (atkTime <= Now()) {
+    atkTime = Now() + atkCDTime;
+    Fire();
+    --bulletCount;
+  }
+  return RUNNING;
+}
+
+// --- what shooters need
+
+FP AliveTime(int bulletID) {
+  if (const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID)) return FP(row->iAliveTime) / 1000;
+  Diagnostic::Error("bullet {0} has no row", bulletID);
+  return 0;
+}
+
+TSVector GetVerticalDir(TSVector vec) {
+  if (vec.z == 0) return TSVector{0, vec.y, 1}.Normalized();
+  const FP z = Abs(vec.z);  // no quotient: it would overflow where the way runs almost along x
+  return TSVector{z, vec.y * z, vec.z < 0 ? vec.x : -vec.x}.Normalized();
 }

@@ -57,6 +57,24 @@ class AIBehavior_MultiAttack : public AIBehavior_move {
   const int weapon;  // as above
 };
 
+// Turns to its target, and shoots again and again.
+class AIBehavior_move15000602 : public AIBehavior_move {
+ public:
+  explicit AIBehavior_move15000602(::Entity& entity, int weapon = 15000602, int shots = 8)
+      : AIBehavior_move(entity), weapon(weapon), shots(shots) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual void Fire() { Shoot({0, 0, 1}, 0, true); }
+
+ private:
+  static constexpr FP atkCDTime = 0.2_fp;
+  const int weapon, shots;
+  int bulletCount = 0;  // still to come
+  FP atkTime;           // of the next one
+};
+
 // Stands still as a warning, then fires its weapon's beam and sweeps it round.
 class AIBehavior_RoundLaser : public AIBehavior_move {
  public:
@@ -142,3 +160,10 @@ class AIBehavior_move140011_Dead : public AIBehavior_move_MultipleBullets {
   const FP radInterval;  // degrees
   FP startAngle;
 };
+
+// --- what shooters need
+
+FP AliveTime(int bulletID);  // s, by its row; 0 and an error record without one
+
+// Across a way, along the ground: always to the right on the map.
+TSVector GetVerticalDir(TSVector vec);

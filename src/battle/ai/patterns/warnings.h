@@ -1,0 +1,48 @@
+// What shows everybody on the floor where a blow is about to come.
+#pragma once
+
+#include "battle/ai/engine/entity_behavior.h"
+
+// Opens or closes markers on the floor and gives everybody a moment to see them.
+class AIBehavior_EarlyWarning : public AIBehavior_move {
+ public:
+  AIBehavior_EarlyWarning(::Entity& entity, std::vector<Ref<EffectEntity>> Warning, bool IsTrue, FP timeMax = 0.3_fp)
+      : AIBehavior_move(entity), AWarning(std::move(Warning)), isTrue(IsTrue), fTimeMax(timeMax) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const std::vector<Ref<EffectEntity>> AWarning;
+  const bool isTrue;
+  const FP fTimeMax;
+  FP fTimePassed;
+};
+class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // of a single marker
+ public:
+  AIBehaviorTree_warning(::Entity& entity, Ref<EffectEntity> Warning, bool IsTrue, float timeMax)
+      : AIBehavior_EarlyWarning(entity, {std::move(Warning)}, IsTrue, FP::FromFloat(timeMax)) {}
+};
+
+// A line on the floor ahead of it, where it is about to strike. Who is cut short leaves it there until the next one.
+class AIBehavior_move110010Warning : public AIBehavior_move {
+ public:
+  AIBehavior_move110010Warning(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz, bool grows = false)
+      : AIBehavior_move(entity),
+        duration(dura),
+        offsetZ(offsetz),
+        warningSize(warnize),
+        grows(grows),
+        warningEff(entity, "Prefab/Monster/Pev/Line_Pev") {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+  FP startTime;
+  const FP duration, offsetZ;  // s, units
+  const TSVector2 warningSize;
+  const bool grows;  // to its length, while it is shown
+  Mark warningEff;
+};

@@ -1,0 +1,60 @@
+// A hero's shield: what it takes of a hit, and how it grows back once he is out of the fight.
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "shell/events/hud.h"
+#include "shell/post.h"
+
+int64_t CEntityData::GetMaxShield() const { return attribute->Shield.Value(); }
+bool CEntityData::NeedUpdateRecoveShield() const { return CurrentShield < GetMaxShield(); }
+
+void CEntityData::SendShieldView() {
+  const auto* const player = dynamic_cast<const Player*>(EntSelf);
+  if (!player) return;
+  X2MBridge::Post(LMEvent_ShieldValueChange{
+      .View = player->mPlayerView, .ShieldValue = CurrentShield, .ShieldMaxValue = int(GetMaxShield())});
+}
+
+void CEntityData::UpdateRecoveShield(FP dt) {
+  if (!recoveShield) return;
+  RecoveShield& rule = *recoveShield;
+  if (rule.curOutBattleTime <= rule.cfg_OutTimeBattle) {
+    rule.curOutBattleTime += dt;
+    return;
+  }
+  if (rule.curTime < rule.cfg_RecoveSpace) {
+    rule.curTime += dt;
+    return;
+  }
+  rule.curTime = 0;
+  if (rule.cfg_RecoveValue == 0) return;
+  CurrentShield = int(std::min<int64_t>(CurrentShield + rule.cfg_RecoveValue, GetMaxShield()));
+  SendShieldView();
+}
+
+int CEntityData::ChangeShieldValue(int damage, bool bRecove) {
+  int rest = damage;
+  if (!bRecove) {
+    const int old = CurrentShield;
+    CurrentShield = old - damage;
+    rest = 0;
+    if (CurrentShield <= 0) {
+      const bool broken = old > 0 && damage != old;
+      if (broken && attribute->ShieldBreakProtect.Value() > 0) CurrentShield = 0;
+      rest = -CurrentShield;
+      CurrentShield = 0;
+    }
+    if (damage >= 1 && old >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);
+  }
+  SendShieldView();
+  return rest;
+}
+
+void CEntityData::ReviveShieldValeToMax() {
+  CurrentShield = int(GetMaxShield());
+  SendShieldView();
+}
+
+void CEntityData::OnAddCurShield(int64_t value) {
+  CurrentShield = int(std::clamp<int64_t>(CurrentShield + value, 0, std::max<int64_t>(GetMaxShield(), 0)));
+  SendShieldView();
+}

@@ -1,0 +1,14 @@
+// The portal to the next map. A boss's room gets it once it is cleared (level/room_instance.cpp); who presses takes
+// everybody along.
+#pragma once
+
+#include "battle/objects/operable.h"
+
+class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {
+ public:
+  void OnTranslate(Player& player);  // the press: everybody goes on
+
+ protected:
+  SkillBtnState Use() const override;
+  void OnButton(Player&, bool) override {}  // it has no name
+};

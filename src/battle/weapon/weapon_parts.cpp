@@ -1,0 +1,138 @@
+#include "battle/weapon/weapon_parts.h"
+
+#include "battle/combat/cells.h"
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/skills.h"
+#include "core/log/diagnostic.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/hud.h"
+#include "shell/post.h"
+
+// --- the slot
+
+WeaponPartErr WeaponParts::CheckInstallPartIsMatching(int partId) const {
+  if (!BelongWp) return WeaponPartErr::WeaponNoExist;
+  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(BelongWp->ID);
+  if (!item) {
+    Diagnostic::Error("[WeaponParts] 没有找到指定的道具:{0}", BelongWp->ID);
+    return WeaponPartErr::WeaponItemNoFind;
+  }
+  for (const std::string& entry : CDTMgr::SpliteStrToString(item->sWeaponParts, '|')) {
+    if (ParseInt(Split(entry, ';')[0]) == partId) return WeaponPartErr::Succ;
+  }
+  return WeaponPartErr::PartNoMatching;
+}
+
+WeaponPartErr WeaponParts::InstallPart(int id) {
+  if (IsInstall) return WeaponPartErr::PartIsExist;
+  const WeaponPartErr match = CheckInstallPartIsMatching(id);
+  if (match != WeaponPartErr::Succ) return match;
+  ItemConfig = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  if (ItemConfig) {
+    if (const auto buff = ParseInt(ItemConfig->sValues))
+      BuffConfig = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(*buff);
+    Quality = ItemQuality(ItemConfig->iQuality);
+  }
+  IsInstall = true;
+  PartId = id;
+  return InstallWeaponAttr();
+}
+
+WeaponPartErr WeaponParts::UninstallPart() {
+  if (!IsInstall) return WeaponPartErr::PartNoExist;
+  const WeaponPartErr result = UninstallWeaponAttr();
+  if (result != WeaponPartErr::Succ) return result;
+  PartId = 0;
+  IsInstall = false;
+  ItemConfig = nullptr;
+  BuffConfig = nullptr;
+  Quality = ItemQuality::None;
+  return WeaponPartErr::Succ;
+}
+
+WeaponPartErr WeaponParts::CheckBuff() const {
+  if (!BelongWp) {
+    Diagnostic::Error("[WeaponParts] 配件绑定的武器数据为空");
+    return WeaponPartErr::WeaponNoExist;
+  }
+  if (!BuffConfig) {
+    Diagnostic::Error("[WeaponParts] 没有得到正确的Buff配置");
+    return WeaponPartErr::ConfigErr;
+  }
+  return WeaponPartErr::Succ;
+}
+
+WeaponPartErr WeaponParts::InstallWeaponAttr() {
+  const WeaponPartErr result = CheckBuff();
+  Player* const owner = BelongWp ? BelongWp->EntSelf.Get() : nullptr;
+  if (result == WeaponPartErr::Succ && owner) WorldMgr::Get()->SendBuff(owner, owner, BuffConfig->iBuffID);
+  return result;
+}
+
+WeaponPartErr WeaponParts::UninstallWeaponAttr() {
+  const WeaponPartErr result = CheckBuff();
+  if (result == WeaponPartErr::Succ) WorldMgr::Get()->RemoveBuff(BelongWp->EntSelf.Get(), BuffConfig->iBuffID);
+  return result;
+}
+
+// --- of a weapon
+
+WeaponPartErr WeaponNormal::CheckWeaponPartInstallCond(int partId) const {
+  if (partId < 0) return WeaponPartErr::Succ;
+  if (partId == 0) return Part->IsInstall ? WeaponPartErr::Succ : WeaponPartErr::PartNoExist;
+  return Part->IsInstall ? WeaponPartErr::PartIsExist : Part->CheckInstallPartIsMatching(partId);
+}
+
+WeaponPartErr WeaponNormal::InstallWeaponPart(int partId, bool playSound) {
+  const WeaponPartErr result = partId == 0  ? Part->UninstallPart()
+                               : partId > 0 ? Part->InstallPart(partId)
+                                            : WeaponPartErr::Succ;
+  if (result == WeaponPartErr::Succ && playSound) CSoundMgr::LPlaySound(20023);
+  return result;
+}
+
+void WeaponNormal::OnWeaponBeMainUse() {
+  if (Part->IsInstall) Part->InstallWeaponAttr();
+}
+void WeaponNormal::OnWeaponNoMainUse() {
+  if (Part->IsInstall) Part->UninstallWeaponAttr();
+}
+
+// --- of the weapon in hand
+
+WeaponPartErr CWeaponComp::CheckCurWeaponInstallCond(int partId) const {
+  return CurData ? CurData->CheckWeaponPartInstallCond(partId) : WeaponPartErr::WeaponNoExist;
+}
+
+WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partId) {
+  if (!weaponData) return WeaponPartErr::WeaponNoExist;
+  const WeaponPartErr result = weaponData->InstallWeaponPart(partId, true);
+  if (result != WeaponPartErr::Succ) return result;
+  if (EntSelf->IsSelf || !GetPlayer())
+    X2MBridge::Post(LMEvent_ChangeWeaponPart{.weaponPrat = weaponData->Part->PartId});
+  ReportWeapons();
+  return result;
+}
+
+WeaponPartErr CWeaponComp::OnPickWeaponPart(int partId, int) {
+  const WeaponPartErr answer = CheckCurWeaponInstallCond(partId);
+  return answer == WeaponPartErr::Succ ? InstallWeaponPart(CurData.Get(), partId) : answer;
+}
+
+int CWeaponComp::GetRandomWeaponPart() {
+  const auto item = CurData ? CDTMgr::Instance().DT_Item.GetItemByID(CurData->ID) : nullptr;
+  if (!item) return 0;
+  int r = RandomMgr::Get().Range(0, 10000);
+  for (const auto& entry : CDTMgr::SpliteStrToString(item->sWeaponParts, '|')) {
+    const auto part = CellNumbers(entry, ';');
+    if (part.size() < 2) continue;
+    if (r < part[1]) return part[0];
+    r -= part[1];
+  }
+  return 0;
+}

@@ -1,0 +1,109 @@
+#include "battle/weapon/weapon_synthesis.h"
+
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/objects/pickups.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+#include "ui/framework/notify_strings.h"
+
+bool WeaponComPoseFormula::Contains(int id) const { return std::ranges::find(weaponId, id) != weaponId.end(); }
+
+bool WeaponComPoseFormula::CanComPose(const std::vector<int>& weapons) const {
+  for (std::size_t i = 0; i < weaponId.size(); ++i) {
+    if (std::ranges::count(weapons, weaponId[i]) < needNum[i]) return false;
+  }
+  return true;
+}
+
+using Formulas = std::vector<std::shared_ptr<const WeaponComPoseFormula>>;
+
+static Formulas ReadFormulas() {
+  constexpr int weaponItem = 3;
+  Formulas formulas;
+  for (const auto& row : DataTableMgr::Instance().GetAllItem()) {
+    if (row.iItemType != weaponItem || row.sComPoseFormula.empty() || row.sComPoseFormula == "0;0;0") continue;
+    const auto formula = std::make_shared<WeaponComPoseFormula>();
+    for (const auto& entry : CDTMgr::SpliteStrToString(row.sComPoseFormula, '|')) {
+      std::vector<int> material;
+      for (const std::string_view field : Split(entry, ';')) {
+        if (const auto number = ParseInt(field)) material.push_back(*number);
+      }
+      if (material.size() != 3) {
+        Diagnostic::Error("ID = {0}的武器合成配方有问题！！！", row.iID);
+        material.assign(3, 0);
+      }
+      formula->type.push_back(material[0]);
+      formula->weaponId.push_back(material[1]);
+      formula->needNum.push_back(material[2]);
+    }
+    formula->targetWeaponId = row.iID;
+    formulas.push_back(formula);
+  }
+  return formulas;
+}
+
+// Each monster carries weapons, too: the recipes are read once for all.
+static const Formulas& AllFormulas() {
+  static const TAllGameCfg* readFrom = nullptr;
+  static Formulas formulas;
+  const TAllGameCfg* const data = DataTableMgr::Instance().AllGameCfg();
+  if (std::exchange(readFrom, data) != data) formulas = ReadFormulas();
+  return formulas;
+}
+
+std::shared_ptr<const WeaponComPoseFormula> CWeaponComp::GetWeaponComPoseFormulas(int weaponId) const {
+  std::vector<int> weapons{weaponId};
+  for (const auto& weapon : WeaponList) weapons.push_back(weapon->ID);
+  for (const auto& formula : AllFormulas()) {
+    if (formula->Contains(weaponId) && formula->CanComPose(weapons)) return formula;
+  }
+  return nullptr;
+}
+
+void CWeaponComp::OnSythesisWeapon() {
+  const auto formula = OfferedFormula;
+  if (!formula || IsLocked()) return;
+  Player& player = *GetPlayer();
+  const Ref<CGameObjFoodEntity4002> drop(dynamic_cast<CGameObjFoodEntity4002*>(player.OptTarget.Get()));
+  if (IsGone(drop.Get()) || !drop->dropData) return;  // he may have it in his hands already
+  const Ref<WeaponNormal> old = CurData;
+  // All that is needed is found first, and then taken. The weapon on the ground is one of the materials.
+  const auto ground = Make<WeaponNormal>(drop->dropData->ItemId, player);
+  auto left = WeaponList;
+  left.insert(left.begin(), ground);
+  std::vector<Ref<WeaponNormal>> used;
+  for (std::size_t i = 0; i < formula->weaponId.size(); ++i) {
+    for (int n = std::max(formula->needNum[i], 1); n > 0; --n) {
+      const auto found = std::ranges::find(left, formula->weaponId[i], [](const auto& weapon) { return weapon->ID; });
+      if (found == left.end()) {
+        if (formula->needNum[i] == 0) break;
+        return;
+      }
+      used.push_back(*found);
+      left.erase(found);
+    }
+  }
+  if (left.front() == ground) return;
+  for (const auto& weapon : used) {
+    player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);
+    Lose(*weapon);
+  }
+  WeaponList = std::move(left);
+  WeaponList.insert(WeaponList.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));
+  CurIndex = 0;
+  CurData = WeaponList[0];
+  OnMainWeaponChanged(CurData.Get(), old.Get());
+  OnSecondaryWeaponChanged(false);
+  player.BattleData().OnPickWeapon(formula->targetWeaponId);
+  drop->SetIsDeleate(true);
+  X2MBridge::Post(
+      LMEvent_SendNotification{.notifyString = N::BattleUI::BATTLE_UI_SYNTHESIS_SUCCESS, .body = Ref<Player>(&player)});
+}
