@@ -151,15 +151,17 @@ void RUdpClient::RunSenderSync() {
   CheckOffLine();
 }
 
-void RUdpClient::RunReciveSync(std::chrono::milliseconds wait) {
+bool RUdpClient::RunReciveSync(std::chrono::milliseconds wait) {
   const Ref<Socket> socket = m_client.Get();
-  if (!socket || !socket->IsOpen()) return;
+  if (!socket || !socket->IsOpen()) return false;
   try {
     std::string datagram;
-    if (!socket->udp->Receive(datagram, wait) || datagram.empty()) return;
+    if (!socket->udp->Receive(datagram, wait) || datagram.empty()) return false;
     OnHandlePacket(*PacketReader::GetPacket(datagram));
     OnRecvPacket();
   } catch (const SocketFailure& failure) {
     Diagnostic::Log("RUdpClient receive: {0}", failure.what());
+    return false;
   } catch (const Failure& failure) { Diagnostic::Error("RUdpClient receive: {0}", failure.what()); }
+  return true;
 }

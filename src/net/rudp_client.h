@@ -19,7 +19,7 @@ class RUdpClient : public Object {
   void Start(const std::string& host, int port);
   void SendPacket(Ref<PacketBase> packet);  // with the next send step. Data is sent again until it is acknowledged
   void RunSenderSync();
-  void RunReciveSync(std::chrono::milliseconds wait = {});  // one datagram at most
+  bool RunReciveSync(std::chrono::milliseconds wait = {});  // one datagram at most; false when none came
 
   // --- any thread
   void Stop();  // before the next step

@@ -8,7 +8,9 @@
 
 #include "app/hand.h"
 #include "app/test_room.h"
+#include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
+#include "battle/sync/input_mono.h"
 #include "battle/world/world_mgr.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
@@ -21,9 +23,12 @@
 #include "platform/net/network.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
+#include "shell/nodes/m_logic_core.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
 
 namespace {
 
@@ -50,15 +55,17 @@ struct Client {
   std::optional<TestRoom> room;
   std::atomic<int> tick = 0;  // of the battle
   bool closes = false, silent = false;
-  int datagrams = 0;  // to a silent room
+  int framesToAnswer = 1;  // that the room takes
+  int datagrams = 0;       // to a silent room
+  int frames = 0;
   steady_clock::duration longest{};
   Hand hand{[this] { Frame(); }};
 
-  Client() {
+  explicit Client(eDemoThreadMode threads = eDemoThreadMode::L_M_N) {
     lookups = 0;
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
-    SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
+    SceneLauncher::SelectThreadMode = threads;
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby->port};
     FrameSyncMgr::pilot = [this](PlayerInput&) { tick = WorldMgr::Get()->CurTick; };
     Login_Module::Uin = uin;
@@ -93,7 +100,7 @@ struct Client {
       TestRoom::TellProfiles(*lobby, {uin});
       if (closes) lobby->Drop();
     }
-    if (room) room->Poll();
+    if (room && ++frames % framesToAnswer == 0) room->Poll();
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }
   template <class Condition>
@@ -162,6 +169,38 @@ TEST_P(BadNetwork, IsToldAndHoldsNothingUp) {
     longest = client.longest;
   }
   EXPECT_LT(longest, mostOfAFrame);
+}
+
+// The battle waits for its frames, but the own hero's view does not.
+TEST(SlowLink, LetsTheOwnHeroRunAtOnce) {
+  for (const auto threads : {eDemoThreadMode::L_M_N, eDemoThreadMode::LMN}) {
+    Client client(threads);
+    client.Battle();
+    client.framesToAnswer = 8;
+    client.Pass(5);
+    const BaseEntityView& hero = *MarlGameViewMgr::Get().HostView();
+    const auto x = [&] { return hero.GetNode().World().position.x; };
+    const auto run = [&](TSVector2 direction, int frames) {
+      Node::Find("GameManager")->Get<InputMono>()->SetJoyDir(direction);
+      for (int frame = 0; frame < frames; ++frame) {
+        client.Frame();
+        MLogicCore::Settle();
+      }
+    };
+    Node::Find("GameManager")->Get<InputMono>()->Enable = false;
+    const float start = x();
+    run({-1, 0}, 3);
+    EXPECT_LT(x(), start);
+    EXPECT_EQ(hero.Shown()->position.x, FP::FromFloat(start));  // he has not heard of it yet
+    run({-1, 0}, 120);
+    const float wall = x();
+    EXPECT_LT(wall, start - 2);
+    run({-1, 0}, 60);
+    EXPECT_EQ(x(), wall);
+    run({}, 60);
+    EXPECT_NEAR(x(), hero.Shown()->position.x.ToFloat(), 0.01f);
+    EXPECT_NEAR(x(), wall, 0.3f);
+  }
 }
 
 }  // namespace

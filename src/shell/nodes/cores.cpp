@@ -155,7 +155,10 @@ void NLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
   pumping = client && client->IsRunning();
   if (pumping) {
     client->RunSenderSync();
-    client->RunReciveSync(std::chrono::milliseconds(ParentNode() ? 0 : 1));  // on a thread of its own it rests here
+    constexpr std::chrono::milliseconds rest{1};
+    if (!ParentNode()) client->RunReciveSync(rest);
+    // Its parent's frames are few: all that has come since the last one.
+    for (int most = 64; ParentNode() && most > 0 && client->RunReciveSync(); --most) {}
   }
   ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
 }
