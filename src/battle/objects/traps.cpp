@@ -73,7 +73,9 @@ void CRoomObjGoodEntityTrapBase::FrameTick() {
   if (!bNeedSwitch || now - _switchTime <= (_bTrapEnable ? SwitchToNoTrapTime : SwtichToTrapTime)) return;
   _switchTime = now;
   _bTrapEnable = !_bTrapEnable;
-  X2MBridge::Post(LMEvent_Map_ChangeTrapState{.Entity = Ref<BaseEntity>(this), .bTrap = _bTrapEnable});
+  OnAddCacheFuncList([this, trap = _bTrapEnable] {
+    X2MBridge::Post(LMEvent_Map_ChangeTrapState{.Entity = Ref<BaseEntity>(this), .bTrap = trap});
+  });
 }
 
 bool CRoomObjGoodEntityTrapBase::IsDue(FP& last, FP interval) const {

@@ -163,11 +163,11 @@ TEST_F(Traps, HurtTheFirstWhoStandsThereAndRestInBetween) {
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(spikes, {0, 0, 2});
   const auto mate = run.World().CreateEntity<Player>(1001, middle, Rotation::identity);
   mate->InitWeapon();
-  run.Step();
+  run.Step(2);                  // by then it has a view that can show it
   EXPECT_TRUE(Changes(false));  // the battle is older than its first phase
   StepOn(Hero(), *trap);
   StepOn(*mate, *trap);
-  EXPECT_EQ(Hits(Hero(), 30), 0);
+  EXPECT_EQ(Hits(Hero(), 29), 0);
   run.Step();
   EXPECT_TRUE(Changes(true));
   EXPECT_EQ(Hits(Hero(), 20), 2);  // each second
