@@ -14,6 +14,7 @@
 #include "config/tables/events.h"
 #include "config/tables/items.h"
 #include "platform/engine/renderer.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
@@ -227,6 +228,29 @@ TEST_F(ObjectsTest, WeaponsAppearOnTheirStandsAndBob) {
   next->SetData(data);
   Enter(next, ETypeEntity::Foods, 4002);
   EXPECT_EQ(Of(*next).Child("modelParent").Children().size(), 2);
+}
+
+TEST_F(ObjectsTest, BoxesOpen) {
+  Node::Create("SoundMgr").Add<CSoundMgr>();  // for the creak
+  const auto content = CDTMgr::Instance().DT_BoxItem.GetItemByID(1);
+  const auto gift = Make<CRoomObjGoodEntity10800>();
+  gift->boxItem = content;
+  Enter(gift, ETypeEntity::Goods, 10800);
+  const auto data = Make<DropBoxData>();
+  data->BoxID = 1, data->SalePrice = 30;
+  const auto find = Make<CGameObjFoodEntity7001>();
+  find->SetData(data);
+  Enter(find, ETypeEntity::Foods, 7001);
+  const auto isOpen = [&](const BaseEntity& box) {
+    Frame(0.01);
+    return Of(box).Below<Animator>()[0]->CurrentState().name == "open";
+  };
+  Tell(LMEvent_SkillBtnPressTick{.entityID = find->ID, .errorCode = 1, .IsSelf = true});
+  EXPECT_FALSE(isOpen(*find) || isOpen(*gift));
+  EXPECT_THAT(Said(), ElementsAre("金币数量不足！"));
+  Tell(LMEvent_SkillBtnPressTick{.entityID = find->ID, .IsSelf = true});
+  Tell(LMEvent_OnPlalyerOprate{.nEntityID = gift->ID});
+  EXPECT_TRUE(isOpen(*find) && isOpen(*gift));
 }
 
 // --- whom a hero talks to

@@ -79,8 +79,11 @@ static void ListObjectModels() {
   Assets::AddTemplate<MeshRenderer>("Prefab/Map/Door/");
   Assets::AddTemplate<MeshRenderer>("Prefab/Map/Ore/");
   Assets::AddTemplate<MeshRenderer>("ModelPrefab/Weapon/");
-  Assets::AddTemplate("Prefab/Map/Box/",
-                      [](Node& root) { Node::Create("baoxiang", &Node::Create("child", &root)).Add<Animator>(); });
+  Assets::AddTemplate("Prefab/Map/Box/", [](Node& root) {
+    const auto lid = Make<AnimationController>();
+    lid->states = {{"closed"}, {"open"}};
+    Node::Create("baoxiang", &Node::Create("child", &root)).Add<Animator>().SetController(lid);
+  });
   Assets::AddTemplate("Prefab/Map/Event/", [](Node& root) {
     auto& body = Node::Create("body", &root).Add<ClipPlayer>();
     for (const char* const clip : {"Idle", "Skill01", "Skill02"}) body.Add(clip, Make<AnimationClip>());
