@@ -245,6 +245,9 @@ TEST_F(ObjectsTest, BoxesOpen) {
     Frame(0.01);
     return Of(box).Below<Animator>()[0]->CurrentState().name == "open";
   };
+  EXPECT_FALSE(IsShown(*find, "effectparent"));
+  Tell(LMEvent_MapItemShowName{.entityID = find->ID, .bShow = true});
+  EXPECT_TRUE(IsShown(*find, "effectparent"));
   Tell(LMEvent_SkillBtnPressTick{.entityID = find->ID, .errorCode = 1, .IsSelf = true});
   EXPECT_FALSE(isOpen(*find) || isOpen(*gift));
   EXPECT_THAT(Said(), ElementsAre("金币数量不足！"));

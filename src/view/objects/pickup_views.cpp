@@ -33,6 +33,11 @@ void CGameObjFoodBaseView::Update() {
 
 void OfferedView::ListenToOffers() { Listen({LMEvent_MapItemShowName::Key, LMEvent_SkillBtnPressTick::Key}); }
 
+void OfferedView::SetNameShow(bool show) {
+  CGameObjFoodBaseView::SetNameShow(show);
+  EffectShow(show);
+}
+
 void OfferedView::OnPressTip(int code) {
   if (code == lacksGold) Say("金币数量不足！");
 }
@@ -49,11 +54,6 @@ void CGameObjFoodView4001::BindView(Ref<BaseEntity> entity) {
   modelParent->SetActive(false);
   GetNode().local.rotation = {};
   CreateName<CGameObjItemName>("Prefab/Food/aliment_item_name", pickup);
-}
-
-void CGameObjFoodView4001::SetNameShow(bool show) {
-  OfferedView::SetNameShow(show);
-  effectparent->SetActive(show);
 }
 
 void CGameObjFoodView4001::SetQualityEffShow(int quality) {

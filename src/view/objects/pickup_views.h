@@ -16,6 +16,8 @@ class CGameObjFoodBaseView : public ObjectView {  // gold, experience and energy
 class OfferedView : public CGameObjFoodBaseView {
  public:
   OfferedView() { AutoDeleteView = true; }
+  void SetNameShow(bool show) override;
+  void EffectShow(bool show) { effectparent->SetActive(show); }  // the glow around it, which comes with the name
 
  protected:
   template <class Label, class Pickup>
@@ -31,12 +33,12 @@ class OfferedView : public CGameObjFoodBaseView {
 
  private:
   void ListenToOffers();
+  Child<Node> effectparent{this, "effectparent"};
 };
 
 class CGameObjFoodView4001 : public OfferedView {  // an item
  public:
   void BindView(Ref<BaseEntity> entity) override;
-  void SetNameShow(bool show) override;
 
  protected:
   void SetQualityEffShow(int quality);  // 1 to 5; 0: none
@@ -44,7 +46,6 @@ class CGameObjFoodView4001 : public OfferedView {  // an item
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
 
  private:
-  Child<Node> effectparent{this, "effectparent"};
   Cells<Node> QualityEffList{this, "effectparent/quality", 5};
 };
 
