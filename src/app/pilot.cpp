@@ -150,10 +150,11 @@ void Pilot::WalkTo(const Player& hero, const CRoomInstance* at, TSVector target,
   Push(input, TSVector{way.z * side, 0, -way.x * side});
 }
 
-// Until it has the button. Where something nearer has it, as what a merchant sells, he goes to the other side.
+// Until it has the button. Where something beside it has it, as what a merchant sells, he goes to the other side.
 void Pilot::GoTo(const Player& hero, const CRoomInstance& at, const BaseEntity& thing, PlayerInput& input) {
   TSVector target = thing.Position();
-  if (hero.OptTarget) target += (target - hero.OptTarget->Position()).Normalized() * 2;
+  const bool there = target.DistanceTo(hero.Position()) < 4;  // what he passes on his way does not matter
+  if (there && hero.OptTarget) target += (target - hero.OptTarget->Position()).Normalized() * 2;
   WalkTo(hero, &at, target, input);
 }
 
