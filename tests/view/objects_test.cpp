@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "app/hand.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
@@ -13,6 +15,7 @@
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "config/tables/items.h"
+#include "lobby/team/battle_module.h"
 #include "platform/engine/renderer.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
@@ -277,6 +280,33 @@ TEST_F(ObjectsTest, CagesAskBeforeTheyOpen) {
   EXPECT_TRUE(IsShown(*cage, "meshparent") && IsShown(*cage, "effectparent"));
   Frame(1.1);
   EXPECT_FALSE(IsShown(*cage, "meshparent"));
+}
+
+// Each on the screen of player 7.
+TEST_F(ObjectsTest, CagesOfATeamAreOpenedByTheirOwners) {
+  const auto match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>());
+  match->stage = TeamMatch::Stage::Plays;
+  Battle_Module::GetModule().match = match;
+  const auto hero = Make<Player>();
+  hero->PlayerUinID = 7;
+  hero->IsSelf = true;
+  Enter(hero, ETypeEntity::Hero, 1001);
+  const auto cage = Put<CRoomObjGoodEntity10900>(10900);
+  Hand hand([&] { Frame(0.02); });
+  const auto answer = [&](int64_t owner, int64_t presser) -> std::string {
+    cage->OwnerPlayerID = owner;
+    Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = presser});
+    Frame(0.02);
+    const auto texts = hand.Read();
+    if (std::ranges::find(texts, "不可操作") != texts.end()) return "refused";
+    if (std::ranges::find(texts, "取消") == texts.end()) return "nothing";
+    hand.Press("取消");
+    return "asked";
+  };
+  EXPECT_EQ(answer(7, 7), "asked");
+  EXPECT_EQ(answer(-1, 8), "asked");
+  EXPECT_EQ(answer(8, 8), "nothing");
+  EXPECT_EQ(answer(8, 7), "refused");
 }
 
 TEST_F(ObjectsTest, PeopleShowWhatTheyGiveUntilTheyHaveGivenIt) {
