@@ -361,6 +361,8 @@ TEST_F(ObjectsTest, WheelsTurnWhenTheyArePaid) {
   EXPECT_FALSE(body.IsPlaying("Skill02") || model.Child("Effect").Active());
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = 2});
   EXPECT_TRUE(body.IsPlaying("Skill02") && model.Child("Effect").Active());
+  ViewOf(*wheel)->SetActive(false);  // a fight hides the room
   for (int i = 0; i < 12; ++i) Frame(0.1);
+  ViewOf(*wheel)->SetActive(true);
   EXPECT_TRUE(body.IsPlaying("Idle") && !model.Child("Effect").Active());
 }

@@ -80,7 +80,9 @@ void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
   animation = animations[0];
   effect = animation->GetNode().Parent()->ChildIf("Effect");
   ShowEffect(false);
-  if (event_Custom_Turn->iMapEntityID == Express) PlayClip("Skill01");
+  if (event_Custom_Turn->iMapEntityID != Express) return;
+  animation->defaultClip = "Skill01";  // also when it is seen again after a fight
+  PlayClip("Skill01");
 }
 
 std::string CRoomObjGoodView10703::GetShowName() const {
@@ -106,24 +108,31 @@ bool CRoomObjGoodView10703::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
 
 void CRoomObjGoodView10703::OnTriggerReward() {
   const int event = event_Custom_Turn ? event_Custom_Turn->iMapEntityID : Board;
-  if (animation && event != Board) Run(event == Well ? PlayWell() : PlayAni(event));
+  if (!animation || event == Board) return;
+  event == Well ? PlayWell() : PlayAni(event);
 }
 
-Routine CRoomObjGoodView10703::PlayWell() {
+// What follows comes by calls, and not by a routine: those end when a fight hides the room.
+void CRoomObjGoodView10703::PlayWell() {
   ShowEffect(true);
-  co_await Seconds(2);
-  ShowEffect(false);
-  Node* const glow = animation ? animation->GetNode().Parent()->ChildIf("Eff_Loop") : nullptr;
-  if (glow) glow->SetActive(false);
+  CallLater("rest", 2, [this] {
+    ShowEffect(false);
+    Node* const glow = animation ? animation->GetNode().Parent()->ChildIf("Eff_Loop") : nullptr;
+    if (glow) glow->SetActive(false);
+  });
 }
 
-Routine CRoomObjGoodView10703::PlayAni(int event) {
+void CRoomObjGoodView10703::PlayAni(int event) {
+  const double delay = event == Love ? 0.6 : 0;
   const double length = PlayClip(event == Wheel || event == Express ? "Skill02" : "Skill01");
-  if (event == Love) co_await Seconds(0.6);
-  if (event != Express) ShowEffect(true);
-  co_await Seconds(length);
-  PlayClip(event == Express ? "Skill01" : "Idle");
-  ShowEffect(false);
+  if (event == Love)
+    CallLater("effect", delay, [this] { ShowEffect(true); });
+  else
+    ShowEffect(event != Express);
+  CallLater("rest", delay + length, [=, this] {
+    PlayClip(event == Express ? "Skill01" : "Idle");
+    ShowEffect(false);
+  });
 }
 
 double CRoomObjGoodView10703::PlayClip(const char* clip) {

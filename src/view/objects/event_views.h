@@ -43,8 +43,8 @@ class CRoomObjGoodView10703 : public EventView {  // one of the events 10703 to 
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   void OnPressTip(int code) override;
   void OnTriggerReward();
-  Routine PlayAni(int event);
-  Routine PlayWell();
+  void PlayAni(int event);
+  void PlayWell();
   double PlayClip(const char* clip);  // and tells how long it takes; 0 for a missing one
   void ShowEffect(bool show);
 
