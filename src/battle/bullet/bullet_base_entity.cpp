@@ -189,9 +189,9 @@ void BulletBaseEntity::OnUpdateMove() {
     End(BulletEnd::Time);
   }
   if (needDel && mWorldMgr->CurTick >= DelTick) End(BulletEnd::Time);
-  if (enableOverDistance && !IgnoreDistanceDestroy && Position().DistanceTo(posBorn) > DistanceRange) {
-    End(BulletEnd::Range);
-  }
+  constexpr FP anywhere = 500;  // m: no map is as wide, and what has got past the walls would fly on for ever
+  const FP range = enableOverDistance && !IgnoreDistanceDestroy ? DistanceRange : anywhere;
+  if (Position().DistanceTo(posBorn) > range) End(BulletEnd::Range);
 }
 
 void BulletBaseEntity::SetParas(std::vector<FP> args) {

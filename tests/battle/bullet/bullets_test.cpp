@@ -26,8 +26,8 @@ constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004,
               bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
               hunting = 9900011, lost = 9900012, misspelt = 9900013, endless = 9900014, countless = 9900015,
               slowRay = 9900016, still = 9900017, unheard = 9900018, ghostly = 9900019, ringed = 9900020,
-              fast = 9900021, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022, stickyBomb = 1010014,
-              pellet = 1010104, scaledBomb = 1010021, staff = 88001;
+              fast = 9900021, stray = 9900022, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022,
+              stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021, staff = 88001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -78,6 +78,7 @@ iWeaponID  iAttack  sDistance  sSpeed  sAttributes
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt  iSpecialAttribute  iHurtShapeType  sHurtShapeParam
 9900019    10       40         10      1          2                  0               ""
 9900021    10       40         40      1          4                  1               200|400|0
+9900022    10       -1         200     1          2                  0               ""
 
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  iTrigHurt  iSubBulletID  iSubBulletNum  iSpecialAttribute
@@ -157,6 +158,11 @@ TEST_F(BulletsTest, EndsOnceWhenItsTimeIsUp) {
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 10));
   run.Step(3);
   EXPECT_EQ(DeadEffects(), 1u);
+}
+
+TEST_F(BulletsTest, EndFarOutsideWhenNothingElseEndsThem) {
+  const auto bullet = Fire(stray);
+  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 60));
 }
 
 TEST_F(BulletsTest, WaitsBeforeItEndsWhereTheDataSaySo) {
