@@ -563,6 +563,7 @@ struct AIBehaviorTree_110031 : MonsterTree {  // strikes along a line that it sh
 }  // namespace
 
 void ListBeasts110017(const CreatureClasses& all) {
+  all.bullets.Add<BulletBaseEntity>(11001701);
   all.bullets.Add<Bullet11001901>(11001901);
   all.bullets.Add<Bullet11002301>(11002301);
   all.bullets.Add<Bullet11002401>(11002401);
