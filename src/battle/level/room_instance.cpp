@@ -9,6 +9,7 @@
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/neutral_trap.h"
+#include "battle/objects/pickups.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -87,7 +88,15 @@ void CRoomInstance::OnMonsterDead() {
   const bool hasPortal = std::ranges::any_of(entities, [](const auto& entity) { return entity->IDType == portalID; });
   if (!IsBossRoom() || hasPortal) return;
   const Vector2Int center = GetCenterPos();
-  if (const auto portal = map.CreateOneGoods(portalID, center.x, center.y)) entities.push_back(portal);
+  const auto portal = map.CreateOneGoods(portalID, center.x, center.y);
+  if (!portal) return;
+  entities.push_back(portal);
+  // What the boss left right there would be as near as the portal from everywhere, and keep the context button.
+  WorldMgr::Get()->VisitAll([&](BaseEntity& entity) {
+    const TSVector place = portal->Position();
+    if (dynamic_cast<OfferedPickup*>(&entity) && entity.Position().DistanceTo(place) < 0.5_fp)
+      entity.SetPosition(NearestFree(place + TSVector{0, 0, -1}));
+  });
 }
 
 Ref<BaseEntity> CRoomInstance::AddMonsterToRoom(int nMonsterID, Vector2Int posCenter) {

@@ -238,6 +238,32 @@ TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
   EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);
 }
 
+TEST(LevelRun, OpensThePortalWhereNothingElseLies) {
+  LevelRun run;
+  run.Step(60);
+  const Ref<CRoomInstance> lair = run.Map().GetRoomInsts()[2];
+  const Ref<MonsterEntity> boss(lair->GetBossEntity());
+  const TSVector middle = lair->GetRoomCenterWorldPos();
+  const auto weapon =
+      run.World().BattleDrop(middle, BattleDropObject::CreateDropObjsSure({"3;80002;1;0"}), 1, true, false);
+  run.Hero().SetPosition(middle + TSVector{0, 0, 3});
+  run.Map().BeginFight(*lair, run.Hero().Position());
+  run.Kill(*boss);
+  ASSERT_TRUE(run.StepUntil([&] { return lair->RoomState() == ERoomState::ePassed; }));
+  run.Step(40);  // until everybody may move again
+  const auto standAt = [&](const BaseEntity& thing) {
+    run.Hero().SetPosition(thing.Position());
+    run.stick = {1, 0};
+    run.Step();
+    run.stick = {};
+    return run.Hero().OptTarget.Get();
+  };
+  const BaseEntity* const portal = run.World().GetEntities<CRoomObjGoodEntity10501>(10501)[0];
+  EXPECT_EQ(standAt(*portal), portal);
+  ASSERT_THAT(weapon, SizeIs(1));
+  EXPECT_EQ(standAt(*weapon[0]), weapon[0].Get());
+}
+
 TEST(LevelRun, LooksAtTheHeroAgainThoughHeFellMeanwhile) {
   LevelRun run;
   run.Step(60);
