@@ -311,7 +311,7 @@ TEST_F(EventDraws, GiveEachBoothAPoolOfItsOwnWhileThereAreAny) {
   LoadConfig(R"([Event_Custom_Angel]
 iID  iEventID  iPoolID  sRate
 1    11        1        1;10000|2;0
-2    12        2        2;5000|1;10000|
+2    12        2        x;1|2;5000|1;10000|
 3    13        3        1;10000
 )");
   auto& table = Tables().DT_Event_Custom_Angel;

@@ -211,14 +211,16 @@ bool CEntityData::GetCanDizzy(FP delay) {
 
 // --- changes by key
 
-void CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine) {
+bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine) {
   const bool known = attribute->Excute(name, value);
   if (name == "AttackSpeed%" && EntSelf->AnimComp->AniFSMMachine)
     EntSelf->AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(FP(value) / 10000);
-  if (!known) ModifyAttrByStr(name, value, isUseMedicine);
+  return known || ModifyAttrByStr(name, value, isUseMedicine);
 }
-void CEntityData::ExcuteAttributes(const GoodData& good) { ExcuteAttributes(good.goodType, good.value); }
-void CEntityData::ExcuteAttributes(std::string_view text) { ExcuteAttributes(CDT_Goods_Goods::GetGoodData(text)); }
+bool CEntityData::ExcuteAttributes(const GoodData& good) { return ExcuteAttributes(good.goodType, good.value); }
+bool CEntityData::ExcuteAttributes(std::string_view text) {
+  return ExcuteAttributes(CDT_Goods_Goods::GetGoodData(text));
+}
 
 void CEntityData::Hold(const std::vector<GoodData>& changes, int symbol) {
   for (const GoodData& change : changes) {
@@ -229,7 +231,7 @@ void CEntityData::Hold(const std::vector<GoodData>& changes, int symbol) {
   }
 }
 
-void CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
+bool CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
   if (name == "HPRecover" || name == "HPRecover ") {
     Attribute_HP(value + (isUseMedicine ? attribute->ExtraRecoverHP.ValueCount() : 0));
   } else if (name == "HPRecover%") {
@@ -248,9 +250,11 @@ void CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isU
     AddExp(FP(value) * (1 + attribute->ExpGet.Value()));
   } else if (name == "Invincible") {
     UpdateInvincible(value > 0);
-  } else if (!name.empty()) {  // an empty one has been reported by who read it
-    Diagnostic::Error("[CEntityData] nobody knows the attribute {0}", name);
+  } else {
+    if (!name.empty()) Diagnostic::Error("[CEntityData] nobody knows the attribute {0}", name);  // else it is reported
+    return false;
   }
+  return true;
 }
 
 FP CEntityData::GetHP2HPAddPercent() const { return attribute->HP2HPAddPercent.Value() * (1 - GetHPPercent()); }

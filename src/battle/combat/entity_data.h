@@ -117,9 +117,9 @@ class CEntityData : public Object {
   bool IsMaxLevel() const { return Level >= MaxLevel; }
 
   // --- changes by key, of this data or of the attributes
-  void ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);
-  void ExcuteAttributes(const GoodData& good);
-  void ExcuteAttributes(std::string_view text);
+  bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // false: nobody knows it
+  bool ExcuteAttributes(const GoodData& good);
+  bool ExcuteAttributes(std::string_view text);
   // For as long as a buff, a skill or a charge lasts: 1 puts the changes on, -1 takes them back, but for what happened
   // once, like a heal.
   void Hold(const std::vector<GoodData>& changes, int symbol);
@@ -171,7 +171,7 @@ class CEntityData : public Object {
   void SendHeal(FP value);
   void SendMPView(int64_t change);
   void SendShieldView();
-  void ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine);
+  bool ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine);
   FP GetHP2HPAddPercent() const;
   void CountElement(GameBattleElementEnum e, int change);
 

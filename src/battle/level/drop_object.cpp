@@ -3,8 +3,13 @@
 #include <optional>
 
 #include "battle/world/random_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
+
+static constexpr int energy = 3, experience = 5;  // no items, but written as such
 
 Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, int nCount, int price, int16_t wear,
                                                       int64_t uid, EDropItemFrom itemFrom, int64_t uin) {
@@ -19,8 +24,8 @@ Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, i
     case PropType::eCurrency: return make(EGameObjFoodType::eGold, nCount);
     case PropType::eItem:
     case PropType::eWarehourseItem:
-      if (nId == 3) return make(EGameObjFoodType::eMg, nCount);
-      if (nId == 5) return make(EGameObjFoodType::eExp, nCount);
+      if (nId == energy) return make(EGameObjFoodType::eMg, nCount);
+      if (nId == experience) return make(EGameObjFoodType::eExp, nCount);
       return make(EGameObjFoodType::eItem, item());
     case PropType::eWeapon: return make(EGameObjFoodType::eWeapon, item());
     case PropType::eSkill: {
@@ -51,9 +56,24 @@ std::optional<Entry> ReadEntry(const std::string& text) {
   const auto fields = Split(text, ';');
   const auto number = [&](std::size_t field) { return ParseInt(fields[field]).value_or(0); };
   const auto price = fields.size() > 4 ? ParseInt(fields[4]) : 0;
-  if (fields.size() >= 4 && price) return Entry{PropType(number(0)), number(1), number(2), number(3), *price};
-  Diagnostic::Error("CreateDropObj param error:" + text);
-  return std::nullopt;
+  if (fields.size() < 4 || !price) return std::nullopt;
+  return Entry{PropType(number(0)), number(1), number(2), number(3), *price};
+}
+
+bool Exists(const Entry& entry) {
+  const CDTMgr& tables = CDTMgr::Instance();
+  switch (entry.type) {
+    case PropType::eCurrency: return true;
+    case PropType::eItem:
+    case PropType::eWarehourseItem:
+      if (entry.id == energy || entry.id == experience) return true;
+      [[fallthrough]];
+    case PropType::eWeapon: return bool(tables.DT_Item.GetItemByID(entry.id));
+    case PropType::eSkill: return bool(tables.DT_Skill_Skill.GetItemByID(entry.id));
+    case PropType::eBox: return bool(tables.DT_BoxItem.GetItemByID(entry.id));
+    case PropType::eBuff: break;
+  }
+  return false;
 }
 
 enum class Choice { eGoOn, eTake, eTakeAndStop };
@@ -65,7 +85,10 @@ std::vector<Ref<BattleDropObject>> Create(const std::vector<std::string>& strs, 
   std::vector<Ref<BattleDropObject>> drops;
   for (const std::string& text : strs) {
     const auto entry = ReadEntry(text);
-    if (!entry) return {};
+    if (!entry) {
+      Diagnostic::Error("CreateDropObj param error:" + text);
+      return {};
+    }
     if (entry->count <= 0) continue;
     const Choice choice = choose(entry->weight);
     if (choice == Choice::eGoOn) continue;
@@ -85,6 +108,15 @@ bool IsEmpty(const std::vector<std::string>& strs) {
 }
 
 }  // namespace
+
+std::vector<std::string> BattleDropObject::UsableEntries(std::string_view cell) {
+  auto entries = CDTMgr::SpliteStrToString(cell, '|');
+  std::erase_if(entries, [](const std::string& text) {
+    const auto entry = ReadEntry(text);
+    return !entry || entry->count <= 0 || !Exists(*entry);
+  });
+  return entries;
+}
 
 std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::vector<std::string>& strs, bool bAlone,
                                                                     EDropItemFrom from, int64_t uin) {

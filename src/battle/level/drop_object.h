@@ -44,6 +44,8 @@ class BattleDropObject : public Object {
 
   static Ref<BattleDropObject> CreateDropObj(PropType nType, int nId, int nCount, int price, int16_t wear, int64_t uid,
                                              EDropItemFrom itemFrom, int64_t uin);  // none for a type that never drops
+  // The entries of a cell that can be read and name something which exists: for others nobody should pay.
+  static std::vector<std::string> UsableEntries(std::string_view cell);
   // Alone: every entry has its own chance. Otherwise at most one drops.
   static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, bool bAlone,
                                                            EDropItemFrom from = EDropItemFrom::eDefault,

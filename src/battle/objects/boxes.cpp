@@ -1,5 +1,7 @@
 #include "battle/objects/boxes.h"
 
+#include <algorithm>
+
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/cells.h"
 #include "battle/entity/ai_entity.h"
@@ -18,7 +20,7 @@
 
 void CRoomObjGoodEntity10300::CallAwake() {
   CRoomObjGoodEntityBase::CallAwake();
-  if (good_cfg) blood = good_cfg->iBlood;
+  if (good_cfg) blood = std::max(good_cfg->iBlood, 1);
 }
 
 void CRoomObjGoodEntity10300::OnBindPhysics(int id) {

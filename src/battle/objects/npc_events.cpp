@@ -27,7 +27,7 @@ static void Drop(TSVector place, const DropList& goods, int radius = 1) {
 void CRoomObjGoodEntity10721::CallStart() {
   ResetNpcInfo(WorldMgr::Get()->EntHost());
   if (CfgEventCustom) {
-    Item_Preview_Icon = CfgEventCustom->sPreviewIcon;
+    if (HasOffer()) Item_Preview_Icon = CfgEventCustom->sPreviewIcon;
   } else {
     Diagnostic::Error("{0} GetPreviewItemID error id:eType{1},level:{2}",
                       IDType < 10725 ? "CRoomObjGoodEntity10722" : "CRoomObjGoodEntity10725", IDType, NpcLevel);
@@ -51,15 +51,19 @@ void CRoomObjGoodEntity10721::ResetNpcInfo(Player* hero) {
 void CRoomObjGoodEntity10721::OnOprateStart() { ResetNpcInfo(Served()); }
 
 RoomEvent::Press CRoomObjGoodEntity10721::OnFirstPress(Player& hero) {
-  if (KnowThisNpc && CfgEventCustom) return Press::Shown;
+  if (KnowThisNpc && HasOffer()) return Press::Shown;
   Answer(hero, Stranger);
   return Press::Withdrawn;
 }
 
+bool CRoomObjGoodEntity10721::HasOffer() const {
+  return CfgEventCustom && (CfgEventCustom->sNpcReward.empty() || !GoodsOf(CfgEventCustom->sNpcReward).empty());
+}
+
 DropList CRoomObjGoodEntity10721::Reward(const Player& hero) const {
-  const auto entries = CDTMgr::SpliteStrToString(CfgEventCustom->sNpcReward, '|');
-  if (entries.empty()) return {};
-  return BattleDropObject::CreateDropObjs(entries, false, EDropItemFrom::eDefault, hero.PlayerUinID);
+  if (CfgEventCustom->sNpcReward.empty()) return {};
+  return BattleDropObject::CreateDropObjs(GoodsOf(CfgEventCustom->sNpcReward), false, EDropItemFrom::eDefault,
+                                          hero.PlayerUinID);
 }
 
 RoomEvent::Press CRoomObjGoodEntity10721::OnSecondPress(Player& hero) {
@@ -79,7 +83,7 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
                       weapon);
   }
   const bool lent = weapon != -1 && arms.IsWeasponReplacing;  // by a skill, which wants it back
-  const auto entries = row && !lent ? CDTMgr::SpliteStrToString(row->sReward, '|') : std::vector<std::string>();
+  const auto entries = row && !lent ? GoodsOf(row->sReward) : std::vector<std::string>();
   const auto goods = entries.empty()
                          ? DropList()
                          : BattleDropObject::CreateDropObjs(entries, true, EDropItemFrom::eDefault, hero.PlayerUinID);
@@ -116,7 +120,9 @@ bool CRoomObjGoodEntity10725::CanPay(Player& hero) const {  // and keeps some
   return false;
 }
 
-void CRoomObjGoodEntity10725::Pay(Player& hero) const { hero.BattleData().AddGold(-CostMoney); }
+void CRoomObjGoodEntity10725::Pay(Player& hero) const {
+  if (CostMoney > 0) hero.BattleData().AddGold(-CostMoney);
+}
 
 RoomEvent::Press CRoomObjGoodEntity10725::OnSecondPress(Player& hero) {
   if (!CanPay(hero)) return Press::Again;
@@ -149,7 +155,7 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
   Pay(hero);
   Drop(Position(), {BattleDropObject::CreateDropObj(PropType::eItem, part, 1, 0, 100, 0, EDropItemFrom::eDefault,
                                                     hero.PlayerUinID)});
-  Drop(Position(), Reward(hero));
+  Drop(InRoom(Position()), Reward(hero));  // a weapon inside of him would never be nearer than he is
   Answer(hero, Modified);
   return Press::Again;
 }

@@ -20,6 +20,7 @@ class CRoomObjGoodEntity10721 : public RoomEvent {  // gives something, and goes
  protected:
   Press OnFirstPress(Player& hero) override;
   Press OnSecondPress(Player& hero) override;
+  bool HasOffer() const;                      // one that can be read
   DropList Reward(const Player& hero) const;  // at most one entry of the offer
   void Describe(LMEvent_MapItemShowName& name) const override;
 

@@ -59,6 +59,13 @@ void RoomEvent::HasNothing(std::string_view missing) {
   bEnableOprate = false;
 }
 
+std::vector<std::string> RoomEvent::GoodsOf(std::string_view cell) const {
+  auto entries = BattleDropObject::UsableEntries(cell);
+  if (entries.empty() || entries.size() < CDTMgr::SpliteStrToString(cell, '|').size())
+    ReportOnce(cell, Format("the event {0} cannot give all of this: {1}", IDType, cell).c_str());
+  return entries;
+}
+
 // --- body and booths
 
 void RoomEvent::OnBindPhysics(int id) { MakeBody(id, {1.2_fp, 5, 1.2_fp}, {0, 0, 0.5_fp}); }
@@ -133,7 +140,8 @@ void CRoomObjGoodEntity10701::OnBindPhysics(int id) {
 void CRoomObjGoodEntity10701::CallAwake() {
   RoomEvent::CallAwake();
   const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
-  const int count = RandomBoothCount(players);
+  constexpr int most = 20;  // more would not fit into any room
+  const int count = std::min(RandomBoothCount(players), most);
   std::vector<FP> places;  // from the middle to both sides
   for (int i = 0; i < count; ++i) {
     if (count % 2 != 0) {
@@ -145,7 +153,8 @@ void CRoomObjGoodEntity10701::CallAwake() {
   CreateBooths(places);
   event_Custom_Angels = CDTMgr::Instance().DT_Event_Custom_Angel.RandOneBeanFromPool(count, players);
   for (std::size_t i = 0; i < event_Custom_Angels.size(); ++i) {
-    const auto entries = CDTMgr::SpliteStrToString(event_Custom_Angels[i]->sDropList, '|');
+    const auto entries = GoodsOf(event_Custom_Angels[i]->sDropList);
+    if (entries.empty()) continue;
     PutOnBooth<CGameObjFoodEntity4001>(i, BattleDropObject::CreateDropObjs(entries, false, EDropItemFrom::eSale));
   }
 }
@@ -181,22 +190,6 @@ namespace {
 
 enum TurnEvent { Booths = 10703, Weapons = 10705, Well = 10706, Love = 10707, Express = 10708 };
 
-struct Award {
-  std::string goods;  // type;id;count
-  int weight;
-};
-
-// An entry without its four fields counts for nothing, but keeps its place.
-std::vector<Award> ReadAwards(const TEvent_Custom_Turn& row) {
-  std::vector<Award> awards;
-  for (const auto& entry : CDTMgr::SpliteStrToString(row.sAwards, '|')) {
-    const auto fields = CellNumbers(entry, ';');
-    if (fields.size() < 4 || fields[3] <= 0) continue;
-    awards.push_back({Format("{0};{1};{2}", fields[0], fields[1], fields[2]), fields[3]});
-  }
-  return awards;
-}
-
 bool GivesAttributes(int event) { return event == Well || event == Love; }
 
 }  // namespace
@@ -219,22 +212,39 @@ void CRoomObjGoodEntity10703::CallAwake() {
     bEnableOprate = false;
     return;
   }
-  const TEvent_Custom_Turn& row = *event_Custom_Turn;
-  if (GivesAttributes(row.iMapEntityID) ? row.sValues.empty() : ReadAwards(row).empty()) return HasNothing("award");
-  if (row.iMapEntityID != Booths) return;
+  const int event = event_Custom_Turn->iMapEntityID;
+  if (GivesAttributes(event)) {
+    bEnableOprate = !CDT_Goods_Goods::GetGoodData(event_Custom_Turn->sValues).goodType.empty();
+    return;
+  }
+  ReadAwards();
+  if (event != Booths || awards.empty()) return;
   CreateBooths({0, -1, 1});
   CreateRewardItem();
 }
 
+// type;id;count;weight. What else stands there is passed over.
+void CRoomObjGoodEntity10703::ReadAwards() {
+  const TEvent_Custom_Turn& row = *event_Custom_Turn;
+  const auto entries = GoodsOf(row.sAwards);
+  for (const auto& entry : entries) {
+    const auto fields = CellNumbers(entry, ';');
+    if (fields.size() < 4 || fields[3] <= 0 || (fields.size() > 4 && row.iMapEntityID != Booths)) continue;
+    awards.push_back({Format("{0};{1};{2}", fields[0], fields[1], fields[2]), fields[3]});
+  }
+  if (awards.empty() && !entries.empty()) return HasNothing("award with a weight");
+  bEnableOprate = !awards.empty();
+}
+
 // Another award on each booth, as long as there is one.
 void CRoomObjGoodEntity10703::CreateRewardItem() {
-  auto awards = ReadAwards(*event_Custom_Turn);
-  for (std::size_t booth = 0; booth < boothList.size() && !awards.empty();) {
+  auto left = awards;
+  for (std::size_t booth = 0; booth < boothList.size() && !left.empty();) {
     const auto drawn =
-        std::ranges::find_if(awards, [](const Award& each) { return RandomMgr::Get().Range(0, 10000) < each.weight; });
-    if (drawn == awards.end()) continue;
+        std::ranges::find_if(left, [](const Award& each) { return RandomMgr::Get().Range(0, 10000) < each.weight; });
+    if (drawn == left.end()) continue;
     const std::string goods = Format("{0};10000;{1}", drawn->goods, event_Custom_Turn->iPrices);
-    awards.erase(drawn);
+    left.erase(drawn);
     PutOnBooth<CGameObjFoodEntity6001>(booth++, BattleDropObject::CreateDropObjs({goods}, false));
   }
 }
@@ -255,8 +265,8 @@ RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
     if (row.iPrices > 0) run.AddGold(-row.iPrices);
   };
   if (GivesAttributes(event)) {
+    if (!hero.DataEntity->ExcuteAttributes(row.sValues)) return Press::Withdrawn;
     pay();
-    hero.DataEntity->ExcuteAttributes(row.sValues);
     achieve(event == Well ? EN_ACHI_TYPE::EN_ACHI_TYPE_DRINK_WELL_WATER : EN_ACHI_TYPE::EN_ACHI_TYPE_SAY_LOVE_COUNT);
     return Press::UsedUp;
   }
@@ -271,7 +281,7 @@ RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
 
 DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
   int sum = 0;
-  for (const Award& award : ReadAwards(*event_Custom_Turn)) {
+  for (const Award& award : awards) {
     sum += award.weight;
     if (RandomMgr::Get().Range(0, 10000) >= sum) continue;
     return BattleDropObject::CreateDropObjs({award.goods + ";10000"}, true, EDropItemFrom::eDefault, hero.PlayerUinID);
@@ -284,7 +294,7 @@ DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
 void CRoomObjGoodEntity10705::OnBindPhysics(int id) {
   RoomEvent::OnBindPhysics(id);
   event_Custom_Task = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
-  if (!event_Custom_Task) bEnableOprate = false;
+  bEnableOprate = event_Custom_Task && !GoodsOf(event_Custom_Task->sVictoryRewards).empty();
 }
 
 void CRoomObjGoodEntity10705::CallStart() {
@@ -326,7 +336,7 @@ RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
 
 void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArgs&) {
   if (!bUsed || IsDeleate()) return;
-  const auto entries = CDTMgr::SpliteStrToString(event_Custom_Task->sVictoryRewards, '|');
+  const auto entries = GoodsOf(event_Custom_Task->sVictoryRewards);
   const auto goods = BattleDropObject::CreateDropObjs(entries, true, EDropItemFrom::eDefault, challenger);
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 1, true, false);
   SetIsDeleate(true);
@@ -338,12 +348,12 @@ void CRoomObjGoodEntity10800::CallAwake() {
   RoomEvent::CallAwake();
   const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
   const std::string cell(row ? row->sDropItem : "");
-  const auto boxes = CellNumbers(cell, '|');
-  if (!boxes.empty()) boxItem = CDTMgr::Instance().DT_BoxItem.GetItemByID(boxes[0]);
+  const auto box = ParseInt(Split(cell, '|')[0]);
+  if (box) boxItem = CDTMgr::Instance().DT_BoxItem.GetItemByID(*box);
   if (boxItem) return;
   bEnableOprate = false;
-  if (boxes.empty()) return Diagnostic::Error("CRoomObjGoodEntity10800 dropItem cfg error:{0}", cell);
-  Diagnostic::Error("CRoomObjGoodEntity10800 boxItem cfg error:{0}", boxes[0]);
+  if (!box) return Diagnostic::Error("CRoomObjGoodEntity10800 dropItem cfg error:{0}", cell);
+  Diagnostic::Error("CRoomObjGoodEntity10800 boxItem cfg error:{0}", *box);
 }
 
 void CRoomObjGoodEntity10800::TriggerOprate(Player&) {

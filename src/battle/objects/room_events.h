@@ -3,6 +3,9 @@
 // and its price, the second takes it. People of the town who trade in a level: npc_events.h; whom one frees: cage.h.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "battle/level/drop_manager.h"
 #include "battle/objects/room_objects.h"
 
@@ -33,9 +36,10 @@ class RoomEvent : public CPlayerOprateEntityBase {
   void OnBindPhysics(int id) override;
   void MakeBody(int id, TSVector size, TSVector center);
   void SendShowTips(int64_t uin, bool show) override;
-  void Answer(const Player& hero, int code) const;  // a text of the view's
-  void HasNothing(std::string_view missing);        // it stands there, and nobody can press it
-  TSVector InRoom(TSVector place) const;            // the nearest one where a hero can take what lies there
+  void Answer(const Player& hero, int code) const;                // a text of the view's
+  void HasNothing(std::string_view missing);                      // it stands there, and nobody can press it
+  std::vector<std::string> GoodsOf(std::string_view cell) const;  // that it can give; what else is there is reported
+  TSVector InRoom(TSVector place) const;  // the nearest one where a hero can take what lies there
 
   std::vector<Ref<BaseEntity>> boothList;
   void CreateBooths(const std::vector<FP>& places);  // in front of it, 2.5 apart
@@ -82,8 +86,14 @@ class CRoomObjGoodEntity10703 : public RoomEvent {  // one of the events 10703 t
   virtual int DrawEvent() const;
 
  private:
+  struct Award {
+    std::string goods;  // type;id;count
+    int weight;
+  };
+  void ReadAwards();
   void CreateRewardItem();
   DropList DrawAward(const Player& hero) const;
+  std::vector<Award> awards;
 };
 
 class CRoomObjGoodEntity10704 : public CRoomObjGoodEntity10703 {

@@ -8,6 +8,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "shell/events/views.h"
@@ -28,6 +29,10 @@ void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
     _BuffAddSpace = seconds(row->sBuffSpace);
     attack = row->iAttack;
     buff = row->iBuffID;
+  }
+  if (buff > 0 && !CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buff)) {
+    Diagnostic::Error("the trap {0} has the buff {1}, which does not exist", IDType, buff);
+    buff = 0;
   }
   if (readable) return;
   Diagnostic::Error("the trap {0} has no times that can be read", IDType);

@@ -1,5 +1,7 @@
 #include "battle/objects/trees_and_ores.h"
 
+#include <algorithm>
+
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_object.h"
@@ -17,7 +19,7 @@ void CRoomObjGoodEntityBreakBase::CallAwake() {
   CRoomObjGoodEntityBase::CallAwake();
   if (!good_cfg) return;
   constexpr int pickaxe = 2;
-  CurBlood = good_cfg->iBlood;
+  CurBlood = std::max(good_cfg->iBlood, 1);
   FellItemType = ParseInt(good_cfg->sBreakItemType).value_or(pickaxe);
   FellItemList = CellNumbers(good_cfg->sBreakItem, ';');
 }

@@ -47,7 +47,7 @@ void CBattleData::PickGold(int num, bool bFrameData) {
 }
 void CBattleData::PickExp(int num, bool bFrameData) {
   Travels(bFrameData) ? AddItemFrame(Experience, num, 0, true, 100, 0)
-                      : player.DataEntity->ExcuteAttributes("Exp", num);
+                      : void(player.DataEntity->ExcuteAttributes("Exp", num));
 }
 void CBattleData::PickMp(int num, bool bFrameData) {
   Travels(bFrameData) ? AddItemFrame(Mana, num, 0, true, 100, 0) : player.DataEntity->ChangeMPValue(-num);
@@ -55,7 +55,7 @@ void CBattleData::PickMp(int num, bool bFrameData) {
 
 void CBattleData::PickAttribute(std::string_view name, int64_t value, bool bFrameData) {
   Travels(bFrameData) ? AddAttrFrame(Format("{0} + {1}", name, value), true)
-                      : player.DataEntity->ExcuteAttributes(name, value, true);
+                      : void(player.DataEntity->ExcuteAttributes(name, value, true));
 }
 void CBattleData::PickSkill(int id, bool bFrameData) {
   Travels(bFrameData) ? AddSKillFrame(id, true) : player.AddPassiveSkill(id);

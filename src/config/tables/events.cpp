@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "battle/combat/cells.h"
 #include "battle/world/random_mgr.h"
-#include "config/tables/cells.h"
 #include "core/log/diagnostic.h"
 
 // A fresh number for each row until the sum of the weights passes it.
@@ -32,7 +32,8 @@ const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBean
     int sum = 0;
     for (const auto& row : GetAllItems()) {
       if (row.iPoolID != pool) continue;
-      for (const auto& entry : Entries(row.sRate)) {
+      for (const std::string& text : CDTMgr::SpliteStrToString(row.sRate, '|')) {
+        const auto entry = CellNumbers(text, ';');
         if (entry.size() < 2 || entry[0] != teamNum) continue;
         sum += entry[1];
         if (random.Range(0, 10000) < sum) return &row;

@@ -44,6 +44,7 @@ iGoodID  sNotes    iAttack  sAttackSpace  iBuffID  sBuffSpace  sTimeTrap  sTimeN
 10401    Spikes    5        1             5004     0.5         2          3
 10407    Mud       5        1             5004     0.5         2          3
 10402    Nonsense  5        often         5004     0.5         2          3
+10499    Curse     0        1             999999   0.1         2          9999
 )";
 
 struct RoomObjects : ArenaTest {
@@ -195,6 +196,19 @@ TEST_F(Traps, WithoutTimesAreOneErrorAndHarmless) {
   StepOn(Hero(), *trap);
   EXPECT_EQ(Hits(Hero(), 100), 0);
   EXPECT_THAT(errors.Take(), SizeIs(1));
+}
+
+TEST_F(Traps, TellOfAMissingBuffOnce) {
+  struct Curse : CRoomObjGoodEntityTrapBase {
+    Curse() { typeID = spikes; }
+  };
+  ErrorLog errors;
+  const auto trap = run.World().CreateEntity<Curse>(10499, middle, Rotation::identity);
+  EXPECT_THAT(errors.Take(), SizeIs(1));
+  run.Step();
+  StepOn(Hero(), *trap);
+  run.Step(10);
+  EXPECT_THAT(errors.Take(), IsEmpty());
 }
 
 struct NeutralTraps : RoomObjects {};

@@ -21,8 +21,15 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
+constexpr const char* rows = R"(
+[Event_Custom]
+iID  iNpcId  iNpcLev  sNpcReward
+91   2004    9        2;999;1;10000
+92   2005    9        misspelt
+)";
+
 struct RoomEvents : ArenaTest {
-  RoomEvents() : ArenaTest("") {}
+  RoomEvents() : ArenaTest(rows) {}
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
   template <class T = RoomEvent>
   Ref<T> Put(int id) {
@@ -52,9 +59,9 @@ struct RoomEvents : ArenaTest {
     return codes;
   }
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
-  void Knows(int npc) {
+  void Knows(int npc, int level = 1) {
     const auto info = Make<TBaseNpcInfo>();
-    info->iNpcID = npc, info->iLvl = 1;
+    info->iNpcID = npc, info->iLvl = level;
     Hero().BattleData().baseNpcInfos.push_back(info);
   }
   std::vector<Ref<CGameObjFoodEntity4001>> Dropped() {  // also what he has taken since
@@ -94,6 +101,36 @@ TEST_F(RoomEvents, CostWhatTheySayAndServeOnce) {
 TEST_F(RoomEvents, FillTheirBoothsWithDifferentThings) {
   PutTurn(10703);
   EXPECT_THAT(DroppedIDs(), UnorderedElementsAre(30101, 30102, 30103));
+}
+
+// What their rows ask for is misspelt, or does not exist. That is said once, when they are made.
+TEST_F(RoomEvents, CostNothingWhenTheyHaveNothing) {
+  static TEvent_Custom_Turn row;
+  struct Damaged : CRoomObjGoodEntity10703 {
+    Damaged() { typeID = 10703; }
+    void OnBindPhysics(int id) override {
+      RoomEvent::OnBindPhysics(id);
+      event_Custom_Turn = &row;
+    }
+  };
+  Hero().BattleData().AddGold(100);
+  const struct {
+    int event;
+    const char *awards, *values;
+  } cases[] = {{10703, "2;998;1;10000", ""}, {10704, "2;999;1;10000|3;999;1;10000", ""},
+               {10705, "2;30101", ""},       {10708, "2;30101;1;0", ""},
+               {10706, "", "HPMax 20"},      {10707, "", ""}};
+  for (const auto& [event, awards, values] : cases) {
+    row = {.iMapEntityID = event, .sAwards = awards, .iPrices = 10, .sValues = values};
+    ErrorLog errors;
+    const auto made = run.World().CreateEntity<Damaged>(10703, middle + TSVector{0, 0, 2}, Rotation::identity);
+    run.Step();
+    EXPECT_THAT(errors.Take(), SizeIs(1)) << event;
+    Press(3);
+    EXPECT_EQ(Gold(), 100) << event;
+    EXPECT_THAT(errors.Take(), IsEmpty()) << event;
+    made->DisposeAll();
+  }
 }
 
 // The window tells only its own device.
@@ -158,6 +195,20 @@ TEST_F(Guests, GiveNothingToStrangers) {
   Press(2);
   EXPECT_THAT(DroppedIDs(), ElementsAre(30103));
   EXPECT_TRUE(guest->IsDisposed());
+}
+
+TEST_F(Guests, WhoseOfferCannotBeReadHaveNone) {
+  Hero().BattleData().AddGold(100);
+  for (const int id : {10724, 10725}) {
+    Knows(id - 8720, 9);
+    ErrorLog errors;
+    const auto guest = Put(id);
+    Press(3);
+    EXPECT_THAT(Answers(), ElementsAre(2, 2, 2));
+    EXPECT_EQ(std::pair(Gold(), guest->IsDisposed()), std::pair(100, false));
+    EXPECT_THAT(errors.Take(), SizeIs(1));
+    guest->DisposeAll();
+  }
 }
 
 TEST_F(Guests, SellAsOftenAsTheyAreAskedAndNeverBehindTheWall) {
