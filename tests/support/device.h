@@ -3,7 +3,7 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/level/drop_object.h"
-#include "battle/objects/room_objects.h"
+#include "battle/objects/portal.h"
 #include "battle/sync/state_hash.h"
 #include "battle/world/battle_data.h"
 #include "proto/battle_room.h"
