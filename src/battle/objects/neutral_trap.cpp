@@ -7,12 +7,14 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/characters.h"
+#include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
 #include "shell/app/sound_mgr.h"
 
 void NeutralTrapEntity::OnBindPhysics(int id) {
   AIEntity::OnBindPhysics(id);
   GoLogic->SetLayer(CLayerMgr::Monster);
+  Diagnostic::Log("Creaete NeutralTrap ID = {0}", IDType);
 }
 
 void NeutralTrapEntity::FrameTick() {
