@@ -1,5 +1,6 @@
 #include "view/model_mask.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "battle/world/config_mgr.h"
@@ -54,10 +55,15 @@ static void AddClips(ClipPlayer& body, int id) {
   const auto add = [&](std::string name, double length) {
     const auto clip = Make<AnimationClip>();
     clip->length = length;
-    clip->loop = name == "Idle" || name == "Run";
+    constexpr std::string_view loops[] = {"Idle", "Run", "Dizzy", "Continuous"};
+    clip->loop = std::ranges::find(loops, name) != std::end(loops);
     body.Add(std::move(name), clip);
   };
-  for (const char* const name : {"Idle", "Run", "Victory", "Defeat"}) add(name, 1);
+  for (const char* const name :
+       {"Idle", "Run", "Victory", "Defeat", "Skill06", "Attack", "Attack1", "Attack2", "Attack3", "Attack4",
+        "Attack4Attacking", "Attack4End", "Atk1Begin", "Atk1"}) {  // minds play them for as long as they like
+    add(name, 1);
+  }
   const auto clips = id != 0 ? ConfigMgr::LoadAnimatorCfg(id) : nullptr;
   if (!clips) return;
   for (const AnimInfo& clip : *clips) {
