@@ -77,15 +77,10 @@ void EntityView::InitSlider() {
   HpSlider& slider = node.Require<HpSlider>();
   mHpSlider = &slider;
   slider.Reset();
-  UpdateSlider();
+  if (const ShownEntity* const shown = Shown()) slider.SetProcess(int(shown->HP), int(shown->maxHP));
   const bool isHero = HasVisibleSlider(*BaseEntSelf);
   slider.SetTarget(GetNode(), IsSelf && isHero);
   node.SetActive(isHero && CGameBootState::IsBattleState());
-}
-
-void EntityView::UpdateSlider() {
-  const ShownEntity* const shown = Shown();
-  if (mHpSlider && shown) mHpSlider->SetProcess(int(shown->HP), int(shown->maxHP));
 }
 
 void EntityView::SetActive(bool active) {
@@ -95,12 +90,13 @@ void EntityView::SetActive(bool active) {
 
 // --- hits and numbers
 
-void EntityView::BeHit(int num, EAttackType atkType) {
-  if (num != 0) {
-    UpdateSlider();
-    Views().ShowHpFloatText(GetNode(), num, atkType);
+// Below 0 it hurts, 0 is only felt.
+void EntityView::BeHit(const LMEvent_EnityBeHit& hit) {
+  if (hit.Num != 0) {
+    if (mHpSlider) mHpSlider->SetProcess(hit.HP, hit.MaxHP);
+    Views().ShowHpFloatText(GetNode(), hit.Num, hit.AtkType);
   }
-  if (num <= 0 && Mask) Mask->Hitted();
+  if (hit.Num <= 0 && Mask) Mask->Hitted();
 }
 
 void EntityView::UpdateExp(FP originValue, int, FP curValue, int, FP) {

@@ -14,8 +14,8 @@
 
 class HpSlider;
 class SkinnedMeshRenderer;
+struct LMEvent_EnityBeHit;
 struct Material;
-enum class EAttackType;
 
 // A part of the figure, as effect rows name it.
 enum class RoleDummyNodeType {
@@ -45,7 +45,7 @@ class EntityView : public BaseEntityView {
   void OnAddFollowEntity(BaseEntityView* follower) override;
 
   // --- hits, and the numbers that rise from it
-  void BeHit(int num, EAttackType atkType);  // below 0: damage; 0: only felt
+  void BeHit(const LMEvent_EnityBeHit& hit);
   virtual void UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax);
   void MaxHpChange(int64_t before, int64_t after, int64_t current);
   void ShowMpSlider(int value);
@@ -77,7 +77,6 @@ class EntityView : public BaseEntityView {
   Weak<HpSlider> mHpSlider;
 
  private:
-  void UpdateSlider();
   void CreateWeaponGo(const std::vector<std::string>& paths, const WeaponShown* weapon);
   void ClearWeaponGo(const WeaponShown& weapon);
   Node* MountOf(std::size_t index) const;

@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "app/hand.h"
+#include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
@@ -45,7 +46,8 @@
 #include "support/recorder.h"
 #include "ui/framework/app_panel.h"
 #include "ui/game_over_module.h"
-#include "view/entity_view.h"
+#include "view/hero/player_view.h"
+#include "view/hud/hero_hp_slider.h"
 #include "view/marl_game_view_mgr.h"
 
 using testing::Contains;
@@ -485,6 +487,19 @@ TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
   EXPECT_EQ(answer, OptStatusEnum::ShowADSuccess);
   EXPECT_TRUE(WorldMgr::Get()->EntHost() && WorldMgr::Get()->EntHost() != hero.Get());
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
+}
+
+TEST_P(Battle, ShowsOnTheBarWhatTheHeroHasLeft) {
+  for (int frame = 0; frame < 60; ++frame) Frame();
+  Player& hero = *WorldMgr::Get()->EntHost();
+  const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().HostView())->Bar()->GetNode();
+  for (int hit = 0; hit < 3; ++hit) {
+    hero.SetHPValue(hero.HPValue() - hit);
+    hero.BeHit(nullptr, 10, hero.Position(), 0, false, {}, false);
+    for (int frame = 0; frame < 2; ++frame) Frame();
+    EXPECT_EQ(bar.Child("TxtHpShieldNum").Require<Text>().text,
+              Format("{0}+{1}", hero.HPValue(), hero.DataEntity->GetCurrentShield()));
+  }
 }
 
 // He turns grey, the camera pushes in, and time runs slowly until the result shows, or until he has left.

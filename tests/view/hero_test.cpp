@@ -120,10 +120,10 @@ TEST_F(HeroTest, NumbersRiseOneAFrameFromThoseWhoAreHit) {
   const auto hero = Come();
   const auto leaver = Come({}, false);
   Frame(0.01);
-  ViewOf<EntityView>(*hero)->BeHit(-120, EAttackType::Crit);
-  ViewOf<EntityView>(*leaver)->BeHit(5, EAttackType::Crit);
-  ViewOf<EntityView>(*hero)->BeHit(35, EAttackType::Crit);
-  ViewOf<EntityView>(*hero)->BeHit(0, EAttackType::Normal);
+  ViewOf<EntityView>(*hero)->BeHit({.Num = -120, .AtkType = EAttackType::Crit});
+  ViewOf<EntityView>(*leaver)->BeHit({.Num = 5, .AtkType = EAttackType::Crit});
+  ViewOf<EntityView>(*hero)->BeHit({.Num = 35, .AtkType = EAttackType::Crit});
+  ViewOf<EntityView>(*hero)->BeHit({.Num = 0, .AtkType = EAttackType::Normal});
   EXPECT_THAT(TextsOnScreen(), IsEmpty());
   Frame(0.01);
   EXPECT_THAT(TextsOnScreen(), ElementsAre("暴击 HP-120"));
@@ -139,11 +139,11 @@ TEST_F(HeroTest, FlashesWhiteWhenHit) {
   EntityView& view = *ViewOf<EntityView>(*hero);
   const auto& body = view.Mask->Body->Require<SkinnedMeshRenderer>();
   const auto power = [&] { return std::get<float>(body.sharedMaterial->properties["_RimPower"]); };
-  view.BeHit(-1, EAttackType::Normal);
+  view.BeHit({.Num = -1, .AtkType = EAttackType::Normal});
   Frame(0.1);
   EXPECT_NEAR(power(), std::sin(1), 1e-3);
   EXPECT_EQ(body.sharedMaterial->shader, "Custom/Rim001");
-  view.BeHit(7, EAttackType::Normal);  // what heals does not hurt
+  view.BeHit({.Num = 7, .AtkType = EAttackType::Normal});  // what heals does not hurt
   Frame(0.21);
   EXPECT_EQ(power(), 0);
 }

@@ -303,8 +303,13 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
   SetHPValue(after);
   SendChangeHPView(after - before);
   if (!EntView) EntView = Ref<EntityView>(dynamic_cast<EntityView*>(BaseEntView.Get()));
-  X2MBridge::Post(LMEvent_EnityBeHit{
-      .View = EntView, .Num = int(shown), .SrcGo = Ref<LogicGo>(src), .HitPos = hitPos, .AtkType = atkType});
+  X2MBridge::Post(LMEvent_EnityBeHit{.View = EntView,
+                                     .Num = int(shown),
+                                     .HP = int(HPValue()),
+                                     .MaxHP = int(HPMaxValue()),
+                                     .SrcGo = Ref<LogicGo>(src),
+                                     .HitPos = hitPos,
+                                     .AtkType = atkType});
   if (lost < 0) return;
 
   OnBeHit(src, damage, hitPos);

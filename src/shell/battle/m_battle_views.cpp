@@ -220,7 +220,7 @@ bool MBattleLogic::OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
 // --- bodies and weapons
 
 bool MBattleLogic::OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->BeHit(evt.Num, evt.AtkType);
+  if (auto* const view = AliveOne(evt.View)) view->BeHit(evt);
   return false;
 }
 

@@ -54,6 +54,7 @@ struct LMEvent_UnBindView : EventKey<EventId::L2M_UnBindView> {
 struct LMEvent_EnityBeHit : EventKey<EventId::L2M_EntityBeHit> {
   Ref<EntityView> View;
   int Num = 0;
+  int HP = 0, MaxHP = 0;  // after it
   Ref<LogicGo> SrcGo;
   TSVector HitPos;
   EAttackType AtkType{};
