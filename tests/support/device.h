@@ -15,8 +15,8 @@ using Inputs = std::array<Ref<TPlayerInputData>, 3>;  // of two heroes or three
 
 class Device {
  public:
-  explicit Device(std::size_t own, std::size_t heroes = 2)
-      : run([own, heroes] { Gather(own, heroes); }), own(own), heroes(heroes) {
+  explicit Device(std::size_t own, std::size_t heroes = 2, const std::string& map = UsualMap())
+      : run([&] { Gather(own, heroes, map); }), own(own), heroes(heroes) {
     run.Step(3);  // the server begins when everybody sees his hero
   }
 
@@ -119,11 +119,14 @@ class Device {
   // 7 plays here.
   static int64_t Account(std::size_t index, std::size_t own) { return index == own ? 7 : 10 + int64_t(index); }
 
-  static void Gather(std::size_t own, std::size_t heroes) {
+  static std::string UsualMap() {  // with monsters who fight
     std::string map = LevelRun::drawing;
     for (const auto& [dummy, monster] : {std::pair("119999 119999", "101106 101104"), {"150999", "150006"}}) {
       map.replace(map.find(dummy), std::string_view(dummy).size(), monster);
     }
+    return map;
+  }
+  static void Gather(std::size_t own, std::size_t heroes, const std::string& map) {
     Assets::Provide(LevelRun::mapA, WriteLevelMap(map));
     const auto room = Make<TMsgResPVPEnterRoom>();
     room->Seed = 5;

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "battle/ai/trees/boss_phases.h"
+#include "battle/combat/entity_data.h"
 #include "battle/level/room_instance.h"
 #include "support/level_run.h"
 
@@ -55,6 +56,7 @@ map
   GreatHall() : run([] { Assets::Provide(LevelRun::mapA, WriteLevelMap(drawing)); }) {
     run.EnterHall();
     run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
+    run.Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);
   }
   CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
   Ref<MonsterEntity> Add(int id, TSVector position) {

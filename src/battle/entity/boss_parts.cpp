@@ -91,7 +91,8 @@ void EntityComp15000705::BeHit(GameBattleActType, const BattleCommand& data) {
 void EntityComp15000705::RecoverBossHP() {
   if (dynamic_cast<MonsterEntity*>(entOwner.Get())) entOwner->ChangeHP(-HPToRecover);
   HPToRecover = 0;
-  if (!recoverEff || recoverEff->IsActive) return;
+  if (!recoverEff || mWorldMgr->CurTime() < recoverEffEnds) return;
+  recoverEffEnds = mWorldMgr->CurTime() + 1;
   recoverEff->PlayEffect(entOwner->Position() + TSVector{0, 1, 0}, Rotation::identity, 1000, -1, false, false);
 }
 

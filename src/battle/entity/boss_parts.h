@@ -37,6 +37,7 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
   void RecoverBossHP();
   bool raised = true;  // as last told; its view may hear of it later
   bool isDisposed = false;
+  FP recoverEffEnds;
 };
 
 // An obstacle in the arena of boss 150011: when a hero hits it, the boss is asked to fire.

@@ -9,6 +9,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/boss_parts.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables/characters.h"
@@ -88,7 +89,7 @@ const std::set<int> brief = {120003};                        // who ends by itse
 const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever does anything himself
 const std::set<std::string> quiet = {
     // Nobody is called into a full room.
-    "15000205", "15000401", "15000902", "15000903", "15001002", "15001302",
+    "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002", "15001302",
     // Who stands in its very middle is in no quarter of it.
     "15001301",
     // Its wall ends beside that of the room, to which the others have swept the hero.
@@ -157,8 +158,12 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     bool acts = false;
   };
   const auto clip = [](const Entity& self) { return self.AnimComp->AniFSMMachine->GetState("Run")->Speed(); };
-  const auto fires = [&](const Entity& self) {
-    return std::ranges::any_of(run.World().BulletList,
+  const auto fires = [&](const Entity& self) {  // or holds a shield
+    const auto isHeld = [&](const auto& part) {
+      return part->entOwner.Get() == &self && part->Position().DistanceTo(self.Position()) < 4;
+    };
+    return std::ranges::any_of(run.World().EntityCompList, isHeld) ||
+           std::ranges::any_of(run.World().BulletList,
                                [&](const auto& bullet) { return bullet->EntityOwn.Get() == &self; });
   };
   for (const auto& [id, skill] : Shown()) {

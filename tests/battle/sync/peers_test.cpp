@@ -14,6 +14,7 @@
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "support/device.h"
+#include "support/great_hall.h"
 
 namespace {
 
@@ -75,26 +76,33 @@ TEST(Peers, AgreeWhoeverTheyFight) {
   }
 }
 
-// Each boss for 1000 frames, in which he loses more and more HP.
+// Each boss for 1000 frames, in which he loses more and more HP. Nobody leaves his hall.
 TEST(Peers, AgreeWhicheverBossTheyFight) {
-  std::vector<uint64_t> hashes;
-  for (const std::size_t own : {0, 1}) {
-    Device device(own);
-    device.run.answersEvery = own == 0 ? 1 : 3;
-    CRoomInstance& room = *device.run.Map().GetCurRoomInstance();
-    room.SetRoomState(ERoomState::eFight);
-    int tick = 0;
-    for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
-      if (row.STRINGBossSkill.empty()) continue;
-      const TSVector place = device.Hero(0).Position() + TSVector{1, 0, 1};
-      const auto boss = device.run.World().CreateEntity<MonsterEntity>(row.iID, place, Rotation::identity);
-      for (int i = 1000; i > 0; --i, ++tick) {
-        boss->SetHPValue(boss->HPMaxValue() * i / 1000);
+  LoadSampleGame();
+  std::vector<int> bosses;
+  for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
+    if (!row.STRINGBossSkill.empty()) bosses.push_back(row.iID);
+  }
+  for (const int id : bosses) {
+    std::vector<uint64_t> hashes;
+    for (const std::size_t own : {0, 1}) {
+      Device device(own, 2, GreatHall::drawing);
+      device.run.answersEvery = own == 0 ? 1 : 3;
+      const CRoomInstance& hall = *device.run.Map().GetRoomInsts()[1];
+      const TSVector middle = hall.GetRoomCenterWorldPos();
+      const auto boss =
+          device.run.World().CreateEntity<MonsterEntity>(id, middle + TSVector{0, 0, 4}, Rotation::identity);
+      boss->DataEntity->ExcuteAttributes("HPMax%", 1000000);
+      for (int tick = 0; tick < 1000; ++tick) {
+        for (std::size_t i = 0; i < 2; ++i) {
+          if (!hall.IsPosInRoom(device.Hero(i).Position())) device.Hero(i).SetPosition(middle);
+        }
+        boss->SetHPValue(boss->HPMaxValue() * (1000 - tick) / 1000);
         const uint64_t hash = device.WildFrame(tick);
         if (own == 0) hashes.push_back(hash);
-        ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", boss " << row.iID;
+        ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", boss " << id;
       }
-      for (const auto& monster : room.GetCurRoomMonsters()) monster->DisposeAll();  // also whom he has called
+      EXPECT_FALSE(IsGone(boss.Get())) << id;
     }
   }
 }
