@@ -16,7 +16,6 @@
 #include "config/tables/characters.h"
 #include "config/tables/effects.h"
 #include "config/tables/goods.h"
-#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "proto/enums.h"
 #include "shell/events/hud.h"
@@ -67,19 +66,6 @@ void CBuffEffect::TimeReset(bool force) {
   if (_BuffCfg->sAttribute == "Att_Ice" && _EntSelf->TypeEntity == ETypeEntity::Boss) duration /= 2;
   _TmEnd = _TmStart + duration * ratio;
   for (CBuffEffDat& effect : _Effs) effect.m_HitCnt = 0;
-}
-
-// --- stuns: each buff holds one at most, and takes back no other's
-
-void CBuffEffect::HoldStun() {
-  if (std::exchange(holdsStun, true)) return;
-  const int before = _EntSelf->DataEntity->DizzyCount;
-  _EntSelf->DataEntity->UpdateDizzy(1);
-  holdsStun = _EntSelf->DataEntity->DizzyCount > before;  // whoever is immune refuses
-}
-
-void CBuffEffect::ReleaseStun() {
-  if (std::exchange(holdsStun, false)) _EntSelf->DataEntity->UpdateDizzy(-1);
 }
 
 // --- the start

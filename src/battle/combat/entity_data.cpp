@@ -193,22 +193,6 @@ int CEntityData::ChangeDecreaseHurt(int damage) const {
   return damage - int(Int128(damage) * less.raw / hundred.raw);
 }
 
-// --- states
-
-void CEntityData::UpdateDizzy(int delta) {
-  const int before = DizzyCount;
-  if (before == 0 && (delta < 0 || attribute->DizzyImmune.ValueCount() > 0)) return;
-  DizzyCount += delta;
-  if ((before > 0) != (DizzyCount > 0)) EntSelf->OnDizzy(DizzyCount > 0);
-}
-
-bool CEntityData::GetCanDizzy(FP delay) {
-  if (delay < 0) delay = attribute->Monster_DizzyDelay.Seconds();
-  if (mTimerSys->AliveTime() - mDizzyTime < delay) return false;
-  mDizzyTime = mTimerSys->AliveTime();
-  return true;
-}
-
 // --- changes by key
 
 bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine) {

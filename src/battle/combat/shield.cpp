@@ -1,6 +1,10 @@
 // A hero's shield: what it takes of a hit, and how it grows back once he is out of the fight.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables/effects.h"
 #include "shell/events/hud.h"
 #include "shell/post.h"
 
@@ -57,4 +61,39 @@ void CEntityData::ReviveShieldValeToMax() {
 void CEntityData::OnAddCurShield(int64_t value) {
   CurrentShield = int(std::clamp<int64_t>(CurrentShield + value, 0, std::max<int64_t>(GetMaxShield(), 0)));
   SendShieldView();
+}
+
+// --- over-shield: healing beyond the maximum
+
+static EffectArgs ShieldEffect(Entity& entity, Row<TFx_fx> fx, bool autoRelease) {
+  constexpr int untilItHasPlayed = 2000;  // ms
+  return {.pos = entity.Position(),
+          .rot = entity.transform->GetRotation(),
+          .effPath = std::string(fx->sPath),
+          .caller = &entity,
+          .AutoDeletLogic = autoRelease ? untilItHasPlayed : 0,
+          .followTarget = true,
+          .autoRelease = autoRelease,
+          .fxID = fx->iFxID};
+}
+
+void Entity::OnOverHp(int64_t) {
+  const auto& data = DataEntity->ShieldOverData;
+  if (!data || data->MaxNum == 0 || DataEntity->CurOverShieldNum >= data->MaxNum) return;
+  AddOverShieldEffect(true);
+  ++DataEntity->CurOverShieldNum;
+}
+
+void Entity::AddOverShieldEffect(bool bAdd) {
+  if (const auto held = std::exchange(OverShieldEff, nullptr)) return held->DisposeAll();
+  const auto& data = DataEntity->ShieldOverData;
+  if (bAdd && data && data->FxBean) {
+    OverShieldEff = mWorldMgr->CreateEffect<PureEffectEntity>(ShieldEffect(*this, data->FxBean, false));
+  }
+}
+
+Ref<EffectEntity> Entity::AddOverShieldEndEffect() {
+  const auto& data = DataEntity->ShieldOverData;
+  if (!data || !data->FxEndBean) return nullptr;
+  return mWorldMgr->CreateEffect<PureEffectEntity>(ShieldEffect(*this, data->FxEndBean, true));
 }

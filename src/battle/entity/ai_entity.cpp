@@ -21,7 +21,6 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
-#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "shell/app/layers.h"
@@ -259,36 +258,6 @@ void MonsterEntity::DeadProper() {
   GameMgr::DispatchEvent(EntityEvent::MonsterDead, 0, {Ref<BaseEntity>(this)});
   if (Player* const host = mWorldMgr->EntHost()) ++host->BattleData().KillMonsterCount;
   LeaveAfterDeath();
-}
-
-// --- the boss's bar, and his rage
-
-int64_t MonsterEntity::GetBossHp() { return DataEntity->MaxHP; }
-
-void MonsterEntity::InitBossHP() {
-  if (IsBoss) GameMgr::Get()->GameData().InitBossHP(GetBossHp(), IDType);
-}
-
-void MonsterEntity::OnHpChange(int64_t before, int64_t after, int64_t current) {
-  if (!IsBoss) AIEntity::OnHpChange(before, after, current);
-}
-
-void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
-  if (deltaHP < 0 && Data_table) CSoundMgr::LPlaySound(Data_table->iBeHitSoundID);
-  if (!IsBoss) return;
-  CGameData& game = GameMgr::Get()->GameData();
-  game.BossChangeHP(deltaHP);
-  if (!m_SoldierData || m_SoldierData->iHpDropPer < 1 || !game.IsCrazy(m_SoldierData->iHpDropPer)) {
-    IsCrazy = false;
-    return;
-  }
-  if (std::exchange(IsCrazy, true)) return;
-  constexpr int rage = 4000195;
-  crazyEff = mWorldMgr->CreateEffect<PureEffectEntity>(
-      {.effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(rage), .caller = this});
-  crazyEff->SetActive(true);
-  crazyEff->SetPosition(Position());
-  DispatchEvent(EntityEvent::RegEffect, 0, {crazyEff});
 }
 
 // --- a lure

@@ -30,8 +30,6 @@
 #include "proto/weapon.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
-#include "shell/app/sound_mgr.h"
-#include "shell/events/battle.h"
 #include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
@@ -301,107 +299,4 @@ void Player::SyncFrameDataAttr(const TPlayerInputData* inputData) {
   if (!change || change->iPropValue == 0) return;
   const std::string name = CDTMgr::Instance().DT_Attribute.GetAttrNameByID(change->PropName);
   DataEntity->ExcuteAttributes(Format("{0} {1} {2}", name, change->oper == 2 ? "-" : "+", change->iPropValue / 1000.0));
-}
-
-// --- death and revival
-
-void Player::OnDead() {
-  const bool team = BattleRun::Get().team;
-  // In a team the scene stops the battle for everybody, whoever falls last.
-  if ((IsSelf || team) && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
-  Entity::OnDead();
-  Button.WithdrawAll();
-  if (team) {
-    RegisterComp(ReviveComp = Make<CReviveComp>());
-    ReviveComp->CallStart();
-  }
-  if (GoLogic) GoLogic->SetLayer(CLayerMgr::Hide);
-  X2MBridge::Send_LMEvent_PlayerDead(ID, true);
-  if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
-  AnimComp->ForceState("Dead");
-  NeedRemoveEntity = false;
-  if (team) {
-    if (mWorldMgr->AllPlayerIsDead()) DeadToSendGameOver();
-    return;
-  }
-  if (DelaySendGameOver <= 0) {
-    SetIsDeleate(true);
-  } else if (m_ReviveCount < 1) {
-    mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->SetIsDeleate(true); }, DelaySendGameOver);
-  }
-  if (!IsSelf) return;
-  if (m_ReviveCount < 1) return DeadToSendGameOver();
-  X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, true);
-  DelaySendGameOver = 0;
-}
-
-void Player::DeadToSendGameOver() {
-  gameOverSent = true;
-  auto over = BuildGameOverEvent(true);
-  if (DelaySendGameOver <= 0) return X2MBridge::Post(std::move(over));
-  mWorldMgr->ZoomCamera(mWorldMgr->EntHost(), 10, 1, 0.3_fp);
-  mTimerSys->AddDelayToTrrgger(
-      [self = Ref<Player>(this), over = std::move(over)](FP) {
-        self->mWorldMgr->ResetZoomCamera(1);
-        X2MBridge::Post(over);
-        self->DelaySendGameOver = 0;
-      },
-      DelaySendGameOver);
-}
-
-LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
-  Player* const ownHero = mWorldMgr->EntHost();
-  Player& host = ownHero ? *ownHero : *this;
-  const CBattleData& run = host.BattleData();
-  const CWeaponComp& carried = *host.WeaponComp;
-  std::vector<WeaponShown> weapons;
-  for (const auto& weapon : carried.WeaponList) weapons.push_back(carried.Shown(weapon.Get()));
-  return {.Golds = run.GetGold().Floor(),
-          .KillMonster = run.KillMonsterCount,
-          .Items = run.GainedItems(false),
-          .weapons = std::move(weapons),
-          .OutBPItems = run.GetOutItemList(),
-          .curWeapon = carried.Shown(carried.GetCurWeaponData().Get()),
-          .ShowOverPanel = showOverPanel};
-}
-
-void Player::StandUp(int64_t hp) {
-  if (GoLogic) GoLogic->SetLayer(CLayerMgr::Player);
-  SetIsDead(false);
-  SetIsDeleate(false);
-  SetHPValue(hp);
-  AnimComp->ForceState("Idle");
-  WeaponComp->OnStandUp();
-  DataEntity->ReviveShieldValeToMax();
-  DataEntity->SendChangeHPView();
-}
-
-void Player::ShowRevived() {
-  constexpr int revived = 4000225;
-  X2MBridge::Send_LMEvent_PlayerDead(ID, false);
-  PlayEffect(revived, Position(), transform->GetRotation(), true, true);
-}
-
-void Player::OnRevive() {
-  if (const auto comp = std::exchange(ReviveComp, nullptr)) {
-    comp->CallDestroy();
-    UnRegisterComp(*comp);
-  }
-  if (IsDead()) StandUp(1);  // his largest HP may have grown, and he has some
-  ShowRevived();
-}
-
-void Player::ReviveInAlone() {
-  if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // a second answer of the window
-  StandUp(HPMaxValue());
-  DataEntity->CurrentMP = DataEntity->MpMax;
-  X2MBridge::Send_LMEvent_MPValueChange(mPlayerView, int(DataEntity->CurrentMP), int(DataEntity->MpMax), 0);
-  IsInvincible = true;
-  mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->IsInvincible = false; }, invincibleTime);
-  --m_ReviveCount;
-  ShowRevived();
-}
-
-void Player::OnRoleReviveSucc() {
-  if (WeaponComp) WeaponComp->OnRoleReviveSucc();
 }

@@ -24,42 +24,6 @@
 #include "shell/events/rooms.h"
 #include "shell/post.h"
 
-// --- the tutorial, which takes place on a map of its own
-
-namespace {
-
-constexpr const char *tutorialMap = "Level1_M_1_0000", *tutorialStart = "roomstart_0_17_17_1_1_0_24_0_0_0_0_2_2",
-                     *tutorialFight = "room1_1_17_17_1_42_24_0_0_24", *tutorialEnd = "roomend_2_13_13_42_44_0_0_24_0";
-
-void ShowGuide(EBattleGuideStep step, int subStep, bool forceUpdate = false) {
-  X2MBridge::Send_LMEvent_BattleGuide(step, subStep, forceUpdate);
-}
-void ShowGuideLater(EBattleGuideStep step, int subStep, FP delay) {
-  TimerSystem::Get()->AddDelayToTrrgger([step, subStep](FP) { ShowGuide(step, subStep); }, delay);
-}
-
-}  // namespace
-
-void CMapMgr::GuideInRoom(const CRoomInstance& room) const {
-  if (!BattleRun::Get().isGuided || MapName != tutorialMap) return;
-  const std::string& name = room.TmxInfo()->RoomName;
-  if (name == tutorialStart) {
-    ShowGuide(EBattleGuideStep::EGuide_ControlJoyStick, 1);
-    ShowGuideLater(EBattleGuideStep::EGuide_ControlJoyStick, 2, 1);
-  }
-  if (name == tutorialFight) {
-    ShowGuide(EBattleGuideStep::EGuide_Aattack, 1);
-    ShowGuide(EBattleGuideStep::EGuide_Aattack, 1);
-  }
-  if (name == tutorialEnd) ShowGuide(EBattleGuideStep::EGuide_Finish, 2, true);
-}
-
-void CRoomInstance::GuideAfterWave() const {
-  if (!BattleRun::Get().isGuided || RoomTmxInfo->RoomName != tutorialFight) return;
-  if (CurLayer == 1) ShowGuideLater(EBattleGuideStep::EGuide_Skill, 1, 1);
-  if (CurLayer == 2) ShowGuideLater(EBattleGuideStep::EGuide_Finish, 1, 1.5_fp);
-}
-
 // --- into another room
 
 void CMapMgr::OnPlayerMove(Player& player) {

@@ -98,7 +98,7 @@ class CWeaponComp : public BaseComponent {
   Ref<BulletBaseEntity> CreateBulletByID(int bulletID, FP critFac, TSVector createPos, bool isSkill,
                                          WeaponData* weaponData, bool faceTarget);
 
-  // --- charge (weapon_attack.cpp)
+  // --- charge (weapon_charge.cpp)
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
   void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
   void OnCumulateTimeUpdate(FP cumulateTime);

@@ -58,7 +58,8 @@ class WeaponData : public Object {
   // --- state, kept by the weapon component
   FP CDTime = 1, _cd;
   bool isOnCD = false;
-  FP FinalSpeed = 1;  // shots a second
+  FP FinalSpeed = 1;                                                          // shots a second
+  FP ShotTime() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // s
   FP LastShootTime, LaserContinueTime, CumulateBulletTime;
   std::vector<WeaponBindSkillAct> skillData;
   Row<TFx_fx> mFxBean, mCumulateAtkFxBean;

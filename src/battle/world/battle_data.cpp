@@ -16,7 +16,6 @@
 #include "proto/bag.h"
 #include "proto/enums.h"
 #include "proto/npc.h"
-#include "proto/task.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
 #include "shell/post.h"
@@ -229,42 +228,4 @@ void CBattleData::ResetFrameData() {
   FrameOprateBuff.clear();
   FrameOprateAttr.clear();
   FrameOprateEntity.clear();
-}
-
-// --- the boss's bar
-
-void CGameData::ShowBossHP(bool show) const {
-  X2MBridge::Post(LMEvent_ShowBossHP{.CurHP = BossCurrentHP, .MaxHP = BossMaxHP, .SetShow = show, .EntityID = BossID});
-}
-void CGameData::SendChange(int64_t change, int64_t maxChange) const {
-  X2MBridge::Post(
-      LMEvent_BossHPChange{.HPChange = change, .MaxHPChange = maxChange, .CurHP = BossCurrentHP, .MaxHP = BossMaxHP});
-}
-
-void CGameData::InitBossHP(int64_t hp, int entityID) {
-  BossID = entityID;
-  BossMaxHP = BossCurrentHP = hp;
-  ShowBossHP(true);
-}
-
-void CGameData::AddBossMaxHP(int64_t hp) {
-  BossMaxHP += hp;
-  BossCurrentHP += hp;
-  SendChange(hp, hp);
-}
-
-void CGameData::BossChangeHP(int64_t hp) {
-  const int64_t change = std::min(hp, BossMaxHP - BossCurrentHP);
-  BossCurrentHP += change;
-  SendChange(change, 0);
-  if (BossCurrentHP <= 0) BossHPClear();
-}
-
-void CGameData::BossHPClear() {
-  BossMaxHP = BossCurrentHP = 0;
-  ShowBossHP(false);
-}
-
-bool CGameData::IsCrazy(int hpDropPer) const {
-  return BossMaxHP > 0 && BossCurrentHP > 0 && float(BossCurrentHP) / float(BossMaxHP) * 100 < float(hpDropPer);
 }

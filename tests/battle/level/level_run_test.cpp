@@ -7,6 +7,7 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/level/room_instance.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/portal.h"
 #include "battle/objects/room_objects.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"

@@ -1,0 +1,45 @@
+// Who is stunned stands until the last buff that holds him has gone; how long one lasts is said in its row.
+#include "battle/combat/buff.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/entity.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/timer_system.h"
+
+// Each buff holds one at most, and takes back no other's.
+void CBuffEffect::HoldStun() {
+  if (std::exchange(holdsStun, true)) return;
+  const int before = _EntSelf->DataEntity->DizzyCount;
+  _EntSelf->DataEntity->UpdateDizzy(1);
+  holdsStun = _EntSelf->DataEntity->DizzyCount > before;  // whoever is immune refuses
+}
+
+void CBuffEffect::ReleaseStun() {
+  if (std::exchange(holdsStun, false)) _EntSelf->DataEntity->UpdateDizzy(-1);
+}
+
+void CEntityData::UpdateDizzy(int delta) {
+  const int before = DizzyCount;
+  if (before == 0 && (delta < 0 || attribute->DizzyImmune.ValueCount() > 0)) return;
+  DizzyCount += delta;
+  if ((before > 0) != (DizzyCount > 0)) EntSelf->OnDizzy(DizzyCount > 0);
+}
+
+bool CEntityData::GetCanDizzy(FP delay) {
+  if (delay < 0) delay = attribute->Monster_DizzyDelay.Seconds();
+  if (mTimerSys->AliveTime() - mDizzyTime < delay) return false;
+  mDizzyTime = mTimerSys->AliveTime();
+  return true;
+}
+
+bool Entity::IsDizzy() const { return DataEntity && DataEntity->DizzyCount > 0; }
+
+void Entity::OnDizzy(bool stunned) {
+  const Ref<AniFSMMachine_entity> machine = AnimComp ? AnimComp->AniFSMMachine : nullptr;
+  if (!stunned && machine) machine->ResumeHistory();
+  DispatchEvent(EntityEvent::BeDizzy, 0, {stunned});
+  if (!stunned || IsDead() || !machine) return;
+  machine->ForceState("Dizzy");
+  machine->SetHistoryState("Idle");  // and not the run or the blow from before
+  if (WeaponComp) WeaponComp->BreakOff();
+}

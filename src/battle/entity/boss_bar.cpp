@@ -1,0 +1,81 @@
+// The bar that all bosses of a fight share, and the rage of a boss who has little left.
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/effects.h"
+#include "core/log/diagnostic.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/hud.h"
+#include "shell/post.h"
+
+void CGameData::ShowBossHP(bool show) const {
+  X2MBridge::Post(LMEvent_ShowBossHP{.CurHP = BossCurrentHP, .MaxHP = BossMaxHP, .SetShow = show, .EntityID = BossID});
+}
+void CGameData::SendChange(int64_t change, int64_t maxChange) const {
+  X2MBridge::Post(
+      LMEvent_BossHPChange{.HPChange = change, .MaxHPChange = maxChange, .CurHP = BossCurrentHP, .MaxHP = BossMaxHP});
+}
+
+void CGameData::InitBossHP(int64_t hp, int entityID) {
+  BossID = entityID;
+  BossMaxHP = BossCurrentHP = hp;
+  ShowBossHP(true);
+}
+
+void CGameData::AddBossMaxHP(int64_t hp) {
+  BossMaxHP += hp;
+  BossCurrentHP += hp;
+  SendChange(hp, hp);
+}
+
+void CGameData::BossChangeHP(int64_t hp) {
+  const int64_t change = std::min(hp, BossMaxHP - BossCurrentHP);
+  BossCurrentHP += change;
+  SendChange(change, 0);
+  if (BossCurrentHP <= 0) BossHPClear();
+}
+
+void CGameData::BossHPClear() {
+  BossMaxHP = BossCurrentHP = 0;
+  ShowBossHP(false);
+}
+
+bool CGameData::IsCrazy(int hpDropPer) const {
+  return BossMaxHP > 0 && BossCurrentHP > 0 && float(BossCurrentHP) / float(BossMaxHP) * 100 < float(hpDropPer);
+}
+
+int64_t MonsterEntity::GetBossHp() { return DataEntity->MaxHP; }
+
+void MonsterEntity::InitBossHP() {
+  if (IsBoss) GameMgr::Get()->GameData().InitBossHP(GetBossHp(), IDType);
+}
+
+void MonsterEntity::OnHpChange(int64_t before, int64_t after, int64_t current) {
+  if (!IsBoss) AIEntity::OnHpChange(before, after, current);
+}
+
+void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
+  if (deltaHP < 0 && Data_table) CSoundMgr::LPlaySound(Data_table->iBeHitSoundID);
+  if (!IsBoss) return;
+  CGameData& game = GameMgr::Get()->GameData();
+  game.BossChangeHP(deltaHP);
+  if (!m_SoldierData || m_SoldierData->iHpDropPer < 1 || !game.IsCrazy(m_SoldierData->iHpDropPer)) {
+    IsCrazy = false;
+    return;
+  }
+  if (std::exchange(IsCrazy, true)) return;
+  constexpr int rage = 4000195;
+  crazyEff = mWorldMgr->CreateEffect<PureEffectEntity>(
+      {.effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(rage), .caller = this});
+  crazyEff->SetActive(true);
+  crazyEff->SetPosition(Position());
+  DispatchEvent(EntityEvent::RegEffect, 0, {crazyEff});
+}

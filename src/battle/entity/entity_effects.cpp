@@ -1,0 +1,83 @@
+// Effects that go with an entity: seen ones, and such as hurt.
+#include <algorithm>
+#include <limits>
+
+#include "battle/entity/entity.h"
+#include "battle/run.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/effects.h"
+#include "shell/events/effects.h"
+#include "shell/post.h"
+
+void Entity::PlayEffect(int fxID, TSVector pos, Rotation rot, bool setPos, bool setRot, FP fowardDis,
+                        float effectScale) {
+  X2MBridge::Post(LMEvent_EntityPlayEff{.view = EntView,
+                                        .fxID = fxID,
+                                        .pos = pos,
+                                        .rota = rot,
+                                        .setPos = setPos,
+                                        .setRot = setRot,
+                                        .fowardDis = fowardDis.ToFloat(),
+                                        .scale = effectScale});
+}
+
+void Entity::PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP effectScale) {
+  if (hittedFxID > 0) PlayEffect(hittedFxID, pos, rot, true, true, 0, effectScale.ToFloat());
+}
+
+// An effect of the table that goes with the entity.
+static EffectArgs Following(Entity& entity, const TFx_fx& fx, Rotation rot, TSVector offset) {
+  return {.pos = entity.Position(),
+          .rot = rot,
+          .offsetPos = offset,
+          .effPath = std::string(fx.sPath),
+          .caller = &entity,
+          .followTarget = true,
+          .resistBullet = fx.iForceResistBullet == 1,
+          .fxID = fx.iFxID,
+          .enableHurt = fx.iEnableHurt == 1};
+}
+
+Ref<PureEffectEntity> Entity::CreatePureEffectByPath(const std::string& fxPath, Rotation rot, TSVector offset) {
+  return mWorldMgr->CreateEffect<PureEffectEntity>(
+      {.pos = Position(), .rot = rot, .offsetPos = offset, .effPath = fxPath, .caller = this, .followTarget = true});
+}
+
+Ref<EffectEntity> Entity::CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int autoDeleateTime) {
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
+  if (!fx) return nullptr;
+  EffectArgs args = Following(*this, *fx, rot, offset);
+  args.AutoDeletLogic = autoDeleateTime;
+  return mWorldMgr->CreateEffect<EffectEntity>(args);
+}
+
+Ref<PureEffectEntity> Entity::CreatePureEffectByID(int fxID, Rotation rot, TSVector offset) {
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
+  return fx ? mWorldMgr->CreateEffect<PureEffectEntity>(Following(*this, *fx, rot, offset)) : nullptr;
+}
+
+Ref<EffectEntity> Entity::CreatePhysicEffectByID(int fxID, Rotation rot) {
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
+  if (!fx) return nullptr;
+  const EffectShapeData shape(*fx);
+  EffectArgs args = Following(*this, *fx, rot, shape.offsetPos);
+  args.center = shape.center;
+  args.size = {shape.width, shape.height, shape.radius};
+  args.targetMask = int(1u << (fx->iTargetMaskType & 31));
+  return mWorldMgr->CreateEffect<EffectEntity>(args);
+}
+Ref<EffectEntity> Entity::CreatePhysicEffectByID(int fxID) {
+  return CreatePhysicEffectByID(fxID, transform->GetRotation());
+}
+
+void Entity::DisposeEffectList(const std::vector<Ref<EffectEntity>>& effs) {
+  for (const auto& eff : effs) DisposeEffect(eff.Get());
+}
+void Entity::DisposeEffect(EffectEntity* eff) {
+  if (eff) eff->SetIsDeleate(true);
+}

@@ -1,0 +1,125 @@
+// A hero falls, and the battle is lost with the last one, or he comes back. Whom a friend helps up: revive_comp.h.
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/hero_walk.h"
+#include "battle/entity/player.h"
+#include "battle/entity/revive_comp.h"
+#include "battle/level/map_mgr.h"
+#include "battle/objects/pickups.h"
+#include "battle/run.h"
+#include "battle/skill/skill_comp.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables/characters.h"
+#include "shell/app/layers.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+
+void Player::OnDead() {
+  const bool team = BattleRun::Get().team;
+  // In a team the scene stops the battle for everybody, whoever falls last.
+  if ((IsSelf || team) && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
+  Entity::OnDead();
+  Button.WithdrawAll();
+  if (team) {
+    RegisterComp(ReviveComp = Make<CReviveComp>());
+    ReviveComp->CallStart();
+  }
+  if (GoLogic) GoLogic->SetLayer(CLayerMgr::Hide);
+  X2MBridge::Send_LMEvent_PlayerDead(ID, true);
+  if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
+  AnimComp->ForceState("Dead");
+  NeedRemoveEntity = false;
+  if (team) {
+    if (mWorldMgr->AllPlayerIsDead()) DeadToSendGameOver();
+    return;
+  }
+  if (DelaySendGameOver <= 0) {
+    SetIsDeleate(true);
+  } else if (m_ReviveCount < 1) {
+    mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->SetIsDeleate(true); }, DelaySendGameOver);
+  }
+  if (!IsSelf) return;
+  if (m_ReviveCount < 1) return DeadToSendGameOver();
+  X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, true);
+  DelaySendGameOver = 0;
+}
+
+void Player::DeadToSendGameOver() {
+  gameOverSent = true;
+  auto over = BuildGameOverEvent(true);
+  if (DelaySendGameOver <= 0) return X2MBridge::Post(std::move(over));
+  mWorldMgr->ZoomCamera(mWorldMgr->EntHost(), 10, 1, 0.3_fp);
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref<Player>(this), over = std::move(over)](FP) {
+        self->mWorldMgr->ResetZoomCamera(1);
+        X2MBridge::Post(over);
+        self->DelaySendGameOver = 0;
+      },
+      DelaySendGameOver);
+}
+
+LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
+  Player* const ownHero = mWorldMgr->EntHost();
+  Player& host = ownHero ? *ownHero : *this;
+  const CBattleData& run = host.BattleData();
+  const CWeaponComp& carried = *host.WeaponComp;
+  std::vector<WeaponShown> weapons;
+  for (const auto& weapon : carried.WeaponList) weapons.push_back(carried.Shown(weapon.Get()));
+  return {.Golds = run.GetGold().Floor(),
+          .KillMonster = run.KillMonsterCount,
+          .Items = run.GainedItems(false),
+          .weapons = std::move(weapons),
+          .OutBPItems = run.GetOutItemList(),
+          .curWeapon = carried.Shown(carried.GetCurWeaponData().Get()),
+          .ShowOverPanel = showOverPanel};
+}
+
+void Player::StandUp(int64_t hp) {
+  if (GoLogic) GoLogic->SetLayer(CLayerMgr::Player);
+  SetIsDead(false);
+  SetIsDeleate(false);
+  SetHPValue(hp);
+  AnimComp->ForceState("Idle");
+  WeaponComp->OnStandUp();
+  DataEntity->ReviveShieldValeToMax();
+  DataEntity->SendChangeHPView();
+}
+
+void Player::ShowRevived() {
+  constexpr int revived = 4000225;
+  X2MBridge::Send_LMEvent_PlayerDead(ID, false);
+  PlayEffect(revived, Position(), transform->GetRotation(), true, true);
+}
+
+void Player::OnRevive() {
+  if (const auto comp = std::exchange(ReviveComp, nullptr)) {
+    comp->CallDestroy();
+    UnRegisterComp(*comp);
+  }
+  if (IsDead()) StandUp(1);  // his largest HP may have grown, and he has some
+  ShowRevived();
+}
+
+void Player::ReviveInAlone() {
+  if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // a second answer of the window
+  StandUp(HPMaxValue());
+  DataEntity->CurrentMP = DataEntity->MpMax;
+  X2MBridge::Send_LMEvent_MPValueChange(mPlayerView, int(DataEntity->CurrentMP), int(DataEntity->MpMax), 0);
+  IsInvincible = true;
+  mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->IsInvincible = false; }, invincibleTime);
+  --m_ReviveCount;
+  ShowRevived();
+}
+
+void Player::OnRoleReviveSucc() {
+  if (WeaponComp) WeaponComp->OnRoleReviveSucc();
+}

@@ -1,0 +1,196 @@
+// What a hit does to whom it meets: what he loses, whether he flinches, and how far it throws him back.
+#include <algorithm>
+#include <limits>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/entity.h"
+#include "battle/entity/passive_skill_comp.h"
+#include "battle/level/room_instance.h"
+#include "battle/run.h"
+#include "battle/sync/frame_time.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+#include "config/tables/characters.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/hud.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+#include "view/hero/player_view.h"
+
+// --- a hit
+
+void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType,
+                   bool bKillSelf) {
+  const Ref<BaseEntity> source(src ? src->Entity() : nullptr);
+  const int sourceID = source ? source->ID : 0;
+  CMapMgr* const map = CMapMgr::Get();
+  const bool hero = TypeEntity == ETypeEntity::Hero, trap = TypeEntity == ETypeEntity::NeutralTrap;
+  if (IsMonster() && map) map->DispatchEvent(EntityEvent::MonsterBeHit, 0, {Ref<BaseEntity>(this), sourceID});
+  if (bNeedFight && !bKillSelf && !hero && !trap) {
+    const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
+    if (!room || room->RoomState() != ERoomState::eFight) return;
+  }
+  if (IsDead()) return;
+
+  int d = num;
+  if (hero && (BattleRun::Get().mHeroDamageReduct || IsInvincible)) d = 0;
+  if (IsMonster() && BattleRun::Get().mMonsterDamageReduct) d = 0;
+  if (!hero && BattleRun::Get().mHackAttack) d = 999999;
+  if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();
+  if (num >= 0 && !GetCanHitted()) return;  // he can still be healed
+  if (trap) d = 1;
+  const FP more = DataEntity->attribute->BeHitAddPercent.Value();
+  if (d >= 1 && DataEntity->CurOverShieldNum >= 1) {
+    --DataEntity->CurOverShieldNum;
+    AddOverShieldEffect(false);
+    AddOverShieldEndEffect();
+    d = 0;
+  } else if (d >= 1 && more > 0) {  // the blow that kills at once is near the largest number
+    d = int(std::min<Int128>(Int128(d) * (1 + more).raw >> 32, std::numeric_limits<int>::max()));
+  }
+  const int damage = DataEntity->ChangeDecreaseHurt(d);
+  const int lost = damage >= 1 ? DataEntity->ChangeShieldValue(damage, false) : damage;
+
+  const int64_t before = HPValue(), max = HPMaxValue();
+  int64_t after = before - lost, shown = -int64_t(lost);
+  if (after > max) {
+    OnOverHp(after - max);
+    after = max;
+  } else if (after < 0) {
+    shown -= after;
+    after = 0;
+  }
+  SetHPValue(after);
+  SendChangeHPView(after - before);
+  if (!EntView) EntView = Ref<EntityView>(dynamic_cast<EntityView*>(BaseEntView.Get()));
+  X2MBridge::Post(LMEvent_EnityBeHit{.View = EntView,
+                                     .Num = int(shown),
+                                     .HP = int(HPValue()),
+                                     .MaxHP = int(HPMaxValue()),
+                                     .SrcGo = Ref<LogicGo>(src),
+                                     .HitPos = hitPos,
+                                     .AtkType = atkType});
+  if (lost < 0) return;
+
+  OnBeHit(src, damage, hitPos);
+  if (EnableHittedAni && !IsBusy()) Flinch();
+  if (HPValue() <= 0 && !IsDead() && !(WeaponComp && WeaponComp->LimitDead())) ExcuteDead(src);
+  HittedSrc = source;
+  if (!source) return;
+  ExtraBackRatio = backRatio;
+  lastHittedTime = mWorldMgr->CurTime();
+  HittedSrcPos = source->Position();
+  SetHittedBack();
+}
+
+// It charges or prepares a blow, or is a hero who strikes one.
+bool Entity::IsBusy() const {
+  if (IsInCumulateState || (TypeEntity == ETypeEntity::Hero && AnimComp && AnimComp->IsAttacking())) return true;
+  return AnimComp && AnimComp->AniFSMMachine && AnimComp->AniFSMMachine->IsPreparing();
+}
+
+// A boss does only when he has nothing else to do.
+void Entity::Flinch() {
+  if (!AnimComp || !AnimComp->AniFSMMachine) return;
+  const std::string_view state = AnimComp->AniFSMMachine->CurStateName();
+  if (TypeEntity != ETypeEntity::Boss || state == "Idle" || state == "Run") AnimComp->ForceState("Hitted");
+}
+
+void Entity::BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType) {
+  num = std::max(num, -std::numeric_limits<int>::max());  // the lowest number has no opposite
+  BeHit(src, -num, hitPos, backRatio, bNeedFight && num <= 0, atkType, false);
+}
+
+void Entity::OnBeHit(LogicGo*, int, TSVector) { DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType::BeHit), {}); }
+
+void Entity::ChangeHP(int64_t value) {
+  const int64_t wanted = HPValue() - value;
+  if (wanted > HPMaxValue()) OnOverHp(wanted - HPMaxValue());
+  SetHPValue(std::clamp<int64_t>(wanted, 0, std::max<int64_t>(HPMaxValue(), 0)));
+  SendChangeHPView(-value);
+}
+void Entity::ChangeMP(int64_t value) { DataEntity->ChangeMPValue(value); }
+
+static Ref<PlayerView> HeroView(const Entity& entity) {
+  return Ref<PlayerView>(dynamic_cast<PlayerView*>(entity.EntView.Get()));
+}
+
+void Entity::SendChangeHPView(int64_t deltaHP) {
+  if (TypeEntity != ETypeEntity::Hero) return;
+  constexpr int healed = 20012;
+  if (deltaHP < 0 && Data_table) CSoundMgr::LPlaySound(Data_table->iBeHitSoundID);
+  if (deltaHP > 0) CSoundMgr::LPlaySound(healed);
+  X2MBridge::Post(
+      LMEvent_HpValueChange{.View = HeroView(*this), .HpValue = int(HPValue()), .HpValueMax = int(HPMaxValue())});
+}
+
+void Entity::OnMaxHpChange(const std::string& eventString, int, const EventArgs& args) {
+  if (eventString != EntityEvent::MaxHpChange || args.size() < 3) return;
+  OnHpChange(args[0].As<int64_t>(), args[1].As<int64_t>(), args[2].As<int64_t>());
+}
+void Entity::OnHpChange(int64_t before, int64_t after, int64_t current) {
+  X2MBridge::Post(LMEvent_EnityMaxHpChange{.View = EntView, .BeforeNum = before, .AfterNum = after, .CurNum = current});
+}
+void Entity::OnMaxMpChange(const std::string&, int, const EventArgs& args) {
+  if (args.size() < 3) return;
+  const int before = int(args[0].As<int64_t>()), after = int(args[1].As<int64_t>()),
+            current = int(args[2].As<int64_t>());
+  X2MBridge::Send_LMEvent_MPValueChange(HeroView(*this), current, after, after - before);
+}
+
+bool Entity::GetCanHitted() const { return !DataEntity->GetInvincible(); }
+
+CAttackedData Entity::GetHittedData(bool bulletthrough, FP bulletangle) {
+  CAttackedData data;
+  if (GetCanHitted()) return OnHittedData(data, bulletthrough, bulletangle);
+  data.type = EAttackedType::eInvincible;
+  return data;
+}
+CAttackedData Entity::GetHittedData(BulletBaseEntity& bullet) {
+  const bool throughWall = bullet.WeaponCfg && CDT_Weapon_Weapon::bThroughWall(*bullet.WeaponCfg);
+  return GetHittedData(throughWall, bullet.transform->GetRotation().EulerAngles().y);
+}
+
+// A bullet also breaks off what others than heroes prepare.
+bool Entity::SetHitted(const CAttackedData* data) {
+  if (data && !data->GetPlayHitted()) return true;
+  if (TypeEntity == ETypeEntity::Hero ? !IsBusy() : EnableHittedAni) Flinch();
+  return true;
+}
+
+// --- knock-back and magnets
+
+bool Entity::SetHittedBack(FP backRatio) {
+  if (backRatio <= 0) return false;
+  const bool hero = TypeEntity == ETypeEntity::Hero;
+  EntityState = hero ? EEntityState::Normal : EEntityState::Hitted;
+  AllowMove = hero;
+  HitBackCurIndex = 0;
+  CurBackRatio = TypeEntity == ETypeEntity::Boss ? FP(0) : backRatio;
+  return true;
+}
+
+void Entity::UpdateHittedBack() {
+  if (EntityState != EEntityState::Hitted || !HittedSrc) return;
+  if (++HitBackCurIndex > HitBackFrameCnt) {
+    EntityState = EEntityState::Normal;
+    ExtraBackRatio = 0;
+    AllowMove = true;
+    return;
+  }
+  const TSVector step = (Position() - HittedSrcPos).Normalized() * LogicFrameDeltaFP * CurBackRatio;
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (room && room->IsPosInRoom(Position() + step, {1.2_fp, 0, 1.2_fp})) SelfMoveBy(step, false, true);
+}
+
+void Entity::BeDrag(TSVector destPos, FP magneticFactor) {
+  SelfMoveBy((destPos - Position()).Normalized() * (LogicFrameDeltaFP * magneticFactor), false, true);
+}

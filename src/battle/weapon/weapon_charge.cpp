@@ -1,0 +1,117 @@
+// Weapons that charge: by time or by shots, what is seen of it, and how one ends.
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/run.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/sync/frame_time.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/effects.h"
+#include "platform/text.h"
+#include "shell/events/hud.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+
+void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
+  const WeaponRemoteAttackType type = weapon.GetRemoteAttackType();
+  const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+  if (!storesOnce && type != WeaponRemoteAttackType::CumulateBulletNotAttack) return;
+  if (EntSelf->AnimComp->IsAttacking()) return DisposeXuliEffect(weapon);
+  if (GetPlayer()->IsTriggerFire()) return;
+  weapon.CumulateBulletTime += LogicFrameDeltaFP;
+  const FP interval = storesOnce ? weapon.GetCumulateEachTime(false) : weapon.ShotTime();
+  if (weapon.CumulateBulletTime < interval) return;
+  weapon.CumulateBulletTime -= interval;
+  const int limit = storesOnce ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false);
+  if (limit < weapon.CumulateVal + 1) return;
+  SetCumulateInfo(weapon, weapon.CumulateVal + 1);
+  if (weapon.CumulateVal == limit) CreateXuliEffect(weapon);
+}
+
+void CWeaponComp::SetCumulateInfo(WeaponData& weapon, int cumulateVal) {
+  weapon.UpdateCumulateVal(cumulateVal);
+  OnCumulateInfoChange(weapon, weapon.GetCumulateGridNum());
+}
+
+void CWeaponComp::SetCumulateInfoByCumulateAttack(WeaponData& weapon, int cumulateVal) {
+  weapon.UpdateCumulateVal(cumulateVal);
+  const auto data = weapon.AtkData_CumulateAttack;
+  if (!data) return;
+  OnCumulateInfoChange(weapon, data->GridNum);
+  if (const auto shown = std::exchange(weapon.CumulateFullEffect, nullptr)) EntSelf->DisposeEffect(shown.Get());
+  if (data->GridNum == cumulateVal && weapon.GetCumulateFullFxID() > 0) {
+    weapon.CumulateFullEffect = EntSelf->CreatePhysicEffectByID(weapon.GetCumulateFullFxID());
+  }
+}
+
+void CWeaponComp::OnCumulateInfoChange(WeaponData& weapon, int maxGridNum) {
+  SendChangeCostMpView(dynamic_cast<WeaponNormal*>(&weapon));
+  X2MBridge::Post(LMEvent_CumulateNumChange{
+      .View = EntSelf->EntView, .GridNum = weapon.CumulateVal, .MaxGridNum = maxGridNum, .IsShow = true});
+}
+
+void CWeaponComp::SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool byAttackSpeed, int curGridNum) {
+  const bool byTime =
+      !byAttackSpeed || weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+  const FP eachTime = byTime ? weapon.GetCumulateEachTime(false) : weapon.ShotTime() - LogicFrameDeltaFP;
+  const int grids = byTime ? weapon.GetCumulateGridNum() : weapon.GetBulletNum(false);
+  mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
+  if (!byAttackSpeed) chargesByTime = bShow;
+  const bool charges = grids > 0 && eachTime > 0;
+  if (bShow && !byAttackSpeed && charges)
+    mTimerSys->AddDelayToTrrgger({this, &CWeaponComp::OnCumulateFull}, eachTime * grids);
+  X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf->EntView,
+                                              .IsEnter = bShow,
+                                              .EachTime = eachTime,
+                                              .GridNum = grids,
+                                              .IsShow = bShow,
+                                              .ForceSet = weapon.GetCumulateShowUIMode() == 1,
+                                              .CurGridNum = curGridNum});
+}
+
+void CWeaponComp::OnCumulateFull(FP) { EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0); }
+
+void CWeaponComp::OnCumulateWeaponChange() { X2MBridge::Post(LMEvent_CumulateWeaponChange{.View = EntSelf->EntView}); }
+
+void CWeaponComp::CreateXuliEffect(WeaponData& weapon) {
+  const auto id = ParseInt(weapon.GetExtraParam());
+  if (!id) return;
+  weapon.mXuliInited = true;
+  const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(*id);
+  if (!fx) return;
+  weapon.mXuliEffect = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+      {.pos = EntSelf->Position(),
+       .rot = EntSelf->transform->GetRotation(),
+       .offsetPos = EntSelf->OffsetBullet.empty() ? TSVector() : EntSelf->OffsetBullet[0],
+       .effPath = std::string(fx->sPath),
+       .caller = EntSelf});
+}
+
+void CWeaponComp::DisposeXuliEffect(WeaponData& weapon) {
+  if (const auto effect = std::exchange(weapon.mXuliEffect, nullptr)) effect->DisposeAll();
+  weapon.mXuliInited = false;
+}
+
+void CWeaponComp::ExitAttack(WeaponData* weapon) {
+  if (!weapon) return;
+  DisposeXuliEffect(*weapon);
+  ExitLaserAttack(weapon);
+}
+
+// A melee weapon grows while it charges.
+void CWeaponComp::OnCumulateTimeUpdate(FP) {
+  const auto weapon = GetCurWeaponData();
+  if (!weapon || weapon->WpType != WeaponType::Sword || WorldMgr::Get()->CurTick % 2 != 0) return;
+  SendChangeWeaponScale(*weapon, weapon->GetWeaponScaleByTime(EntSelf->CumulatedTime).ToFloat() + 1);
+}
+
+void CWeaponComp::SendChangeWeaponScale(const WeaponData& weapon, float scale) {
+  if (weapon.GetWeaponScaleFacByCumulate() == 0) return;
+  X2MBridge::Post(LMEvent_ChangeWeaponScale{.View = EntSelf->EntView, .Scale = scale});
+}

@@ -1,0 +1,164 @@
+// Melee weapons: when one swings, in which phases, whom it hits, and the bullets that some throw.
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/run.h"
+#include "battle/skill/skill_action.h"
+#include "battle/weapon/hero_weapon.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+#include "config/tables/effects.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+#include "shell/post.h"
+
+static constexpr FP chargedFrom = 0.1_fpf;  // s: a swing counts as charged
+
+bool CWeaponComp::NearAttack(WeaponData& weapon) {
+  if (!CheckMP(&weapon)) return false;
+  if (weapon.IsCumulateWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
+  if (StartCharge(weapon)) return false;
+  if (!weapon.NeedPrepare()) return AttackSword(&weapon, false);
+  const AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
+  if (!machine.IsPreparing() && !machine.IsNearAttacking() && !machine.IsCumulating()) ForceAnim("Prepare");
+  return false;
+}
+
+bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
+  if (!weapon) return false;
+  if (weapon->WpType != WeaponType::Sword) {
+    Diagnostic::Error("[CWeaponComp] AttackSword WpType error, WpType => {0}", int(weapon->WpType));
+    return false;
+  }
+  if (!ignoreCD && weapon->isOnCD) return false;
+  if (const auto bullets = weapon->GetExtraBulletID()) NearAttackBullet(*bullets, *weapon);
+  FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
+  if (speed == 0) speed = 1;
+  if (weapon->HeroWeapon && !weapon->HeroWeapon->AttackCondition()) return false;
+  return weapon->GetPhaseCnt() > 1 ? AttackPhase(*weapon) : AttackNonePhase(*weapon, speed, ignoreCD);
+}
+
+bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
+  if (!EntSelf->AllowMove) return false;
+  const int startTime = ignoreCD ? 0 : (100 / speed).Floor();
+  WeaponData& swing = IsInHandMode && HandWeaponData ? *HandWeaponData : weapon;
+  AttackAllFx(swing, startTime, weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1));
+  const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
+  const bool moving = state == "Run" || state == "FowardSkill" || state == "BackSkill";
+  ForceAnim(moving ? GetPlayer()->GetMoveAttackStateName().c_str() : "Skill");
+  weapon.isOnCD = true;
+  weapon.SetCd(GetCD(&weapon));
+  CostMP(&weapon);
+  return true;
+}
+
+bool CWeaponComp::AttackPhase(WeaponData& weapon) {
+  if (!EntSelf->AllowMove) return false;
+  EntSelf->AllowMove = weapon.IsAllowMove();
+  ForceAnim("Skill");
+  weapon.isOnCD = true;
+  weapon.SetCd(GetCD(&weapon));
+  CostMP(&weapon);
+  return true;
+}
+
+std::vector<PhaseData> CWeaponComp::GetPhaseDatas(const WeaponData* weapon) const {
+  if (!weapon || IsInHandMode || !weapon->NearCfg || weapon->GetPhaseCnt() <= 1) return {};
+  return PhaseData::ParseList(*weapon->NearCfg);
+}
+
+void CWeaponComp::AttackAllFx(WeaponData& weapon, int startTime, FP scale) {
+  const bool charged = EntSelf->CumulatedTime >= chargedFrom;
+  if (charged) OnCumulateTriggerAttack(weapon);
+  ClearHitInfos(weapon);
+  const bool ownRow = charged && weapon.mCumulateAtkFxBean;
+  AttackFx(weapon, startTime, weapon.GetNonePhaseFxDuration(), ownRow ? weapon.mCumulateAtkFxBean : weapon.mFxBean,
+           weapon.IsResistBullet(), scale, ownRow, 0);
+  for (std::size_t i = 0; i < weapon.MoreFxBean.size(); ++i) {
+    AttackFx(weapon, startTime + weapon.MoreFxDelayFireTime[i], weapon.GetMoreFxIDDurationByIdx(i),
+             weapon.MoreFxBean[i], weapon.IsResistBullet(), scale, ownRow, i + 1);
+  }
+}
+
+void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<TFx_fx> fxBean, bool resistBullet,
+                           FP scale, bool isCumulateAtk, std::size_t fxIdx) {
+  if (!fxBean) return Diagnostic::Error("【CWeaponComp】AttackFx fxBean == null");
+  PlayAtkBodyEffect();
+  const CAttributeBase& attribute = *EntSelf->DataEntity->attribute;
+  const EffectShapeData shape(*fxBean);
+  const FP wider = attribute.NearAttackRangeAddPercent.Value();
+  if (!IsInHandMode && wider > 0.001_fpf) scale *= 1 + wider;
+  const WeaponData& swing = IsInHandMode && HandWeaponData ? *HandWeaponData : weapon;
+  const EffectShapeData* place = &shape;
+  if (!NearData.empty()) {
+    place = &NearData[fxIdx < NearData.size() ? fxIdx : 0];
+  } else if (HandNearData) {
+    place = HandNearData.get();
+  }
+  const EffectShapeData& size = isCumulateAtk && NearCumulateAtkData ? *NearCumulateAtkData
+                                : IsInHandMode && HandNearData       ? *HandNearData
+                                                                     : shape;
+  const auto hit = Make<SkillHitAction>();
+  hit->AutoRelease = hit->ThroughEntity = true;
+  hit->FxID = fxBean->iFxID;
+  hit->ResistBullet = resistBullet;
+  hit->ReboundBullet = swing.IsReboundBullet() && attribute.ReboundBullet.ValueCount() > 0;
+  hit->offsetPos = place->offsetPos;
+  hit->center = place->center;
+  hit->hitEffectName = fxBean->sPath;
+  hit->Scale = scale;
+  hit->TargetMask = EffectEntity::Enemies;
+  using enum QVSkillEditor::SkillShapeNew::ShapeType;
+  const auto shapeType = QVSkillEditor::SkillShapeNew::ShapeType(fxBean->iHurtShapeType);
+  if (shapeType > NONE && shapeType < Capsule) {  // an effect without a shape for swings strikes a mere point
+    hit->skillShape = {.shapeType = fxBean->iHurtShapeType,
+                       .Width = size.width * scale,
+                       .Height = size.height * scale,
+                       .Radius = size.radius * scale,
+                       .Angle = size.angle};
+  }
+  hit->hittedFxID = swing.GetHittedFxID();
+  if (!IsInHandMode) {
+    hit->CritDebuffID = weapon.GetCritDebuffID();
+    hit->DebuffID = std::max(weapon.GetDebuffID(), 0);
+    hit->IsElemBullet = hit->DebuffID > 0;
+  }
+  const FP start = mTimerSys->AliveTime() + FP(startTime) / 1000;
+  weapon.skillData.push_back({.mStartTime = start, .mEndTime = start + FP(duration) / 1000, .mHitAction = hit});
+}
+
+void CWeaponComp::PlayAtkBodyEffect() {
+  const auto effects = CurData ? CurData->GetAttackBodyFx() : std::vector<std::string>();
+  const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
+  if (id) EntSelf->CreateEffectAutoRelease(*id, EntSelf->transform->GetRotation(), {}, 2000);
+}
+
+void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weapon) {
+  if (data.AttackNumFireBullet > 0) {
+    if (++NearAttackFireBulletCounter < data.AttackNumFireBullet) return;
+    NearAttackFireBulletCounter = 0;
+  }
+  const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(data.BulletID);
+  const int hitEffect = row ? row->iHittedEffectID : 0, n = data.BulletNum;
+  const CustomTSTransform& at = *EntSelf->transform;
+  const FP facing = MathUtils::getAngle(at.Forward());
+  const FP first = n % 2 != 0 ? -data.Angle * (n / 2) : -data.Angle * (FP(n / 2) - 0.5_fp);
+  for (int i = 0; i < n; ++i) {
+    const Rotation rot = n == 1 ? at.GetRotation() : Rotation::Euler(0, facing + first + data.Angle * i, 0);
+    WorldMgr::Get()->WeaponCreateBullet(
+        {.weapon = weapon, .player = *GetPlayer(), .rot = rot, .hitEffectID = hitEffect, .bulletID = data.BulletID});
+  }
+}
+
+void CWeaponComp::OnCumulateTriggerAttack(WeaponData& weapon) {
+  if (!IsMainWeapon(&weapon) || weapon.GetPhaseCnt() != 1) return;
+  if (!weapon.ReachCumulateMaxTime(EntSelf->CumulatedTime)) return;
+  if (const auto bullets = weapon.GetExtraBulletOnCumulateFinish()) NearAttackBullet(*bullets, weapon);
+}
