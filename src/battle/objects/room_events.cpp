@@ -98,90 +98,13 @@ void RoomEvent::CreateBooths(const std::vector<FP>& places) {
   }
 }
 
-// What lies on the leftmost one is free for who watches an ad.
-template <class Advertised>
-void RoomEvent::PutOnBooth(std::size_t booth, const DropList& goods) const {
-  if (goods.empty()) return;
+// One who plays alone may have what lies on the leftmost one for watching an ad.
+Ref<BaseEntity> RoomEvent::PutOnBooth(std::size_t booth, const DropList& goods) const {
+  if (goods.empty()) return nullptr;
   const TSVector place = boothList[booth]->Position();
   const auto made = WorldMgr::Get()->BattleDrop(place + TSVector{0, 0.4_fp, 0}, goods, 0, false, false);
   const bool leftmost = std::ranges::all_of(boothList, [&](const auto& each) { return place.x <= each->Position().x; });
-  if (BattleRun::Get().team || !leftmost || made.empty()) return;
-  if (auto* const pickup = dynamic_cast<Advertised*>(made[0].Get())) pickup->CanLookAd = true;
-}
-
-// --- the merchant
-
-void CRoomObjGoodEntity10700::CallAwake() {
-  RoomEvent::CallAwake();
-  const auto& table = CDTMgr::Instance().DT_Event_Custom_Demon;
-  NpcCfg = table.GetItemByID(RandomMgr::Get().Range(1, table.GetItemCount()));
-  if (!NpcCfg) HasNothing("merchant");
-}
-
-// Only one device hears of it. In a team his button must go on as on all others, and merely opens no window.
-bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event) {
-  if (!BattleRun::Get().team || event.nEntityID != ID) return RoomEvent::OnDisableOprate(event);
-  return isDoneHere = true;
-}
-
-void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
-  Withdraw();
-  if (isDoneHere && hero.IsSelf) return;
-  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
-}
-
-// --- booths
-
-void CRoomObjGoodEntity10701::OnBindPhysics(int id) {
-  MakeBody(id, {1.5_fp, 5, 1.5_fp}, {});
-  good_goods = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
-}
-
-void CRoomObjGoodEntity10701::CallAwake() {
-  RoomEvent::CallAwake();
-  const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
-  constexpr int most = 20;  // more would not fit into any room
-  const int count = std::min(RandomBoothCount(players), most);
-  std::vector<FP> places;  // from the middle to both sides
-  for (int i = 0; i < count; ++i) {
-    if (count % 2 != 0) {
-      places.push_back(i % 2 == 0 ? i / 2 : -i);
-    } else {
-      places.push_back(i % 2 != 0 ? FP(i) / 2 : FP(-i) / 2 - 0.5_fp);
-    }
-  }
-  CreateBooths(places);
-  event_Custom_Angels = CDTMgr::Instance().DT_Event_Custom_Angel.RandOneBeanFromPool(count, players);
-  for (std::size_t i = 0; i < event_Custom_Angels.size(); ++i) {
-    const auto entries = GoodsOf(event_Custom_Angels[i]->sDropList);
-    if (entries.empty()) continue;
-    PutOnBooth<CGameObjFoodEntity4001>(i, BattleDropObject::CreateDropObjs(entries, false, EDropItemFrom::eSale));
-  }
-}
-
-int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
-  if (!good_goods) {
-    Diagnostic::Error("RandomBoothCount error ! good_goods == null");
-    return 0;
-  }
-  const auto entries = CDTMgr::SpliteStrToString(good_goods->sArgs, '|');
-  if (entries.empty()) {
-    Diagnostic::Error("RandomBoothCount error ! 配置错误");
-    return 0;
-  }
-  int sum = 0;
-  for (const auto& entry : entries) {
-    const auto fields = CellNumbers(entry, ';');  // players, booths, weight
-    if (fields.size() != 3 || fields[0] == playerCount) continue;
-    sum += fields[2];
-    if (RandomMgr::Get().Range(0, 10000) < sum) return fields[1];
-  }
-  return 1;
-}
-
-void CRoomObjGoodEntity10701::TriggerOprate(Player& hero) {
-  Withdraw();
-  SendShowTips(hero.PlayerUinID, true);
+  return BattleRun::Get().team || !leftmost || made.empty() ? nullptr : made[0];
 }
 
 // --- turn events
@@ -245,7 +168,8 @@ void CRoomObjGoodEntity10703::CreateRewardItem() {
     if (drawn == left.end()) continue;
     const std::string goods = Format("{0};10000;{1}", drawn->goods, event_Custom_Turn->iPrices);
     left.erase(drawn);
-    PutOnBooth<CGameObjFoodEntity6001>(booth++, BattleDropObject::CreateDropObjs({goods}, false));
+    const auto advertised = PutOnBooth(booth++, BattleDropObject::CreateDropObjs({goods}, false));
+    if (auto* const pickup = dynamic_cast<CGameObjFoodEntity6001*>(advertised.Get())) pickup->CanLookAd = true;
   }
 }
 

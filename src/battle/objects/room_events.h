@@ -1,6 +1,6 @@
-// What stands in rooms of events: the merchant with his window, booths with goods for sale, the wells, wheels and
-// weapon sellers that cost gold, the challenge, and the reward box. Most take two presses: the first shows the offer
-// and its price, the second takes it. People of the town who trade in a level: npc_events.h; whom one frees: cage.h.
+// What stands in rooms of events: wells, wheels and the like, which cost gold, the challenge, and the reward box. Most
+// take two presses: the first shows the offer and its price, the second takes it. Merchants: traders.h. Whom one frees:
+// cage.h.
 #pragma once
 
 #include <string>
@@ -10,8 +10,6 @@
 #include "battle/objects/room_objects.h"
 
 struct TBoxItem;
-struct TEvent_Custom_Angel;
-struct TEvent_Custom_Demon;
 struct TEvent_Custom_Task;
 struct TEvent_Custom_Turn;
 
@@ -42,37 +40,8 @@ class RoomEvent : public CPlayerOprateEntityBase {
   TSVector InRoom(TSVector place) const;  // the nearest one where a hero can take what lies there
 
   std::vector<Ref<BaseEntity>> boothList;
-  void CreateBooths(const std::vector<FP>& places);  // in front of it, 2.5 apart
-  template <class Advertised>
-  void PutOnBooth(std::size_t booth, const DropList& goods) const;
-};
-
-class CRoomObjGoodEntity10700 : public RoomEvent {  // a merchant, whose window has the choices
- public:
-  Row<TEvent_Custom_Demon> NpcCfg;
-  void CallAwake() override;
-  void TriggerOprate(Player& hero) override;
-  bool OnDisableOprate(const MLEvent_DisableOprate& event) override;
-
- protected:
-  void SendShowTips(int64_t, bool) override {}  // the view would open the window
-
- private:
-  bool isDoneHere = false;  // with the player of this device
-};
-
-class CRoomObjGoodEntity10701 : public RoomEvent {  // booths with things for sale
- public:
-  std::vector<Row<TEvent_Custom_Angel>> event_Custom_Angels;  // by booth
-  void CallAwake() override;
-  void TriggerOprate(Player& hero) override;
-
- protected:
-  void OnBindPhysics(int id) override;
-
- private:
-  int RandomBoothCount(int playerCount) const;
-  Row<TGoods_Goods> good_goods;
+  void CreateBooths(const std::vector<FP>& places);                            // in front of it, 2.5 apart
+  Ref<BaseEntity> PutOnBooth(std::size_t booth, const DropList& goods) const;  // what is also free for an ad, or none
 };
 
 class CRoomObjGoodEntity10703 : public RoomEvent {  // one of the events 10703 to 10708

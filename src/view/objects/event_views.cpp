@@ -1,6 +1,7 @@
 #include "view/objects/event_views.h"
 
 #include "battle/objects/room_events.h"
+#include "battle/objects/traders.h"
 #include "config/tables/events.h"
 #include "lobby/event_npc/event_npc_module.h"
 #include "platform/text.h"

@@ -2,7 +2,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/objects/cage.h"
-#include "battle/objects/npc_events.h"
+#include "battle/objects/traders.h"
 #include "config/common_text.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"

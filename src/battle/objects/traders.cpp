@@ -1,19 +1,102 @@
-#include "battle/objects/npc_events.h"
+#include "battle/objects/traders.h"
 
 #include <algorithm>
 
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"
+#include "battle/objects/pickups.h"
+#include "battle/run.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_normal.h"
 #include "battle/world/battle_data.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/events.h"
+#include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
+
+// --- the merchant
+
+void CRoomObjGoodEntity10700::CallAwake() {
+  RoomEvent::CallAwake();
+  const auto& table = CDTMgr::Instance().DT_Event_Custom_Demon;
+  NpcCfg = table.GetItemByID(RandomMgr::Get().Range(1, table.GetItemCount()));
+  if (!NpcCfg) HasNothing("merchant");
+}
+
+// Only one device hears of it. In a team his button must go on as on all others, and merely opens no window.
+bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event) {
+  if (!BattleRun::Get().team || event.nEntityID != ID) return RoomEvent::OnDisableOprate(event);
+  return isDoneHere = true;
+}
+
+void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
+  Withdraw();
+  if (isDoneHere && hero.IsSelf) return;
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
+}
+
+// --- booths
+
+void CRoomObjGoodEntity10701::OnBindPhysics(int id) {
+  MakeBody(id, {1.5_fp, 5, 1.5_fp}, {});
+  good_goods = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
+}
+
+void CRoomObjGoodEntity10701::CallAwake() {
+  RoomEvent::CallAwake();
+  const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
+  constexpr int most = 20;  // more would not fit into any room
+  const int count = std::min(RandomBoothCount(players), most);
+  std::vector<FP> places;  // from the middle to both sides
+  for (int i = 0; i < count; ++i) {
+    if (count % 2 != 0) {
+      places.push_back(i % 2 == 0 ? i / 2 : -i);
+    } else {
+      places.push_back(i % 2 != 0 ? FP(i) / 2 : FP(-i) / 2 - 0.5_fp);
+    }
+  }
+  CreateBooths(places);
+  event_Custom_Angels = CDTMgr::Instance().DT_Event_Custom_Angel.RandOneBeanFromPool(count, players);
+  for (std::size_t i = 0; i < event_Custom_Angels.size(); ++i) {
+    const auto entries = GoodsOf(event_Custom_Angels[i]->sDropList);
+    if (entries.empty()) continue;
+    const auto advertised = PutOnBooth(i, BattleDropObject::CreateDropObjs(entries, false, EDropItemFrom::eSale));
+    if (auto* const pickup = dynamic_cast<CGameObjFoodEntity4001*>(advertised.Get())) pickup->CanLookAd = true;
+  }
+}
+
+int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
+  if (!good_goods) {
+    Diagnostic::Error("RandomBoothCount error ! good_goods == null");
+    return 0;
+  }
+  const auto entries = CDTMgr::SpliteStrToString(good_goods->sArgs, '|');
+  if (entries.empty()) {
+    Diagnostic::Error("RandomBoothCount error ! 配置错误");
+    return 0;
+  }
+  int sum = 0;
+  for (const auto& entry : entries) {
+    const auto fields = CellNumbers(entry, ';');  // players, booths, weight
+    if (fields.size() != 3 || fields[0] == playerCount) continue;
+    sum += fields[2];
+    if (RandomMgr::Get().Range(0, 10000) < sum) return fields[1];
+  }
+  return 1;
+}
+
+void CRoomObjGoodEntity10701::TriggerOprate(Player& hero) {
+  Withdraw();
+  SendShowTips(hero.PlayerUinID, true);
+}
+
+// --- people of the town
 
 // What the view says to a press.
 enum { LacksGold = 1, Stranger, PartIsTaken, PartDoesNotFit, NoWeapon, NoPart, Modified };

@@ -1,12 +1,43 @@
-// People of the town, met in a level: they give something, change or sell weapons and parts. What they offer, and at
-// what price, depends on how well the hero knows them and on the map. Other merchants: room_events.h.
+// Who trades in a level: the merchant with his window, booths with goods for sale, and people of the town, who give
+// something, or change or sell weapons and parts. What these offer, and at what price, depends on how well the hero
+// knows them and on the map.
 #pragma once
 
 #include "battle/objects/room_events.h"
 
 struct TEvent_Custom;
+struct TEvent_Custom_Angel;
+struct TEvent_Custom_Demon;
 
-class CRoomObjGoodEntity10721 : public RoomEvent {  // gives something, and goes
+class CRoomObjGoodEntity10700 : public RoomEvent {  // a merchant, whose window has the choices
+ public:
+  Row<TEvent_Custom_Demon> NpcCfg;
+  void CallAwake() override;
+  void TriggerOprate(Player& hero) override;
+  bool OnDisableOprate(const MLEvent_DisableOprate& event) override;
+
+ protected:
+  void SendShowTips(int64_t, bool) override {}  // the view would open the window
+
+ private:
+  bool isDoneHere = false;  // with the player of this device
+};
+
+class CRoomObjGoodEntity10701 : public RoomEvent {  // booths with things for sale
+ public:
+  std::vector<Row<TEvent_Custom_Angel>> event_Custom_Angels;  // by booth
+  void CallAwake() override;
+  void TriggerOprate(Player& hero) override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+
+ private:
+  int RandomBoothCount(int playerCount) const;
+  Row<TGoods_Goods> good_goods;
+};
+
+class CRoomObjGoodEntity10721 : public RoomEvent {  // somebody of the town, who gives something, and goes
  public:
   Row<TEvent_Custom> CfgEventCustom;  // for the hero whom it serves
   std::string_view Item_Preview_Icon;
