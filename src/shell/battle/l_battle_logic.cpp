@@ -1,8 +1,8 @@
 #include "shell/battle/l_battle_logic.h"
 
 #include "battle/combat/entity_data.h"
+#include "battle/combat/foods.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/food_buff_comp.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_object.h"
 #include "battle/run.h"

@@ -3,7 +3,7 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
 #include "battle/combat/buff.h"
-#include "battle/combat/food_buff.h"
+#include "battle/combat/foods.h"
 #include "battle/entity/animator.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"

@@ -7,8 +7,8 @@
 #include <algorithm>
 
 #include "battle/combat/entity_data.h"
+#include "battle/combat/foods.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/food_buff_comp.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/revive_comp.h"
 #include "battle/objects/pickups.h"

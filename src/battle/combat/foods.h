@@ -1,10 +1,11 @@
-// Food eaten in battle: it heals, gives mana or strengthens for a while.
+// Food eaten in battle: it heals, gives mana or strengthens for a while, and a hero holds one of each effect at most.
 #pragma once
 
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "battle/entity/component.h"
 #include "battle/forward.h"
 
 enum class FoodBuffType {
@@ -63,4 +64,16 @@ class FoodBuff : public Object {
   std::vector<FoodBuffType> buffTypeLst;
   FP MaxDuration;  // what the icon counts down
   int MaxDurationBuffID = 0;
+};
+
+// The foods that a hero has eaten and that still act.
+class FoodBuffComp : public BaseComponent {
+ public:
+  void AddFoodBuff(int buffID, int propID, int localPosInt);  // the item leaves the bag when it is eaten
+  void FrameTick() override;
+
+ private:
+  bool IsAllowToAddFoodBuff(int useType) const;
+  void CoverBuffOfSameEffect(const FoodBuff& fresh);
+  std::vector<Ref<FoodBuff>> foodBuffs;
 };

@@ -1,4 +1,4 @@
-#include "battle/entity/passive_skill_comp.h"
+#include "battle/skill/passive_skill_comp.h"
 
 #include <algorithm>
 
