@@ -4,10 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/room_instance.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
 #include "support/level_run.h"
 
 struct GreatHall : testing::Test {
@@ -57,6 +60,13 @@ map
     run.EnterHall();
     run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());
     run.Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);
+  }
+  static std::vector<int> Bosses() {  // of the sample game
+    std::vector<int> ids;
+    for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
+      if (!row.STRINGBossSkill.empty()) ids.push_back(row.iID);
+    }
+    return ids;
   }
   CRoomInstance& Hall() { return *run.Map().GetRoomInsts()[1]; }
   Ref<MonsterEntity> Add(int id, TSVector position) {

@@ -1,6 +1,7 @@
 // What bosses do with each of their skills.
 #include <gmock/gmock.h>
 
+#include <array>
 #include <map>
 #include <set>
 
@@ -471,6 +472,57 @@ TEST_F(BossesTest, SatellitesSpiralAroundTheirBullet) {
   const float before = radius();
   Step(5);
   EXPECT_NEAR(radius() - before, 1, 0.5f);
+}
+
+TEST_F(BossesTest, WhoIsLeaptUponCanWalkAway) {
+  const TSVector middle = Hall().GetRoomCenterWorldPos(), besideWall = middle + TSVector{8, 0, 3};
+  for (const auto& [id, skill] : {std::pair(150003, "15000302"), {150004, "15000404"}, {150010, "15001005"}}) {
+    for (const TSVector place : {middle, besideWall}) {
+      FP farthest;
+      for (const TSVector2 way : {TSVector2{1, 0}, TSVector2{-1, 0}, TSVector2{0, 1}, TSVector2{0, -1}}) {
+        run.Hero().SetPosition(place);
+        const auto boss = Add(id, middle - TSVector{5, 0, 0});
+        KeepTo(skill, *boss);
+        ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 0; }));
+        ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
+        run.stick = way;
+        Step(8);
+        run.stick = {};
+        farthest = Max(farthest, run.Hero().Position().DistanceTo(place));
+        boss->DisposeAll();
+        Step(30);  // what he has fired is over by then
+      }
+      EXPECT_GT(farthest, 2) << skill;
+    }
+  }
+}
+
+// In its quietest moment the world holds as much after three minutes as after two.
+TEST_F(BossesTest, ALongFightLeavesNothingBehind) {
+  const auto count = [&] {
+    std::size_t all = run.World().BulletList.size() + run.World().EntityCompList.size();
+    run.World().VisitAll([&](const BaseEntity&) { ++all; });
+    return all;
+  };
+  for (const int id : Bosses()) {
+    const auto boss = Add(id, Hall().GetRoomCenterWorldPos());
+    std::array<std::size_t, 3> least{1000, 1000, 1000};  // of each minute
+    for (std::size_t& now : least) {
+      for (int part = 0; part < 6; ++part) {
+        for (int frame = 0; frame < 150; ++frame) {
+          boss->SetHPValue(boss->HPMaxValue() * (part % 2 == 0 ? 90 : 40) / 100);
+          Step();
+          if (frame % 5 == 0) now = std::min(now, count());
+        }
+        for (const auto& monster : Hall().GetCurRoomMonsters()) {
+          if (monster != boss && monster->IDType != 119999) monster->DisposeAll();  // whom he has called
+        }
+      }
+    }
+    EXPECT_LE(least[2], least[1] + 1) << id;
+    boss->DisposeAll();
+    Step(200);
+  }
 }
 
 }  // namespace

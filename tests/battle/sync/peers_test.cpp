@@ -79,11 +79,7 @@ TEST(Peers, AgreeWhoeverTheyFight) {
 // Each boss for 1000 frames, in which he loses more and more HP. Nobody leaves his hall.
 TEST(Peers, AgreeWhicheverBossTheyFight) {
   LoadSampleGame();
-  std::vector<int> bosses;
-  for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
-    if (!row.STRINGBossSkill.empty()) bosses.push_back(row.iID);
-  }
-  for (const int id : bosses) {
+  for (const int id : GreatHall::Bosses()) {
     std::vector<uint64_t> hashes;
     for (const std::size_t own : {0, 1}) {
       Device device(own, 2, GreatHall::drawing);
