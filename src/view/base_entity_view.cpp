@@ -90,7 +90,7 @@ void BaseEntityView::Follow(const ShownEntity& shown, TSVector target) {
   const float share = logicFPS * float(passed);
   if (turns && UpdateRotation) {
     const Quaternion rotation = ToScene(shown.rotation);
-    world.rotation = done ? rotation : world.rotation.Slerp(rotation, share);
+    if (world.rotation != rotation) world.rotation = done ? rotation : world.rotation.Slerp(rotation, share);
   }
   if (world != before) GetNode().SetWorld(world);
   if (turns && UpdateScale) {

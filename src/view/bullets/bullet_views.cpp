@@ -53,9 +53,9 @@ void BulletBaseView::Update() {
 }
 
 void BulletBaseView::Fly(const ShownEntity& shown) {
+  if (shown.moveSpd == 0) return SyncView();
   const Vector3 before = GetNode().World().position;
   Follow(shown, shown.position);
-  if (shown.moveSpd == 0) return SyncView();
   Placement world = GetNode().World();
   const Vector3 way = world.position - before;
   if (!RotateByPos || way == Vector3()) return;
