@@ -114,10 +114,13 @@ T* Manager::MakeText(const std::string& path) {
   return original ? &CloneToParent<T>(*original, *UIRoot_Common()) : nullptr;
 }
 
+// A pooled one that has gone lives on, unseen.
+static bool IsSeen(const Weak<Node>& target) { return target && target->ActiveInScene(); }
+
 void Manager::ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, bool bUseText,
                               EAttackType atkType) {
   mFuncList.push_back([=, this, target = Weak<Node>(&target)] {
-    auto* const text = target ? MakeText<HpChangeText>("Prefab/UI/HpChangeText") : nullptr;
+    auto* const text = IsSeen(target) ? MakeText<HpChangeText>("Prefab/UI/HpChangeText") : nullptr;
     if (text) text->SetTarget(*target, num, color, sPrev, bUseText, atkType);
     return bool(text);
   });
@@ -138,7 +141,7 @@ void Manager::ShowGoldFloatText(Node& target, int changeNum) {
 
 void Manager::ShowTextTips(Node& target, std::string text) {
   mFuncList.push_back([=, this, target = Weak<Node>(&target)] {
-    auto* const tip = target ? MakeText<TextTips>("Prefab/UI/TextTips") : nullptr;
+    auto* const tip = IsSeen(target) ? MakeText<TextTips>("Prefab/UI/TextTips") : nullptr;
     if (tip) tip->SetText(target, text);
     return bool(tip);
   });

@@ -118,7 +118,7 @@ TEST_F(HeroTest, SeesHisWeaponCharge) {
 
 TEST_F(HeroTest, NumbersRiseOneAFrameFromThoseWhoAreHit) {
   const auto hero = Come();
-  const auto leaver = Come({}, false);
+  const auto leaver = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
   Frame(0.01);
   ViewOf<EntityView>(*hero)->BeHit({.Num = -120, .AtkType = EAttackType::Crit});
   ViewOf<EntityView>(*leaver)->BeHit({.Num = 5, .AtkType = EAttackType::Crit});
