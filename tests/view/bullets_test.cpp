@@ -186,6 +186,12 @@ TEST_F(BulletViewsTest, LastAsLongAsWhatTheyShow) {
 }
 
 TEST_F(BulletViewsTest, StretchLinesAndLetSpraysRunOut) {
+  views.EffPlayByPath("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_8001", {}, {}, 6, 0);
+  Frame(0);
+  const auto& shots = Node::Find("EffParent")->Children();
+  ASSERT_EQ(shots.size(), 1);
+  EXPECT_EQ(shots[0]->Child("pev").local.scale, (Vector3{1, 1, 0.5f}));
+
   Area("Effect/Prefab/4000231", 4000231, {0, 0, 7});
   EXPECT_EQ(TheOnly<EffectViewLinkLine>().GetNode().Child("line").local.scale, (Vector3{1, 7, 1}));
 

@@ -113,6 +113,10 @@ void ListEffects() {
     root.Add<ParticleSystem>();
     root.Add<AutoRelease>();
   });
+  Assets::AddTemplate("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_8001", [](Node& root) {
+    root.Add<AutoRelease>();
+    Node::Create("pev", &root).Add<ParticleSystem>();  // as long as the shot
+  });
   Assets::AddTemplate<ParticleSystem>("Effect/Held/");
   Assets::AddTemplate<EffectView4000164>("Effect/Prefab/4000164");
   Assets::AddTemplate<EffectViewLinkLine>("Effect/Prefab/4000231");
