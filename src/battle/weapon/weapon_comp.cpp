@@ -235,6 +235,7 @@ bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
   if (slot == WeaponList.end()) return false;
   const bool isMain = *slot == CurData;
   const auto fresh = Make<WeaponNormal>(wpId, *GetPlayer()), old = std::exchange(*slot, fresh);
+  if (old == replacingData) replacingData = fresh;  // lent in its new form, too
   Lose(*old);
   const int part = old->Part->PartId;  // moves on to the new form
   if (part != 0) old->InstallWeaponPart(0, false);

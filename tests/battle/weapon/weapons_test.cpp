@@ -214,6 +214,10 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   Arms().TmpResumeWeapon();
   EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
   EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
+  Arms().TmpReplaceWeapon(formA);
+  Arms().ChangeTransforWeaponNext();
+  Arms().TmpResumeWeapon();
+  EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
 
   Pick(helper);  // ... brings a second weapon along while another one is the main one
   EXPECT_THAT(Arms().SecondWeaponDatas, IsEmpty());
