@@ -5,6 +5,7 @@
 #include "battle/entity/player.h"
 #include "battle/run.h"
 #include "shell/app/scene_state.h"
+#include "shell/events/effects.h"
 #include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "support/stage.h"
@@ -146,6 +147,28 @@ TEST_F(HeroTest, FlashesWhiteWhenHit) {
   view.BeHit({.Num = 7, .AtkType = EAttackType::Normal});  // what heals does not hurt
   Frame(0.21);
   EXPECT_EQ(power(), 0);
+}
+
+TEST_F(HeroTest, CarriesWhatIsPlayedOnHim) {
+  const auto hero = Come({2, 0, 0});
+  EntityView& view = *ViewOf<EntityView>(*hero);
+  Placement place = view.GetNode().World();
+  place.rotation = Quaternion::Euler(0, 90, 0);
+  view.GetNode().SetWorld(place);
+  views.EntityPlayEff({.view = Ref(&view), .fxID = 4000098, .setPos = true, .fowardDis = 1.5f, .scale = 2});
+  Frame(0);
+  Frame(0);
+  const auto& carried = view.Mask->EffectMask->Children();
+  ASSERT_EQ(carried.size(), 1);
+  const Weak<Node> effect = carried[0].Get();
+  EXPECT_LT((effect->World().position - Vector3{3.5f, 0, 0}).Length(), 1e-4f);
+  EXPECT_EQ(effect->World().scale, (Vector3{2, 2, 2}));
+  for (int i = 0; i < 5; ++i) Frame(0.5);
+  EXPECT_FALSE(effect->Active());  // it has played
+  view.PlayEffect(4000098, {});
+  EXPECT_TRUE(effect->Active());
+  Leave(*hero);
+  EXPECT_FALSE(effect);  // it went with him
 }
 
 TEST_F(HeroTest, IsInvisibleOnlyUntilHeIsSeenAgain) {
