@@ -31,7 +31,7 @@ void AssistView::BindView(Ref<BaseEntity> entity) {
 void NeutralTrapView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
-  if (MakeModel(Format("ModelPrefab/Monster/{0}_01", entity->IDType))) TellBound();
+  if (MakeModel(Format("ModelPrefab/NeutralTrap/{0}_01", entity->IDType), BodyScale(entity->IDType))) TellBound();
 }
 
 void EntityCompView15000705::OnHit() {
