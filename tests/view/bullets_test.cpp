@@ -167,6 +167,18 @@ TEST_F(BulletViewsTest, GlideWithTheirArea) {
   }
 }
 
+TEST_F(BulletViewsTest, AreAtFirstAsLargeAsTheirRowSays) {
+  AddToSampleGame("[Fx_fx]\niFxID sPath iScale\n4999999 Effect/Prefab/4999999 1500\n");
+  const std::string path = "Effect/Prefab/4999999";
+  const auto first = Area(path, 4999999);
+  const Node& node = TheOnly<EffectView>().GetNode();
+  EXPECT_EQ(node.local.scale.x, 1.5f);
+  views.UnbindEffView(first->ID);
+  Area(path, 4999999);
+  EXPECT_TRUE(node.Active());
+  EXPECT_EQ(node.local.scale.x, 1);
+}
+
 // A mark on the floor stays as long as its monster wants it. The same effect may also be played once.
 TEST_F(BulletViewsTest, LastAsLongAsWhatTheyShow) {
   const std::string path = "Effect/Prefab/4000240";

@@ -15,6 +15,7 @@
 void EffectView::BindView(Ref<BaseEntity> entity) {
   AutoDeleteView = AutoDelView;
   GoByItself(false);  // it lasts as long as its entity
+  if (!std::exchange(isSized, true)) SetFirstSize(*entity);
   BaseEntityView::BindView(std::move(entity));
 }
 
@@ -28,8 +29,8 @@ void EffectView::GoByItself(bool does) {
 }
 
 // Once for each scene object: later on the size is what the battle asks for.
-void EffectView::Start() {
-  const auto* const effect = dynamic_cast<const EffectEntity*>(BaseEntSelf.Get());
+void EffectView::SetFirstSize(const BaseEntity& entity) {
+  const auto* const effect = dynamic_cast<const EffectEntity*>(&entity);
   const auto row = effect ? CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect->FxID) : nullptr;
   if (row && row->iScale >= 1) GetNode().local.scale = GetNode().local.scale * (float(row->iScale) / 1000);
 }

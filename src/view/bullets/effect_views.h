@@ -12,11 +12,12 @@ class EffectView : public BaseEntityView {
   void OnCache() override;
 
  protected:
-  void Start() override;
   void Update() override;
 
  private:
+  void SetFirstSize(const BaseEntity& entity);
   void GoByItself(bool does);
+  bool isSized = false;
 };
 
 // What a bullet sprays along its way. The last of it takes a while to vanish.
