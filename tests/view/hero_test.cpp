@@ -4,9 +4,12 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/run.h"
+#include "lobby/team/battle_module.h"
+#include "proto/team_room.h"
 #include "shell/app/scene_state.h"
 #include "shell/events/effects.h"
 #include "shell/events/hud.h"
+#include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "support/stage.h"
 #include "ui/framework/app_panel.h"
@@ -253,4 +256,38 @@ TEST_F(Ahead, TheOwnHeroMovesBeforeTheLogicDoes) {
   Publish();
   Push({}, 60);
   EXPECT_NEAR(x(), 0.5f, 0.01f);
+}
+
+TEST_F(Ahead, AMateCanBeHelpedUp) {
+  const auto& match = Battle_Module::GetModule().match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>(), nullptr);
+  match->stage = TeamMatch::Stage::Plays;
+  const auto mate = Come({}, false);
+  const PlayerView& view = *ViewOf<PlayerView>(*mate);
+  const auto tell = [&](auto event) {
+    X2MBridge::Post(std::move(event));
+    Deliver();
+    Frame(0);
+    Frame(0);
+  };
+  const auto isSeen = [&]<class Widget>() { return !views.UIRoot_Common()->Below<Widget>().empty(); };
+  const auto expect = [&](bool bar, bool help, bool name, std::size_t effects) {
+    EXPECT_EQ(view.Bar()->GetNode().Active(), bar);
+    EXPECT_EQ(isSeen.operator()<HeroReviveSlider>(), help);
+    EXPECT_EQ(isSeen.operator()<CRoomObjEventName>(), name);
+    EXPECT_EQ(view.GetNode().Below<ParticleSystem>().size(), effects);
+  };
+  expect(true, false, false, 0);
+  tell(LMEvent_PlayerDead{.entityID = mate->ID, .bDead = true});
+  expect(false, true, false, 0);
+  tell(LMEvent_MapItemShowName{.entityID = mate->ID, .bShow = true});
+  expect(false, true, true, 0);
+  tell(LMEvent_PlayerRevive{.entityID = mate->ID, .bStart = true});
+  for (int i = 0; i < 6; ++i) Frame(0.5);
+  expect(false, true, true, 1);  // as long as it takes
+  tell(LMEvent_PlayerRevive{.entityID = mate->ID, .bEnd = true});
+  tell(LMEvent_MapItemShowName{.entityID = mate->ID});
+  expect(false, true, false, 0);
+  tell(LMEvent_PlayerDead{.entityID = mate->ID});
+  expect(true, false, false, 0);
+  Battle_Module::GetModule().match = nullptr;
 }
