@@ -3,9 +3,11 @@
 #include "battle/bullet/lasers.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/entity_classes.h"
+#include "platform/engine/animator.h"
 #include "platform/engine/renderer.h"
 #include "support/failures.h"
 #include "support/stage.h"
+#include "ui/widgets/effects.h"
 #include "view/bullets/effect_views.h"
 #include "view/bullets/laser_views.h"
 #include "view/creatures/creature_views.h"
@@ -195,6 +197,25 @@ TEST_F(BulletViewsTest, LastAsLongAsWhatTheyShow) {
   EXPECT_TRUE(held->Active());
   pass(3);
   EXPECT_FALSE(held->Active());
+}
+
+TEST_F(BulletViewsTest, WarnAndShine) {
+  const auto warning = Area("Effect/Prefab/Monster/Pev/Line_Pev", 0);
+  const auto& view = TheOnly<EffectView>();
+  const auto& clips = view.GetNode().Require<ClipPlayer>();
+  views.Earlywarning(view, true);
+  EXPECT_TRUE(clips.IsPlaying("pevopen"));
+  views.Earlywarning(view, false);
+  EXPECT_TRUE(clips.IsPlaying("pevoclose"));
+
+  views.StartEffectShine(warning->ID, 0.2f);
+  Frame(0.1);
+  const auto& line = view.GetNode().Child("line").Require<SpriteRenderer>();
+  const float alpha = std::get<Color>(line.sharedMaterial->properties.at("_Color")).a;
+  Frame(0.05);
+  EXPECT_NE(std::get<Color>(line.sharedMaterial->properties.at("_Color")).a, alpha);
+  views.EndEffectShine(warning->ID);
+  EXPECT_FALSE(view.GetNode().Require<RenderShine>().Enabled());
 }
 
 TEST_F(BulletViewsTest, StretchLinesAndLetSpraysRunOut) {

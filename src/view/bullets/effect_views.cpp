@@ -3,6 +3,7 @@
 #include "battle/skill/area_effects.h"
 #include "config/tables.h"
 #include "config/tables/effects.h"
+#include "platform/engine/animator.h"
 #include "platform/engine/children.h"
 #include "platform/engine/engine.h"
 #include "ui/widgets/effects.h"
@@ -98,13 +99,13 @@ void EffectParticleView::SetScale(float scale) {
 
 // --- who has which
 
-namespace {
-
-struct LineView : EffectView {  // a warning on the floor, as long as its monster says
-  Child<SpriteRenderer> line{this, "line"};
-};
-
-}  // namespace
+// On the floor: it opens and closes, and its line is as long as its monster says.
+static void BuildWarning(Node& root) {
+  root.Add<EffectView>();
+  auto& clips = root.Add<ClipPlayer>();
+  for (const char* const clip : {"pevopen", "pevoclose"}) clips.Add(clip, Make<AnimationClip>());
+  Node::Create("line", &root).Add<SpriteRenderer>();
+}
 
 // An effect lasts as long as the entity that it shows. Without one it was played once and goes by itself, unless it is
 // held: by a view, which gives it back.
@@ -121,6 +122,6 @@ void ListEffects() {
   Assets::AddTemplate<ParticleSystem>("Effect/Held/");
   Assets::AddTemplate<EffectView4000164>("Effect/Prefab/4000164");
   Assets::AddTemplate<EffectViewLinkLine>("Effect/Prefab/4000231");
-  Assets::AddTemplate<LineView>("Effect/Prefab/Monster/Pev/Line_Pev");
+  Assets::AddTemplate("Effect/Prefab/Monster/Pev/", BuildWarning);
   Assets::AddTemplate<EffectViewTrailRenderer>("Effect/Prefab/Monster/Bullet/Boss_150001_02_Canying");
 }
