@@ -3,7 +3,6 @@
 #include <charconv>
 
 #include "config/data_table_mgr.h"
-#include "config/tables/characters.h"
 #include "view/hero/player_view.h"
 
 int IdAtEnd(std::string_view name) {

@@ -170,7 +170,7 @@ void BulletEndRotateHurt::OnTick() {
 
 // --- lightning
 
-void BulletLinkThunder::OnAwaked() { Radius = CellDecimal(WeaponCfg->SAoeRange); }
+void BulletLinkThunder::OnAwaked() { Radius = RowRange(); }
 
 void BulletLinkThunder::OnTick() {
   TimePast += LogicFrameDeltaFP;

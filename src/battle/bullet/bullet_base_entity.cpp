@@ -157,6 +157,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::FireOfOwner(int weaponID, TSVector pos, 
 bool BulletBaseEntity::IsFazhangBullet() const {
   return WeaponData && WeaponData->GetSubType() == WeaponSubType::Fazhang;
 }
+FP BulletBaseEntity::RowRange() const { return CellDecimal(WeaponCfg->SAoeRange); }
 FP BulletBaseEntity::KnockBack() const { return FP(CellNumber(WeaponCfg->sBackRatio)) / 1000; }
 
 const CAttributeBase* BulletBaseEntity::OwnerAttribute() const {

@@ -99,6 +99,7 @@ class BulletBaseEntity : public BaseEntity {
   Ref<BulletBaseEntity> CreateBullet(int bulletID, TSVector startPos, Rotation rot, Entity* owner);
   bool IsFazhangBullet() const;
   FP KnockBack() const;  // of its row
+  FP RowRange() const;   // of its row
   bool CanBlast() const;
   // By its row. None for a row that leads back to itself, or asks for absurdly many.
   int ChildCount(int least = 1) const;  // below it: none

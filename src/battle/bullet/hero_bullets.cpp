@@ -228,7 +228,7 @@ class Bullet2001101 : public BulletEndRangeBomb {  // goes off where it sticks, 
             .AutoDeleteTime = 1000,
             .BuffIDs = {9504},
             .CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Interval = 0.1_fp}),
-            .radius = CellDecimal(WeaponCfg->SAoeRange)};
+            .radius = RowRange()};
   }
   void OnAttachToTarget(BaseEntity& host) override {
     BulletEndRangeBomb::OnAttachToTarget(host);

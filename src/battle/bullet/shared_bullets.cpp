@@ -147,7 +147,7 @@ void Bullet11002201::FrameTick() {
 
 // --- a bomb that strikes at once
 
-FP Bullet12000301::Radius() const { return CellDecimal(WeaponCfg->SAoeRange); }
+FP Bullet12000301::Radius() const { return RowRange(); }
 
 void Bullet12000301::CallStart() {
   BulletRangeBomb::CallStart();
@@ -181,7 +181,7 @@ void Bullet12000301::OnTick() {
   if (bTriggered) End(BulletEnd::Hit);
 }
 
-FP Bullet11000201::Radius() const { return CellDecimal(WeaponCfg->SAoeRange); }
+FP Bullet11000201::Radius() const { return RowRange(); }
 
 void Bullet11000201::CallStart() {
   BulletRangeBomb::CallStart();
@@ -189,7 +189,7 @@ void Bullet11000201::CallStart() {
   if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
 }
 
-FP Bullet12000101::Radius() const { return CellDecimal(WeaponCfg->SAoeRange); }
+FP Bullet12000101::Radius() const { return RowRange(); }
 
 void Bullet12000101::CallStart() {
   BulletRangeBomb::CallStart();

@@ -96,7 +96,7 @@ void BulletThroughTrace::OnThroughEntity(Entity&, bool) {
   if (++ThroughedTimes > MaxTraceTime()) return CallReachWall(true, true, true);
   AngleStart = MoveMgr()._Angle;
   AngleDest = AngleStart + TotalAngle();
-  RangeRadius = CellDecimal(WeaponCfg->SAoeRange);
+  RangeRadius = RowRange();
   InCurveState = true;
   if (IsOpenInCurveAni()) return;
   Reset();

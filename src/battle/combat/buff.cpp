@@ -16,6 +16,7 @@
 #include "config/tables/characters.h"
 #include "config/tables/effects.h"
 #include "config/tables/goods.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "proto/enums.h"
 #include "shell/events/hud.h"

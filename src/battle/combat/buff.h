@@ -9,7 +9,9 @@
 #include "battle/combat/buff_records.h"
 #include "battle/skill/area_effects.h"
 #include "config/good_data.h"
-#include "config/tables/skills.h"
+#include "config/row.h"
+
+struct TBuff_alone;
 
 // An effect that comes once (interval 0) or again and again.
 struct CBuffEffDat {

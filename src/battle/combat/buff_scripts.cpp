@@ -9,6 +9,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 
 namespace {

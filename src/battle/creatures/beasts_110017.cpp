@@ -23,7 +23,6 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/bullets.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
@@ -120,7 +119,7 @@ class Bullet11002902 : public BulletBaseEntity {  // a hot spot. It hurts each h
 class Bullet11003001 : public BulletBaseEntity {  // a pillar
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 9, CellDecimal(WeaponCfg->SAoeRange), false, {});
+    OnCreatePhxCapsule(id, 9, RowRange(), false, {});
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };

@@ -18,15 +18,14 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
 #include "config/tables/bullets.h"
-#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 
 using enum EAIBehaviorState;
@@ -567,7 +566,7 @@ struct AIBehaviorTree_120023 : MonsterTree {  // three jumps: short, beyond, and
     if (auto* const weapon = DrawWeapon(12002302)) {
       weapon->CreateBulletOneToWorldTs({position.x, 0.25_fp, position.z}, Rotation::identity);
     }
-    LeaveFlash(CDTMgr::Instance().DT_Fx_Fx.GetFxPath(4000337), 2000);
+    LeaveFlash(CSkillUtil::EffectPath(4000337), 2000);
   }
 };
 

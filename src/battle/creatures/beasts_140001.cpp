@@ -23,7 +23,6 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/bullets.h"
 #include "shell/app/layers.h"
 
 using enum EAIBehaviorState;
@@ -84,7 +83,7 @@ class Bullet14000402 : public Bullet11000201 {  // that field
 class Bullet14000501 : public BulletBaseEntity {  // strikes one hero, in a single frame
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    const FP range = CellDecimal(WeaponCfg->SAoeRange);
+    const FP range = RowRange();
     OnCreatePhxCapsule(id, range, range, false, {});
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }

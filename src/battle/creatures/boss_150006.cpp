@@ -13,7 +13,6 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "shell/events/views.h"
 #include "shell/post.h"
 
 using enum EAIBehaviorState;

@@ -15,7 +15,6 @@
 #include "battle/level/map_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
 
@@ -28,7 +27,7 @@ namespace {
 class Bullet1500130302 : public BulletBaseEntity {  // a pillar
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 9, CellDecimal(WeaponCfg->SAoeRange), false, {});
+    OnCreatePhxCapsule(id, 9, RowRange(), false, {});
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };

@@ -14,12 +14,10 @@
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
+#include "battle/skill/skill_util.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
-#include "config/tables/bullets.h"
-#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 
 using enum EAIBehaviorState;
@@ -54,7 +52,7 @@ class Bullet13000602 : public BulletBaseEntity {  // circles around where the ba
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!std::exchange(Inited, true)) InitAngle = MathUtils::getAngle(Position() - CenterPos);
-    const FP radius = CellNumber(WeaponCfg->SAoeRange);
+    const FP radius = RowRange();
     SetPosition({CenterPos.x + radius * Sin(InitAngle), TargetPos.y, CenterPos.z + radius * Cos(InitAngle)});
     InitAngle += 10;
   }
@@ -79,7 +77,7 @@ class Bullet13000601 : public BulletBaseEntity {
   void CreateCubeAngle30() {
     if (!EntityOwn || EntityOwn->IsDisposed()) return;
     const TSVector center = Position();
-    const FP radius = CellNumber(WeaponCfg->SAoeRange);
+    const FP radius = RowRange();
     for (int i = 0; i < 9; ++i) {
       const TSVector place = center + TSVector{radius * Cos(44 * i), 1, radius * Sin(44 * i)};
       const auto member = mWorldMgr->BulletCreater().GenerateBullet({.EntSelf = EntityOwn.Get(),
@@ -239,7 +237,7 @@ class AIBehaviorTree_divide : public MonsterTree {
     CMapMgr::Get()->PutOnFreeCell(*whole);
     whole->DispatchEvent(EntityEvent::Combine, 0);
     Entity->SetIsDeleate(true);
-    LeaveFlash(CDTMgr::Instance().DT_Fx_Fx.GetFxPath(combineEffect), 1000);
+    LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000);
   }
 
   const int attacks;  // of a cycle
@@ -293,7 +291,7 @@ class AIBehaviorTree_combine : public MonsterTree {
     Entity->SetHide(false);
     Flash();
   }
-  void Flash() { LeaveFlash(CDTMgr::Instance().DT_Fx_Fx.GetFxPath(combineEffect), 1000); }
+  void Flash() { LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000); }
 
   // Two halves take its place. False: outside of all rooms it stays what it is.
   bool OnDivideAction(bool isLastDivide) {

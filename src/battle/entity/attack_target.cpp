@@ -25,6 +25,7 @@ void Entity::SetAttackTarget(Entity* target) {
   if (TypeEntity == ETypeEntity::Hero || (target && !target->IsDead())) _AttackTarget = target;
 }
 
+int Entity::RowWeapon() const { return Data_table ? Data_table->iWeaponID : 0; }
 FP Entity::GetAttackRange() const { return Data_table ? ParseFP(Data_table->sAttackRange) : FP(0); }
 FP Entity::GetScoutRange() const { return Data_table ? ParseFP(Data_table->sscoutRange) : FP(0); }
 

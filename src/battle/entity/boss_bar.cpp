@@ -8,9 +8,7 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
 #include "config/tables/characters.h"
-#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
@@ -73,8 +71,7 @@ void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
   }
   if (std::exchange(IsCrazy, true)) return;
   constexpr int rage = 4000195;
-  crazyEff = mWorldMgr->CreateEffect<PureEffectEntity>(
-      {.effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(rage), .caller = this});
+  crazyEff = mWorldMgr->CreateEffect<PureEffectEntity>({.effPath = CSkillUtil::EffectPath(rage), .caller = this});
   crazyEff->SetActive(true);
   crazyEff->SetPosition(Position());
   DispatchEvent(EntityEvent::RegEffect, 0, {crazyEff});

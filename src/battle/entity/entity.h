@@ -29,6 +29,7 @@ class Entity : public BaseEntity, public IAttackable {
   // --- combat
   Ref<CEntityData> DataEntity;  // from the moment it wakes
   Row<TCharacter_Char> Data_table;
+  int RowWeapon() const;  // 0: its row has none
   Ref<CSkillAgent> SkillAgent;
   Ref<WpObj_Base> Weapon;  // of monsters and traps; a hero's are in his WeaponComp
   Ref<CWalkCtrl> WalkCtrl;

@@ -13,6 +13,7 @@
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/room_objects.h"
 #include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
@@ -20,7 +21,6 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/effects.h"
 #include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/town.h"
@@ -33,7 +33,7 @@ namespace {
 void ShowWarning(MonsterEntity& monster) {
   constexpr int FXID_WARNING = 4000176;
   const auto effect = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
-      {.effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(FXID_WARNING), .caller = &monster});
+      {.effPath = CSkillUtil::EffectPath(FXID_WARNING), .caller = &monster});
   effect->SetScale(TSVector::one);
   effect->SetPosition(monster.Position());
   effect->SetActive(true);

@@ -6,6 +6,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/skill/passive_spell.h"
 #include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
@@ -42,7 +43,7 @@ class CumulateShield : public CPassiveSpell {
     opened = false;
     PastTime = 0;
     shown = WorldMgr::Get()->CreateEffect<EffectEntity>(
-        {.pos = _EntSrc->Position(), .effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(opening), .caller = _EntSrc});
+        {.pos = _EntSrc->Position(), .effPath = CSkillUtil::EffectPath(opening), .caller = _EntSrc});
   }
 
   void OnTimeUpdate(FP delta) {
@@ -100,7 +101,7 @@ class ShieldBreakShock : public CPassiveSpell {
     WorldMgr& world = *WorldMgr::Get();
     const int effect = Whole(1);
     world.CreateEffect<PureEffectEntity>({.pos = _EntSrc->Position(),
-                                          .effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(effect),
+                                          .effPath = CSkillUtil::EffectPath(effect),
                                           .caller = _EntSrc,
                                           .AutoDeletLogic = 3000,
                                           .fxID = effect});

@@ -21,6 +21,8 @@ void CSkillUtil::AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& 
     list.push_back(CDT_Goods_Goods::GetGoodData(attr));
 }
 
+std::string CSkillUtil::EffectPath(int fxID) { return CDTMgr::Instance().DT_Fx_Fx.GetFxPath(fxID); }
+
 Ref<EffectEntity> CSkillUtil::CreateEffect(int fxID, Entity& entity, TSVector scale, bool followTarget) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!row) return nullptr;

@@ -1,6 +1,7 @@
 // Small services of the skills.
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -13,6 +14,7 @@ struct CSkillUtil {
   static std::string_view PartOf(std::string_view cell, std::size_t index, char split = '|');
   // Changes of attributes from a cell: "Attack + 10|CritRate% - 5".
   static void AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& list);
+  static std::string EffectPath(int fxID);  // empty without a row
   // An effect of the table that follows an entity. None without a row.
   static Ref<EffectEntity> CreateEffect(int fxID, Entity& entity, TSVector scale, bool followTarget);
 };

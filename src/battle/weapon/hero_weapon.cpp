@@ -18,7 +18,6 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
-#include "config/tables/effects.h"
 
 namespace {
 
@@ -342,10 +341,8 @@ void HeroWeaponRemote::UpdateCallBulletTargetPos(TSVector center, int count) {
 }
 
 void HeroWeaponRemote::ShowEffect(int fxID, TSVector at) {
-  WorldMgr::Get()->CreateEffect<PureEffectEntity>({.pos = at,
-                                                   .effPath = CDTMgr::Instance().DT_Fx_Fx.GetFxPath(fxID),
-                                                   .caller = player.Get(),
-                                                   .AutoDeletLogic = 2000});
+  WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+      {.pos = at, .effPath = CSkillUtil::EffectPath(fxID), .caller = player.Get(), .AutoDeletLogic = 2000});
 }
 
 std::vector<Ref<Entity>> HeroWeaponRemote::EnemiesInRange() const {

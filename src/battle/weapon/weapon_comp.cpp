@@ -14,7 +14,6 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/bullets.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
 #include "config/tables/effects.h"
@@ -294,7 +293,7 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
   std::vector<Wanted> wanted;
   Ref<WeaponNormal> own;
   if (found || SlotCount() >= int(weapons.size()) + 1) {
-    const int id = EntSelf->Data_table ? EntSelf->Data_table->iWeaponID : 0;
+    const int id = EntSelf->RowWeapon();
     const int stronger = WeaponNormal::GetStrengthWeapon(id);
     const auto match = std::ranges::find_if(WeaponList, [&](const auto& weapon) {
       return stronger == 0 || weapon->ComparisonId() == id || weapon->ComparisonId() == stronger;

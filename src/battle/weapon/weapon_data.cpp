@@ -10,7 +10,6 @@
 #include "battle/world/id_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
-#include "config/tables/bullets.h"
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 

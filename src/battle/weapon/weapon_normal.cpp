@@ -4,9 +4,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
 #include "config/tables/items.h"
-#include "config/tables/skills.h"
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/sound_mgr.h"

@@ -226,7 +226,7 @@ Ref<BulletBaseEntity> WorldHits::WeaponCreateBullet(const WeaponShot& shot) {
 void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args) {
   const auto bullet = Make<BulletBaseEntity>();
   auto* const player = dynamic_cast<Player*>(&Caller);
-  int bulletID = Caller.Data_table ? Caller.Data_table->iWeaponID : 0;
+  int bulletID = Caller.RowWeapon();
   if (player) bulletID = WeaponData::GetBulletIdByWeaponId(bulletID);
   bullet->IDType = bulletID;
   bullet->EntityOwn = Ref(&Caller);

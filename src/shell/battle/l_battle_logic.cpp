@@ -19,7 +19,6 @@
 #include "proto/messages.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
-#include "shell/events/views.h"
 #include "shell/post.h"
 #include "view/animator_view.h"
 #include "view/base_entity_view.h"

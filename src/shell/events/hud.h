@@ -13,7 +13,7 @@ enum class SkillBtnState;
 namespace EventId {
 inline constexpr eFakeEventIdDefs L2M_ChangeTransforWeaponView{65}, L2M_ChangeWeaponCostMpView{66},
     L2M_ChangeWeaponPart{67}, L2M_ExpAdd{71}, L2M_OnBuffAdd{73}, L2M_OnBuffRemove{74}, L2M_Battle_GetGold{78},
-    L2M_MaxHpChange{81}, L2M_SkillBtnChangeState{88}, L2M_SkillBtnPressTip{89}, L2M_PlayerRevive{90},
+    L2M_MaxHpChange{81}, L2M_SkillBtnChangeState{88}, L2M_PlayerRevive{90},
     L2M_PlayerDead{91}, L2M_HpValueChange{106}, L2M_MPValueChange{107}, L2M_ShieldValueChange{108},
     L2M_AddActiveSkill{121}, L2M_CumulateStateChange{122}, L2M_CumulateNumChange{123}, L2M_CumulateWeaponChange{124},
     L2M_ShowBossHP{131}, L2M_BossHPChange{132}, L2M_SkillCDStart{137}, L2M_SkillStart{138}, L2M_SkillPlayAni{139},
@@ -45,10 +45,6 @@ struct LMEvent_EnityMaxHpChange : EventKey<EventId::L2M_MaxHpChange> {
   int64_t BeforeNum = 0, AfterNum = 0, CurNum = 0;
 };
 struct LMEvent_SkillBtnChangeState : EventKey<EventId::L2M_SkillBtnChangeState> { SkillBtnState state{}; };
-struct LMEvent_SkillBtnPressTick : EventKey<EventId::L2M_SkillBtnPressTip> {
-  int entityID = 0, SkillBtnIndex = 0, errorCode = 0;
-  bool IsSelf = false;
-};
 struct LMEvent_PlayerRevive : EventKey<EventId::L2M_PlayerRevive> {
   int entityID = 0;
   FP progress;

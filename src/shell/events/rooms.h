@@ -14,8 +14,8 @@ enum class ERoomState;
 
 // clang-format off
 namespace EventId {
-inline constexpr eFakeEventIdDefs M2L_DisableOprate{25}, M2L_TransmitData{27}, L2M_MapItemShowName{94},
-    L2M_MapRelationData{95}, L2M_MiniMapState{96}, L2M_RoomStateChange{100}, L2M_GotoNextMap{101},
+inline constexpr eFakeEventIdDefs M2L_DisableOprate{25}, M2L_TransmitData{27}, L2M_SkillBtnPressTip{89},
+    L2M_MapItemShowName{94}, L2M_MapRelationData{95}, L2M_MiniMapState{96}, L2M_RoomStateChange{100}, L2M_GotoNextMap{101},
     L2M_OnPlayerOprate{115}, L2M_OnTransmitData{116};
 }  // namespace EventId
 
@@ -27,6 +27,10 @@ struct LMEvent_MapItemShowName : EventKey<EventId::L2M_MapItemShowName> {
   TSVector pos;
   Row<TEvent_Custom> offer;  // of a person, to the own hero
   int price = -1;            // for it; -1: none
+};
+struct LMEvent_SkillBtnPressTick : EventKey<EventId::L2M_SkillBtnPressTip> {
+  int entityID = 0, SkillBtnIndex = 0, errorCode = 0;
+  bool IsSelf = false;
 };
 struct LMEvent_MapRelationData : EventKey<EventId::L2M_MapRelationData> {
   Ref<CRoomRelation> RoomRelation;

@@ -6,7 +6,6 @@
 #include "lobby/event_npc/event_npc_module.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
-#include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "ui/framework/app_panel.h"
 

@@ -14,7 +14,6 @@
 #include "shell/app/common_function.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/sound_mgr.h"
-#include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "shell/post.h"

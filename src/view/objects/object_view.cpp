@@ -1,7 +1,6 @@
 #include "view/objects/object_view.h"
 
 #include "core/framework/game_common_funs.h"
-#include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/nodes/bridges.h"
 #include "view/marl_game_view_mgr.h"

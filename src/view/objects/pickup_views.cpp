@@ -13,7 +13,6 @@
 #include "core/framework/resource_mgr.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
-#include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/objects/box_model.h"

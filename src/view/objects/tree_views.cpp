@@ -5,7 +5,6 @@
 #include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "core/framework/resource_mgr.h"
-#include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "view/marl_game_view_mgr.h"

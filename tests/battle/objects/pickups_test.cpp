@@ -9,6 +9,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
 #include "shell/events/hud.h"
+#include "shell/events/rooms.h"
 #include "shell/events/windows.h"
 #include "support/level_run.h"
 

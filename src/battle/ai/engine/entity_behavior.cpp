@@ -11,6 +11,7 @@
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
@@ -18,7 +19,6 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
-#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "platform/text.h"
@@ -123,7 +123,7 @@ FP AoeRange(int bulletID, float divisor) {
 }
 
 Mark::Mark(::Entity& owner, int effectId, FP size)
-    : Mark(owner, effectId > 0 ? CDTMgr::Instance().DT_Fx_Fx.GetFxPath(effectId) : "", size) {}
+    : Mark(owner, effectId > 0 ? CSkillUtil::EffectPath(effectId) : "", size) {}
 
 PureEffectEntity* Mark::Effect() {
   if (effect || path.empty() || IsGone(owner)) return effect.Get();
@@ -348,7 +348,7 @@ Ref<PureEffectEntity> AIBehavior_move::LoadEffect(const std::string& path, bool 
   return effect;
 }
 Ref<PureEffectEntity> AIBehavior_move::LoadEffect(int effectId, bool bRegEffect) {
-  return LoadEffect(CDTMgr::Instance().DT_Fx_Fx.GetFxPath(effectId), bRegEffect);
+  return LoadEffect(CSkillUtil::EffectPath(effectId), bRegEffect);
 }
 
 void AIBehavior_move::ShowEffect(int effectId) {

@@ -17,7 +17,6 @@
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 #include "shell/events/effects.h"
-#include "shell/events/views.h"
 #include "shell/post.h"
 
 using enum EAIBehaviorState;

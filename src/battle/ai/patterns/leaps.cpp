@@ -10,7 +10,6 @@
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/characters.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
 
@@ -70,7 +69,7 @@ EAIBehaviorState AIBehavior_move100101::FrameTick(FP) {
 void AIBehavior_move100101::ShowWarning() { mWarning.Show(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset); }
 
 void AIBehavior_move100101::LastAct() {
-  if (Entity->Data_table) Entity->ChangeWeapon(Entity->Data_table->iWeaponID);
+  if (Entity->Data_table) Entity->ChangeWeapon(Entity->RowWeapon());
   Machine().ChangeState("AttackPrev");
   if (Entity->Weapon) Entity->WeaponAttack();
 }
@@ -102,7 +101,7 @@ EAIBehaviorState AIBehavior_move101103::FrameTick(FP) {
 }
 
 void AIBehavior_move101103::Strike() {
-  const int weapon = Entity->Data_table ? Entity->Data_table->iWeaponID : 0;
+  const int weapon = Entity->RowWeapon();
   if (weapon != 0) {
     Entity->ChangeWeapon(weapon);
   } else {

@@ -11,8 +11,6 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
-#include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
 
 using enum EAIBehaviorState;

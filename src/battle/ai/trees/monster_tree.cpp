@@ -9,8 +9,6 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-int MonsterTree::RowWeapon() const { return Entity->Data_table ? Entity->Data_table->iWeaponID : 0; }
-
 FP MonsterTree::RowAttackRange() const {
   if (const auto range = Entity->Data_table ? ParseFloat(Entity->Data_table->sAttackRange) : std::nullopt) {
     return FP::FromFloat(*range);

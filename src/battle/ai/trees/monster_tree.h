@@ -15,7 +15,7 @@ class MonsterTree : public AIBehaviorTree_entity {
  protected:
   using Util = AIBehaviorUtility;  // patterns that it lacks are made by Leaf
   AIEntity& Self() const { return static_cast<AIEntity&>(*Entity); }
-  int RowWeapon() const;
+  int RowWeapon() const { return Entity->RowWeapon(); }
   FP RowAttackRange() const;  // 0 and an error record where its row does not say
 
   // --- conditions
