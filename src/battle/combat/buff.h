@@ -51,7 +51,7 @@ class CBuffEffect : public Object {
   virtual void ApplyBuff(const CBuffEffDat& dat);
 
   FP Now() const;
-  void HoldStun();
+  void HoldStun();  // stuns.cpp
   void ReleaseStun();
   CBuffEffDat ReadEffect(std::string_view entry, bool repeats);
 

@@ -125,7 +125,7 @@ class CEntityData : public Object {
   void Hold(const std::vector<GoodData>& changes, int symbol);
   void ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value);
 
-  // --- stuns and invincibility
+  // --- stuns (stuns.cpp) and invincibility
   int DizzyCount = 0, InvincibleCount = 0;
   void UpdateDizzy(int delta);
   bool GetCanDizzy(FP delay = -1);

@@ -60,9 +60,11 @@ class MonsterEntity : public AIEntity {
   FP deadDelay;
   static constexpr int FXID_BOMB = 4000212;
 
+  bool IsAttack() const { return true; }  // hostile
+
+  // --- the boss's bar (boss_bar.cpp)
   virtual int64_t GetBossHp();
   void InitBossHP();
-  bool IsAttack() const { return true; }  // hostile
 
   void FrameTick() override;
   void OnDead() override;

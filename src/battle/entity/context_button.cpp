@@ -8,8 +8,6 @@
 #include "battle/run.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/config_mgr.h"
-#include "battle/world/timer_system.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"

@@ -1,7 +1,6 @@
 #include "battle/entity/entity.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/attacked_control.h"
@@ -15,7 +14,7 @@
 #include "battle/entity/player.h"
 #include "battle/entity/timed_effects.h"
 #include "battle/entity/wall_sliding.h"
-#include "battle/level/room_instance.h"
+#include "battle/level/map_mgr.h"
 #include "battle/run.h"
 #include "battle/skill/passive_skill_comp.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -35,7 +34,7 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/hero/player_view.h"
+#include "view/entity_view.h"
 
 Entity::Entity() : mEventMgr(Make<EventMgr>()) {}
 Entity::~Entity() = default;

@@ -68,6 +68,7 @@ class Entity : public BaseEntity, public IAttackable {
   Ref<EntityView> EntView;
   std::vector<std::function<void()>> CacheViewFuncList;  // for the view, while EntView is none
 
+  // --- whom it attacks (attack_target.cpp)
   Entity* AttackTarget();  // may search the world: read it once for each step
   void SetAttackTarget(Entity* target);
 
@@ -113,11 +114,12 @@ class Entity : public BaseEntity, public IAttackable {
     }
   }
 
-  // --- stunned: he breaks off what he does, starts nothing, and is neither moved nor turned until the last stun ends
+  // --- stunned (combat/stuns.cpp): he breaks off what he does, starts nothing, and is neither moved nor turned until
+  // the last stun ends
   bool IsDizzy() const;
   void OnDizzy(bool stunned);  // from CEntityData::UpdateDizzy, which counts the stuns
 
-  // --- hits. Positive numbers are damage in BeHit and healing in BeHitAdd.
+  // --- hits (hit_reaction.cpp). Positive numbers are damage in BeHit and healing in BeHitAdd.
   virtual void BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType,
                      bool bKillSelf);
   void BeHitAdd(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType);
@@ -125,9 +127,6 @@ class Entity : public BaseEntity, public IAttackable {
   void ChangeMP(int64_t value);
   virtual void SendChangeHPView(int64_t deltaHP);
   bool GetCanHitted() const;
-  Ref<EffectEntity> AddOverShieldEndEffect();
-  void AddOverShieldEffect(bool bAdd);
-  void OnOverHp(int64_t overNum);
   CAttackedData GetHittedData(bool bulletthrough, FP bulletangle);
   CAttackedData GetHittedData(BulletBaseEntity& bullet);
   virtual bool SetHitted(const CAttackedData* data);
@@ -135,6 +134,13 @@ class Entity : public BaseEntity, public IAttackable {
   virtual bool SetHittedBack(FP backRatio);
   void UpdateHittedBack();
   virtual void BeDrag(TSVector destPos, FP magneticFactor);
+
+  // --- over-shield: healing beyond the maximum (combat/shield.cpp)
+  void OnOverHp(int64_t overNum);
+  void AddOverShieldEffect(bool bAdd);
+  Ref<EffectEntity> AddOverShieldEndEffect();
+
+  // --- death
   void ExcuteDead(LogicGo* src);
   virtual void OnDead();  // he falls: whatever kills him ends here
   void OnKillSelf() {
@@ -169,7 +175,7 @@ class Entity : public BaseEntity, public IAttackable {
   FP GetAttackRange() const;
   FP GetScoutRange() const;
 
-  // --- effects
+  // --- effects (entity_effects.cpp)
   void PlayEffect(int fxID, TSVector pos, Rotation rot, bool setPos, bool setRot, FP fowardDis = 0,
                   float effectScale = 0);  // scale 0: the effect's own
   void PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP effectScale);

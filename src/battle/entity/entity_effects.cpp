@@ -1,13 +1,8 @@
 // Effects that go with an entity: seen ones, and such as hurt.
-#include <algorithm>
-#include <limits>
 
 #include "battle/entity/entity.h"
-#include "battle/run.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/world/config_mgr.h"
-#include "battle/world/game_mgr.h"
-#include "battle/world/timer_system.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/effects.h"

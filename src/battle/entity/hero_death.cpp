@@ -1,19 +1,13 @@
 // A hero falls, and the battle is lost with the last one, or he comes back. Whom a friend helps up: revive_comp.h.
-#include <algorithm>
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/entity/revive_comp.h"
-#include "battle/level/map_mgr.h"
-#include "battle/objects/pickups.h"
 #include "battle/run.h"
-#include "battle/skill/skill_comp.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
-#include "battle/world/config_mgr.h"
-#include "battle/world/game_mgr.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/characters.h"

@@ -9,7 +9,6 @@
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/revive_comp.h"
 #include "battle/level/map_mgr.h"
-#include "battle/objects/pickups.h"
 #include "battle/run.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_offers.h"
@@ -18,7 +17,6 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"
-#include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
@@ -34,7 +32,6 @@
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
-#include "ui/framework/app_panel.h"
 #include "view/hero/player_view.h"
 
 static int GlobalNumber(int id) {

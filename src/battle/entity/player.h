@@ -38,7 +38,7 @@ class Player : public Entity {
   void InitWeapon();
   void ExcludeSkillInRandList(int skillid);
 
-  // --- the context button, felling, strengthening
+  // --- the context button, felling (tree_felling.cpp), strengthening
   SkillBtnState GetSkillBtnState() const { return skill1BtnState; }
   void SetSkillBtnState(SkillBtnState nState);
   bool IsCanFell() const { return skill1BtnState == SkillBtnState::eFell && OptTarget; }
@@ -57,7 +57,7 @@ class Player : public Entity {
   void SyncFrameDataBuff(const TPlayerInputData* inputData);
   void SyncFrameDataAttr(const TPlayerInputData* inputData);
 
-  // --- death and revival
+  // --- death and revival (hero_death.cpp)
   void OnDead() override;
   void DeadToSendGameOver();
   LMEvent_OnGameOver BuildGameOverEvent(bool showOverPanel);

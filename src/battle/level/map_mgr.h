@@ -122,7 +122,7 @@ class CMapMgr : public IMgr {
   void OnEnterRoom(Player& player);
   void SetBeenRoom(const CRoomInstance* room);
   CRoomInstance* RoomAt(int index, const char* error) const;
-  void GuideInRoom(const CRoomInstance& room) const;
+  void GuideInRoom(const CRoomInstance& room) const;  // tutorial.cpp
 
   EventMgr mEventMgr;
   LevelMap map;                 // its cells; the rooms hold their own data

@@ -82,7 +82,7 @@ class CRoomInstance : public Object {
   TSVector RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const;
 
  private:
-  void GuideAfterWave() const;  // in the tutorial
+  void GuideAfterWave() const;  // tutorial.cpp
   Vector2Int InMap(Vector2Int roomCell) const { return {roomCell.x + StartX(), roomCell.y + StartY()}; }
   std::vector<Vector2Int> FreeCells(Vector2Int from, Vector2Int end) const;  // not in the first column and row
 

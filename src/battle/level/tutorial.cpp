@@ -1,11 +1,9 @@
 // The tutorial takes place on a map of its own: what it shows where.
-#include <algorithm>
 
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/run.h"
 #include "battle/world/timer_system.h"
-#include "battle/world/world_mgr.h"
 #include "shell/post.h"
 
 namespace {

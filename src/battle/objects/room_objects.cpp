@@ -1,6 +1,5 @@
 #include "battle/objects/room_objects.h"
 
-#include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/cage.h"
 #include "battle/objects/portal.h"

@@ -9,7 +9,6 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_normal.h"
 #include "battle/world/battle_data.h"
-#include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"

@@ -1,13 +1,8 @@
 #include "battle/skill/skill_comp.h"
 
-#include <algorithm>
-
 #include "battle/combat/entity_data.h"
-#include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/entity/revive_comp.h"
-#include "battle/objects/pickups.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/run.h"
 #include "battle/skill/skill_agent.h"

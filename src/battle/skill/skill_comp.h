@@ -66,5 +66,5 @@ class SkillComp : public BaseComponent {
  private:
   Player& GetPlayer() const;
   void InitSkills();
-  void OnContextButton(Player& player);
+  void OnContextButton(Player& player);  // entity/context_button.cpp
 };

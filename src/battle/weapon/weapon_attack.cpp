@@ -233,6 +233,12 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
   return true;
 }
 
+void CWeaponComp::ExitAttack(WeaponData* weapon) {
+  if (!weapon) return;
+  DisposeXuliEffect(*weapon);
+  ExitLaserAttack(weapon);
+}
+
 // --- shots: the animation says when one leaves, and it waits until the last one has cooled
 
 void CWeaponComp::OnAttack(const std::string&, int, const EventArgs& args) {

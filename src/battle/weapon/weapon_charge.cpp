@@ -1,10 +1,8 @@
 // Weapons that charge: by time or by shots, what is seen of it, and how one ends.
-#include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/run.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
@@ -96,12 +94,6 @@ void CWeaponComp::CreateXuliEffect(WeaponData& weapon) {
 void CWeaponComp::DisposeXuliEffect(WeaponData& weapon) {
   if (const auto effect = std::exchange(weapon.mXuliEffect, nullptr)) effect->DisposeAll();
   weapon.mXuliInited = false;
-}
-
-void CWeaponComp::ExitAttack(WeaponData* weapon) {
-  if (!weapon) return;
-  DisposeXuliEffect(*weapon);
-  ExitLaserAttack(weapon);
 }
 
 // A melee weapon grows while it charges.

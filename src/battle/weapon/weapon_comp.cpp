@@ -6,13 +6,10 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/objects/pickups.h"
 #include "battle/run.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/world/battle_data.h"
-#include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
-#include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
@@ -27,7 +24,6 @@
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
-#include "ui/framework/notify_strings.h"
 
 namespace {
 

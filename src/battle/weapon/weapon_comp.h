@@ -90,13 +90,15 @@ class CWeaponComp : public BaseComponent {
   bool CheckAttackHand() const;
   bool IsAllowLongPress(const WeaponData* weaponData) const { return !weaponData || weaponData->IsAllowLongPress(); }
   void UpdateAttackTarget(WeaponData* weaponData);
-  bool AttackSword(WeaponData* weaponData, bool ignoreCD);
-  std::vector<PhaseData> GetPhaseDatas(const WeaponData* weaponData) const;
   void ClearHitInfos(WeaponData& weaponData);
-  void AttackFx(WeaponData& weaponData, int startTime, int duration, Row<TFx_fx> fxBean, bool resistBullet, FP scale,
-                bool isCumulateAtk, std::size_t fxIdx);  // ms
   Ref<BulletBaseEntity> CreateBulletByID(int bulletID, FP critFac, TSVector createPos, bool isSkill,
                                          WeaponData* weaponData, bool faceTarget);
+
+  // --- melee (weapon_swings.cpp)
+  bool AttackSword(WeaponData* weaponData, bool ignoreCD);
+  std::vector<PhaseData> GetPhaseDatas(const WeaponData* weaponData) const;
+  void AttackFx(WeaponData& weaponData, int startTime, int duration, Row<TFx_fx> fxBean, bool resistBullet, FP scale,
+                bool isCumulateAtk, std::size_t fxIdx);  // ms
 
   // --- charge (weapon_charge.cpp)
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);

@@ -1,13 +1,8 @@
 #include "battle/weapon/weapon_normal.h"
 
-#include <algorithm>
-
 #include "battle/entity/player.h"
-#include "battle/world/world_mgr.h"
 #include "config/tables/items.h"
 #include "config/tables/weapons.h"
-#include "core/log/diagnostic.h"
-#include "shell/app/sound_mgr.h"
 
 WeaponNormal::WeaponNormal(int id, Player& owner)
     : WeaponData(id, owner), Part(Make<WeaponParts>()), IsTransforWeapon(GetTransforSuperiorWeapon() > 0) {

@@ -4,7 +4,6 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/run.h"
 #include "battle/skill/skill_action.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_comp.h"
@@ -17,7 +16,6 @@
 #include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
-#include "shell/post.h"
 
 static constexpr FP chargedFrom = 0.1_fpf;  // s: a swing counts as charged
 

@@ -89,7 +89,7 @@ class CBattleData {
   std::vector<int> GetWeaponIDList;
 };
 
-class CGameData {
+class CGameData {  // the bar of its bosses: entity/boss_bar.cpp
  public:
   int ChapterLevel = 1;
   int ChapterStage() const { return 1; }  // there is one

@@ -9,15 +9,11 @@
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/skill/pure_effect_entity.h"
-#include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
-#include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 #include "shell/events/effects.h"
-#include "shell/post.h"
 
 using enum EAIBehaviorState;
 

@@ -12,7 +12,6 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
 
 using enum EAIBehaviorState;

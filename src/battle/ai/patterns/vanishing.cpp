@@ -3,7 +3,6 @@
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/world/physics_objects.h"
 
 using enum EAIBehaviorState;
 
