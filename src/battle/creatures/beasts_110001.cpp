@@ -278,13 +278,14 @@ struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs along w
     AIBehavior_move_ImpactFollowed::Initialize();
     Entity->ChangeWeapon(11001501);
     Machine().PlayAni({.aniClipName = "Skill02", .speed = animSpd, .canAbort = true});
-    dashEff.Show(Entity->Position());
+    ShowDash();
     AtEnd("dash", [this] { dashEff.Hide(); });
   }
   void Moving() override {
     AIBehavior_move_ImpactFollowed::Moving();
-    dashEff.Show(Entity->Position());
+    ShowDash();
   }
+  void ShowDash() { dashEff.Show(Entity->Position(), 0, Entity->transform->GetRotation()); }
   void Attack() override { Shoot({0, 0, 1}); }
   FP StopDistance() const override { return attackDis; }
   const FP animSpd, attackDis;
@@ -349,7 +350,7 @@ struct AIBehaviorTree_110002 : SplitOffTree {  // three shots side by side
   }
   void Fire() {
     if (!Entity->Weapon) return;
-    for (const int angle : {-20, 0, 20}) Entity->Weapon->BulletCreater().CreateBulletOneInternal({}, angle, angle != 0);
+    for (const int angle : {-20, 0, 20}) Entity->Weapon->BulletCreater().CreateBulletOneInternal({}, angle, angle < 0);
   }
 };
 

@@ -419,9 +419,9 @@ struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // strikes alon
 struct AIBehaviorTree_110017 : MonsterTree {  // loads up in front of its target
   BehaviorNode Build() override {
     const auto charge = std::make_shared<Mark>(*Entity, 4000312);
-    return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->Show(Entity->Position()); }),
-                           Leaf<AIBehavior_keepRotateToEntity>(1.25_fp), Callback([=] { charge->Hide(); }),
-                           Leaf<AIBehavior_move110017>(3, 10, 1), Pause(1000), Wander(3), Pause(500)});
+    return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->Show(Entity->Position(), 1250); }),
+                           Leaf<AIBehavior_keepRotateToEntity>(1.25_fp), Leaf<AIBehavior_move110017>(3, 10, 1),
+                           Pause(1000), Wander(3), Pause(500)});
   }
 };
 
@@ -432,12 +432,17 @@ struct AIBehaviorTree_110018 : MonsterTree {  // stands there, and bursts where 
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     auto* const weapon = DrawWeapon(11001802);
+    const FP size = pattern->m_EntitySize;
+    if (const auto flash = WorldMgr::Get()->CreatePureEffect(4000310, Entity)) {
+      flash->PlayEffect(Entity->Position(), Rotation::identity, 1500, -1, true, false);
+      flash->SetScale(TSVector::one * size);
+    }
     if (!weapon) return;
     const auto blast = weapon->CreateBulletOneToWorldTs(Entity->Position(), Entity->transform->GetRotation());
     if (!blast) return;
-    blast->SetScale(pattern->m_EntitySize);
+    blast->SetScale(size);
     auto* const box = blast->GoLogic ? blast->GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr;
-    if (box) box->SetSize(TSVector::one * pattern->m_EntitySize);
+    if (box) box->SetSize(TSVector::one * size);
   }
   Ref<AIBehavior_move110018> pattern;
 };

@@ -54,9 +54,12 @@ class Bullet13000602 : public BulletBaseEntity {  // circles around where the ba
     if (!std::exchange(Inited, true)) InitAngle = MathUtils::getAngle(Position() - CenterPos);
     const FP radius = RowRange();
     SetPosition({CenterPos.x + radius * Sin(InitAngle), TargetPos.y, CenterPos.z + radius * Cos(InitAngle)});
+    SetDir(MathUtils::getAngle(Position() - CenterPos) + 90);
     InitAngle += 10;
+    TimeMin += 0.02_fpf;
+    if (TimeMin >= 4) End(BulletEnd::Time);
   }
-  FP InitAngle;
+  FP InitAngle, TimeMin;  // TimeMin: 0.02 a frame
   bool Inited = false;
 };
 
