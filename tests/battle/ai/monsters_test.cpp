@@ -496,6 +496,8 @@ TEST_F(MonstersTest, PatternsKeepTheirTimes) {
   monster->BehaviorTree = nullptr;
   monster->ChangeWeapon(15000602);
   run.Step(2);
+  std::vector<Ref<EffectEntity>> marks;
+  for (int i = 0; i < 3; ++i) marks.emplace_back(run.World().CreatePureEffect(4000163, monster.Get()));
   const struct {
     BehaviorNode leaf;
     int ticks;
@@ -504,6 +506,7 @@ TEST_F(MonstersTest, PatternsKeepTheirTimes) {
                {Make<AIBehavior_aim>(*monster, 0.5_fp), 8, {}},
                {Make<AIBehavior_keepRotateToEntity>(*monster, 0.5_fp), 9, {}},
                {Make<AIBehavior_EarlyWarning>(*monster, std::vector<Ref<EffectEntity>>(), true), 5, {}},
+               {Make<AIBehavior_move130005>(*monster, marks), 5, {}},
                {Make<AIBehavior_MultiAttack>(*monster, 3, 0.5_fp, true), 19, {2, 10, 18}},
                {Make<Volley>(*monster), 10, {1, 5, 9}},
                {Make<AIBehavior_move12000801>(*monster, 20, 0.3_fp), 6, {6}},

@@ -1,5 +1,8 @@
 #include "battle/ai/patterns/warnings.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "battle/entity/entity.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/sync/frame_time.h"
@@ -21,6 +24,22 @@ void AIBehavior_EarlyWarning::Initialize() {
 EAIBehaviorState AIBehavior_EarlyWarning::FrameTick(FP) {
   fTimePassed += LogicFrameDeltaFP;
   return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
+}
+
+void AIBehavior_move130005::Initialize() {
+  AIBehavior_move::Initialize();
+  fTimePassed = 0;
+  const ::Entity* const target = Target();
+  if (!target) return;
+  const TSVector here = Entity->Position(), way = target->Position() - here;
+  TSVector aim = here + way * Min(Entity->GetAttackRange() / Max(way.Length(), 0.01_fp), 1);
+  aim.y = 0.05_fp;
+  const TSVector places[] = {aim, here + Rotation::Euler(0, -20, 0) * way, here + Rotation::Euler(0, 20, 0) * way};
+  for (std::size_t i = 0; i < std::min(AWarning.size(), std::size(places)); ++i) {
+    if (!AWarning[i]) continue;
+    AWarning[i]->SetPosition(places[i]);
+    AWarning[i]->SetActive(true);
+  }
 }
 
 void AIBehavior_move110010Warning::Initialize() {

@@ -13,16 +13,32 @@ class AIBehavior_EarlyWarning : public AIBehavior_move {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
- private:
   const std::vector<Ref<EffectEntity>> AWarning;
+  FP fTimePassed;
+
+ private:
   const bool isTrue;
   const FP fTimeMax;
-  FP fTimePassed;
 };
 class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // of a single marker
  public:
   AIBehaviorTree_warning(::Entity& entity, Ref<EffectEntity> Warning, bool IsTrue, float timeMax)
       : AIBehavior_EarlyWarning(entity, {std::move(Warning)}, IsTrue, FP::FromFloat(timeMax)) {}
+};
+
+// Puts three markers where it would strike: at its target, or as far towards it as it reaches, and to both sides.
+class AIBehavior_move130005 : public AIBehavior_EarlyWarning {
+ public:
+  AIBehavior_move130005(::Entity& entity, std::vector<Ref<EffectEntity>> effs)
+      : AIBehavior_EarlyWarning(entity, std::move(effs), true) {}
+
+ protected:
+  void Initialize() override;
+};
+class AIBehavior_move110002 : public AIBehavior_move130005 {  // only the first of them
+ public:
+  AIBehavior_move110002(::Entity& entity, Ref<EffectEntity> Warning)
+      : AIBehavior_move130005(entity, {std::move(Warning)}) {}
 };
 
 // A line on the floor ahead of it, where it is about to strike. Who is cut short leaves it there until the next one.
