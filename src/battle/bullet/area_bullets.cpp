@@ -11,7 +11,6 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
-#include "config/tables/bullets.h"
 #include "config/tables/constants.h"
 #include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
@@ -164,7 +163,7 @@ void BulletEndRotateHurt::OnTick() {
   if (mPastTime < HurtInterval()) return;
   mPastTime -= HurtInterval();
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), nullptr)) {
-    mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = WeaponCfg->iHittedEffectID});
+    mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()});
   }
 }
 
@@ -189,7 +188,5 @@ void BulletLinkThunder::CheckHurt() {
     DrawThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, life, LinkFxID());
   }
   if (!hurts) return;
-  for (const auto& target : targets) {
-    mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = WeaponCfg->iHittedEffectID});
-  }
+  for (const auto& target : targets) { mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()}); }
 }

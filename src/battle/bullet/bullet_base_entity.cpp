@@ -130,7 +130,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
       mWorldMgr->CreateEntityByTypeID(bulletID, ETypeEntity::Bullet, startPos, rot, owner, true, {}, true, WeaponData);
   const Ref<BulletBaseEntity> child(dynamic_cast<BulletBaseEntity*>(made.Get()));
   child->Initialize(true);
-  CBulletAtkData::Args shot{.entity = owner, .bulletid = bulletID, .hitEffectID = child->WeaponCfg->iHittedEffectID};
+  CBulletAtkData::Args shot{.entity = owner, .bulletid = bulletID, .hitEffectID = child->HitEffect()};
   const bool hero = dynamic_cast<Player*>(owner);
   if (hero && WeaponData) shot.critFac = WeaponData->GetCritFac();
   if (!hero || WeaponData) {  // a hero's child without a weapon hurts nobody
@@ -158,6 +158,8 @@ bool BulletBaseEntity::IsFazhangBullet() const {
   return WeaponData && WeaponData->GetSubType() == WeaponSubType::Fazhang;
 }
 FP BulletBaseEntity::RowRange() const { return CellDecimal(WeaponCfg->SAoeRange); }
+int BulletBaseEntity::HitEffect() const { return WeaponCfg->iHittedEffectID; }
+bool BulletBaseEntity::ThroughWall() const { return CDT_Weapon_Weapon::bThroughWall(*WeaponCfg); }
 FP BulletBaseEntity::KnockBack() const { return FP(CellNumber(WeaponCfg->sBackRatio)) / 1000; }
 
 const CAttributeBase* BulletBaseEntity::OwnerAttribute() const {
@@ -237,7 +239,7 @@ bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
   if (!body || body.Get() == this) return true;
   const int layer = body->GoLogic ? body->GoLogic->Layer() : 0;
   const bool wall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
-  if (wall && CDT_Weapon_Weapon::bThroughWall(*WeaponCfg)) return false;
+  if (wall && ThroughWall()) return false;
   auto* const living = dynamic_cast<Entity*>(body.Get());
   const bool friendly = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
   if (auto* const target = dynamic_cast<IAttackable*>(body.Get()); target && body != EntityOwn && !friendly) {

@@ -98,8 +98,11 @@ class BulletBaseEntity : public BaseEntity {
   void AddEffect(const BulletArea& area, TSVector pos);
   Ref<BulletBaseEntity> CreateBullet(int bulletID, TSVector startPos, Rotation rot, Entity* owner);
   bool IsFazhangBullet() const;
-  FP KnockBack() const;  // of its row
-  FP RowRange() const;   // of its row
+  // What its row says.
+  FP KnockBack() const;
+  FP RowRange() const;
+  int HitEffect() const;
+  bool ThroughWall() const;
   bool CanBlast() const;
   // By its row. None for a row that leads back to itself, or asks for absurdly many.
   int ChildCount(int least = 1) const;  // below it: none

@@ -84,7 +84,7 @@ void BulletPellet::CallAwake() {
                                                .rota = facing + i * 10 - 10,
                                                .showCreateEffect = i == middle,
                                                .faceTarget = false,
-                                               .hitEffectID = WeaponCfg->iHittedEffectID});
+                                               .hitEffectID = HitEffect()});
   }
 }
 

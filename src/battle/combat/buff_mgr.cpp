@@ -12,6 +12,8 @@
 
 CBuffMgr::~CBuffMgr() = default;
 
+bool CBuffMgr::Exists(int buffId) { return bool(CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buffId)); }
+
 void CBuffMgr::OnBegin(std::vector<GameBattleActType>& actIds) {
   SetUseUpdate();
   actIds.insert(actIds.end(),

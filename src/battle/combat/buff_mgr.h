@@ -9,6 +9,7 @@ struct TBuff_alone;
 
 class CBuffMgr : public CAttackedBase {
  public:
+  static bool Exists(int buffId);  // in the table
   ~CBuffMgr() override;
   void OnBegin(std::vector<GameBattleActType>& actIds) override;
   void OnDel() override;

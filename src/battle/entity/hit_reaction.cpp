@@ -14,7 +14,6 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/bullets.h"
 #include "config/tables/characters.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
@@ -152,8 +151,7 @@ CAttackedData Entity::GetHittedData(bool bulletthrough, FP bulletangle) {
   return data;
 }
 CAttackedData Entity::GetHittedData(BulletBaseEntity& bullet) {
-  const bool throughWall = bullet.WeaponCfg && CDT_Weapon_Weapon::bThroughWall(*bullet.WeaponCfg);
-  return GetHittedData(throughWall, bullet.transform->GetRotation().EulerAngles().y);
+  return GetHittedData(bullet.WeaponCfg && bullet.ThroughWall(), bullet.transform->GetRotation().EulerAngles().y);
 }
 
 // A bullet also breaks off what others than heroes prepare.

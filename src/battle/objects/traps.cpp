@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "battle/combat/buff_mgr.h"
 #include "battle/entity/player.h"
 #include "battle/objects/operable.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
-#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "shell/events/views.h"
@@ -30,7 +30,7 @@ void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
     attack = row->iAttack;
     buff = row->iBuffID;
   }
-  if (buff > 0 && !CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buff)) {
+  if (buff > 0 && !CBuffMgr::Exists(buff)) {
     Diagnostic::Error("the trap {0} has the buff {1}, which does not exist", IDType, buff);
     buff = 0;
   }

@@ -4,6 +4,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
+#include "battle/combat/buff_mgr.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/wall_sliding.h"
 #include "battle/skill/action_args.h"
@@ -16,7 +17,6 @@
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 #include "config/tables/effects.h"
-#include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "shell/app/layers.h"
@@ -189,7 +189,7 @@ TSVector CallBulletAction::FindTargetPos(Entity& caller) const {
 AddBuffAction::AddBuffAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 1)) return;
   const int id = ParseInt(StringArg(record, 0)).value_or(0);
-  if (IsSensible(bool(CDTMgr::Instance().DT_Buff_Alone.GetItemByID(id)))) buffID = id;
+  if (IsSensible(CBuffMgr::Exists(id))) buffID = id;
 }
 void AddBuffAction::OnStart(Entity& caller, Skill*, FP) {
   if (buffID != 0) caller.AddBuff(buffID);

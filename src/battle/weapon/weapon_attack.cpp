@@ -17,7 +17,6 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables/bullets.h"
 
 // --- each logic frame
 
@@ -333,7 +332,7 @@ Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TS
   bullet->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = EntSelf,
                                                             .bulletid = bulletID,
                                                             .critFac = critFac,
-                                                            .hitEffectID = bullet->WeaponCfg->iHittedEffectID,
+                                                            .hitEffectID = bullet->HitEffect(),
                                                             .isSkill = isSkill}));
   return bullet;
 }
