@@ -72,6 +72,11 @@ map
   Ref<MonsterEntity> Add(int id, TSVector position) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
+  std::vector<Ref<MonsterEntity>> CalledBy(const MonsterEntity& boss) {
+    auto monsters = Hall().GetCurRoomMonsters();
+    std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == 119999; });
+    return monsters;
+  }
   void Step(int frames = 1) {
     for (; frames > 0; --frames) {
       run.Hero().SetHPValue(run.Hero().HPMaxValue());

@@ -501,21 +501,16 @@ TEST_F(BossesTest, WhoCallsMonstersGoesOnAfterAStun) {
   const std::pair<int, const char*> callers[] = {{150002, "15000205"}, {150004, "15000401"}, {150005, "15000503"},
                                                  {150007, "15000702"}, {150008, "15000802"}, {150009, "15000902"},
                                                  {150009, "15000903"}, {150010, "15001002"}, {150013, "15001302"}};
-  const auto called = [&](const MonsterEntity& boss) {
-    auto monsters = Hall().GetCurRoomMonsters();
-    std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == 119999; });
-    return monsters;
-  };
   for (const auto& [id, skill] : callers) {
     for (int moment = 16; moment < 60; moment += 3) {
       const auto boss = Boss(id, skill);
       Step(moment);
       boss->DataEntity->UpdateDizzy(1);
       Step(15);
-      for (const auto& monster : called(*boss)) monster->DisposeAll();
+      for (const auto& monster : CalledBy(*boss)) monster->DisposeAll();
       boss->DataEntity->UpdateDizzy(-1);
-      EXPECT_TRUE(run.StepUntil([&] { return !called(*boss).empty(); }, 100)) << skill << " at " << moment;
-      for (const auto& monster : called(*boss)) monster->DisposeAll();
+      EXPECT_TRUE(run.StepUntil([&] { return !CalledBy(*boss).empty(); }, 100)) << skill << " at " << moment;
+      for (const auto& monster : CalledBy(*boss)) monster->DisposeAll();
       boss->DisposeAll();
     }
   }
@@ -538,9 +533,7 @@ TEST_F(BossesTest, ALongFightLeavesNothingBehind) {
           Step();
           if (frame % 5 == 0) now = std::min(now, count());
         }
-        for (const auto& monster : Hall().GetCurRoomMonsters()) {
-          if (monster != boss && monster->IDType != 119999) monster->DisposeAll();  // whom he has called
-        }
+        for (const auto& monster : CalledBy(*boss)) monster->DisposeAll();
       }
     }
     EXPECT_LE(least[2], least[1] + 1) << id;

@@ -270,6 +270,42 @@ TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
   GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::Note});
 }
 
+// What others do whom he has called is not his fault.
+class EveryBoss : public EveryMonster {};
+
+TEST_P(EveryBoss, HurtsNobodyOnceHeIsDead) {
+  int hurts = 0;
+  for (const auto& [id, skill] : Shown()) {
+    std::vector<int> faults;
+    for (int death = first; death < 160; death += 10) {
+      const auto boss = Add(id, 5, skill);
+      const auto hurt = [&](int frames) {
+        int count = 0;
+        for (; frames > 0; --frames) {
+          Step();
+          count += run.Hero().HPValue() < run.Hero().HPMaxValue();
+          for (const auto& monster : CalledBy(*boss)) monster->DisposeAll();
+        }
+        return count;
+      };
+      hurts += hurt(death);
+      LevelRun::Kill(*boss);
+      if (hurt(60) > 0) faults.push_back(death);
+      boss->DisposeAll();
+    }
+    EXPECT_THAT(faults, testing::IsEmpty()) << skill;
+  }
+  EXPECT_GT(hurts, 0);
+}
+
+std::vector<Family> Bosses() {
+  std::vector<Family> bosses;
+  std::ranges::copy_if(families, std::back_inserter(bosses), [](const Family& family) { return *family.skills[0]; });
+  return bosses;
+}
+INSTANTIATE_TEST_SUITE_P(Of, EveryBoss, testing::ValuesIn(Bosses()),
+                         [](const auto& info) { return std::string(info.param.name); });
+
 INSTANTIATE_TEST_SUITE_P(Of, EveryMonster, testing::ValuesIn(families),
                          [](const auto& info) { return std::string(info.param.name); });
 
