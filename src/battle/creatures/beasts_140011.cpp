@@ -109,13 +109,8 @@ struct AIBehaviorTree_140013 : MonsterTree {  // knows the attacks of 120025 to 
   }
   BehaviorNode Dash() {
     const auto dash = Leaf<AIBehavior_move120028>(4, "", 1500010201, 1500010202);
-    const auto plan = [this, dash = dash.Get()] {
-      const auto path = GetDashPath(*Entity);
-      if (path) dash->targetPos = *path;
-      return path.has_value();
-    };
     return Sequence(
-        {Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, true), Pause(500), Callback(plan), dash, Pause(1000)});
+        {Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, true), Pause(500), dash->Plan(), dash, Pause(1000)});
   }
 };
 

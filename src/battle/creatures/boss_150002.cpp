@@ -74,38 +74,6 @@ class Bullet15000204 : public BulletBaseEntity {
 
 // --- skills
 
-// Turns to its target and sweeps a beam over it.
-struct AIBehavior_move15000202 : AIBehavior_move {
-  explicit AIBehavior_move15000202(::Entity& entity, int weapon = 15000202)
-      : AIBehavior_move(entity), weapon(weapon), attackTime(AliveTime(weapon)) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    isAttacked = false;
-    Entity->ChangeWeapon(weapon);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (!isRotateFinish) {
-      Rotate();
-      if (isRotateFinish) OnTurned();
-      return RUNNING;
-    }
-    if (!isAttacked && !Target()) return SUCCESS;
-    if (!std::exchange(isAttacked, true)) Attack();
-    return IsExpire(startAtkTime, attackTime) ? SUCCESS : RUNNING;
-  }
-  FP maxRotateTime() const override { return 1; }
-  virtual void OnTurned() { Machine().ChangeState("Skill02"); }
-  virtual void Attack() {
-    ShootAimed({}, 0, true);
-    startAtkTime = Now();
-  }
-
-  const int weapon;
-  const FP attackTime;  // as long as the beam lasts
-  FP startAtkTime;
-  bool isAttacked = false;
-};
-
 struct AIBehavior_move15000201 : AIBehavior_move15000202 {  // a beam that runs towards its target and beyond
   explicit AIBehavior_move15000201(::Entity& entity) : AIBehavior_move15000202(entity, 15000201) {}
   void OnTurned() override { startAtkTime = Now(); }

@@ -10,6 +10,7 @@
 #include "battle/entity/boss_parts.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/physics_objects.h"
+#include "shell/app/layers.h"
 #include "support/great_hall.h"
 
 using testing::AllOf;
@@ -47,6 +48,74 @@ struct BossesTest : GreatHall {
   }
 };
 
+TEST_F(BossesTest, MonstersLeapOutOfHim) {
+  Boss(150001, "15000101");
+  Ref<MonsterEntity> called;
+  ASSERT_TRUE(run.StepUntil([&] {
+    for (const auto& monster : Hall().GetCurRoomMonsters()) {
+      if (monster->ActionMode == 1) called = monster;
+    }
+    return bool(called);
+  }));
+  Step();
+  EXPECT_FALSE(called->IsActive);
+  EXPECT_EQ(called->GoLogic->Layer(), CLayerMgr::Hide);
+  ASSERT_TRUE(run.StepUntil([&] { return called->Position().y > 1; }));
+  EXPECT_TRUE(called->IsActive);
+  EXPECT_EQ(called->GoLogic->Layer(), CLayerMgr::Monster);
+  ASSERT_TRUE(run.StepUntil([&] { return called->Position().y == 0; }));
+  EXPECT_TRUE(Hall().IsFree(called->Position()));
+}
+
+TEST_F(BossesTest, ADashEndsWithABlow) {
+  const auto boss = Boss(150001, "15000102");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500010202).empty(); }));
+  EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 3.3_fp);
+  EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 3));
+}
+
+struct StandsTest : BossesTest {
+  StandsTest() {
+    boss = Boss(150001, "15000105");
+    boss->SetPosition(run.Hero().Position());
+    EXPECT_TRUE(run.StepUntil([&] { return Stands().size() == 8; }));
+  }
+  std::vector<Ref<MonsterEntity>> Stands() {
+    auto stands = Hall().GetCurRoomMonsters();
+    std::erase_if(stands, [](const auto& monster) { return monster->IDType != 151001 || monster->IsDead(); });
+    return stands;
+  }
+  Ref<MonsterEntity> boss;
+};
+
+TEST_F(StandsTest, FireTogetherAndGo) {
+  const auto stands = Stands();
+  Step(17);
+  EXPECT_TRUE(Bullets(15000105).empty());
+  const TSVector aimedAt = run.Hero().Position();
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000105).empty(); }, 10));
+  EXPECT_EQ(Bullets(15000105).size(), 8u);
+  for (const auto& beam : Bullets(15000105)) {
+    EXPECT_GT(beam->transform->Forward().Dot((aimedAt - beam->EntityOwn->Position()).Normalized()), 0.96_fp);
+  }
+  EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 3));
+  EXPECT_TRUE(
+      run.StepUntil([&] { return std::ranges::all_of(stands, [](const auto& stand) { return stand->IsDead(); }); }, 9));
+}
+
+TEST_F(StandsTest, FireAlsoWhenHeIsCutShort) {
+  boss->DataEntity->UpdateDizzy(1);
+  int all = 0;
+  for (const auto& [frame, count] : Births(15000105, 45)) all += count;
+  EXPECT_EQ(all, 8);
+  EXPECT_TRUE(Stands().empty());
+}
+
+TEST_F(StandsTest, GoWithHim) {
+  LevelRun::Kill(*boss);
+  EXPECT_TRUE(Stands().empty());
+}
+
 TEST_F(BossesTest, AFanIsLaidFirstAndThenFliesOneByOne) {
   Boss(150002, "15000204");
   const auto moving = [&] {
@@ -60,8 +129,8 @@ TEST_F(BossesTest, AFanIsLaidFirstAndThenFliesOneByOne) {
 }
 
 TEST_F(BossesTest, ABeamReachesTheHero) {
-  for (const auto& [skill, bullets] : {std::pair{15000201, 1}, {15000202, 1}, {15000203, 3}}) {
-    const auto boss = Boss(150002, std::to_string(skill));
+  for (const auto& [skill, bullets] : {std::pair{15000104, 1}, {15000201, 1}, {15000202, 1}, {15000203, 3}}) {
+    const auto boss = Boss(skill / 100, std::to_string(skill));
     const int64_t healthy = run.Hero().HPMaxValue();
     int fired = 0, hurts = 0;
     std::set<int> seen;
@@ -498,9 +567,9 @@ TEST_F(BossesTest, WhoIsLeaptUponCanWalkAway) {
 }
 
 TEST_F(BossesTest, WhoCallsMonstersGoesOnAfterAStun) {
-  const std::pair<int, const char*> callers[] = {{150002, "15000205"}, {150004, "15000401"}, {150005, "15000503"},
-                                                 {150007, "15000702"}, {150008, "15000802"}, {150009, "15000902"},
-                                                 {150009, "15000903"}, {150010, "15001002"}, {150013, "15001302"}};
+  const std::pair<int, const char*> callers[] = {
+      {150001, "15000101"}, {150002, "15000205"}, {150004, "15000401"}, {150005, "15000503"}, {150007, "15000702"},
+      {150008, "15000802"}, {150009, "15000902"}, {150009, "15000903"}, {150010, "15001002"}, {150013, "15001302"}};
   for (const auto& [id, skill] : callers) {
     for (int moment = 16; moment < 60; moment += 3) {
       const auto boss = Boss(id, skill);

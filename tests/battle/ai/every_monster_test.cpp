@@ -56,6 +56,9 @@ const Family families[] = {
     {"Beasts140001", {140001, 140002, 140003, 140004, 140005, 140006, 140007, 140008, 140009, 140010}},
     // beasts_140011
     {"Beasts140011", {140011, 140012, 140013}},
+    // boss_150001
+    {"Boss150001", {150001}, {"15000101", "15000102", "15000104", "15000105"}},
+    {"Stands151001", {151001}},
     // boss_150002
     {"Boss150002", {150002}, {"15000201", "15000202", "15000203", "15000204", "15000205"}},
     // boss_150003
@@ -85,11 +88,15 @@ const Family families[] = {
     // boss_150013
     {"Boss150013", {150013}, {"15001301", "15001302", "15001303", "15001304", "15001305"}},
 };
-const std::set<int> brief = {120003};                        // who ends by itself
-const std::set<int> idle = {11002, 110005, 130022, 130023};  // who hardly ever does anything himself
+const std::set<int> brief = {120003};                                // who ends by itself
+const std::set<int> unseen = {151001};                               // who vanishes when it dies, and leaves nothing
+const std::set<int> idle = {11002, 110005, 130022, 130023, 151001};  // who hardly ever does anything himself
 const std::set<std::string> quiet = {
     // Nobody is called into a full room.
-    "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002", "15001302",
+    "15000101", "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002",
+    "15001302",
+    // His stands fire, not he.
+    "15000105",
     // Who stands in its very middle is in no quarter of it.
     "15001301",
     // Its wall ends beside that of the room, to which the others have swept the hero.
@@ -228,7 +235,7 @@ TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
     std::map<const BaseEntity*, int> dead;
     void Note(const std::string&, int, const EventArgs& args) {
       const auto& self = *args[0].Entity<BaseEntity>();
-      EXPECT_TRUE(self.IsActive);
+      EXPECT_TRUE(self.IsActive || unseen.contains(self.IDType));
       EXPECT_EQ(self.Position().y, 0);
       ++dead[&self];
     }
@@ -265,7 +272,7 @@ TEST_P(EveryMonster, DiesWholeAtAnyMoment) {
       entity.DisposeAll();
     });
     EXPECT_THAT(left, testing::IsEmpty());
-    EXPECT_GE(goods.size(), subjects.size());
+    EXPECT_GE(goods.size(), unseen.contains(id) ? 0 : subjects.size());
   }
   GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::Note});
 }

@@ -437,7 +437,7 @@ TEST_F(MonstersTest, WhomABossSplitsOffTumblesOutOfHim) {
   boss->AttackCtrl->RotateHero(90);
   Hall().entities.push_back(boss);
   const auto half = Add(120008, boss->Position());
-  half->SetActive(false);
+  half->SetHide(true);
   half->ActionMode = 1;
   FP highest;
   ASSERT_TRUE(run.StepUntil([&] {

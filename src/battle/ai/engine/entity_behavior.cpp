@@ -138,13 +138,21 @@ PureEffectEntity* Mark::Effect() {
 void Mark::Show(TSVector position, int ms, Rotation rotation) {
   PureEffectEntity* const mark = Effect();
   if (!mark) return;
-  if (shown && ms < 1) return mark->SetPosition(position);
+  if (shown && ms < 1) {
+    mark->SetPosition(position);
+    return mark->transform->SetRotation(rotation);
+  }
   shown = ms < 1;
   mark->PlayEffect(position, rotation, ms, -1, false, false);
 }
 
 void Mark::Hide() {
   if (std::exchange(shown, false)) effect->SetActive(false);
+}
+
+void Mark::Stretch(TSVector2 line) {  // in each frame: its view may come late
+  if (const PureEffectEntity* const mark = Effect())
+    X2MBridge::Post(LMEvent_SetLinePevSize{.View = mark->BaseEntView, .size = line, .path = "line"});
 }
 
 // --- the base of moves

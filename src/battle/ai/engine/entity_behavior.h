@@ -81,7 +81,8 @@ class Mark {
   Mark(::Entity& owner, std::string path, FP size = 1) : owner(&owner), path(std::move(path)), size(size) {}
   void Show(TSVector position, int ms = 0, Rotation rotation = Rotation::identity);  // 0: until it is hidden
   void Hide();
-  PureEffectEntity* Effect();  // none where the world has none
+  void Stretch(TSVector2 line);  // length and width of one that is a line
+  PureEffectEntity* Effect();    // none where the world has none
 
  private:
   ::Entity* const owner;  // of the tree, too

@@ -9,11 +9,14 @@
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "shell/app/layers.h"
-#include "shell/events/effects.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+#include "view/bullets/effect_views.h"
 
 using enum EAIBehaviorState;
 
@@ -114,10 +117,19 @@ void AIBehavior_move15000102_Dash::Initialize() {
   maxTime = length / 18 + 0.08_fp;
   SetLayer(CLayerMgr::Bullet);
   ShowTrail();
+  ResetTrailRenderer();
   AtEnd("trail", [this] { canying_Eff.Hide(); });
 }
 
 void AIBehavior_move15000102_Dash::ShowTrail() { canying_Eff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}); }
+
+void AIBehavior_move15000102_Dash::ResetTrailRenderer() {  // else it would begin where the last dash has ended
+  PureEffectEntity* const trail = canying_Eff.Effect();
+  auto* const view = trail ? dynamic_cast<EffectViewTrailRenderer*>(trail->BaseEntView.Get()) : nullptr;
+  if (!view) return;
+  trail->SyncViewPos();
+  X2MBridge::Post(LMEvent_ResetTrailRenderer{.View = Ref(view)});
+}
 
 void AIBehavior_move15000102_Dash::ChangeDirection() {
   const ::Entity* const target = targetPosIndex == 2 ? Entity->AttackTarget() : nullptr;
@@ -227,6 +239,14 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
   const TSVector third =
       CMapMgr::Get()->GetWorldPositionInRoom(inner(cell.x, room->RoomWidth()), inner(cell.y, room->RoomHeight()));
   return std::array{first, second, third};
+}
+
+BehaviorNode AIBehavior_move15000102_Dash::Plan() {
+  return Callback([this] {
+    const auto path = GetDashPath(*Entity);
+    if (path) targetPos = *path;
+    return path.has_value();
+  });
 }
 
 // --- runs that push

@@ -64,6 +64,7 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
         EndWeaponID(endweaponID),
         canying_Eff(entity, std::move(canyingEff)) {}
   std::array<TSVector, 3> targetPos;  // set before each run
+  BehaviorNode Plan();                // a node that does so, by GetDashPath; it fails without a target
 
  protected:
   void Initialize() override;
@@ -77,6 +78,7 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
  private:
   void ChangeDirection();
   void ShowTrail();
+  void ResetTrailRenderer();
 
   const FP maxSpeed;
   const int DashWeaponID, EndWeaponID;  // 0: the one in its hand, no strike

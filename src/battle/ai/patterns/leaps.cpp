@@ -245,7 +245,7 @@ void AIBehavior_move140011_Jump::LastAct() {
 
 void AIBehavior_move_DivideFrom150001::Initialize() {
   AIBehavior_FixedParabola::Initialize();
-  Entity->SetActive(true);
+  Entity->SetHide(false);
   isRotateFinish = true;
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (const MonsterEntity* const boss = room ? room->GetBossEntity() : nullptr) {

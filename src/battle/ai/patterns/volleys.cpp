@@ -2,6 +2,7 @@
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables.h"
@@ -119,6 +120,35 @@ EAIBehaviorState AIBehavior_move15000602::FrameTick(FP) {
     --bulletCount;
   }
   return RUNNING;
+}
+
+// --- one shot
+
+AIBehavior_move15000202::AIBehavior_move15000202(::Entity& entity, int weapon)
+    : AIBehavior_move(entity), weapon(weapon), attackTime(AliveTime(weapon)) {}
+
+void AIBehavior_move15000202::Initialize() {
+  AIBehavior_move::Initialize();
+  isAttacked = false;
+  Entity->ChangeWeapon(weapon);
+}
+
+EAIBehaviorState AIBehavior_move15000202::FrameTick(FP) {
+  if (!isRotateFinish) {
+    Rotate();
+    if (isRotateFinish) OnTurned();
+    return RUNNING;
+  }
+  if (!isAttacked && !Target()) return SUCCESS;
+  if (!std::exchange(isAttacked, true)) Attack();
+  return IsExpire(startAtkTime, attackTime) ? SUCCESS : RUNNING;
+}
+
+void AIBehavior_move15000202::OnTurned() { Machine().ChangeState("Skill02"); }
+
+void AIBehavior_move15000202::Attack() {
+  ShootAimed({}, 0, true);
+  startAtkTime = Now();
 }
 
 // --- what shooters need

@@ -161,6 +161,25 @@ class AIBehavior_move140011_Dead : public AIBehavior_move_MultipleBullets {
   FP startAngle;
 };
 
+// Turns to its target, fires once, and stays as long as the bullet lasts.
+class AIBehavior_move15000202 : public AIBehavior_move {
+ public:
+  explicit AIBehavior_move15000202(::Entity& entity, int weapon = 15000202);
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  FP maxRotateTime() const override { return 1; }
+  virtual void OnTurned();
+  virtual void Attack();
+  FP startAtkTime;
+
+ private:
+  const int weapon;
+  const FP attackTime;
+  bool isAttacked = false;
+};
+
 // --- what shooters need
 
 FP AliveTime(int bulletID);  // s, by its row; 0 and an error record without one

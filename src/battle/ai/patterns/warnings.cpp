@@ -51,11 +51,7 @@ void AIBehavior_move110010Warning::Initialize() {
 }
 
 EAIBehaviorState AIBehavior_move110010Warning::FrameTick(FP) {
-  if (const PureEffectEntity* const line = warningEff.Effect()) {  // its view may come late
-    const FP share = grows ? Min((Now() - startTime) / duration, 1) : FP(1);
-    X2MBridge::Post(LMEvent_SetLinePevSize{
-        .View = line->BaseEntView, .size = {warningSize.x * share, warningSize.y}, .path = "line"});
-  }
+  warningEff.Stretch({warningSize.x * (grows ? Min((Now() - startTime) / duration, 1) : FP(1)), warningSize.y});
   if (startTime + duration >= Now()) return RUNNING;
   warningEff.Hide();
   return SUCCESS;

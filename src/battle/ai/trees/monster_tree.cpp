@@ -37,9 +37,9 @@ CWeaponBulletCreater* MonsterTree::DrawWeapon(int weapon) {
   return Entity->Weapon ? &Entity->Weapon->BulletCreater() : nullptr;
 }
 
-void MonsterTree::LeaveFlash(const std::string& effectPath, int ms) {
+void MonsterTree::LeaveFlash(const std::string& effectPath, int ms, TSVector place) {
   const auto flash = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = effectPath, .caller = Entity});
-  if (flash) flash->PlayEffect(Entity->Position(), Rotation::identity, ms, -1, true, false);
+  if (flash) flash->PlayEffect(place, Rotation::identity, ms, -1, true, false);
 }
 
 BehaviorNode MonsterTree::JumpOut() {

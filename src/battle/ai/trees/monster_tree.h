@@ -53,8 +53,9 @@ class MonsterTree : public AIBehaviorTree_entity {
   void ShowAttack(FP prevSpeed = 1, FP endSpeed = 1);
 
   // --- last acts, of who is about to die
-  CWeaponBulletCreater* DrawWeapon(int weapon);            // none for an id without a weapon
-  void LeaveFlash(const std::string& effectPath, int ms);  // where it stands. It outlives its monster
+  CWeaponBulletCreater* DrawWeapon(int weapon);  // none for an id without a weapon
+  void LeaveFlash(const std::string& effectPath, int ms) { LeaveFlash(effectPath, ms, Entity->Position()); }
+  void LeaveFlash(const std::string& effectPath, int ms, TSVector place);  // it outlives its monster
 
   // --- whole minds
   BehaviorNode Attack(BehaviorNodes steps) { return CondiSequence{{Provoked()}, std::move(steps)}; }
