@@ -1,11 +1,13 @@
-// Boss 150011: bullets that gather in a ring around him and fly off together. Of his retreat into an orb, where heroes
-// feed him the bullets that circle it, he makes no use.
+// Boss 150011: bullets that gather in a ring around him and fly off together. He makes no use of his other skills:
+// guests, a beam, and a retreat into an orb, where heroes feed him the bullets that circle it.
 #include <vector>
 
+#include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/lasers.h"
 #include "battle/creatures/creatures.h"
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/boss_parts.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
@@ -114,6 +116,63 @@ struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
   std::vector<TSVector> BulletsPosOffset;
 };
 
+// Calls monsters who leave as soon as their minds have built more attacks than so many.
+struct GuestCall : AIBehavior_move {
+  GuestCall(::Entity& entity, int attacks) : AIBehavior_move(entity), attacks(attacks) {}
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    std::erase_if(guests, [](const auto& guest) { return IsGone(guest.Get()); });
+    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) Invite(*room);
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+  virtual void Invite(const CRoomInstance& room) = 0;
+  void Invite(int id, TSVector place) {
+    const auto guest = CallMonster(*Entity, id, place);
+    if (!guest) return;
+    guests.push_back(guest);
+    guest->BehaviorTree->AddActionPlayerAICallBack({this, &GuestCall::SeeOff});
+  }
+  void SeeOff() {
+    for (const auto& guest : std::vector(guests)) {
+      if (!IsGone(guest.Get()) && guest->BehaviorTree->AttackCount > attacks) guest->Disappear();
+    }
+  }
+
+  const int attacks;
+  std::vector<Weak<MonsterEntity>> guests;
+};
+
+struct AIBehavior_move15001102 : GuestCall {  // another boss
+  explicit AIBehavior_move15001102(::Entity& entity) : GuestCall(entity, 1) {}
+  void Invite(const CRoomInstance& room) override {
+    static constexpr int SpawnID[] = {150014, 150013, 150012};
+    const int id = SpawnID[RandomMgr::Get().Range(0, 3)];
+    GuestCall::Invite(id, room.RandomPositionInRoom(4));
+  }
+};
+
+struct AIBehavior_move15001103 : GuestCall {  // one in each corner
+  explicit AIBehavior_move15001103(::Entity& entity) : GuestCall(entity, 0) {}
+  void Invite(const CRoomInstance& room) override {
+    constexpr int toEdge = 4;
+    int id = 120025;
+    for (const int x : {toEdge, room.RoomWidth() - toEdge}) {
+      for (const int y : {toEdge, room.RoomHeight() - toEdge})
+        GuestCall::Invite(id++, CMapMgr::Get()->GetWorldPositionInRoom(x, y));
+    }
+  }
+};
+
+struct AIBehavior_move15001104 : AIBehavior_move {  // a beam
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Entity->ChangeWeapon(15001104);
+    ShootAimed({}, 0, true);
+  }
+  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
+};
+
 // Hides in an orb in the middle of the room. Each blow at that adds a shard, and all of them fly in the end.
 struct AIBehavior_move15001105 : AIBehavior_move {
   AIBehavior_move15001105(::Entity& entity, FP dura, Shards& bullets)
@@ -155,6 +214,9 @@ struct AIBehavior_move15001105 : AIBehavior_move {
 struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
   Skills CreateAIRoot() override {
     return {{"15001101", Leaf<AIBehavior_move15001101>(8, 0.8_fp, 0.5_fp, 9)},
+            {"15001102", Leaf<AIBehavior_move15001102>()},
+            {"15001103", Leaf<AIBehavior_move15001103>()},
+            {"15001104", Leaf<AIBehavior_move15001104>()},
             {"15001105", Leaf<AIBehavior_move15001105>(4.5_fp, bullets1500110503)}};
   }
   BehaviorNode Build() override {

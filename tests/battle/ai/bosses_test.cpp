@@ -460,6 +460,23 @@ TEST_F(BossesTest, ShocksRunOutwardFromWhereHeLands) {
   EXPECT_TRUE(hurtsAt(4).empty());
 }
 
+TEST_F(BossesTest, GuestsComeToTheCorners) {
+  const auto boss = Boss(150011, "15001103");
+  std::map<int, TSVector> guests;
+  ASSERT_TRUE(run.StepUntil([&] {
+    for (const auto& monster : Hall().GetCurRoomMonsters()) {
+      if (monster->IDType > 120000 && monster != boss) guests[monster->IDType] = monster->Position();
+    }
+    return !guests.empty();
+  }));
+  boss->BehaviorTree->SetRoot(nullptr);
+  EXPECT_THAT(guests, testing::SizeIs(4));
+  const TSVector across{Hall().RoomWidth() - 8, 0, 8 - Hall().RoomHeight()};
+  EXPECT_LT((guests[120028] - guests[120025]).DistanceTo(across), 1.5_fp);  // beside a rock
+  Step(2);
+  for (const auto& monster : Hall().GetCurRoomMonsters()) EXPECT_NE(monster->IDType, 120026);  // its attacks are built
+}
+
 TEST_F(BossesTest, BulletsGatherInARingAndFlyTogether) {
   const auto boss = Boss(150011, "15001101");
   std::map<int, TSVector> gathered;  // some end in a wall or at the hero

@@ -7,6 +7,7 @@
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/ai/patterns/shared_moves.h"
 #include "battle/ai/patterns/shots.h"
+#include "battle/ai/patterns/strikes.h"
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/warnings.h"
 #include "battle/ai/trees/boss_phases.h"
@@ -511,7 +512,10 @@ TEST_F(MonstersTest, PatternsKeepTheirTimes) {
                {Make<Volley>(*monster), 10, {1, 5, 9}},
                {Make<AIBehavior_move12000801>(*monster, 20, 0.3_fp), 6, {6}},
                {Make<AIBehavior_move120010_Anim>(*monster), 17, {}},
-               {Make<AIBehavior_move14001002>(*monster, 16, 15000602, nullptr), 8, {8}}};
+               {Make<AIBehavior_move14001002>(*monster, 16, 15000602, nullptr), 8, {8}},
+               {Make<AIBehavior_move15001201>(*monster, 5, 3, 0.2_fp, 0.5_fp), 17, {9, 13, 17}},
+               {Make<AIBehavior_move15001205>(*monster, 3, 0.2_fp), 14, {5, 9, 13}},
+               {Make<AIbehavior_BoosStatus>(*monster, "100;1500061"), 5, {}}};
   for (const auto& [leaf, ticks, shots] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     const auto speeds = [&] {

@@ -5,6 +5,7 @@
 
 #include "battle/ai/patterns/shared_moves.h"
 #include "battle/entity/entity.h"
+#include "battle/sync/frame_time.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
@@ -43,13 +44,16 @@ std::optional<BossPhase::SkillString> ReadString(std::string_view text) {
 }  // namespace
 
 std::vector<BossPhase> BossPhase::Read(int characterId) {
-  std::vector<BossPhase> phases;
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(characterId);
-  if (!row) return phases;
-  for (const std::string_view entry : Entries(row->STRINGBossSkill, '|')) {
-    const auto cell = ReadPair(entry, ';');
-    const auto threshold = cell ? ParseInt(cell->first) : std::nullopt;
-    const auto group = cell ? CDTMgr::Instance().DT_Skill_Monster.GetSkillByID(cell->second) : nullptr;
+  return row ? Read(characterId, row->STRINGBossSkill) : std::vector<BossPhase>();
+}
+
+std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
+  std::vector<BossPhase> phases;
+  for (const std::string_view entry : Entries(cell, '|')) {
+    const auto pair = ReadPair(entry, ';');
+    const auto threshold = pair ? ParseInt(pair->first) : std::nullopt;
+    const auto group = pair ? CDTMgr::Instance().DT_Skill_Monster.GetSkillByID(pair->second) : nullptr;
     if (!threshold || !group) {
       Diagnostic::Error("boss {0} has a damaged phase: {1}", characterId, entry);
       continue;
@@ -59,7 +63,7 @@ std::vector<BossPhase> BossPhase::Read(int characterId) {
       if (auto string = ReadString(text)) {
         phase.strings.push_back(std::move(*string));
       } else {
-        Diagnostic::Error("skill group {0} has a damaged entry: {1}", cell->second, text);
+        Diagnostic::Error("skill group {0} has a damaged entry: {1}", pair->second, text);
       }
     }
   }
@@ -80,6 +84,26 @@ BossPhase::Steps AIebehavior_BoosSkill::BoosSkillStatus(int64_t hp, const std::v
     if ((sum += string.weight) >= drawn) return string.steps;
   }
   return phase->strings[0].steps;
+}
+
+int64_t AIebehavior_BoosSkill::Percent(const ::Entity& boss) {
+  return boss.HPValue() * 100 / std::max<int64_t>(boss.HPMaxValue(), 1);
+}
+
+AIbehavior_BoosStatus::AIbehavior_BoosStatus(::Entity& entity, std::string_view boosSkill)
+    : AIBehavior_move(entity),
+      phases(BossPhase::Read(entity.IDType, boosSkill)),
+      hp(AIebehavior_BoosSkill::Percent(entity)) {}
+
+void AIbehavior_BoosStatus::Initialize() {
+  AIBehavior_move::Initialize();
+  _SkillList = AIebehavior_BoosSkill::BoosSkillStatus(hp, phases);
+  fTimePassed = 0;
+}
+
+EAIBehaviorState AIbehavior_BoosStatus::FrameTick(FP) {
+  fTimePassed += LogicFrameDeltaFP;
+  return fTimePassed > 0.3_fp ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
 }
 
 BehaviorNode AIBehaviorTree_boss::Build() {
@@ -144,8 +168,8 @@ BehaviorNode AIBehaviorTree_boss::PauseAfterSkill(const BossPhase&, int seconds)
 
 BehaviorNode AIBehaviorTree_boss::JudgeBoosSkill() {
   Diagnostic::Error("当前方法执行次数  JudgeBoosSkill.count +  1 :");
-  const int64_t hp = Entity->HPValue() * 100 / std::max<int64_t>(Entity->HPMaxValue(), 1);
   const auto cycle = Make<AIBehavior_sequence>();
+  const int64_t hp = AIebehavior_BoosSkill::Percent(*Entity);
   for (const auto& [id, seconds] : AIebehavior_BoosSkill::BoosSkillStatus(hp, phases)) AddStep(*cycle, id, seconds);
   return cycle;
 }

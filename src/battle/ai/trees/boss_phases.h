@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "battle/ai/engine/behavior_tree.h"
+#include "battle/ai/engine/entity_behavior.h"
 
 struct BossPhase {
   using Steps = std::vector<std::pair<std::string_view, int>>;  // skill id and seconds
@@ -20,11 +21,30 @@ struct BossPhase {
   std::vector<SkillString> strings;
 
   static std::vector<BossPhase> Read(int characterId);  // damaged entries are reported and left out
+  static std::vector<BossPhase> Read(int characterId, std::string_view cell);
 };
 
 struct AIebehavior_BoosSkill {
   // One string of the phase of these HP. Its weights are percents, and the first string gets what they lack.
   static BossPhase::Steps BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases);
+  static int64_t Percent(const ::Entity& boss);  // of his HP
+};
+
+// Chooses a string by the HP that its boss had when it was made, and takes a moment for it. No boss has it.
+class AIbehavior_BoosStatus : public AIBehavior_move {
+ public:
+  AIbehavior_BoosStatus(::Entity& entity, std::string_view boosSkill);
+  const BossPhase::Steps& SkillList() const { return _SkillList; }
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+
+ private:
+  const std::vector<BossPhase> phases;
+  const int64_t hp;
+  BossPhase::Steps _SkillList;
+  FP fTimePassed;
 };
 
 // A tree chooses in one of two ways, which draw different numbers.

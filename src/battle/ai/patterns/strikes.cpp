@@ -1,0 +1,66 @@
+#include "battle/ai/patterns/strikes.h"
+
+#include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/random_mgr.h"
+
+using enum EAIBehaviorState;
+
+void AIBehavior_move15001201::Initialize() {
+  AIBehavior_move::Initialize();
+  marked = mCurAtkCnt = 0;
+  AtEnd("marks", [this] {
+    for (auto& data : mAtkDatas) data.warnEff.Hide();
+  });
+}
+
+EAIBehaviorState AIBehavior_move15001201::FrameTick(FP) {
+  if (marked < mAtkDatas.size() && (marked == 0 || IsExpire(mAtkDatas[marked - 1].activeTime, mAtkInterval))) {
+    AtkData15001201& next = mAtkDatas[marked++];
+    next.atkPos = RandomPos();
+    next.activeTime = Now();
+    next.warnEff.Show(next.atkPos + TSVector{0, 0.25_fp, 0});
+  }
+  for (; mCurAtkCnt < marked && IsExpire(mAtkDatas[mCurAtkCnt].activeTime, mWarnDuration); ++mCurAtkCnt) {
+    AtkData15001201& due = mAtkDatas[mCurAtkCnt];
+    due.warnEff.Hide();
+    ShootFrom(due.atkPos, Rotation::identity);
+  }
+  return mCurAtkCnt < mAtkDatas.size() ? RUNNING : SUCCESS;
+}
+
+TSVector AIBehavior_move15001201::RandomPos() const {
+  constexpr int redraws = 16;
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  TSVector place;
+  for (int i = 0; i <= redraws; ++i) {
+    const FP x = RandomMgr::Get().Range(-mRange, mRange);
+    const FP z = RandomMgr::Get().Range(-mRange, mRange);
+    place = Entity->Position() + TSVector{x, 0, z};
+    if (!room || room->IsPosInRoom(place, {3, 0, 3})) break;
+  }
+  return place;
+}
+
+void AIBehavior_move15001205::Initialize() {
+  AIBehavior_move::Initialize();
+  Entity->ChangeWeapon(15000305);
+  mCurAtkCnt = 0;
+  mStartTime = Now();
+  mTarget = Target();
+  if (mTarget) mAtkPos = mTarget->Position();
+}
+
+EAIBehaviorState AIBehavior_move15001205::FrameTick(FP) {
+  if (IsGone(mTarget.Get()) || mCurAtkCnt >= mTotalAtkCnt) return SUCCESS;
+  if (IsExpire(mStartTime, mAtkDelay)) Attack();
+  return RUNNING;
+}
+
+void AIBehavior_move15001205::Attack() {
+  ShootFrom(mAtkPos + TSVector{0, 0.25_fp, 0}, Rotation::identity);
+  mAtkPos = mTarget->Position();
+  mStartTime = Now();
+  ++mCurAtkCnt;
+}
