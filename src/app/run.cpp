@@ -135,7 +135,12 @@ class Windows : public Object, public IGEventListener {
           tell(Format("skill {0}", skill));
           X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
           break;
-        case RunRecord::Answer::Free: tell("opens the cage"); Hand(Picture).Press("确定");
+        case RunRecord::Answer::Free: {
+          Hand hand(Picture);
+          if (!std::ranges::count(hand.Read(), "确定")) break;  // with other inputs nobody may be asked
+          tell("opens the cage");
+          hand.Press("确定");
+        }
       }
       MLogicCore::Settle();  // it counts in the frame that comes now, and never in the next
     }
