@@ -3,13 +3,14 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/arena.h"
+#include "battle/skill/area_effects.h"
 #include "battle/world/entity_classes.h"
 
 using testing::IsEmpty;
 
 namespace {
 
-constexpr int known[] = {
+constexpr int ids[] = {
     1010008,    1010011,    1010012,    1010013,    1010014,    1010016,    1010017,    1010018,    1010019,
     1010021,    1010022,    1010028,    1010104,    1010105,    1010106,    1010107,    1010108,    1010109,
     1010110,    1010111,    1010112,    1010113,    1010114,    1010116,    1010117,    1010118,    1010205,
@@ -38,25 +39,13 @@ constexpr int known[] = {
     1500060302, 1500070301, 1500070401, 1500070402, 1500090401, 1500090402, 1500100301, 1500100302, 1500100303,
     1500110503, 1500130302, 1500130401, 1500130502};
 
-// Those that have their class by now.
-const std::vector<int>& Ids() {
-  static const std::vector<int> ids = [] {
-    EntityClasses classes;
-    ListBullets(classes);
-    std::vector<int> listed;
-    std::ranges::copy_if(known, std::back_inserter(listed), [&](int id) { return classes.Has(id); });
-    return listed;
-  }();
-  return ids;
-}
-
 // Rings need members of their kind, and lasers segments.
 std::string Rows() {
   std::string rows =
       "[Weapon_weapon]\n"
       "iWeaponID iAttack sDistance sSpeed iAliveTime iTrigHurt iBallistic SAoeRange iSubBulletID iSubBulletNum\n"
       "9900001 5 3 10 500 1 0 2 0 0\n";
-  for (const int id : Ids()) {
+  for (const int id : ids) {
     const bool ring = id == 1010019 || id == 2001105;
     rows += std::to_string(id) + " 5 3 10 500 1 0 2 " + (ring ? "2001106" : "9900001") + " 2\n";
   }
@@ -75,6 +64,7 @@ iID   iBuffID  iBuffType  iBuffNewType  iTime
 
 struct CatalogueTest : ArenaTest {
   CatalogueTest() : ArenaTest(Rows()) {}
+  std::vector<Ref<BulletBaseEntity>> flown;
   void Shoot(Entity& shooter, int id) {  // at whoever stands before him, and at the wall behind
     const bool hero = shooter.TypeEntity == ETypeEntity::Hero;
     for (const FP heading : {0, 180}) {
@@ -88,12 +78,18 @@ struct CatalogueTest : ArenaTest {
     }
   }
   void ExpectNoneLeft(int id) {
-    run.Step(15);
+    for (int frame = 0; frame < 15; ++frame) {
+      run.Step();
+      std::ranges::copy(run.World().BulletList, std::back_inserter(flown));
+    }
     for (int i = 0; i < 2; ++i) {  // some wait for their weapon, and some leave others behind
       for (const auto& left : Bullets()) left->DisposeAll();
     }
     run.Step(2);
     EXPECT_THAT(Bullets(), IsEmpty()) << id;
+    for (const auto& bullet : std::exchange(flown, {})) {
+      EXPECT_FALSE(!bullet->AttachedToTarget && bullet->GoLogic && bullet->GoLogic->IsInWorld()) << bullet->IDType;
+    }
     std::set<int> shown;
     for (const auto& view : run.Take<LMEvent_BindView>()) {
       const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(view.Entity.Get());
@@ -111,10 +107,17 @@ struct CatalogueTest : ArenaTest {
   }
 };
 
+TEST(Catalogue, HasAClassForEach) {  // a forgotten one would fly like any bullet, and nothing would say so
+  EntityClasses classes;
+  ListBullets(classes);
+  const std::set<int> awaited{15000104, 15000105, 1500010202};  // with boss 150001
+  for (const int id : ids) EXPECT_TRUE(classes.Has(id) || awaited.contains(id)) << id;
+}
+
 TEST_F(CatalogueTest, EachEndsWithoutATrace) {
   const auto enemy = Target({0, 0, 2});
   enemy->transform->SetRotation(Rotation::Euler(0, 180, 0));
-  for (const int id : Ids()) {
+  for (const int id : ids) {
     for (Entity* const shooter : {static_cast<Entity*>(&Hero()), static_cast<Entity*>(enemy.Get())}) {
       ErrorLog errors;
       Shoot(*shooter, id);
@@ -124,10 +127,13 @@ TEST_F(CatalogueTest, EachEndsWithoutATrace) {
       Heal(Hero());
     }
   }
+  run.Step(200);  // nor does anything come later
+  EXPECT_THAT(Bullets(), IsEmpty());
+  EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());
 }
 
 TEST_F(CatalogueTest, EachBearsThatItsShooterGoes) {
-  for (const int id : Ids()) {
+  for (const int id : ids) {
     const auto shooter = Target({0, 0, 2});
     shooter->transform->SetRotation(Rotation::Euler(0, 180, 0));
     ErrorLog errors;
@@ -141,7 +147,7 @@ TEST_F(CatalogueTest, EachBearsThatItsShooterGoes) {
 }
 
 TEST_F(CatalogueTest, AllGoWithTheirMap) {
-  for (const int id : Ids()) Shoot(Hero(), id);
+  for (const int id : ids) Shoot(Hero(), id);
   run.Step();
   run.Map().GotoNextMap(true);
   run.Step(5);
@@ -150,7 +156,7 @@ TEST_F(CatalogueTest, AllGoWithTheirMap) {
 
 TEST_F(CatalogueTest, AllGoWithTheirBattle) {
   const auto enemy = Target({0, 0, 2});
-  for (const int id : Ids()) {
+  for (const int id : ids) {
     Shoot(Hero(), id);
     Shoot(*enemy, id);
   }
