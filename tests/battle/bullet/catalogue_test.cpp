@@ -110,8 +110,7 @@ struct CatalogueTest : ArenaTest {
 TEST(Catalogue, HasAClassForEach) {  // a forgotten one would fly like any bullet, and nothing would say so
   EntityClasses classes;
   ListBullets(classes);
-  const std::set<int> awaited{15000104, 15000105, 1500010202};  // with boss 150001
-  for (const int id : ids) EXPECT_TRUE(classes.Has(id) || awaited.contains(id)) << id;
+  for (const int id : ids) EXPECT_TRUE(classes.Has(id)) << id;
 }
 
 TEST_F(CatalogueTest, EachEndsWithoutATrace) {
