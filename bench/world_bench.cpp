@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/room_instance.h"
@@ -46,6 +47,11 @@ class Crowd {
     ReceiveInputs();
     run.Step();
     run.Forget();
+  }
+  void HitAll() {  // each bullet is where a monster stands
+    const auto targets = run.World().GetMonsters();
+    std::size_t i = 0;
+    for (const auto& bullet : run.World().BulletList) bullet->SetPosition(targets[i++ % targets.size()]->Position());
   }
   int Monsters() { return int(run.World().GetMonsters().size()); }
   int Bullets() { return int(run.World().BulletList.size()); }
@@ -107,6 +113,18 @@ void CrowdedFrame(benchmark::State& state) {
   state.counters["bullets"] = crowd.Bullets();
 }
 BENCHMARK(CrowdedFrame)->Arg(15)->Arg(60)->Arg(240)->Unit(benchmark::kMicrosecond);
+
+void BulletsThatHitAtOnce(benchmark::State& state) {
+  Crowd crowd(60);
+  for (auto _ : state) {
+    state.PauseTiming();
+    for (int i = 0; i < 5; ++i) crowd.Frame();
+    crowd.HitAll();
+    state.ResumeTiming();
+    crowd.Frame();
+  }
+}
+BENCHMARK(BulletsThatHitAtOnce)->Unit(benchmark::kMicrosecond);
 
 // Nearly two hours of it need no more memory than the first ten minutes.
 void LongBattle(benchmark::State& state) {

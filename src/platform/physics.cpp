@@ -1,6 +1,7 @@
 #include "platform/physics.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 
 #include "platform/failure.h"
@@ -129,14 +130,30 @@ void Body::TurnTo(Rotation rotation) {
   Update();
 }
 void Body::MoveTo(TSVector position) {
-  if (world) world->Leave(*this);
-  middle = position;
-  if (world) world->Enter(*this);
+  if (!world) {
+    middle = position;
+    return;
+  }
+  const Physics::Bounds before(Low(), High()), after(position - reach, position + reach);
+  const auto cells = [](const Physics::Bounds& at) {
+    return std::array{at.x0 >> 17, at.x1 >> 17, at.z0 >> 17, at.z1 >> 17};
+  };
+  if (cells(before) != cells(after)) {
+    world->Leave(*this);
+    middle = position;
+    world->Enter(*this);
+    return;
+  }
+  middle = position;  // most steps end in the cells where they began
+  after.EachCell(
+      [&](int x, int z) { std::ranges::find(world->grid[z][x], this, &Physics::Entry::body)->bounds = after; });
 }
 
 void Body::Update() {
+  const TSVector now = Abs(axes[0]) * half.x + Abs(axes[1]) * half.y + Abs(axes[2]) * half.z + TSVector::one * radius;
+  if (now == reach) return;  // upright capsules turn without it
   if (world) world->Leave(*this);
-  reach = Abs(axes[0]) * half.x + Abs(axes[1]) * half.y + Abs(axes[2]) * half.z + TSVector::one * radius;
+  reach = now;
   if (world) world->Enter(*this);
 }
 

@@ -516,10 +516,11 @@ void AniFSMState::Exit() {
 
 void AniFSMState::OnFrameTick(FP) {
   if (Abs(_tickAniPlayEnd) <= 0.001_fp) return;
-  if (Now() > _tickAniPlayEnd) {
+  const FP now = Now();
+  if (now > _tickAniPlayEnd) {
     StopRun();
     AniEnd();
   } else {
-    Aning(_timeAni <= 0 ? FP(1) : 1 - (_tickAniPlayEnd - Now()) / _timeAni);
+    Aning(_timeAni <= 0 ? FP(1) : 1 - (_tickAniPlayEnd - now) / _timeAni);
   }
 }

@@ -1,11 +1,36 @@
 #include "battle/world/shown_entities.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/world/physics_objects.h"
 #include "shell/post.h"
+
+namespace {
+
+// Leaves its memory to the next one: else the system takes back so large a block, and gives it out again, each frame.
+class Table : public ShownEntities {
+ public:
+  explicit Table(std::size_t size) {
+    {
+      std::lock_guard hold(lock);
+      all.swap(spare);
+    }
+    all.assign(size, {});
+  }
+  ~Table() override {
+    std::lock_guard hold(lock);
+    all.swap(spare);
+  }
+
+ private:
+  static inline std::mutex lock;
+  static inline std::vector<ShownEntity>& spare = *new std::vector<ShownEntity>;  // outlives the newest table
+};
+
+}  // namespace
 
 const ShownEntity* ShownEntities::Find(int id, std::size_t& place) const {
   if (place < all.size() && all[place].ID == id) return &all[place];
@@ -54,8 +79,7 @@ void EntityShow::EndPass(int tick) {
   if (!std::exchange(changed, false) && tick == publishedTick && news.empty()) return;
   publishedTick = tick;
   std::erase_if(entities, [](const auto& entity) { return entity->IsDisposed() || entity->IsDeleate(); });
-  const auto table = Make<ShownEntities>();
-  table->all.resize(entities.size());
+  const auto table = Make<Table>(entities.size());
   for (std::size_t i = 0; i < entities.size(); ++i) entities[i]->FillShown(table->all[i]);
   ShownEntities::newest.Set(table);
   for (auto& event : std::exchange(news, {})) X2MBridge::Send(std::move(event));

@@ -66,7 +66,7 @@ class BulletBaseSystem : public ISystem {
   void FrameTick() override {  // the newest first
     auto& list = WorldMgr::Get()->BulletList;
     for (std::size_t i = list.size(); i-- > 0;) {
-      if (i < list.size()) TickEntity(*Ref(list[i]));
+      if (i < list.size()) TickEntity(*list[i]);  // the world keeps whoever ends for a while
     }
   }
 };
