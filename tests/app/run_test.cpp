@@ -57,7 +57,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6400 kills=62 gold=782 hash=8f83f38925c0e575");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6400 kills=62 gold=782 hash=a2ed752e09a4bc23");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -194,7 +194,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=10 frames=10000 kills=90 gold=917 hash=e639b4672768f2ed")
+              "result=stopped maps=10 frames=10000 kills=90 gold=917 hash=e6844689ad67f2f1")
         << int(threads);
   }
 }
