@@ -88,9 +88,10 @@ const Family families[] = {
     // boss_150013
     {"Boss150013", {150013}, {"15001301", "15001302", "15001303", "15001304", "15001305"}},
 };
-const std::set<int> brief = {120003};                                // who ends by itself
-const std::set<int> unseen = {151001};                               // who vanishes when it dies, and leaves nothing
-const std::set<int> idle = {11002, 110005, 130022, 130023, 151001};  // who hardly ever does anything himself
+const std::set<int> brief = {120003};   // who ends by itself
+const std::set<int> unseen = {151001};  // who vanishes when it dies, and leaves nothing
+// Who hardly ever does anything himself.
+const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
 const std::set<std::string> quiet = {
     // Nobody is called into a full room.
     "15000101", "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002",

@@ -158,8 +158,8 @@ TEST_F(MonstersTest, ALeapShowsItsWindUpEachTime) {
   const auto hopper = Add(101107);
   int windUps = 0;
   EXPECT_TRUE(run.StepUntil([&, last = std::string()]() mutable {
-    const std::string state = State(*hopper);  // its clip has no length here: the state after it comes at once
-    windUps += std::exchange(last, state) != state && state == "SkillEnd";
+    const std::string state = State(*hopper);
+    windUps += std::exchange(last, state) != state && state == "Skill";
     return windUps == 3;
   }));
 }
