@@ -29,6 +29,8 @@ TEST_F(EngineTest, AssetsComeWithTheNextFrame) {
                                       "LoadGameObj error path: Nowhere/4"));
 }
 
+static Weak<GameObjectPool> bubbles;
+
 TEST_F(EngineTest, APoolUsesItsObjectsAgain) {
   Node& window = Node::Create("window");
   Node& line = Node::Create("line", &window);
@@ -55,4 +57,19 @@ TEST_F(EngineTest, APoolUsesItsObjectsAgain) {
   pool.ClearCache<Image>();
   EXPECT_FALSE(old);
   EXPECT_TRUE(pool.DeQueue<Image>());
+
+  struct ComesBackByItself : Component {
+    void OnDisable() override {
+      if (bubbles) bubbles->EnQueue("bubble", GetNode());
+    }
+  };
+  Node& bubble = Node::Create("bubble", &window);
+  bubble.SetActive(false);
+  bubble.Add<ComesBackByItself>();
+  bubbles = &GameObjectPool::Create(window);
+  bubbles->CreateCache("bubble", window, bubble);
+  Node& first = bubbles->DeQueue("bubble");
+  bubbles->EnQueue("bubble", first);
+  EXPECT_EQ(&bubbles->DeQueue("bubble"), &first);
+  EXPECT_NE(&bubbles->DeQueue("bubble"), &first);
 }

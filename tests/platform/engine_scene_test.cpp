@@ -280,6 +280,24 @@ TEST_F(EngineTest, ClipsTellOfTheirEventsAlsoWhenTheyAreReplaced) {
   Frame(0.5);
   EXPECT_TRUE(player.IsPlaying("walk"));
   EXPECT_EQ(Heard(), "half;end;round!;round!;");
+
+  // By who hears of them, while nobody else holds the clip.
+  struct Changer : Component {
+    void OnMessage(std::string_view, std::string_view) override {
+      GetNode().Get<Animator>()->Controller()->clips["Once"] = Make<AnimationClip>();
+    }
+  };
+  const auto once = Make<AnimationController>();
+  once->states = {{.name = "once", .clip = "Once"}};
+  once->clips["Once"] = Make<AnimationClip>();
+  once->clips["Once"]->events = {{0.1, "first"}, {0.2, "second"}};
+  Node& changer = Node::Create("changer");
+  changer.Add<Animator>().SetController(once);
+  changer.Add<Changer>();
+  changer.Add<Ear>();
+  Frame(0);
+  Frame(0.5);
+  EXPECT_EQ(Heard(), "round!;round!;first;second;");
 }
 
 TEST_F(EngineTest, WhoChangesItsOwnMaterialChangesNoOther) {

@@ -191,6 +191,34 @@ TEST_F(EngineTest, ConditionsAndSettersMayEndWhatTheyBelongTo) {
   EXPECT_EQ(value, 1);
 }
 
+TEST_F(EngineTest, WhatEndsMayAskForMoreOfItsKind) {
+  using Held = std::shared_ptr<void>;
+  struct Holder : Component {
+    Routine Hold(Held) { co_await Seconds(100); }
+  };
+  constexpr int many = 50;  // the lists have to grow
+  Holder &one = Node::Create("one").Add<Holder>(), &other = Node::Create("other").Add<Holder>();
+  int called = 0;
+  const auto atTheEnd = [](auto ask) {
+    return Held(nullptr, [=](void*) {
+      for (int i = 0; i < many; ++i) ask();
+    });
+  };
+  const auto count = [&] { ++called; };
+  const auto run = [&] { other.Run(After(1, count)); };
+  const auto call = [&] { other.CallLater("more", 1, count); };
+  const auto tween = [&] { Tween::Start(&other).Wait(1).Call(count); };
+  for (int i = 0; i < 3; ++i) {
+    one.Run(one.Hold(atTheEnd(run)));
+    one.CallLater("first", 1 + i, [end = atTheEnd(call)] {});
+    Tween::Start(&one).Call([end = atTheEnd(tween)] {});
+    other.CallLater("between", 1.5 + i, count);
+  }
+  one.GetNode().Destroy();
+  for (int i = 0; i < 8; ++i) Frame(1);
+  EXPECT_EQ(called, 3 * (3 * many + 1));
+}
+
 TEST_F(EngineTest, WhoIsDestroyedDoesNotHearOfTheQuit) {
   Node& gone = Node::Create("gone");
   gone.Add<Probe>();

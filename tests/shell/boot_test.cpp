@@ -335,6 +335,8 @@ TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
     CGameBoot::AddTaskInMainThread([&] { ran.push_back(CGameBoot::IsInMainThead() ? 3 : 0); });
   }).join();
   CGameBoot::RemoveTaskInMainThread(dropped);
+  std::shared_ptr<void> held(nullptr, [](void*) { CGameBoot::AddTaskInMainThread([] {}); });
+  CGameBoot::RemoveTaskInMainThread(CGameBoot::AddTaskInMainThread([held = std::move(held)] {}));
   Frame();
   EXPECT_THAT(ran, ElementsAre(1, 3));
   EXPECT_THAT(TakeFailures(), ElementsAre("TaskInMainThread ERROR: no file"));

@@ -61,8 +61,8 @@ Node& GameObjectPool::Cache::Take(const std::string& name) {
 
 void GameObjectPool::Cache::GiveBack(Node& item) {
   const Weak<Node> given(&item);
-  if (std::ranges::find(cache, given) != cache.end()) return;  // else it would be handed out twice
-  item.SetActive(false);
+  item.SetActive(false);                                                 // which may give it back already, or end it
+  if (!given || std::ranges::find(cache, given) != cache.end()) return;  // else it would be handed out twice
   item.SetParent(&*rootParent, true);
   cache.push_back(given);
   std::erase(collection, given);

@@ -2,6 +2,7 @@
 
 #include "core/lockstep/time.h"
 #include "platform/failure.h"
+#include "platform/take_out.h"
 
 Wait CoroutineRunner::WaitForSeconds(double seconds) {
   return Until([begin = LTime::timeSinceLevelLoad, seconds] { return LTime::timeSinceLevelLoad - begin > seconds; });
@@ -31,7 +32,7 @@ void CoroutineRunner::StartCoroutine(Routine routine) {
 
 void CoroutineRunner::Update() {
   for (std::size_t i = 0; i < lstRoutine.size(); ++i) Step(*lstRoutine[i]);
-  std::erase_if(lstRoutine, [](const auto& routine) { return routine->IsOver(); });
+  TakeOut(lstRoutine, [](const auto& routine) { return routine->IsOver(); });
 }
 
 static std::recursive_mutex runnerLock;  // a step may start another routine

@@ -7,7 +7,7 @@
 #include "platform/engine/engine.h"
 
 // Tells of each event between two times, in all rounds. A message may replace or end whoever plays the clip.
-static void TellEvents(Node& node, const Ref<AnimationClip>& clip, double from, double to, bool loop) {
+static void TellEvents(Node& node, Ref<AnimationClip> clip, double from, double to, bool loop) {
   if (clip->events.empty() || to <= from) return;
   const Ref<Node> hold(&node);
   const double length = clip->length;
@@ -128,7 +128,7 @@ void ClipPlayer::Update() {
     clip->time = clip->wrapMode == WrapMode::ClampForever ? length : 0;
     if (clip->wrapMode != WrapMode::ClampForever) Stop();
   }
-  TellEvents(GetNode(), Ref(clip->clip), before, now, loop);
+  TellEvents(GetNode(), clip->clip, before, now, loop);
 }
 
 void ClipPlayer::CopyFrom(const Component& original) {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/engine/engine.h"
+#include "platform/take_out.h"
 
 struct Engine::DelayedCall : Object {
   DelayedCall(Weak<Component> owner, std::string name, double due, double every, std::function<void()> action)
@@ -23,12 +24,12 @@ void Component::CallLater(std::string name, double seconds, std::function<void()
 }
 
 void Component::CancelCalls(std::string_view name) {
-  std::erase_if(Engine::calls, [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
+  TakeOut(Engine::calls, [&](const auto& call) { return call->owner.Get() == this && call->name == name; });
 }
 
 void Component::CancelAllCalls() {
   if (!std::exchange(hasCalls, false)) return;
-  std::erase_if(Engine::calls, [&](const auto& call) { return call->owner.Get() == this; });
+  TakeOut(Engine::calls, [&](const auto& call) { return call->owner.Get() == this; });
 }
 
 bool Component::IsCallPending(std::string_view name) const {

@@ -34,7 +34,8 @@ Ref<RunningRoutine> Component::Run(Routine routine) {
 
 void Component::StopAll() {
   if (!std::exchange(hasRun, false)) return;
-  for (const auto& routine : Engine::routines) {
+  for (std::size_t i = 0; i < Engine::routines.size(); ++i) {  // what one held may start another in its end
+    const Ref<RunningRoutine> routine = Engine::routines[i];
     if (routine->owner.Get() == this) routine->Stop();
   }
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/engine/engine.h"
+#include "platform/take_out.h"
 
 static float Eased(Ease ease, double share) {
   const double left = 1 - share;
@@ -92,5 +93,5 @@ void Engine::AdvanceTweens() {
   for (const auto& tween : std::vector(tweens)) {
     if (tween->startFrame < Time::FrameCount()) tween->Advance(tween->unscaled ? Time::UnscaledDelta() : Time::Delta());
   }
-  std::erase_if(tweens, [](const auto& tween) { return !tween->running; });
+  TakeOut(tweens, [](const auto& tween) { return !tween->running; });
 }

@@ -32,6 +32,7 @@
 #include "platform/engine/settings.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
+#include "platform/take_out.h"
 #include "platform/text.h"
 #include "platform/thread.h"
 #include "resources/asset_service.h"
@@ -98,8 +99,9 @@ uint64_t CGameBoot::AddTaskInMainThread(Action task) {
 }
 
 void CGameBoot::RemoveTaskInMainThread(uint64_t task) {
+  std::vector<Task> removed;  // which may ask for another one in its end
   const std::lock_guard hold(taskLock);
-  std::erase_if(tasks, [&](const Task& waiting) { return waiting.id == task; });
+  removed = TakeOut(tasks, [&](const Task& waiting) { return waiting.id == task; });
 }
 
 bool CGameBoot::IsInMainThead() { return ThreadId() == ID_MainThread; }
