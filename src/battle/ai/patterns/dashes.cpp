@@ -189,7 +189,10 @@ void AIBehavior_move120028::ReStart() {
 
 void AIBehavior_move120028::Vanish() {
   Hide();
-  LaterInRun(0.05_fp, [this] { moveEff.Show(Entity->Position(), 400, Entity->transform->GetRotation()); });
+  LaterInRun(0.05_fp, [this] {
+    moveEff.Show(Entity->Position(), 400, Entity->transform->GetRotation());
+    if (PureEffectEntity* const flash = moveEff.Effect()) flash->SyncViewPos();
+  });
 }
 
 // --- the way of a dash
