@@ -10,7 +10,7 @@
 template <class T, class Fits>
 std::vector<T> TakeOut(std::vector<T>& list, Fits fits) {
   const auto first = std::stable_partition(list.begin(), list.end(), std::not_fn(fits));
-  std::vector<T> taken(std::move_iterator(first), std::move_iterator(list.end()));
+  std::vector<T> taken(std::make_move_iterator(first), std::make_move_iterator(list.end()));
   list.erase(first, list.end());
   return taken;
 }
