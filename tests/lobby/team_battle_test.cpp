@@ -297,6 +297,37 @@ TEST_P(TeamBattle, WhoLeavesBeforeTheStartIsNotTakenForLoadedInTheNextRoom) {
   EXPECT_THAT(Asked(), IsEmpty());
 }
 
+// Wherever it stood: what its server says or does not say later is nothing to him.
+TEST_P(TeamBattle, WhoHasLeftHearsNoMoreOfItsServer) {
+  const auto finish = [&] { ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); })); };
+  const auto isQuiet = [&] {
+    finish();
+    battle = nullptr;
+    Pass(10);
+    EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+    battle = std::make_unique<TestBattleServer>();
+  };
+  StartMatch();
+  Pass(1);
+  CGameBoot::Instance()->EnterToBattle();  // alone
+  isQuiet();
+  for (const auto leave : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
+    EnterRoom(1);
+    ((*CGameBoot::Instance()).*leave)({});
+    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    isQuiet();
+  }
+  EnterRoom(3);
+  EnterBattle();
+  CGameBoot::Instance()->EnterToLobby();
+  isQuiet();
+  EnterRoom(4);
+  EnterBattle();
+  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  CGameBoot::Instance()->EnterMainStartScene();  // logs out
+  isQuiet();
+}
+
 TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   battle = nullptr;
   StartMatch("nowhere");  // and no port

@@ -38,7 +38,13 @@ void TeamMatch::Next(double seconds, void (TeamMatch::*step)()) {
   next = CGameBoot::Instance()->Run(After(seconds, [this, step] { (this->*step)(); }));
 }
 
+// Its server would go on talking to him, and its silence would be taken for the end of whatever he plays next.
 void TeamMatch::Leave() {
+  if (stage != Stage::Over) GameUdpClient::RudpDestroy();
+  Finish();
+}
+
+void TeamMatch::Finish() {
   if (next) next->Stop();
   App_Panel::Instance().TakeBack(question);
   stage = Stage::Over;
@@ -47,7 +53,7 @@ void TeamMatch::Leave() {
 
 void TeamMatch::GiveUp() {
   X2NBridge::Send_MNEvent_DisConnect();
-  Leave();
+  Finish();
 }
 
 const TOnePVPRoomMemInfo* TeamMatch::Own() const {

@@ -44,6 +44,7 @@ class TeamMatch : public Object {
   void OnStart(const Ref<TNotifyPVPStart>& rsp);
   void ReportAgain();
   void GiveUp();  // the room goes on without him
+  void Finish();
   void Next(double seconds, void (TeamMatch::*step)());
 
   Ref<RunningRoutine> next;  // what he does when nothing comes meanwhile

@@ -207,10 +207,7 @@ void CGameBoot::SetSceneState(ESceneState state) {
     Battle_Module::GetModule().SendSingleGameStartReq();
     return;
   }
-  if (Battle_Module::IsTeamMode()) {
-    GameUdpClient::RudpDestroy();
-    SelkoVoiceSdk::LeaveChannelAll();
-  }
+  if (Battle_Module::IsTeamMode()) SelkoVoiceSdk::LeaveChannelAll();
   Battle_Module::GetModule().Reset();
 }
 

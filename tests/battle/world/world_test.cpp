@@ -13,6 +13,7 @@
 #include "proto/battle_room.h"
 #include "proto/task.h"
 #include "shell/app/layers.h"
+#include "shell/events/battle.h"
 #include "shell/events/network.h"
 #include "support/level_run.h"
 
@@ -289,6 +290,20 @@ TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
   world.EntityBirth(false, false, 1001, gate, 10, true);  // takes the free place
   run.Step(75);
   EXPECT_TRUE(stands(*world.GetPlayerByUin(10), 6.3_fp));
+}
+
+// The screen is covered until the battle tells that it is there, and then the player can leave it.
+TEST(World, TellsThatItIsThereWhateverItsStartLacks) {
+  const auto comesUp = [](const std::function<void()>& prepare) {
+    ErrorLog errors;
+    LevelRun run(prepare);
+    run.Step(3);
+    EXPECT_THAT(run.Take<LMEvent_OnBattleInited>(), SizeIs(1));
+    return errors.Take();
+  };
+  EXPECT_THAT(comesUp([] { Assets::Provide(LevelRun::mapA, "no map"); }),
+              Contains("damaged XML at byte 6: No document element found"));
+  EXPECT_THAT(comesUp([] { LoadConfig(""); }), Contains("CDT_Character_Char GetItemByID Error 1101"));
 }
 
 TEST_F(WorldTest, AMemberWithoutAHeroDoesNotKeepTheOthersFromPlaying) {
