@@ -1,11 +1,10 @@
 #include "battle/bullet/area_bullets.h"
 
-#include "battle/bullet/shared_bullets.h"
+#include "battle/bullet/monster_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/area_effects.h"
-#include "battle/skill/thunder_link.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
@@ -165,28 +164,4 @@ void BulletEndRotateHurt::OnTick() {
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), nullptr)) {
     mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()});
   }
-}
-
-// --- lightning
-
-void BulletLinkThunder::OnAwaked() { Radius = RowRange(); }
-
-void BulletLinkThunder::OnTick() {
-  TimePast += LogicFrameDeltaFP;
-  if (TimePast < HitInterval()) return;
-  TimePast -= HitInterval();
-  CheckHurt();
-}
-
-void BulletLinkThunder::CheckHurt() {
-  const bool hurts = HurtIndex++ % RealHurtInterval() == 0;
-  if (!EntityOwn) return;
-  auto targets = mWorldMgr->GetRoundMonstersByPos(Position(), Radius, nullptr);
-  if (targets.size() > std::size_t(MaxTargetNum())) targets.resize(std::size_t(MaxTargetNum()));
-  const int life = (HitInterval() * 1000).Floor();
-  for (const auto& target : targets) {
-    DrawThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, life, LinkFxID());
-  }
-  if (!hurts) return;
-  for (const auto& target : targets) { mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()}); }
 }

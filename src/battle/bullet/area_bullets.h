@@ -70,7 +70,8 @@ class BulletIntervalHurt : public BulletBaseEntity {  // one of those who touch 
   bool enable = false;
 };
 
-class BulletLinkThunder : public BulletBaseEntity {  // lightning to the nearest, which hurts them now and then
+// Lightning to the nearest, which hurts them now and then (lightning_bullet.cpp).
+class BulletLinkThunder : public BulletBaseEntity {
  public:
   virtual int LinkFxID() const { return 4000231; }
   virtual FP HitInterval() const { return 0.1_fp; }   // s between two passes, and the life of a line

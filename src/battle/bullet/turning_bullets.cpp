@@ -9,13 +9,10 @@
 #include "battle/entity/entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
-#include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/curve_group.h"
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
-#include "shell/app/layers.h"
 
 void BulletTracker::CallStart() {
   BulletBaseEntity::CallStart();
@@ -224,91 +221,4 @@ void BulletSeparateY::Separate() {
   if (std::exchange(mSeparated, true)) return;
   const FP base = transform->GetAngle();
   for (int i = 0; i < SubBulletNum; ++i) FireChild(*this, i == 0 ? base - Angle() : base + Angle());
-}
-
-// --- and back
-
-void BulletMoveReturn::OnInitialize() {
-  MoveMgr().ReturnLeftDist = InitDis();
-  MoveMgr().IsWaitingReturn = true;
-}
-
-void BulletMoveReturn::OnReturn() {
-  TraceTargetList.clear();
-  TraceTarget = nullptr;
-  MoveReverse();
-}
-
-void BulletMoveReturn::OnDispose() {
-  MoveMgr().IsWaitingReturn = false;
-  BulletBaseEntity::OnDispose();
-}
-
-void BulletBoomerang::OnInitialize() {
-  MoveMgr().ReturnLeftDist = InitDis();
-  MoveMgr().IsWaitingReturn = true;
-  thrower = EntityOwn;
-  if (thrower) thrower->AddNeedReturnBullet(IDType);
-}
-
-void BulletBoomerang::OnReboundWall(TSVector reflectDir) {
-  BulletBaseEntity::OnReboundWall(reflectDir);
-  MoveMgr().IsWaitingReturn = false;
-  MoveMgr().LeftReboundDist = ReboundAfterDis();
-  MoveMgr().IsRebounding = true;
-}
-
-void BulletBoomerang::MoveReturn() {
-  const Weak<Entity> owner = std::exchange(thrower, {});
-  if (owner && SetHold()) owner->RemoveNeedReturnBullet(IDType);
-}
-
-void BulletBoomerang::Dispose() {
-  MoveReturn();
-  BulletBaseEntity::Dispose();
-}
-
-// --- in hops
-
-void BulletJumpBase::OnAwaked() {
-  constexpr int hop = 100006;
-  jumpCurve = CBulletMoveMgr::CurveOf(*this, hop);
-  canJump = jumpCurve;
-  jumpStartTime = mTimerSys->AliveTime();
-  SetColliderEnable(true);
-}
-
-void BulletJumpBase::OnTick() {
-  if (!canJump) return;
-  const FP time = Min(mTimerSys->AliveTime() - jumpStartTime, 1);
-  const TSVector at = Position();
-  SetPosition({at.x, originY + jumpCurve->SampleFP(time) * MAX_Y(), at.z});
-  if (time < 1) return;
-  ++jumpCount;
-  OverJump();
-}
-
-void BulletJumpBase::OnUpdateMove() {
-  posBorn = Position();  // it is never too far from there
-  BulletBaseEntity::OnUpdateMove();
-}
-
-void BulletJumpBase::OverDis() {
-  if (NUM_JUMP() < 1) {
-    OverJump();
-    return _OnOverDis();
-  }
-  if (canJump || jumpCount >= NUM_JUMP() || !jumpCurve) return;
-  canJump = true;
-  jumpStartTime = mTimerSys->AliveTime();
-  originY = Position().y;
-}
-
-void BulletJumpBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  BulletBaseEntity::OnCustomCollisionEnter(col);
-  if (IsDeleate() || IsDisposed() || !col.gameObject || col.gameObject->Layer() != CLayerMgr::MapOutWall) return;
-  if (!NeedReboundWall()) return OverJump();
-  SetDir(MathUtils::ExcuteReboundWallRedLine(*transform));
-  RefreshDir();
-  if (++reboundCount > NUM_JUMP() + 1) OverJump();
 }

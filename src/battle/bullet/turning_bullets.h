@@ -1,4 +1,5 @@
-// Bullets that turn while they fly, or become several.
+// Bullets that turn while they fly, or become several. Those that come back to their owner are in boomerang.cpp, those
+// that hop in hopping_bullet.cpp.
 #pragma once
 
 #include "battle/bullet/bullet_base_entity.h"

@@ -397,10 +397,3 @@ void Entity::SetFlashShow(bool bShow, TSVector, std::function<void()> finishCb, 
       },
       waitTime);
 }
-
-void Entity::AddNeedReturnBullet(int bulletID) { NeedReturnBulletList.push_back(bulletID); }
-void Entity::RemoveNeedReturnBullet(int bulletID) {
-  const auto found = std::ranges::find(NeedReturnBulletList, bulletID);
-  if (found != NeedReturnBulletList.end()) NeedReturnBulletList.erase(found);
-  if (NeedReturnBulletList.empty()) WeaponHolded = true;
-}

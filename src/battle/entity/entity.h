@@ -211,6 +211,9 @@ class Entity : public BaseEntity, public IAttackable {
   void CancelHatred() { OnCancelHatred(); }
   void SetHatredEffectScale(FP scale);
   void SetFlashShow(bool bShow, TSVector destPos, std::function<void()> finishCb, FP waitTime);
+
+  // --- a thrown weapon is in no hand until its last bullet is back (bullet/boomerang.cpp)
+
   void AddNeedReturnBullet(int bulletID);
   void RemoveNeedReturnBullet(int bulletID);
 

@@ -1,6 +1,5 @@
 #include "battle/skill/passive_spell.h"
 
-#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
@@ -140,50 +139,4 @@ void CPassiveSpell::EachFrame(Handler<FP> update) {
 }
 void CPassiveSpell::StopListeningToHero() {
   for (const auto& [event, handle] : std::exchange(heroEvents, {})) _EntSrc->RemoveEvent(event, handle);
-}
-
-// --- an installed skill
-
-CSpell::CSpell(Row<TSkill_skill> skCfg, Entity& entSrc) : _SkCfg(skCfg), _EntSrc(&entSrc) {}
-CSpell::~CSpell() = default;
-
-void CSpell::InstallEffects(const EventArgs& args) {
-  RefreshSpellAttrs(1);
-  for (const int id : CellNumbers(_SkCfg->sEffects, '|')) AddEffOne(id, args);
-  for (const int id : CellNumbers(_SkCfg->sReplacebuffs, '|')) _EntSrc->RemoveBuff(id);
-  for (const int id : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->AddBuff(id);
-  for (const int id : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->AddDebuff(id);
-}
-
-void CSpell::RefreshSpellAttrs(int symbol) {
-  std::vector<GoodData> changes;
-  CSkillUtil::AddAttrsToList(_SkCfg->sAttributes, changes);
-  _EntSrc->DataEntity->Hold(changes, symbol);
-}
-
-void CSpell::AddEffOne(int effID, const EventArgs& args) {
-  const auto row = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(effID);
-  if (!row) return Diagnostic::Error("[CSpell] InstallEffects cfg == null, id = {0}", effID);
-  const auto spell = CPassiveSpell::CreateSpell(row->sScriptID);
-  spell->Load(*_EntSrc, _SkCfg, row, args);
-  _EffList.push_back(spell);
-}
-
-void CSpell::UnLoad() {
-  RefreshSpellAttrs(-1);
-  for (std::size_t i = _EffList.size(); i-- > 0;) _EffList[i]->UnLoad();
-  for (const int id : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->RemoveDebuff(id);
-  for (const int id : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->RemoveBuff(id);
-  _EffList.clear();
-}
-
-void CSpell::ModifyAttrServer(const std::string& attrStr) {
-  for (const auto& spell : _EffList) spell->ModifyAttrServer(attrStr);
-}
-
-CPassiveSpell* CSpell::GetSpellEffByID(int effID) const {
-  for (const auto& spell : _EffList) {
-    if (spell->Dat()->iSkillID == effID) return spell.Get();
-  }
-  return nullptr;
 }

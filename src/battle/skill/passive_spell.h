@@ -92,7 +92,7 @@ void ListElementSpells(SpellClasses& classes);
 void ListKillAndTimeSpells(SpellClasses& classes);
 void ListShieldSpells(SpellClasses& classes);
 
-// One installed skill.
+// One installed skill (installed_skill.cpp).
 class CSpell : public Object {
  public:
   CSpell(Row<TSkill_skill> skCfg, Entity& entSrc);

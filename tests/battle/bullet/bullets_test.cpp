@@ -5,7 +5,7 @@
 #include "battle/bullet/bullet_move.h"
 #include "battle/bullet/formations.h"
 #include "battle/bullet/lasers.h"
-#include "battle/bullet/shared_bullets.h"
+#include "battle/bullet/monster_bullets.h"
 #include "battle/bullet/turning_bullets.h"
 #include "battle/combat/arena.h"
 #include "battle/objects/room_objects.h"

@@ -1,4 +1,4 @@
-// Strikes on places, for bosses to come: nobody has them yet.
+// What boss 150012 will do: he has no mind yet.
 #pragma once
 
 #include <vector>

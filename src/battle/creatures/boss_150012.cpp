@@ -1,4 +1,4 @@
-#include "battle/ai/patterns/strikes.h"
+#include "battle/creatures/boss_150012.h"
 
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"

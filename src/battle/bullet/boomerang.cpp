@@ -1,0 +1,55 @@
+#include <algorithm>
+#include <utility>
+
+#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/turning_bullets.h"
+#include "battle/entity/entity.h"
+
+void BulletMoveReturn::OnInitialize() {
+  MoveMgr().ReturnLeftDist = InitDis();
+  MoveMgr().IsWaitingReturn = true;
+}
+
+void BulletMoveReturn::OnReturn() {
+  TraceTargetList.clear();
+  TraceTarget = nullptr;
+  MoveReverse();
+}
+
+void BulletMoveReturn::OnDispose() {
+  MoveMgr().IsWaitingReturn = false;
+  BulletBaseEntity::OnDispose();
+}
+
+void BulletBoomerang::OnInitialize() {
+  MoveMgr().ReturnLeftDist = InitDis();
+  MoveMgr().IsWaitingReturn = true;
+  thrower = EntityOwn;
+  if (thrower) thrower->AddNeedReturnBullet(IDType);
+}
+
+void BulletBoomerang::OnReboundWall(TSVector reflectDir) {
+  BulletBaseEntity::OnReboundWall(reflectDir);
+  MoveMgr().IsWaitingReturn = false;
+  MoveMgr().LeftReboundDist = ReboundAfterDis();
+  MoveMgr().IsRebounding = true;
+}
+
+void BulletBoomerang::MoveReturn() {
+  const Weak<Entity> owner = std::exchange(thrower, {});
+  if (owner && SetHold()) owner->RemoveNeedReturnBullet(IDType);
+}
+
+void BulletBoomerang::Dispose() {
+  MoveReturn();
+  BulletBaseEntity::Dispose();
+}
+
+// --- whose weapon it is
+
+void Entity::AddNeedReturnBullet(int bulletID) { NeedReturnBulletList.push_back(bulletID); }
+void Entity::RemoveNeedReturnBullet(int bulletID) {
+  const auto found = std::ranges::find(NeedReturnBulletList, bulletID);
+  if (found != NeedReturnBulletList.end()) NeedReturnBulletList.erase(found);
+  if (NeedReturnBulletList.empty()) WeaponHolded = true;
+}

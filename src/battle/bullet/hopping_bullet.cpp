@@ -1,0 +1,50 @@
+#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/turning_bullets.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "config/curve_group.h"
+#include "shell/app/layers.h"
+
+void BulletJumpBase::OnAwaked() {
+  constexpr int hop = 100006;
+  jumpCurve = CBulletMoveMgr::CurveOf(*this, hop);
+  canJump = jumpCurve;
+  jumpStartTime = mTimerSys->AliveTime();
+  SetColliderEnable(true);
+}
+
+void BulletJumpBase::OnTick() {
+  if (!canJump) return;
+  const FP time = Min(mTimerSys->AliveTime() - jumpStartTime, 1);
+  const TSVector at = Position();
+  SetPosition({at.x, originY + jumpCurve->SampleFP(time) * MAX_Y(), at.z});
+  if (time < 1) return;
+  ++jumpCount;
+  OverJump();
+}
+
+void BulletJumpBase::OnUpdateMove() {
+  posBorn = Position();  // it is never too far from there
+  BulletBaseEntity::OnUpdateMove();
+}
+
+void BulletJumpBase::OverDis() {
+  if (NUM_JUMP() < 1) {
+    OverJump();
+    return _OnOverDis();
+  }
+  if (canJump || jumpCount >= NUM_JUMP() || !jumpCurve) return;
+  canJump = true;
+  jumpStartTime = mTimerSys->AliveTime();
+  originY = Position().y;
+}
+
+void BulletJumpBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  BulletBaseEntity::OnCustomCollisionEnter(col);
+  if (IsDeleate() || IsDisposed() || !col.gameObject || col.gameObject->Layer() != CLayerMgr::MapOutWall) return;
+  if (!NeedReboundWall()) return OverJump();
+  SetDir(MathUtils::ExcuteReboundWallRedLine(*transform));
+  RefreshDir();
+  if (++reboundCount > NUM_JUMP() + 1) OverJump();
+}

@@ -1,0 +1,27 @@
+#include "battle/bullet/area_bullets.h"
+#include "battle/entity/entity.h"
+#include "battle/skill/thunder_link.h"
+#include "battle/sync/frame_time.h"
+#include "battle/world/world_mgr.h"
+
+void BulletLinkThunder::OnAwaked() { Radius = RowRange(); }
+
+void BulletLinkThunder::OnTick() {
+  TimePast += LogicFrameDeltaFP;
+  if (TimePast < HitInterval()) return;
+  TimePast -= HitInterval();
+  CheckHurt();
+}
+
+void BulletLinkThunder::CheckHurt() {
+  const bool hurts = HurtIndex++ % RealHurtInterval() == 0;
+  if (!EntityOwn) return;
+  auto targets = mWorldMgr->GetRoundMonstersByPos(Position(), Radius, nullptr);
+  if (targets.size() > std::size_t(MaxTargetNum())) targets.resize(std::size_t(MaxTargetNum()));
+  const int life = (HitInterval() * 1000).Floor();
+  for (const auto& target : targets) {
+    DrawThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, life, LinkFxID());
+  }
+  if (!hurts) return;
+  for (const auto& target : targets) { mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()}); }
+}
