@@ -15,6 +15,7 @@
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
@@ -80,7 +81,8 @@ struct AIBehavior_move15000301 : AIBehavior_move {
 struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // slams down beside its target
   explicit AIBehavior_move15000302(::Entity& entity)
       : AIBehavior_move_FlyAndFallAttack(entity, 1.5_fp, 4, 10, 1, "Skill02"),
-        bulletEff(entity, "Prefab/Monster/Bullet/Boss_150003_02", AoeRange(15000302, 2.5f)) {}
+        size(AoeRange(15000302, 2.5f)),
+        bulletEff(entity, "Prefab/Monster/Bullet/Boss_150003_02") {}
   void Initialize() override {
     AIBehavior_move_FlyAndFallAttack::Initialize();
     SetClipSpeed("Run", 3);
@@ -89,8 +91,10 @@ struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // slams do
   void LastAct() override {
     Shoot({}, 0, true);
     bulletEff.Show(Entity->Position() + TSVector::up * 0.2_fp, 500);
+    if (PureEffectEntity* const slam = bulletEff.Effect()) slam->SetScale(TSVector::one * size);
   }
 
+  const FP size;  // of the slam, also upward
   Mark bulletEff;
 };
 

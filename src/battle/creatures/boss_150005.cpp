@@ -253,7 +253,7 @@ struct AIBehavior_move15000505 : AIBehavior_move {
     PlayState("Skill01");
   }
   EAIBehaviorState FrameTick(FP) override {
-    if (zSize < fullSize) GrowStrip();
+    if (zSize < fullSize) SetStrip(zSize + 0.2_fp);
     ::Entity* const target = Target();
     if (!target) return SUCCESS;
     switch (phase) {
@@ -283,12 +283,12 @@ struct AIBehavior_move15000505 : AIBehavior_move {
   }
   void Warning() {
     const CustomTSTransform& at = *Entity->transform;
-    zSize = 0;
+    SetStrip(0);
     warningEffect.Show(at.Position() - at.Forward() * 0.5_fp + TSVector::up * 0.1_fp, 2000, at.GetRotation());
     atkStartTime = Now() + 1.5_fp;
   }
-  void GrowStrip() {
-    zSize += 0.2_fp;
+  void SetStrip(FP size) {
+    zSize = size;
     if (PureEffectEntity* const strip = warningEffect.Effect()) strip->SetScale({15, 1, Clamp(zSize, 0, 2.15_fp)});
   }
   void Attack(int id, int next) {

@@ -197,6 +197,7 @@ struct AIBehavior_move15000704 : AIBehavior_move {
     Entity->ChangeWeapon(1500070402);
     mainBullet = dynamic_cast<Bullet1500070402*>(Carry(ShootFrom({}, Rotation::identity)).Get());
     Entity->ChangeWeapon(1500070401);
+    AtEnd("marks", [this] { HideMarks(); });
   }
   EAIBehaviorState FrameTick(FP) override {
     if (!mainBullet || IsExpire(startTime, duration)) return SUCCESS;
@@ -217,13 +218,17 @@ struct AIBehavior_move15000704 : AIBehavior_move {
         v = 1 - v;
       }
       spearPos[i] = {a.x + u * (b.x - a.x) + v * (c.x - a.x), 0.1_fp, a.y + u * (b.y - a.y) + v * (c.y - a.y)};
-      WarningEffs[i].Show(spearPos[i], 400);
+      WarningEffs[i].Show(spearPos[i]);
     }
     isShowWarning = true;
+  }
+  void HideMarks() {
+    for (Mark& mark : WarningEffs) mark.Hide();
   }
   void CreateBullets() {
     createSpearTime = Now();
     isShowWarning = false;
+    HideMarks();
     for (const TSVector place : spearPos) ShootFrom(place, Rotation::identity);
     ++curSpearCnt;
   }
