@@ -491,6 +491,19 @@ TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
 }
 
+TEST_P(Battle, ACallbackRunsOnceHoweverOftenItsEventComes) {
+  int ran = 0;
+  const auto toMain = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ++ran; }});
+  const auto toLogic = FakeObjPoolMgr::FetchAutoRecycleObj(
+      LMEvent_OnAdPopOptStatusCallBack{.OnAdPopOptStatusCallBack = [&](OptStatusEnum) { ran += 10; }});
+  for (int twice = 0; twice < 2; ++twice) {
+    X2MBridge::Send(toMain);
+    X2LBridge::Send(toLogic);
+    Frame();
+  }
+  EXPECT_EQ(ran, 11);
+}
+
 TEST_P(Battle, ShowsOnTheBarWhatTheHeroHasLeft) {
   for (int frame = 0; frame < 60; ++frame) Frame();
   Player& hero = *WorldMgr::Get()->EntHost();
