@@ -185,8 +185,7 @@ void QVNetwork::CheckConnection() {
   const bool silent = now - connection->decoder.LastMsgTime() > 90 * second;
   if (!unreachable && !silent) return;
   Close();
-  if (unreachable) OnError("没有连接网络。");
-  if (silent) OnError("网络异常，消息超时，请重试。");
+  OnError(unreachable ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // one loss, however it shows
 }
 
 // --- delivery

@@ -308,7 +308,11 @@ TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
   IsNetworkReachable = [] { return false; };
   Pass(7);
-  EXPECT_GE(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 2);
+  const int before = NetWorkMgr::GetNetStateHandler()->ReconnectCount;
+  EXPECT_GE(before, 2);
+  ASSERT_TRUE(Connected());
+  Frame(100);  // a device that has slept finds both, and it is one loss
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, before + 1);
 }
 
 TEST_F(Lobby, WhatWasMeantForOneAccountNeverReachesTheNext) {
