@@ -343,6 +343,21 @@ iID  iPoolID  sRate
   }
 }
 
+TEST(DemonEvents, AreChosenByHeroFromTheirPool) {
+  LoadConfig(R"([Event_Custom_Demon]
+iID  iEventID  iPoolID  iRate  iHeroID
+1    11        4        30     1001
+2    12        4        50     1002
+3    13        4        70     1001
+4    14        5        90     1001
+)");
+  std::vector<WeightData> drawn{{10, 5}};
+  FilterWeightData(Tables().DT_Event_Custom_Demon.mPoolDic[4], drawn, 1001);
+  std::vector<std::pair<int, int>> events;
+  for (const WeightData& entry : drawn) events.emplace_back(entry.EventID, entry.Weight);
+  EXPECT_THAT(events, ElementsAre(std::pair(10, 5), std::pair(11, 30), std::pair(13, 70)));
+}
+
 TEST(BodyEvents, ComeFromTheNearestChapterThatHasAny) {
   LoadConfig(R"([Event_Body]
 iID  iChapter  iHeroID  iLevel

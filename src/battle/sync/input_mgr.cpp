@@ -1,5 +1,7 @@
 #include "battle/sync/input_mgr.h"
 
+#include "battle/sync/battle_messages.h"
+
 namespace {
 
 int Thousandths(FP value) { return (value * 1000).Floor(); }
@@ -38,4 +40,21 @@ void InputMgr::SetInput(const TPlayerInputAction* action, PlayerInput& input) {
   input.isLongPress = action->isLongPress;
   input.skillId = action->skillId;
   input.touchState = action->touchState;
+}
+
+bool InputMgr::IsEmptyImput(const TPlayerInputData* playerInput) {
+  if (!playerInput) return true;
+  if (playerInput->oprateAttrs || playerInput->oprateBuffs || playerInput->oprateSkills || playerInput->oprateItems)
+    return false;
+  const auto& action = playerInput->playerInputAction;
+  return !action || (action->inputDirX == 0 && action->inputDirY == 0 && action->mousePosX == 0 &&
+                     action->mousePosY == 0 && action->skillId == 0 && action->touchState == 0 && !action->isInputFire);
+}
+
+void InputMgr::Execute(const InputCmd& cmd, PlayerInput& entity) {
+  if (!cmd.content) throw Failure("a command without an input");
+  Deserializer reader({reinterpret_cast<const char*>(cmd.content->data()), cmd.content->size()});
+  PlayerInput input;
+  input.Deserialize(reader);
+  entity = input;
 }

@@ -6,10 +6,14 @@
 #include "battle/world/life_cycle.h"
 #include "proto/frame_sync.h"
 
+struct InputCmd;
+
 class InputMgr : public IMgr {
  public:
   PlayerInput FrameInput;                      // of the frame that is being gathered
   void UpdateInput(const PlayerInput& input);  // a tap between two frames is not lost
   Ref<TPlayerInputAction> GetInput() const;
   static void SetInput(const TPlayerInputAction* action, PlayerInput& input);
+  static bool IsEmptyImput(const TPlayerInputData* playerInput);  // no button, no stick, no operation
+  static void Execute(const InputCmd& cmd, PlayerInput& entity);  // a Failure when it is damaged
 };

@@ -1,5 +1,24 @@
 #include "battle/sync/player_input.h"
 
+#include "battle/sync/serializer.h"
+
+void PlayerInput::Serialize(Serializer& writer) const {
+  writer.Write(mousePos);
+  writer.Write(inputDir);
+  writer.Write(isInputFire);
+  writer.Write(int32_t(skillId));
+  writer.Write(isLongPress);
+  writer.Write(int32_t(touchState));
+}
+void PlayerInput::Deserialize(Deserializer& reader) {
+  mousePos = reader.ReadTSVector2();
+  inputDir = reader.ReadTSVector2();
+  isInputFire = reader.ReadBoolean();
+  skillId = reader.ReadInt32();
+  isLongPress = reader.ReadBoolean();
+  touchState = reader.ReadInt32();
+}
+
 void JoyData::Revert() {
   direction = -direction;
   angle = (angle + 180) % 360;

@@ -5,6 +5,9 @@
 
 #include "platform/fixed.h"
 
+class Serializer;
+class Deserializer;
+
 struct PlayerInput {
   TSVector2 mousePos;
   TSVector2 inputDir;        // each part in [-1, 1]; x is the world's x, y its z
@@ -16,6 +19,8 @@ struct PlayerInput {
   bool operator==(const PlayerInput&) const = default;
   void Reset() { *this = {}; }
   bool IsMove() const { return inputDir != TSVector2{}; }
+  void Serialize(Serializer& writer) const;  // as a command of the development battle server
+  void Deserialize(Deserializer& reader);
 };
 
 // What a stick reports, and what the AI pretends that a stick reports.

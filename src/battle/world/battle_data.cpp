@@ -229,3 +229,10 @@ void CBattleData::ResetFrameData() {
   FrameOprateAttr.clear();
   FrameOprateEntity.clear();
 }
+
+void CBattleData::ResetData() {
+  _ItemInBPList.clear();
+  _ItemListOut.clear();
+  _nGetGold = 0;
+  Npc = Cage = {};
+}

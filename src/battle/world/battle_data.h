@@ -66,6 +66,7 @@ class CBattleData {
   Ref<TPVPProperty> PopOprateProperty() { return Pop(FrameOprateAttr); }
   Ref<TOprateEntites> PopOprateEntity() { return Pop(FrameOprateEntity); }
   void ResetFrameData();
+  void ResetData();  // the bag, the gold and who is to come; what it has counted stays
 
  private:
   template <class T>

@@ -49,6 +49,12 @@ const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBean
   return _RandomList;
 }
 
+void FilterWeightData(const std::vector<WeightDataWithHeroID>& poolList, std::vector<WeightData>& tmpRandList,
+                      int heroID) {
+  std::ranges::copy_if(poolList, std::back_inserter(tmpRandList),
+                       [&](const WeightDataWithHeroID& entry) { return entry.HeroID == heroID; });
+}
+
 void CDT_Event_Custom_Demon::Reset() {
   mPoolDic.clear();
   for (const auto& row : GetAllItems()) mPoolDic[row.iPoolID].push_back({{row.iEventID, row.iRate}, row.iHeroID});

@@ -24,6 +24,10 @@ struct WeightDataWithHeroID : WeightData {
   int HeroID;
 };
 
+// Adds what the pool has for this hero.
+void FilterWeightData(const std::vector<WeightDataWithHeroID>& poolList, std::vector<WeightData>& tmpRandList,
+                      int heroID);
+
 struct CDT_Event_Custom_Angel : ConfigTable<TEvent_Custom_Angel> {
   CDT_Event_Custom_Angel() : ConfigTable("CDT_Event_Custom_Angel GetItemByID Error ") {}
   void Reset() override;

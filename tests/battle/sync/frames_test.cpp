@@ -1,6 +1,7 @@
 // How time and inputs become the frames of a battle.
 #include <gmock/gmock.h>
 
+#include "battle/sync/battle_messages.h"
 #include "battle/sync/frame_inputs.h"
 #include "battle/sync/input_mgr.h"
 #include "proto/frame_sync.h"
@@ -111,6 +112,31 @@ TEST(FrameInput, GathersWhatThePlayerDidMeanwhile) {
   EXPECT_EQ(played.inputDir, (TSVector2{FP(707) / 1000, FP(-1) / 1000}));
   InputMgr::SetInput(nullptr, played);
   EXPECT_EQ(played, PlayerInput());
+}
+
+TEST(FrameInput, IsEmptyWithoutButtonsSticksAndOperations) {
+  EXPECT_TRUE(InputMgr::IsEmptyImput(nullptr));
+  TPlayerInputData input;
+  input.playerInputAction = Make<TPlayerInputAction>();
+  EXPECT_TRUE(InputMgr::IsEmptyImput(&input));
+  input.playerInputAction->inputDirY = -1;
+  EXPECT_FALSE(InputMgr::IsEmptyImput(&input));
+  input.playerInputAction->inputDirY = 0;
+  input.oprateItems = Make<TOprateItem>();
+  EXPECT_FALSE(InputMgr::IsEmptyImput(&input));
+}
+
+TEST(FrameInput, ComesBackFromACommand) {
+  const PlayerInput sent{.mousePos = {1, -2}, .inputDir = {0.5_fp, 0}, .skillId = 7, .isLongPress = true};
+  Serializer writer;
+  sent.Serialize(writer);
+  EXPECT_EQ(writer.Length(), 42);
+  const std::string bytes = writer.CopyData();
+  PlayerInput played;
+  InputMgr::Execute({std::vector<uint8_t>(bytes.begin(), bytes.end())}, played);
+  EXPECT_EQ(played, sent);
+  EXPECT_THROW(InputMgr::Execute({std::vector<uint8_t>(bytes.begin(), bytes.end() - 1)}, played), Failure);
+  EXPECT_EQ(played, sent);
 }
 
 // --- the clock

@@ -40,6 +40,8 @@ TEST_F(RunData, ABagHoldsStacks) {
   EXPECT_THAT(Bag(), ElementsAre(std::pair(bread, 7)));
   data.InitItemFromBackpack(std::vector<PropData>());
   EXPECT_THAT(Bag(), SizeIs(1));
+  data.ResetData();
+  EXPECT_THAT(Bag(), IsEmpty());
 }
 
 TEST_F(RunData, ATeamChangesItsDataByFramesAlone) {
