@@ -438,6 +438,20 @@ TEST_F(BossesTest, AWallSweepsTheHeroAlongAndLetsHimGo) {
   EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
 }
 
+TEST_F(BossesTest, WhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
+  const TSVector edge = CMapMgr::Get()->GetWorldPositionInRoom(Hall().RoomWidth() / 2, 1);
+  const auto boss = Add(150010, edge);
+  KeepTo("15001001", *boss);
+  ASSERT_TRUE(run.StepUntil([&] {
+    if (boss->Weapon && boss->Weapon->DataMgr().BulletID == 15001001) return true;
+    boss->transform->SetRotation(Rotation::identity);  // until he begins to turn
+    return false;
+  }));
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15001001).empty(); }));
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(15001001).empty(); }));
+  EXPECT_GT(boss->Position().DistanceTo(edge), 3);
+}
+
 TEST_F(BossesTest, ShocksRunOutwardFromWhereHeLands) {
   const auto boss = Boss(150010, "15001005");
   const auto hurtsAt = [&](FP distance) {

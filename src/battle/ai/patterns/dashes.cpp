@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/facing.h"
@@ -31,7 +32,10 @@ void AIBehavior_impact::Initialize() {
   startTime = Now();
   endTime = startTime + rushDuration();
   SetHatred();
-  if (CheckEnd()) return;
+  if (!CheckEnd()) StartRush();
+}
+
+void AIBehavior_impact::StartRush() {
   if (playRunAnim()) {
     SetClipSpeed("Run", 3);
     Machine().ChangeState("Run");
@@ -91,6 +95,7 @@ EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
   if (!TurnOver()) return RUNNING;
   if (!std::exchange(m_SetDir, true)) {
     SetRushDirection();
+    if (!Entity->WalkCtrl->GetMoving()) StartRush();  // it has turned away from the end of the room
     m_BaseEntity = Carry(Shoot({0, 0, BulletForward()}));
   }
   if (CheckEnd() || rushStop) return SUCCESS;

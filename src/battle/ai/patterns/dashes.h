@@ -22,6 +22,7 @@ class AIBehavior_impact : public AIBehavior_move {
   virtual bool playRunAnim() const { return true; }
   virtual void SetRushDirection();
   virtual void SetHatred() {}
+  void StartRush();
   virtual void AIMoveStart();
   virtual bool IsCloseToBound();
   virtual bool CheckEnd();
