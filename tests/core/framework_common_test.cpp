@@ -29,7 +29,18 @@ TEST_F(EngineTest, AssetsComeWithTheNextFrame) {
                                       "LoadGameObj error path: Nowhere/4"));
 }
 
-static Weak<GameObjectPool> bubbles;
+struct Bubble : Component {
+  void OnDisable() override {
+    if (pool) pool->EnQueue("bubble", GetNode());
+  }
+  void OnDestroy() override {
+    std::vector<Node*> others;
+    for (; wanted > 0; --wanted) others.push_back(&pool->DeQueue("bubble"));
+    for (Node* const other : others) pool->EnQueue("bubble", *other);
+  }
+  static inline Weak<GameObjectPool> pool;
+  static inline int wanted = 0;
+};
 
 TEST_F(EngineTest, APoolUsesItsObjectsAgain) {
   Node& window = Node::Create("window");
@@ -58,18 +69,19 @@ TEST_F(EngineTest, APoolUsesItsObjectsAgain) {
   EXPECT_FALSE(old);
   EXPECT_TRUE(pool.DeQueue<Image>());
 
-  struct ComesBackByItself : Component {
-    void OnDisable() override {
-      if (bubbles) bubbles->EnQueue("bubble", GetNode());
-    }
-  };
   Node& bubble = Node::Create("bubble", &window);
   bubble.SetActive(false);
-  bubble.Add<ComesBackByItself>();
-  bubbles = &GameObjectPool::Create(window);
-  bubbles->CreateCache("bubble", window, bubble);
-  Node& first = bubbles->DeQueue("bubble");
-  bubbles->EnQueue("bubble", first);
-  EXPECT_EQ(&bubbles->DeQueue("bubble"), &first);
-  EXPECT_NE(&bubbles->DeQueue("bubble"), &first);
+  bubble.Add<Bubble>();
+  GameObjectPool& bubbles = GameObjectPool::Create(window);
+  Bubble::pool = &bubbles;
+  bubbles.CreateCache("bubble", window, bubble);
+  Node& first = bubbles.DeQueue("bubble");
+  bubbles.EnQueue("bubble", first);
+  EXPECT_EQ(&bubbles.DeQueue("bubble"), &first);
+  EXPECT_NE(&bubbles.DeQueue("bubble"), &first);
+  Bubble::wanted = 100;
+  bubbles.ClearCache("bubble");
+  const Weak<Node> fresh(&bubbles.DeQueue("bubble"));
+  Frame(0);
+  EXPECT_TRUE(fresh);
 }

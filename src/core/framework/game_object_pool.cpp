@@ -1,6 +1,7 @@
 #include "core/framework/game_object_pool.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/log/diagnostic.h"
 
@@ -78,8 +79,7 @@ void GameObjectPool::Cache::Collect() {
 
 void GameObjectPool::Cache::Clear() {
   Collect();
-  for (const Weak<Node>& item : cache) {
+  for (const Weak<Node>& item : std::exchange(cache, {})) {  // whose end may ask for another one
     if (item) item->Destroy();
   }
-  cache.clear();
 }
