@@ -9,6 +9,7 @@
 #include "config/tables/characters.h"
 #include "config/tables/goods.h"
 #include "config/tables/skills.h"
+#include "core/log/diagnostic.h"
 
 const FP CAttributeBase::NUM_TO_MULTIPLY = FP(1) / 10000;
 
@@ -214,6 +215,13 @@ void CAttributeBase::UpdateKillVampireResult() {
   KillVampireResult =
       ((FP(KillVampire.Value()) + KillVampirePercent.Value() * FP(GetHPBase())) * (1 + KillVampireAddPercent.Value()))
           .Floor();
+}
+
+void CAttributeBase::DebugAttr() const {
+  Diagnostic::Log("MoveSpeed :{0}", MoveSpeed.Value());
+  Diagnostic::Log("MoveSpeed% :{0}", MoveSpeedPercent.Value());
+  Diagnostic::Log("AttackValue :{0}", AttackValue.Value());
+  Diagnostic::Log("AttackValuePercent% :{0}", AttackValuePercent.Value());
 }
 
 void CAttributeBase::AttributeTo(CAttributeBase& target) const {

@@ -307,6 +307,10 @@ void AniFSMMachine_entity::ChangeCumulateClipLen(std::string_view stateName, FP 
   ani.SetClipLen(stateName, clipLen);
 }
 
+void AniFSMMachine_entity::CancelAni(std::string_view nameState, bool isCancel) {
+  if (AniFSMState* const state = GetState(nameState)) state->IsOnlyCallback = isCancel;
+}
+
 // --- the component
 
 void AnimatorComp::BindEntity(BaseEntity& ent) {
@@ -493,6 +497,7 @@ FP AniFSMState::Time() const {
 void AniFSMState::ShowClip() {
   Ani.SetSpeed(AniClipName, Speed());
   Ani.SetClipTime(AniClipName, 0);
+  if (IsOnlyCallback) return;
   fade ? Ani.CrossFade(AniClipName) : Ani.PlayView(AniClipName);
 }
 

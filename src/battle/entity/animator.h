@@ -98,6 +98,7 @@ class AniFSMMachine_entity : public Object {
   void ChangeAttackSpeedAdd(FP attackSpeed);  // of all states of an attack
   void ChangeAttackSpeedMul(FP attackSpeed);
   void ChangeCumulateClipLen(std::string_view stateName, FP clipLen);
+  void CancelAni(std::string_view nameState, bool isCancel);  // the state runs as ever, but the view does not play it
 
  private:
   void AddState(Ref<AniFSMState> state);
@@ -161,6 +162,7 @@ class AniFSMState : public Object {
   AniFSMMachine_entity* Machine = nullptr;  // owns this
   int Number = 0;                           // in it, from 1 on
   bool IsAnyToState = false, IsAnyFromState = false;
+  bool IsOnlyCallback = false;  // the view does not play its clip
 
   FP Speed() const { return SpeedInit * _speedExtra * _speedExtraAdd * _speedExtraMulti * _speedAdjust; }
   void SetSpeedExtra(FP value) { _speedExtra = value; }

@@ -15,6 +15,7 @@ class AttackControl : public Object {
 
   FP GetCurrentAngle() const { return updateangley; }
   FP GetHeroRotate() const { return RotateAngle; }
+  bool CanRotate() const { return bCanRotateP; }
   void SetCanRotate(bool value) { bCanRotateP = value; }
   void RotateHero(FP angle);  // from the next UpdateProgress on
   void RotateHero(TSVector position);

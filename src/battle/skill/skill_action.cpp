@@ -107,6 +107,15 @@ std::vector<Ref<SkillAction>> SkillAction::ParseSkillAction(const std::vector<Re
 
 // --- hit
 
+bool SkillShape::Intersect(TSVector point, TSVector center) const {
+  if (shapeType != 1 && shapeType != 3) throw Failure("The method or operation is not implemented.");
+  return point.DistanceTo(center) <= Radius;
+}
+
+TSVector SkillShape::RotateRound(TSVector direction, TSVector axis, FP degrees) {
+  return (Rotation::Around(axis, degrees) * direction).Normalized();
+}
+
 SkillHitAction::SkillHitAction(const ActionRecord& record) : SkillAction(record) {
   if (record.Args.size() < 6) return;  // the others say how the editor shows it
   FxID = ParseInt(StringArg(record, 0)).value_or(0);

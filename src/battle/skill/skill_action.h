@@ -46,6 +46,9 @@ class SkillAction : public SkillTimeTween {
 struct SkillShape {
   int shapeType = 0;  // 1 circle, 2 box, 3 sector, 4 triangle, 5 capsule
   FP Width, Height, Radius, Angle;
+
+  bool Intersect(TSVector point, TSVector center) const;  // of circles and sectors, whatever the angle; others fail
+  static TSVector RotateRound(TSVector direction, TSVector axis, FP degrees);  // of length 1
 };
 
 // An area that hurts for a while: the blow of a skill, or of a melee swing.

@@ -4,7 +4,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "battle/weapon/weapon_data.h"
+#include "shell/events/views.h"
 #include "support/level_run.h"
 
 namespace {
@@ -78,6 +81,19 @@ TEST_F(AnimatorTest, EndsAtOnceWhatHasNoClip) {
   Machine().SetAniSpeed("Call", 3);
   Machine().ForceState("Call");
   EXPECT_LE(FramesIn("Call"), 2);
+}
+
+TEST_F(AnimatorTest, RunsACancelledAnimationUnseen) {
+  const auto shown = [&] {
+    run.Take<LMEvent_AniPlay>();
+    Machine().ForceState("Hitted");
+    EXPECT_GT(FramesIn("Hitted"), 2);
+    return std::ranges::count(run.Take<LMEvent_AniPlay>(), "Hitted", &LMEvent_AniPlay::AniName);
+  };
+  Machine().CancelAni("Hitted", true);
+  EXPECT_EQ(shown(), 0);
+  Machine().CancelAni("Hitted", false);
+  EXPECT_EQ(shown(), 1);
 }
 
 TEST_F(AnimatorTest, TellsWhoPlaysAClipHowItEnds) {

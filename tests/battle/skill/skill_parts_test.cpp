@@ -143,6 +143,22 @@ TEST_F(SkillPartsTest, WhatNoActionCanDoIsLeftOut) {
   EXPECT_TRUE(Hero().GetBuffByID(5001));
 }
 
+TEST(SkillShapes, RoundOnesReachAsFarAsTheirRadius) {
+  const struct {
+    int shapeType;
+    TSVector point;
+    bool inside;
+  } cases[] = {{1, {4, 0, 1}, true}, {1, {4, 0, 1.1_fp}, false}, {3, {1, 3, 1}, true}, {3, {1, 3, 2}, false}};
+  for (const auto& c : cases) {
+    const SkillShape shape{.shapeType = c.shapeType, .Radius = 3, .Angle = 30};
+    EXPECT_EQ(shape.Intersect(c.point, {1, 0, 1}), c.inside) << c.shapeType << " " << c.point.x.ToFloat();
+  }
+  EXPECT_THROW((SkillShape{.shapeType = 2, .Width = 9, .Height = 9}.Intersect({}, {})), Failure);
+
+  const TSVector turned = SkillShape::RotateRound({0, 0, 5}, TSVector::up, 90);
+  EXPECT_LT(turned.DistanceTo(TSVector::right), 0.001_fp);
+}
+
 // --- areas and bullets
 
 TEST_F(SkillPartsTest, AreasRemoveTheBulletsOfTheOtherSide) {
