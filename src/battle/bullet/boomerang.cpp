@@ -1,8 +1,9 @@
+#include "battle/bullet/boomerang.h"
+
 #include <algorithm>
 #include <utility>
 
 #include "battle/bullet/bullet_move.h"
-#include "battle/bullet/turning_bullets.h"
 #include "battle/entity/entity.h"
 
 void BulletMoveReturn::OnInitialize() {

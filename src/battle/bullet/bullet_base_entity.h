@@ -178,3 +178,5 @@ class BulletBaseEntity : public BaseEntity {
   Ref<CBulletDataMgr> _DataMgr;
   Ref<CBulletShowMgr> _ShowMgr;
 };
+
+class BulletNTBaseEntity : public BulletBaseEntity {};

@@ -1,5 +1,6 @@
+#include "battle/bullet/hopping_bullet.h"
+
 #include "battle/bullet/bullet_move.h"
-#include "battle/bullet/turning_bullets.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"

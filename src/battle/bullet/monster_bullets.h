@@ -8,7 +8,7 @@
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/lasers.h"
 #include "battle/bullet/orbit_bullet.h"
-#include "battle/bullet/turning_bullets.h"
+#include "battle/bullet/splitting_bullets.h"
 
 // --- areas and riders
 

@@ -8,6 +8,7 @@
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/area_bullets.h"
 #include "battle/bullet/formations.h"
+#include "battle/bullet/homing_bullets.h"
 #include "battle/bullet/monster_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"

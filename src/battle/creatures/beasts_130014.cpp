@@ -8,6 +8,7 @@
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/formations.h"
+#include "battle/bullet/homing_bullets.h"
 #include "battle/bullet/monster_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"

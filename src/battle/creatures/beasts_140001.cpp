@@ -10,6 +10,7 @@
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_move.h"
+#include "battle/bullet/homing_bullets.h"
 #include "battle/bullet/monster_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"

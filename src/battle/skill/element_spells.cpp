@@ -7,7 +7,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/level/room_instance.h"
-#include "battle/skill/elem_bomb.h"
+#include "battle/skill/elem_bomb_data.h"
 #include "battle/skill/passive_spell.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_util.h"

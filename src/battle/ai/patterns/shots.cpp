@@ -2,7 +2,7 @@
 
 #include "battle/bullet/formations.h"
 #include "battle/bullet/orbit_bullet.h"
-#include "battle/bullet/turning_bullets.h"
+#include "battle/bullet/splitting_bullets.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"

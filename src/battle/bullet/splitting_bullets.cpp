@@ -1,50 +1,15 @@
-#include "battle/bullet/turning_bullets.h"
+#include "battle/bullet/splitting_bullets.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_move.h"
-#include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
-#include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
-
-void BulletTracker::CallStart() {
-  BulletBaseEntity::CallStart();
-  launchTime = mWorldMgr->CurTime() - mChangeDirInterval();
-  target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
-  ableToTrack = true;
-}
-
-void BulletTracker::Rotate(FP angle) { transform->SetRotation(Rotation::Euler(0, angle, 0)); }
-
-FP BulletTracker::QuarterTurn(FP from, FP to) {
-  const auto quadrant = [](FP angle) { return std::min(angle.Floor() / 90, 3); };
-  if (quadrant(from) == quadrant(to)) return to;
-  const bool ahead = to > from;
-  const FP diff = Abs(to - from), other = 360 - diff;
-  if (diff <= 90 || other <= 90) return to;
-  const int sign = ahead ? -1 : 1;
-  const FP angle = from + (other < diff ? sign : -sign) * 90;
-  return angle > 360 ? angle % 360 : angle < 0 ? angle + 360 : angle;
-}
-
-void BulletTracker::OnTick() {
-  if (!target || !ableToTrack) return;
-  const TSVector d = target->Position() - Position();
-  if (launchTime + mChangeDirInterval() < mWorldMgr->CurTime()) {
-    targetAngle = QuarterTurn(transform->GetAngle(), MathUtils::getAngle(d));
-    MoveMgr()._Angle = targetAngle;
-    Rotate(targetAngle);
-    launchTime += mChangeDirInterval();
-  }
-  if (d.Length() < mStopTrackDistance()) ableToTrack = false;
-}
 
 void BulletDivide::OnInitialize() { timmer = WorldMgr::Get()->CurTime() + Divide(); }
 
@@ -84,67 +49,6 @@ void BulletPellet::CallAwake() {
                                                .hitEffectID = HitEffect()});
   }
 }
-
-// --- from one to the next
-
-void BulletThroughTrace::OnThroughEntity(Entity&, bool) {
-  TraceTarget = nullptr;
-  EndTarget = nullptr;
-  if (++ThroughedTimes > MaxTraceTime()) return CallReachWall(true, true, true);
-  AngleStart = MoveMgr()._Angle;
-  AngleDest = AngleStart + TotalAngle();
-  RangeRadius = RowRange();
-  InCurveState = true;
-  if (IsOpenInCurveAni()) return;
-  Reset();
-  ChooseTarget();
-}
-
-void BulletThroughTrace::Reset() {
-  InCurveState = false;
-  CurvePastTime = 0;
-}
-
-void BulletThroughTrace::OnTick() {
-  if (!IsOpenInCurveAni() || !InCurveState) return;
-  CurvePastTime += LogicFrameDeltaFP;
-  const FP angle = AngleStart + TotalAngle() * CurvePastTime / 2 * 3;
-  const bool turned = angle > AngleDest;
-  if (!turned) {
-    SetDir(angle);
-    transform->SetRotation(Rotation::Euler(0, angle, 0));
-    RefreshDir();
-  }
-  if (!turned && CurvePastTime <= CurveTotalTime) return;
-  Reset();
-  ChooseTarget();
-}
-
-void BulletThroughTrace::ChooseTarget() {
-  const auto around = mWorldMgr->GetRoundMonstersByPos(Position(), RangeRadius, nullptr);
-  if (around.empty()) {
-    TraceTarget = nullptr;
-    return;
-  }
-  auto chosen = around.begin();
-  if (IsIgnoreHasAttackTarget()) {
-    const auto isNew = [this](const Ref<Entity>& e) {
-      return std::ranges::find(RecorderAttackEntities, Weak<Entity>(e)) == RecorderAttackEntities.end();
-    };
-    const auto fresh = std::ranges::find_if(around, isNew);
-    if (fresh != around.end()) chosen = fresh;
-    RecorderAttackEntities.push_back(*chosen);
-  }
-  TraceTarget = *chosen;
-  TraceTargetList.push_back(*chosen);
-}
-
-void BulletThroughTrace::LetGo() {
-  RecorderAttackEntities.clear();
-  BulletBaseEntity::LetGo();
-}
-
-// --- into several
 
 static void FireChild(const BulletBaseEntity& parent, FP heading) {
   Entity* const owner = parent.EntityOwn.Get();
