@@ -13,7 +13,6 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
-#include "battle/sync/frame_time.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
@@ -107,21 +106,14 @@ class Bullet11001601 : public BulletBlow {  // a thrust
 
 // --- patterns
 
-struct AIBehavior_move110001 : AIBehavior_move {  // a blow, and a rest
-  AIBehavior_move110001(::Entity& entity, FP duration) : AIBehavior_move(entity), fTimeMax(duration) {}
+struct AIBehavior_move110001 : TimedMove {  // a blow, and a rest
+  using TimedMove::TimedMove;
   void Initialize() override {
-    AIBehavior_move::Initialize();
-    fTimePassed = 0;
+    TimedMove::Initialize();
     Machine().ForceState("Skill");
     Entity->ChangeWeapon(11000101);
     Shoot({0, 0, 1.5_fp});
   }
-  EAIBehaviorState FrameTick(FP) override {
-    fTimePassed += LogicFrameDeltaFP;
-    return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
-  }
-  const FP fTimeMax;
-  FP fTimePassed;
 };
 
 struct AIBehavior_move110006_Dash : AIBehavior_impact {  // behind a blade, until it is beside its target

@@ -16,7 +16,6 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/sync/frame_time.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
@@ -208,8 +207,8 @@ struct AIBehavior_move110018 : AIBehavior_move {
   Mark bigEff;
 };
 
-struct AIBehavior_move11001901
-    : AIBehavior_move100101 {  // leaps, and grows at each landing, up to three times its size
+// Leaps, and grows at each landing, up to three times its size.
+struct AIBehavior_move11001901 : AIBehavior_move100101 {
   explicit AIBehavior_move11001901(::Entity& entity)
       : AIBehavior_move100101(entity, 99, 7, false), bigEff(entity, 4000310), shockEff(entity, 4000343) {}
   void Initialize() override {
@@ -259,25 +258,19 @@ struct AIBehavior_move110023 : AIBehavior_move {  // four beams that sweep round
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move110024 : AIBehavior_move {  // winds up, and strikes also when it is interrupted
+struct AIBehavior_move110024 : TimedMove {  // winds up, and strikes also when it is interrupted
   AIBehavior_move110024(::Entity& entity, FP duration, int weapon = 11002401, FP reach = 1.1_fp, FP animSpd = 1.25_fp)
-      : AIBehavior_move(entity), fTimeMax(duration), reach(reach), animSpd(animSpd), weapon(weapon) {}
+      : TimedMove(entity, duration), reach(reach), animSpd(animSpd), weapon(weapon) {}
   void Initialize() override {
-    AIBehavior_move::Initialize();
-    fTimePassed = 0;
+    TimedMove::Initialize();
     PlayAttackAnimation(animSpd, animSpd);
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    fTimePassed += LogicFrameDeltaFP;
-    return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
   }
   void LastAct() override {
     Entity->ChangeWeapon(weapon);
     Shoot({0, 0, reach});
   }
-  const FP fTimeMax, reach, animSpd;
+  const FP reach, animSpd;
   const int weapon;
-  FP fTimePassed;
 };
 
 struct AIBehavior_move110025 : AIBehavior_move110024 {  // the same, with an eye on its target

@@ -1,20 +1,17 @@
 // Fighters 160001 and 160002, who stay with the hero who has called them.
+#include "battle/ai/patterns/timed_move.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/level/room_instance.h"
-#include "battle/sync/frame_time.h"
-
-using enum EAIBehaviorState;
 
 namespace {
 
-struct AIBehavior_move16000201 : AIBehavior_move {  // a thrust with the lance, and a rest
-  AIBehavior_move16000201(::Entity& entity, FP duration) : AIBehavior_move(entity), fTimeMax(duration) {}
+struct AIBehavior_move16000201 : TimedMove {  // a thrust with the lance, and a rest
+  using TimedMove::TimedMove;
   void Initialize() override {
-    AIBehavior_move::Initialize();
-    fTimePassed = 0;
+    TimedMove::Initialize();
     Machine().ChangeAni("Skill", "ChanggunAttack1");
     Machine().ForceState("Skill");
     Attack();
@@ -23,12 +20,6 @@ struct AIBehavior_move16000201 : AIBehavior_move {  // a thrust with the lance, 
     Entity->ChangeWeapon(2000356);
     Shoot({});
   }
-  EAIBehaviorState FrameTick(FP) override {
-    fTimePassed += LogicFrameDeltaFP;
-    return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
-  }
-  const FP fTimeMax;
-  FP fTimePassed;
 };
 
 struct HelperTree : MonsterTree {

@@ -5,7 +5,6 @@
 
 #include "battle/entity/entity.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/sync/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "shell/events/effects.h"
 #include "shell/events/views.h"
@@ -14,21 +13,14 @@
 using enum EAIBehaviorState;
 
 void AIBehavior_EarlyWarning::Initialize() {
-  AIBehavior_move::Initialize();
-  fTimePassed = 0;
+  TimedMove::Initialize();
   for (const auto& marker : AWarning) {
     if (marker) X2MBridge::Post(LMEvent_Warning{.awrning = marker->BaseEntView, .isTrue = isTrue});
   }
 }
 
-EAIBehaviorState AIBehavior_EarlyWarning::FrameTick(FP) {
-  fTimePassed += LogicFrameDeltaFP;
-  return fTimePassed > fTimeMax ? SUCCESS : RUNNING;
-}
-
 void AIBehavior_move130005::Initialize() {
-  AIBehavior_move::Initialize();
-  fTimePassed = 0;
+  TimedMove::Initialize();
   const ::Entity* const target = Target();
   if (!target) return;
   const TSVector here = Entity->Position(), way = target->Position() - here;

@@ -1,24 +1,21 @@
 // What shows everybody on the floor where a blow is about to come.
 #pragma once
 
-#include "battle/ai/engine/entity_behavior.h"
+#include "battle/ai/patterns/timed_move.h"
 
 // Opens or closes markers on the floor and gives everybody a moment to see them.
-class AIBehavior_EarlyWarning : public AIBehavior_move {
+class AIBehavior_EarlyWarning : public TimedMove {
  public:
   AIBehavior_EarlyWarning(::Entity& entity, std::vector<Ref<EffectEntity>> Warning, bool IsTrue, FP timeMax = 0.3_fp)
-      : AIBehavior_move(entity), AWarning(std::move(Warning)), isTrue(IsTrue), fTimeMax(timeMax) {}
+      : TimedMove(entity, timeMax), AWarning(std::move(Warning)), isTrue(IsTrue) {}
 
  protected:
   void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
 
   const std::vector<Ref<EffectEntity>> AWarning;
-  FP fTimePassed;
 
  private:
   const bool isTrue;
-  const FP fTimeMax;
 };
 class AIBehaviorTree_warning : public AIBehavior_EarlyWarning {  // of a single marker
  public:

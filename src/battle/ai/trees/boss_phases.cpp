@@ -5,7 +5,6 @@
 
 #include "battle/ai/patterns/shared_moves.h"
 #include "battle/entity/entity.h"
-#include "battle/sync/frame_time.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
@@ -91,19 +90,13 @@ int64_t AIebehavior_BoosSkill::Percent(const ::Entity& boss) {
 }
 
 AIbehavior_BoosStatus::AIbehavior_BoosStatus(::Entity& entity, std::string_view boosSkill)
-    : AIBehavior_move(entity),
+    : TimedMove(entity, 0.3_fp),
       phases(BossPhase::Read(entity.IDType, boosSkill)),
       hp(AIebehavior_BoosSkill::Percent(entity)) {}
 
 void AIbehavior_BoosStatus::Initialize() {
-  AIBehavior_move::Initialize();
+  TimedMove::Initialize();
   _SkillList = AIebehavior_BoosSkill::BoosSkillStatus(hp, phases);
-  fTimePassed = 0;
-}
-
-EAIBehaviorState AIbehavior_BoosStatus::FrameTick(FP) {
-  fTimePassed += LogicFrameDeltaFP;
-  return fTimePassed > 0.3_fp ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
 }
 
 BehaviorNode AIBehaviorTree_boss::Build() {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "battle/ai/engine/behavior_tree.h"
-#include "battle/ai/engine/entity_behavior.h"
+#include "battle/ai/patterns/timed_move.h"
 
 struct BossPhase {
   using Steps = std::vector<std::pair<std::string_view, int>>;  // skill id and seconds
@@ -31,20 +31,18 @@ struct AIebehavior_BoosSkill {
 };
 
 // Chooses a string by the HP that its boss had when it was made, and takes a moment for it. No boss has it.
-class AIbehavior_BoosStatus : public AIBehavior_move {
+class AIbehavior_BoosStatus : public TimedMove {
  public:
   AIbehavior_BoosStatus(::Entity& entity, std::string_view boosSkill);
   const BossPhase::Steps& SkillList() const { return _SkillList; }
 
  protected:
   void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
   const std::vector<BossPhase> phases;
   const int64_t hp;
   BossPhase::Steps _SkillList;
-  FP fTimePassed;
 };
 
 // A tree chooses in one of two ways, which draw different numbers.
