@@ -147,6 +147,10 @@ iID  sStandardDefence
   LoadConfig("[Stage_Level_chapter1]\niID sStandardDefence\n1 1\n");
   EXPECT_EQ(stages.GetAllStageMaxLevel(2), 3);  // kept for the session
   EXPECT_THROW(stages.GetAllStageMaxLevel(3), Failure);
+
+  std::string styles;
+  for (const int room : {0, 1, 10, 11, 21, 31}) styles += stages.GetStyleStringInternal({"a", "b", "c"}, room);
+  EXPECT_EQ(styles, "aaabca");
 }
 
 TEST(SpawnPits, DrawOnceForEveryPitThatHasItsPlayers) {

@@ -1,6 +1,7 @@
 // Chapters, rooms and who waits in them.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <string>
 #include <string_view>
@@ -91,6 +92,10 @@ struct CDT_Stage_Level_StageChapter : ConfigTable<TStage_Level_stagechapter> {
   std::vector<std::string> GetStageLevelAttributes(int stage, int layer) const;
   std::vector<std::string> GetStageLevelMapAttributes(int stage, int layer) const;
   int64_t GetStageLevelStandardDefence(int stage, int layer) const;
+  // One entry for ten rooms, over and over. There must be one.
+  static const std::string& GetStyleStringInternal(const std::vector<std::string>& seq, int roomid) {
+    return seq[std::size_t(std::max(roomid - 1, 1) / 10) % seq.size()];
+  }
 
  private:
   int maxChapter = 0;
