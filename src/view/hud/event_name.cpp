@@ -4,19 +4,17 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr float margin = 60;
-
 void CRoomObjEventName::Init(const std::string& name, BaseEntityView& view) {
   objShow = &view;
   Text_Name->text = name;
-  SetWidth(*Image_BG, Text_Name->PreferredWidth() + margin);
+  FitGround(*Image_BG, Text_Name->PreferredWidth());
 }
 
 void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int price) {
   constexpr float goldWidth = 40;
   objShow = &view;
   Text_Name->text = text;
-  float width = Text_Name->PreferredWidth() + margin;
+  float width = Text_Name->PreferredWidth();
   const bool hasPrice = price >= 0;
   if (hasPrice) {
     Text_GoldNum->text = std::to_string(price);
@@ -24,7 +22,7 @@ void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int 
   }
   Text_GoldNum->GetNode().SetActive(hasPrice);
   Image_Gold->SetActive(hasPrice && !CGameBootState::IsBattleState());
-  SetWidth(*Image_BG, width);
+  FitGround(*Image_BG, width);
   ForceRebuildLayout(Image_BG->GetNode());
 }
 

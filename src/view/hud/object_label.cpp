@@ -9,7 +9,8 @@ void ObjectLabel::LateUpdate() {
   GetNode().local.position = GetNode().local.position + Vector3{offsetX, offsetY, 0};
 }
 
-void SetWidth(const Image& ground, float width) {
+void FitGround(const Image& ground, float content) {
+  constexpr float margins = 60;
   Rectangle& place = ground.GetNode().Require<Rectangle>();
-  place.SetSize({width, place.Size().y});
+  place.SetSize({content + margins, place.Size().y});
 }

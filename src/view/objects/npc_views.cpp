@@ -189,8 +189,7 @@ bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   if (press.nEntityID != EntID) return false;
   const auto* const cage = dynamic_cast<const CRoomObjGoodEntity10900*>(BaseEntSelf.Get());
   if (cage && Battle_Module::IsTeamMode() && cage->OwnerPlayerID >= 0) {
-    const bool isOwnPress = IsOwnHero(press.PlayerUin);
-    if (!isOwnPress) return false;
+    if (!IsOwnHero(press.PlayerUin)) return false;
     if (press.PlayerUin != cage->OwnerPlayerID) {
       FloatTipsManager::Show("不可操作");
       return true;

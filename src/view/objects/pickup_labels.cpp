@@ -13,7 +13,6 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr float margin = 60;
 static constexpr const char* forAnAd = "<color=#F6F074>   看视频</color>";
 
 static std::string Counted(const std::string& name, int count) {
@@ -108,7 +107,7 @@ void CGameObjSkillName::Init(const CGameObjFoodEntity6001& pickup, BaseEntityVie
   const int price = pickup.dropData->SalePrice;
   Text_Name->text = pickup.CanLookAd ? name + forAnAd : price > 0 ? Priced(counted, price) : counted;
   Text_Des->text = name;
-  SetWidth(*Image_BG, std::max(Text_Des->PreferredWidth(), Text_Name->PreferredWidth()) + margin);
+  FitGround(*Image_BG, std::max(Text_Des->PreferredWidth(), Text_Name->PreferredWidth()));
 }
 
 void CGameObjBoxName::Init(const CGameObjFoodEntity7001& pickup, BaseEntityView& view) {
@@ -116,5 +115,5 @@ void CGameObjBoxName::Init(const CGameObjFoodEntity7001& pickup, BaseEntityView&
   const std::string name(pickup.Box_Data->sDesc);
   const int price = pickup.dropData->SalePrice;
   Text_Name->text = price > 0 ? Priced(name, price) : name;
-  SetWidth(*Image_BG, Text_Name->PreferredWidth() + margin);
+  FitGround(*Image_BG, Text_Name->PreferredWidth());
 }

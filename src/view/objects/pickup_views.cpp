@@ -99,7 +99,7 @@ void CGameObjFoodView4002::MakeWeapon(int id) {
   const std::string path = WeaponData::GetTypeByID(id) == WeaponType::Gun
                                ? DropModelOf(tables.DT_Weapon_Remote.GetItemByID(id))
                                : DropModelOf(tables.DT_Weapon_Near.GetItemByID(id));
-  if (path.empty()) { return Diagnostic::Error("[CGameObjFoodView4001]没有找到正确的掉落的武器的模型路径:{0}", id); }
+  if (path.empty()) return Diagnostic::Error("[CGameObjFoodView4001]没有找到正确的掉落的武器的模型路径:{0}", id);
   const Node* const original = ResourceMgr::LoadGameObj(path);
   if (!original) return;
   const float scale = std::ranges::find(shownLarge, id) != std::end(shownLarge) ? 4 : 1.5f;
