@@ -46,6 +46,11 @@ void FrameSyncMgr::StartGame(int64_t timeStart) {
   if (std::exchange(mStarted, true)) return;
   LTime::DoStart(timeStart);
   lastFrameTimeMs = Now();  // or the pauses so far would stop the battle once more
+  lastIputFrameTimeMs = FP(lastFrameTimeMs);
+}
+
+void FrameSyncMgr::UpdatePreSendInput() {
+  if (mStarted && !GameMgr::ClientMode() && FP(Now()) > lastIputFrameTimeMs) lastIputFrameTimeMs += RenderFpsDelta;
 }
 
 void FrameSyncMgr::CallUpdate() {

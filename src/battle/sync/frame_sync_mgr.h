@@ -22,6 +22,7 @@ class FrameSyncMgr : public IMgr {
   void CallUpdate() override;
   void CallDestroy() override;
   void StartGame(int64_t timeStart = 0);  // once. 0: now; else a moment in 100 ns since 1601, UTC
+  void UpdatePreSendInput();              // one step of the clock for inputs at the pace of the views
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
   static inline std::atomic<float> LogicFPSReal = 0;  // steps of the world in a second, for who wants to look
@@ -44,6 +45,7 @@ class FrameSyncMgr : public IMgr {
   static constexpr int framesKept = 2000;
   FrameDataMgr dataMgr{framesKept};
   int64_t lastFrameTimeMs = 0;
+  FP lastIputFrameTimeMs;
   int mClientFrameID = 0;
   int64_t mLastRecordMS = 0;
   int mLastRecordFrame = 0;
