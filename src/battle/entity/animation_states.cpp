@@ -1,11 +1,20 @@
 #include "battle/entity/animation_states.h"
 
+#include <algorithm>
+
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/monster_weapon.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "core/log/diagnostic.h"
+
+bool AnimatorComp::IsAttacking(std::string_view state) {
+  constexpr std::string_view attacks[] = {
+      "AttackPrev", "AttackEnd", "Skill",         "FowardAttackPrev", "FowardSkill", "BackAttackPrev", "BackSkill",
+      "Prepare",    "Cumulate",  "FowardPrepare", "FowardCumulate",   "BackPrepare", "BackCumulate"};
+  return std::ranges::count(attacks, state);
+}
 
 namespace {
 

@@ -345,12 +345,6 @@ void AnimatorComp::Play(std::string_view aniName) {
   AniFSMMachine->ChangeState(aniName);
 }
 
-bool AnimatorComp::IsAttacking(std::string_view state) {
-  return IsOneOf(state,
-                 {"AttackPrev", "AttackEnd", "Skill", "FowardAttackPrev", "FowardSkill", "BackAttackPrev", "BackSkill",
-                  "Prepare", "Cumulate", "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate"});
-}
-
 std::string_view AnimatorComp::TransferAnimName(std::string_view clipName) {
   for (const std::string_view base : {"Idle", "Run", "FowardAttackPrev", "FowardSkill", "BackAttackPrev", "BackSkill",
                                       "AttackPrev", "Skill", "FowardPrepare", "BackPrepare", "Prepare"}) {

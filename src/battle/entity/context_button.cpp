@@ -1,7 +1,7 @@
 #include "battle/entity/context_button.h"
 
 #include "battle/entity/player.h"
-#include "battle/entity/revive_comp.h"
+#include "battle/entity/teammate_revive.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/portal.h"
 #include "battle/objects/trees_and_ores.h"

@@ -1,9 +1,9 @@
-// A hero falls, and the battle is lost with the last one, or he comes back. Whom a friend helps up: revive_comp.h.
+// A hero falls, and the battle is lost with the last one, or he comes back. Whom a friend helps up: teammate_revive.h.
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/entity/revive_comp.h"
+#include "battle/entity/teammate_revive.h"
 #include "battle/run.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"

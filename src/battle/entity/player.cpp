@@ -7,7 +7,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/hero_walk.h"
-#include "battle/entity/revive_comp.h"
+#include "battle/entity/teammate_revive.h"
 #include "battle/level/map_mgr.h"
 #include "battle/run.h"
 #include "battle/skill/skill_comp.h"

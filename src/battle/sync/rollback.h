@@ -2,11 +2,8 @@
 // hooks, but the battles of this client only move forward: nobody drives them.
 #pragma once
 
-#include <concepts>
-#include <cstdint>
 #include <vector>
 
-#include "platform/fixed.h"
 #include "platform/object.h"
 
 class IRollbackAble {
@@ -32,24 +29,4 @@ class RollbackMgr : public Object, public IRollbackAble {
  private:
   void ForAll(int frame, void (IRollbackAble::*hook)(int));
   std::vector<Ref<IRollbackAble>> RollbackList, RollbackArr;
-};
-
-// Hashes of a battle's state that two devices can compare. Each value is weighed with the next prime.
-struct PrimerLUT {
-  static int GetPrimer(int idx);  // goes round, also below 0
-  static int GetPrimer(FP idx) { return GetPrimer(idx.Floor()); }
-};
-
-struct WorldState {
-  int CurFrame = 0, EntityCnt = 0;
-  int GetHash(int& idx) const;
-};
-
-struct HashCodeExtension {
-  template <class T>
-  requires std::integral<T>
-  static int GetHash(T val) { return int(uint32_t(val)); }
-  static int GetHash(FP val) { return PrimerLUT::GetPrimer(val); }
-  static int GetHash(TSVector2 val);
-  static int GetHash(TSVector val);
 };

@@ -1,6 +1,7 @@
 // Two devices that computed the same battle have the same number.
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 
 #include "platform/fixed.h"
@@ -23,3 +24,23 @@ class StateHasher {
 };
 
 uint64_t StateHash(const WorldMgr& world);
+
+// The older form: each value is weighed with the next prime.
+struct PrimerLUT {
+  static int GetPrimer(int idx);  // goes round, also below 0
+  static int GetPrimer(FP idx) { return GetPrimer(idx.Floor()); }
+};
+
+struct WorldState {
+  int CurFrame = 0, EntityCnt = 0;
+  int GetHash(int& idx) const;
+};
+
+struct HashCodeExtension {
+  template <class T>
+  requires std::integral<T>
+  static int GetHash(T val) { return int(uint32_t(val)); }
+  static int GetHash(FP val) { return PrimerLUT::GetPrimer(val); }
+  static int GetHash(TSVector2 val);
+  static int GetHash(TSVector val);
+};

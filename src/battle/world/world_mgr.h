@@ -13,6 +13,7 @@
 
 #include "battle/entity/entity_kind.h"
 #include "battle/forward.h"
+#include "battle/sync/state_hash.h"
 #include "battle/world/entity_list.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"

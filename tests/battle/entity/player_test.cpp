@@ -10,7 +10,7 @@
 #include "battle/combat/foods.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/hero_walk.h"
-#include "battle/entity/revive_comp.h"
+#include "battle/entity/teammate_revive.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_offers.h"

@@ -1,4 +1,5 @@
 #include "battle/sync/rollback.h"
+#include "battle/sync/state_hash.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "battle/entity/revive_comp.h"
+#include "battle/entity/teammate_revive.h"
 
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
