@@ -61,6 +61,18 @@ EAIBehaviorState AIBehavior_impact::MoveNormal() {
   return RUNNING;
 }
 
+void AIBehavior_impact::BorderFixing() {
+  const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
+  if (!room) return;
+  TSVector position = Entity->Position();
+  const int x = position.x.Floor() - room->RoomStartX, y = (-position.z).Floor() - room->RoomStartY;
+  const int inX = std::clamp(x, 0, room->RoomWidth), inY = std::clamp(y, 0, room->RoomHeight);
+  const TSVector corrected = CMapMgr::Get()->GetWorldPositionInRoom(inX, inY);
+  if (inX != x) position.x = corrected.x;
+  if (inY != y) position.z = corrected.z;
+  if (inX != x || inY != y) Entity->SetPosition(position);
+}
+
 EAIBehaviorState AIBehavior_impact::FrameTick(FP) { return CheckEnd() || rushStop ? SUCCESS : MoveNormal(); }
 
 bool AIBehavior_impact::CheckEnd() {

@@ -28,6 +28,7 @@ class AIBehavior_impact : public AIBehavior_move {
   virtual bool CheckEnd();
   EAIBehaviorState MoveNormal();
   void UpdateMoveData();
+  void BorderFixing();  // puts it back into the room
 
   const int min, max;
   TSVector rushDir;
