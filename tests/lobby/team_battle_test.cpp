@@ -148,9 +148,8 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     ASSERT_THAT(Asked(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     lobby.Take();
     Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(seed));
-    std::vector<Ref<TCSPackage>> asked;
-    ASSERT_TRUE(Until([&] { return !(asked = lobby.Take()).empty(); }));
-    EXPECT_EQ(asked[0]->iMsgID, int(E_MSG_ID_GET_MEMBER_INFO_BATCH));
+    const auto isBatch = [](const auto& request) { return request->iMsgID == int(E_MSG_ID_GET_MEMBER_INFO_BATCH); };
+    ASSERT_TRUE(Until([&] { return std::ranges::any_of(lobby.Take(), isBatch); }));  // what he asked before comes late
   }
   void EnterBattle() {
     lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
