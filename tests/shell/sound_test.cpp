@@ -89,6 +89,12 @@ TEST_F(SoundTest, WhatIsStoppedOrMuteStaysSilent) {
   sounds.StopSound(SoundType::Sound);  // before it has come
   Frame(0.1);
   EXPECT_THAT(Playing(), ElementsAre("Music/Town", "", ""));
+  sounds.MPlaySound(1);
+  sounds.StopSound(SoundType::Sound);
+  sounds.MPlaySound(2);  // on the same voice, before the other one has come
+  Frame(0.1);
+  EXPECT_THAT(Playing(), ElementsAre("Music/Town", "Sound/Door", ""));
+  sounds.StopSound(SoundType::Sound);
   sounds.SetMute(true);
   sounds.MPlaySound(1);
   Frame(0.1);

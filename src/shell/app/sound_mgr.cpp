@@ -68,10 +68,10 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
   if (type == SoundType::Music) {
     const auto volume = ParseFloat(row->sVolumn);
     if (!volume) return Diagnostic::Error("sound {0} has no volume: {1}", soundId, row->sVolumn);
-    voice.music = soundId;
     voice.target = *volume;
     FadeIn(voice, false);
   }
+  voice.asked = soundId;
   voice.IsWaitPlaySound = true;
   voice.AudioSource->GetNode().SetWorld({position});
   voice.AudioSource->spatialBlend = position != Vector3() ? spatial : 0;
@@ -83,8 +83,8 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
 
 void CSoundMgr::OnLoaded(SoundGroup& voice, int soundId, const std::string& path, const Ref<AudioClip>& clip) {
   if (!clip) Diagnostic::Error("ID = {0} 的音效文件加载失败,Path = {1}", soundId, path);
-  if (voice.SoundType == SoundType::Music && voice.music != soundId) return;  // of a scene that was left
-  if (!std::exchange(voice.IsWaitPlaySound, false) || !clip) return;          // stopped, or another one came first
+  if (voice.asked != soundId) return;                                 // it has changed to another one meanwhile
+  if (!std::exchange(voice.IsWaitPlaySound, false) || !clip) return;  // stopped
   voice.CurSoundId = soundId;
   voice.AudioSource->SetClip(clip);
   voice.AudioSource->Play();

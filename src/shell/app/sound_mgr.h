@@ -23,8 +23,8 @@ struct SoundGroup {  // a voice
   void Stop();
 
   Weak<::AudioSource> AudioSource;
-  int music = 0;     // that was asked for last
-  float target = 0;  // how loud that is once it has faded in
+  int asked = 0;     // the sound that it shall play
+  float target = 0;  // how loud its music is once it has faded in
   int CurSoundId = 0;
   bool IsWaitPlaySound = false;  // for its clip
 };
