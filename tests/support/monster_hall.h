@@ -3,6 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+#include <vector>
+
+#include "battle/bullet/bullet_base_entity.h"
 #include "battle/level/room_instance.h"
 #include "support/level_run.h"
 
@@ -24,5 +28,25 @@ struct MonsterHall : testing::Test {
       run.Hero().SetHPValue(run.Hero().HPMaxValue());
       run.Step();
     }
+  }
+  // The first bullets of a kind, as they come.
+  std::vector<Ref<BulletBaseEntity>> Shots(const Entity& self, int kind, std::size_t count, int frames = 400) {
+    std::vector<Ref<BulletBaseEntity>> shots;
+    std::set<int> known;
+    for (; frames > 0 && shots.size() < count; --frames) {
+      Step();
+      for (const auto& bullet : run.World().BulletList) {
+        if (bullet->IDType != kind || bullet->EntityOwn.Get() != &self || !known.insert(bullet->ID).second) continue;
+        if (shots.size() < count) shots.push_back(bullet);
+      }
+    }
+    return shots;
+  }
+  void Clear() {
+    for (const auto& monster : Hall().GetCurRoomMonsters()) {
+      if (monster->IDType != 119999) monster->DisposeAll();
+    }
+    for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
+    run.Step(2);
   }
 };

@@ -22,26 +22,6 @@ namespace {
 
 struct Beasts120001Test : MonsterHall {
   Beasts120001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
-  // The first bullets of a kind, as they come.
-  std::vector<Ref<BulletBaseEntity>> Shots(const Entity& self, int kind, std::size_t count, int frames = 400) {
-    std::vector<Ref<BulletBaseEntity>> shots;
-    std::set<int> known;
-    for (; frames > 0 && shots.size() < count; --frames) {
-      Step();
-      for (const auto& bullet : run.World().BulletList) {
-        if (bullet->IDType != kind || bullet->EntityOwn.Get() != &self || !known.insert(bullet->ID).second) continue;
-        if (shots.size() < count) shots.push_back(bullet);
-      }
-    }
-    return shots;
-  }
-  void Clear() {
-    for (const auto& monster : Hall().GetCurRoomMonsters()) {
-      if (monster->IDType != 119999) monster->DisposeAll();
-    }
-    for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
-    run.Step(2);
-  }
 };
 
 // Each with the places and headings of its bullets, as it sees them: hundredths of units to its right and ahead,
