@@ -10,7 +10,7 @@
 #include "battle/entity/player.h"
 #include "battle/run.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/skill/skill_action.h"
+#include "battle/skill/attack_actions.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_comp.h"

@@ -4,7 +4,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/skill/skill_action.h"
+#include "battle/skill/attack_actions.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/math_utils.h"

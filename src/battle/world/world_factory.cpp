@@ -1,4 +1,4 @@
-// How entities come into the world: by the config id of their kind, by their class, or as an effect.
+// How entities come into the world: by the config id of their kind, or by their class. Effects: effect_factory.cpp.
 #include <array>
 
 #include "battle/bullet/bullet_move.h"
@@ -8,14 +8,11 @@
 #include "battle/entity/npc_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
-#include "battle/skill/area_effects.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/id_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
-#include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/views.h"
 
@@ -149,65 +146,4 @@ void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rot
   entity.BindPhysics(entity.ID);
   entity.CallAwake();
   AddEntity(entity);
-}
-
-// --- effects
-
-void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
-  effect.FxID = args.fxID;
-  effect.ShapeType = args.shapeType;
-  effect.IntervalData = args.intervalData;
-  effect.Buffs = args.buffs;
-  effect.TargetMask = args.targetMask;
-  effect.Caller = Ref(args.caller);
-  effect.FollowTarget = args.followTarget;
-  effect.DebuffID = args.debuffID;
-  effect.ForceResistBullet = args.resistBullet;
-  effect.ReboundBullet = args.reboundBullet;
-  effect.ExtraHurtMask = args.extraHurtMask;
-  effect.FirstHurtDelay = FP(args.firstHurtDelay) / 1000;
-  effect.IsFromWeapon = args.isFromWeapon;
-  if (args.followTarget) {
-    effect.FollowOffset = args.offsetPos;
-    if (args.caller) effect.MoveSpd = args.caller->MoveSpd;
-  }
-  effect.ID = IDMgr::GenID();
-  Place(effect, args.pos, args.rot);
-  effect.HittedFxID = args.hittedFxID;
-  effect.AutoRelease = args.autoRelease;
-  effect.CritDebuffID = args.critDebuffID;
-  if (args.AutoDeletLogic >= 1) {
-    effect.AutoDeleteLogic = true;
-    effect.SetAutoDeletTime(args.AutoDeletLogic);
-  }
-  effect.EnableThroughWall = args.enableThroughWall;
-  effect.EnableHurt = args.enableHurt;
-  effect.ExtraHurt = args.extraHurt;
-  effect.center = args.center;
-  effect.size = args.size;
-  effect.BindComps();
-  effect.BindPhysics(effect.ID);
-  effect.BeforeBindView();
-  constexpr std::string_view folder = "Effect/";
-  Shown.Add(effect);
-  Shown.TellLater(LMEvent_BindEffView{
-      .EffPath = args.effPath.starts_with(folder) ? args.effPath : std::string(folder) + args.effPath,
-      .Entity = Ref<EffectEntity>(&effect),
-      .EffScale = args.effScale,
-      .CallerID = args.caller ? args.caller->ID : 0});
-  effect.CallAwake();
-  AddEntity(effect);
-}
-
-Ref<EffectEntity> WorldMgr::CreateEffect(const EffectArgs& args) {
-  if (args.shapeType == 1) return CreateEffect<EffectEntityCircle>(args);
-  if (args.shapeType == 3) return CreateEffect<EffectEntitySector>(args);
-  return CreateEffect<EffectEntity>(args);
-}
-
-Ref<PureEffectEntity> WorldMgr::CreatePureEffect(int fxID, TSVector pos, Entity* caller) {
-  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
-  if (!row) return nullptr;
-  return CreateEffect<PureEffectEntity>(
-      {.pos = pos, .effPath = std::string(row->sPath), .caller = caller, .fxID = fxID});
 }

@@ -7,6 +7,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/timed_effects.h"
 #include "battle/level/room_instance.h"
+#include "battle/skill/attack_actions.h"
 #include "battle/skill/passive_cfg.h"
 #include "battle/skill/passive_skill_comp.h"
 #include "battle/skill/passive_spell.h"

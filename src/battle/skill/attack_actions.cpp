@@ -1,0 +1,156 @@
+#include "battle/skill/attack_actions.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/combat/buff_mgr.h"
+#include "battle/entity/entity.h"
+#include "battle/entity/wall_sliding.h"
+#include "battle/skill/action_args.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+#include "config/tables/effects.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+#include "shell/app/layers.h"
+
+// --- hit
+
+SkillHitAction::SkillHitAction(const ActionRecord& record) : SkillAction(record) {
+  if (record.Args.size() < 6) return;  // the others say how the editor shows it
+  FxID = ParseInt(StringArg(record, 0)).value_or(0);
+  if (const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID)) hitEffectName = row->sPath;
+}
+
+void SkillHitAction::OnStart(Entity& caller, Skill*, FP) {
+  mEffEnt = WorldMgr::Get()->CreateEffect({.pos = caller.Position() + caller.GetOffsetPos(offsetPos),
+                                           .center = caller.GetOffsetPos(center),
+                                           .size = {skillShape.Width, skillShape.Height, skillShape.Radius},
+                                           .rot = caller.transform->GetRotation(),
+                                           .offsetPos = offsetPos,
+                                           .effPath = hitEffectName,
+                                           .caller = &caller,
+                                           .effScale = TSVector::one * Scale,
+                                           .followTarget = true,
+                                           .autoRelease = AutoRelease,
+                                           .hittedFxID = hittedFxID,
+                                           .shapeType = skillShape.shapeType,
+                                           .targetMask = TargetMask,
+                                           .debuffID = DebuffID,
+                                           .resistBullet = ResistBullet,
+                                           .fxID = FxID,
+                                           .reboundBullet = ReboundBullet,
+                                           .critDebuffID = CritDebuffID,
+                                           .isFromWeapon = true});
+  if (mEffEnt) mEffEnt->ThroughEntity = ThroughEntity;
+}
+
+void SkillHitAction::OnStop(Entity&, Skill*, FP) {
+  if (const auto effect = std::exchange(mEffEnt, nullptr)) effect->SetIsDeleate(true);
+}
+void SkillHitAction::OnClean(Entity&, Skill*) {}
+
+// --- called bullets
+
+CallBulletAction::CallBulletAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 6)) return;
+  BulletNum = IntArg(record, 0);
+  BulletID = IntArg(record, 1);
+  BulletInterval = FP(IntArg(record, 3)) / 1000;
+  TargetSearchRange = FP(IntArg(record, 4)) / 1000;
+  DefaultRange = FP(IntArg(record, 5)) / 1000;
+  const bool isBullet = bool(CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(BulletID));
+  if (!IsSensible(isBullet && BulletNum <= MostAtOnce)) BulletNum = 0;
+}
+
+void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
+  const TSVector origin = caller.Position() + TSVector{25, 25, 0};
+  for (int i = 0; i < BulletNum; ++i) {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Ref(this), owner = Ref<Entity>(&caller), origin](FP) {
+          if (!IsGone(owner.Get())) self->Shoot(*owner, origin);
+        },
+        BulletInterval * i);
+  }
+}
+
+void CallBulletAction::Shoot(Entity& caller, TSVector origin) const {
+  const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
+      {.EntSelf = &caller, .BulletID = BulletID, .pos = origin, .faceTarget = false});
+  if (!bullet) return;
+  bullet->EnableMoving(false);
+  bullet->SetPosition(origin);
+  const TSVector target = FindTargetPos(caller), way = (target - origin).Normalized();
+  bullet->transform->SetRotation(Rotation::Euler(way.x, way.y, way.z));
+  bullet->SetEndPos(target);
+}
+
+TSVector CallBulletAction::FindTargetPos(Entity& caller) const {
+  const TSVector position = caller.Position();
+  const auto monsters = WorldMgr::Get()->GetRoundMonstersByPos(position, TargetSearchRange, &caller);
+  const TSVector target =
+      monsters.empty() ? position + caller.GetOffsetPos({0, 0, DefaultRange}) : monsters[0]->Position();
+  return {target.x, position.y, target.z};
+}
+
+// --- buff, hatred, charge
+
+AddBuffAction::AddBuffAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 1)) return;
+  const int id = ParseInt(StringArg(record, 0)).value_or(0);
+  if (IsSensible(CBuffMgr::Exists(id))) buffID = id;
+}
+void AddBuffAction::OnStart(Entity& caller, Skill*, FP) {
+  if (buffID != 0) caller.AddBuff(buffID);
+}
+
+RangeHatredAction::RangeHatredAction(const ActionRecord& record) : SkillAction(record) {
+  if (!HasArgs(record, 2)) return;
+  Radius = FP(IntArg(record, 0)) / 1000;
+  TargetFxID = IntArg(record, 1);
+}
+
+void RangeHatredAction::OnStart(Entity& caller, Skill*, FP) { CenterPos = caller.Position(); }
+
+TweenState RangeHatredAction::OnUpdate(Entity& caller, Skill*, FP) {
+  const auto near = WorldMgr::Get()->GetRoundMonstersByPos(CenterPos, Radius, &caller);
+  const auto isIn = [](const auto& list, const auto& entity) { return std::ranges::find(list, entity) != list.end(); };
+  for (std::size_t i = TargetList.size(); i-- > 0;) {
+    const Ref<Entity> target = TargetList[i];
+    if (target->TypeEntity == ETypeEntity::Boss || isIn(near, target)) continue;
+    TargetList.erase(TargetList.begin() + std::ptrdiff_t(i));
+    if (!target->IsDisposed()) target->CancelHatred();
+  }
+  for (const auto& target : near) {
+    if (target->TypeEntity == ETypeEntity::Boss || isIn(TargetList, target)) continue;
+    target->SetHatred(CenterPos, TargetFxID);
+    TargetList.push_back(target);
+  }
+  return TweenState::STARTED;
+}
+
+void RangeHatredAction::OnStop(Entity&, Skill*, FP) {
+  for (const auto& target : std::exchange(TargetList, {})) {
+    if (!target->IsDisposed()) target->CancelHatred();
+  }
+}
+
+ChargeAction::ChargeAction(const ActionRecord& record) : SkillAction(record) {
+  if (HasArgs(record, 4) && record.Args[2]) distance = FP::FromFloat(record.Args[2]->FloatValue);
+}
+
+void ChargeAction::OnStart(Entity& caller, Skill*, FP) { orignalPos = caller.Position(); }
+
+TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
+  if (caller.IsDead() || caller.IsDizzy()) return TweenState::STOPED;  // also when he gets up again before its time
+  if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
+  const FP acceleration = distance * 2 / (Duration * Duration);
+  const TSVector way = orignalPos + caller.transform->Forward() * (acceleration * time * time / 2) - caller.Position();
+  constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);  // behind them he would be lost
+  caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), way, walls, false, false));
+  return TweenState::STARTED;
+}
