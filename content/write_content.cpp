@@ -13,7 +13,7 @@
 #include "battle/skilldata/record_text.h"
 #include "battle/skilldata/skill_records.h"
 #include "battle/sync/serializer.h"
-#include "battle/world/collision_config.h"
+#include "battle/world/layer_collisions.h"
 #include "config/content_writer.h"
 #include "platform/failure.h"
 #include "platform/formats/json.h"

@@ -1,6 +1,6 @@
 #include "battle/bullet/area_bullets.h"
 
-#include "battle/bullet/monster_bullets.h"
+#include "battle/bullet/shared_monster_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"

@@ -1,13 +1,11 @@
 #include "battle/combat/attributes.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 #include "battle/combat/cells.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
-#include "config/tables/goods.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 
@@ -244,116 +242,3 @@ Ref<CAttributeBase> CAttributeBase::Taken(int CharID) {
   }
   return taken;
 }
-
-// --- changes by key
-
-namespace {
-
-using Change = void (*)(CAttributeBase& set, int64_t value);
-
-void Vampire(CAttributeBase& set) {
-  set.UpdateHitVampireResult();
-  set.UpdateKillVampireResult();
-}
-
-int64_t MaxMana(const CAttributeBase& set) {
-  return (FP(set.MPValueMax.Value()) * (1 + set.MPValueMaxPercent.Value())).Floor();
-}
-
-void AddShield(CAttributeBase& set, int64_t value) {
-  set.Shield.AddValueCount(value);
-  if (set.OnAddCurrentShield) set.OnAddCurrentShield(value);
-}
-
-const std::unordered_map<std::string_view, Change> changes = {
-#define COUNT(key, name) {key, [](CAttributeBase& set, int64_t value) { set.name.AddValueCount(value); }},
-#define RATIO(key, name) {key, [](CAttributeBase& set, int64_t value) { set.name.AddValuePercent(value); }},
-#define PERCENT RATIO
-#include "battle/combat/attribute_keys.inc"
-    COUNT("DizzyDelay", Monster_DizzyDelay)
-    RATIO("Attack%", AttackValuePercent)
-    {"ArrowEjectCount", [](CAttributeBase& set, int64_t value) { set.ArrowEject.UpdateCount(int(value)); }},
-    {"ArrowEjectMin", [](CAttributeBase& set, int64_t value) { set.ArrowEject.UpdateMin(int(value)); }},
-    {"ArrowEjectMax", [](CAttributeBase& set, int64_t value) { set.ArrowEject.UpdateMax(int(value)); }},
-    {"ReboundWall", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateCount(int(value)); }},
-    {"ReboundWallMin", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateMin(int(value)); }},
-    {"ReboundWallMax", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateMax(int(value)); }},
-#define VAMPIRE(key, name) \
-  {key, [](CAttributeBase& set, int64_t value) { set.name.AddValueCount(value), Vampire(set); }},
-    VAMPIRE("HitVampire", HitVampire)
-    VAMPIRE("HitVampire%", HitVampirePercent)
-    VAMPIRE("HitVampireAdd%", HitVampireAddPercent)
-    VAMPIRE("KillVampire", KillVampire)
-    VAMPIRE("KillVampire%", KillVampirePercent)
-    VAMPIRE("KillVampireAdd%", KillVampireAddPercent)
-    {"MissRate%", [](CAttributeBase& set, int64_t value) { set.MissRate.UpdateValue(value); }},
-    {"AttackModify%", [](CAttributeBase& set, int64_t value) { set.AttackModify.UpdateValue(value); }},
-    {"KillMonsterLessHP%", [](CAttributeBase& set, int64_t value) { set.KillMonsterLessHP.UpdateValue(value); }},
-    {"KillMonsterLessHPRatio%",
-     [](CAttributeBase& set, int64_t value) { set.KillMonsterLessHPRatio.UpdateValue(value); }},
-    RATIO("CumulateDur_Minus%", CumulateDur_MinusPercent)
-    {"HPMax",  // what has one hit point keeps it
-     [](CAttributeBase& set, int64_t value) {
-       if (set.HPValue.Value() == 1) return;
-       const int64_t before = set.GetHPBase();
-       set.HPValue.AddValueCount(value);
-       Vampire(set);
-       if (set.OnHPUpdate) set.OnHPUpdate(before);
-     }},
-    {"HPMax%",
-     [](CAttributeBase& set, int64_t value) {
-       const int64_t before = set.GetHPBase();
-       if (before == 1) return;
-       set.HPValuePercent.AddValuePercent(value);
-       Vampire(set);
-       if (set.OnHPUpdate) set.OnHPUpdate(before);
-     }},
-    {"MPValueMax",
-     [](CAttributeBase& set, int64_t value) {
-       const int64_t before = MaxMana(set);
-       set.MPValueMax.AddValueCount(value);
-       if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
-     }},
-    {"MPValueMax%",
-     [](CAttributeBase& set, int64_t value) {
-       const int64_t before = MaxMana(set);
-       set.MPValueMaxPercent.AddValuePercent(value);
-       if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
-     }},
-    {"MoveSpeed",
-     [](CAttributeBase& set, int64_t value) {
-       set.MoveSpeed.AddValueCount(value);
-       if (set.OnMoveSpeedUpdate) set.OnMoveSpeedUpdate();
-     }},
-    {"MoveSpeed%",
-     [](CAttributeBase& set, int64_t value) {
-       set.MoveSpeedPercent.AddValuePercent(value);
-       if (set.OnMoveSpeedUpdate) set.OnMoveSpeedUpdate();
-     }},
-    {"MPCostAdd",
-     [](CAttributeBase& set, int64_t value) {
-       set.MPCostAdd.AddValueCount(value);
-       if (set.OnMpCostUpdate) set.OnMpCostUpdate(value);
-     }},
-    {"AddShieldValue", AddShield},
-    {"ShieldMax", AddShield},
-    {"ShieldRecover",
-     [](CAttributeBase& set, int64_t value) {
-       if (set.OnAddCurrentShield) set.OnAddCurrentShield(value);
-     }},
-    {"TrapHit%", [](CAttributeBase&, int64_t) {}},
-};
-
-}  // namespace
-
-bool CAttributeBase::Excute(std::string_view type, int64_t value) {
-  const auto found = changes.find(type);
-  if (found == changes.end()) return false;
-  taken = nullptr;
-  found->second(*this, value);
-  taken = nullptr;  // who hears of a change may shoot
-  return true;
-}
-
-bool CAttributeBase::Excute(const GoodData& goodData) { return Excute(goodData.goodType, goodData.value); }
-bool CAttributeBase::Excute(std::string_view goodsString) { return Excute(CDT_Goods_Goods::GetGoodData(goodsString)); }

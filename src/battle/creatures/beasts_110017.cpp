@@ -7,7 +7,7 @@
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/patterns/warnings.h"
 #include "battle/ai/trees/monster_tree.h"
-#include "battle/bullet/monster_bullets.h"
+#include "battle/bullet/shared_monster_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"

@@ -9,7 +9,7 @@
 #include "battle/bullet/area_bullets.h"
 #include "battle/bullet/formations.h"
 #include "battle/bullet/homing_bullets.h"
-#include "battle/bullet/monster_bullets.h"
+#include "battle/bullet/shared_monster_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"

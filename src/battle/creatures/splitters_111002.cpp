@@ -8,7 +8,7 @@
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/monster_bullets.h"
+#include "battle/bullet/shared_monster_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/facing.h"

@@ -5,7 +5,7 @@
 
 struct MoveUtil {
   // The mask names the layers that are looked at; of these, those stop it whose layer stops its own
-  // (world/collision_config.h).
+  // (world/layer_collisions.h).
   static TSVector GetMoveDelta(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask, bool moveVertical,
                                bool slipping);
 };

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "battle/entity/base_entity.h"
-#include "battle/world/collision_config.h"
+#include "battle/world/layer_collisions.h"
 #include "platform/physics.h"
 
 struct LayerConst {

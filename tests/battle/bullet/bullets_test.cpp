@@ -6,7 +6,7 @@
 #include "battle/bullet/formations.h"
 #include "battle/bullet/homing_bullets.h"
 #include "battle/bullet/lasers.h"
-#include "battle/bullet/monster_bullets.h"
+#include "battle/bullet/shared_monster_bullets.h"
 #include "battle/bullet/splitting_bullets.h"
 #include "battle/combat/arena.h"
 #include "battle/objects/room_objects.h"

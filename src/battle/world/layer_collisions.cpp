@@ -1,4 +1,4 @@
-#include "battle/world/collision_config.h"
+#include "battle/world/layer_collisions.h"
 
 #include <algorithm>
 #include <cstdint>

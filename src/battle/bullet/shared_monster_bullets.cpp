@@ -1,4 +1,4 @@
-#include "battle/bullet/monster_bullets.h"
+#include "battle/bullet/shared_monster_bullets.h"
 
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_move.h"
