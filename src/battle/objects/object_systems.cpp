@@ -5,7 +5,7 @@
 #include "battle/objects/mechanism_rooms.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
-#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/spell_objects.h"
 #include "battle/world/systems.h"
 #include "battle/world/world_mgr.h"
 

@@ -8,7 +8,7 @@
 #include "battle/entity/npc_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
-#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/spell_objects.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/id_mgr.h"

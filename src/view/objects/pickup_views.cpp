@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "battle/objects/pickups.h"
-#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/spell_objects.h"
 #include "battle/weapon/weapon_data.h"
 #include "config/tables.h"
 #include "config/tables/items.h"

@@ -16,6 +16,7 @@
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_offers.h"
 #include "battle/skill/skill_particle.h"
+#include "battle/skill/spell_objects.h"
 #include "battle/skilldata/record_text.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/physics_objects.h"
