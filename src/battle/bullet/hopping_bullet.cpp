@@ -1,7 +1,6 @@
 #include "battle/bullet/hopping_bullet.h"
 
 #include "battle/bullet/bullet_move.h"
-#include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "config/curve_group.h"
@@ -45,7 +44,9 @@ void BulletJumpBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BulletBaseEntity::OnCustomCollisionEnter(col);
   if (IsDeleate() || IsDisposed() || !col.gameObject || col.gameObject->Layer() != CLayerMgr::MapOutWall) return;
   if (!NeedReboundWall()) return OverJump();
-  SetDir(MathUtils::ExcuteReboundWallRedLine(*transform));
+  SetDir(ExcuteReboundWallRedLine(*transform));
   RefreshDir();
   if (++reboundCount > NUM_JUMP() + 1) OverJump();
 }
+
+FP ExcuteReboundWallRedLine(const CustomTSTransform& transform) { return ExcuteReboundWall(transform.GetAngle()); }

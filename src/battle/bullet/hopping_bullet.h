@@ -23,3 +23,8 @@ class BulletJumpBase : public BulletBaseEntity {  // hops along its way, which n
   int jumpCount = 0, reboundCount = 0;
   FP originY, jumpStartTime;
 };
+
+// The heading after bouncing off a wall. Walls are taken as facing along x: the test for the face that was hit casts
+// against no layer at all, and every player's battle counts on that.
+inline FP ExcuteReboundWall(FP angle) { return -angle; }
+FP ExcuteReboundWallRedLine(const CustomTSTransform& transform);

@@ -11,11 +11,6 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
-void BaseComponent::BindEntity(BaseEntity& ent) {
-  mEntity = &ent;
-  transform = ent.transform;
-}
-
 BaseEntity::BaseEntity() : Object(&worldLeftovers), transform(Make<CustomTSTransform>()) {}
 BaseEntity::~BaseEntity() = default;
 

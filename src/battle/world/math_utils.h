@@ -19,9 +19,4 @@ struct MathUtils {
     if (op == "/") return value1 / value2;
     return value1 + value2;
   }
-
-  // The heading after bouncing off a wall. Walls are taken as facing along x: the test for the face that was hit casts
-  // against no layer at all, and every player's battle counts on that.
-  static FP ExcuteReboundWall(FP angle) { return -angle; }
-  static FP ExcuteReboundWallRedLine(const CustomTSTransform& transform);
 };

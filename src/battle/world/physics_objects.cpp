@@ -6,10 +6,6 @@
 #include "battle/world/math_utils.h"
 #include "platform/failure.h"
 
-FP MathUtils::ExcuteReboundWallRedLine(const CustomTSTransform& transform) {
-  return ExcuteReboundWall(transform.GetAngle());
-}
-
 // --- transform
 
 void CustomTSTransform::SetPosition(TSVector value) {

@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "battle/bullet/hopping_bullet.h"
 #include "battle/world/math_utils.h"
 #include "platform/failure.h"
 
@@ -102,7 +103,7 @@ TEST_F(PhysicsObjectsTest, TransformsTurnAndMoveOnTheirOwnAxes) {
   transform.RotateAround({}, TSVector::up, 90);
   EXPECT_LT((transform.Position() - TSVector{0, 0, -3}).Length(), 0.000001_fp);
   EXPECT_EQ(transform.GetAngle(), 225);
-  EXPECT_EQ(MathUtils::ExcuteReboundWallRedLine(transform), -225);
+  EXPECT_EQ(ExcuteReboundWallRedLine(transform), -225);
   EXPECT_EQ(MathUtils::CalcValueByStrOp(7, 2, "%"), 9);
   EXPECT_EQ(MathUtils::CalcValueByStrOp(7, 2, "/"), 3.5_fp);
 }

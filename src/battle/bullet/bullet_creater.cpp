@@ -1,0 +1,21 @@
+#include "battle/bullet/bullet_creater.h"
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/weapon/weapon_data.h"
+#include "battle/world/world_mgr.h"
+
+Ref<BulletBaseEntity> CBulletCreater::GenerateBullet(const Args& args) {
+  const auto made = WorldMgr::Get()->CreateEntityByTypeID(args.BulletID, ETypeEntity::Bullet, args.pos,
+                                                          Rotation::Euler(0, args.rota, 0), args.EntSelf, true, {},
+                                                          args.faceTarget, args.WeaponData);
+  const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
+  bullet->ElemType = args.elemType;
+  bullet->Initialize(args.showCreateEffect);
+  const auto snapshot = Make<CBulletAtkData>(
+      CBulletAtkData::Args{.entity = args.EntSelf, .bulletid = args.BulletID, .hitEffectID = args.hitEffectID});
+  snapshot->SetBackRatio(bullet->KnockBack());
+  if (args.WeaponData) snapshot->CritDebuffID = args.WeaponData->GetCritDebuffID();
+  bullet->AttrSet(snapshot);
+  return bullet;
+}
