@@ -1,11 +1,9 @@
 #include "battle/world/entity_classes.h"
 
 void ListWeaponBullets(EntityClasses& classes);
-void ListSharedBullets(EntityClasses& classes);
 void ListCreatureBullets(EntityClasses& classes);
 
 void ListBullets(EntityClasses& classes) {
   ListWeaponBullets(classes);
-  ListSharedBullets(classes);
   ListCreatureBullets(classes);
 }

@@ -10,7 +10,6 @@
 #include "battle/objects/boxes.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/sync/frame_time.h"
-#include "battle/world/entity_classes.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
@@ -19,25 +18,6 @@
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
-
-void ListSharedBullets(EntityClasses& classes) {
-  classes.Add<Bullet11000201>(11000201);
-  classes.Add<Bullet11000601>(11000601);
-  classes.Add<Bullet11001001>(11001001);
-  classes.Add<Bullet11002001>(11002001);
-  classes.Add<Bullet1090101>(11002002);
-  classes.Add<Bullet11002101>(11002101);
-  classes.Add<Bullet11002201>(11002201);
-  classes.Add<Bullet12000101>(12000101);
-  classes.Add<Bullet12000301>(12000301);
-  classes.Add<Bullet12000401>(12000401);
-  classes.Add<Bullet13001801>(13001801);
-  classes.Add<Bullet13002401>(13002401);
-  classes.Add<Bullet15000102>(15000102);
-  classes.Add<Bullet15000201>(15000201);
-  classes.Add<Bullet15000302>(15000302);
-  classes.Add<Bullet15000303>(15000303);
-}
 
 // --- areas that hurt who stays in them
 

@@ -1,9 +1,45 @@
-// Monsters 100100 to 105105: they share their patterns with others.
+// Monsters 100100 to 105105.
 #include "battle/ai/trees/monster_tree.h"
+#include "battle/combat/entity_data.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/facing.h"
+
+using enum EAIBehaviorState;
 
 namespace {
+
+// --- patterns
+
+struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off before it sprints
+  explicit AIBehavior_move1009(::Entity& entity) : AIBehavior_sprint(entity, {1, 1.7_fp, 3, 2, true, "Skill"}) {}
+};
+
+struct AIBehavior_move1034 : AIBehavior_move {  // runs to where its target stood
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    alldis = movedis = 0;
+    const ::Entity* const target = Target();
+    if (!target) return;
+    const TSVector position = Entity->Position(), end{target->Position().x, 0, target->Position().z};
+    const TSVector way{end.x - position.x, 0, end.z - position.z};
+    Head(way.Normalized());
+    Turning().SetRotate(m_MoveData.angle);
+    alldis = position.DistanceTo(end);
+    StartWalk();
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    const ::Entity* const target = Target();
+    if (!target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp) return SUCCESS;
+    movedis += Min(Entity->DataEntity->GetSpeed() * deltaTime, alldis - movedis);
+    Walk();
+    return movedis >= alldis ? SUCCESS : RUNNING;
+  }
+  FP alldis, movedis;
+};
+
+// --- minds
 
 struct AIBehaviorTree_100100 : MonsterTree {  // stands there
   BehaviorNode Build() override { return Pause(100); }

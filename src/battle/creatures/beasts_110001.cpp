@@ -472,10 +472,13 @@ struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and harms nobo
 
 void ListBeasts110001(const CreatureClasses& all) {
   all.bullets.Add<Bullet11000101>(11000101);
+  all.bullets.Add<Bullet11000201>(11000201);
+  all.bullets.Add<Bullet11000601>(11000601);
   all.bullets.Add<Bullet11000602>(11000602);
   all.bullets.Add<Bullet11000701>(11000701);
   all.bullets.Add<BulletIntervalHurt>(11000801);
   all.bullets.Add<Bullet11000901>(11000901);
+  all.bullets.Add<Bullet11001001>(11001001);
   all.bullets.Add<Bullet11001002>(11001002);
   all.bullets.Add<Bullet11000601>(11001201);
   all.bullets.Add<Bullet11000601>(11001301);

@@ -562,6 +562,10 @@ struct AIBehaviorTree_110031 : MonsterTree {  // strikes along a line that it sh
 void ListBeasts110017(const CreatureClasses& all) {
   all.bullets.Add<BulletBaseEntity>(11001701);
   all.bullets.Add<Bullet11001901>(11001901);
+  all.bullets.Add<Bullet11002001>(11002001);
+  all.bullets.Add<Bullet1090101>(11002002);
+  all.bullets.Add<Bullet11002101>(11002101);
+  all.bullets.Add<Bullet11002201>(11002201);
   all.bullets.Add<Bullet11002301>(11002301);
   all.bullets.Add<Bullet11002401>(11002401);
   all.bullets.Add<Bullet11002501>(11002501);

@@ -506,6 +506,9 @@ struct AIBehaviorTree_120016 : MonsterTree {  // a weaving stream that follows i
 }  // namespace
 
 void ListBeasts120001(const CreatureClasses& all) {
+  all.bullets.Add<Bullet12000101>(12000101);
+  all.bullets.Add<Bullet12000301>(12000301);
+  all.bullets.Add<Bullet12000401>(12000401);
   all.bullets.Add<Bullet12000501>(12000501);
   all.bullets.Add<Bullet12000701>(12000701);
   all.bullets.Add<Bullet12000801>(12000801);

@@ -180,6 +180,11 @@ struct AIBehavior_move130017 : AIBehavior_move {  // plants orbs around itself, 
   std::vector<Weak<Bullet13001701>> m_bullets;
 };
 
+struct AIBehavior_move130018 : AIBehvaior_move13001501 {  // a bullet that splits, and splits again
+  explicit AIBehavior_move130018(::Entity& entity) : AIBehvaior_move13001501(entity, 13001801, 27) {}
+  Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
+};
+
 struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {  // pushes a blade ahead until that hits somebody
   using AIBehavior_move_ImpactFollowed::AIBehavior_move_ImpactFollowed;
   void Initialize() override {
@@ -271,6 +276,40 @@ struct AIBehavior_move130022 : AIBehavior_move {  // calls one monster to its ta
     return at - right;
   }
   Monsters& StandMonsters;  // of its tree
+};
+
+// Two shots at its target out of the walls of the nearest corner, one from each.
+struct AIBehavior_move130024 : AIBehavior_move {
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    Machine().ForceState("Skill01");
+    m_Timmer = 0;
+    Atk = false;
+  }
+  EAIBehaviorState FrameTick(FP deltaTime) override {
+    if (!Entity->AttackTarget()) return SUCCESS;
+    m_Timmer += deltaTime;
+    if (m_Timmer > 1 && !std::exchange(Atk, true)) CreateBullet(false);
+    if (m_Timmer < 1.5_fp) return RUNNING;
+    CreateBullet(true);
+    return SUCCESS;
+  }
+  void CreateBullet(bool index) {  // true: the second
+    const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
+    if (!room) return;
+    const TSVector aim = Entity->AttackTarget()->Position(),
+                   d = aim - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
+    if (!index && (d.x == 0 || d.z == 0)) return;  // no corner is nearer than another
+    const bool east = d.x > 0, north = d.z > 0 || (d.z == 0 && east);
+    const int aside = index ? -2 : 2;  // cells
+    const int x = room->RoomStartX + (east ? room->RoomWidth : 0) + (north ? aside : -aside);
+    const int y = room->RoomStartY + (north ? 0 : room->RoomHeight) + (east ? aside : -aside);
+    const TSVector from = CMapMgr::GetWorldPosition(x, y);
+    ShootFrom(from, Rotation::Facing(aim - from));
+  }
+  FP m_Timmer;
+  bool Atk = false;
 };
 
 struct AIBehavior_move131022 : AIBehavior_move {  // a single shot
@@ -410,10 +449,12 @@ struct AIBehaviorTree_130024 : MonsterTree {
 void ListBeasts130014(const CreatureClasses& all) {
   all.bullets.Add<BulletDivide>(13001501);
   all.bullets.Add<Bullet13001701>(13001701);
+  all.bullets.Add<Bullet13001801>(13001801);
   all.bullets.Add<Bullet13001901>(13001901);
   all.bullets.Add<Bullet13001902>(13001902);
   all.bullets.Add<Bullet13002001>(13002001);
   all.bullets.Add<Bullet13002002>(13002002);
+  all.bullets.Add<Bullet13002401>(13002401);
   all.trees.Add<AIBehaviorTree_130014>(130014);
   all.trees.Add<AIBehaviorTree_130015>(130015);
   all.trees.Add<AIBehaviorTree_130016>(130016);

@@ -457,6 +457,31 @@ struct AIBehavior_move140009 : AIBehavior_move {  // ten waves to three sides, e
   FP m_Timmer;
 };
 
+struct AIBehavior_move14001003 : AIBehavior_move {  // eight shots, none quite straight
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    bulletCount = 8;
+    atkTime = Now() + burstInterval;
+    Entity->ChangeWeapon(14001003);
+    Turning().RotateHero(Entity->AttackTarget());
+    Machine().ChangeState("Skill02");
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (!TurnOver()) return RUNNING;
+    if (bulletCount <= 0) return SUCCESS;
+    if (atkTime > Now()) return RUNNING;
+    atkTime = Now() + burstInterval;
+    const int angle = RandomMgr::Get().Range(-20, 20);
+    Shoot({0, 1.6_fp, 1.4_fp}, angle);
+    --bulletCount;
+    return RUNNING;
+  }
+  static constexpr FP burstInterval = 0.3_fp;
+  int bulletCount = 0;
+  FP atkTime;  // of the next one
+};
+
 // --- minds
 
 struct AIBehaviorTree_140001 : MonsterTree {  // stands there until it is provoked

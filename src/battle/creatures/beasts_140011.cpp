@@ -1,6 +1,7 @@
 // Monsters 140011 to 140013.
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/shots.h"
+#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/formations.h"
 #include "battle/bullet/shared_monster_bullets.h"
@@ -58,7 +59,28 @@ class Bullet14001201 : public BulletBaseEntity {  // snakes outward, and straigh
   FP m_MoveLength, m_MaxMoveTime, m_Timer;
 };
 
-// --- trees
+// --- patterns
+
+struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {  // a ring in one frame: the last that it does
+  AIBehavior_move140011_Dead(::Entity& entity, int totalbullet, FP createinterval, FP radinterval)
+      : AIBehavior_move_MultipleBullets(entity, totalbullet, createinterval, 14001103), radInterval(radinterval) {}
+  void Initialize() override {
+    AIBehavior_move_MultipleBullets::Initialize();
+    startAngle = (Entity->transform->GetAngle() + 180) % 360;
+  }
+  void Terminate() override {
+    AIBehavior_move_MultipleBullets::Terminate();
+    const auto* const self = dynamic_cast<AIEntity*>(Entity);
+    if (const auto tree = self ? self->BehaviorTree : nullptr) tree->ReplaceRoot(nullptr);
+  }
+  bool bLaunchAfterAllCreated() const override { return false; }
+  bool bCreateBulletsPerFrame() const override { return true; }
+  BulletOffset GetBulletOffsetByIndex(int index) override { return {{}, startAngle + radInterval * (index + 1)}; }
+  const FP radInterval;  // degrees
+  FP startAngle;
+};
+
+// --- minds
 
 struct AIBehaviorTree_140011 : MonsterTree {  // jumps at its target and sends out two pentagons. A ring is its last act
   BehaviorNode Build() override {

@@ -296,6 +296,7 @@ struct AIBehaviorTree_150001 : AIBehaviorTree_judgedBoss {
 }  // namespace
 
 void ListBoss150001(const CreatureClasses& all) {
+  all.bullets.Add<Bullet15000102>(15000102);
   all.bullets.Add<Bullet15000104>(15000104);
   all.bullets.Add<Bullet15000105>(15000105);
   all.bullets.Add<Bullet15000302>(1500010202);

@@ -312,6 +312,8 @@ struct AIBehaviorTree_150003 : AIBehaviorTree_judgedBoss {
 
 void ListBoss150003(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000301>(15000301);
+  all.bullets.Add<Bullet15000302>(15000302);
+  all.bullets.Add<Bullet15000303>(15000303);
   all.bullets.Add<Bullet1500030401>(1500030401);
   all.bullets.Add<BulletBaseEntity>(1500030402);
   all.bullets.Add<Bullet15000302>(15000305);

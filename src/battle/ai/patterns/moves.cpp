@@ -1,6 +1,5 @@
 #include "battle/ai/patterns/moves.h"
 
-#include "battle/combat/entity_data.h"
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
@@ -148,27 +147,6 @@ EAIBehaviorState AIBehavior_move100106::FrameTick(FP) {
   Head(Ground(DirectionTo(*Entity, *target)));
   Walk();
   return RUNNING;
-}
-
-void AIBehavior_move1034::Initialize() {
-  AIBehavior_move::Initialize();
-  alldis = movedis = 0;
-  const ::Entity* const target = Target();
-  if (!target) return;
-  const TSVector position = Entity->Position(), end{target->Position().x, 0, target->Position().z};
-  const TSVector way{end.x - position.x, 0, end.z - position.z};
-  Head(way.Normalized());
-  Turning().SetRotate(m_MoveData.angle);
-  alldis = position.DistanceTo(end);
-  StartWalk();
-}
-
-EAIBehaviorState AIBehavior_move1034::FrameTick(FP deltaTime) {
-  const ::Entity* const target = Target();
-  if (!target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp) return SUCCESS;
-  movedis += Min(Entity->DataEntity->GetSpeed() * deltaTime, alldis - movedis);
-  Walk();
-  return movedis >= alldis ? SUCCESS : RUNNING;
 }
 
 void AIBehavior_move1052::Initialize() {

@@ -58,19 +58,6 @@ class AIBehavior_move100106 : public AIBehavior_move {
   virtual void SetHatred() {}
 };
 
-// Runs to where its target stood.
-class AIBehavior_move1034 : public AIBehavior_move {
- public:
-  using AIBehavior_move::AIBehavior_move;
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
- private:
-  FP alldis, movedis;
-};
-
 // Stands ready to run. Where to is a subclass's business.
 class AIBehavior_move1052 : public AIBehavior_move {
  public:
@@ -108,9 +95,6 @@ class AIBehavior_sprint : public AIBehavior_move {
 };
 struct AIBehavior_move5049 : AIBehavior_sprint {
   explicit AIBehavior_move5049(::Entity& entity) : AIBehavior_sprint(entity, {1.5_fp, 2, 5, 0.1_fp, false, nullptr}) {}
-};
-struct AIBehavior_move1009 : AIBehavior_sprint {
-  explicit AIBehavior_move1009(::Entity& entity) : AIBehavior_sprint(entity, {1, 1.7_fp, 3, 2, true, "Skill"}) {}
 };
 struct AIBehavior_move10510501 : AIBehavior_sprint {
   explicit AIBehavior_move10510501(::Entity& entity) : AIBehavior_sprint(entity, {0.5_fp, 3, 2, 2, false, "Run"}) {}

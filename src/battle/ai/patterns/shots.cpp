@@ -5,9 +5,7 @@
 #include "battle/bullet/splitting_bullets.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
-#include "battle/level/map_mgr.h"
 #include "battle/world/physics_objects.h"
-#include "battle/world/random_mgr.h"
 
 using enum EAIBehaviorState;
 
@@ -214,28 +212,6 @@ void AIBehavior_move14001002::FireRing() {
   }
 }
 
-static constexpr FP burstInterval = 0.3_fp;
-
-void AIBehavior_move14001003::Initialize() {
-  AIBehavior_move::Initialize();
-  bulletCount = 8;
-  atkTime = Now() + burstInterval;
-  Entity->ChangeWeapon(14001003);
-  Turning().RotateHero(Entity->AttackTarget());
-  Machine().ChangeState("Skill02");
-}
-
-EAIBehaviorState AIBehavior_move14001003::FrameTick(FP) {
-  if (!TurnOver()) return RUNNING;
-  if (bulletCount <= 0) return SUCCESS;
-  if (atkTime > Now()) return RUNNING;
-  atkTime = Now() + burstInterval;
-  const int angle = RandomMgr::Get().Range(-20, 20);
-  Shoot({0, 1.6_fp, 1.4_fp}, angle);
-  --bulletCount;
-  return RUNNING;
-}
-
 // --- bullets that become several
 
 AIBehavior_entity::EntityEventHandles AIBehvaior_move13001501::DicEntityEventNHandle() {
@@ -284,36 +260,4 @@ void AIBehavior_move130020::Initialize() {
   AIBehavior_move::Initialize();
   const CustomTSTransform& at = *Entity->transform;
   BulletPolygonForm::CreatePolygonFormBullets(*Entity, weaponID, at.Position() + at.Forward() * 2, at.GetRotation());
-}
-
-// --- out of the walls
-
-void AIBehavior_move130024::Initialize() {
-  AIBehavior_move::Initialize();
-  Machine().ForceState("Skill01");
-  m_Timmer = 0;
-  Atk = false;
-}
-
-EAIBehaviorState AIBehavior_move130024::FrameTick(FP deltaTime) {
-  if (!Entity->AttackTarget()) return SUCCESS;
-  m_Timmer += deltaTime;
-  if (m_Timmer > 1 && !std::exchange(Atk, true)) CreateBullet(false);
-  if (m_Timmer < 1.5_fp) return RUNNING;
-  CreateBullet(true);
-  return SUCCESS;
-}
-
-void AIBehavior_move130024::CreateBullet(bool index) {
-  const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
-  if (!room) return;
-  const TSVector aim = Entity->AttackTarget()->Position(),
-                 d = aim - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
-  if (!index && (d.x == 0 || d.z == 0)) return;  // no corner is nearer than another
-  const bool east = d.x > 0, north = d.z > 0 || (d.z == 0 && east);
-  const int aside = index ? -2 : 2;  // cells
-  const int x = room->RoomStartX + (east ? room->RoomWidth : 0) + (north ? aside : -aside);
-  const int y = room->RoomStartY + (north ? 0 : room->RoomHeight) + (east ? aside : -aside);
-  const TSVector from = CMapMgr::GetWorldPosition(x, y);
-  ShootFrom(from, Rotation::Facing(aim - from));
 }

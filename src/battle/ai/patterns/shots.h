@@ -178,20 +178,6 @@ class AIBehavior_move14001002 : public AIBehavior_move {
   FP m_Timmer;  // s
 };
 
-// Eight shots, none quite straight.
-class AIBehavior_move14001003 : public AIBehavior_move {
- public:
-  using AIBehavior_move::AIBehavior_move;
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-
- private:
-  int bulletCount = 0;
-  FP atkTime;  // of the next one
-};
-
 // Fires a bullet that splits on its way, and makes those that it splits into, also after this has ended.
 class AIBehvaior_move13001501 : public AIBehavior_move {
  public:
@@ -212,14 +198,6 @@ class AIBehvaior_move13001501 : public AIBehavior_move {
   FP m_Timmer, m_DivideMaxTime = 1;  // s: since the last bullet was made, and how long it waits for the next
 };
 
-class AIBehavior_move130018 : public AIBehvaior_move13001501 {
- public:
-  explicit AIBehavior_move130018(::Entity& entity) : AIBehvaior_move13001501(entity, 13001801, 27) {}
-
- protected:
-  Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
-};
-
 // Sends out a formation of bullets.
 class AIBehavior_move130020 : public AIBehavior_move {
  public:
@@ -231,18 +209,4 @@ class AIBehavior_move130020 : public AIBehavior_move {
 
  private:
   const int weaponID;
-};
-
-// Two shots at its target out of the walls of the nearest corner, one from each.
-class AIBehavior_move130024 : public AIBehavior_move {
- public:
-  using AIBehavior_move::AIBehavior_move;
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState FrameTick(FP deltaTime) override;
-  virtual void CreateBullet(bool index);  // true: the second
-
-  FP m_Timmer;
-  bool Atk = false;
 };

@@ -1,10 +1,8 @@
 #include "battle/ai/patterns/volleys.h"
 
-#include "battle/ai/engine/behavior_tree.h"
-#include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
+#include "battle/entity/entity.h"
 #include "battle/entity/facing.h"
-#include "battle/world/physics_objects.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
@@ -88,17 +86,6 @@ EAIBehaviorState AIBehavior_RoundLaser::FrameTick(FP deltaTime) {
 }
 
 // --- the last one
-
-void AIBehavior_move140011_Dead::Initialize() {
-  AIBehavior_move_MultipleBullets::Initialize();
-  startAngle = (Entity->transform->GetAngle() + 180) % 360;
-}
-
-void AIBehavior_move140011_Dead::Terminate() {
-  AIBehavior_move_MultipleBullets::Terminate();
-  const auto* const self = dynamic_cast<AIEntity*>(Entity);
-  if (const auto tree = self ? self->BehaviorTree : nullptr) tree->ReplaceRoot(nullptr);
-}
 
 // --- a burst
 

@@ -143,24 +143,6 @@ class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {  // a l
   const FP Length, DistanceInterval;
 };
 
-// A ring in one frame. It is the last that its monster does.
-class AIBehavior_move140011_Dead : public AIBehavior_move_MultipleBullets {
- public:
-  AIBehavior_move140011_Dead(::Entity& entity, int totalbullet, FP createinterval, FP radinterval)
-      : AIBehavior_move_MultipleBullets(entity, totalbullet, createinterval, 14001103), radInterval(radinterval) {}
-
- protected:
-  void Initialize() override;
-  void Terminate() override;
-  bool bLaunchAfterAllCreated() const override { return false; }
-  bool bCreateBulletsPerFrame() const override { return true; }
-  BulletOffset GetBulletOffsetByIndex(int index) override { return {{}, startAngle + radInterval * (index + 1)}; }
-
- private:
-  const FP radInterval;  // degrees
-  FP startAngle;
-};
-
 // Turns to its target, fires once, and stays as long as the bullet lasts.
 class AIBehavior_move15000202 : public AIBehavior_move {
  public:
