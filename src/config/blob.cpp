@@ -3,66 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/failure.h"
+#include "platform/formats/protobuf.h"
 #include "platform/text.h"
 
+using namespace Protobuf;
+
 namespace {
-
-enum Wire { varint, fixed64, sized, startGroup, endGroup, fixed32 };
-
-[[noreturn]] void Damaged(const char* what) { throw Failure(std::string("the config blob is damaged: ") + what); }
-
-class Bytes {
- public:
-  explicit Bytes(std::string_view bytes) : at(bytes.data()), end(at + bytes.size()) {}
-  bool AtEnd() const { return at == end; }
-  const char* Position() const { return at; }
-
-  uint64_t Number() {
-    if (at < end && uint8_t(*at) < 0x80) return uint8_t(*at++);
-    uint64_t number = 0;
-    for (int shift = 0; shift < 70; shift += 7) {
-      if (at == end) Damaged("a number without an end");
-      const auto byte = uint8_t(*at++);
-      number |= uint64_t(byte & 0x7F) << shift;
-      if (byte < 0x80) return number;
-    }
-    Damaged("a number that is too long");
-  }
-  std::string_view Take(uint64_t length) {
-    if (length > uint64_t(end - at)) Damaged("a length beyond its end");
-    const std::string_view taken(at, std::size_t(length));
-    at += length;
-    return taken;
-  }
-  uint32_t Word() {
-    uint32_t word;
-    std::memcpy(&word, Take(4).data(), 4);
-    return word;
-  }
-  void Skip(uint64_t key) {
-    int depth = 0;  // of groups, which may lie in each other as deep as they like
-    for (;;) {
-      if (key >> 3 == 0) Damaged("a field without a number");
-      switch (key & 7) {
-        case varint: Number(); break;
-        case fixed64: Take(8); break;
-        case sized: Take(Number()); break;
-        case startGroup: ++depth; break;
-        case endGroup:
-          if (--depth < 0) Damaged("the end of a group that never began");
-          break;
-        case fixed32: Take(4); break;
-        default: Damaged("a field of no known kind");
-      }
-      if (depth == 0) return;
-      key = Number();
-    }
-  }
-
- private:
-  const char *at, *end;
-};
 
 // Nearly all texts are plain: eight of their characters at a time.
 bool IsUtf8(std::string_view text) {
@@ -103,7 +49,7 @@ bool IsUtf8(std::string_view text) {
 template <class OnRow, class OnUnknown = void (*)(std::string_view)>
 static void EachRow(
     std::string_view blob, OnRow onRow, OnUnknown onUnknown = [](std::string_view) {}) {
-  for (Bytes bytes(blob); !bytes.AtEnd();) {
+  for (Reader bytes(blob); !bytes.AtEnd();) {
     const char* const start = bytes.Position();
     const uint64_t key = bytes.Number(), tag = key >> 3;
     if (tag == 0 || tag > configSheets.size()) {
@@ -126,7 +72,7 @@ static std::string_view Text(std::string_view text, std::pmr::memory_resource& m
 }
 
 static void ReadRow(std::string_view source, const ConfigSheet& sheet, char* row, std::pmr::memory_resource& memory) {
-  for (Bytes bytes(source); !bytes.AtEnd();) {
+  for (Reader bytes(source); !bytes.AtEnd();) {
     const uint64_t key = bytes.Number(), tag = key >> 3;
     if (tag == 0 || tag > sheet.fields.size()) {
       bytes.Skip(key);
@@ -206,7 +152,7 @@ std::string ConfigBlob::Extension(const void* row) const {
     Sheet<char> list;
     std::memcpy(&list, reinterpret_cast<const char*>(&config) + sheet * sizeof list, sizeof list);
     if (list.begin() + counts[sheet]++ * configSheets[sheet].size != row) return;
-    for (Bytes fields(source); !fields.AtEnd();) {
+    for (Reader fields(source); !fields.AtEnd();) {
       const char* const start = fields.Position();
       const uint64_t key = fields.Number();
       fields.Skip(key);

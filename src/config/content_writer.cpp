@@ -5,20 +5,12 @@
 
 #include "config/records.h"
 #include "platform/failure.h"
+#include "platform/formats/protobuf.h"
 #include "platform/text.h"
 
+using namespace Protobuf;
+
 namespace {
-
-void PutNumber(std::string& bytes, uint64_t number) {
-  for (; number >= 0x80; number >>= 7) bytes += char(number | 0x80);
-  bytes += char(number);
-}
-
-void PutText(std::string& bytes, std::size_t tag, std::string_view text) {
-  PutNumber(bytes, tag << 3 | 2);
-  PutNumber(bytes, text.size());
-  bytes += text;
-}
 
 std::vector<std::string> Cells(std::string_view line) {
   std::vector<std::string> cells;
@@ -53,7 +45,7 @@ class Writer {
     }
     std::string row;
     for (std::size_t i = 0; i < cells.size(); ++i) Cell(row, *columns[i], cells[i]);
-    PutText(blob, std::size_t(sheet - configSheets.begin()) + 1, row);
+    PutSized(blob, std::size_t(sheet - configSheets.begin()) + 1, row);
   }
   std::string blob;
 
@@ -69,10 +61,10 @@ class Writer {
   }
   void Cell(std::string& row, const ConfigField& field, const std::string& cell) {
     const std::size_t tag = std::size_t(&field - sheet->fields.data()) + 1;
-    if (field.isText) return PutText(row, tag, cell);
+    if (field.isText) return PutSized(row, tag, cell);
     const auto number = ParseInt(cell);
     if (!number) throw Failure(std::string(field.name) + " takes a whole number, not " + cell);
-    PutNumber(row, tag << 3);
+    PutNumber(row, tag << 3 | varint);
     PutNumber(row, uint64_t(int64_t(*number)));
   }
 

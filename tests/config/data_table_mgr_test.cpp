@@ -52,7 +52,7 @@ TEST_F(Loading, ADamagedDownloadIsOneErrorAndThePackedDataServe) {
   Download("\x2A\x7F");
   Data().Init(true);
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
-  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("DataTableMgr Init path error:the config blob is damaged")));
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("DataTableMgr Init path error:damaged data")));
 
   std::filesystem::remove(file);
   Data().Init(true);

@@ -1,0 +1,29 @@
+#include "net/protobuf_pbc.h"
+
+using namespace Protobuf;
+
+PbcMessage protobuf_pbc::decode(std::string_view, std::string_view buffer, int length) {
+  PbcMessage message;
+  for (Reader fields(Reader(buffer).Take(uint64_t(length))); !fields.AtEnd();) {
+    const uint64_t key = fields.Number();
+    const std::string_view bytes = fields.Skip(key);
+    Reader value(bytes);
+    PbcField& field = message.emplace_back(PbcField{key >> 3, Kind(key & 7)});
+    if (field.kind == varint)
+      field.value = value.Number();
+    else
+      field.bytes = field.kind == sized ? value.Take(value.Number()) : bytes;
+  }
+  return message;
+}
+
+std::string protobuf_pbc::encode(std::string_view, const PbcMessage& message) {
+  std::string bytes;
+  for (const PbcField& field : message) {
+    PutNumber(bytes, field.number << 3 | field.kind);
+    if (field.kind == varint) PutNumber(bytes, field.value);
+    if (field.kind == sized) PutNumber(bytes, field.bytes.size());
+    bytes += field.bytes;
+  }
+  return bytes;
+}

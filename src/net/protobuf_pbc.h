@@ -1,0 +1,22 @@
+// Messages in protocol buffers without a record of their own, such as older servers send: only the numbers of their
+// fields are known.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/formats/protobuf.h"
+
+struct PbcField {
+  uint64_t number;
+  Protobuf::Kind kind;
+  uint64_t value = 0;  // of a varint
+  std::string bytes;   // of all others: a text or message as it is, a group to its end
+};
+using PbcMessage = std::vector<PbcField>;
+
+struct protobuf_pbc {  // names are for the reader alone
+  static PbcMessage decode(std::string_view protoName, std::string_view buffer, int length);  // may throw
+  static std::string encode(std::string_view protoName, const PbcMessage& message);
+};
