@@ -302,6 +302,7 @@ class Msg_PlayerInput : public BaseMsg {
   std::vector<InputCmd> Commands;
   FIELDS(timeSinceStartUp, IsMiss, ActorId, Tick, Commands)
 
+  bool operator==(const Msg_PlayerInput& other) const { return Tick == other.Tick && Commands == other.Commands; }
   void Serialize(Serializer& writer) const override;
   void Deserialize(Deserializer& reader) override;
   void WriteCommands(Serializer& writer) const;
@@ -317,6 +318,7 @@ class ServerFrame : public BaseMsg {
   FIELDS(tick, Inputs, serverInputs)
 
   std::vector<uint8_t> Packed() const;
+  bool operator==(const ServerFrame& other) const { return tick == other.tick && Packed() == other.Packed(); }
   void Unpack(const ByteArray& inputDatas);
   void Serialize(Serializer& writer) const override;
   void Deserialize(Deserializer& reader) override;

@@ -7,7 +7,7 @@
 #include "battle/forward.h"
 
 // The entities of one class, in the order in which they came. What GetEntities answers is a copy that costs nothing:
-// it stays as it is while entities come and go.
+// it stays as it is while entities come and go. Who walks it and wants to see them asks again at each step.
 using EntityVector = std::vector<Ref<BaseEntity>>;
 template <class T>
 class EntityList {

@@ -60,6 +60,10 @@ TEST(BattleMessages, PackTheInputsOfAFrame) {
   EXPECT_EQ(std::pair(second.Inputs[1]->Tick, int(second.Inputs[1]->ActorId)), std::pair(41, 1));
   EXPECT_EQ(second.Inputs[0]->Commands, frame->Inputs[0]->Commands);
   EXPECT_THAT(second.Inputs[1]->Commands, IsEmpty());
+  EXPECT_TRUE(*read->frames[0] == *frame);
+  EXPECT_FALSE(second == *frame) << "another tick";
+  EXPECT_FALSE(*second.Inputs[0] == *second.Inputs[1]);
+  EXPECT_FALSE(InputCmd{} == InputCmd{std::vector<uint8_t>()}) << "no content is not an empty one";
 
   frame->Inputs = {Input({{std::vector<uint8_t>(256)}})};
   EXPECT_THROW(run->ToBytes(), Failure);
