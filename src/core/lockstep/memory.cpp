@@ -24,7 +24,7 @@ void NativeHelper::Free(void* block) {
 }
 
 void* NativeHelper::Resize(void* block, int size, int newSize) {
-  if (newSize < size) throw Failure("Buffer Size miss match!! a block cannot shrink");
+  if (newSize < size) BufferSizeMissMatch("a block cannot shrink");
   void* const larger = AllocAndZero(newSize);
   std::memcpy(larger, block, std::size_t(size));
   Free(block);
@@ -36,6 +36,10 @@ int64_t NativeHelper::MemSize() {
   for (const auto& [block, size] : blocks) sum += size;
   return sum;
 }
+
+void NativeHelper::NullPointer() { throw Failure("Method invoked on null pointer."); }
+void NativeHelper::ArrayOutOfRange() { throw Failure("Array index out of range"); }
+void NativeHelper::BufferSizeMissMatch(const std::string& text) { throw Failure("Buffer Size miss match!! " + text); }
 
 void* NativePool::Get() {
   if (_allPtrs.empty()) return nullptr;
@@ -52,7 +56,7 @@ void* NativePool::ForceGet() {
 }
 
 void NativePool::Return(void* block) {
-  if (!block) throw Failure("Method invoked on null pointer.");
+  if (!block) NativeHelper::NullPointer();
   if (std::ranges::find(_allPtrs, block) != _allPtrs.end()) return;  // it would be handed out, and freed, twice
   _allPtrs.push_back(block);
 }

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
 // Blocks whose sizes are kept, so that none is freed twice.
@@ -14,6 +15,11 @@ struct NativeHelper {
   static void Free(void* block);                            // a Failure for what is no block
   static void* Resize(void* block, int size, int newSize);  // not smaller; what is new is zero
   static int64_t MemSize();                                 // of all blocks
+
+  // For who works with them: what is wrong, as a Failure.
+  [[noreturn]] static void NullPointer();
+  [[noreturn]] static void ArrayOutOfRange();
+  [[noreturn]] static void BufferSizeMissMatch(const std::string& text);
 };
 
 // Blocks of one size.

@@ -50,14 +50,14 @@ void CoroutineHelper::DoUpdate() {
 
 // --- timers
 
-static Routine Tick() {
-  for (LTimer::CurrentTick = 0;;) {
+Routine LTimer::StartTicker() {
+  for (CurrentTick = 0;;) {
     co_await CoroutineRunner::WaitForSeconds(1);
-    LTimer::OnTickPerSeconds(++LTimer::CurrentTick);
+    OnTickPerSeconds(++CurrentTick);
   }
 }
 
-void LTimer::DoStart() { CoroutineHelper::StartCoroutine(Tick()); }
+void LTimer::DoStart() { CoroutineHelper::StartCoroutine(StartTicker()); }
 
 static Routine WaitFor(std::function<bool()> condition, bool wanted, LTimer::DoneHandler done, double timeOut) {
   for (; timeOut > 0 && condition() != wanted; timeOut -= LTime::deltaTime) co_await NextFrame();

@@ -40,7 +40,8 @@ struct CoroutineHelper {
 class LTimer {
  public:
   using DoneHandler = std::function<void(bool inTime)>;
-  static void DoStart();  // the ticker, which never ends
+  static void DoStart();         // the ticker
+  static Routine StartTicker();  // for who runs it himself. It never ends
   static inline SharedHandlers<int64_t> OnTickPerSeconds;
   static inline int64_t CurrentTick = 0;
 
