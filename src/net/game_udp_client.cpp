@@ -57,7 +57,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   server_rudp_id = -1;
   const auto syn = MakePacket<RUDP_CS_SynPacket>();
   syn->local_rudp_id = int32_t(CGameBoot::Randoms().Next() % INT32_MAX) + 1;
-  syn->start_seq = udp_seq + 1;
+  syn->start_seq = GetSeq() + 1;
   syn->local_ts = uint64_t(UnixMilliseconds());
   SendPacket(syn);
   Diagnostic::Log("RudpConnect :{0}", syn->Text());
@@ -214,7 +214,7 @@ void GameUdpClient::SendData(E_MSG_ID id, Ref<TarsStruct> record) {
   if (!IsConnectToSvr) return;
   const auto packet = MakePacket<RUDP_CS_Data>();
   packet->ack_seq_id = last_server_ack_seq_continue;
-  packet->cur_seq_id = ++udp_seq;
+  packet->cur_seq_id = GetNextSeq();
   packet->RudpCorePacket = {.tars_msg_id = uint32_t(id), .uin = uin, .tarsStruct = std::move(record)};
   if (packet->cur_seq_id % 5 == 0) pingValues.push_back({packet->cur_seq_id, Clock::Get().Monotonic()});
   SendPacket(packet);

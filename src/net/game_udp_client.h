@@ -16,6 +16,9 @@ class GameUdpClient : public RUdpClient {
   static void RudpConnect(const std::string& host, int port);  // fails when there is no such host
   static void RudpDisConnect();
   void SendData(E_MSG_ID id, Ref<TarsStruct> record);  // nothing before the handshake
+  static uint64_t GetSeq() { return udp_seq; }         // of the last data
+  static uint64_t GetNextSeq() { return ++udp_seq; }
+  static void ResetSeq(uint64_t seq) { udp_seq = seq; }  // between two connections
 
   // --- any thread
   static void RudpDestroy();

@@ -55,12 +55,16 @@ bool MsgDecoder::decodePackages(std::string_view& unread) {
   }
   if (length < lengthSize || length > longestFrame) throw Failure("a frame of " + std::to_string(length) + " bytes");
   if (unread.size() < length) return false;
-  const std::lock_guard hold(lock);
-  if (msgQueueSize > mostUnread) throw Failure("more messages than anybody reads");
-  msgQueue.emplace_back(unread.substr(lengthSize, length - lengthSize));
-  msgQueueSize += msgQueue.back().size();
+  AddToMsgQueue(std::string(unread.substr(lengthSize, length - lengthSize)));
   unread.remove_prefix(length);
   return true;
+}
+
+void MsgDecoder::AddToMsgQueue(std::string envelope) {
+  const std::lock_guard hold(lock);
+  if (msgQueueSize > mostUnread) throw Failure("more messages than anybody reads");
+  msgQueueSize += envelope.size();
+  msgQueue.push_back(std::move(envelope));
 }
 
 std::vector<std::string> MsgDecoder::FetchAllMsgQueue() {

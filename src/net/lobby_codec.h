@@ -26,6 +26,7 @@ class MsgDecoder {
  public:
   MsgDecoder();
   void DecoderFromByteArray(std::string_view chunk);   // fails when no frame can follow any more
+  void AddToMsgQueue(std::string envelope);            // fails when nobody reads them
   std::vector<std::string> FetchAllMsgQueue();         // envelopes
   int64_t LastMsgTime() const { return lastMsgTime; }  // monotonic, of the last whole frame
 

@@ -13,20 +13,29 @@
 template <class Connection>
 class MessageRouter {
  public:
+  // For who takes whatever record comes.
+  struct Handler : Object {
+    virtual void handle(const Ref<TarsStruct>& record) = 0;
+    virtual bool HasEnded() const { return false; }  // and wants to hear no more
+  };
+  static void addRecvHandler(E_MSG_ID id, Ref<Handler> handler) {
+    auto& handlers = recvSwitch[id];
+    std::erase_if(handlers, [](const Ref<Handler>& other) { return other->HasEnded(); });
+    handlers.push_back(std::move(handler));
+  }
+
   // The record type is that of the message, or the first run of the client would tell.
   template <class T, class Owner, class Base>
   static void addRecvCallback(E_MSG_ID id, Owner* owner, void (Base::*callback)(const Ref<T>&)) {
     const std::type_info* const record = ProtobufMsgID::RecordOf(id);
     if (!record || *record != typeid(T))
       throw Failure(std::string(NameOf(id)) + " does not bring " + ClassName(typeid(T)));
-    auto& handlers = recvSwitch[id];
-    std::erase_if(handlers, [](const Ref<TypeHandler>& handler) { return handler->HasEnded(); });
-    handlers.push_back(Make<CallbackHandler<T>>(Handler<const Ref<T>&>(owner, callback)));
+    addRecvHandler(id, Make<CallbackHandler<T>>(::Handler<const Ref<T>&>(owner, callback)));
   }
   template <class T, class Owner, class Base>
   static void removeRecvHandler(E_MSG_ID id, Owner* owner, void (Base::*callback)(const Ref<T>&)) {
-    const Handler<const Ref<T>&> gone(owner, callback);
-    std::erase_if(recvSwitch[id], [&](const Ref<TypeHandler>& handler) {
+    const ::Handler<const Ref<T>&> gone(owner, callback);
+    std::erase_if(recvSwitch[id], [&](const Ref<Handler>& handler) {
       const auto* same = dynamic_cast<CallbackHandler<T>*>(handler.Get());
       return same && same->callbcak == gone;
     });
@@ -42,21 +51,17 @@ class MessageRouter {
   static void simuRecvMsg(E_MSG_ID id, const Ref<TarsStruct>& record) { recvMsg(id, record); }
 
  private:
-  struct TypeHandler : Object {
-    virtual void handle(const Ref<TarsStruct>& record) = 0;
-    virtual bool HasEnded() const = 0;  // its owner has
-  };
   template <class T>
-  struct CallbackHandler : TypeHandler {
-    explicit CallbackHandler(Handler<const Ref<T>&> callback) : callbcak(callback) {}
+  struct CallbackHandler : Handler {
+    explicit CallbackHandler(::Handler<const Ref<T>&> callback) : callbcak(callback) {}
     void handle(const Ref<TarsStruct>& record) override {
       T* const typed = dynamic_cast<T*>(record.Get());
       if (record && !typed) throw Failure(ClassName(typeid(*record)) + " is no " + ClassName(typeid(T)));
       callbcak(Ref<T>(typed));
     }
     bool HasEnded() const override { return !callbcak; }
-    const Handler<const Ref<T>&> callbcak;
+    const ::Handler<const Ref<T>&> callbcak;
   };
 
-  static inline std::map<E_MSG_ID, std::vector<Ref<TypeHandler>>> recvSwitch;
+  static inline std::map<E_MSG_ID, std::vector<Ref<Handler>>> recvSwitch;
 };

@@ -8,6 +8,7 @@
 #include "net/proto_controller.h"
 #include "platform/clock.h"
 #include "platform/net/network.h"
+#include "proto/envelope.h"
 #include "shell/app/game_boot.h"
 
 static constexpr int64_t second = 1'000'000'000;
@@ -103,6 +104,11 @@ void QVNetwork::SendData(std::string frame) {
     waiting.push_back(std::move(frame));
 }
 
+void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
+  recv_time_out = std::max<std::chrono::milliseconds>(time, std::chrono::seconds(90));
+  if (connection) connection->SetReceiveTimeOut(recv_time_out);
+}
+
 void QVNetwork::OpenConnection() {
   requestOpenConnect = Error = false;
   unreadable = 0;
@@ -117,6 +123,7 @@ void QVNetwork::OpenConnection() {
           if (self && self->connection && self->connection->SocketID == id) self->OnSocketEvent(event, description);
         });
       });
+  connection->SetReceiveTimeOut(recv_time_out);
   for (std::string& frame : std::exchange(waiting, {})) connection->SendData(std::move(frame));
   connectStart = lastTime_CheckNetWorkReachable = Clock::Get().Monotonic();
   connectTimedOut = false;
@@ -204,6 +211,15 @@ void QVNetwork::UnlockMsgProcess() {
 void QVNetwork::DropMessages() {
   msgQueue.clear();
   msgQueueSize = 0;
+}
+
+void QVNetwork::AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message) {
+  if (!message || !connection) return;
+  const auto envelope = Make<TSCPackage>();
+  envelope->iMsgID = int32_t(id);
+  const std::string body = message->Encoded();
+  envelope->vecMsgBody.assign(body.begin(), body.end());
+  connection->decoder.AddToMsgQueue(envelope->Encoded());
 }
 
 // What finds no room stays with the decoder, which ends the connection when that has none left either.

@@ -21,7 +21,9 @@ class QVNetwork : public QVBehaviour {
   bool IsConnected() const { return connection && connection->IsConnected(); }
   int NetworkSendFlowCount() const { return sentBefore + (connection ? int(connection->SendFlowCount) : 0); }  // bytes
   int NetworkReceiveFlowCount() const { return receivedBefore + (connection ? int(connection->ReceiveFlowCount) : 0); }
-  void SendData(std::string frame);  // waits for the connection that is being opened
+  void SendData(std::string frame);                                // waits for the connection that is being opened
+  void AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message);  // as if the server had sent it just now
+  void RecvTimeOut(std::chrono::milliseconds time);                // for one read, 90 s at least
 
   // Messages that stay locked wait; those of the unlock list come through at any time.
   void LockMsgProcess(float timeOut);  // seconds, 0 for ever
@@ -52,9 +54,10 @@ class QVNetwork : public QVBehaviour {
   Ref<SocketConnection> connection;          // the current attempt
   std::vector<Ref<SocketConnection>> ended;  // whose threads may still be on their way out
   std::vector<std::string> waiting;          // frames for the next attempt
-  std::deque<std::string> msgQueue;          // envelopes
-  std::size_t msgQueueSize = 0;              // bytes
-  int unreadable = 0;                        // messages in a row
+  std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
+  std::deque<std::string> msgQueue;  // envelopes
+  std::size_t msgQueueSize = 0;      // bytes
+  int unreadable = 0;                // messages in a row
   static constexpr int mostUnreadable = 100;
   Weak<VisualFSM> netFSM;  // enters the state of the same name; no connection is opened before it has loaded
   bool requestOpenConnect = false, Error = false, connectTimedOut = false;

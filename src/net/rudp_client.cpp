@@ -65,6 +65,12 @@ bool RUdpClient::IsRunning() const {
   return socket && socket->IsOpen();
 }
 
+std::optional<IpEndPoint> RUdpClient::EndPoint() const {
+  const Ref<Socket> socket = m_client.Get();
+  if (!socket || !socket->IsOpen()) return {};
+  return socket->udp->LocalEndPoint();
+}
+
 // --- what waits for an acknowledgement
 
 void RUdpClient::Forget() {
@@ -122,6 +128,10 @@ void RUdpClient::RepeatOldest() {
   for (std::size_t i = 0; i < few; ++i) {
     if (now - ReliablePackets[i].time >= after) Repeat(ReliablePackets[i], 1);
   }
+}
+
+void RUdpClient::PushReliablePktoQueue() {
+  for (Sent& sent : ReliablePackets) Repeat(sent, 1);
 }
 
 // Twice each: one more loss among them would cost another round. Requests come in swarms, and one answer is enough.

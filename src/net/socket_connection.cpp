@@ -64,6 +64,7 @@ void SocketConnection::RunConnector() {
       if (closed) return;
       connecedIpAddress = addresses[0];
       TCP_Client = client;
+      client->SetReadTimeout(recv_time_out);
     }
     Tell(SocketEvent::onCreate, "create TcpClient");
     Tell(SocketEvent::onConnecting, "BeginConnect");
@@ -96,6 +97,12 @@ void SocketConnection::SendData(std::string frame) {
   if (closed) return;
   sendQueue.push_back(std::move(frame));
   signalEvent.notify_one();
+}
+
+void SocketConnection::SetReceiveTimeOut(std::chrono::milliseconds time) {
+  const std::lock_guard hold(lock);
+  recv_time_out = time;
+  if (TCP_Client) TCP_Client->SetReadTimeout(time);
 }
 
 void SocketConnection::RunSender() {

@@ -24,8 +24,9 @@ class SocketConnection : public Object {
 
   const int SocketID;
   bool IsConnected() const;
-  void SendData(std::string frame);  // once it is connected
-  void Close();                      // any thread; comes back at once
+  void SendData(std::string frame);                        // once it is connected
+  void SetReceiveTimeOut(std::chrono::milliseconds time);  // acts on a read that waits, too
+  void Close();                                            // any thread; comes back at once
   bool HasEnded() const { return workers == 0; }
   void EndSpeedTest(int64_t atLeast = 0);  // one that has run for so long, in ns
   void Join();                             // the sender and the receiver, after Close
@@ -57,6 +58,7 @@ class SocketConnection : public Object {
   std::condition_variable signalEvent;
   std::shared_ptr<TcpSocket> TCP_Client;
   IpAddress connecedIpAddress;
+  std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
   std::deque<std::string> sendQueue;
   bool failed = false, closed = false;
   std::thread Sender_Thread, Receiver_Thread;

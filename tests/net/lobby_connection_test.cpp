@@ -196,6 +196,26 @@ TEST_F(Lobby, DeliversOneMessageAFrameHoweverTheBytesCome) {
   EXPECT_THAT(listener->heard, ElementsAre("a", "b", "c"));
 }
 
+TEST_F(Lobby, AMessageCanBeAddedAsIfTheServerHadSentIt) {
+  struct Records : ProtoController::Handler {
+    void handle(const Ref<TarsStruct>& record) override { bytes.push_back(record->Encoded()); }
+    std::vector<std::string> bytes;
+  };
+  const auto records = Make<Records>();
+  ProtoController::addRecvHandler(notices, records);
+  const auto notice = Make<TMsgResSysNotices>();
+  notice->sTitle = "own";
+  QVNetwork::Instance()->AddParsedMsg(notices, notice);  // there is no connection yet
+  Connect();
+  QVNetwork::Instance()->AddParsedMsg(notices, nullptr);
+  QVNetwork::Instance()->AddParsedMsg(notices, notice);
+  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  for (int i = 0; i < 5; ++i) Frame();
+  EXPECT_THAT(listener->heard, ElementsAre("own"));
+  EXPECT_THAT(records->bytes, ElementsAre(notice->Encoded()));
+  ProtoController::removeRecvHandler(notices);
+}
+
 TEST_F(Lobby, LockedDeliveryLetsOnlyTheUnlockedThrough) {
   Connect();
   QVNetwork& network = *QVNetwork::Instance();

@@ -78,6 +78,8 @@ TEST(UdpSocket, ReceivesWithinItsWaitAndCanBeClosed) {
   socklen_t size = sizeof from;
   char bytes[8];
   ASSERT_EQ(recvfrom(peer.listener, bytes, 8, 0, reinterpret_cast<sockaddr*>(&from), &size), 4);
+  EXPECT_EQ(socket.LocalEndPoint().address.text, "127.0.0.1");
+  EXPECT_EQ(socket.LocalEndPoint().port, ntohs(from.sin_port));
   sendto(peer.listener, bytes, 4, 0, reinterpret_cast<sockaddr*>(&from), size);
   ASSERT_TRUE(socket.Receive(packet, 5s));
   EXPECT_EQ(packet, "ping");

@@ -1,5 +1,6 @@
 #include "platform/net/socket.h"
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/in.h>
@@ -216,6 +217,15 @@ bool UdpSocket::Receive(std::string& packet, std::chrono::milliseconds wait) {
   if (length < 0) throw Problem("cannot receive", errno);
   packet.assign(bytes, std::size_t(length));
   return true;
+}
+
+IpEndPoint UdpSocket::LocalEndPoint() const {
+  sockaddr_in own{};
+  socklen_t size = sizeof own;
+  char text[INET_ADDRSTRLEN] = "";
+  getsockname(state->socket.number, reinterpret_cast<sockaddr*>(&own), &size);
+  inet_ntop(AF_INET, &own.sin_addr, text, sizeof text);
+  return {{text}, ntohs(own.sin_port)};
 }
 
 void UdpSocket::Close() {

@@ -24,6 +24,10 @@ struct IpAddress {
   std::string text;  // in digits
   bool isV6 = false;
 };
+struct IpEndPoint {
+  IpAddress address;
+  int port = 0;
+};
 bool IsNumericHost(const std::string& host);                  // an address in digits, which nobody has to look up
 std::vector<IpAddress> ResolveHost(const std::string& host);  // blocks; in the resolver's order, empty when unknown
 
@@ -58,6 +62,7 @@ class UdpSocket {
 
   void Send(std::string_view packet);
   bool Receive(std::string& packet, std::chrono::milliseconds wait);  // false: nothing came. At most 8192 bytes
+  IpEndPoint LocalEndPoint() const;
   void Close();
 
  private:
