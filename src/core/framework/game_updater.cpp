@@ -30,9 +30,14 @@ CGameUpdater& CGameUpdater::GetUpdater() {
   if (!updater) {
     Node& node = Node::Create("updater");
     node.KeepAcrossScenes();
-    updater = &node.Add<CGameUpdater>();
+    updater = &GetObject(node);
   }
   return *updater;
+}
+
+CGameUpdater& CGameUpdater::GetObject(Node& node) {
+  CGameUpdater* const own = node.Get<CGameUpdater>();
+  return own ? *own : node.Add<CGameUpdater>();
 }
 
 void CGameUpdater::UpdaterDispose() {

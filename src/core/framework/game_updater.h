@@ -42,6 +42,11 @@ class CGameUpdater : public Component {
   static void RemoveUpdateUI(const TimeHandler& handler);
   static void UpdaterDispose();
 
+  // One for a node of its own, which calls who is in its own lists and ends with it.
+  static CGameUpdater& GetObject(Node& node);
+  SharedHandlers<float> OnUpdateFixedTime, onUpdate, onUpdateUI, OnUpdateUIFixedTime;
+  SharedHandlers<> onLateUpdate, onFixedUpdate;
+
   static float TimeAlive();  // scaled, like DeltaTime
   static float DeltaTime();
   static float DeltaFixedTime();
@@ -52,8 +57,6 @@ class CGameUpdater : public Component {
   void Update() override;
   void LateUpdate() override;
 
-  SharedHandlers<float> OnUpdateFixedTime, onUpdate, onUpdateUI, OnUpdateUIFixedTime;
-  SharedHandlers<> onLateUpdate, onFixedUpdate;
   double sinceFixedUpdate = 0;  // seconds
   static inline Weak<CGameUpdater> updater;
 };
