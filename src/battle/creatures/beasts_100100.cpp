@@ -64,14 +64,15 @@ struct AIBehaviorTree_101102 : MonsterTree {  // runs four times to where its ta
 
 struct AIBehaviorTree_101103 : MonsterTree {  // shoots from where it stands
   BehaviorNode Build() override {
-    return Sequence({Pause(0.2_fp, 0.4_fp), GetActionAttack(RowWeapon(), true), Pause(0.1_fp, 0.3_fp)});
+    return Sequence({Pause(0.2_fp, 0.4_fp), GetActionAttack(RowWeapon(), TurnFirst), Pause(0.1_fp, 0.3_fp)});
   }
 };
 
 struct AIBehaviorTree_101104 : MonsterTree {  // wanders or shoots
   BehaviorNode Build() override {
-    return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 500, 700)})},
-                     {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), true), Pause(600, 800)}}}});
+    return RandomOf(
+        {{20, Sequence({Util::GetMove100102(*Entity, 500, 700)})},
+         {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), TurnFirst), Pause(600, 800)}}}});
   }
 };
 
@@ -106,7 +107,7 @@ struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
 struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to its target
   BehaviorNode Build() override {
     return CondiSequence{{Ready()},
-                         {Sequence({GetActionAttack(RowWeapon(), true), Pause(400, 700)}),
+                         {Sequence({GetActionAttack(RowWeapon(), TurnFirst), Pause(400, 700)}),
                           RandomOf({{10, Sequence({Pause(1000, 1500), Approach()})}})}};
   }
 
@@ -117,14 +118,15 @@ struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to it
 struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {  // the same, with a longer rest after the shot
   BehaviorNode Build() override {
     return CondiSequence{
-        {Ready()}, {RandomOf({{10, Sequence({GetActionAttack(RowWeapon(), true), Pause(1000, 1500), Approach()})}})}};
+        {Ready()},
+        {RandomOf({{10, Sequence({GetActionAttack(RowWeapon(), TurnFirst), Pause(1000, 1500), Approach()})}})}};
   }
 };
 
 struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, then runs at its target
   BehaviorNode Build() override {
     return Selector({CondiSequence{{[this] { return GetCanMoveOnGround(); }},
-                                   {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, true), Pause(300),
+                                   {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, TurnFirst), Pause(300),
                                     Util::GetMove100106(*Entity, 1800, 2500)}},
                      Sequence({Pause(300, 600), Util::GetMove100102(*Entity, 800, 1000)})});
   }
@@ -146,8 +148,8 @@ struct AIBehaviorTree_105101 : MonsterTree {  // sprints, and dashes when it has
     return Selector(
         {CondiSequence{{Apart()},
                        {Util::GetMove10510501(*Entity), CondiSequence{{TargetPresent()}, {GetActionRotateToEntity()}},
-                        Leaf<AIBehavior_ani>("AttackPrev", 0, true), Pause(1000), Util::GetImpact(*Entity, 1800, 2500),
-                        Pause(1500)}},
+                        Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore), Pause(1000),
+                        Util::GetImpact(*Entity, 1800, 2500), Pause(1500)}},
          Sequence({Pause(300, 600), Util::GetMove10510501(*Entity)})});
   }
 };

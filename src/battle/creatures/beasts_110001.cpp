@@ -317,7 +317,7 @@ class SplitOffTree : public MonsterTree {
                                            Sequence(WanderAndAttack())})});
   }
   virtual int Attacks() const = 0;
-  virtual BehaviorNode OneAttack() { return Attack({Turn(), GetActionAttack(RowWeapon(), false)}); }
+  virtual BehaviorNode OneAttack() { return Attack({Turn(), GetActionAttack(RowWeapon(), AsItStands)}); }
   bool ChangeToAttackState() override {  // a hit alone does not provoke it
     return WorldMgr::Get()->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
   }
@@ -449,15 +449,16 @@ struct AIBehaviorTree_110015 : MonsterTree {  // charges
 struct AIBehaviorTree_110016 : MonsterTree {  // shows where it will strike
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(5), Turn(),
-                           Leaf<AIBehavior_move110010Warning>(0.25_fp, TSVector2{5, 2.5_fp}, 0.25_fp, true),
+                           Leaf<AIBehavior_move110010Warning>(0.25_fp, TSVector2{5, 2.5_fp}, 0.25_fp, LineGrows),
                            Leaf<AIBehavior_move110016>(0.4_fp), Pause(1000), Wander(2)});
   }
 };
 
 struct AIBehaviorTree_11001 : MonsterTree {  // wanders or shoots
   BehaviorNode Build() override {
-    return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 3000, 1000)})},
-                     {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), true), Pause(600, 2000)}}}});
+    return RandomOf(
+        {{20, Sequence({Util::GetMove100102(*Entity, 3000, 1000)})},
+         {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), TurnFirst), Pause(600, 2000)}}}});
   }
 };
 

@@ -389,7 +389,7 @@ struct AIBehavior_move110030 : AIBehavior_move {  // marks places around its tar
 
 struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // strikes along the line
   AIBehavior_move11003101(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz)
-      : AIBehavior_move110010Warning(entity, dura, warnize, offsetz, true) {}
+      : AIBehavior_move110010Warning(entity, dura, warnize, offsetz, LineGrows) {}
   void Initialize() override {
     AIBehavior_move110010Warning::Initialize();
     m_CanAtk = false;
@@ -528,7 +528,7 @@ struct AIBehaviorTree_110027 : MonsterTree {  // two shots one after the other
 struct AIBehaviorTree_110028 : MonsterTree {  // a beam that a wall throws back
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, true),
+    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore),
                      Leaf<AIBehavior_keepRotateToEntity>(0.4_fp), Pause(250), Leaf<AIBehavior_move110028>(),
                      Pause(1000)});
   }

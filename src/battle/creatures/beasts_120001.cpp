@@ -352,8 +352,8 @@ struct AIBehaviorTree_120002 : MonsterTree {  // sleeps until somebody comes nea
         1);
     return Selector(
         {Attack({Callback([this] { Wake(); }), Pause(200), ToState("Run"), Approach(Entity->GetScoutRange()), Turn(),
-                 Leaf<AIBehavior_ani>("AttackPrev", 0.6_fp, true), Callback([this] { Strike(); }), Wander(0.8_fp),
-                 Pause(150)}),
+                 Leaf<AIBehavior_ani>("AttackPrev", 0.6_fp, ThenAsBefore), Callback([this] { Strike(); }),
+                 Wander(0.8_fp), Pause(150)}),
          Callback([this] { Sleep(); })});
   }
   void Sleep() {

@@ -609,7 +609,8 @@ struct AIBehaviorTree_120028 : MonsterTree {  // vanishes, and dashes about its 
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     const auto dash = Leaf<AIBehavior_move120028>(5, "", 12002801, 12002802);
-    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, true), Pause(500), dash->Plan(), dash});
+    return Sequence(
+        {Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore), Pause(500), dash->Plan(), dash});
   }
 };
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "battle/ai/patterns/dashes.h"
+#include "battle/ai/patterns/leaps.h"
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/bullet_creater.h"
@@ -457,6 +458,28 @@ struct AIBehavior_move140009 : AIBehavior_move {  // ten waves to three sides, e
   FP m_Timmer;
 };
 
+struct AIBehavior_move14001001 : AIBehavior_move100101 {  // a leap: it strikes as it lands, and stays for a second
+  explicit AIBehavior_move14001001(::Entity& entity) : AIBehavior_move100101(entity, 99, 8, false) {}
+  void Initialize() override {
+    AIBehavior_move100101::Initialize();
+    m_HasAtk = false;
+  }
+  EAIBehaviorState OnFly() override {
+    if (m_HasAtk) return Now() - m_Timmer >= 1 ? SUCCESS : RUNNING;
+    if (Fly(Now() - delaytime) == RUNNING) return RUNNING;
+    Machine().ForceState("Skill03");
+    Entity->ChangeWeapon(14001001);
+    Shoot({0, 0, 1});
+    mWarning.Hide();
+    m_Timmer = Now();
+    m_HasAtk = true;
+    return RUNNING;
+  }
+  void LastAct() override {}
+  bool m_HasAtk = false;
+  FP m_Timmer;  // when it struck
+};
+
 struct AIBehavior_move14001003 : AIBehavior_move {  // eight shots, none quite straight
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
@@ -509,16 +532,16 @@ struct Stroller : MonsterTree {
 struct AIBehaviorTree_140003 : Stroller {
   BehaviorNode Build() override {
     return Sequence(
-        {Wander(2), Attack({Turn(), GetActionAttack(RowWeapon(), false), Pause(1.7_fpf, 1.7_fpf)}), Pause(500)});
+        {Wander(2), Attack({Turn(), GetActionAttack(RowWeapon(), AsItStands), Pause(1.7_fpf, 1.7_fpf)}), Pause(500)});
   }
 };
 
 struct AIBehaviorTree_140004 : Stroller {
   BehaviorNode Build() override {
-    return Sequence(
-        {Wander(2),
-         CondiSequence{{Provoked(), TargetPresent()}, {Turn(), GetActionAttack(RowWeapon(), false), Pause(600, 800)}},
-         Pause(500)});
+    return Sequence({Wander(2),
+                     CondiSequence{{Provoked(), TargetPresent()},
+                                   {Turn(), GetActionAttack(RowWeapon(), AsItStands), Pause(600, 800)}},
+                     Pause(500)});
   }
 };
 
@@ -600,8 +623,8 @@ struct AIBehaviorTree_140009 : MonsterTree {
 struct AIBehaviorTree_140010 : MonsterTree {  // leaps at its target, and fires three rings and a burst
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Turn(), Leaf<AIBehavior_move14001001>(99, 8, false), Pause(500), Ring(15), Pause(500),
-                             Ring(25), Pause(500), Ring(15), Pause(500), Leaf<AIBehavior_move14001003>()}),
+    return Sequence({Attack({Turn(), Leaf<AIBehavior_move14001001>(), Pause(500), Ring(15), Pause(500), Ring(25),
+                             Pause(500), Ring(15), Pause(500), Leaf<AIBehavior_move14001003>()}),
                      Wander(2), Pause(400)});
   }
   BehaviorNode Ring(int bullets) {

@@ -125,14 +125,14 @@ struct AIBehaviorTree_140013 : MonsterTree {  // knows the attacks of 120025 to 
                      Leaf<AIBehavior_move12002603>(5, 10), Pause(1000)});
   }
   BehaviorNode Figures() {
-    return Sequence({Approach(12), Turn(), Leaf<AIBehavior_ani>("AttackPrev", 0, true), Pause(500),
+    return Sequence({Approach(12), Turn(), Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore), Pause(500),
                      Leaf<AIBehavior_move12002601>(7, 4, 4), Pause(400), Leaf<AIBehavior_move12002602>(7, 4),
                      Pause(400), Leaf<AIBehavior_move12002603>(5, 5), Pause(1000)});
   }
   BehaviorNode Dash() {
     const auto dash = Leaf<AIBehavior_move120028>(4, "", 1500010201, 1500010202);
-    return Sequence(
-        {Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, true), Pause(500), dash->Plan(), dash, Pause(1000)});
+    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore), Pause(500), dash->Plan(), dash,
+                     Pause(1000)});
   }
 };
 

@@ -411,8 +411,6 @@ TEST_F(MonstersTest, WhoFliesLandsBesideItsTarget) {
     BehaviorNode leaf;
     double height, distance;
   } cases[] = {{Make<AIBehavior_FixedParabola>(*monster, 10, 6, 0, 0, 0), 3, 0.5},
-               {Make<AIBehavior_move120001_Attack>(*monster, 99, 8, 1, 0), 3, 0},
-               {Make<AIBehavior_move14001001>(*monster, 99, 8, false), 3, 0},
                {Make<AIBehavior_move_FlyAndFallAttack>(*monster, 2, 4, 4, 1, "Run"), 4, 1.6}};
   for (const auto& [leaf, height, distance] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
@@ -429,6 +427,24 @@ TEST_F(MonstersTest, WhoFliesLandsBesideItsTarget) {
     EXPECT_NEAR(Distance(*monster, run.Hero()).ToFloat(), distance, 0.4);
     EXPECT_EQ(monster->Position().y, 0);
     EXPECT_FALSE(monster->ableToMoveVertical);
+  }
+}
+
+TEST_F(MonstersTest, WhoLeapsAtItsTargetLandsOnIt) {
+  run.Hero().SetPosition({5, 0, -14});
+  for (const int id : {112002, 140010}) {
+    SCOPED_TRACE(id);
+    const auto monster = Add(id, {2, 0, -18});
+    monster->ActionMode = 1;  // a boss has split it off
+    FP highest;
+    ASSERT_TRUE(run.StepUntil([&] {
+      highest = Max(highest, monster->Position().y);
+      return highest > 0 && monster->Position().y == 0;
+    }));
+    EXPECT_NEAR(highest.ToFloat(), 3, 0.6);
+    EXPECT_NEAR(Distance(*monster, run.Hero()).ToFloat(), 0, 0.4);
+    EXPECT_FALSE(monster->ableToMoveVertical);
+    monster->DisposeAll();
   }
 }
 

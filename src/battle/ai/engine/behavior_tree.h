@@ -72,6 +72,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   BehaviorNode PlayClip(std::string clip, FP speed = 1);  // and goes on at once
   BehaviorNode ToState(const char* state);                // the same
   BehaviorNode GetActionRotateToEntity();
+  static constexpr bool TurnFirst = true, AsItStands = false;
   BehaviorNode GetActionAttack(int attackId, bool rotate);
   BehaviorNode GetActionAttackSpecial(int attackId, bool rotate);
   BehaviorNode GetActionAttackWait(int attackId, int waittime, int waitmaxtime = -1);

@@ -54,6 +54,8 @@ class AIBehavior_attack : public AIBehavior_entity {
   bool _isAttacking = false;
 };
 
+inline constexpr bool ThenAsBefore = true;  // after a clip the state from before comes back
+
 // Plays a clip, and succeeds once a share of it has been played or something else has interrupted it.
 class AIBehavior_ani : public AIBehavior_entity {
  public:

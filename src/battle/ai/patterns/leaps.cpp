@@ -110,35 +110,6 @@ void AIBehavior_move101103::Strike() {
   if (Entity->Weapon) Entity->WeaponAttack();
 }
 
-void AIBehavior_move120001_Attack::Initialize() {
-  Machine().ChangeState("Skill");
-  SetExtraSpeed("AttackPrev", -0.4_fp);
-  SetLayer(CLayerMgr::Bullet);
-  AIBehavior_move100101::Initialize();
-}
-
-void AIBehavior_move120001_Attack::LastAct() {
-  AIBehavior_move100101::LastAct();
-  landingEff.Show(Entity->Position() + aboveGround, 1500);
-}
-
-void AIBehavior_move14001001::Initialize() {
-  AIBehavior_move100101::Initialize();
-  m_HasAtk = false;
-}
-
-EAIBehaviorState AIBehavior_move14001001::OnFly() {
-  if (m_HasAtk) return Now() - m_Timmer >= 1 ? SUCCESS : RUNNING;
-  if (Fly(Now() - delaytime) == RUNNING) return RUNNING;
-  Machine().ForceState("Skill03");
-  Entity->ChangeWeapon(14001001);
-  Shoot({0, 0, 1});
-  mWarning.Hide();
-  m_Timmer = Now();
-  m_HasAtk = true;
-  return RUNNING;
-}
-
 // --- jumps along a curve
 
 AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP, FP speed, FP startheight, FP landheight,

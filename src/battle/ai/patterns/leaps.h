@@ -69,37 +69,6 @@ class AIBehavior_move101103 : public AIBehavior_leap {
   bool bPlaySkill = false;
 };
 
-// The same leap, at a speed of its own and out of reach, with an effect where it lands (0: none).
-class AIBehavior_move120001_Attack : public AIBehavior_move100101 {
- public:
-  AIBehavior_move120001_Attack(::Entity& entity, FP findrange, FP maxjumprange, FP deriveTime, int effID)
-      : AIBehavior_move100101(entity, findrange, maxjumprange, false), landingEff(entity, effID) {
-    alltime = deriveTime;
-  }
-
- protected:
-  void Initialize() override;
-  void LastAct() override;
-
- private:
-  Mark landingEff;
-};
-
-// Strikes as it lands, and stays there for a second.
-class AIBehavior_move14001001 : public AIBehavior_move100101 {
- public:
-  using AIBehavior_move100101::AIBehavior_move100101;
-
- protected:
-  void Initialize() override;
-  EAIBehaviorState OnFly() override;
-  void LastAct() override {}
-
- private:
-  bool m_HasAtk = false;
-  FP m_Timmer;  // when it struck
-};
-
 // Turns to its target and jumps half a unit short of it, or as far as it can see. A mark shows where it will land. Near
 // the edge of the room it sinks down where it is.
 class AIBehavior_FixedParabola : public AIBehavior_move {

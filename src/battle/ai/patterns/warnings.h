@@ -38,6 +38,8 @@ class AIBehavior_move110002 : public AIBehavior_move130005 {  // only the first 
       : AIBehavior_move130005(entity, {std::move(Warning)}) {}
 };
 
+inline constexpr bool LineGrows = true;  // to its length, while it is shown
+
 // A line on the floor ahead of it, where it is about to strike. Who is cut short leaves it there until the next one.
 class AIBehavior_move110010Warning : public AIBehavior_move {
  public:
@@ -56,6 +58,6 @@ class AIBehavior_move110010Warning : public AIBehavior_move {
   FP startTime;
   const FP duration, offsetZ;  // s, units
   const TSVector2 warningSize;
-  const bool grows;  // to its length, while it is shown
+  const bool grows;
   Mark warningEff;
 };

@@ -1,7 +1,5 @@
-// Monsters 130001 to 130006, who fall into two halves, and the halves 111002 to 111004, who become one again when they
-// are let. And 112002, whom a boss splits off.
+// Monsters 130001 to 130006, who fall into two halves. Those have minds of their own: beasts_111002.cpp.
 #include <array>
-#include <optional>
 #include <utility>
 
 #include "battle/ai/patterns/summons.h"
@@ -9,7 +7,6 @@
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/shared_monster_bullets.h"
-#include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
@@ -97,38 +94,6 @@ class Bullet13000601 : public BulletBaseEntity {
 
 // --- patterns
 
-struct AIBehavior_move111002_combine : AIBehavior_move {  // a straight walk to where two halves meet
-  using AIBehavior_move::AIBehavior_move;
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    startTime = Now();
-    rushDir = CombinePos - Entity->Position();
-    Machine().ChangeState("Run");
-    UpdateMoveData();
-    StartWalk();
-  }
-  EAIBehaviorState FrameTick(FP) override {
-    if (CheckEnd()) return SUCCESS;
-    if (!combineStart) return RUNNING;
-    UpdateMoveData();
-    Walk();
-    return RUNNING;
-  }
-  void UpdateMoveData() { Head(rushDir.Normalized()); }
-  virtual bool CheckEnd() const { return IsNear(0.25_fp); }
-  bool IsNear(FP distance) const { return Entity->Position().DistanceTo(CombinePos) < distance; }
-  bool combineStart = false;  // else it waits there for the other one
-  TSVector CombinePos, rushDir;
-  FP startTime;
-};
-
-struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0.8 s at most
-  explicit AIBehavior_move111004_combine(::Entity& entity) : AIBehavior_move111002_combine(entity) {
-    CombinePos = entity.Position();
-  }
-  bool CheckEnd() const override { return IsNear(0.4_fp) || IsExpire(startTime, 0.8_fp); }
-};
-
 struct AIBehavior_move130002 : AIBehavior_move {  // walks up to its target, and attacks once
   explicit AIBehavior_move130002(::Entity& entity)
       : AIBehavior_move(entity), behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, entity.GetAttackRange())) {}
@@ -187,81 +152,7 @@ struct AIBehavior_move130001 : AIBehavior_move130004 {  // and attacks several t
 };
 using AIBehavior_move130003 = AIBehavior_move130001;
 
-// --- minds of the halves. With a partner who lives they want to be one again: one of them asks the other, who waits
-// where it stands, and whoever is ready first makes the whole there.
-
-class AIBehaviorTree_divide : public MonsterTree {
- protected:
-  explicit AIBehaviorTree_divide(int attacks) : attacks(attacks) {}
-  BehaviorNode Build() override {
-    combinePos = Entity->Position();
-    behavior_combine = Leaf<AIBehavior_move111004_combine>();
-    return Attack({Selector(
-        {CondiSequence{{[this] { return isAbleToCombine && !IsGone(combinePartner.Get()); }},
-                       {Callback([this] { Combine(); }), behavior_combine, Callback([this] { DoCombineAction(); })}},
-         RandomOf({{1, Fight()}})})});
-  }
-  EntityEventHandles DicEntityEventNHandle() override {
-    auto all = MonsterTree::DicEntityEventNHandle();
-    all.emplace_back(EntityEvent::Divide, EventHandle(this, &AIBehaviorTree_divide::OnEntityEvent_Divide));
-    all.emplace_back(EntityEvent::Combine, EventHandle(this, &AIBehaviorTree_divide::OnEntityEvent_Combine));
-    return all;
-  }
-
- private:
-  BehaviorNode Fight() {
-    BehaviorNodes steps{Sequence({Wander(2)})};
-    for (int i = 0; i < attacks; ++i)
-      steps.push_back(Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), false)})}));
-    return Sequence(std::move(steps));
-  }
-  // From the last split nobody hears this: those halves stay apart.
-  void OnEntityEvent_Divide(const std::string&, int, const EventArgs& args) {
-    isAbleToCombine = true;
-    parentID = args[0].Entity<::Entity>()->IDType;
-    for (std::size_t i = 1; i < args.size(); ++i) {
-      if (auto* const other = args[i].Entity<::Entity>(); other != Entity) combinePartner = other;
-    }
-  }
-  void OnEntityEvent_Combine(const std::string&, int, const EventArgs&) { isDoingCombineAction = true; }
-  void Combine() {
-    if (IsGone(combinePartner.Get()) || std::exchange(isDoingCombineAction, true)) return;
-    combinePartner->DispatchEvent(EntityEvent::Combine, 0);
-    combinePos = (Entity->Position() + combinePartner->Position()) / 2;
-    behavior_combine->CombinePos = combinePos;
-    behavior_combine->combineStart = true;
-  }
-  void DoCombineAction() {
-    isDoingCombineAction = false;
-    if (IsGone(combinePartner.Get())) return;
-    combinePartner->SetIsDeleate(true);
-    const auto whole =
-        WorldMgr::Get()->CreateEntity<MonsterEntity>(parentID, combinePos, Entity->transform->GetRotation());
-    CMapMgr::Get()->PutOnFreeCell(*whole);
-    whole->DispatchEvent(EntityEvent::Combine, 0);
-    Entity->SetIsDeleate(true);
-    LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000);
-  }
-
-  const int attacks;  // of a cycle
-  int parentID = 0;
-  bool isAbleToCombine = false, isDoingCombineAction = false;
-  Weak<::Entity> combinePartner;
-  TSVector combinePos;  // where the whole will appear
-  Ref<AIBehavior_move111004_combine> behavior_combine;
-};
-
-struct AIBehaviorTree_111002 : AIBehaviorTree_divide {
-  AIBehaviorTree_111002() : AIBehaviorTree_divide(1) {}
-};
-struct AIBehaviorTree_111003 : AIBehaviorTree_divide {
-  AIBehaviorTree_111003() : AIBehaviorTree_divide(2) {}
-};
-struct AIBehaviorTree_111004 : AIBehaviorTree_divide {
-  AIBehaviorTree_111004() : AIBehaviorTree_divide(3) {}
-};
-
-// --- minds of the whole ones. Who comes with its room falls apart at once; whom two halves have made stays whole until
+// --- minds. Who comes with its room falls apart at once; whom two halves have made stays whole until
 // it is killed.
 
 class AIBehaviorTree_combine : public MonsterTree {
@@ -373,7 +264,7 @@ class AIBehaviorTree_shooter : public AIBehaviorTree_combine {
     };
     return RandomOf({{1, Sequence({Sequence({Wander(walk)}), CondiSequence{{seen}, std::move(attack)}})}});
   }
-  BehaviorNode Shot() { return Sequence({Turn(), GetActionAttack(RowWeapon(), false)}); }
+  BehaviorNode Shot() { return Sequence({Turn(), GetActionAttack(RowWeapon(), AsItStands)}); }
 };
 
 struct AIBehaviorTree_130005 : AIBehaviorTree_shooter {
@@ -389,45 +280,14 @@ struct AIBehaviorTree_130006 : AIBehaviorTree_shooter {
   BehaviorNode GetActionOne() override { return Cycle(3, {Shot()}); }
 };
 
-// --- and of whom a boss may have split off: it leaps first of all
-
-struct AIBehaviorTree_112002 : MonsterTree {
-  BehaviorNode Build() override {
-    mAtkEff.emplace(*Entity, "Prefab/Monster/Bullet/Monster_120001");
-    return Sequence({Pause(100), Selector({CondiSequence{{[this] { return Self().ActionMode == 0; }}, {Fight()}},
-                                           CondiSequence{{[this] { return Self().ActionMode == 1; }},
-                                                         {Selector({CondiSequence{{[this] { return !hasJumpOut; }},
-                                                                                  {Arm(12000101), Leap(), Landed()}},
-                                                                    Fight()})}}})});
-  }
-  BehaviorNode Fight() {
-    return RandomOf(
-        {{1, Sequence({Sequence({Wander(2)}), Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), false)})})})}});
-  }
-  BehaviorNode Leap() { return Leaf<AIBehavior_move120001_Attack>(99, 7, 2, 0); }
-  BehaviorNode Landed() {
-    return Callback([this] {
-      Entity->ChangeWeapon(RowWeapon());
-      hasJumpOut = true;
-      mAtkEff->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500);
-    });
-  }
-  bool hasJumpOut = false;
-  std::optional<Mark> mAtkEff;
-};
-
 }  // namespace
 
-void ListSplitters111002(const CreatureClasses& all) {
+void ListBeasts130001(const CreatureClasses& all) {
   all.bullets.Add<Bullet13000101>(13000101);
   all.bullets.Add<Bullet13000401>(13000401);
   all.bullets.Add<Bullet11000201>(13000501);
   all.bullets.Add<Bullet13000601>(13000601);
   all.bullets.Add<Bullet13000602>(13000602, 13000603);
-  all.trees.Add<AIBehaviorTree_111002>(111002);
-  all.trees.Add<AIBehaviorTree_111003>(111003);
-  all.trees.Add<AIBehaviorTree_111004>(111004);
-  all.trees.Add<AIBehaviorTree_112002>(112002);
   all.trees.Add<AIBehaviorTree_130001>(130001);
   all.trees.Add<AIBehaviorTree_130002>(130002);
   all.trees.Add<AIBehaviorTree_130003>(130003);

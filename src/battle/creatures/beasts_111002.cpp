@@ -1,0 +1,182 @@
+// Monsters 111002 to 111004: halves of 130001 to 130006, who become one again when they are let. And 112002, whom a
+// boss splits off.
+#include <optional>
+#include <utility>
+
+#include "battle/ai/patterns/leaps.h"
+#include "battle/ai/trees/monster_tree.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/level/map_mgr.h"
+#include "battle/skill/skill_util.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+
+using enum EAIBehaviorState;
+
+namespace {
+
+constexpr int combineEffect = 4000166;
+
+// --- patterns
+
+struct AIBehavior_move111002_combine : AIBehavior_move {  // a straight walk to where two halves meet
+  using AIBehavior_move::AIBehavior_move;
+  void Initialize() override {
+    AIBehavior_move::Initialize();
+    startTime = Now();
+    rushDir = CombinePos - Entity->Position();
+    Machine().ChangeState("Run");
+    UpdateMoveData();
+    StartWalk();
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (CheckEnd()) return SUCCESS;
+    if (!combineStart) return RUNNING;
+    UpdateMoveData();
+    Walk();
+    return RUNNING;
+  }
+  void UpdateMoveData() { Head(rushDir.Normalized()); }
+  virtual bool CheckEnd() const { return IsNear(0.25_fp); }
+  bool IsNear(FP distance) const { return Entity->Position().DistanceTo(CombinePos) < distance; }
+  bool combineStart = false;  // else it waits there for the other one
+  TSVector CombinePos, rushDir;
+  FP startTime;
+};
+
+struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0.8 s at most
+  explicit AIBehavior_move111004_combine(::Entity& entity) : AIBehavior_move111002_combine(entity) {
+    CombinePos = entity.Position();
+  }
+  bool CheckEnd() const override { return IsNear(0.4_fp) || IsExpire(startTime, 0.8_fp); }
+};
+
+struct AIBehavior_move120001_Attack : AIBehavior_move100101 {  // a leap at a speed of its own, and out of reach
+  AIBehavior_move120001_Attack(::Entity& entity, FP findrange, FP maxjumprange, FP deriveTime, int effID)
+      : AIBehavior_move100101(entity, findrange, maxjumprange, false), landingEff(entity, effID) {
+    alltime = deriveTime;
+  }
+  void Initialize() override {
+    Machine().ChangeState("Skill");
+    SetExtraSpeed("AttackPrev", -0.4_fp);
+    SetLayer(CLayerMgr::Bullet);
+    AIBehavior_move100101::Initialize();
+  }
+  void LastAct() override {
+    AIBehavior_move100101::LastAct();
+    landingEff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}, 1500);
+  }
+  Mark landingEff;  // 0: none
+};
+
+// --- minds of the halves. With a partner who lives they want to be one again: one of them asks the other, who waits
+// where it stands, and whoever is ready first makes the whole there.
+
+class AIBehaviorTree_divide : public MonsterTree {
+ protected:
+  explicit AIBehaviorTree_divide(int attacks) : attacks(attacks) {}
+  BehaviorNode Build() override {
+    combinePos = Entity->Position();
+    behavior_combine = Leaf<AIBehavior_move111004_combine>();
+    return Attack({Selector(
+        {CondiSequence{{[this] { return isAbleToCombine && !IsGone(combinePartner.Get()); }},
+                       {Callback([this] { Combine(); }), behavior_combine, Callback([this] { DoCombineAction(); })}},
+         RandomOf({{1, Fight()}})})});
+  }
+  EntityEventHandles DicEntityEventNHandle() override {
+    auto all = MonsterTree::DicEntityEventNHandle();
+    all.emplace_back(EntityEvent::Divide, EventHandle(this, &AIBehaviorTree_divide::OnEntityEvent_Divide));
+    all.emplace_back(EntityEvent::Combine, EventHandle(this, &AIBehaviorTree_divide::OnEntityEvent_Combine));
+    return all;
+  }
+
+ private:
+  BehaviorNode Fight() {
+    BehaviorNodes steps{Sequence({Wander(2)})};
+    for (int i = 0; i < attacks; ++i)
+      steps.push_back(Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), AsItStands)})}));
+    return Sequence(std::move(steps));
+  }
+  // From the last split nobody hears this: those halves stay apart.
+  void OnEntityEvent_Divide(const std::string&, int, const EventArgs& args) {
+    isAbleToCombine = true;
+    parentID = args[0].Entity<::Entity>()->IDType;
+    for (std::size_t i = 1; i < args.size(); ++i) {
+      if (auto* const other = args[i].Entity<::Entity>(); other != Entity) combinePartner = other;
+    }
+  }
+  void OnEntityEvent_Combine(const std::string&, int, const EventArgs&) { isDoingCombineAction = true; }
+  void Combine() {
+    if (IsGone(combinePartner.Get()) || std::exchange(isDoingCombineAction, true)) return;
+    combinePartner->DispatchEvent(EntityEvent::Combine, 0);
+    combinePos = (Entity->Position() + combinePartner->Position()) / 2;
+    behavior_combine->CombinePos = combinePos;
+    behavior_combine->combineStart = true;
+  }
+  void DoCombineAction() {
+    isDoingCombineAction = false;
+    if (IsGone(combinePartner.Get())) return;
+    combinePartner->SetIsDeleate(true);
+    const auto whole =
+        WorldMgr::Get()->CreateEntity<MonsterEntity>(parentID, combinePos, Entity->transform->GetRotation());
+    CMapMgr::Get()->PutOnFreeCell(*whole);
+    whole->DispatchEvent(EntityEvent::Combine, 0);
+    Entity->SetIsDeleate(true);
+    LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000);
+  }
+
+  const int attacks;  // of a cycle
+  int parentID = 0;
+  bool isAbleToCombine = false, isDoingCombineAction = false;
+  Weak<::Entity> combinePartner;
+  TSVector combinePos;  // where the whole will appear
+  Ref<AIBehavior_move111004_combine> behavior_combine;
+};
+
+struct AIBehaviorTree_111002 : AIBehaviorTree_divide {
+  AIBehaviorTree_111002() : AIBehaviorTree_divide(1) {}
+};
+struct AIBehaviorTree_111003 : AIBehaviorTree_divide {
+  AIBehaviorTree_111003() : AIBehaviorTree_divide(2) {}
+};
+struct AIBehaviorTree_111004 : AIBehaviorTree_divide {
+  AIBehaviorTree_111004() : AIBehaviorTree_divide(3) {}
+};
+
+// --- and of whom a boss may have split off: it leaps first of all
+
+struct AIBehaviorTree_112002 : MonsterTree {
+  BehaviorNode Build() override {
+    mAtkEff.emplace(*Entity, "Prefab/Monster/Bullet/Monster_120001");
+    return Sequence({Pause(100), Selector({CondiSequence{{[this] { return Self().ActionMode == 0; }}, {Fight()}},
+                                           CondiSequence{{[this] { return Self().ActionMode == 1; }},
+                                                         {Selector({CondiSequence{{[this] { return !hasJumpOut; }},
+                                                                                  {Arm(12000101), Leap(), Landed()}},
+                                                                    Fight()})}}})});
+  }
+  BehaviorNode Fight() {
+    return RandomOf({{1, Sequence({Sequence({Wander(2)}),
+                                   Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), AsItStands)})})})}});
+  }
+  BehaviorNode Leap() { return Leaf<AIBehavior_move120001_Attack>(99, 7, 2, 0); }
+  BehaviorNode Landed() {
+    return Callback([this] {
+      Entity->ChangeWeapon(RowWeapon());
+      hasJumpOut = true;
+      mAtkEff->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500);
+    });
+  }
+  bool hasJumpOut = false;
+  std::optional<Mark> mAtkEff;
+};
+
+}  // namespace
+
+void ListBeasts111002(const CreatureClasses& all) {
+  all.trees.Add<AIBehaviorTree_111002>(111002);
+  all.trees.Add<AIBehaviorTree_111003>(111003);
+  all.trees.Add<AIBehaviorTree_111004>(111004);
+  all.trees.Add<AIBehaviorTree_112002>(112002);
+}
