@@ -9,14 +9,21 @@
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/creatures/creatures.h"
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/boss_parts.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+#include "view/creatures/creature_views.h"
 
 using enum EAIBehaviorState;
 
@@ -244,13 +251,89 @@ struct AIBehavior_move15000704 : AIBehavior_move {
   bool isShowWarning = false;
 };
 
+class EntityComp15000705 : public EntityComp, public IAttackable {  // his shield
+  void CallAwake() override {
+    EntityComp::CallAwake();
+    HPToRecover = 0;
+    bMovable = false;
+  }
+  void SetOwner(Entity* owner) override {
+    EntityComp::SetOwner(owner);
+    if (!owner) return;
+    recoverEff = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+        {.effPath = "Prefab/Hero/Hero_Skill/HeroSkill_003_feed", .caller = owner});
+    recoverEff->SetActive(false);
+    owner->DispatchEvent(EntityEvent::RegEffect, 0, {recoverEff});
+  }
+  void OnBindPhysics(int id) override {
+    OnCreatePhxBox(id, {3.5_fp, 2, 2}, {0, 0.5_fp, 0}, false);
+    GoLogic->SetLayer(CLayerMgr::BulletResist);
+  }
+  void SetActive(bool bActive) override {  // it comes and goes a moment after it was told to
+    const bool changes = std::exchange(raised, bActive) != bActive;
+    if (!changes || !bActive) bMovable = bActive;
+    if (!changes) return;
+    if (!bActive) EntityComp::SetActive(false);
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self = Ref(this), bActive](FP) {
+          if (self->isDisposed || self->raised != bActive) return;  // its view may be another's by then
+          if (bActive) {
+            self->bMovable = true;
+            self->EntityComp::SetActive(true);
+          } else {
+            self->SetPosition({100, 100, 100});
+            self->SyncViewPos();
+          }
+        },
+        0.2_fp);
+  }
+  void FrameTick() override {
+    EntityComp::FrameTick();
+    if (!entOwner || !IsGone(entOwner.Get())) return ChangePosition();
+    if (!std::exchange(isDisposed, true)) Dispose();
+  }
+  void ChangePosition() {
+    if (!entOwner) return;
+    if (!bMovable) return SetPosition({});
+    const CustomTSTransform& at = *entOwner->transform;
+    SetPosition(at.Position() + at.Forward() * offsetDistance);
+    transform->SetRotation(Rotation::Euler(0, at.GetAngle() % 360, 0));
+  }
+  void BeHit(GameBattleActType, const BattleCommand& data) override {
+    const auto* const record = std::get_if<CAttackData>(&data);
+    if (!record) return;
+    HPToRecover = -record->attack_Before;
+    X2MBridge::Post(LMEvent_Boss150007Shield{.View = Ref(dynamic_cast<EntityCompView15000705*>(BaseEntView.Get()))});
+    RecoverBossHP();
+  }
+  void RecoverBossHP() {
+    if (dynamic_cast<MonsterEntity*>(entOwner.Get())) entOwner->ChangeHP(-HPToRecover);
+    HPToRecover = 0;
+    if (!recoverEff || mWorldMgr->CurTime() < recoverEffEnds) return;
+    recoverEffEnds = mWorldMgr->CurTime() + 1;
+    recoverEff->PlayEffect(entOwner->Position() + TSVector{0, 1, 0}, Rotation::identity, 1000, -1, false, false);
+  }
+  void LetGo() override {
+    recoverEff = nullptr;
+    EntityComp::LetGo();
+  }
+
+  static constexpr FP offsetDistance = 3;
+  int64_t HPToRecover = 0;
+  bool bMovable = false;  // else it waits at the world's origin
+  bool raised = true;     // as last told; its view may hear of it later
+  bool isDisposed = false;
+  Ref<PureEffectEntity> recoverEff;
+  FP recoverEffEnds;
+};
+
 // Holds a shield before itself. What hits that heals it.
 struct AIBehavior_move15000705 : AIBehavior_move {
   AIBehavior_move15000705(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {
     const CustomTSTransform& at = *entity.transform;
     const auto made = worldMgr->CreateEntityByTypeID(15000705, ETypeEntity::EntityComp,
                                                      at.Position() + at.Forward() * 3, at.GetRotation(), &entity);
-    compShield = dynamic_cast<EntityComp15000705*>(made.Get());
+    compShield = dynamic_cast<EntityComp*>(made.Get());
     SetShieldActive(false);
   }
   void Initialize() override {
@@ -271,7 +354,7 @@ struct AIBehavior_move15000705 : AIBehavior_move {
   }
 
   const FP duration;
-  Weak<EntityComp15000705> compShield;  // ends with its boss
+  Weak<EntityComp> compShield;  // ends with its boss
   Weak<::Entity> attackTarget;
   FP startTime;
 };
@@ -303,5 +386,6 @@ void ListBoss150007(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000701>(15000701);
   all.bullets.Add<Bullet1500070401>(1500070301, 1500070401);
   all.bullets.Add<Bullet1500070402>(1500070402);
+  all.parts.Add<EntityComp15000705>(15000705);
   all.trees.Add<AIBehaviorTree_150007>(150007);
 }

@@ -9,7 +9,7 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/boss_parts.h"
-#include "battle/entity/entity.h"
+#include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/sync/frame_time.h"
@@ -18,6 +18,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
 
 using enum EAIBehaviorState;
 
@@ -173,6 +174,18 @@ struct AIBehavior_move15001104 : AIBehavior_move {  // a beam
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
+class EntityComp15001105 : public EntityComp, public IAttackable {  // the orb: a hero who hits it makes the boss fire
+  void OnBindPhysics(int id) override {
+    OnCreatePhxCapsule(id, 5, 5, false, {});
+    GoLogic->SetLayer(CLayerMgr::Stone);
+  }
+  void BeHit(GameBattleActType, const BattleCommand& data) override {
+    const auto* const record = std::get_if<CAttackData>(&data);
+    if (record && entOwner && dynamic_cast<Player*>(record->source.Get()))
+      entOwner->DispatchEvent(EntityEvent::Create150011Bullet, 0);
+  }
+};
+
 // Hides in an orb in the middle of the room. Each blow at that adds a shard, and all of them fly in the end.
 struct AIBehavior_move15001105 : AIBehavior_move {
   AIBehavior_move15001105(::Entity& entity, FP dura, Shards& bullets)
@@ -242,5 +255,6 @@ struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
 void ListBoss150011(const CreatureClasses& all) {
   all.bullets.Add<Bullet15001104>(15001104);
   all.bullets.Add<Bullet1500110503>(1500110503);
+  all.parts.Add<EntityComp15001105>(15001105);
   all.trees.Add<AIBehaviorTree_150011>(150011);
 }

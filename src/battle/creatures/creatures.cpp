@@ -7,15 +7,22 @@ static void ListCreatures(const CreatureClasses& all) {
 }
 
 void ListCreatureBullets(EntityClasses& classes) {
+  EntityClasses parts;
   TreeClasses trees;
-  ListCreatures({classes, trees});
+  ListCreatures({classes, parts, trees});
+}
+
+void ListBossParts(EntityClasses& classes) {
+  EntityClasses bullets;
+  TreeClasses trees;
+  ListCreatures({bullets, classes, trees});
 }
 
 Ref<AIBehaviorTree_entity> AIBehaviorTree_entity::Create(int id) {
   static const TreeClasses trees = [] {
-    EntityClasses bullets;
+    EntityClasses bullets, parts;
     TreeClasses all;
-    ListCreatures({bullets, all});
+    ListCreatures({bullets, parts, all});
     return all;
   }();
   const auto tree = trees.Make(id);

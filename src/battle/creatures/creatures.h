@@ -14,6 +14,7 @@ using TreeClasses = Classes<AIBehaviorTree_entity>;
 
 struct CreatureClasses {
   EntityClasses& bullets;  // those that differ from the plain one
+  EntityClasses& parts;    // of bosses, which can be hit on their own
   TreeClasses& trees;      // by the config id of whom they drive
 };
 

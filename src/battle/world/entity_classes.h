@@ -23,4 +23,4 @@ class EntityClasses : public Classes<BaseEntity> {
 void ListRoomObjects(EntityClasses& classes);  // battle/objects
 void ListPickups(EntityClasses& classes);      // battle/objects
 void ListBullets(EntityClasses& classes);      // battle/bullet: those that differ from the plain one
-void ListBossParts(EntityClasses& classes);    // battle/entity
+void ListBossParts(EntityClasses& classes);    // battle/creatures

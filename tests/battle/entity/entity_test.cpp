@@ -340,7 +340,7 @@ TEST_F(LivingEntity, AShieldFeedsItsBoss) {
   const auto boss = Add(idol);
   const auto made =
       run.World().CreateEntityByTypeID(15000705, ETypeEntity::EntityComp, {}, Rotation::identity, boss.Get());
-  auto& shield = dynamic_cast<EntityComp15000705&>(*made);
+  BaseEntity& shield = *made;
   shield.SetActive(false);
   run.Step(8);
   shield.SetActive(true);
@@ -351,7 +351,8 @@ TEST_F(LivingEntity, AShieldFeedsItsBoss) {
 
   boss->SetHPValue(100);
   for (int i = 0; i < 2; ++i)
-    shield.BeHit(GameBattleActType::EBattle_Action_Hitted_Once, CAttackData{.attack_Before = -250});
+    dynamic_cast<IAttackable&>(shield).BeHit(GameBattleActType::EBattle_Action_Hitted_Once,
+                                             CAttackData{.attack_Before = -250});
   EXPECT_EQ(boss->HPValue(), 500);
   run.Take<LMEvent_UnBindView>();
   boss->MarkDead();
