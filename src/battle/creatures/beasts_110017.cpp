@@ -457,7 +457,7 @@ struct AIBehaviorTree_110020 : MonsterTree {  // lobs a bullet that leaves a poo
 struct AIBehaviorTree_110021 : MonsterTree {  // six shots that curve
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move110021>(), Pause(500)}), Wander(2.3_fp), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehavior_move110021>(6, 0.5_fp), Pause(500)}), Wander(2.3_fp), Pause(400)});
   }
 };
 
@@ -529,8 +529,8 @@ struct AIBehaviorTree_110028 : MonsterTree {  // a beam that a wall throws back
   BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev", 0, ThenAsBefore),
-                     Leaf<AIBehavior_keepRotateToEntity>(0.4_fp), Pause(250), Leaf<AIBehavior_move110028>(),
-                     Pause(1000)});
+                     Leaf<AIBehavior_keepRotateToEntity>(0.4_fp), Pause(250),
+                     Leaf<AIBehavior_move110028>(11002801, TSVector{0, 0, 0.25_fp}), Pause(1000)});
   }
 };
 

@@ -435,7 +435,8 @@ struct AIBehaviorTree_120007 : MonsterTree {  // a ball that rolls for the rest 
 struct AIBehaviorTree_120008 : MonsterTree {  // fires fans of three; a boss may have split it off
   BehaviorNode Build() override {
     return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
-                     Attack({Leaf<AIBehavior_move12000801>(20, 1), Pause(1000), Wander(3), Pause(1000)}), Patrol()});
+                     Attack({Leaf<AIBehavior_move12000801>(20, 1, 12000801), Pause(1000), Wander(3), Pause(1000)}),
+                     Patrol()});
   }
 };
 

@@ -172,7 +172,7 @@ struct AIBehavior_move15000204 : AIBehavior_move {
 struct AIBehaviorTree_150002 : AIBehaviorTree_judgedBoss {
   Skills CreateAIRoot() override {
     return {{"15000201", Leaf<AIBehavior_move15000201>()},
-            {"15000202", Leaf<AIBehavior_move15000202>()},
+            {"15000202", Leaf<AIBehavior_move15000202>(15000202)},
             {"15000203", Leaf<AIBehavior_move15000203>()},
             {"15000204", Leaf<AIBehavior_move15000204>()},
             {"15000205", Leaf<AIBehavior_move15000205>(0.2_fp, 2, 0)}};

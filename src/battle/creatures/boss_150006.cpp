@@ -200,10 +200,25 @@ struct AIBehavior_move15000605 : AIBehavior_move {
   TSVector targetPos;
 };
 
+struct AIBehavior_move15000604 : AIBehavior_vanish {  // and he comes back 2 s later, anywhere in the room
+  explicit AIBehavior_move15000604(::Entity& entity)
+      : AIBehavior_vanish(entity, Mark(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
+  void Initialize() override {
+    AIBehavior_vanish::Initialize();
+    skillTime = Now() + 2;
+  }
+  EAIBehaviorState FrameTick(FP) override {
+    if (skillTime > Now()) return RUNNING;
+    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) ComeBack(room->RandomPositionInRoom(2));
+    return SUCCESS;
+  }
+  FP skillTime;  // when he comes back
+};
+
 struct AIBehaviorTree_150006 : AIBehaviorTree_150008 {  // rings, bursts and walls of bullets, and it vanishes
   Skills CreateAIRoot() override {
     return {{"15000601", Leaf<AIBehavior_move15000601>()},
-            {"15000602", Leaf<AIBehavior_move15000602>()},
+            {"15000602", Leaf<AIBehavior_move15000602>(15000602, 8)},
             {"15000603", Leaf<AIBehavior_move15000603>()},
             {"15000604", Leaf<AIBehavior_move15000604>()},
             {"15000605", Leaf<AIBehavior_move15000605>()}};

@@ -125,15 +125,15 @@ struct AIBehavior_move15000804 : AIBehvaior_move13001501 {  // ends with its las
   }
 };
 
-struct AIBehavior_move15000805 : AIBehavior_move15000604 {  // flies as a bullet, and comes back where that ends
-  explicit AIBehavior_move15000805(::Entity& entity) : AIBehavior_move15000604(entity, Mark(entity, 4000344)) {}
+struct AIBehavior_move15000805 : AIBehavior_vanish {  // flies as a bullet, and comes back where that ends
+  explicit AIBehavior_move15000805(::Entity& entity) : AIBehavior_vanish(entity, Mark(entity, 4000344)) {}
   EntityEventHandles DicEntityEventNHandle() override {
-    auto all = AIBehavior_move15000604::DicEntityEventNHandle();
+    auto all = AIBehavior_vanish::DicEntityEventNHandle();
     all.emplace_back(EntityEvent::BulletDestory, EventHandle{this, &AIBehavior_move15000805::OnBulletDestroy});
     return all;
   }
   void Initialize() override {
-    AIBehavior_move15000604::Initialize();
+    AIBehavior_vanish::Initialize();
     Show = false;
     // What is asked for last comes first: it still stands on the ground.
     LaterInRun(0.28_fp, [this] {

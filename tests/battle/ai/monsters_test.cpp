@@ -526,7 +526,7 @@ TEST_F(MonstersTest, PatternsKeepTheirTimes) {
                {Make<AIBehavior_move130005>(*monster, marks), 5, {}},
                {Make<AIBehavior_MultiAttack>(*monster, 3, 0.5_fp, true), 19, {2, 10, 18}},
                {Make<Volley>(*monster), 10, {1, 5, 9}},
-               {Make<AIBehavior_move12000801>(*monster, 20, 0.3_fp), 6, {6}},
+               {Make<AIBehavior_move12000801>(*monster, 20, 0.3_fp, 12000801), 6, {6}},
                {Make<AIBehavior_move120010_Anim>(*monster), 17, {}},
                {Make<AIBehavior_move14001002>(*monster, 16, 15000602, nullptr), 8, {8}},
                {Make<AIBehavior_move15001201>(*monster, 5, 3, 0.2_fp, 0.5_fp), 17, {9, 13, 17}},

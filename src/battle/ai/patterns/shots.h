@@ -24,7 +24,7 @@ class AIBehvaior_Move110021 : public AIBehavior_move {
 // Shots one after the other. It aims anew before each.
 class AIBehavior_move110021 : public AIBehavior_move {
  public:
-  explicit AIBehavior_move110021(::Entity& entity, int shots = 6, FP wareTimeRate = 0.5_fp)
+  AIBehavior_move110021(::Entity& entity, int shots, FP wareTimeRate)
       : AIBehavior_move(entity), shots(shots), m_WareTimeRate(wareTimeRate) {}
 
  protected:
@@ -42,7 +42,7 @@ class AIBehavior_move110021 : public AIBehavior_move {
 // One shot at once.
 class AIBehavior_move110028 : public AIBehavior_move {
  public:
-  explicit AIBehavior_move110028(::Entity& entity, int weapon = 11002801, TSVector offset = {0, 0, 0.25_fp})
+  AIBehavior_move110028(::Entity& entity, int weapon, TSVector offset)
       : AIBehavior_move(entity), weapon(weapon), offset(offset) {}
 
  protected:
@@ -119,7 +119,7 @@ class AIBehavior_move120011 : public AIBehavior_move {
 // Turns, winds up, and fires three bullets side by side.
 class AIBehavior_move12000801 : public AIBehavior_move {
  public:
-  AIBehavior_move12000801(::Entity& entity, FP offsetangle, FP attackinterval, int weapon = 12000801)
+  AIBehavior_move12000801(::Entity& entity, FP offsetangle, FP attackinterval, int weapon)
       : AIBehavior_move(entity), offsetAngle(offsetangle), attackInterval(attackinterval), weapon(weapon) {}
 
  protected:
@@ -135,7 +135,7 @@ class AIBehavior_move12000801 : public AIBehavior_move {
 // Turns, and fires a fan of the weapon in its hand.
 class AIBehavior_move120029 : public AIBehavior_move {
  public:
-  AIBehavior_move120029(::Entity& entity, int bulletCount = 5, int angle = 15)  // degrees between two bullets
+  AIBehavior_move120029(::Entity& entity, int bulletCount, int angle)  // degrees between two bullets
       : AIBehavior_move(entity), m_BulletCount(bulletCount), m_Angle(angle) {}
 
  protected:

@@ -60,7 +60,7 @@ class AIBehavior_MultiAttack : public AIBehavior_move {
 // Turns to its target, and shoots again and again.
 class AIBehavior_move15000602 : public AIBehavior_move {
  public:
-  explicit AIBehavior_move15000602(::Entity& entity, int weapon = 15000602, int shots = 8)
+  AIBehavior_move15000602(::Entity& entity, int weapon, int shots)
       : AIBehavior_move(entity), weapon(weapon), shots(shots) {}
 
  protected:
@@ -146,7 +146,7 @@ class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {  // a l
 // Turns to its target, fires once, and stays as long as the bullet lasts.
 class AIBehavior_move15000202 : public AIBehavior_move {
  public:
-  explicit AIBehavior_move15000202(::Entity& entity, int weapon = 15000202);
+  AIBehavior_move15000202(::Entity& entity, int weapon);
 
  protected:
   void Initialize() override;
