@@ -1,12 +1,12 @@
 #include "battle/bullet/area_bullets.h"
 
-#include "battle/bullet/shared_monster_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/area_effects.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
+#include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"

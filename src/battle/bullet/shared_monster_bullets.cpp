@@ -305,22 +305,6 @@ void Bullet11002101::MoveReverse() {
 
 // --- bullets that split, and that weave
 
-void Bullet13001801::OnInitialize() {
-  BulletDivide::OnInitialize();
-  BulletDivide::offsetAngle = 30;
-}
-
-void Bullet13001801::CallStart() {
-  BulletDivide::CallStart();
-  MoveSpd *= 2;
-}
-
-void Bullet13001801::Split() {
-  BulletDivide::Split();
-  AskForSplit();
-  transform->Rotate({0, offsetAngle, 0});
-}
-
 void Bullet15000303::OnAwaked() {
   BulletBaseEntity::OnAwaked();
   if (!EntityOwn || !EntityOwn->AttackTarget()) return Diagnostic::Error("Bullet15000303=>atktarget is null");
@@ -447,16 +431,6 @@ void BulletSweepingBeam::OnTick() {
   if (angle >= midAngle + sweep.offsetAngle) return;
   Point(targetAngle, angle);
   PlaceEffects(GroundPoint(angle, distance, 0.2_fp), sweep.beforeWall);
-}
-
-// ---
-
-// By the foot of the perpendicular: the triangle's height by its sides alone comes out a little too small.
-FP Distance_PointToSegmentInRange(TSVector point, TSVector end1, TSVector end2) {
-  const TSVector way = end2 - end1;
-  const FP squared = way.Dot(way);
-  if (squared == 0) return point.DistanceTo(end1);
-  return point.DistanceTo(end1.Lerp(end2, (point - end1).Dot(way) / squared));
 }
 
 // --- for heroes

@@ -8,7 +8,6 @@
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/lasers.h"
 #include "battle/bullet/orbit_bullet.h"
-#include "battle/bullet/splitting_bullets.h"
 
 // --- areas and riders
 
@@ -188,16 +187,6 @@ class Bullet11002101 : public BulletBaseEntity {
   bool m_MoveReverse = false;
 };
 
-class Bullet13001801 : public BulletDivide {  // asks for a bullet on each side of it, and flies on
- public:
-  FP Divide() const override { return 0.7_fp; }
-  void OnInitialize() override;
-  void CallStart() override;
-
- protected:
-  void Split() override;
-};
-
 class Bullet15000303 : public BulletBaseEntity {  // weaves around the heading that it was made with
  public:
   int rotPositive = 0;                           // 1, -1, or 0: it does not weave. Whoever makes it sets this
@@ -272,8 +261,6 @@ class BulletSweepingBeam : public BulletGroundBeam {
   const Sweep sweep;
   FP deltaAngle = 1, midAngle, targetAngle, angle, distance;  // yaws but for targetAngle; the first a second
 };
-
-FP Distance_PointToSegmentInRange(TSVector point, TSVector end1, TSVector end2);
 
 // A bullet that is meant for heroes, though a hero may throw one back: it hurts heroes only, or a hero's enemies, and
 // ends at every enemy. Walls stop it, whatever its row says.

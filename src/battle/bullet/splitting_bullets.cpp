@@ -33,6 +33,22 @@ void BulletDivide::AskForSplit() {
   EntityOwn->DispatchEvent(EntityEvent::DivideBullet, 0, {Position(), transform->GetRotation(), Count, EntityOwn});
 }
 
+void BulletDivideAside::OnInitialize() {
+  BulletDivide::OnInitialize();
+  offsetAngle = 30;
+}
+
+void BulletDivideAside::CallStart() {
+  BulletDivide::CallStart();
+  MoveSpd *= 2;
+}
+
+void BulletDivideAside::Split() {
+  BulletDivide::Split();
+  AskForSplit();
+  transform->Rotate({0, offsetAngle, 0});
+}
+
 void BulletPellet::CallAwake() {
   BulletBaseEntity::CallAwake();
   const int n = ChildCount(), middle = (n + 1) / 2 - 1;

@@ -18,6 +18,15 @@ class BulletDivide : public BulletBaseEntity {  // asks its owner to split it
   FP timmer = 0.5_fpf;
 };
 
+class BulletDivideAside : public BulletDivide {  // asks for a bullet on each side of it, and flies on
+ public:
+  void OnInitialize() override;
+  void CallStart() override;
+
+ protected:
+  void Split() override;
+};
+
 class BulletPellet : public BulletBaseEntity {  // a fan
  public:
   void CallAwake() override;

@@ -10,6 +10,7 @@
 #include "battle/bullet/formations.h"
 #include "battle/bullet/homing_bullets.h"
 #include "battle/bullet/shared_monster_bullets.h"
+#include "battle/bullet/splitting_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
@@ -68,6 +69,10 @@ class Bullet13001701 : public BulletTracker {  // circles around its owner until
   FP roteteSpeedY;  // degrees a frame
   FP m_Timmer;      // when it attacks by itself
   TSVector oldPos;  // from the middle
+};
+
+class Bullet13001801 : public BulletDivideAside {
+  FP Divide() const override { return 0.7_fp; }
 };
 
 class Bullet13001901 : public Bullet12000401 {  // tells the dash behind it whom it has hit

@@ -8,6 +8,7 @@
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/bullet_move.h"
 #include "battle/bullet/shared_monster_bullets.h"
+#include "battle/bullet/splitting_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
@@ -72,6 +73,10 @@ class Bullet15000906 : public BulletBaseEntity {  // turns to the right and back
   static constexpr FP m_TimeRate = 0.5_fp, m_Angle = 90;
   bool m_LeftRotate = false;
   FP m_Timmer;  // of the next turn
+};
+
+class Bullet15000905 : public BulletDivideAside {
+  FP Divide() const override { return 0.7_fp; }
 };
 
 // --- skills
@@ -213,7 +218,7 @@ void ListBoss150009(const CreatureClasses& all) {
   all.bullets.Add<Bullet11002101>(15000901);
   all.bullets.Add<Bullet1500090401>(1500090401);
   all.bullets.Add<Bullet1500090402>(1500090402);
-  all.bullets.Add<Bullet13001801>(15000905);
+  all.bullets.Add<Bullet15000905>(15000905);
   all.bullets.Add<Bullet15000906>(15000906);
   all.trees.Add<AIBehaviorTree_150009>(150009);
 }

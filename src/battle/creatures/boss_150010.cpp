@@ -9,6 +9,7 @@
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/homing_bullets.h"
 #include "battle/bullet/shared_monster_bullets.h"
+#include "battle/bullet/splitting_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"

@@ -20,3 +20,11 @@ struct MathUtils {
     return value1 + value2;
   }
 };
+
+// By the foot of the perpendicular: the triangle's height by its sides alone comes out a little too small.
+inline FP Distance_PointToSegmentInRange(TSVector point, TSVector end1, TSVector end2) {
+  const TSVector way = end2 - end1;
+  const FP squared = way.Dot(way);
+  if (squared == 0) return point.DistanceTo(end1);
+  return point.DistanceTo(end1.Lerp(end2, (point - end1).Dot(way) / squared));
+}

@@ -12,6 +12,7 @@
 #include "battle/objects/room_objects.h"
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"
+#include "battle/world/math_utils.h"
 #include "shell/app/layers.h"
 #include "shell/events/effects.h"
 #include "shell/events/views.h"
@@ -611,7 +612,7 @@ TEST_F(MadeBulletsTest, WeaveSplitAndSweep) {
   EXPECT_GE(std::ranges::max(headings), 0);
 
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
-  const auto splitting = FireAs<Bullet13001801>(still, Hero());
+  const auto splitting = FireAs<BulletDivideAside>(still, Hero());
   run.Step(40);
   EXPECT_EQ(splits->count, 6);  // two each time
   EXPECT_EQ(splitting->transform->GetAngle(), 0);
