@@ -6,7 +6,7 @@
 
 #include "battle/forward.h"
 #include "battle/weapon/weapon_data.h"
-#include "battle/world/world_hits.h"
+#include "battle/weapon/weapon_shots.h"
 #include "config/good_data.h"
 #include "config/records.h"
 #include "platform/classes.h"

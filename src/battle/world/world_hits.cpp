@@ -6,7 +6,6 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
-#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/neutral_trap.h"
@@ -21,7 +20,6 @@
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "shell/app/layers.h"
-#include "shell/events/effects.h"
 #include "shell/post.h"
 
 // --- hits, buffs, heals
@@ -137,91 +135,6 @@ int WorldHits::GetTeam(BaseEntity* entity) {
   return others;
 }
 
-// --- bullets and instant hurts of weapons
-
-namespace {
-
-FP PerMille(std::string_view text) { return FP(ParseInt(text).value_or(0)) / 1000; }
-
-// How large the charge makes the bullet; nothing when it keeps its size.
-std::optional<FP> ChargedScale(const WeaponData& weapon, const Player& player, FP charged) {
-  std::optional<FP> scale;
-  const FP growth = weapon.GetScaleByCumulate();
-  if (growth > 0) {
-    const FP full = weapon.GetCumulateEachTime(false) * weapon.GetCumulateGridNum();
-    const FP grown = full > 0 ? growth * Clamp(charged, 0, full) / full : FP(0);
-    scale = Max(weapon.GetScaleCumulateInit() + grown, 0.2_fp);
-  }
-  const FP magnify = player.DataEntity->attribute->FazhangBulletMagnifyPercent.Value();
-  if (weapon.GetSubType() == WeaponSubType::Fazhang && magnify > 0) scale = scale.value_or(1) * (1 + magnify);
-  return scale;
-}
-
-}  // namespace
-
-Ref<BulletBaseEntity> WorldHits::WeaponCreateBullet(const WeaponShot& shot) {
-  WeaponData& wpData = shot.weapon;
-  Player& player = shot.player;
-  const CustomTSTransform& at = *player.transform;
-  const ShotFrame from = shot.from.value_or(ShotFrame{at.Right(), at.Up(), at.Forward(), at.Position()});
-  const std::size_t i = std::size_t(shot.index);
-  int bulletID = shot.bulletID;
-  if (bulletID < 1) bulletID = shot.bullets && i < shot.bullets->size() ? (*shot.bullets)[i] : wpData.GetBulletID(0);
-
-  const FP charged = player.LastCumulatedTime;
-  const FP critFac = wpData.GetCritFac() + wpData.GetCritFacAddByTime(charged);
-  const auto scale = ChargedScale(wpData, player, charged);
-  const auto row = bulletID >= 1 ? CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID) : nullptr;
-  FP knockBack;
-  if (!player.WeaponComp->IsInHandMode) {
-    knockBack = wpData.GetBackRatio() + wpData.GetBackRatioAddByTime(charged) + (row ? PerMille(row->sBackRatio) : 0);
-  }
-  const auto offsets = wpData.GetBulletOffset();
-  const TSVector offset = i < offsets.size() ? offsets[i] : TSVector();
-  if (row && row->iFireCameraShakeType >= 0) {
-    X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = CameraShakeType(row->iFireCameraShakeType)});
-  }
-  if (const FP recoil = FP(wpData.GetFireOffset()) / 100; recoil != 0) {
-    player.SelfMoveBy(player.transform->Forward() * recoil, false, false);
-    player.MoveComp->InvokePlayerMove();
-  }
-
-  const TSVector born = player.GetBulletCreatePos(from.pos, shot.index) + player.GetOffsetPos(offset);
-  const Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(
-      bulletID, ETypeEntity::Bullet, born, shot.rot, &player, true, {}, false, Ref<WeaponData>(&wpData));
-  const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
-  if (!bullet) return nullptr;
-  if (!wpData.BulletPosUsePlayerInfo()) {
-    bullet->SetPosition(
-        player.GetBulletRelativeCreatePos(from.pos, from.right, from.up, from.forward, offset, shot.index));
-    bullet->transform->SetRotation(shot.rot);
-  }
-  bullet->DistanceRange += wpData.GetRangeAddByTime(charged);
-  bullet->Initialize(shot.showEffect);
-  if (scale) bullet->SetScale(*scale);
-  if (shot.traceTarget && wpData.IsTraceTarget()) {
-    Entity* const target = player.AttackTarget();
-    bullet->TraceTarget = target;
-    bullet->TraceTargetList.clear();
-    if (target) bullet->TraceTargetList.push_back(target);
-  }
-
-  const auto snapshot = Make<CBulletAtkData>(CBulletAtkData::Args{.entity = &player,
-                                                                  .bulletid = bulletID,
-                                                                  .critFac = critFac,
-                                                                  .extraHurt = wpData.GetAttackAddByTime(charged),
-                                                                  .hitEffectID = shot.hitEffectID});
-  snapshot->SetBackRatio(knockBack);
-  snapshot->CritDebuffID = wpData.GetCritDebuffID();
-  snapshot->SrcWeaponType = WeaponType::Gun;
-  const int debuff = wpData.GetDebuffID();
-  if (debuff >= 1) snapshot->AddDebuff(debuff);
-  snapshot->SetIsElem(debuff >= 1 || snapshot->CritDebuffID >= 1);
-  if (const int rate = wpData.GetAttackAddCirtByTime(charged); rate >= 1) snapshot->CritRate += rate;
-  bullet->AttrSet(snapshot);
-  return bullet;
-}
-
 // A hit without a flight: the bullet exists only to compute it.
 void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args) {
   const auto bullet = Make<BulletBaseEntity>();
@@ -238,7 +151,8 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
     shot.critFac = weapon->GetCritFac();
     if (!args.isNoneWeapon && args.setHitBack) {
       EntTarget.ExtraBackRatio =
-          weapon->GetBackRatio() + (bullet->WeaponCfg ? PerMille(bullet->WeaponCfg->sBackRatio) : FP(0));
+          weapon->GetBackRatio() +
+          (bullet->WeaponCfg ? FP(ParseInt(bullet->WeaponCfg->sBackRatio).value_or(0)) / 1000 : FP(0));
     }
     if (args.isNearAttack) {
       shot.extraHurt = weapon->GetAttackAddByTime(Caller.LastCumulatedTime);

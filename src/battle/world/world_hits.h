@@ -1,32 +1,12 @@
-// Who hurts whom and with what: hits, buffs and heals, the shots of heroes' weapons, and hurts without a flight.
+// Who hurts whom and with what: hits, buffs and heals, and hurts without a flight.
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <string_view>
 #include <vector>
 
 #include "battle/combat/hit.h"
 #include "battle/forward.h"
-
-// Where a volley is fired from.
-struct ShotFrame {
-  TSVector right, up, forward, pos;
-};
-
-// One bullet of a hero's weapon.
-struct WeaponShot {
-  WeaponData& weapon;
-  Player& player;
-  Rotation rot;                        // where it heads
-  std::optional<ShotFrame> from = {};  // none: as the hero stands now
-  bool showEffect = true;              // of the shot
-  int hitEffectID = 0;
-  int index = 0;     // of the muzzle, and in the list of bullets
-  int bulletID = 0;  // below 1: the list's, else the weapon's own
-  const std::vector<int>* bullets = nullptr;
-  bool traceTarget = true;  // when the weapon does
-};
 
 struct BulletHurtArgs {
   FP fac = 1;
@@ -59,8 +39,6 @@ class WorldHits {
   static int GetTeam(BaseEntity* entity);
   static bool IsSameTeam(BaseEntity* a, BaseEntity* b) { return GetTeam(a) == GetTeam(b); }
 
-  // --- bullets and instant hurts of weapons
-  Ref<BulletBaseEntity> WeaponCreateBullet(const WeaponShot& shot);
   void TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args);
 
  protected:

@@ -14,6 +14,7 @@
 #include "battle/entity/entity_kind.h"
 #include "battle/forward.h"
 #include "battle/sync/state_hash.h"
+#include "battle/weapon/weapon_shots.h"
 #include "battle/world/entity_list.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
@@ -54,8 +55,8 @@ struct EffectArgs {
 };
 
 // Its further functions stand by subject: who hurts whom in world_hits.h, who is near in world_queries.h, the heroes in
-// world_players.h.
-class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public WorldPlayers {
+// world_players.h, the shots of their weapons in weapon/weapon_shots.h.
+class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public WorldPlayers, public WeaponShots {
  public:
   static WorldMgr* Get();  // none when no game is running
 
@@ -131,7 +132,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
     return entity;
   }
 
-  // --- area effects (world_factory.cpp)
+  // --- area effects (effect_factory.cpp)
   template <class T>
   Ref<T> CreateEffect(const EffectArgs& args) {
     Ref<T> effect = Make<T>();

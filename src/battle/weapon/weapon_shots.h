@@ -1,0 +1,35 @@
+// How a bullet leaves a hero's weapon.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "battle/forward.h"
+#include "platform/fixed.h"
+
+// Where a volley is fired from.
+struct ShotFrame {
+  TSVector right, up, forward, pos;
+};
+
+// One bullet of a hero's weapon.
+struct WeaponShot {
+  WeaponData& weapon;
+  Player& player;
+  Rotation rot;                        // where it heads
+  std::optional<ShotFrame> from = {};  // none: as the hero stands now
+  bool showEffect = true;              // of the shot
+  int hitEffectID = 0;
+  int index = 0;     // of the muzzle, and in the list of bullets
+  int bulletID = 0;  // below 1: the list's, else the weapon's own
+  const std::vector<int>* bullets = nullptr;
+  bool traceTarget = true;  // when the weapon does
+};
+
+class WeaponShots {
+ public:
+  Ref<BulletBaseEntity> WeaponCreateBullet(const WeaponShot& shot);
+
+ protected:
+  ~WeaponShots() = default;
+};
