@@ -8,6 +8,7 @@
 #include "battle/objects/cage.h"
 #include "battle/objects/mechanisms.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/reward_box.h"
 #include "battle/objects/room_events.h"
 #include "battle/objects/room_objects.h"
 #include "battle/objects/traders.h"

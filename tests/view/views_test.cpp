@@ -7,6 +7,7 @@
 #include "battle/objects/mechanisms.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/reward_box.h"
 #include "battle/objects/room_events.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/world/entity_classes.h"

@@ -15,7 +15,6 @@
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "config/tables/goods.h"
-#include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "proto/enums.h"
 #include "shell/app/layers.h"
@@ -263,30 +262,5 @@ void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArg
   const auto entries = GoodsOf(event_Custom_Task->sVictoryRewards);
   const auto goods = BattleDropObject::CreateDropObjs(entries, true, EDropItemFrom::eDefault, challenger);
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 1, true, false);
-  SetIsDeleate(true);
-}
-
-// --- the reward box
-
-void CRoomObjGoodEntity10800::CallAwake() {
-  RoomEvent::CallAwake();
-  const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
-  const std::string cell(row ? row->sDropItem : "");
-  const auto box = ParseInt(Split(cell, '|')[0]);
-  if (box) boxItem = CDTMgr::Instance().DT_BoxItem.GetItemByID(*box);
-  if (boxItem) return;
-  bEnableOprate = false;
-  if (!box) return Diagnostic::Error("CRoomObjGoodEntity10800 dropItem cfg error:{0}", cell);
-  Diagnostic::Error("CRoomObjGoodEntity10800 boxItem cfg error:{0}", *box);
-}
-
-void CRoomObjGoodEntity10800::TriggerOprate(Player&) {
-  if (!bEnableOprate) return;
-  Withdraw();
-  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID});
-  bEnableOprate = false;
-  const DropList goods = ContentOf(*boxItem);
-  Disappear();
-  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 4, true, false);
   SetIsDeleate(true);
 }

@@ -86,13 +86,3 @@ class CRoomObjGoodEntity10705 : public RoomEvent {  // a challenge: whoever acce
   bool bUsed = false;
   int64_t challenger = 0;
 };
-
-class CRoomObjGoodEntity10800 : public RoomEvent {  // a box that opens once
- public:
-  Row<TBoxItem> boxItem;
-  void CallAwake() override;
-  void TriggerOprate(Player& hero) override;
-
- protected:
-  void SendShowTips(int64_t, bool) override {}  // the view would open it
-};

@@ -3,6 +3,7 @@
 #include "battle/objects/boxes.h"
 #include "battle/objects/cage.h"
 #include "battle/objects/portal.h"
+#include "battle/objects/reward_box.h"
 #include "battle/objects/traders.h"
 #include "battle/objects/traps.h"
 #include "battle/objects/trees_and_ores.h"
