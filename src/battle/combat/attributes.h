@@ -133,9 +133,11 @@ class CAttributeBase : public Object, public AttributeValues {
   std::function<void(int64_t before)> OnHPUpdate, OnMPMaxUpdate;
   std::function<void(int64_t value)> OnAddCurrentShield, OnMpCostUpdate;
 
+  // --- by key (attribute_keys.cpp)
   bool Excute(std::string_view type, int64_t value);  // false for an unknown key
   bool Excute(const GoodData& goodData);
   bool Excute(std::string_view goodsString);
+
   int64_t GetHPBase() const;
   bool GetCanReborn();  // uses up one of his lives
   void Reborn_Refresh_Count(int usecount) { RebornCount.AddValueCount(-usecount), taken = nullptr; }

@@ -86,6 +86,7 @@ class CBuffEffect : public Object {
   Ref<EffectEntity> _ExtraEff;
 };
 
+// The kinds that have a name: buff_scripts.cpp.
 struct CBuffFactory {
   static Ref<CBuffEffect> CreateBuff(std::string_view typeStr);  // a plain one for unknown kinds
 };

@@ -24,7 +24,8 @@ class AniFSMState_raw : public AniFSMState {
   FP _percent;
 };
 
-// The hero charges as long as fire is held. The three charge states (standing, forward, back) hand their charge on.
+// shooting_states.cpp: the hero charges as long as fire is held. The three charge states (standing, forward, back) hand
+// their charge on.
 class AniFSMState_cumulateBase : public AniFSMState {
  public:
   using AniFSMState::AniFSMState;
@@ -43,7 +44,7 @@ class AniFSMState_cumulateBase : public AniFSMState {
 
 // The states of an entity, in the order in which they join its machine.
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero);
-// Those of a hero's attacks and charges, and of his melee.
+// Those of a hero's attacks and charges (shooting_states.cpp), and of his melee (melee_states.cpp).
 std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp& ani, FP speedPrev, FP speedEnd);
 Ref<AniFSMState> MakePrepareState(Entity& entity, AnimatorComp& ani);
 Ref<AniFSMState> MakeHeroSkillState(Entity& entity, AnimatorComp& ani);

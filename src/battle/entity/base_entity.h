@@ -43,10 +43,10 @@ class BaseEntity : public Object, public IRollbackAble {
   bool IsDisposed() const { return disposed; }
   bool IsMonster() const { return TypeEntity == ETypeEntity::Monster || TypeEntity == ETypeEntity::Boss; }
   TSVector Position() const;
-  void SetPosition(TSVector position);   // at once, whatever stands in the way
-  virtual std::string ToString() const;  // for the log
-  virtual void AddTo(StateHasher& hash) const;
-  virtual void FillShown(ShownEntity& shown) const;  // what views read of it
+  void SetPosition(TSVector position);               // at once, whatever stands in the way
+  virtual std::string ToString() const;              // for the log
+  virtual void AddTo(StateHasher& hash) const;       // what devices must have alike (state_hash.cpp)
+  virtual void FillShown(ShownEntity& shown) const;  // what views read of it (shown_entities.cpp)
 
   // --- the steps of a life, in their order
   void BindComps() { OnBindComps(); }

@@ -86,11 +86,13 @@ class Player : public Entity {
   void ForgetView() override;
 
  private:
+  // kill_rewards.cpp
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
   void OnMonsterBeHitBeHit(const std::string& eventString, int nType, const EventArgs& args);
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
   void OnLevelUpEvent(const std::string& eventString, int nType, const EventArgs& args);
   void CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID);
+
   void StandUp(int64_t hp);
   void ShowRevived();
 

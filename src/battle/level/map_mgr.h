@@ -84,7 +84,7 @@ class CMapMgr : public IMgr {
   std::vector<Vector2Int> GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const;
   bool IsLiquidByPos(int x, int y) const;
 
-  // --- objects by the ids of the map (map_objects.cpp)
+  // --- objects by the ids of the map (map_file.cpp, map_objects.cpp)
   static ERoomObjType GetGoodType(int id);
   static bool IsMonster(int id);  // or a boss
   static bool IsBoss(int id) { return GetGoodType(id) == ERoomObjType::Boss; }

@@ -1,4 +1,4 @@
-// What an element bomb does when it goes off. Its bullet carries one.
+// What an element bomb does when it goes off. Its bullet carries one. Who fires them: element_spells.cpp.
 #pragma once
 
 #include "battle/combat/hit.h"

@@ -1,7 +1,7 @@
 #include "battle/skill/skill_particle.h"
 
 #include "battle/entity/entity.h"
-#include "battle/skill/skill_comp.h"
+#include "battle/skill/active_skill.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"

@@ -81,6 +81,7 @@ class WeaponData : public Object {
   void OnDisableCumulate();
   void OnWeaponUseReviveAct();
 
+  // --- what its row says, cell by cell: weapon_cells.cpp
   // --- kind and behaviour
   WeaponSubType GetSubType() const;
   WeaponRemoteAttackType GetRemoteAttackType() const;

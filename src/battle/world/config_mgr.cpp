@@ -1,8 +1,8 @@
 #include "battle/world/config_mgr.h"
 
 #include "battle/entity/timed_effects.h"
+#include "battle/skill/active_skill.h"
 #include "battle/skill/passive_cfg.h"
-#include "battle/skill/skill_comp.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/levels.h"

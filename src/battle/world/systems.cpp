@@ -73,11 +73,6 @@ class BulletBaseSystem : public ISystem {
 
 }  // namespace
 
-TimerSystem* TimerSystem::Get() {
-  WorldMgr* const world = WorldMgr::Get();
-  return world ? world->GetSystem<TimerSystem>() : nullptr;
-}
-
 void WorldMgr::RegisterSystems() {
   RegisterSystem(Make<PlayerSystem>());
   RegisterSystem(Make<MonsterSystem>());

@@ -3,7 +3,13 @@
 #include <algorithm>
 
 #include "battle/sync/frame_time.h"
+#include "battle/world/world_mgr.h"
 #include "platform/failure.h"
+
+TimerSystem* TimerSystem::Get() {
+  WorldMgr* const world = WorldMgr::Get();
+  return world ? world->GetSystem<TimerSystem>() : nullptr;
+}
 
 void TimerSystem::AddToUpdater(std::string_view, Handler<FP> func) { OnFrameTick.push_back(func); }
 

@@ -108,7 +108,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void EffectCache(EffectEntity* ent);
   void OnEnded(BaseEntity& e);  // it lets go of what it refers to 10 s later
 
-  // --- systems
+  // --- systems, in the order of systems.cpp
   void RegisterSystem(Ref<ISystem> sys);
   void UnRegisterSystem(ISystem& sys);
   template <class T>

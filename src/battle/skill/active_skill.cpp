@@ -1,0 +1,155 @@
+#include "battle/skill/active_skill.h"
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/entity.h"
+#include "battle/run.h"
+#include "battle/skill/skill_particle.h"
+#include "battle/sync/frame_time.h"
+#include "battle/world/timer_system.h"
+#include "core/log/diagnostic.h"
+#include "platform/engine/assets.h"
+#include "platform/failure.h"
+#include "proto/enums.h"
+#include "shell/events/hud.h"
+#include "shell/post.h"
+
+std::shared_ptr<const SkillCfgOne> SkillCfgOne::Load(int skillID) {
+  const std::string path = "skillCfg/Skill_" + std::to_string(skillID);
+  const auto file = Assets::Bytes(path);
+  if (!file) {
+    Diagnostic::Error("LoadTextBytes error path: {0}", path);
+    return nullptr;
+  }
+  try {
+    const auto record = QVSkillEditor::Skill::Deserialize(std::string_view(*file));
+    return std::make_shared<SkillCfgOne>(SkillCfgOne{.Id = skillID,
+                                                     .TargetMask = record->TargetMask,
+                                                     .SkillCD = FP(record->SkillCD) / 1000,
+                                                     .SkillTime = FP(record->SkillTime) / 1000,
+                                                     .SkillConfig = record});
+  } catch (...) {
+    ReportFailure(path.c_str());
+    return nullptr;
+  }
+}
+
+// --- one skill
+
+void Skill::InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg) {
+  CfgOne = std::move(cfg);
+  EntCaster = &entity;
+  TargetMask = CfgOne->TargetMask;
+  actions = SkillAction::ParseSkillAction(CfgOne->SkillConfig->Actions);
+  for (const auto& record : CfgOne->SkillConfig->Emitters) {
+    if (record) skillParticleEmitters.push_back(Make<SkillParticleEmitter>(record));
+  }
+}
+
+FP Skill::GetCDTotalTime() const {
+  return CfgOne->SkillCD * (1 - Min(1, EntCaster->DataEntity->attribute->ActiveSkillCD_MinusPercent.Value()));
+}
+
+void Skill::TriggerSkill() {
+  if (CDTimer > 0 || state == SkillState::STARTED) return;
+  for (const auto& action : actions) action->Reset(*EntCaster, this);
+  for (const auto& emitter : skillParticleEmitters) emitter->Reset(*EntCaster, this);
+  CDTimer = GetCDTotalTime();
+  skillTimer = 0;
+  state = SkillState::STARTED;
+  if (EntCaster->IsSelf) {  // the button shows how long the skill runs, and after that the wait
+    X2MBridge::Post(LMEvent_SkillStart{.Time = CfgOne->SkillTime.ToFloat()});
+    CDStarted = false;
+    NextCDStartTime = TimerSystem::Get()->AliveTime() + CfgOne->SkillTime;
+  }
+  if (const auto& machine = EntCaster->AnimComp->AniFSMMachine) {
+    const std::string_view now = machine->CurStateName();
+    if (now == "Idle" || now == "Run") machine->SetHistoryState(now);
+  }
+  constexpr int thunderSkill = 10061;
+  if (BattleRun::Get().InBattle() && CfgOne->Id == thunderSkill && EntCaster->IsSelf) {
+    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_LSL_SKILL, 1);
+  }
+}
+
+void Skill::FrameTick() {
+  if (!EntCaster) return;
+  const Ref<Skill> keep(this);
+  if (EntCaster->IsSelf) TickTriggerUI();
+  if (state == SkillState::STARTED) {
+    skillTimer += LogicFrameDeltaFP;
+    bool allOver = true;
+    const auto simulate = [&](const auto& steps) {
+      const auto list = steps;  // what a step does may change the hero's skill
+      for (const auto& step : list) {
+        if (step->IsOver() || state != SkillState::STARTED) continue;
+        step->Simulate(*EntCaster, this, skillTimer);
+        allOver = false;
+      }
+    };
+    simulate(actions);
+    simulate(skillParticleEmitters);
+    if (allOver && state == SkillState::STARTED) {
+      state = SkillState::STOPED;
+      OnStop();
+    }
+  }
+  if (CDTimer >= 0) CDTimer -= LogicFrameDeltaFP;
+}
+
+void Skill::OnStop() {
+  const auto& machine = EntCaster->AnimComp->AniFSMMachine;
+  if (machine && !EntCaster->IsDead() && !EntCaster->IsDizzy()) {  // who fell or was stunned meanwhile stays so
+    const std::string_view before = machine->HistoryState();
+    if (before == "Idle" || before == "Run") machine->ResumeHistory();
+  }
+  EntCaster->DispatchEvent(EntityEvent::SkillOver, 0);
+}
+
+// A step that has begun may hold its hero, hide him or listen to the map: each of them ends by its own stop.
+void Skill::StopSteps() {
+  const auto stop = [this](const auto& steps) {
+    for (const auto& step : std::vector(steps)) {
+      if (step->IsRunning()) step->StopAction(*EntCaster, this, skillTimer);
+    }
+  };
+  stop(actions);
+  stop(skillParticleEmitters);
+}
+
+void Skill::StopSkill() {
+  if (std::exchange(state, SkillState::STOPED) != SkillState::STARTED) return;
+  StopSteps();
+  OnStop();
+}
+
+void Skill::CallDestroy() {
+  if (std::exchange(state, SkillState::STOPED) == SkillState::STARTED) StopSteps();
+  actions.clear();
+  skillParticleEmitters.clear();
+}
+
+// --- what the button shows of the wait
+
+void Skill::TickTriggerUI() {
+  if (!CDStarted && NextCDStartTime > 0 && TimerSystem::Get()->AliveTime() >= NextCDStartTime) {
+    SendSkillCDStart(GetCDTotalTime() - CfgOne->SkillTime, 0);
+  }
+}
+
+void Skill::SendSkillCDStart(FP cdTime, FP curTime) {
+  CDStarted = true;
+  NextCDStartTime = 0;
+  X2MBridge::Post(LMEvent_SkillCDStart{.CDTime = cdTime.ToFloat(), .CurTime = curTime.ToFloat()});
+}
+
+void Skill::ChangeCDTimer(FP change) {
+  CDTimer = Max(CDTimer + change, 0);
+  if (!EntCaster->IsSelf) return;
+  const FP shown = GetCDTotalTime() - CfgOne->SkillTime;
+  if (!CDStarted && CDTimer > shown) {  // the skill still runs
+    NextCDStartTime = TimerSystem::Get()->AliveTime() + CDTimer - shown;
+  } else {
+    SendSkillCDStart(shown, shown - Min(CDTimer, shown));
+  }
+}
