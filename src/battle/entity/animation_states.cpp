@@ -89,18 +89,30 @@ class AttackPrev : public AniFSMState {
   bool restart = false;  // the run counts from the tick after it was entered
 };
 
+class AniFSMState_attackPrev_roleFire : public AttackPrev {
+ public:
+  using AttackPrev::AttackPrev;
+
+ protected:
+  void AniEnd() override {}
+};
+
 class SkillState : public AniFSMState {
  public:
   SkillState(AnimatorComp& ani, Entity& entity) : AniFSMState("Skill", "Skill", ani, 1, entity) {}
 
  protected:
   void AniEnd() override {
-    Machine->ChangeState("SkillEnd");
+    Machine->EndSkill();
     EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
   }
 };
 
 }  // namespace
+
+Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity, AnimatorComp& ani) {
+  return Make<AniFSMState_attackPrev_roleFire>(ani, 1, entity);
+}
 
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero) {
   std::vector<FP> speeds;

@@ -46,6 +46,7 @@ class AniFSMState_cumulateBase : public AniFSMState {
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero);
 // Those of a hero's attacks and charges (shooting_states.cpp), and of his melee (melee_states.cpp).
 std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp& ani, FP speedPrev, FP speedEnd);
+Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity, AnimatorComp& ani);
 Ref<AniFSMState> MakePrepareState(Entity& entity, AnimatorComp& ani);
 Ref<AniFSMState> MakeHeroSkillState(Entity& entity, AnimatorComp& ani);
 Ref<AniFSMState> MakeDirectedSkillState(const char* name, Entity& entity, AnimatorComp& ani);

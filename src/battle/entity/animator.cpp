@@ -117,6 +117,12 @@ const Link links[] = {
     {"Skill05", {"Run", "Idle"}},
     {"Skill06", {"Run", "Idle"}}};
 
+void LinkUp(AniFSMState& state, std::span<const Link> table) {
+  const auto link = std::ranges::find(table, state.Name, &Link::from);
+  if (link == table.end()) return;
+  for (const std::string_view to : link->to) state.AddTransition(to);
+}
+
 constexpr const char* attackStates[] = {"AttackPrev",       "AttackEnd",     "Skill",          "SkillEnd",
                                         "FowardAttackPrev", "FowardSkill",   "BackAttackPrev", "BackSkill",
                                         "Prepare",          "FowardPrepare", "BackPrepare"};
@@ -134,29 +140,67 @@ AniFSMMachine_entity::AniFSMMachine_entity(Entity& entity, AnimatorComp& ani)
 AniFSMMachine_entity::~AniFSMMachine_entity() = default;
 
 void AniFSMMachine_entity::Initialize() {
-  if (TimerSystem* const timers = TimerSystem::Get())
-    timers->AddToUpdater("AniFSMMachine_base", {this, &AniFSMMachine_entity::OnFrameTick});
-  for (const auto& state : MakeStates(entity, ani, hero)) AddState(state);
-  _initState = _historyState = Ref<AniFSMState>(GetState("Idle"));
+  RegisterUpdater(true);
+  for (const auto& state : MakeStates(entity, ani, hero)) {
+    LinkUp(*state, hero ? std::span<const Link>(heroLinks) : links);
+    AddState(state);
+  }
+  SetInitState("Idle");
+}
+
+void AniFSMMachine_entity::RegisterUpdater(bool isRegister) {
+  TimerSystem* const timers = TimerSystem::Get();
+  if (!timers) return;
+  const Handler<FP> tick(this, &AniFSMMachine_entity::OnFrameTick);
+  isRegister ? timers->AddToUpdater("AniFSMMachine_base", tick) : timers->RemoveFromUpdater("AniFSMMachine_base", tick);
 }
 
 void AniFSMMachine_entity::Terminate() {
   if (ended) return;
   ended = true;
-  if (TimerSystem* const timers = TimerSystem::Get())
-    timers->RemoveFromUpdater("AniFSMMachine_base", {this, &AniFSMMachine_entity::OnFrameTick});
+  RegisterUpdater(false);
   if (_curState) _curState->Exit();
 }
 
 void AniFSMMachine_entity::AddState(Ref<AniFSMState> state) {
   state->Machine = this;
-  const auto same = std::ranges::find(states, state->Name, [](const auto& other) { return other->Name; });
-  state->Number = int(same - states.begin()) + 1;
-  if (same != states.end()) {
-    *same = std::move(state);
+  if (AniFSMState* const same = GetState(state->Name)) {
+    state->Number = same->Number;
+    std::ranges::replace(states, Ref(same), state);
   } else {
+    state->Number = states.empty() ? 1 : states.back()->Number + 1;
     states.push_back(std::move(state));
   }
+}
+
+void AniFSMMachine_entity::ReplaceState(const AniFSMState& stateOld, Ref<AniFSMState> stateNew,
+                                        bool isClearTransition) {
+  stateNew->Name = stateOld.Name;
+  for (const auto& state : states) {
+    if (isClearTransition) state->RemoveTransition(stateOld.Name);
+  }
+  for (Ref<AniFSMState>* const known : {&_initState, &_historyState}) {
+    if (known->Get() == &stateOld) *known = stateNew;
+  }
+  AddState(std::move(stateNew));
+}
+
+void AniFSMMachine_entity::RemoveState(std::string_view aniName) {
+  const Ref<AniFSMState> state(GetState(aniName));
+  std::erase(states, state);
+}
+
+void AniFSMMachine_entity::SetInitState(std::string_view nameInitState) {
+  const Ref<AniFSMState> state(GetState(nameInitState));
+  if (!state) return Diagnostic::Error("【动画状态机】状态机中无该状态：{0}", nameInitState);
+  _initState = _historyState = state;
+}
+
+bool AniFSMMachine_entity::CreateTransition(std::string_view nameStateFrom, std::string_view nameStateTo) {
+  AniFSMState* const from = GetState(nameStateFrom);
+  if (!from || !GetState(nameStateTo)) return false;
+  from->AddTransition(nameStateTo);
+  return true;
 }
 
 AniFSMState* AniFSMMachine_entity::GetState(std::string_view nameState) const {
@@ -189,22 +233,12 @@ bool AniFSMMachine_entity::LinkAllows(std::string_view nameState) const {
   return CurStateName() != "Dead" || nameState == "Idle";
 }
 
-bool AniFSMMachine_entity::CanTransition(std::string_view from, std::string_view to) const {
-  const auto allows = [&](const auto& table) {
-    for (const Link& link : table) {
-      if (link.from == from) return IsOneOf(to, link.to);
-    }
-    return false;
-  };
-  return hero ? allows(heroLinks) : allows(links);
-}
-
 bool AniFSMMachine_entity::ChangeState(std::string_view nameState) {
   AniFSMState* const target = GetState(nameState);
   if (!target || !LinkAllows(nameState)) return false;
   if (!target->IsAnyToState) {
     if (!_curState) _curState = _initState;  // without entering it
-    if (!_curState->IsAnyFromState && !CanTransition(_curState->Name, nameState)) return false;
+    if (!_curState->IsAnyFromState && !_curState->CanTransition(nameState)) return false;
   }
   return Enter(target);
 }
@@ -216,6 +250,14 @@ bool AniFSMMachine_entity::ForceState(std::string_view nameState) {
 
 void AniFSMMachine_entity::ResumeHistory() {
   if (CurStateName() != "Dead") Enter(_historyState.Get());
+}
+
+void AniFSMMachine_entity::EndSkill() {
+  if (GetState("SkillEnd")) {
+    ChangeState("SkillEnd");
+  } else {
+    ResumeHistory();
+  }
 }
 
 bool AniFSMMachine_entity::Enter(AniFSMState* target) {
@@ -288,16 +330,17 @@ void AniFSMMachine_entity::SetAttackAniSpeed(FP atkSpeed, WeaponType wpType) {
   }
 }
 
-void AniFSMMachine_entity::ChangeAttackSpeedAdd(FP attackSpeed) {
-  for (const char* name : attackStates) {
-    if (AniFSMState* const state = GetState(name)) state->AddSpeedExtra(attackSpeed);
-  }
+void AniFSMMachine_entity::ChangeStateSpeedAdd(std::string_view stateName, FP attackSpeed) {
+  if (AniFSMState* const state = GetState(stateName)) state->AddSpeedExtra(attackSpeed);
 }
-
+void AniFSMMachine_entity::ChangeStateSpeedMul(std::string_view stateName, FP attackSpeed) {
+  if (AniFSMState* const state = GetState(stateName)) state->MulSpeedExtra(attackSpeed);
+}
+void AniFSMMachine_entity::ChangeAttackSpeedAdd(FP attackSpeed) {
+  for (const char* state : attackStates) ChangeStateSpeedAdd(state, attackSpeed);
+}
 void AniFSMMachine_entity::ChangeAttackSpeedMul(FP attackSpeed) {
-  for (const char* name : attackStates) {
-    if (AniFSMState* const state = GetState(name)) state->MulSpeedExtra(attackSpeed);
-  }
+  for (const char* state : attackStates) ChangeStateSpeedMul(state, attackSpeed);
 }
 
 void AniFSMMachine_entity::ChangeCumulateClipLen(std::string_view stateName, FP clipLen) {
@@ -309,6 +352,13 @@ void AniFSMMachine_entity::ChangeCumulateClipLen(std::string_view stateName, FP 
 
 void AniFSMMachine_entity::CancelAni(std::string_view nameState, bool isCancel) {
   if (AniFSMState* const state = GetState(nameState)) state->IsOnlyCallback = isCancel;
+}
+
+void AniFSMMachine_roleFire::Initialize() {
+  AniFSMMachine_entity::Initialize();
+  const auto windUp = MakeRoleFireWindUp(entity, ani);
+  LinkUp(*windUp, links);
+  ReplaceState(*GetState("AttackPrev"), windUp, false);
 }
 
 // --- the component
@@ -336,7 +386,7 @@ void AnimatorComp::CallDestroy() {
 
 void AnimatorComp::Play(std::string_view aniName) {
   if (!AniFSMMachine || clips.empty() || aniName == CurAniName) return;
-  if (std::ranges::find(clips, aniName, &AnimInfo::name) == clips.end()) {
+  if (!HasClip(aniName)) {
     Diagnostic::Error("[AnimatorComp] Play ani not exist, aniName = {0} id:{1}", aniName,
                       mEntity ? mEntity->IDType : 0);
     return;
@@ -351,6 +401,10 @@ std::string_view AnimatorComp::TransferAnimName(std::string_view clipName) {
     if (clipName.find(base) != clipName.npos) return base;
   }
   return clipName;
+}
+
+bool AnimatorComp::HasClip(std::string_view clipName) const {
+  return std::ranges::find(clips, clipName, &AnimInfo::name) != clips.end();
 }
 
 FP AnimatorComp::GetClipLen(std::string_view clipName, bool transfername) const {
@@ -437,8 +491,7 @@ constexpr std::string_view weaponClips[] = {"GunIdle",
 }  // namespace
 
 void AnimatorComp::SetSpeed(std::string_view aniName, FP speed) {
-  const bool known = std::ranges::find(clips, aniName, &AnimInfo::name) != clips.end() ||
-                     std::ranges::find(weaponClips, aniName) != std::end(weaponClips) ||
+  const bool known = HasClip(aniName) || std::ranges::find(weaponClips, aniName) != std::end(weaponClips) ||
                      std::ranges::find(knownClips, aniName) != knownClips.end();
   if (!known) {
     knownClips.emplace_back(aniName);
@@ -476,6 +529,13 @@ AniFSMState::AniFSMState(std::string_view name, std::string aniClipName, Animato
       EntSelf(entity),
       // An attack lasts one second until its rate is set.
       SpeedInit(AnimatorComp::IsAttacking(name) ? ani.GetClipLen(AniClipName, true) : speedInit) {}
+
+void AniFSMState::AddTransition(std::string_view nameState) {
+  if (!CanTransition(nameState)) _listTransitions.emplace_back(nameState);
+}
+bool AniFSMState::CanTransition(std::string_view nameState) const {
+  return std::ranges::count(_listTransitions, nameState);
+}
 
 FP AniFSMState::Now() const { return TimerSystem::Get()->AliveTime(); }
 

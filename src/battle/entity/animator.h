@@ -61,15 +61,24 @@ class AniFSMMachine_entity : public Object {
  public:
   AniFSMMachine_entity(Entity& entity, AnimatorComp& ani);
   ~AniFSMMachine_entity() override;
-  void Initialize();
+  virtual void Initialize();
   void Terminate();
+  void RegisterUpdater(bool isRegister);  // false: it stands still
 
+  // --- its states, and which may follow which
+  void AddState(Ref<AniFSMState> state);  // in the place of the one with its name, where there is one
+  // The new one takes over the old one's name, and, unless they are cleared, the ways that lead there.
+  void ReplaceState(const AniFSMState& stateOld, Ref<AniFSMState> stateNew, bool isClearTransition);
+  void RemoveState(std::string_view aniName);  // who is in it stays until he leaves it
+  void SetInitState(std::string_view nameInitState);
+  bool CreateTransition(std::string_view nameStateFrom, std::string_view nameStateTo);  // false: it lacks one of them
   AniFSMState* GetState(std::string_view nameState) const;
   std::string_view CurStateName() const;
   int CurStateNumber() const;                    // the same on all devices; 0 for a clip beside the named states
   bool ChangeState(std::string_view nameState);  // where the tables allow it
   bool ForceState(std::string_view nameState);   // always, but for the dead
   void ResumeHistory();                          // but the dead stay down
+  void EndSkill();                               // on to "SkillEnd", where there is one
   std::string_view HistoryState() const;
   void SetHistoryState(std::string_view nameState);
 
@@ -95,26 +104,35 @@ class AniFSMMachine_entity : public Object {
   void ChangeAni(std::string_view nameState, std::string aniClipName);
   void SetAniSpeed(std::string_view name, FP atkSpeed, bool transferName = true);  // runs a second
   void SetAttackAniSpeed(FP atkSpeed, WeaponType wpType);
+  void ChangeStateSpeedAdd(std::string_view stateName, FP attackSpeed);
+  void ChangeStateSpeedMul(std::string_view stateName, FP attackSpeed);
   void ChangeAttackSpeedAdd(FP attackSpeed);  // of all states of an attack
   void ChangeAttackSpeedMul(FP attackSpeed);
   void ChangeCumulateClipLen(std::string_view stateName, FP clipLen);
   void CancelAni(std::string_view nameState, bool isCancel);  // the state runs as ever, but the view does not play it
 
+ protected:
+  Entity& entity;  // owns this through its animator
+  AnimatorComp& ani;
+
  private:
-  void AddState(Ref<AniFSMState> state);
   bool Enter(AniFSMState* target);
   void OnFrameTick(FP deltaTime);
   void OnChangeState(AniFSMState* prev, AniFSMState& cur);
   bool LinkAllows(std::string_view nameState) const;
-  bool CanTransition(std::string_view from, std::string_view to) const;
 
-  Entity& entity;  // owns this through its animator
-  AnimatorComp& ani;
   const bool hero;
   std::vector<Ref<AniFSMState>> states;          // in the order in which they came
   std::array<Ref<AniFSMState>, 2> _arrRawState;  // in turns, so that one can end while the next begins
   Ref<AniFSMState> _initState, _curState, _historyState;
   bool ended = false;
+};
+
+// Of one who throws flames: his wind-up strikes no blow, and lasts until something else follows.
+class AniFSMMachine_roleFire : public AniFSMMachine_entity {
+ public:
+  using AniFSMMachine_entity::AniFSMMachine_entity;
+  void Initialize() override;
 };
 
 class AnimatorComp : public BaseComponent {
@@ -134,6 +152,7 @@ class AnimatorComp : public BaseComponent {
 
   // A weapon's clip ("GunIdle") has the length of its base clip ("Idle").
   static std::string_view TransferAnimName(std::string_view clipName);
+  bool HasClip(std::string_view clipName) const;
   FP GetClipLen(std::string_view clipName, bool transfername) const;
   void SetClipLen(std::string_view clipName, FP len);
 
@@ -157,12 +176,17 @@ class AniFSMState : public Object {
  public:
   AniFSMState(std::string_view name, std::string aniClipName, AnimatorComp& ani, FP speedInit, Entity& entity);
 
-  const std::string Name;
+  std::string Name;  // in its machine
   std::string AniClipName;
   AniFSMMachine_entity* Machine = nullptr;  // owns this
   int Number = 0;                           // in it, from 1 on
   bool IsAnyToState = false, IsAnyFromState = false;
   bool IsOnlyCallback = false;  // the view does not play its clip
+
+  // The states that may follow it, by their names.
+  void AddTransition(std::string_view nameState);
+  void RemoveTransition(std::string_view nameState) { std::erase(_listTransitions, nameState); }
+  bool CanTransition(std::string_view nameState) const;
 
   FP Speed() const { return SpeedInit * _speedExtra * _speedExtraAdd * _speedExtraMulti * _speedAdjust; }
   void SetSpeedExtra(FP value) { _speedExtra = value; }
@@ -199,6 +223,7 @@ class AniFSMState : public Object {
   const FP SpeedInit;
   FP _speedExtra = 1, _speedExtraAdd = 1, _speedExtraMulti = 1, _speedAdjust = 1;
   int runs = 0;
+  std::vector<std::string> _listTransitions;
   FP time = -1;  // in place of the computed one, for that clip
   std::string timeClip;
 };

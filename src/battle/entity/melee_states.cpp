@@ -86,7 +86,7 @@ class HeroSkill : public AniFSMState {
 
   void OnEndLater(FP) { OnEnd(); }
   void OnEnd() {
-    Machine->ChangeState("SkillEnd");
+    Machine->EndSkill();
     CurPhase = 0;
     StopRun();
     EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);

@@ -58,6 +58,39 @@ TEST_F(AnimatorTest, LetsTheDeadOnlyGetUp) {
   EXPECT_TRUE(Machine().ForceState("Idle"));
 }
 
+TEST_F(AnimatorTest, LetsStatesComeAndGo) {
+  Machine().RemoveState("SkillEnd");  // then a skill ends where it began
+  Machine().ForceState("Skill");
+  EXPECT_GT(FramesIn("Skill"), 2);
+  EXPECT_EQ(Machine().CurStateName(), "Idle");
+
+  EXPECT_FALSE(Machine().CreateTransition("Continuous", "Victory"));  // only heroes have that
+  EXPECT_TRUE(Machine().CreateTransition("Continuous", "Run"));
+  Machine().ForceState("Continuous");
+  EXPECT_TRUE(Machine().ChangeState("Run"));
+
+  // The new one answers to the old one's name, also where the old one would have come back.
+  const auto rest = Make<AniFSMState>("Rest", "Dead", *monster->AnimComp, 1, *monster);
+  Machine().ReplaceState(*Machine().GetState("Idle"), rest, true);
+  EXPECT_FALSE(Machine().ChangeState("Idle"));
+  Machine().ResumeHistory();
+  EXPECT_EQ(Machine().CurStateName(), "Idle");
+  run.Step();
+  EXPECT_EQ(std::ranges::count(run.Take<LMEvent_AniPlay>(), "Dead", &LMEvent_AniPlay::AniName), 1);
+}
+
+TEST_F(AnimatorTest, StrikesNoBlowAfterAFlameThrowersWindUp) {
+  int attacks = 0;
+  monster->Action_OnAttack = [&] { ++attacks; };
+  Machine().Terminate();
+  monster->AnimComp->AniFSMMachine = Make<AniFSMMachine_roleFire>(*monster, *monster->AnimComp);
+  Machine().Initialize();
+  EXPECT_TRUE(Machine().ChangeState("AttackPrev"));
+  EXPECT_EQ(FramesIn("AttackPrev"), 100);  // its clip takes a second
+  EXPECT_EQ(attacks, 0);
+  EXPECT_TRUE(Machine().ChangeState("AttackEnd"));
+}
+
 TEST_F(AnimatorTest, FitsAnAttackToItsRate) {
   int attacks = 0;
   monster->Action_OnAttack = [&] { ++attacks; };

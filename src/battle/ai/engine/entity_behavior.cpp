@@ -266,7 +266,7 @@ void AIBehavior_move::SetClipSpeed(const char* state, FP speed) {
 
 void AIBehavior_move::SetExtraSpeed(const char* state, FP extra) {
   const auto set = [this, state](FP value) {
-    if (AniFSMState* const ani = Machine().GetState(state)) ani->AddSpeedExtra(value - extraSpeed);
+    Machine().ChangeStateSpeedAdd(state, value - extraSpeed);
     extraSpeed = value;
   };
   set(extra);
