@@ -51,10 +51,14 @@ bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& h
   return true;
 }
 
+bool CAttackedControl::CheckPassHit() const {
+  return !_EntBelong || _EntBelong->IsDead() || _EntBelong->TypeEntity == ETypeEntity::NPC ||
+         _EntBelong->TypeEntity == ETypeEntity::NPCAnimal;
+}
+
 void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   Entity* const self = _EntBelong;
-  if (!self || !self->AnimInitOver || self->IsDead()) return;
-  if (self->TypeEntity == ETypeEntity::NPC || self->TypeEntity == ETypeEntity::NPCAnimal) return;
+  if (CheckPassHit() || !self->AnimInitOver) return;
   const Ref<BulletBaseEntity> bullet = record.bulletdata ? record.bulletdata->bulletObj : nullptr;
   const bool fromBullet = record.sourcetype == EAttackSource::eBullet;
   CAttackedData hitData = self->GetHittedData(record.bulletdata && record.bulletdata->weaponCfg &&

@@ -9,6 +9,7 @@ class CAttackedControl : public CAttackedBase {
   void ExeCmd(GameBattleActType action, const BattleCommand& data) override;
 
  private:
+  bool CheckPassHit() const;  // true: nobody is there who can be hurt
   void OnEntityHittedOnce(CAttackData record);
   bool ValueOfBullet(CAttackData& record, const CAttackedData& hitData, int64_t& value);  // false: nothing happens
   void Rebound(const CAttackData& record, int64_t value);

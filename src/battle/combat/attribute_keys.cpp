@@ -7,11 +7,6 @@ namespace {
 
 using Change = void (*)(CAttributeBase& set, int64_t value);
 
-void Vampire(CAttributeBase& set) {
-  set.UpdateHitVampireResult();
-  set.UpdateKillVampireResult();
-}
-
 int64_t MaxMana(const CAttributeBase& set) {
   return (FP(set.MPValueMax.Value()) * (1 + set.MPValueMaxPercent.Value())).Floor();
 }
@@ -35,7 +30,7 @@ const std::unordered_map<std::string_view, Change> changes = {
     {"ReboundWallMin", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateMin(int(value)); }},
     {"ReboundWallMax", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateMax(int(value)); }},
 #define VAMPIRE(key, name) \
-  {key, [](CAttributeBase& set, int64_t value) { set.name.AddValueCount(value), Vampire(set); }},
+  {key, [](CAttributeBase& set, int64_t value) { set.name.AddValueCount(value), set.UpdateValueAll(); }},
     VAMPIRE("HitVampire", HitVampire)
     VAMPIRE("HitVampire%", HitVampirePercent)
     VAMPIRE("HitVampireAdd%", HitVampireAddPercent)
@@ -53,7 +48,7 @@ const std::unordered_map<std::string_view, Change> changes = {
        if (set.HPValue.Value() == 1) return;
        const int64_t before = set.GetHPBase();
        set.HPValue.AddValueCount(value);
-       Vampire(set);
+       set.UpdateValueAll();
        if (set.OnHPUpdate) set.OnHPUpdate(before);
      }},
     {"HPMax%",
@@ -61,7 +56,7 @@ const std::unordered_map<std::string_view, Change> changes = {
        const int64_t before = set.GetHPBase();
        if (before == 1) return;
        set.HPValuePercent.AddValuePercent(value);
-       Vampire(set);
+       set.UpdateValueAll();
        if (set.OnHPUpdate) set.OnHPUpdate(before);
      }},
     {"MPValueMax",

@@ -215,6 +215,11 @@ void CAttributeBase::UpdateKillVampireResult() {
           .Floor();
 }
 
+void CAttributeBase::UpdateValueAll() {
+  UpdateHitVampireResult();
+  UpdateKillVampireResult();
+}
+
 void CAttributeBase::DebugAttr() const {
   Diagnostic::Log("MoveSpeed :{0}", MoveSpeed.Value());
   Diagnostic::Log("MoveSpeed% :{0}", MoveSpeedPercent.Value());
@@ -230,8 +235,7 @@ void CAttributeBase::AttributeTo(CAttributeBase& target) const {
   target.CritAddHP.ResetValue(CritAddHP.ValueLong(), CritAddHP.ValuePercent());
   target.HitVampire.ResetValueCount(HitVampireResult);
   target.KillVampire.ResetValueCount(KillVampireResult);
-  target.UpdateHitVampireResult();
-  target.UpdateKillVampireResult();
+  target.UpdateValueAll();
 }
 
 Ref<CAttributeBase> CAttributeBase::Taken(int CharID) {

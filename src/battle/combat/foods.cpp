@@ -32,7 +32,7 @@ constexpr struct {
 
 }  // namespace
 
-void FoodBuffAction::OnExecute(int64_t amount) const {
+void FoodBuffAction::OnExecuteAttribute(int64_t amount) const {
   Player* const host = WorldMgr::Get()->EntHost();
   if (!host) return;
   const std::string text = Format(attribute, amount);
@@ -48,32 +48,32 @@ void FoodBuffAction::OnStart() {
   curExecuteCount = 0;
   lastExecuteTime = 0;
   IsOver = false;
-  if (IsStrength()) OnExecute(value);
+  if (IsStrength()) OnExecuteAttribute(value);
 }
 
 void FoodBuffAction::OnUpdate() {
   if (isFinish) return;
   curTime += FP(LogicFrameDelta) / 1000;
   const auto execute = [this] {
-    if (curTime <= lastExecuteTime + Interval) return false;
-    if (!IsStrength()) OnExecute(value);
+    if (!IsEnableToExecute()) return false;
+    if (!IsStrength()) OnExecuteAttribute(value);
     lastExecuteTime = curTime;
     return true;
   };
   // What lasts for a time is not counted, even when the time is so short that a count is set too.
   if (Duration > 0) {
-    if (curTime > StartTime + Duration) return OnOver();
+    if (IsExpired()) return OnOver();
     execute();
   }
   if (ExecuteCount > 0) {
-    if (curExecuteCount >= ExecuteCount) return OnOver();
+    if (IsExceedTheLimitCount()) return OnOver();
     if (execute()) ++curExecuteCount;
   }
 }
 
 void FoodBuffAction::OnOver() {
   isFinish = IsOver = true;
-  if (IsStrength()) OnExecute(-value);
+  if (IsStrength()) OnExecuteAttribute(-value);
 }
 
 void FoodBuffAction::Reset() {

@@ -38,10 +38,13 @@ class FoodBuffAction {
   void OnUpdate();
   void OnOver();
   void Reset();
+  bool IsExpired() const { return curTime > StartTime + Duration; }
+  bool IsEnableToExecute() const { return curTime > lastExecuteTime + Interval; }
+  bool IsExceedTheLimitCount() const { return curExecuteCount >= ExecuteCount; }
 
  private:
   bool IsStrength() const { return mBuffType != FoodBuffType::HP && mBuffType != FoodBuffType::Energy; }
-  void OnExecute(int64_t amount) const;
+  void OnExecuteAttribute(int64_t amount) const;
   FP StartTime, curTime, lastExecuteTime;
   int curExecuteCount = 0;
 };

@@ -99,7 +99,7 @@ class Bullet11002902 : public BulletBaseEntity {  // a hot spot. It hurts each h
     constexpr int immunity = 9536;
     for (Player* const player : mWorldMgr->GetPlayers()) {
       FP& hurtTime = hurtTimes.try_emplace(player->ID, startTime).first->second;
-      if (IsGone(player) || mWorldMgr->CurTime() <= hurtTime + rateTime || player->GetBuffByID(immunity)) continue;
+      if (IsGone(player) || mWorldMgr->CurTime() <= hurtTime + rateTime || player->HasBuff(immunity)) continue;
       const TSVector way = player->Position() - Position();
       if (Abs(way.x) >= range || Abs(way.z) >= range) continue;
       TrigHurt(*player);

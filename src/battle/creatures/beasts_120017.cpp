@@ -119,7 +119,7 @@ class Bullet12002101 : public BulletBaseEntity {
     SetPosition(EntityOwn->Position());
     constexpr int immune = 9530;
     for (Player* const player : mWorldMgr->GetPlayers()) {
-      if (IsGone(player) || player->GetBuffByID(immune) || player->Position().DistanceTo(Position()) >= range) continue;
+      if (IsGone(player) || player->HasBuff(immune) || player->Position().DistanceTo(Position()) >= range) continue;
       if (hurt.insert(player->ID).second) {
         TrigHurt(*player);
       } else {

@@ -27,19 +27,29 @@ void CAttackBase::UnregistAttackEnd() {
     EntSelf->Weapon->DataMgr().ActionData.Act_FightEnd.Remove({this, &CAttackBase::OnAttackActionEnd});
 }
 
+void CAttackBase::RefreshAtkAng() {
+  const Entity* const target = EntSelf->AttackTarget();
+  if (!target) return;
+  JoyData& stick = _DataMgr.DataAtk;
+  const TSVector delta = target->Position() - EntSelf->Position();
+  stick.direction = TSVector{delta.x, stick.direction.y, delta.z}.Normalized();
+  stick.angle = MathUtils::getAngle(stick.direction);
+}
+
+void CAttackBase::UpdateEntityAngle() {
+  if (EntSelf->AttackCtrl) EntSelf->AttackCtrl->RotateHero(EntSelf->AttackTarget());
+}
+
 void CAttackBase::AttackStart() {
   JoyData& stick = _DataMgr.DataAtk;
-  Entity* const target = EntSelf->AttackTarget();
-  if (!_DataMgr.IsRotate) {
+  if (_DataMgr.IsRotate) {
+    RefreshAtkAng();
+  } else {
     stick.angle = EntSelf->transform->GetAngle();
     stick.direction = {Sin(stick.angle), 0, Cos(stick.angle)};
-  } else if (target) {
-    const TSVector delta = target->Position() - EntSelf->Position();
-    stick.direction = TSVector{delta.x, stick.direction.y, delta.z}.Normalized();
-    stick.angle = MathUtils::getAngle(stick.direction);
   }
   if (EntSelf->AttackCtrl) EntSelf->AttackCtrl->OnMoveStart(stick);
-  if (EntSelf->Weapon) EntSelf->Weapon->SetTargEnt(target);
+  if (EntSelf->Weapon) EntSelf->Weapon->SetTargEnt(EntSelf->AttackTarget());
 }
 
 bool CAttack::OnInitialize() {

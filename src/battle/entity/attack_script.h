@@ -19,6 +19,8 @@ class CAttackBase : public Object {
   CAtkDataMgr& DataMgr() { return _DataMgr; }
   void Initialize(Entity& entity, int AttackID);
   void UnLoad();
+  void RefreshAtkAng();      // aims the stick at the attacker's target
+  void UpdateEntityAngle();  // turns the attacker himself there
 
  protected:
   virtual bool OnInitialize() = 0;  // false: there is nobody to attack

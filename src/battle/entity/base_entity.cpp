@@ -150,6 +150,13 @@ void BaseEntity::OnCreatePhxBox(int id, TSVector size, TSVector center, bool isK
   BuildBody(*this, id, collider, center, isKinematic);
 }
 
+void BaseEntity::OnCreatephxCone(int id, FP height, FP radius, bool isKinematic) {
+  const auto collider = Make<CustomTSConeCollider>();
+  collider->SetRadius(radius);
+  collider->SetLength(height);
+  BuildBody(*this, id, collider, {}, isKinematic);
+}
+
 // --- view
 
 void BaseEntity::OnBindView() {

@@ -102,6 +102,7 @@ class BaseEntity : public Object, public IRollbackAble {
   void SetDisposed();                                   // it has ended
   void OnCreatePhxCapsule(int id, FP length, FP radius, bool isKinematic, TSVector center);
   void OnCreatePhxBox(int id, TSVector size, TSVector center, bool isKinematic);
+  void OnCreatephxCone(int id, FP height, FP radius, bool isKinematic);
 
   WorldMgr* mWorldMgr = nullptr;  // set when it wakes; outlives every entity's behaviour
   bool mViewBinded = false;

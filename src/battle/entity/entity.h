@@ -156,6 +156,7 @@ class Entity : public BaseEntity, public IAttackable {
   void AddBuff(int buffID) { AddBuffInternal(buffID, {}); }
   void RemoveBuff(int buffID);
   CBuffEffect* GetBuffByID(int buffID) const;
+  bool HasBuff(int buffID) const { return GetBuffByID(buffID); }
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
   bool RemoveBuffByID(int buffID);
   void RemoveAllBuffs();

@@ -14,6 +14,12 @@ struct LMEvent_OnGameOver;
 enum class SkillBtnState { eNull, ePick, eFell, eTalk, ePortal, eDocile, eRangelandAnimal, eGraze };
 enum class MoveDirType { None, Foward, Back };
 
+// What a level brought to a hero: an attribute and its change.
+struct LevelUpData {
+  std::string name;
+  int64_t value = 0;
+};
+
 class Player : public Entity {
  public:
   Player();
@@ -31,12 +37,16 @@ class Player : public Entity {
   Ref<PlayerView> mPlayerView;
   int CurRoomIndex = 0;
   static constexpr int FX_ID_LEVUP = 3000012;
+  std::vector<LevelUpData> mLevelUps;
 
   CBattleData& BattleData();
   bool HasBattleData() const { return bool(_BattleData); }
   using Entity::InitWeapon;
   void InitWeapon();
   void ExcludeSkillInRandList(int skillid);
+  void ExcuteLevelUpAttributes(std::string_view name, int64_t value) {
+    mLevelUps.push_back({std::string(name), value});
+  }
 
   // --- the context button, felling (tree_felling.cpp), strengthening
   SkillBtnState GetSkillBtnState() const { return skill1BtnState; }

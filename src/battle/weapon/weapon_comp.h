@@ -67,7 +67,10 @@ class CWeaponComp : public BaseComponent {
   void ShowCannotPickTip();
 
   // --- parts (weapon_parts.cpp)
-  WeaponPartErr CheckCurWeaponInstallCond(int partId) const;
+  static WeaponPartErr CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId);
+  WeaponPartErr CheckCurWeaponInstallCond(int partId) const {
+    return CheckInstallWeaponPartCond(CurData.Get(), partId);
+  }
   WeaponPartErr InstallWeaponPart(WeaponNormal* weaponData, int partId);
   WeaponPartErr OnPickWeaponPart(int partId, int num);
   int GetRandomWeaponPart();

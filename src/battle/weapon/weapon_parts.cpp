@@ -105,8 +105,8 @@ void WeaponNormal::OnWeaponNoMainUse() {
 
 // --- of the weapon in hand
 
-WeaponPartErr CWeaponComp::CheckCurWeaponInstallCond(int partId) const {
-  return CurData ? CurData->CheckWeaponPartInstallCond(partId) : WeaponPartErr::WeaponNoExist;
+WeaponPartErr CWeaponComp::CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId) {
+  return weaponData ? weaponData->CheckWeaponPartInstallCond(partId) : WeaponPartErr::WeaponNoExist;
 }
 
 WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partId) {

@@ -90,6 +90,10 @@ void CustomTSCapsuleCollider::UpdateShape() {
   if (Body* const body = GetBody()) body->SetCapsule(_length, _radius);
 }
 
+void CustomTSConeCollider::UpdateShape() {
+  if (Body* const body = GetBody()) body->SetCapsule(Max(Length() - Radius() * 2, 0), Radius());
+}
+
 // --- physics object
 
 LogicGo::~LogicGo() { Destroy(); }

@@ -95,7 +95,10 @@ class CustomTSCapsuleCollider : public CustomTSCollider {
   FP _radius, _length;  // not scaled
 };
 
-class CustomTSConeCollider : public CustomTSCapsuleCollider {};  // no more than a capsule of the same height here
+class CustomTSConeCollider : public CustomTSCapsuleCollider {  // no more than a capsule of the same height here
+ public:
+  void UpdateShape() override;
+};
 
 class LogicGo : public Object, public ContactListener {
  public:

@@ -71,7 +71,9 @@ TEST_F(PhysicsObjectsTest, EntitiesHearWhomTheyTouch) {
 TEST_F(PhysicsObjectsTest, ShapesFollowTheirEntity) {
   const auto box = Make<CustomTSBoxCollider>();
   const auto capsule = Make<CustomTSCapsuleCollider>();
+  const auto cone = Make<CustomTSConeCollider>();
   capsule->SetRadius(0.5_fp), capsule->SetLength(1);
+  cone->SetRadius(0.5_fp), cone->SetLength(3);
   Thing &boxed = Add(1, {0, 0, 5}, box), &round = Add(2, {5, 0, 0}, capsule);
   EXPECT_THAT(Hits({}, TSVector::forward, 2), ElementsAre(1));
   EXPECT_THAT(Hits({}, TSVector::forward, 4), ElementsAre());
@@ -89,6 +91,8 @@ TEST_F(PhysicsObjectsTest, ShapesFollowTheirEntity) {
   EXPECT_EQ(capsule->Low(), (TSVector{4.5_fp, -1, -0.5_fp}));  // a capsule keeps its size
   box->SetSize({1, 1, 2});
   EXPECT_EQ(box->High(), (TSVector{7.5_fp, 1.5_fp, 8}));
+  Add(3, {}, cone);
+  EXPECT_EQ(cone->High(), (TSVector{0.5_fp, 1.5_fp, 0.5_fp}));  // its whole height is 3
 }
 
 TEST_F(PhysicsObjectsTest, TransformsTurnAndMoveOnTheirOwnAxes) {
