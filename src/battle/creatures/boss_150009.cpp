@@ -25,7 +25,11 @@ namespace {
 // --- bullets
 
 class Bullet1500090401 : public Bullet11002001 {  // the ball. It hurts nobody itself
-  FP m_ParabolaVertex() const override { return 8; }
+ public:
+  static constexpr FP peak = 8;
+  FP m_ParabolaVertex() const override { return peak; }
+
+ private:
   void OnBindPhysics(int) override { Aim(); }
   void OnLanded() override {
     if (!IsGone(EntityOwn.Get())) End(BulletEnd::Range);
@@ -136,10 +140,11 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
       Entity->ChangeWeapon(1500090401);
       m_BigBullet = Carry(Shoot({0, 0, 1}));
     } else {
-      if (IsGone(m_BigBullet.Get())) return SUCCESS;
+      const bool landed = m_BigBullet && m_BigBullet->EndedBy == BulletEnd::Range;  // so near that none saw it sink
+      if (IsGone(m_BigBullet.Get()) && !landed) return SUCCESS;
       const FP y = m_BigBullet->Position().y;
-      if (y < std::exchange(m_BigBulletY, y)) {
-        Burst();
+      if (landed || y < std::exchange(m_BigBulletY, y)) {
+        Burst(landed ? Bullet1500090401::peak : y);
         return SUCCESS;
       }
     }
@@ -151,8 +156,8 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
     }
     return RUNNING;
   }
-  void Burst() {
-    const TSVector place = m_BigBullet->Position();
+  void Burst(FP height) {
+    const TSVector at = m_BigBullet->Position(), place{at.x, height, at.z};
     const Rotation rotation = m_BigBullet->transform->GetRotation();
     Entity->ChangeWeapon(1500090402);
     for (int i = 0; i < 30; ++i) ShootFrom(place, rotation);
@@ -160,7 +165,7 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
   }
 
   Mark bigEffect;
-  Weak<BulletBaseEntity> m_BigBullet;
+  Ref<BulletBaseEntity> m_BigBullet;
   bool m_FireBigBullet = false;
   FP m_BigBulletY;  // in the frame before
 };

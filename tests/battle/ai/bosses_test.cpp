@@ -409,6 +409,18 @@ TEST_F(BossesTest, ABallBurstsIntoMines) {
   for (const auto& mine : Bullets(1500090403)) EXPECT_EQ(mine->Position().y, 0);
 }
 
+TEST_F(BossesTest, ABallBurstsAlsoRightBeforeHim) {  // where it comes down at once
+  const auto boss = Boss(150009, "15000904");
+  ASSERT_TRUE(run.StepUntil([&] {
+    run.Hero().SetPosition(boss->Position() + boss->transform->Forward());
+    return !Bullets(1500090402).empty();
+  }));
+  Step(30);
+  std::set<FP> places;
+  for (const auto& mine : Bullets(1500090402)) places.insert(mine->Position().x);
+  EXPECT_GT(places.size(), 20u);
+}
+
 TEST_F(BossesTest, BulletsOfARingTurnAtRightAngles) {
   Boss(150009, "15000906");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000906).empty(); }));
