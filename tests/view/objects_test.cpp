@@ -308,6 +308,12 @@ TEST_F(ObjectsTest, CagesOfATeamAreOpenedByTheirOwners) {
   EXPECT_EQ(answer(-1, 8), "asked");
   EXPECT_EQ(answer(8, 8), "nothing");
   EXPECT_EQ(answer(8, 7), "refused");
+  cage->OwnerPlayerID = -1;
+  for (int presses = 0; presses < 2; ++presses) Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 8});
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  Leave(*cage);  // somebody else has opened it
+  Frame(0.02);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
 }
 
 TEST_F(ObjectsTest, PeopleShowWhatTheyGiveUntilTheyHaveGivenIt) {

@@ -200,11 +200,19 @@ bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   return true;
 }
 
+// A team mate may have opened it meanwhile.
+void CRoomObjGoodView10900::OnDestroy() {
+  App_Panel::Instance().TakeBack(question);
+  CPlayerOprateViewBase::OnDestroy();
+}
+
 void CRoomObjGoodView10900::PopConfirmBreakPanel() {
-  App_Panel::Instance().ShowCommonPopPanel("", DataTableMgr::Instance().GetCommonTextById(ECommonText::eText_2200000),
-                                           [cage = Weak<CRoomObjGoodView10900>(this)] {
-                                             if (cage) cage->Release();
-                                           });
+  App_Panel& panels = App_Panel::Instance();
+  panels.TakeBack(question);
+  question = panels.ShowCommonPopPanel("", DataTableMgr::Instance().GetCommonTextById(ECommonText::eText_2200000),
+                                       [cage = Weak<CRoomObjGoodView10900>(this)] {
+                                         if (cage) cage->Release();
+                                       });
 }
 
 void CRoomObjGoodView10900::Release() {

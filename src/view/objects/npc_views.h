@@ -49,10 +49,12 @@ class CRoomObjGoodView10900 : public CPlayerOprateViewBase {  // a cage, which g
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "牢笼"; }
+  void OnDestroy() override;
 
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   void PopConfirmBreakPanel();
   void Release();
   Child<Node> effectparent{this, "effectparent"}, meshparent{this, "meshparent"};
+  int question = 0;  // whether to open it
 };
