@@ -27,6 +27,8 @@
 
 namespace {
 
+constexpr int changeWeapon = 3;  // the skill of that button
+
 void Push(PlayerInput& input, TSVector direction) {
   const TSVector2 flat = TSVector2{direction.x, direction.z}.Normalized();
   input.inputDir = flat;
@@ -92,6 +94,18 @@ void Pilot::Play(PlayerInput& input) {
              !BreakThings(*hero, *room, input)) {
     Travel(*hero, *room, input);
   }
+  KeepCharmOnBack(*hero, input);
+}
+
+// There it helps as well, and he has something to fight with.
+void Pilot::KeepCharmOnBack(const Player& hero, PlayerInput& input) const {
+  const auto isCharm = [](const Ref<WeaponNormal>& weapon) { return weapon && weapon->GetAttackValue() == 0; };
+  if (std::ranges::none_of(hero.WeaponComp->WeaponList, isCharm)) return;
+  if (!isCharm(hero.WeaponComp->CurData)) {
+    if (input.skillId == changeWeapon) input.skillId = 0;
+  } else if (frames % 8 == 0) {
+    input.skillId = changeWeapon;
+  }
 }
 
 // Tells what a player would notice.
@@ -104,6 +118,7 @@ void Pilot::Note(const Player& hero) {
   if (level.CurMapIndex != map && !level.GetRoomInsts().empty()) {
     maps = map = level.CurMapIndex;
     room = wave = -1;
+    idle = 0;
     tried.clear();
     seen.clear();
     tell(Format("map {0}: {1}", map, level.MapName));
@@ -185,7 +200,7 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   if (d <= (inHand ? FP(inHand->GetAttackRange()) : reach)) Attack(hero, input);
   const int64_t health = target->HPValue();
   if (std::exchange(targetHealth, health) != health) lastHit = frames;
-  constexpr int changeWeapon = 3, inVain = 200;
+  constexpr int inVain = 200;
   if (frames > lastHit + inVain) {  // not every weapon hurts
     input.skillId = changeWeapon;
     lastHit = frames;
@@ -294,11 +309,13 @@ bool Pilot::BreakThings(const Player& hero, const CRoomInstance& at, PlayerInput
     if (at.IsPosInRoom(trap->Position())) things.push_back(Ref<BaseEntity>(trap));
   }
   const BaseEntity* const thing = Choose(things, here);
-  if (!thing || !GoesOnWith(*thing, 900)) return thing;
+  if (!thing || !GoesOnWith(*thing, 450)) return thing;
   WalkTo(hero, &at, thing->Position(), input);
   if (thing->Position().DistanceTo(here) >= 3) return true;
   Attack(hero, input);
-  if (presses[thing->ID]++ == 0) tell(Format("breaks {0}", thing->IDType));
+  const int strokes = ++presses[thing->ID];
+  if (strokes == 1) tell(Format("breaks {0}", thing->IDType));
+  if (strokes % 100 == 0) input.skillId = changeWeapon;  // not every weapon can
   return true;
 }
 
@@ -317,7 +334,11 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     }
     return;
   }
-  if (const CRoomInstance* const next = NextRoom(level, at, nullptr, seen)) WalkThroughDoor(hero, at, *next, input);
+  if (const CRoomInstance* const next = NextRoom(level, at, nullptr, seen)) {
+    WalkThroughDoor(hero, at, *next, input);
+  } else {
+    ++idle;
+  }
 }
 
 // To the cell before the door, and from there straight on.

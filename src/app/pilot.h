@@ -18,6 +18,7 @@ class Pilot {
   void Play(PlayerInput& input);  // the next frame's
 
   int frames = 0, kills = 0, gold = 0, maps = 0;
+  int idle = 0;       // frames with nothing left to do, and no way out
   uint64_t hash = 0;  // of all frames: two battles are alike when this is
 
  private:
@@ -25,6 +26,7 @@ class Pilot {
   void Fight(Player& hero, CRoomInstance& room, PlayerInput& input);
   bool BreakThings(const Player& hero, const CRoomInstance& room, PlayerInput& input);
   void Attack(const Player& hero, PlayerInput& input) const;
+  void KeepCharmOnBack(const Player& hero, PlayerInput& input) const;
   void Travel(Player& hero, CRoomInstance& room, PlayerInput& input);
   bool TakeWhatLiesAbout(Player& hero, const CRoomInstance& room, PlayerInput& input);
   void WalkTo(const Player& hero, const CRoomInstance* room, TSVector target, PlayerInput& input);

@@ -222,7 +222,7 @@ class Client {
 
 }  // namespace
 
-static constexpr int framesToBuildALevel = 150;
+static constexpr int framesToBuildALevel = 150, patience = 300;
 
 RunResult PlayRun(const RunOptions& options, std::function<void(const std::string&)> tell) {
   Assets::SetRoot(options.content);
@@ -240,6 +240,10 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
     while (windows->result.empty() && goesOn()) {
       windows->NextFrame();
       client.Frame();
+      if (client.Played().idle == patience) {  // as in the town
+        tell("nothing left to do here");
+        break;
+      }
       if (client.Played().frames == framesToBuildALevel && client.Played().maps == 0) {
         throw Failure("no level to play in " + options.content);
       }

@@ -33,7 +33,7 @@ struct RunOptions {
 };
 
 struct RunResult {
-  std::string result;  // "won", "lost", or "stopped" at the limit
+  std::string result;  // "won", "lost", or "stopped" at the limit, or where nothing is left to do
   int maps = 0, frames = 0, kills = 0, gold = 0;
   uint64_t hash = 0;
   RunRecord record;

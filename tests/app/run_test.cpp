@@ -97,6 +97,8 @@ TEST(Run, MayBeOneMapAlone) {
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.maps, 1);
   EXPECT_THAT(seen, Contains("map 1: Ruins"));
+  EXPECT_EQ(play("Level1_M_3_0000").result, "stopped");  // the town: nobody to fight, and no way out
+  EXPECT_THAT(seen, Contains("nothing left to do here"));
   EXPECT_THROW(play("Nowhere"), Failure);
 }
 
