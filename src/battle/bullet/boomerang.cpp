@@ -46,6 +46,30 @@ void BulletBoomerang::Dispose() {
   BulletBaseEntity::Dispose();
 }
 
+// --- the way back
+
+void CBulletMoveMgr::TraceOwner() {
+  Entity* const owner = mBullet->EntityOwn.Get();
+  mBullet->TraceTarget = owner;
+  mBullet->TraceTargetList.clear();
+  if (owner) mBullet->TraceTargetList.push_back(owner);
+}
+
+void CBulletMoveMgr::TickReturn(FP flown) {
+  if (IsRebounding && (LeftReboundDist -= flown) < 0) {
+    IsRebounding = false;
+    TraceOwner();
+  }
+  if (IsWaitingReturn && (ReturnLeftDist -= flown) < 0) {
+    IsWaitingReturn = false;
+    mBullet->TraceTarget = mBullet->EntityOwn.Get();
+    mBullet->EndTarget = nullptr;
+    hurtInside.clear();
+    mBullet->Return();
+    TraceOwner();
+  }
+}
+
 // --- whose weapon it is
 
 void Entity::AddNeedReturnBullet(int bulletID) { NeedReturnBulletList.push_back(bulletID); }

@@ -47,7 +47,7 @@ class CBulletMoveMgr : public Object {
   bool HasDestTarget() const { return TrackingDestTarget.Present(); }
   bool HuntsByRays() const;  // it found nobody to hunt, and flies like a ray
 
-  // --- bullets that come back
+  // --- bullets that come back (boomerang.cpp)
   bool IsRebounding = false, IsWaitingReturn = false;
   FP ReturnLeftDist, LeftReboundDist;
 
@@ -84,12 +84,15 @@ class CBulletMoveMgr : public Object {
   Step TrigTest(TSVector originDelta);
   TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
   void CheckThroughWall();
-  void TraceOwner();
   FP UpToNext(FP distance) const;  // a fast body steps over nobody whom it would touch
   void TickRaycast();
   bool CastHits(const Step& step, TSVector start, bool crossing);  // false: the bullet has ended
   void CallReachWall();
   void TickTraceTarget();
+
+  // --- bullets that come back (boomerang.cpp)
+  void TickReturn(FP flown);
+  void TraceOwner();
 
   // --- lasers (lasers.cpp)
   struct LaserStep {

@@ -149,30 +149,12 @@ void CBulletMoveMgr::CheckThroughWall() {
 
 // --- flight by rays
 
-void CBulletMoveMgr::TraceOwner() {
-  Entity* const owner = mBullet->EntityOwn.Get();
-  mBullet->TraceTarget = owner;
-  mBullet->TraceTargetList.clear();
-  if (owner) mBullet->TraceTargetList.push_back(owner);
-}
-
 void CBulletMoveMgr::TickRaycast() {
   if (mBullet->needDel || mBullet->IsDeleate()) return;
   TickTraceTarget();
   if (!BMoveable) return;
   _CastCurDis = _FrameDist();
-  if (IsRebounding && (LeftReboundDist -= _CastCurDis) < 0) {
-    IsRebounding = false;
-    TraceOwner();
-  }
-  if (IsWaitingReturn && (ReturnLeftDist -= _CastCurDis) < 0) {
-    IsWaitingReturn = false;
-    mBullet->TraceTarget = mBullet->EntityOwn.Get();
-    mBullet->EndTarget = nullptr;
-    hurtInside.clear();
-    mBullet->Return();
-    TraceOwner();
-  }
+  TickReturn(_CastCurDis);
   tmpThroughCheckList.clear();
   const TSVector start = mBullet->Position();
   const Step step = TrigTest(mBullet->moveDir * _CastCurDis);
