@@ -6,11 +6,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <map>
-#include <random>
 #include <vector>
 
 #include "net/game_udp_client.h"
+#include "net/relay.h"
 #include "net/test_battle_server.h"
 #include "platform/date_time.h"
 #include "proto/frame_sync.h"
@@ -21,71 +20,13 @@ namespace {
 
 constexpr int64_t millisecond = 1'000'000;
 
-// Stands between a client and a server on this machine, and keeps each datagram for 20 to 40 ms. None
-// overtakes another.
-class Relay {
- public:
-  Relay(int server, double lost) : lost(lost) {
-    sockaddr_in own = Local(0);
-    socklen_t size = sizeof own;
-    if (bind(front, Address(own), size) != 0 || getsockname(front, Address(own), &size) != 0) throw Failure("no port");
-    port = ntohs(own.sin_port);
-    sockaddr_in target = Local(server);
-    if (connect(back, Address(target), sizeof target) != 0) throw Failure("no server");
-  }
-  ~Relay() { close(front), close(back); }
-  Relay(const Relay&) = delete;
-
-  void Step(int64_t now) {
-    Take(front, now);
-    Take(back, now);
-    while (!onTheWay.empty() && onTheWay.begin()->first <= now) {
-      const auto& [toServer, bytes] = onTheWay.begin()->second;
-      if (toServer)
-        send(back, bytes.data(), bytes.size(), 0);
-      else
-        sendto(front, bytes.data(), bytes.size(), 0, Address(client), sizeof client);
-      onTheWay.erase(onTheWay.begin());
-    }
-  }
-  int port = 0;
-  int64_t bytesOnTheWire = 0;  // those of the addresses included
-
- private:
-  static sockaddr_in Local(int port) {
-    return {.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-  }
-  static sockaddr* Address(sockaddr_in& address) { return reinterpret_cast<sockaddr*>(&address); }
-
-  void Take(int from, int64_t now) {
-    char bytes[9000];
-    sockaddr_in sender{};
-    socklen_t size = sizeof sender;
-    for (ssize_t n; (n = recvfrom(from, bytes, sizeof bytes, MSG_DONTWAIT, Address(sender), &size)) >= 0;) {
-      if (from == front) client = sender;
-      bytesOnTheWire += n + 28;
-      for (int copies = Draw() < lost ? 0 : Draw() < 0.01 ? 2 : 1; copies > 0; --copies) {
-        onTheWay.emplace(now + int64_t((30 + 10 * std::sin(double(now) / 2e8)) * millisecond),
-                         std::pair(from == front, std::string(bytes, std::size_t(n))));
-      }
-    }
-  }
-  double Draw() { return double(random()) / double(std::mt19937::max()); }
-
-  const double lost;
-  std::mt19937 random{1};
-  const int front = socket(AF_INET, SOCK_DGRAM, 0), back = socket(AF_INET, SOCK_DGRAM, 0);
-  sockaddr_in client{};
-  std::multimap<int64_t, std::pair<bool, std::string>> onTheWay;  // by the time of arrival
-};
-
 constexpr E_MSG_ID asks = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushes = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
 
 // Two ends that have found each other through a relay. Messages are numbers.
 class Ours {
  public:
   using Arrived = std::vector<int>;
-  Ours(double lost) : relay(server.Port(), lost) {
+  Ours(double lost) : relay(server.Port(), {.lost = lost}) {
     Clock::Set(&clock);
     main->AttachNode(X2MBridge::InitStaticInstance());
     X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, main.Get());
@@ -150,7 +91,7 @@ class Ours {
 class Theirs {
  public:
   using Arrived = std::vector<int>;
-  Theirs(double lost) : server(Host(true)), client(Host(false)), relay(server->address.port, lost) {
+  Theirs(double lost) : server(Host(true)), client(Host(false)), relay(server->address.port, {.lost = lost}) {
     ENetAddress address{.host = htonl(INADDR_LOOPBACK), .port = uint16_t(relay.port)};
     there = enet_host_connect(client, &address, 1, 0);
     while (there->state != ENET_PEER_STATE_CONNECTED || !back) Step();

@@ -200,14 +200,16 @@ void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
 
 // A server may have thrown away what came before its turn, so that is sent again, too.
 void GameUdpClient::HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet) {
-  AcknowledgeUpTo(packet.base_seq);
   if (packet.loss_ids.empty()) return;
   const auto number = [&](int16_t offset) { return packet.base_seq + uint64_t(int64_t(offset)); };
-  const auto unknown = std::ranges::find_if(packet.loss_ids, [&](int16_t id) { return !IsWaiting(number(id)); });
+  const uint64_t first = number(std::ranges::min(packet.loss_ids));
+  AcknowledgeUpTo(std::min(packet.base_seq, first - 1));
+  const auto isWaiting = [&](int16_t id) { return IsWaiting(number(id)); };
+  const auto unknown = std::ranges::find_if_not(packet.loss_ids, isWaiting);
   if (unknown != packet.loss_ids.end()) {
     Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! req:{0},remain:{1}", number(*unknown), WaitingSeqs());
   }
-  SendAgainFrom(number(std::ranges::min(packet.loss_ids)));
+  if (std::ranges::any_of(packet.loss_ids, isWaiting)) SendAgainFrom(first);
 }
 
 void GameUdpClient::SendData(E_MSG_ID id, Ref<TarsStruct> record) {

@@ -49,9 +49,12 @@ class GameUdpClient : public RUdpClient {
   uint16_t check_sum = 0;
   int32_t server_rudp_id = 0;
   uint32_t uin = 0;
-  uint64_t last_server_ack_seq_continue = 0;    // what came in order
-  std::map<uint64_t, Ref<RUDP_SC_Data>> early;  // what came before its turn
-  std::deque<CPingValue> pingValues;            // not yet acknowledged
+  uint64_t last_server_ack_seq_continue = 0;  // what came in order
+  struct Sooner {                             // numbers may go round
+    bool operator()(uint64_t one, uint64_t other) const { return int64_t(one - other) < 0; }
+  };
+  std::map<uint64_t, Ref<RUDP_SC_Data>, Sooner> early;  // what came before its turn
+  std::deque<CPingValue> pingValues;                    // not yet acknowledged
   std::deque<double> pingAvg;
   std::atomic<float> PingValue = 0;
   int64_t lastPass = 0, lastAsked = 0;  // for what is missing

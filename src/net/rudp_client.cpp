@@ -82,6 +82,7 @@ void RUdpClient::SendPacket(Ref<PacketBase> packet) {
   if (const Ref<RUDP_CS_Data> data(dynamic_cast<RUDP_CS_Data*>(packet.Get())); data) {
     const int64_t now = Clock::Get().Monotonic();
     ReliablePackets.push_back({data, now, now});
+    newest = data->cur_seq_id;
   }
   SendQueue.push_back(std::move(packet));
 }
@@ -109,6 +110,7 @@ void RUdpClient::Acknowledge(uint64_t seq) {
 int64_t RUdpClient::AnswerTime() const { return std::max(roundTrip, (Clock::Get().Monotonic() - LastRevDataTime) / 6); }
 
 void RUdpClient::AcknowledgeUpTo(uint64_t seq) {
+  if (seq > newest) return;  // nobody can have it
   ReliablePackets.erase(ReliablePackets.begin(), ReliablePackets.begin() + std::ptrdiff_t(Find(seq + 1)));
 }
 
@@ -134,10 +136,11 @@ void RUdpClient::PushReliablePktoQueue() {
   for (Sent& sent : ReliablePackets) Repeat(sent, 1);
 }
 
-// Twice each: one more loss among them would cost another round. Requests come in swarms, and one answer is enough.
+// Twice each: one more loss among them would cost another round. Requests come in swarms, and few answers are enough;
+// with only one in a round, a server that drops what has overtaken something would never catch up.
 void RUdpClient::SendAgainFrom(uint64_t seq) {
   const int64_t now = Clock::Get().Monotonic();
-  if (now - lastAnswer < roundTrip / 2) return;
+  if (now - lastAnswer < roundTrip / 6) return;
   lastAnswer = now;
   const std::size_t first = Find(seq), end = std::min(first + 32, ReliablePackets.size());
   for (std::size_t i = first; i < end; ++i) Repeat(ReliablePackets[i], 2);

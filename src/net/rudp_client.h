@@ -59,5 +59,6 @@ class RUdpClient : public Object {
   Ref<Socket> search;  // the last one, which may still be looking for its host
   std::vector<Ref<PacketBase>> SendQueue;
   std::deque<Sent> ReliablePackets;                 // in the order of their numbers
+  uint64_t newest = 0;                              // of them, since the first
   int64_t roundTrip = 100'000'000, lastAnswer = 0;  // measured, ns
 };

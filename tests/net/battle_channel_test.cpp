@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "net/game_udp_client.h"
+#include "net/relay.h"
 #include "net/socket_connection.h"
 #include "net/test_battle_server.h"
 #include "platform/date_time.h"
@@ -149,6 +150,29 @@ TEST_F(BattleChannel, AsksUntilNothingIsMissing) {
   EXPECT_LE(lost, 5) << "an answer is waited for before the next question";
 }
 
+// The server takes what comes in its turn only. Repeated in one go, most of it overtakes something.
+TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
+  TestBattleServer server;
+  Relay relay(server.Port(), {.lost = 0.1, .shortest = 200, .longest = 250, .overtaking = true});
+  const auto run = [&](int milliseconds) {
+    for (int passed = 0; passed < milliseconds; passed += 10) {
+      relay.Step(clock.Monotonic());
+      Run(&server, 10);
+    }
+  };
+  while (!server.HasClient()) {
+    GameUdpClient::RudpConnect("127.0.0.1", relay.port);
+    run(2000);
+    if (!server.HasClient()) GameUdpClient::RUdp()->Stop();
+  }
+  for (int i = 0; i < 900; ++i) {
+    RUdpTarsHandler::sendMsg(asks, Ask(i));
+    run(i % 3 == 0 ? 60 : 70);
+  }
+  run(1000);
+  EXPECT_EQ(server.Client().received.size(), 900u);
+}
+
 TEST_F(BattleChannel, ASilentServerIsNotFlooded) {
   int sent = 0;
   bool silent = false;
@@ -183,6 +207,27 @@ TEST_F(BattleChannel, OneFalseRequestIsOneRecord) {
   server.Control(server.Client(), 36, std::string(8, '\0') + std::string("\0\2\0\0\0\0", 6));
   Run(&server, 50);
   EXPECT_EQ(Take().size(), 1u);
+}
+
+TEST_F(BattleChannel, KeepsWhatNobodyCanHaveYet) {
+  bool lost = true;
+  TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
+    return toServer && lost && datagram[1] == 32 ? Link::Drop : Link::Pass;
+  }));
+  Connect(server);
+  for (int i = 0; i < 3; ++i) RUdpTarsHandler::sendMsg(asks, Ask(i));
+  Run(&server, 50);
+  auto& peer = server.Client();
+  const auto number = TestBattleServer::Number;
+  server.Control(peer, 36, number(peer.next + 2, 8) + number(1, 2) + number(uint64_t(-2), 2));  // counted from above
+  server.Control(peer, 36, number(peer.next + 1000, 8) + number(1, 2) + number(1, 2));
+  peer.next += 1000;
+  server.Send(peer, pushes, Push(1));
+  peer.next -= 1000;
+  Run(&server, 50);
+  lost = false;
+  Run(&server, 1000);
+  EXPECT_EQ(peer.received.size(), 3u);
 }
 
 // The retries of whoever connects join the search.
@@ -231,9 +276,13 @@ TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
 }
 
 TEST_F(BattleChannel, TheServersNumbersMayBeAnything) {
-  for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0)}) {
+  for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0), ~uint64_t() - 1}) {
     main->heard.clear();
-    TestBattleServer server;
+    TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
+      const bool isFirst = !toServer && datagram[1] == 32 && TestBattleServer::Read(datagram, 16, 8) == first;
+      return isFirst ? Link::Late : Link::Pass;
+    }));
+    server.repeats = false;
     server.firstNumber = first;
     Connect(server);
     for (int i = 0; i < 3; ++i) server.Send(server.Client(), pushes, Push(i));
@@ -244,7 +293,7 @@ TEST_F(BattleChannel, TheServersNumbersMayBeAnything) {
                          TestBattleServer::Number(uint64_t(pushes), 4) + std::string(9, '\0'));
     }
     server.Send(server.Client(), pushes, Push(3));
-    Run(&server, 50);
+    Run(&server, 500);
     EXPECT_EQ(main->heard.size(), 4u) << first;
     GameUdpClient::RudpDestroy();
   }

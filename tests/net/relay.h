@@ -1,0 +1,77 @@
+// Stands between a client and a server on this machine: it loses datagrams, doubles one in a hundred and keeps each for
+// a while. Its draws are the same in every run.
+#pragma once
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <map>
+#include <random>
+#include <string>
+#include <utility>
+
+#include "platform/failure.h"
+
+class Relay {
+ public:
+  struct Way {
+    double lost = 0;
+    int shortest = 20, longest = 40;  // ms
+    bool overtaking = false;          // each datagram takes its own time; else those next to each other take the same
+  };
+  Relay(int server, Way way) : way(way) {
+    sockaddr_in own = Local(0);
+    socklen_t size = sizeof own;
+    if (bind(front, Address(own), size) != 0 || getsockname(front, Address(own), &size) != 0) throw Failure("no port");
+    port = ntohs(own.sin_port);
+    sockaddr_in target = Local(server);
+    if (connect(back, Address(target), sizeof target) != 0) throw Failure("no server");
+  }
+  ~Relay() { close(front), close(back); }
+  Relay(const Relay&) = delete;
+
+  void Step(int64_t now) {
+    Take(front, now);
+    Take(back, now);
+    while (!onTheWay.empty() && onTheWay.begin()->first <= now) {
+      const auto& [toServer, bytes] = onTheWay.begin()->second;
+      if (toServer)
+        send(back, bytes.data(), bytes.size(), 0);
+      else
+        sendto(front, bytes.data(), bytes.size(), 0, Address(client), sizeof client);
+      onTheWay.erase(onTheWay.begin());
+    }
+  }
+  int port = 0;
+  int64_t bytesOnTheWire = 0;  // those of the addresses included
+
+ private:
+  static sockaddr_in Local(int port) {
+    return {.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  }
+  static sockaddr* Address(sockaddr_in& address) { return reinterpret_cast<sockaddr*>(&address); }
+
+  void Take(int from, int64_t now) {
+    char bytes[9000];
+    sockaddr_in sender{};
+    socklen_t size = sizeof sender;
+    for (ssize_t n; (n = recvfrom(from, bytes, sizeof bytes, MSG_DONTWAIT, Address(sender), &size)) >= 0;) {
+      if (from == front) client = sender;
+      bytesOnTheWire += n + 28;
+      for (int copies = Draw() < way.lost ? 0 : Draw() < 0.01 ? 2 : 1; copies > 0; --copies) {
+        const double part = way.overtaking ? Draw() : (1 + std::sin(double(now) / 2e8)) / 2;
+        onTheWay.emplace(now + int64_t((way.shortest + part * (way.longest - way.shortest)) * 1e6),
+                         std::pair(from == front, std::string(bytes, std::size_t(n))));
+      }
+    }
+  }
+  double Draw() { return double(random()) / double(std::mt19937::max()); }
+
+  const Way way;
+  std::mt19937 random{1};
+  const int front = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0), back = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  sockaddr_in client{};
+  std::multimap<int64_t, std::pair<bool, std::string>> onTheWay;  // by the time of arrival
+};
