@@ -10,6 +10,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
+#include "config/tables/bullets.h"
 #include "config/tables/constants.h"
 #include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
@@ -164,4 +165,39 @@ void BulletEndRotateHurt::OnTick() {
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), nullptr)) {
     mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()});
   }
+}
+
+// --- whoever stays in it
+
+void Bullet1090101::OnInitialize() {
+  m_AtkRate = CellDecimal(WeaponCfg->sAttackSpeed);
+  m_AtkEntList.clear();
+}
+
+void Bullet1090101::HurtTouched(IAttackable& target, const CustomTSCollision& col) {
+  m_AtkEntList[col.Entity()->ID] = mWorldMgr->CurTime();
+  TrigHurt(target);
+}
+
+void Bullet1090101::OnCustomCollisionStay(const CustomTSCollision& col) {
+  const Ref<BaseEntity> entity(col.Entity());
+  auto* const target = dynamic_cast<IAttackable*>(entity.Get());
+  if (!enableCol || !target) return;
+  if (WorldMgr::IsSameTeam(EntityOwn.Get(), entity.Get())) return;  // a blow may have turned it
+  const auto hurt = m_AtkEntList.find(entity->ID);
+  if (hurt == m_AtkEntList.end() || mWorldMgr->CurTime() - hurt->second <= m_AtkRate) return;
+  hurt->second = mWorldMgr->CurTime();
+  TrigHurt(*target);
+  if (auto* const living = dynamic_cast<Entity*>(entity.Get())) EndOnTouched(*living);
+}
+
+void Bullet1090101::OnCustomCollisionExit(const CustomTSCollision& col) {
+  if (const BaseEntity* const entity = col.Entity()) m_AtkEntList.erase(entity->ID);
+}
+
+void Bullet1090101::TrigHurt(IAttackable& target, FP extraCritRate, int extraHurt) {
+  if (WeaponCfg->iAttack >= 1) return BulletBaseEntity::TrigHurt(target, extraCritRate, extraHurt);
+  auto* const living = dynamic_cast<Entity*>(&target);
+  mWorldMgr->SendBuff(living, EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
+  if (living) PlayHitEffect(*living);
 }

@@ -1,6 +1,7 @@
 // Bullets that hurt who stays near them, again and again, and not at a touch.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -97,4 +98,20 @@ class BulletEndRotateHurt : public BulletBaseEntity {  // spins where it hit, fo
  private:
   bool RotateStarted = false;
   FP mPastTime;
+};
+
+// Hurts whoever stays in it again and again, or gives him its debuff when it has no attack.
+class Bullet1090101 : public BulletBaseEntity {
+ public:
+  void OnInitialize() override;
+  void OnCustomCollisionStay(const CustomTSCollision& col) override;
+  void OnCustomCollisionExit(const CustomTSCollision& col) override;
+  void TrigHurt(IAttackable& target, FP extraCritRate = 0, int extraHurt = 0) override;
+
+ protected:
+  void HurtTouched(IAttackable& target, const CustomTSCollision& col) override;
+
+ private:
+  FP m_AtkRate;                    // s between two hurts
+  std::map<int, FP> m_AtkEntList;  // when each was hurt last
 };

@@ -8,7 +8,6 @@
 #include "battle/bullet/hopping_bullet.h"
 #include "battle/bullet/lasers.h"
 #include "battle/bullet/orbit_bullet.h"
-#include "battle/bullet/shared_monster_bullets.h"
 #include "battle/bullet/splitting_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"

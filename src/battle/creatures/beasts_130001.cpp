@@ -4,9 +4,10 @@
 
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/trees/monster_tree.h"
+#include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/shared_monster_bullets.h"
+#include "battle/bullet/strikes.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"

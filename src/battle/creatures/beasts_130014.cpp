@@ -9,7 +9,7 @@
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/formations.h"
 #include "battle/bullet/homing_bullets.h"
-#include "battle/bullet/shared_monster_bullets.h"
+#include "battle/bullet/riding_blades.h"
 #include "battle/bullet/splitting_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"

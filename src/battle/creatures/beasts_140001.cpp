@@ -12,7 +12,7 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_move.h"
 #include "battle/bullet/homing_bullets.h"
-#include "battle/bullet/shared_monster_bullets.h"
+#include "battle/bullet/strikes.h"
 #include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"

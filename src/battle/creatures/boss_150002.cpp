@@ -4,7 +4,7 @@
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
-#include "battle/bullet/shared_monster_bullets.h"
+#include "battle/bullet/ground_beams.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"

@@ -6,7 +6,7 @@
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/trees/boss_phases.h"
-#include "battle/bullet/shared_monster_bullets.h"
+#include "battle/bullet/riding_blades.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"

@@ -2,7 +2,7 @@
 #include "battle/ai/patterns/vanishing.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
-#include "battle/bullet/shared_monster_bullets.h"
+#include "battle/bullet/bullets_against_heroes.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/facing.h"

@@ -1,0 +1,23 @@
+#include "battle/bullet/bullets_against_heroes.h"
+
+#include "battle/bullet/bullet_move.h"
+#include "battle/entity/entity.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+
+void HeroBullet::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  if (!CanTouch()) return;
+  const Ref<BaseEntity> body(col.Entity());
+  auto* const living = dynamic_cast<Entity*>(body.Get());
+  if (living && living != EntityOwn.Get() && !WorldMgr::IsSameTeam(EntityOwn.Get(), living)) {
+    const bool ofHero = EntityOwn && EntityOwn->TypeEntity == ETypeEntity::Hero;
+    ofHero || living->TypeEntity == ETypeEntity::Hero ? TrigHurt(*living) : PlayHitEffect(*living);
+    EndOnTouched(*living);
+  } else if (CheckHitWall(body.Get()) && !body->ReboundBullet && !MoveMgr().HasDestTarget()) {
+    EndTarget = nullptr;
+    EndTargetNotEntity = body;
+    CallReachWall(true, true, true);
+  }
+  GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
+}

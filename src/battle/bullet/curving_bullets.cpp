@@ -1,0 +1,100 @@
+#include "battle/bullet/curving_bullets.h"
+
+#include "battle/bullet/bullet_move.h"
+#include "battle/entity/entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+
+BezierCurve::BezierCurve(TSVector2 start, TSVector2 end, FP aside, TSVector forward) {
+  TSVector2 n = (end - start).Normalized();
+  if (n == TSVector2{}) n = TSVector2{forward.x, forward.z}.Normalized();
+  const TSVector2 side = n.y == 0 ? TSVector2{0, -n.x} : TSVector2{1, -n.x / n.y}.Normalized();
+  m_Points = {start, start + (end - start) * 0.5_fp + side * aside, end};
+}
+
+FP BezierCurve::Length() const { return (m_Points[1] - m_Points[0]).Length() + (m_Points[2] - m_Points[1]).Length(); }
+
+TSVector BezierCurve::GetPointFromBezierCurve(FP t) const {
+  t = Clamp(t, 0, 1);
+  const FP rest = 1 - t;
+  const TSVector2 b = m_Points[0] * (rest * rest) + m_Points[1] * (2 * t * rest) + m_Points[2] * (t * t);
+  return {b.x, 1, b.y};
+}
+
+void Bullet11002101::OnInitialize() {
+  BulletBaseEntity::OnInitialize();
+  const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+  const TSVector at = Position(), goal = target ? target->Position() : at + transform->Forward() * 10;
+  const FP aside = RandomMgr::Get().Range(-m_CurRang, m_CurRang);
+  curve = BezierCurve({at.x, at.z}, {goal.x, goal.z}, aside, transform->Forward());
+  m_MaxMoveTime = curve.Length() / MoveSpd / 2;  // its row's speed holds behind the curve only
+  m_MoveDir = transform->Forward();
+  m_Timer = mWorldMgr->CurTime();
+  m_MoveReverse = false;
+}
+
+void Bullet11002101::FrameTick() {
+  if (!m_MoveReverse && !IsDisposed()) {
+    const FP passed = mWorldMgr->CurTime() - m_Timer;
+    if (m_MaxMoveTime > passed) {
+      const TSVector next = curve.GetPointFromBezierCurve(passed / m_MaxMoveTime);
+      transform->SetRotation(Rotation::Facing(next - Position(), transform->GetRotation()));
+      MoveMgr().Init(*this);
+      SetPosition(next);
+    } else {
+      if (m_MaxMoveTime > 0) {
+        m_MoveDir = (curve.GetPointFromBezierCurve(1) - Position()).Normalized();
+        m_MaxMoveTime = 0;
+      }
+      SetPosition(Position() + m_MoveDir * MoveSpd / 15);
+    }
+  }
+  BulletBaseEntity::FrameTick();
+}
+
+void Bullet11002101::OnMove() {
+  if (m_MoveReverse) BulletBaseEntity::OnMove();
+}
+
+void Bullet11002101::MoveReverse() {
+  BulletBaseEntity::MoveReverse();
+  m_MoveReverse = true;
+}
+
+void Bullet15000303::OnAwaked() {
+  BulletBaseEntity::OnAwaked();
+  if (!EntityOwn || !EntityOwn->AttackTarget()) return Diagnostic::Error("Bullet15000303=>atktarget is null");
+  MoveCurve = true;
+  actualAngle = transform->GetAngle();
+  rotPositive = -rotPositive;
+  curAngle = midAngle = 0;
+  targetAngle = midAngle + rotPositive * offsetAngle();
+}
+
+void Bullet15000303::OnTick() {
+  BulletBaseEntity::OnTick();
+  if (!enableToMove || !MoveCurve) {
+    if (IsGone(EntityOwn.Get())) DisposeAll();
+    return;
+  }
+  if (Abs(curAngle) > Abs(targetAngle)) {
+    rotPositive = -rotPositive;
+    curAngle = targetAngle;
+    targetAngle = midAngle + rotPositive * offsetAngle();
+  }
+  curAngle += rotPositive * deltaAngle();
+  Rotate(curAngle + actualAngle);
+}
+
+void Bullet15000303::Rotate(FP angle) {
+  SetDir(angle);
+  transform->SetRotation(Rotation::Euler(0, angle, 0));
+}
+
+void Bullet15000303::MoveReverse() {
+  MoveCurve = false;
+  curAngle += 180;
+  Rotate(curAngle + actualAngle);
+}

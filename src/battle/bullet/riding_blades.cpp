@@ -1,0 +1,56 @@
+#include "battle/bullet/riding_blades.h"
+
+#include "battle/entity/entity.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+
+void BulletBlow::OnBindPhysics(int id) {
+  if (!OnBeforePhysics(id)) return;
+  OnCreatePhxBox(id, BodySize(), BodyCenter(), false);
+  GoLogic->SetLayer(CLayerMgr::Bullet);
+}
+
+void Bullet11000601::CallStart() {
+  BulletBaseEntity::CallStart();
+  MoveSpd *= 2;
+}
+
+void Bullet11000601::RideAhead() {
+  if (!EntityOwn) return;
+  const CustomTSTransform& owner = *EntityOwn->transform;
+  SetPosition(owner.Position() + owner.Forward() * offset());
+  if (TurnsWithOwner()) transform->SetRotation(owner.GetRotation());
+}
+
+void Bullet11000601::OnTick() {
+  BulletBaseEntity::OnTick();
+  if (!isExistAfterDead() && IsGone(EntityOwn.Get())) return DisposeAll();
+  if (isFollowOwner()) RideAhead();
+}
+
+void Bullet12000401::OnBindPhysics(int id) {
+  Bullet11000601::OnBindPhysics(id);
+  if (isFollowOwner()) RideAhead();
+}
+
+void Bullet11001001::OnCustomCollisionStay(const CustomTSCollision& col) {
+  const Ref<Entity> target(col.EntityAs<Entity>());
+  if (!target || !EntityOwn || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
+  const FP now = mWorldMgr->CurTime(), lastHit = target->lastHittedTime;
+  const bool ours = target->HittedSrc.Get() == EntityOwn.Get();
+  const auto own = hurtTimes.find(target->ID);
+  if (now - (ours ? lastHit : triHurtTime) <= triHurtInterval) return;
+  if (own != hurtTimes.end() && now - own->second <= triHurtInterval) return;
+  if (ours) triHurtTime = lastHit;
+  hurtTimes[target->ID] = now;
+  TrigHurt(*target);
+  EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(target)});
+}
+
+void Bullet13002401::OnBindPhysics(int id) {
+  OnCreatePhxBox(id, {4, 2, 4}, {}, false);
+  GoLogic->SetLayer(CLayerMgr::Bullet);
+}
+
+void Bullet13002401::MoveReverse() { transform->Rotate({0, 180, 0}); }

@@ -1,0 +1,69 @@
+// Boxes that hurt whoever they meet. Most are blades that ride ahead of their owner.
+#pragma once
+
+#include <map>
+
+#include "battle/bullet/bullet_base_entity.h"
+
+class BulletBlow : public BulletBaseEntity {  // a box that hurts whoever stands in it
+ protected:
+  virtual TSVector BodySize() const = 0;  // to its right, up and ahead
+  virtual TSVector BodyCenter() const { return {}; }
+  void OnBindPhysics(int id) override;
+};
+
+class Bullet11000601 : public BulletBlow {  // a blade that rides ahead of its owner, and ends with him
+ public:
+  virtual FP offset() const { return 1; }  // m
+  virtual bool isFollowOwner() const { return true; }
+  virtual bool isExistAfterDead() const { return false; }
+  virtual bool TurnsWithOwner() const { return true; }
+  void CallStart() override;
+  void OnTick() override;
+
+ protected:
+  TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 0.5_fp}; }
+  void RideAhead();
+};
+
+class Bullet12000401 : public Bullet11000601 {
+ public:
+  FP offset() const override { return 2.75_fp; }
+  void CallStart() override { BulletBaseEntity::CallStart(); }
+
+ protected:
+  TSVector BodySize() const override { return {2, 0.4_fp, 0.5_fp}; }
+  void OnBindPhysics(int id) override;
+};
+
+class Bullet11001001 : public Bullet12000401 {  // hurts whoever stays in it, about once a second
+ public:
+  FP offset() const override { return 4.5_fp; }
+  void OnCustomCollisionEnter(const CustomTSCollision&) override {}
+  void OnCustomCollisionStay(const CustomTSCollision& col) override;
+
+ protected:
+  TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 8}; }
+  FP triHurtTime, triHurtInterval = 1;  // s
+
+ private:
+  std::map<int, FP> hurtTimes;  // its own hurts: two areas over one target would take each other's for a stranger's
+};
+
+class Bullet15000102 : public Bullet11000601 {  // keeps the heading that it was made with
+ public:
+  FP offset() const override { return 1.4_fpf; }
+  bool TurnsWithOwner() const override { return false; }
+  void CallStart() override { BulletBaseEntity::CallStart(); }
+
+ protected:
+  TSVector BodySize() const override { return {2, 0.4_fp, 0.4_fp}; }
+};
+
+class Bullet13002401 : public BulletBaseEntity {  // a wide box that turns round where it is thrown back
+ public:
+  void MoveReverse() override;
+
+ protected:
+  void OnBindPhysics(int id) override;
+};

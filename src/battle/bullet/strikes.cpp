@@ -1,0 +1,68 @@
+#include "battle/bullet/strikes.h"
+
+#include "battle/bullet/bullet_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/objects/boxes.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables/bullets.h"
+
+FP Bullet12000301::Radius() const { return RowRange(); }
+
+void Bullet12000301::CallStart() {
+  BulletRangeBomb::CallStart();
+  enableCol = false;
+  TrigEffectInStart();
+}
+
+void Bullet12000301::TrigEffectInStart() {
+  if (bTriggered || !EntityOwn) return;
+  const FP radius = Radius();
+  const auto strike = [&](Entity* entity) {
+    if (!entity || entity->Position().DistanceTo(Position()) >= radius) return;
+    TrigHurt(*entity);
+    bTriggered = true;
+  };
+  Entity* const target = EntityOwn->AttackTarget();
+  strike(target);
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (!room) return;
+  for (const auto& other : room->GetCurRoomMonsters()) {
+    if (other.Get() != target && !WorldMgr::IsSameTeam(EntityOwn.Get(), other.Get())) strike(other.Get());
+  }
+  for (const auto& box : room->BoxesWithin(radius, Position())) {
+    box->BeHitted(3);
+    bTriggered = true;
+  }
+}
+
+void Bullet12000301::OnTick() {
+  BulletRangeBomb::OnTick();
+  if (bTriggered) End(BulletEnd::Hit);
+}
+
+FP Bullet11000201::Radius() const { return RowRange(); }
+
+void Bullet11000201::CallStart() {
+  BulletRangeBomb::CallStart();
+  Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+  if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
+}
+
+FP Bullet12000101::Radius() const { return RowRange(); }
+
+void Bullet12000101::CallStart() {
+  BulletRangeBomb::CallStart();
+  enableCol = false;
+}
+
+void Bullet12000101::OnTick() {
+  BulletRangeBomb::OnTick();
+  if (std::exchange(isTrig, true)) return;
+  const TSVector ground{Position().x, 0, Position().z};
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    if (player->Position().DistanceTo(ground) < Radius()) TrigHurt(*player);
+  }
+}

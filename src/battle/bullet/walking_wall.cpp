@@ -1,0 +1,32 @@
+#include "battle/bullet/walking_wall.h"
+
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+
+void Bullet11002201::OnBindPhysics(int id) {
+  OnCreatePhxBox(id, {2, 4, 0.2_fp}, {}, false);
+  GoLogic->SetLayer(CLayerMgr::Stone);
+}
+
+void Bullet11002201::OnInitialize() {
+  BulletBaseEntity::OnInitialize();
+  startPush = false;
+}
+
+void Bullet11002201::FrameTick() {
+  BulletBaseEntity::FrameTick();
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (IsDisposed() || !room) return;
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    if (player->IsDeleate() || player->IsDisposed() || player->Position().DistanceTo(Position()) > m_Distance) continue;
+    if (!std::exchange(startPush, true)) offset = player->Position() - Position();
+    const TSVector place = Position() + offset;
+    if (room->IsPosInRoom(place, 2, 2, 2, 2) && room->IsMapPosNothing(room->GetRoomXY(place))) {
+      player->SetPosition(place);
+    }
+  }
+}
