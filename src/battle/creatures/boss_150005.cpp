@@ -308,7 +308,7 @@ struct AIBehavior_move15000505 : AIBehavior_move {
   FP atkStartTime;  // of the next blast
 };
 
-struct AIBehaviorTree_150005 : AIBehaviorTree_150008 {
+struct AIBehaviorTree_150005 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     return {{"15000501", Leaf<AIBehavior_move15000501>(6, 0)},
             {"15000502", Leaf<AIBehavior_move15000502>()},

@@ -215,7 +215,7 @@ struct AIBehavior_move15000604 : AIBehavior_vanish {  // and he comes back 2 s l
   FP skillTime;  // when he comes back
 };
 
-struct AIBehaviorTree_150006 : AIBehaviorTree_150008 {  // rings, bursts and walls of bullets, and it vanishes
+struct AIBehaviorTree_150006 : AIBehaviorTree_skilledBoss {  // rings, bursts and walls of bullets, and it vanishes
   Skills CreateAIRoot() override {
     return {{"15000601", Leaf<AIBehavior_move15000601>()},
             {"15000602", Leaf<AIBehavior_move15000602>(15000602, 8)},

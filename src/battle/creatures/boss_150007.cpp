@@ -359,7 +359,7 @@ struct AIBehavior_move15000705 : AIBehavior_move {
   FP startTime;
 };
 
-struct AIBehaviorTree_150007 : AIBehaviorTree_150008 {
+struct AIBehaviorTree_150007 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     const auto AImove1500070301 = Leaf<AIBehavior_move1500070301>(1, 0.4_fp);
     const auto AImove1500070302 = Leaf<AIBehavior_move1500070302>(3);

@@ -209,7 +209,7 @@ struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // three rings
   int m_WareCount = 0;  // still to come
 };
 
-struct AIBehaviorTree_150009 : AIBehaviorTree_150008 {
+struct AIBehaviorTree_150009 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110021, 110023, 120019, 120020, 130017, 130018, 140010};
     return {{"15000901", Leaf<AIBehavior_move15000901>()}, {"15000902", Leaf<AIBehavior_move15000802>(4, callable)},

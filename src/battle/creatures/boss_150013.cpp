@@ -236,7 +236,7 @@ struct AIBehavior_move15001305 : AIBehavior_move {  // three bullets side by sid
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehaviorTree_150013 : AIBehaviorTree_150008 {
+struct AIBehaviorTree_150013 : AIBehaviorTree_skilledBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110030, 110031, 120030, 130024, 140012};
     return {{"15001301", Leaf<AIBehavior_move15001301>()},

@@ -1,6 +1,7 @@
 #include "battle/ai/engine/behavior_tree.h"
 
 #include "battle/ai/engine/grid_walk.h"
+#include "battle/ai/engine/turning.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/area_effects.h"

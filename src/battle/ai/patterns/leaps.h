@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "battle/ai/engine/entity_behavior.h"
+#include "battle/ai/engine/move_behavior.h"
 
 // Flies along an arc to the place that the subclass chooses.
 class AIBehavior_leap : public AIBehavior_move {

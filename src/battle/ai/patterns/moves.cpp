@@ -360,6 +360,16 @@ void AIbehavior_move11000101::Turn(const ::Entity& target) {
   if (here == next) path.erase(path.begin());
 }
 
+void AIBehavior_approach::Initialize() {
+  AIBehavior_move::Initialize();
+  _isArrive = false;
+}
+
+EAIBehaviorState AIBehavior_approach::FrameTick(FP) {
+  if (!Target()) return SUCCESS;
+  return std::exchange(_isArrive, true) ? RUNNING : OnArrive();
+}
+
 void AIBehavior_move120003::Initialize() {
   AIBehavior_move::Initialize();
   _bActiveChasingState = false;

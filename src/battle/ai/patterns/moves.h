@@ -180,6 +180,28 @@ class AIbehavior_move11000101 : public AIBehavior_gridWalk {
   void Turn(const ::Entity& target);
 };
 
+// For those who do something on arrival; it does not walk itself.
+class AIBehavior_approach : public AIBehavior_move {
+ public:
+  AIBehavior_approach(::Entity& entity, FP dist2Stop, int correctRatio, FP accelerationRatio, FP speed,
+                      bool useSkill2Run)
+      : AIBehavior_move(entity),
+        _dist2Stop(dist2Stop),
+        _speed(speed),
+        _accelerationRatio(accelerationRatio),
+        _correctRatio(correctRatio),
+        _useSkill2Run(useSkill2Run) {}
+
+ protected:
+  void Initialize() override;
+  EAIBehaviorState FrameTick(FP deltaTime) override;
+  virtual EAIBehaviorState OnArrive() { return EAIBehaviorState::SUCCESS; }
+  const FP _dist2Stop, _speed, _accelerationRatio;
+  const int _correctRatio;
+  const bool _useSkill2Run;
+  bool _isArrive = false;
+};
+
 // Waits until somebody is in sight, and walks up to him.
 class AIBehavior_move120003 : public AIBehavior_move {
  public:

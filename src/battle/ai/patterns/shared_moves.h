@@ -2,6 +2,7 @@
 #pragma once
 
 #include "battle/ai/engine/grid_walk.h"
+#include "battle/ai/engine/turning.h"
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/leaps.h"
 #include "battle/ai/patterns/moves.h"

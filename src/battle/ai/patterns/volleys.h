@@ -1,7 +1,7 @@
 // Volleys: shots one after the other, figures of bullets that fly as one, beams, and the last one of a dying boss.
 #pragma once
 
-#include "battle/ai/engine/entity_behavior.h"
+#include "battle/ai/engine/move_behavior.h"
 
 // Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.
 class AIBehavior_move_MultipleBullets : public AIBehavior_move {

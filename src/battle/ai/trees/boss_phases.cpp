@@ -193,12 +193,12 @@ void AIBehaviorTree_judgedBoss::JudgeAgain() {
 
 // --- a fixed set of skills
 
-BehaviorNode AIBehaviorTree_150008::Build() {
+BehaviorNode AIBehaviorTree_skilledBoss::Build() {
   AIBehaviorTree_boss::Build();
   return CreateBossAIBehaviorTree();
 }
 
-BehaviorNode AIBehaviorTree_150008::PauseAfterSkill(const BossPhase& phase, int seconds) {
+BehaviorNode AIBehaviorTree_skilledBoss::PauseAfterSkill(const BossPhase& phase, int seconds) {
   if (phase.iCanWalk == 1) return Leaf<AIBehavior_randomMove>(seconds);
   return phase.iCanWalk == 0 ? AIBehaviorTree_boss::PauseAfterSkill(phase, seconds) : nullptr;
 }

@@ -71,10 +71,9 @@ class AIBehaviorTree_boss : public AIBehaviorTree_entity {
   int64_t radio = 0;  // the draw that chose the string; 0: not drawn yet
 };
 
-// Boss 150008, and the base of others: each has skills of his own, and may walk between them.
-class AIBehaviorTree_150008 : public AIBehaviorTree_boss {
+// A boss who goes through his skills, and walks or stares at his target between them.
+class AIBehaviorTree_skilledBoss : public AIBehaviorTree_boss {
  protected:
-  Skills CreateAIRoot() override;  // his own: creatures/boss_150008.cpp
   BehaviorNode Build() override;
   BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds) override;
 };

@@ -1,0 +1,53 @@
+#include "battle/ai/engine/mark.h"
+
+#include "battle/entity/entity.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+
+FP AoeRange(int bulletID, float divisor) {
+  const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID);
+  if (const auto range = row ? ParseFloat(row->SAoeRange) : std::nullopt) return FP::FromFloat(*range / divisor);
+  Diagnostic::Error("bullet {0} has no range", bulletID);
+  return 1;
+}
+
+Mark::Mark(::Entity& owner, int effectId, FP size)
+    : Mark(owner, effectId > 0 ? CSkillUtil::EffectPath(effectId) : "", size) {}
+
+PureEffectEntity* Mark::Effect() {
+  if (effect || path.empty() || IsGone(owner)) return effect.Get();
+  effect = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = path, .caller = owner});
+  if (!effect) return nullptr;
+  effect->SetActive(false);
+  if (size != 1) effect->SetScale(TSVector{size, 1, size});
+  owner->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
+  return effect.Get();
+}
+
+void Mark::Show(TSVector position, int ms, Rotation rotation) {
+  PureEffectEntity* const mark = Effect();
+  if (!mark) return;
+  if (shown && ms < 1) {
+    mark->SetPosition(position);
+    return mark->transform->SetRotation(rotation);
+  }
+  shown = ms < 1;
+  mark->PlayEffect(position, rotation, ms, -1, false, false);
+}
+
+void Mark::Hide() {
+  if (std::exchange(shown, false)) effect->SetActive(false);
+}
+
+void Mark::Stretch(TSVector2 line) {  // in each frame: its view may come late
+  if (const PureEffectEntity* const mark = Effect())
+    X2MBridge::Post(LMEvent_SetLinePevSize{.View = mark->BaseEntView, .size = line, .path = "line"});
+}

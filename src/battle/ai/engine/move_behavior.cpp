@@ -1,0 +1,256 @@
+#include "battle/ai/engine/move_behavior.h"
+
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_walk.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/entity.h"
+#include "battle/entity/facing.h"
+#include "battle/level/map_mgr.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
+#include "battle/weapon/monster_weapon.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "platform/failure.h"
+#include "shell/events/views.h"
+#include "shell/post.h"
+
+using enum EAIBehaviorState;
+
+AIBehavior_move::AIBehavior_move(::Entity& entity) : AIBehavior_entity(entity), worldMgr(WorldMgr::Get()) {
+  m_MoveData.name = "MoveJoy";
+  m_MoveData.action = "Run";
+}
+
+void AIBehavior_move::Initialize() {
+  isRotateFinish = false;
+  startRotateTime = Now();
+  ++run;
+}
+
+void AIBehavior_move::Terminate() {
+  if (Entity->ableToMoveVertical) Land();
+  if (Living()) LastAct();
+}
+
+void AIBehavior_move::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
+  if (!args.empty() && args[0].Is<bool>() && args[0].As<bool>() && Entity->WalkCtrl) {
+    Entity->WalkCtrl->OnMoveEnd(m_MoveData);
+  }
+}
+
+FP AIBehavior_move::Now() const { return worldMgr->CurTime(); }
+
+void AIBehavior_move::Rotate(::Entity* target) {
+  Turning().RotateUpdate(target);
+  if (Turning().RotateOver() || IsExpire(startRotateTime, maxRotateTime())) isRotateFinish = true;
+}
+
+// --- what a run changes
+
+void AIBehavior_move::AtEnd(std::string what, std::function<void()> takeBack) {
+  if (std::ranges::find(changes, what, &Change::what) != changes.end()) return;
+  changes.push_back({std::move(what), std::move(takeBack)});
+}
+
+void AIBehavior_move::TakeBack() {
+  if (State() == RUNNING) ++run;  // cut short
+  for (auto all = std::exchange(changes, {}); !all.empty(); all.pop_back()) {
+    try {
+      all.back().takeBack();
+    } catch (...) { ReportFailure(("taking back: " + all.back().what).c_str()); }
+  }
+}
+
+void AIBehavior_move::StartWalk(bool playRunAnim) {
+  Entity->WalkCtrl->AIMoveStart(m_MoveData, playRunAnim);
+  AtEnd("walk", [this] { EndWalk(); });
+}
+
+void AIBehavior_move::SetSpeedFactor(FP speed) {
+  const auto set = [this](FP factor) {
+    Entity->DataEntity->accelerateFactor = factor;
+    Entity->MoveSpd = Entity->DataEntity->GetSpeed();
+  };
+  set(speed);
+  AtEnd("speed", [set] { set(1); });
+}
+void AIBehavior_move::ChangeSpeed(FP speed) { SetSpeedFactor(Clamp(speed, 0.1_fp, 999)); }
+
+void AIBehavior_move::Hide(bool hide) {
+  Entity->SetHide(hide);
+  AtEnd("hidden", [this] {
+    Entity->SetHide(false);
+    CMapMgr::Get()->PutOnFreeCell(*Entity);  // rocks don't stop who is hidden
+  });
+}
+
+void AIBehavior_move::LeaveGround() {
+  Entity->ableToMoveVertical = true;
+  AtEnd("in the air", [this] { Land(); });
+}
+
+void AIBehavior_move::Land() {
+  Entity->ableToMoveVertical = false;
+  CMapMgr::Get()->PutOnFreeCell(*Entity);
+}
+
+void AIBehavior_move::SetLayer(int layer) {
+  if (!Entity->GoLogic) return;
+  AtEnd("layer", [this, own = Entity->GoLogic->Layer()] { Entity->GoLogic->SetLayer(own); });
+  Entity->GoLogic->SetLayer(layer);
+}
+
+void AIBehavior_move::SetSize(FP size) {
+  const auto set = [this](FP factor) {
+    Entity->transform->SetScale(TSVector::one * factor);
+    AppearAt(Entity->Position());
+  };
+  set(size);
+  AtEnd("size", [set] { set(1); });
+}
+
+void AIBehavior_move::SetClip(const char* state, std::string clip) {
+  const AniFSMState* const ani = Machine().GetState(state);
+  if (!ani) return;
+  AtEnd(std::string("clip of ") + state, [this, state, own = ani->AniClipName] { Machine().ChangeAni(state, own); });
+  Machine().ChangeAni(state, std::move(clip));
+}
+
+void AIBehavior_move::SetClipSpeed(const char* state, FP speed) {
+  Machine().SetAniSpeed(state, speed);
+  AtEnd(std::string("speed of ") + state, [this, state] {
+    if (AniFSMState* const ani = Machine().GetState(state)) ani->ResetSpeedAdjust();
+  });
+}
+
+void AIBehavior_move::SetExtraSpeed(const char* state, FP extra) {
+  const auto set = [this, state](FP value) {
+    Machine().ChangeStateSpeedAdd(state, value - extraSpeed);
+    extraSpeed = value;
+  };
+  set(extra);
+  AtEnd("extra speed", [set] { set(0); });
+}
+
+void AIBehavior_move::ForbidTurning() {
+  Turning().SetCanRotate(false);
+  AtEnd("turning", [this] { Turning().SetCanRotate(true); });
+}
+
+void AIBehavior_move::ForbidFlinching() {
+  AtEnd("flinching", [this, own = Entity->EnableHittedAni] { Entity->EnableHittedAni = own; });
+  Entity->EnableHittedAni = false;
+}
+
+// --- bullets of a run
+
+void AIBehavior_move::Hold(const Ref<BulletBaseEntity>& bullet, bool still, bool visible) {
+  if (!bullet) return;
+  if (still) bullet->EnableMoving(false);
+  if (!visible) bullet->SetActive(false);
+  held.push_back(bullet);
+  AtEnd("held bullets", [this] {
+    if (Living()) return LetFly();
+    for (const auto& left : std::exchange(held, {})) left->DisposeAll();
+  });
+}
+
+void AIBehavior_move::LetFly() {
+  for (const auto& bullet : std::exchange(held, {})) {
+    if (IsGone(bullet.Get())) continue;
+    bullet->EnableMoving(true);
+    bullet->SetActive(true);
+  }
+}
+
+Ref<BulletBaseEntity> AIBehavior_move::Carry(Ref<BulletBaseEntity> bullet) {
+  if (bullet) AtEnd("bullet " + std::to_string(bullet->ID), [bullet] { bullet->DisposeAll(); });
+  return bullet;
+}
+
+// --- later
+
+void AIBehavior_move::Later(FP delay, std::function<void()> action) {
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [self = Ref(this), owner = Ref<::Entity>(Entity), action = std::move(action)](FP) {
+        if (self->Living()) action();
+      },
+      delay);
+}
+
+void AIBehavior_move::LaterInRun(FP delay, std::function<void()> action) {
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [self = Ref(this), owner = Ref<::Entity>(Entity), asked = run, action = std::move(action)](FP) {
+        if (asked == self->run && !owner->IsDisposed()) action();
+      },
+      delay);
+}
+
+// --- walks and places
+
+void AIBehavior_move::Head(TSVector direction) {
+  m_MoveData.angle = MathUtils::getAngle(direction);
+  m_MoveData.direction = direction;
+  Turning().RotateHero(m_MoveData.angle);
+}
+
+void AIBehavior_move::Walk() { Entity->WalkCtrl->AIMoving(m_MoveData, true); }
+void AIBehavior_move::EndWalk() { Entity->WalkCtrl->AIMoveEnd(m_MoveData); }
+
+void AIBehavior_move::AppearAt(TSVector position) {
+  Entity->SetPosition(position);
+  X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,
+                                                     .position = position,
+                                                     .rotation = Entity->transform->GetRotation(),
+                                                     .localScale = Entity->transform->Scale()});
+}
+
+// --- effects and attacks
+
+Ref<PureEffectEntity> AIBehavior_move::LoadEffect(const std::string& path, bool bRegEffect) {
+  const auto effect = worldMgr->CreateEffect<PureEffectEntity>({.effPath = path, .caller = Entity});
+  if (!effect) return nullptr;
+  effect->SetActive(false);
+  if (bRegEffect) Entity->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
+  return effect;
+}
+Ref<PureEffectEntity> AIBehavior_move::LoadEffect(int effectId, bool bRegEffect) {
+  return LoadEffect(CSkillUtil::EffectPath(effectId), bRegEffect);
+}
+
+void AIBehavior_move::ShowEffect(int effectId) {
+  const auto effect = LoadEffect(effectId, false);
+  if (!effect) return;
+  effect->SetPosition(Entity->Position());
+  effect->SetScale(TSVector::one);
+  effect->SetActive(true);
+  Entity->DispatchEvent(EntityEvent::RegEffect, 0, {effect});
+}
+
+void AIBehavior_move::PlayAttackAnimation(FP prevSpeed, FP endSpeed) {
+  Entity->playAttackWhenAniEnd = false;
+  Machine().SetAniSpeed("AttackPrev", prevSpeed);
+  Machine().SetAniSpeed("AttackEnd", endSpeed);
+  Machine().ChangeState("AttackPrev");
+}
+
+void AIBehavior_move::PlayState(const char* state) {
+  Machine().ChangeAni(state, state);
+  Machine().ForceState(state);
+}
+
+Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle, bool bPlaySound) {
+  return Entity->Weapon ? Entity->Weapon->BulletCreater().CreateBulletOne(offset, angle, bPlaySound) : nullptr;
+}
+Ref<BulletBaseEntity> AIBehavior_move::ShootAimed(TSVector offset, FP angle, bool bPlaySound) {
+  return Entity->Weapon ? Entity->Weapon->BulletCreater().CreateBulletOneInternal(offset, angle, bPlaySound) : nullptr;
+}
+Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rotation) {
+  return Entity->Weapon ? Entity->Weapon->BulletCreater().CreateBulletOneToWorldTs(position, rotation) : nullptr;
+}

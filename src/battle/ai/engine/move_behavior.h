@@ -1,0 +1,95 @@
+// The base of every move and attack pattern: what a monster can do while one runs, and how it ends.
+//
+// What a run changes on its monster by the functions below is taken back when it ends, whatever ends it: also a stun, a
+// lure, a room that is left, or the monster's death. So hardly any pattern needs an end of its own.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "battle/ai/engine/entity_behavior.h"
+#include "battle/ai/engine/mark.h"
+#include "battle/sync/player_input.h"
+
+class AIBehavior_move : public AIBehavior_entity {
+ public:
+  explicit AIBehavior_move(::Entity& entity);
+
+ protected:
+  void Initialize() override;
+  void Terminate() override;
+  void TakeBack() override;
+  // A run's last strike. It comes also when the run is cut short, but not when the monster dies or leaves with its map.
+  // Who was in the air has landed.
+  virtual void LastAct() {}
+  void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args) override;
+
+  FP Now() const;  // of the world
+  bool IsExpire(FP startTime, FP interval) const { return Now() > startTime + interval; }
+
+  // --- turning: a step each frame until isRotateFinish, which comes after maxRotateTime at the latest
+  virtual FP maxRotateTime() const { return 0.8_fp; }
+  virtual void Rotate() { Rotate(Target()); }
+  virtual void Rotate(::Entity* target);
+  bool isRotateFinish = false;
+  FP startRotateTime;
+
+  // --- what a run changes
+  void StartWalk(bool playRunAnim = true);  // see below
+  void ChangeSpeed(FP speed);               // times its own, from 0.1 to 999
+  void SetSpeedFactor(FP speed);            // without bounds
+  void Hide(bool hide = true);              // nobody sees or hits it
+  void LeaveGround();                       // it may move up and down, and lands in the end
+  void SetLayer(int layer);                 // of its body
+  void SetSize(FP size);                    // times its own
+  void SetClip(const char* state, std::string clip);
+  void SetClipSpeed(const char* state, FP speed);   // runs a second
+  void SetExtraSpeed(const char* state, FP extra);  // of one state at a time
+  void ForbidTurning();
+  void ForbidFlinching();                                        // hits play no clip
+  void AtEnd(std::string what, std::function<void()> takeBack);  // anything else: once for each "what", last one first
+
+  // --- bullets of a run
+  // They wait until LetFly. Who is cut short lets them fly, and with him who dies they go.
+  void Hold(const Ref<BulletBaseEntity>& bullet, bool still = true, bool visible = true);
+  void LetFly();
+  Ref<BulletBaseEntity> Carry(Ref<BulletBaseEntity> bullet);  // it ends with the run
+
+  // --- later
+  void Later(FP delay, std::function<void()> action);       // for as long as the monster lives
+  void LaterInRun(FP delay, std::function<void()> action);  // unless the run is cut short, or another one has begun
+
+  // --- walking, the way a stick walks a hero
+  void Head(TSVector direction);  // turns there; the length of the direction counts
+  void Walk();                    // a frame
+  void EndWalk();
+  JoyData m_MoveData;
+
+  void Land();                       // on the ground below
+  void AppearAt(TSVector position);  // the view does not glide there
+
+  // --- effects. Hidden until they are placed; bRegEffect: the tree owns them from now on.
+  Ref<PureEffectEntity> LoadEffect(const std::string& path, bool bRegEffect);
+  Ref<PureEffectEntity> LoadEffect(int effectId, bool bRegEffect);
+  void ShowEffect(int effectId);  // where it stands
+
+  // --- attacks. Without a weapon there is no bullet.
+  void PlayAttackAnimation(FP prevSpeed = 1, FP endSpeed = 1);  // runs a second, until its next ordinary attack
+  void PlayState(const char* state);                            // a skill's, with the clip of its own name
+  Ref<BulletBaseEntity> Shoot(TSVector offset, FP angle = 0, bool bPlaySound = false);
+  Ref<BulletBaseEntity> ShootAimed(TSVector offset = {}, FP angle = 0, bool bPlaySound = false);  // and spread
+  Ref<BulletBaseEntity> ShootFrom(TSVector position, Rotation rotation);  // a place in the world
+
+  WorldMgr* const worldMgr;
+
+ private:
+  struct Change {
+    std::string what;
+    std::function<void()> takeBack;
+  };
+  std::vector<Change> changes;
+  std::vector<Ref<BulletBaseEntity>> held;
+  FP extraSpeed;
+  int run = 0;  // another number once it was cut short
+};
