@@ -8,6 +8,7 @@
 #include <set>
 
 #include "battle/objects/trees_and_ores.h"
+#include "battle/objects/walls_and_doors.h"
 #include "battle/world/world_mgr.h"
 #include "core/framework/resource_mgr.h"
 #include "platform/engine/node.h"

@@ -12,7 +12,7 @@
 #include "battle/level/room_relation.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/mechanism_rooms.h"
-#include "battle/objects/room_objects.h"
+#include "battle/objects/walls_and_doors.h"
 #include "battle/run.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/battle_data.h"

@@ -10,6 +10,7 @@
 #include "battle/objects/boxes.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/walls_and_doors.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"

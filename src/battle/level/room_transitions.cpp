@@ -7,7 +7,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
-#include "battle/objects/room_objects.h"
+#include "battle/objects/walls_and_doors.h"
 #include "battle/run.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"

@@ -7,15 +7,13 @@
 #include "battle/objects/traders.h"
 #include "battle/objects/traps.h"
 #include "battle/objects/trees_and_ores.h"
+#include "battle/objects/walls_and_doors.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
-#include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/layers.h"
-#include "shell/events/views.h"
-#include "shell/post.h"
 
 void ListRoomObjects(EntityClasses& classes) {
   classes.AddStill<CRoomObjGoodEntity10000>(10000);
@@ -54,55 +52,7 @@ void CRoomObjGoodEntityBase::OnBindPhysics(int) {
   if (!good_cfg) Diagnostic::Error("CRoomObjGoodEntityBase GetItemByID Error {0}", IDType);
 }
 
-// --- walls and obstacles
-
-void CRoomObjGoodEntity10000::OnBindPhysics(int id) {
-  OnCreatePhxBox(id, {1, 5, 1}, {}, true);
-  GoLogic->SetLayer(CLayerMgr::MapOutWall);
-}
-void CRoomObjGoodEntity10000::OnBeforeBindView() { RandWallSpriteIndex = RandomMgr::Get().Range(0, 3); }
-
-void CRoomObjGoodEntity10001::OnBindPhysics(int id) {
-  const int length = Length();
-  const FP middle = FP(length / 2) - 0.5_fp;
-  if (IDType % 2 != 0) {
-    OnCreatePhxBox(id, {1, 5, length}, {0, 0, middle}, true);
-  } else {
-    OnCreatePhxBox(id, {length, 5, 1}, {middle, 0, 0}, true);
-  }
-  GoLogic->SetLayer(CLayerMgr::MapOutWall);
-}
-
-TSVector CRoomObjGoodEntity10001::GetOtherPos() const {
-  const TSVector start = Position();
-  return IDType % 2 != 0 ? TSVector{start.x, 0, start.z + Length()} : TSVector{start.x + Length(), 0, start.z};
-}
-
-void CRoomObjGoodEntity10200::OnBindPhysics(int id) {
-  const int side = (IDType - 10200) % 10 + 1;
-  OnCreatePhxBox(id, {side, 5, side}, {0, 0, side / 2}, true);
-  GoLogic->SetLayer(CLayerMgr::Stone);
-}
-
 void CRoomObjGoodEntity10702::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {0.8_fp, 3, 0.8_fp}, {}, false);
   GoLogic->SetLayer(CLayerMgr::Stone);
-}
-
-// --- doors
-
-void CRoomObjGoodEntity10500::OnBindPhysics(int id) {
-  switch (IDType) {
-    case 10502: OnCreatePhxBox(id, {5, 5, 1}, {2, 0, 0}, true); break;
-    case 10503: OnCreatePhxBox(id, {1, 5, 5}, {0, 0, 2}, true); break;
-    default: OnCreatePhxBox(id, {1, 8, 1}, {}, true);
-  }
-  GoLogic->SetLayer(CLayerMgr::Hide);
-}
-
-void CRoomObjGoodEntity10500::SetDoorState(EDoorState state) {
-  DoorState = state;
-  ForceResistBullet = state == EDoorState::eClose;
-  GoLogic->SetLayer(state == EDoorState::eClose ? CLayerMgr::Stone : CLayerMgr::Hide);
-  OnAddCacheFuncList([this, state] { X2MBridge::Post(LMEvent_SetDoorState{.entity = Ref(this), .DoorState = state}); });
 }

@@ -1,6 +1,6 @@
 #include "view/objects/door_views.h"
 
-#include "battle/objects/room_objects.h"
+#include "battle/objects/walls_and_doors.h"
 #include "platform/text.h"
 #include "shell/events/views.h"
 #include "view/marl_game_view_mgr.h"

@@ -14,7 +14,7 @@
 #include "battle/bullet/strikes.h"
 #include "battle/bullet/walking_wall.h"
 #include "battle/combat/arena.h"
-#include "battle/objects/room_objects.h"
+#include "battle/objects/walls_and_doors.h"
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/math_utils.h"
