@@ -3,6 +3,7 @@
 #pragma once
 
 #include "battle/entity/entity.h"
+#include "battle/weapon/bullet_patterns.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/event_mgr.h"
 #include "platform/classes.h"
@@ -35,29 +36,6 @@ class CWeaponDataMgr {
   CWeaponEventActionData ActionData;
 
  private:
-  WpObj_Base* const mWp;  // owns this
-};
-
-// The patterns in which bullets leave the owner. Offsets go right, up and forward of him, angles turn from where he
-// faces.
-class CWeaponBulletCreater {
- public:
-  explicit CWeaponBulletCreater(WpObj_Base& weapon) : mWp(&weapon) {}
-
-  void CreateBullets();  // a volley, as wide as his bullet attributes make it
-  void BatchCreateBullets(int64_t count, FP rotaoffset, FP factor, bool canDrag);
-  void CreateSideBullets(int64_t count);
-  void CreateLRBullets(int64_t count);
-  FP GetRectifiedAngle(FP angleOffset) const;
-  Ref<BulletBaseEntity> CreateBulletOne(TSVector offsetpos, FP rota = 0, bool bPlaySound = false);
-  Ref<BulletBaseEntity> CreateBulletOneInternal(TSVector offsetpos, FP rota, bool bPlaySound);  // spread and aimed
-  Ref<BulletBaseEntity> CreateBulletOneInternal(bool bPlaySound) { return CreateBulletOneInternal({}, 0, bPlaySound); }
-  Ref<BulletBaseEntity> CreateBulletOneToWorldTs(TSVector pos, Rotation rot);
-
- private:
-  FP DrawSpread() const;
-  void Arm(BulletBaseEntity& bullet) const;
-  void Aim(const Ref<BulletBaseEntity>& bullet) const;
   WpObj_Base* const mWp;  // owns this
 };
 
