@@ -73,8 +73,9 @@ class AniFSMMachine_entity : public Object {
   void SetInitState(std::string_view nameInitState);
   bool CreateTransition(std::string_view nameStateFrom, std::string_view nameStateTo);  // false: it lacks one of them
   AniFSMState* GetState(std::string_view nameState) const;
+  const std::vector<Ref<AniFSMState>>& GetStates() const { return states; }
   std::string_view CurStateName() const;
-  int CurStateNumber() const;                    // the same on all devices; 0 for a clip beside the named states
+  int CurStateNumber() const;                    // the same on all devices; -1 before the first state
   bool ChangeState(std::string_view nameState);  // where the tables allow it
   bool ForceState(std::string_view nameState);   // always, but for the dead
   void ResumeHistory();                          // but the dead stay down
