@@ -1,4 +1,4 @@
-#include "battle/bullet/area_bullets.h"
+#include "battle/bullet/lightning_bullet.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/thunder_link.h"
 #include "battle/sync/frame_time.h"

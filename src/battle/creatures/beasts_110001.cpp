@@ -7,7 +7,7 @@
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/patterns/warnings.h"
 #include "battle/ai/trees/monster_tree.h"
-#include "battle/bullet/area_bullets.h"
+#include "battle/bullet/interval_hurts.h"
 #include "battle/bullet/riding_blades.h"
 #include "battle/bullet/strikes.h"
 #include "battle/creatures/creatures.h"

@@ -7,7 +7,7 @@
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
-#include "battle/bullet/bullets_against_heroes.h"
+#include "battle/bullet/bullet_against_heroes.h"
 #include "battle/bullet/riding_blades.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/entity.h"
@@ -66,15 +66,15 @@ class Bullet15000502 : public BulletBaseEntity {
   std::map<int, FP> heroInFireDict;  // when each was burned last, or came in
 };
 
-class Orb : public HeroBullet {  // waits, and then drifts. It lives for ten seconds, whatever its row says
+class Orb : public BulletAgainstHeroes {  // waits, and then drifts. It lives for ten seconds, whatever its row says
  public:
   void OnInitialize() override {
-    HeroBullet::OnInitialize();
+    BulletAgainstHeroes::OnInitialize();
     liveTime = 10;
   }
   void OnMove() override {}
   void OnTick() override {
-    HeroBullet::OnTick();
+    BulletAgainstHeroes::OnTick();
     if (waitTime <= mWorldMgr->CurTime()) SetPosition(Position() + Step());
   }
 

@@ -2,7 +2,7 @@
 #include "battle/ai/patterns/vanishing.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
-#include "battle/bullet/bullets_against_heroes.h"
+#include "battle/bullet/bullet_against_heroes.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/facing.h"
@@ -22,10 +22,10 @@ namespace {
 // --- bullets
 
 // One of a ring that moves out, spins for a second, and drifts to the target while it goes on spinning and widening.
-class Bullet15000601 : public HeroBullet {
+class Bullet15000601 : public BulletAgainstHeroes {
  public:
   void OnInitialize() override {
-    HeroBullet::OnInitialize();
+    BulletAgainstHeroes::OnInitialize();
     timeFrame = WorldMgr::Get()->CurTime() + 0.45_fpf + 1;
     if (EntityOwn) centerPos = EntityOwn->Position();
     liveTime = 99;
@@ -33,7 +33,7 @@ class Bullet15000601 : public HeroBullet {
   }
   void OnMove() override {}
   void FrameTick() override {
-    HeroBullet::FrameTick();
+    BulletAgainstHeroes::FrameTick();
     if (IsDisposed()) return;
     const FP now = WorldMgr::Get()->CurTime();
     if (now <= timeFrame - 1) {
@@ -77,17 +77,17 @@ class Bullet15000602 : public BulletBaseEntity {  // scatters
   }
 };
 
-class Bullet1500060301 : public HeroBullet {  // one of a wall
+class Bullet1500060301 : public BulletAgainstHeroes {  // one of a wall
  public:
   void OnInitialize() override {
-    HeroBullet::OnInitialize();
+    BulletAgainstHeroes::OnInitialize();
     moveDir = transform->Forward();
     liveTime = 20;
   }
 };
 
 // One of a ring that forms around a place and then widens.
-class Bullet15000605 : public HeroBullet {
+class Bullet15000605 : public BulletAgainstHeroes {
  public:
   int Idx = -1;  // its place in the ring, 30 degrees each; whoever makes it sets this
 
@@ -96,7 +96,7 @@ class Bullet15000605 : public HeroBullet {
     if (HasRotate) SetPosition(Position() + dir * 0.25_fp);
   }
   void FrameTick() override {
-    HeroBullet::FrameTick();
+    BulletAgainstHeroes::FrameTick();
     if (IsDisposed()) return;
     if (Idx != -1 && !std::exchange(HasRotate, true)) {
       dir = Rotation::Euler(0, 30 * Idx, 0) * transform->Forward().Normalized();
@@ -108,7 +108,7 @@ class Bullet15000605 : public HeroBullet {
   void OnBindPhysics(int id) override {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
-          if (!IsGone(self.Get())) self->HeroBullet::OnBindPhysics(id);
+          if (!IsGone(self.Get())) self->BulletAgainstHeroes::OnBindPhysics(id);
         },
         0.1_fpf);
   }

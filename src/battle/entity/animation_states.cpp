@@ -143,6 +143,7 @@ std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool
   }
   if (hero) {
     for (auto& state : MakeHeroAttackStates(entity, ani, speeds[3], speeds[4])) states.push_back(std::move(state));
+    for (auto& state : MakeChargeStates(entity, ani)) states.push_back(std::move(state));
     add("Victory", "Victory", 1, true, AtEnd::Nothing);
     add("Defeat", "Defeat", 1, true, AtEnd::Nothing);
   } else {

@@ -24,7 +24,7 @@ class AniFSMState_raw : public AniFSMState {
   FP _percent;
 };
 
-// shooting_states.cpp: the hero charges as long as fire is held. The three charge states (standing, forward, back) hand
+// charge_states.cpp: the hero charges as long as fire is held. The three charge states (standing, forward, back) hand
 // their charge on.
 class AniFSMState_cumulateBase : public AniFSMState {
  public:
@@ -44,9 +44,10 @@ class AniFSMState_cumulateBase : public AniFSMState {
 
 // The states of an entity, in the order in which they join its machine.
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero);
-// Those of a hero's attacks and charges (shooting_states.cpp), and of his melee (melee_states.cpp).
+// Those of a hero's attacks (shooting_states.cpp), charges (charge_states.cpp) and melee (melee_states.cpp).
 std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp& ani, FP speedPrev, FP speedEnd);
 Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity, AnimatorComp& ani);
+std::vector<Ref<AniFSMState>> MakeChargeStates(Entity& entity, AnimatorComp& ani);
 Ref<AniFSMState> MakePrepareState(Entity& entity, AnimatorComp& ani);
 Ref<AniFSMState> MakeHeroSkillState(Entity& entity, AnimatorComp& ani);
 Ref<AniFSMState> MakeDirectedSkillState(const char* name, Entity& entity, AnimatorComp& ani);

@@ -1,18 +1,14 @@
-// The states in which a hero shoots and charges.
+// The states in which a hero shoots.
 #include <algorithm>
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animation_states.h"
 #include "battle/entity/player.h"
-#include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_util.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/good_data.h"
-#include "shell/events/hud.h"
-#include "shell/post.h"
 
 namespace {
 
@@ -183,174 +179,14 @@ class AttackEndHero : public HeroState {
   void AniEnd() override { Machine->ResumeHistory(); }
 };
 
-// Before a charge: it begins at the end, when the trigger is still held from the same press.
-class Prepare : public HeroState {
- public:
-  Prepare(const char* name, const char* cumulateState, AnimatorComp& ani, Entity& entity)
-      : HeroState(name, name, ani, 1, entity), cumulateState(cumulateState) {}
-
-  void Enter() override {
-    if (!BeginRun()) return;
-    if (Name == "Prepare") _timeAni = Time();
-    EnterCumulate = restart = true;
-    EnterTick = CurFrame();
-    WpData = EntSelf.WeaponComp ? CurWeapon() : nullptr;
-  }
-
-  void OnFrameTick(FP deltaTime) override {
-    const int run = Run();
-    HeroState::OnFrameTick(deltaTime);
-    if (run != Run()) return;
-    const auto* const hero = dynamic_cast<Player*>(&EntSelf);
-    if (hero && hero->Input.isInputFire && CurFrame() > EnterTick) EnterCumulate = false;
-    if (std::exchange(restart, false)) StartRun();
-  }
-
-  void Exit() override {
-    HeroState::Exit();
-    EntSelf.IsInCumulateState = false;
-  }
-
- protected:
-  void AniEnd() override {
-    const auto* const hero = dynamic_cast<Player*>(&EntSelf);
-    if (!WpData || !hero) {
-      Machine->ResumeHistory();
-    } else if (WpData->IsCumulateWeapon() && hero->IsTriggerFire() && EnterCumulate) {
-      Machine->ChangeState(cumulateState);
-    } else if (Name != "Prepare" || WpData->WpType == WeaponType::Gun) {
-      Machine->ChangeState("AttackPrev");
-    } else {
-      WpComp().AttackSword(CurWeapon().Get(), false);
-    }
-  }
-
- private:
-  const char* const cumulateState;
-  Ref<WeaponData> WpData;
-  bool EnterCumulate = true, restart = false;
-  int EnterTick = 0;
-};
-
 }  // namespace
 
-Ref<AniFSMState> MakePrepareState(Entity& entity, AnimatorComp& ani) {
-  return Make<Prepare>("Prepare", "Cumulate", ani, entity);
-}
-
 std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp& ani, FP speedPrev, FP speedEnd) {
-  const auto cumulate = [&](const char* name) -> Ref<AniFSMState> {
-    return Make<AniFSMState_cumulateBase>(name, name, ani, 1, entity);
-  };
   return {Make<AttackContinus>("AttackPrev", "AttackPrev", ani, speedPrev, entity, false, false),
           Make<AttackEndHero>(ani, speedEnd, entity),
           Make<AttackContinus>("FowardAttackPrev", "FowardAttackPrev", ani, 1, entity, true, true),
           MakeDirectedSkillState("FowardSkill", entity, ani),
           Make<AttackContinus>("BackAttackPrev", "FowardAttackPrev", ani, 1, entity, true, false),
           MakeDirectedSkillState("BackSkill", entity, ani),
-          MakeHeroSkillState(entity, ani),
-          cumulate("Cumulate"),
-          Make<Prepare>("FowardPrepare", "FowardCumulate", ani, entity),
-          cumulate("FowardCumulate"),
-          Make<Prepare>("BackPrepare", "BackCumulate", ani, entity),
-          cumulate("BackCumulate")};
+          MakeHeroSkillState(entity, ani)};
 }
-
-// --- charging
-
-void AniFSMState_cumulateBase::Enter() {
-  BeginRun();
-  WpData = EntSelf.WeaponComp->GetCurWeaponData();
-  if (WpData) WpData->OnActiveCumulate();
-}
-
-namespace {
-
-// An effect of the weapon at the muzzle.
-Ref<PureEffectEntity> ChargeEffect(Entity& hero, const WeaponData& weapon, int fxID) {
-  const auto offsets = weapon.GetOffsetPos();
-  return hero.CreatePureEffectByID(fxID, hero.transform->GetRotation(), offsets.empty() ? TSVector() : offsets[0]);
-}
-
-}  // namespace
-
-void AniFSMState_cumulateBase::SetCumulateTime(FP cumulateTime) {
-  StopRun();  // it does not end by time
-  EntSelf.IsInCumulateState = true;
-  if (EntSelf.CumulatedTime > 0) {  // goes on from another charge state
-    const FP length = GetClipLength(), time = Clamp(cumulateTime, 0, length);
-    Ani.Sample(time);
-    if (Speed() <= 0) return;
-    _timeAni = (length - time) / Speed();
-    StartRun();
-    return;
-  }
-  DisposeEff();
-  const auto weapon = EntSelf.WeaponComp->GetCurWeaponData();
-  if (!weapon) return;
-  if (weapon->GetCumulateFxID() > 0) {
-    const auto effect = ChargeEffect(EntSelf, *weapon, weapon->GetCumulateFxID());
-    if (effect) effect->MoveSpd = EntSelf.MoveSpd;
-    CumulateEff = effect;
-  }
-  if (!weapon->IsCumulateWeapon()) return;
-  X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf.EntView,
-                                              .IsEnter = true,
-                                              .EachTime = weapon->GetCumulateEachTime(false),
-                                              .GridNum = weapon->GetCumulateGridNum(),
-                                              .IsShow = true,
-                                              .ForceSet = weapon->GetCumulateShowUIMode() == 1});
-}
-
-void AniFSMState_cumulateBase::OnFrameTick(FP deltaTime) {
-  const int run = Run();
-  AniFSMState::OnFrameTick(deltaTime);
-  if (run != Run()) return;
-  EntSelf.UpdateCumulateTime(deltaTime);
-  if (WpData && !FullEffectPlayed && WpData->ReachCumulateFullTime(EntSelf.CumulatedTime)) {
-    FullEffectPlayed = true;
-    if (WpData->GetCumulateFullFxID() > 0) ChargeEffect(EntSelf, *WpData, WpData->GetCumulateFullFxID());
-  }
-  auto& hero = static_cast<Player&>(EntSelf);
-  CWeaponComp& comp = *EntSelf.WeaponComp;
-  const auto weapon = comp.GetCurWeaponData();
-  if (!weapon) return;
-  comp.UpdateAttackTarget(weapon.Get());
-  if (hero.IsTriggerFire()) return;
-  hero.LastCumulatedTime = hero.CumulatedTime;
-  const bool strikes = weapon->WpType != WeaponType::Gun &&
-                       weapon->GetLongPressXuliType() != int(LongPressXuliType::CumulateCompleteNoEmit);
-  if (strikes) {
-    comp.AttackSword(weapon.Get(), false);
-  } else {
-    Machine->ForceState("AttackPrev");
-  }
-}
-
-void AniFSMState_cumulateBase::ExitCumulate(bool onlyEffect) {
-  DisposeEff();
-  if (onlyEffect) return;
-  const FP charged = std::exchange(EntSelf.CumulatedTime, 0);
-  EntSelf.IsInCumulateState = false;
-  FullEffectPlayed = false;
-  const auto weapon = std::exchange(WpData, nullptr);  // it may have left his hand already
-  if (!weapon) return;
-  if (weapon->IsCumulateWeapon() && weapon->IsDynamicUseCumulateBulletNum()) {
-    int bullets = weapon->GetCurCumulateGrid(charged);
-    if (bullets < 1 && weapon->IsDynamicUseCumulateMinBulletNum()) bullets = weapon->DynamicUseCumulateMinBulletNum();
-    weapon->UpdateCumulateVal(std::min(bullets, weapon->GetCumulateGridNum()));
-  }
-  weapon->OnDisableCumulate();
-  if (weapon->IsCumulateWeapon()) {
-    X2MBridge::Post(
-        LMEvent_CumulateStateChange{.View = EntSelf.EntView, .ForceSet = weapon->GetCumulateShowUIMode() == 1});
-  }
-  EntSelf.WeaponComp->SendChangeWeaponScale(*weapon, 1);
-}
-
-void AniFSMState_cumulateBase::SwitchEffect(AniFSMState_cumulateBase& stateSrc, AniFSMState_cumulateBase& stateDst) {
-  stateDst.DisposeEff();
-  stateDst.CumulateEff = std::exchange(stateSrc.CumulateEff, nullptr);
-}
-
-void AniFSMState_cumulateBase::DisposeEff() { EntSelf.DisposeEffect(std::exchange(CumulateEff, nullptr).Get()); }

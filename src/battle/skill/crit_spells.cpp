@@ -1,8 +1,8 @@
 // Spells that answer the hero's critical hits with one kind of weapon.
 #include <algorithm>
 
-#include "battle/bullet/area_bullets.h"
 #include "battle/bullet/bullet_creater.h"
+#include "battle/bullet/interval_hurts.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/passive_spell.h"
 #include "battle/skill/thunder_link.h"

@@ -1,11 +1,11 @@
 // Bullets in flight, in a room of the sample level that fights.
-#include "battle/bullet/area_bullets.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/bullet_move.h"
 #include "battle/bullet/curving_bullets.h"
 #include "battle/bullet/formations.h"
 #include "battle/bullet/homing_bullets.h"
+#include "battle/bullet/interval_hurts.h"
 #include "battle/bullet/lasers.h"
 #include "battle/bullet/lobbed_bullet.h"
 #include "battle/bullet/orbit_bullet.h"

@@ -1,4 +1,4 @@
-#include "battle/bullet/bullets_against_heroes.h"
+#include "battle/bullet/bullet_against_heroes.h"
 
 #include "battle/bullet/bullet_move.h"
 #include "battle/entity/entity.h"
@@ -6,7 +6,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 
-void HeroBullet::OnCustomCollisionEnter(const CustomTSCollision& col) {
+void BulletAgainstHeroes::OnCustomCollisionEnter(const CustomTSCollision& col) {
   if (!CanTouch()) return;
   const Ref<BaseEntity> body(col.Entity());
   auto* const living = dynamic_cast<Entity*>(body.Get());

@@ -1,4 +1,4 @@
-#include "battle/bullet/area_bullets.h"
+#include "battle/bullet/interval_hurts.h"
 
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"

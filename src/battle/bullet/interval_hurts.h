@@ -71,23 +71,6 @@ class BulletIntervalHurt : public BulletBaseEntity {  // one of those who touch 
   bool enable = false;
 };
 
-// Lightning to the nearest, which hurts them now and then (lightning_bullet.cpp).
-class BulletLinkThunder : public BulletBaseEntity {
- public:
-  virtual int LinkFxID() const { return 4000231; }
-  virtual FP HitInterval() const { return 0.1_fp; }   // s between two passes, and the life of a line
-  virtual int RealHurtInterval() const { return 5; }  // passes
-  virtual int MaxTargetNum() const { return 4; }
-  bool HitWallDispose() const override { return false; }
-  void OnAwaked() override;
-  void OnTick() override;
-
- private:
-  void CheckHurt();
-  FP Radius, TimePast;
-  int HurtIndex = 0;
-};
-
 class BulletEndRotateHurt : public BulletBaseEntity {  // spins where it hit, for as long as its end is delayed
  public:
   virtual FP Radius() const { return 2; }

@@ -1,0 +1,388 @@
+#include "battle/entity/animation_machine.h"
+
+#include <algorithm>
+#include <span>
+
+#include "battle/entity/animation_states.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/entity.h"
+#include "battle/world/timer_system.h"
+#include "core/log/diagnostic.h"
+
+namespace {
+
+bool IsOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+// What may follow a state. "Dead", "Skill01" to "Skill06" and the raw clip may follow any.
+struct Link {
+  std::string_view from;
+  std::initializer_list<std::string_view> to;
+};
+#define CHARGE_LINKS                                                                                          \
+  {                                                                                                           \
+    "Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Prepare", "Cumulate", \
+        "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate", "Idle"                              \
+  }
+const Link heroLinks[] = {
+    {"Idle",
+     {"Run", "Hitted", "AttackPrev", "FowardAttackPrev", "BackAttackPrev", "Skill", "FowardSkill", "BackSkill", "Call",
+      "Continuous", "Dizzy", "JumpPrev", "Fell", "Victory", "Defeat", "Prepare"}},
+    {"AttackPrev", {"Run", "AttackEnd", "Dizzy", "Fell", "FowardAttackPrev", "BackAttackPrev", "Prepare"}},
+    {"FowardAttackPrev",
+     {"Idle", "AttackPrev", "Run", "AttackEnd", "Dizzy", "Fell", "FowardAttackPrev", "BackAttackPrev", "Prepare"}},
+    {"AttackEnd", {"Idle", "Run", "Dizzy", "Fell", "Prepare"}},
+    {"Call", {"Dizzy", "Idle", "Run", "Fell", "Prepare"}},
+    {"Hitted", {"AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "Run", "Idle", "JumpPrev", "Fell", "Prepare"}},
+    {"Run",
+     {"Idle", "Hitted", "AttackPrev", "FowardAttackPrev", "Skill", "FowardSkill", "Call", "Continuous", "Dizzy",
+      "JumpPrev", "Fell", "BackAttackPrev", "BackSkill", "Victory", "Defeat", "Prepare"}},
+    {"Skill", {"Dizzy", "SkillEnd", "Idle", "Run", "Fell", "FowardSkill", "BackSkill", "Prepare"}},
+    {"FowardSkill", {"Dizzy", "SkillEnd", "Idle", "Run", "Fell", "FowardSkill", "BackSkill", "Prepare"}},
+    {"SkillEnd", {"Skill", "Idle", "Run", "Fell", "Prepare"}},
+    {"Continuous", {"Dizzy"}},
+    {"Dizzy", {"Idle", "Dizzy"}},
+    {"JumpPrev", {"JumpEnd"}},
+    {"JumpEnd", {"Idle", "Run"}},
+    {"Fell", {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Prepare"}},
+    {"BackAttackPrev",
+     {"Idle", "Run", "AttackEnd", "Dizzy", "Fell", "FowardAttackPrev", "BackAttackPrev", "AttackPrev", "Prepare"}},
+    {"BackSkill", {"Dizzy", "SkillEnd", "Idle", "Run", "Fell", "FowardSkill", "BackSkill", "Prepare"}},
+    {"Victory", {"Idle", "Run", "Defeat", "Victory"}},
+    {"Defeat", {"Idle", "Run", "Defeat", "Victory"}},
+    {"Prepare", CHARGE_LINKS},
+    {"Cumulate", CHARGE_LINKS},
+    {"FowardPrepare", CHARGE_LINKS},
+    {"FowardCumulate", CHARGE_LINKS},
+    {"BackPrepare", CHARGE_LINKS},
+    {"BackCumulate", CHARGE_LINKS}};
+#undef CHARGE_LINKS
+const Link links[] = {
+    {"Idle",
+     {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Fell", "Skill01", "Skill02",
+      "Skill03", "Skill04", "Skill05", "Skill06"}},
+    {"AttackPrev", {"Run", "AttackEnd", "Dizzy", "Fell"}},
+    {"AttackEnd", {"Idle", "Run", "Dizzy", "Fell"}},
+    {"Call", {"Dizzy", "Idle", "Run", "Fell"}},
+    {"Hitted", {"AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "Run", "Idle", "JumpPrev", "Fell"}},
+    {"Run",
+     {"Idle", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Fell", "Skill01", "Skill02",
+      "Skill03", "Skill04", "Skill05", "Skill06"}},
+    {"Skill", {"Dizzy", "SkillEnd", "Idle", "Run", "Fell"}},
+    {"SkillEnd", {"Skill", "Idle", "Run", "Fell"}},
+    {"Continuous", {"Dizzy"}},
+    {"Dizzy", {"Idle", "Dizzy"}},
+    {"JumpPrev", {"JumpEnd"}},
+    {"JumpEnd", {"Idle", "Run"}},
+    {"Fell", {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev"}},
+    {"Skill01", {"Run", "Idle"}},
+    {"Skill02", {"Run", "Idle"}},
+    {"Skill03", {"Run", "Idle"}},
+    {"Skill04", {"Run", "Idle"}},
+    {"Skill05", {"Run", "Idle"}},
+    {"Skill06", {"Run", "Idle"}}};
+
+void LinkUp(AniFSMState& state, std::span<const Link> table) {
+  const auto link = std::ranges::find(table, state.Name, &Link::from);
+  if (link == table.end()) return;
+  for (const std::string_view to : link->to) state.AddTransition(to);
+}
+
+constexpr const char* attackStates[] = {"AttackPrev",       "AttackEnd",     "Skill",          "SkillEnd",
+                                        "FowardAttackPrev", "FowardSkill",   "BackAttackPrev", "BackSkill",
+                                        "Prepare",          "FowardPrepare", "BackPrepare"};
+
+}  // namespace
+
+AniFSMMachine_entity::AniFSMMachine_entity(Entity& entity, AnimatorComp& ani)
+    : Object(&worldLeftovers), entity(entity), ani(ani), hero(entity.TypeEntity == ETypeEntity::Hero) {}
+AniFSMMachine_entity::~AniFSMMachine_entity() = default;
+
+void AniFSMMachine_entity::Initialize() {
+  RegisterUpdater(true);
+  for (const auto& state : MakeStates(entity, ani, hero)) {
+    LinkUp(*state, hero ? std::span<const Link>(heroLinks) : links);
+    AddState(state);
+  }
+  SetInitState("Idle");
+}
+
+void AniFSMMachine_entity::RegisterUpdater(bool isRegister) {
+  TimerSystem* const timers = TimerSystem::Get();
+  if (!timers) return;
+  const Handler<FP> tick(this, &AniFSMMachine_entity::OnFrameTick);
+  isRegister ? timers->AddToUpdater("AniFSMMachine_base", tick) : timers->RemoveFromUpdater("AniFSMMachine_base", tick);
+}
+
+void AniFSMMachine_entity::Terminate() {
+  if (ended) return;
+  ended = true;
+  RegisterUpdater(false);
+  if (_curState) _curState->Exit();
+}
+
+void AniFSMMachine_entity::AddState(Ref<AniFSMState> state) {
+  state->Machine = this;
+  if (AniFSMState* const same = GetState(state->Name)) {
+    state->Number = same->Number;
+    std::ranges::replace(states, Ref(same), state);
+  } else {
+    state->Number = states.empty() ? 1 : states.back()->Number + 1;
+    states.push_back(std::move(state));
+  }
+}
+
+void AniFSMMachine_entity::ReplaceState(const AniFSMState& stateOld, Ref<AniFSMState> stateNew,
+                                        bool isClearTransition) {
+  stateNew->Name = stateOld.Name;
+  for (const auto& state : states) {
+    if (isClearTransition) state->RemoveTransition(stateOld.Name);
+  }
+  for (Ref<AniFSMState>* const known : {&_initState, &_historyState}) {
+    if (known->Get() == &stateOld) *known = stateNew;
+  }
+  AddState(std::move(stateNew));
+}
+
+void AniFSMMachine_entity::RemoveState(std::string_view aniName) {
+  const Ref<AniFSMState> state(GetState(aniName));
+  std::erase(states, state);
+}
+
+void AniFSMMachine_entity::SetInitState(std::string_view nameInitState) {
+  const Ref<AniFSMState> state(GetState(nameInitState));
+  if (!state) return Diagnostic::Error("【动画状态机】状态机中无该状态：{0}", nameInitState);
+  _initState = _historyState = state;
+}
+
+bool AniFSMMachine_entity::CreateTransition(std::string_view nameStateFrom, std::string_view nameStateTo) {
+  AniFSMState* const from = GetState(nameStateFrom);
+  if (!from || !GetState(nameStateTo)) return false;
+  from->AddTransition(nameStateTo);
+  return true;
+}
+
+AniFSMState* AniFSMMachine_entity::GetState(std::string_view nameState) const {
+  for (const auto& state : states) {
+    if (state->Name == nameState) return state.Get();
+  }
+  return nullptr;
+}
+
+std::string_view AniFSMMachine_entity::CurStateName() const { return _curState ? _curState->Name : std::string_view(); }
+int AniFSMMachine_entity::CurStateNumber() const { return _curState ? _curState->Number : -1; }
+std::string_view AniFSMMachine_entity::HistoryState() const {
+  return _historyState ? _historyState->Name : std::string_view();
+}
+void AniFSMMachine_entity::SetHistoryState(std::string_view nameState) {
+  if (AniFSMState* const state = GetState(nameState)) _historyState = Ref<AniFSMState>(state);
+}
+
+void AniFSMMachine_entity::OnFrameTick(FP deltaTime) {
+  if (ended) return;
+  if (!_curState) {
+    _curState = _initState;
+    _curState->Enter();
+  }
+  Ref(_curState)->OnFrameTick(deltaTime);
+}
+
+// The dead may only get up.
+bool AniFSMMachine_entity::LinkAllows(std::string_view nameState) const {
+  return CurStateName() != "Dead" || nameState == "Idle";
+}
+
+bool AniFSMMachine_entity::ChangeState(std::string_view nameState) {
+  AniFSMState* const target = GetState(nameState);
+  if (!target || !LinkAllows(nameState)) return false;
+  if (!target->IsAnyToState) {
+    if (!_curState) _curState = _initState;  // without entering it
+    if (!_curState->IsAnyFromState && !_curState->CanTransition(nameState)) return false;
+  }
+  return Enter(target);
+}
+
+bool AniFSMMachine_entity::ForceState(std::string_view nameState) {
+  AniFSMState* const target = GetState(nameState);
+  return target && LinkAllows(nameState) && Enter(target);
+}
+
+void AniFSMMachine_entity::ResumeHistory() {
+  if (CurStateName() != "Dead") Enter(_historyState.Get());
+}
+
+void AniFSMMachine_entity::EndSkill() {
+  if (GetState("SkillEnd")) {
+    ChangeState("SkillEnd");
+  } else {
+    ResumeHistory();
+  }
+}
+
+bool AniFSMMachine_entity::Enter(AniFSMState* target) {
+  if (!target || ended) return false;
+  const Ref<AniFSMState> prev = _curState, next(target);
+  if (prev) prev->Exit();
+  _curState = next;
+  next->Enter();
+  OnChangeState(prev.Get(), *_curState);
+  return true;
+}
+
+void AniFSMMachine_entity::OnChangeState(AniFSMState* prev, AniFSMState& cur) {
+  if (!hero || !prev) return;
+  if (IsShooting(prev->Name) && !IsShooting(cur.Name)) entity.DispatchEvent(EntityEvent::ShootEnd, 0);
+  auto* const from = dynamic_cast<AniFSMState_cumulateBase*>(prev);
+  auto* const to = dynamic_cast<AniFSMState_cumulateBase*>(&cur);
+  if (from && !to) {
+    from->ExitCumulate(false);
+    return;
+  }
+  if (from && to && from != to) {
+    AniFSMState_cumulateBase::SwitchEffect(*from, *to);
+    from->ExitCumulate(true);
+  }
+  if (to) to->SetCumulateTime(entity.CumulatedTime);
+}
+
+bool AniFSMMachine_entity::IsShooting(std::string_view state) {
+  return IsOneOf(state, {"AttackPrev", "FowardAttackPrev", "BackAttackPrev"});
+}
+bool AniFSMMachine_entity::IsCumulating(std::string_view state) {
+  return IsOneOf(state, {"Cumulate", "FowardCumulate", "BackCumulate"});
+}
+bool AniFSMMachine_entity::IsPreparing(std::string_view state) {
+  return IsOneOf(state, {"Prepare", "FowardPrepare", "BackPrepare"});
+}
+bool AniFSMMachine_entity::IsNearAttacking() const {
+  return IsOneOf(CurStateName(), {"Skill", "FowardSkill", "BackSkill"});
+}
+
+void AniFSMMachine_entity::PlayAni(RawClip clip) {
+  if (!_arrRawState[0]) {
+    for (auto& state : _arrRawState) state = Make<AniFSMState_raw>(ani, entity);
+  }
+  Ref<AniFSMState>& free = _arrRawState[_curState == _arrRawState[0]];
+  AddState(free);
+  static_cast<AniFSMState_raw&>(*free).Set(std::move(clip));
+  ChangeState("RAW");
+}
+
+void AniFSMMachine_entity::ChangeAni(std::string_view nameState, std::string aniClipName) {
+  if (AniFSMState* const state = GetState(nameState)) state->AniClipName = std::move(aniClipName);
+}
+
+void AniFSMMachine_entity::SetAniSpeed(std::string_view name, FP atkSpeed, bool transferName) {
+  AniFSMState* const state = GetState(name);
+  if (!state) return;
+  if (atkSpeed == 0) atkSpeed = 1;
+  const FP length = ani.GetClipLen(state->AniClipName, transferName), speed = state->Speed();
+  if (length <= 0 || speed == 0) return;  // a missing clip leaves it as it is
+  state->MulSpeedAdjust(length / (1 / atkSpeed) / speed);
+}
+
+void AniFSMMachine_entity::SetAttackAniSpeed(FP atkSpeed, WeaponType wpType) {
+  if (wpType == WeaponType::Sword) {
+    for (const char* state : {"Skill", "FowardSkill", "BackSkill"}) SetAniSpeed(state, atkSpeed);
+  } else {
+    for (const char* state : {"AttackPrev", "FowardAttackPrev", "BackAttackPrev"}) SetAniSpeed(state, atkSpeed);
+  }
+}
+
+void AniFSMMachine_entity::ChangeStateSpeedAdd(std::string_view stateName, FP attackSpeed) {
+  if (AniFSMState* const state = GetState(stateName)) state->AddSpeedExtra(attackSpeed);
+}
+void AniFSMMachine_entity::ChangeStateSpeedMul(std::string_view stateName, FP attackSpeed) {
+  if (AniFSMState* const state = GetState(stateName)) state->MulSpeedExtra(attackSpeed);
+}
+void AniFSMMachine_entity::ChangeAttackSpeedAdd(FP attackSpeed) {
+  for (const char* state : attackStates) ChangeStateSpeedAdd(state, attackSpeed);
+}
+void AniFSMMachine_entity::ChangeAttackSpeedMul(FP attackSpeed) {
+  for (const char* state : attackStates) ChangeStateSpeedMul(state, attackSpeed);
+}
+
+void AniFSMMachine_entity::ChangeCumulateClipLen(std::string_view stateName, FP clipLen) {
+  AniFSMState* const state = GetState(stateName);
+  if (!state) return;
+  state->SetTime(clipLen);
+  ani.SetClipLen(stateName, clipLen);
+}
+
+void AniFSMMachine_entity::CancelAni(std::string_view nameState, bool isCancel) {
+  if (AniFSMState* const state = GetState(nameState)) state->IsOnlyCallback = isCancel;
+}
+
+void AniFSMMachine_roleFire::Initialize() {
+  AniFSMMachine_entity::Initialize();
+  const auto windUp = MakeRoleFireWindUp(entity, ani);
+  LinkUp(*windUp, links);
+  ReplaceState(*GetState("AttackPrev"), windUp, false);
+}
+
+// --- a state
+
+AniFSMState::AniFSMState(std::string_view name, std::string aniClipName, AnimatorComp& ani, FP speedInit,
+                         Entity& entity)
+    : Object(&worldLeftovers),
+      Name(name),
+      AniClipName(std::move(aniClipName)),
+      Ani(ani),
+      EntSelf(entity),
+      // An attack lasts one second until its rate is set.
+      SpeedInit(AnimatorComp::IsAttacking(name) ? ani.GetClipLen(AniClipName, true) : speedInit) {}
+
+void AniFSMState::AddTransition(std::string_view nameState) {
+  if (!CanTransition(nameState)) _listTransitions.emplace_back(nameState);
+}
+bool AniFSMState::CanTransition(std::string_view nameState) const {
+  return std::ranges::count(_listTransitions, nameState);
+}
+
+FP AniFSMState::Now() const { return TimerSystem::Get()->AliveTime(); }
+
+FP AniFSMState::GetClipLength() const { return Ani.GetClipLen(AniClipName, true); }
+
+// A clip without a length or a speed is over at once.
+static FP RunLength(FP clipLength, FP speed) { return clipLength <= 0 || speed <= 0 ? FP(0) : clipLength / speed; }
+
+FP AniFSMState::Time() const {
+  return time >= 0 && timeClip == AniClipName ? time : RunLength(Ani.GetClipLen(AniClipName, true), Speed());
+}
+
+void AniFSMState::ShowClip() {
+  Ani.SetSpeed(AniClipName, Speed());
+  Ani.SetClipTime(AniClipName, 0);
+  if (IsOnlyCallback) return;
+  fade ? Ani.CrossFade(AniClipName) : Ani.PlayView(AniClipName);
+}
+
+bool AniFSMState::BeginRun() {
+  ShowClip();
+  const int run = ++runs;
+  AniBegin();
+  if (run != runs) return false;
+  _timeAni = RunLength(GetClipLength(), Speed());
+  StartRun();
+  return true;
+}
+
+void AniFSMState::Enter() { BeginRun(); }
+
+void AniFSMState::Exit() {
+  ++runs;
+  StopRun();
+  Ani.StopView(AniClipName);
+}
+
+void AniFSMState::OnFrameTick(FP) {
+  if (Abs(_tickAniPlayEnd) <= 0.001_fp) return;
+  const FP now = Now();
+  if (now > _tickAniPlayEnd) {
+    StopRun();
+    AniEnd();
+  } else {
+    Aning(_timeAni <= 0 ? FP(1) : 1 - (_tickAniPlayEnd - now) / _timeAni);
+  }
+}
