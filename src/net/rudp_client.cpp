@@ -79,7 +79,7 @@ void RUdpClient::Forget() {
 }
 
 void RUdpClient::SendPacket(Ref<PacketBase> packet) {
-  if (const Ref<RUDP_CS_Data> data(dynamic_cast<RUDP_CS_Data*>(packet.Get())); data) {
+  if (const Ref<RUDP_CS_Data> data(dynamic_cast<RUDP_CS_Data*>(packet.Get())); data && !IsWaiting(data->cur_seq_id)) {
     const int64_t now = Clock::Get().Monotonic();
     ReliablePackets.push_back({data, now, now});
     newest = data->cur_seq_id;
@@ -140,7 +140,7 @@ void RUdpClient::PushReliablePktoQueue() {
 // with only one in a round, a server that drops what has overtaken something would never catch up.
 void RUdpClient::SendAgainFrom(uint64_t seq) {
   const int64_t now = Clock::Get().Monotonic();
-  if (now - lastAnswer < roundTrip / 6) return;
+  if (now - lastAnswer < std::max<int64_t>(roundTrip / 6, 15'000'000)) return;
   lastAnswer = now;
   const std::size_t first = Find(seq), end = std::min(first + 32, ReliablePackets.size());
   for (std::size_t i = first; i < end; ++i) Repeat(ReliablePackets[i], 2);

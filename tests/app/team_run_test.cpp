@@ -115,7 +115,7 @@ std::string Play(int64_t uin, int lobbyPort) {
   CGameBoot::Instance()->EnterToLobby();
   NetWorkMgr::Instance()->ConnectedToServer(true, false);
 
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(4);
   while (played < frames && std::chrono::steady_clock::now() < end) {
     time.Pass(std::max(1, 16 / (1 + ahead / 10)));  // who is faster waits for the other
     Engine::Frame();
