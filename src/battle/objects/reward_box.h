@@ -3,6 +3,8 @@
 
 #include "battle/objects/room_events.h"
 
+struct TBoxItem;
+
 class CRoomObjGoodEntity10800 : public RoomEvent {  // a box that opens once
  public:
   Row<TBoxItem> boxItem;

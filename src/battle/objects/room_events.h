@@ -1,6 +1,5 @@
-// What stands in rooms of events: wells, wheels and the like, which cost gold, the challenge, and the reward box. Most
-// take two presses: the first shows the offer and its price, the second takes it. Merchants: traders.h. Whom one frees:
-// cage.h.
+// What stands in rooms of events: wells, wheels and the like, which cost gold, and the challenge. Most take two
+// presses: the first shows the offer and its price, the second takes it. Merchants: traders.h. Whom one frees: cage.h.
 #pragma once
 
 #include <string>
@@ -9,7 +8,6 @@
 #include "battle/level/drop_manager.h"
 #include "battle/objects/room_objects.h"
 
-struct TBoxItem;
 struct TEvent_Custom_Task;
 struct TEvent_Custom_Turn;
 

@@ -5,8 +5,8 @@
 #include <functional>
 
 #include "battle/forward.h"
+#include "battle/weapon/weapon_bullets.h"
 #include "battle/weapon/weapon_data.h"
-#include "battle/weapon/weapon_shots.h"
 #include "config/good_data.h"
 #include "config/records.h"
 #include "platform/classes.h"

@@ -1,6 +1,6 @@
 #include "battle/world/config_mgr.h"
 
-#include "battle/entity/timed_effects.h"
+#include "battle/combat/buff_comp.h"
 #include "battle/skill/active_skill.h"
 #include "battle/skill/passive_cfg.h"
 #include "config/tables.h"

@@ -4,7 +4,7 @@
 #include "battle/bullet/bullet_move.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/entity/boss_parts.h"
+#include "battle/entity/entity_comp.h"
 #include "battle/entity/npc_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"

@@ -7,7 +7,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/boss_parts.h"
+#include "battle/entity/entity_comp.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_manager.h"
 #include "battle/objects/cage.h"

@@ -14,7 +14,7 @@
 #include "battle/entity/entity_kind.h"
 #include "battle/forward.h"
 #include "battle/sync/state_hash.h"
-#include "battle/weapon/weapon_shots.h"
+#include "battle/weapon/weapon_bullets.h"
 #include "battle/world/entity_list.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
@@ -55,8 +55,8 @@ struct EffectArgs {
 };
 
 // Its further functions stand by subject: who hurts whom in world_hits.h, who is near in world_queries.h, the heroes in
-// world_players.h, the shots of their weapons in weapon/weapon_shots.h.
-class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public WorldPlayers, public WeaponShots {
+// world_players.h, the shots of their weapons in weapon/weapon_bullets.h.
+class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public WorldPlayers, public WeaponBullets {
  public:
   static WorldMgr* Get();  // none when no game is running
 

@@ -4,8 +4,8 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
+#include "battle/combat/buff_comp.h"
 #include "battle/combat/entity_data.h"
-#include "battle/entity/timed_effects.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/attack_actions.h"
 #include "battle/skill/passive_cfg.h"

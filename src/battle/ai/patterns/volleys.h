@@ -1,4 +1,4 @@
-// Volleys: shots one after the other, figures of bullets that fly as one, beams, and the last one of a dying boss.
+// Volleys: shots one after the other, figures of bullets that fly as one, and beams.
 #pragma once
 
 #include "battle/ai/engine/move_behavior.h"

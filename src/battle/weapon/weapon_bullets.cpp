@@ -1,4 +1,4 @@
-#include "battle/weapon/weapon_shots.h"
+#include "battle/weapon/weapon_bullets.h"
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
@@ -34,7 +34,7 @@ std::optional<FP> ChargedScale(const WeaponData& weapon, const Player& player, F
 
 }  // namespace
 
-Ref<BulletBaseEntity> WeaponShots::WeaponCreateBullet(const WeaponShot& shot) {
+Ref<BulletBaseEntity> WeaponBullets::WeaponCreateBullet(const WeaponShot& shot) {
   WeaponData& wpData = shot.weapon;
   Player& player = shot.player;
   const CustomTSTransform& at = *player.transform;

@@ -1,4 +1,4 @@
-#include "battle/entity/timed_effects.h"
+#include "battle/combat/buff_comp.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
-// Timed effects that are configured in code and held by a component of their own. The buffs of the buff table are not
-// among them: those belong to the buff manager.
+// Timed buffs that are configured in code, and the component that holds them. The buffs of the buff table are not among
+// them: those belong to the buff manager.
 #pragma once
 
 #include <memory>

@@ -26,10 +26,10 @@ struct WeaponShot {
   bool traceTarget = true;  // when the weapon does
 };
 
-class WeaponShots {
+class WeaponBullets {
  public:
   Ref<BulletBaseEntity> WeaponCreateBullet(const WeaponShot& shot);
 
  protected:
-  ~WeaponShots() = default;
+  ~WeaponBullets() = default;
 };
