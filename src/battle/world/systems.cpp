@@ -79,7 +79,7 @@ void WorldMgr::RegisterSystems() {
   RegisterSystem(Make<EntityCompSystem>());
   RegisterSystem(Make<AssistSystem>());
   RegisterSystem(Make<BulletBaseSystem>());
-  RegisterSystem(Make<TimerSystem>());
+  RegisterSystem(timers = Make<TimerSystem>());
   RegisterSystem(Make<EffectSystem>());
   for (const auto& system : LevelSystems()) RegisterSystem(system);
 }

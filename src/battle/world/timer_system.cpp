@@ -7,8 +7,8 @@
 #include "platform/failure.h"
 
 TimerSystem* TimerSystem::Get() {
-  WorldMgr* const world = WorldMgr::Get();
-  return world ? world->GetSystem<TimerSystem>() : nullptr;
+  const WorldMgr* const world = WorldMgr::Get();
+  return world ? world->Timers() : nullptr;
 }
 
 void TimerSystem::AddToUpdater(std::string_view, Handler<FP> func) { OnFrameTick.push_back(func); }

@@ -101,6 +101,7 @@ void WorldMgr::CallDestroy() {
   BattleEnds = true;
   GameMgr::RemoveEvent(NameOf(PassiveSkillEventType::EnterMonsRoom));
   const auto systems = std::exchange(mSystemList, {});  // entities still talk to them while they end
+  timers = nullptr;
   for (const auto& system : systems) Guarded("system's end", [&] { system->CallDestroy(); });
   ClearDrops();
   std::vector<Ref<BaseEntity>> entities;  // the youngest first; some end with others

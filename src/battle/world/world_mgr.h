@@ -111,6 +111,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   // --- systems, in the order of systems.cpp
   void RegisterSystem(Ref<ISystem> sys);
   void UnRegisterSystem(ISystem& sys);
+  TimerSystem* Timers() const { return timers.Get(); }  // while the systems run
   template <class T>
   T* GetSystem() const {  // the first that is a T
     for (const auto& sys : mSystemList) {
@@ -179,6 +180,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   std::map<int, WorldState> FrameStateDic;
   std::deque<std::pair<int, Ref<BaseEntity>>> ended;  // with the tick of their end
   std::vector<Ref<ISystem>> mSystemList;
+  Ref<TimerSystem> timers;  // among them
   Ref<CustomPhysicsWorldManager> physicsMgr;
   std::unique_ptr<CBulletCreater> _BulletCreater;
   Ref<CMonsterDropManager> _monsterDropMgr;
