@@ -1,7 +1,6 @@
 #include "platform/physics.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 
 #include "platform/failure.h"
@@ -129,32 +128,21 @@ void Body::TurnTo(Rotation rotation) {
   axes[0] = rotation * TSVector::right, axes[1] = rotation * TSVector::up, axes[2] = rotation * TSVector::forward;
   Update();
 }
-void Body::MoveTo(TSVector position) {
-  if (!world) {
-    middle = position;
-    return;
-  }
-  const Physics::Bounds before(Low(), High()), after(position - reach, position + reach);
-  const auto cells = [](const Physics::Bounds& at) {
-    return std::array{at.x0 >> 17, at.x1 >> 17, at.z0 >> 17, at.z1 >> 17};
-  };
-  if (cells(before) != cells(after)) {
-    world->Leave(*this);
-    middle = position;
-    world->Enter(*this);
-    return;
-  }
-  middle = position;  // most steps end in the cells where they began
-  after.EachCell(
-      [&](int x, int z) { std::ranges::find(world->grid[z][x], this, &Physics::Entry::body)->bounds = after; });
-}
+void Body::MoveTo(TSVector position) { middle = position, Place(); }
 
 void Body::Update() {
   const TSVector now = Abs(axes[0]) * half.x + Abs(axes[1]) * half.y + Abs(axes[2]) * half.z + TSVector::one * radius;
   if (now == reach) return;  // upright capsules turn without it
-  if (world) world->Leave(*this);
   reach = now;
-  if (world) world->Enter(*this);
+  Place();
+}
+
+void Body::Place() {
+  const Bounds now(Low(), High());
+  const bool moves = world && !now.InCellsOf(bounds);  // most steps end in the cells where they began
+  if (moves) world->Leave(*this);
+  bounds = now;
+  if (moves) world->Enter(*this);
 }
 
 bool Body::Touches(const Body& other) const {
@@ -177,24 +165,28 @@ TouchPoint Body::TouchWith(const Body& other) const {
   return {own + normal * radius, normal};
 }
 
-Physics::Bounds::Bounds(TSVector low, TSVector high) {
+Body::Bounds::Bounds(TSVector low, TSVector high) {
   const auto place = [](FP a) { return int32_t(std::clamp<int64_t>(a.raw >> 16, INT32_MIN, INT32_MAX - 1)); };
   x0 = place(low.x), y0 = place(low.y), z0 = place(low.z);
   x1 = place(high.x) + 1, y1 = place(high.y) + 1, z1 = place(high.z) + 1;
 }
 
-bool Physics::Bounds::Meets(const Bounds& other) const {
+bool Body::Bounds::Meets(const Bounds& other) const {
   return (x0 <= other.x1) & (x1 >= other.x0) & (z0 <= other.z1) & (z1 >= other.z0) & (y0 <= other.y1) &
          (y1 >= other.y0);
 }
 
 // Two that meet can share several cells. They count in the first.
-bool Physics::Bounds::MeetsFirstIn(int x, int z, const Bounds& other) const {
+bool Body::Bounds::MeetsFirstIn(int x, int z, const Bounds& other) const {
   return Meets(other) && ((std::max(x0, other.x0) >> 17) & 63) == x && ((std::max(z0, other.z0) >> 17) & 63) == z;
 }
 
+bool Body::Bounds::InCellsOf(const Bounds& other) const {
+  return (((x0 ^ other.x0) | (x1 ^ other.x1) | (z0 ^ other.z0) | (z1 ^ other.z1)) >> 17) == 0;
+}
+
 template <class Visit>
-void Physics::Bounds::EachCell(Visit visit) const {
+void Body::Bounds::EachCell(Visit visit) const {
   const int left = x0 >> 17, near = z0 >> 17;
   for (int z = near; z <= std::min(z1 >> 17, near + 63); ++z) {
     for (int x = left; x <= std::min(x1 >> 17, left + 63); ++x) visit(x & 63, z & 63);
@@ -202,17 +194,16 @@ void Physics::Bounds::EachCell(Visit visit) const {
 }
 
 void Physics::Enter(Body& body) {
-  const Bounds bounds(body.Low(), body.High());
-  bounds.EachCell([&](int x, int z) {
-    grid[z][x].push_back({bounds, &body});
+  body.bounds.EachCell([&](int x, int z) {
+    grid[z][x].push_back(&body);
     if (grid[z][x].size() == 2) crowded[z] |= uint64_t(1) << x;
   });
 }
 
 void Physics::Leave(Body& body) {
-  Bounds(body.Low(), body.High()).EachCell([&](int x, int z) {
+  body.bounds.EachCell([&](int x, int z) {
     auto& cell = grid[z][x];
-    *std::ranges::find(cell, &body, &Entry::body) = cell.back();
+    *std::ranges::find(cell, &body) = cell.back();
     cell.pop_back();
     if (cell.size() == 1) crowded[z] &= ~(uint64_t(1) << x);
   });
@@ -250,8 +241,8 @@ std::vector<Physics::Pair> Physics::FindPairs() const {
       const auto& cell = grid[z][x];
       for (size_t i = 1; i < cell.size(); ++i) {
         for (size_t j = 0; j < i; ++j) {
-          if (!cell[i].bounds.MeetsFirstIn(x, z, cell[j].bounds)) continue;
-          Body *older = cell[i].body, *younger = cell[j].body;
+          Body *older = cell[i], *younger = cell[j];
+          if (!older->bounds.MeetsFirstIn(x, z, younger->bounds)) continue;
           if ((older->fixed && younger->fixed) || !older->Touches(*younger)) continue;
           if (older->number > younger->number) std::swap(older, younger);
           pairs.push_back({uint64_t(older->number) << 32 | younger->number, older, younger});
@@ -318,10 +309,10 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
     hits.push_back({&body, distance, from + direction * distance, OutOf(body.axes, normal)});
   };
   const TSVector end = from + direction * length;
-  const Bounds bounds(Least(from, end) - margin, Most(from, end) + margin);
-  const auto testCell = [&](const std::vector<Entry>& cell) {
-    for (const Entry& entry : cell) {
-      if (entry.bounds.Meets(bounds)) test(*entry.body);
+  const Body::Bounds bounds(Least(from, end) - margin, Most(from, end) + margin);
+  const auto testCell = [&](const std::vector<Body*>& cell) {
+    for (Body* const body : cell) {
+      if (body->bounds.Meets(bounds)) test(*body);
     }
   };
 

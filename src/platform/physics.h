@@ -47,16 +47,27 @@ class Body : public Object {
 
  private:
   friend Physics;
+  struct Bounds {  // in 65536ths; without 17 more bits they are cells of the grid
+    Bounds(TSVector low, TSVector high);
+    bool Meets(const Bounds& other) const;
+    bool MeetsFirstIn(int x, int z, const Bounds& other) const;
+    bool InCellsOf(const Bounds& other) const;
+    template <class Visit>
+    void EachCell(Visit visit) const;
+    int32_t x0, x1, y0, y1, z0, z1;
+  };
   void Update();
+  void Place();
   bool Touches(const Body& other) const;
   TSVector NearestTo(TSVector point) const;  // of its core
 
   Physics* world = nullptr;
   uint32_t number = 0;  // by age
-  TSVector middle, axes[3] = {TSVector::right, TSVector::up, TSVector::forward};
+  TSVector middle, reach;
+  Bounds bounds{middle, middle};
+  TSVector axes[3] = {TSVector::right, TSVector::up, TSVector::forward};
   TSVector half;  // of its core: a capsule is a line with a radius around it
   FP radius;
-  TSVector reach;
 };
 
 struct RayHit {
@@ -84,18 +95,6 @@ class Physics {
 
  private:
   friend Body;
-  struct Bounds {  // in 65536ths; without 17 more bits they are cells of the grid
-    Bounds(TSVector low, TSVector high);
-    bool Meets(const Bounds& other) const;
-    bool MeetsFirstIn(int x, int z, const Bounds& other) const;
-    template <class Visit>
-    void EachCell(Visit visit) const;
-    int32_t x0, x1, y0, y1, z0, z1;
-  };
-  struct Entry {
-    Bounds bounds;
-    Body* body;
-  };
   struct Pair {
     uint64_t ages;  // the older one's number, then the younger one's
     Body *older, *younger;
@@ -107,7 +106,7 @@ class Physics {
   void Tell(Body* own, Body* other, Contact contact);
 
   std::vector<Body*> bodies;        // by age
-  std::vector<Entry> grid[64][64];  // of the ground, in cells of 2 units; repeats after 128
+  std::vector<Body*> grid[64][64];  // of the ground, in cells of 2 units; repeats after 128
   uint64_t crowded[64] = {};        // a bit for each cell with several bodies
   std::vector<uint64_t> touched;    // the ages of the last step's pairs
   uint32_t lastNumber = 0;

@@ -33,9 +33,9 @@ static Row<TWeapon_weapon> RowOf(int id) {
 }
 
 BulletBaseEntity::BulletBaseEntity()
-    : m_IgnoreBulletId{15000502, 1500050502, 11002201, 1090101, 1090201},
-      _MoveMgr(Make<CBulletMoveMgr>()),
+    : _MoveMgr(Make<CBulletMoveMgr>()),
       _DataMgr(Make<CBulletDataMgr>()),
+      m_IgnoreBulletId{15000502, 1500050502, 11002201, 1090101, 1090201},
       _ShowMgr(Make<CBulletShowMgr>()) {
   TypeEntity = ETypeEntity::Bullet;
   _DataMgr->Init(*this);
@@ -169,7 +169,6 @@ const CAttributeBase* BulletBaseEntity::OwnerAttribute() const {
 // --- flight
 
 void BulletBaseEntity::FrameTick() {
-  const Ref<BulletBaseEntity> keep(this);
   BaseEntity::FrameTick();
   _MoveMgr->TickUpdate(WeaponCfg->iBallistic);
   OnUpdateMove();

@@ -38,6 +38,19 @@ class BulletBaseEntity : public BaseEntity {
   ~BulletBaseEntity() override;
 
   Row<TWeapon_weapon> WeaponCfg;
+
+  // --- what each frame reads. It stands together: hundreds that fly wait for memory more than they compute.
+  TSVector moveDir, posBorn;
+  FP liveTime, aliveTime, DistanceRange, ProtectTime;
+  bool enableToMove = true, needDel = false;
+  bool IgnoreDistanceDestroy = false, enableAliveTime = true, enableOverDistance = true, enableProtectTime = true;
+  bool IsInProtecting = false, IsCached = false;
+
+ private:
+  Ref<CBulletMoveMgr> _MoveMgr;
+  Ref<CBulletDataMgr> _DataMgr;
+
+ public:
   Ref<Entity> EntityOwn;         // who fired it; a bullet thrown back may have none
   Ref<::WeaponData> WeaponData;  // none for skills, monsters, traps
   CBulletMoveMgr& MoveMgr() { return *_MoveMgr.Get(); }
@@ -46,19 +59,16 @@ class BulletBaseEntity : public BaseEntity {
   GameBattleElementEnum ElemType = GameBattleElementEnum::eNone;
 
   // --- flight
-  TSVector moveDir, posBorn, direction, TargetPos, CenterPos, EndPos, StartPos;
+  TSVector direction, TargetPos, CenterPos, EndPos, StartPos;
   Rotation moveRotate, rotBorn;
   FP scaleFactor = 1;
-  bool enableToMove = true, EndPosSeted = false;
+  bool EndPosSeted = false;
   Weak<Entity> OriginTraceTarget, TraceTarget;
   std::vector<Weak<Entity>> TraceTargetList;
 
   // --- what ends it
-  FP liveTime, aliveTime, DistanceRange, ProtectTime;
-  bool IgnoreDistanceDestroy = false, enableAliveTime = true, enableOverDistance = true, enableProtectTime = true;
-  bool IsInProtecting = false, ThroughEntity = false, CritThrough = false, enableCol = true;
-  bool WallHitted = false, IsReachWall = false, IsCached = false, DelayEntered = false, AttachedToTarget = false;
-  bool needDel = false;
+  bool ThroughEntity = false, CritThrough = false, enableCol = true;
+  bool WallHitted = false, IsReachWall = false, DelayEntered = false, AttachedToTarget = false;
   BulletEnd EndedBy = BulletEnd::Removed;  // holds from its end on
   int DelTick = 0;
   Weak<Entity> EndTarget;
@@ -174,8 +184,6 @@ class BulletBaseEntity : public BaseEntity {
   bool Touch(const CustomTSCollision& col);
   bool ShowsItsEnd() const;
   bool mWentOff = false;
-  Ref<CBulletMoveMgr> _MoveMgr;
-  Ref<CBulletDataMgr> _DataMgr;
   Ref<CBulletShowMgr> _ShowMgr;
 };
 

@@ -70,9 +70,9 @@ class CBulletDataMgr : public Object {
   int _BulletID = 0;
   int _ArrowEjectCnt = 0, _ArrowEjectCntMax = 0, _ReboundWallCnt = 0, _ReboundWallCntMax = 0, _EntThroughCnt = 0;
   int hittedTime = 0;
-  FP DeadDelay, DeadDelayLeftTime = -1;  // s; -1: it has not begun
   bool mShowCreateEff = true;
   std::shared_ptr<ElemBombData> BombData;
+  FP DeadDelay, DeadDelayLeftTime = -1;  // s; -1: it has not begun
   bool CalcArrowEject() const { return _ArrowEjectCnt < _ArrowEjectCntMax; }
   void SetShowEff(bool value) { mShowCreateEff = value; }
 

@@ -32,6 +32,13 @@ class CBulletMoveMgr : public Object {
   TSVector _MoveDir, _VecMove;
   bool _BRotFly = true, BMoveable = true, MoveByDir = true;
   FP _Spd, CurDis;
+
+ private:
+  BulletBaseEntity* mBullet = nullptr;  // owns this
+  FP headingOf;                         // the angle of _DeltaX and _DeltaY, and how the bullet was turned for it
+  Rotation facing;
+
+ public:
   FP _FrameDist() const;  // a frame's distance
   FP Dist() const { return mBullet->DistanceRange; }
 
@@ -102,9 +109,6 @@ class CBulletMoveMgr : public Object {
   LaserStep TrigTestLaser(TSVector start, TSVector segment);
   void TickLaser();
 
-  BulletBaseEntity* mBullet = nullptr;  // owns this
-  FP headingOf;                         // the angle of _DeltaX and _DeltaY, and how the bullet was turned for it
-  Rotation facing;
   const CurveGroup* _ParaCurve = nullptr;
   Weak<Entity> _Targ, TrackingDestTarget;
   FP _CastCurDis, WaveMax, CurWave, WaveFactor;

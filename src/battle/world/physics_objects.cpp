@@ -147,8 +147,7 @@ void LogicGo::OnContact(Body& own, Body& other, Contact contact) {
   BaseEntity* const entity = EntBind.Get();
   auto* const partner = static_cast<LogicGo*>(other.listener);
   if (!entity || !partner) return;
-  const Ref<BaseEntity> keep(entity);
-  const CustomTSCollision collision{Ref(partner), Ref(&own), Ref(&other)};
+  const CustomTSCollision collision{partner, &own, &other};
   try {
     switch (contact) {
       case Contact::Enter: return entity->OnCustomCollisionEnter(collision);

@@ -19,7 +19,7 @@ class LogicCompBase : public BaseComponent {
 };
 
 // Where an entity is. Setting a place acts at once, for rays of the same frame too.
-class CustomTSTransform : public LogicCompBase {
+class CustomTSTransform final : public LogicCompBase {
  public:
   TSVector Position() const { return _position; }
   void SetPosition(TSVector value);
@@ -147,10 +147,10 @@ class LogicGo : public Object, public ContactListener {
   Weak<CustomPhysicsWorldManager> world;
 };
 
-// Whom a body touches.
+// Whom a body touches. All of them stay until the frame is over.
 struct CustomTSCollision {
-  Ref<LogicGo> gameObject;
-  Ref<Body> own, other;
+  LogicGo* gameObject = nullptr;
+  Body *own = nullptr, *other = nullptr;
   TouchPoint Contact() const { return own->TouchWith(*other); }  // on one's own surface
   BaseEntity* Entity() const { return gameObject->Entity(); }
   template <class T>

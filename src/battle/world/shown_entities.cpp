@@ -13,12 +13,10 @@ namespace {
 // Leaves its memory to the next one: else the system takes back so large a block, and gives it out again, each frame.
 class Table : public ShownEntities {
  public:
-  explicit Table(std::size_t size) {
-    {
-      std::lock_guard hold(lock);
-      all.swap(spare);
-    }
-    all.assign(size, {});
+  Table() {
+    std::lock_guard hold(lock);
+    all.swap(spare);
+    all.clear();
   }
   ~Table() override {
     std::lock_guard hold(lock);
@@ -79,8 +77,8 @@ void EntityShow::EndPass(int tick) {
   if (!std::exchange(changed, false) && tick == publishedTick && news.empty()) return;
   publishedTick = tick;
   std::erase_if(entities, [](const auto& entity) { return entity->IsDisposed() || entity->IsDeleate(); });
-  const auto table = Make<Table>(entities.size());
-  for (std::size_t i = 0; i < entities.size(); ++i) entities[i]->FillShown(table->all[i]);
+  const auto table = Make<Table>();
+  for (const auto& entity : entities) entity->FillShown(table->all.emplace_back());
   ShownEntities::newest.Set(table);
   for (auto& event : std::exchange(news, {})) X2MBridge::Send(std::move(event));
 }

@@ -343,7 +343,7 @@ TEST_F(MonstersTest, ABossesBulletsHurtHeroesOnly) {
     const auto health = [&] { return living ? living->HPValue() + living->DataEntity->CurrentShield : 0; };
     const int64_t healthy = health();
     const auto bullet = boss->Weapon->BulletCreater().CreateBulletOne({0, 0, 1});
-    bullet->OnCustomCollisionEnter({.gameObject = body.GoLogic});
+    bullet->OnCustomCollisionEnter({.gameObject = body.GoLogic.Get()});
     EXPECT_EQ(health() < healthy, hurts);
     EXPECT_EQ(bullet->IsDeleate(), ends);
     bullet->DisposeAll();
