@@ -124,6 +124,10 @@ FP HeadingOf(FP x, FP z) {
 FP TSVector2::Length() const { return FP::FromRaw(int64_t(Root(Square(x) + Square(y)))); }
 FP TSVector::Length() const { return FP::FromRaw(int64_t(Root(Square(x) + Square(y) + Square(z)))); }
 
+bool TSVector::IsLongerThan(FP length) const {
+  return length < 0 || Square(x) + Square(y) + Square(z) >= Square(length + FP::FromRaw(1));
+}
+
 TSVector2 TSVector2::Normalized() const {
   const FP size = Length();
   return size <= nothing ? TSVector2{} : TSVector2{x / size, y / size};

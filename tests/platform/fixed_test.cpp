@@ -149,6 +149,9 @@ TEST(Fixed, VectorsOfAnySizeHaveALength) {
   EXPECT_EQ((TSVector{3, 4, 12}).Length(), 13);
   EXPECT_EQ((TSVector{100'000, 0, 0}).Length(), 100'000);  // the square would not fit
   EXPECT_EQ((TSVector{highest, highest, highest}).Length(), highest);
+  const TSVector way{100'000, -7, 0.5_fp};
+  EXPECT_TRUE(way.IsLongerThan(way.Length() - Raw(1)));
+  EXPECT_FALSE(way.IsLongerThan(way.Length()));
   EXPECT_EQ((TSVector{0.001_fp, 0, 0}).Normalized(), TSVector::right);
   EXPECT_EQ((TSVector{Raw(4096), 0, 0}).Normalized(), TSVector::zero);
   EXPECT_EQ((TSVector2{0, -5}).Normalized(), (TSVector2{0, -1}));

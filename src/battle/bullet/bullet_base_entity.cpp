@@ -193,7 +193,7 @@ void BulletBaseEntity::OnUpdateMove() {
   if (needDel && mWorldMgr->CurTick >= DelTick) End(BulletEnd::Time);
   constexpr FP anywhere = 500;  // m: no map is as wide, and what has got past the walls would fly on for ever
   const FP range = enableOverDistance && !IgnoreDistanceDestroy ? DistanceRange : anywhere;
-  if (Position().DistanceTo(posBorn) > range) End(BulletEnd::Range);
+  if ((Position() - posBorn).IsLongerThan(range)) End(BulletEnd::Range);
 }
 
 void BulletBaseEntity::SetParas(std::vector<FP> args) {
@@ -329,8 +329,9 @@ void BulletBaseEntity::CallReachWall(bool showDeadEff, bool delayDel, bool canDe
 }
 
 void BulletBaseEntity::TickDeadDelay() {
+  if (!DelayEntered || IsDeleate()) return;
   FP& left = _DataMgr->DeadDelayLeftTime;
-  if (left < 0 || IsDeleate()) return;
+  if (left < 0) return;
   left -= LogicFrameDeltaFP;
   if (left > 0) return;
   if (const auto atEnd = std::exchange(DeadDelayCb, {})) atEnd();

@@ -44,7 +44,7 @@ class BulletBaseEntity : public BaseEntity {
   FP liveTime, aliveTime, DistanceRange, ProtectTime;
   bool enableToMove = true, needDel = false;
   bool IgnoreDistanceDestroy = false, enableAliveTime = true, enableOverDistance = true, enableProtectTime = true;
-  bool IsInProtecting = false, IsCached = false;
+  bool IsInProtecting = false, DelayEntered = false, IsCached = false;
 
  private:
   Ref<CBulletMoveMgr> _MoveMgr;
@@ -68,7 +68,7 @@ class BulletBaseEntity : public BaseEntity {
 
   // --- what ends it
   bool ThroughEntity = false, CritThrough = false, enableCol = true;
-  bool WallHitted = false, IsReachWall = false, DelayEntered = false, AttachedToTarget = false;
+  bool WallHitted = false, IsReachWall = false, AttachedToTarget = false;
   BulletEnd EndedBy = BulletEnd::Removed;  // holds from its end on
   int DelTick = 0;
   Weak<Entity> EndTarget;

@@ -10,12 +10,12 @@
 
 void CustomTSTransform::SetPosition(TSVector value) {
   _position = value;
-  if (gameObject) gameObject->Place();
+  if (body) body->MoveTo(value + _toBody);
 }
 
 void CustomTSTransform::SetRotation(Rotation value) {
   _rotation = value;
-  if (gameObject && gameObject->body) gameObject->body->TurnTo(value);
+  if (body) body->TurnTo(value);
 }
 
 FP CustomTSTransform::GetAngle() const { return MathUtils::getAngle(Forward()); }
@@ -37,11 +37,11 @@ void CustomTSTransform::RotateAround(TSVector point, TSVector axis, FP angle) {
 void CustomTSTransform::CopyFrom(const CustomTSTransform& other) {
   SetPosition(other._position);
   SetRotation(other._rotation);
-  _scale = other._scale;
+  SetScale(other._scale);
 }
 
 void CustomTSTransform::FrameTick() {
-  if (_lossyScale == _scale) return;
+  if (!std::exchange(_rescaled, false)) return;
   _lossyScale = _scale;
   if (gameObject && gameObject->collider) {
     gameObject->collider->UpdateShape();
@@ -114,7 +114,7 @@ void LogicGo::RemoveComponent(LogicCompBase& c) {
   const auto found = std::ranges::find_if(mComs, [&](const auto& other) { return other.Get() == &c; });
   if (found == mComs.end()) return;
   c.gameObject = nullptr;
-  if (&c == transform) transform = nullptr;
+  if (&c == transform) transform->body = nullptr, transform = nullptr;
   if (&c == collider) collider = nullptr;
   mComs.erase(found);
 }
@@ -125,18 +125,24 @@ void LogicGo::AddBody(CustomPhysicsWorldManager& manager) {
   body = Make<Body>(this, layer, !rigidBody || rigidBody->isKinematic);
   world = &manager;
   collider->UpdateShape();
-  if (transform) body->TurnTo(transform->GetRotation());
+  if (transform) {
+    transform->body = body.Get();
+    body->TurnTo(transform->GetRotation());
+  }
   Place();
   manager.physics.Add(*body);
 }
 
 void LogicGo::Place() {
-  if (body && transform && collider) body->MoveTo(transform->Position() + collider->ScaledCenter());
+  if (!body || !transform || !collider) return;
+  transform->_toBody = collider->ScaledCenter();
+  transform->SetPosition(transform->Position());
 }
 
 void LogicGo::Destroy() {
   if (body && world) world->physics.Remove(*body);
   body = nullptr;
+  if (transform) transform->body = nullptr;
   for (const auto& c : mComs) c->gameObject = nullptr;
   transform = nullptr;
   collider = nullptr;

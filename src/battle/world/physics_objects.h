@@ -26,7 +26,7 @@ class CustomTSTransform final : public LogicCompBase {
   Rotation GetRotation() const { return _rotation; }
   void SetRotation(Rotation value);
   TSVector Scale() const { return _scale; }
-  void SetScale(TSVector value) { _scale = value; }  // shapes follow with the next frame
+  void SetScale(TSVector value) { _scale = value, _rescaled = true; }  // shapes follow with the next frame
   TSVector LossyScale() const { return _lossyScale; }
 
   TSVector Forward() const { return _rotation * TSVector::forward; }
@@ -42,8 +42,11 @@ class CustomTSTransform final : public LogicCompBase {
   void FrameTick() override;
 
  private:
-  TSVector _position;
+  friend LogicGo;
+  Body* body = nullptr;  // goes with it, from its gameObject's AddBody to Destroy
+  TSVector _position, _toBody;
   Rotation _rotation;  // the empty one turns nothing
+  bool _rescaled = false;
   TSVector _scale = TSVector::one, _lossyScale = TSVector::one;
 };
 

@@ -76,9 +76,12 @@ void EntityShow::Add(BaseEntity& entity) {
 void EntityShow::EndPass(int tick) {
   if (!std::exchange(changed, false) && tick == publishedTick && news.empty()) return;
   publishedTick = tick;
-  std::erase_if(entities, [](const auto& entity) { return entity->IsDisposed() || entity->IsDeleate(); });
+  const auto hasEnded = [](const auto& entity) { return entity->IsDisposed() || entity->IsDeleate(); };
   const auto table = Make<Table>();
-  for (const auto& entity : entities) entity->FillShown(table->all.emplace_back());
+  for (const auto& entity : entities) {
+    if (!hasEnded(entity)) entity->FillShown(table->all.emplace_back());
+  }
+  if (table->all.size() < entities.size()) std::erase_if(entities, hasEnded);
   ShownEntities::newest.Set(table);
   for (auto& event : std::exchange(news, {})) X2MBridge::Send(std::move(event));
 }
