@@ -193,19 +193,28 @@ void Body::Bounds::EachCell(Visit visit) const {
   }
 }
 
+void Physics::NoteBusy(int x, int z) {
+  const Cell& cell = grid[z][x];
+  const uint64_t bit = uint64_t(1) << x;
+  busy[z] = cell.moving > 0 && cell.bodies.size() > 1 ? busy[z] | bit : busy[z] & ~bit;
+}
+
 void Physics::Enter(Body& body) {
   body.bounds.EachCell([&](int x, int z) {
-    grid[z][x].push_back(&body);
-    if (grid[z][x].size() == 2) crowded[z] |= uint64_t(1) << x;
+    Cell& cell = grid[z][x];
+    cell.bodies.push_back(&body);
+    cell.moving += !body.fixed;
+    NoteBusy(x, z);
   });
 }
 
 void Physics::Leave(Body& body) {
   body.bounds.EachCell([&](int x, int z) {
-    auto& cell = grid[z][x];
-    *std::ranges::find(cell, &body) = cell.back();
-    cell.pop_back();
-    if (cell.size() == 1) crowded[z] &= ~(uint64_t(1) << x);
+    Cell& cell = grid[z][x];
+    *std::ranges::find(cell.bodies, &body) = cell.bodies.back();
+    cell.bodies.pop_back();
+    cell.moving -= !body.fixed;
+    NoteBusy(x, z);
   });
 }
 
@@ -236,9 +245,9 @@ Body* Physics::Find(uint32_t number) const {
 std::vector<Physics::Pair> Physics::FindPairs() const {
   std::vector<Pair> pairs;
   for (int z = 0; z < 64; ++z) {
-    for (uint64_t cells = crowded[z]; cells != 0; cells &= cells - 1) {
+    for (uint64_t cells = busy[z]; cells != 0; cells &= cells - 1) {
       const int x = std::countr_zero(cells);
-      const auto& cell = grid[z][x];
+      const auto& cell = grid[z][x].bodies;
       for (size_t i = 1; i < cell.size(); ++i) {
         for (size_t j = 0; j < i; ++j) {
           Body *older = cell[i], *younger = cell[j];
@@ -310,8 +319,8 @@ std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP lengt
   };
   const TSVector end = from + direction * length;
   const Body::Bounds bounds(Least(from, end) - margin, Most(from, end) + margin);
-  const auto testCell = [&](const std::vector<Body*>& cell) {
-    for (Body* const body : cell) {
+  const auto testCell = [&](const Cell& cell) {
+    for (Body* const body : cell.bodies) {
       if (body->bounds.Meets(bounds)) test(*body);
     }
   };

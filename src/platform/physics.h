@@ -33,7 +33,7 @@ class Body : public Object {
 
   ContactListener* const listener;  // may be none
   int layer;
-  bool fixed;  // two fixed bodies never report each other
+  const bool fixed;  // two fixed bodies never report each other
 
   void SetBox(TSVector size);
   void SetCapsule(FP length, FP radius);  // along its own y axis; the length is that between the middles of its caps
@@ -99,15 +99,20 @@ class Physics {
     uint64_t ages;  // the older one's number, then the younger one's
     Body *older, *younger;
   };
+  struct Cell {
+    std::vector<Body*> bodies;
+    int moving = 0;  // so many are not fixed
+  };
+  void NoteBusy(int x, int z);
   void Enter(Body& body);
   void Leave(Body& body);
   std::vector<Pair> FindPairs() const;  // by age
   Body* Find(uint32_t number) const;
   void Tell(Body* own, Body* other, Contact contact);
 
-  std::vector<Body*> bodies;        // by age
-  std::vector<Body*> grid[64][64];  // of the ground, in cells of 2 units; repeats after 128
-  uint64_t crowded[64] = {};        // a bit for each cell with several bodies
-  std::vector<uint64_t> touched;    // the ages of the last step's pairs
+  std::vector<Body*> bodies;      // by age
+  Cell grid[64][64];              // of the ground, in cells of 2 units; repeats after 128
+  uint64_t busy[64] = {};         // a bit for each cell with something that moves, and another body
+  std::vector<uint64_t> touched;  // the ages of the last step's pairs
   uint32_t lastNumber = 0;
 };
