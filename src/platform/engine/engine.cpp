@@ -77,9 +77,9 @@ void Engine::StartComponents() {
 void Engine::Call(const char* hook, void (Component::*hookCall)(), Components& list, bool Component::*wants) {
   bool someIdle = false;
   for (std::size_t i = 0; i < list.size(); ++i) {
-    const Ref<Component> component = list[i];
-    if (component->active) Guard(hook, *component, hookCall);
-    someIdle |= !(component.Get()->*wants);
+    Component& component = *list[i];  // who is destroyed meanwhile stays until the end of the frame
+    if (component.active) Guard(hook, component, hookCall);
+    someIdle |= !(component.*wants);
   }
   if (someIdle) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*wants); });
 }
