@@ -48,10 +48,12 @@ class Crowd {
     run.Step();
     run.Forget();
   }
-  void HitAll() {  // each bullet is where a monster stands
-    const auto targets = run.World().GetMonsters();
+  void Hit(std::size_t targets) {  // each bullet is where one of so many monsters stands
+    const auto all = run.World().GetMonsters();
     std::size_t i = 0;
-    for (const auto& bullet : run.World().BulletList) bullet->SetPosition(targets[i++ % targets.size()]->Position());
+    for (const auto& bullet : run.World().BulletList) {
+      bullet->SetPosition(all[i++ % std::min(targets, all.size())]->Position());
+    }
   }
   int Monsters() { return int(run.World().GetMonsters().size()); }
   int Bullets() { return int(run.World().BulletList.size()); }
@@ -119,12 +121,12 @@ void BulletsThatHitAtOnce(benchmark::State& state) {
   for (auto _ : state) {
     state.PauseTiming();
     for (int i = 0; i < 5; ++i) crowd.Frame();
-    crowd.HitAll();
+    crowd.Hit(std::size_t(state.range()));
     state.ResumeTiming();
     crowd.Frame();
   }
 }
-BENCHMARK(BulletsThatHitAtOnce)->Unit(benchmark::kMicrosecond);
+BENCHMARK(BulletsThatHitAtOnce)->Arg(60)->Arg(1)->Unit(benchmark::kMicrosecond);
 
 // Nearly two hours of it need no more memory than the first ten minutes.
 void LongBattle(benchmark::State& state) {

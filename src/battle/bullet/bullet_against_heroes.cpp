@@ -2,7 +2,6 @@
 
 #include "battle/bullet/bullet_move.h"
 #include "battle/entity/entity.h"
-#include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 
@@ -19,5 +18,5 @@ void BulletAgainstHeroes::OnCustomCollisionEnter(const CustomTSCollision& col) {
     EndTargetNotEntity = body;
     CallReachWall(true, true, true);
   }
-  GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
+  TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }

@@ -11,7 +11,6 @@
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/game_mgr.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -224,9 +223,7 @@ void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
 // --- contacts
 
 void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  if (CanTouch() && Touch(col)) {
-    GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
-  }
+  if (CanTouch() && Touch(col)) { TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col); }
 }
 
 // A hidden body still hears.
@@ -273,10 +270,11 @@ void BulletBaseEntity::EndOnTouched(Entity& target) {
 bool BulletBaseEntity::ShowsItsEnd() const { return EntityOwn && EntityOwn->TypeEntity != ETypeEntity::Hero; }
 
 bool BulletBaseEntity::CheckHitWall(BaseEntity* entity) {
-  if (!entity || !HitWall() || WorldMgr::IsSameTeam(EntityOwn.Get(), entity)) return false;
+  if (!entity || !HitWall()) return false;
   const int own = GoLogic ? GoLogic->Layer() : CLayerMgr::Bullet,
             other = entity->GoLogic ? entity->GoLogic->Layer() : 0;
-  return entity->ForceResistBullet || CustomLayerCollisionMatrix::StopEachOther(own, other);
+  const bool stops = entity->ForceResistBullet || CustomLayerCollisionMatrix::StopEachOther(own, other);
+  return stops && !WorldMgr::IsSameTeam(EntityOwn.Get(), entity);
 }
 
 void BulletBaseEntity::TrigHurt(IAttackable& target, FP, int extraHurt) {

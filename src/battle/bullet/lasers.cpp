@@ -8,7 +8,6 @@
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/game_mgr.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -150,7 +149,7 @@ BaseEntity* BulletSubLaser::Enemy(const CustomTSCollision& col) const {
 
 void BulletSubLaser::OnCustomCollisionEnter(const CustomTSCollision& col) {
   UpdateTrigRet(Enemy(col), true);
-  GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
+  TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
 void BulletSubLaser::OnCustomCollisionStay(const CustomTSCollision& col) { UpdateTrigRet(Enemy(col), true); }
 void BulletSubLaser::OnCustomCollisionExit(const CustomTSCollision& col) { UpdateTrigRet(Enemy(col), false); }

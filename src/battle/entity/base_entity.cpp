@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
+#include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -102,6 +103,10 @@ void BaseEntity::LetGo() {
   mComs.clear();
   DebugOnDel = {};
   End();
+}
+
+void BaseEntity::TellContact(std::string_view eventKey, const CustomTSCollision& col) const {
+  if (GameMgr::IsHeard(eventKey)) GameMgr::DispatchEvent(eventKey, ID, {col.gameObject});
 }
 
 // --- components and body

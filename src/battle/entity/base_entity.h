@@ -98,8 +98,9 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void OnSetScale(FP) {}
   virtual void OnSetScaleVec(TSVector) {}
   virtual void OnSetScaleBefore(FP) {}
-  virtual void ForgetView() { BaseEntView = nullptr; }  // which may soon show somebody else
-  void SetDisposed();                                   // it has ended
+  virtual void ForgetView() { BaseEntView = nullptr; }                              // which may soon show somebody else
+  void SetDisposed();                                                               // it has ended
+  void TellContact(std::string_view eventKey, const CustomTSCollision& col) const;  // on the game's bus
   void OnCreatePhxCapsule(int id, FP length, FP radius, bool isKinematic, TSVector center);
   void OnCreatePhxBox(int id, TSVector size, TSVector center, bool isKinematic);
   void OnCreatephxCone(int id, FP height, FP radius, bool isKinematic);

@@ -135,16 +135,14 @@ void Entity::ForgetView() {
 // Both buses hear of it: the patterns of those who think listen on their own.
 void Entity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BaseEntity::OnCustomCollisionEnter(col);
-  const EventArgs args{col.gameObject};
-  GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, args);
-  DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, args);
+  TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
+  DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
 }
 
 void Entity::OnCustomCollisionExit(const CustomTSCollision& col) {
   BaseEntity::OnCustomCollisionExit(col);
-  const EventArgs args{col.gameObject};
-  GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionExit, ID, args);
-  DispatchEvent(EntityEvent::Entity_OnCustomCollisionExit, ID, args);
+  TellContact(EntityEvent::Entity_OnCustomCollisionExit, col);
+  DispatchEvent(EntityEvent::Entity_OnCustomCollisionExit, ID, {col.gameObject});
 }
 
 // --- its own bus

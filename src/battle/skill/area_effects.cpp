@@ -12,7 +12,6 @@
 #include "battle/objects/neutral_trap.h"
 #include "battle/skill/skill_util.h"
 #include "battle/sync/frame_time.h"
-#include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -158,7 +157,7 @@ void EffectEntity::CheckResistBullets() {
 void EffectEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   const Ref<BaseEntity> other(col.Entity());
   if (other.Get() != this && TouchBody(other.Get(), col.gameObject->Layer())) {
-    GameMgr::DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
+    TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
   }
 }
 

@@ -68,6 +68,11 @@ void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventAr
   for (const std::string& name : longer) DoDispatchEvent(name, nType, args);
 }
 
+bool EventMgr::IsHeard(std::string_view eventKey) {
+  const std::lock_guard lock(syncObj);
+  return std::ranges::any_of(eventDic, [&](const Key& key) { return key.name.find(eventKey) != key.name.npos; });
+}
+
 void EventMgr::DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args) {
   // The list is walked live: who joins during the delivery is still called, and who leaves makes the next one miss it.
   for (std::size_t i = 0;; ++i) {

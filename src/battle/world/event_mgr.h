@@ -62,6 +62,7 @@ class EventMgr : public IMgr {
 
   // Delivers to the key, or when nobody ever registered it, to each key that contains it.
   void DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args = {});
+  bool IsHeard(std::string_view eventKey);
 
  private:
   struct Key {

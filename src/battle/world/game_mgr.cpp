@@ -144,6 +144,11 @@ void GameMgr::DispatchEvent(std::string_view eventKey, int nType, const EventArg
   if (EventMgr* const bus = Bus()) bus->DispatchEvent(eventKey, nType, args);
 }
 
+bool GameMgr::IsHeard(std::string_view eventKey) {
+  EventMgr* const bus = Bus();
+  return bus && bus->IsHeard(eventKey);
+}
+
 // --- pauses
 
 void GameMgr::SetPauseGame(bool value, const void* window) {

@@ -52,6 +52,7 @@ class GameMgr : public Object {
   static void RemoveEvent(std::string_view eventKey, const EventHandle& handle);
   static void RemoveEvent(std::string_view eventKey);
   static void DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args = {});
+  static bool IsHeard(std::string_view eventKey);  // by anybody: for events that come by the hundred
 
   // The time of all pauses is taken out of the logic's clock. Any thread.
   static bool PauseGame() { return gameClockState.paused; }
