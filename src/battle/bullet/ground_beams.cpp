@@ -54,12 +54,12 @@ void BulletGroundBeam::LetGo() {
   BulletLaser::LetGo();
 }
 
-void Bullet15000201::LoadEffect() {
+void BulletRunningBeam::LoadEffect() {
   sparkEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150002_01_Boom");
   markEffect = CreateEffect("Prefab/Monster/Bullet/Boss_150002_01_Crack");
 }
 
-void Bullet15000201::OnAwaked() {
+void BulletRunningBeam::OnAwaked() {
   BulletGroundBeam::OnAwaked();
   LoadEffect();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
@@ -70,7 +70,7 @@ void Bullet15000201::OnAwaked() {
   deltaAngle = (startAngle - targetAngle) / Max(liveTime, LogicFrameDeltaFP);
 }
 
-void Bullet15000201::OnTick() {
+void BulletRunningBeam::OnTick() {
   BulletGroundBeam::OnTick();
   const FP yaw = transform->GetAngle();
   curAngle -= deltaAngle * LogicFrameDeltaFP;

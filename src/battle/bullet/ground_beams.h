@@ -23,7 +23,7 @@ class BulletGroundBeam : public BulletLaser {
   Ref<PureEffectEntity> sparkEffect, markEffect;  // the mark stays a while longer
 };
 
-class Bullet15000201 : public BulletGroundBeam {  // runs from its owner to just behind his target
+class BulletRunningBeam : public BulletGroundBeam {  // runs from its owner to just behind his target
  public:
   TSVector offset() const override { return {0, 0, 1}; }
   FP LaunchHeight() const override { return 2.5_fp; }

@@ -199,13 +199,13 @@ class Bullet12002401 : public BulletSpinningForm {  // a large triangle
   bool ShowCenterBullet() const override { return false; }
 };
 
-class Bullet12002501 : public Bullet15000201 {  // lower, thinner and short
+class Bullet12002501 : public BulletRunningBeam {  // lower, thinner and short
   FP LaunchHeight() const override { return 1.5_fp; }
   FP Width() const override { return 0.3_fpf; }
   void LoadEffect() override {}
   void OnAwaked() override {
     liveTime = 0.8_fp;
-    Bullet15000201::OnAwaked();
+    BulletRunningBeam::OnAwaked();
   }
 };
 
@@ -222,7 +222,7 @@ class Bullet12002502 : public BulletHurtPath {  // hurts each hero once a second
   std::map<int, FP> hurtTimes;
 };
 
-class Bullet12002701 : public Bullet15000201 {  // meets the ground where its owner's target stands
+class Bullet12002701 : public BulletRunningBeam {  // meets the ground where its owner's target stands
   void OnAwaked() override {
     BulletGroundBeam::OnAwaked();
     LoadEffect();

@@ -182,7 +182,7 @@ struct AIBehaviorTree_150002 : AIBehaviorTree_judgedBoss {
 }  // namespace
 
 void ListBoss150002(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000201>(15000201);
+  all.bullets.Add<BulletRunningBeam>(15000201);
   all.bullets.Add<Bullet15000202>(15000202);
   all.bullets.Add<Bullet15000203>(15000203);
   all.bullets.Add<Bullet15000204>(15000204);

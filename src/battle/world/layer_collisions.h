@@ -1,4 +1,4 @@
-// Which layers ignore each other, as the collision file says.
+// Which layers stop each other: the pairs that the collision file calls ignored.
 #pragma once
 
 #include <array>

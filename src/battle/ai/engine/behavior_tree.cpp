@@ -124,18 +124,6 @@ void AIBehaviorTree_entity::OnEntityEvent_RegEffect(const std::string&, int, con
   }
 }
 
-// A walk that got stuck goes on from the next cell of its way.
-void AIBehaviorTree_entity::OnEntityEvent_MoveIsBlocked(const std::string&, int, const EventArgs&) {
-  const FP now = WorldMgr::Get()->CurTime();
-  if (now < lastSetBlockedTime + 0.25_fp) return;
-  AIBehavior_base* node = GetRoot();
-  while (const auto* const composite = dynamic_cast<AIBehavior_composite*>(node)) node = composite->CurChild();
-  if (auto* const walk = dynamic_cast<AIBehavior_nearTarget*>(node)) {
-    walk->SetBlockedState();
-    lastSetBlockedTime = now;
-  }
-}
-
 // --- what trees ask and are made of
 
 bool AIBehaviorTree_entity::IsEntityAlive() const { return Entity && !Entity->IsDead(); }

@@ -56,7 +56,8 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   void SetLastWords(BehaviorNode root);  // from there: runs while the entity lies there
   virtual void OnEntityEvent_Hitted(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_RegEffect(const std::string& eventString, int nType, const EventArgs& args);
-  virtual void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType, const EventArgs& args);
+  virtual void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType,
+                                           const EventArgs& args);  // grid_walk.cpp
 
   // --- what trees ask
   bool GetConditions() const;  // alive, and with a target

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "battle/ai/engine/behavior_tree.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
@@ -191,4 +192,18 @@ std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& m
     }
   }
   return {};
+}
+
+// --- when it is blocked
+
+// A walk that got stuck goes on from the next cell of its way.
+void AIBehaviorTree_entity::OnEntityEvent_MoveIsBlocked(const std::string&, int, const EventArgs&) {
+  const FP now = WorldMgr::Get()->CurTime();
+  if (now < lastSetBlockedTime + 0.25_fp) return;
+  AIBehavior_base* node = GetRoot();
+  while (const auto* const composite = dynamic_cast<AIBehavior_composite*>(node)) node = composite->CurChild();
+  if (auto* const walk = dynamic_cast<AIBehavior_nearTarget*>(node)) {
+    walk->SetBlockedState();
+    lastSetBlockedTime = now;
+  }
 }
