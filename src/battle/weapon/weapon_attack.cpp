@@ -1,4 +1,4 @@
-// When the weapons of a hero fire: cooldowns, energy, the target, beams and the shots that wait. Charges:
+// When the weapons of a hero fire: cooldowns, energy, the target and beams. Shots that wait: weapon_shots.cpp; charges:
 // weapon_charge.cpp; melee: weapon_swings.cpp.
 #include <algorithm>
 
@@ -236,41 +236,6 @@ void CWeaponComp::ExitAttack(WeaponData* weapon) {
   if (!weapon) return;
   DisposeXuliEffect(*weapon);
   ExitLaserAttack(weapon);
-}
-
-// --- shots: the animation says when one leaves, and it waits until the last one has cooled
-
-void CWeaponComp::OnAttack(const std::string&, int, const EventArgs& args) {
-  PushAttackBullet(args.empty() ? nullptr : args[0].Entity<WeaponData>());
-}
-
-void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
-  if (!weapon || weapon->WpType != WeaponType::Gun || weapon->IsLaserWeapon() || IsInHandMode) return;
-  const auto& hero = weapon->HeroWeapon;
-  if (weapon->IsIgnoreCD()) {
-    if (hero && hero->AttackCondition() && CostMP(weapon)) hero->Attack();
-    return;
-  }
-  const bool boomerang = weapon->GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang;
-  if (boomerang && !EntSelf->WeaponHolded) return;
-  const FP leastCharge = weapon->GetCumulateAttackMinTime();
-  if (weapon->IsCumulateWeapon() && leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge) return;
-  if (hero && !hero->AttackCondition()) return;
-  ShootFuncList.push_back([this, weapon = Ref<WeaponData>(weapon), boomerang] {
-    if (!CostMP(weapon.Get())) return;
-    if (boomerang) EntSelf->WeaponHolded = false;
-    if (weapon->HeroWeapon) weapon->HeroWeapon->Attack();
-    weapon->LastShootTime = mTimerSys->AliveTime();
-  });
-}
-
-void CWeaponComp::TickShootList(WeaponData& weapon) {
-  const FP now = mTimerSys->AliveTime();
-  if (ShootFuncList.empty() || now - weapon.LastShootTime < GetCD(&weapon)) return;
-  const auto shoot = ShootFuncList.front();
-  ShootFuncList.erase(ShootFuncList.begin());
-  weapon.LastShootTime = now;
-  shoot();
 }
 
 // --- lasers

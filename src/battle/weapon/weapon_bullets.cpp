@@ -18,20 +18,6 @@ namespace {
 
 FP PerMille(std::string_view text) { return FP(ParseInt(text).value_or(0)) / 1000; }
 
-// How large the charge makes the bullet; nothing when it keeps its size.
-std::optional<FP> ChargedScale(const WeaponData& weapon, const Player& player, FP charged) {
-  std::optional<FP> scale;
-  const FP growth = weapon.GetScaleByCumulate();
-  if (growth > 0) {
-    const FP full = weapon.GetCumulateEachTime(false) * weapon.GetCumulateGridNum();
-    const FP grown = full > 0 ? growth * Clamp(charged, 0, full) / full : FP(0);
-    scale = Max(weapon.GetScaleCumulateInit() + grown, 0.2_fp);
-  }
-  const FP magnify = player.DataEntity->attribute->FazhangBulletMagnifyPercent.Value();
-  if (weapon.GetSubType() == WeaponSubType::Fazhang && magnify > 0) scale = scale.value_or(1) * (1 + magnify);
-  return scale;
-}
-
 }  // namespace
 
 Ref<BulletBaseEntity> WeaponBullets::WeaponCreateBullet(const WeaponShot& shot) {
@@ -45,7 +31,9 @@ Ref<BulletBaseEntity> WeaponBullets::WeaponCreateBullet(const WeaponShot& shot) 
 
   const FP charged = player.LastCumulatedTime;
   const FP critFac = wpData.GetCritFac() + wpData.GetCritFacAddByTime(charged);
-  const auto scale = ChargedScale(wpData, player, charged);
+  auto scale = wpData.GetBulletScaleByTime(charged);
+  const FP magnify = player.DataEntity->attribute->FazhangBulletMagnifyPercent.Value();
+  if (wpData.GetSubType() == WeaponSubType::Fazhang && magnify > 0) scale = scale.value_or(1) * (1 + magnify);
   const auto row = bulletID >= 1 ? CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID) : nullptr;
   FP knockBack;
   if (!player.WeaponComp->IsInHandMode) {

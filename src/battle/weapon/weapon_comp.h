@@ -143,7 +143,6 @@ class CWeaponComp : public BaseComponent {
   void UpdateWeaponData(WeaponNormal* weapon);
   void TickCumulateBullet(WeaponData& weapon);
   void TickLaserState(WeaponData& weapon);
-  void TickShootList(WeaponData& weapon);
   bool AttackByWeaponData(WeaponNormal* weapon, bool isMain);
   bool Shooting(WeaponNormal& weapon);
   bool NearAttack(WeaponData& weapon);
@@ -159,8 +158,11 @@ class CWeaponComp : public BaseComponent {
   void NearAttackBullet(const ExtraBulletData& bulletData, WeaponData& weapon);
   void OnCumulateTriggerAttack(WeaponData& weapon);
   void FaceTarget();
+  // --- shots that wait (weapon_shots.cpp)
   void OnAttack(const std::string& eventString, int nType, const EventArgs& args);
   void PushAttackBullet(WeaponData* weapon);
+  void TickShootList(WeaponData& weapon);
+
   void EnterLaserAttack(WeaponData& weapon);
   void ExitLaserAttack(WeaponData* weapon);
   void CreateBullet(WeaponData& weapon);

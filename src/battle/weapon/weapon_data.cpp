@@ -182,68 +182,6 @@ std::shared_ptr<CumulativeData> WeaponData::GetCumulativeData() const {
   return std::make_shared<CumulativeData>(CumulativeData{FP(v[0]) / 1000, v[1], FP(v[2]) / 1000});
 }
 
-// --- charge
-
-FP WeaponData::ChargeTimeLeft(FP least) const {
-  const FP most = FP(CAttributeBase::MAX_CUMULATE_DUR) / 10000;
-  return Max(1 - Min(EntSelf->DataEntity->attribute->CumulateDur_MinusPercent.Value(), most), least);
-}
-
-FP WeaponData::GetCumulateEachTime(bool ignoreMinus) const {
-  const FP time = Thousandths(&TWeapon_Remote::iCumulateEachTime, &TWeapon_Near::iCumulateEachTime);
-  return ignoreMinus ? time : time * ChargeTimeLeft(FP(1) / 1000);
-}
-
-FP WeaponData::GetCumulateAttackMinTime() const {
-  return Thousandths(&TWeapon_Remote::iCumulateAttackMinTime, &TWeapon_Near::iCumulateAttackMinTime) *
-         ChargeTimeLeft(0);
-}
-
-// A weapon whose charge has no steps has no bonus from it.
-FP WeaponData::ChargedSteps(FP t) const {
-  const FP each = GetCumulateEachTime(false);
-  return each <= 0 ? FP(0) : Min(Clamp(t, 0, GetAttackAddMaxTime()) / each, GetCumulateGridNum());
-}
-
-int WeaponData::GetCurCumulateGrid(FP t) const {
-  const FP each = GetCumulateEachTime(false);
-  return each <= 0 ? 0 : (t / each).Floor();
-}
-
-int WeaponData::GetAttackAddByTime(FP t) const { return (FP(GetAttackAdd()) * ChargedSteps(t)).Floor(); }
-int WeaponData::GetCritFacAddByTime(FP t) const {
-  return (FP(Gun(&TWeapon_Remote::iCumulateAttackAddCritDamage)) / 1000 * ChargedSteps(t)).Floor();
-}
-int WeaponData::GetAttackAddCirtByTime(FP t) const {
-  return (FP(Gun(&TWeapon_Remote::iCumulateAttackAddCirt)) / 10000 * ChargedSteps(t)).Floor();
-}
-int WeaponData::GetRangeAddByTime(FP t) const { return (GetRangeAdd() * Clamp(t, 0, GetRangeAddMaxTime())).Ceil(); }
-FP WeaponData::GetBackRatioAddByTime(FP t) const {
-  return (GetAddBackRatioByCumulate() * Clamp(t, 0, GetAttackAddMaxTime())).Ceil();
-}
-FP WeaponData::GetDecRandAngleByTime(FP t) const { return (GetDecRandAngleByCumulate() * t).Ceil(); }
-FP WeaponData::GetWeaponScaleByTime(FP t) const {
-  return WpType == WeaponType::Sword ? GetWeaponScaleFacByCumulate() * Clamp(t, 0, GetAttackAddMaxTime()) : FP(1);
-}
-FP WeaponData::GetFxScaleByTime(FP t) const { return 1 + GetFxScaleByCumulate() * Clamp(t, 0, GetAttackAddMaxTime()); }
-
-FP WeaponData::GetCumulateClipLen(std::string_view stateName) const {
-  const struct {
-    std::string_view state;
-    int length;
-  } clips[] = {{"Prepare", Both(&TWeapon_Remote::iPrepareClipLen, &TWeapon_Near::iPrepareClipLen)},
-               {"Cumulate", Both(&TWeapon_Remote::iCumulateClipLen, &TWeapon_Near::iCumulateClipLen)},
-               {"FowardPrepare", Both(&TWeapon_Remote::iPrepareClipLenFoward, &TWeapon_Near::iPrepareClipLenFoward)},
-               {"FowardCumulate", Both(&TWeapon_Remote::iCumulateClipLenFoward, &TWeapon_Near::iCumulateClipLenFoward)},
-               {"BackPrepare", Both(&TWeapon_Remote::iPrepareClipLenBack, &TWeapon_Near::iPrepareClipLenBack)},
-               {"BackCumulate", Both(&TWeapon_Remote::iCumulateClipLenBack, &TWeapon_Near::iCumulateClipLenBack)},
-               {"AttackEnd", Gun(&TWeapon_Remote::iAttackEndClipLen)}};
-  for (const auto& clip : clips) {
-    if (clip.state == stateName) return FP(clip.length) / 1000;
-  }
-  return 0;
-}
-
 // --- presentation
 
 std::vector<std::string> WeaponData::GetAttackBodyFx() const {

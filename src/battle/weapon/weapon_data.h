@@ -4,6 +4,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -162,7 +163,7 @@ class WeaponData : public Object {
   int GetCumulateFullFxID() const;
   int GetCumulateAttackFxID() const;
   FP GetCumulateClipLen(std::string_view stateName) const;
-  // What a charge of t seconds is worth.
+  // What a charge of t seconds is worth (weapon_charge.cpp).
   bool ReachCumulateMaxTime(FP t) const { return GetCumulateMaxTime() != 0 && t >= GetCumulateMaxTime(); }
   bool ReachCumulateFullTime(FP t) const { return GetAttackAddMaxTime() != 0 && t >= GetAttackAddMaxTime(); }
   int GetCurCumulateGrid(FP t) const;
@@ -174,6 +175,7 @@ class WeaponData : public Object {
   FP GetDecRandAngleByTime(FP t) const;
   FP GetWeaponScaleByTime(FP t) const;  // on top of its size
   FP GetFxScaleByTime(FP t) const;
+  std::optional<FP> GetBulletScaleByTime(FP t) const;  // none: it keeps its size
 
   // --- presentation
   int GetFxID() const;
