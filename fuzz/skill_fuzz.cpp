@@ -3,6 +3,7 @@
 
 #include "battle/skilldata/map_records.h"
 #include "battle/sync/compressor.h"
+#include "battle/sync/network_mgr.h"
 #include "platform/failure.h"
 
 template <class R>
@@ -13,10 +14,21 @@ static void ReadAndWrite(std::string_view bytes) {
   } catch (const Failure&) {}
 }
 
+static void ReadAndWriteMessage(std::string_view bytes) {
+  try {
+    const uint16_t id = Deserializer(bytes).ReadUInt16();
+    const Ref<BaseMsg> message = MessagePacker::DeserializeFrom(id, bytes.substr(2));
+    if (!message) return;
+    const std::string written = message->ToBytes();
+    if (MessagePacker::DeserializeFrom(id, written)->ToBytes() != written) std::abort();
+  } catch (const Failure&) {}
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
   const std::string_view bytes(reinterpret_cast<const char*>(data), size);
   ReadAndWrite<QVSkillEditor::Skill>(bytes);
   ReadAndWrite<QVSkillEditor::MapEventData>(bytes);
+  ReadAndWriteMessage(bytes);
   try {
     Deserializer reader(bytes);
     reader.ReadString();

@@ -78,7 +78,7 @@ void MutilFrames::Deserialize(Deserializer& reader) {
   const int count = reader.ReadUInt16();
   for (int i = 0; i < count; ++i) {
     const auto frame = Make<ServerFrame>();
-    frame->tick = startTick + i;
+    frame->tick = int(uint32_t(startTick) + uint32_t(i));  // a damaged start may be anything
     frame->Unpack(reader.ReadBytes());
     frames.push_back(frame);
   }
