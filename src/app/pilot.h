@@ -47,6 +47,8 @@ class Pilot {
   int aim = 0, patience = 0;   // what it is after, and for how many frames
   TSVector place;              // where it was some frames ago
   int sidesteps = 0, side = 1;
+  TSVector last;   // where it was a while ago, on its way to a door
+  int detour = 0;  // frames for which it looks for another way there
   int64_t targetHealth = 0;
   int lastHit = 0;  // the frame in which that fell
   int map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
