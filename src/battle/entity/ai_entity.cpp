@@ -135,6 +135,7 @@ const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
   if (std::exchange(dropsMade, true)) return _dropItemList;
   if (!m_SoldierData) return _dropItemList;
   const auto add = [&](std::string_view cell, bool bAlone) {
+    if (cell.empty()) return;  // some let nothing fall
     const auto drops =
         BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eMonsterDead);
     _dropItemList.insert(_dropItemList.end(), drops.begin(), drops.end());

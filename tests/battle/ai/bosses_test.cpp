@@ -11,6 +11,7 @@
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
+#include "support/config.h"
 #include "support/great_hall.h"
 
 using testing::AllOf;
@@ -89,6 +90,7 @@ struct StandsTest : BossesTest {
 };
 
 TEST_F(StandsTest, FireTogetherAndGo) {
+  ErrorLog errors;
   const auto stands = Stands();
   Step(17);
   EXPECT_TRUE(Bullets(15000105).empty());
@@ -101,6 +103,7 @@ TEST_F(StandsTest, FireTogetherAndGo) {
   EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 3));
   EXPECT_TRUE(
       run.StepUntil([&] { return std::ranges::all_of(stands, [](const auto& stand) { return stand->IsDead(); }); }, 9));
+  EXPECT_THAT(errors.Take(), testing::IsEmpty());  // they let nothing fall
 }
 
 TEST_F(StandsTest, FireAlsoWhenHeIsCutShort) {
