@@ -109,6 +109,8 @@ void BulletBaseEntity::Initialize(bool bShow) {
   OnInitialize();
 }
 
+bool BulletBaseEntity::GetInit() const { return _DataMgr->GetInit(); }
+
 void BulletBaseEntity::AttrSet(Ref<CBulletAtkData> atkData) {
   _DataMgr->InitAtkData(std::move(atkData), WeaponCfg->sAttributes);
   _DataMgr->RefreshAttr();

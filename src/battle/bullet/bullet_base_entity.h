@@ -85,6 +85,7 @@ class BulletBaseEntity : public BaseEntity {
   BulletBlastRangeAddData BlastRangeAddData;
 
   void Initialize(bool bShow);
+  bool GetInit() const;  // that has been done
   void SetParas(std::vector<FP> args);
   void SetDir(FP angle);
   void RefreshDir();

@@ -65,6 +65,7 @@ void CBulletAtkData::AddDebuffsToTarget(Entity& target) const {
 
 void CBulletDataMgr::InitByID(int id, int deadDelay) {
   _BulletID = id;
+  _BInit = true;
   _EntThroughCnt = 0;
   DeadDelay = FP(deadDelay) / 1000;
   DeadDelayLeftTime = -1;
@@ -117,13 +118,14 @@ void CBulletShowMgr::CheckBulletEffCreate() {
   if (mBullet->DataMgr().mShowCreateEff) BulletEffCreate();
 }
 
-void CBulletShowMgr::BulletEffCreate() {
+void CBulletShowMgr::BulletEffCreate() { ShowCreateEffect(mBullet->transform->Forward() * 0.5_fpf); }
+
+void CBulletShowMgr::ShowCreateEffect(TSVector offset) {
   const std::string_view kind = mBullet->WeaponCfg->sCreatePath;
   if (kind.empty() || mBullet->IsLaserBeam()) return;
-  const CustomTSTransform& at = *mBullet->transform;
   X2MBridge::Post(LMEvent_PlayEffByPath{.path = Format("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_{0}", kind),
-                                        .pos = at.Position() + at.Forward() * 0.5_fpf,
-                                        .rota = at.GetRotation(),
+                                        .pos = mBullet->Position() + offset,
+                                        .rota = mBullet->transform->GetRotation(),
                                         .ExtraParam = kind == "8001" ? mBullet->DistanceRange : FP(0)});
 }
 

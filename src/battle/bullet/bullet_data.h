@@ -31,6 +31,10 @@ class CBulletAtkData : public Object {
   FP BackRatio;  // knock-back
   WeaponType SrcWeaponType = WeaponType::None;
   bool IsElem = false;
+  int mThroughEnemy = 0, mHitCreate2 = 0, mHitSputter = 0;  // for a bullet's own class to ask for
+  bool GetThroughEnemy() const { return mThroughEnemy > 0; }
+  bool GetHitCreate2() const { return mHitCreate2 > 0; }
+  bool GetHitSputter() const { return mHitSputter > 0; }
 
   void SetBackRatio(FP value) { BackRatio = value; }
   void SetAttack(int64_t value) { _attackValue = value; }
@@ -62,6 +66,8 @@ class CBulletDataMgr : public Object {
  public:
   void Init(BulletBaseEntity& bullet) { mBullet = &bullet; }
   void InitByID(int id, int deadDelay);
+  void SetInit(bool value) { _BInit = value; }
+  bool GetInit() const { return _BInit; }
   void InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr);
   void RefreshAttr();  // draws
 
@@ -81,6 +87,7 @@ class CBulletDataMgr : public Object {
   void OnDataDispose();
 
  private:
+  bool _BInit = false;
   BulletBaseEntity* mBullet = nullptr;  // owns this
   std::vector<std::shared_ptr<CBulletIntervalData>> mIntervalDataList;
 };
@@ -91,11 +98,12 @@ class CBulletShowMgr : public Object {
   FP HitEffectScale;  // 0: the effects' own
 
   void CheckBulletEffCreate();
+  void BulletEffCreate();
+  void ShowCreateEffect(TSVector offset);  // from the bullet
   void BulletDeadEffCreate();
   void BulletDeadEffCreate(Row<TWeapon_weapon> row, int fxId, TSVector pos, Rotation rot, FP scale);
   static void PlayEffect(int fxId, TSVector pos, Rotation rot, FP scale);
 
  private:
-  void BulletEffCreate();
   BulletBaseEntity* mBullet = nullptr;
 };

@@ -23,6 +23,7 @@ class CBulletMoveMgr : public Object {
   void Init(BulletBaseEntity& bullet);
   void TickUpdate(int kind);
   void _UpdateMoveDir();
+  static TSVector _GetMoveDir(FP angle) { return {Sin(angle), 0, Cos(angle)}; }
   void TickMove(FP distance);
   void SetTargetEntity(Entity* entity, bool flag);
 

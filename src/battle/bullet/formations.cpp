@@ -88,7 +88,7 @@ void BulletPolygonForm::SetVerticePos() {
   verticesPos.resize(std::size_t(VerticeCnt()));
   FP angle = CenterAngle();
   for (TSVector& vertex : verticesPos) {
-    vertex = Position() + TSVector{Sin(angle), 0, Cos(angle)} * dis_Center2Vertex();
+    vertex = Position() + CBulletMoveMgr::_GetMoveDir(angle) * dis_Center2Vertex();
     angle += angleInterval;
   }
 }

@@ -14,13 +14,11 @@
 
 static constexpr FP parentMoveSpd = 0.4_fp;  // units a frame
 
-static TSVector GetMoveDir(FP angle) { return {Sin(angle), 0, Cos(angle)}; }
-
 void Bullet12001101::SetParentBullet(Ref<BulletBaseEntity> parent) {
   parentBullet = std::move(parent);
   if (!parentBullet) return;
   parentPos = parentBullet->Position();
-  parentDir = GetMoveDir(parentBullet->transform->GetAngle());
+  parentDir = CBulletMoveMgr::_GetMoveDir(parentBullet->transform->GetAngle());
 }
 
 void Bullet12001101::CallStart() {
@@ -28,7 +26,7 @@ void Bullet12001101::CallStart() {
   enableOverDistance = false;
   MoveSpd = parentMoveSpd;
   angle = transform->GetAngle();
-  dir = GetMoveDir(angle);
+  dir = CBulletMoveMgr::_GetMoveDir(angle);
 }
 
 void Bullet12001101::OnTick() {
