@@ -52,8 +52,7 @@ FP Skill::GetCDTotalTime() const {
 
 void Skill::TriggerSkill() {
   if (CDTimer > 0 || state == SkillState::STARTED) return;
-  for (const auto& action : actions) action->Reset(*EntCaster, this);
-  for (const auto& emitter : skillParticleEmitters) emitter->Reset(*EntCaster, this);
+  ResetSkill();
   CDTimer = GetCDTotalTime();
   skillTimer = 0;
   state = SkillState::STARTED;
@@ -115,6 +114,12 @@ void Skill::StopSteps() {
   };
   stop(actions);
   stop(skillParticleEmitters);
+}
+
+void Skill::ResetSkill() {
+  StopSteps();
+  for (const auto& action : actions) action->Reset(*EntCaster, this);
+  for (const auto& emitter : skillParticleEmitters) emitter->Reset(*EntCaster, this);
 }
 
 void Skill::StopSkill() {

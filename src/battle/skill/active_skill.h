@@ -29,7 +29,8 @@ class Skill : public BaseComponent {
 
   void InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg);
   void TriggerSkill();
-  void StopSkill();  // before its end, and all that runs of it
+  void ResetSkill();  // all its steps come again; what runs of it ends first
+  void StopSkill();   // before its end, and all that runs of it
   void ChangeCDTimer(FP change);
   FP GetCDTotalTime() const;
   const SkillCfgOne& Cfg() const { return *CfgOne; }

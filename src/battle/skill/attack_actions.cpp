@@ -143,13 +143,18 @@ ChargeAction::ChargeAction(const ActionRecord& record) : SkillAction(record) {
   if (HasArgs(record, 4) && record.Args[2]) distance = FP::FromFloat(record.Args[2]->FloatValue);
 }
 
+FP ChargeAction::GetCurrnetDistance(FP time) const {
+  if (Duration <= 0) return 0;
+  const FP acceleration = distance * 2 / (Duration * Duration);
+  return acceleration * time * time / 2;
+}
+
 void ChargeAction::OnStart(Entity& caller, Skill*, FP) { orignalPos = caller.Position(); }
 
 TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
   if (caller.IsDead() || caller.IsDizzy()) return TweenState::STOPED;  // also when he gets up again before its time
   if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
-  const FP acceleration = distance * 2 / (Duration * Duration);
-  const TSVector way = orignalPos + caller.transform->Forward() * (acceleration * time * time / 2) - caller.Position();
+  const TSVector way = orignalPos + caller.transform->Forward() * GetCurrnetDistance(time) - caller.Position();
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);  // behind them he would be lost
   caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), way, walls, false, false));
   return TweenState::STARTED;

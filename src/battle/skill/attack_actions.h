@@ -77,6 +77,7 @@ class RangeHatredAction : public SkillAction {
 class ChargeAction : public SkillAction {
  public:
   explicit ChargeAction(const QVSkillEditor::SkillAction& record);
+  FP GetCurrnetDistance(FP time) const;  // from where it began
 
  protected:
   void OnStart(Entity& caller, Skill* skill, FP time) override;

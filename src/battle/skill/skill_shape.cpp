@@ -1,6 +1,13 @@
 #include "battle/skill/skill_shape.h"
 
+#include "battle/skilldata/skill_records.h"
 #include "core/log/diagnostic.h"
+
+std::optional<SkillShape> SkillShape::CreateSkillShape(const QVSkillEditor::SkillShapeNew& record) {
+  using enum QVSkillEditor::SkillShapeNew::ShapeType;
+  if (record.shapeType <= NONE || record.shapeType >= Capsule) return std::nullopt;
+  return SkillShape{int(record.shapeType), record.Width, record.Height, record.Radius, record.Angle};
+}
 
 bool SkillShape::Intersect(TSVector point, TSVector center) const {
   if (shapeType != 1 && shapeType != 3) throw Failure("The method or operation is not implemented.");

@@ -1,12 +1,19 @@
 // The size of an area, as the skill editor writes it.
 #pragma once
 
+#include <optional>
+
 #include "platform/fixed.h"
+
+namespace QVSkillEditor {
+struct SkillShapeNew;
+}
 
 struct SkillShape {
   int shapeType = 0;  // 1 circle, 2 box, 3 sector, 4 triangle, 5 capsule
   FP Width, Height, Radius, Angle;
 
+  static std::optional<SkillShape> CreateSkillShape(const QVSkillEditor::SkillShapeNew& record);  // none for capsules
   bool Intersect(TSVector point, TSVector center) const;  // of circles and sectors, whatever the angle; others fail
   static TSVector RotateRound(TSVector direction, TSVector axis, FP degrees);  // of length 1
 };

@@ -113,15 +113,13 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
   hit->hitEffectName = fxBean->sPath;
   hit->Scale = scale;
   hit->TargetMask = EffectEntity::Enemies;
-  using enum QVSkillEditor::SkillShapeNew::ShapeType;
-  const auto shapeType = QVSkillEditor::SkillShapeNew::ShapeType(fxBean->iHurtShapeType);
-  if (shapeType > NONE && shapeType < Capsule) {  // an effect without a shape for swings strikes a mere point
-    hit->skillShape = {.shapeType = fxBean->iHurtShapeType,
-                       .Width = size.width * scale,
-                       .Height = size.height * scale,
-                       .Radius = size.radius * scale,
-                       .Angle = size.angle};
-  }
+  QVSkillEditor::SkillShapeNew area;
+  area.shapeType = QVSkillEditor::SkillShapeNew::ShapeType(fxBean->iHurtShapeType);
+  area.Width = size.width * scale;
+  area.Height = size.height * scale;
+  area.Radius = size.radius * scale;
+  area.Angle = size.angle;
+  hit->skillShape = SkillShape::CreateSkillShape(area).value_or(SkillShape());  // without one it strikes a mere point
   hit->hittedFxID = swing.GetHittedFxID();
   if (!IsInHandMode) {
     hit->CritDebuffID = weapon.GetCritDebuffID();

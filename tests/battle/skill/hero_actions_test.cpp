@@ -55,6 +55,12 @@ TEST_F(HeroActionsTest, HeIsHimselfAgainHoweverHisSkillEnds) {
       [&] { run.Step(20); },
       [&] { Hero().SkillComp->ChangeActiveSkill(10021); },
       [&] {
+        Hero().SkillComp->SkillList[0]->ResetSkill();  // it comes again
+        run.Step(1);
+        EXPECT_EQ(Held(), 90001);
+        run.Step(20);
+      },
+      [&] {
         run.Map().GotoNextMap(false);
         EXPECT_TRUE(run.StepUntil([&] { return run.Map().CurMapIndex == 2; }));
         run.Step(60);

@@ -161,6 +161,22 @@ TEST(SkillShapes, RoundOnesReachAsFarAsTheirRadius) {
   EXPECT_LT(turned.DistanceTo(TSVector::right), 0.001_fp);
 }
 
+TEST(SkillShapes, ComeFromTheirRecords) {
+  using enum QVSkillEditor::SkillShapeNew::ShapeType;
+  QVSkillEditor::SkillShapeNew record;
+  record.Radius = 2, record.Width = 3, record.Height = 4, record.Angle = 5;
+  for (const auto type : {CIRCLE, BOX, SECTOR, TRIANGLE}) {
+    record.shapeType = type;
+    const SkillShape shape = SkillShape::CreateSkillShape(record).value();
+    EXPECT_EQ(shape.shapeType, int(type));
+    EXPECT_EQ(std::tuple(shape.Radius, shape.Width, shape.Height, shape.Angle), std::tuple(FP(2), FP(3), FP(4), FP(5)));
+  }
+  for (const auto type : {NONE, Capsule}) {
+    record.shapeType = type;
+    EXPECT_FALSE(SkillShape::CreateSkillShape(record));
+  }
+}
+
 // --- areas and bullets
 
 TEST_F(SkillPartsTest, AreasRemoveTheBulletsOfTheOtherSide) {
