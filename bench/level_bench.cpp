@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 #include "platform/engine/assets.h"
 #include "support/level_run.h"
@@ -58,7 +59,9 @@ BENCHMARK(BuildLevel)->Unit(benchmark::kMillisecond);
 void FindWay(benchmark::State& state) {
   const auto map = ReadLevelMap(MakeMap(), 1);
   CWayFinding finding;
-  finding.Init(map->RoomTmxInfos[0]);
+  const auto room = Make<CRoomInstance>();
+  room->SetRoomTmxInfo(map->RoomTmxInfos[0]);
+  finding.Init(room);
   std::mt19937 random(1);
   TSVector from, to;
   std::size_t longest = 0;

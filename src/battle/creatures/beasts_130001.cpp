@@ -208,15 +208,15 @@ class AIBehaviorTree_combine : public MonsterTree {
     const TSVector here = Entity->Position();
     const struct {
       TSVector way;
-      FP space;
-    } sides[] = {{{-2, 0, 0}, here.x - room.StartX()},
-                 {{2, 0, 0}, room.IndexEndX() - here.x},
-                 {{0, 0, 2}, -room.StartY() - here.z},
-                 {{0, 0, -2}, here.z + room.IndexEndY()}};
+      bool isFree;
+    } sides[] = {{{-2, 0, 0}, room.IsPosInRoom(here, 5, 0, 0, 0)},
+                 {{2, 0, 0}, room.IsPosInRoom(here, 0, 5, 0, 0)},
+                 {{0, 0, 2}, room.IsPosInRoom(here, 0, 0, 5, 0)},
+                 {{0, 0, -2}, room.IsPosInRoom(here, 0, 0, 0, 5)}};
     std::array places{here, here};
     std::size_t found = 0;
     for (const auto& side : sides) {
-      if (side.space > 5 && found < places.size()) places[found++] += side.way;
+      if (side.isFree && found < places.size()) places[found++] += side.way;
     }
     return places;
   }

@@ -56,10 +56,6 @@ static bool HasAny(const CRoomTmxInfo& room, bool (*test)(int id)) {
 }
 bool CRoomTmxInfo::IsMonsterRoom() const { return HasAny(*this, CMapMgr::IsMonster); }
 bool CRoomTmxInfo::IsBossRoom() const { return HasAny(*this, CMapMgr::IsBoss); }
-Vector2Int CRoomTmxInfo::GetRoomXY(TSVector pos) const {
-  return {std::clamp(pos.x.Round() - RoomStartX, 0, RoomWidth),
-          std::clamp(std::abs(pos.z.Round()) - RoomStartY, 0, RoomHeight)};
-}
 
 // --- the file
 

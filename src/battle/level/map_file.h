@@ -55,7 +55,6 @@ struct CRoomTmxInfo {
   bool IsStart() const { return RoomName.find("start") != RoomName.npos; }  // where the players begin
   bool IsNormalRoom() const { return RoomType == ERoomType::eMonster; }
   bool IsValid(int x, int y) const { return x >= 0 && x < RoomWidth && y >= 0 && y < RoomHeight; }
-  Vector2Int GetRoomXY(TSVector pos) const;  // rounded; clamped to [0, size], both included
 };
 
 struct LevelMap {

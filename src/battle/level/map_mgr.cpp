@@ -132,6 +132,7 @@ void CMapMgr::CreateRoom() {
   for (const auto& info : map.RoomTmxInfos) {
     const auto room = Make<CRoomInstance>();
     room->SetRoomTmxInfo(info);
+    room->Offset = _offset;
     room->CreateRoomBase();
     room->CreateNextLayer();
     room->SetRoomState(ERoomState::eInited);
@@ -142,11 +143,15 @@ void CMapMgr::CreateRoom() {
     for (Player* const player : WorldMgr::Get()->GetPlayers()) player->CurRoomIndex = room->index;
   }
   if (RoomInsts.empty()) return;
-  const CRoomInstance* const room = GetCurRoomInstance();
-  SetBeenRoom(room);
-  wayFinding->Init(room->TmxInfo());
+  const Ref<CRoomInstance> room(GetCurRoomInstance());
+  SetBeenRoom(room.Get());
+  wayFinding->Init(room);
   GuideInRoom(*room);
-  for (const auto& each : RoomInsts) each->SetDoorState(EDoorState::eOpen, false);
+  SetRoomGateState(EDoorState::eOpen);
+}
+
+void CMapMgr::SetRoomGateState(EDoorState doorState) {
+  for (const auto& room : RoomInsts) room->SetDoorState(doorState, false);
 }
 
 void CMapMgr::ClearMap() {
@@ -248,12 +253,22 @@ void CMapMgr::PutOnFreeCell(BaseEntity& entity) {
 
 // --- cells and places
 
+TSVector CMapMgr::GetWorldPosition(int x, int y) {
+  const CMapMgr* const map = Get();
+  return TSVector{x, 0, -y} + (map ? map->_offset : TSVector());
+}
 TSVector CMapMgr::GetWorldPositionInRoom(int x, int y) const {
   const CRoomTmxInfo* const room = GetCurRoomTmxInfo();
   return room ? GetWorldPosition(room->RoomStartX + x, room->RoomStartY + y) : GetWorldPosition(x, y);
 }
 Vector2Int CMapMgr::GetMapCoordinate(TSVector position) const {
-  return {std::clamp(position.x.Floor(), 0, MapWidth()), std::clamp((-position.z).Floor(), 0, MapHeight())};
+  const TSVector place = position - _offset;
+  return {std::clamp(place.x.Floor(), 0, MapWidth()), std::clamp((-place.z).Floor(), 0, MapHeight())};
+}
+void CMapMgr::UpdateRoomPosOffset(const Player& player) {
+  const TSVector place = player.Position() - _offset;
+  _offset += {place.x - place.x.Round(), 0, place.z - place.z.Round()};
+  for (const auto& room : RoomInsts) room->Offset = _offset;
 }
 std::vector<Vector2Int> CMapMgr::GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const {
   GoldsCenter = GetMapCoordinate(position);

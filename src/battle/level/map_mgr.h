@@ -62,7 +62,8 @@ class CMapMgr : public IMgr {
   void ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex);
   bool CreateMap();  // false: an empty level, since its file is damaged
   void ClearMap();
-  void HideEntities(bool bHide);  // all but the current room
+  void HideEntities(bool bHide);                // all but the current room
+  void SetRoomGateState(EDoorState doorState);  // of all rooms; hides nothing
 
   // --- rooms
   const std::vector<Ref<CRoomInstance>>& GetRoomInsts() const { return RoomInsts; }
@@ -77,10 +78,11 @@ class CMapMgr : public IMgr {
   TSVector GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorMidpoint) const;
 
   // --- cells and places
-  static TSVector GetWorldPosition(int x, int y) { return {x, 0, -y}; }
+  static TSVector GetWorldPosition(int x, int y);
   static TSVector GetWorldPosition(Vector2Int cell) { return GetWorldPosition(cell.x, cell.y); }
   TSVector GetWorldPositionInRoom(int x, int y) const;   // of a cell of the current room
   Vector2Int GetMapCoordinate(TSVector position) const;  // clamped to [0, size], both included
+  void UpdateRoomPosOffset(const Player& player);        // shifts the cells: his is right where he stands
   std::vector<Vector2Int> GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const;
   bool IsLiquidByPos(int x, int y) const;
 
@@ -126,6 +128,7 @@ class CMapMgr : public IMgr {
 
   EventMgr mEventMgr;
   LevelMap map;                 // its cells; the rooms hold their own data
+  TSVector _offset;             // where its first cell lies in the world
   LevelMap::RoomMap roomMap{};  // of the last map whose file said it
   std::vector<Ref<CRoomInstance>> RoomInsts;
   mutable std::set<int> missedRooms;         // asked for and reported

@@ -17,8 +17,13 @@ void CRoomInstance::SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info) {
   _mappeddata = base ? &base->RoomLayerMap : nullptr;
 }
 
-Vector2Int CRoomInstance::GetRoomXY(TSVector pos) const { return RoomTmxInfo->GetRoomXY(pos); }
+Vector2Int CRoomInstance::GetRoomXY(TSVector pos) const {
+  pos -= Offset;
+  return {std::clamp(pos.x.Round() - StartX(), 0, RoomWidth()),
+          std::clamp(std::abs(pos.z.Round()) - StartY(), 0, RoomHeight())};
+}
 Vector2Int CRoomInstance::GetRoomXY_NoClamp(TSVector pos) const {
+  pos -= Offset;
   return {pos.x.Floor() - StartX(), Abs(pos.z).Floor() - StartY()};
 }
 
@@ -27,6 +32,7 @@ bool CRoomInstance::IsPosInRoom(TSVector pos, TSVector offset) const {
   return IsPosInRoom(pos, offset.x, offset.x, offset.z, offset.z);
 }
 bool CRoomInstance::IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP offsetUp, FP offsetDown) const {
+  pos -= Offset;
   return pos.x - offsetLeft > StartX() && pos.x + offsetRight < IndexEndX() && pos.z + offsetUp < -StartY() &&
          pos.z - offsetDown > -IndexEndY();
 }

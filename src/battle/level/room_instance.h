@@ -17,6 +17,7 @@ class CRoomInstance : public Object {
   int index = 0;                     // that monsters of the room carry as their RoomIndex
   int TotalLayer = 0, CurLayer = 0;  // waves
   bool Hidden = false;
+  TSVector Offset;  // where its map begins in the world
   ERoomState RoomState() const { return state; }
   void SetRoomState(ERoomState value);
   ERoomType RoomType() const { return RoomTmxInfo->RoomType; }

@@ -64,7 +64,7 @@ void CMapMgr::OnEnterRoom(Player& player) {
   if (fights()) {
     BeginFight(*room, player.Position());
   } else {
-    wayFinding->Init(room->TmxInfo());
+    wayFinding->Init(Ref(room));
   }
   if (fights() && room->IsBossRoom()) {
     DispatchEvent(QVMapEvent::EnterBossRoom, 0);
@@ -78,7 +78,7 @@ void CMapMgr::OnEnterRoom(Player& player) {
 
 void CMapMgr::BeginFight(CRoomInstance& room, TSVector place) {
   CurRoomIndex = room.index;
-  wayFinding->Init(room.TmxInfo());
+  wayFinding->Init(Ref(&room));
   CSoundMgr::LPlaySound(20030);
   room.SetRoomState(ERoomState::eFight);
   room.SetDoorState(EDoorState::eClose, true);

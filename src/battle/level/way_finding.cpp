@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "battle/level/room_instance.h"
+
 // A position on the far edge of a room stands on none of its cells. It counts as this one, which is never a goal.
 static constexpr Vector2Int outsideCell{5, 0};
 // In the order in which they are tried.
@@ -19,9 +21,9 @@ CRoomGrid::CRoomGrid(const CellGrid& rects) : _fW(rects.Width()), _fH(rects.Heig
   }
 }
 
-void CWayFinding::Init(std::shared_ptr<const CRoomTmxInfo> newRoom) {
+void CWayFinding::Init(Ref<CRoomInstance> newRoom) {
   room = std::move(newRoom);
-  const RoomLayerInfo* const base = room ? room->GetBaseLayerInfo() : nullptr;
+  const RoomLayerInfo* const base = room ? room->TmxInfo()->GetBaseLayerInfo() : nullptr;
   grid = base ? CRoomGrid(base->RoomLayerMap) : CRoomGrid();
 }
 

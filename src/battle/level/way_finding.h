@@ -2,10 +2,11 @@
 // is part of the result.
 #pragma once
 
-#include <memory>
 #include <vector>
 
+#include "battle/forward.h"
 #include "battle/level/map_file.h"
+#include "platform/object.h"
 
 struct CRoomNode {
   bool isWall = false, isObstacle = false;
@@ -31,7 +32,7 @@ class CRoomGrid {
 
 class CWayFinding {
  public:
-  void Init(std::shared_ptr<const CRoomTmxInfo> room);
+  void Init(Ref<CRoomInstance> room);
 
   // The cells after the one at s, up to and including the one at e. Empty when both are one cell or there is no way.
   std::vector<Vector2Int> FindingPath(TSVector s, TSVector e);
@@ -52,7 +53,7 @@ class CWayFinding {
   int IndexOf(TSVector pos) const;
   Vector2Int CellOf(int index) const;
 
-  std::shared_ptr<const CRoomTmxInfo> room;
+  Ref<CRoomInstance> room;
   CRoomGrid grid;
   std::vector<Step> steps;  // by cell, and one for a start outside of the grid
   std::vector<int> open;

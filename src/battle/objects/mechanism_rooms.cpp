@@ -112,14 +112,14 @@ void MechanismDesertRoomMgrHelper::FrameTick(const MechanismList& mechanisms) {
 
 // --- tiles and spikes
 
-static CRoomGrid GridOf(const CRoomInstance& room) {
+static CRoomGrid GridOf(const Ref<CRoomInstance>& room) {
   CWayFinding ways;
-  ways.Init(room.TmxInfo());
+  ways.Init(room);
   return ways.GetRoomGrid();
 }
 
 MechanismEarthCoreRoomMgrHelper::MechanismEarthCoreRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime, FP Interval)
-    : MechanismRoomMgrHelper(std::move(room), AliveTime, Interval), roomGrid(GridOf(*RoomInst)) {
+    : MechanismRoomMgrHelper(std::move(room), AliveTime, Interval), roomGrid(GridOf(RoomInst)) {
   constexpr int side = 3;
   const int width = RoomInst->RoomWidth(), height = RoomInst->RoomHeight();
   for (int y = 0; y < height; y += side) {

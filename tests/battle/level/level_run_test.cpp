@@ -6,6 +6,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/level/room_instance.h"
+#include "battle/level/way_finding.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/portal.h"
 #include "battle/objects/room_objects.h"
@@ -446,6 +447,30 @@ TEST(LevelRun, BeginsWhereEachHeroOfAPartyCanMove) {
       EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsFree(player->Position())) << name << player->Position().x.ToFloat();
     }
   }
+}
+
+TEST(LevelRun, MovesItsCellsToWhereAHeroStands) {
+  LevelRun run;
+  run.EnterHall();
+  CMapMgr& map = run.Map();
+  run.Hero().SetPosition(map.GetWorldPositionInRoom(4, 2) + TSVector{0.3_fp, 0, -0.2_fp});
+  map.UpdateRoomPosOffset(run.Hero());
+  EXPECT_EQ(map.GetWorldPositionInRoom(4, 2), run.Hero().Position());
+  const CRoomInstance& hall = *map.GetCurRoomInstance();
+  for (int x = 0; x < hall.RoomWidth(); ++x) {
+    for (int y = 0; y < hall.RoomHeight(); ++y) {
+      const TSVector place = map.GetWorldPositionInRoom(x, y);
+      EXPECT_EQ(hall.GetRoomXY(place), (Vector2Int{x, y}));
+      EXPECT_EQ(map.GetMapCoordinate(place), (Vector2Int{hall.StartX() + x, hall.StartY() + y}));
+      EXPECT_EQ(hall.IsPosInRoom(place), x > 0 && y > 0);
+    }
+  }
+  EXPECT_THAT(map.WayFinding().FindingPath(map.GetWorldPositionInRoom(1, 1), map.GetWorldPositionInRoom(1, 2)),
+              ElementsAre(Vector2Int{1, 2}));
+  map.GotoNextMap(false);  // which lies there, too
+  ASSERT_TRUE(run.StepUntil([&] { return map.CurMapIndex == 2; }));
+  run.EnterHall();
+  EXPECT_EQ(map.CurRoomIndex, 1);
 }
 
 TEST(LevelRun, PutsWhoLandsInARockBesideIt) {

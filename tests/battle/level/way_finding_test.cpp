@@ -5,13 +5,15 @@
 
 #include <random>
 
+#include "battle/level/room_instance.h"
+
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 
 // A room at column 20, row 30: # is a wall block, o an obstacle, other signs are free.
-std::shared_ptr<const CRoomTmxInfo> Room(const std::vector<std::string>& rows) {
+Ref<CRoomInstance> Room(const std::vector<std::string>& rows) {
   auto room = std::make_shared<CRoomTmxInfo>();
   room->RoomStartX = 20, room->RoomStartY = 30;
   room->RoomWidth = int(rows[0].size()), room->RoomHeight = int(rows.size());
@@ -23,7 +25,9 @@ std::shared_ptr<const CRoomTmxInfo> Room(const std::vector<std::string>& rows) {
     }
   }
   room->roomLayerInfos.push_back({"obstacle", cells});
-  return room;
+  const auto instance = Make<CRoomInstance>();
+  instance->SetRoomTmxInfo(room);
+  return instance;
 }
 TSVector At(int x, int y) { return {20 + x, 0, -30 - y}; }
 

@@ -62,11 +62,12 @@ EAIBehaviorState AIBehavior_impact::MoveNormal() {
 }
 
 void AIBehavior_impact::BorderFixing() {
-  const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   TSVector position = Entity->Position();
-  const int x = position.x.Floor() - room->RoomStartX, y = (-position.z).Floor() - room->RoomStartY;
-  const int inX = std::clamp(x, 0, room->RoomWidth), inY = std::clamp(y, 0, room->RoomHeight);
+  const TSVector onMap = position - room->Offset;
+  const int x = onMap.x.Floor() - room->StartX(), y = (-onMap.z).Floor() - room->StartY();
+  const int inX = std::clamp(x, 0, room->RoomWidth()), inY = std::clamp(y, 0, room->RoomHeight());
   const TSVector corrected = CMapMgr::Get()->GetWorldPositionInRoom(inX, inY);
   if (inX != x) position.x = corrected.x;
   if (inY != y) position.z = corrected.z;
