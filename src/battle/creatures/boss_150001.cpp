@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "battle/ai/patterns/dashes.h"
-#include "battle/ai/patterns/moves.h"
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/volleys.h"
+#include "battle/ai/patterns/wandering.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/ground_beams.h"

@@ -3,9 +3,9 @@
 #include <array>
 #include <vector>
 
+#include "battle/ai/patterns/chases.h"
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/leaps.h"
-#include "battle/ai/patterns/moves.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/curving_bullets.h"

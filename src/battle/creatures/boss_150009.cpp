@@ -2,9 +2,9 @@
 // shower of mines, bullets that split, and rings of bullets that zigzag.
 #include <vector>
 
-#include "battle/ai/patterns/moves.h"
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/wandering.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/bullet_move.h"
 #include "battle/bullet/curving_bullets.h"

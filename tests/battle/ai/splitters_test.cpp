@@ -3,8 +3,8 @@
 
 #include <set>
 
+#include "battle/ai/patterns/chases.h"
 #include "battle/ai/patterns/leaps.h"
-#include "battle/ai/patterns/moves.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/objects/neutral_trap.h"

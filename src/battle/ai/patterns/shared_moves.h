@@ -3,10 +3,11 @@
 
 #include "battle/ai/engine/grid_walk.h"
 #include "battle/ai/engine/turning.h"
+#include "battle/ai/patterns/chases.h"
 #include "battle/ai/patterns/dashes.h"
 #include "battle/ai/patterns/leaps.h"
-#include "battle/ai/patterns/moves.h"
 #include "battle/ai/patterns/volleys.h"
+#include "battle/ai/patterns/wandering.h"
 
 struct AIBehaviorUtility {
   static BehaviorNode GetMove100101(Entity& entity, FP findRange) {

@@ -1,7 +1,8 @@
-#include "battle/ai/patterns/moves.h"
+#include "battle/ai/patterns/chases.h"
 
+#include "battle/ai/patterns/wandering.h"
 #include "battle/entity/ai_walk.h"
-#include "battle/entity/animator.h"
+#include "battle/entity/animation_machine.h"
 #include "battle/entity/entity.h"
 #include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
@@ -21,13 +22,6 @@ FP LogicTime() { return TimerSystem::Get()->AliveTime(); }
 
 TSVector Ground(TSVector2 v) { return {v.x, 0, v.y}; }
 
-// Two numbers drawn one after the other.
-TSVector2 DrawDirection(FP bound) {
-  const FP x = RandomMgr::Get().Range(-bound, bound);
-  const FP z = RandomMgr::Get().Range(-bound, bound);
-  return {x, z};
-}
-
 // Toward a target, or anywhere when that stands in the same place.
 TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 jitter = {}) {
   const TSVector away = target.Position() - self.Position();
@@ -37,100 +31,7 @@ TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 jitter
 
 }  // namespace
 
-// --- about the room
-
-void AIBehavior_randomMove::Initialize() {
-  AIBehavior_move::Initialize();
-  isCollide = toCenter = planned = false;
-  path.clear();
-  endTime = Now() + moveDuration;
-  if (!curRoom) curRoom = Ref<CRoomInstance>(CMapMgr::Get()->GetCurRoomInstance());
-  if (!curRoom) return;
-  dir = {};
-  Machine().ChangeState("Run");
-  UpdateMoveData();
-  StartWalk();
-}
-
-void AIBehavior_randomMove::UpdateMoveData() {
-  const Vector2Int cell = curRoom->GetRoomXY(Entity->Position());
-  const int tick = worldMgr->CurTick;
-  const auto leg = [](int from, int length, bool back, int size) {
-    return Clamp(from + (back ? -length : length), 4, size - 4).Floor();
-  };
-  const int legX = RandomMgr::Get().Range(3, 7);
-  const int x = leg(cell.x, legX, tick % 2 != 0, curRoom->RoomWidth());
-  const int legY = RandomMgr::Get().Range(3, 7);
-  const int y = leg(cell.y, legY, (legX + tick) % 2 != 0, curRoom->RoomHeight());
-  targetPosition = PlaceOf({x, y});
-  toCenter = false;
-}
-
-EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
-  if (CheckEnd()) return SUCCESS;
-  const TSVector position = Entity->Position();
-  if (position.DistanceTo(targetPosition) <= 0.8_fp) {
-    UpdateMoveData();
-    return RUNNING;
-  }
-  if (!toCenter && !curRoom->IsPosInRoom(position, TSVector{2, 0, 2})) {
-    targetPosition = PlaceOf(curRoom->RandomPosCenterVec(5));
-    path.clear();
-    planned = false;
-    toCenter = true;
-  }
-  Moving(targetPosition, !std::exchange(planned, true));
-  return RUNNING;
-}
-
-void AIBehavior_randomMove::WithoutPath(TSVector goal) {
-  if (Target() || dir == TSVector::zero) AIBehavior_gridWalk::WithoutPath(goal);  // else on the way it was going
-}
-
-AIBehavior_entity::EntityEventHandles AIBehavior_randomMove::DicEntityEventNHandle() {
-  auto handles = AIBehavior_gridWalk::DicEntityEventNHandle();
-  handles.emplace_back(EntityEvent::Entity_OnCustomCollisionEnter,
-                       EventHandle(this, &AIBehavior_randomMove::EventCollision));
-  return handles;
-}
-
-void AIBehavior_randomMove::EventCollision(const std::string&, int, const EventArgs& args) {
-  const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
-  if (!other || (other->Layer() != CLayerMgr::MapOutWall && other->Layer() != CLayerMgr::Stone)) return;
-  isCollide = isCollide || IsAhead(*other);
-}
-
-// A wall beside the way stops nobody.
-bool AIBehavior_randomMove::IsAhead(const LogicGo& body) const {
-  const auto hits = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), m_MoveData.direction.Normalized(),
-                                                      Entity->GetRadius() + 1, 1u << body.Layer(), Entity);
-  return std::ranges::any_of(hits, [&](const auto& hit) { return hit.gameObject.Get() == &body; });
-}
-
-// --- wanders and short runs
-
-AIBehavior_move100102::AIBehavior_move100102(::Entity& entity, int min, int max)
-    : AIBehavior_move(entity),
-      Move_NextDurationTimeMin(FP(max == -1 ? min : std::min(min, max)) / 1000),
-      Move_NextDurationTimeMax(FP(std::max(min, max)) / 1000) {}
-
-void AIBehavior_move100102::Initialize() {
-  AIBehavior_move::Initialize();
-  endTime = LogicTime() + RandomMgr::Get().Range(Move_NextDurationTimeMin, Move_NextDurationTimeMax);
-  direction = DrawDirection(1).Normalized();
-}
-
-EAIBehaviorState AIBehavior_move100102::FrameTick(FP) {
-  if (Turning().GetAttacking()) return RUNNING;
-  if (LogicTime() >= endTime) return SUCCESS;
-  if (Entity->WalkCtrl->GetMoving()) {
-    Walk();
-  } else {
-    Head(Ground(direction));
-    StartWalk();
-  }
-  return RUNNING;
-}
+// --- runs
 
 void AIBehavior_move100106::Initialize() {
   AIBehavior_move::Initialize();
@@ -378,30 +279,5 @@ void AIBehavior_move120003::Initialize() {
 EAIBehaviorState AIBehavior_move120003::FrameTick(FP deltaTime) {
   if (_bActiveChasingState) return behavior_moveToTarget->Tick(deltaTime);
   _bActiveChasingState = worldMgr->FindTargetInRange(*Entity, Entity->GetScoutRange(), true, true);
-  return RUNNING;
-}
-
-// --- away from the edge
-
-bool AIBehavior_move15000101_move::IsCloseToBound(FP offset) const {
-  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  return room && !room->IsPosInRoom(Entity->Position(), offset - 1, offset, offset - 1, offset);
-}
-
-void AIBehavior_move15000101_move::Initialize() {
-  AIBehavior_move::Initialize();
-  startTime = Now();
-  bIsCloseToBound = IsCloseToBound(InRange);
-  if (!bIsCloseToBound) return;
-  const CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
-  Head((CMapMgr::Get()->GetWorldPositionInRoom(room.RoomWidth() / 2, room.RoomHeight() / 2) - Entity->Position())
-           .Normalized());
-  StartWalk();
-}
-
-EAIBehaviorState AIBehavior_move15000101_move::FrameTick(FP) {
-  if (IsExpire(startTime, 1) || !bIsCloseToBound) return SUCCESS;
-  bIsCloseToBound = IsCloseToBound(OutRange);
-  Walk();
   return RUNNING;
 }
