@@ -37,7 +37,7 @@ class BaseMgrContainer {
   template <class T>
   T* GetMgr() const {  // of exactly this class, else the first of a derived one, else none
     for (const auto& mgr : mMgrs) {
-      if (typeid(*mgr.Get()) == typeid(T)) return static_cast<T*>(mgr.Get());
+      if (&typeid(*mgr.Get()) == &typeid(T)) return static_cast<T*>(mgr.Get());  // by address: == compares names
     }
     for (const auto& mgr : mMgrs) {
       if (auto* found = dynamic_cast<T*>(mgr.Get())) return found;
