@@ -36,13 +36,9 @@ int64_t Raw(const ValueMult& value) { return value.ValueLong(); }
 int64_t Raw(const ValueLargest& value) { return value.ValueLong(); }
 int64_t Raw(const ValueRange& value) { return value.Count() + value.Min() * int64_t(1 << 20) + value.Max(); }
 
-// Each number has a weight of its own, an odd one, so that no change of one is lost. A processor adds up several at
-// once, which it can't when each waits for the one before.
-uint64_t SumOf(const AttributeValues& values) {
-  uint64_t sum = 0, weight = 0x9E37'79B9'7F4A'7C15u;
-#define ATTRIBUTE(type, name) sum += uint64_t(Raw(values.name)) * weight, weight += 0x3C6E'F372'FE94'F82Au;
+void Add(StateHasher& hash, const AttributeValues& values) {
+#define ATTRIBUTE(type, name) hash(Raw(values.name));
 #include "battle/combat/attribute_list.inc"
-  return sum;
 }
 
 }  // namespace
@@ -60,7 +56,7 @@ void Entity::AddTo(StateHasher& hash) const {
   const CEntityData& data = *DataEntity;
   hash(data.CurrentHP, data.CurrentMP, data.CurrentShield, data.CurOverShieldNum, data.DizzyCount,
        data.InvincibleCount);
-  if (data.attribute) hash(SumOf(*data.attribute));
+  if (data.attribute) Add(hash, *data.attribute);
   if (AnimComp && AnimComp->AniFSMMachine) hash(AnimComp->AniFSMMachine->CurStateNumber());
   for (const auto& controller : _AttackList) controller->AddTo(hash);
 }

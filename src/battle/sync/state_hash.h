@@ -9,18 +9,22 @@
 class WorldMgr;
 
 // Whatever the rules go by is told to one of these, by its class: see AddTo of entities and of their controllers.
+//
+// Each number has a weight of its own, an odd one, so that no change of one is lost. A processor adds up several at
+// once, which it can't when each waits for the one before.
 class StateHasher {
  public:
   void operator()(auto... values) { (Add(uint64_t(values)), ...); }
   void operator()(FP number) { Add(uint64_t(number.raw)); }
   void operator()(TSVector v) { (*this)(v.x.raw, v.y.raw, v.z.raw); }
-  uint64_t value = 14695981039346656037u;
+  uint64_t value = 0;
 
  private:
-  void Add(uint64_t v) {  // FNV over whole words, stirred so that high bits count too
-    value = (value ^ v) * 1099511628211u;
-    value ^= value >> 29;
+  void Add(uint64_t v) {
+    value += v * weight;
+    weight += 0x3C6E'F372'FE94'F82Au;
   }
+  uint64_t weight = 0x9E37'79B9'7F4A'7C15u;
 };
 
 uint64_t StateHash(const WorldMgr& world);
