@@ -33,17 +33,9 @@ struct AIBehavior_move1090401 : AIBehavior_move {
       best = distance;
       if (!room || !room->IsPosInRoom(player->Position()) || !room->IsPosInRoom(Entity->Position())) continue;
       Entity->SetAttackTarget(player);
-      OnNeutralTrapAwake();
+      if (auto* const trap = dynamic_cast<NeutralTrapEntity*>(Entity)) trap->OnNeutralTrapAwake();
     }
     return FAIL;
-  }
-  void OnNeutralTrapAwake() {
-    auto* const trap = dynamic_cast<NeutralTrapEntity*>(Entity);
-    if (!trap || std::exchange(trap->StopTheDoor, true)) return;
-    CMapMgr& map = *CMapMgr::Get();
-    CRoomInstance* const room = map.GetRoomInstByPos(Entity->Position());
-    if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
-    if (room->GetCurRoomMonsterCount() == 0) map.BeginFight(*room, Entity->AttackTarget()->Position());
   }
   const FP m_FindRange;
 };

@@ -1,6 +1,7 @@
 #include "battle/objects/neutral_trap.h"
 
 #include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
@@ -20,6 +21,14 @@ void NeutralTrapEntity::OnBindPhysics(int id) {
 void NeutralTrapEntity::FrameTick() {
   const Ref<NeutralTrapEntity> keep(this);
   TickAndMove();
+}
+
+void NeutralTrapEntity::OnNeutralTrapAwake() {
+  if (std::exchange(StopTheDoor, true)) return;
+  CMapMgr& map = *CMapMgr::Get();
+  CRoomInstance* const room = map.GetRoomInstByPos(Position());
+  if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
+  if (room->GetCurRoomMonsterCount() == 0) map.BeginFight(*room, AttackTarget()->Position());
 }
 
 void NeutralTrapEntity::OnDead() {

@@ -7,8 +7,9 @@
 class NeutralTrapEntity : public AIEntity {
  public:
   NeutralTrapEntity() { TypeEntity = ETypeEntity::NeutralTrap; }
-  bool StopTheDoor = false;  // it is awake; its mind says so
+  bool StopTheDoor = false;  // it is awake: see CRoomInstance::OnMonsterDead
   FP deadDelay;
+  void OnNeutralTrapAwake();  // its mind has seen somebody: a room that was won is fought for again
 
   void FrameTick() override;
   void OnDead() override;

@@ -33,9 +33,10 @@ class SpriteRenderer : public Renderer {
 
 class TrailRenderer : public Renderer {
  public:
-  void Clear() {
+  void Clear() {  // one that is off stays off
+    const bool on = Enabled();
     SetEnabled(false);
-    SetEnabled(true);
+    SetEnabled(on);
   }
 };
 
