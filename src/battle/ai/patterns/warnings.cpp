@@ -7,7 +7,6 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/physics_objects.h"
 #include "shell/events/effects.h"
-#include "shell/events/views.h"
 #include "shell/post.h"
 
 using enum EAIBehaviorState;
