@@ -4,7 +4,6 @@
 #include <enet/enet.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <vector>
 

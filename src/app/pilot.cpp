@@ -335,6 +335,7 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     return;
   }
   if (const CRoomInstance* const next = NextRoom(level, at, nullptr, seen)) {
+    idle = 0;
     WalkThroughDoor(hero, at, *next, input);
   } else {
     ++idle;

@@ -18,7 +18,7 @@ class Pilot {
   void Play(PlayerInput& input);  // the next frame's
 
   int frames = 0, kills = 0, gold = 0, maps = 0;
-  int idle = 0;       // frames with nothing left to do, and no way out
+  int idle = 0;       // frames in a row with nothing left to do, and no way out
   uint64_t hash = 0;  // of all frames: two battles are alike when this is
 
  private:

@@ -240,7 +240,7 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
     while (windows->result.empty() && goesOn()) {
       windows->NextFrame();
       client.Frame();
-      if (client.Played().idle == patience) {  // as in the town
+      if (client.Played().idle >= patience) {  // as in the town
         tell("nothing left to do here");
         break;
       }

@@ -76,6 +76,7 @@ std::optional<IpEndPoint> RUdpClient::EndPoint() const {
 void RUdpClient::Forget() {
   SendQueue.clear();
   ReliablePackets.clear();
+  newest = 0;
 }
 
 void RUdpClient::SendPacket(Ref<PacketBase> packet) {

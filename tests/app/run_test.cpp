@@ -58,7 +58,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6400 kills=62 gold=782 hash=8c358374d956e833");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6400 kills=62 gold=782 hash=6379233179ab2649");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -197,7 +197,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=10 frames=10000 kills=89 gold=917 hash=a95eed04c8ddc052")
+              "result=stopped maps=10 frames=10000 kills=89 gold=917 hash=6e8d7821ad1e4fce")
         << int(threads);
   }
 }

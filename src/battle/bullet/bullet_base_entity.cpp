@@ -225,7 +225,7 @@ void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
 // --- contacts
 
 void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  if (CanTouch() && Touch(col)) { TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col); }
+  if (CanTouch() && Touch(col)) TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
 
 // A hidden body still hears.

@@ -317,7 +317,7 @@ void AniFSMMachine_entity::CancelAni(std::string_view nameState, bool isCancel) 
 void AniFSMMachine_roleFire::Initialize() {
   AniFSMMachine_entity::Initialize();
   const auto windUp = MakeRoleFireWindUp(entity, ani);
-  LinkUp(*windUp, links);
+  LinkUp(*windUp, hero ? std::span<const Link>(heroLinks) : links);
   ReplaceState(*GetState("AttackPrev"), windUp, false);
 }
 

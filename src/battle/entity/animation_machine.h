@@ -72,6 +72,7 @@ class AniFSMMachine_entity : public Object {
  protected:
   Entity& entity;  // owns this through its animator
   AnimatorComp& ani;
+  const bool hero;
 
  private:
   bool Enter(AniFSMState* target);
@@ -79,7 +80,6 @@ class AniFSMMachine_entity : public Object {
   void OnChangeState(AniFSMState* prev, AniFSMState& cur);
   bool LinkAllows(std::string_view nameState) const;
 
-  const bool hero;
   std::vector<Ref<AniFSMState>> states;          // in the order in which they came
   std::array<Ref<AniFSMState>, 2> _arrRawState;  // in turns, so that one can end while the next begins
   Ref<AniFSMState> _initState, _curState, _historyState;

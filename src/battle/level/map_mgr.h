@@ -82,7 +82,7 @@ class CMapMgr : public IMgr {
   static TSVector GetWorldPosition(Vector2Int cell) { return GetWorldPosition(cell.x, cell.y); }
   TSVector GetWorldPositionInRoom(int x, int y) const;   // of a cell of the current room
   Vector2Int GetMapCoordinate(TSVector position) const;  // clamped to [0, size], both included
-  void UpdateRoomPosOffset(const Player& player);        // shifts the cells: his is right where he stands
+  void UpdateRoomPosOffset(const Player& player);        // shifts the cells, not what stands there: his is where he is
   std::vector<Vector2Int> GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const;
   bool IsLiquidByPos(int x, int y) const;
 

@@ -28,7 +28,8 @@ void NeutralTrapEntity::OnNeutralTrapAwake() {
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetRoomInstByPos(Position());
   if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
-  if (room->GetCurRoomMonsterCount() == 0) map.BeginFight(*room, AttackTarget()->Position());
+  const Entity* const seen = AttackTarget();
+  if (room->GetCurRoomMonsterCount() == 0) map.BeginFight(*room, seen ? seen->Position() : Position());
 }
 
 void NeutralTrapEntity::OnDead() {

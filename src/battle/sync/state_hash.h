@@ -22,7 +22,7 @@ class StateHasher {
  private:
   void Add(uint64_t v) {
     value += v * weight;
-    weight += 0x3C6E'F372'FE94'F82Au;
+    weight *= 0xD134'2543'DE82'EF95u;  // not by steps: two that swap places would cancel out
   }
   uint64_t weight = 0x9E37'79B9'7F4A'7C15u;
 };

@@ -1,5 +1,4 @@
 // Weapons that charge: what a charge adds, by time or by shots, what is seen of it, and how one ends.
-
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"

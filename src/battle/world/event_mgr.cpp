@@ -70,7 +70,9 @@ void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventAr
 
 bool EventMgr::IsHeard(std::string_view eventKey) {
   const std::lock_guard lock(syncObj);
-  return std::ranges::any_of(eventDic, [&](const Key& key) { return key.name.find(eventKey) != key.name.npos; });
+  return std::ranges::any_of(eventDic, [&](const Key& key) {
+    return key.used && !key.handles.empty() && key.name.find(eventKey) != key.name.npos;
+  });
 }
 
 void EventMgr::DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args) {

@@ -22,6 +22,14 @@ TEST(Rollback, DrivesThoseWhoWereThereAtTheFirstPass) {
   EXPECT_EQ(std::tuple(all->CurFrame, first->saved, late->saved), std::tuple(6, 6, 0));
 }
 
+TEST(StateHash, SeesThatTwoHaveSwappedPlaces) {
+  const TSVector here{1, 0, 1}, there{4, 0, -2};
+  StateHasher before, after;
+  before(here), before(there);
+  after(there), after(here);
+  EXPECT_NE(before.value, after.value);
+}
+
 TEST(StateHash, WeighsEachValueWithAPrime) {
   const std::pair<int, int> primes[] = {{0, 2}, {1, 3}, {1228, 9973}, {1229, 2}, {-1, 9973}, {-1229, 2}};
   for (const auto& [index, prime] : primes) EXPECT_EQ(PrimerLUT::GetPrimer(index), prime) << index;
