@@ -48,6 +48,16 @@ class PhysicsTest : public testing::Test, public ContactListener {
     world.Step();
     return heard;
   }
+  std::size_t PairsOfBoxes() const {  // that touch, when nobody is turned and all stand on one level
+    std::size_t pairs = 0;
+    for (const auto& [nameA, a] : names) {
+      for (const auto& [nameB, b] : names) {
+        pairs += nameA < nameB && !(a->fixed && b->fixed) && a->Low().x <= b->High().x && b->Low().x <= a->High().x &&
+                 a->Low().z <= b->High().z && b->Low().z <= a->High().z;
+      }
+    }
+    return pairs;
+  }
 
   Physics world;
   std::map<std::string, Ref<Body>> names;
@@ -170,13 +180,7 @@ TEST_F(PhysicsTest, FindsAllInALargeWorld) {
     body.MoveTo(place());
     bodies.push_back(&body);
   }
-  std::size_t pairs = 0;
-  for (const Body* a : bodies) {
-    for (const Body* b : bodies) {
-      pairs += a < b && a->Low().x <= b->High().x && b->Low().x <= a->High().x && a->Low().z <= b->High().z &&
-               b->Low().z <= a->High().z;
-    }
-  }
+  const std::size_t pairs = PairsOfBoxes();
   Step();
   EXPECT_EQ(world.TouchingPairs(), pairs);
   EXPECT_GT(pairs, 100u);
@@ -219,6 +223,27 @@ TEST_F(PhysicsTest, FindsAllInALargeWorld) {
     hits += found.size();
   }
   EXPECT_GT(hits, 5000u);
+}
+
+TEST_F(PhysicsTest, KeepsUpWithWhoeverMovesGrowsOrGoes) {
+  std::mt19937 random(9);
+  const auto any = [&](int most) { return FP(int(random() % uint32_t(most))) / 64; };
+  std::size_t pairs = 0;
+  for (int change = 0; change < 5000; ++change) {
+    const std::string name = std::to_string(random() % 100);
+    if (!names.contains(name)) AddBody(name, random() % 2);
+    switch (random() % 6) {
+      case 0: Drop(name); break;
+      case 1: names[name]->SetBox({any(600), 1, any(600)}); break;
+      case 2: names[name]->MoveTo({any(3000) - 20, 0, any(3000) - 20}); break;
+      default: names[name]->MoveTo(names[name]->Position() + TSVector{any(64) - 0.5_fp, 0, any(64) - 0.5_fp});
+    }
+    if (change % 20 != 0) continue;
+    Step();
+    ASSERT_EQ(world.TouchingPairs(), PairsOfBoxes()) << "after change " << change;
+    pairs += world.TouchingPairs();
+  }
+  EXPECT_GT(pairs, 1000u);
 }
 
 TEST_F(PhysicsTest, RaysStartAndEndWhereTheRulesSay) {

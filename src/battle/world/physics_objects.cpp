@@ -105,7 +105,7 @@ void LogicGo::SetLayer(int value) {
 
 void LogicGo::AddComponent(Ref<LogicCompBase> c) {
   c->gameObject = this;
-  if (auto* found = dynamic_cast<CustomTSTransform*>(c.Get())) transform = found;
+  if (auto* found = dynamic_cast<CustomTSTransform*>(c.Get())) transform = found, found->body = body.Get();
   if (auto* found = dynamic_cast<CustomTSCollider*>(c.Get())) collider = found;
   mComs.push_back(std::move(c));
 }
@@ -141,9 +141,12 @@ void LogicGo::Place() {
 
 void LogicGo::Destroy() {
   if (body && world) world->physics.Remove(*body);
+  for (const auto& c : mComs) {
+    if (c->gameObject != this) continue;  // the transform may have gone over to its entity's next body
+    if (c.Get() == transform) transform->body = nullptr;
+    c->gameObject = nullptr;
+  }
   body = nullptr;
-  if (transform) transform->body = nullptr;
-  for (const auto& c : mComs) c->gameObject = nullptr;
   transform = nullptr;
   collider = nullptr;
   mComs.clear();

@@ -68,6 +68,17 @@ TEST_F(PhysicsObjectsTest, EntitiesHearWhomTheyTouch) {
   EXPECT_GE(b.point.x, 0.3_fp);
 }
 
+TEST_F(PhysicsObjectsTest, ANewBodyFollowsAlsoOnceTheFormerOneIsFreed) {
+  Thing& thing = Add(1, {});
+  thing.GoLogic = Make<LogicGo>(2);
+  thing.GoLogic->AddComponent(thing.transform);
+  thing.GoLogic->AddComponent(Make<CustomTSBoxCollider>());
+  thing.GoLogic->AddBody(*world);
+  worldLeftovers.Free();
+  thing.SetPosition({0, 0, 5});
+  EXPECT_THAT(Hits({0, 0, 3}, TSVector::forward, ~0U), ElementsAre(2));
+}
+
 TEST_F(PhysicsObjectsTest, ShapesFollowTheirEntity) {
   const auto box = Make<CustomTSBoxCollider>();
   const auto capsule = Make<CustomTSCapsuleCollider>();
