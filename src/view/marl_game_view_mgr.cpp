@@ -239,6 +239,6 @@ void MarlGameViewMgr::UnbindEffView(int id) {
 
 void MarlGameViewMgr::PropEntityPick(const PropData& prop) {
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
-  BackPack_Module::SendChangeItemReq(prop.IiD, prop.Numebr, prop.Locaposint, true, prop.Wear, prop.UID);
+  BackPack_Module::GetModule().SendChangeItemReq(prop.IiD, prop.Numebr, prop.Locaposint, true, prop.Wear, prop.UID);
 }
 void MarlGameViewMgr::SendCreateLobbyEntity() { Requests::Make("MarlGameViewMgr.SendCreateLobbyEntity"); }

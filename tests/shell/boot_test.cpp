@@ -396,9 +396,8 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
   for (int id : {5, 6, 7}) X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
   Frame();
-  EXPECT_THAT(Recorder::Take(),
-              ElementsAre("news Mode_BoxItem_UpdateDataDes", "BackPack_Module.SendChangeItemReq 6 1 0 True 100 0",
-                          "news Mode_BoxItem_UpdateDataDes", "BackPack_Module.SendChangeItemReq 7 1 0 True 100 0"));
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem",
+                                            "news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem"));
   EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
   GameMgr::SetPauseGame(false);
 }

@@ -1,11 +1,53 @@
+// The player's bag, as the lobby server keeps it. The battle gets a copy of it with each change (battle/run.h).
 #pragma once
 
-#include "lobby/requests.h"
-#include "platform/text.h"
+#include <optional>
+#include <vector>
 
-struct BackPack_Module {
-  static void SendChangeItemReq(int propID, int count, int localPosInt, bool discard, int wear, int64_t uid) {
-    Requests::Make(Format("BackPack_Module.SendChangeItemReq {0} {1} {2} {3} {4} {5}", propID, count, localPosInt,
-                          discard, wear, uid));
-  }
+#include "battle/world/prop_data.h"
+#include "lobby/module.h"
+#include "proto/forward.h"
+
+enum class OrginType : int16_t { Other, Battle };  // where several items at once come from
+
+class BackPack_Module : public Module<BackPack_Module> {
+ public:
+  static constexpr int shortcuts = 6;  // so many slots are at hand in town and run: 0 to 5
+
+  struct ModuleData {
+    std::vector<PropData> _Item;         // one for each slot in use, in no order
+    int GetItemCount(int id) const;      // what he asked to take out counts as gone
+    int GetAllItemCount(int id) const;   // coins by their balance
+    const PropData* At(int slot) const;  // null: nothing
+    int Left(const PropData& item) const;
+
+    struct Removal {
+      Ref<TMsgReqGetItem> request;
+      bool isDiscard;  // it goes to the ground
+    };
+    std::vector<Removal> removals;  // under way, the oldest first
+  };
+
+  void SendPropAllDataReq();
+  // A count below 0 takes out. What finds no place, or is thrown away, lies before the hero.
+  void SendChangeItemReq(int itemID, int count, int index, bool isDiscard, int16_t wear, int64_t uid);
+  void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);
+  void SendPropSwapReq(int index1, int index2);
+  void SendPropTidyReq();
+  bool IsBackPackFull(int id, int count);     // for so many more of an item
+  static std::optional<int> Capacity();       // slots; none: the data don't say
+  void UpdateItemWear(const PropData& tool);  // of a run, which knows it by the slot that it had then
+
+ private:
+  void OnCreate() override;
+  void Forget() override;
+  void ParseBagList(const Ref<TMsgRspBagList>& rsp);
+  void ParseChangeItemNumRsp(const Ref<TMsgRspGetItem>& rsp);
+  void ParseSwap(const Ref<TMsgRspSwapBagItem>& rsp);
+  void ParseTidy(const Ref<TMsgRspTidyBag>& rsp);
+  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
+  void Replace(const std::vector<Ref<TBagSlot>>& slots);
+  void OnSwapBagItem(const TBagSlot& slot);
+  void Take(const TChangeItem& change);
+  void Changed();  // tells the battle and the windows
 };

@@ -6,6 +6,7 @@
 
 struct NPCTask_Module {
   static void SendReqQueryTaskInfo() { Requests::Make("NPCTask_Module.SendReqQueryTaskInfo"); }
+  static void RefreshCostTask() { Requests::Make("NPCTask_Module.RefreshCostTask"); }  // he owns other things
   static void SetNPCCreated() { Requests::Make("NPCTask_Module.SetNPCCreated"); }  // the town is built anew
   static void SendReqReportTaskProgress(int kind, int desire, int victim) {
     Requests::Make(Format("NPCTask_Module.SendReqReportTaskProgress {0} {1} {2}", kind, desire, victim));

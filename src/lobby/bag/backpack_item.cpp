@@ -1,0 +1,80 @@
+#include "lobby/bag/backpack_item.h"
+
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "core/framework/game_updater.h"
+#include "lobby/bag/backpack_module.h"
+#include "platform/engine/input.h"
+#include "platform/text.h"
+#include "view/marl_game_view_mgr.h"
+
+void BackPack_Item::Show(int slot, const PropData* item) {
+  backboxId = slot;
+  data = item ? std::optional(*item) : std::nullopt;
+  const bool isAtHand = slot < BackPack_Module::shortcuts;
+  Tlie->SetActive(!isShortcutOrBox || isAtHand);
+  BoxNullImage->SetActive(data.has_value());
+  canvasGroup->GetNode().SetActive(data.has_value());
+  if (!data) return;
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(data->IiD);
+  Title->SetActive(isShortcutOrBox && isAtHand);
+  MarlGameViewMgr::SetQualityFrame(Image_Quality.Get(), row ? row->iQuality : 0);
+  Icon->sprite = row ? MarlGameViewMgr::GetItemIcon(row->sIcon) : nullptr;
+  SetText(*data);
+}
+
+// Tools show what is left of them, in per cent.
+void BackPack_Item::SetText(const PropData& item) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
+  const bool isTool = row && (row->iUseType == 1 || row->iUseType == 2);
+  const int whole = isTool ? ParseInt(Split(row->sDurable, ';')[0]).value_or(0) : 0;
+  numbertext->fontSize = whole > 0 ? 15 : 20;
+  numbertext->text = whole > 0 ? Format("{0}%", item.Wear * 100.0 / whole) : Format("{0}", item.Numebr);
+}
+
+bool BackPack_Item::OnPointerClick(const PointerEvent&) {
+  if (!data) return false;
+  if (onTap) onTap();
+  return true;
+}
+
+// --- dragging. Only what lies in the box goes with the finger: the box may get something else meanwhile.
+
+bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
+  Node* const root = Node::Find("UIRoot");
+  if (!data || !root) return false;
+  dragged = data;
+  Node& item = canvasGroup->GetNode();
+  item.SetParent(root, true);
+  canvasGroup->blocksRaycasts = false;
+  canvasGroup->alpha = 0.5f;
+  const Vector3 place = item.local.position;
+  offset = Vector2{place.x, place.y} - event.position * (1 / CGameMgr::Instance().WidthScale);
+  return true;
+}
+
+void BackPack_Item::OnDrag(const PointerEvent& event) {
+  const Vector2 place = event.position * (1 / CGameMgr::Instance().WidthScale) + offset;
+  canvasGroup->GetNode().local.position = {place.x, place.y, 0};
+}
+
+void BackPack_Item::OnEndDrag(const PointerEvent& event) {
+  canvasGroup->GetNode().SetParent(&GetNode());
+  canvasGroup->GetNode().local = {};
+  canvasGroup->blocksRaycasts = true;
+  canvasGroup->alpha = 1;
+  const auto item = std::exchange(dragged, std::nullopt);
+  if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // it has gone meanwhile
+  for (const Node* node = event.target.Get(); node; node = node->Parent()) {
+    if (const auto* const target = node->Get<BackPack_Item>()) return Drop(*target);
+  }
+}
+
+// Large things keep their places in the bag, unless one of them comes to hand.
+void BackPack_Item::Drop(const BackPack_Item& target) const {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(data->IiD);
+  const bool isLarge = row && row->iItemSortType >= 5;
+  const bool staysInBag = isShortcutOrBox && target.isShortcutOrBox && target.backboxId >= BackPack_Module::shortcuts;
+  if (isLarge && staysInBag && target.data) return;
+  BackPack_Module::GetModule().SendPropSwapReq(backboxId, target.backboxId);
+}

@@ -1,0 +1,74 @@
+#include "lobby/bag/player_module.h"
+
+#include "core/log/diagnostic.h"
+#include "net/proto_controller.h"
+#include "proto/enums.h"
+#include "proto/zone.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
+
+using enum CoinType;
+
+void Player_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, this, &Player_Module::ParseMsgChangeNotify);
+}
+
+void Player_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
+  if (!news) return;
+  ModuleData& data = GetModuleData();
+  for (const auto& change : news->astChangeTypeList) {
+    if (change->usType != NotifyType_Profile) continue;
+    for (const auto& item : change->astChangeItemlist) {
+      const auto balance = uint32_t(std::max(item->iCurCnt, 0));
+      const auto set = [&](uint32_t& coins, const char* name) {
+        coins = balance;
+        CUIFrame::SendNotification(name);
+      };
+      switch (CoinType(item->iID)) {
+        case LumoCoin: set(data.LumoCoin, N::Player_Data::LumoCoinChange); break;
+        case LumoBeans: set(data.LumoBean, N::Player_Data::LumoBeanChange); break;
+        case AdTicket: set(data.AdTicket, N::Player_Data::AdTicketChange); break;
+        default: break;
+      }
+    }
+  }
+}
+
+bool Player_Module::IsCoin(int itemId) {
+  const auto type = CoinType(itemId);
+  return type == GoldCoin || type == LumoCoin || type == LumoBeans || type == AdTicket;
+}
+
+uint32_t Player_Module::GetCoinNumById(int itemId) {
+  if (IsCoin(itemId)) return GetCoinNum(CoinType(itemId));
+  Diagnostic::Error("非货币类型 itemId:{0}", itemId);
+  return 0;
+}
+
+uint32_t Player_Module::GetCoinNum(CoinType coinType) {
+  const ModuleData& data = GetModuleData();
+  switch (coinType) {
+    case LumoCoin: return data.LumoCoin;
+    case LumoBeans: return data.LumoBean;
+    case AdTicket: return data.AdTicket;
+    case GoldCoin: Diagnostic::Error("接口缺失 无法得到货币 type:GoldCoin"); return 0;
+  }
+  Diagnostic::Error("接口缺失 无法得到货币 type:{0}", int(coinType));
+  return 0;
+}
+
+const char* Player_Module::CoinName(CoinType coinType) {
+  switch (coinType) {
+    case GoldCoin: return "金币";
+    case LumoCoin: return "卢莫币";
+    case LumoBeans: return "卢莫豆";
+    case AdTicket: return "礼券";
+  }
+  return "未知货币";
+}
+
+bool Player_Module::CheckEnoughCoin(CoinType coinType, uint32_t targetNum, bool popTips) {
+  if (GetCoinNum(coinType) >= targetNum) return true;
+  if (popTips) FloatTipsManager::Show(CoinName(coinType) + std::string("不足"));
+  return false;
+}

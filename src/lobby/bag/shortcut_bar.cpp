@@ -1,0 +1,45 @@
+#include "lobby/bag/shortcut_bar.h"
+
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "lobby/bag/shortcut_use.h"
+#include "ui/framework/ui_frame.h"
+
+void ShortcutBar::Awake() {
+  for (std::size_t i = 0; i < boxes.size(); ++i) {
+    BackPack_Item& box = boxes[i];
+    box.onTap = [this, &box] { OnTap(box); };
+    box.UseBtn->onClick = [&box] {
+      box.UseBtn->GetNode().SetActive(false);
+      if (const auto item = box.Item()) UseShortcut(*item);
+    };
+  }
+}
+
+void ShortcutBar::Fill() {
+  const auto& bag = BackPack_Module::GetModule().GetModuleData();
+  for (std::size_t i = 0; i < boxes.size(); ++i) {
+    BackPack_Item& box = boxes[i];
+    const auto before = box.Item();
+    const PropData* const item = bag.At(int(i));
+    box.Show(int(i), item && item->Numebr > 0 ? item : nullptr);
+    const auto& now = box.Item();
+    const bool isSame = before && now && before->IiD == now->IiD && before->UID == now->UID;
+    if (!isSame) box.isTwoClicks = false;
+    if (!isSame || !ShortcutUse(*now)) box.UseBtn->GetNode().SetActive(false);
+  }
+}
+
+void ShortcutBar::OnTap(const BackPack_Item& tapped) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(tapped.Item()->IiD);
+  if (!row || row->iUseType == 0) return;
+  for (std::size_t i = 0; i < boxes.size(); ++i) {
+    BackPack_Item& box = boxes[i];
+    const char* const use = &box == &tapped ? ShortcutUse(*box.Item()) : nullptr;
+    box.UseBtn->GetNode().SetActive(use && box.isTwoClicks);
+    if (!use) continue;
+    Label(box.UseBtn->GetNode(), use);
+    box.isTwoClicks = !box.isTwoClicks;
+  }
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateShortcutBar, tapped.backboxId);
+}

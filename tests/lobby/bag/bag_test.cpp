@@ -1,0 +1,140 @@
+// What the player owns, as the lobby server tells it.
+#include <gmock/gmock.h>
+
+#include "battle/run.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/bag/neutral_module.h"
+#include "lobby/bag/player_module.h"
+#include "net/proto_controller.h"
+#include "proto/bag.h"
+#include "proto/enums.h"
+#include "proto/zone.h"
+#include "support/config.h"
+#include "support/recorder.h"
+#include "support/ui.h"
+
+using enum E_MSG_ID;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
+
+namespace {
+
+class BagTest : public UiTest {
+ protected:
+  enum { bread = 30101, apple = 30102, axe = 30301 };
+
+  BagTest() {
+    LoadConfig(R"(
+[Global]
+iID sParam1
+2001 3
+
+[Item]
+iID sDurable
+30101 ""
+30102 ""
+30301 100;5
+)");
+    bag.SendPropAllDataReq();  // it is there
+  }
+
+  static Ref<TBagSlot> Slot(int slot, int id, int count, int wear = 100, int uid = 0) {
+    const auto made = Make<TBagSlot>();
+    made->usIndex = slot;
+    made->iItemID = id;
+    made->iItemCount = count;
+    made->shWear = int16_t(wear);
+    made->lUniqID = uid;
+    return made;
+  }
+  static void List(std::initializer_list<Ref<TBagSlot>> slots) {
+    const auto list = Make<TMsgRspBagList>();
+    list->vBagList = slots;
+    ProtoController::simuRecvMsg(E_MSG_ID_GET_BAG_LIST, list);
+  }
+  static Ref<TChangeItem> Change(int slot, int id, int count, int by, int wear = 100, int uid = 0) {
+    const auto made = Make<TChangeItem>();
+    made->usIndex = slot;
+    made->iID = id;
+    made->iCurCnt = count;
+    made->iChangeCnt = by;
+    made->shWear = int16_t(wear);
+    made->lUniqID = uid;
+    return made;
+  }
+  static void Tell(int type, std::initializer_list<Ref<TChangeItem>> changes) {
+    const auto news = Make<TMsgChangeNotify>();
+    const auto kind = Make<TChangeTypeInfo>();
+    kind->usType = type;
+    kind->astChangeItemlist = changes;
+    news->astChangeTypeList = {kind};
+    ProtoController::simuRecvMsg(E_MSG_ID_CHANGE_NOTIFY, news);
+  }
+
+  BackPack_Module& bag = BackPack_Module::GetModule();
+  const std::vector<PropData>& items = bag.GetModuleData()._Item;
+};
+
+}  // namespace
+
+TEST_F(BagTest, BalancesAreTheServers) {
+  Player_Module& player = Player_Module::GetModule();
+  Recorder recorder;
+  Recorder::Take();
+  Tell(NotifyType_Profile, {Change(0, 10, 7, 7), Change(0, 2, -5, 0), Change(0, 99, 1, 1), Change(0, 12, 4, 4)});
+  EXPECT_THAT(Recorder::Take(), IsSupersetOf({"news LumoBeanChange", "news LumoCoinChange", "news AdTicketChange"}));
+  EXPECT_EQ(player.GetCoinNumById(10), 7u);
+  EXPECT_EQ(bag.GetModuleData().GetAllItemCount(2), 0);
+  EXPECT_TRUE(player.CheckEnoughCoin(CoinType::LumoCoin, 0, true));
+  EXPECT_TRUE(player.CheckEnoughCoin(CoinType::AdTicket, 4, true));
+  EXPECT_FALSE(player.CheckEnoughCoin(CoinType::AdTicket, 5, true));
+
+  ErrorLog errors;
+  EXPECT_EQ(player.GetCoinNumById(7), 0u);
+  EXPECT_FALSE(player.CheckEnoughCoin(CoinType::GoldCoin, 1, false));
+  EXPECT_THAT(errors.Take(), ElementsAre("非货币类型 itemId:7", "接口缺失 无法得到货币 type:GoldCoin"));
+}
+
+TEST_F(BagTest, FollowsTheServerAndTellsTheBattle) {
+  ErrorLog errors;
+  List({Slot(0, bread, 5), Slot(1, axe, 1, 40, 9), Slot(2, 777, 1), Slot(-1, bread, 1)});
+  EXPECT_EQ(items.size(), 2u);
+  // Counts alone change in a slot that keeps its item; another item brings its own wear and id.
+  Tell(NotifyType_Item, {Change(0, bread, 3, -2), Change(1, apple, 2, 2, 100, 0), Change(5, axe, 1, 1, 80, 11),
+                         Change(6, bread, -3, 1), Change(7, 778, 1, 1)});
+  const std::vector<PropData> now = {{.Numebr = 3, .Locaposint = 0, .IiD = bread},
+                                     {.Numebr = 2, .Locaposint = 1, .IiD = apple},
+                                     {.Numebr = 1, .Locaposint = 5, .IiD = axe, .Wear = 80, .UID = 11}};
+  EXPECT_EQ(items, now);
+  EXPECT_EQ(BattleRun::Get().bag, now);
+  Tell(NotifyType_Item, {Change(0, bread, 0, -3)});
+  EXPECT_EQ(items.size(), 2u);
+  EXPECT_EQ(errors.Take().size(), 4u);  // one for each entry that makes no sense
+
+  ModuleBase::ForgetAll();
+  EXPECT_THAT(items, IsEmpty());
+  EXPECT_THAT(BattleRun::Get().bag, IsEmpty());
+}
+
+TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
+  List({Slot(0, bread, 95), Slot(1, apple, 1)});
+  EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
+  List({Slot(0, bread, 95), Slot(1, apple, 1), Slot(2, bread, 96)});
+  EXPECT_FALSE(bag.IsBackPackFull(bread, 3));
+  EXPECT_TRUE(bag.IsBackPackFull(bread, 4));  // a stack is never quite filled
+  EXPECT_TRUE(bag.IsBackPackFull(axe, 1));
+  LoadConfig("[Global]\niID sParam1\n2001 many\n");
+  ErrorLog errors;
+  EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
+  EXPECT_EQ(errors.Take().size(), 1u);
+}
+
+TEST(Creatures, AreTamedByWhatTheirCellNames) {
+  const auto params = Neutral_Module::GetMonsterParams("2;1001;1;30|2;1001;1|x;1;1;1|2;1002;1;60|2;1002;1;70|");
+  EXPECT_EQ(params.parameters.size(), 3u);
+  EXPECT_EQ(params.GetCatchPRbyFeedID(1001), 30);
+  EXPECT_EQ(params.GetCatchPRbyFeedID(1002), 60);
+  EXPECT_EQ(params.GetCatchPRbyFeedID(1003), 0);
+  EXPECT_TRUE(Neutral_Module::GetMonsterParams("").parameters.empty());
+}
