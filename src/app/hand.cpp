@@ -32,17 +32,18 @@ std::vector<Reading> ReadAll() {
   return readings;
 }
 
-[[noreturn]] void FailToFind(std::string_view what) {
-  std::string text = "nothing reads " + std::string(what) + ", only:";
-  for (const Reading& reading : ReadAll()) text += " " + reading.text;
-  throw Failure(text);
-}
-
-Node& FindText(std::string_view text) {
-  const auto readings = ReadAll();
-  const auto found = std::ranges::find(readings, text, &Reading::text);
-  if (found == readings.end()) FailToFind(text);
-  return *found->node;
+// How deep in the scene the closest thing stands that holds both; -1 when they are in two lines of one list, which are
+// copies and have one name.
+int DepthOfLine(const Node& a, const Node& b) {
+  const auto wayTo = [](const Node& node) {
+    std::vector<const Node*> way;
+    for (const Node* at = &node; at; at = at->Parent()) way.insert(way.begin(), at);
+    return way;
+  };
+  const auto toA = wayTo(a), toB = wayTo(b);
+  const auto [inA, inB] = std::ranges::mismatch(toA, toB);
+  if (inA != toA.end() && inB != toB.end() && (*inA)->name == (*inB)->name) return -1;
+  return int(inA - toA.begin());
 }
 
 }  // namespace
@@ -53,10 +54,31 @@ std::vector<std::string> Hand::Read() const {
   return texts;
 }
 
-void Hand::Put(Node& thing) {
-  Input::PointerDown(thing);
+Node& Hand::Find(std::string_view text, std::string_view inLine) const {
+  const auto readings = ReadAll();
+  Node* found = nullptr;
+  int deepest = 0;
+  for (const Reading& reading : readings) {
+    if (reading.text != text) continue;
+    if (inLine.empty()) return *reading.node;
+    for (const Reading& other : readings) {
+      const int depth = other.text == inLine ? DepthOfLine(*reading.node, *other.node) : -1;
+      if (depth > deepest) deepest = depth, found = reading.node;
+    }
+  }
+  if (found) return *found;
+  std::string failure = "nothing reads " + std::string(text);
+  if (!inLine.empty()) failure += " beside " + std::string(inLine);
+  failure += ", only:";
+  for (const Reading& reading : readings) failure += " " + reading.text;
+  throw Failure(failure);
+}
+
+void Hand::Put(Node& thing, Vector2 at) {
+  touched = &thing;
+  Input::PointerDown(thing, position = at, finger);
   nextFrame();
-  const Node* const under = Input::UnderPointer();
+  const Node* const under = Input::UnderPointer(finger);
   if (under == &thing) return;
   Lift();
   std::string window;
@@ -64,13 +86,22 @@ void Hand::Put(Node& thing) {
   throw Failure(thing.name + " lies behind " + window);
 }
 
+void Hand::Move(Vector2 by, Node* over) {
+  constexpr int steps = 4;
+  for (int i = 1; i <= steps; ++i) {
+    Input::PointerMove(i == steps && over ? over : touched.Get(), position + by * (float(i) / steps), finger);
+    nextFrame();
+  }
+  position = position + by;
+}
+
 // A button clicks in the second frame after it is let go.
 void Hand::Lift() {
-  Input::PointerUp();
+  Input::PointerUp(finger);
   for (int i = 0; i < 4; ++i) nextFrame();
 }
 
-void Hand::Press(std::string_view text) { Press(FindText(text)); }
+void Hand::Press(std::string_view text, std::string_view inLine) { Press(Find(text, inLine)); }
 void Hand::Press(Node& thing) { Hold(thing, 0); }
 
 void Hand::Hold(Node& thing, int frames) {
@@ -81,17 +112,13 @@ void Hand::Hold(Node& thing, int frames) {
 
 void Hand::Drag(Node& thing, Vector2 by, Node* over) {
   Put(thing);
-  constexpr int steps = 4;
-  for (int i = 1; i <= steps; ++i) {
-    Input::PointerMove(i == steps && over ? over : &thing, by * (float(i) / steps));
-    nextFrame();
-  }
+  Move(by, over);
   Lift();
 }
 
 // The field itself reads so, or it is the closest one to a text that does: of several side by side the next one.
 void Hand::Type(std::string_view label, std::string text) {
-  const Node& reading = FindText(label);
+  const Node& reading = Find(label);
   for (const Node* node = &reading; node; node = node->Parent()) {
     const auto fields = node->Below<InputField>();
     if (fields.empty()) continue;

@@ -2,6 +2,8 @@
 //   Hand hand([&] { Engine::Frame(); });
 //   hand.Type("账号", "abc_def");
 //   hand.Press("登录");
+//   hand.Press("删除", "欢迎");  // in the line that also reads so
+// A second one is another finger: what the first holds stays held.
 #pragma once
 
 #include <functional>
@@ -13,17 +15,25 @@
 
 class Hand {
  public:
-  explicit Hand(std::function<void()> nextFrame) : nextFrame(std::move(nextFrame)) {}
+  explicit Hand(std::function<void()> nextFrame, int finger = 0) : nextFrame(std::move(nextFrame)), finger(finger) {}
 
   std::vector<std::string> Read() const;  // all texts on the screen, front to back
-  void Press(std::string_view text);      // the front-most thing that reads so, until its click has come
-  void Press(Node& thing);                // one without a text
-  void Hold(Node& thing, int frames);     // presses it that long
-  void Drag(Node& thing, Vector2 by, Node* over = nullptr);  // pixels; and lets go over something else
-  void Type(std::string_view field, std::string text);       // found by what stands in it or beside it
+  // The front-most thing that reads so, alone or in the line of a list where something else does.
+  Node& Find(std::string_view text, std::string_view inLine = {}) const;
+  void Press(std::string_view text, std::string_view inLine = {});  // until its click has come
+  void Press(Node& thing);                                          // one without a text
+  void Hold(Node& thing, int frames);                               // presses it that long
+  void Drag(Node& thing, Vector2 by, Node* over = nullptr);         // pixels; and lets go over something else
+  void Type(std::string_view field, std::string text);              // found by what stands in it or beside it
+
+  // The steps of the above.
+  void Put(Node& thing, Vector2 position = {});  // the finger, where it stays
+  void Move(Vector2 by, Node* over = nullptr);   // within what it was put on, or to something else
+  void Lift();
 
  private:
-  void Put(Node& thing);  // the finger
-  void Lift();
   std::function<void()> nextFrame;
+  const int finger;
+  Weak<Node> touched;
+  Vector2 position;
 };

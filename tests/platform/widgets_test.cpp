@@ -94,14 +94,14 @@ TEST_F(EngineTest, TheClosestWhoTakesItGetsThePress) {
        },
        "-label -button -panel "},
       {"enter", [&] { Input::PointerMove(&label.GetNode(), {}); }, "+label +button +panel "},
-      {"release", Input::PointerUp, "up button click label click button -label -button -panel "},
+      {"release", [] { Input::PointerUp(); }, "up button click label click button -label -button -panel "},
       {"press again", [&] { Input::PointerDown(button.GetNode()); }, "+button +panel down button "},
       {"slide beside it",
        [&] {
          Input::PointerMove(&Node::Create("other"), {5, 0});
        },
        "-button -panel "},
-      {"release there", Input::PointerUp, "up button "},
+      {"release there", [] { Input::PointerUp(); }, "up button "},
   };
   for (const auto& step : steps) {
     step.input();
@@ -144,6 +144,29 @@ TEST_F(EngineTest, AListThatIsDraggedTakesTheFingerFromItsButtons) {
   Input::PointerUp();
   Frame(0);
   EXPECT_EQ(Heard(), "begin button begin list dragged up button by 15 by 30 end list -button -list ");
+}
+
+TEST_F(EngineTest, WhatOneFingerHoldsIgnoresTheOthers) {
+  Ear &list = MakeEar("list", "b"), &stick = MakeEar("stick", "dcb", &list.GetNode()), &fire = MakeEar("fire", "dc");
+  Ear& label = MakeEar("label", "", &stick.GetNode());
+  Input::PointerMove(&stick.GetNode(), {}, 2);  // a thumb is there already
+  Input::PointerDown(label.GetNode(), {}, 1);
+  Frame(0);
+  Heard();
+  const auto press = [&](Ear& ear) {
+    Input::PointerDown(ear.GetNode(), {}, 2);
+    Input::PointerMove(&ear.GetNode(), {20, 0}, 2);
+    Input::PointerUp(2);
+    Frame(0);
+    return Heard();
+  };
+  EXPECT_EQ(press(fire), "-list +fire down fire begin fire up fire click fire -fire ");
+  EXPECT_EQ(press(label), "+label down label begin label click label -label ");
+  Input::PointerMove(nullptr, {20, 0}, 1);
+  Input::PointerUp(1);
+  Frame(0);
+  EXPECT_EQ(Heard(), "-label -stick -list begin label begin stick by 20 dragged up stick end stick ");
+  EXPECT_EQ(press(stick), "+stick +list down stick begin stick by 20 dragged up stick end stick -stick -list ");
 }
 
 // Shown again, it would act on a finger that left it long ago.

@@ -90,6 +90,24 @@ TEST_F(StickTest, LeadsTheHeroAsFarAsItIsDrawn) {
   EXPECT_EQ(heading, (TSVector2{-1, 0}));
 }
 
+TEST_F(StickTest, StaysDrawnWhileAnotherFingerShoots) {
+  Node& node = AddStick().GetNode();
+  Node& fire = Node::Create("fire", &panel);
+  int shots = 0;
+  fire.Add<Button>().onClick = [&] { ++shots; };
+  Hand thumb([this] { Frame(0.02); }, 1);
+  hand.Put(node, {200, 150});
+  hand.Move({100, 0});
+  thumb.Press(fire);
+  Input::PointerMove(&node, {}, 1);  // it slips
+  Input::PointerUp(1);
+  Frame(0.02);
+  EXPECT_EQ(shots, 1);
+  EXPECT_EQ(heading, (TSVector2{1, 0}));
+  hand.Lift();
+  EXPECT_EQ(heading, TSVector2());
+}
+
 TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
   Node& corner = Node::Create("corner", &panel);
   corner.Add<Rectangle>().anchoredPosition = {500, 0};

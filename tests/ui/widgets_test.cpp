@@ -57,6 +57,30 @@ TEST_F(WidgetsTest, ListedWordsAreHiddenInTheirOrder) {
   Assets::SetRoot(root);
 }
 
+TEST_F(WidgetsTest, AHandFindsTheLineThatReadsSo) {
+  struct Item : Component {
+    Child<Text> title{this, "head/title"};
+    Child<Button> take{this, "take", "领取"};
+  };
+  struct List : Component {
+    Rows<Item> items{this, "item"};
+    Child<Button> takeAll{this, "takeAll", "领取"};
+  };
+  List& list = Node::Create("list", &screen).Add<List>();
+  std::string taken;
+  for (const char* const name : {"木头", "石头", "水"}) {
+    Item& line = list.items.Add();
+    line.title->text = name;
+    line.take->onClick = [&taken, name] { taken += name; };
+  }
+  hand.Press("领取", "木头");
+  hand.Press("领取", "水");
+  EXPECT_EQ(taken, "木头水");
+  list.items[1].take->GetNode().SetActive(false);
+  list.takeAll->GetNode().SetActive(false);
+  EXPECT_THROW(hand.Press("领取", "石头"), Failure);  // the others' buttons are not his
+}
+
 TEST(RandomNickNameMgr, TheLastLetterDecidesHowTheNextIsWritten) {
   for (int i = 0; i < 200; ++i) {
     const std::string name = RandomNickNameMgr::GetRandomName(8);

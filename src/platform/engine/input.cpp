@@ -32,6 +32,9 @@ class Pointer {
   static Component* FindCatcher(const Node& node, Vector2 position);
   static Component* FindCatcherBefore(const Node& target, Vector2 position);
   bool IsOver(const Components& components) const;
+  bool Holds(const Node& node) const;
+  static bool IsHeldByAnother(const Node& node, const Pointer& finger);
+  void TakeFromOthers(const Components& taken) const;
 
   bool down = false, hasMoved = false, taken = false;
   Vector2 start;
@@ -40,7 +43,7 @@ class Pointer {
   Components under;    // what was under it then, and has been there ever since
   Components dragged;
 };
-static Pointer pointer;
+static std::map<int, Pointer> pointers;  // by the finger's number
 
 template <class R>
 bool Pointer::Tell(const char* hook, R (Component::*method)(const PointerEvent&), const Weak<Component>& to) const {
@@ -92,6 +95,27 @@ Pointer::Components Pointer::Ask(const char* hook, Taking method, const Componen
   return takers;
 }
 
+bool Pointer::Holds(const Node& node) const {
+  const auto isOnIt = [&](const auto& one) { return one && &one->GetNode() == &node; };
+  return std::ranges::any_of(pressed, isOnIt) || std::ranges::any_of(dragged, isOnIt);
+}
+
+bool Pointer::IsHeldByAnother(const Node& node, const Pointer& finger) {
+  return std::ranges::any_of(pointers,
+                             [&](const auto& one) { return &one.second != &finger && one.second.Holds(node); });
+}
+
+// Another finger that is there already can neither leave nor click nor drag it any more.
+void Pointer::TakeFromOthers(const Components& taken) const {
+  for (auto& [number, other] : pointers) {
+    if (&other == this) continue;
+    for (const auto& component : taken) {
+      std::erase(other.over, component);
+      std::erase(other.under, component);
+    }
+  }
+}
+
 // What stands later is in front of what stands before it.
 Component* Pointer::FindCatcher(const Node& node, Vector2 position) {
   const CanvasGroup* const group = node.Get<CanvasGroup>();
@@ -121,7 +145,7 @@ Component* Pointer::FindCatcherBefore(const Node& target, Vector2 position) {
 void Pointer::GoTo(Node* target) {
   event.target = target;
   Components now;
-  for (const Node* node = target; node; node = node->Parent()) {
+  for (const Node* node = target; node && !IsHeldByAnother(*node, *this); node = node->Parent()) {
     for (Component* const component : node->All<Component>()) {
       if (component->active) now.push_back(component);
     }
@@ -136,7 +160,7 @@ void Pointer::GoTo(Node* target) {
 }
 
 void Pointer::Down(Node& target, Vector2 position) {
-  if (down) Up();  // there is one finger
+  if (down) Up();
   event.delta = {};
   event.position = start = position;
   Input::onPress(position);
@@ -149,6 +173,7 @@ void Pointer::Down(Node& target, Vector2 position) {
   under = over;
   pressed = Ask("OnPointerDown", &Component::OnPointerDown, over);
   taken = !pressed.empty();
+  TakeFromOthers(pressed);
   EndForHidden("OnPointerUp", &Component::OnPointerUp, pressed);
 }
 
@@ -167,6 +192,7 @@ void Pointer::Drag() {
     hasMoved = true;
     dragged = Ask("OnBeginDrag", &Component::OnBeginDrag, under);
     event.dragged = !dragged.empty();
+    TakeFromOthers(dragged);
     EndForHidden("OnEndDrag", &Component::OnEndDrag, dragged);
     const auto isDragged = [&](const auto& one) {
       return std::ranges::any_of(dragged, [&](const auto& other) { return &one->GetNode() == &other->GetNode(); });
@@ -203,18 +229,21 @@ void Pointer::LetGo(Component& hidden) {
   if (std::erase(dragged, component) > 0) Tell("OnEndDrag", &Component::OnEndDrag, component);
 }
 
-void Input::PointerDown(Node& target, Vector2 position) {
-  Engine::inputs.push_back([target = Weak<Node>(&target), position] {
-    if (target) pointer.Down(*target, position);
+void Input::PointerDown(Node& target, Vector2 position, int finger) {
+  Engine::inputs.push_back([target = Weak<Node>(&target), position, finger] {
+    if (target) pointers[finger].Down(*target, position);
   });
 }
-void Input::PointerMove(Node* target, Vector2 position) {
-  Engine::inputs.push_back([target = Weak<Node>(target), position] { pointer.Move(target.Get(), position); });
+void Input::PointerMove(Node* target, Vector2 position, int finger) {
+  Engine::inputs.push_back(
+      [target = Weak<Node>(target), position, finger] { pointers[finger].Move(target.Get(), position); });
 }
-void Input::PointerUp() {
-  Engine::inputs.push_back([] { pointer.Up(); });
+void Input::PointerUp(int finger) {
+  Engine::inputs.push_back([finger] { pointers[finger].Up(); });
 }
 
-Node* Input::UnderPointer() { return pointer.event.target.Get(); }
-void Input::LetGo(Component& hidden) { pointer.LetGo(hidden); }
-void Input::Reset() { pointer = {}; }
+Node* Input::UnderPointer(int finger) { return pointers[finger].event.target.Get(); }
+void Input::LetGo(Component& hidden) {
+  for (auto& [finger, pointer] : pointers) pointer.LetGo(hidden);
+}
+void Input::Reset() { pointers.clear(); }

@@ -20,13 +20,14 @@ struct Input {
   static inline std::map<std::string, float> axes;
   static inline std::set<std::string> keys;  // that are held down
 
-  // A finger, or the mouse. The next frame tells the components there, or whoever in front of them catches it.
-  static void PointerDown(Node& target, Vector2 position = {});
-  static void PointerMove(Node* target, Vector2 position);  // none: beside everything
-  static void PointerUp();                                  // where it is
+  // A finger by its number, or the mouse. The next frame tells the components there, or whoever in front of them
+  // catches it. What one finger holds ignores the others.
+  static void PointerDown(Node& target, Vector2 position = {}, int finger = 0);
+  static void PointerMove(Node* target, Vector2 position, int finger = 0);  // none: beside everything
+  static void PointerUp(int finger = 0);                                    // where it is
 
   static inline HandlerList<Vector2> onPress;  // wherever it is, and before anybody there hears of it
-  static Node* UnderPointer();                 // what got its last event
+  static Node* UnderPointer(int finger = 0);   // what got its last event
   static inline bool pointerGoesDown = false;  // while it is looked for who catches it
   static constexpr float dragThreshold = 10;   // pixels that a finger may tremble
 
