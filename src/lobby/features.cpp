@@ -8,9 +8,20 @@
 #include "view/entity_templates.h"
 #include "view/model_mask.h"
 
+#define FEATURE(name) void List##name(Windows& windows);
+#define WINDOWS(name) FEATURE(name)
+#define ANSWERS(name)
+#include "lobby/features.inc"
+#undef FEATURE
+
 void ListWindows() {
   Windows windows;
   ListCommonWindows(windows);
+#define FEATURE(name) List##name(windows);
+#include "lobby/features.inc"
+#undef FEATURE
+#undef WINDOWS
+#undef ANSWERS
   ListModels();
   ListEntityTemplates();
 }

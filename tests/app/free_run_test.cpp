@@ -7,8 +7,8 @@
 
 #include "app/pilot.h"
 #include "battle/level/map_mgr.h"
-#include "battle/run.h"
 #include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/config/frame_game_config.h"

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "app/hand.h"
-#include "battle/run.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"

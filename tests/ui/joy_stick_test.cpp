@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "battle/run.h"
 #include "battle/sync/input_mono.h"
 #include "battle/sync/player_input.h"
+#include "battle/world/battle_run.h"
 #include "core/framework/game_updater.h"
 #include "platform/device.h"
 #include "platform/engine/camera.h"

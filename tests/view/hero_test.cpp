@@ -3,7 +3,7 @@
 #include "battle/combat/hit.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
-#include "battle/run.h"
+#include "battle/world/battle_run.h"
 #include "lobby/team/battle_module.h"
 #include "proto/team_room.h"
 #include "shell/app/scene_state.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/entity.h"
 
 void BulletMoveReturn::OnInitialize() {

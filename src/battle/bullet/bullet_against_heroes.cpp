@@ -1,6 +1,6 @@
 #include "battle/bullet/bullet_against_heroes.h"
 
-#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/entity.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

@@ -1,6 +1,6 @@
 #include "battle/bullet/curving_bullets.h"
 
-#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/entity.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"

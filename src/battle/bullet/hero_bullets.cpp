@@ -1,8 +1,8 @@
 // Bullets of heroes' weapons that do more than their kind.
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/boomerang.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/bullet_move.h"
 #include "battle/bullet/homing_bullets.h"
 #include "battle/bullet/hopping_bullet.h"
 #include "battle/bullet/interval_hurts.h"

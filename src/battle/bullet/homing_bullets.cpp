@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"

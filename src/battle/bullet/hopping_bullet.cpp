@@ -1,6 +1,6 @@
 #include "battle/bullet/hopping_bullet.h"
 
-#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "config/curve_group.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/bullet_move.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"

@@ -1,7 +1,7 @@
 #include "battle/bullet/orbit_bullet.h"
 
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/bullet_move.h"
 #include "battle/entity/entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"

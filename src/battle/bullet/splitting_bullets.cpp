@@ -2,8 +2,8 @@
 
 #include <utility>
 
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_creater.h"
-#include "battle/bullet/bullet_move.h"
 #include "battle/entity/entity.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"

@@ -57,18 +57,6 @@ void CBuffEffect::Initialize(Entity& owner, Entity* source, int, std::vector<FP>
   OnBegin();
 }
 
-void CBuffEffect::TimeReset(bool force) {
-  if (!force && _BuffCfg->iOverType != 0 && _BuffCfg->iBuffType == 1) return;
-  FP ratio = 1;
-  if (_BuffCfg->iBuffNewType == int(BuffNewType::Negative))
-    ratio -= _EntSelf->DataEntity->attribute->DebuffResistPercent.Value();
-  _TmStart = Now() + _BuffCfg->iDelay_time;  // whole seconds, unlike the time
-  FP duration = FP(_BuffCfg->iTime) / 1000;
-  if (_BuffCfg->sAttribute == "Att_Ice" && _EntSelf->TypeEntity == ETypeEntity::Boss) duration /= 2;
-  _TmEnd = _TmStart + duration * ratio;
-  for (CBuffEffDat& effect : _Effs) effect.m_HitCnt = 0;
-}
-
 // --- the start
 
 void CBuffEffect::BeginEffects() {

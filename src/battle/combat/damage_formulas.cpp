@@ -1,9 +1,9 @@
 // How much a hit hurts. Damage is negative all along: what strengthens it is subtracted, what weakens it is added.
 #include <algorithm>
 
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/bullet_move.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/random_mgr.h"

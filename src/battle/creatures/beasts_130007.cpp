@@ -6,7 +6,7 @@
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/monster_tree.h"
-#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/orbit_bullet.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"

@@ -11,7 +11,7 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_part.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/skill/pure_effect_entity.h"

@@ -6,7 +6,7 @@
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/wandering.h"
 #include "battle/ai/trees/boss_phases.h"
-#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/curving_bullets.h"
 #include "battle/bullet/lobbed_bullet.h"
 #include "battle/bullet/splitting_bullets.h"

@@ -8,7 +8,7 @@
 #include "battle/bullet/lasers.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/ai_entity.h"
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_part.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 
 // Marks places at random around itself, one after the other, and strikes each a moment later with the weapon in its
 // hand.

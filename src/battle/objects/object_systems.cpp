@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "battle/objects/mechanism_rooms.h"
+#include "battle/objects/hazard_turns.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/spell_objects.h"

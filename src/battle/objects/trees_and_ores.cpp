@@ -5,7 +5,7 @@
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_object.h"
-#include "battle/run.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "battle/entity/player.h"
-#include "battle/run.h"
 #include "battle/sync/input_mgr.h"
 #include "battle/world/battle_data.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"

@@ -2,9 +2,9 @@
 
 #include <numeric>
 
-#include "battle/run.h"
 #include "battle/sync/battle_messages.h"
 #include "battle/sync/input_mgr.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"

@@ -7,7 +7,7 @@
 #include "battle/combat/buff_mgr.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_part.h"
 #include "battle/entity/player.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"

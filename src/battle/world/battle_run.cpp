@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "battle/run.h"
+#include "battle/world/battle_run.h"
 #include "platform/shared_ref.h"
 #include "proto/battle_room.h"
 

@@ -5,12 +5,12 @@
 
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
-#include "battle/run.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/input_mgr.h"
 #include "battle/sync/network_mgr.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/id_mgr.h"
 #include "battle/world/random_mgr.h"

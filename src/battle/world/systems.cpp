@@ -5,7 +5,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_part.h"
 #include "battle/entity/player.h"
 #include "battle/objects/object_systems.h"
 #include "battle/skill/area_effects.h"

@@ -1,10 +1,10 @@
 // How entities come into the world: by the config id of their kind, or by their class. Effects: effect_factory.cpp.
 #include <array>
 
-#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_part.h"
 #include "battle/entity/npc_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"

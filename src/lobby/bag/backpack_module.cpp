@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/run.h"
+#include "battle/world/battle_run.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"

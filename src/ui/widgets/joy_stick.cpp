@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "battle/run.h"
 #include "battle/sync/input_mono.h"
+#include "battle/world/battle_run.h"
 #include "core/framework/game_common_funs.h"
 #include "core/framework/game_updater.h"
 #include "core/framework/view_utils.h"

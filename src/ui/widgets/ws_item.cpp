@@ -1,6 +1,6 @@
 #include "ui/widgets/ws_item.h"
 
-#include "battle/run.h"
+#include "battle/world/battle_run.h"
 #include "config/tables/items.h"
 #include "platform/text.h"
 #include "view/marl_game_view_mgr.h"

@@ -9,7 +9,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_part.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables/characters.h"

@@ -1,7 +1,7 @@
 // Bullets in flight, in a room of the sample level that fights.
+#include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/bullet_move.h"
 #include "battle/bullet/curving_bullets.h"
 #include "battle/bullet/formations.h"
 #include "battle/bullet/homing_bullets.h"

@@ -9,7 +9,7 @@
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_part.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/battle_data.h"

@@ -1,7 +1,7 @@
 // What the player owns, as the lobby server tells it.
 #include <gmock/gmock.h>
 
-#include "battle/run.h"
+#include "battle/world/battle_run.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bag/player_module.h"

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 #include "battle/level/vector2_int.h"
 
 // Heads for the next cell of its way. Each cell that it reaches makes it plan anew, so that it follows a goal that

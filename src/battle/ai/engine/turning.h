@@ -1,7 +1,7 @@
 // Leaves that turn somebody, or keep him turned to his target for a while.
 #pragma once
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 
 class AIBehavior_aim : public AIBehavior_move {
  public:

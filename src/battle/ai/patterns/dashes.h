@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 
 // Rushes straight ahead until its time is over, the room ends, its target is gone or something solid is in the way.
 class AIBehavior_impact : public AIBehavior_move {

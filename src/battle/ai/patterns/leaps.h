@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 
 // Flies along an arc to the place that the subclass chooses.
 class AIBehavior_leap : public AIBehavior_move {

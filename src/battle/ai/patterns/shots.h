@@ -5,7 +5,7 @@
 #include <functional>
 #include <string>
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 #include "battle/entity/entity.h"
 
 // Turns to its target. Its shot comes 0.3 s after this has ended.

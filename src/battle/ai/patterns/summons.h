@@ -6,7 +6,7 @@
 #include <map>
 #include <vector>
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 
 // How many summoned monsters of a kind may live at once, and how many there may be in all.
 struct CallData {

@@ -1,7 +1,7 @@
 // What is done at once and then takes its time: a blow and a rest, a warning and a moment to see it.
 #pragma once
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 #include "battle/sync/frame_time.h"
 
 class TimedMove : public AIBehavior_move {

@@ -1,7 +1,7 @@
 // Who vanishes, and is somewhere else when he comes back.
 #pragma once
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 
 // Vanishes in a flash. When and where it comes back is a subclass's business.
 class AIBehavior_vanish : public AIBehavior_move {

@@ -1,7 +1,7 @@
 // Volleys: shots one after the other, figures of bullets that fly as one, and beams.
 #pragma once
 
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 
 // Makes its bullets one after the other and lets them go together. Where each comes from is the subclass's business.
 class AIBehavior_move_MultipleBullets : public AIBehavior_move {

@@ -1,9 +1,9 @@
-#include "battle/objects/mechanisms.h"
+#include "battle/objects/room_hazards.h"
 
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
-#include "battle/objects/mechanism_rooms.h"
+#include "battle/objects/hazard_turns.h"
 #include "battle/objects/operable.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

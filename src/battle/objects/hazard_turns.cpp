@@ -1,4 +1,4 @@
-#include "battle/objects/mechanism_rooms.h"
+#include "battle/objects/hazard_turns.h"
 
 #include <algorithm>
 

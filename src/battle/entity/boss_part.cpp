@@ -1,4 +1,4 @@
-#include "battle/entity/entity_comp.h"
+#include "battle/entity/boss_part.h"
 
 #include "battle/entity/entity.h"
 

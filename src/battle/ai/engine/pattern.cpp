@@ -1,4 +1,4 @@
-#include "battle/ai/engine/move_behavior.h"
+#include "battle/ai/engine/pattern.h"
 
 #include <algorithm>
 
@@ -146,32 +146,6 @@ void AIBehavior_move::ForbidTurning() {
 void AIBehavior_move::ForbidFlinching() {
   AtEnd("flinching", [this, own = Entity->EnableHittedAni] { Entity->EnableHittedAni = own; });
   Entity->EnableHittedAni = false;
-}
-
-// --- bullets of a run
-
-void AIBehavior_move::Hold(const Ref<BulletBaseEntity>& bullet, bool still, bool visible) {
-  if (!bullet) return;
-  if (still) bullet->EnableMoving(false);
-  if (!visible) bullet->SetActive(false);
-  held.push_back(bullet);
-  AtEnd("held bullets", [this] {
-    if (Living()) return LetFly();
-    for (const auto& left : std::exchange(held, {})) left->DisposeAll();
-  });
-}
-
-void AIBehavior_move::LetFly() {
-  for (const auto& bullet : std::exchange(held, {})) {
-    if (IsGone(bullet.Get())) continue;
-    bullet->EnableMoving(true);
-    bullet->SetActive(true);
-  }
-}
-
-Ref<BulletBaseEntity> AIBehavior_move::Carry(Ref<BulletBaseEntity> bullet) {
-  if (bullet) AtEnd("bullet " + std::to_string(bullet->ID), [bullet] { bullet->DisposeAll(); });
-  return bullet;
 }
 
 // --- later

@@ -3,7 +3,7 @@
 //
 // The main core publishes a new record for each change; nobody changes one that is out. A world takes the newest one
 // between two frames. Who takes part, the seed and the weapons stay as they were when it came up, and in a team all of
-// it does: there only what comes from a frame may change the battle. Its source is world/battle_run.cpp.
+// it does: there only what comes from a frame may change the battle.
 #pragma once
 
 #include <functional>

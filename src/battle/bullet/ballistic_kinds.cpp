@@ -1,4 +1,4 @@
-#include "battle/bullet/bullet_move.h"
+#include "battle/bullet/ballistic_kinds.h"
 
 #include "battle/combat/cells.h"
 #include "battle/entity/entity.h"

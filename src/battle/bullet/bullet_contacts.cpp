@@ -1,0 +1,88 @@
+// Whom and what a bullet's body touches: whom it hurts there, and what stops it.
+#include <algorithm>
+
+#include "battle/bullet/ballistic_kinds.h"
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables/bullets.h"
+#include "shell/app/layers.h"
+
+void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  if (CanTouch() && Touch(col)) TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
+}
+
+// A hidden body still hears.
+bool BulletBaseEntity::CanTouch() const { return enableCol && (!GoLogic || GoLogic->Layer() != CLayerMgr::Hide); }
+
+// False: nobody need hear of it.
+bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
+  const Ref<BaseEntity> body(col.Entity());
+  if (!body || body.Get() == this) return true;
+  const int layer = body->GoLogic ? body->GoLogic->Layer() : 0;
+  const bool wall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
+  if (wall && ThroughWall()) return false;
+  auto* const living = dynamic_cast<Entity*>(body.Get());
+  const bool friendly = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
+  if (auto* const target = dynamic_cast<IAttackable*>(body.Get()); target && body != EntityOwn && !friendly) {
+    if (_MoveMgr->HuntsByRays()) return true;  // they hurt it
+    HurtTouched(*target, col);
+    if (living) EndOnTouched(*living);
+    if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd(), true, true);
+    return true;
+  }
+  if (!CheckHitWall(body.Get()) || body->ReboundBullet || _MoveMgr->HasDestTarget()) return true;
+  if (friendly) return false;
+  if (body->ForceResistBullet && std::ranges::find(m_IgnoreBulletId, IDType) != m_IgnoreBulletId.end()) return false;
+  EndTarget = nullptr;
+  EndTargetNotEntity = body;
+  CallReachWall(true, true, true);
+  return true;
+}
+
+void BulletBaseEntity::HurtTouched(IAttackable& target, const CustomTSCollision&) { TrigHurt(target); }
+
+void BulletBaseEntity::EndOnTouched(Entity& target) {
+  if (ThroughEntity) {
+    OnThroughEntity(target, false);
+  } else if (!IsInProtecting) {
+    EndTarget = &target;
+    CallReachWall(ShowsItsEnd(), true, true);
+  }
+  if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(&target)});
+}
+
+// Heroes' bullets end on their targets without a show.
+bool BulletBaseEntity::ShowsItsEnd() const { return EntityOwn && EntityOwn->TypeEntity != ETypeEntity::Hero; }
+
+bool BulletBaseEntity::CheckHitWall(BaseEntity* entity) {
+  if (!entity || !HitWall()) return false;
+  const int own = GoLogic ? GoLogic->Layer() : CLayerMgr::Bullet,
+            other = entity->GoLogic ? entity->GoLogic->Layer() : 0;
+  const bool stops = entity->ForceResistBullet || CustomLayerCollisionMatrix::StopEachOther(own, other);
+  return stops && !WorldMgr::IsSameTeam(EntityOwn.Get(), entity);
+}
+
+void BulletBaseEntity::TrigHurt(IAttackable& target, FP, int extraHurt) {
+  const auto snapshot = _DataMgr->RunningAtkData;
+  if (!snapshot) return;
+  _DataMgr->TargHitData = snapshot->GetAttackStruct();
+  const auto record = std::make_shared<CAttackBulletData>();
+  record->weaponCfg = WeaponCfg;
+  record->bulletObj = Ref<BulletBaseEntity>(this);
+  mWorldMgr->SendHit_Bullet(&target, EntityOwn.Get(), _DataMgr->TargHitData.attack_Before - extraHurt, record);
+  auto* const living = dynamic_cast<Entity*>(&target);
+  if (!living) return;
+  PlayHitEffect(*living);
+  snapshot->AddDebuffsToTarget(*living);
+  ++_DataMgr->hittedTime;
+}
+
+void BulletBaseEntity::PlayHitEffect(Entity& target) {
+  const auto& snapshot = _DataMgr->RunningAtkData;
+  const int effect = snapshot && snapshot->HitEffectID != 0 ? snapshot->HitEffectID : WeaponCfg->iHittedEffectID;
+  target.PlayHittedEffect(target.Position(), target.transform->GetRotation(), effect, _ShowMgr->HitEffectScale);
+}
