@@ -125,12 +125,14 @@ int main(int count, char** arguments) {
     if (entry.is_regular_file() && entry.path().parent_path() != source) files.insert(entry.path());
   }
   std::string config;
+  ConfigKeys rows;
+  const auto isMonster = [&](int id) { return rows.contains({"Character_Char", id}); };
   bool failed = false;
-  for (const fs::path& file : files) {
+  const auto pack = [&](const fs::path& file) {
     const fs::path name = fs::relative(file, source), folder = *name.begin();
     try {
       if (folder == "config") {
-        config += WriteConfigBlob(Read(file));
+        config += WriteConfigBlob(Read(file), &rows);
       } else if (folder == "skillCfg") {
         PackSkills(Read(file), target / folder);
       } else if (folder == "ColliderCfg") {
@@ -140,13 +142,18 @@ int main(int count, char** arguments) {
       } else if (folder == "CollisionCfg") {
         PackCollisions(Read(file), target / folder);
       } else if (folder == "Map") {
-        Write((target / name).replace_extension("tmx"), WriteLevelMap(Read(file)));
+        Write((target / name).replace_extension("tmx"), WriteLevelMap(Read(file), isMonster));
       } else {
         Write(target / name, Read(file));
       }
     } catch (const std::exception& error) {
       std::cerr << file.string() << ": error: " << error.what() << "\n";
       failed = true;
+    }
+  };
+  for (const bool config : {true, false}) {  // first: maps ask who exists
+    for (const fs::path& file : files) {
+      if ((*fs::relative(file, source).begin() == "config") == config) pack(file);
     }
   }
   if (failed) return 1;

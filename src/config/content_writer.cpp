@@ -26,6 +26,7 @@ std::vector<std::string> Cells(std::string_view line) {
 
 class Writer {
  public:
+  explicit Writer(ConfigKeys* known) : known(known) {}
   void Line(std::string_view line) {
     if (line.starts_with('#') || Trim(line).empty()) return;
     if (line.starts_with('[')) {
@@ -46,10 +47,21 @@ class Writer {
     std::string row;
     for (std::size_t i = 0; i < cells.size(); ++i) Cell(row, *columns[i], cells[i]);
     PutSized(blob, std::size_t(sheet - configSheets.begin()) + 1, row);
+    if (known) Remember(cells);
   }
   std::string blob;
 
  private:
+  void Remember(const std::vector<std::string>& cells) {
+    if (sheet->name == "PktItem") return;  // its rows are found together
+    const auto key = std::ranges::find_if(
+        columns, [&](const ConfigField* column) { return !column->isText && column->offset == sheet->key; });
+    if (key == columns.end()) return;
+    const int number = ParseInt(cells[std::size_t(key - columns.begin())]).value();
+    if (!known->emplace(sheet->name, number).second) {
+      throw Failure(Format("{0} has a row {1} already", sheet->name, number));
+    }
+  }
   void Columns(const std::vector<std::string>& names) {
     for (const std::string& name : names) {
       const ConfigField* const column = sheet->Find(name);
@@ -70,12 +82,13 @@ class Writer {
 
   std::span<const ConfigSheet>::iterator sheet = configSheets.end();
   std::vector<const ConfigField*> columns;
+  ConfigKeys* known;
 };
 
 }  // namespace
 
-std::string WriteConfigBlob(std::string_view text) {
-  Writer writer;
+std::string WriteConfigBlob(std::string_view text, ConfigKeys* known) {
+  Writer writer(known);
   int number = 0;
   for (const std::string_view line : Split(text, '\n')) {
     ++number;

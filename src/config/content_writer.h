@@ -8,7 +8,13 @@
 // blanks; "" is the empty text. Lines that begin with # are remarks.
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 
-std::string WriteConfigBlob(std::string_view text);  // a Failure names the line that is wrong
+// The rows of several texts: their sheets and keys. Of two with one key the client would find the first by chance.
+using ConfigKeys = std::set<std::pair<std::string_view, int>>;
+
+// A Failure names the line that is wrong; so is a row whose key is known already.
+std::string WriteConfigBlob(std::string_view text, ConfigKeys* known = nullptr);

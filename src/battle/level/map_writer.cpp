@@ -32,6 +32,7 @@ int Tile(std::string_view word) {
 
 class Drawing {
  public:
+  explicit Drawing(const std::function<bool(int)>& isMonster) : isMonster(isMonster) {}
   void Line(std::string_view line);
   std::string Write() const;
 
@@ -69,6 +70,7 @@ class Drawing {
   void Check() const;
   void CheckRing(const Room& room) const;
 
+  const std::function<bool(int)>& isMonster;
   std::map<char, Letter> letters;
   std::vector<Room> rooms;
   std::vector<std::string> rows;
@@ -105,7 +107,13 @@ void Drawing::Line(std::string_view line) {
     const auto [letter, isNew] = letters.try_emplace(words[0][0]);
     if (!isNew) throw Failure(Format("{0} stands for something already", words[0]));
     auto& [floor, tiles] = letter->second;
-    for (std::size_t i = 1; i < words.size(); ++i) tiles.push_back(Tile(words[i]));
+    for (std::size_t i = 1; i < words.size(); ++i) {
+      tiles.push_back(Tile(words[i]));
+      const int monster = tiles.back() - 100000;
+      if (isMonster && monster >= 99998 && monster < 1000000 && !isMonster(monster)) {
+        throw Failure(Format("there is no monster {0}", monster));
+      }
+    }
     if (IsFloor(tiles.front())) {
       floor = tiles.front();
       tiles.erase(tiles.begin());
@@ -228,8 +236,8 @@ std::string Drawing::Write() const {
 
 }  // namespace
 
-std::string WriteLevelMap(std::string_view text) {
-  Drawing drawing;
+std::string WriteLevelMap(std::string_view text, const std::function<bool(int)>& isMonster) {
+  Drawing drawing(isMonster);
   int number = 0;
   if (text.ends_with('\n')) text.remove_suffix(1);
   for (const std::string_view line : Split(text, '\n')) {

@@ -13,7 +13,9 @@
 // Lines that begin with // are remarks.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
-std::string WriteLevelMap(std::string_view drawing);  // a Failure names the line that is wrong
+// A Failure names the line that is wrong. Whoever knows the game's monsters has others refused.
+std::string WriteLevelMap(std::string_view drawing, const std::function<bool(int)>& isMonster = nullptr);
