@@ -1,6 +1,10 @@
 #include "platform/text.h"
 
+#include <locale.h>
+#include <stdlib.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cmath>
 
@@ -41,8 +45,22 @@ std::optional<T> Parse(std::string_view text) {
   text = Trim(text);
   if (text.starts_with('+') && text.size() > 1 && text[1] != '-') text.remove_prefix(1);
   T value{};
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size()) return {};
+  if constexpr (std::is_floating_point_v<T>) {  // not every standard library has from_chars for them
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    if (text.empty() || text.find_first_not_of("+-.0123456789eE") != text.npos) return {};
+    const std::string digits(text);
+    char* end = nullptr;
+    errno = 0;
+    if constexpr (std::is_same_v<T, float>) {
+      value = strtof_l(digits.c_str(), &end, plain);
+    } else {
+      value = strtod_l(digits.c_str(), &end, plain);
+    }
+    if (errno == ERANGE || end != digits.c_str() + digits.size()) return {};
+  } else {
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size()) return {};
+  }
   return value;
 }
 

@@ -35,7 +35,8 @@ TEST(Text, ReadsNumbersStrictlyWhateverTheLanguage) {
   EXPECT_EQ(ParseBool(" TRUE"), true);
   for (const char* wrong : {"", "+", "+-1", "1 2", "0x1", "1.5", "2147483648"}) EXPECT_FALSE(ParseInt(wrong)) << wrong;
   EXPECT_EQ(ParseFloat("1e-50"), 0.0f);
-  for (const char* wrong : {"1,5", "1.5f", ".", "nan", "inf", "1e50"}) EXPECT_FALSE(ParseFloat(wrong)) << wrong;
+  for (const char* wrong : {"1,5", "1.5f", ".", "nan", "inf", "1e50", "0x1", "+ 1"})
+    EXPECT_FALSE(ParseFloat(wrong)) << wrong;
   EXPECT_FALSE(ParseBool("yes"));
   EXPECT_EQ(ParseFP("0.1"), 0.1_fpf);
 }
