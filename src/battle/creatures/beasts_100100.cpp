@@ -63,16 +63,13 @@ struct AIBehaviorTree_101102 : MonsterTree {  // runs four times to where its ta
 };
 
 struct AIBehaviorTree_101103 : MonsterTree {  // shoots from where it stands
-  BehaviorNode Build() override {
-    return Sequence({Pause(0.2_fp, 0.4_fp), GetActionAttack(RowWeapon(), TurnFirst), Pause(0.1_fp, 0.3_fp)});
-  }
+  BehaviorNode Build() override { return Sequence({Pause(0.2_fp, 0.4_fp), Shoot(), Pause(0.1_fp, 0.3_fp)}); }
 };
 
 struct AIBehaviorTree_101104 : MonsterTree {  // wanders or shoots
   BehaviorNode Build() override {
-    return RandomOf(
-        {{20, Sequence({Util::GetMove100102(*Entity, 500, 700)})},
-         {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), TurnFirst), Pause(600, 800)}}}});
+    return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 500, 700)})},
+                     {40, CondiSequence{{TargetPresent()}, {Shoot(), Pause(600, 800)}}}});
   }
 };
 
@@ -106,9 +103,8 @@ struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
 
 struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to its target
   BehaviorNode Build() override {
-    return CondiSequence{{Ready()},
-                         {Sequence({GetActionAttack(RowWeapon(), TurnFirst), Pause(400, 700)}),
-                          RandomOf({{10, Sequence({Pause(1000, 1500), Approach()})}})}};
+    return CondiSequence{
+        {Ready()}, {Sequence({Shoot(), Pause(400, 700)}), RandomOf({{10, Sequence({Pause(1000, 1500), Approach()})}})}};
   }
 
  protected:
@@ -117,9 +113,7 @@ struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to it
 
 struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {  // the same, with a longer rest after the shot
   BehaviorNode Build() override {
-    return CondiSequence{
-        {Ready()},
-        {RandomOf({{10, Sequence({GetActionAttack(RowWeapon(), TurnFirst), Pause(1000, 1500), Approach()})}})}};
+    return CondiSequence{{Ready()}, {RandomOf({{10, Sequence({Shoot(), Pause(1000, 1500), Approach()})}})}};
   }
 };
 

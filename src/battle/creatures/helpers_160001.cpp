@@ -37,7 +37,7 @@ struct HelperTree : MonsterTree {
 
 struct AIBehaviorTree_160001 : HelperTree {  // shoots, and steps about
   FP reach() const override { return 1.3_fp; }
-  BehaviorNodes Fight() override { return {Turn(), GetActionAttack(RowWeapon(), TurnFirst), Leaf<Stroll>(1)}; }
+  BehaviorNodes Fight() override { return {Turn(), Shoot(), Leaf<Stroll>(1)}; }
   struct Stroll : AIBehavior_randomMove {  // in the room to which he has come along
     using AIBehavior_randomMove::AIBehavior_randomMove;
     void Initialize() override {

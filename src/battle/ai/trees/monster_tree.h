@@ -1,6 +1,7 @@
 // What the trees of ordinary monsters ask and do. Most of them read
-//   return AttackOrPatrol({Approach(8), Turn(), Leaf<AIBehavior_move120011>(4, 5), Pause(1500), Wander(3),
-//   Pause(1000)});
+//   return AttackOrPatrol({Approach(8), Shoot(), Pause(1500), Wander(3), Pause(1000)});
+// and have patterns of their own besides, as Leaf<AIBehavior_move120011>(4, 5). Whole numbers are milliseconds in a
+// Pause, all other times are seconds.
 #pragma once
 
 #include <functional>
@@ -46,7 +47,9 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }
   BehaviorNode Turn() { return GetActionRotateToEntity(); }
   BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
-  BehaviorNode ToAttack(FP prevSpeed = 1, FP endSpeed = 1);  // the clips of an attack, a second by speed
+  BehaviorNode Shoot() { return GetActionAttack(RowWeapon(), TurnFirst); }  // with what its row gives it
+  // The clips of an attack alone, a second by speed. Only who has been armed before fires with them.
+  BehaviorNode ToAttack(FP prevSpeed = 1, FP endSpeed = 1);
   BehaviorNode Arm(int weapon);
   BehaviorNode ArmFromRow() { return Arm(RowWeapon()); }
 
