@@ -84,7 +84,7 @@ void Pilot::Watch() {
 void Pilot::Play(PlayerInput& input) {
   WorldMgr& world = *WorldMgr::Get();
   Player* const hero = world.EntHost();
-  if (!hero || hero->IsDead() || world.PauseAction) return;
+  if (!hero || hero->IsDead() || world.PauseAction()) return;
   CMapMgr& level = *CMapMgr::Get();
   CRoomInstance* const room = level.GetCurRoomInstance();
   if (!room) return;

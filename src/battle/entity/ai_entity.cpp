@@ -72,7 +72,7 @@ void AIEntity::FrameTick() {
   const Ref<AIEntity> keep(this);
   Entity::FrameTick();
   const auto tree = BehaviorTree;
-  if (IsDisposed() || mWorldMgr->PauseAction || !tree) return;
+  if (IsDisposed() || mWorldMgr->PauseAction() || !tree) return;
   if (!IsMonster()) {
     tree->SetIsUpdate(true);
     return tree->FrameTick(LogicFrameDeltaFP);
@@ -234,11 +234,10 @@ void MonsterEntity::OnDead() {
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (!player->IsDead()) player->AnimComp->ForceState("Idle");
   }
-  mWorldMgr->PauseAction = true;
-  const int scene = ++mWorldMgr->BossScenes;
-  later(5, [scene](MonsterEntity& boss) {
-    if (boss.mWorldMgr->BossScenes != scene) return;  // another one fell meanwhile: his scene goes on
-    boss.mWorldMgr->PauseAction = false;
+  mWorldMgr->Pause(Pauses::Fall, this);
+  later(5, [](MonsterEntity& boss) {
+    boss.mWorldMgr->Pause(Pauses::Fall, &boss, false);
+    if (boss.mWorldMgr->PauseAction()) return;  // another scene goes on, as of a boss who fell meanwhile
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });
   later(1, [](MonsterEntity& boss) {

@@ -54,7 +54,6 @@ void Entity::OnBindComps() {
 
 void Entity::CallAwake() {
   BaseEntity::CallAwake();
-  AllowMove = true;
   Data_table = CDTMgr::Instance().DT_Character_Char.GetItemByID(IDType);
   DataEntity = Make<CEntityData>();
   DataEntity->Init(*this, IDType);
@@ -369,12 +368,12 @@ void Entity::SetHatredEffectScale(FP scale) {
 
 void Entity::SetFlashShow(bool bShow, TSVector, std::function<void()> finishCb, FP waitTime) {
   constexpr int appear = 6000002, vanish = 6000003;
-  AllowMove = false;
+  Stay(Stays::Flashes);
   SetActive(false);
   const Ref<Entity> self(this);
   const auto done = [self, finishCb] {
     if (self->IsDisposed()) return;
-    self->AllowMove = true;
+    self->Stay(Stays::Flashes, false);
     if (finishCb) finishCb();
   };
   if (!bShow) {

@@ -12,6 +12,17 @@ struct TCharacter_Char;
 
 enum class EEntityState { Normal, Hitted, Dead };
 
+// Why it stays where it is. Whoever holds it lets it go again, and nobody else does.
+enum class Stays {
+  Strikes,
+  Shoots,
+  Pushed,
+  Jumps,
+  Flashes,  // comes or goes in a flash
+  Decides,  // while a window asks
+  WalksIn,
+};
+
 class Entity : public BaseEntity, public IAttackable {
  public:
   Entity();
@@ -40,7 +51,9 @@ class Entity : public BaseEntity, public IAttackable {
 
   // --- state
   bool IsSelf = false;  // the local player's hero
-  bool AllowMove = true, AllowAttack = true;
+  bool AllowMove() const { return stays == 0; }
+  void Stay(Stays why, bool on = true) { stays = on ? stays | 1u << int(why) : stays & ~(1u << int(why)); }
+  bool AllowAttack = true;
   bool ForceHatredFlag = false;      // has no target, whatever is near
   bool ForceUpdateAtkTarget = true;  // searches its target anew at every reading
   bool CanBeHatred = true;           // may be a target
@@ -245,6 +258,7 @@ class Entity : public BaseEntity, public IAttackable {
   void Flinch();
   TSVector Muzzle(int index) const;
 
+  unsigned stays = 0;  // a bit for each reason
   std::vector<Ref<CAttackedBase>> _AttackList;
   std::vector<int> DebuffList, NeedReturnBulletList;
   int HitBackCurIndex = 0;

@@ -39,7 +39,7 @@ TSVector MoveComp::AllowedStep(TSVector from, TSVector step) const {
 void MoveComp::FrameTick() {
   Player& player = GetPlayer();
   WorldMgr& world = *WorldMgr::Get();
-  if (world.PauseAction || !player.AnimComp->AniFSMMachine || !player.AllowMove) return;
+  if (world.PauseAction() || !player.AnimComp->AniFSMMachine || !player.AllowMove()) return;
   if (player.IsDead()) return;  // no wall would stop him, and he might stand up in one
   const TSVector2 stick = player.Input.inputDir;
   CWeaponComp& weapons = *player.WeaponComp;

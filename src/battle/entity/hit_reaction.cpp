@@ -167,7 +167,7 @@ bool Entity::SetHittedBack(FP backRatio) {
   if (backRatio <= 0) return false;
   const bool hero = TypeEntity == ETypeEntity::Hero;
   EntityState = hero ? EEntityState::Normal : EEntityState::Hitted;
-  AllowMove = hero;
+  Stay(Stays::Pushed, !hero);
   HitBackCurIndex = 0;
   CurBackRatio = TypeEntity == ETypeEntity::Boss ? FP(0) : backRatio;
   return true;
@@ -178,7 +178,7 @@ void Entity::UpdateHittedBack() {
   if (++HitBackCurIndex > HitBackFrameCnt) {
     EntityState = EEntityState::Normal;
     ExtraBackRatio = 0;
-    AllowMove = true;
+    Stay(Stays::Pushed, false);
     return;
   }
   const TSVector step = (Position() - HittedSrcPos).Normalized() * LogicFrameDeltaFP * CurBackRatio;

@@ -72,7 +72,7 @@ class HeroSkill : public AniFSMState {
     PrevEnterPhaseTick = WorldMgr::Get()->CurTick;
     CWeaponComp& comp = *EntSelf.WeaponComp;
     const auto weapon = comp.GetCurWeaponData();
-    if (weapon && !weapon->IsAllowMove()) EntSelf.AllowMove = false;
+    if (weapon && !weapon->IsAllowMove()) EntSelf.Stay(Stays::Strikes);
     EntSelf.CanSlipping = false;
     if (Phase()) AniClipName = Phase()->AniName;
     PhaseTimePast = travelled = 0;
@@ -92,7 +92,10 @@ class HeroSkill : public AniFSMState {
     EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
     Release();
   }
-  void Release() { EntSelf.AllowMove = EntSelf.AllowAttack = EntSelf.CanSlipping = true; }
+  void Release() {
+    EntSelf.Stay(Stays::Strikes, false);
+    EntSelf.AllowAttack = EntSelf.CanSlipping = true;
+  }
 
   // The hero travels the phase's way, evenly over its run, and no further.
   void Travel(FP time) {
@@ -126,7 +129,7 @@ class HeroSkill : public AniFSMState {
       comp.ClearHitInfos(*weapon);
       comp.AttackFx(*weapon, phase.DelayList[i], phase.DurationList[i],
                     CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]), weapon->IsResistBullet(), 1, false, 0);
-      EntSelf.AllowMove = true;
+      EntSelf.Stay(Stays::Strikes, false);
     }
   }
 

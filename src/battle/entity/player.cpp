@@ -133,13 +133,13 @@ void Player::FrameTick() {
   if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
   if (!AnimInitOver) return;
   timeMustFollow = Max(timeMustFollow - LogicFrameDelta, 0);
-  if (mWorldMgr->PauseAction || IsDead()) return WeaponComp->ExitAttack(WeaponComp->GetCurWeaponData().Get());
+  if (mWorldMgr->PauseAction() || IsDead()) return WeaponComp->ExitAttack(WeaponComp->GetCurWeaponData().Get());
   if (IsTriggerFire()) {
     if (Input.isInputFire) DispatchEvent(EntityEvent::SingleAttack, 0);
     DispatchEvent(EntityEvent::TrigAttack, 0);
   }
   UpdateHittedBack();
-  if (!AllowMove) return;
+  if (!AllowMove()) return;
   AttackCtrl->UpdateProgress();
   if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);
   const auto weapon = WeaponComp->GetCurWeaponData();  // his button may just have changed it

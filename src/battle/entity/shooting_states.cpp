@@ -43,7 +43,7 @@ class AttackContinus : public HeroState {
     needUpdateEndTime = !IsInContinus;
     EntSelf.AddEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
     if (Name != "AttackPrev" || EntSelf.LastCumulatedTime <= 0 || !CurWeapon()) return;
-    if (!CurWeapon()->IsAttackCanMove()) EntSelf.AllowMove = false;  // the charge leaves the weapon
+    if (!CurWeapon()->IsAttackCanMove()) EntSelf.Stay(Stays::Shoots);  // the charge leaves the weapon
   }
 
   void Exit() override {
@@ -51,7 +51,7 @@ class AttackContinus : public HeroState {
     WpComp().ShootFuncList.clear();
     HeroState::Exit();
     EntSelf.RemoveEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
-    if (Name == "AttackPrev") EntSelf.AllowMove = true;
+    if (Name == "AttackPrev") EntSelf.Stay(Stays::Shoots, false);
   }
 
   void OnFrameTick(FP deltaTime) override {
@@ -168,11 +168,11 @@ class AttackEndHero : public HeroState {
       : HeroState("AttackEnd", "AttackEnd", ani, speed, entity) {}
   void Enter() override {
     BeginRun();
-    EntSelf.AllowMove = false;
+    EntSelf.Stay(Stays::Shoots);
   }
   void Exit() override {
     HeroState::Exit();
-    EntSelf.AllowMove = true;
+    EntSelf.Stay(Stays::Shoots, false);
   }
 
  protected:

@@ -149,7 +149,7 @@ void CRoomInstance::OnEnterBossRoom() {
   const Ref<MonsterEntity> boss(GetBossEntity());
   if (!boss) return Diagnostic::Error("[CRoomInstance] 进入boss房间,找不到boss");
   WorldMgr& world = *WorldMgr::Get();
-  world.PauseAction = true;
+  world.Pause(Pauses::Entrance, boss.Get());
   for (Player* const player : world.GetPlayers()) {
     if (!player->GetIsDead()) player->AnimComp->ForceState("Idle");
   }
@@ -158,7 +158,7 @@ void CRoomInstance::OnEnterBossRoom() {
   timers.AddDelayToTrrgger([room = Ref(this)](FP) { room->SendCamFocusHost(); }, 4);
   timers.AddDelayToTrrgger(
       [boss](FP) {
-        WorldMgr::Get()->PauseAction = false;
+        WorldMgr::Get()->Pause(Pauses::Entrance, boss.Get(), false);
         if (!IsGone(boss.Get())) boss->InitBossHP();
       },
       5);

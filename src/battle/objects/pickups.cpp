@@ -231,9 +231,9 @@ void OfferedPickup::SetCanAbsorbing(bool bCan, Player& player) {
 
 // The hero stands still until he has decided.
 void OfferedPickup::OfferAd(Player& player) {
-  player.AllowMove = false;
+  player.Stay(Stays::Decides);
   const auto inLogic = [self = Ref(this), hero = Ref<Player>(&player)](OptStatusEnum status) {
-    hero->AllowMove = true;
+    hero->Stay(Stays::Decides, false);
     if (status != OptStatusEnum::ShowADSuccess || IsGone(self.Get())) return;
     self->CanLookAd = false;
     self->SalePrice() = 0;

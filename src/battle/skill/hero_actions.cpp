@@ -29,7 +29,7 @@ JumpAction::JumpAction(const ActionRecord& record) : SkillAction(record) {
 }
 
 void JumpAction::OnStart(Entity& caller, Skill*, FP) {
-  originAllowMove = std::exchange(caller.AllowMove, false);
+  caller.Stay(Stays::Jumps);
   originDir = caller.transform->Forward();
   if (isFlash) caller.SetActive(false);
 }
@@ -43,8 +43,7 @@ TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
 }
 
 void JumpAction::OnStop(Entity& caller, Skill*, FP) {
-  // The attack that held him when it began may have ended meanwhile, and would not free him a second time.
-  caller.AllowMove = originAllowMove || !caller.AnimComp->IsAttacking();
+  caller.Stay(Stays::Jumps, false);
   if (isFlash) caller.SetActive(true);
 }
 

@@ -20,7 +20,6 @@ class JumpAction : public SkillAction {
   FP distance;
   TSVector originDir;
   bool isFlash = false;  // he is not seen until it ends
-  bool originAllowMove = true;
 };
 
 class DurationScaleAction : public SkillAction {

@@ -140,7 +140,7 @@ bool CWeaponComp::Attack() {
 }
 
 bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
-  if (!GetPlayer() || EntSelf->IsDead() || !EntSelf->AllowMove || !EntSelf->AllowAttack) return false;
+  if (!GetPlayer() || EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
   if (isMain) {
     if (!weapon && !IsInHandMode) SwitchHand(nullptr, true);
     const auto search = [&] {

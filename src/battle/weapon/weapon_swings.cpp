@@ -44,7 +44,7 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
 }
 
 bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
-  if (!EntSelf->AllowMove) return false;
+  if (!EntSelf->AllowMove()) return false;
   const int startTime = ignoreCD ? 0 : (100 / speed).Floor();
   WeaponData& swing = IsInHandMode && HandWeaponData ? *HandWeaponData : weapon;
   AttackAllFx(swing, startTime, weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1));
@@ -58,8 +58,8 @@ bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
 }
 
 bool CWeaponComp::AttackPhase(WeaponData& weapon) {
-  if (!EntSelf->AllowMove) return false;
-  EntSelf->AllowMove = weapon.IsAllowMove();
+  if (!EntSelf->AllowMove()) return false;
+  EntSelf->Stay(Stays::Strikes, !weapon.IsAllowMove());
   ForceAnim("Skill");
   weapon.isOnCD = true;
   weapon.SetCd(GetCD(&weapon));

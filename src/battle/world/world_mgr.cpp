@@ -269,9 +269,18 @@ Pickups WorldMgr::LobbyDrop(TSVector pos, const DropList& goodslist, int radius,
   return _lobbyDropMgr->StartDrop(pos, goodslist, radius, bTween);
 }
 
+void WorldMgr::Pause(Pauses why, const Entity* whose, bool on) {
+  const std::pair pause(why, whose ? whose->ID : 0);
+  if (on) {
+    pauses.insert(pause);
+  } else {
+    pauses.erase(pause);
+  }
+}
+
 void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale,
                           std::function<void()> onZoomFinishAct) {
-  PauseAction = true;
+  Pause(Pauses::Zoom, nullptr);
   X2MBridge::Post(LMEvent_CamZoomEntity{.Target = Ref(target),
                                         .FocusSpeedFactor = 0.5_fp,
                                         .ZoomVal = zoomVal,
@@ -282,6 +291,6 @@ void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP ti
 
 void WorldMgr::ResetZoomCamera(FP timeScale, std::function<void()> onResetZoomActFinish) {
   X2MBridge::Post(LMEvent_CamFinishZoomEntity{.TimeScale = timeScale});
-  PauseAction = false;
+  Pause(Pauses::Zoom, nullptr, false);
   if (onResetZoomActFinish) onResetZoomActFinish();
 }

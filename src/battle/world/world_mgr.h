@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <typeindex>
 #include <unordered_map>
@@ -24,6 +25,9 @@
 #include "battle/world/world_queries.h"
 
 struct TOneGroupFrameData;
+
+// Why everybody stands still. Each scene ends its own pause.
+enum class Pauses { Entrance, Fall, Zoom };
 
 // What an area effect is made of. The defaults are those of an effect that is only shown.
 struct EffectArgs {
@@ -71,8 +75,8 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
 
   int CurTick = 0;  // the next frame to run
   FP CurTime() const;
-  int BossScenes = 0;        // the bosses that have fallen so far
-  bool PauseAction = false;  // heroes and monsters stand still: boss entrance, camera zoom
+  bool PauseAction() const { return !pauses.empty(); }  // heroes and monsters stand still
+  void Pause(Pauses why, const Entity* whose, bool on = true);
   FP MonsterBulletSpdAdd;
   bool MapEnds = false, BattleEnds = false;  // while all that belongs to it is taken away
   EntityShow Shown;                          // what the main core hears of the entities
@@ -176,6 +180,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // looked up, never walked
   std::map<int, Ref<BaseEntity>> IDEntDic;
   std::vector<Ref<BaseEntity>> EntityToStart;
+  std::set<std::pair<Pauses, int>> pauses;  // with the id of who is looked at
   WorldState CurState;
   std::map<int, WorldState> FrameStateDic;
   std::deque<std::pair<int, Ref<BaseEntity>>> ended;  // with the tick of their end

@@ -223,10 +223,12 @@ void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
   player.SetPosition(startPos);
   player.SyncViewPos();
   player.SetActive(true);
-  player.AllowMove = player.AllowAttack = false;
+  player.Stay(Stays::WalksIn);
+  player.AllowAttack = false;
   player.AnimComp->ForceState("Run");
   player.GuideMove(birthDestinations[slot] - startPos, 3, [walker = Ref<Player>(&player)] {
-    walker->AllowMove = walker->AllowAttack = true;
+    walker->Stay(Stays::WalksIn, false);
+    walker->AllowAttack = true;
     walker->AnimComp->ForceState("Idle");
   });
 }

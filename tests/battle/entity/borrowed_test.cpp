@@ -58,7 +58,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
 #undef ATTRIBUTE
     for (const char* const state : {"Idle", "Run", "AttackPrev", "FowardAttackPrev", "Skill", "Prepare"})
       sheet[std::string("speed of ") + state] = Text(hero.AnimComp->AniFSMMachine->GetState(state)->Speed());
-    const std::pair<const char*, int64_t> numbers[] = {{"AllowMove", hero.AllowMove},
+    const std::pair<const char*, int64_t> numbers[] = {{"AllowMove", hero.AllowMove()},
                                                        {"AllowAttack", hero.AllowAttack},
                                                        {"CanSlipping", hero.CanSlipping},
                                                        {"stuns", data.DizzyCount},

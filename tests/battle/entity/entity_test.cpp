@@ -100,11 +100,23 @@ TEST_F(LivingEntity, IsPushedForSixFrames) {
   run.Step(6);
   const TSVector end = monster->Position();
   EXPECT_NEAR(end.DistanceTo(start).ToFloat(), 6 * 3 * 0.066, 0.001);
-  EXPECT_FALSE(monster->AllowMove || boss->AllowMove);
+  EXPECT_FALSE(monster->AllowMove() || boss->AllowMove());
   run.Step();
-  EXPECT_TRUE(monster->AllowMove && boss->AllowMove);
+  EXPECT_TRUE(monster->AllowMove() && boss->AllowMove());
   EXPECT_EQ(monster->Position(), end);
   EXPECT_EQ(boss->Position(), throne);
+}
+
+TEST_F(LivingEntity, StaysUntilNobodyHoldsIt) {
+  Player& hero = run.Hero();
+  hero.Stay(Stays::Decides);
+  hero.SetFlashShow(false, {}, {}, 1);
+  Hit(hero, 1, 3);
+  for (const char* const shot : {"AttackPrev", "AttackEnd", "Skill", "Idle"}) hero.AnimComp->ForceState(shot);
+  hero.Stay(Stays::Decides, false);
+  EXPECT_FALSE(hero.AllowMove());
+  run.Step(17);
+  EXPECT_TRUE(hero.AllowMove());
 }
 
 TEST_F(LivingEntity, BreaksOffWhatItPreparesWhenABulletLands) {
@@ -130,10 +142,10 @@ TEST_F(LivingEntity, IsGuidedToJustBeforeItsGoal) {
 TEST_F(LivingEntity, AppearsThoughItFellMeanwhile) {
   Player& hero = run.Hero();
   hero.SetFlashShow(true, {}, {}, 1);
-  EXPECT_FALSE(hero.AllowMove || hero.IsActive);
+  EXPECT_FALSE(hero.AllowMove() || hero.IsActive);
   hero.MarkDead();
   run.Step(22);
-  EXPECT_TRUE(hero.AllowMove && hero.IsActive);
+  EXPECT_TRUE(hero.AllowMove() && hero.IsActive);
 }
 
 TEST_F(LivingEntity, WalksAtItsNewSpeedAtOnce) {
@@ -308,7 +320,7 @@ TEST_F(LivingEntity, ABossFallsInASceneOfItsOwn) {
   run.Step(3);
   run.Take<LMEvent_EntityPlayEff>();
   Hit(*boss, 999);
-  EXPECT_TRUE(run.World().PauseAction);
+  EXPECT_TRUE(run.World().PauseAction());
   run.Step(16);  // a second
   const auto effects = run.Take<LMEvent_EntityPlayEff>();
   ASSERT_THAT(effects, SizeIs(1));
@@ -318,10 +330,24 @@ TEST_F(LivingEntity, ABossFallsInASceneOfItsOwn) {
   run.Step();  // three
   EXPECT_EQ(State(*boss), "Dead");
   run.Step(29);
-  EXPECT_TRUE(run.World().PauseAction);
+  EXPECT_TRUE(run.World().PauseAction());
   run.Step();  // five
-  EXPECT_FALSE(run.World().PauseAction);
+  EXPECT_FALSE(run.World().PauseAction());
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsDisposed(); }, 60));
+}
+
+TEST_F(LivingEntity, TheSceneOfABossOutlastsWhatBeganBefore) {
+  const auto first = Add(idol), second = Add(idol, {6, 0, -6});
+  run.Step(3);
+  run.World().ZoomCamera(&run.Hero(), 10, 1, 1);
+  Hit(*first, 999);
+  run.Step(16);
+  Hit(*second, 999);
+  run.World().ResetZoomCamera(1);
+  run.Step(75);
+  EXPECT_TRUE(run.World().PauseAction());
+  run.Step();
+  EXPECT_FALSE(run.World().PauseAction());
 }
 
 TEST_F(LivingEntity, ABossRagesBelowHisShare) {

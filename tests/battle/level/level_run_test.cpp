@@ -110,12 +110,12 @@ void PlayMap(LevelRun& run) {
   run.Step();
   isAt(-24.14);
   ASSERT_EQ(map.CurRoomIndex, 2);
-  EXPECT_TRUE(run.World().PauseAction);
+  EXPECT_TRUE(run.World().PauseAction());
   run.Step(74);
-  EXPECT_TRUE(run.World().PauseAction);
+  EXPECT_TRUE(run.World().PauseAction());
   run.stick = {};
   run.Step();
-  EXPECT_FALSE(run.World().PauseAction);
+  EXPECT_FALSE(run.World().PauseAction());
 
   // His end is shown, too. Meanwhile the way on opens.
   run.Kill(*lair->GetBossEntity());
@@ -273,7 +273,7 @@ TEST(LevelRun, LooksAtTheHeroAgainThoughHeFellMeanwhile) {
   run.Hero().SetPosition({5, 0, -25});
   run.stick = {0, -1};
   run.Step();
-  ASSERT_TRUE(run.World().PauseAction);
+  ASSERT_TRUE(run.World().PauseAction());
   run.Kill(run.Hero());
   run.Step(70);
   std::vector<BaseEntity*> seen;

@@ -192,9 +192,9 @@ TEST_F(Pickups, AreFreeForWhoWatchesAnAd) {
     const auto offers = run.Take<LMEvent_ShowAdPopPanel>();
     ASSERT_THAT(offers, SizeIs(1));
     EXPECT_EQ(offers[0].ID, 30101);
-    EXPECT_FALSE(run.Hero().AllowMove);
+    EXPECT_FALSE(run.Hero().AllowMove());
     offers[0].CallBackInLogic(status);
-    EXPECT_TRUE(run.Hero().AllowMove);
+    EXPECT_TRUE(run.Hero().AllowMove());
     EXPECT_EQ(bread->IsCanAbsorb, status == OptStatusEnum::ShowADSuccess);
   }
   EXPECT_EQ(Gold(), 0);

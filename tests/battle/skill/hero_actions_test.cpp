@@ -85,7 +85,7 @@ TEST_F(HeroActionsTest, HeIsHimselfAgainHoweverHisSkillEnds) {
     run.Step(2);
     EXPECT_EQ(Held(), own);
     EXPECT_TRUE(Hero().IsActive);
-    EXPECT_TRUE(Hero().AllowMove);
+    EXPECT_TRUE(Hero().AllowMove());
     EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
     EXPECT_EQ(run.Take<LMEvent_ViewSetScale>().back().Scale, 1);
   }
@@ -134,12 +134,12 @@ TEST_F(HeroActionsTest, AJumpSpeedsUpUnseenAndEndsAtWalls) {
   const TSVector start = Hero().Position();
   jump->Simulate(Hero(), nullptr, 0);
   EXPECT_FALSE(Hero().IsActive);
-  EXPECT_FALSE(Hero().AllowMove);
+  EXPECT_FALSE(Hero().AllowMove());
   for (int frame = 1; frame <= 4; ++frame) jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
   EXPECT_NEAR((Hero().Position() - start).z.ToFloat(), 0.5 / 8 * 10, 0.001);
   for (int frame = 5; !jump->IsOver(); ++frame) jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
   EXPECT_TRUE(Hero().IsActive);
-  EXPECT_TRUE(Hero().AllowMove);
+  EXPECT_TRUE(Hero().AllowMove());
   const auto far = Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 60}, {}, {}]})");
   for (int frame = 0; !far->IsOver(); ++frame) far->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(Hero().Position()));
@@ -147,13 +147,14 @@ TEST_F(HeroActionsTest, AJumpSpeedsUpUnseenAndEndsAtWalls) {
 
 TEST_F(HeroActionsTest, AJumpOutOfAStrikeHoldsNobodyWhoFalls) {
   const auto jump = Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {}, {}, {}]})");
-  Hero().AllowMove = false;  // the strike that his fall ends
+  Hero().AnimComp->ForceState("Skill");
+  Hero().Stay(Stays::Strikes);
   jump->Simulate(Hero(), nullptr, 0);
   LevelRun::Kill(Hero());
   run.Step();
   jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP);
   EXPECT_TRUE(jump->IsOver());
-  EXPECT_TRUE(Hero().AllowMove);
+  EXPECT_TRUE(Hero().AllowMove());
 }
 
 TEST_F(HeroActionsTest, AHeroGrowsOverItsTimeAndShrinksAtOnce) {

@@ -271,14 +271,14 @@ TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
   Player& hero = run.Hero();
   const TSVector gate{5, 0, -5};
   world.EntityBirth(true, false, 0, gate, 7, true);
-  EXPECT_FALSE(hero.AllowMove || hero.AllowAttack);
+  EXPECT_FALSE(hero.AllowMove() || hero.AllowAttack);
   world.EntityBirth(false, false, 1001, gate, 8, true);
   world.EntityBirth(false, false, 1001, gate, 9, true);
   const Ref<Player> friends[] = {Ref(world.GetPlayerByUin(8)), Ref(world.GetPlayerByUin(9))};
   run.Step(15);
   EXPECT_EQ(friends[0]->Position(), gate);  // they wait a second
   run.Step(60);
-  EXPECT_TRUE(hero.AllowMove && friends[0]->AllowMove && friends[1]->AllowAttack);
+  EXPECT_TRUE(hero.AllowMove() && friends[0]->AllowMove() && friends[1]->AllowAttack);
   const auto stands = [](const Player& player, FP x) {
     return player.Position().DistanceTo({x, 0, -1.65_fp}) < 0.05_fp;  // the last step is left out
   };
