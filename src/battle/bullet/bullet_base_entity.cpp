@@ -151,8 +151,10 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
 
 Ref<BulletBaseEntity> BulletBaseEntity::FireOfOwner(int weaponID, TSVector pos, Rotation rot) {
   if (!EntityOwn || EntityOwn->IsDeleate() || EntityOwn->IsDisposed()) return nullptr;
-  EntityOwn->ChangeWeapon(weaponID);
-  return EntityOwn->Weapon ? EntityOwn->Weapon->BulletCreater().CreateBulletOneToWorldTs(pos, rot) : nullptr;
+  const auto weapon = Make<WpObj_Base>();  // for this shot alone: he keeps what is in his hand
+  weapon->EntSelf = EntityOwn.Get();
+  weapon->DataMgr().Init(weaponID);
+  return weapon->BulletCreater().CreateBulletOneToWorldTs(pos, rot);
 }
 
 bool BulletBaseEntity::IsFazhangBullet() const {

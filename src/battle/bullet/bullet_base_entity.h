@@ -171,8 +171,8 @@ class BulletBaseEntity : public BaseEntity {
   bool CanTouch() const;
   bool IsTakenAway();    // with its map or its battle
   void TickDeadDelay();  // whoever replaces the tick still ends with it
-  // Arms the owner and fires from a place in the world. None without an owner, and from one who is gone; who lies
-  // dying still fires.
+  // A bullet of another weapon, as if its owner had fired it from a place in the world. None without an owner, and from
+  // one who is gone; who lies dying still fires.
   Ref<BulletBaseEntity> FireOfOwner(int weaponID, TSVector pos, Rotation rot);
   bool OnBeforePhysics(int id);  // false: it gets no body
   FP StaffBlastAdd() const;

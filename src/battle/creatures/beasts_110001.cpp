@@ -112,7 +112,7 @@ struct AIBehavior_move110001 : TimedMove {  // a blow, and a rest
   void Initialize() override {
     TimedMove::Initialize();
     Machine().ForceState("Skill");
-    Entity->ChangeWeapon(11000101);
+    TakeUp(11000101);
     Shoot({0, 0, 1.5_fp});
   }
 };
@@ -122,7 +122,7 @@ struct AIBehavior_move110006_Dash : AIBehavior_impact {  // behind a blade, unti
   void Initialize() override {
     AIBehavior_impact::Initialize();
     attackTarget = Entity->AttackTarget();
-    Entity->ChangeWeapon(11000601);
+    TakeUp(11000601);
     Carry(Shoot({}, 0, true));
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
@@ -141,7 +141,7 @@ struct AIBehavior_move110006_MeleeAtk : AIBehavior_move {  // swings, and turns 
         attackEff(entity, "Prefab/Monster/Bullet/Monster_110006") {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(11000602);
+    TakeUp(11000602);
     curAttackCnt = 0;
   }
   EAIBehaviorState FrameTick(FP) override {
@@ -189,7 +189,7 @@ struct AIBehavior_move11000801 : AIBehavior_move {  // a trap under its target, 
     PlayAttackAnimation();
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
-    Entity->ChangeWeapon(11000801);
+    TakeUp(11000801);
     const auto bullet = Shoot({});
     if (!bullet) return;
     const FP angle = RunAngle(*target);
@@ -215,7 +215,7 @@ struct AIBehavior_move11000901 : AIBehavior_move120003 {  // chases its target w
       : AIBehavior_move120003(entity, distance), totalCnt(totalcnt), angleInterval(angleinterval) {}
   void Initialize() override {
     AIBehavior_move120003::Initialize();
-    Entity->ChangeWeapon(11000901);
+    TakeUp(11000901);
     bullets.clear();
     for (int i = 0; i < totalCnt; ++i) bullets.push_back(Carry(Shoot({0, 0, 3}, angleInterval * i)));
   }
@@ -247,7 +247,7 @@ struct AIBehavior_move110014 : AIBehavior_move {  // winds up, and fires a fan i
       : AIBehavior_move(entity), attackInterval(atkInterval), angleInterval(angInterval), attackCnt(atkCnt) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(11001401);
+    TakeUp(11001401);
     startTime = Now();
     PlayAttackAnimation(1.5_fp, 2.6_fp);
   }
@@ -269,7 +269,7 @@ struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs along w
         dashEff(entity, "Prefab/Monster/Bullet/Monster_110015") {}
   void Initialize() override {
     AIBehavior_move_ImpactFollowed::Initialize();
-    Entity->ChangeWeapon(11001501);
+    TakeUp(11001501);
     Machine().PlayAni({.aniClipName = "Skill02", .speed = animSpd, .canAbort = true});
     ShowDash();
     AtEnd("dash", [this] { dashEff.Hide(); });
@@ -289,7 +289,7 @@ struct AIBehavior_move110016 : AIBehavior_move {  // a thrust at the end of its 
   AIBehavior_move110016(::Entity& entity, FP dura) : AIBehavior_move(entity), duration(dura) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(11001601);
+    TakeUp(11001601);
     startTime = Now();
     Machine().PlayAni({.aniClipName = "Attack1", .canAbort = true});
   }

@@ -166,7 +166,7 @@ struct AIBehavior_move110018 : AIBehavior_move {
       : AIBehavior_move(entity), m_AttackRange(attackRange), bigEff(entity, 4000310) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(11001801);
+    TakeUp(11001801);
     m_AttackTimmer = 9;  // the first burst comes at once
     BulletCount = 0;
     m_EntitySize = 1;
@@ -229,7 +229,7 @@ struct AIBehavior_move11001901 : AIBehavior_move100101 {
   void LastAct() override {
     if (warned) m_EntitySize = Min(m_EntitySize + 0.5_fp, 3);
     const TSVector position = Entity->Position();
-    Entity->ChangeWeapon(11001901);
+    TakeUp(11001901);
     ShootFrom(position, Entity->transform->GetRotation());
     Grow();
     ShowSized(bigEff, position, m_EntitySize / 2);
@@ -271,7 +271,7 @@ struct AIBehavior_move110024 : TimedMove {  // winds up, and strikes also when i
     PlayAttackAnimation(animSpd, animSpd);
   }
   void LastAct() override {
-    Entity->ChangeWeapon(weapon);
+    TakeUp(weapon);
     Shoot({0, 0, reach});
   }
   const FP reach, animSpd;
@@ -350,7 +350,7 @@ struct AIBehavior_move110029 : AIBehavior_randomMove {  // leaves hot spots on i
   }
   void Drop(TSVector offset) {
     m_Timmer = 0;
-    Entity->ChangeWeapon(11002902);
+    TakeUp(11002902);
     Shoot(offset);
   }
   void EventCollision(const std::string& eventString, int nType, const EventArgs& args) override {

@@ -143,7 +143,7 @@ struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its targe
         mAtkEff(entity, "Prefab/Monster/Bullet/Monster_120001", AoeRange(weapon) * 0.75_fp) {}
   void LastAct() override {
     AIBehavior_FixedParabola::LastAct();
-    Entity->ChangeWeapon(weapon);
+    TakeUp(weapon);
     const TSVector position = Entity->Position();
     ShootFrom({position.x, 0, position.z}, Rotation::identity);
     mAtkEff.Show(endPos + TSVector{0, 0.1_fp, 0}, 600);
@@ -185,7 +185,7 @@ struct AIBehavior_move12000501 : AIBehavior_move {  // lays three bullets around
   void Initialize() override {
     AIBehavior_move::Initialize();
     PlayAttackAnimation();
-    Entity->ChangeWeapon(12000501);
+    TakeUp(12000501);
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (const int angle : {0, 120, 240}) {
       const TSVector place = Entity->Position() + TSVector{Sin(angle), 0, Cos(angle)} * 4;
@@ -201,7 +201,7 @@ struct AIBehavior_move120006 : AIBehavior_move {  // shoots again and again, and
       : AIBehavior_move(entity), atkInterval(interval), totalCount(totalCnt) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(12000601);
+    TakeUp(12000601);
     curCount = 0;
     atkTarget = Entity->AttackTarget();
   }
@@ -234,7 +234,7 @@ struct AIBehavior_move12000701 : AIBehavior_move {
     const TSVector way = target ? target->Position() - Entity->Position() : TSVector::zero;
     dir = TSVector{way.x, 0, way.z}.Normalized();
     if (dir == TSVector::zero) return;
-    Entity->ChangeWeapon(12000701);
+    TakeUp(12000701);
     curScale = 1;
     startTime = Now();
     ForbidTurning();
@@ -287,7 +287,7 @@ struct AIBehavior_move120010 : AIBehavior_move120011 {
   AIBehavior_move120010(::Entity& entity, FP size, FP rotSpd, int bulletCntOnSeg)
       : AIBehavior_move120011(entity, size, rotSpd), bulletCntOnSegment(bulletCntOnSeg) {}
   void GenerateBullets() override {
-    Entity->ChangeWeapon(12001001);
+    TakeUp(12001001);
     const auto corners = Corners();
     for (const TSVector corner : corners) SendOut(corner);
     for (std::size_t i = 0; i < corners.size(); ++i) {

@@ -306,7 +306,7 @@ struct AIBehvaior_move12001701 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(weapon);
+    TakeUp(weapon);
     const ::Entity* const target = Entity->AttackTarget();
     found = target;
     if (!target) return;
@@ -348,7 +348,7 @@ struct AIBehvaior_move12001701 : AIBehavior_move {
     }
   }
   void DropRow() {
-    Entity->ChangeWeapon(weapon);
+    TakeUp(weapon);
     lastPosition = Entity->Position();
     for (const TSVector aside : {TSVector{}, verDir, -verDir}) {
       ShootFrom(lastPosition + aside, Entity->transform->GetRotation());
@@ -378,7 +378,7 @@ struct AIBehavior_move120019 : AIBehavior_move {  // a bullet that sheds two mor
     if (std::exchange(m_Fire, true)) {
       Split();
     } else {
-      Entity->ChangeWeapon(12001901);
+      TakeUp(12001901);
       m_Bullet = Shoot({0, 0, 1});
     }
     return RUNNING;
@@ -386,7 +386,7 @@ struct AIBehavior_move120019 : AIBehavior_move {  // a bullet that sheds two mor
   void Split() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || !room->IsPosInRoom(m_Bullet->Position(), 2, 2, 2, 2)) return;
-    Entity->ChangeWeapon(12001902);
+    TakeUp(12001902);
     for (int i = 0; i < 2; ++i) ShootFrom(m_Bullet->Position(), m_Bullet->transform->GetRotation());
   }
   bool m_Fire = false;  // the first bullet is out
@@ -410,7 +410,7 @@ struct AIBehavior_move120020 : AIBehavior_move {  // four aimed shots, and a bea
     }
     if (m_Timmer < 0.3_fp) return RUNNING;
     const bool last = m_BulletCount-- == 0;
-    Entity->ChangeWeapon(last ? 12002002 : 12002001);
+    TakeUp(last ? 12002002 : 12002001);
     Machine().ChangeState("Skill02");
     Shoot(last ? TSVector{} : TSVector{0, 1.6_fp, 1.4_fp});
     isRotateFinish = false;  // it takes aim anew
@@ -443,7 +443,7 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
 struct AIBehavior_move120022 : AIBehavior_move_FlyAndFallAttack {  // strikes where it comes down
   using AIBehavior_move_FlyAndFallAttack::AIBehavior_move_FlyAndFallAttack;
   void LastAct() override {
-    Entity->ChangeWeapon(12002201);
+    TakeUp(12002201);
     Shoot({0, 0.1_fp, 0});
   }
 };
@@ -469,13 +469,13 @@ struct AIBehavior_move120027 : AIBehavior_move {  // a beam at its target, and p
     found = target;
     if (!target) return;
     TargetPos = target->Position() + TSVector{0, 0.2_fp, 0};
-    Entity->ChangeWeapon(12002701);
+    TakeUp(12002701);
     Shoot({0, 0, -0.5_fp});
   }
   EAIBehaviorState FrameTick(FP) override {
     if (!found) return SUCCESS;
     if (!poisonCreated && IsExpire(startTime, 0.2_fp)) {
-      Entity->ChangeWeapon(12002702);
+      TakeUp(12002702);
       ShootFrom(TargetPos, Rotation::identity);
       poisonCreated = true;
     }

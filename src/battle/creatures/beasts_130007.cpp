@@ -78,7 +78,7 @@ struct AIBehavior_move130007 : AIBehavior_move {  // a fan that opens shot by sh
   AIBehavior_move130007(::Entity& entity, FP angleinterval) : AIBehavior_move(entity), angleInterval(angleinterval) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(13000701);
+    TakeUp(13000701);
     curCount = 0;
     isAttack = false;
     const int64_t full = std::max<int64_t>(Entity->HPMaxValue(), 1);
@@ -114,7 +114,7 @@ struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // fires where it l
   using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
   void LastAct() override {
     AIBehavior_FixedParabola::LastAct();
-    Entity->ChangeWeapon(13000801);
+    TakeUp(13000801);
     ShootAimed();
   }
 };
@@ -124,7 +124,7 @@ struct AIBehavior_move13000802 : AIBehavior_move {  // winds up, and fires a fan
       : AIBehavior_move(entity), angleInterval(angleinterval), totalCnt(totalCnt) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(13000802);
+    TakeUp(13000802);
     startTime = Now();
     PlayAttackAnimation();
   }
@@ -148,7 +148,7 @@ struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots all around i
       : AIBehavior_MultiAttack(entity, totalAtkCnt, 0, false), atkAngleInterval(angleInterval) {}
   void Initialize() override {
     AIBehavior_MultiAttack::Initialize();
-    Entity->ChangeWeapon(13001101);
+    TakeUp(13001101);
     PlayAttackAnimation();
   }
   void CreateBullet() override { Shoot({}, atkAngleInterval * curAttackCnt); }
@@ -181,7 +181,7 @@ struct AIBehavior_move13001102 : AIBehavior_move {  // vanishes, and comes back 
 struct AIBehavior_move130012 : AIBehavior_move120011 {  // one shot, and a pinwheel around it
   using AIBehavior_move120011::AIBehavior_move120011;
   void GenerateBullets() override {
-    Entity->ChangeWeapon(13001201);
+    TakeUp(13001201);
     const auto first = Shoot({});
     if (auto* const middle = dynamic_cast<Bullet12001101*>(first.Get())) middle->isParent = true;
     for (const TSVector corner : Corners()) SendOut(corner);

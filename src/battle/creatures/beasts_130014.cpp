@@ -194,7 +194,7 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {  // pushes a bla
   using AIBehavior_move_ImpactFollowed::AIBehavior_move_ImpactFollowed;
   void Initialize() override {
     AIBehavior_move_ImpactFollowed::Initialize();
-    Entity->ChangeWeapon(13001901);
+    TakeUp(13001901);
     dashBullet = Carry(Shoot({0, 0, 1.25_fp}));
     Machine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
   }
@@ -322,7 +322,7 @@ struct AIBehavior_move131022 : AIBehavior_move {  // a single shot
       : AIBehavior_move(entity), weapon(weapon), ahead(ahead) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(weapon);
+    TakeUp(weapon);
     Shoot({0, 0, ahead}, 0, true);
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }

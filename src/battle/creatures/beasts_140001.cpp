@@ -257,7 +257,7 @@ struct AIBehavior_move140002 : AIBehavior_move {  // builds a fan of two rows, a
   FP maxRotateTime() const override { return 1; }
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(weapon);
+    TakeUp(weapon);
     curbulletCount = 0;
     Turning().RotateUpdate(Target());
   }
@@ -322,7 +322,7 @@ struct AIBehavior_move14000501_Attack : AIBehavior_move {  // and strikes there
   AIBehavior_move14000501_Attack(::Entity& entity, const Places& pos) : AIBehavior_move(entity), pos(pos) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(14000501);
+    TakeUp(14000501);
     for (const TSVector place : pos) {
       if (const auto bullet = Shoot({})) bullet->SetPosition(place + TSVector{0, 0.15_fp, 0});
     }
@@ -338,7 +338,7 @@ struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights, one o
         explodeEffs(6, Mark(entity, "Prefab/Monster/Bullet/Monster_140006_02")) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(14000601);
+    TakeUp(14000601);
     ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
     const FP a = MathUtils::getAngle((target->Position() - Entity->Position()).Normalized());
@@ -365,7 +365,7 @@ struct AIBehavior_move140007 : AIBehavior_move {  // winds a spiral around itsel
         totalBulletCnt(totBulletCnt) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(14000701);
+    TakeUp(14000701);
     curRadius = 1;
     curAngle = 0;
     angleInterval = originAngInterval;
@@ -396,7 +396,7 @@ struct AIBehavior_move140007Dash : AIBehavior_impact {  // with a glow in front 
   FP rushDuration() const override { return 1; }
   void Initialize() override {
     AIBehavior_impact::Initialize();
-    Entity->ChangeWeapon(14000702);
+    TakeUp(14000702);
     ShowGlow();
     AtEnd("glow", [this] { dashEff.Hide(); });
   }
@@ -435,6 +435,7 @@ struct AIBehavior_move140009 : AIBehavior_move {  // ten waves to three sides, e
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
+    TakeUp(14000901);
     m_CurWareCount = 0;
     m_Timmer = 0;
     Turning().RotateUpdate(Target());
@@ -449,7 +450,6 @@ struct AIBehavior_move140009 : AIBehavior_move {  // ten waves to three sides, e
     m_Timmer += deltaTime;
     if (m_Timmer < 0.15_fp) return RUNNING;
     m_Timmer = 0;
-    Entity->ChangeWeapon(14000901);  // its last bullets have changed it
     for (int i = 0; i < 3; ++i) ShootAimed(TSVector::up, 15 * m_CurWareCount + 120 * i);
     ++m_CurWareCount;
     return RUNNING;
@@ -468,7 +468,7 @@ struct AIBehavior_move14001001 : AIBehavior_move100101 {  // a leap: it strikes 
     if (m_HasAtk) return Now() - m_Timmer >= 1 ? SUCCESS : RUNNING;
     if (Fly(Now() - delaytime) == RUNNING) return RUNNING;
     Machine().ForceState("Skill03");
-    Entity->ChangeWeapon(14001001);
+    TakeUp(14001001);
     Shoot({0, 0, 1});
     mWarning.Hide();
     m_Timmer = Now();
@@ -486,7 +486,7 @@ struct AIBehavior_move14001003 : AIBehavior_move {  // eight shots, none quite s
     AIBehavior_move::Initialize();
     bulletCount = 8;
     atkTime = Now() + burstInterval;
-    Entity->ChangeWeapon(14001003);
+    TakeUp(14001003);
     Turning().RotateHero(Entity->AttackTarget());
     Machine().ChangeState("Skill02");
   }

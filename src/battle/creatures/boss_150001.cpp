@@ -64,7 +64,7 @@ struct AIBehavior_move151001_Shoot : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15000105);
+    TakeUp(15000105);
   }
   EAIBehaviorState FrameTick(FP) override {
     ShootAimed();

@@ -85,7 +85,7 @@ struct AIBehavior_move15000203 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15000203);
+    TakeUp(15000203);
     curAtkCount = 0;
     isPause = false;
     startAtkTime = Now();
@@ -124,7 +124,7 @@ struct AIBehavior_move15000204 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15000204);
+    TakeUp(15000204);
     built = launched = 0;
     isGenerateFinished = false;
   }

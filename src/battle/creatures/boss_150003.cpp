@@ -61,7 +61,7 @@ struct AIBehavior_move15000301 : AIBehavior_move {
   void Initialize() override {
     AIBehavior_move::Initialize();
     isAttacked = false;
-    Entity->ChangeWeapon(15000301);
+    TakeUp(15000301);
     Machine().ChangeState("Skill01");
   }
   EAIBehaviorState FrameTick(FP) override {
@@ -106,7 +106,7 @@ struct AIBehavior_move15000303 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15000303);
+    TakeUp(15000303);
     curGroup = curCountInGroup = 0;
     wall.clear();
   }
@@ -160,7 +160,7 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {  // unseen, to where i
       : AIBehavior_impact(entity, 0, 200), finishEff(entity, 4000227) {}
   void Initialize() override {
     AIBehavior_impact::Initialize();
-    Entity->ChangeWeapon(1500030401);
+    TakeUp(1500030401);
     Carry(Shoot({}, 0, true));
     SetLayer(CLayerMgr::Bullet);
     LaterInRun(0.1_fp, [this] {
@@ -190,7 +190,7 @@ struct AIBehavior_move15000304_Shoot : AIBehavior_move {  // a row of bullets, f
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(1500030402);
+    TakeUp(1500030402);
     curBulletCount = 0;
     Machine().ChangeState("Skill03");
   }
@@ -218,7 +218,7 @@ struct AIBehavior_move15000305 : AIBehavior_move {
         warningEffs(5, Mark(entity, 4000163, radius / 1.5_fp)) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15000305);
+    TakeUp(15000305);
     warningPos.clear();
     curBulletCount = 0;
     startAtkTime = 0;

@@ -68,7 +68,7 @@ struct AIBehavior_move15000402 : AIBehavior_move {  // ten rings, each turned a 
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(13000802);
+    TakeUp(13000802);
     curLaunchCnt = 0;
     startTime = 0;
   }
@@ -89,7 +89,7 @@ struct AIBehavior_move15000403 : AIBehavior_move {  // marks the place where its
   explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_move(entity), warningEff(entity, 4000163, 2) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15000403);
+    TakeUp(15000403);
     startTime = Now();
     const ::Entity* const target = Target();
     hasPlace = target;
@@ -195,7 +195,7 @@ struct AIBehavior_move15000404_Attack : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15000404);
+    TakeUp(15000404);
     Shoot({}, 0, true);
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -212,7 +212,7 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
     if (target) targetDis = target->Position().DistanceTo(originPos) + 2;
     AIBehavior_impact::Initialize();
     if (!target) return;
-    Entity->ChangeWeapon(1500040501);
+    TakeUp(1500040501);
     Carry(Shoot({}, 0, true));
     SetClipSpeed("Skill02", 1);
     Machine().ChangeState("Skill02");
@@ -247,7 +247,7 @@ struct AIBehavior_move15000405_Attack : AIBehavior_move {  // a shot, a moment a
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(1500040502);
+    TakeUp(1500040502);
     Machine().ChangeState("Skill03");
     Later(0.4_fp, [this] { Shoot({0, 0, 2}, 0, true); });
   }

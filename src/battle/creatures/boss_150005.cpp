@@ -143,7 +143,7 @@ struct AIBehavior_move15000501 : AIBehavior_move {  // strikes where its target 
     curBulletCount = 0;
     spots.clear();
     PlayState("Skill01");
-    Entity->ChangeWeapon(15000501);
+    TakeUp(15000501);
   }
   EAIBehaviorState FrameTick(FP) override {
     if (!spots.empty() && spots.front().time + delayAtkTime <= Now()) {
@@ -187,7 +187,7 @@ struct AIBehavior_move15000502 : AIBehavior_move {  // puts up a wall of fire be
   void Initialize() override {
     AIBehavior_move::Initialize();
     PlayState("Skill02");
-    Entity->ChangeWeapon(15000502);
+    TakeUp(15000502);
   }
   EAIBehaviorState FrameTick(FP) override {
     if (!TurnOver()) return RUNNING;
@@ -225,7 +225,7 @@ struct AIBehavior_move15000504 : AIBehavior_move {
     };
     static constexpr std::array<Place, 8> arc{
         {{-7, 3.65_fp}, {-5, 4.3_fp}, {-3, 4.75_fp}, {-1, 5}, {1, 5}, {3, 4.75_fp}, {5, 4.3_fp}, {7, 3.65_fp}}};
-    Entity->ChangeWeapon(1500050401);
+    TakeUp(1500050401);
     const TSVector position = Entity->Position(), forward = Entity->transform->Forward();
     const TSVector side = GetVerticalDir(target.Position() - position);
     for (const auto& [aside, ahead] : arc) { ShootFrom(position + forward * ahead + side * aside, Rotation::identity); }
@@ -233,7 +233,7 @@ struct AIBehavior_move15000504 : AIBehavior_move {
   void CreateBulletTypeTwo() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room) return;
-    Entity->ChangeWeapon(1500050402);
+    TakeUp(1500050402);
     for (int i = 0; i < 12; ++i) ShootFrom(RandomPosition(*room), Rotation::identity);
   }
 
@@ -249,7 +249,7 @@ struct AIBehavior_move15000505 : AIBehavior_move {
     phase = Waiting;
     dtMoveSpeed = 0;
     zSize = fullSize;
-    Entity->ChangeWeapon(1500050501);
+    TakeUp(1500050501);
     SetExtraSpeed("Skill01", 0.33_fp - 1);
     PlayState("Skill01");
   }
@@ -295,7 +295,7 @@ struct AIBehavior_move15000505 : AIBehavior_move {
   void Attack(int id, int next) {
     phase = next;
     atkStartTime = Now() + 2;
-    Entity->ChangeWeapon(id);
+    TakeUp(id);
     Shoot({}, 0, true);
   }
 

@@ -125,7 +125,7 @@ struct AIBehavior_move15000601 : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15000601);
+    TakeUp(15000601);
     PlayState("Skill01");
     timmer = 0;
   }
@@ -161,7 +161,7 @@ struct AIBehavior_move15000603 : AIBehavior_move {
     const TSVector position = Entity->Position(), side = GetVerticalDir(target->Position() - position);
     const TSVector middle = position + Entity->transform->Forward();
     for (int i = 0; i < 9; ++i) {
-      Entity->ChangeWeapon(i % 2 == 0 ? 1500060301 : 1500060302);
+      TakeUp(i % 2 == 0 ? 1500060301 : 1500060302);
       ShootFrom(side * (-8 + 2 * i) + middle, Entity->transform->GetRotation());
     }
     return SUCCESS;
@@ -176,7 +176,7 @@ struct AIBehavior_move15000605 : AIBehavior_move {
   void Initialize() override {
     AIBehavior_move::Initialize();
     bulletCount = 12;
-    Entity->ChangeWeapon(15000605);
+    TakeUp(15000605);
     const ::Entity* const target = Target();
     targetPos = target ? target->Position() : Entity->Position();
     PlayState("Skill04");

@@ -110,7 +110,7 @@ struct AIBehavior_move15000701 : AIBehavior_move {  // bullets at its target, fr
     AIBehavior_move::Initialize();
     const ::Entity* const target = Target();
     if (!target) return;
-    Entity->ChangeWeapon(15000701);
+    TakeUp(15000701);
     constexpr FP radius = 20;
     int angle = RandomMgr::Get().Range(1, 359);
     for (int i = 0; i < attackCount; ++i) {
@@ -138,7 +138,7 @@ struct AIBehavior_move1500070301 : AIBehavior_move {  // a marked strike, which 
     AIBehavior_move::Initialize();
     startTime = Now();
     bWarnEnd = false;
-    Entity->ChangeWeapon(1500070301);
+    TakeUp(1500070301);
     WarningEff.Show(targetPos);
     AtEnd("mark", [this] { WarningEff.Hide(); });
     risingEff.Show(Entity->Position(), 750, Entity->transform->GetRotation());
@@ -173,7 +173,7 @@ struct AIBehavior_move1500070302 : AIBehavior_move {  // crosses of bullets out 
     lastCreateTime = 0;
     const ::Entity* const target = Target();
     startAngle = target ? MathUtils::getAngle(target->Position() - Entity->Position()) : 0;
-    Entity->ChangeWeapon(1500070302);
+    TakeUp(1500070302);
   }
   EAIBehaviorState FrameTick(FP) override {
     if (curBulletCnt == totalBulletCnt) return SUCCESS;
@@ -201,9 +201,9 @@ struct AIBehavior_move15000704 : AIBehavior_move {
     isShowWarning = false;
     startTime = createSpearTime = Now();
     curSpearCnt = 0;
-    Entity->ChangeWeapon(1500070402);
+    TakeUp(1500070402);
     mainBullet = dynamic_cast<Bullet1500070402*>(Carry(ShootFrom({}, Rotation::identity)).Get());
-    Entity->ChangeWeapon(1500070401);
+    TakeUp(1500070401);
     AtEnd("marks", [this] { HideMarks(); });
   }
   EAIBehaviorState FrameTick(FP) override {

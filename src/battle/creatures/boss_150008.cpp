@@ -85,7 +85,7 @@ struct AIBehavior_move15000801 : AIBehavior_move {  // three rings, the second t
     AIBehavior_move::Initialize();
     m_CurWareCount = 0;
     m_Timmer = 0;
-    Entity->ChangeWeapon(15000801);
+    TakeUp(15000801);
     Turning().RotateUpdate(Target());
     PlayAttackAnimation();
   }
@@ -137,7 +137,7 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {  // flies as a bullet, and 
     Show = false;
     // What is asked for last comes first: it still stands on the ground.
     LaterInRun(0.28_fp, [this] {
-      Entity->ChangeWeapon(15000805);
+      TakeUp(15000805);
       landing = Entity->Position();
       Show = !Carry(ShootFrom(landing, Entity->transform->GetRotation()));
     });

@@ -93,7 +93,7 @@ struct AIBehavior_move15000901 : AIBehavior_move110021 {
     Machine().ChangeState("Skill02");
   }
   void CreateBullet() override {
-    Entity->ChangeWeapon(15000901);
+    TakeUp(15000901);
     Shoot(TSVector::up);
   }
 };
@@ -138,7 +138,7 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
     if (!curRoom) return SUCCESS;
     if (!TurnOver()) return RUNNING;
     if (!std::exchange(m_FireBigBullet, true)) {
-      Entity->ChangeWeapon(1500090401);
+      TakeUp(1500090401);
       m_BigBullet = Carry(Shoot({0, 0, 1}));
     } else {
       const bool landed = m_BigBullet && m_BigBullet->EndedBy == BulletEnd::Range;  // so near that none saw it sink
@@ -160,7 +160,7 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
   void Burst(FP height) {
     const TSVector at = m_BigBullet->Position(), place{at.x, height, at.z};
     const Rotation rotation = m_BigBullet->transform->GetRotation();
-    Entity->ChangeWeapon(1500090402);
+    TakeUp(1500090402);
     for (int i = 0; i < 30; ++i) ShootFrom(place, rotation);
     bigEffect.Show(place, 1500);
   }
@@ -177,7 +177,7 @@ struct AIBehavior_move15000905 : AIBehvaior_move13001501 {  // two bullets at on
     m_Timmer += deltaTime;
     if (m_Timmer > m_DivideMaxTime) return SUCCESS;
     if (!TurnOver() || HasAtk || m_Timmer <= 0.75_fp) return RUNNING;
-    Entity->ChangeWeapon(weaponID);
+    TakeUp(weaponID);
     for (const FP aside : {-1.2_fp, 1.2_fp}) {
       const auto bullet = Shoot({aside, 1.6_fp, 1.4_fp});
       if (const auto* const first = dynamic_cast<const BulletDivide*>(bullet.Get())) {
@@ -201,7 +201,7 @@ struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // three rings
     m_Timmer += deltaTime;
     if (m_Timmer < 0.5_fp || !TurnOver()) return RUNNING;
     Machine().ChangeState("Skill03");
-    Entity->ChangeWeapon(mWeaponId);
+    TakeUp(mWeaponId);
     FireRing();
     m_Timmer = 0;
     return --m_WareCount < 1 ? SUCCESS : RUNNING;

@@ -90,7 +90,7 @@ struct AIBehavior_move15001001 : AIBehavior_move110022 {  // pushes its wall bef
   using AIBehavior_move110022::AIBehavior_move110022;
   void Initialize() override {
     AIBehavior_move110022::Initialize();
-    Entity->ChangeWeapon(15001001);
+    TakeUp(15001001);
   }
   FP BulletForward() const override { return 2; }
   bool playRunAnim() const override { return false; }
@@ -107,7 +107,7 @@ struct AIBehavior_move15001003 : AIBehavior_move {  // the bomb
   }
   EAIBehaviorState FrameTick(FP) override {
     if (!IsExpire(startTime, Delay)) return RUNNING;
-    Entity->ChangeWeapon(1500100301);
+    TakeUp(1500100301);
     Shoot({0, 4, 2});
     return SUCCESS;
   }
@@ -135,7 +135,7 @@ struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // the leap
   }
   void LastAct() override {
     AIBehavior_FixedParabola::LastAct();
-    Entity->ChangeWeapon(15001005);
+    TakeUp(15001005);
     Shoot({});
     Machine().ChangeState("Idle");
   }

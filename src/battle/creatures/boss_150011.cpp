@@ -168,7 +168,7 @@ struct AIBehavior_move15001104 : AIBehavior_move {  // a beam
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15001104);
+    TakeUp(15001104);
     ShootAimed({}, 0, true);
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -195,7 +195,7 @@ struct AIBehavior_move15001105 : AIBehavior_move {
     bullets.clear();
     bIsSpaceAppeared = false;
     startTime = Now();
-    Entity->ChangeWeapon(1500110503);
+    TakeUp(1500110503);
     Hide();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     centerPos = room ? room->GetRoomCenterWorldPos() : Entity->Position();

@@ -45,7 +45,7 @@ TSVector AIBehavior_move15001201::RandomPos() const {
 
 void AIBehavior_move15001205::Initialize() {
   AIBehavior_move::Initialize();
-  Entity->ChangeWeapon(15000305);
+  TakeUp(15000305);
   mCurAtkCnt = 0;
   mStartTime = Now();
   mTarget = Target();

@@ -115,7 +115,7 @@ struct AIBehavior_move15001301 : AIBehavior_move {  // four shots at its target,
   explicit AIBehavior_move15001301(::Entity& entity) : AIBehavior_move(entity) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    Entity->ChangeWeapon(15001301);
+    TakeUp(15001301);
     Machine().ForceState("Skill01");
     m_Index = 0;
     m_Timmer = 0;
@@ -162,7 +162,7 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {  // two fans, and then 
     fansLeft = 2;
     strikesLeft = strikes;
     m_Timmer = 0;
-    Entity->ChangeWeapon(1500130301);
+    TakeUp(1500130301);
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     m_Timmer += deltaTime;
@@ -185,7 +185,7 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {  // two fans, and then 
     Machine().ChangeState("Skill03");
     mark.Show(place, 800);
     Later(untilStrike, [this, place] {
-      Entity->ChangeWeapon(1500130302);
+      TakeUp(1500130302);
       ShootFrom(place, Entity->transform->GetRotation());
     });
   }
@@ -203,7 +203,7 @@ struct AIBehavior_move15001304 : AIBehavior_move120029 {
   void Initialize() override {
     AIBehavior_move::Initialize();
     Turning().RotateHero(Target());
-    Entity->ChangeWeapon(1500130401);
+    TakeUp(1500130401);
     Machine().ChangeState("Skill02");
   }
 };
@@ -222,9 +222,9 @@ struct AIBehavior_move15001305 : AIBehavior_move {  // three bullets side by sid
     Machine().ChangeState("Skill02");
   }
   void CreateBullet(TSVector pos, Rotation rot) {
-    Entity->ChangeWeapon(1500130501);
+    TakeUp(1500130501);
     const auto parent = ShootFrom(pos, rot);
-    Entity->ChangeWeapon(1500130502);
+    TakeUp(1500130502);
     for (int i = 0; i < 3; ++i) {
       const auto bullet = ShootFrom(pos, rot);
       auto* const satellite = dynamic_cast<Bullet1500130502*>(bullet.Get());

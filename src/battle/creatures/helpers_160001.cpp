@@ -17,7 +17,7 @@ struct AIBehavior_move16000201 : TimedMove {  // a thrust with the lance, and a 
     Attack();
   }
   virtual void Attack() {
-    Entity->ChangeWeapon(2000356);
+    TakeUp(2000356);
     Shoot({});
   }
 };

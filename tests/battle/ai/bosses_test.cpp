@@ -443,6 +443,15 @@ TEST_F(BossesTest, ABombLeavesTwoRings) {
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500100301).empty(); }));
   EXPECT_THAT(Births(1500100302, 12), testing::ElementsAre(testing::Pair(testing::_, 8)));
   EXPECT_THAT(Births(1500100303, 15), testing::ElementsAre(testing::Pair(testing::_, 5)));
+  EXPECT_EQ(boss->Weapon->DataMgr().BulletID, 1500100301);  // neither ring has come into his hand
+}
+
+TEST_F(BossesTest, ASkillShootsWithWhatItHasTakenUp) {
+  const auto boss = Boss(150010, "15001004");
+  ASSERT_TRUE(run.StepUntil([&] { return boss->Weapon && boss->Weapon->DataMgr().BulletID == 15001004; }));
+  boss->ChangeWeapon(1500100303);
+  ASSERT_TRUE(run.StepUntil([&] { return !WorldMgr::Get()->BulletList.empty(); }));
+  EXPECT_EQ(Bullets(15001004).size(), 1u);
 }
 
 TEST_F(BossesTest, AWallSweepsTheHeroAlongAndLetsHimGo) {

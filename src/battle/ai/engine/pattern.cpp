@@ -30,6 +30,7 @@ AIBehavior_move::AIBehavior_move(::Entity& entity) : AIBehavior_entity(entity), 
 void AIBehavior_move::Initialize() {
   isRotateFinish = false;
   startRotateTime = Now();
+  takenUp = nullptr;
   ++run;
 }
 
@@ -219,12 +220,24 @@ void AIBehavior_move::PlayState(const char* state) {
   Machine().ForceState(state);
 }
 
+void AIBehavior_move::TakeUp(int id) {
+  Entity->ChangeWeapon(id);
+  takenUp = Entity->Weapon;
+}
+CWeaponBulletCreater* AIBehavior_move::Muzzle() const {
+  WpObj_Base* const held = takenUp ? takenUp.Get() : Entity->Weapon.Get();
+  return held ? &held->BulletCreater() : nullptr;
+}
+
 Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle, bool bPlaySound) {
-  return Entity->Weapon ? Entity->Weapon->BulletCreater().CreateBulletOne(offset, angle, bPlaySound) : nullptr;
+  auto* const muzzle = Muzzle();
+  return muzzle ? muzzle->CreateBulletOne(offset, angle, bPlaySound) : nullptr;
 }
 Ref<BulletBaseEntity> AIBehavior_move::ShootAimed(TSVector offset, FP angle, bool bPlaySound) {
-  return Entity->Weapon ? Entity->Weapon->BulletCreater().CreateBulletOneInternal(offset, angle, bPlaySound) : nullptr;
+  auto* const muzzle = Muzzle();
+  return muzzle ? muzzle->CreateBulletOneInternal(offset, angle, bPlaySound) : nullptr;
 }
 Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rotation) {
-  return Entity->Weapon ? Entity->Weapon->BulletCreater().CreateBulletOneToWorldTs(position, rotation) : nullptr;
+  auto* const muzzle = Muzzle();
+  return muzzle ? muzzle->CreateBulletOneToWorldTs(position, rotation) : nullptr;
 }

@@ -12,6 +12,8 @@
 #include "battle/ai/engine/mark.h"
 #include "battle/sync/player_input.h"
 
+class CWeaponBulletCreater;
+
 class AIBehavior_move : public AIBehavior_entity {
  public:
   explicit AIBehavior_move(::Entity& entity);
@@ -75,6 +77,7 @@ class AIBehavior_move : public AIBehavior_entity {
   void ShowEffect(int effectId);  // where it stands
 
   // --- attacks. Without a weapon there is no bullet.
+  void TakeUp(int weapon);  // shoots with it in this run, whatever comes into its hand meanwhile
   void PlayAttackAnimation(FP prevSpeed = 1, FP endSpeed = 1);  // runs a second, until its next ordinary attack
   void PlayState(const char* state);                            // a skill's, with the clip of its own name
   Ref<BulletBaseEntity> Shoot(TSVector offset, FP angle = 0, bool bPlaySound = false);
@@ -84,12 +87,14 @@ class AIBehavior_move : public AIBehavior_entity {
   WorldMgr* const worldMgr;
 
  private:
+  CWeaponBulletCreater* Muzzle() const;
   struct Change {
     std::string what;
     std::function<void()> takeBack;
   };
   std::vector<Change> changes;
   std::vector<Ref<BulletBaseEntity>> held;
+  Ref<WpObj_Base> takenUp;  // none: it shoots with what is in its hand
   FP extraSpeed;
   int run = 0;  // another number once it was cut short
 };

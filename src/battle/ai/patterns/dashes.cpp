@@ -125,7 +125,7 @@ EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
 void AIBehavior_move15000102_Dash::Initialize() {
   AIBehavior_move::Initialize();
   isMoving = isOnTargetPos = false;
-  if (DashWeaponID >= 1) Entity->ChangeWeapon(DashWeaponID);
+  if (DashWeaponID >= 1) TakeUp(DashWeaponID);
   targetPosIndex = 0;
   ChangeDirection();
   Carry(Shoot({}, 0, true));
@@ -190,7 +190,7 @@ void AIBehavior_move15000102_Dash::ReStart() {
 void AIBehavior_move15000102_Dash::End() {
   EndWalk();
   if (EndWeaponID < 1) return;
-  Entity->ChangeWeapon(EndWeaponID);
+  TakeUp(EndWeaponID);
   Shoot({}, 0, true);
 }
 

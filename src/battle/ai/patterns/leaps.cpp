@@ -69,7 +69,7 @@ EAIBehaviorState AIBehavior_move100101::FrameTick(FP) {
 void AIBehavior_move100101::ShowWarning() { mWarning.Show(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset); }
 
 void AIBehavior_move100101::LastAct() {
-  if (Entity->Data_table) Entity->ChangeWeapon(Entity->RowWeapon());
+  if (Entity->Data_table) TakeUp(Entity->RowWeapon());
   Machine().ChangeState("AttackPrev");
   if (Entity->Weapon) Entity->WeaponAttack();
 }
@@ -103,7 +103,7 @@ EAIBehaviorState AIBehavior_move101103::FrameTick(FP) {
 void AIBehavior_move101103::Strike() {
   const int weapon = Entity->RowWeapon();
   if (weapon != 0) {
-    Entity->ChangeWeapon(weapon);
+    TakeUp(weapon);
   } else {
     Diagnostic::Error("weapon {0} weapon is 0", weapon);
   }
@@ -202,7 +202,7 @@ void AIBehavior_move120023::InitTotalDistance(TSVector) {
 }
 
 void AIBehavior_move120023::LastAct() {
-  Entity->ChangeWeapon(12002301);
+  TakeUp(12002301);
   ShootFrom(endPos, Rotation::identity);
   Machine().ChangeState("Idle");
   AIBehavior_FixedParabola::LastAct();
@@ -210,7 +210,7 @@ void AIBehavior_move120023::LastAct() {
 
 void AIBehavior_move140011_Jump::LastAct() {
   AIBehavior_FixedParabola::LastAct();
-  Entity->ChangeWeapon(12002301);
+  TakeUp(12002301);
   ShootFrom(endPos, Rotation::identity);
 }
 
@@ -336,7 +336,7 @@ void AIBehavior_Parabola::LastAct() {
 
 void AIBehavior_move_FlyAndFallAttack::Initialize() {
   AIBehavior_move::Initialize();
-  Entity->ChangeWeapon(15000302);
+  TakeUp(15000302);
   isRising = true;
   stopInAir = isPlayedFallAnim = false;
   LeaveGround();

@@ -18,7 +18,7 @@ EAIBehaviorState AIBehvaior_Move110021::FrameTick(FP) {
   if (!TurnOver()) return RUNNING;
   PlayAttackAnimation();
   Later(0.3_fp, [this] {
-    Entity->ChangeWeapon(m_WeaponID);
+    TakeUp(m_WeaponID);
     Shoot({0, 1.1_fp, 0});
   });
   return SUCCESS;
@@ -48,7 +48,7 @@ EAIBehaviorState AIBehavior_move110021::FrameTick(FP deltaTime) {
 
 void AIBehavior_move110028::Initialize() {
   AIBehavior_move::Initialize();
-  Entity->ChangeWeapon(weapon);
+  TakeUp(weapon);
   Shoot(offset);
 }
 
@@ -66,7 +66,7 @@ AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, FP interval, int 
 void AIBehavior_move110012::Initialize() {
   AIBehavior_move::Initialize();
   startTime = Now();
-  Entity->ChangeWeapon(bulletID);
+  TakeUp(bulletID);
   PlayAttackAnimation(attackAnimSpd, attackAnimSpd);
 }
 
@@ -88,7 +88,7 @@ void AIBehavior_move120010_Anim::Initialize() {
 
 void AIBehavior_aimedShots::Initialize() {
   AIBehavior_move::Initialize();
-  Entity->ChangeWeapon(weapon);
+  TakeUp(weapon);
 }
 
 EAIBehaviorState AIBehavior_aimedShots::FrameTick(FP) {
@@ -124,7 +124,7 @@ void AIBehavior_move120011::Initialize() {
 }
 
 void AIBehavior_move120011::GenerateBullets() {
-  Entity->ChangeWeapon(12001101);
+  TakeUp(12001101);
   const auto parent = Shoot({});
   if (auto* const middle = dynamic_cast<Bullet12001101*>(parent.Get())) middle->isParent = true;
   for (const TSVector corner : Corners()) {
@@ -139,7 +139,7 @@ void AIBehavior_move120011::GenerateBullets() {
 
 void AIBehavior_move12000801::Initialize() {
   AIBehavior_move::Initialize();
-  Entity->ChangeWeapon(weapon);
+  TakeUp(weapon);
 }
 
 EAIBehaviorState AIBehavior_move12000801::FrameTick(FP) {
@@ -183,16 +183,16 @@ void AIBehavior_move120029::FireFan() {
 void AIBehavior_move120025::Initialize() {
   AIBehavior_move::Initialize();
   startTime = Now();
-  Entity->ChangeWeapon(12002501);
+  TakeUp(12002501);
   Shoot({0, 0, -0.5_fp});
-  Entity->ChangeWeapon(12002502);
+  TakeUp(12002502);
   Shoot({0, 0.5_fp, -0.5_fp});
 }
 
 void AIBehavior_move14001002::Initialize() {
   AIBehavior_move::Initialize();
   Turning().RotateHero(Entity->AttackTarget());
-  Entity->ChangeWeapon(mWeaponId);
+  TakeUp(mWeaponId);
   if (m_PlayAni) m_PlayAni();
   m_Timmer = 0;
 }
@@ -221,7 +221,7 @@ AIBehavior_entity::EntityEventHandles AIBehvaior_move13001501::DicEntityEventNHa
 void AIBehvaior_move13001501::Initialize() {
   AIBehavior_move::Initialize();
   Turning().RotateHero(Entity->AttackTarget());
-  Entity->ChangeWeapon(weaponID);
+  TakeUp(weaponID);
   HasAtk = false;
   m_Timmer = 0;
   bulletCount = 0;
@@ -249,7 +249,6 @@ Ref<BulletBaseEntity> AIBehvaior_move13001501::ShootFirst() {
 void AIBehvaior_move13001501::OnDivideBullet(const std::string&, int, const EventArgs& args) {
   if (bulletCount >= maxBulletCount || args.size() < 4 || args[3].Entity<::Entity>() != Entity) return;
   if (Entity->IsDeleate() || Entity->IsDisposed()) return;
-  Entity->ChangeWeapon(weaponID);  // another pattern may have left it another one
   const auto bullet = ShootFrom(args[0].As<TSVector>(), args[1].As<Rotation>());
   if (auto* const child = dynamic_cast<BulletDivide*>(bullet.Get())) child->Count = args[2].As<FP>() + 1;
   m_Timmer = 0;

@@ -15,7 +15,7 @@ void AIBehavior_move_MultipleBullets::Initialize() {
   AIBehavior_move::Initialize();
   curBulletCnt = 0;
   lastCreateTime = 0;
-  if (weapon != 0) Entity->ChangeWeapon(weapon);
+  if (weapon != 0) TakeUp(weapon);
 }
 
 EAIBehaviorState AIBehavior_move_MultipleBullets::FrameTick(FP) {
@@ -47,7 +47,7 @@ void AIBehavior_MultiAttack::Initialize() {
   AIBehavior_move::Initialize();
   curAttackCnt = 0;
   target = Entity->AttackTarget();
-  if (weapon != 0) Entity->ChangeWeapon(weapon);
+  if (weapon != 0) TakeUp(weapon);
 }
 
 EAIBehaviorState AIBehavior_MultiAttack::FrameTick(FP) {
@@ -93,7 +93,7 @@ void AIBehavior_move15000602::Initialize() {
   AIBehavior_move::Initialize();
   bulletCount = shots;
   atkTime = Now() + atkCDTime;
-  Entity->ChangeWeapon(weapon);
+  TakeUp(weapon);
   Turning().RotateHero(Target());
   PlayState("Skill02");
 }
@@ -117,7 +117,7 @@ AIBehavior_move15000202::AIBehavior_move15000202(::Entity& entity, int weapon)
 void AIBehavior_move15000202::Initialize() {
   AIBehavior_move::Initialize();
   isAttacked = false;
-  Entity->ChangeWeapon(weapon);
+  TakeUp(weapon);
 }
 
 EAIBehaviorState AIBehavior_move15000202::FrameTick(FP) {
