@@ -175,7 +175,6 @@ void AIEntity::OnDeadAnimEnd() {
 void AIEntity::LeaveAlive() {
   AIEntity::OnDead();
   DisposeAI();
-  NeedDisposeLogic = true;
   RemoveAllBuffs();
   DisposeAll();
 }
@@ -198,7 +197,7 @@ bool AIEntity::TickAndMove() {
   AIEntity::FrameTick();
   if (IsDisposed()) return false;
   if (IsDead()) {
-    if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
+    if (std::exchange(bodyGoes, false)) DisposeLogicGo();
     return false;
   }
   UpdateHittedBack();
@@ -250,7 +249,7 @@ void MonsterEntity::DeadProper() {
   SetPosition({Position().x, 0, Position().z});  // who dies in a leap falls, with all that he leaves
   DropLocal();
   DisposeAI();
-  NeedDisposeLogic = true;
+  bodyGoes = true;
   if (playAnimWhenDead && DataEntity->DizzyCount < 1) {
     if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
     AnimComp->ForceState("Dead");

@@ -40,6 +40,7 @@ class AIEntity : public Entity {
   void DropLocal();
   void LeaveAfterDeath();  // bit by bit, while it still lies there
   void LeaveAlive();       // without drops, and without a scene
+  bool bodyGoes = false;   // of the dead, at the next tick
 
  private:
   void OnMapCreate(const std::string& eventString, int nType, const EventArgs& args);

@@ -38,7 +38,7 @@ void AssistEntity::OnDead() {
   AIEntity::OnDead();
   DropLocal();
   DisposeAI();
-  NeedDisposeLogic = true;
+  bodyGoes = true;
   if (playAnimWhenDead && DataEntity->DizzyCount < 1) AnimComp->ForceState("Dead");
   LeaveAfterDeath();
 }

@@ -17,7 +17,7 @@ BaseEntity::~BaseEntity() = default;
 
 void BaseEntity::SetIsDeleate(bool value) {
   if (value && DebugOnDel) DebugOnDel();
-  mIsDeleate = value;
+  if (!IsDisposed()) stage = value ? Stage::Leaves : Stage::Lives;
 }
 
 TSVector BaseEntity::Position() const { return transform->Position(); }
@@ -44,26 +44,23 @@ void BaseEntity::CallUpdate() {
 }
 
 void BaseEntity::FrameTick() {
-  if (disposed) return;
+  if (IsDisposed()) return;
   transform->FrameTick();
   for (std::size_t i = 0; i < mComs.size(); ++i) Ref(mComs[i])->FrameTick();  // which may come and go meanwhile
-  if (mIsDeleate && !disposed) DisposeAll();
+  if (stage == Stage::Leaves) DisposeAll();
 }
 
 void BaseEntity::DisposeAll() {
   const Ref<BaseEntity> keep(this);
-  if (NeedRemoveEntity && !removed) {
-    removed = true;
-    if (mWorldMgr) mWorldMgr->RemoveEntity(*this);
-  }
+  if (mWorldMgr && !StaysListed()) mWorldMgr->RemoveEntity(*this);
   Dispose();
-  if (disposed) return;
+  if (IsDisposed()) return;
   SetDisposed();
   CallDestroy();
 }
 
 void BaseEntity::SetDisposed() {
-  if (!std::exchange(disposed, true) && mWorldMgr) mWorldMgr->OnEnded(*this);
+  if (std::exchange(stage, Stage::Ended) != Stage::Ended && mWorldMgr) mWorldMgr->OnEnded(*this);
 }
 
 void BaseEntity::Dispose() {

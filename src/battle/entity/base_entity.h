@@ -30,7 +30,6 @@ class BaseEntity : public Object, public IRollbackAble {
   bool IsActive = true;             // as last told to the view
   bool ForceResistBullet = false;   // bullets end on it
   bool ReboundBullet = false;
-  bool NeedRemoveEntity = true;
   bool StandsStill = false;  // needs no ticks
   FP DelayDisposeTime = 2;   // how long a follower stays
   bool EndWithHost = true;
@@ -38,9 +37,9 @@ class BaseEntity : public Object, public IRollbackAble {
 
   bool IsDead() const { return isDead; }
   void SetIsDead(bool value) { isDead = value; }
-  bool IsDeleate() const { return mIsDeleate; }
+  bool IsDeleate() const { return stage != Stage::Lives; }
   void SetIsDeleate(bool value);  // marked: it disposes itself at the end of its next tick
-  bool IsDisposed() const { return disposed; }
+  bool IsDisposed() const { return stage == Stage::Ended; }
   bool IsMonster() const { return TypeEntity == ETypeEntity::Monster || TypeEntity == ETypeEntity::Boss; }
   TSVector Position() const;
   void SetPosition(TSVector position);               // at once, whatever stands in the way
@@ -63,7 +62,8 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void Dispose();
   virtual void OnDispose();
   virtual void CallDestroy();
-  virtual void LetGo();  // 10 s after the end: drops the references to other entities
+  virtual void LetGo();                               // 10 s after the end: drops the references to other entities
+  virtual bool StaysListed() const { return false; }  // in the world, though it has ended
   void Disappear() { OnDisappear(); }
 
   // --- contacts of the body. The other one may be ending in the same step.
@@ -80,6 +80,7 @@ class BaseEntity : public Object, public IRollbackAble {
   void SetScale(FP scale, bool isDelayCall = false);
   void SetScale(TSVector scale);
   void SetHide(bool bHide);  // also for the physics: nothing hits a hidden entity
+  bool IsHidden() const { return hidden; }
   void SyncViewPos();
   void OnAddCacheFuncList(std::function<void()> action);
 
@@ -112,7 +113,8 @@ class BaseEntity : public Object, public IRollbackAble {
  private:
   void TrigFuncList();
 
-  bool isDead = false, mIsDeleate = false, disposed = false, removed = false, unbound = false;
+  enum class Stage { Lives, Leaves, Ended } stage = Stage::Lives;
+  bool isDead = false, unbound = false;
   int layerTempForHide = -1;
   bool hidden = false;
   std::vector<Ref<BaseEntity>> FollowEntities;

@@ -2,10 +2,7 @@
 
 #include "battle/entity/entity.h"
 
-EntityComp::EntityComp() {
-  TypeEntity = ETypeEntity::EntityComp;
-  NeedRemoveEntity = false;  // the world has a list of its own for them
-}
+EntityComp::EntityComp() { TypeEntity = ETypeEntity::EntityComp; }
 EntityComp::~EntityComp() = default;
 
 void EntityComp::SetOwner(Entity* owner) {

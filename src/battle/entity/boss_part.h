@@ -11,4 +11,5 @@ class EntityComp : public BaseEntity {
   Ref<Entity> entOwner;
   virtual void SetOwner(Entity* owner);
   void LetGo() override;
+  bool StaysListed() const override { return true; }  // the world has a list of its own for them
 };

@@ -59,7 +59,6 @@ class Entity : public BaseEntity, public IAttackable {
   bool CanBeHatred = true;           // may be a target
   bool EnableHittedAni = true;
   bool AnimInitOver = false;
-  bool NeedDisposeLogic = false;  // its body goes at the next tick
   bool ableToMoveVertical = false, CanSlipping = true;
   bool playAttackWhenAniEnd = true;
   bool IsContinusAttackState = false;

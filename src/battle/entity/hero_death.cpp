@@ -31,7 +31,6 @@ void Player::OnDead() {
   X2MBridge::Send_LMEvent_PlayerDead(ID, true);
   if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
   AnimComp->ForceState("Dead");
-  NeedRemoveEntity = false;
   if (team) {
     if (mWorldMgr->AllPlayerIsDead()) DeadToSendGameOver();
     return;

@@ -34,7 +34,7 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
     const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
     if (!room || room->RoomState() != ERoomState::eFight) return;
   }
-  if (IsDead()) return;
+  if (IsDead() || IsDisposed()) return;
 
   int d = num;
   if (hero && (BattleRun::Get().mHeroDamageReduct || IsInvincible)) d = 0;

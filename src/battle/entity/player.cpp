@@ -130,7 +130,6 @@ void Player::FrameTick() {
   const Ref<Player> keep(this);
   Entity::FrameTick();
   if (IsDisposed()) return;
-  if (std::exchange(NeedDisposeLogic, false)) DisposeLogicGo();
   if (!AnimInitOver) return;
   timeMustFollow = Max(timeMustFollow - LogicFrameDelta, 0);
   if (mWorldMgr->PauseAction() || IsDead()) return WeaponComp->ExitAttack(WeaponComp->GetCurWeaponData().Get());

@@ -88,6 +88,7 @@ class Player : public Entity {
   void LetGo() override;
   void AddTo(StateHasher& hash) const override;
   void FillShown(ShownEntity& shown) const override;
+  bool StaysListed() const override { return IsDead(); }  // whether he fell decides how the battle ends
   void PlayAttack() override {}
 
  protected:

@@ -40,7 +40,6 @@ void NeutralTrapEntity::OnDead() {
         if (self->IsDisposed()) return;  // its map has ended meanwhile
         self->DropLocal();
         self->DisposeAI();
-        self->NeedDisposeLogic = true;
         self->StopTheDoor = false;
         if (self->Data_table) CSoundMgr::LPlaySound(self->Data_table->iDeadSoundID);
         self->ShowDeadEffect();

@@ -194,15 +194,10 @@ void WorldMgr::RemoveEntity(BaseEntity& e) {
   if (list == TypeEntDic.end()) {
     return Diagnostic::Error("[WorldMgr] RemoveEntity entity not exist => {0}", e.ToString());
   }
+  if (IDEntDic.erase(e.ID) == 0) return;  // it left before it ended
   for (const auto& system : mSystemList) system->Leave(e);
-  auto& entities = Changeable(list->second);
-  const auto found = std::ranges::find(entities, keep);
-  if (found != entities.end()) {
-    entities.erase(found);
-    --CurState.EntityCnt;
-  }
-  const auto byID = IDEntDic.find(e.ID);
-  if (byID != IDEntDic.end() && byID->second == keep) IDEntDic.erase(byID);
+  std::erase(Changeable(list->second), keep);
+  --CurState.EntityCnt;
 }
 
 void WorldMgr::RemoveEffect(BaseEntity* e) {

@@ -8,6 +8,7 @@
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/skill/skill_comp.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
@@ -46,11 +47,6 @@ TSVector PlaceOf(Places all, std::size_t players, int index, const char* tooMany
 }
 
 void Appear(Player& player) { player.SetFlashShow(true, {}, {}, 3); }
-
-void Remove(Player& player) {
-  player.SetIsDeleate(true);
-  player.NeedRemoveEntity = true;
-}
 
 }  // namespace
 
@@ -153,11 +149,13 @@ void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int6
 void WorldPlayers::OnChangeHero() {
   const Ref<Player> old(EntHost());
   if (!old) return;
-  Remove(*old);
+  for (const auto& skill : std::vector(old->SkillComp->SkillList)) skill->StopSkill();  // which may lend him a weapon
+  World().RemoveEntity(*old);
   const auto player = CreatePlayerSelf(old->Position(), old->transform->GetRotation());
   player->WeaponComp->OnChangeHero(BattleRun::Get().replacedLevel, BattleRun::Get().replacedRole,
                                    old->WeaponComp->WeaponList);
   player->MoveComp->ActionPlayerMoveCallBack = old->MoveComp->ActionPlayerMoveCallBack;
+  old->DisposeAll();
 }
 
 void WorldPlayers::OnHeroLevelUp() {
@@ -176,7 +174,8 @@ void WorldPlayers::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
   for (Player* const player : GetPlayers()) {
     if (player->PlayerUinID != uin) continue;
     const bool lived = !player->IsDead();
-    Remove(*player);
+    World().RemoveEntity(*player);  // also who has fallen
+    player->DisposeAll();
     // He may have been the last who could have helped the others up.
     if (lived && host && host != player && AllPlayerIsDead()) EntHost()->DeadToSendGameOver();
   }

@@ -46,6 +46,18 @@ class HeroTest : public testing::Test {
     TeamStep(3);
     return mate;
   }
+  void Leave(Player& mate) {  // the battle
+    mate.PlayerUinID = 8;
+    const auto member = Make<TOnePVPRoomMemInfo>();
+    member->lMemGid = 8, member->cMemPos = 2;
+    run.Tell([&](BattleRun& told) {
+      told.room = Make<TMsgResPVPEnterRoom>();
+      told.room->PVPRoomMemInfo = {member};
+    });
+    const auto notice = Make<TNotifyPVPKickOff>();
+    notice->MemPos = 2;
+    run.World().OnKickOffPlayer(*notice);
+  }
   void TeamStep(int frames = 1, int button = 0, TSVector2 stick = {}) {  // the battle server sends each input back
     run.stick = stick;
     for (; frames > 0; --frames) {
@@ -250,21 +262,24 @@ TEST_F(HeroTest, LosesNothingThatWasOnItsWayWhenHeFalls) {
 
 TEST_F(HeroTest, LosesWhenHisLastMateLeavesHimLying) {
   const auto mate = Mate({8, 0, -5});
-  mate->PlayerUinID = 8;
-  const auto member = Make<TOnePVPRoomMemInfo>();
-  member->lMemGid = 8, member->cMemPos = 2;
-  run.Tell([&](BattleRun& told) {
-    told.room = Make<TMsgResPVPEnterRoom>();
-    told.room->PVPRoomMemInfo = {member};
-  });
   run.Kill(run.Hero());
   TeamStep(3);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
-  const auto notice = Make<TNotifyPVPKickOff>();
-  notice->MemPos = 2;
-  run.World().OnKickOffPlayer(*notice);
+  Leave(*mate);
   TeamStep(3);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
+}
+
+TEST_F(HeroTest, LeavesNoGhostWhenHeIsKilledOnHisWayOut) {
+  const auto mate = Mate({8, 0, -5}), fallen = Mate({8, 0, -5});
+  run.Kill(*fallen);
+  TeamStep(3);
+  Leave(*fallen);
+  Leave(*mate);
+  run.Kill(*mate);
+  TeamStep(3);
+  EXPECT_EQ(run.World().GetPlayers().size(), 1u);
+  EXPECT_FALSE(run.World().GetEntityByID(mate->ID) || run.World().GetEntityByID(fallen->ID));
 }
 
 TEST_F(HeroTest, ReportsWhatHisTasksWantKilled) {

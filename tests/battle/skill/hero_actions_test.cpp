@@ -91,6 +91,16 @@ TEST_F(HeroActionsTest, HeIsHimselfAgainHoweverHisSkillEnds) {
   }
 }
 
+TEST_F(HeroActionsTest, WhoTakesHisPlaceGetsHisOwnWeapon) {
+  const int own = Held();
+  run.Tell([](BattleRun& run) { run.replacedLevel = 1, run.replacedRole = 1001; });
+  Start(everything);
+  run.Step(5);
+  ASSERT_EQ(Held(), 90001);
+  run.World().OnChangeHero();
+  EXPECT_EQ(Held(), own);
+}
+
 TEST_F(HeroActionsTest, ABattleMayEndWhileASkillRuns) {
   Start(everything);
   run.Step(5);
