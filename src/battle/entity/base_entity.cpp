@@ -212,12 +212,12 @@ void BaseEntity::SetScale(TSVector scale) {
   OnSetScaleVec(scale);
 }
 
-void BaseEntity::SetHide(bool bHide) {
+void BaseEntity::SetHide(bool bHide, bool andBody) {
   if (!GoLogic || !GoLogic->IsInWorld()) return;
   if (bHide == hidden) return;  // twice hidden must still know the layer from before
   hidden = bHide;
   if (bHide) layerTempForHide = GoLogic->Layer();
-  GoLogic->SetLayer(bHide ? CLayerMgr::Hide : layerTempForHide);
+  if (andBody) GoLogic->SetLayer(bHide ? CLayerMgr::Hide : layerTempForHide);
   SetActive(!bHide);
 }
 

@@ -79,7 +79,7 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void SetActive(bool bActive);
   void SetScale(FP scale, bool isDelayCall = false);
   void SetScale(TSVector scale);
-  void SetHide(bool bHide);  // also for the physics: nothing hits a hidden entity
+  void SetHide(bool bHide, bool andBody = true);  // nothing hits a hidden body, or stops at it
   bool IsHidden() const { return hidden; }
   void SyncViewPos();
   void OnAddCacheFuncList(std::function<void()> action);

@@ -8,6 +8,7 @@
 #include "battle/combat/cells.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
+#include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/room_relation.h"
 #include "battle/level/way_finding.h"
@@ -35,7 +36,7 @@ CMapMgr* CMapMgr::Get() {
   return game ? game->GetMgr<CMapMgr>() : nullptr;
 }
 
-CMapMgr::CMapMgr() : wayFinding(std::make_unique<CWayFinding>()) {}
+CMapMgr::CMapMgr() : wayFinding(std::make_unique<CWayFinding>()), fight(std::make_unique<RoomFight>(*this)) {}
 CMapMgr::~CMapMgr() = default;
 
 void CMapMgr::CallStart() {
@@ -139,7 +140,7 @@ void CMapMgr::CreateRoom() {
     room->index = int(RoomInsts.size());
     RoomInsts.push_back(room);
     if (info->RoomType != ERoomType::eRoomStart) continue;
-    CurRoomIndex = room->index;
+    fight->WalkTo(room->index);
     for (Player* const player : WorldMgr::Get()->GetPlayers()) player->CurRoomIndex = room->index;
   }
   if (RoomInsts.empty()) return;
@@ -151,7 +152,7 @@ void CMapMgr::CreateRoom() {
 }
 
 void CMapMgr::SetRoomGateState(EDoorState doorState) {
-  for (const auto& room : RoomInsts) room->SetDoorState(doorState, false);
+  for (const auto& room : RoomInsts) room->SetDoorState(doorState);
 }
 
 void CMapMgr::ClearMap() {
@@ -187,7 +188,7 @@ void CMapMgr::ClearMap() {
   HadBeenRoomNames.clear();
   missedRooms.clear();
   map = {};
-  CurRoomIndex = 0;
+  fight->WalkTo(0);
 }
 
 void CMapMgr::HideEntities(bool bHide) {
@@ -198,7 +199,7 @@ void CMapMgr::HideEntities(bool bHide) {
     return current->IsPosInRoomForHide(entity.Position()) || (wall && current->IsPosInRoomForHide(wall->GetOtherPos()));
   };
   for (const auto& entity : baseEntitys) {
-    if (entity->TypeEntity != ETypeEntity::Assist && !isInside(*entity)) entity->SetHide(bHide);
+    if (entity->TypeEntity != ETypeEntity::Assist && !isInside(*entity)) RoomFight::Cover(*entity, bHide);
   }
   for (const auto& bullet : CacheBullets) {
     if (!isInside(*bullet)) bullet->SetHide(bHide);

@@ -15,6 +15,7 @@
 
 class AssistCalledEntity;
 class CWayFinding;
+class RoomFight;
 struct CreateInfo;
 struct CRoomRelation;
 enum class EDoorState { eOpen, eClose };
@@ -36,10 +37,11 @@ class CMapMgr : public IMgr {
   int ThemeID = 1;
   int MapWidth() const { return map.MapWidth(); }  // cells
   int MapHeight() const { return map.MapHeight(); }
-  int CurRoomIndex = 0;  // of whoever entered a room last
+  int CurRoomIndex = 0;  // of whoever entered a room last; set by Fight() alone
   int CurStage() const;
   int CurLayer() const;
   CWayFinding& WayFinding() { return *wayFinding; }
+  RoomFight& Fight() { return *fight; }
 
   // --- the map's bus
   void AddEvent(std::string_view eventKey, EventHandle handle) { mEventMgr.AddEvent(eventKey, handle); }
@@ -56,9 +58,6 @@ class CMapMgr : public IMgr {
   void ResetPlayerPos(TSVector position);  // zero: into the start room
   // On the floor, where it can move: it stays, or comes to the nearest free cell of its room. Draws nothing.
   void PutOnFreeCell(BaseEntity& entity);
-  // A room becomes a fight, or one again: its doors close with all heroes and their helpers inside. Who is elsewhere
-  // comes to this place. They open at once when nobody is there to fight.
-  void BeginFight(CRoomInstance& room, TSVector place);
   void ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex);
   bool CreateMap();  // false: an empty level, since its file is damaged
   void ClearMap();
@@ -136,5 +135,6 @@ class CMapMgr : public IMgr {
   std::vector<Ref<BulletBaseEntity>> CacheBullets;
   std::vector<std::string> PassedMapNames, HadBeenRoomNames;
   std::unique_ptr<CWayFinding> wayFinding;
+  std::unique_ptr<RoomFight> fight;
   bool GotoNextRoom = false;  // the next map is chosen, and built at the end of this frame
 };

@@ -7,6 +7,7 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
+#include "battle/level/room_fight.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
@@ -74,7 +75,7 @@ bool CRoomInstance::CreateNextLayer() {
 void CRoomInstance::OnMonsterDead() {
   const auto traps = WorldMgr::Get()->GetEntities<NeutralTrapEntity>();
   const auto holds = [this](const NeutralTrapEntity* trap) {  // one that woke elsewhere locks nobody in here
-    return trap->StopTheDoor && IsPosInRoom(trap->Position());
+    return trap->StopTheDoor && !trap->IsHidden() && IsPosInRoom(trap->Position());
   };
   if (std::ranges::any_of(traps, holds)) return;
   if (state == ERoomState::ePassed || GetCurRoomMonsterCount() > 0) return;
@@ -82,9 +83,8 @@ void CRoomInstance::OnMonsterDead() {
   CreateNextLayer();
   if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);
   if (state != ERoomState::ePassed) return;
-  CSoundMgr::LPlaySound(20030);
-  SetDoorState(EDoorState::eOpen, true);
   CMapMgr& map = *CMapMgr::Get();
+  map.Fight().End();
   map.DispatchEvent(QVMapEvent::PassRoom, 0, {CurLayer});
   const bool hasPortal = std::ranges::any_of(entities, [](const auto& entity) { return entity->IDType == portalID; });
   if (!IsBossRoom() || hasPortal) return;
@@ -126,17 +126,16 @@ void CRoomInstance::Dispose() {
 
 // --- doors, and what nobody sees during a fight
 
-void CRoomInstance::SetDoorState(EDoorState doorState, bool bHideEntity) {
+void CRoomInstance::SetDoorState(EDoorState doorState) {
   for (const auto& door : doorList) door->SetDoorState(doorState);
-  if (bHideEntity) CMapMgr::Get()->HideEntities(doorState == EDoorState::eClose);
 }
 
 void CRoomInstance::HideEntities(bool bHide) {
   Hidden = bHide;
-  for (const auto& door : doorList) door->SetHide(bHide);
+  for (const auto& door : doorList) RoomFight::Cover(*door, bHide);
   for (const auto& entity : entities) {
     const bool comesAlong = entity->TypeEntity == ETypeEntity::Assist;  // with the hero into the next fight
-    if (!entity->IsMonster() && !comesAlong) entity->SetHide(bHide);
+    if (!entity->IsMonster() && !comesAlong) RoomFight::Cover(*entity, bHide);
   }
   for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {  // whoever created them
     if (IsPosInRoomForHide(monster->Position())) monster->SetHide(bHide);

@@ -20,6 +20,7 @@ class CRoomInstance : public Object {
   TSVector Offset;  // where its map begins in the world
   ERoomState RoomState() const { return state; }
   void SetRoomState(ERoomState value);
+  void WaitAgain() { state = ERoomState::eInited; }  // windows show the room in play, and hear nothing of this one
   ERoomType RoomType() const { return RoomTmxInfo->RoomType; }
   const std::shared_ptr<const CRoomTmxInfo>& TmxInfo() const { return RoomTmxInfo; }
   int StartX() const { return RoomTmxInfo->RoomStartX; }
@@ -42,7 +43,7 @@ class CRoomInstance : public Object {
   void OnEnterBossRoom();
   void SendCamFocusTarget(Entity& target);
   void SendCamFocusHost();  // back to one's own hero
-  void SetDoorState(EDoorState doorState, bool bHideEntity);
+  void SetDoorState(EDoorState doorState);
   void HideEntities(bool bHide);
   void Dispose();
   Ref<BaseEntity> AddMonsterToRoom(int nMonsterID, Vector2Int posCenter);  // on a map cell

@@ -1,10 +1,10 @@
 // The road through a run: from room to room, with the whole party, and from map to map until it is won.
 #include <algorithm>
 
-#include "battle/ai/engine/behavior_tree.h"
-#include "battle/entity/assist_entity.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/walls_and_doors.h"
@@ -27,10 +27,11 @@
 // --- into another room
 
 void CMapMgr::OnPlayerMove(Player& player) {
+  if (fight->Room()) return;  // nobody leaves it
   const int index = GetEntityRoomIndex(player.Position());
   if (index == -1 || index == player.CurRoomIndex || !GetEntityEnteredRoom(player, index)) return;
   if (!AreDoorsFree(*RoomInsts[std::size_t(index)])) return;
-  CurRoomIndex = player.CurRoomIndex = index;
+  fight->WalkTo(player.CurRoomIndex = index);
   OnEnterRoom(player);
 }
 
@@ -62,7 +63,7 @@ void CMapMgr::OnEnterRoom(Player& player) {
   if (!room) return;
   const auto fights = [&] { return room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed; };
   if (fights()) {
-    BeginFight(*room, player.Position());
+    fight->Begin(*room, player.Position());
   } else {
     wayFinding->Init(Ref(room));
   }
@@ -76,33 +77,13 @@ void CMapMgr::OnEnterRoom(Player& player) {
   for (Player* const each : WorldMgr::Get()->GetPlayers()) DispatchEvent(QVMapEvent::EnterNewRoom, 0, {each});
 }
 
-void CMapMgr::BeginFight(CRoomInstance& room, TSVector place) {
-  CurRoomIndex = room.index;
-  wayFinding->Init(Ref(&room));
-  CSoundMgr::LPlaySound(20030);
-  room.SetRoomState(ERoomState::eFight);
-  room.SetDoorState(EDoorState::eClose, true);
-  // A wave may be empty from the start: nobody's death would ever open the doors again.
-  if (room.GetCurRoomMonsterCount() == 0) room.OnMonsterDead();
-  if (room.RoomState() != ERoomState::eFight) return;
-  place = room.NearestFree(place);
-  for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-    if (!room.IsInside(player->Position())) ForceSetEntityInRoom(*player, place, room.index);
-    player->CurRoomIndex = room.index;
-  }
-  for (AssistCalledEntity* const assist : WorldMgr::Get()->GetEntities<AssistCalledEntity>()) {
-    if (assist->IsDead() || room.IsInside(assist->Position())) continue;
-    ForceSetEntityInRoom(*assist, place, room.index);
-    if (assist->BehaviorTree) assist->BehaviorTree->Abort();
-  }
-}
-
 void CMapMgr::ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex) {
   if (entity.GoLogic) entity.SetPosition(targetPos);
   auto* const player = dynamic_cast<Player*>(&entity);
   if (!player) return;
   if (player->IsSelf) SetBeenRoom(GetRoomInstByPos(player->Position()));
   player->CurRoomIndex = targetRoomIndex;
+  player->MoveComp->InvokePlayerMove();  // what he stood at loses him
 }
 
 void CMapMgr::SetBeenRoom(const CRoomInstance* room) {
@@ -142,6 +123,7 @@ void CMapMgr::ResetPlayerPos(TSVector position) {
     player.SetPosition(room ? room->NearestFree(wanted) : wanted);       // small rooms have no place for a whole party
     if (player.GetIsDead() && BattleRun::Get().team) player.OnRevive();  // alone he is asked first
     if (player.IsSelf) player.SetSelfViewFollowEnt(true, true);
+    player.MoveComp->InvokePlayerMove();
   }
 }
 

@@ -6,6 +6,7 @@
 #include "battle/combat/cells.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/level/drop_manager.h"
+#include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/area_effects.h"
 #include "battle/sync/frame_time.h"
@@ -84,16 +85,18 @@ bool CRoomObjGoodEntity10300::DropMonster() {
     CMapMgr& map = *CMapMgr::Get();
     const CRoomInstance* const room = map.GetEntityRoomInstance(this);
     const TSVector place = room ? room->RandomItemSide(*this, 2) : Position();
-    map.PutOnFreeCell(*WorldMgr::Get()->CreateEntity<MonsterEntity>(fields[0], place, Rotation::identity));
+    const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(fields[0], place, Rotation::identity);
+    map.PutOnFreeCell(*monster);
+    if (room) monster->SetHide(room->Hidden);
     return true;
   }
   return false;
 }
 
-// In a room that was cleared, the fight begins again.
+// In a room that was cleared, the fight begins again: now, or with the next visit when the heroes fight elsewhere.
 void CRoomObjGoodEntity10300::OnDropMonster() {
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetEntityRoomInstance(this);
   if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
-  if (room->GetCurRoomMonsterCount() > 0) map.BeginFight(*room, Position());
+  if (room->GetCurRoomMonsterCount() > 0 && !map.Fight().Begin(*room, Position())) room->WaitAgain();
 }

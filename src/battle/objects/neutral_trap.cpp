@@ -1,6 +1,7 @@
 #include "battle/objects/neutral_trap.h"
 
 #include "battle/level/map_mgr.h"
+#include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/game_mgr.h"
@@ -20,7 +21,7 @@ void NeutralTrapEntity::OnBindPhysics(int id) {
 
 void NeutralTrapEntity::FrameTick() {
   const Ref<NeutralTrapEntity> keep(this);
-  TickAndMove();
+  if (!IsHidden()) TickAndMove();  // else its heroes fight in another room
 }
 
 void NeutralTrapEntity::OnNeutralTrapAwake() {
@@ -29,7 +30,7 @@ void NeutralTrapEntity::OnNeutralTrapAwake() {
   CRoomInstance* const room = map.GetRoomInstByPos(Position());
   if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
   const Entity* const seen = AttackTarget();
-  if (room->GetCurRoomMonsterCount() == 0) map.BeginFight(*room, seen ? seen->Position() : Position());
+  if (room->GetCurRoomMonsterCount() == 0) map.Fight().Begin(*room, seen ? seen->Position() : Position());
 }
 
 void NeutralTrapEntity::OnDead() {

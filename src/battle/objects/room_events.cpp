@@ -5,6 +5,7 @@
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
+#include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/battle_data.h"
@@ -240,6 +241,7 @@ RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetEntityRoomInstance(this);
   if (!room) return Press::Withdrawn;
+  if (!map.Fight().MayBegin(*room)) return Press::Shown;  // a mate has fetched him out of it
   if (hero.IsSelf) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHALLENGE_KING, 1);
   bUsed = true;
   challenger = hero.PlayerUinID;
@@ -252,7 +254,7 @@ RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
     room->AddMonsterToRoom(soldier, free[std::size_t(RandomMgr::Get().Range(0, int(free.size())))]);
   }
   const TSVector place = hero.Position();
-  map.BeginFight(*room, place);
+  map.Fight().Begin(*room, place);
   if (room->RoomState() == ERoomState::eFight) map.ResetPlayerPos(place);
   return Press::UsedUp;
 }

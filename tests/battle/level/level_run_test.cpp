@@ -5,6 +5,7 @@
 
 #include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
+#include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/pickups.h"
@@ -86,6 +87,10 @@ void PlayMap(LevelRun& run) {
   for (const auto& door : hall->doorList) EXPECT_EQ(door->GoLogic->Layer(), CLayerMgr::Stone);
   EXPECT_TRUE(start->Hidden && lair->Hidden && !hall->Hidden);
   EXPECT_EQ(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);
+  const auto walls = run.World().GetEntities<CRoomObjGoodEntity10000>();
+  EXPECT_FALSE(walls.empty());
+  for (const auto* const wall : walls)
+    EXPECT_EQ(wall->GoLogic->Layer(), CLayerMgr::MapOutWall);  // nobody leaves the map
 
   // Two waves.
   run.Step();
@@ -250,7 +255,7 @@ TEST(LevelRun, OpensThePortalWhereNothingElseLies) {
   const auto weapon =
       run.World().BattleDrop(middle, BattleDropObject::CreateDropObjsSure({"3;80002;1;0"}), 1, true, false);
   run.Hero().SetPosition(middle + TSVector{0, 0, 3});
-  run.Map().BeginFight(*lair, run.Hero().Position());
+  run.Map().Fight().Begin(*lair, run.Hero().Position());
   run.Kill(*boss);
   ASSERT_TRUE(run.StepUntil([&] { return lair->RoomState() == ERoomState::ePassed; }));
   run.Step(40);  // until everybody may move again

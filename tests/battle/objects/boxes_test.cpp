@@ -5,6 +5,7 @@
 #include "battle/combat/arena.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/hero_walk.h"
+#include "battle/level/room_fight.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/traps.h"
 #include "battle/world/battle_data.h"
@@ -59,6 +60,20 @@ struct RoomObjects : ArenaTest {
 
 struct Boxes : RoomObjects {
   Ref<CRoomObjGoodEntity10300> Put(int id) { return RoomObjects::Put<CRoomObjGoodEntity10300>(id, {0, 0, 3}); }
+  Ref<CRoomInstance> ClearHall() {
+    const Ref<CRoomInstance> hall = run.Map().GetRoomInsts()[1];
+    for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
+    hall->CurLayer = hall->TotalLayer;
+    hall->SetRoomState(ERoomState::ePassed);
+    run.Step(40);
+    return hall;
+  }
+  bool Open(CRoomInstance& room, int id) {
+    const auto box = room.AddMonsterToRoom(id, {5, 15});
+    Fire(shot)->SetPosition(box->Position());
+    run.Step();
+    return box->IsDeleate() || box->IsDisposed();
+  }
 };
 
 TEST_F(Boxes, BreakOnTheThirdHitAndDropOnce) {
@@ -105,17 +120,9 @@ TEST_F(Boxes, BreakUnderTheAreasOfHeroesAlone) {
 // A room that was cleared fights again, with everybody in it, wherever they are.
 TEST_F(Boxes, ThatFreeAMonsterCloseTheDoors) {
   CMapMgr& map = run.Map();
-  const Ref<CRoomInstance> hall = map.GetRoomInsts()[1];
-  for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
-  hall->CurLayer = hall->TotalLayer;
-  hall->SetRoomState(ERoomState::ePassed);
-  run.Step(40);
-  const auto open = [&](int id) {
-    const auto box = hall->AddMonsterToRoom(id, {5, 15});
-    Fire(shot)->SetPosition(box->Position());
-    run.Step();
-    return box->IsDeleate() || box->IsDisposed();
-  };
+  map.GetCurRoomInstance()->SetRoomState(ERoomState::ePassed);
+  const auto hall = ClearHall();
+  const auto open = [&](int id) { return Open(*hall, id); };
   EXPECT_TRUE(open(cursed));  // nobody came
   EXPECT_EQ(hall->RoomState(), ERoomState::ePassed);
 
@@ -137,6 +144,25 @@ TEST_F(Boxes, ThatFreeAMonsterCloseTheDoors) {
   run.Step(5);
   run.Kill(*monsters[0]);
   EXPECT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }, 60));
+}
+
+// A shot was still under way when the next fight began.
+TEST_F(Boxes, BehindTheHeroesKeepTheirMonsterForTheNextVisit) {
+  CMapMgr& map = run.Map();
+  const auto hall = ClearHall();
+  const auto enemy = Target({0, 0, -3});
+  ASSERT_TRUE(map.Fight().Begin(*map.GetCurRoomInstance(), middle));
+  EXPECT_TRUE(Open(*hall, cage));
+  EXPECT_EQ(map.CurRoomIndex, 0);
+  EXPECT_NE(hall->RoomState(), ERoomState::ePassed);
+  ASSERT_THAT(hall->GetCurRoomMonsters(), SizeIs(1));
+  EXPECT_TRUE(hall->GetCurRoomMonsters()[0]->IsHidden());
+  run.Kill(*enemy);
+  ASSERT_TRUE(run.StepUntil([&] { return !map.Fight().Room(); }));
+  EXPECT_FALSE(hall->GetCurRoomMonsters()[0]->IsHidden());
+  Hero().SetPosition(hall->GetRoomCenterWorldPos());
+  Hero().MoveComp->InvokePlayerMove();
+  EXPECT_EQ(map.Fight().Room(), hall.Get());
 }
 
 struct Traps : RoomObjects {
@@ -248,6 +274,20 @@ TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
   EXPECT_EQ(room.RoomState(), ERoomState::ePassed);
   run.Step(40);
   EXPECT_EQ(Gold(), 10);
+}
+
+TEST_F(NeutralTraps, ThatAreLeftBehindHoldNoOtherDoors) {
+  CMapMgr& map = run.Map();
+  map.GetCurRoomInstance()->SetRoomState(ERoomState::ePassed);
+  const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
+  trap->StopTheDoor = true;
+  const Ref<CRoomInstance> hall = map.GetRoomInsts()[1];
+  trap->SetPosition(hall->GetRoomCenterWorldPos());  // it came after them
+  ASSERT_TRUE(map.Fight().Begin(*hall, hall->GetRoomCenterWorldPos()));
+  EXPECT_TRUE(run.StepUntil([&] {
+    for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
+    return !map.Fight().Room();
+  }));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "battle/combat/arena.h"
 #include "battle/entity/npc_entity.h"
+#include "battle/level/room_fight.h"
 #include "battle/objects/cage.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/traders.h"
@@ -174,6 +175,19 @@ TEST_F(RoomEvents, OfAChallengeShutTheHeroInUntilItIsWon) {
   EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 60));
   run.Step(2);
   EXPECT_TRUE(challenge->IsDisposed());
+}
+
+TEST_F(RoomEvents, OfAChallengeWaitWhileAnotherRoomFights) {
+  const Ref<CRoomInstance> start(&Room()), hall = run.Map().GetRoomInsts()[1];
+  start->SetRoomState(ERoomState::ePassed);
+  const auto challenge = Put<CRoomObjGoodEntity10705>(10705);
+  Press();
+  ASSERT_EQ(Hero().OptTarget, challenge);
+  ASSERT_TRUE(run.Map().Fight().Begin(*hall, hall->GetRoomCenterWorldPos()));  // a mate has walked in
+  EXPECT_FALSE(Hero().OptTarget);
+  for (int press = 0; press < 2; ++press) challenge->TriggerOprate(Hero());
+  EXPECT_THAT(start->GetCurRoomMonsters(), IsEmpty());
+  EXPECT_EQ(run.Map().Fight().Room(), hall.Get());
 }
 
 TEST_F(RoomEvents, OfBoxesDropTheirContentOnce) {

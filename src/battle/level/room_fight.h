@@ -1,0 +1,25 @@
+// The fight of a level, one room at a time: who may begin it, that the whole party is inside behind closed doors, and
+// that nobody sees the other rooms until it is won.
+#pragma once
+
+#include "battle/forward.h"
+
+class RoomFight {
+ public:
+  explicit RoomFight(CMapMgr& map) : map(map) {}
+  CRoomInstance* Room() const;  // none in peace
+  bool MayBegin(const CRoomInstance& room) const { return !Room() || Room() == &room; }
+
+  // A room becomes a fight, or one again: its doors close with all heroes and their helpers inside. Who is elsewhere
+  // comes to this place. They open at once when nobody is there to fight. False while another room fights.
+  bool Begin(CRoomInstance& room, TSVector place);
+  void End();
+  void WalkTo(int room);  // the party goes on, in peace
+
+  // What is in the other rooms. Who lives there can't be hit; walls and things stay solid, so that nobody who is pushed
+  // through a door leaves the map.
+  static void Cover(BaseEntity& entity, bool cover);
+
+ private:
+  CMapMgr& map;  // owns this
+};
