@@ -43,7 +43,7 @@ Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVect
   if (bSetEndPos) {
     pickup->SetEndPosition(dropPos, GetRandomEndPosition());
   } else {
-    pickup->UpdateSelf = false;
+    pickup->stage = CGameObjFoodBaseEntity::Stage::Lies;
   }
   if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(pickup)) item->CanOperate = itemCanOperate;
   if (CDropBaseManager* const manager = DropBaseManager()) manager->AddDropEntity(made);

@@ -45,7 +45,11 @@ void CGameObjFoodBaseEntity::SetData(EventArg d) {
 
 void CGameObjFoodBaseEntity::CallStart() {
   BaseEntity::CallStart();
-  if (UpdateSelf) DropInitLast(Position(), EndPosition);
+  if (stage == Stage::Glides) {
+    since = Now();
+    startPos = {Position().x, 0, Position().z};
+    SetPosition(startPos);
+  }
   FollowPlayerMoves({this, &CGameObjFoodBaseEntity::OnPlayerMove}, true);
 }
 
@@ -55,51 +59,31 @@ void CGameObjFoodBaseEntity::OnDispose() {
 }
 
 void CGameObjFoodBaseEntity::LetGo() {
-  playerObj = AbsorbEntity = nullptr;
+  playerObj = nullptr;
   BaseEntity::LetGo();
 }
 
 void CGameObjFoodBaseEntity::FrameTick() {
   BaseEntity::FrameTick();
-  if (IsDisposed() || !UpdateSelf) return;
-  DropUpdateProcess();
-  if (!IsCanAbsorb) return;
-  if (BTween) {
-    BeAbsorb();
-    Absorbing();
-  } else if (playerObj) {
-    AbsorbDirect(*playerObj);
-  }
+  if (IsDisposed()) return;
+  if (stage == Stage::Glides) Glide();
+  const Ref<Player> player = playerObj;
+  if (!player || !CanHave(*player)) return;  // a hero who died finds it where it was
+  if (BTween) return Absorbing(*player);
+  GiveTo(*player);
+  AbsorbEnd(*player, (Position() - player->Position()).Normalized());
 }
 
-// --- from where it fell to where it lies
-
-void CGameObjFoodBaseEntity::DropInitLast(TSVector startpos, TSVector endpos) {
-  _bDrop_Update = true;
-  _bDelay = false;
-  _fDrop_x = endpos.x - startpos.x;
-  _fDrop_y = endpos.z - startpos.z;
-  _fDrop_start_x = startpos.x;
-  _fDrop_start_y = startpos.z;
-  _fDrop_StartTime = Now();
-  SetPosition({startpos.x, 0, startpos.z});
-}
-
-void CGameObjFoodBaseEntity::DropUpdateProcess() {
+// From where it fell to where it lies.
+void CGameObjFoodBaseEntity::Glide() {
   constexpr FP jumpTime = 1.2_fpf;
-  if (_bDrop_Update) {
-    const FP percent = (Now() - _fDrop_StartTime) / jumpTime;
-    if (percent <= 1) {
-      SetPosition({_fDrop_start_x + _fDrop_x * percent, Position().y, _fDrop_start_y + _fDrop_y * percent});
-    } else {
-      SetPosition({_fDrop_start_x + _fDrop_x, 0, _fDrop_start_y + _fDrop_y});
-      _bDelay = true;
-      _bDrop_Update = false;
-      _fDelay_Time = Now();
-      for (Player* const player : WorldMgr::Get()->GetPlayers()) CheckAutoAbsorb(*player, true);
-    }
-  }
-  if (_bDelay && Now() - _fDelay_Time > 0.5_fp) _bDelay = false;
+  const TSVector way{EndPosition.x - startPos.x, 0, EndPosition.z - startPos.z};
+  const FP percent = (Now() - since) / jumpTime;
+  if (percent <= 1) return SetPosition(startPos + way * percent + TSVector{0, Position().y, 0});
+  SetPosition(startPos + way);
+  stage = Stage::Landed;
+  since = Now();
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) CheckAutoAbsorb(*player, true);
 }
 
 // --- to the hero
@@ -108,29 +92,18 @@ void CGameObjFoodBaseEntity::DropUpdateProcess() {
 bool CGameObjFoodBaseEntity::CheckAutoAbsorb(Player& player, bool onlyDistance) {
   if (!IsSelfPick() || !player.IsSelf) return true;
   if (!FitsFor(player)) return false;
-  if (onlyDistance || (!_bDelay && !_bDrop_Update)) {
-    IsCanAbsorb = true;
-    playerObj = Ref<Player>(&player);
-  }
+  if (onlyDistance || (stage == Stage::Landed && Now() - since > 0.5_fp)) playerObj = Ref<Player>(&player);
   return true;
-}
-
-void CGameObjFoodBaseEntity::BeAbsorb() {
-  if (bStartAbsorb || !playerObj) return;
-  bStartAbsorb = true;
-  AbsorbEntity = playerObj;
-  mAbsorbTime = 0;
 }
 
 bool CGameObjFoodBaseEntity::CanHave(const Player& player) const { return !player.GetIsDead() && !player.IsInvisible; }
 
-// It hops, hangs in the air, and flies ever faster. A hero who dies meanwhile finds it where it was.
-void CGameObjFoodBaseEntity::Absorbing() {
-  if (!bStartAbsorb || !AbsorbEntity || !CanHave(*AbsorbEntity)) return;
+// It hops, hangs in the air, and flies ever faster.
+void CGameObjFoodBaseEntity::Absorbing(Player& player) {
   mAbsorbTime += LogicFrameDeltaFP;
   const FP sinceStart = mAbsorbTime - flyStartDelayTime;
   if (sinceStart < 0) return;
-  const TSVector here = Position(), hero = AbsorbEntity->Position();
+  const TSVector here = Position(), hero = player.Position();
   if (mAbsorbTime < flyTime + flyStartDelayTime) {
     const FP height = CDTMgr::Instance().DT_Curve_Curve.GetCurve(100021).SampleFP(sinceStart / flyTime) * 1.7_fp;
     return SetPosition({here.x, height, here.z});
@@ -146,24 +119,14 @@ void CGameObjFoodBaseEntity::Absorbing() {
   if (hero.DistanceTo(Position()) > 1) return;
   SetPosition(hero);
   bTrailShow = false;
-  GiveTo(*AbsorbEntity);
-  AbsorbEnd(-way.Normalized());
-}
-
-void CGameObjFoodBaseEntity::AbsorbDirect(Player& player) {
-  if (bStartAbsorb || IsDeleate() || !CanHave(player)) return;
-  bStartAbsorb = true;
-  AbsorbEntity = Ref<Player>(&player);
   GiveTo(player);
-  AbsorbEnd((Position() - player.Position()).Normalized());
+  AbsorbEnd(player, -way.Normalized());
 }
 
-void CGameObjFoodBaseEntity::AbsorbEnd(TSVector from) {
-  Player& player = *AbsorbEntity;
+void CGameObjFoodBaseEntity::AbsorbEnd(Player& player, TSVector from) {
   const auto* const body = player.GoLogic ? player.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   const FP radius = body ? body->Radius() : FP();
   player.PlayEffect(FXID_GET_AWARDS, player.Position() + from * radius, player.transform->GetRotation(), true, true);
-  bStartAbsorb = false;
   SetIsDeleate(true);
 }
 
@@ -179,7 +142,6 @@ void OfferedPickup::CallStart() {
   flyDelayTime = 0.5_fpf;
   flySpeed = 0.6_fpf;
   bFlyRotate = false;
-  IsCanAbsorb = false;
 }
 
 void OfferedPickup::OnDispose() {
@@ -222,9 +184,7 @@ void OfferedPickup::Pay(Player& player) {
 void OfferedPickup::SetCanAbsorbing(bool bCan, Player& player) {
   if (!FitsFor(player)) return;
   Pay(player);
-  playerObj = Ref<Player>(&player);
-  IsCanAbsorb = bCan;
-  UpdateSelf = true;
+  if (bCan) playerObj = Ref<Player>(&player);
   if (bCan && WeaponData::GetTypeByID(ContentID()) != WeaponType::None) BTween = false;
   Withdraw();
 }
@@ -270,7 +230,7 @@ bool CGameObjFoodEntity4001::ActsAtOnce() const {
 // In a team everybody finds one of his own: on each device it flies to the hero who plays there, and the others hear of
 // it with his next input. What acts at once cannot wait for that. It is left to who presses the button, on all devices.
 bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
-  if (IsCanAbsorb || !Item_Data) return false;
+  if (playerObj || !Item_Data) return false;
   const EDropItemFrom from = dropData->DropFrom;
   const bool isFound =
       (from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead) && !(BattleRun::Get().team && ActsAtOnce());
@@ -278,7 +238,6 @@ bool CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
   if ((isFound && player.IsSelf) || isOwned) {
     Withdraw();
     playerObj = Ref<Player>(&player);
-    IsCanAbsorb = true;
   }
   return true;
 }
@@ -407,12 +366,10 @@ void CGameObjFoodEntity7001::ApplyData() {
 
 void CGameObjFoodEntity7001::SetCanAbsorbing(bool, Player& player) {
   if (Served() != &player || !IsOffered()) return;
-  Pay(player);
-  BTween = false;
-  UpdateSelf = true;
-  bOpened = true;
-  Withdraw();
   const DropList goods = ContentOf(*Box_Data);
-  Disappear();
+  if (goods.empty() && SalePrice() > 0) return;  // for nothing he pays nothing
+  Pay(player);
+  SetIsDeleate(true);
+  Withdraw();
   WorldMgr::Get()->BattleDrop(Position(), goods, 2, true, false);
 }

@@ -21,11 +21,10 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   CGameObjFoodBaseEntity();
   ~CGameObjFoodBaseEntity() override;
 
-  bool IsCanAbsorb = false;  // reserved for playerObj
-  bool BTween = true;        // flies to the hero; else he has it at once
-  bool UpdateSelf = true;    // glides and can be absorbed; else it only lies there
+  enum class Stage { Glides, Landed, Lies } stage = Stage::Glides;  // who was put there lies, and flies to nobody
+  Ref<Player> playerObj;                                            // to whom it flies, also while it still glides
+  bool BTween = true;                                               // else he has it at once
   bool bTrailShow = false;
-  Ref<Player> playerObj, AbsorbEntity;
   TSVector EndPosition;  // of the glide
   static constexpr int FXID_GET_AWARDS = 4000213;
 
@@ -57,16 +56,13 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   bool bFlyRotate = true;
 
  private:
-  void DropInitLast(TSVector startpos, TSVector endpos);
-  void DropUpdateProcess();
-  void BeAbsorb();
-  void Absorbing();
-  void AbsorbDirect(Player& player);
-  void AbsorbEnd(TSVector from);
+  void Glide();
+  void Absorbing(Player& player);
+  void AbsorbEnd(Player& player, TSVector from);
 
-  bool bStartAbsorb = false, _bDrop_Update = false, _bDelay = false;  // flying to a hero, gliding, just landed
-  FP mAbsorbTime;                                                     // counts frames
-  FP _fDrop_x, _fDrop_y, _fDrop_StartTime, _fDrop_start_x, _fDrop_start_y, _fDelay_Time;
+  FP mAbsorbTime;     // of its flight; counts frames
+  FP since;           // when its glide began, or ended
+  TSVector startPos;  // of the glide
 };
 
 class CGameObjFoodEntity2001 : public CGameObjFoodBaseEntity {  // gold
@@ -137,7 +133,7 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
   bool FitsFor(Player& player) override;
   bool CanHave(const Player& player) const override;
   void ApplyData() override;
-  bool IsOffered() const override { return CanOperate && !IsCanAbsorb && Item_Data; }
+  bool IsOffered() const override { return CanOperate && !playerObj && Item_Data; }
   int ContentID() const override { return dropData->ItemId; }
   int& SalePrice() override { return dropData->SalePrice; }
   void ShowAd(std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain) override;
@@ -172,7 +168,7 @@ class CGameObjFoodEntity6001 : public OfferedPickup {  // a passive skill
 
  protected:
   void ApplyData() override;
-  bool IsOffered() const override { return !IsCanAbsorb && Skill_Data; }
+  bool IsOffered() const override { return !playerObj && Skill_Data; }
   int ContentID() const override { return dropData->SkillID; }
   int& SalePrice() override { return dropData->SalePrice; }
   void ShowAd(std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain) override;
@@ -190,12 +186,8 @@ class CGameObjFoodEntity7001 : public OfferedPickup {  // a box: opened once, it
 
  protected:
   void ApplyData() override;
-  bool IsOffered() const override { return !bOpened && Box_Data; }
+  bool IsOffered() const override { return !IsDeleate() && Box_Data; }
   int ContentID() const override { return dropData->BoxID; }
   int& SalePrice() override { return dropData->SalePrice; }
   FP Reach() const override { return 1.5_fp; }
-  void OnTaken(Player&) override { SetIsDeleate(true); }
-
- private:
-  bool bOpened = false;
 };

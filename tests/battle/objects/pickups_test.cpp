@@ -8,6 +8,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
+#include "config/tables/items.h"
 #include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/windows.h"
@@ -53,9 +54,9 @@ TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
   gold->SetEndPosition(start, end);
   run.Step(18);
   EXPECT_LT(gold->Position().x, 4);
-  EXPECT_FALSE(gold->IsCanAbsorb);
+  EXPECT_FALSE(gold->playerObj);
   run.Step();  // it lands, and hops at once
-  EXPECT_TRUE(gold->IsCanAbsorb);
+  EXPECT_TRUE(gold->playerObj);
   const FP height = gold->Position().y;
   EXPECT_GT(height, 0);
   run.Step(5);
@@ -98,7 +99,7 @@ TEST_F(Pickups, WhatFallsOutsideOfARoomStaysThere) {
 
 TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
-  bread->UpdateSelf = false;
+  bread->stage = CGameObjFoodBaseEntity::Stage::Lies;
   run.Step(2);
   Nudge();
   ASSERT_EQ(run.Hero().OptTarget.Get(), bread.Get());
@@ -127,7 +128,7 @@ TEST_F(Pickups, ThatChangeAHeroAtOnceFlyToNobodyInATeam) {
     item->ItemId = id, item->DropFrom = EDropItemFrom::eMonsterDead;
     const auto pickup = Lay<CGameObjFoodEntity4001>(type, run.Hero().Position(), item);
     pickup->CheckAutoAbsorb(run.Hero(), true);
-    return pickup->IsCanAbsorb;
+    return bool(pickup->playerObj);
   };
   EXPECT_TRUE(find(EGameObjFoodType::eWeapon, 80002));
   run.InTeam();
@@ -195,7 +196,7 @@ TEST_F(Pickups, AreFreeForWhoWatchesAnAd) {
     EXPECT_FALSE(run.Hero().AllowMove());
     offers[0].CallBackInLogic(status);
     EXPECT_TRUE(run.Hero().AllowMove());
-    EXPECT_EQ(bread->IsCanAbsorb, status == OptStatusEnum::ShowADSuccess);
+    EXPECT_EQ(bool(bread->playerObj), status == OptStatusEnum::ShowADSuccess);
   }
   EXPECT_EQ(Gold(), 0);
 }
@@ -204,7 +205,7 @@ TEST_F(Pickups, ABoxOpensOnce) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 1;
   const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
-  box->UpdateSelf = false;
+  box->stage = CGameObjFoodBaseEntity::Stage::Lies;
   run.Step(2);
   Nudge();
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
@@ -223,7 +224,7 @@ TEST_F(Pickups, LeaveTheButtonToWhatIsNearer) {
   hero.SetPosition({2, 0, -2});
   const auto portal = run.Map().CreateOneGoods(10501, 6, 6);
   const auto weapon = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {5, 0, -6}, Bread(1));
-  weapon->UpdateSelf = false;
+  weapon->stage = CGameObjFoodBaseEntity::Stage::Lies;
   const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
   run.Step(2);
   run.InTeam();
@@ -269,6 +270,15 @@ TEST_F(Pickups, NobodyPaysForWhatDoesNotExist) {
   EXPECT_FALSE(run.Hero().OptTarget);
   box->SetOprate(run.Hero());
   EXPECT_EQ(Gold(), 10);
+
+  TBoxItem unlucky;
+  unlucky.sItemId = "2;30101;1;0";
+  box->Box_Data = Row<TBoxItem>(&unlucky);
+  Nudge();
+  ASSERT_TRUE(run.Hero().OptTarget);
+  run.Step(2, 1);
+  EXPECT_EQ(Gold(), 10);
+  box->Box_Data = nullptr;
 }
 
 // --- what stands in a room and is operated
