@@ -72,7 +72,10 @@ void CBulletMoveMgr::TickReturn(FP flown) {
 
 // --- whose weapon it is
 
-void Entity::AddNeedReturnBullet(int bulletID) { NeedReturnBulletList.push_back(bulletID); }
+void Entity::AddNeedReturnBullet(int bulletID) {
+  NeedReturnBulletList.push_back(bulletID);
+  WeaponHolded = false;
+}
 void Entity::RemoveNeedReturnBullet(int bulletID) {
   const auto found = std::ranges::find(NeedReturnBulletList, bulletID);
   if (found != NeedReturnBulletList.end()) NeedReturnBulletList.erase(found);

@@ -191,6 +191,7 @@ class ThrownWeapon : public Kind {
   void OnAwaked() override {
     Kind::OnAwaked();
     thrower = Kind::EntityOwn;
+    if (thrower) thrower->AddNeedReturnBullet(Kind::IDType);
   }
 
  protected:

@@ -7,6 +7,7 @@
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
 #include "battle/skill/area_effects.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_util.h"
@@ -69,11 +70,11 @@ Ref<HeroWeapon> CreateHeroWeapon(int weaponID) {
 
 // --- guns
 
-// The weapon may be gone from the hero's hands by then.
+// The weapon may be gone from the hero's hands by then. In the next map nothing of it falls any more.
 void HeroWeaponRemote::Later(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
-      [this, weapon = Ref<WeaponData>(CurData), action = std::move(action)](FP) {
-        if (player) action();
+      [this, weapon = Ref<WeaponData>(CurData), map = CMapMgr::Get()->CurMapIndex, action = std::move(action)](FP) {
+        if (player && CMapMgr::Get()->CurMapIndex == map) action();
       },
       delay);
 }

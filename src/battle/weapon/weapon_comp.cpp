@@ -524,8 +524,14 @@ void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
   for (const int skill : std::vector(weapon.SkillList)) EntSelf->AddPassiveSkill(skill);
 }
 void CWeaponComp::RemoveSkills(WeaponNormal& weapon) {
+  CEntityData& data = *EntSelf->DataEntity;
+  const int64_t max = data.MaxHP, hp = data.CurrentHP;
   const auto skills = std::exchange(weapon.SkillList, {});
   for (std::size_t i = skills.size(); i-- > 0;) EntSelf->RemovePassiveSkill(skills[i]);
+  // What they had added to his maximum they had given him, too: each change of weapons would heal him.
+  if (data.MaxHP >= max || hp <= 1) return;
+  data.CurrentHP = std::max<int64_t>(hp - (max - data.MaxHP), 1);
+  data.SendChangeHPView();
 }
 
 void CWeaponComp::RemoveColliderAI(WeaponNormal& weapon) {

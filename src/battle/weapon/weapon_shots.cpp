@@ -20,9 +20,8 @@ void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
   const FP leastCharge = weapon->GetCumulateAttackMinTime();
   if (weapon->IsCumulateWeapon() && leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge) return;
   if (hero && !hero->AttackCondition()) return;
-  ShootFuncList.push_back([this, weapon = Ref<WeaponData>(weapon), boomerang] {
+  ShootFuncList.push_back([this, weapon = Ref<WeaponData>(weapon)] {
     if (!CostMP(weapon.Get())) return;
-    if (boomerang) EntSelf->WeaponHolded = false;
     if (weapon->HeroWeapon) weapon->HeroWeapon->Attack();
     weapon->LastShootTime = mTimerSys->AliveTime();
   });

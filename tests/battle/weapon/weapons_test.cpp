@@ -22,7 +22,8 @@ namespace {
 
 constexpr int shot = 9900001, rifle = 88001, fan = 88002, volley = 88003, charger = 88004, bell = 88005, formA = 88006,
               formB = 88007, laser = 88008, helper = 88009, made = 88010, gauge = 88011, bow = 88012, staff = 88013,
-              quiver = 88014, star = 88015, storm = 88016, torch = 88018, ray = 88019, axe = 98001;
+              quiver = 88014, star = 88015, storm = 88016, torch = 88018, ray = 88019, amulet = 88020, oddity = 88021,
+              axe = 98001;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -51,6 +52,8 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iAttackCost  iBulletNum  sBu
 88007      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                88006                    0                    0                   ""
 88009      0            12            1000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    88017               ""
 88011      6            12            2000          1            1           9900001    -1                  ""                 4                 500                1                0                        0                    0                   10011
+88020      0            12            2000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    0                   2001
+88021      2            12            2000          1            1           9900001    -1                  ""                 0                 0                  1                0                        0                    0                   ""
 
 [Weapon_Remote]
 iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  sExtraAttackParam  iMaxAttackNum  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iAttackAdd  iAllowLongPress
@@ -229,6 +232,27 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   EXPECT_THAT(shots, testing::IsSupersetOf({shot, 9900002}));
 }
 
+TEST_F(WeaponsTest, ChangesHealNobody) {
+  Pick(rifle);
+  const int64_t max = Hero().HPMaxValue();
+  Pick(amulet);  // "HPMax + 20"
+  Hero().SetHPValue(40);
+  Arms().ChangeWeapon();
+  EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(20), max));
+  Arms().ChangeWeapon();
+  EXPECT_EQ(Hero().HPValue(), 40);
+  Hero().SetHPValue(5);
+  Arms().ChangeWeapon();
+  EXPECT_EQ(Hero().HPValue(), 1);
+}
+
+TEST_F(WeaponsTest, WhatNeverComesBackIsNotWaitedFor) {
+  Pick(oddity);
+  HoldTrigger(20);
+  EXPECT_THAT(Bullets(), testing::Not(IsEmpty()));
+  EXPECT_TRUE(Hero().WeaponHolded);
+}
+
 TEST_F(WeaponsTest, AChargeAndAFieldEndWithTheirWeapon) {
   const int64_t bare = Attack();
   Pick(torch);
@@ -324,6 +348,13 @@ TEST_F(WeaponsTest, ShotsThatWaitSurviveTheirWeapon) {
   EXPECT_THAT(Bullets(), IsEmpty());
   run.Step(3);
   EXPECT_THAT(Headings(), ElementsAre(0, 0, 0));
+}
+
+TEST_F(WeaponsTest, ShotsThatWaitStayInTheirMap) {
+  Pick(volley).HeroWeapon->Attack();
+  ++run.Map().CurMapIndex;
+  run.Step(3);
+  EXPECT_THAT(Bullets(), IsEmpty());
 }
 
 TEST_F(WeaponsTest, EachTypeOfGunAttacksInItsWay) {
