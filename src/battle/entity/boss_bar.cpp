@@ -50,7 +50,10 @@ bool CGameData::IsCrazy(int hpDropPer) const {
 int64_t MonsterEntity::GetBossHp() { return DataEntity->MaxHP; }
 
 void MonsterEntity::InitBossHP() {
-  if (IsBoss) GameMgr::Get()->GameData().InitBossHP(GetBossHp(), IDType);
+  if (!IsBoss) return;
+  CGameData& game = GameMgr::Get()->GameData();
+  game.InitBossHP(GetBossHp(), IDType);
+  if (HPValue() < HPMaxValue()) game.BossChangeHP(HPValue() - HPMaxValue());  // hurt while everybody looked at him
 }
 
 void MonsterEntity::OnHpChange(int64_t before, int64_t after, int64_t current) {

@@ -163,7 +163,12 @@ void CMapMgr::GotoNextMap(bool bInitGame) {
   constexpr FP vanishing = 0.7_fp;
   for (Player* const player : WorldMgr::Get()->GetPlayers()) player->SetFlashShow(false, {}, {}, vanishing);
   // Whoever leaves the game meanwhile must not keep the others here.
-  TimerSystem::Get()->AddDelayToTrrgger([this](FP) { GotoNextMapInternal(false); }, vanishing);
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [this](FP) {
+        if (BattleRun::Get().team && WorldMgr::Get()->AllPlayerIsDead()) return;  // they have lost on their way
+        GotoNextMapInternal(false);
+      },
+      vanishing);
 }
 
 void CMapMgr::GotoNextMapInternal(bool bInitGame) {

@@ -47,7 +47,8 @@ bool CRoomObjGoodEntity10900::HandleEvent(BaseEvent& inEvent) {
 
 void CRoomObjGoodEntity10900::TriggerOprate(Player& hero) {
   const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
-  if (room && room->RoomState() != ERoomState::ePassed) return;
+  const ERoomState state = room ? room->RoomState() : ERoomState::ePassed;
+  if (state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom())) return;  // to be won first
   Withdraw();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
@@ -98,7 +99,7 @@ void OperateEntity(const TOprateEntites& operation) {
   const bool isRoomObject = operation.iTypeID >= 10001 && operation.iTypeID <= 10999;
   for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
     if (!operation.bAdd && isRoomObject) {
-      cage->DisposeAll();
+      if (cage->IsEmpty) cage->DisposeAll();
     } else if (operation.bAdd && operation.iTypeID == cage->NpcID && !std::exchange(cage->IsEmpty, true)) {
       FreePerson(cage->NpcID, place, Rotation::identity, cage->OwnerPlayerID, cage->BattleInTask);
     }

@@ -50,7 +50,7 @@ void RoomEvent::Answer(const Player& hero, int code) const {
 
 bool RoomEvent::OnDisableOprate(const MLEvent_DisableOprate& event) {
   if (event.nEntityID != ID) return false;
-  bEnableOprate = false;
+  if (!BattleRun::Get().team) bEnableOprate = false;  // the other devices know nothing of this one's window
   return true;
 }
 

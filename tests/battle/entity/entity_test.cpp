@@ -16,6 +16,7 @@
 #include "battle/world/physics_objects.h"
 #include "shell/app/layers.h"
 #include "shell/events/effects.h"
+#include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "support/level_run.h"
 
@@ -348,6 +349,15 @@ TEST_F(LivingEntity, TheSceneOfABossOutlastsWhatBeganBefore) {
   EXPECT_TRUE(run.World().PauseAction());
   run.Step();
   EXPECT_FALSE(run.World().PauseAction());
+}
+
+TEST_F(LivingEntity, TheBarOfABossBeginsWithWhatHeHas) {
+  const auto boss = Add(idol);
+  run.Step(3);
+  Hit(*boss, 1);
+  boss->InitBossHP();
+  Hit(*boss, 999);
+  EXPECT_FALSE(run.Take<LMEvent_ShowBossHP>().back().SetShow);
 }
 
 TEST_F(LivingEntity, ABossRagesBelowHisShare) {

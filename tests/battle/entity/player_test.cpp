@@ -270,6 +270,14 @@ TEST_F(HeroTest, LosesWhenHisLastMateLeavesHimLying) {
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
 }
 
+TEST_F(HeroTest, GoesToNoOtherMapWhenAllHaveFallenOnTheWay) {
+  const auto mate = Mate({8, 0, -5});
+  run.Map().GotoNextMap(false);
+  for (Player* const each : run.World().GetPlayers()) run.Kill(*each);
+  TeamStep(20);
+  EXPECT_EQ(run.Map().CurMapIndex, 1);
+}
+
 TEST_F(HeroTest, LeavesNoGhostWhenHeIsKilledOnHisWayOut) {
   const auto mate = Mate({8, 0, -5}), fallen = Mate({8, 0, -5});
   run.Kill(*fallen);

@@ -139,6 +139,10 @@ TEST_F(RoomEvents, OfMerchantsKeepTheButtonsOfATeamAlike) {
   const auto merchant = Put(10700);
   run.InTeam();
   merchant->OnDisableOprate({.nEntityID = merchant->ID});
+  const auto well = PutTurn(10706);
+  well->OnDisableOprate({.nEntityID = well->ID});
+  EXPECT_TRUE(well->bEnableOprate);
+  well->DisposeAll();
   run.InTeam(false);
   run.Forget();
   run.stick = {1, 0};
@@ -272,9 +276,11 @@ TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
   run.Forget();
   Press();
   EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());
-  Room().SetRoomState(ERoomState::ePassed);
-  Press();
-  EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), testing::Not(IsEmpty()));
+  for (const auto peace : {ERoomState::eInited, ERoomState::ePassed}) {  // where nobody ever was, and after a fight
+    Room().SetRoomState(peace);
+    Press();
+    EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), testing::Not(IsEmpty()));
+  }
   Confirm(*cage);
   run.Step(8);
   Confirm(*cage);
@@ -286,7 +292,8 @@ TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
 }
 
 TEST_F(Cages, OfATeamWaitForTheFrameThatAllGet) {
-  const auto cage = PutCage();
+  const auto cage = PutCage(), other = PutCage();
+  other->NpcID = 2002;
   run.InTeam();
   Confirm(*cage);
   run.Step(40);
@@ -301,6 +308,7 @@ TEST_F(Cages, OfATeamWaitForTheFrameThatAllGet) {
   goes.iTypeID = 10900, goes.bAdd = false;
   OperateEntity(goes);
   EXPECT_TRUE(cage->IsDisposed());
+  EXPECT_FALSE(other->IsDisposed());
 }
 
 }  // namespace
