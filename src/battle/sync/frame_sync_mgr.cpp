@@ -80,6 +80,7 @@ void FrameSyncMgr::FrameTick() {
   for (const auto& notice : dataMgr.TakeLeaving(tick)) world.OnKickOffPlayer(*notice);
   if (dataMgr.GetServerFrameByTick(tick)) {
     world.FrameTick();
+    worldLeftovers.Free();  // not at the end of the pass: how many frames that has is this device's own
     MeasureRate(world.CurTick);
   } else if (dataMgr.IsLost(tick)) {  // too far behind ever to catch up
     if (!std::exchange(offline, true)) X2MBridge::Post(NMEvent_UDPOffLine{});

@@ -147,6 +147,18 @@ TEST_F(BehaviorTest, AbortsReachWhatRuns) {
   EXPECT_THAT(Calls(), ElementsAre("done starts", "done ends"));
 }
 
+TEST_F(BehaviorTest, WhoeverEndsTakesWhatStillRunsInIt) {
+  struct Impatient : AIBehavior_decorator {
+    using AIBehavior_decorator::AIBehavior_decorator;
+    EAIBehaviorState FrameTick(FP deltaTime) override {
+      Child->Tick(deltaTime);
+      return SUCCESS;
+    }
+  };
+  EXPECT_EQ(Run(Make<Impatient>(Act("a", "r")), 1), "s");
+  EXPECT_THAT(Calls(), ElementsAre("a starts", "a ends"));
+}
+
 // What a node does may stun its entity, and that aborts the whole tree in the middle of its tick.
 TEST_F(BehaviorTest, ATreeMayBeAbortedByItsOwnNodes) {
   const auto suicidal = Act("a", "r"), next = Act("next", "s");

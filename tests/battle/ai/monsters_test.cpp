@@ -154,6 +154,23 @@ TEST_F(MonstersTest, GetBackWhatAPatternHasTakenWhateverEndsIt) {
   }
 }
 
+// Else it would depend on the moment in which its memory goes, and that is each device's own.
+TEST_F(MonstersTest, AMindThatHasEndedHearsNothing) {
+  struct Listener : AIBehavior_entity {
+    using AIBehavior_entity::AIBehavior_entity;
+    void OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs&) override { ++heard; }
+    EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
+    int heard = 0;
+  };
+  const auto monster = Add(119999);
+  const auto listener = Make<Listener>(*monster);
+  for (int i = 0; i < 2; ++i) {
+    monster->DispatchEvent(EntityEvent::BeDizzy, 0, {true});
+    monster->DisposeAI();
+  }
+  EXPECT_EQ(listener->heard, 1);
+}
+
 TEST_F(MonstersTest, ALeapShowsItsWindUpEachTime) {
   const auto hopper = Add(101107);
   int windUps = 0;

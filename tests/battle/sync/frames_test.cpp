@@ -4,6 +4,7 @@
 #include "battle/sync/battle_messages.h"
 #include "battle/sync/frame_inputs.h"
 #include "battle/sync/input_mgr.h"
+#include "battle/world/timer_system.h"
 #include "proto/frame_sync.h"
 #include "shell/events/network.h"
 #include "support/level_run.h"
@@ -162,6 +163,23 @@ TEST_F(FrameClock, RunsAFrameForEach66Milliseconds) {
   EXPECT_EQ(After(100), 1);
   EXPECT_EQ(After(32), 1);
   EXPECT_EQ(GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID(), run.World().CurTick);
+}
+
+TEST_F(FrameClock, FreesAfterEachFrameWhatNobodyRefersToAnyMore) {
+  struct Leftover : BaseComponent {
+    explicit Leftover(int& freed) : freed(freed) {}
+    ~Leftover() override { freed = WorldMgr::Get()->CurTick; }
+    int& freed;
+  };
+  int dropped = 0, freed = 0;
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [&, left = Ref<Object>(Make<Leftover>(freed))](FP) mutable {
+        left = nullptr;
+        dropped = run.World().CurTick;
+      },
+      0.2_fp);
+  EXPECT_EQ(After(660), 10);
+  EXPECT_EQ(freed, dropped + 1);
 }
 
 TEST_F(FrameClock, StandsStillUntilTheLastWindowThatPausesCloses) {

@@ -34,7 +34,7 @@ void AIBehavior_base::Abort() {
   if (ending) return;  // its end may stun the entity, which aborts the tree
   const bool ran = _state == RUNNING;
   ending = true;
-  Try([&] { AbortChildren(); });
+  Try([&] { OnAbort(); });
   if (ran) RunEnd();
   ending = false;
   _state = ABORT;
@@ -42,6 +42,7 @@ void AIBehavior_base::Abort() {
 
 void AIBehavior_base::RunEnd() {
   ending = true;
+  Try([&] { AbortChildren(); });
   Try([&] { Terminate(); });
   Try([&] { TakeBack(); });
   ending = false;
@@ -192,11 +193,6 @@ bool AIBehavior_cd::CalPercent(FP deltaTime) {
 
 EAIBehaviorState AIBehavior_cd::FrameTick(FP deltaTime) { return Child ? Child->Tick(deltaTime) : SUCCESS; }
 
-void AIBehavior_cd::AbortChildren() {
-  AIBehavior_decorator::AbortChildren();
-  ResetCD();
-}
-
 void AIBehavior_cdQueue::AddChild(BehaviorNode child, FP timeCD, int priority, ECDType cdType, std::string name) {
   const auto cd = Make<AIBehavior_cd>(timeCD);
   cd->Child = std::move(child);
@@ -223,7 +219,7 @@ EAIBehaviorState AIBehavior_cdQueue::FrameTick(FP deltaTime) {
   return SUCCESS;
 }
 
-void AIBehavior_cdQueue::AbortChildren() {
+void AIBehavior_cdQueue::OnAbort() {
   for (const auto& cd : _listCD) cd->Abort();
   CurChild = nullptr;
 }

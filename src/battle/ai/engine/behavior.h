@@ -33,9 +33,10 @@ class AIBehavior_base : public Object {
  protected:
   virtual void Initialize() {}
   virtual EAIBehaviorState FrameTick(FP deltaTime) = 0;
-  virtual void Terminate() {}  // once for each run
-  virtual void TakeBack() {}   // after it, also when it has failed
-  virtual void AbortChildren() {}
+  virtual void Terminate() {}      // once for each run
+  virtual void TakeBack() {}       // after it, also when it has failed
+  virtual void AbortChildren() {}  // before both: those that still run
+  virtual void OnAbort() {}        // also of who did not run
 
  private:
   void RunEnd();
@@ -57,7 +58,7 @@ class AIBehavior_composite : public AIBehavior_base {
 
  protected:
   void Initialize() override { _curIndex = 0; }
-  void AbortChildren() override;  // that run
+  void AbortChildren() override;
   std::vector<BehaviorNode> _listChild;
   std::size_t _curIndex = 0;
 };
@@ -163,7 +164,7 @@ class AIBehavior_decorator : public AIBehavior_base {
 
  protected:
   void AbortChildren() override {
-    if (Child) Child->Abort();
+    if (Child && Child->State() == EAIBehaviorState::RUNNING) Child->Abort();
   }
 };
 
@@ -199,7 +200,7 @@ class AIBehavior_cd : public AIBehavior_decorator {
   void Terminate() override {
     if (CDType == ECDType::END_CD) ResetCD();
   }
-  void AbortChildren() override;
+  void OnAbort() override { ResetCD(); }
 
  private:
   void ResetCD() { percent = _tickCur = 0; }
@@ -216,7 +217,7 @@ class AIBehavior_cdQueue : public AIBehavior_base {
 
  protected:
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void AbortChildren() override;
+  void OnAbort() override;
 
  private:
   std::vector<Ref<AIBehavior_cd>> _listCD;  // by priority

@@ -1,5 +1,6 @@
 #include "battle/ai/engine/entity_behavior.h"
 
+#include "battle/ai/engine/behavior_tree.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/attack_script.h"
@@ -10,15 +11,23 @@ using enum EAIBehaviorState;
 
 AIBehavior_entity::AIBehavior_entity(::Entity& entity) : Entity(&entity), bus(&entity) {}
 
-AIBehavior_entity::~AIBehavior_entity() {
-  ::Entity* const entity = bus.Get();
-  if (!entity) return;
-  for (const auto& [key, handle] : handles) entity->RemoveEvent(key, handle);
-}
+AIBehavior_entity::~AIBehavior_entity() { StopListening(); }
 
 void AIBehavior_entity::OnCreated() {
   handles = DicEntityEventNHandle();
   for (const auto& [key, handle] : handles) Entity->AddEvent(key, handle);
+  const auto* const self = dynamic_cast<AIEntity*>(Entity);
+  if (!self || !self->BehaviorTree) return;
+  self->BehaviorTree->AddWillDeadCallback([node = Weak(this)] {
+    if (node) node->StopListening();
+  });
+}
+
+void AIBehavior_entity::StopListening() {
+  const auto all = std::exchange(handles, {});
+  ::Entity* const entity = bus.Get();
+  if (!entity) return;
+  for (const auto& [key, handle] : all) entity->RemoveEvent(key, handle);
 }
 
 AIBehavior_entity::EntityEventHandles AIBehavior_entity::DicEntityEventNHandle() {

@@ -19,7 +19,7 @@ class AIBehavior_entity : public AIBehavior_base {
 
  protected:
   using EntityEventHandles = std::vector<std::pair<const char*, EventHandle>>;
-  virtual EntityEventHandles DicEntityEventNHandle();  // of the entity's bus, as long as this node lives
+  virtual EntityEventHandles DicEntityEventNHandle();  // of the entity's bus, until the tree or this node ends
   virtual void OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs&) {}
   void OnCreated() override;
 
@@ -32,6 +32,7 @@ class AIBehavior_entity : public AIBehavior_base {
   EntityTargetType targetType = EntityTargetType::AttackTarget;
 
  private:
+  void StopListening();
   Weak<::Entity> bus;  // which may end before this node
   EntityEventHandles handles;
 };
