@@ -304,9 +304,17 @@ struct Bite : AIBehavior_move {  // hangs on to a hero for a while
     Turning().RotateHero(target.Get());
     return RUNNING;
   }
+  void Catch(Player& hero) {
+    target = &hero;
+    caught = worldMgr->CurTick;
+  }
+  // Who is stunned or lured just then has let go of him.
+  bool HasCaught() const { return !IsGone(target.Get()) && worldMgr->CurTick <= caught + 1; }
+
   static constexpr FP distance = 1.2_fp;
   Weak<Player> target;
-  TSVector side;  // of him on which it hangs
+  int caught = 0;  // the frame
+  TSVector side;   // of him on which it hangs
   FP startTime;
 };
 
@@ -492,7 +500,7 @@ struct AIBehaviorTree_110024 : MonsterTree {  // walks up and strikes
 struct AIBehaviorTree_110025 : MonsterTree {  // bites, and does not let go
   BehaviorNode Build() override {
     bite = Leaf<Bite>();
-    return Selector({CondiSequence{{[this] { return !IsGone(bite->target.Get()); }}, {bite}},
+    return Selector({CondiSequence{{[this] { return bite->HasCaught(); }}, {bite}},
                      Sequence({CondiSequence{{Alive()}, {Wander(2.5_fp), Approach(1.85_fp)}},
                                Sequence({Turn(), Leaf<AIBehavior_move110025>(0.25_fp), Pause(1000)})})});
   }
@@ -506,7 +514,7 @@ struct AIBehaviorTree_110025 : MonsterTree {  // bites, and does not let go
     auto* const player = args.empty() ? nullptr : args[0].Entity<Player>();
     if (!player || InAbnormalState()) return;
     Abort();
-    bite->target = player;
+    bite->Catch(*player);
   }
   Ref<Bite> bite;
 };

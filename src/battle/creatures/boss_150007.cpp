@@ -384,7 +384,8 @@ struct AIBehaviorTree_150007 : AIBehaviorTree_skilledBoss {
 
 void ListBoss150007(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000701>(15000701);
-  all.bullets.Add<Bullet1500070401>(1500070301, 1500070401);
+  all.bullets.Add<Bullet1500070401>(1500070301);
+  all.bullets.Add<Bullet1500070401>(1500070401);
   all.bullets.Add<Bullet1500070402>(1500070402);
   all.parts.Add<EntityComp15000705>(15000705);
   all.trees.Add<AIBehaviorTree_150007>(150007);

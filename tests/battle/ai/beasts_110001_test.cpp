@@ -121,6 +121,17 @@ TEST_F(Beasts110001Test, BiteIntoAHero) {
   EXPECT_TRUE(Hall().IsFree(self->Position()));
 }
 
+TEST_F(Beasts110001Test, LetGoOfAHeroWhenTheyAreStunnedInTheirBite) {
+  const auto self = Add(110025, {2, 0, -18});
+  Step(2);
+  self->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(&run.Hero())});
+  self->DataEntity->UpdateDizzy(1);
+  Step(10);
+  self->DataEntity->UpdateDizzy(-1);
+  Step(3);
+  EXPECT_EQ(self->Position().y, 0);
+}
+
 // Along the way that he runs. It hurts when the warning is over.
 TEST_F(Beasts110001Test, LayTrapsUnderHeroes) {
   const auto self = Add(110008);

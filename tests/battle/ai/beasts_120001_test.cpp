@@ -101,6 +101,20 @@ TEST_F(Beasts120001Test, FireTheirFigures) {
 }
 
 // A ball of monster rolls, grows, and goes on after a stun.
+TEST_F(Beasts120001Test, SendOutFormationsThatOneCanDodge) {
+  for (const auto& [id, bullet] : {std::pair{120024, 12002401}, {140011, 14001101}, {140011, 14001102}}) {
+    const auto self = Add(id);
+    const auto shots = Shots(*self, bullet, 1);
+    ASSERT_EQ(shots.size(), 1u);
+    const TSVector born = shots[0]->Position();
+    Step(15);
+    const FP flown = shots[0]->Position().DistanceTo(born);
+    EXPECT_TRUE(flown > 2 && flown < 5) << bullet << " " << flown.ToFloat();
+    self->DisposeAll();
+    Clear();
+  }
+}
+
 TEST_F(Beasts120001Test, RollAndGrow) {
   const auto ball = Add(120007);
   const FP speed = ball->DataEntity->GetSpeed();

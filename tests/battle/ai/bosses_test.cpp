@@ -454,6 +454,21 @@ TEST_F(BossesTest, ASkillShootsWithWhatItHasTakenUp) {
   EXPECT_EQ(Bullets(15001004).size(), 1u);
 }
 
+TEST_F(BossesTest, ABombAndItsHuntersHurt) {
+  for (const int id : {1500100301, 1500100303}) {
+    const auto boss = Boss(150010, "15001003");
+    ASSERT_TRUE(run.StepUntil([&] { return !Bullets(id).empty(); }));
+    boss->BehaviorTree->SetRoot(nullptr);
+    for (const auto& other : std::vector(run.World().BulletList)) {
+      if (other->IDType != id) other->DisposeAll();
+    }
+    run.Hero().SetHPValue(run.Hero().HPMaxValue());
+    EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 50)) << id;
+    boss->DisposeAll();
+    Step(60);
+  }
+}
+
 TEST_F(BossesTest, AWallSweepsTheHeroAlongAndLetsHimGo) {
   Boss(150010, "15001001");
   const TSVector stood = run.Hero().Position();

@@ -107,10 +107,11 @@ struct CatalogueTest : ArenaTest {
   }
 };
 
-TEST(Catalogue, HasAClassForEach) {  // a forgotten one would fly like any bullet, and nothing would say so
+// A forgotten one would fly like any bullet, one too many like another, and nothing would say so.
+TEST(Catalogue, HasAClassForEachOfThem) {
   EntityClasses classes;
   ListBullets(classes);
-  for (const int id : ids) EXPECT_TRUE(classes.Has(id)) << id;
+  EXPECT_THAT(classes.Ids(), testing::ElementsAreArray(ids));
 }
 
 TEST_F(CatalogueTest, EachEndsWithoutATrace) {
