@@ -44,7 +44,6 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
   _Angle = bullet.transform->GetAngle();
   _PosStart = bullet.Position();
   _PosStartY = std::exchange(_PosStart.y, 0);
-  ReachWall = false;
   HitWall = !CDT_Weapon_Weapon::bThroughWall(row);
   if (row.iBallistic == eTracking && bullet.EntityOwn) {
     TrackingDestTarget = WorldMgr::Get()->FindTargetInRange(*bullet.EntityOwn, 20, false, true);

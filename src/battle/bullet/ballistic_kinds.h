@@ -49,8 +49,7 @@ class CBulletMoveMgr : public Object {
   bool IsCustomDisPosToEnd = false;
 
   // --- hits
-  bool HitWall = true, ReachWall = false;
-  bool StopCast = false;  // no more hits in this frame
+  bool HitWall = true;
   bool LockTransformOnRaycast = false;
   bool HasDestTarget() const { return TrackingDestTarget.Present(); }
   bool HuntsByRays() const;  // it found nobody to hunt, and flies like a ray
@@ -79,10 +78,13 @@ class CBulletMoveMgr : public Object {
 
   // What a step comes to.
   struct Step {
-    TSVector delta;                    // as far as it goes
+    TSVector start, delta;             // from where, and as far as it goes
     std::vector<BulletTrigData> hits;  // the nearest first
     TSVector reflectDir;               // zero: it does not bounce
+    bool crosses = false;              // from target to target within the frame
+    bool blocked = false;
   };
+  enum class Course { On, Turns, Ends };
   struct Touch {
     BaseEntity* body = nullptr;  // none: the step goes on
     bool blocks = false;
@@ -94,7 +96,12 @@ class CBulletMoveMgr : public Object {
   void CheckThroughWall();
   FP UpToNext(FP distance) const;  // a fast body steps over nobody whom it would touch
   void TickRaycast();
-  bool CastHits(const Step& step, TSVector start, bool crossing);  // false: the bullet has ended
+  bool CastHits(Step& step);
+  void CrossTo(const Step& step, TSVector delta);
+  Course Meet(const BulletTrigData& hit, Step& step);
+  Course MeetEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step);
+  Course MeetShield(const BaseEntity& shield, TSVector delta, Step& step);
+  Course MeetWall(TSVector delta, const Step& step);
   void CallReachWall();
   void TickTraceTarget();
 
@@ -105,6 +112,7 @@ class CBulletMoveMgr : public Object {
   // --- lasers (lasers.cpp)
   struct LaserStep {
     TSVector delta, newDir;
+    bool blocked = false;
   };
   FP LaserLength(const CustomTSRaycastHit& hit) const;  // below 0: it goes on
   LaserStep TrigTestLaser(TSVector start, TSVector segment);

@@ -219,15 +219,13 @@ FP CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) const {
 CBulletMoveMgr::LaserStep CBulletMoveMgr::TrigTestLaser(TSVector start, TSVector segment) {
   const TSVector way = segment.Normalized();
   LaserStep step{segment, way};
-  ReachWall = false;
   FP nearest = segment.Length();
   CRoomObjGoodEntity10300* box = nullptr;
   for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(start, way, nearest, FilterMask(), mBullet)) {
     const FP length = LaserLength(hit);
-    if (length < 0 || (ReachWall && length >= nearest)) continue;
-    ReachWall = true;
+    if (length < 0 || (step.blocked && length >= nearest)) continue;
     nearest = length;
-    step = {way * length, way.ReflectedAt(hit.normal)};
+    step = {way * length, way.ReflectedAt(hit.normal), true};
     box = dynamic_cast<CRoomObjGoodEntity10300*>(hit.gameObject->Entity());
   }
   if (box) box->BeHitted(1);
@@ -257,14 +255,14 @@ void CBulletMoveMgr::TickLaser() {
   FP left = Dist();
   TSVector start = PosOrigin;
   for (int n = 0; left > 0 && ReachWallTimes < reflections && n < laser->MaxSubBulletCnt(); ++n) {
-    const auto [delta, next] = TrigTestLaser(start, d * left);
+    const auto [delta, next, blocked] = TrigTestLaser(start, d * left);
     const FP length = delta.Length();
     if (length == 0) {
       if (n == 0) return laser->HideUnUsed();  // it starts inside a wall
       break;
     }
-    if (ReachWall) ++ReachWallTimes;
-    left = ReachWall ? left - length : FP(0);
+    if (blocked) ++ReachWallTimes;
+    left = blocked ? left - length : FP(0);
     const Rotation rot = laser->enableToRotate() ? own : Rotation::Euler(0, MathUtils::getAngle(delta.Normalized()), 0);
     const TSVector place = laser->IsContinus() ? start : start + delta / 2;
     const auto segment = laser->FetchSubLaser(mBullet->WeaponCfg->iSubBulletID, place, rot, owner);

@@ -60,7 +60,8 @@ FP CBulletMoveMgr::UpToNext(FP distance) const {
 }
 
 CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
-  Step step{.delta = originDelta};
+  Step step{
+      .start = mBullet->Position(), .delta = originDelta, .crosses = mBullet->CritThrough && !mBullet->ThroughEntity};
   if (mBullet->IsInProtecting) return step;
   const TSVector way = originDelta.Normalized();
   TSVector start = mBullet->Position();
@@ -72,7 +73,6 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
   auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(start, way, originDelta.Length(), FilterMask(), mBullet);
   std::reverse(hits.begin(), hits.end());  // the nearest has the last word
   FP nearest = originDelta.Length();
-  bool blocked = false;
   BaseEntity* lastBody = nullptr;
   const CustomTSRaycastHit* wallHit = nullptr;
   for (const auto& hit : hits) {
@@ -85,7 +85,7 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
       if (!through && !mBullet->CritThrough) {
         nearest = hit.distance;
         step.delta = delta;
-        blocked = blocked || blocks;
+        step.blocked = step.blocked || blocks;
         mBullet->EndTargetNotEntity = body;
       }
       lastBody = body;
@@ -97,7 +97,7 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
     }
     if (blocks) {
       wallHit = &hit;
-      blocked = true;
+      step.blocked = true;
     }
   }
   if (lastBody && !mBullet->CritThrough) step.hits.push_back({Ref<BaseEntity>(lastBody), step.delta});
@@ -108,7 +108,6 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
     step.reflectDir = Reflect(*wallHit, moved != TSVector::zero ? moved : way,
                               LockTransformOnRaycast ? mBullet->Position() : mBullet->Position() + step.delta);
   }
-  ReachWall = blocked;
   return step;
 }
 
@@ -156,101 +155,106 @@ void CBulletMoveMgr::TickRaycast() {
   _CastCurDis = _FrameDist();
   TickReturn(_CastCurDis);
   tmpThroughCheckList.clear();
-  const TSVector start = mBullet->Position();
-  const Step step = TrigTest(mBullet->moveDir * _CastCurDis);
+  Step step = TrigTest(mBullet->moveDir * _CastCurDis);
   CheckThroughWall();
-  const bool crossing = mBullet->CritThrough && !mBullet->ThroughEntity;  // from target to target within the frame
-  if (!crossing && !LockTransformOnRaycast) mBullet->SetPosition(start + step.delta);
+  if (!step.crosses && !LockTransformOnRaycast) mBullet->SetPosition(step.start + step.delta);
   if (step.reflectDir != TSVector::zero) {
     if (!LockTransformOnRaycast) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
     mBullet->ReboundWall(step.reflectDir);
   }
-  StopCast = false;
   std::erase_if(hurtInside, [&](const Weak<Entity>& e) {  // whom it has left
     const auto isHim = [&](const auto& body) { return body.Get() == e.Get(); };
     return std::ranges::none_of(step.hits, isHim, &BulletTrigData::HitTarget) &&
            std::ranges::none_of(throughCheckList, isHim);
   });
-  if (!CastHits(step, start, crossing)) return;
+  if (!CastHits(step)) return;
   CurDis += _CastCurDis;
   if (!mBullet->IgnoreDistanceDestroy && CurDis >= Dist()) mBullet->CallOverDis();
 }
 
-bool CBulletMoveMgr::CastHits(const Step& step, TSVector start, bool crossing) {
-  const auto moveTo = [&](TSVector delta) {
-    if (crossing && !LockTransformOnRaycast) mBullet->SetPosition(start + delta);
-  };
-  if (step.hits.empty()) {
-    moveTo(step.delta);
-    if (ReachWall) CallReachWall();
-    return !ReachWall;
+// False: a wall has ended the flight, or turned it.
+bool CBulletMoveMgr::CastHits(Step& step) {
+  for (const BulletTrigData& hit : step.hits) {
+    const Course course = Meet(hit, step);
+    if (course != Course::On) return course == Course::Turns;
   }
-  bool rebounds = false;
-  Ref<Entity> newOwner;
-  CBulletDataMgr& data = mBullet->DataMgr();
-  for (const auto& [body, delta] : step.hits) {
-    auto* const target = dynamic_cast<IAttackable*>(body.Get());
-    if (target && !StopCast) {
-      const Ref<Entity> living(dynamic_cast<Entity*>(body.Get()));
-      const auto snapshot = data.RunningAtkData;
-      if (snapshot) {
-        data.TargHitData = snapshot->GetAttackStruct();
-        const bool hurt = std::ranges::find(hurtInside, Weak<Entity>(living)) != hurtInside.end();
-        if (living && (hurt || living.Get() == mBullet->EndTarget.Get())) continue;
-        const auto record = std::make_shared<CAttackBulletData>();
-        record->weaponCfg = mBullet->WeaponCfg;
-        record->bulletObj = Ref<BulletBaseEntity>(mBullet);
-        WorldMgr::Get()->SendHit_Bullet(target, mBullet->EntityOwn.Get(), data.TargHitData.attack_Before, record);
-        if (living) {
-          mBullet->EndTarget = living;
-          hurtInside.push_back(living);
-          snapshot->AddDebuffsToTarget(*living);
-        }
-      }
-      moveTo(delta);
-      if (!living) continue;
-      living->PlayHittedEffect(mBullet->Position(), mBullet->transform->GetRotation(),
-                               snapshot ? snapshot->HitEffectID : 0, mBullet->ShowMgr().HitEffectScale);
-      std::erase(mBullet->TraceTargetList, Weak<Entity>(living));
-      continue;
-    }
-    if (auto* const box = dynamic_cast<CRoomObjGoodEntity10300*>(body.Get())) {
-      box->BeHitted(1);
-      continue;
-    }
-    if (body->ReboundBullet) {
-      const auto* const effect = dynamic_cast<EffectEntity*>(body.Get());
-      const auto* const bullet = dynamic_cast<BulletBaseEntity*>(body.Get());
-      const Ref<Entity> candidate = effect ? effect->Caller : bullet ? bullet->EntityOwn : newOwner;
-      const bool hostile = !WorldMgr::IsSameTeam(candidate.Get(), mBullet->EntityOwn.Get());
-      if (mBullet->WeaponCfg->iCanBeRebound >= 1) {
-        rebounds = hostile || !(effect || bullet);
-        newOwner = candidate;
-      } else if (mBullet->WeaponCfg->iCanBeResist >= 1 && (effect || bullet) && hostile) {
-        ReachWall = true;
-      }
-      continue;
-    }
-    if (!ReachWall) continue;
-    if (LockTransformOnRaycast) return false;
-    if (!StopCast) moveTo(delta);
-    if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
+  CrossTo(step, step.hits.empty() ? step.delta : mBullet->moveDir * _CastCurDis);
+  if (!step.hits.empty() && (mBullet->ThroughEntity || mBullet->IsInProtecting)) return true;
+  if (step.blocked)
     CallReachWall();
-    return false;
+  else if (!step.hits.empty() && !mBullet->CritThrough)
+    mBullet->CallReachWall(false, true, true);
+  return !step.blocked;
+}
+
+void CBulletMoveMgr::CrossTo(const Step& step, TSVector delta) {
+  if (step.crosses && !LockTransformOnRaycast) mBullet->SetPosition(step.start + delta);
+}
+
+CBulletMoveMgr::Course CBulletMoveMgr::Meet(const BulletTrigData& hit, Step& step) {
+  BaseEntity& body = *hit.HitTarget;
+  if (auto* const target = dynamic_cast<IAttackable*>(&body)) return MeetEnemy(*target, hit, step);
+  if (auto* const crate = dynamic_cast<CRoomObjGoodEntity10300*>(&body)) {
+    crate->BeHitted(1);
+    return Course::On;
   }
-  if (!std::exchange(StopCast, false)) moveTo(mBullet->moveDir * _CastCurDis);
-  if (rebounds) {  // it flies back, against its former side
-    mBullet->EntityOwn = newOwner;
-    mBullet->WeaponData = nullptr;
-    mBullet->MoveReverse();
-  } else if (!mBullet->ThroughEntity && !mBullet->IsInProtecting) {
-    if (ReachWall) {
-      CallReachWall();
-      return false;
+  return body.ReboundBullet ? MeetShield(body, hit.MoveDelta, step) : MeetWall(hit.MoveDelta, step);
+}
+
+// Living ones are hurt once, until it has left them.
+CBulletMoveMgr::Course CBulletMoveMgr::MeetEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step) {
+  const Ref<Entity> living(dynamic_cast<Entity*>(hit.HitTarget.Get()));
+  CBulletDataMgr& data = mBullet->DataMgr();
+  const auto snapshot = data.RunningAtkData;
+  bool ends = false;
+  if (snapshot) {
+    data.TargHitData = snapshot->GetAttackStruct();
+    const bool hurt = std::ranges::find(hurtInside, Weak<Entity>(living)) != hurtInside.end();
+    if (living && (hurt || living.Get() == mBullet->EndTarget.Get())) return Course::On;
+    const auto record = std::make_shared<CAttackBulletData>();
+    record->weaponCfg = mBullet->WeaponCfg;
+    record->bulletObj = Ref<BulletBaseEntity>(mBullet);
+    WorldMgr::Get()->SendHit_Bullet(&target, mBullet->EntityOwn.Get(), data.TargHitData.attack_Before, record);
+    ends = record->endsBullet;
+    if (living) {
+      mBullet->EndTarget = living;
+      hurtInside.push_back(living);
+      snapshot->AddDebuffsToTarget(*living);
     }
-    if (!mBullet->CritThrough) mBullet->CallReachWall(false, true, true);
   }
-  return true;
+  CrossTo(step, hit.MoveDelta);
+  if (living) {
+    living->PlayHittedEffect(mBullet->Position(), mBullet->transform->GetRotation(),
+                             snapshot ? snapshot->HitEffectID : 0, mBullet->ShowMgr().HitEffectScale);
+    std::erase(mBullet->TraceTargetList, Weak<Entity>(living));
+  }
+  return ends ? Course::Ends : Course::On;
+}
+
+// An enemy's sends it back against its former side, or stops it.
+CBulletMoveMgr::Course CBulletMoveMgr::MeetShield(const BaseEntity& shield, TSVector delta, Step& step) {
+  const auto* const effect = dynamic_cast<const EffectEntity*>(&shield);
+  const auto* const blow = dynamic_cast<const BulletBaseEntity*>(&shield);
+  const Ref<Entity> holder = effect ? effect->Caller : blow ? blow->EntityOwn : nullptr;
+  if (WorldMgr::IsSameTeam(holder.Get(), mBullet->EntityOwn.Get())) return Course::On;
+  if (mBullet->WeaponCfg->iCanBeRebound < 1) {
+    step.blocked = step.blocked || mBullet->WeaponCfg->iCanBeResist >= 1;
+    return Course::On;
+  }
+  CrossTo(step, delta);
+  mBullet->EntityOwn = holder;
+  mBullet->WeaponData = nullptr;
+  mBullet->MoveReverse();
+  return Course::Turns;
+}
+
+CBulletMoveMgr::Course CBulletMoveMgr::MeetWall(TSVector delta, const Step& step) {
+  if (!step.blocked) return Course::On;
+  if (LockTransformOnRaycast) return Course::Ends;
+  CrossTo(step, delta);
+  if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
+  CallReachWall();
+  return Course::Ends;
 }
 
 void CBulletMoveMgr::CallReachWall() {
