@@ -261,7 +261,9 @@ class Bullet1010801 : public BulletBaseEntity {  // a bomb of an element: a shar
     const auto buffs = EntityOwn->DataEntity->mElemTrigBuffs;
     for (const auto& target : around) {
       if (IsGone(target.Get()) || !target->CanBeHatred) continue;
-      for (const int buff : buffs) mWorldMgr->SendBuff(target.Get(), EntityOwn.Get(), buff);
+      for (const int buff : buffs) {
+        if (buff != 0) mWorldMgr->SendBuff(target.Get(), EntityOwn.Get(), buff);
+      }
     }
   }
 };

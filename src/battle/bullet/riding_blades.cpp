@@ -52,5 +52,3 @@ void Bullet13002401::OnBindPhysics(int id) {
   OnCreatePhxBox(id, {4, 2, 4}, {}, false);
   GoLogic->SetLayer(CLayerMgr::Bullet);
 }
-
-void Bullet13002401::MoveReverse() { transform->Rotate({0, 180, 0}); }

@@ -60,10 +60,7 @@ class Bullet15000102 : public Bullet11000601 {  // keeps the heading that it was
   TSVector BodySize() const override { return {2, 0.4_fp, 0.4_fp}; }
 };
 
-class Bullet13002401 : public BulletBaseEntity {  // a wide box that turns round where it is thrown back
- public:
-  void MoveReverse() override;
-
+class Bullet13002401 : public BulletBaseEntity {  // a wide box
  protected:
   void OnBindPhysics(int id) override;
 };

@@ -68,7 +68,8 @@ class Bullet15000805 : public BulletBaseEntity {
       m_MoveDir = (m_TargetPosition - Position()).Normalized();
       transform->LookAt(m_TargetPosition);
     }
-    SetPosition(Position() + m_MoveDir * MoveSpd / 15);
+    const FP left = Position().DistanceTo(m_TargetPosition);  // or a fast one would fly on, out of the room
+    SetPosition(Position() + m_MoveDir * Min(MoveSpd / 15, left));
   }
   void OnDispose() override {
     if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::BulletDestory, 0, {Position(), transform->GetRotation()});

@@ -5,6 +5,7 @@
 #include "battle/bullet/interval_hurts.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/passive_spell.h"
+#include "battle/skill/skill_agent.h"
 #include "battle/skill/thunder_link.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
@@ -27,9 +28,10 @@ class CritSpell : public CPassiveSpell {
   virtual void OnCrit(Entity& target) = 0;
 
  private:
-  // What it does may be critical itself, and no hit points are off yet when it hears of a hit.
+  // What one of his spells does may be critical itself, and no hit points are off yet when it hears of a hit.
   void OnHitCrit(const std::string&, int, const EventArgs& args) {
     const Ref<Entity> target(args.size() < 3 ? nullptr : args[1].Entity<Entity>());
+    bool& striking = _EntSrc->SkillAgent->CritSpellStrikes;
     if (!target || args[2].As<int>() != Whole(0) || striking) return;
     const struct Strike {
       bool& on;
@@ -38,7 +40,6 @@ class CritSpell : public CPassiveSpell {
     } strike(striking);
     OnCrit(*target);
   }
-  bool striking = false;
 };
 
 // Bullets fly off to all sides of whom he has hit. The directions are slots around the circle.

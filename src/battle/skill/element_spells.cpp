@@ -67,6 +67,7 @@ class ElemBomb : public CPassiveSpell {
  protected:
   void OnLoad() override {
     if (!NeedArgs(7, "[CPassiveSpellElemBomb] OnLoad argCnt < 7") || !NeedBullet(6)) return;
+    if (Whole(5) != 0 && !NeedBuff(5)) return;  // 0: none
     for (std::size_t i = 0; i < mArgs.size(); ++i) mBombData.InitArg(int(i), mArgs[i]);
     CEntityData& own = *_EntSrc->DataEntity;
     own.mElemTrigBuffs.push_back(mBombData.mBuffID);

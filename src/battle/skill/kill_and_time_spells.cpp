@@ -137,6 +137,7 @@ class LoopInvisible : public CPassiveSpell {
   void Toggle() {
     mEffecting = !mEffecting;
     _EntSrc->DataEntity->UpdateInvincible(mEffecting);
+    if (_EntSrc->IsInvisible) return;  // his weapon hides him
     mEffecting ? _EntSrc->SetViewInvisible() : _EntSrc->ResumeViewVisible();
   }
   bool mEffecting = false;

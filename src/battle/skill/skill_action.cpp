@@ -10,8 +10,8 @@
 
 void SkillTimeTween::Simulate(Entity& caller, Skill* skill, FP time) {
   if (state == TweenState::IDLE) {
-    if (time >= StartTime) StartAction(caller, skill, time);
-    return;
+    if (time < StartTime) return;
+    return caller.IsDead() ? CancelAction(caller, skill, time, 0) : StartAction(caller, skill, time);
   }
   if (state != TweenState::STARTED) return;
   const TweenState result = OnUpdate(caller, skill, time - StartTime);

@@ -21,6 +21,7 @@ class CSkillAgent : public Object {
   void UnLoadAllSkills();
 
   std::vector<int> ActiveSkillList;
+  bool CritSpellStrikes = false;  // one of them: the others do not listen meanwhile
 
  private:
   void RemoveSubSkillByMainSkillID(int mainSkillID);

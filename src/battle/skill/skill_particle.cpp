@@ -83,6 +83,8 @@ void SkillParticle::OnStop(Entity& caller, Skill* skill, FP time) {
   WorldMgr::Get()->UnRegisterSystem(*this);
 }
 
+void SkillParticle::OnCancel(Entity&, Skill*, FP, FP) { WorldMgr::Get()->UnRegisterSystem(*this); }
+
 // --- emitters
 
 SkillParticleEmitter::SkillParticleEmitter(Ref<QVSkillEditor::SkillParticleEmitter> record)

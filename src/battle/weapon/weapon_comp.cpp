@@ -6,6 +6,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
+#include "battle/skill/skill_agent.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
@@ -362,6 +363,7 @@ void CWeaponComp::OnFall() {
 }
 void CWeaponComp::OnStandUp() {
   for (const auto& weapon : InUse()) CreateColliderAI(*weapon);
+  if (chargesByTime && CurData) SetCumulateBulletUIShow(*CurData, true, false, 0);
 }
 
 void CWeaponComp::PutAway(WeaponNormal& weapon) {
@@ -519,9 +521,14 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   ReportWeapons();
 }
 
+// It takes along what it has brought, and not what he knew before.
 void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
-  weapon.SkillList = weapon.GetAddSkills();
-  for (const int skill : std::vector(weapon.SkillList)) EntSelf->AddPassiveSkill(skill);
+  const auto knows = [&](int skill) { return EntSelf->SkillAgent->GetSkillByID(skill) != nullptr; };
+  for (const int skill : weapon.GetAddSkills()) {
+    if (knows(skill)) continue;
+    EntSelf->AddPassiveSkill(skill);
+    if (knows(skill)) weapon.SkillList.push_back(skill);
+  }
 }
 void CWeaponComp::RemoveSkills(WeaponNormal& weapon) {
   CEntityData& data = *EntSelf->DataEntity;

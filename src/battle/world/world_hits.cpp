@@ -146,7 +146,7 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
   bullet->Initialize(false);
 
   CBulletAtkData::Args shot{.entity = &Caller, .bulletid = bulletID, .noneWeaponMode = args.isNoneWeapon};
-  const Ref<WeaponNormal> weapon = player ? player->WeaponComp->GetCurWeaponData() : nullptr;
+  const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(player);
   if (weapon) {
     shot.critFac = weapon->GetCritFac();
     if (!args.isNoneWeapon && args.setHitBack) {

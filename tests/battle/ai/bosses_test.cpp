@@ -387,6 +387,17 @@ TEST_F(BossesTest, AFlightEndsWhereTheBulletEnds) {
   EXPECT_LT(boss->Position().DistanceTo(bullet->Position()), 1);
 }
 
+TEST_F(BossesTest, AFastFlightStaysInTheRoom) {
+  Boss(150008, "15000805");
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000805).empty(); }));
+  const auto bullet = Bullets(15000805)[0];
+  for (int frame = 0; frame < 40; ++frame) {
+    Step();
+    bullet->MoveSpd = 70;  // nearly 5 m a frame
+    EXPECT_TRUE(Hall().IsPosInRoom(bullet->Position())) << frame;
+  }
+}
+
 TEST_F(BossesTest, WhatHeHasFiredEndsWithHim) {
   const auto boss = Boss(150005, "15000502");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000502).empty(); }));

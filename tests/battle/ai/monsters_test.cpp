@@ -171,6 +171,16 @@ TEST_F(MonstersTest, AMindThatHasEndedHearsNothing) {
   EXPECT_EQ(listener->heard, 1);
 }
 
+TEST_F(MonstersTest, CanBeHitAgainAfterOneDashBehindAnother) {
+  const auto monster = Add(119999);
+  monster->GoLogic->SetLayer(CLayerMgr::Bullet);  // by the first one
+  const auto busy = Make<Busy>(*monster);
+  monster->BehaviorTree->ReplaceRoot(busy);
+  ASSERT_TRUE(run.StepUntil([&] { return busy->State() == EAIBehaviorState::RUNNING; }));
+  busy->Abort();
+  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+}
+
 TEST_F(MonstersTest, ALeapShowsItsWindUpEachTime) {
   const auto hopper = Add(101107);
   int windUps = 0;

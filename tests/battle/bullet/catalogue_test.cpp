@@ -146,6 +146,20 @@ TEST_F(CatalogueTest, EachBearsThatItsShooterGoes) {
   }
 }
 
+TEST_F(CatalogueTest, AWideBoxTurnsRoundWhereItIsThrownBack) {
+  const auto enemy = Target({0, 0, 2});
+  for (const int id : {13002401, 15001301}) {
+    const auto bullet = run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = enemy.Get(), .BulletID = id, .pos = middle, .rota = 90, .faceTarget = false});
+    run.Step(2);
+    const FP before = bullet->Position().x;
+    bullet->MoveReverse();
+    run.Step(2);
+    EXPECT_LT(bullet->Position().x, before) << id;
+    bullet->DisposeAll();
+  }
+}
+
 TEST_F(CatalogueTest, AllGoWithTheirMap) {
   for (const int id : ids) Shoot(Hero(), id);
   run.Step();

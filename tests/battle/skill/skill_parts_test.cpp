@@ -319,6 +319,18 @@ TEST_F(SkillPartsTest, EmittersReleaseWhatIsDueTheLastFirst) {
   EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
 }
 
+TEST_F(SkillPartsTest, WhatIsReleasedForWhoFallsEnds) {
+  const auto emitter = Make<SkillParticleEmitter>(Read<QVSkillEditor::SkillParticleEmitter>(
+      R"({"Duration": -1, "Particles": [{"Duration": 100, "Effect": "4000001", "Path": {}}]})"));
+  for (int frame = 1; frame < 3; ++frame) {
+    emitter->Simulate(Hero(), Hero().SkillComp->SkillList[0].Get(), LogicFrameDeltaFP * frame);
+  }
+  ASSERT_TRUE(run.World().GetSystem<SkillParticle>());
+  LevelRun::Kill(Hero());
+  run.Step();
+  EXPECT_FALSE(run.World().GetSystem<SkillParticle>());
+}
+
 // --- passive skills
 
 TEST_F(SkillPartsTest, ThingsOnTheFloorGiveTheirBuffsToEnemiesThatTouchThem) {

@@ -260,6 +260,8 @@ TEST_F(SkillsTest, StepsOfATimelineKeepTheirTimes) {
   EXPECT_EQ(play(0.5_fp, -1, TweenState::STARTED), "suuu");
   EXPECT_EQ(play(0, -1, TweenState::STOPED), "sue");
   EXPECT_EQ(play(0, -1, TweenState::CANCELED), "suc");
+  LevelRun::Kill(run.Hero());
+  EXPECT_EQ(play(0.2_fp, 0, TweenState::STARTED), "c");  // nothing begins for the dead
 }
 
 }  // namespace

@@ -101,6 +101,16 @@ TEST_F(SpellsTest, LightningStrikesEachOnceThoughItIsCriticalItself) {
   EXPECT_EQ(Lost(*far), 0);
 }
 
+TEST_F(SpellsTest, AHeroWhoHasLeftStillHurts) {  // what he has laid burns on
+  const auto target = Target({0, 0, 3});
+  Set(Hero(), "HitRate%", 10000);
+  const Ref<Player> hero(&Hero());
+  hero->DisposeAll();
+  hero->LetGo();
+  run.World().TrigBulletHurt(*hero, *target, {});
+  EXPECT_GT(Lost(*target), 0);
+}
+
 TEST_F(SpellsTest, ACriticalShotBurstsToOppositeSides) {
   const auto struck = Target({0, 0, 3});
   Set(Hero(), "CritRate%", 20000);
@@ -248,6 +258,18 @@ TEST_F(SpellsTest, WhoFadesCannotBeHurtMeanwhile) {
   EXPECT_THAT(run.Take<LMEvent_ResumeVisible>(), SizeIs(1));
 }
 
+TEST_F(SpellsTest, WhoFadesStaysHiddenByHisWeapon) {
+  Learn(fading);
+  ASSERT_TRUE(run.StepUntil([&] { return Hero().DataEntity->GetInvincible(); }));
+  Hero().SetInvisible();
+  run.Step();
+  run.Take<LMEvent_ResumeVisible>();
+  Hero().RemovePassiveSkill(fading);
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_ResumeVisible>(), IsEmpty());
+  EXPECT_FALSE(Hero().DataEntity->GetInvincible());
+}
+
 struct SpellCycles : SpellsTest {
   SpellCycles()
       : SpellsTest(R"(
@@ -259,6 +281,9 @@ iSkillID  sEffects
 2904      2904
 2905      2905
 2906      2906
+2907      2907
+2908      2908
+2909      2909
 
 [Skill_alone]
 iSkillID  sScriptID         sArgs
@@ -268,6 +293,9 @@ iSkillID  sScriptID         sArgs
 2904      ElemBomb          0.1|1|12|2|2|5004|12|0.05
 2905      ShieldBreakShock  4000|4000002|12
 2906      ElemPath          ""
+2907      ElemBomb          0.1|1|12|2|2|12|1010801|0.05
+2908      ElemBomb          0.1|1|12|2|2|0|1010801|0.05
+2909      ThunderSeparate   2|2|4000|2
 
 [Weapon_Remote]
 iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iCumulateEachTime  iCumulateGridNum  iSecondaryWeaponID
@@ -292,7 +320,7 @@ TEST_F(SpellCycles, AnIntervalShorterThanItsCycleStillLetsTheHeroBeHurt) {
 TEST_F(SpellCycles, ASenselessArgumentIsOneErrorAndCostsThatSpellAlone) {
   const auto target = Target({0, 0, 3});
   Set(Hero(), "CritRate%", 20000);
-  for (int skill = 2902; skill <= 2906; ++skill) {
+  for (int skill = 2902; skill <= 2907; ++skill) {
     ErrorLog log;
     Learn(skill);
     run.stick = {1, 0};
@@ -301,6 +329,42 @@ TEST_F(SpellCycles, ASenselessArgumentIsOneErrorAndCostsThatSpellAlone) {
     Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
     EXPECT_THAT(log.Take(), SizeIs(1)) << skill;
   }
+}
+
+TEST_F(SpellCycles, ABombNeedsNoBuff) {
+  const auto target = Target({0, 0, 3});
+  ErrorLog log;
+  Learn(2908);
+  EXPECT_TRUE(run.StepUntil([&] { return Lost(*target) > 0; }, 60));
+  EXPECT_THAT(log.Take(), IsEmpty());
+}
+
+TEST_F(SpellCycles, TwoLightningsDoNotSetEachOtherOff) {
+  const auto struck = Target({0, 0, 3}), near = Target({1, 0, 4});
+  Set(Hero(), "CritRate%", 20000);
+  Set(Hero(), "HitRate%", 10000);
+  Learn(thunderous);
+  Learn(2909);
+  run.World().TrigBulletHurt(Hero(), *struck, {});
+  EXPECT_EQ(Lost(*near), 2 * Lost(*struck));
+}
+
+TEST_F(SpellCycles, AChargeIsFullInALivingHandOnly) {
+  Hero().WeaponComp->DestroyAllWeapon();
+  Hero().WeaponComp->OnPickWeapon(88101, 1, middle, false, false, false);
+  Learn(warded);
+  const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
+  LevelRun::Kill(Hero());
+  run.Step(20);
+  EXPECT_EQ(full->count, 0);
+  Hero().OnRevive();
+  run.Step(20);
+  EXPECT_EQ(full->count, 1);
+  Hero().RemovePassiveSkill(warded);
+  Learn(warded);
+  Hero().WeaponComp->DestroyMainWeapon(middle, false);
+  run.Step(20);
+  EXPECT_EQ(full->count, 1);
 }
 
 TEST_F(SpellCycles, TheNextWeaponChargesForTheShieldToo) {

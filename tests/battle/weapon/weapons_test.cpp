@@ -208,6 +208,10 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   EXPECT_NE(skills.GetSkillByID(skill), nullptr);
   Arms().ChangeTransforWeaponNext();
   EXPECT_EQ(skills.GetSkillByID(skill), nullptr);
+  Hero().AddPassiveSkill(skill);  // which he has chosen himself
+  Arms().ChangeTransforWeaponNext();
+  Arms().ChangeTransforWeaponNext();
+  EXPECT_NE(skills.GetSkillByID(skill), nullptr);
 
   Pick(rifle);
   Arms().TmpReplaceWeapon(volley);

@@ -17,6 +17,7 @@
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "platform/failure.h"
+#include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 
@@ -103,7 +104,8 @@ void AIBehavior_move::Land() {
 
 void AIBehavior_move::SetLayer(int layer) {
   if (!Entity->GoLogic) return;
-  AtEnd("layer", [this, own = Entity->GoLogic->Layer()] { Entity->GoLogic->SetLayer(own); });
+  const int own = Entity->IsMonster() ? int(CLayerMgr::Monster) : Entity->GoLogic->Layer();  // whoever has changed it
+  AtEnd("layer", [this, own] { Entity->GoLogic->SetLayer(own); });
   Entity->GoLogic->SetLayer(layer);
 }
 
