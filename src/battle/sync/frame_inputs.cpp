@@ -32,6 +32,10 @@ void FrameDataMgr::SendInput(int tick) {
     input->PlayerInput->oprateEntites = data.PopOprateEntity();
   }
   if (!GameMgr::ClientMode()) {
+    const TPlayerInputData& sent = *input->PlayerInput;
+    if (sent.oprateSkills || sent.oprateItems || sent.oprateBuffs || sent.oprateAttrs || sent.oprateEntites) {
+      unconfirmed.push_back(input);
+    }
     X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC, input);
     return;
   }
@@ -54,8 +58,24 @@ void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames, int nextToPlay) {
   const auto group = Make<TOneGroupFrameData>();
   group->ReadFrom(last->Encoded());
   MaxServerTick = std::max(MaxServerTick, group->FrameID);
+  SendLostAgain(*group);
   FillMissedInputs(*group);
   Store(group);
+}
+
+// An input that came too late is in no frame, and what the player has chosen or picked up would be lost with it.
+void FrameDataMgr::SendLostAgain(const TOneGroupFrameData& group) {
+  const auto own =
+      std::ranges::find(group.FrameData, BattleRun::Get().uin, [](const auto& input) { return input->PlayerId; });
+  if (own == group.FrameData.end() || (*own)->IsMiss) return;
+  const int frame = (*own)->FrameID;
+  const auto isOlder = [&](const auto& input) { return input->FrameID < frame; };
+  const auto firstLeft = std::ranges::find_if_not(unconfirmed, isOlder);
+  Player* const host = WorldMgr::Get()->EntHost();
+  for (auto lost = firstLeft; host && lost != unconfirmed.begin();)
+    host->BattleData().QueueAgain(*(*--lost)->PlayerInput);
+  unconfirmed.erase(unconfirmed.begin(), firstLeft);
+  if (!unconfirmed.empty() && unconfirmed.front()->FrameID == frame) unconfirmed.pop_front();
 }
 
 // Whose input did not reach the server in time goes on as in the frame before.

@@ -1,6 +1,7 @@
 // The inputs of all players, frame by frame. A battle alone stores its own; in a team the battle server sends them.
 #pragma once
 
+#include <deque>
 #include <vector>
 
 #include "battle/forward.h"
@@ -27,7 +28,9 @@ class FrameDataMgr {
   Ref<TOneGroupFrameData>& Slot(int frame) { return mServerFrames[std::size_t(frame) % mServerFrames.size()]; }
   void Store(const Ref<TOneGroupFrameData>& group) { Slot(group->FrameID) = group; }
   void FillMissedInputs(TOneGroupFrameData& group);
+  void SendLostAgain(const TOneGroupFrameData& group);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;
+  std::deque<Ref<TFrameOnePlayerInput>> unconfirmed;  // what the own hero has done that no frame has brought back yet
   std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> leaving;  // and the first frame without him
 };

@@ -17,6 +17,10 @@
 #include "shell/events/network.h"
 #include "shell/post.h"
 
+static std::atomic<int64_t> lastPicture = 0;  // ns; 0: there are none
+static std::atomic<int> pictureGaps = 0;
+static constexpr int64_t longestGap = 1'000'000'000;
+
 int64_t FrameSyncMgr::Now() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
 
 void FrameSyncMgr::CallAwake() {
@@ -47,13 +51,28 @@ void FrameSyncMgr::StartGame(int64_t timeStart) {
   LTime::DoStart(timeStart);
   lastFrameTimeMs = Now();  // or the pauses so far would stop the battle once more
   lastIputFrameTimeMs = FP(lastFrameTimeMs);
+  seenGaps = pictureGaps;
 }
 
 void FrameSyncMgr::UpdatePreSendInput() {
   if (mStarted && !GameMgr::ClientMode() && FP(Now()) > lastIputFrameTimeMs) lastIputFrameTimeMs += RenderFpsDelta;
 }
 
+// --- pictures
+
+void FrameSyncMgr::OnPicture() {
+  const int64_t now = Clock::Get().Monotonic(), last = lastPicture;
+  if (last != 0 && now - last > longestGap) ++pictureGaps;  // first: who sees the new picture has to know
+  lastPicture = now;
+}
+void FrameSyncMgr::EndPictures() { lastPicture = 0; }
+
 void FrameSyncMgr::CallUpdate() {
+  if (const int64_t picture = lastPicture; picture != 0 && GameMgr::ClientMode()) {
+    if (Clock::Get().Monotonic() - picture > longestGap) return;
+    const int gaps = pictureGaps;
+    if (std::exchange(seenGaps, gaps) != gaps) lastFrameTimeMs = Now();
+  }
   const int64_t now = Now();
   const WorldMgr& world = *GameMgr::Get()->GetWorldMgr();
   while (now >= lastFrameTimeMs + LogicFrameDelta) {

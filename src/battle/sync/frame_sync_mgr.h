@@ -21,6 +21,10 @@ class FrameSyncMgr : public IMgr {
   void CallStart() override;  // makes the world
   void CallUpdate() override;
   void CallDestroy() override;
+  // The main core tells of each picture, and when there will be none any more. A battle alone stands still while none
+  // are drawn, as during a phone call: nobody holds the stick.
+  static void OnPicture();
+  static void EndPictures();
   void StartGame(int64_t timeStart = 0);  // once. 0: now; else a moment in 100 ns since 1601, UTC
   void UpdatePreSendInput();              // one step of the clock for inputs at the pace of the views
   FrameDataMgr& DataMgr() { return dataMgr; }
@@ -50,4 +54,5 @@ class FrameSyncMgr : public IMgr {
   int64_t mLastRecordMS = 0;
   int mLastRecordFrame = 0;
   bool mStarted = false, offline = false;
+  int seenGaps = 0;  // between pictures
 };

@@ -222,6 +222,17 @@ void CBattleData::AddEntityFrame(int nTypeID, int nID, bool bAdd, int posX, int 
   FrameOprateEntity.push_back(operation);
 }
 
+void CBattleData::QueueAgain(const TPlayerInputData& lost) {
+  const auto queue = [](auto& operations, const auto& operation) {
+    if (operation) operations.push_front(operation);
+  };
+  queue(FrameOprateItem, lost.oprateItems);
+  queue(FrameOprateSkill, lost.oprateSkills);
+  queue(FrameOprateBuff, lost.oprateBuffs);
+  queue(FrameOprateAttr, lost.oprateAttrs);
+  queue(FrameOprateEntity, lost.oprateEntites);
+}
+
 void CBattleData::ResetFrameData() {
   FrameOprateItem.clear();
   FrameOprateSkill.clear();

@@ -65,6 +65,7 @@ class CBattleData {
   Ref<TOprateBuff> PopOprateBuff() { return Pop(FrameOprateBuff); }
   Ref<TPVPProperty> PopOprateProperty() { return Pop(FrameOprateAttr); }
   Ref<TOprateEntites> PopOprateEntity() { return Pop(FrameOprateEntity); }
+  void QueueAgain(const TPlayerInputData& lost);  // before all others
   void ResetFrameData();
   void ResetData();  // the bag, the gold and who is to come; what it has counted stays
 

@@ -1,5 +1,6 @@
 #include "shell/nodes/m_logic_core.h"
 
+#include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "platform/engine/engine.h"
 #include "platform/thread.h"
@@ -15,11 +16,15 @@ void MLogicCore::Awake() {
 
 void MLogicCore::OnDestroy() {
   MBLogicNode::OnDestroy();
+  FrameSyncMgr::EndPictures();
   mInstance = {};
   X2MBridge::ShutdownStaticInstance();
 }
 
-void MLogicCore::Update() { Step(FP::FromFloat(float(Time::Delta()))); }
+void MLogicCore::Update() {
+  FrameSyncMgr::OnPicture();
+  Step(FP::FromFloat(float(Time::Delta())));
+}
 
 void MLogicCore::Step(FP deltaTime) {
   UpdateLogicTree();

@@ -4,6 +4,7 @@
 #include "battle/sync/battle_messages.h"
 #include "battle/sync/frame_inputs.h"
 #include "battle/sync/input_mgr.h"
+#include "battle/world/battle_data.h"
 #include "battle/world/timer_system.h"
 #include "proto/frame_sync.h"
 #include "shell/events/network.h"
@@ -180,6 +181,50 @@ TEST_F(FrameClock, FreesAfterEachFrameWhatNobodyRefersToAnyMore) {
       0.2_fp);
   EXPECT_EQ(After(660), 10);
   EXPECT_EQ(freed, dropped + 1);
+}
+
+TEST_F(FrameClock, ABattleAloneWaitsWhileNothingIsDrawn) {
+  FrameSyncMgr::OnPicture();
+  EXPECT_EQ(After(660), 10);  // the logic alone was held up
+  EXPECT_EQ(After(60'000), 0);
+  FrameSyncMgr::OnPicture();
+  EXPECT_EQ(After(66), 1);
+  run.Wait(60'000);
+  FrameSyncMgr::OnPicture();  // before the logic has noticed anything
+  EXPECT_EQ(After(66), 1);
+  FrameSyncMgr::EndPictures();
+}
+
+// The server has no input of his for the frame, and the next one comes back.
+TEST_F(FrameClock, SendsAgainWhatCameTooLate) {
+  run.Step();
+  run.InTeam();
+  const int64_t own = BattleRun::Get().uin;
+  const auto sent = [&] {
+    run.Step();
+    std::vector<std::pair<int, int>> skills;  // with their frames
+    for (const auto& event : run.Take<LMEvent_SendUdpSyncData>()) {
+      const auto& input = dynamic_cast<const TFrameOnePlayerInput&>(*event.tarsMsg);
+      const auto& skill = input.PlayerInput->oprateSkills;
+      skills.emplace_back(input.FrameID, skill ? skill->nSkillID : 0);
+    }
+    return skills.at(0);
+  };
+  sent();
+  for (const int skill : {2001, 2002, 2003}) run.Hero().BattleData().AddSKillFrame(skill, true);
+  const auto [first, chosen] = sent();
+  EXPECT_EQ(chosen, 2001);
+  EXPECT_EQ(sent().second, 2002);
+  const auto answer = [&](int frame) {
+    const auto input = InputOf(own, 0);
+    input->FrameID = frame;
+    GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {Frames({run.World().CurTick}, {input})});
+  };
+  answer(first + 1);
+  EXPECT_EQ(sent().second, 2001);
+  EXPECT_EQ(sent().second, 2003);
+  answer(first + 2);
+  EXPECT_EQ(sent().second, 0);
 }
 
 TEST_F(FrameClock, StandsStillUntilTheLastWindowThatPausesCloses) {
