@@ -154,12 +154,13 @@ void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
   answer->ack_seq_id = seq;
   SendPacket(answer);
   const SCRudpCorePacket& core = packet.RudpCorePacket;
-  if (!core.tarsStruct) {  // a newer server's message, or a damaged one
+  const Ref<TarsStruct> record = core.Record();
+  if (!record) {  // a newer server's message, or a damaged one
     Diagnostic::Error("HandleRUDP_SC_Data ReadPacket error:{0}", seq);
   } else if (X2MBridge::IsValid()) {
-    X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(core.tars_msg_id), .msgBody = core.tarsStruct});
+    X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(core.tars_msg_id), .msgBody = record});
   } else {
-    Diagnostic::Error("X2MBridge error:{0}", core.tarsStruct->GetString());
+    Diagnostic::Error("X2MBridge error:{0}", record->GetString());
   }
 }
 

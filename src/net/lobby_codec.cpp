@@ -48,10 +48,11 @@ bool MsgDecoder::decodePackages(std::string_view& unread) {
   if (unread.size() < lengthSize) return false;
   uint32_t length;
   RawPacket(unread.substr(0, lengthSize)).Read(length);
-  if (length >> 31) {  // a mark of the server's for some error, without a message
+  if (length >> 31) {  // a mark of the server's for some error: it counts as a message that nobody can read
     Diagnostic::Error("[ERROR]decodePackages pkgSize:{0}", int32_t(length));
+    AddToMsgQueue("");
     unread.remove_prefix(lengthSize);
-    return false;
+    return true;
   }
   if (length < lengthSize || length > longestFrame) throw Failure("a frame of " + std::to_string(length) + " bytes");
   if (unread.size() < length) return false;
@@ -63,7 +64,7 @@ bool MsgDecoder::decodePackages(std::string_view& unread) {
 void MsgDecoder::AddToMsgQueue(std::string envelope) {
   const std::lock_guard hold(lock);
   if (msgQueueSize > mostUnread) throw Failure("more messages than anybody reads");
-  msgQueueSize += envelope.size();
+  msgQueueSize += RoomOf(envelope);
   msgQueue.push_back(std::move(envelope));
 }
 

@@ -33,6 +33,9 @@ class MsgDecoder {
   static MsgPackage DecodePackage(std::string_view envelope);
   static E_MSG_ID IdOf(std::string_view envelope);
   static constexpr std::size_t mostUnread = 16 << 20;  // bytes that may wait here, and with who fetches them
+  static std::size_t RoomOf(const std::string& envelope) {
+    return envelope.size() + 64;
+  }  // also an empty one takes some
 
  private:
   bool decodePackages(std::string_view& unread);

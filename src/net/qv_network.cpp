@@ -126,7 +126,6 @@ void QVNetwork::OpenConnection() {
   connection->SetReceiveTimeOut(recv_time_out);
   for (std::string& frame : std::exchange(waiting, {})) connection->SendData(std::move(frame));
   connectStart = lastTime_CheckNetWorkReachable = Clock::Get().Monotonic();
-  connectTimedOut = false;
   connection->ConnectServer();
 }
 
@@ -161,9 +160,8 @@ void QVNetwork::Update() {
     return one->HasEnded();
   });
   if (requestOpenConnect && netFSM && netFSM->Loaded()) OpenConnection();
-  if (connection && !Error && !connectTimedOut && !connection->IsConnected() &&
-      Clock::Get().Monotonic() - connectStart >= 6 * second) {
-    connectTimedOut = true;
+  if (connection && !Error && !connection->IsConnected() && Clock::Get().Monotonic() - connectStart >= 6 * second) {
+    CloseConnection();  // it could still come up, and nobody would hear it
     OnError("Connected timeOut");
   }
   if (!Error && IsConnected()) {
@@ -226,7 +224,7 @@ void QVNetwork::AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message) {
 void QVNetwork::FetchMessages() {
   if (msgQueueSize > MsgDecoder::mostUnread) return;
   for (std::string& envelope : connection->decoder.FetchAllMsgQueue()) {
-    msgQueueSize += envelope.size();
+    msgQueueSize += MsgDecoder::RoomOf(envelope);
     msgQueue.push_back(std::move(envelope));
   }
 }
@@ -243,7 +241,7 @@ void QVNetwork::HandleMessageQueue() {
       continue;
     }
     MsgPackage package = MsgDecoder::DecodePackage(*envelope);
-    msgQueueSize -= envelope->size();
+    msgQueueSize -= MsgDecoder::RoomOf(*envelope);
     envelope = msgQueue.erase(envelope);
     unreadable = package.msgBody ? 0 : unreadable + 1;
     if (package.msgBody) due.push_back(std::move(package));

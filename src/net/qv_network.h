@@ -60,7 +60,7 @@ class QVNetwork : public QVBehaviour {
   int unreadable = 0;                // messages in a row
   static constexpr int mostUnreadable = 100;
   Weak<VisualFSM> netFSM;  // enters the state of the same name; no connection is opened before it has loaded
-  bool requestOpenConnect = false, Error = false, connectTimedOut = false;
+  bool requestOpenConnect = false, Error = false;
   int64_t connectStart = 0, lastTime_CheckNetWorkReachable = 0;
   int64_t ConnectTimeFirst = 0;  // of a series of attempts; 0: none is under way
   bool EnableMsgProcess = true;

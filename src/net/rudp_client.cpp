@@ -42,15 +42,16 @@ void RUdpClient::Start(const std::string& host, int port) {
   if (IsRunning()) Diagnostic::Error("RUdpClient Init m_client is not null");
   Stop();
   if (!search || search->stage != Socket::Searching || search->host != host || search->port != port) {
-    search = Make<Socket>(host, port);
+    const auto socket = Make<Socket>(host, port);
     if (IsNumericHost(host)) {
-      search->OpenAt(host);
+      socket->OpenAt(host);
     } else {
-      std::thread([socket = search, resolve = SocketConnection::Resolve] {
+      std::thread([socket, resolve = SocketConnection::Resolve] {
         NameThread("Finder");
         socket->Find(resolve);
       }).detach();
     }
+    search = socket;
   }
   m_client.Set(search);
 }

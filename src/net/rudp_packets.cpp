@@ -64,11 +64,16 @@ void SCRudpCorePacket::ReadPacket(RawPacket& packet) {
   packet.Read(tars_msg_type);
   packet.Read(uin);
   packet.Read(length);
+  bytes = packet;
+}
+
+Ref<TarsStruct> SCRudpCorePacket::Record() const {
   std::string problem;
   try {
-    tarsStruct = ProtobufMsgID::BytesToTarsStruct(E_MSG_ID(tars_msg_id), packet.Rest());
+    if (auto record = ProtobufMsgID::BytesToTarsStruct(E_MSG_ID(tars_msg_id), bytes.Rest())) return record;
   } catch (const Failure& failure) { problem = std::string(" ") + failure.what(); }
-  if (!tarsStruct) Diagnostic::Error("SCRudpCorePacket ReadPacket error:{0}{1}", Dump(packet.Done()), problem);
+  Diagnostic::Error("SCRudpCorePacket ReadPacket error:{0}{1}", Dump(bytes.Done()), problem);
+  return nullptr;
 }
 
 void RUDP_SC_Data::ReadPacket(RawPacket& packet) {

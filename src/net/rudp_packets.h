@@ -145,7 +145,8 @@ struct RUDP_SC_KEEPALIVE : PacketOf<RUDP_SC_KEEPALIVE, eRUDP_SC_KEEPALIVE> {
 struct SCRudpCorePacket {
   uint32_t tars_msg_id = 0, uin = 0;
   uint8_t tars_msg_type = 0;
-  Ref<TarsStruct> tarsStruct;  // none when it cannot be decoded
+  RawPacket bytes;                 // read up to the record, which takes many times their room
+  Ref<TarsStruct> Record() const;  // none when it cannot be decoded
   void ReadPacket(RawPacket& packet);
 };
 struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {

@@ -89,13 +89,15 @@ void IpPollManager::SetCurrConnectIpPort(const std::string& ip, int port) {
 
 void IpPollManager::SetIpPortConnectSuccess(const std::string& ip, int port) {
   SetCurrConnectIpPort(ip, port);
-  const auto known =
-      std::ranges::find_if(vecPollIpPortList, [&](const IpPort& one) { return one.ip == ip && one.port == port; });
-  curIpPortIndex = 0;
-  if (known != vecPollIpPortList.end())
-    curIpPortIndex = std::size_t(known - vecPollIpPortList.begin());
-  else if (!ip.empty())
-    vecPollIpPortList.push_back({.ip = ip, .port = port});
+  const int known = SearchIpPortIndex({.ip = ip, .port = port});
+  curIpPortIndex = std::size_t(std::max(known, 0));
+  if (known < 0 && !ip.empty()) vecPollIpPortList.push_back({.ip = ip, .port = port});
+}
+
+int IpPollManager::SearchIpPortIndex(const IpPort& address) const {
+  const auto known = std::ranges::find_if(
+      vecPollIpPortList, [&](const IpPort& one) { return one.ip == address.ip && one.port == address.port; });
+  return known == vecPollIpPortList.end() ? -1 : int(known - vecPollIpPortList.begin());
 }
 
 // --- the cache
@@ -124,6 +126,11 @@ IpPort IpPollManager::GetCacheMatchIpPort() const {
       return one;
   }
   return {};
+}
+
+const IpPort* IpPollManager::CheckNetWorkTypeHasCacheIpPort(const std::string& type) const {
+  const auto found = std::ranges::find(vecCachedIpPortList, type, &IpPort::netWorkType);
+  return found == vecCachedIpPortList.end() ? nullptr : &*found;
 }
 
 void IpPollManager::WriteCache() const {

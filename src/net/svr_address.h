@@ -36,7 +36,10 @@ class IpPollManager {
   void SetCurrConnectIpPort(const std::string& ip, int port);
   void SetIpPortConnectSuccess(const std::string& ip, int port);  // it comes first next time
   void SaveIpPortToCache(IpPort address);
-  IpPort GetCacheMatchIpPort() const;  // that was good within a day
+  IpPort GetCacheMatchIpPort() const;                                           // that was good within a day
+  const IpPort* CheckNetWorkTypeHasCacheIpPort(const std::string& type) const;  // or none
+  int SearchIpPortIndex(const IpPort& address) const;                           // in the list, or -1
+  void reset() { curIpPortIndex = 0; }
 
   std::string HostUrl;
   int Port = 0;

@@ -220,6 +220,29 @@ TEST_P(TeamBattle, GoesFromTheMatchToTheFinish) {
   EXPECT_FALSE(BattleRun::Get().room);
 }
 
+// Else he would be in the battle of those devices that were not ready yet.
+TEST_P(TeamBattle, WhoIsPutOutBeforeTheStartIsPutOutWithIt) {
+  EnterRoom(1);
+  const auto putOut = [&](int place) {
+    const auto notice = Make<TNotifyPVPKickOff>();
+    notice->MemPos = uint8_t(place);
+    Answer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
+  };
+  putOut(1);
+  EnterBattle();
+  EXPECT_THAT(heardByLogic, IsEmpty());
+  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+  CGameBoot::Instance()->EnterToLobby();
+  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+
+  battle = std::make_unique<TestBattleServer>();
+  EnterRoom(2);
+  EnterBattle();
+  putOut(2);  // the player himself
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+}
+
 TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
   EnterRoom(1);                                   // the members' profiles never come
   battle = std::make_unique<TestBattleServer>();  // and the next match has another server

@@ -258,6 +258,35 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAThreadOfItsOwn) {
   SocketConnection::Resolve = ResolveHost;
 }
 
+// A record takes many times the room of its bytes.
+TEST_F(BattleChannel, ReadsWhatComesEarlyInItsTurn) {
+  bool lost = true;
+  TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
+    const bool isFirst = !toServer && datagram[1] == 32 && TestBattleServer::Read(datagram, 16, 8) == 1000;
+    return isFirst && lost ? Link::Drop : Link::Pass;
+  }));
+  Connect(server);
+  server.Send(server.Client(), pushes, Push(1));
+  server.Send(server.Client(), pushes, "\x0D\x01");  // which is no such record
+  Take();
+  Run(&server, 100);
+  const auto isDamaged = testing::Contains(testing::StartsWith("SCRudpCorePacket"));
+  EXPECT_THAT(Take(), testing::Not(isDamaged));
+  lost = false;
+  Run(&server, 1000);
+  EXPECT_THAT(Take(), isDamaged);
+  EXPECT_EQ(main->heard.size(), 1u);
+}
+
+TEST_F(BattleChannel, AnAddressThatIsNoGoodFailsAtEachAttempt) {
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    EXPECT_THROW(GameUdpClient::RudpConnect("255.255.255.255", 9), Failure);
+  }
+  TestBattleServer server;
+  Connect(server);
+  EXPECT_TRUE(server.HasClient());
+}
+
 TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
   TestBattleServer server;
   Connect(server);

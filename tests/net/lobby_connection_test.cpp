@@ -275,6 +275,41 @@ TEST_F(Lobby, AServerThatOnlyTalksNonsenseIsLeft) {
   };
   receive(16);
   EXPECT_THROW(receive(2), Failure);
+
+  MsgDecoder empty;  // also little ones take room
+  const std::string little = TestLobbyServer::Framed("");
+  std::string many;
+  for (int i = 0; i < 300'000; ++i) many += little;
+  EXPECT_THROW(empty.DecoderFromByteArray(many), Failure);
+}
+
+TEST_F(Lobby, NothingIsHeldUpByAMarkOfTheServers) {
+  Connect();
+  const std::string mark("\xFF\0\0\x01", 4);
+  server.Write(mark + mark + Notice("a") + mark);
+  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  std::string marks;
+  for (int i = 0; i < 200; ++i) marks += mark;
+  server.Write(marks);
+  EXPECT_TRUE(Until([&] { return server.accepted == 2; }));
+}
+
+TEST_F(Lobby, NoAttemptComesUpWhileThePlayerIsAsked) {
+  const auto found = std::make_shared<std::atomic<bool>>(false);  // their threads may outlive the test
+  SocketConnection::Resolve = [found](const std::string& host) {
+    found->wait(false);
+    return ResolveHost(host);
+  };
+  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  Pass(30);
+  ASSERT_TRUE(AsksThePlayer());
+  *found = true;
+  found->notify_all();
+  for (int i = 0; i < 100; ++i) {
+    Frame();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ASSERT_FALSE(NetWorkMgr::IsConnected());
+  }
 }
 
 TEST_F(Lobby, AFailingHandlerCostsOneMessage) {

@@ -32,8 +32,6 @@ void Battle_Module::OnCreate() {
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_DISCARD_ITEM, this,
                        &M::PassOn<E_MSG_UDP_ID_NOTIFY_POP_DISCARD_ITEM, TNotifyPopDiscardItem>);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_FINISH_PLAYER, this, &M::Note<TNotifyPVPFinishPlayer>);
-  Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, this,
-                       &M::PassOn<E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, TNotifyPVPKickOff>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, this, &M::ParserRudpPvpPlayerStateNotify);
   Udp::addRecvCallback(E_MSG_UDP_ID_REQ_FRAME, this, &M::PassOn<E_MSG_UDP_ID_REQ_FRAME, TMsgResFrame>);
   ProtoController::addRecvCallback(E_MSG_ID_GET_MEMBER_INFO_BATCH, this, &M::OnMembers);

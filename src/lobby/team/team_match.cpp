@@ -31,6 +31,7 @@ void TeamMatch::OnCreated() {
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, this, &TeamMatch::OnLoadingProgress);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_READY, this, &TeamMatch::OnReady);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_START, this, &TeamMatch::OnStart);
+  Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, this, &TeamMatch::OnKickOff);
 }
 
 void TeamMatch::Next(double seconds, void (TeamMatch::*step)()) {
@@ -201,4 +202,15 @@ void TeamMatch::OnStart(const Ref<TNotifyPVPStart>& rsp) {
   if (stage != Stage::Loads) return;
   stage = Stage::Plays;
   X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_PVP_PUSH_START, .tarsMsg = rsp});
+  for (const auto& notice : std::exchange(leaving, {})) OnKickOff(notice);
+}
+
+// Some devices have a battle before the start, and others have none yet: all hear of him with the start.
+void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
+  if (stage == Stage::Plays) {
+    return X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, .tarsMsg = notice});
+  }
+  leaving.push_back(notice);
+  const auto* const own = Own();
+  if (own && own->cMemPos == notice->MemPos) X2MBridge::Post(NMEvent_UDPOffLine{});
 }

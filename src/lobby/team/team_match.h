@@ -42,6 +42,7 @@ class TeamMatch : public Object {
   void OnLoadingProgress(const Ref<TNotifyPopLoadingProgress>& rsp);
   void OnReady(const Ref<TMsgResPVPReady>& rsp);
   void OnStart(const Ref<TNotifyPVPStart>& rsp);
+  void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);
   void ReportAgain();
   void GiveUp();  // the room goes on without him
   void Finish();
@@ -49,9 +50,10 @@ class TeamMatch : public Object {
 
   Ref<RunningRoutine> next;  // what he does when nothing comes meanwhile
   Ref<TMsgReqPopLoadingProgress> lastReport;
-  bool knocked = false;  // asked for the room on this connection, and has no answer
-  int asked = 0;         // for the members
-  int unanswered = 0;    // of such questions, also of earlier matches
-  int ofEarlier = 0;     // so many of the next answers are not for this match
-  int question = 0;      // to the player, whether to try again
+  std::vector<Ref<TNotifyPVPKickOff>> leaving;  // before the start
+  bool knocked = false;                         // asked for the room on this connection, and has no answer
+  int asked = 0;                                // for the members
+  int unanswered = 0;                           // of such questions, also of earlier matches
+  int ofEarlier = 0;                            // so many of the next answers are not for this match
+  int question = 0;                             // to the player, whether to try again
 };
