@@ -355,6 +355,14 @@ TEST(StoredSettings, SurviveARunAndADamagedFile) {
     kept << std::ifstream(file + ".damaged").rdbuf();
     EXPECT_EQ(kept.str(), damaged);
   }
+
+  const std::string locked = folder / "locked";  // as it is for a moment
+  std::filesystem::create_directory(locked);
+  StoredSettings::Open(locked);
+  EXPECT_EQ(TakeFailures().size(), 1);
+  StoredSettings::Set("name", "new");
+  StoredSettings::Save();
+  EXPECT_TRUE(std::filesystem::is_directory(locked));
   StoredSettings::Open("");
   std::filesystem::remove_all(folder);
 }

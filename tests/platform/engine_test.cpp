@@ -229,6 +229,24 @@ TEST_F(EngineTest, WhoIsDestroyedDoesNotHearOfTheQuit) {
 }
 
 // Those who wait for it would wait for ever, and all later loads behind them.
+TEST_F(EngineTest, WhatWaitsMayAskForMoreWhenItEndsWithTheClient) {
+  struct Asks {
+    int more;
+    ~Asks() {
+      if (more > 0) Engine::NextFrame([next = std::make_shared<Asks>(more - 1)] {});
+    }
+  };
+  for (int i = 0; i < 10; ++i) Engine::NextFrame([asks = std::make_shared<Asks>(3)] {});
+  std::weak_ptr<int> last;
+  {
+    const auto held = std::make_shared<int>();
+    last = held;
+    Engine::NextFrame([held] {});
+  }
+  Engine::Quit();
+  EXPECT_TRUE(last.expired());
+}
+
 TEST_F(EngineTest, ASceneThatCannotBeBuiltFailsItsLoad) {
   Scenes::Add("broken", [] { throw Failure("no ground"); });
   const auto loaded = Scenes::Load("broken");

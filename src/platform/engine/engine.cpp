@@ -114,6 +114,12 @@ void Engine::Frame() {
 
 void Engine::NextFrame(std::function<void()> result) { results.push_back(std::move(result)); }
 
+// What waits may ask the engine for something new in its own end.
+template <class... Lists>
+static void Empty(Lists&... lists) {
+  while (!(lists.empty() && ...)) (void(std::exchange(lists, {})), ...);
+}
+
 void Engine::Quit() {
   for (const auto& component : std::vector(awake)) {
     if (!component->destroyed) Guard("OnApplicationQuit", *component, &Component::OnApplicationQuit);
@@ -123,11 +129,7 @@ void Engine::Quit() {
     StoredSettings::Save();
   } catch (...) { ReportFailure("stored settings"); }
   for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) list->clear();
-  results.clear();
-  inputs.clear();
-  routines.clear();
-  calls.clear();
-  tweens.clear();
+  Empty(results, inputs, routines, calls, tweens);
   Input::Reset();
   frameTime = {};
   Time::scale = 1;

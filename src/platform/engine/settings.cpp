@@ -22,9 +22,16 @@ void StoredSettings::Open(std::string file) {
   changed = false;
   std::error_code unreadable;
   if (!std::filesystem::exists(path, unreadable) && !unreadable) return;
+  std::ifstream stream(path, std::ios::binary);
+  std::ostringstream bytes;
+  if (stream.is_open() && stream.peek() != EOF) bytes << stream.rdbuf();
+  if (!stream.is_open() || stream.bad() || bytes.bad()) {  // nobody knows what is in it: this run leaves it alone
+    try {
+      throw Failure("cannot be opened");
+    } catch (...) { ReportFailure(("stored settings " + std::exchange(path, "")).c_str()); }
+    return;
+  }
   try {
-    std::ostringstream bytes;
-    if (!(bytes << std::ifstream(path, std::ios::binary).rdbuf())) throw Failure("empty or unreadable");
     const Json stored = Json::Parse(bytes.str());
     if (!stored.IsObject()) throw Failure("no table");
     for (const auto& [name, value] : stored.Fields()) table[name] = value;

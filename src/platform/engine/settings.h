@@ -6,7 +6,9 @@
 #include <string_view>
 
 struct StoredSettings {
-  static void Open(std::string file);  // reads it; a damaged one is put aside and the table starts empty
+  // Reads it. A damaged one is put aside and the table starts empty. One that cannot be opened stays as it is, and
+  // nothing is stored in this run.
+  static void Open(std::string file);
 
   static std::string Text(std::string_view name, std::string otherwise = "");
   static int64_t Number(std::string_view name, int64_t otherwise = 0);

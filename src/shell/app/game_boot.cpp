@@ -293,6 +293,9 @@ Routine CGameBoot::LoadRoleSelectScene() {
 
 Routine CGameBoot::LoadMainStartScene() {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
+  SetSceneState(ESceneState::Lobby);
+  CGameMgr::Instance().EndAllPauses();
+  CGameMgr::Instance().SetTimeScale(1);
   TearDownLauncher();
   ModuleBase::ForgetAll();  // only a log-out leads here: the next player begins with nothing of this one's
   co_await Until(Scenes::Load("MainStart"));
