@@ -50,7 +50,7 @@ bool EntityView::MakeModel(const std::string& path, float scale, const char* nam
   }
   Mask->SetEntity();
   const ShownEntity* const shown = Shown();
-  if (shown && shown->isHidden) GetNode().SetActive(false);
+  if (shown && shown->isHidden) SetActive(false);
   return true;
 }
 
@@ -67,7 +67,14 @@ void EntityView::UnbindView() {
 
 // --- the bar. Only heroes have one that is seen, and only in a battle.
 
-static bool HasVisibleSlider(const BaseEntity& entity) { return entity.TypeEntity == ETypeEntity::Hero; }
+bool EntityView::IsSliderSeen() const {
+  return BaseEntSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero && CGameBootState::IsBattleState() &&
+         GetNode().Active();
+}
+
+void EntityView::UpdateSlider() {
+  if (mHpSlider) mHpSlider->GetNode().SetActive(IsSliderSeen());
+}
 
 void EntityView::InitSlider() {
   const Node* const original = ResourceMgr::LoadGameObj(SliderPath());
@@ -78,14 +85,13 @@ void EntityView::InitSlider() {
   mHpSlider = &slider;
   slider.Reset();
   if (const ShownEntity* const shown = Shown()) slider.SetProcess(int(shown->HP), int(shown->maxHP));
-  const bool isHero = HasVisibleSlider(*BaseEntSelf);
-  slider.SetTarget(GetNode(), IsSelf && isHero);
-  node.SetActive(isHero && CGameBootState::IsBattleState());
+  slider.SetTarget(GetNode(), IsSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero);
+  UpdateSlider();
 }
 
 void EntityView::SetActive(bool active) {
   BaseEntityView::SetActive(active);
-  if (mHpSlider) mHpSlider->GetNode().SetActive(active && BaseEntSelf && HasVisibleSlider(*BaseEntSelf));
+  UpdateSlider();
 }
 
 // --- hits and numbers
@@ -229,22 +235,12 @@ void EntityView::PlayEffect(int fxID, Quaternion rotation, ViewPool::Receive cal
   });
 }
 
-static void TakeAway(Weak<Lent>& effect) {
-  if (effect) ViewPool::GiveBack(effect->GetNode());
-  effect = {};
-}
-
 void EntityView::PlayActiveDisableEffect(bool isActive, int fxID) {
-  const auto effect = isActive ? &EntityView::ActiveEffectGo : &EntityView::DisableEffectGo;
-  TakeAway(this->*effect);
-  CallLater("weapon effect", 0.1, [=, this] {
-    PlayEffect(fxID, {}, [=, view = Weak<EntityView>(this)](Weak<Lent> made) {
-      if (view) view.Get()->*effect = made;
-    });
-  });
+  HeldEffect& effect = isActive ? ActiveEffectGo : DisableEffectGo;
+  CallLater("weapon effect", 0.1, [this, fxID, receive = effect.Take()] { PlayEffect(fxID, {}, receive); });
 }
 
-void EntityView::DestroyActiveFxOnDisableEff() { TakeAway(ActiveEffectGo); }
+void EntityView::DestroyActiveFxOnDisableEff() { ActiveEffectGo.LetGo(); }
 
 void EntityView::OnAddFollowEntity(BaseEntityView* follower) {
   Node* const middle = Mask ? Mask->EffectMask.Get() : nullptr;

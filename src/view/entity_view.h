@@ -69,10 +69,12 @@ class EntityView : public BaseEntityView {
 
  protected:
   void OnEntityBindView();  // after OnBaseBindView
-  // Puts the figure on it. Without one, or without a mask on it, the battle never hears of this view.
+  // Puts the figure on it; false without one, or without a mask on it.
   bool MakeModel(const std::string& path, float scale = 1, const char* nameInLog = "MonsterView");
   virtual const char* SliderPath() const { return "Prefab/UI/HpSlider"; }
   virtual void InitSlider();
+  virtual bool IsSliderSeen() const;
+  void UpdateSlider();  // whenever that may have changed
   virtual void OnMaxHpChange(int64_t /*before*/, int64_t /*after*/, int64_t /*current*/) {}
   Weak<HpSlider> mHpSlider;
 
@@ -85,6 +87,6 @@ class EntityView : public BaseEntityView {
   std::array<Weak<Node>, mounts> mWeaponRoots;   // that were used
   std::array<Weak<Node>, mounts> mWeaponDict;    // the models there
   std::array<bool, mounts> mSecondWeaponDict{};  // a weapon that brings a second one was there
-  Weak<Lent> ActiveEffectGo, DisableEffectGo;
+  HeldEffect ActiveEffectGo, DisableEffectGo;
   std::vector<std::pair<Weak<SkinnedMeshRenderer>, Ref<Material>>> visible;  // what it looks like, while nobody sees it
 };

@@ -62,6 +62,7 @@ void MarlGameViewMgr::CallDestroy() {
   SetCamFollowTarget(nullptr);
   ViewDic.clear();
   mEffViewDic.clear();
+  effectsToCome.clear();
   FloorTiles.clear();
   mFuncList.clear();
   mLastTipTime = 0;
@@ -202,9 +203,11 @@ void MarlGameViewMgr::RemoveFloorTiles() {
 // --- the views of area effects
 
 void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string& path, Vector3 scale, int callerID) {
-  if (Test_DisAble_Eff || mEffViewDic.contains(entity->ID)) return;
+  if (Test_DisAble_Eff || mEffViewDic.contains(entity->ID) || !effectsToCome.insert(entity->ID).second) return;
   EffectCache().GetAsync(path, [=, this](Weak<Lent> effect) {
+    const bool isWanted = effectsToCome.erase(entity->ID);
     if (!effect) return Diagnostic::Error("BindEffView error path: {0}", path);
+    if (!isWanted) return void(ViewPool::GiveBack(effect->GetNode()));
     PlaceEffect(*entity, effect->GetNode(), path, scale, callerID);
     Bind(entity, {&effect->GetNode(), effect}, mEffViewDic);
   });
@@ -229,6 +232,7 @@ void MarlGameViewMgr::PlaceEffect(const EffectEntity& entity, Node& effect, cons
 }
 
 void MarlGameViewMgr::UnbindEffView(int id) {
+  effectsToCome.erase(id);
   const auto found = mEffViewDic.extract(id);
   if (found.empty() || found.mapped().IsOver()) return;
   const auto* const view = found.mapped().node->Get<EffectView>();

@@ -8,6 +8,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -149,6 +150,7 @@ class MarlGameViewMgr : public Object {
   Weak<Node> mEntRoot, mObjPoolParent, mEffectPoolParent, mMapEffRoot, mMapRoot, mFoodRoot, mUIRoot, mMonsterRoot,
       mBulletRoot, mNeutralTrapRoot, mMechanismRoot, _UIRoot_Common;
   std::map<int, Shown> ViewDic, mEffViewDic;
+  std::set<int> effectsToCome;  // whose templates load
   std::vector<Weak<CRoomObjGoodView10100>> FloorTiles;
   int mHostID = -1;  // of the own hero
   Weak<CamFollowTarget> CamFollow;

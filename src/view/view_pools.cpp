@@ -62,6 +62,10 @@ void ViewPool::Cache(Weak<Lent> object, Node* parent) {
   Shelf& shelf = shelves[object->key];
   std::erase(shelf.inUse, object);
   object->Destroy();  // from here on it is lent to nobody
+  const auto onIt = node.Below<Lent>(true);
+  for (const Weak<Lent>& other : std::vector<Weak<Lent>>(onIt.begin(), onIt.end())) {
+    if (other) GiveBack(other->GetNode());
+  }
   for (BaseEntityView* const view : node.All<BaseEntityView>()) view->OnCache();
   node.SetParent(parent ? parent : Root());
   node.SetActive(false);
@@ -77,6 +81,22 @@ bool ViewPool::GiveBack(const Node& node) {
   if (!lent || !lent->pool) return false;
   lent->pool->Cache(lent);
   return true;
+}
+
+ViewPool::Receive HeldEffect::Take() {
+  LetGo();
+  place = std::make_shared<Weak<Lent>>();
+  return [asked = std::weak_ptr(place)](Weak<Lent> effect) {
+    if (const auto wanted = asked.lock())
+      *wanted = effect;
+    else if (effect)
+      ViewPool::GiveBack(effect->GetNode());
+  };
+}
+
+void HeldEffect::LetGo() {
+  const auto held = std::exchange(place, nullptr);
+  if (held && *held) ViewPool::GiveBack((*held)->GetNode());
 }
 
 void ViewPool::Clear(Shelf& shelf) {

@@ -6,6 +6,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -29,7 +30,7 @@ class ViewPool : public Object {
   // Switched on. The parent is for a new one: what has been used before stands where it was given back.
   void GetAsync(const std::string& key, Receive receive, Node* parent = nullptr);  // at once when its template is there
   Weak<Lent> Get(const std::string& key, Node* parent = nullptr);
-  void Cache(Weak<Lent> object, Node* parent = nullptr);  // takes it back; its views forget whom they showed
+  void Cache(Weak<Lent> object, Node* parent = nullptr);  // takes it back with all that is lent onto it
   static bool GiveBack(const Node& node);                 // to the pool that lent it; false when none did
   void Release();                                         // destroys all there is
 
@@ -54,6 +55,16 @@ class ViewPool : public Object {
   Weak<Lent> Lend(const std::string& key, Shelf& shelf, Node* parent, bool later);
   void OnLoaded(const std::string& key, Node* original);
   const std::size_t perCount;  // that wait on a shelf at most
+};
+
+// What somebody shows until he lets go of it, though its template may come later than that.
+class HeldEffect {
+ public:
+  ViewPool::Receive Take();  // for the one asked for; lets go of the former
+  void LetGo();
+
+ private:
+  std::shared_ptr<Weak<Lent>> place;  // none while he wants nothing
 };
 
 // Bullets and effects. Those of a path that nobody has needed for 20 s go, unless a weapon in use fires them.

@@ -199,6 +199,15 @@ TEST_F(BulletViewsTest, LastAsLongAsWhatTheyShow) {
   EXPECT_FALSE(held->Active());
 }
 
+TEST_F(BulletViewsTest, AreNotSeenWhenTheirEffectEndsBeforeTheyAreLoaded) {
+  const auto effect = Make<EffectEntity>();
+  effect->ID = ++lastEffect;
+  views.BindEffView(effect, "Effect/Prefab/Late", {1, 1, 1}, 0);
+  views.UnbindEffView(effect->ID);
+  for (int i = 0; i < 3; ++i) Frame(0.01);
+  EXPECT_THAT(views.EffectPoolRoot()->Below<EffectView>(), IsEmpty());
+}
+
 TEST_F(BulletViewsTest, WarnAndShine) {
   const auto warning = Area("Effect/Prefab/Monster/Pev/Line_Pev", 0);
   const auto& view = TheOnly<EffectView>();

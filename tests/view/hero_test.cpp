@@ -11,6 +11,7 @@
 #include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
+#include "support/failures.h"
 #include "support/stage.h"
 #include "ui/framework/app_panel.h"
 #include "view/animator_view.h"
@@ -118,6 +119,35 @@ TEST_F(HeroTest, SeesHisWeaponCharge) {
   EXPECT_EQ(gauge.fillAmount, 0);
 }
 
+// What its icons and cells are made from is not seen, and nothing is charged yet.
+TEST_F(HeroTest, HasNothingOnHisBarAtFirst) {
+  const auto hero = Come();
+  const HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
+  EXPECT_EQ(On<Image>(bar, "ImgCumulateSlider").fillAmount, 0);
+  EXPECT_FALSE(bar.GetNode().Child("IconItem").Active());
+  EXPECT_FALSE(bar.GetNode().Child("CumulateItem").Active());
+}
+
+TEST_F(HeroTest, ShowsHisHonourOnceHeIsSeen) {
+  const auto hero = Come();
+  PlayerView& view = *ViewOf<PlayerView>(*hero);
+  const Node& honour = view.Bar()->GetNode().Child("ImgAchieIcon");
+  Frame(0.01);
+  view.SetActive(false);  // until he enters
+  for (int i = 0; i < 10; ++i) Frame(0.5);
+  view.SetActive(true);
+  std::string seen;
+  for (int i = 0; i < 12; ++i) {
+    Frame(0.5);
+    seen += honour.Active() ? '+' : '-';
+  }
+  EXPECT_THAT(seen, testing::MatchesRegex("-+\\+\\+\\+\\+\\+\\+-+"));
+  view.SetActive(false);
+  view.SetActive(true);
+  for (int i = 0; i < 4; ++i) Frame(0.5);
+  EXPECT_FALSE(honour.Active());  // it has been seen
+}
+
 // --- hits
 
 TEST_F(HeroTest, NumbersRiseOneAFrameFromThoseWhoAreHit) {
@@ -172,6 +202,24 @@ TEST_F(HeroTest, CarriesWhatIsPlayedOnHim) {
   EXPECT_TRUE(effect->Active());
   Leave(*hero);
   EXPECT_FALSE(effect);  // it went with him
+}
+
+// What a weapon shows while it is in use may be ready only when that is over.
+TEST_F(HeroTest, ShowsNoEffectThatComesTooLate) {
+  const auto hero = Come();
+  EntityView& view = *ViewOf<EntityView>(*hero);
+  const auto shown = [&] {
+    for (int i = 0; i < 3; ++i) Frame(0.1);
+    return view.GetNode().Below<ParticleSystem>().size();
+  };
+  view.PlayActiveDisableEffect(true, 4000098);
+  view.PlayActiveDisableEffect(true, 4000098);
+  EXPECT_EQ(shown(), 1);
+  view.DestroyActiveFxOnDisableEff();
+  EXPECT_EQ(shown(), 0);
+  view.PlayActiveDisableEffect(true, 4000098);
+  view.DestroyActiveFxOnDisableEff();
+  EXPECT_EQ(shown(), 0);
 }
 
 TEST_F(HeroTest, IsInvisibleOnlyUntilHeIsSeenAgain) {
@@ -258,6 +306,33 @@ TEST_F(Ahead, TheOwnHeroMovesBeforeTheLogicDoes) {
   EXPECT_NEAR(x(), 0.5f, 0.01f);
 }
 
+TEST_F(Ahead, WhoIsPutElsewhereIsThereWhateverHisStickDoes) {
+  const auto hero = Come();
+  shown[hero->ID].moveSpd = 5;
+  Publish();
+  Push({1, 0, 0}, 5);
+  shown[hero->ID].position = {0, 0, 30};
+  Publish();
+  Push({1, 0, 0}, 6);
+  EXPECT_NEAR(ViewOf(*hero)->GetNode().World().position.z, 30, 0.5f);
+}
+
+// The battle waits for the view even of a figure that cannot be drawn, or could never end it.
+TEST_F(Ahead, AViewIsThereWithoutItsModel) {
+  struct Logic : Object, IGEventListener {
+    bool HandleEvent(BaseEvent& event) override { return bound = event.As<MLEvent_EntityOnBind>().Entity; }
+    Ref<BaseEntity> bound;
+  };
+  const auto listener = Make<Logic>();
+  X2LBridge::Instance()->AttachListener(MLEvent_EntityOnBind::Key, listener.Get());
+  Assets::AddTemplate("ModelPrefab/Hero/entity100101", [](Node&) {});
+  ErrorLog log;
+  const auto hero = Enter<Player>(ETypeEntity::Hero, 100101);
+  Deliver();
+  EXPECT_EQ(listener->bound, hero);
+  EXPECT_THAT(log.Take(), ElementsAre("[MonsterView] Mask == null"));
+}
+
 TEST_F(Ahead, AMateCanBeHelpedUp) {
   const auto& match = Battle_Module::GetModule().match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>(), nullptr);
   match->stage = TeamMatch::Stage::Plays;
@@ -286,6 +361,9 @@ TEST_F(Ahead, AMateCanBeHelpedUp) {
   expect(false, true, true, 1);  // as long as it takes
   tell(LMEvent_PlayerRevive{.entityID = mate->ID, .bEnd = true});
   tell(LMEvent_MapItemShowName{.entityID = mate->ID});
+  expect(false, true, false, 0);
+  ViewOf(*mate)->SetActive(false);  // he flashes
+  ViewOf(*mate)->SetActive(true);
   expect(false, true, false, 0);
   tell(LMEvent_PlayerDead{.entityID = mate->ID});
   expect(true, false, false, 0);

@@ -116,6 +116,16 @@ TEST_F(ViewsTest, LeaveAloneWhatThePoolHasLentToSomebodyElse) {
   EXPECT_TRUE(second && node.Active());
 }
 
+TEST_F(ViewsTest, KeepNothingThatWasPlayedOnThem) {
+  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, 100101);
+  const Weak<Lent> spark = views.EffectCache().Get("Effect/Spark");
+  const Node& node = spark->GetNode();
+  spark->GetNode().SetParent(&ViewOf(*monster)->GetNode());
+  Leave(*monster);
+  EXPECT_FALSE(spark);
+  EXPECT_EQ(node.Parent(), views.EffectPoolRoot());
+}
+
 TEST_F(ViewsTest, ComeBackWithTheNextMapUnlessTheyPassIt) {
   const auto bullet = Enter(ETypeEntity::Bullet, 80001);
   views.EffectCache().AddNotCache("Effect/Halo");

@@ -93,11 +93,6 @@ void BulletView1010014::OnAttachToEntity(BaseEntityView* host) {
   MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), receive);
 }
 
-void BulletView1010014::OnCache() {
-  if (ReadyEffect) ViewPool::GiveBack(ReadyEffect->GetNode());
-  BulletView2000000::OnCache();
-}
-
 // --- other ways to follow
 
 static constexpr float nearby = 0.01f;  // m: as good as there

@@ -39,7 +39,6 @@ class BulletView2000000 : public BulletBaseView {  // part of it is seen only wh
 class BulletView1010014 : public BulletView2000000 {  // smoulders until it bursts
  public:
   void OnAttachToEntity(BaseEntityView* host) override;
-  void OnCache() override;
 
  private:
   Weak<Lent> ReadyEffect;

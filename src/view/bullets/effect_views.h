@@ -53,13 +53,3 @@ class EffectViewTrailRenderer : public EffectView {
   int tick = 0;
   bool isResetAtFirst = false;
 };
-
-class EffectParticleView : public BaseEntityView {  // grows along the ground alone
- public:
-  using BaseEntityView::SetScale;
-  void SetScale(float scale) override;
-  bool ScaleY = false;  // up, too
-
- private:
-  Child<ParticleSystem> ParticleRoot{this, "Particle System"};
-};

@@ -15,7 +15,7 @@ static float BodyScale(int id) {
 void MonsterView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
-  if (!MakeModel(Format("ModelPrefab/Monster/{0}_01", entity->IDType), BodyScale(entity->IDType))) return;
+  MakeModel(Format("ModelPrefab/Monster/{0}_01", entity->IDType), BodyScale(entity->IDType));
   TellBound();
 }
 
@@ -23,15 +23,16 @@ void AssistView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity->IDType);
-  if (!row || !MakeModel(std::string(row->sModelID), BodyScale(entity->IDType), "FriendView")) return;
+  const bool isMade = row && MakeModel(std::string(row->sModelID), BodyScale(entity->IDType), "FriendView");
   TellBound();
-  ShowWeapon();
+  if (isMade) ShowWeapon();
 }
 
 void NeutralTrapView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
-  if (MakeModel(Format("ModelPrefab/NeutralTrap/{0}_01", entity->IDType), BodyScale(entity->IDType))) TellBound();
+  MakeModel(Format("ModelPrefab/NeutralTrap/{0}_01", entity->IDType), BodyScale(entity->IDType));
+  TellBound();
 }
 
 void EntityCompView15000705::OnHit() {

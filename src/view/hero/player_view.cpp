@@ -32,7 +32,7 @@ void PlayerView::BindView(Ref<BaseEntity> entity) {
   const ShownEntity* const shown = Shown();
   if (shown) PreviewPos = shown->position;
   OnEntityBindView();
-  if (!MakeModel("ModelPrefab/Hero/entity" + std::to_string(entity->IDType))) return;
+  MakeModel("ModelPrefab/Hero/entity" + std::to_string(entity->IDType));
   TellBound();
   CreateName();
   if (IsSelf) { App_Panel::Instance().AddEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput}); }
@@ -45,13 +45,15 @@ void PlayerView::UnbindView() {
   if (IsSelf) App_Panel::Instance().RemoveEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput});
   if (mHeroReviveSld) mHeroReviveSld->GetNode().Destroy();
   if (mNameCtrl) ViewPool::GiveBack(mNameCtrl->GetNode());
-  if (ReviveEffect) ViewPool::GiveBack(ReviveEffect->GetNode());
+  ReviveEffect.LetGo();
   mNameCtrl = {};
+  isDown = false;
   EntityView::UnbindView();
 }
 
 void PlayerView::InitSlider() {
   const ShownEntity* const shown = Shown();
+  isDown = false;
   if (CGameBootState::IsBattleState()) EntityView::InitSlider();
   if (HeroHpSlider* const bar = Bar()) {
     if (shown) bar->SetSheidldProgress(int(shown->shield), int(shown->maxShield));
@@ -96,7 +98,8 @@ bool PlayerView::HandleEvent(BaseEvent& event) {
 
 bool PlayerView::OnEventDead(const LMEvent_PlayerDead& evt) {
   if (evt.entityID != EntID) return false;
-  if (mHpSlider) mHpSlider->GetNode().SetActive(!evt.bDead);
+  isDown = evt.bDead;
+  UpdateSlider();
   if (mHeroReviveSld) { mHeroReviveSld->GetNode().SetActive(evt.bDead && !evt.allDead && Battle_Module::IsTeamMode()); }
   if (Mask) Mask->SetGray(evt.bDead);
   if (IsSelf && evt.bDead) VUDEVIzorazo::TrackDeath(std::to_string(BaseEntSelf->IDType));
@@ -113,12 +116,8 @@ bool PlayerView::OnShowRevive(const LMEvent_PlayerRevive& evt) {
 void PlayerView::SetReviveSlider(float share, bool start, bool end) {
   constexpr int helped = 4000214;
   if (mHeroReviveSld) mHeroReviveSld->SetFillAmount(share);
-  if (start) {
-    PlayEffect(helped, GetNode().World().rotation, [view = Weak<PlayerView>(this)](Weak<Lent> effect) {
-      if (view) view->ReviveEffect = effect;
-    });
-  }
-  if (end && ReviveEffect) ViewPool::GiveBack(ReviveEffect->GetNode());
+  if (start) PlayEffect(helped, GetNode().World().rotation, ReviveEffect.Take());
+  if (end) ReviveEffect.LetGo();
 }
 
 // --- his bar
@@ -175,8 +174,11 @@ void PlayerView::SetPlace(Vector3 position) {
   GetNode().SetWorld(world);
 }
 
-// A step ahead by the stick, which counts when the logic has answered; else towards where he is.
+// A step ahead by the stick, which counts when the logic has answered; else towards where he is. Who has been put
+// elsewhere is there at once, whatever his stick does.
 void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
+  const bool isElsewhere = PreviewPos.DistanceTo(shown.position) > 5;
+  if (isElsewhere) PreviewPos = shown.position;
   const TSVector direction = std::exchange(inputDir, {});
   if (direction.Length() > 0 && !shown.isDizzy && !shown.isDead) {
     const TSVector step = direction.Normalized() * (shown.moveSpd * FP::FromFloat(float(Time::Delta())));
@@ -184,9 +186,7 @@ void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
     return;
   }
   bLastInput = false;
-  if (PreviewPos.DistanceTo(shown.position) > 5)
-    PreviewPos = shown.position;
-  else if (shown.viewMayFollow)
+  if (!isElsewhere && shown.viewMayFollow)
     PreviewPos = PreviewPos.Lerp(shown.position, Battle_Module::IsTeamMode() ? 0.21_fp : 0.3_fp);
 }
 

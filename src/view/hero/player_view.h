@@ -36,6 +36,7 @@ class PlayerView : public EntityView, public IGEventListener {
   void Update() override;
   const char* SliderPath() const override { return "Prefab/UI/HeroHpSlider"; }
   void InitSlider() override;
+  bool IsSliderSeen() const override { return !isDown && EntityView::IsSliderSeen(); }
   void OnMaxHpChange(int64_t before, int64_t after, int64_t current) override;
   void CreateName();
   void SetNameShow(bool show);
@@ -49,7 +50,8 @@ class PlayerView : public EntityView, public IGEventListener {
 
   Weak<HeroReviveSlider> mHeroReviveSld;
   Weak<CRoomObjEventName> mNameCtrl;  // a team mate can help him up
-  Weak<Lent> ReviveEffect;
+  HeldEffect ReviveEffect;
+  bool isDown = false;
   TSVector PreviewPos;
   TSVector inputDir;  // of the stick, since the last frame
   bool bLastInput = false;

@@ -43,18 +43,24 @@ void HeroHpSlider::Reset() {
   HpSlider::Reset();
   SetExpLv(1);
   SetExpProgress(0);
-  if (!mPool) return;  // nothing was taken from it yet
-  mPool->Collect<BuffIconItem>();
-  mPool->Collect<CumulateIconItem>();
+  ImgCumulateSlider->SetFill(0);
+  GameObjectPool& pool = Pool();  // which hides the patterns
+  pool.Collect<BuffIconItem>();
+  pool.Collect<CumulateIconItem>();
   buffDataItems.clear();
   foodBuffDataItems.clear();
   CumulateItems.clear();
 }
 
 void HeroHpSlider::ShowAchiHonorIcon(int honor) {
-  if (!GetNode().ActiveInScene()) return;
+  honorToShow = honor;
+  if (GetNode().ActiveInScene()) OnEnable();
+}
+
+// The bar may be hidden before it was really seen, with all that runs on it.
+void HeroHpSlider::OnEnable() {
   if (honorDisplay) honorDisplay->Stop();
-  honorDisplay = Run(ShowHonor(honor));
+  if (honorToShow) honorDisplay = Run(ShowHonor(*honorToShow));
 }
 
 Routine HeroHpSlider::ShowHonor(int honor) {
@@ -64,6 +70,7 @@ Routine HeroHpSlider::ShowHonor(int honor) {
   ImgAchieIcon->sprite = MarlGameViewMgr::GetTrophyIcon(Format("icon_honor_S_{0:D2}", honor));
   co_await Seconds(3);
   ImgAchieIcon->GetNode().SetActive(false);
+  honorToShow.reset();
 }
 
 GameObjectPool& HeroHpSlider::Pool() {

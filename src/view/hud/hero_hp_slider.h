@@ -2,6 +2,7 @@
 // on him, and how far a weapon is charged.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -46,7 +47,7 @@ class HeroHpSlider : public HpSlider {
   void SetMPProgress(float share) { ImgMPSlider->SetFill(share); }
   void SetExpLv(int level) { TxtExpLv->text = std::to_string(level); }
   void SetExpProgress(float share) { ExpProg->fillAmount = share; }
-  void ShowAchiHonorIcon(int honor);  // for a while
+  void ShowAchiHonorIcon(int honor);  // for a while, as soon as the bar is seen
 
   // --- what works on him
   void OnAddBuff(int buffID, int level);
@@ -62,6 +63,7 @@ class HeroHpSlider : public HpSlider {
   void OnCumulateWeaponChange() {}
 
  private:
+  void OnEnable() override;
   void LateUpdate() override;
   void UpdateHPandShieldUI();
   Routine ShowHonor(int honor);
@@ -84,6 +86,7 @@ class HeroHpSlider : public HpSlider {
 
   Weak<GameObjectPool> mPool;
   int CurShieldValue = 0;
+  std::optional<int> honorToShow;  // until it has been seen
   Weak<RunningRoutine> honorDisplay;
   std::vector<Weak<BuffIconItem>> buffDataItems, foodBuffDataItems;
   std::vector<Weak<CumulateIconItem>> CumulateItems;
