@@ -11,12 +11,12 @@
 #include "proto/weapon.h"
 #include "support/level_run.h"
 
-using Inputs = std::array<Ref<TPlayerInputData>, 3>;  // of two heroes or three
+using Inputs = std::array<Ref<TPlayerInputData>, 4>;  // of two heroes to four
 
 class Device {
  public:
-  explicit Device(std::size_t own, std::size_t heroes = 2, const std::string& map = UsualMap())
-      : run([&] { Gather(own, heroes, map); }), own(own), heroes(heroes) {
+  explicit Device(std::size_t own, std::size_t heroes = 2, const std::string& map = UsualMap(), int seed = 5)
+      : run([&] { Gather(own, heroes, map, seed); }), own(own), heroes(heroes) {
     run.Step(3);  // the server begins when everybody sees his hero
   }
 
@@ -126,10 +126,10 @@ class Device {
     }
     return map;
   }
-  static void Gather(std::size_t own, std::size_t heroes, const std::string& map) {
+  static void Gather(std::size_t own, std::size_t heroes, const std::string& map, int seed) {
     Assets::Provide(LevelRun::mapA, WriteLevelMap(map));
     const auto room = Make<TMsgResPVPEnterRoom>();
-    room->Seed = 5;
+    room->Seed = seed;
     for (std::size_t i = 0; i < heroes; ++i) {
       const auto member = Make<TOnePVPRoomMemInfo>();
       member->lMemGid = Account(i, own);

@@ -1,0 +1,301 @@
+// Battles of two to four devices, each a process of its own: any monsters, weapons, spells and things. Devices lag,
+// stop for seconds and show things late, inputs are missing, members fall, leave or never come, and still all compute
+// the same battle. TEAM_BATTLES=10-1010 plays these; else they are played from the first on for a minute.
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <deque>
+
+#include "battle/sync/state_hash.h"
+#include "battle/weapon/weapon_comp.h"
+#include "config/data_table_mgr.h"
+#include "platform/text.h"
+#include "shell/events/network.h"
+#include "support/device.h"
+
+namespace {
+
+constexpr int frames = 400;
+
+class Chance {
+ public:
+  explicit Chance(int seed) : state(uint32_t(seed) * 2654435761u + 1) {}
+  int Below(int end) {
+    state = state * 1664525 + 1013904223;
+    return int((state >> 16) % uint32_t(end));
+  }
+  template <class List>
+  auto Of(const List& list) {
+    return list[std::size_t(Below(int(std::size(list))))];
+  }
+
+ private:
+  uint32_t state;
+};
+
+void Write(int channel, const std::string& text) {
+  const std::size_t size = text.size();
+  std::string message(reinterpret_cast<const char*>(&size), sizeof size);
+  message += text;
+  for (std::size_t sent = 0; sent < message.size();) {
+    const ssize_t now = send(channel, message.data() + sent, message.size() - sent, MSG_NOSIGNAL);
+    if (now <= 0) throw Failure("the other side is gone");
+    sent += std::size_t(now);
+  }
+}
+
+std::string Read(int channel) {
+  const auto read = [channel](char* to, std::size_t size) {
+    for (ssize_t now; size > 0; to += now, size -= std::size_t(now)) {
+      if ((now = recv(channel, to, size, 0)) <= 0) throw Failure("the other side is gone");
+    }
+  };
+  std::size_t size = 0;
+  read(reinterpret_cast<char*>(&size), sizeof size);
+  std::string text(size, '\0');
+  read(text.data(), size);
+  return text;
+}
+
+// --- a battle, the same for all its devices
+
+template <class Rows, class Key>
+std::vector<int> Ids(const Rows& rows, Key key, int first, int last) {
+  std::vector<int> ids;
+  for (const auto& row : rows) {
+    if (const int id = row.*key; id >= first && id <= last) ids.push_back(id);
+  }
+  return ids;
+}
+
+struct Battle {
+  explicit Battle(int number) : number(number), chance(1000 + number), team(std::size_t(2 + chance.Below(3))) {
+    const auto& tables = DataTableMgr::Instance();
+    const auto weapons = [&] {
+      auto all = Ids(tables.GetAllWeapon_Remote(), &TWeapon_Remote::iWeaponID, 80001, 89999);
+      for (const int id : Ids(tables.GetAllWeapon_Near(), &TWeapon_Near::iWeaponID, 90001, 99999)) all.push_back(id);
+      return all;
+    }();
+    const auto spells = Ids(tables.GetAllSkill_skill(), &TSkill_skill::iSkillID, 2001, 2999);
+    for (std::size_t i = 0; i < team; ++i) {
+      heroes.push_back({chance.Of(weapons), chance.Of(weapons), {}, chance.Below(2) == 0 ? 150 : 2000});
+      for (int left = chance.Below(6); left > 0; --left) heroes.back().spells.push_back(chance.Of(spells));
+    }
+    Draw();
+    leaver = std::size_t(chance.Below(int(team)));
+    if (chance.Below(2) == 0) leaves = chance.Below(3) == 0 ? 0 : chance.Below(frames - 20);  // 0: he never came
+    noticed = leaves == 0 ? 0 : leaves + chance.Below(20);
+  }
+
+  // The hall has any monsters and things, the room behind it any boss.
+  void Draw() {
+    const auto& tables = DataTableMgr::Instance();
+    const auto monsters = Ids(tables.GetAllSoldier_soldier(), &TSoldier_soldier::iCharID, 100000, 149999);
+    const auto bosses = Ids(tables.GetAllCharacter_Char(), &TCharacter_Char::iID, 150001, 150998);
+    constexpr int things[] = {10200, 10303, 10304, 10400, 10406, 10700, 10703, 10704, 10705,
+                              10800, 10900, 10901, 10902, 10903, 10904, 10905, 13011, 13012};
+    map = LevelRun::drawing;
+    const auto hall = map.find("#.d...D.#"), row = std::string_view(" #.......#\n").size();
+    std::string letters = "\n";
+    for (char letter = 'a'; letter < 'd'; ++letter) {
+      letters += Format("{0} {1}\n", letter, chance.Of(things));
+      for (int left = 1 + chance.Below(2); left > 0; --left) {
+        char& cell = map[hall + row * std::size_t(chance.Below(3)) - row + std::size_t(2 + chance.Below(5))];
+        if (cell == '.') cell = letter;
+      }
+    }
+    const auto put = [&](std::string_view dummy, const std::string& others) {
+      map.replace(map.find(dummy), dummy.size(), others);
+    };
+    put("119999 119999", Format("{0} {1}", chance.Of(monsters), chance.Of(monsters)));
+    put("0 119999", Format("0 {0}", chance.Of(monsters)));
+    put("150999", std::to_string(chance.Of(bosses)));
+    map = letters + map;
+  }
+
+  // Whom the first input finds is armed, has learned, and may fall.
+  void Prepare(WorldMgr& world) const {
+    for (std::size_t i = 0; i < team; ++i) {
+      Player& hero = *world.GetPlayers()[i];
+      const Member& member = heroes[i];
+      if (member.hp > hero.HPMaxValue()) hero.DataEntity->ExcuteAttributes("HPMax", member.hp);
+      hero.SetHPValue(member.hp);
+      for (const int weapon : member.weapons) {
+        hero.WeaponComp->OnPickWeapon(weapon, 1, hero.Position(), false, false, false);
+      }
+      for (const int spell : member.spells) hero.AddPassiveSkill(spell);
+    }
+  }
+
+  struct Member {
+    std::array<int, 2> weapons;
+    std::vector<int> spells;
+    int hp;
+  };
+  const int number;
+  Chance chance;
+  const std::size_t team;
+  std::vector<Member> heroes;
+  std::string map;
+  std::size_t leaver;
+  int leaves = frames, noticed;  // at which frame
+};
+
+// --- a device
+
+// He helps who has fallen, fights whom he sees, and goes on.
+void Act(WorldMgr& world, Chance& chance, PlayerInput& input) {
+  const Player* const hero = world.EntHost();
+  if (!hero) return;
+  const BaseEntity* goal = nullptr;
+  FP reach = 1;
+  for (auto* const monster : world.GetMonsters()) {
+    if (!monster->IsDead()) goal = monster, reach = 2;
+  }
+  for (const Player* const mate : world.GetPlayers()) {
+    if (mate != hero && mate->IsDead()) goal = mate, reach = 0.5_fp;
+  }
+  const TSVector way = goal ? goal->Position() - hero->Position() : TSVector{0, 0, -5};
+  input.inputDir = way.Length() > reach ? TSVector2{way.x, way.z}.Normalized() : TSVector2();
+  if (chance.Below(8) == 0) input.inputDir = {FP(chance.Below(3) - 1), FP(chance.Below(3) - 1)};
+  input.isInputFire = chance.Below(3) == 0;
+  input.touchState = 3;
+  input.isLongPress = chance.Below(20) == 0;
+  if (chance.Below(3) == 0) input.skillId = 1 + chance.Below(6);
+}
+
+void Play(const Battle& battle, std::size_t own, int channel) {
+  Device device(own, battle.team, battle.map, battle.number);
+  LevelRun& run = device.run;
+  const WorldMgr& world = run.World();
+  Chance chance(battle.number * 4 + int(own));
+  run.answersEvery = 1 + chance.Below(6);
+  std::deque<std::string> inputs;
+  std::vector<uint64_t> hashes(frames + 1);
+  battle.Prepare(run.World());
+  FrameSyncMgr::pilot = [&](PlayerInput& input) { Act(run.World(), chance, input); };
+  const auto step = [&] {
+    run.Step();
+    for (const auto& sent : run.Take<LMEvent_SendUdpSyncData>()) {
+      const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(sent.tarsMsg.Get());
+      if (input && input->PlayerInput) inputs.push_back(input->PlayerInput->Encoded());
+    }
+    run.Forget();
+    hashes[std::size_t(world.CurTick)] = StateHash(world);
+  };
+  for (int tick = 0, busy = 0; tick < frames; ++tick) {
+    const bool sends = !inputs.empty() && chance.Below(10) > 0;
+    Write(channel, sends ? inputs.front() : "");
+    if (sends) inputs.pop_front();
+    const std::string notice = Read(channel);
+    Inputs group;
+    for (auto& input : group) {
+      const std::string text = Read(channel);
+      if (text.empty()) continue;
+      input = Make<TPlayerInputData>();
+      input->ReadFrom(text);
+    }
+    const auto takeNotice = [&] {
+      const auto leaves = Make<TNotifyPVPKickOff>();
+      leaves->ReadFrom(notice);
+      GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().PushLeaving(leaves);
+    };
+    if (!notice.empty() && tick == 0) takeNotice();  // while the team was loading
+    device.Receive(tick, group);
+    if (!notice.empty() && tick > 0) takeNotice();
+    if (chance.Below(40) == 0) busy = chance.Below(chance.Below(4) == 0 ? 90 : 30);
+    if (busy > 0 && --busy > 0) {
+      run.Wait(66);  // all at once later
+    } else {
+      step();
+    }
+  }
+  for (int more = 0; world.CurTick < frames && more < frames; ++more) step();
+  Write(channel, std::string(reinterpret_cast<const char*>(hashes.data()), hashes.size() * sizeof hashes[0]));
+}
+
+struct Member {
+  Member(const Battle& battle, std::size_t own) {
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0 || (process = fork()) < 0) throw Failure("no process");
+    channel = ends[0];
+    if (process > 0) {
+      close(ends[1]);
+      return;
+    }
+    close(ends[0]);
+    try {
+      Play(battle, own, ends[1]);
+    } catch (const std::exception& failure) {
+      if (own != battle.leaver) std::fprintf(stderr, "battle %d, member %zu: %s\n", battle.number, own, failure.what());
+    }
+    _exit(0);
+  }
+  ~Member() { Leave(); }
+  void Leave() {
+    if (std::exchange(gone, true)) return;
+    shutdown(channel, SHUT_RDWR);  // the others have inherited it
+    close(channel);
+    waitpid(process, nullptr, 0);
+  }
+
+  int channel;
+  bool gone = false;
+  pid_t process;
+};
+
+void PlayTogether(int number) {
+  Battle battle(number);
+  std::deque<Member> members;
+  for (std::size_t own = 0; own < battle.team; ++own) members.emplace_back(battle, own);
+  for (int tick = 0; tick < frames; ++tick) {
+    if (tick == battle.leaves) members[battle.leaver].Leave();
+    std::string notice;
+    if (tick == battle.noticed) {
+      const auto kick = Make<TNotifyPVPKickOff>();
+      kick->MemPos = uint8_t(battle.leaver + 1);
+      notice = kick->Encoded();
+    }
+    std::array<std::string, std::tuple_size_v<Inputs>> inputs;
+    for (std::size_t i = 0; i < battle.team; ++i) {
+      if (!members[i].gone) inputs[i] = Read(members[i].channel);
+    }
+    for (const Member& member : members) {
+      if (member.gone) continue;
+      Write(member.channel, notice);
+      for (const std::string& input : inputs) Write(member.channel, input);
+    }
+  }
+  std::vector<uint64_t> known(frames + 1);  // by frame; who catches up plays two at once
+  for (const Member& member : members) {
+    if (member.gone) continue;
+    const std::string result = Read(member.channel);
+    ASSERT_EQ(result.size(), known.size() * sizeof known[0]);
+    const auto* const hashes = reinterpret_cast<const uint64_t*>(result.data());
+    EXPECT_NE(hashes[frames], 0u) << "never came to the end";
+    for (std::size_t frame = 0; frame < known.size(); ++frame) {
+      if (known[frame] == 0) known[frame] = hashes[frame];
+      if (hashes[frame] != 0) ASSERT_EQ(known[frame], hashes[frame]) << "frame " << frame;
+    }
+  }
+}
+
+TEST(RandomBattles, EndAlikeForAllWhoStay) {
+  LoadSampleGame();
+  int number = 0, end = INT_MAX;
+  const char* const asked = std::getenv("TEAM_BATTLES");
+  if (asked) std::sscanf(asked, "%d-%d", &number, &end);
+  const auto start = std::chrono::steady_clock::now();
+  for (; number < end && (asked || std::chrono::steady_clock::now() - start < std::chrono::minutes(1)); ++number) {
+    SCOPED_TRACE("battle " + std::to_string(number));
+    EXPECT_NO_THROW(PlayTogether(number));
+  }
+}
+
+}  // namespace
