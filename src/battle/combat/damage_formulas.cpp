@@ -4,6 +4,7 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
+#include "battle/bullet/bullet_move.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/random_mgr.h"
@@ -188,7 +189,7 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
         if (!snapshot->IsElem || s.EnableElemCrit) v *= snapshot->CritFac + (s.EnableElemCrit ? s.ExtraRate : FP(0));
       }
     } else if (bullet && bullet->CritThrough && !bullet->ThroughEntity && !bullet->IsLaserSegment()) {
-      record.bulletdata->endsBullet = true;  // only what crits flies on
+      bullet->MoveMgr().StopCast = true;  // only what crits flies on
       bullet->CallReachWall(false, true, true);
     }
   }

@@ -231,11 +231,13 @@ void MonsterEntity::OnDead() {
   }
   if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusTarget(*this);
   for (Player* const player : mWorldMgr->GetPlayers()) {
+    player->DataEntity->UpdateInvincible(true);  // he cannot evade
     if (!player->IsDead()) player->AnimComp->ForceState("Idle");
   }
   mWorldMgr->Pause(Pauses::Fall, this);
   later(5, [](MonsterEntity& boss) {
     boss.mWorldMgr->Pause(Pauses::Fall, &boss, false);
+    for (Player* const player : boss.mWorldMgr->GetPlayers()) player->DataEntity->UpdateInvincible(false);
     if (boss.mWorldMgr->PauseAction()) return;  // another scene goes on, as of a boss who fell meanwhile
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });

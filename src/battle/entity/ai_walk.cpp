@@ -5,6 +5,7 @@
 #include "battle/entity/entity.h"
 #include "battle/entity/facing.h"
 #include "battle/sync/frame_time.h"
+#include "battle/world/world_mgr.h"
 
 void CWalkCtrl::Init(Entity& entity) { m_Entity = &entity; }
 
@@ -76,5 +77,6 @@ void CWalkCtrl::OnMoveSpeedUpdate() {
 
 void CWalkCtrl::UpdateProgress() {
   if (!m_Entity || m_Entity->IsDead() || !bMoveing || MoveDirection == TSVector::zero) return;
+  if (WorldMgr::Get()->PauseAction()) return;
   m_Entity->SelfMoveBy(MoveDirection * LogicFrameDeltaFP, false, true);
 }

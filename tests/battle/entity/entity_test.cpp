@@ -337,6 +337,24 @@ TEST_F(LivingEntity, ABossFallsInASceneOfItsOwn) {
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsDisposed(); }, 60));
 }
 
+// Who was called by him stands still, too, and heroes who cannot evade are not hurt.
+TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossFalls) {
+  const auto boss = Add(idol), other = Add(dummy, {4, 0, -4});
+  run.Step(3);
+  other->WalkCtrl->AIMoveStart({.name = "MoveJoy"});
+  other->WalkCtrl->AIMoving({.name = "MoveJoy", ._moveDirection = {1, 0, 0}}, false);
+  Hit(*boss, 999);
+  const TSVector place = other->Position();
+  const int64_t hp = run.Hero().HPValue();
+  run.Step(10);
+  run.World().SendHit_Skill(&run.Hero(), -5);
+  EXPECT_EQ(other->Position(), place);
+  EXPECT_EQ(run.Hero().HPValue(), hp);
+  run.Step(70);
+  run.World().SendHit_Skill(&run.Hero(), -5);
+  EXPECT_LT(run.Hero().HPValue(), hp);
+}
+
 TEST_F(LivingEntity, TheSceneOfABossOutlastsWhatBeganBefore) {
   const auto first = Add(idol), second = Add(idol, {6, 0, -6});
   run.Step(3);
