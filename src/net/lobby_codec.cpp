@@ -84,17 +84,18 @@ E_MSG_ID MsgDecoder::IdOf(std::string_view envelope) {
 
 MsgPackage MsgDecoder::DecodePackage(std::string_view envelope) {
   const auto package = Make<TSCPackage>();
+  MsgPackage read;
   try {
     package->ReadFrom(envelope);
-    const auto id = E_MSG_ID(package->iMsgID);
+    read = {.eMsgID = E_MSG_ID(package->iMsgID), .eMsgType = package->eMsgType};
     const auto* const body = reinterpret_cast<const char*>(package->vecMsgBody.data());
-    const Ref<TarsStruct> record = ProtobufMsgID::BytesToTarsStruct(id, {body, package->vecMsgBody.size()});
-    if (record) return {id, record};
+    read.msgBody = ProtobufMsgID::BytesToTarsStruct(read.eMsgID, {body, package->vecMsgBody.size()});
+    if (read.msgBody) return read;
     Diagnostic::Error("DecodePackage poackageRet.msgBody is null");
     Diagnostic::Error("MainThreadDecode MsgDecoder.decodePackage return error pkg size:{0}", envelope.size());
     if (package->iMsgID == 0) {
       Diagnostic::Error("MainThreadDecode MsgDecoder.decodePackage return[0] error pkg size:{0}", envelope.size());
     }
   } catch (const Failure& failure) { Diagnostic::Error("MainThreadDecode Exception condition={0}", failure.what()); }
-  return {};
+  return read;
 }

@@ -12,6 +12,7 @@
 
 struct MsgPackage {
   E_MSG_ID eMsgID{};
+  int32_t eMsgType = 0;     // an E_MSG_TYPE: whether somebody has asked for it
   Ref<TarsStruct> msgBody;  // none when it could not be decoded
 };
 

@@ -27,9 +27,7 @@ class MessageRouter {
   // The record type is that of the message, or the first run of the client would tell.
   template <class T, class Owner, class Base>
   static void addRecvCallback(E_MSG_ID id, Owner* owner, void (Base::*callback)(const Ref<T>&)) {
-    const std::type_info* const record = ProtobufMsgID::RecordOf(id);
-    if (!record || *record != typeid(T))
-      throw Failure(std::string(NameOf(id)) + " does not bring " + ClassName(typeid(T)));
+    CheckRecord(id, typeid(T));
     addRecvHandler(id, Make<CallbackHandler<T>>(::Handler<const Ref<T>&>(owner, callback)));
   }
   template <class T, class Owner, class Base>
@@ -42,13 +40,22 @@ class MessageRouter {
   }
   static void removeRecvHandler(E_MSG_ID id) { recvSwitch.erase(id); }
 
-  // A handler that fails ends the message: those after it do not hear of it.
   static void recvMsg(E_MSG_ID id, const Ref<TarsStruct>& record) {
     const auto found = recvSwitch.find(id);
     if (found == recvSwitch.end()) return;
-    for (const auto& handler : std::vector(found->second)) handler->handle(record);
+    for (const auto& handler : std::vector(found->second)) {
+      try {
+        handler->handle(record);
+      } catch (...) { ReportFailure(NameOf(id)); }  // the others still hear of it
+    }
   }
   static void simuRecvMsg(E_MSG_ID id, const Ref<TarsStruct>& record) { recvMsg(id, record); }
+
+ protected:
+  static void CheckRecord(E_MSG_ID id, const std::type_info& type) {
+    const std::type_info* const record = ProtobufMsgID::RecordOf(id);
+    if (!record || *record != type) throw Failure(std::string(NameOf(id)) + " does not bring " + ClassName(type));
+  }
 
  private:
   template <class T>

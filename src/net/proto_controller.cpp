@@ -23,6 +23,37 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
     CGameBoot::AddTaskInMainThread([=] { Send(id, *record); });
 }
 
+// --- questions
+
+void ProtoController::Ask(Ref<Question> question) {
+  sendMsg(question->id, question->request);
+  const QVNetwork* const network = QVNetwork::Instance();
+  if (!network) return;  // nobody will ever answer
+  question->connection = network->Connections();
+  questions.push_back(std::move(question));
+}
+
+bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& request) {
+  return std::ranges::any_of(questions, [&](const Ref<Question>& question) {
+    return question->id == id && question->request->Encoded() == request.Encoded();
+  });
+}
+
+bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
+  const auto oldest = std::ranges::find(questions, id, [](const Ref<Question>& question) { return question->id; });
+  if (oldest == questions.end()) return false;
+  const Ref question = *oldest;
+  questions.erase(oldest);  // first: the answer may lead to the next question
+  try {
+    question->Answer(reply);
+  } catch (...) { ReportFailure(NameOf(id)); }
+  return true;
+}
+
+void ProtoController::LoseQuestions(int connection) {
+  while (!questions.empty() && questions.front()->connection < connection) Answer(questions.front()->id, nullptr);
+}
+
 std::string ProtoErrorTip::GetErrorText(int code) {
   const std::string text = DataTableMgr::Instance().GetCommonTextById(ECommonText(code));
   return text.empty() ? Format("{0}错误码未配置", code) : text;

@@ -3,16 +3,72 @@
 
 #include "net/message_router.h"
 
+// What the player is told when a server refuses.
+struct ProtoErrorTip {
+  static std::string GetErrorText(int code);
+  static void ShowTips(int code);
+};
+
+// Whether the player is told by then, or whoever asked says what there is to say.
+enum class Refusals { Told, HandedOver };
+
 class ProtoController : public MessageRouter<ProtoController> {
  public:
   // Any thread; the sender leaves the record alone from here on. Connects again when there is no connection, and the
   // message waits for it.
   static void sendMsg(E_MSG_ID id, Ref<TarsStruct> record);
   static inline void (*onSend)(const TarsStruct& record) = nullptr;  // for who wants to look, also without a server
-};
 
-// What the player is told when a server refuses.
-struct ProtoErrorTip {
-  static std::string GetErrorText(int code);
-  static void ShowTips(int code);
+  // Sends a request, and brings its answer together with what was asked:
+  //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer);
+  // There is none when the server refused (the player has been told), when nobody can read it, and when it was lost
+  // with the connection. With Refusals::HandedOver a refusal comes as it is, and nobody has been told. After a log-out
+  // nobody hears. Main thread. A number that is asked for here is never sent by sendMsg: its replies would answer the
+  // wrong question.
+  template <class Request, class Owner, class Base, class Reply>
+  static void Ask(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
+                  void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
+    CheckRecord(id, typeid(Reply));
+    Ask(Make<AskedBy<Request, Reply>>(id, request, ::Handler<const Request&, const Ref<Reply>&>(owner, then),
+                                      refusals));
+  }
+  // The same, unless it is under way already: for what a player may press twice.
+  template <class Request, class Owner, class Base, class Reply>
+  static void AskOnce(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
+                      void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
+    if (!IsAsked(id, *request)) Ask(id, request, owner, then, refusals);
+  }
+  static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
+
+  // For the connection. A reply takes the oldest question of its number, if there is one.
+  static bool Answer(E_MSG_ID id, const Ref<TarsStruct>& reply);
+  static void LoseQuestions(int connection);  // of connections before this one
+  static void ForgetQuestions() { questions.clear(); }
+
+ private:
+  struct Question : Object {
+    Question(E_MSG_ID id, Ref<TarsStruct> request) : id(id), request(std::move(request)) {}
+    virtual void Answer(const Ref<TarsStruct>& reply) = 0;
+    const E_MSG_ID id;
+    const Ref<TarsStruct> request;
+    int connection = 0;  // that it was sent on
+  };
+  template <class Request, class Reply>
+  struct AskedBy : Question {
+    using Then = ::Handler<const Request&, const Ref<Reply>&>;
+    AskedBy(E_MSG_ID id, const Ref<Request>& request, Then then, Refusals refusals)
+        : Question(id, request), then(then), refusals(refusals) {}
+    void Answer(const Ref<TarsStruct>& record) override {
+      Ref<Reply> reply(dynamic_cast<Reply*>(record.Get()));
+      if (reply && reply->iRet != 0 && refusals == Refusals::Told) {
+        ProtoErrorTip::ShowTips(reply->iRet);
+        reply = nullptr;
+      }
+      then(static_cast<const Request&>(*request), reply);
+    }
+    const Then then;
+    const Refusals refusals;
+  };
+  static void Ask(Ref<Question> question);
+  static inline std::vector<Ref<Question>> questions;  // the oldest first
 };

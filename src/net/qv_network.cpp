@@ -8,6 +8,7 @@
 #include "net/proto_controller.h"
 #include "platform/clock.h"
 #include "platform/net/network.h"
+#include "proto/enums.h"
 #include "proto/envelope.h"
 #include "shell/app/game_boot.h"
 
@@ -33,6 +34,7 @@ void QVNetwork::Awake() {
 
 void QVNetwork::OnDestroy() {
   CloseConnection();
+  ProtoController::ForgetQuestions();
   for (const auto& one : ended) one->Join();
   if (netFSM) netFSM->GetNode().Destroy();
   QVBehaviour::OnDestroy();
@@ -88,9 +90,10 @@ void QVNetwork::Close() {
 
 void QVNetwork::CloseConnection() {
   waiting.clear();
+  if (connection) connection->Close();
+  if (connection && unreadable < mostUnreadable) FetchMessages();  // the last one may say why the server has closed
+  ++connections;
   if (!connection) return;
-  connection->Close();
-  if (unreadable < mostUnreadable) FetchMessages();  // the last one may say why the server has closed
   sentBefore += connection->SendFlowCount;
   receivedBefore += connection->ReceiveFlowCount;
   ended.push_back(std::exchange(connection, nullptr));
@@ -171,7 +174,8 @@ void QVNetwork::Update() {
     SaveCacheIpPort();
     HandleMessageQueue();
   }
-  if (!Error && IsConnected()) CheckConnection();        // a message may have closed it
+  if (!Error && IsConnected()) CheckConnection();  // a message may have closed it
+  ProtoController::LoseQuestions(msgQueue.empty() ? connections : msgQueue.front().connection);
   if (connection) connection->EndSpeedTest(2 * second);  // no answer is one, too
   if (const int speed = connection ? int(connection->SpeedMsgTime) : -1; speed >= 0 && speed != SpeedMsgTime) {
     SpeedMsgTime = speed;
@@ -225,7 +229,7 @@ void QVNetwork::FetchMessages() {
   if (msgQueueSize > MsgDecoder::mostUnread) return;
   for (std::string& envelope : connection->decoder.FetchAllMsgQueue()) {
     msgQueueSize += MsgDecoder::RoomOf(envelope);
-    msgQueue.push_back(std::move(envelope));
+    msgQueue.push_back({std::move(envelope), connections});
   }
 }
 
@@ -233,27 +237,27 @@ void QVNetwork::FetchMessages() {
 // turn.
 void QVNetwork::HandleMessageQueue() {
   std::vector<MsgPackage> due;
-  for (auto envelope = msgQueue.begin(); envelope != msgQueue.end();) {
+  for (auto received = msgQueue.begin(); received != msgQueue.end();) {
     const bool isNext = due.empty() && EnableMsgProcess;
     if (!isNext && unlockList.empty()) break;
-    if (!isNext && !unlockList.contains(MsgDecoder::IdOf(*envelope))) {
-      ++envelope;
+    if (!isNext && !unlockList.contains(MsgDecoder::IdOf(received->envelope))) {
+      ++received;
       continue;
     }
-    MsgPackage package = MsgDecoder::DecodePackage(*envelope);
-    msgQueueSize -= MsgDecoder::RoomOf(*envelope);
-    envelope = msgQueue.erase(envelope);
+    MsgPackage package = MsgDecoder::DecodePackage(received->envelope);
+    msgQueueSize -= MsgDecoder::RoomOf(received->envelope);
+    received = msgQueue.erase(received);
     unreadable = package.msgBody ? 0 : unreadable + 1;
-    if (package.msgBody) due.push_back(std::move(package));
+    if (package.msgBody || package.eMsgType == E_MSG_TYPE_RESPONSE) due.push_back(std::move(package));
     if (unreadable < mostUnreadable) continue;
     DropMessages();
     OnError("no message can be read");
     break;
   }
   for (const MsgPackage& package : due) {
-    try {
-      ProtoController::simuRecvMsg(package.eMsgID, package.msgBody);
-    } catch (const std::exception& failure) { Diagnostic::Error("HandleMessageQueue error:{0}", failure.what()); }
+    const bool answers =
+        package.eMsgType == E_MSG_TYPE_RESPONSE && ProtoController::Answer(package.eMsgID, package.msgBody);
+    if (!answers && package.msgBody) ProtoController::simuRecvMsg(package.eMsgID, package.msgBody);
   }
 }
 
@@ -280,7 +284,11 @@ void NetWorkMgr::ConnectedToServer(bool bLogin, bool isForceClose) {
     CloseSocketConnect();
     StartSocketConnect(SvrEnvSetting::getSvrAddress(), SvrEnvSetting::getSvrPort(), "");
   }
-  if (isForceClose || IsConnected()) return;
+  const QVNetwork* const network = QVNetwork::Instance();
+  const IpPollManager& addresses = IpPollManager::Instance();
+  const bool underWay = network && network->IsConnecting() && addresses.HostUrl == SvrEnvSetting::getSvrAddress() &&
+                        addresses.Port == SvrEnvSetting::getSvrPort();
+  if (isForceClose || IsConnected() || underWay) return;
   StartSocketConnect(SvrEnvSetting::getSvrAddress(), SvrEnvSetting::getSvrPort(), "");
 }
 
@@ -300,6 +308,7 @@ bool NetWorkMgr::CloseSocketConnect() {
   network->netStateNotifyer = nullptr;
   network->Close();
   network->DropMessages();
+  ProtoController::ForgetQuestions();
   return true;
 }
 

@@ -19,6 +19,8 @@ class QVNetwork : public QVBehaviour {
   void Close();
   void DropMessages();
   bool IsConnected() const { return connection && connection->IsConnected(); }
+  bool IsConnecting() const { return requestOpenConnect || (connection && !Error && !IsConnected()); }
+  int Connections() const { return connections; }  // that have been closed so far
   int NetworkSendFlowCount() const { return sentBefore + (connection ? int(connection->SendFlowCount) : 0); }  // bytes
   int NetworkReceiveFlowCount() const { return receivedBefore + (connection ? int(connection->ReceiveFlowCount) : 0); }
   void SendData(std::string frame);                                // waits for the connection that is being opened
@@ -55,9 +57,14 @@ class QVNetwork : public QVBehaviour {
   std::vector<Ref<SocketConnection>> ended;  // whose threads may still be on their way out
   std::vector<std::string> waiting;          // frames for the next attempt
   std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
-  std::deque<std::string> msgQueue;  // envelopes
-  std::size_t msgQueueSize = 0;      // bytes
-  int unreadable = 0;                // messages in a row
+  struct Received {
+    std::string envelope;
+    int connection;
+  };
+  std::deque<Received> msgQueue;
+  std::size_t msgQueueSize = 0;  // bytes
+  int connections = 0;
+  int unreadable = 0;  // messages in a row
   static constexpr int mostUnreadable = 100;
   Weak<VisualFSM> netFSM;  // enters the state of the same name; no connection is opened before it has loaded
   bool requestOpenConnect = false, Error = false;

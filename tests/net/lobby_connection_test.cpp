@@ -17,6 +17,9 @@
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/net/network.h"
+#include "platform/text.h"
+#include "proto/enums.h"
+#include "proto/mail.h"
 #include "proto/zone.h"
 #include "shell/app/game_boot.h"
 #include "support/config.h"
@@ -312,18 +315,107 @@ TEST_F(Lobby, NoAttemptComesUpWhileThePlayerIsAsked) {
   }
 }
 
-TEST_F(Lobby, AFailingHandlerCostsOneMessage) {
+TEST_F(Lobby, AFailingHandlerKeepsNothingFromTheOthers) {
   struct Faulty : Object {
     void Hear(const Ref<TMsgResSysNotices>&) { throw Failure("no window"); }
   };
   const auto faulty = Make<Faulty>();
+  ProtoController::removeRecvHandler(notices);
   ProtoController::addRecvCallback(notices, faulty.Get(), &Faulty::Hear);
+  ProtoController::addRecvCallback(notices, listener.Get(), &Listener::HearNotice);
   Connect();
   server.Write(Notice("a") + Notice("b"));
-  ASSERT_TRUE(Until([&] { return Errors().size() == 2; }));
-  EXPECT_THAT(listener->heard, ElementsAre("a", "b"));
-  EXPECT_EQ(Errors()[0], "HandleMessageQueue error:no window");
+  ASSERT_TRUE(Until([&] { return listener->heard.size() == 2; }));
+  EXPECT_THAT(TakeFailures(), ElementsAre("E_MSG_ID_SYS_NOTICES: no window", "E_MSG_ID_SYS_NOTICES: no window"));
   EXPECT_THROW(ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, faulty.Get(), &Faulty::Hear), Failure);
+}
+
+struct Questions : Lobby {
+  struct Asker : Object {
+    void Ask(int mail, Refusals refusals = Refusals::Told) {
+      ProtoController::AskOnce(deletion, Request(mail), this, &Asker::OnDeleted, refusals);
+    }
+    void OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer) {
+      heard.push_back(Format("{0} {1}", request.iMailId, answer ? std::to_string(answer->iRet) : "none"));
+    }
+    void HearUnasked(const Ref<TMsgResDelMail>& answer) { heard.push_back(Format("{0} unasked", answer->iMailId)); }
+    std::vector<std::string> heard;
+  };
+  static Ref<TMsgReqDelMail> Request(int mail) {
+    const auto request = Make<TMsgReqDelMail>();
+    request->iMailId = mail;
+    return request;
+  }
+  static std::string Reply(int code, int mail = 0) {
+    const auto reply = Make<TMsgResDelMail>();
+    reply->iRet = code;
+    reply->iMailId = mail;
+    return TestLobbyServer::Frame(deletion, *reply);
+  }
+  bool Hears(std::size_t count) {
+    return Until([&] { return asker->heard.size() >= count; });
+  }
+  static constexpr E_MSG_ID deletion = E_MSG_ID::E_MSG_ID_DEL_MAIL;
+  const Ref<Asker> asker = Make<Asker>();
+};
+
+TEST_F(Questions, AReplyComesWithWhatWasAskedAndARefusalIsTold) {
+  ProtoController::addRecvCallback(deletion, asker.Get(), &Asker::HearUnasked);
+  Connect();
+  for (const int mail : {1, 2, 1}) asker->Ask(mail);  // pressed twice
+  asker->Ask(3, Refusals::HandedOver);
+  asker->Ask(4);
+  std::size_t sent = 0;
+  ASSERT_TRUE(Until([&] { return (sent += server.Take().size()) == 4; }));
+  server.Write(Reply(0) + Reply(E_SVR_RET_MAIL_NOT_READ) + Reply(E_SVR_RET_MAIL_NOT_READ) +
+               TestLobbyServer::Frame(deletion, "\x0D\x01") + Reply(0, 9));
+  ASSERT_TRUE(Hears(5));
+  EXPECT_THAT(asker->heard,
+              ElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)), "4 none", "9 unasked"));
+  const std::string told = ProtoErrorTip::GetErrorText(E_SVR_RET_MAIL_NOT_READ);
+  EXPECT_EQ(std::ranges::count(hand.Read(), told), 1);
+}
+
+TEST_F(Questions, TheLastWordsOfALostConnectionAnswerBeforeTheRestIsLost) {
+  Connect();
+  for (const int mail : {1, 2, 3}) asker->Ask(mail);
+  std::size_t sent = 0;
+  ASSERT_TRUE(Until([&] { return (sent += server.Take().size()) == 3; }));
+  server.Write(Reply(0) + Reply(0));
+  server.Drop();
+  while (NetWorkMgr::IsConnected()) std::this_thread::yield();
+  ASSERT_TRUE(Hears(3));
+  EXPECT_THAT(asker->heard, ElementsAre("1 0", "2 0", "3 none"));
+  ASSERT_TRUE(Connected());
+  asker->Ask(3);  // the next one belongs to the next connection
+  ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
+  server.Write(Reply(0));
+  ASSERT_TRUE(Hears(4));
+  EXPECT_EQ(asker->heard.back(), "3 0");
+}
+
+TEST_F(Questions, NobodyHearsAfterALogOut) {
+  Connect();
+  asker->Ask(1);
+  NetWorkMgr::Instance()->CloseSocketConnect();
+  Connect();
+  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  for (int i = 0; i < 5; ++i) Frame();
+  EXPECT_THAT(asker->heard, ElementsAre());
+}
+
+// Whoever wants the connection may say so in each frame.
+TEST_F(Lobby, AnAttemptUnderWayIsLeftAlone) {
+  const auto connect = [] { NetWorkMgr::Instance()->ConnectedToServer(true, false); };
+  connect();
+  ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
+  ASSERT_TRUE(Until([&] { return connect(), !server.Take().empty(); }));
+  EXPECT_EQ(server.accepted, 1);
+
+  SocketConnection::Resolve = [](const std::string&) { return std::vector<IpAddress>(); };  // it never comes about
+  NetWorkMgr::Instance()->CloseSocketConnect();
+  for (int i = 0; i < 4; ++i) connect(), Pass(2);
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
 }
 
 // A lookup that takes longer than the player waits belongs to an attempt that is over.
