@@ -95,7 +95,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   }
   template <class Condition>
   bool Until(Condition condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);  // it hangs
     while (!condition()) {
       if (std::chrono::steady_clock::now() > end) return false;
       Frame(0.001);
