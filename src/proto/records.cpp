@@ -29,4 +29,6 @@
 #define F(tag, type, name, ...) visitor.Field(tag, #name, name, FieldRule::Plain);
 #define REQUIRED(tag, type, name, ...) visitor.Field(tag, #name, name, FieldRule::Required);
 #define SECRET(tag, type, name, ...) visitor.Field(tag, #name, name, FieldRule::Secret);
+#define TSaleItem TUnsentSaleItem  // as in proto/shop.h
 #include "proto/all_records.inc"
+#undef TSaleItem

@@ -487,6 +487,7 @@ TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
   EXPECT_EQ(CountOf(10000), walls + 1);
   OptStatusEnum answer{};
   X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { answer = status; });
+  BattleRun::Publish([](BattleRun& run) { run.iRoleID = 1001; });
   Ask(MLEvent_ChangeRoleInfo{.ChangeID = true});
   for (int frame = 0; frame < 10; ++frame) Frame();  // the old one ends with his tick
   EXPECT_EQ(answer, OptStatusEnum::ShowADSuccess);

@@ -168,8 +168,7 @@ void Player::SetSkillBtnState(SkillBtnState nState) {
 }
 
 void Player::SetStrengthenLevel(int nLv) {
-  StrengthenLevel = nLv;
-  for (int level = 1; level <= nLv; ++level) SetAttrOnStrenthen(level);
+  for (int level = std::exchange(StrengthenLevel, nLv) + 1; level <= nLv; ++level) SetAttrOnStrenthen(level);
 }
 
 void Player::SetAttrOnStrenthen(int nLevel) {

@@ -55,10 +55,11 @@ WorldMgr& WorldPlayers::World() { return static_cast<WorldMgr&>(*this); }
 EntityList<Player> WorldPlayers::GetPlayers() { return World().GetEntities<Player>(); }
 
 Player* WorldPlayers::EntHost() {
+  Player* host = nullptr;
   for (Player* const player : GetPlayers()) {
-    if (player->IsSelf) return player;
+    if (player->IsSelf) host = player;  // the newest: whom he replaced leaves with his next frame
   }
-  return nullptr;
+  return host;
 }
 
 Ref<Player> WorldPlayers::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
@@ -148,12 +149,11 @@ void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int6
 
 void WorldPlayers::OnChangeHero() {
   const Ref<Player> old(EntHost());
-  if (!old) return;
+  if (!old || old->IDType == BattleRun::Get().iRoleID) return;
   for (const auto& skill : std::vector(old->SkillComp->SkillList)) skill->StopSkill();  // which may lend him a weapon
   World().RemoveEntity(*old);
   const auto player = CreatePlayerSelf(old->Position(), old->transform->GetRotation());
-  player->WeaponComp->OnChangeHero(BattleRun::Get().replacedLevel, BattleRun::Get().replacedRole,
-                                   old->WeaponComp->WeaponList);
+  player->WeaponComp->OnChangeHero(old->StrengthenLevel, old->IDType, old->WeaponComp->WeaponList);
   player->MoveComp->ActionPlayerMoveCallBack = old->MoveComp->ActionPlayerMoveCallBack;
   old->DisposeAll();
 }

@@ -8,6 +8,7 @@ struct VUDEVIzorazo {
   static void TrackError(const std::string& event, const std::string& reason) {
     Requests::Make("VUDEVIzorazo.TrackError " + event + " " + reason);
   }
+  static void TrackCreateRole(int hero) { Requests::Make(Format("VUDEVIzorazo.TrackCreateRole {0}", hero)); }
   static void TrackRoleUse(int hero) { Requests::Make(Format("VUDEVIzorazo.TrackRoleUse {0}", hero)); }
   static void TrackDungeon(int map, bool won, bool team, int count) {
     Requests::Make("VUDEVIzorazo.TrackDungeon " + Run(map, won, team, count));

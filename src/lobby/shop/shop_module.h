@@ -1,10 +1,44 @@
+// What the server sells: a list for each kind of shop. It buys from all of them, and claims the tickets for an ad.
 #pragma once
 
-#include "lobby/requests.h"
+#include <functional>
+#include <map>
 
-struct Shop_Module {
-  static void SendBuyAdTicketByWatchAdReq(bool showReward) {
-    Requests::Make(showReward ? "Shop_Module.SendBuyAdTicketByWatchAdReq 1"
-                              : "Shop_Module.SendBuyAdTicketByWatchAdReq 0");
-  }
+#include "lobby/module.h"
+#include "proto/bag.h"
+#include "proto/shop.h"
+
+enum EN_SALE_TYPE : int32_t;
+struct TMsgReqWatchAD;
+struct TMsgResWatchAD;
+
+class Shop_Module : public Module<Shop_Module> {
+ public:
+  struct ModuleData {
+    std::map<int, Records<TSaleItemInfo>> AllSaleItemList;  // by sale type
+    std::map<int, int> SaleIdToSaleType;                    // of the list in which it first came
+    double nextDay = 0, nextAdDay = 0;   // when the lists of the day and of the ad shop change, by Time::Real
+    int AdFreshShopCnt = 0;              // new lists of the ad shop that an ad still brings
+    Records<TItemInfo> BuySuccessItems;  // bought, and not seen yet
+  };
+  const Records<TSaleItemInfo>& GetSaleItemList(EN_SALE_TYPE saleType);  // absent, too
+  Ref<TSaleItemInfo> Find(int saleId);                                   // in any list; none: no longer for sale
+  static int WatchAdGetTicketNum();                                      // for each ad
+
+  void SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag);  // of all types, for EN_SALE_TYPE_ALL
+  void SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num);         // if he can pay: else he is told
+  void Buy(const Ref<TMsgReqBuySaleItem>& request);
+  void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);  // after each ad, wherever he has seen it
+
+  void OnOpenAdShop();
+  void PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail);
+  bool CheckAlert(EN_SALE_TYPE saleType);  // the ad shop has something for nothing
+  static bool CheckAdAleryBySaleInfo(const TSaleItemInfo& info) { return info.iGroupID == 1 && info.iHotSale != 0; }
+
+ private:
+  void AddAllSaleItemList(const TSaleItemList& list);
+  void OnList(const TMsgReqQuerySaleItemList&, const Ref<TMsgResQuerySaleItemList>& answer);
+  void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
+  template <bool show>
+  void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer);
 };

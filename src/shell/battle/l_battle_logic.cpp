@@ -209,7 +209,8 @@ bool LBattleLogic::OnAloneRevive(const MLEvent_AloneRevive& evt) {
 }
 
 bool LBattleLogic::OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
-  BattleRun::Renew();  // it says which hero
+  if (!WorldMgr::Get()) return true;  // it will come up with him
+  BattleRun::Renew();                 // says which hero
   if (evt.ChangeID) World().OnChangeHero();
   if (evt.LevelUp) World().OnHeroLevelUp();
   return true;

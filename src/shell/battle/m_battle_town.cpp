@@ -43,7 +43,7 @@ bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
 }
 
 bool MBattleLogic::OnAdWatched(const LMEvent_AdWatched&) {
-  Shop_Module::SendBuyAdTicketByWatchAdReq(false);
+  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
   GameOver_Module::Count += 2;
   return true;
 }

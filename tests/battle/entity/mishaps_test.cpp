@@ -38,7 +38,10 @@ struct Mishaps : testing::TestWithParam<unsigned> {
         if (Draw(20) == 0) run.Kill(hero);
         return;
       case 3:
-        if (Draw(20) == 0) run.World().OnChangeHero();
+        if (Draw(20) != 0) return;
+        BattleRun::Publish([&](BattleRun& told) { told.iRoleID = hero.IDType == 1001 ? 1101 : 1001; });
+        BattleRun::Renew();
+        run.World().OnChangeHero();
         return;
       case 4:
         if (Draw(20) == 0) run.Map().GotoNextMap(false);

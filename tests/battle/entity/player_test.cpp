@@ -322,9 +322,40 @@ TEST_F(HeroTest, KeepsTheCameraForAWhileAtAStart) {
 TEST_F(HeroTest, IsOfferedSkillsAlsoInPlaceOfAnother) {
   const auto offered = CHeroSkillRandom::Instance().GetSkill9().size();
   EXPECT_GT(offered, 0u);
+  BattleRun::Publish([](BattleRun& told) { told.iRoleID = 1001; });
+  run.Step();
   run.World().OnChangeHero();
   run.Step(3);
   EXPECT_EQ(CHeroSkillRandom::Instance().GetSkill9().size(), offered);
+}
+
+TEST_F(HeroTest, IsReplacedOnceForEachChoice) {
+  const auto choose = [&](int hero, int level) {
+    BattleRun::Publish([&](BattleRun& told) { told.iRoleID = hero, told.nLvl = level; });
+    BattleRun::Renew();
+    run.World().OnChangeHero();
+  };
+  run.Hero().WeaponComp->OnPickWeapon(80002, 1, {}, false, false, false);
+  choose(1001, 0);
+  choose(1001, 0);
+  choose(1101, 2);
+  choose(1001, 5);
+  run.Step(3);
+  const auto players = run.World().GetPlayers();
+  ASSERT_EQ(players.size(), 1u);
+  const Player& hero = **players.begin();
+  EXPECT_EQ(hero.IDType, 1001);
+  EXPECT_EQ(hero.StrengthenLevel, 5);
+  std::vector<int> weapons;
+  for (const auto& weapon : hero.WeaponComp->WeaponList) weapons.push_back(weapon->ID);
+  EXPECT_THAT(weapons, testing::UnorderedElementsAre(80001, 80002));
+}
+
+TEST_F(HeroTest, GainsWithAStarOnlyWhatThatAdds) {
+  run.Hero().SetStrengthenLevel(2);
+  const int64_t before = run.Hero().HPMaxValue();
+  run.Hero().SetStrengthenLevel(3);
+  EXPECT_EQ(run.Hero().HPMaxValue(), before + 50);
 }
 
 // --- stunned and fallen

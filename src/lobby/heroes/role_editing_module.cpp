@@ -1,0 +1,227 @@
+#include "lobby/heroes/role_editing_module.h"
+
+#include <algorithm>
+
+#include "battle/world/battle_run.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "core/log/diagnostic.h"
+#include "lobby/services/analytics.h"
+#include "net/proto_controller.h"
+#include "proto/enums.h"
+#include "shell/app/scene_state.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+
+static constexpr int firstHeroes[] = {1001, 1101};  // a player begins with one of them, and never sees the other
+
+void RoleEditing_Module::Forget() {
+  Module::Forget();
+  CDT_Character_Char::RemovedRoleID = 0;
+  Select(nullptr);
+}
+
+// --- whom he owns
+
+const TCliRoleInfo* RoleEditing_Module::Find(int hero) {
+  const auto& heroes = GetModuleData().rolesInfo;
+  const auto found = std::ranges::find(heroes, hero, &TCliRoleInfo::iRoleID);
+  return found == heroes.end() ? nullptr : found->Get();
+}
+
+bool RoleEditing_Module::IsSelected(int hero) {
+  const auto& selected = GetModuleData().currSelectRole;
+  return selected && selected->iRoleID == hero;
+}
+
+static bool IsSound(const Ref<TCliRoleInfo>& hero) {
+  if (!hero) return false;
+  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(hero->iRoleID);
+  if (row && row->iTypeID == 1 && hero->nLvl >= 0 && hero->nLvl <= RoleEditing_Module::ROLE_MAX_LEVEL) return true;
+  Diagnostic::Error("[RoleEditing_Module] no hero {0} of {1} stars", hero->iRoleID, hero->nLvl);
+  return false;
+}
+
+void RoleEditing_Module::AddRoleInfo(Ref<TCliRoleInfo> newInfo) {
+  auto& heroes = GetModuleData().rolesInfo;
+  const auto known = std::ranges::find(heroes, newInfo->iRoleID, &TCliRoleInfo::iRoleID);
+  if (known != heroes.end())
+    *known = std::move(newInfo);
+  else
+    heroes.push_back(std::move(newInfo));
+}
+
+void RoleEditing_Module::AddRoleInfo(int newInfoId) {
+  if (Find(newInfoId)) return;
+  const auto hero = Make<TCliRoleInfo>();
+  hero->iRoleID = newInfoId;
+  if (IsSound(hero)) AddRoleInfo(hero);
+}
+
+// --- who stands in the town
+
+void RoleEditing_Module::Select(Ref<TCliRoleInfo> hero) {
+  const BattleRun before;  // who plays as long as none is selected
+  const int id = hero ? hero->iRoleID : before.iRoleID, level = hero ? hero->nLvl : before.nLvl;
+  GetModuleData().currSelectRole = std::move(hero);
+  MLEvent_ChangeRoleInfo news;
+  BattleRun::Publish([&](BattleRun& run) {
+    news.ChangeID = std::exchange(run.iRoleID, id) != id;
+    news.LevelUp = std::exchange(run.nLvl, level) != level;
+  });
+  if ((news.ChangeID || news.LevelUp) && CGameBootState::IsLobbyState()) X2LBridge::Post(news);
+}
+
+void RoleEditing_Module::UpdateCurrSelectRole() {
+  const auto& data = GetModuleData();
+  if (!data.currSelectRole) return;
+  const auto known = std::ranges::find(data.rolesInfo, data.currSelectRole->iRoleID, &TCliRoleInfo::iRoleID);
+  if (known != data.rolesInfo.end()) Select(*known);
+}
+
+// --- how heroes grow
+
+static UpgradeData ReadStep(std::string_view cell) {
+  const auto numbers = CDTMgr::SpliteStrToInt(cell, ';');
+  if (numbers.size() != 2) throw Failure("a step has a number and a strengthening");
+  const auto row = CDTMgr::Instance().DT_Character_Strength.GetItemByID(numbers[1]);
+  UpgradeData step{.index = numbers[0], .desc = std::string(row->sStrengthenDes)};
+  if (std::string attribute(row->sStrengthenAttribute); !attribute.empty()) {
+    std::erase(attribute, ' ');
+    const auto parts = Split(attribute, '+');
+    if (parts.size() != 2) throw Failure("a step adds to an attribute");
+    step.param = parts[0];
+    step.value = ParseInt(parts[1]).value_or(0);
+  }
+  for (const std::string& cost : CDTMgr::SpliteStrToString(row->sUpClassGold, '|')) {
+    const auto entry = CDTMgr::SpliteStrToInt(cost, ';');
+    step.costType.push_back(entry.size() > 2 ? entry[1] : 0);
+    step.costNum.push_back(entry.size() > 2 ? entry[2] : 0);
+  }
+  return step;
+}
+
+static std::map<int, std::vector<UpgradeData>> ReadSteps() {
+  std::map<int, std::vector<UpgradeData>> all;
+  for (const auto& hero : CDTMgr::Instance().DT_Character_Char.GetAllHeros()) {
+    auto& steps = all[hero->iID];
+    for (const std::string& cell : CDTMgr::SpliteStrToString(hero->sStrengthen, '|')) {
+      try {
+        steps.push_back(ReadStep(cell));
+      } catch (...) { ReportFailure(Format("hero {0}, step {1}", hero->iID, cell).c_str()); }
+    }
+  }
+  return all;
+}
+
+Additional_Attributes RoleEditing_Module::Sum(int hero, int stars) {
+  Additional_Attributes sums;
+  for (const UpgradeData& step : GetModuleData().upgradeDatas[hero]) {
+    if (stars-- <= 0) break;
+    if (step.param == "HPMax") sums.addHP += step.value;
+    if (step.param == "MPMax") sums.addMP += step.value;
+    if (step.param == "ShieldMax") sums.addShield += step.value;
+    if (step.param == "CritMax") sums.addCrit += step.value;
+  }
+  return sums;
+}
+
+void RoleEditing_Module::UpdateUpgraded_Attributes(int id) {
+  if (const TCliRoleInfo* const hero = Find(id)) GetModuleData().additionalAttributes[id] = Sum(id, hero->nLvl);
+}
+
+// --- what the server is asked
+
+// Pressed twice, it is asked once.
+template <class Request, class Reply>
+static void Ask(E_MSG_ID id, int hero, void (RoleEditing_Module::*then)(const Request&, const Ref<Reply>&)) {
+  const auto request = Make<Request>();
+  request->iRoleID = hero;
+  ProtoController::AskOnce(id, request, &RoleEditing_Module::GetModule(), then);
+}
+
+void RoleEditing_Module::SendGetAllRoleReq() {
+  ProtoController::Ask(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this, &RoleEditing_Module::OnAllRoles);
+}
+
+void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& answer) {
+  if (!answer) return;
+  auto& data = GetModuleData();
+  data.rolesInfo = answer->vecCliRoleInfo;
+  if (!data.rolesInfo.Present())
+    return Diagnostic::Error("[RoleEditing_Module] GetAllRoleRsp=>rsp.vecCliRoleInfo == null");
+  std::erase_if(data.rolesInfo, [](const auto& hero) { return !IsSound(hero); });
+  const auto unowned = std::ranges::find_if(firstHeroes, [&](int hero) { return !Find(hero); });
+  if (unowned != std::end(firstHeroes)) CDT_Character_Char::RemovedRoleID = *unowned;
+  data.upgradeDatas = ReadSteps();  // an update may have brought other ones since the last time
+  const int selected = answer->iCurrentRoleID != 0 ? answer->iCurrentRoleID : firstHeroes[0];
+  const auto hero = std::ranges::find(data.rolesInfo, selected, &TCliRoleInfo::iRoleID);
+  Select(hero != data.rolesInfo.end() ? *hero : nullptr);
+  for (const auto& owned : data.rolesInfo) UpdateUpgraded_Attributes(owned->iRoleID);
+}
+
+void RoleEditing_Module::SendGetRoleInfoReq(int hero) {
+  Ask(E_MSG_ID_GET_ROLE_INFO, hero, &RoleEditing_Module::OnRoleInfo);
+}
+void RoleEditing_Module::OnRoleInfo(const TMsgReqGetRoleInfo&, const Ref<TMsgResGetRoleInfo>& answer) {
+  if (answer && IsSound(answer->stCliRoleInfo)) AddRoleInfo(answer->stCliRoleInfo);
+}
+
+void RoleEditing_Module::SendSelectRoleReq(int hero) {
+  Ask(E_MSG_ID_SELECT_ROLE, hero, &RoleEditing_Module::OnSelected);
+}
+void RoleEditing_Module::OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& answer) {
+  if (!answer || !IsSound(answer->stCliRoleInfo)) return;
+  Select(answer->stCliRoleInfo);
+  CUIFrame::SendNotification(N::Mode_Role::ChangedRole);
+}
+
+void RoleEditing_Module::SendUnlockRoleReq(int hero) {
+  Ask(E_MSG_ID_UNLOCK_ROLE, hero, &RoleEditing_Module::OnUnlocked);
+}
+void RoleEditing_Module::OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResUnlockRole>& answer) {
+  if (!answer || !IsSound(answer->stCliRoleInfo)) return;
+  AddRoleInfo(answer->stCliRoleInfo);
+  Select(answer->stCliRoleInfo);
+  CUIFrame::SendNotification(N::Mode_Role::UnlockRole, answer->stCliRoleInfo);
+}
+
+void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
+  const auto request = Make<TMsgReqUpgradeRole>();
+  request->iRoleID = hero;
+  request->iUpgradeLvl = upgradelvl;
+  ProtoController::AskOnce(E_MSG_ID_UPGRADE_ROLE, request, this, &RoleEditing_Module::OnUpgraded);
+}
+void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& answer) {
+  if (!answer || !IsSound(answer->stCliRoleInfo)) return;
+  AddRoleInfo(answer->stCliRoleInfo);
+  UpdateCurrSelectRole();
+  UpdateUpgraded_Attributes(answer->stCliRoleInfo->iRoleID);
+  CUIFrame::SendNotification(N::Mode_Role::RoleUpgrade, answer->stCliRoleInfo);
+}
+
+// --- the first hero
+
+void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
+  const auto request = Make<TMsgReqSelectRoleNewBie>();
+  request->iRoleID = hero;
+  ProtoController::AskOnce(E_MSG_ID_SELECT_ROLE_NEWBIE, request, this, &RoleEditing_Module::OnFirstChosen,
+                           Refusals::HandedOver);
+}
+void RoleEditing_Module::OnFirstChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer) {
+  if (answer && answer->iRet != E_SVR_RET_SUCCESS) {
+    ProtoErrorTip::ShowTips(answer->iRet);
+    return VUDEVIzorazo::TrackError("create_Role_Failed", ProtoErrorTip::GetErrorText(answer->iRet));
+  }
+  if (!answer || !IsSound(answer->stCliRoleInfo)) return;
+  const int hero = answer->stCliRoleInfo->iRoleID;
+  Select(answer->stCliRoleInfo);
+  if (hero == firstHeroes[0]) CDT_Character_Char::RemovedRoleID = firstHeroes[1];
+  if (hero == firstHeroes[1]) CDT_Character_Char::RemovedRoleID = firstHeroes[0];
+  SendGetAllRoleReq();
+  CUIFrame::SendNotification(N::Mode_LoginGuide::EnterGuide);
+  VUDEVIzorazo::TrackCreateRole(hero);
+}

@@ -1,0 +1,162 @@
+#include "lobby/shop/shop_module.h"
+
+#include <algorithm>
+
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
+#include "core/log/diagnostic.h"
+#include "lobby/bag/player_module.h"
+#include "lobby/reward/common_reward_module.h"
+#include "lobby/services/ads.h"
+#include "lobby/shop/common_shop_module.h"
+#include "net/proto_controller.h"
+#include "platform/engine/engine.h"
+#include "proto/counts.h"
+#include "proto/enums.h"
+#include "shell/app/sound_mgr.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+
+// --- what is for sale
+
+const Records<TSaleItemInfo>& Shop_Module::GetSaleItemList(EN_SALE_TYPE saleType) {
+  static const Records<TSaleItemInfo> none;
+  const auto& lists = GetModuleData().AllSaleItemList;
+  const auto found = lists.find(saleType);
+  return found == lists.end() ? none : found->second;
+}
+
+Ref<TSaleItemInfo> Shop_Module::Find(int saleId) {
+  for (const auto& [saleType, list] : GetModuleData().AllSaleItemList) {
+    const auto entry = std::ranges::find(list, saleId, &TSaleItemInfo::iSaleId);
+    if (entry != list.end()) return *entry;
+  }
+  return nullptr;
+}
+
+void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag) {
+  const auto request = Make<TMsgReqQuerySaleItemList>();
+  request->eSaleType = saleType;
+  request->iFunctionVersion = 2;
+  request->iRefreshFlag = refreshFlag;
+  ProtoController::AskOnce(E_MSG_ID_QUERY_SALE_ITEM_LIST, request, this, &Shop_Module::OnList);
+}
+
+// A second at least: who waits for it asks again then.
+static double In(int seconds) { return Time::Real() + std::max(seconds, 1); }
+
+void Shop_Module::OnList(const TMsgReqQuerySaleItemList&, const Ref<TMsgResQuerySaleItemList>& answer) {
+  if (!answer) return;
+  auto& data = GetModuleData();
+  data.nextDay = In(answer->iChangeDaySec);
+  data.nextAdDay = In(answer->iADStoreCountDown);
+  data.AdFreshShopCnt = answer->iADFreshCnt;
+  if (!answer->vSaleItemList.Present()) return Diagnostic::Error("[商店] rsp.vSaleItemList == null");
+  for (const auto& list : answer->vSaleItemList) {
+    if (list) AddAllSaleItemList(*list);
+  }
+  CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
+}
+
+static bool IsSound(const Ref<TSaleItemInfo>& entry) {
+  if (!entry) return false;
+  const auto& tables = CDTMgr::Instance();
+  const bool isKnown = entry->iItemType == E_SERVER_ITEM_TYPE_ROLE
+                           ? bool(tables.DT_Character_Char.GetItemByID(entry->iItemId))
+                           : bool(tables.DT_Item.GetItemByID(entry->iItemId));
+  if (isKnown && std::min({entry->iSaleMoney, entry->iLimitBuyNum, entry->iBuyNum}) >= 0) return true;
+  Diagnostic::Error("[商店] sale {0}: item {1}, price {2}, {3} of {4} bought", entry->iSaleId, entry->iItemId,
+                    entry->iSaleMoney, entry->iBuyNum, entry->iLimitBuyNum);
+  return false;
+}
+
+void Shop_Module::AddAllSaleItemList(const TSaleItemList& list) {
+  auto& data = GetModuleData();
+  if (list.eSaleType <= EN_SALE_TYPE_ALL || list.eSaleType > EN_SALE_TYPE_MYSTICAL) return;
+  if (!list.vSaleItemList.Present()) return void(data.AllSaleItemList.erase(list.eSaleType));
+  auto& entries = data.AllSaleItemList[list.eSaleType] = list.vSaleItemList;
+  std::erase_if(entries, [](const auto& entry) { return !IsSound(entry); });
+  for (const auto& entry : entries) data.SaleIdToSaleType.emplace(entry->iSaleId, list.eSaleType);
+}
+
+// --- buying
+
+void Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
+  if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleInfo.iSaleId)) {
+    const auto price = uint32_t(std::min<int64_t>(int64_t(num) * saleInfo.iSaleMoney, UINT32_MAX));
+    if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, true)) return;
+  }
+  const auto request = Make<TMsgReqBuySaleItem>();
+  request->iSaleId = saleInfo.iSaleId;
+  request->iBuyNum = num;
+  Buy(request);
+}
+
+void Shop_Module::Buy(const Ref<TMsgReqBuySaleItem>& request) {
+  ProtoController::AskOnce(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
+}
+
+void Shop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
+  if (!answer) return;
+  CSoundMgr::Instance().MPlaySound(10003);
+  if (answer->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::ShowBought(request, *answer);
+  auto& data = GetModuleData();
+  for (const auto& item : answer->vecItemInfo) {
+    if (item) data.BuySuccessItems.push_back(item);
+  }
+  for (const auto& entry : GetSaleItemList(EN_SALE_TYPE(answer->iSaleType))) {
+    if (entry->iSaleId == answer->iSaleId) entry->iBuyNum = answer->iBuyNum;  // of all purchases so far
+  }
+  CUIFrame::SendNotification(N::Mode_Shopping::BuySuccess, answer);
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_ShopSuccess);
+}
+
+// --- ads
+
+static constexpr int adTicket = 12;  // an item
+
+int Shop_Module::WatchAdGetTicketNum() {
+  constexpr int perAd = 2008;
+  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(perAd);
+  const auto number = row ? ParseInt(row->sParam1) : 0;
+  if (!number) Diagnostic::Error("[广告商店]无法获得看广告得到的广告券的数量 globalId:{0}", perAd);
+  return number.value_or(0);
+}
+
+// Two ads may pay at the same time: each claim knows by its handler whether the player is shown what it brought.
+void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
+  ProtoController::Ask(E_MSG_ID_WATCH_AD, Make<TMsgReqWatchAD>(), this,
+                       isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>,
+                       Refusals::HandedOver);
+}
+
+template <bool show>
+void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer) {
+  if (!answer || answer->iRet != E_SVR_RET_SUCCESS) return;  // the ad is over: nothing is left to be told
+  if constexpr (show) {
+    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTicket);
+    if (!row) return Diagnostic::Error("[广告商店]没有得到正确的道具配置 item id: {0}", adTicket);
+    CommonReward_Module::ShowWindow({{row->iItemType, adTicket, WatchAdGetTicketNum()}});
+  }
+  CUIFrame::SendNotification(N::Mode_Shopping::BuyAdTicketSuccess);
+}
+
+void Shop_Module::OnOpenAdShop() { RIZeRezeded::LoadAd(QVAdTypeEnum::Reward); }
+
+void Shop_Module::PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail) {
+  const auto tell = [=](AdPlayState state) {
+    const auto& action = state == AdPlayState::Suc ? onPlayFinish : onPlayFail;
+    if (action) action();
+  };
+  RIZeRezeded::ShowAd(tell, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
+}
+
+bool Shop_Module::CheckAlert(EN_SALE_TYPE saleType) {
+  return saleType == EN_SALE_TYPE_AD && std::ranges::any_of(GetSaleItemList(saleType), [](const auto& entry) {
+           return CheckAdAleryBySaleInfo(*entry);
+         });
+}
