@@ -6,6 +6,7 @@
 #include "platform/engine/input.h"
 #include "platform/failure.h"
 #include "support/engine.h"
+#include "support/failures.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -66,17 +67,42 @@ TEST_F(EngineTest, AComponentBringsTheChildrenThatItNames) {
   EXPECT_TRUE(first.GetNode().ActiveInScene());
   panel.item.Remove(first);
   EXPECT_EQ(panel.item[0].title->text, "second");
-  EXPECT_EQ(&panel.item.Add(), &first);
-  EXPECT_EQ(first.GetNode().Index(), 2);
-  first.GetNode().Destroy();
+  EXPECT_EQ(panel.item.Add().GetNode().Index(), 1);  // the list holds its lines alone
+  panel.item[0].GetNode().Destroy();
   panel.item.Clear();
-  panel.item.Add(), panel.item.Add();
-  EXPECT_EQ(panel.item.size(), 2);
+  panel.item.Add(), panel.item.Add(panel.title->GetNode());
+  EXPECT_EQ(copy.Child("list").Children().size(), 1);
+  EXPECT_EQ(panel.item.Index(panel.title->GetNode().Children()[0]->Require<MailItem>()), 1);
 
   panel.title->text = "changed";
   EXPECT_EQ(copy.Clone().Require<MailPanel>().item.size(), 0);
   EXPECT_THAT([&] { copy.Child("head/titel"); }, ThrowsMessage<Failure>("head has no child titel, only: title close"));
   EXPECT_FALSE(copy.ChildIf("head/titel"));
+}
+
+TEST_F(EngineTest, AListKeepsTheLineOfWhoStays) {
+  struct Mail {
+    int id;
+    std::string title;
+  };
+  Assets::AddTemplate<MailPanel>("Prefab/Mail");
+  MailPanel& panel = Assets::Template("Prefab/Mail")->Clone().Require<MailPanel>();
+  const auto fill = [&](const std::vector<Mail>& mails) {
+    panel.item.Fill(mails, &Mail::id, [](MailItem& line, const Mail& mail) {
+      line.title->text += mail.title;  // a fresh one reads nothing yet
+      if (mail.title == "odd") throw Failure("odd");
+    });
+    std::string read;
+    for (const auto& line : panel.GetNode().Child("list").Children()) read += line->Get<MailItem>()->title->text + " ";
+    return read;
+  };
+  EXPECT_EQ(fill({{1, "a"}, {2, "b"}, {2, "c"}}), "a b c ");
+  const MailItem* const second = &panel.item[1];
+  EXPECT_EQ(fill({{2, "B"}, {3, "odd"}, {1, "A"}, {4, "d"}, {2, "C"}}), "bB odd aA d cC ");
+  EXPECT_THAT(TakeFailures(), ElementsAre("list/own:item: odd"));
+  EXPECT_EQ(panel.item.Find(2), second);
+  EXPECT_EQ(fill({{3, "!"}}), "odd! ");
+  EXPECT_EQ(panel.item.Find(2), nullptr);
 }
 
 TEST_F(EngineTest, TheClosestWhoTakesItGetsThePress) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/engine/widgets.h"
+#include "platform/failure.h"
 
 ChildMember::ChildMember(Component* owner, const char* path, const char* label) : path(path), label(label) {
   owner->children.push_back(this);
@@ -15,9 +16,9 @@ static Node& Make(Node& parent, std::string_view name) {
   return made;
 }
 
-Node& ChildMember::Find(Node& owner, int index) const {
+Node& ChildMember::Below(Node& owner, std::string_view rest, int index) {
   Node* node = &owner;
-  for (std::string_view rest = path; !rest.empty();) {
+  while (!rest.empty()) {
     std::string_view name = rest.substr(0, rest.find('/'));
     rest.remove_prefix(std::min(name.size() + 1, rest.size()));
     if (name.starts_with("own:")) name.remove_prefix(4);
@@ -28,6 +29,68 @@ Node& ChildMember::Find(Node& owner, int index) const {
   }
   return *node;
 }
+
+// --- lines
+
+void Lines::Bind(Node& owner) {
+  const std::string_view whole(path);
+  const std::size_t name = whole.rfind('/') + 1;  // 0: its lines stand in the owner itself
+  list = &Below(owner, whole.substr(0, name));
+  const auto found = std::ranges::find(owner.Children(), whole, [](const auto& child) { return child->name; });
+  Node& waiting = found == owner.Children().end() ? Make(*list, whole) : **found;
+  waiting.SetActive(false);
+  waiting.SetParent(&owner);
+  model = &Below(waiting, whole.substr(name));
+  Complete(*model);
+}
+
+Node& Lines::Add(Node& parent) {
+  Node& line = model->Clone(&parent);
+  lines.push_back({&line});
+  return line;
+}
+
+void Lines::Arrange(const std::vector<int64_t>& ids) {
+  std::vector<Line> before = std::exchange(lines, {});
+  for (const int64_t id : ids) {
+    const auto kept = std::ranges::find_if(before, [&](const Line& line) { return line.id == id && line.node; });
+    if (kept == before.end()) {
+      lines.push_back({&model->Clone(list.Get()), id});
+    } else {
+      lines.push_back(*kept);
+      before.erase(kept);
+    }
+  }
+  for (const Line& gone : before) {
+    if (gone.node) gone.node->Destroy();
+  }
+  std::size_t inOrder = 0;
+  for (const auto& child : list->Children()) {
+    if (inOrder < lines.size() && lines[inOrder].node.Get() == child.Get()) ++inOrder;
+  }
+  for (; inOrder < lines.size(); ++inOrder) lines[inOrder].node->SetIndex(std::size_t(-1));
+}
+
+std::size_t Lines::Index(const Node& line) const {
+  return std::size_t(std::ranges::find(lines, &line, [](const Line& one) { return one.node.Get(); }) - lines.begin());
+}
+
+void Lines::Remove(const Node& line) {
+  const std::size_t index = Index(line);
+  if (index == lines.size()) return;
+  const Weak<Node> gone = lines[index].node;
+  lines.erase(lines.begin() + std::ptrdiff_t(index));
+  gone->Destroy();
+}
+
+Node* Lines::Find(int64_t id) const {
+  const auto found = std::ranges::find(lines, id, &Line::id);
+  return found == lines.end() ? nullptr : found->node.Get();
+}
+
+void Lines::Fails() const { ReportFailure(path); }
+
+// --- components
 
 void Component::BindChildren(bool copied) {
   for (ChildMember* const child : children) {

@@ -9,7 +9,7 @@
 // before any of them wakes. A name that begins with "own:" is ours, and stands in the tree without that.
 #pragma once
 
-#include <deque>
+#include <functional>
 
 #include "platform/engine/node.h"
 
@@ -20,7 +20,8 @@ class ChildMember {
  protected:
   ChildMember(Component* owner, const char* path, const char* label = nullptr);
   ~ChildMember() = default;
-  Node& Find(Node& owner, int index = 0) const;  // of several children of one name
+  Node& Find(Node& owner, int index = 0) const { return Below(owner, path, index); }
+  static Node& Below(Node& owner, std::string_view path, int index = 0);  // of several children of one name
   template <class T>
   static T& On(Node& node) {
     if constexpr (std::is_same_v<T, Node>) {
@@ -30,11 +31,12 @@ class ChildMember {
       return found ? *found : node.Add<T>();
     }
   }
+  const char* const path;
 
  private:
   friend Component;
   virtual void Bind(Node& owner) = 0;
-  const char *const path, *const label;
+  const char* const label;
 };
 
 // T is a component, or Node. With an empty path it is on the owner's own node.
@@ -68,43 +70,74 @@ class Cells : ChildMember {
   std::vector<Weak<T>> cells;
 };
 
-// The lines of a list: copies of a hidden one, which are used again.
-template <class T>
-class Rows : ChildMember {
+// The lines of a list: copies of a hidden one, which waits below the owner, so that the list holds its lines alone.
+class Lines : ChildMember {
  public:
-  Rows(Component* owner, const char* path) : ChildMember(owner, path) {}
-  T& Add() {  // as the last one
-    while (!free.empty() && !free.front()) free.pop_front();
-    if (free.empty()) free.push_back(&On<T>(model->Clone(model->Parent())));
-    const Weak<T> line = free.front();
-    free.pop_front();
-    lines.push_back(line);
-    line->GetNode().SetIndex(std::size_t(-1));
-    line->GetNode().SetActive(true);
-    return *line;
-  }
-  void Remove(const T& line) {
-    if (std::erase_if(lines, [&](const auto& one) { return one.Get() == &line; }) > 0) Hide(line);
-  }
-  void Clear() {
-    for (const auto& line : std::exchange(lines, {})) {
-      if (line) Hide(*line);
-    }
-  }
   std::size_t size() const { return lines.size(); }
-  T& operator[](std::size_t index) const { return *lines.at(index); }
+  void Clear() { Arrange({}); }
+
+ protected:
+  Lines(Component* owner, const char* path) : ChildMember(owner, path) {}
+  using ChildMember::On;
+  struct Line {
+    Weak<Node> node;
+    int64_t id = 0;
+  };
+  Node& Add(Node& parent);
+  void Arrange(const std::vector<int64_t>& ids);  // one for each; whose id was there before keeps his
+  void Remove(const Node& line);
+  std::size_t Index(const Node& line) const;
+  Node* Find(int64_t id) const;
+  void Fails() const;  // a line to show what it should
+
+  Weak<Node> list;
+  std::vector<Line> lines;
 
  private:
-  void Bind(Node& owner) override {
-    model = &Find(owner);
-    model->SetActive(false);
-    On<T>(*model);
-  }
-  void Hide(const T& line) {
-    free.push_back(&On<T>(line.GetNode()));
-    line.GetNode().SetActive(false);
-  }
+  void Bind(Node& owner) override;
+  virtual void Complete(Node& line) = 0;
   Weak<Node> model;
-  std::vector<Weak<T>> lines;
-  std::deque<Weak<T>> free;
+};
+
+template <class T>
+class Rows : public Lines {
+ public:
+  Rows(Component* owner, const char* path) : Lines(owner, path) {}
+
+  // Shows these records and no others, in their order. Each has an id, which is a member or a function of it:
+  //   item.Fill(mails, &TMailData::iMailId, [](MailItem& line, const TMailData& mail) { … });  // or &MailItem::Show
+  // Who was there before keeps his line, with the finger on it; who is new gets a fresh one. A record that can't be
+  // shown is reported, and the others are.
+  template <class Records, class Id, class Show>
+  void Fill(const Records& records, Id id, Show show) {
+    std::vector<int64_t> ids;
+    for (const auto& record : records) ids.push_back(int64_t(std::invoke(id, Content(record))));
+    Arrange(ids);
+    std::size_t next = 0;
+    for (const auto& record : records) {
+      try {
+        std::invoke(show, (*this)[next++], Content(record));
+      } catch (...) { Fails(); }
+    }
+  }
+  T* Find(int64_t id) const {  // the first one; null: it is not shown
+    Node* const line = Lines::Find(id);
+    return line ? &On<T>(*line) : nullptr;
+  }
+
+  T& Add() { return On<T>(Lines::Add(*list)); }               // as the last one, of no id
+  T& Add(Node& parent) { return On<T>(Lines::Add(parent)); }  // one that stands elsewhere
+  void Remove(const T& line) { Lines::Remove(line.GetNode()); }
+  T& operator[](std::size_t index) const { return On<T>(*lines.at(index).node); }
+  std::size_t Index(const T& line) const { return Lines::Index(line.GetNode()); }  // size(): it is none of them
+
+ private:
+  template <class Record>
+  static const auto& Content(const Record& record) {
+    if constexpr (requires { *record; })
+      return *record;
+    else
+      return record;
+  }
+  void Complete(Node& line) override { On<T>(line); }
 };
