@@ -6,7 +6,7 @@
 #include <mutex>
 #include <sstream>
 
-#include "platform/engine/node.h"
+#include "platform/engine/widgets.h"
 #include "platform/text.h"
 
 namespace {
@@ -113,6 +113,7 @@ Node* Assets::Template(const std::string& path) {
   }
   Node& made = Node::Create(path.substr(path.rfind('/') + 1), templateRoot.Get());
   const Weak<Node> complete(&made);
+  if (StartsWith(path, "Prefab/UI/")) made.Add<Rectangle>();  // first: so that its children become some, too
   build(made);
   templates[path] = complete;
   return complete.Get();

@@ -75,7 +75,7 @@ bool Button::OnPointerClick(const PointerEvent&) {
 }
 
 void Toggle::Set(bool on) {
-  if (std::exchange(isOn, on) == on) return;
+  if (std::exchange(ToggleState::isOn, on) == on) return;
   if (on && group) {
     for (const auto& other : std::vector(group->toggles)) {
       if (other && other.Get() != this) other->Set(false);
@@ -90,6 +90,9 @@ bool Toggle::OnPointerClick(const PointerEvent&) {
 }
 
 void ToggleGroup::Add(Toggle& toggle) {
+  if (toggle.group.Get() == this) return;
+  if (toggle.group) std::erase(toggle.group->toggles, Weak(&toggle));
+  std::erase_if(toggles, [](const auto& one) { return !one; });
   toggles.push_back(&toggle);
   toggle.group = this;
 }
@@ -97,7 +100,7 @@ void ToggleGroup::Add(Toggle& toggle) {
 void Slider::Set(float wanted) {
   if (wholeNumbers) wanted = std::round(wanted);
   const float cut = wanted > minValue ? std::min(wanted, maxValue) : minValue;
-  if (std::exchange(value, cut) != cut) Tell(onValueChanged, cut);
+  if (std::exchange(SliderState::value, cut) != cut) Tell(onValueChanged, cut);
 }
 
 void Slider::OnDrag(const PointerEvent& event) {
@@ -115,7 +118,7 @@ void InputField::Set(std::string wanted) {
     wanted = ToUtf8(kept);
   }
   caretPosition = int(ToUtf16(wanted).size());
-  if (std::exchange(text, wanted) != wanted) Tell(onValueChanged, wanted);
+  if (std::exchange(InputFieldState::text, wanted) != wanted) Tell(onValueChanged, wanted);
 }
 
 bool InputField::IsSelected() const { return selected.Get() == this; }
@@ -203,7 +206,12 @@ void Label(Node& node, std::string text) {
     field->placeholder = std::move(text);
     return;
   }
-  const auto texts = node.Below<Text>(true);
-  Text& label = texts.empty() ? Node::Create("Text", &node).Add<Text>() : *texts.front();
-  label.text = std::move(text);
+  Text* label = node.Get<Text>();
+  if (!label) {
+    Node* const child = node.ChildIf("Text");
+    Node& below = child ? *child : Node::Create("Text", &node);
+    label = child ? child->Get<Text>() : nullptr;
+    if (!label) label = &below.Add<Text>();
+  }
+  label->text = std::move(text);
 }

@@ -139,7 +139,8 @@ struct ToggleState : SelectableState {
 class ToggleGroup;
 class Toggle : public Widget<ToggleState> {
  public:
-  void Set(bool on);  // tells, whoever changes it, but only of a change
+  void Set(bool on);                     // tells, whoever changes it, but only of a change
+  const bool& isOn = ToggleState::isOn;  // changed by Set alone, like what one types and where a slider stands
   std::function<void(bool)> onValueChanged;
   Weak<ToggleGroup> group;
 
@@ -153,7 +154,7 @@ struct ToggleGroupState {
 };
 class ToggleGroup : public Widget<ToggleGroupState> {  // at most one of them is on
  public:
-  void Add(Toggle& toggle);
+  void Add(Toggle& toggle);  // who is in it already stays as he is
 
  private:
   friend Toggle;
@@ -167,6 +168,7 @@ struct SliderState : SelectableState {
 class Slider : public Widget<SliderState> {
  public:
   void Set(float value);  // cut to what is allowed; tells of a change
+  const float& value = SliderState::value;
   std::function<void(float)> onValueChanged;
 
  private:
@@ -187,6 +189,7 @@ class InputField : public Widget<InputFieldState> {
   void Select();
   void Deselect(bool submit = false);  // ends the edit
   bool IsSelected() const;
+  const std::string& text = InputFieldState::text;
   std::function<void(const std::string&)> onValueChanged, onEndEdit, onSubmit, onSelect, onDeselect;
 
  protected:
@@ -233,5 +236,6 @@ void ForceRebuildLayout(Node& node);
 
 // --- texts
 
-// What a player reads on it: a field's placeholder, else the first text on it or in it, which is made when missing.
+// What a player reads on it: a field's placeholder, else the text on it or its child "Text", which is made when
+// missing.
 void Label(Node& node, std::string text);

@@ -31,6 +31,8 @@ static const GamePanelList::WindowData* FirstOf(std::string_view className) {
   return nullptr;
 }
 
+bool GamePanelList::Knows(std::string_view className) { return FirstOf(className); }
+
 LayerType GamePanelList::GetWindowLayerType(std::string_view className) {
   const WindowData* const row = FirstOf(className);
   return row ? row->layer : LayerType::eRoot;

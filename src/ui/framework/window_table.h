@@ -47,6 +47,7 @@ struct GamePanelList {
   static std::span<const WindowData> windowClass();
   static const WindowData& Row(PanelType id);  // a Failure for an id without one
 
+  static bool Knows(std::string_view className);
   // Of the first row that names the control.
   static LayerType GetWindowLayerType(std::string_view className);
   static bool GetWindowPop(std::string_view className);

@@ -12,6 +12,7 @@ const WindowClass* Windows::Find(std::string_view control) {
 
 // The client may start again in the same process.
 void Windows::Add(WindowClass window, void (*build)(Node& root)) {
+  if (!GamePanelList::Knows(window.ClassName)) throw Failure("no window has the control " + window.ClassName);
   const auto known = classes.emplace(window.ClassName, window).first;
   if (known->second.UI_Prefab_Path != window.UI_Prefab_Path)
     throw Failure("two windows are called " + window.ClassName);
@@ -20,7 +21,7 @@ void Windows::Add(WindowClass window, void (*build)(Node& root)) {
 
 // The panel sits on a child, so that it can be moved and scaled within the window.
 Node& Windows::MakeOffset(Node& root) {
-  Rectangle& whole = root.Add<Rectangle>();
+  Rectangle& whole = root.Require<Rectangle>();
   whole.anchorMin = {0, 0};
   whole.anchorMax = {1, 1};
   whole.sizeDelta = {0, 0};

@@ -22,7 +22,7 @@ void FitGround(const Image& ground, float content);  // as wide as that and its 
 template <class C>
 void ListOnScreen(const char* path) {
   Assets::AddTemplate(path, [](Node& root) {
-    root.Add<Rectangle>();  // first: so that its children become some, too
+    if (!root.Get<Rectangle>()) root.Add<Rectangle>();  // first: so that its children become some, too
     root.Add<C>();
   });
 }
