@@ -7,7 +7,10 @@
 //    private:
 //     void OnCreate() override { ProtoController::addRecvCallback(E_MSG_ID_READ_MAIL, this, &Mail_Module::OnRead); }
 //   };
-// Its data are made anew, in their place, when the player logs out and when another client starts. Main thread.
+// Its data are made anew, in their place, when the player logs out and when another client starts. What belongs to the
+// client and not to the player outlives the log-out, if the module says so:
+//    bool StaysAtLogOut() const override { return true; }
+// Main thread.
 #pragma once
 
 #include <memory>
@@ -17,13 +20,16 @@
 
 class ModuleBase : public Object {
  public:
-  static void ForgetAll() {
-    for (std::size_t i = 0; i < all.size(); ++i) all[i]->Forget();
+  static void ForgetAll(bool logsOut = false) {
+    for (std::size_t i = 0; i < all.size(); ++i) {
+      if (!logsOut || !all[i]->StaysAtLogOut()) all[i]->Forget();
+    }
   }
 
  protected:
   virtual void OnCreate() {}  // once: what it wants to hear from the servers
   virtual void Forget() {}    // also what it keeps beside its data
+  virtual bool StaysAtLogOut() const { return false; }
   static inline std::vector<Ref<ModuleBase>> all;
 };
 

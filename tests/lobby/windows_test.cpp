@@ -21,10 +21,19 @@ class AllWindowsTest : public UiTest {
     panels.Init();
     Frame(0);
   }
+  // All that it wants to hear.
+  void TellWithoutBody(const char* window) {
+    const std::vector<std::string> names = CUIFrame::Instance().GetControl(window)->GetNotifyStr();
+    for (const std::string& name : names) {
+      CUIFrame::SendNotification(name);
+      Frame(0.02);
+    }
+  }
 };
 
 }  // namespace
 
+// Also when what they show has gone.
 TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
   ErrorLog errors;
   int opened = 0;
@@ -34,6 +43,12 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
     for (int round = 0; round < 2; ++round) {
       panels.ShowWindow(row.id);
       EXPECT_TRUE(panels.IsWindowOpened(row.id)) << row.ClassName;
+      for (int i = 0; i < 15; ++i) Frame(0.02);
+      EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
+      TellWithoutBody(row.ClassName);
+      errors.Take();  // it may say so
+      ModuleBase::ForgetAll();
+      CUIFrame::SendNotification(PUB_NOTIFICATION);
       for (int i = 0; i < 15; ++i) Frame(0.02);
       panels.CloseWindow(row.id);
       EXPECT_FALSE(panels.IsWindowOpened(row.id)) << row.ClassName;

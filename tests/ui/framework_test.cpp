@@ -2,9 +2,12 @@
 
 #include "lobby/module.h"
 #include "platform/failure.h"
+#include "shell/events/windows.h"
+#include "shell/nodes/bridges.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/ui.h"
+#include "ui/framework/battle_listener.h"
 #include "ui/windows/questions.h"
 
 using testing::Contains;
@@ -53,6 +56,17 @@ struct Mail_Panel : CPanelBase {
   }
 };
 
+struct Filled_Panel : CPanelBase {
+  Child<Text> times{this, "times"};
+  static inline int filled = 0;
+  void OnFill() override { times->text = std::to_string(++filled); }
+};
+
+struct Hearing_Panel : CPanelBase {
+  void OnInitialize() override { GetNode().Add<BattleListener>().Hear(this, &Hearing_Panel::OnTip); }
+  void OnTip(const LMEvent_FloatTip& tip) { heard += tip.TipContent + ";"; }
+};
+
 // Stands for windows of which only the number matters.
 template <PanelType id>
 struct Plain_Panel : CPanelBase {
@@ -86,9 +100,12 @@ class WindowsTest : public UiTest {
     windows.Add<Plain_Panel<WindowID_NpcAwardPanel>>("NpcAward_Control", "Npc/Award");
     windows.Add<Plain_Panel<WindowID_NpcKnowPanel>>("NpcKnow_Control", "Npc/Know");
     windows.Add<Plain_Panel<WindowID_NpcFavorUpPanel>>("NpcFavorUp_Control", "Npc/Favor");
+    windows.Add<Filled_Panel>("TopUp_Control", "Shop/TopUp_Panel", {N::Mail::ReadMail});
+    windows.Add<Hearing_Panel>("StageTitle_Control", "StageTitle/StageTitle_Panel");
     windows.Add<Failing_Panel>("FriendVisit_Control", "Friend/Visit_Panel");
     windows.Add<Shy_Panel>("FriendHint_Control", "Friend/Hint_Panel");
     heard.clear();
+    Filled_Panel::filled = 0;
   }
 };
 
@@ -149,6 +166,49 @@ TEST_F(WindowsTest, NewsReachesWhoWasOpenWhenItWasSent) {
   CUIFrame::SendNotification(PUB_NOTIFICATION);
   EXPECT_THAT(hand.Read(), Contains("gone"));
   EXPECT_EQ(Heard(), "mail DelMail;mail PUB_NOTIFICATION;");
+}
+
+TEST_F(WindowsTest, AWindowIsFilledOnceHoweverMuchHappens) {
+  const auto change = [&] {
+    panels.ShowWindow(WindowID_TopUp);  // or asks for it again
+    CUIFrame::SendNotification(N::Mail::ReadMail);
+    CUIFrame::SendNotification(PUB_LANGUAGE_UPDATE);
+    CUIFrame::SendNotification(N::Mail::delMail);  // it does not want to hear that
+    return hand.Read();
+  };
+  EXPECT_THAT(change(), IsEmpty());
+  Frame(0.02);
+  EXPECT_THAT(change(), ElementsAre("1"));
+  const Weak<Node> window = CUIFrame::Instance().GetControl("TopUp_Control")->ViewObj;
+  window->SetActive(false);
+  Frame(0.02);
+  window->SetActive(true);
+  Frame(0.02);
+  EXPECT_THAT(hand.Read(), ElementsAre("2"));
+  Frame(0.02);
+  panels.CloseWindow(WindowID_TopUp);
+  panels.ShowWindow(WindowID_TopUp);
+  Frame(0.02);
+  EXPECT_THAT(hand.Read(), ElementsAre("3"));
+}
+
+TEST_F(WindowsTest, AWindowHearsTheBattleWhileItIsOpen) {
+  const auto core = Make<ObjLogicNode>();
+  core->AttachNode(X2MBridge::InitStaticInstance());
+  const auto tell = [&](const char* tip) {
+    X2MBridge::Post(LMEvent_FloatTip{.TipContent = tip});
+    core->SwapEventQueues();
+    core->UpdateEvents();
+  };
+  tell("early");
+  panels.ShowWindow(WindowID_StageTitle);
+  tell("now");
+  panels.CloseWindow(WindowID_StageTitle);
+  tell("late");
+  panels.ShowWindow(WindowID_StageTitle);
+  tell("again");
+  EXPECT_EQ(Heard(), "now;again;");
+  X2MBridge::ShutdownStaticInstance();
 }
 
 TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {

@@ -13,6 +13,7 @@
 #include "ui/widgets/effects.h"
 #include "ui/widgets/progress.h"
 #include "ui/widgets/screen_adapter.h"
+#include "ui/widgets/time_left.h"
 #include "ui/widgets/ui_helpers.h"
 #include "ui/windows/exceptions.h"
 
@@ -33,6 +34,30 @@ class WidgetsTest : public UiTest {
 };
 
 }  // namespace
+
+TEST_F(WidgetsTest, TheTimeLeftGoesOnWhileNobodySeesIt) {
+  TimeLeft& left = Node::Create("left", &screen).Add<TimeLeft>();
+  const double end = Time::Real() + 10;
+  int ends = 0;
+  const auto fill = [&] {
+    left.Until(
+        end, [](int seconds) { return std::to_string(seconds); }, [&] { ++ends; });
+  };
+  fill();
+  Time::scale = 0;
+  Pass(1.5, 0.1);
+  EXPECT_THAT(hand.Read(), ElementsAre("9"));
+  left.GetNode().SetActive(false);
+  Pass(6, 0.1);
+  left.GetNode().SetActive(true);
+  Frame(0.1);
+  EXPECT_THAT(hand.Read(), ElementsAre("3"));
+  Pass(3, 0.1);
+  EXPECT_THAT(hand.Read(), ElementsAre("0"));
+  fill();
+  Pass(1, 0.1);
+  EXPECT_EQ(ends, 1);
+}
 
 TEST_F(WidgetsTest, ListedWordsAreHiddenInTheirOrder) {
   const auto filter = [](const char* list, const char* text) {

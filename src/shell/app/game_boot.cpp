@@ -259,6 +259,7 @@ Routine CGameBoot::LoadBattleScene() {
   GameOver_Module::Count = 0;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   TearDownLauncher();
+  App_Panel::Instance().CloseOfScene();
   co_await Until(Scenes::Load("BattleStart"));
   TellEntered();
   WeaponPlatform_Module::OnEnterFight();
@@ -276,6 +277,7 @@ Routine CGameBoot::LoadLobbyScene() {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DPS);
   SetSceneState(ESceneState::Lobby);
   TearDownLauncher();
+  App_Panel::Instance().CloseOfScene();
   co_await Until(Scenes::Load("LobbyScene"));
   TellEntered();
   App_Panel::Instance().CloseGameIn();  // whichever way led out of the battle
@@ -297,7 +299,7 @@ Routine CGameBoot::LoadMainStartScene() {
   CGameMgr::Instance().EndAllPauses();
   CGameMgr::Instance().SetTimeScale(1);
   TearDownLauncher();
-  ModuleBase::ForgetAll();  // only a log-out leads here: the next player begins with nothing of this one's
+  ModuleBase::ForgetAll(true);  // only a log-out leads here: the next player begins with nothing of this one's
   co_await Until(Scenes::Load("MainStart"));
 }
 

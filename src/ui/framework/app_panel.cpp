@@ -121,18 +121,28 @@ void App_Panel::CloseAll(WindowIds& ids) {
 void App_Panel::CloseGameOut() { CloseAll(mOutGameList); }
 void App_Panel::CloseGameIn() { CloseAll(mInGameList); }
 
+// Questions stay: whoever asked waits for the answer.
 void App_Panel::TempCloseAllWindow() {
+  mCacheQueue.clear();
   for (const auto& row : GamePanelList::windowClass()) {
-    if (IsWindhwoShowing(row.id)) CloseWindowPanel(row.id);
+    const bool isQuestion = row.id == PanelType::WindowID_CommonPopPanel || row.id == PanelType::WindowID_PopPanelCost;
+    if (!isQuestion && row.id != PanelType::WindowID_GM && IsWindhwoShowing(row.id)) CloseWindowPanel(row.id);
   }
 }
 
 void App_Panel::CloseAllWindows() {
+  mCacheQueue.clear();
   for (const auto& row : GamePanelList::windowClass()) {
-    if (row.ClassName) CloseWindowPanel(row.id);
+    if (row.ClassName && row.id != PanelType::WindowID_GM) CloseWindowPanel(row.id);
   }
   mOutGameList.clear();
   mInGameList.clear();
+}
+
+void App_Panel::CloseOfScene() {
+  for (const PanelType id : {PanelType::WindowID_Battle, PanelType::WindowID_NpcTaskPanel,
+                             PanelType::WindowID_GameEventNpcPanel, PanelType::WindowID_AdPop})
+    CloseWindow(id);
 }
 
 // --- currencies and the mask

@@ -40,6 +40,7 @@ class App_Panel : public Singleton<App_Panel> {
   void CloseGameIn();   // or the battle
   void GameBegin() { CloseGameOut(); }
   void GameOver() { CloseGameIn(); }
+  void CloseOfScene();  // what belongs to town and battle alike, when either goes
   void TempCloseAllWindow();
   void CloseAllWindows();
 

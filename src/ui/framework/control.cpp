@@ -43,7 +43,10 @@ void CControlBase::OnDispose() {
 }
 
 void CControlBase::OnAskedAgain() {
-  if (CPanelBase* const panel = ctrl()) panel->OnAskedAgain();
+  CPanelBase* const panel = ctrl();
+  if (!panel) return;
+  panel->FillLater();
+  panel->OnAskedAgain();
 }
 
 CPanelBase* CControlBase::ctrl() {
@@ -66,7 +69,10 @@ void CControlBase::OnDeleteAfter() {
   if (CPanelBase* const panel = ctrl()) panel->Close();
 }
 void CControlBase::OnControlNotify(const Notification& news) {
-  if (CPanelBase* const panel = ctrl()) panel->OnControlNotify(news);
+  CPanelBase* const panel = ctrl();
+  if (!panel) return;
+  panel->FillLater();
+  panel->OnControlNotify(news);
 }
 void CControlBase::SwitchLanguage() {
   if (CPanelBase* const panel = ctrl()) panel->SwitchLanguage();

@@ -4,11 +4,45 @@
 #include <string>
 
 #include "battle/world/event_mgr.h"
+#include "platform/failure.h"
 #include "ui/framework/notify_strings.h"
+
+// Whatever news bring along: an event's argument, an enum, a plain record or a list.
+//   CUIFrame::SendNotification(N::Mail::AddCheckMail, std::vector{3, 7});
+//   news.Body.As<std::vector<int>>()  // reading it as another kind than it is throws
+class NewsBody : public EventArg {
+  template <class T>
+  struct Value : Object {
+    explicit Value(T content) : content(std::move(content)) {}
+    const T content;
+  };
+
+ public:
+  using EventArg::EventArg;
+  NewsBody() = default;
+  NewsBody(EventArg argument) : EventArg(std::move(argument)) {}
+  template <class T>
+  requires std::is_enum_v<T> NewsBody(T number) : EventArg(int(number)) {}
+  template <class T>
+  requires(std::is_class_v<T> && !std::convertible_to<T, EventArg>) NewsBody(T content)
+      : EventArg(Ref<Object>(Make<Value<T>>(std::move(content)))) {}
+
+  template <class T>
+  requires std::is_enum_v<T> T As()
+  const { return T(EventArg::As<int>()); }
+  template <class T>
+  requires std::convertible_to<T, EventArg>
+  const T& As() const { return EventArg::As<T>(); }
+  template <class T>
+  const T& As() const {
+    const Value<T>* const found = Entity<Value<T>>();
+    return found ? found->content : throw Failure("news bring no " + ClassName(typeid(T)));
+  }
+};
 
 struct Notification {
   std::string Name;  // one of NotifyStrings
-  EventArg Body;     // reading it as another kind than it is throws
+  NewsBody Body;
   std::string Type;
   int Index = 1;
 };

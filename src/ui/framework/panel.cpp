@@ -18,10 +18,29 @@ void CPanelBase::Initialize() {
 
 void CPanelBase::Open() {
   bOpen = true;
+  FillLater();
   OnOpen();
 }
 
 void CPanelBase::Close() {
   bOpen = false;
   OnClose();
+}
+
+// One that is hidden meanwhile is filled when it is shown again.
+void CPanelBase::FillLater() {
+  if (!fills) return;
+  isFilled = false;
+  if (GetNode().ActiveInScene() && !(filling && filling->Running())) filling = Run(Fill());
+}
+
+void CPanelBase::OnEnable() {
+  if (!isFilled) FillLater();
+}
+
+Routine CPanelBase::Fill() {
+  co_await EndOfFrame();
+  filling = nullptr;  // news that it causes are for the next frame
+  isFilled = true;
+  OnFill();
 }

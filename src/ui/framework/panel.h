@@ -1,12 +1,12 @@
 // A window. What differs from others stands in one class and in one line of its folder's list (windows.h):
 //   class Mail_Panel : public CPanelBase {
 //     Child<Text> txtTitle{this, "txtTitle"};
-//     Child<Button> btnDelete{this, "btnDelete", "删除"};
+//     Child<CButtonVok> btnDelete{this, "btnDelete", "删除"};
 //     void OnInitialize() override { btnDelete->onClick = [this] { Delete(); }; }
-//     void OnOpen() override { txtTitle->text = Mail_Module::GetModule().GetModuleData().title; }
-//     void OnControlNotify(const Notification& news) override;
+//     void OnFill() override { txtTitle->text = Mail_Module::GetModule().GetModuleData().title; }
 //   };
-// Its objects stay for a while when it is closed, and are used again.
+// Its objects stay for a while when it is closed, and are used again. What it does later ends with its closing:
+//   Run(After(0.15, [] { … }));  // battle_listener.h: what it hears of the battle
 #pragma once
 
 #include "platform/engine/children.h"
@@ -20,16 +20,20 @@ class CPanelBase : public Component {
   void SetParams(const EventArg& params) { OnSetParams(params); }
   void Open();
   void Close();
+  void FillLater();
   bool bOpen = false;
 
  protected:
   virtual void OnInitBefore() {}
   virtual void OnInitialize() {}  // once: what the buttons do
   virtual void OnSetParams(const EventArg&) {}
-  virtual void OnOpen() {}        // each time
-  virtual void OnAskedAgain() {}  // somebody wants to open it while it is open
-  virtual void OnClose() {}       // it is hidden already: no routine can start
-  virtual void OnControlNotify(const Notification&) {}
+  virtual void OnOpen() {}  // each time; its lists are not filled yet
+  // Shows what the modules know, once at the end of a frame in which it was opened or asked for again, heard news, or
+  // the language changed. What the player types, chooses or scrolls is left alone.
+  virtual void OnFill() { fills = false; }
+  virtual void OnAskedAgain() {}                        // somebody wants to open it while it is open
+  virtual void OnClose() {}                             // it is hidden already: no routine can start
+  virtual void OnControlNotify(const Notification&) {}  // what a filling does not tell
   virtual EventArg OnGetEvent(std::string_view /*eventName*/) { return {}; }
   virtual void SwitchLanguage() {}  // when it opens, and when the player chooses another one
   bool CatchesPointer(Vector2) override { return !letsPointerThrough; }
@@ -39,4 +43,8 @@ class CPanelBase : public Component {
 
  private:
   friend class CControlBase;
+  void OnEnable() final;  // OnOpen is for windows
+  Routine Fill();
+  bool fills = true, isFilled = true;
+  Ref<RunningRoutine> filling;
 };

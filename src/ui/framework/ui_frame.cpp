@@ -12,7 +12,7 @@ void CUIFrame::Init() {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_GM);
 }
 
-void CUIFrame::SendNotification(std::string name, EventArg body, std::string type, int index) {
+void CUIFrame::SendNotification(std::string name, NewsBody body, std::string type, int index) {
   Instance().NotifyObservers({std::move(name), std::move(body), std::move(type), index});
 }
 

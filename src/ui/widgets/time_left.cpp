@@ -1,0 +1,25 @@
+#include "ui/widgets/time_left.h"
+
+#include <cmath>
+
+#include "platform/engine/engine.h"
+
+void TimeLeft::Until(double newEnd, Words newWords, std::function<void()> newOver) {
+  if (std::exchange(end, newEnd) != newEnd) isOver = false;
+  words = std::move(newWords);
+  over = std::move(newOver);
+  Show();
+}
+
+void TimeLeft::Show() {
+  left = int(std::ceil(std::clamp(end - Time::Real(), 0.0, 1e9)));
+  text->text = words(left);
+}
+
+void TimeLeft::Update() {
+  if (isOver) return;
+  if (end - Time::Real() <= left - 1) Show();
+  if (end > Time::Real()) return;
+  isOver = true;
+  if (const auto tell = over) tell();
+}
