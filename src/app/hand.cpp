@@ -5,6 +5,7 @@
 #include "platform/engine/input.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
+#include "platform/text.h"
 
 namespace {
 
@@ -18,7 +19,8 @@ void ReadBelow(const std::vector<Ref<Node>>& nodes, std::vector<Reading>& readin
     if (!(*node)->Active()) continue;
     ReadBelow((*node)->Children(), readings);
     if (const InputField* const field = (*node)->Get<InputField>()) {
-      if (!field->text.empty() && !field->isPassword) readings.push_back({field->text, node->Get()});
+      if (!field->text.empty() && !field->isPassword && !field->textComponent)
+        readings.push_back({field->text, node->Get()});
       if (field->text.empty()) readings.push_back({field->placeholder, node->Get()});
     }
     const Text* const text = (*node)->Get<Text>();
@@ -117,7 +119,7 @@ void Hand::Drag(Node& thing, Vector2 by, Node* over) {
 }
 
 // The field itself reads so, or it is the closest one to a text that does: of several side by side the next one.
-void Hand::Type(std::string_view label, std::string text) {
+void Hand::Type(std::string_view label, std::string_view text) {
   const Node& reading = Find(label);
   for (const Node* node = &reading; node; node = node->Parent()) {
     const auto fields = node->Below<InputField>();
@@ -128,7 +130,12 @@ void Hand::Type(std::string_view label, std::string text) {
     InputField& field = thing == things.end() ? *fields.back() : dynamic_cast<InputField&>(**thing);
     Press(field.GetNode());
     if (!field.IsSelected()) throw Failure("nothing can be typed into " + std::string(label));
-    field.Set(std::move(text));
+    field.Set("");
+    const std::u16string signs = ToUtf16(text);
+    for (std::size_t i = 0, length = 1; i < signs.size(); i += length) {
+      length = (signs[i] & 0xFC00) == 0xD800 ? 2 : 1;
+      field.Insert(ToUtf8(signs.substr(i, length)));
+    }
     field.Deselect(true);
     return nextFrame();
   }

@@ -104,10 +104,9 @@ TEST_F(EngineTest, PlacesOfTheSceneHaveOnesOnTheScreen) {
 TEST_F(EngineTest, WidgetsStickToTheirParents) {
   Node &window = Node::Create("window"), &button = Node::Create("button"), &plain = Node::Create("plain");
   button.local.scale = {2, 2, 2};
-  button.Add<Rectangle>().anchoredPosition = {40, -20};
+  button.Add<Rectangle>().SetAnchoredPosition({40, -20});
   GameCommonFuns::SetParentNormal(button, window);
   EXPECT_EQ(button.local, Placement());
-  EXPECT_EQ(button.Get<Rectangle>()->anchoredPosition, Vector2());
   GameCommonFuns::SetTop(button);
   GameCommonFuns::SetTop(plain);
   EXPECT_EQ(button.Get<Rectangle>()->anchorMax, (Vector2{0.5f, 1}));

@@ -274,6 +274,116 @@ TEST_F(EngineTest, FieldsAndTogglesTellOfRealChangesOnly) {
   EXPECT_EQ(Heard(), "day+day-night+");
 }
 
+TEST_F(EngineTest, AWidgetCountsFromItsAnchors) {
+  Node& screen = Node::Create("screen");
+  screen.Add<Rectangle>().SetSize({1000, 500});
+  const auto make = [](const char* name, Node& parent, Vector2 anchor) -> Rectangle& {
+    Rectangle& made = Node::Create(name, &parent).Add<Rectangle>();
+    made.anchorMin = made.anchorMax = anchor;
+    return made;
+  };
+  Rectangle& corner = make("corner", screen, {1, 1});
+  corner.SetAnchoredPosition({-50, -50});
+  corner.pivot = {0, 0};
+  Rectangle& tip = make("tip", corner.GetNode(), {0, 1});
+  EXPECT_EQ(tip.GetNode().World().position, (Vector3{450, 300, 0}));  // its parent's upper left corner
+  tip.GetNode().SetWorld({{10, 20, 0}});
+  EXPECT_EQ(tip.AnchoredPosition(), (Vector2{-440, -280}));
+  EXPECT_EQ(tip.GetNode().World().position, (Vector3{10, 20, 0}));
+  tip.GetNode().SetParent(&screen, true);
+  EXPECT_EQ(tip.GetNode().World().position, (Vector3{10, 20, 0}));
+  Node& copy = screen.Clone();
+  screen.Require<Rectangle>().SetSize({800, 500});  // a notch: all but the copy move
+  EXPECT_EQ(corner.GetNode().World().position, (Vector3{350, 200, 0}));
+  EXPECT_EQ(copy.Child("corner").World().position, (Vector3{450, 200, 0}));
+}
+
+// In a mirror a clock goes the other way round.
+TEST_F(EngineTest, WhatIsMirroredTurnsItsChildrenTheOtherWay) {
+  const Placement mirror{{5, 0, 0}, {}, {-1, 1, 1}};
+  const Placement hand{{1, 0, 0}, Quaternion::Euler(0, 0, 90)};
+  const Vector3 tip{2, 3, 4}, seen = mirror * (hand * tip), same = (mirror * hand) * tip;
+  EXPECT_NEAR((seen - same).Length(), 0, 1e-5);
+  const Placement back = (mirror * hand).Inside(mirror);
+  EXPECT_NEAR((back * tip - hand * tip).Length(), 0, 1e-5);
+}
+
+TEST_F(EngineTest, AListShowsWhatItIsMovedTo) {
+  ScrollRect& list = Node::Create("list").Add<ScrollRect>();
+  list.GetNode().Add<Rectangle>().SetSize({100, 200});
+  Node& content = Node::Create("content", &list.GetNode());
+  content.Add<Rectangle>().SetSize({100, 10});
+  content.Add<LayoutGroup>();
+  content.Add<ContentSizeFitter>();
+  const auto add = [&] { return &Node::Create("line", &content).Add<Rectangle>().GetNode(); };
+  Node& first = *add();
+  const auto top = [&] { return first.World().position.y + 50; };
+  for (int i = 0; i < 4; ++i) add();
+  ForceRebuildLayout(list.GetNode());
+  EXPECT_EQ(top(), 100);
+  Input::PointerDown(first, {0, 0});
+  Input::PointerMove(&first, {0, 60});
+  Frame(0);
+  EXPECT_EQ(top(), 160);
+  EXPECT_EQ(list.Position(), (Vector2{0, 0.8f}));
+  add();
+  ForceRebuildLayout(list.GetNode());
+  EXPECT_EQ(top(), 160);  // nothing moves under the finger
+  Input::PointerMove(&first, {0, 900});
+  Frame(0);
+  EXPECT_EQ(top(), 500);
+  list.Set({0, 1});
+  EXPECT_EQ(top(), 100);
+}
+
+TEST_F(EngineTest, AGridKeepsItsCellsTogether) {
+  Node& grid = Node::Create("grid");
+  grid.Add<Rectangle>().SetSize({320, 100});
+  LayoutGroup& group = grid.Add<LayoutGroup>();
+  group.axis = LayoutAxis::Grid;
+  for (int i = 0; i < 2; ++i) Node::Create("cell", &grid).Add<Rectangle>();
+  const auto left = [&] {
+    ForceRebuildLayout(grid);
+    return grid.Children()[0]->Require<Rectangle>().OffsetMin().x;
+  };
+  EXPECT_EQ(left(), 0);
+  group.childAlignment = TextAnchor::UpperCenter;
+  EXPECT_EQ(left(), 60);
+}
+
+TEST_F(EngineTest, TextsWrapBetweenWordsAndBehindWideSigns) {
+  Text& text = Node::Create("text").Add<Text>();
+  text.GetNode().Add<Rectangle>().SetSize({50, 10});
+  text.fontSize = 10;
+  text.wraps = true;
+  const auto lines = [&](const char* what) {
+    text.text = what;
+    return text.Lines();
+  };
+  EXPECT_THAT(lines("six words in a box, see"), ElementsAre("six words", "in a box,", "see"));
+  EXPECT_THAT(lines("一二三四五六七\n<b>八</b>"), ElementsAre("一二三四五", "六七", "八"));
+  EXPECT_THAT(lines("unbreakable一"), ElementsAre("unbreakabl", "e一"));
+  EXPECT_EQ(text.PreferredHeight(), 20);
+  text.GetNode().Require<Rectangle>().SetSize({0, 10});
+  EXPECT_THAT(lines("ab"), ElementsAre("a", "b"));
+}
+
+TEST_F(EngineTest, AFieldInsertsAtItsCaret) {
+  InputField& field = Node::Create("field").Add<InputField>();
+  field.characterLimit = 20;
+  field.onValueChanged = [&](const std::string& text) {  // what a filter does
+    if (text.find('x') != text.npos) field.Set(text.substr(0, text.find('x')) + "*" + text.substr(text.find('x') + 1));
+  };
+  field.Set("a<sprite=12>b");
+  field.caretPosition = 2;  // behind the picture
+  field.Insert("x");
+  EXPECT_EQ(field.text, "a<sprite=12>*b");
+  field.Insert("好");
+  EXPECT_EQ(field.text, "a<sprite=12>*好b");
+  field.Insert("too long");
+  EXPECT_EQ(field.text, "a<sprite=12>*好b");
+}
+
 TEST_F(EngineTest, BoxesGrowWithTheirTexts) {
   Node& box = Node::Create("box");
   box.Add<Rectangle>().pivot = {0, 1};

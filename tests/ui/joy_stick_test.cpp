@@ -56,7 +56,7 @@ TEST_F(StickTest, LeadsTheHeroAsFarAsItIsDrawn) {
   stick.SetInitPos({-400, -200, 0});
   Node &node = stick.GetNode(), &base = node.Child("offset"), &arrow = base.Child("direction");
   const auto place = [&] {
-    const Vector2 exact = base.Require<Rectangle>().anchoredPosition;
+    const Vector2 exact = base.Require<Rectangle>().AnchoredPosition();
     return Vector2{std::round(exact.x), std::round(exact.y)};
   };
   EXPECT_EQ(place(), (Vector2{240, 160}));
@@ -110,7 +110,7 @@ TEST_F(StickTest, StaysDrawnWhileAnotherFingerShoots) {
 
 TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
   Node& corner = Node::Create("corner", &panel);
-  corner.Add<Rectangle>().anchoredPosition = {500, 0};
+  corner.Add<Rectangle>().SetAnchoredPosition({500, 0});
   Node::Create("ShortcutBar", &corner).Add<Rectangle>().SetSize({200, 50});
   Screen::width = 2560;
   Screen::height = 1440;
@@ -118,7 +118,7 @@ TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
   Node& node = AddStick().GetNode();
   Input::PointerDown(node, {400, 300});
   Frame(0.02);
-  EXPECT_EQ(node.Child("offset").Require<Rectangle>().anchoredPosition, (Vector2{200, 150}));
+  EXPECT_EQ(node.Child("offset").Require<Rectangle>().AnchoredPosition(), (Vector2{200, 150}));
   EXPECT_EQ(node.Require<Rectangle>().OffsetMax(), (Vector2{-260, -250}));
   EXPECT_EQ(node.Require<Rectangle>().OffsetMin(), Vector2());
   Screen::width = 1280;

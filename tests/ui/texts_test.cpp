@@ -13,7 +13,7 @@ namespace {
 std::string Shown(const Node& row) {
   std::map<float, std::string> texts;
   for (const Text* const text : row.Below<Text>()) {
-    const Vector2 place = text->GetNode().Require<Rectangle>().anchoredPosition;
+    const Vector2 place = text->GetNode().Require<Rectangle>().AnchoredPosition();
     if (place.y == 0) texts[place.x] = text->text;
   }
   std::string all;

@@ -82,6 +82,26 @@ TEST_F(WidgetsTest, ListedWordsAreHiddenInTheirOrder) {
   Assets::SetRoot(root);
 }
 
+TEST_F(WidgetsTest, UnderAnOpenConfirmationNothingCanBePressed) {
+  struct Panel : Component {
+    Child<RaycastImage> confirm{this, "confirm"};
+    Child<Button> yes{this, "confirm/yes", "是"}, remove{this, "remove", "删除"};
+  };
+  Panel& panel = Node::Create("panel", &screen).Add<Panel>();
+  int removed = 0;
+  panel.remove->onClick = [&] { panel.confirm->GetNode().SetActive(true); };
+  panel.yes->onClick = [&] {
+    ++removed;
+    panel.confirm->GetNode().SetActive(false);
+  };
+  panel.confirm->GetNode().SetActive(false);
+  hand.Press("删除");
+  EXPECT_THROW(hand.Press("删除"), Failure);
+  hand.Press("是");
+  hand.Press("删除");
+  EXPECT_EQ(removed, 1);
+}
+
 TEST_F(WidgetsTest, AHandFindsTheLineThatReadsSo) {
   struct Item : Component {
     Child<Text> title{this, "head/title"};

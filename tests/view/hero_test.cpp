@@ -62,7 +62,7 @@ TEST_F(HeroTest, HasHisShieldBehindHisHitPoints) {
   view.SetSheildValue(100, 100);
   EXPECT_FLOAT_EQ(hp.Size().x, width * 3 / 4);
   EXPECT_FLOAT_EQ(shield.Size().x, width / 4);
-  EXPECT_FLOAT_EQ(shield.anchoredPosition.x, width * 3 / 8);
+  EXPECT_FLOAT_EQ(shield.AnchoredPosition().x, width * 3 / 8);
   EXPECT_EQ(On<Text>(bar, "TxtHpShieldNum").text, "150+100");
 }
 

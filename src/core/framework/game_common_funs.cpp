@@ -29,7 +29,6 @@ void GameCommonFuns::DestroyChildren(Node* node) {
 void GameCommonFuns::SetParentNormal(Node& child, Node& parent) {
   child.SetParent(&parent);
   child.local = {};
-  if (Rectangle* const rectangle = child.Get<Rectangle>()) rectangle->anchoredPosition = {};
 }
 
 void GameCommonFuns::Stick(Node& node, Vector2 anchor, Vector2 pivot) {

@@ -1,7 +1,14 @@
 // Nothing is drawn, but places on the screen belong to places in the scene.
 #pragma once
 
+#include "platform/engine/assets.h"
 #include "platform/engine/node.h"
+
+// What is seen behind everything: its material has a picture for each side.
+class Skybox : public Component {
+ public:
+  const Ref<Material> material = Make<Material>();
+};
 
 class Camera : public Component {
  public:

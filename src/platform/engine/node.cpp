@@ -5,6 +5,7 @@
 #include "platform/engine/children.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/input.h"
+#include "platform/engine/widgets.h"
 #include "platform/failure.h"
 #include "platform/thread.h"
 
@@ -52,6 +53,7 @@ void Component::Destroy() {
   if (destroyed) return;
   const Ref<Component> hold(this);
   std::erase(node->components, hold);
+  if (node->rectangle == this) node->rectangle = nullptr;
   TearDown();
 }
 
@@ -127,6 +129,8 @@ void Node::Attach(Ref<Component> component) {
   CheckAlive(this);
   component->node = Ref(this);
   components.push_back(component);
+  if (!rectangle) rectangle = dynamic_cast<Rectangle*>(component.Get());
+  if (component->IsPartOfLayout()) MarkLayout();
   if (component->children.empty()) {
     if (ActiveInScene()) component->Activate();
     return;
@@ -142,6 +146,24 @@ void Node::BindChildren() {
   for (std::size_t i = 0; i < children.size(); ++i) children[i]->BindChildren();
 }
 
+void Node::MarkLayout() {
+  for (Node* node = this; node && !node->hasLayout; node = node->parent) node->hasLayout = true;
+}
+
+static Vector3 At(Vector2 place) { return {place.x, place.y, 0}; }
+
+Placement Node::World() const {
+  if (!parent) return local;
+  Placement seen = local;
+  if (rectangle) seen.position = seen.position + At(rectangle->Anchor());
+  return parent->World() * seen;
+}
+
+void Node::SetWorld(const Placement& world) {
+  local = parent ? world.Inside(parent->World()) : world;
+  if (parent && rectangle) local.position = local.position - At(rectangle->Anchor());
+}
+
 void Node::SetParent(Node* newParent, bool keepWorld) {
   CheckAlive(this);
   CheckAlive(newParent);
@@ -153,6 +175,7 @@ void Node::SetParent(Node* newParent, bool keepWorld) {
   std::erase(Siblings(), hold);
   parent = newParent;
   Siblings().push_back(hold);
+  if (parent && hasLayout) parent->MarkLayout();
   if (keepWorld) SetWorld(world);
   UpdateActivity(!parent || parent->ActiveInScene());  // also when a hook moves it before it could wake
 }
@@ -175,6 +198,7 @@ Ref<Node> Node::Copy() const {
   copy->layer = layer;
   copy->local = local;
   copy->active = active;
+  copy->hasLayout = hasLayout;
   for (const auto& component : components) {
     const Ref<Component> fresh = component->make();
     fresh->make = component->make;
@@ -182,6 +206,7 @@ Ref<Node> Node::Copy() const {
     fresh->enabled = component->enabled;
     fresh->CopyFrom(*component);
     copy->components.push_back(fresh);
+    if (component.Get() == rectangle) copy->rectangle = static_cast<Rectangle*>(fresh.Get());
   }
   for (const auto& child : children) {
     copy->children.push_back(child->Copy());
@@ -197,6 +222,7 @@ Node& Node::Clone(Node* newParent) const {
   copy->name += "(Clone)";
   copy->parent = newParent;
   copy->Siblings().push_back(copy);
+  if (newParent && hasLayout) newParent->MarkLayout();
   copy->incomplete = true;
   copy->BindChildren();
   copy->incomplete = false;
@@ -243,6 +269,7 @@ void Node::Destroy() {
 
 void Node::TearDown() {
   End();
+  rectangle = nullptr;
   for (const auto& component : std::exchange(components, {})) component->TearDown();
   for (const auto& child : std::exchange(children, {})) {
     if (child->parent == this) child->TearDown();  // a hook may have saved or destroyed it

@@ -14,6 +14,7 @@
 
 class ChildMember;
 class Node;
+class Rectangle;
 struct PointerEvent;
 
 class Component : public Object {
@@ -60,6 +61,7 @@ class Component : public Object {
   virtual void OnMessage(std::string_view /*name*/, std::string_view /*text*/) {}
 
   virtual void CopyFrom(const Component& /*original*/) {}  // before it wakes; else a copy starts fresh
+  virtual bool IsPartOfLayout() const { return false; }    // so that it is looked for when widgets are laid out
 
  private:
   friend class Engine;
@@ -88,10 +90,10 @@ class Node : public Object {
 
   std::string name;
   int layer = 0;
-  Placement local;  // seen from its parent
+  Placement local;  // seen from its parent; that of a widget counts from its anchors
 
-  Placement World() const { return parent ? parent->World() * local : local; }
-  void SetWorld(const Placement& world) { local = parent ? world.Inside(parent->World()) : world; }
+  Placement World() const;
+  void SetWorld(const Placement& world);
 
   Node* Parent() const { return parent; }
   const std::vector<Ref<Node>>& Children() const { return children; }
@@ -152,6 +154,7 @@ class Node : public Object {
   friend class Engine;
   friend Component;
   friend class Pointer;
+  friend void ForceRebuildLayout(Node& node);
   explicit Node(std::string name) : Object(&sceneLeftovers), name(std::move(name)) {}
   void Attach(Ref<Component> component);
   void TearDown();
@@ -159,12 +162,20 @@ class Node : public Object {
   Ref<Node> Copy() const;
   void BindChildren();
   std::vector<Ref<Node>>& Siblings() const;
+  void MarkLayout();
 
   Node* parent = nullptr;
   std::vector<Ref<Node>> children;
   std::vector<Ref<Component>> components;
+  Rectangle* rectangle = nullptr;  // among them
   bool active = true, kept = false;
+  bool hasLayout = false;   // it or something below it is laid out, or was
   bool incomplete = false;  // children are still being made: nothing here wakes yet
 };
+
+template <>
+inline Rectangle* Node::Get<Rectangle>() const {  // all widgets are asked for it, again and again
+  return rectangle;
+}
 
 inline Node& Component::GetNode() const { return *node; }

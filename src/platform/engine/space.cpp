@@ -85,8 +85,15 @@ Vector3 Quaternion::operator*(Vector3 v) const {
   return v + across * w + axis.Cross(across);
 }
 
+// In a mirror a turn goes the other way round.
+static Quaternion Mirror(Quaternion turn, Vector3 scale) {
+  const auto side = [](float factor) { return factor < 0 ? -1.f : 1.f; };
+  const float all = side(scale.x) * side(scale.y) * side(scale.z);
+  return {turn.x * all * side(scale.x), turn.y * all * side(scale.y), turn.z * all * side(scale.z), turn.w};
+}
+
 Placement Placement::operator*(const Placement& inner) const {
-  return {*this * inner.position, rotation * inner.rotation, scale * inner.scale};
+  return {*this * inner.position, rotation * Mirror(inner.rotation, scale), scale * inner.scale};
 }
 
 // What is squeezed to nothing has no inside: everything there is at its centre.
@@ -96,5 +103,6 @@ static Vector3 Divide(Vector3 a, Vector3 b) {
 
 Placement Placement::Inside(const Placement& outer) const {
   const Quaternion back = outer.rotation.Inverse();
-  return {Divide(back * (position - outer.position), outer.scale), back * rotation, Divide(scale, outer.scale)};
+  return {Divide(back * (position - outer.position), outer.scale), Mirror(back * rotation, outer.scale),
+          Divide(scale, outer.scale)};
 }

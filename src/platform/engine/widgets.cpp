@@ -15,11 +15,26 @@ Vector2 Rectangle::Size() const {
   return (around ? around->Size() : Vector2()) * (anchorMax - anchorMin) + sizeDelta;
 }
 
+Vector2 Rectangle::Anchor() const {
+  const Node* const outer = GetNode().Parent();
+  const Rectangle* const around = outer ? outer->Get<Rectangle>() : nullptr;
+  return around ? (anchorMin + (anchorMax - anchorMin) * pivot - around->pivot) * around->Size() : Vector2();
+}
+
+Vector2 Rectangle::AnchoredPosition() const {
+  const Vector3 position = GetNode().local.position;
+  return {position.x, position.y};
+}
+
+void Rectangle::SetAnchoredPosition(Vector2 position) {
+  GetNode().local.position = {position.x, position.y, GetNode().local.position.z};
+}
+
 void Rectangle::SetSize(Vector2 size) { sizeDelta = sizeDelta + size - Size(); }
 
 void Rectangle::SetOffsets(Vector2 min, Vector2 max) {
   sizeDelta = max - min;
-  anchoredPosition = min + sizeDelta * pivot;
+  SetAnchoredPosition(min + sizeDelta * pivot);
 }
 
 // --- what one sees
@@ -42,19 +57,54 @@ std::string WithoutTags(std::string_view text) {
   return plain += text;
 }
 
+static int HalvesOf(char16_t sign) { return sign > 0xFF ? 2 : 1; }
+
 float TextWidth(std::string_view text, int fontSize) {
   int widest = 0;  // in halves of a sign
   const std::string plain = WithoutTags(text);
   for (const std::string_view line : Split(plain, '\n')) {
     int width = 0;
-    for (const char16_t sign : ToUtf16(line)) width += sign > 0xFF ? 2 : 1;
+    for (const char16_t sign : ToUtf16(line)) width += HalvesOf(sign);
     widest = std::max(widest, width);
   }
   return float(widest * fontSize) / 2;
 }
 
 float Text::PreferredWidth() const { return TextWidth(text, fontSize); }
-float Text::PreferredHeight() const { return float((std::ranges::count(text, '\n') + 1) * fontSize); }
+float Text::PreferredHeight() const { return float(int(Lines().size()) * fontSize); }
+
+// A space that ends a line takes no room in it.
+static void Wrap(std::u16string_view rest, int halves, std::vector<std::string>& lines) {
+  while (true) {
+    std::size_t end = 0, lastBreak = 0;
+    for (int width = 0; end < rest.size(); ++end) {
+      const char16_t sign = rest[end];
+      width += HalvesOf(sign);
+      if (width > halves && sign != u' ') break;
+      if (sign == u' ' || HalvesOf(sign) == 2) lastBreak = end + 1;
+    }
+    if (end == rest.size()) return lines.push_back(ToUtf8(rest));
+    if (HalvesOf(rest[end]) == 2) lastBreak = end;
+    const std::size_t length = std::max<std::size_t>(lastBreak > 0 ? lastBreak : end, 1);
+    std::u16string_view line = rest.substr(0, length);
+    while (line.ends_with(u' ')) line.remove_suffix(1);
+    lines.push_back(ToUtf8(line));
+    rest.remove_prefix(length);
+  }
+}
+
+std::vector<std::string> Text::Lines() const {
+  const std::string plain = WithoutTags(text);
+  const Rectangle* const place = wraps && fontSize > 0 ? GetNode().Get<Rectangle>() : nullptr;
+  std::vector<std::string> lines;
+  for (const std::string_view line : Split(plain, '\n')) {
+    if (place)
+      Wrap(ToUtf16(line), int(place->Size().x * 2 / float(fontSize)), lines);
+    else
+      lines.emplace_back(line);
+  }
+  return lines;
+}
 
 void Image::SetFill(double share) { fillAmount = share > 0 ? float(std::min(share, 1.0)) : 0; }
 
@@ -111,14 +161,47 @@ void Slider::OnDrag(const PointerEvent& event) {
 
 static Weak<InputField> selected;
 
-void InputField::Set(std::string wanted) {
-  if (const std::u16string signs = ToUtf16(wanted); characterLimit > 0 && int(signs.size()) > characterLimit) {
-    std::u16string_view kept = std::u16string_view(signs).substr(0, std::size_t(characterLimit));
-    if ((kept.back() & 0xFC00) == 0xD800) kept.remove_suffix(1);  // half a sign
-    wanted = ToUtf8(kept);
+static std::size_t LengthOfSign(std::u16string_view text) {
+  constexpr std::u16string_view picture = u"<sprite=";
+  if (text.starts_with(picture)) {
+    const std::size_t end = text.find_first_not_of(u"0123456789", picture.size());
+    if (end != text.npos && end > picture.size() && text[end] == u'>') return end + 1;
   }
-  caretPosition = int(ToUtf16(wanted).size());
-  if (std::exchange(InputFieldState::text, wanted) != wanted) Tell(onValueChanged, wanted);
+  return text.size() > 1 && (text[0] & 0xFC00) == 0xD800 ? 2 : 1;
+}
+
+static int CountSigns(std::u16string_view text) {
+  int count = 0;
+  for (; !text.empty(); ++count) text.remove_prefix(LengthOfSign(text));
+  return count;
+}
+
+void InputField::Set(std::string wanted) {
+  std::u16string signs = ToUtf16(wanted);
+  if (characterLimit > 0 && int(signs.size()) > characterLimit) {
+    signs.resize(std::size_t(characterLimit));
+    if ((signs.back() & 0xFC00) == 0xD800) signs.pop_back();  // half a sign
+    wanted = ToUtf8(signs);
+  }
+  const int behindCaret = std::max(CountSigns(ToUtf16(text)) - caretPosition, 0);
+  caretPosition = std::max(CountSigns(signs) - behindCaret, 0);
+  if (std::exchange(InputFieldState::text, wanted) == wanted) return;
+  if (textComponent) {
+    textComponent->text = isPassword ? std::string(signs.size(), '*') : text;
+    if (Rectangle* const place = textComponent->GetNode().Get<Rectangle>()) {
+      place->SetSize({place->Size().x, textComponent->PreferredHeight()});
+    }
+  }
+  Tell(onValueChanged, wanted);
+}
+
+void InputField::Insert(std::string_view piece) {
+  const std::u16string before = ToUtf16(text), added = ToUtf16(piece);
+  if (characterLimit > 0 && int(before.size() + added.size()) > characterLimit) return;
+  std::size_t at = 0;
+  for (int i = 0; i < caretPosition && at < before.size(); ++i)
+    at += LengthOfSign(std::u16string_view(before).substr(at));
+  Set(ToUtf8(before.substr(0, at) + added + before.substr(at)));
 }
 
 bool InputField::IsSelected() const { return selected.Get() == this; }
@@ -145,58 +228,116 @@ bool InputField::OnPointerClick(const PointerEvent&) {
   return true;
 }
 
-void ScrollRect::OnDrag(const PointerEvent& event) {
-  const Rectangle* const place = GetNode().Get<Rectangle>();
-  const Vector2 size = place ? place->Size() : Vector2();
-  const auto moved = [](float now, float by, float length) {
-    return length > 0 ? std::clamp(now - by / length, 0.f, 1.f) : now;
-  };
-  const Vector2 before = position;
-  if (horizontal) position.x = moved(position.x, event.delta.x, size.x);
-  if (vertical) position.y = moved(position.y, event.delta.y, size.y);
-  if (position != before) Tell(onValueChanged, position);
+Rectangle* ScrollRect::Content() const {
+  for (const auto& child : GetNode().Children()) {
+    if (child->Get<LayoutGroup>()) return child->Get<Rectangle>();
+  }
+  return nullptr;
 }
+
+Vector2 ScrollRect::Hidden() const {
+  const Rectangle* const place = GetNode().Get<Rectangle>();
+  const Vector2 more = place && Content() ? Content()->Size() - place->Size() : Vector2();
+  return {std::max(more.x, 0.f), std::max(more.y, 0.f)};
+}
+
+Vector2 ScrollRect::Moved() const {
+  const Rectangle *const content = Content(), *const place = GetNode().Get<Rectangle>();
+  if (!content || !place) return {};
+  const Vector2 pivot = content->Anchor() + content->AnchoredPosition(), size = content->Size();
+  return {size.x * content->pivot.x - pivot.x - place->Size().x * place->pivot.x,
+          size.y * (1 - content->pivot.y) + pivot.y - place->Size().y * (1 - place->pivot.y)};
+}
+
+void ScrollRect::MoveTo(Vector2 wanted) {
+  Rectangle* const content = Content();
+  if (!content) return;
+  const Vector2 hidden = Hidden();
+  const Vector2 way = Vector2{std::clamp(wanted.x, 0.f, hidden.x), std::clamp(wanted.y, 0.f, hidden.y)} - Moved();
+  const Vector2 step{horizontal ? -way.x : 0, vertical ? way.y : 0};
+  if (step == Vector2()) return;
+  content->SetAnchoredPosition(content->AnchoredPosition() + step);
+  Tell(onValueChanged, Position());
+}
+
+Vector2 ScrollRect::Position() const {
+  const Vector2 hidden = Hidden(), moved = Moved();
+  return {hidden.x > 0 ? moved.x / hidden.x : 0, hidden.y > 0 ? 1 - moved.y / hidden.y : 1};
+}
+
+void ScrollRect::Set(Vector2 position) { MoveTo(Hidden() * Vector2{position.x, 1 - position.y}); }
+void ScrollRect::OnDrag(const PointerEvent& event) { MoveTo(Moved() + Vector2{-event.delta.x, event.delta.y}); }
 
 // --- what lies side by side
 
+static std::vector<Rectangle*> CellsOf(const LayoutGroup& group) {
+  std::vector<Rectangle*> cells;
+  for (const auto& child : group.GetNode().Children()) {
+    if (Rectangle* const cell = child->Active() ? child->Get<Rectangle>() : nullptr) cells.push_back(cell);
+  }
+  return cells;
+}
+
+// Its upper left corner, counted down from that of the group.
+static void Place(Rectangle& cell, Vector2 corner) {
+  const Vector2 size = cell.Size();
+  cell.anchorMin = cell.anchorMax = {0, 1};
+  cell.sizeDelta = size;
+  cell.SetAnchoredPosition({corner.x + size.x * cell.pivot.x, -corner.y - size.y * (1 - cell.pivot.y)});
+}
+
+// Each answers how large the group would have to be.
+static Vector2 LayOutGrid(const LayoutGroup& group) {
+  const auto cells = CellsOf(group);
+  if (cells.empty()) return {group.left + group.right, group.top + group.bottom};
+  const Rectangle* const place = group.GetNode().Get<Rectangle>();
+  const Vector2 padding{group.left + group.right, group.top + group.bottom}, step = group.cellSize + group.spacing;
+  const Vector2 room = (place ? place->Size() : Vector2()) - padding;
+  const int fitting = step.x > 0 ? std::max(1, int((room.x + group.spacing.x) / step.x)) : 1;
+  const int count = int(cells.size()), columns = std::min(group.columns > 0 ? group.columns : fitting, count);
+  const int rows = (count + columns - 1) / columns;
+  const Vector2 all = step * Vector2{float(columns), float(rows)} - group.spacing;
+  const Vector2 shares{float(int(group.childAlignment) % 3) / 2, float(int(group.childAlignment) / 3) / 2};
+  const Vector2 free{std::max(room.x - all.x, 0.f), std::max(room.y - all.y, 0.f)};
+  const Vector2 corner = Vector2{group.left, group.top} + free * shares;
+  for (int i = 0; i < count; ++i) {
+    cells[std::size_t(i)]->SetSize(group.cellSize);
+    Place(*cells[std::size_t(i)], corner + step * Vector2{float(i % columns), float(i / columns)});
+  }
+  return all + padding;
+}
+
+static Vector2 LayOutRow(const LayoutGroup& group) {
+  Vector2 at{group.left, group.top}, end;
+  for (Rectangle* const cell : CellsOf(group)) {
+    Place(*cell, at);
+    const Vector2 size = cell->Size();
+    end = {std::max(end.x, at.x + size.x + group.right), std::max(end.y, at.y + size.y + group.bottom)};
+    if (group.axis == LayoutAxis::Horizontal)
+      at.x += size.x + group.spacing.x;
+    else
+      at.y += size.y + group.spacing.y;
+  }
+  return end;
+}
+
 // The inner ones first: their size decides how much room the outer ones need.
 void ForceRebuildLayout(Node& node) {
+  if (!node.hasLayout) return;
+  ScrollRect* const list = node.Get<ScrollRect>();
+  const Vector2 moved = list ? list->Moved() : Vector2();
   for (const auto& child : node.Children()) {
     if (child->Active()) ForceRebuildLayout(*child);
   }
-  Vector2 content;
-  if (const Text* const text = node.Get<Text>()) content = {text->PreferredWidth(), text->PreferredHeight()};
-  if (const LayoutGroup* const group = node.Get<LayoutGroup>()) {
-    const Rectangle* const place = node.Get<Rectangle>();
-    const float width = place ? place->Size().x - group->left - group->right : 0;
-    const float step = group->cellSize.x + group->spacing.x;
-    const int fitting = step > 0 ? std::max(1, int((width + group->spacing.x) / step)) : 1;
-    const int columns = group->columns > 0 ? group->columns : fitting;
-    Vector2 at{group->left, group->top};
-    int count = 0;
-    for (const auto& child : node.Children()) {
-      Rectangle* const cell = child->Active() ? child->Get<Rectangle>() : nullptr;
-      if (!cell) continue;
-      if (group->axis == LayoutAxis::Grid) {
-        cell->SetSize(group->cellSize);
-        at = {group->left + float(count % columns) * step,
-              group->top + float(count / columns) * (group->cellSize.y + group->spacing.y)};
-      }
-      const Vector2 size = cell->Size();
-      cell->anchorMin = cell->anchorMax = {0, 1};
-      cell->sizeDelta = size;
-      cell->anchoredPosition = {at.x + size.x * cell->pivot.x, -at.y - size.y * (1 - cell->pivot.y)};
-      content = {std::max(content.x, at.x + size.x + group->right), std::max(content.y, at.y + size.y + group->bottom)};
-      if (group->axis == LayoutAxis::Horizontal) at.x += size.x + group->spacing.x;
-      if (group->axis == LayoutAxis::Vertical) at.y += size.y + group->spacing.y;
-      ++count;
-    }
-  }
+  if (list) list->MoveTo(moved);
+  const LayoutGroup* const group = node.Get<LayoutGroup>();
+  const Vector2 content = !group ? Vector2() : group->axis == LayoutAxis::Grid ? LayOutGrid(*group) : LayOutRow(*group);
   const ContentSizeFitter* const fitter = node.Get<ContentSizeFitter>();
   Rectangle* const place = node.Get<Rectangle>();
   if (!fitter || !place) return;
-  const Vector2 size = place->Size();
-  place->SetSize({fitter->horizontal ? content.x : size.x, fitter->vertical ? content.y : size.y});
+  const Text* const text = node.Get<Text>();
+  if (fitter->horizontal) place->SetSize({std::max(content.x, text ? text->PreferredWidth() : 0), place->Size().y});
+  if (fitter->vertical) place->SetSize({place->Size().x, std::max(content.y, text ? text->PreferredHeight() : 0)});
 }
 
 // --- texts

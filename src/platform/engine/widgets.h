@@ -22,13 +22,16 @@ class Widget : public Component, public State {
 // A place on the screen. (0, 0) is the lower left corner of what it stands in, (1, 1) the upper right one.
 struct RectangleState {
   Vector2 anchorMin{0.5f, 0.5f}, anchorMax{0.5f, 0.5f}, pivot{0.5f, 0.5f};
-  Vector2 anchoredPosition, sizeDelta{100, 100};  // never 0 from the start: widths are divided by
+  Vector2 sizeDelta{100, 100};  // never 0 from the start: widths are divided by
 };
 class Rectangle : public Widget<RectangleState> {
  public:
-  Vector2 Size() const;  // grows with what it stands in, as far as its anchors lie apart
-  Vector2 OffsetMin() const { return anchoredPosition - sizeDelta * pivot; }
-  Vector2 OffsetMax() const { return anchoredPosition + sizeDelta * (Vector2{1, 1} - pivot); }
+  Vector2 Size() const;    // grows with what it stands in, as far as its anchors lie apart
+  Vector2 Anchor() const;  // what its pivot's place counts from, seen from the pivot of what it stands in
+  Vector2 AnchoredPosition() const;
+  void SetAnchoredPosition(Vector2 position);  // the same as that of its node
+  Vector2 OffsetMin() const { return AnchoredPosition() - sizeDelta * pivot; }
+  Vector2 OffsetMax() const { return AnchoredPosition() + sizeDelta * (Vector2{1, 1} - pivot); }
   void SetSize(Vector2 size);  // as it stands now
   void SetOffsets(Vector2 min, Vector2 max);
 };
@@ -90,16 +93,23 @@ class Graphic : public Widget<State> {
 struct TextState : GraphicState {
   std::string text;
   int fontSize = 24;
+  bool wraps = false;  // at the end of its rectangle, between words or behind a wide sign
   TextAnchor alignment = TextAnchor::MiddleCenter;
 };
 // A wide sign is as wide as the font is high, any other half of that. Tags in <> count nothing.
 class Text : public Graphic<TextState> {
  public:
-  float PreferredWidth() const;  // of the longest line
+  float PreferredWidth() const;  // of the longest line, if it does not wrap
   float PreferredHeight() const;
+  std::vector<std::string> Lines() const;  // as they are read
 };
 float TextWidth(std::string_view text, int fontSize);
 std::string WithoutTags(std::string_view text);  // as it is read
+
+struct OutlineState {
+  Color color{0, 0, 0, 0.5f};
+};
+class Outline : public Widget<OutlineState> {};  // of the text on its node
 
 struct ImageState : GraphicState {
   Ref<Sprite> sprite;
@@ -180,12 +190,15 @@ struct InputFieldState : SelectableState {
   std::string text, placeholder;
   bool isPassword = false;
   int characterLimit = 0;  // 0: none
-  int caretPosition = 0;   // in signs
+  int caretPosition = 0;   // in signs; a picture such as "<sprite=12>" is one
 };
 // Selected by a click; a client has one selected field at most.
 class InputField : public Widget<InputFieldState> {
  public:
-  void Set(std::string text);  // cut to what is allowed; tells, whoever changes it, but only of a change
+  // Cut to what is allowed; tells, whoever changes it, but only of a change. What stands behind the caret stays there.
+  void Set(std::string text);
+  void Insert(std::string_view piece);  // at the caret, as far as there is room
+  Weak<Text> textComponent;             // that shows it, if one does, and is as high as its lines
   void Select();
   void Deselect(bool submit = false);  // ends the edit
   bool IsSelected() const;
@@ -203,14 +216,22 @@ class InputField : public Widget<InputFieldState> {
 };
 
 struct ScrollRectState {
-  Vector2 position{0, 1};  // share of the way; (0, 1) is the upper left end
   bool horizontal = true, vertical = true;
 };
+// Moves the group of widgets in it: "scroll/content/item".
 class ScrollRect : public Widget<ScrollRectState> {
  public:
+  Vector2 Position() const;  // the share of the way; (0, 1) is the upper left end
+  void Set(Vector2 position);
   std::function<void(Vector2)> onValueChanged;
 
  private:
+  friend void ForceRebuildLayout(Node& node);
+  Rectangle* Content() const;
+  Vector2 Hidden() const;       // how much larger that is
+  Vector2 Moved() const;        // how far its upper left corner lies to the left and above
+  void MoveTo(Vector2 wanted);  // as far as there is something to see
+  bool IsPartOfLayout() const override { return true; }
   bool OnBeginDrag(const PointerEvent&) override { return horizontal || vertical; }
   void OnDrag(const PointerEvent& event) override;
 };
@@ -220,18 +241,24 @@ class ScrollRect : public Widget<ScrollRectState> {
 enum class LayoutAxis { Horizontal, Vertical, Grid };
 struct LayoutGroupState {
   LayoutAxis axis = LayoutAxis::Vertical;
-  float left = 0, right = 0, top = 0, bottom = 0;  // padding
-  Vector2 spacing, cellSize{100, 100};             // the cells are a grid's
-  int columns = 0;                                 // of a grid; 0: as many as fit
+  float left = 0, right = 0, top = 0, bottom = 0;     // padding
+  Vector2 spacing, cellSize{100, 100};                // the cells are a grid's
+  int columns = 0;                                    // of a grid; 0: as many as fit
+  TextAnchor childAlignment = TextAnchor::UpperLeft;  // of all cells of a grid together
 };
-class LayoutGroup : public Widget<LayoutGroupState> {};
+class LayoutGroup : public Widget<LayoutGroupState> {
+  bool IsPartOfLayout() const override { return true; }
+};
 
 struct ContentSizeFitterState {
   bool horizontal = true, vertical = true;
 };
-class ContentSizeFitter : public Widget<ContentSizeFitterState> {};  // as large as its text or its cells
+class ContentSizeFitter : public Widget<ContentSizeFitterState> {  // as large as its text or its cells
+  bool IsPartOfLayout() const override { return true; }
+};
 
-// Places what the groups in it hold, and sizes what fits its content. Nobody does it unasked.
+// Places what the groups in it hold, and sizes what fits its content. Lists that were moved stay where they are.
+// Windows do it whenever they have been filled; nobody else does it unasked.
 void ForceRebuildLayout(Node& node);
 
 // --- texts

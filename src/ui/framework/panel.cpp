@@ -43,4 +43,5 @@ Routine CPanelBase::Fill() {
   filling = nullptr;  // news that it causes are for the next frame
   isFilled = true;
   OnFill();
+  ForceRebuildLayout(GetNode());
 }

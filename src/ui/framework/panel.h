@@ -7,6 +7,9 @@
 //   };
 // Its objects stay for a while when it is closed, and are used again. What it does later ends with its closing:
 //   Run(After(0.15, [] { … }));  // battle_listener.h: what it hears of the battle
+// A part that opens over the rest, such as a confirmation, has a RaycastImage: what lies behind it cannot be pressed.
+//     Child<RaycastImage> confirm{this, "mail_delete_tip_panel"};
+//     Child<CButtonVok> btnYes{this, "mail_delete_tip_panel/btnYes", "确定"};
 #pragma once
 
 #include "platform/engine/children.h"

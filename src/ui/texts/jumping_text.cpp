@@ -55,8 +55,8 @@ void TextData::Change() {
 void TextData::Place(double share) const {
   const auto at = [&](double y) { return Vector2{m_constPosX, float(y * m_verticalGap)}; };
   const double way = std::sin(share * std::numbers::pi / 2);
-  Current().GetNode().Require<Rectangle>().anchoredPosition = at(1 - share);
-  Other().GetNode().Require<Rectangle>().anchoredPosition = at(share < 1 ? -way : 1);  // it waits above again
+  Current().GetNode().Require<Rectangle>().SetAnchoredPosition(at(1 - share));
+  Other().GetNode().Require<Rectangle>().SetAnchoredPosition(at(share < 1 ? -way : 1));  // it waits above again
 }
 
 void TextData::Update(double seconds) {

@@ -25,22 +25,31 @@ void QVJoyStick::Start() {
   const Rectangle* const bar = found ? found->Get<Rectangle>() : nullptr;
   if (!bar) return;
   ForceRebuildLayout(*found);
-  const float middle = found->Parent()->Require<Rectangle>().anchoredPosition.x;
+  const float middle = found->Parent()->World().Inside(panel->World()).position.x;
   const float UIWidth = panel->Require<Rectangle>().Size().x;
   myRect->SetOffsets(myRect->OffsetMin(), {middle - bar->Size().x / 2 - UIWidth / 2 - 20, -250});
 }
 
 void QVJoyStick::SetInitPos(Vector3 pos) {
   direction->SetActive(false);
-  const Camera* const camera = Camera::Find("UICamera");
-  if (!camera) return;
-  const Vector3 share = camera->WorldToViewport(pos);
-  const CGameMgr& screen = CGameMgr::Instance();
-  InitPos = GetPos({share.x * float(screen.ScreenWidth), share.y * float(screen.ScreenHeight)});
-  offset->anchoredPosition = InitPos;
+  MoveBase(pos);
+  InitPos = offset->AnchoredPosition();
 }
 
-Vector2 QVJoyStick::GetPos(Vector2 pos) { return pos * (1 / CGameMgr::Instance().WidthScale); }
+void QVJoyStick::MoveBase(Vector3 pos) const {
+  Placement place = offset->GetNode().World();
+  place.position = pos;
+  offset->GetNode().SetWorld(place);
+}
+
+Vector3 QVJoyStick::GetPos(Vector2 pos) const {
+  const Vector3 here = GetNode().World().position;
+  const Camera* const camera = Camera::Find("UICamera");
+  if (!camera) return here;
+  const CGameMgr& screen = CGameMgr::Instance();
+  return camera->ViewportToWorld(
+      {pos.x / float(screen.ScreenWidth), pos.y / float(screen.ScreenHeight), camera->WorldToViewport(here).z});
+}
 
 TSVector2 QVJoyStick::GetJoyDir(Vector2 deltaToInit) const {
   return {FP::FromFloat(deltaToInit.x / radius), FP::FromFloat(deltaToInit.y / radius)};
@@ -63,22 +72,19 @@ static void TellGuide() {
 }
 
 bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
-  OnPointerDown(GetPos(event.position));
-  return true;
-}
-
-void QVJoyStick::OnPointerDown(Vector2 pos) {
-  offset->anchoredPosition = TouchDownPos = pos;
+  MoveBase(GetPos(event.position));
   direction->SetActive(false);
   if (InputMono* const controls = Controls()) {
     controls->Enable = false;
     controls->SetJoyDir({});
   }
   TellGuide();
+  return true;
 }
 
 void QVJoyStick::OnDrag(const PointerEvent& event) {
-  Vector2 way = GetPos(event.position) - TouchDownPos;
+  const Vector3 finger = Placement{GetPos(event.position)}.Inside(offset->GetNode().World()).position;
+  Vector2 way{finger.x, finger.y};
   const float length = std::hypot(way.x, way.y);
   if (length > radius) way = way * (radius / length);
   const TSVector2 drawn = GetJoyDir(way);
@@ -90,7 +96,7 @@ void QVJoyStick::OnDrag(const PointerEvent& event) {
 
 void QVJoyStick::OnPointerUp(const PointerEvent&) {
   if (InputMono* const controls = Controls()) controls->Enable = true;
-  offset->anchoredPosition = InitPos;
+  offset->SetAnchoredPosition(InitPos);
   ImgTouch->GetNode().local.position = {};
   direction->local.rotation = {};
   direction->SetActive(false);

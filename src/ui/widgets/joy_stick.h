@@ -7,7 +7,7 @@
 
 class QVJoyStick : public Component {
  public:
-  void SetInitPos(Vector3 pos);  // where it rests: a place among the widgets, as nodes have it
+  void SetInitPos(Vector3 pos);  // where it rests, in the scene
 
  private:
   void Awake() override;
@@ -16,8 +16,8 @@ class QVJoyStick : public Component {
   bool OnBeginDrag(const PointerEvent&) override { return true; }
   void OnDrag(const PointerEvent& event) override;
   void OnPointerUp(const PointerEvent& event) override;
-  static Vector2 GetPos(Vector2 pos);  // a point on the screen in units of its layout
-  void OnPointerDown(Vector2 pos);
+  Vector3 GetPos(Vector2 pos) const;  // in the scene, of a point on the screen
+  void MoveBase(Vector3 pos) const;
   TSVector2 GetJoyDir(Vector2 deltaToInit) const;
 
   Child<Rectangle> myRect{this, ""};  // can be touched
@@ -26,5 +26,5 @@ class QVJoyStick : public Component {
   Child<Node> direction{this, "offset/direction"};  // an arrow
   Child<Image> ImgTouch{this, "offset/ImgTouch"};
   float radius = 0;  // that the finger can draw it
-  Vector2 TouchDownPos, InitPos;
+  Vector2 InitPos;
 };

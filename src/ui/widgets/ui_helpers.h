@@ -49,8 +49,9 @@ class MaskFiltersUI : public Component {
   void OnPress(Vector2 position);
 };
 
-// Shows nothing, and can be touched.
+// Shows nothing, and catches every touch of what lies behind it. Enabled, it steps in front of its siblings.
 class RaycastImage : public Graphic<GraphicState> {
+  void OnEnable() override { this->GetNode().SetIndex(std::size_t(-1)); }
   bool CatchesPointer(Vector2) override { return true; }
 };
 

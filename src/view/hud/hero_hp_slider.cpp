@@ -35,7 +35,7 @@ void HeroHpSlider::UpdateHPandShieldUI() {
   hp.SetSize({unit * float(MaxHPValue), hp.Size().y});
   ImgHP->SetFill(MaxHPValue > 0 ? double(CurHPValue) / MaxHPValue : 0);
   shield.SetSize({unit * float(CurShieldValue), hp.Size().y});
-  shield.anchoredPosition = {unit * float(CurHPValue), 0};
+  shield.SetAnchoredPosition({unit * float(CurHPValue), 0});
   ImgSheildSlider->fillAmount = 1;
 }
 
