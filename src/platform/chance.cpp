@@ -1,6 +1,7 @@
 #include "platform/chance.h"
 
 #include <atomic>
+#include <cmath>
 #include <random>
 
 namespace {
@@ -31,4 +32,7 @@ void Chance::Seed(uint64_t value) {
 int32_t Chance::Next() { return int32_t(Stream()() >> 1); }
 int32_t Chance::Next(int32_t min, int32_t max) {
   return max <= min ? min : int32_t(min + int64_t(Stream()()) % (int64_t(max) - min));
+}
+float Chance::Between(float min, float max) {
+  return float(std::lerp(double(min), double(max), double(Stream()()) / double(std::mt19937::max())));
 }

@@ -21,4 +21,5 @@ void ListEntityTemplates() {
   ListBulletViews();
   ListCreatureViews();
   ListObjectViews();
+  ListTownViews();
 }

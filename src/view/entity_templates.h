@@ -12,6 +12,7 @@ void ListEffects();        // view/bullets
 void ListBulletViews();    // view/bullets
 void ListCreatureViews();  // view/creatures
 void ListObjectViews();    // view/objects
+void ListTownViews();      // view/town
 
 // One class for a range of ids: ListViews<CRoomObjGoodView10300>("Prefab/Map/Goods/", 10300, 10303).
 template <class View>

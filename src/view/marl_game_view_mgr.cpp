@@ -11,7 +11,6 @@
 #include "core/framework/game_updater.h"
 #include "core/framework/resource_mgr.h"
 #include "lobby/bag/backpack_module.h"
-#include "lobby/requests.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
@@ -22,6 +21,7 @@
 #include "view/materials/body_material.h"
 #include "view/objects/tiles.h"
 #include "view/to_scene.h"
+#include "view/town/town_scene.h"
 
 MarlGameViewMgr& MarlGameViewMgr::Get() {
   static const auto instance = Make<MarlGameViewMgr>();
@@ -245,4 +245,14 @@ void MarlGameViewMgr::PropEntityPick(const PropData& prop) {
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
   BackPack_Module::GetModule().SendChangeItemReq(prop.IiD, prop.Numebr, prop.Locaposint, true, prop.Wear, prop.UID);
 }
-void MarlGameViewMgr::SendCreateLobbyEntity() { Requests::Make("MarlGameViewMgr.SendCreateLobbyEntity"); }
+
+void MarlGameViewMgr::SendCreateLobbyEntity() {
+  const auto send = [](const char* root, int first, int last) {
+    for (int id = first; id <= last; ++id) {
+      if (const Node* const place = Node::Find(root + std::to_string(id)))
+        PutIntoTown(ETypeEntity::LobbyObj, id, *place);
+    }
+  };
+  send("Entrance/", 50000, 50035);
+  send("MapEdges/", 50200, 50203);
+}

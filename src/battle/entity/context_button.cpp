@@ -6,9 +6,12 @@
 #include "battle/objects/portal.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/skill/skill_comp.h"
+#include "battle/town/people.h"
+#include "battle/town/town_run.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_run.h"
 #include "shell/app/sound_mgr.h"
+#include "shell/events/reports.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
@@ -36,11 +39,15 @@ void ContextThing::Withdraw() {
   hero->Button.Choose();
 }
 
+// At a friend's everything is the friend's.
+static bool IsVisit() { return BattleRun::Get().InTown() && TownRun::Get().visitsFriend; }
+
 void ContextButton::Choose() {
   ContextThing* nearest = nullptr;
   FP least;
+  const bool isVisit = IsVisit();
   for (ContextThing* const thing : things) {
-    if (!thing->WantsButton()) continue;
+    if (isVisit || !thing->WantsButton()) continue;
     const FP distance = thing->Thing().Position().DistanceTo(hero.Position());
     if (nearest && distance >= least) continue;
     nearest = thing;
@@ -51,6 +58,10 @@ void ContextButton::Choose() {
   hero.OptTarget = holder ? Ref(&holder->Thing()) : nullptr;
   const SkillBtnState use = holder ? holder->Use() : SkillBtnState::eNull;
   if (hero.GetSkillBtnState() != use) hero.SetSkillBtnState(use);
+  if (hero.IsSelf) {
+    X2MBridge::Post(holder ? LMEvent_ButtonHolder{.entityID = holder->Thing().ID, .configID = holder->Thing().IDType}
+                           : LMEvent_ButtonHolder());
+  }
   if (holder) holder->OnButton(hero, true);
 }
 
@@ -62,6 +73,7 @@ void ContextButton::WithdrawAll() {
 
 void SkillComp::OnContextButton(Player& player) {
   player.ResumeVisible();
+  if (IsVisit()) return player.Button.Choose();
   const SkillBtnState button = player.GetSkillBtnState();
   if (button == SkillBtnState::eNull) return;
   CSoundMgr::LPlaySound(10001);
@@ -88,6 +100,7 @@ void SkillComp::OnContextButton(Player& player) {
         object->TriggerOprate(player);
         if (object->SetNullOnOprate) object->Withdraw();  // and offers itself again at his next step
       }
+      if (auto* const npc = dynamic_cast<NPCEntity*>(target.Get())) npc->OnPress(player);
       if (auto* const mate = dynamic_cast<Player*>(target.Get()); mate && mate->ReviveComp) {
         mate->ReviveComp->TriggerOprate(player);
       }

@@ -1,8 +1,8 @@
 #include "battle/objects/cage.h"
 
-#include "battle/entity/npc_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
+#include "battle/town/people.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/physics_objects.h"
@@ -97,6 +97,8 @@ void OperateEntity(const TOprateEntites& operation) {
   const auto units = [](int thousandths) { return FP(thousandths) / 1000; };
   const TSVector place{units(operation.iPosX), units(operation.iPosY), units(operation.iPosZ)};
   const bool isRoomObject = operation.iTypeID >= 10001 && operation.iTypeID <= 10999;
+  NPCEntity* const person = operation.bAdd ? nullptr : GetNpc(operation.iTypeID);
+  if (person) person->FlashHide(true);
   for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
     if (!operation.bAdd && isRoomObject) {
       if (cage->IsEmpty) cage->DisposeAll();

@@ -6,6 +6,7 @@
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/spell_objects.h"
+#include "battle/town/people.h"
 #include "battle/world/systems.h"
 #include "battle/world/world_mgr.h"
 
@@ -47,7 +48,7 @@ class RoomObjectSystem : public EntitySystem {
 }  // namespace
 
 std::vector<Ref<ISystem>> LevelSystems() {
-  return {Make<RoomObjectSystem>(objects),       Make<PickupSystem>(),
-          Make<KindSystem<SkillGoodBase>>(),     Make<RoomObjectSystem>(events),
-          Make<KindSystem<NeutralTrapEntity>>(), Make<MechanismSystem>()};
+  return {Make<RoomObjectSystem>(objects), Make<PickupSystem>(),          Make<KindSystem<SkillGoodBase>>(),
+          Make<RoomObjectSystem>(events),  Make<KindSystem<NPCEntity>>(), Make<KindSystem<NeutralTrapEntity>>(),
+          Make<MechanismSystem>()};
 }

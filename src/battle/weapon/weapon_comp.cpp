@@ -84,7 +84,21 @@ Ref<WeaponNormal> CWeaponComp::GetCurWeaponData() const {
   return CurData ? CurData : IsInHandMode ? HandWeaponData : nullptr;  // one may have been taken from his hands
 }
 
+// What he carries, with his own weapon in place of the one that a skill has lent him.
+static std::vector<Ref<WeaponNormal>> Own(std::vector<Ref<WeaponNormal>> weapons, const Ref<WeaponNormal>& lent,
+                                          const Ref<WeaponNormal>& own) {
+  if (!own) return weapons;
+  const auto place = std::ranges::find(weapons, lent);
+  if (place == weapons.end()) {  // used up meanwhile
+    weapons.push_back(own);
+  } else {
+    *place = own;
+  }
+  return weapons;
+}
+
 std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
+  const auto main = originData && CurData == replacingData ? originData : CurData;
   std::vector<Ref<TWeapon>> weapons;
   const auto add = [&](const WeaponNormal& weapon) {
     const auto record = Make<TWeapon>();
@@ -92,10 +106,10 @@ std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
     record->iAccesoryID = weapon.Part->PartId;
     weapons.push_back(record);
   };
-  for (const auto& weapon : WeaponList) {
-    if (weapon->ID != GetMainWeaponID()) add(*weapon);
+  for (const auto& weapon : Own(WeaponList, replacingData, originData)) {
+    if (!main || weapon->ID != main->ID) add(*weapon);
   }
-  if (CurData) add(*CurData);
+  if (main) add(*main);
   return weapons;
 }
 
@@ -137,9 +151,11 @@ bool CWeaponComp::IsLocked() {
   return IsWeasponReplacing;
 }
 
-// In the town others want to know what he carries.
 void CWeaponComp::ReportWeapons() const {
-  if (EntSelf->IsSelf && !BattleRun::Get().InBattle()) X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons()});
+  if (!EntSelf->IsSelf) return;
+  std::vector<int> bar;
+  for (const auto& weapon : Own(WeaponList, replacingData, originData)) bar.push_back(weapon->ID);
+  X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons(), .bar = std::move(bar)});
 }
 
 WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bRandPos, bool pickOnMap,
@@ -193,6 +209,7 @@ void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon
   ThrowPartByWeapon(*old, createPos, true);
   OnMainWeaponChanged(nullptr, old.Get());
   if (isChange2NextWeapon) ChangeWeapon(0);
+  if (!CurData) ReportWeapons();
 }
 
 void CWeaponComp::DestroyAllWeapon() {
@@ -329,6 +346,7 @@ bool CWeaponComp::LimitDead() {
   std::erase(WeaponList, weapon);
   Lose(*weapon);
   ChangeWeapon(0);
+  if (!CurData) ReportWeapons();
   return true;
 }
 

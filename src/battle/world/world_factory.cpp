@@ -5,10 +5,11 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/boss_part.h"
-#include "battle/entity/npc_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/spell_objects.h"
+#include "battle/town/objects.h"
+#include "battle/town/people.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/id_mgr.h"
@@ -36,9 +37,9 @@ const Kind& KindOf(ETypeEntity type) {
     add(ETypeEntity::Bullet, "VIRuziVidod.Bullet", ListBullets);
     add(ETypeEntity::SkillGoods, "VIRuziVidod.SkillGood", nullptr);
     add(ETypeEntity::Foods, "VIRuziVidod.CGameObjFoodEntity", ListPickups);
-    add(ETypeEntity::LobbyObj, "VIRuziVidod.CLobbyObjEntity", nullptr);
-    add(ETypeEntity::NPC, "VIRuziVidod.NPCEntity", nullptr);
-    add(ETypeEntity::NPCAnimal, "VIRuziVidod.NPCAnimalEntity", nullptr);
+    add(ETypeEntity::LobbyObj, "VIRuziVidod.CLobbyObjEntity", ListTownObjects);
+    add(ETypeEntity::NPC, "VIRuziVidod.NPCEntity", ListPeople);
+    add(ETypeEntity::NPCAnimal, "VIRuziVidod.NPCAnimalEntity", ListAnimals);
     add(ETypeEntity::EntityComp, "VIRuziVidod.EntityComp", ListBossParts);
     return all;
   }();

@@ -55,11 +55,10 @@ WorldMgr& WorldPlayers::World() { return static_cast<WorldMgr&>(*this); }
 EntityList<Player> WorldPlayers::GetPlayers() { return World().GetEntities<Player>(); }
 
 Player* WorldPlayers::EntHost() {
-  Player* host = nullptr;
   for (Player* const player : GetPlayers()) {
-    if (player->IsSelf) host = player;  // the newest: whom he replaced leaves with his next frame
+    if (player->IsSelf) return player;
   }
-  return host;
+  return nullptr;
 }
 
 Ref<Player> WorldPlayers::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
@@ -254,6 +253,7 @@ void WorldPlayers::EntityBirth(bool isHost, bool, int entityID, TSVector startPo
   if (isHost) {
     Player* const host = EntHost();
     if (!host) return;
+    host->SetActive(false);  // he isn't seen on the way to the gate
     host->transform->SetRotation(rotation);
     return WalkIn(*host, startPos, slot);
   }

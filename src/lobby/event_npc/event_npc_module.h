@@ -6,11 +6,14 @@
 
 struct TEvent_Custom_Demon;
 
+enum E_GameEventNpc_OPENTYPE { E_Event_Custom_Demon, E_TAnimalTask };  // whom the window is about
+
 class GameEventNpc_Module : public Module<GameEventNpc_Module> {
  public:
   struct ModuleData {
     Row<TEvent_Custom_Demon> NpcCfg;
     int EventEntityID = 0;  // the merchant
     TSVector posEntity;
+    E_GameEventNpc_OPENTYPE panel_OpenType = E_Event_Custom_Demon;
   };
 };

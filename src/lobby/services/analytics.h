@@ -3,7 +3,32 @@
 #include "lobby/requests.h"
 #include "platform/text.h"
 
+// What the player pressed in the town.
+enum class QVTrackUITypeEnum {
+  Rangeland = 1,
+  Farm,
+  WareHouse,
+  RewardTask,
+  WorkShopCook,
+  WorkShopWeapon,
+  WorkShopProp,
+  Shop,
+  Achievement,
+  Trophy,
+  Friend,
+  Battle,
+  Tumeimei,
+  Razeze,
+  Pangda,
+  Musi,
+  Xiaofei,
+  Diqi
+};
+
 struct VUDEVIzorazo {
+  static void TrackUIClick(QVTrackUITypeEnum what) {
+    Requests::Make(Format("VUDEVIzorazo.TrackUIClick {0}", int(what)));
+  }
   static void TrackLoadOver() { Requests::Make("VUDEVIzorazo.TrackLoadOver"); }
   static void TrackError(const std::string& event, const std::string& reason) {
     Requests::Make("VUDEVIzorazo.TrackError " + event + " " + reason);

@@ -6,8 +6,8 @@
 
 struct WeaponPlatform_Module {
   static void OnEnterFight() { Requests::Make("WeaponPlatform_Module.OnEnterFight"); }
-  static void OnWeaponChangeInLobby(std::size_t weapons) {
-    Requests::Make(Format("WeaponPlatform_Module.OnWeaponChangeInLobby {0}", weapons));
+  static void OnWeaponChangeInLobby(const std::vector<int>& bar) {
+    Requests::Make(Format("WeaponPlatform_Module.OnWeaponChangeInLobby {0}", bar.size()));
   }
   static void SendQueryWeaponInfoReq() { Requests::Make("WeaponPlatform_Module.SendQueryWeaponInfoReq"); }
 };

@@ -51,6 +51,7 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/camera/camera_targets.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/town/town_scene.h"
 
 // --- random numbers
 
@@ -378,5 +379,11 @@ void ListScenes() {
     network.Add<NetWorkMgr>();
   });
   Scenes::Add("MainStart", [] {});
-  for (const char* name : {"LobbyScene", "SelectRoleScene", "BattleStart"}) Scenes::Add(name, BuildPlayScene);
+  Scenes::Add("BattleStart", BuildPlayScene);
+  for (const char* name : {"LobbyScene", "SelectRoleScene"}) {
+    Scenes::Add(name, [] {
+      BuildPlayScene();
+      BuildTownScene();
+    });
+  }
 }

@@ -3,6 +3,7 @@
 #include "battle/sync/frame_time.h"
 #include "battle/sync/input_mono.h"
 #include "battle/world/config_mgr.h"
+#include "lobby/bag/neutral_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
@@ -21,6 +22,7 @@ void SceneLauncher::Awake() {
   if (hasNetwork) InitCore(Make<NLogicCore>(), mNetThread, SelectThreadMode != eDemoThreadMode::LMN);
   Node* const gameManager = Node::Find("GameManager");
   if (gameManager) input = &gameManager->Add<InputMono>();
+  Neutral_Module::GetModule().GetModuleData() = {};  // the new hero stands at nothing yet
   Battle_Module::GetModule().TellBattle();
   X2LBridge::Post(MLEvent_GameMgrAwake{.Input = input, .CfgMgr = Ref(&ConfigMgr::Get())});
   OnLaunched();

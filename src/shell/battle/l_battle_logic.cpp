@@ -19,6 +19,7 @@
 #include "proto/messages.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
+#include "shell/events/town.h"
 #include "shell/post.h"
 #include "view/animator_view.h"
 #include "view/base_entity_view.h"
@@ -37,6 +38,10 @@ std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {
                                  On<&L::OnChangeAttribute>(),
                                  {EventId::M2L_SetAniObjOver, nullptr},
                                  On<&L::OnCreateEntity>(),
+                                 On<&L::OnUserTaskInfoUpdate>(),
+                                 On<&L::OnPropShopCreate>(),
+                                 On<&L::OnDispatchTour>(),
+                                 On<&L::OnFirstTaskGuide>(),
                                  On<&L::OnRewardItem>(),
                                  On<&L::OnChangeRoleInfo>(),
                                  On<&L::OnRecvUdpSyncData>(),
@@ -223,13 +228,6 @@ bool LBattleLogic::OnEntityBirth(const MLEvent_EntityBirth& evt) {
 
 bool LBattleLogic::OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
   if (const auto callback = std::exchange(evt.OnAdPopOptStatusCallBack, {})) callback(evt.Success);
-  return true;
-}
-
-// --- entities
-
-bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
-  World().CreateEntityByTypeID(evt.EntityID, evt.EntityType, evt.pos, evt.quaternion);
   return true;
 }
 

@@ -37,8 +37,12 @@ class LBattleLogic : public BridgeListener<LBattleLogic, X2LBridge> {
   bool OnEntityBirth(const MLEvent_EntityBirth& evt);
   bool OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt);
 
-  // --- entities and animals
+  // --- the town (l_battle_town.cpp)
   bool OnCreateEntity(const MLEvent_CreateEntity& evt);
+  bool OnUserTaskInfoUpdate(const struct MLEvent_UserTaskInfoUpdate& evt);
+  bool OnPropShopCreate(const struct MLEvent_PropShopCreate& evt);
+  bool OnDispatchTour(const struct LMEvent_TumeimeiDispatchTour& evt);
+  bool OnFirstTaskGuide(const struct MLEvent_M2L_FirstTaskGuide& evt);
 
   bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt);
 };

@@ -112,6 +112,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnReportKill(const struct LMEvent_ReportKill& evt);
   bool OnWeaponsChanged(const struct LMEvent_WeaponsChanged& evt);
   bool OnAdWatched(const struct LMEvent_AdWatched& evt);
+  bool OnButtonHolder(const struct LMEvent_ButtonHolder& evt);
 };
 
 // Tells the battle's screen of gold, after the battle node has had the event.

@@ -1,11 +1,13 @@
 #include "shell/battle/m_battle_logic.h"
 
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/neutral_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/weapon_platform/weapon_platform_module.h"
 #include "proto/battle_items.h"
+#include "shell/app/game_boot.h"
 #include "shell/events/reports.h"
 #include "shell/events/town.h"
 #include "ui/game_over_module.h"
@@ -19,6 +21,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
       {L2M_ChangeEcoMonsterUI, none, done},   {L2M_OnWorkShopMakAniFinish, none, done},
       On<&MBattleLogic::OnChangeBagItem>(),   On<&MBattleLogic::OnReportKill>(),
       On<&MBattleLogic::OnWeaponsChanged>(),  On<&MBattleLogic::OnAdWatched>(),
+      On<&MBattleLogic::OnButtonHolder>(),
   };
   return rows;
 }
@@ -36,14 +39,22 @@ bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
 }
 
 bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
-  WeaponPlatform_Module::OnWeaponChangeInLobby(evt.weapons.size());
+  if (CGameBoot::IsBattleState()) return true;
+  WeaponPlatform_Module::OnWeaponChangeInLobby(evt.bar);
   TeamUp_Module& team = TeamUp_Module::GetModule();
-  if (team.IsInTeam()) team.SendWeaponToBattle(evt.weapons);
+  team.weapons = evt.weapons;
+  if (team.IsInTeam()) team.SendWeaponToBattle();
   return true;
 }
 
 bool MBattleLogic::OnAdWatched(const LMEvent_AdWatched&) {
   Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
   GameOver_Module::Count += 2;
+  return true;
+}
+
+bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
+  const bool isPerson = evt.configID >= 2000 && evt.configID <= 3999;
+  Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::person, isPerson ? evt.configID : 0);
   return true;
 }

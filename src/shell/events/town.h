@@ -11,7 +11,6 @@ struct TBaseNpcInfo;
 struct TUserTaskInfo;
 class CGameObjFoodView4001;
 class EcoMonsterView;
-class NPCView;
 enum E_WORKSHOP_TYPE : int32_t;
 enum class NPCHintState;
 
@@ -28,8 +27,9 @@ inline constexpr eFakeEventIdDefs M2L_EcoMonster_Feed{30}, M2L_EcoMonster_Docile
 
 // --- to the main core, X2MBridge
 struct LMEvent_NPCHintStateChange : EventKey<EventId::L2M_NPCHintStateChange> {
-  Ref<NPCView> View;
+  int EntityID = 0;
   NPCHintState HintState{};
+  Ref<TUserTaskInfo> TaskInfo;               // that he has for the player, or none
 };
 struct LMEvent_NPCShowTalk : EventKey<EventId::L2M_NPCShowTalk> { int EntityID = 0; };
 struct LMEvent_DiQoShopOrInfoRefresh : EventKey<EventId::L2M_DiQoShopRefresh> {
@@ -37,7 +37,7 @@ struct LMEvent_DiQoShopOrInfoRefresh : EventKey<EventId::L2M_DiQoShopRefresh> {
   bool IsShopReFresh = false;
 };
 struct LMEvent_DailyBoxOpen : EventKey<EventId::L2M_DailyBoxOpen> {};
-struct LMEvent_NPCInfoChange : EventKey<EventId::L2M_NPCInfoChange> { Ref<NPCView> View; };
+struct LMEvent_NPCInfoChange : EventKey<EventId::L2M_NPCInfoChange> { int EntityID = 0; Ref<TBaseNpcInfo> Info; };
 struct LMEvent_MoveLobbyObj : EventKey<EventId::L2M_LobbyObjFly> {
   Ref<CGameObjFoodView4001> View;
   TSVector TargetWorldPos;

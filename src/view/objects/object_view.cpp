@@ -1,18 +1,19 @@
 #include "view/objects/object_view.h"
 
+#include "battle/entity/player.h"
 #include "core/framework/game_common_funs.h"
 #include "shell/events/rooms.h"
 #include "shell/nodes/bridges.h"
 #include "view/marl_game_view_mgr.h"
 
-void ObjectView::Listen(std::vector<eFakeEventIdDefs> keys) {
+void ViewParts::Listen(std::vector<eFakeEventIdDefs> keys) {
   const auto bridge = X2MBridge::Instance();
   if (!bridge) return;
   for (const auto key : keys) bridge->AttachListener(key, this);
   heard.insert(heard.end(), keys.begin(), keys.end());
 }
 
-Node* ObjectView::Take(const std::string& path, Node& parent) {
+Node* ViewParts::Take(const std::string& path, Node& parent) {
   const Weak<Lent> lent = MarlGameViewMgr::Get().ObjCache().Get(path);
   if (!lent) return nullptr;
   Node& node = lent->GetNode();
@@ -21,10 +22,16 @@ Node* ObjectView::Take(const std::string& path, Node& parent) {
   return &node;
 }
 
-Node& ObjectView::ScreenRoot() { return *MarlGameViewMgr::Get().UIRoot_Common(); }
+bool ViewParts::IsOwnHero(int64_t uin) {
+  const BaseEntityView* const host = MarlGameViewMgr::Get().HostView();
+  const auto* const hero = host ? dynamic_cast<const Player*>(host->BaseEntSelf.Get()) : nullptr;
+  return hero && hero->PlayerUinID == uin;
+}
+
+Node& ViewParts::ScreenRoot() { return *MarlGameViewMgr::Get().UIRoot_Common(); }
 
 // What it has taken is not fit for another one: an opened box would stay open.
-void ObjectView::LetGo() {
+void ViewParts::LetGo() {
   const auto bridge = X2MBridge::Instance();
   for (const auto key : std::exchange(heard, {})) {
     if (bridge) bridge->DetachListener(key, this);

@@ -12,13 +12,8 @@
 struct LMEvent_MapItemShowName;
 struct LMEvent_SkillBtnPressTick;
 
-class ObjectView : public BaseEntityView, public IGEventListener {
- public:
-  void UnbindView() override;
-  void OnCache() override;
-  bool HandleEvent(BaseEvent& event) override;  // who hears of more than names and presses asks this for the rest
-  virtual void SetNameShow(bool show);
-
+// What a view hears of and has taken from the pool.
+class ViewParts : public IGEventListener {
  protected:
   void Listen(std::vector<eFakeEventIdDefs> keys);
   Node* Take(const std::string& path, Node& parent);  // at its centre; null when there is no such template
@@ -27,6 +22,23 @@ class ObjectView : public BaseEntityView, public IGEventListener {
     Node* const label = Take(path, ScreenRoot());
     return label ? &label->Require<Label>() : nullptr;
   }
+  void LetGo();  // of all
+  static bool IsOwnHero(int64_t uin);
+
+ private:
+  static Node& ScreenRoot();
+  std::vector<eFakeEventIdDefs> heard;
+  std::vector<Weak<Node>> taken;
+};
+
+class ObjectView : public BaseEntityView, public ViewParts {
+ public:
+  void UnbindView() override;
+  void OnCache() override;
+  bool HandleEvent(BaseEvent& event) override;  // who hears of more than names and presses asks this for the rest
+  virtual void SetNameShow(bool show);
+
+ protected:
   bool IsNameShown() const { return mNameCtrl && mNameCtrl->GetNode().Active(); }
   void Say(const std::string& text);  // above it
 
@@ -34,10 +46,4 @@ class ObjectView : public BaseEntityView, public IGEventListener {
   virtual void OnPressTip(int /*code*/) {}                        // an answer to the own hero's press
 
   Weak<ObjectLabel> mNameCtrl;
-
- private:
-  static Node& ScreenRoot();
-  void LetGo();
-  std::vector<eFakeEventIdDefs> heard;
-  std::vector<Weak<Node>> taken;
 };

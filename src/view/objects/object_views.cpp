@@ -1,7 +1,6 @@
 // Who shows what stands and lies in rooms.
 #include "platform/engine/animator.h"
 #include "platform/engine/renderer.h"
-#include "view/creatures/creature_views.h"
 #include "view/entity_templates.h"
 #include "view/objects/door_views.h"
 #include "view/objects/event_views.h"
@@ -96,5 +95,4 @@ void ListObjectViews() {
   ListFloor();
   ListMechanisms();
   ListObjectModels();
-  ListOthers<AssistView, HasCharacter>("Prefab/Npc/");  // who comes out of a cage
 }

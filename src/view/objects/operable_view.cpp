@@ -47,12 +47,6 @@ void CPlayerOprateViewBase::SetTipsShow(bool show) {
   if (mTips) mTips->GetNode().SetActive(show);
 }
 
-bool CPlayerOprateViewBase::IsOwnHero(int64_t uin) {
-  const BaseEntityView* const host = MarlGameViewMgr::Get().HostView();
-  const auto* const hero = host ? dynamic_cast<const Player*>(host->BaseEntSelf.Get()) : nullptr;
-  return hero && hero->PlayerUinID == uin;
-}
-
 void CPlayerOprateViewBase::ShowTipsTo(const LMEvent_OnPlalyerOprate& press) {
   if (IsOwnHero(press.PlayerUin)) SetTipsShow(press.bShow);
 }

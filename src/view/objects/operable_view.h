@@ -26,7 +26,6 @@ class CPlayerOprateViewBase : public ObjectView {
   void ResetName();
   void CreateTips();  // hidden
   bool AreTipsShown() const { return mTips && mTips->GetNode().Active(); }
-  static bool IsOwnHero(int64_t uin);
   void ShowTipsTo(const LMEvent_OnPlalyerOprate& press);  // if it was the own hero's
   Node* TakeModel(std::string_view path);                 // into its middle; null when there is none
 

@@ -2,11 +2,11 @@
 #include "battle/objects/room_events.h"
 
 #include "battle/combat/arena.h"
-#include "battle/entity/npc_entity.h"
 #include "battle/level/room_fight.h"
 #include "battle/objects/cage.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/traders.h"
+#include "battle/town/people.h"
 #include "battle/world/battle_data.h"
 #include "config/tables/events.h"
 #include "proto/frame_sync.h"

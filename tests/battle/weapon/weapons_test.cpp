@@ -9,6 +9,7 @@
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/battle_data.h"
+#include "proto/weapon.h"
 #include "shell/events/battle.h"
 #include "shell/events/hud.h"
 
@@ -216,6 +217,7 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   Pick(rifle);
   Arms().TmpReplaceWeapon(volley);
   EXPECT_THAT(Carried(), ElementsAre(volley, formB));
+  EXPECT_EQ(Arms().GetWeapons().back()->iWeaponID, rifle);  // his own, which he takes along
   EXPECT_EQ(Arms().OnPickWeapon(fan, 1, middle, false, true, false), nullptr);
   Arms().TmpResumeWeapon();
   Arms().TmpResumeWeapon();

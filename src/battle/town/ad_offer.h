@@ -1,0 +1,8 @@
+// Whoever of the town offers an ad in place of the price.
+#pragma once
+
+#include "battle/forward.h"
+#include "shell/events/windows.h"
+
+// The hero stands still until he has decided; then the button goes back, and the main core hears LMEvent_AdAnswer.
+void OfferAd(Player& hero, BaseEntity& seller, LMEvent_ShowAdPopPanel offer);

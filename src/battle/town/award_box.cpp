@@ -1,0 +1,35 @@
+#include "battle/town/award_box.h"
+
+#include "battle/town/ad_offer.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
+
+void CLobbyObjEntity50250::OnBindPhysics(int id) {
+  OnCreatePhxBox(id, {1, 3, 1}, {}, false);
+  GoLogic->SetLayer(CLayerMgr::Stone);
+}
+
+void CLobbyObjEntity50250::TriggerOprate(Player& player) {
+  SetHideName();
+  OfferAd(player, *this, {.ShowType = ShowTypeEnum::SignDaily});
+}
+
+void CLobbyObjEntity50250::Open() {
+  const WorldMgr* const world = WorldMgr::Get();
+  if (!world) return;
+  for (CLobbyObjEntity50250* const box : world->GetEntities<CLobbyObjEntity50250>()) {
+    if (std::exchange(box->opens, true)) continue;
+    box->bEnableOprate = false;
+    box->Withdraw();
+    X2MBridge::Post(LMEvent_DailyBoxOpen{});
+    world->Timers()->AddDelayToTrrgger(
+        [box = Ref<CLobbyObjEntity50250>(box)](FP) {
+          if (!box->IsDisposed()) box->DisposeAll();
+        },
+        1.5_fp);
+  }
+}

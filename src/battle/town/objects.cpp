@@ -1,0 +1,67 @@
+#include "battle/town/objects.h"
+
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/town/award_box.h"
+#include "battle/town/shelves.h"
+#include "battle/world/entity_classes.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "shell/app/layers.h"
+#include "shell/events/rooms.h"
+#include "shell/post.h"
+
+namespace {
+
+struct TownObject {
+  int id;
+  TSVector box;
+  FP reach;
+  bool operable;
+};
+constexpr TownObject rows[] = {
+#define OBJECT(id, width, height, depth, reach, operable, ...) {id, {width, height, depth}, reach, operable},
+#include "battle/town/objects.inc"
+#undef OBJECT
+};
+
+}  // namespace
+
+void ListTownObjects(EntityClasses& classes) {
+  for (const TownObject& row : rows) {
+    if (row.id < CLobbyObjEntity50015::First || row.id > CLobbyObjEntity50015::Last) {
+      classes.AddStill<CLobbyObjEntityBase>(row.id);
+    }
+  }
+  classes.AddStill<CLobbyObjEntity50015>(CLobbyObjEntity50015::First, CLobbyObjEntity50015::Last);
+  classes.AddStill<CLobbyObjEntity50250>(50250);
+}
+
+void CLobbyObjEntityBase::OnBindPhysics(int id) {
+  const TownObject& row = *std::ranges::find(rows, IDType, &TownObject::id);
+  reach = row.reach;
+  bEnableOprate = row.operable;
+  if (row.box == TSVector::zero) return;
+  OnCreatePhxBox(id, row.box, {}, false);
+  GoLogic->SetLayer(CLayerMgr::Stone);
+}
+
+void CLobbyObjEntityBase::TriggerOprate(Player& player) {
+  SetHideName();
+  TellPress(player);
+}
+
+void CLobbyObjEntityBase::TellPress(const Player& player) const {
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = player.PlayerUinID});
+}
+
+CLobbyObjEntityBase* GetLobbyEntity(int id) {
+  const WorldMgr* const world = WorldMgr::Get();
+  if (!world) return nullptr;
+  for (const auto& [runtimeID, entity] : world->EntitiesByID()) {
+    auto* const object = entity->IDType == id ? dynamic_cast<CLobbyObjEntityBase*>(entity.Get()) : nullptr;
+    if (object) return object;
+  }
+  return nullptr;
+}

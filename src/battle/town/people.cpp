@@ -1,0 +1,352 @@
+#include "battle/town/people.h"
+
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/objects/operable.h"
+#include "battle/town/merchant.h"
+#include "battle/town/town_run.h"
+#include "battle/town/travellers.h"
+#include "battle/town/walks.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/entity_classes.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "proto/npc.h"
+#include "proto/task.h"
+#include "shell/app/layers.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
+#include "shell/events/windows.h"
+#include "shell/nodes/bridges.h"
+
+using namespace EventId;
+
+static constexpr eFakeEventIdDefs heard[] = {
+    M2L_UserTaskInfoUpdate, M2L_RemoveNpcEntity, M2L_NpcComeBackFromTour,    M2L_NpcInfoUpdate, M2L_NpcTalkEnd,
+    M2L_TaskStateToCurNPC,  M2L_HideNPC,         M2L_BattleUpdateNPCTaskInfo};
+
+enum TaskState : uint8_t { NotReceived, Running, Finished, HandedIn };
+
+NPCEntity::NPCEntity() = default;
+NPCEntity::~NPCEntity() = default;
+
+AIBehaviorTree_Npc* NPCEntity::Tree() const { return dynamic_cast<AIBehaviorTree_Npc*>(BehaviorTree.Get()); }
+
+// --- life
+
+void NPCEntity::OnBindPhysics(int id) { BindBody(id, 0.5_fp, CLayerMgr::Stone); }
+
+void NPCEntity::CallAwake() {
+  TypeEntity = ETypeEntity::NPC;
+  AIEntity::CallAwake();
+  BehaviorTree = Make<AIBehaviorTree_Npc>();  // whoever he is
+  BehaviorTree->Initialize(*this);
+  if (const auto bridge = X2LBridge::Instance()) {
+    for (const auto key : heard) bridge->AttachListener(key, this);
+  }
+  NpcCfg = CDTMgr::Instance().DT_NPC.GetItemByID(IDType);
+  if (!BattleRun::Get().InTown() || !NpcCfg) return;
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref<NPCEntity>(this)](FP) {
+        if (!self->IsDisposed() && self->isHere && self->MoveState == NpcMoveState::Stay) self->OnStartAI();
+      },
+      NpcCfg->iPatrolStartTime);
+}
+
+void NPCEntity::CallStart() {
+  AIEntity::CallStart();
+  FollowPlayerMoves({this, &NPCEntity::OnPlayerMove}, true);
+}
+
+void NPCEntity::OnDispose() {
+  AIEntity::OnDispose();
+  FollowPlayerMoves({this, &NPCEntity::OnPlayerMove}, false);
+  if (const auto bridge = X2LBridge::Instance(); bridge && ListenerStatus != AttachableStatus::Detached) {
+    for (const auto key : heard) bridge->DetachListener(key, this);
+  }
+  Withdraw();
+}
+
+void NPCEntity::CallDestroy() {
+  Withdraw();
+  AIEntity::CallDestroy();
+}
+
+void NPCEntity::FrameTick() { TickAndMove(); }
+
+void NPCEntity::SetActive(bool bActive) {
+  isHere = bActive;
+  if (!bActive) Withdraw();
+  AIEntity::SetActive(bActive);
+  UpdateState();
+}
+
+void NPCEntity::FlashHide(bool hide) {
+  if (!hide) return SetFlashShow(true, {}, {}, 1.5_fp);
+  SetFlashShow(
+      false, {}, [self = Ref<NPCEntity>(this)] { self->SetIsDeleate(true); }, 0.7_fp);
+}
+
+void NPCEntity::Remove() {
+  Player* const host = mWorldMgr->EntHost();
+  if (!BattleRun::Get().team) return DisposeAll();
+  if (host) host->BattleData().AddEntityFrame(IDType, ID, false, 0, 0, 0);
+}
+
+// --- what he does
+
+void NPCEntity::SetPaths(const TownPath* patrol, const TownPath* wayOut) {
+  if (patrol) PatrolPosList = patrol->points;
+  if (wayOut) OutDoorPosList = wayOut->points;
+}
+
+void NPCEntity::OnStartAI() {
+  const auto type = NPCAIType(NpcCfg->iAIType);
+  if (type == NPCAIType::Yell) SetMoveState(NpcMoveState::Yell);
+  if (type == NPCAIType::Patrol) SetMoveState(NpcMoveState::Patrol);
+}
+
+void NPCEntity::SetMoveState(NpcMoveState state) {
+  MoveState = state;
+  bEnableOprate = state != NpcMoveState::OutDoor;
+  if (!bEnableOprate) Withdraw();
+  AIBehaviorTree_Npc* const tree = Tree();
+  if (!tree || !BattleRun::Get().InTown()) return;
+  const FP talkInterval = NpcCfg ? NpcCfg->iTalkInterval : 0;
+  const auto then = [this](auto finish) {
+    return [self = Weak<NPCEntity>(this), finish] {
+      if (self) finish(*self);
+    };
+  };
+  switch (state) {
+    case NpcMoveState::Stay: return tree->StartStay(IdleAnimInterval);
+    case NpcMoveState::Yell: return tree->StartYell(talkInterval);
+    case NpcMoveState::Patrol: return tree->StartPatrol(PatrolPosList, talkInterval);
+    case NpcMoveState::OutDoor:
+      return tree->StartOutDoor(PatrolPosList, OutDoorPosList, then([](NPCEntity& npc) { npc.SetActive(false); }));
+    case NpcMoveState::OutDoorBack: {
+      if (OutDoorPosList.empty()) return SetActive(true);
+      const std::vector<TSVector> back(OutDoorPosList.rbegin(), OutDoorPosList.rend());
+      SetPosition(back[0]);
+      SyncViewPos();
+      SetActive(true);
+      return tree->StartOutDoor({}, back, then([](NPCEntity& npc) { npc.OnOutdoorBackFinish(); }));
+    }
+  }
+}
+
+void NPCEntity::EnableMove(bool enable) {
+  IsEnableMove = enable;
+  DispatchEvent(NpcEvent::EnableMove, 0, {enable});
+  if (enable) Withdraw();  // and offers himself again at the hero's next step
+}
+
+// Who is bumped into waits until the hero has gone round him.
+void NPCEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
+  AIEntity::OnCustomCollisionEnter(col);
+  const auto* const player = col.gameObject->EntityAs<Player>();
+  if (player && player->IsSelf && BattleRun::Get().InTown()) EnableMove(false);
+}
+void NPCEntity::OnCustomCollisionExit(const CustomTSCollision& col) {
+  AIEntity::OnCustomCollisionExit(col);
+  const auto* const player = col.gameObject->EntityAs<Player>();
+  if (player && player->IsSelf && BattleRun::Get().InTown()) EnableMove(true);
+}
+
+// --- the hero's button
+
+SkillBtnState NPCEntity::Use() const { return SkillBtnState::eTalk; }
+
+void NPCEntity::OnPlayerMove(Player& player) {
+  static int told = -1;  // the tick: one of them speaks for all
+  if (player.IsSelf && std::exchange(told, mWorldMgr->CurTick) != mWorldMgr->CurTick) {
+    X2MBridge::Post(LMEvent_SendNotification{.notifyString = "Mode_NPCTaskTipsStateUpdate"});
+  }
+  Serve(player,
+        !IsDisposed() && isHere && bEnableOprate && player.Position().DistanceTo(Position()) < GetOprateDistance());
+}
+
+void NPCEntity::OnButton(Player& player, bool gets) {
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, "", player.IsSelf);
+}
+
+void NPCEntity::OnPress(Player& player) {
+  if (!bEnableOprate) return;
+  TriggerOprate(player);
+  if (SetNullOnOprate) Withdraw();  // and offers himself again at the hero's next step
+}
+
+void NPCEntity::TriggerOprate(Player& player) {
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .bShow = true, .PlayerUin = player.PlayerUinID});
+}
+
+// --- his task
+
+Ref<TUserTaskInfo> FilterTaskInfo(int npc) {
+  const auto& all = BattleRun::Get().tasks;
+  const auto his = all.find(npc);
+  if (his == all.end() || his->second.empty()) return nullptr;
+  for (const uint8_t first : {Finished, NotReceived}) {
+    const auto task = std::ranges::find(his->second, first, &TUserTaskInfo::bTaskState);
+    if (task != his->second.end()) return *task;
+  }
+  return his->second[0];
+}
+
+static Row<TTaskInfo> RowOf(const Ref<TUserTaskInfo>& task) {
+  return task ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId) : nullptr;
+}
+
+static void HandTo(int npc, const Ref<TUserTaskInfo>& task) {
+  if (npc != 0) X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = npc, .TaskInfo = task});
+}
+
+void NPCEntity::OnTasksChanged() {
+  if (BattleRun::Get().InBattle()) return SetHintState(NPCHintState::NotReceive);
+  BattleRun::Renew();  // the news come with them
+  TaskInfo = FilterTaskInfo(IDType);
+  const auto row = RowOf(TaskInfo);
+  if (!row) return;
+  const auto task = TaskInfo;
+  constexpr int firstTask = 1;
+  switch (task->bTaskState) {
+    case NotReceived:
+      HintState = NPCHintState::NotReceive;
+      if (task->iTaskId == firstTask) SetActive(false);  // he waits for his scene
+      break;
+    case Running:
+      HintState = NPCHintState::None;
+      if (row->iNpcID == row->iNpcCompleteID) break;
+      HandTo(row->iNpcCompleteID, task);
+      TaskInfo = nullptr;
+      break;
+    case Finished:
+      HintState = row->iNpcID == row->iNpcSubmitID ? NPCHintState::FinishNotCommit : NPCHintState::None;
+      if (row->iNpcID == row->iNpcSubmitID || row->iNpcSubmitID == 0) break;
+      HandTo(row->iNpcCompleteID, task);
+      if (GetNpc(row->iNpcSubmitID)) HandTo(row->iNpcSubmitID, task);  // else he is on his way
+      TaskInfo = nullptr;
+      break;
+    case HandedIn:
+      HintState = NPCHintState::None;
+      HandTo(row->iNpcSubmitID, task);
+      break;
+    default: break;
+  }
+  UpdateState();
+}
+
+void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
+  const auto row = RowOf(event.TaskInfo);
+  if (!row) return;
+  BattleRun::Renew();
+  const auto task = FilterTaskInfo(row->iNpcID);
+  if (!task) return;
+  TaskInfo = task;
+  HintState = NPCHintState::None;
+  if (task->bTaskState == Running || task->bTaskState == Finished) {
+    HintState = task->bTaskState == Running ? NPCHintState::NotFinish : NPCHintState::FinishNotCommit;
+    TaskInfo = event.TaskInfo;
+  }
+  UpdateState();
+}
+
+void NPCEntity::OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event) {
+  const auto row = RowOf(event.TaskInfo);
+  if (!row) return;
+  BattleInTask = event.TaskInfo;
+  if (BattleInTask->bTaskState != Running) return SetHintState(NPCHintState::None);
+  SetHintState(row->iNpcSubmitID != 0 ? NPCHintState::NotReceive : NPCHintState::FinishNotCommit);
+}
+
+void NPCEntity::SetHintState(NPCHintState state) {
+  HintState = state;
+  UpdateState();
+}
+
+void NPCEntity::UpdateState() {
+  if (!mViewBinded) return OnAddCacheFuncList([this] { UpdateState(); });
+  X2MBridge::Post(LMEvent_NPCHintStateChange{.EntityID = ID,
+                                             .HintState = isHere ? HintState : NPCHintState::None,
+                                             .TaskInfo = BattleRun::Get().InBattle() ? BattleInTask : TaskInfo});
+}
+
+// --- one speaks at a time
+
+static Weak<NPCEntity> talker;  // the last one to begin
+
+NPCEntity* TalkingNpc() {
+  NPCEntity* const npc = talker.Get();
+  return !IsGone(npc) && npc->IsActive ? npc : nullptr;
+}
+void BeginTalk(NPCEntity& npc) { talker = &npc; }
+static void EndTalk(const NPCEntity& npc) {
+  if (talker.Get() == &npc) talker = {};
+}
+
+// --- what the main core says
+
+bool NPCEntity::HandleEvent(BaseEvent& inEvent) {
+  if (IsDisposed()) return false;
+  switch (inEvent.EventKey()) {
+    case M2L_UserTaskInfoUpdate:
+      if (inEvent.As<MLEvent_UserTaskInfoUpdate>().NPCID == IDType) OnTasksChanged();
+      return false;
+    case M2L_RemoveNpcEntity:
+      if (inEvent.As<MLEvent_RemoveNpcEntity>().NpcID == IDType) Remove();
+      return false;
+    case M2L_NpcComeBackFromTour:
+      if (inEvent.As<MLEvent_NpcComeBackFromTour>().EntityID != IDType) return false;
+      SetMoveState(NpcMoveState::OutDoorBack);
+      return true;
+    case M2L_NpcInfoUpdate: {
+      const auto& news = inEvent.As<MLEvent_NpcInfoUpdate>();
+      if (news.NpcID != IDType) return false;
+      OnAddCacheFuncList(
+          [this, info = news.Info] { X2MBridge::Post(LMEvent_NPCInfoChange{.EntityID = ID, .Info = info}); });
+      return true;
+    }
+    case M2L_NpcTalkEnd:
+      if (inEvent.As<MLEvent_NpcTalkEnd>().NpcID == ID) EndTalk(*this);
+      return false;
+    case M2L_TaskStateToCurNPC:
+      if (inEvent.As<MLEvent_TaskStateToCurNPC>().NPCID == IDType) {
+        OnTaskHandedOver(inEvent.As<MLEvent_TaskStateToCurNPC>());
+      }
+      return false;
+    case M2L_HideNPC:
+      if (inEvent.As<MLEvent_M2L_HideNPC>().NPCID != IDType) return false;
+      FlashHide(inEvent.As<MLEvent_M2L_HideNPC>().Hide);
+      return true;
+    case M2L_BattleUpdateNPCTaskInfo: {
+      const auto& news = inEvent.As<MLEvent_M2L_BattleUpdateNPCTaskInfo>();
+      if (news.NPCID != IDType || news.PlyerUID != OwnerPlayerID) return false;
+      OnBattleTask(news);
+      return true;
+    }
+    default: return false;
+  }
+}
+
+// --- in the world
+
+NPCEntity* GetNpc(int id) {
+  const WorldMgr* const world = WorldMgr::Get();
+  if (!world) return nullptr;
+  for (const auto& [runtimeID, entity] : world->EntitiesByID()) {
+    auto* const npc = entity->IDType == id ? dynamic_cast<NPCEntity*>(entity.Get()) : nullptr;
+    if (npc && !IsGone(npc)) return npc;
+  }
+  return nullptr;
+}
+
+void ListPeople(EntityClasses& classes) {
+  classes.Add<NPCEntity2001>(2001);
+  classes.Add<NPCEntity2005>(2005);
+}
+void ListAnimals(EntityClasses& classes) { classes.Add<NPCAnimalEntity>(3001, 3006); }

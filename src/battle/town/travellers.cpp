@@ -1,0 +1,88 @@
+#include "battle/town/travellers.h"
+
+#include "battle/entity/ai_walk.h"
+#include "battle/town/town_run.h"
+#include "battle/town/walks.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "shell/events/town.h"
+#include "shell/nodes/bridges.h"
+
+using namespace EventId;
+
+static void Listen(IGEventListener& who, bool listens) {
+  const auto bridge = X2LBridge::Instance();
+  if (!bridge) return;
+  if (listens) {
+    bridge->AttachListener(M2L_TumeimeiStartToTour, &who);
+  } else if (who.ListenerStatus != AttachableStatus::Detached) {
+    bridge->DetachListener(M2L_TumeimeiStartToTour, &who);
+  }
+}
+
+static bool IsCalledOut(BaseEvent& event, const BaseEntity& who) {
+  return event.EventKey() == M2L_TumeimeiStartToTour &&
+         event.As<LMEvent_TumeimeiStartToTour>().EntityID == who.IDType && !who.IsDisposed();
+}
+
+// --- the traveller
+
+void NPCEntity2001::CallAwake() {
+  NPCEntity::CallAwake();
+  Listen(*this, true);
+}
+void NPCEntity2001::OnDispose() {
+  Listen(*this, false);
+  NPCEntity::OnDispose();
+}
+
+void NPCEntity2001::FrameTick() {
+  if (const auto told = TownRun::Get().isOnTour; told && told != tour) {
+    const bool isFirst = !std::exchange(tour, told);
+    // Who leaves later is called out, and walks.
+    if (*told == isHere && (isFirst || !*told)) OnTour(*told);
+  }
+  NPCEntity::FrameTick();
+}
+
+void NPCEntity2001::OnTour(bool away) {
+  if (!away) return SetMoveState(NpcMoveState::OutDoorBack);
+  if (GetMoveState() == NpcMoveState::OutDoor) return;  // she is just leaving
+  constexpr TSVector farOutside = {500, 0, 500};
+  SetMoveState(NpcMoveState::Stay);
+  SetActive(false);
+  SetPosition(farOutside);
+}
+
+bool NPCEntity2001::HandleEvent(BaseEvent& inEvent) {
+  if (!IsCalledOut(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
+  SetMoveState(NpcMoveState::OutDoor);
+  SetHintState(NPCHintState::None);
+  return true;
+}
+
+// --- animals
+
+void NPCAnimalEntity::CallAwake() {
+  NPCEntity::CallAwake();
+  Listen(*this, true);
+  IdleAnimInterval = 20;
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref<NPCAnimalEntity>(this)](FP) {
+        if (self->IsDisposed() || self->GetMoveState() != NpcMoveState::Stay) return;
+        const auto& wayOut = self->OutDoorPosList;
+        const bool isAtExit = !wayOut.empty() && self->Position().DistanceTo(wayOut.back()) < 1;
+        self->SetMoveState(isAtExit ? NpcMoveState::OutDoorBack : NpcMoveState::Stay);
+      },
+      1);
+}
+void NPCAnimalEntity::OnDispose() {
+  Listen(*this, false);
+  NPCEntity::OnDispose();
+}
+
+bool NPCAnimalEntity::HandleEvent(BaseEvent& inEvent) {
+  if (!IsCalledOut(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
+  SetMoveState(NpcMoveState::OutDoor);
+  return true;
+}

@@ -1,0 +1,29 @@
+// Who comes into the town and leaves it again.
+#pragma once
+
+#include <optional>
+
+#include "battle/town/people.h"
+
+class NPCEntity2001 : public NPCEntity {  // a gift sends her on a tour. The server knows until when
+ public:
+  void FrameTick() override;
+  bool HandleEvent(BaseEvent& inEvent) override;
+  void CallAwake() override;
+  void OnDispose() override;
+
+ private:
+  void OnTour(bool away);
+  std::optional<bool> tour;  // that she goes by
+};
+
+class NPCAnimalEntity : public NPCEntity {  // comes with an event, and goes when that is over
+ public:
+  bool HandleEvent(BaseEvent& inEvent) override;
+  void CallAwake() override;
+  void OnDispose() override;
+
+ protected:
+  void OnStartAI() override {}  // it neither walks about nor calls
+  void OnOutdoorBackFinish() override { SetMoveState(NpcMoveState::Stay); }
+};

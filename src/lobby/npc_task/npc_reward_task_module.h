@@ -1,0 +1,15 @@
+// The board of daily bounties.
+#pragma once
+
+#include <algorithm>
+
+#include "battle/world/battle_run.h"
+#include "proto/npc.h"
+
+struct NpcRewardTask_Module {
+  static bool CheckOpen() {  // who pays them knows the player
+    constexpr int traveller = 2003;
+    const auto& known = BattleRun::Get().npcs;
+    return std::ranges::any_of(known, [](const auto& npc) { return npc->iNpcID == traveller && npc->iLvl > 0; });
+  }
+};

@@ -1,0 +1,57 @@
+#include "lobby/town/lobby_panel.h"
+
+#include "config/common_text.h"
+#include "config/data_table_mgr.h"
+#include "lobby/bag/player_module.h"
+#include "lobby/services/analytics.h"
+#include "lobby/team/team_up_module.h"
+#include "lobby/town/people.h"
+#include "proto/task.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/float_tips.h"
+
+void Lobby_Panel::OnInitialize() {
+  const auto opens = [](PanelType window) { return [window] { App_Panel::Instance().ShowWindow(window); }; };
+  btnStart->onClick = [] { TeamUp_Module::GetModule().StartAlone(); };
+  BackPack_Btn->onClick = opens(PanelType::WindowID_BackPack);
+  Shop_Btn->onClick = [open = opens(PanelType::WindowID_Shop)] {
+    VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Shop);
+    open();
+  };
+  AdShop_Btn->onClick = opens(PanelType::WindowID_AdShop);
+  SignIn_SevenDay_Btn->onClick = opens(PanelType::WindowID_SignIn_SevenDay);
+  BtnAddLumoDou->onClick = opens(PanelType::WindowID_TopUp);
+  BtnAddGold->onClick = [] {
+    FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText::eText_3000004));
+  };
+}
+
+void Lobby_Panel::OnOpen() {
+  TransforWeaponBtn->GetNode().SetActive(false);
+  joyStick->SetInitPos(JoyPos->local.position);
+  Fill();
+}
+
+void Lobby_Panel::Fill() {
+  const auto& balances = Player_Module::GetModule().GetModuleData();
+  TextGold->text = std::to_string(balances.AdTicket);
+  TextLumoDou->text = std::to_string(balances.LumoBean);
+  Shortcut->Fill();
+}
+
+void Lobby_Panel::OnControlNotify(const Notification& news) {
+  if (news.Name == N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE) {
+    TransforWeaponBtn->GetNode().SetActive(news.Body.As<bool>());
+  } else if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
+    if (auto* const task = news.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
+  } else {
+    Fill();
+  }
+}
+
+void ListTown(Windows& windows) {
+  windows.Add<Lobby_Panel>(
+      "Lobby_Control", "Lobby/Lobby_Panel",
+      {N::Player_Data::AdTicketChange, N::Player_Data::LumoBeanChange, N::Mode_BagItem::UpdateDataDes,
+       N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, N::Mode_NPCTask::Mode_CreateSubmitNPC});
+}

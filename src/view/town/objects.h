@@ -1,0 +1,19 @@
+// The houses, boards and racks of the town as the player sees them: their names, and what a press opens.
+#pragma once
+
+#include "view/objects/operable_view.h"
+
+class CLobbyObjViewBase : public CPlayerOprateViewBase {
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  std::string GetShowName() const override;
+
+ protected:
+  bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
+};
+
+class CLobbyObjView50014 : public CLobbyObjViewBase {  // its name counts what it holds
+ public:
+  void SetNameShow(bool show) override;
+  std::string GetShowName() const override;
+};

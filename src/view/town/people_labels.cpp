@@ -1,0 +1,70 @@
+#include "view/town/people_labels.h"
+
+#include "battle/combat/cells.h"
+#include "battle/entity/base_entity.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "platform/engine/engine.h"
+#include "shell/app/common_function.h"
+#include "view/base_entity_view.h"
+
+// --- his task
+
+void NpcHintView::SetNpcID(int npcID) {
+  const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(npcID);
+  const auto offset = row ? CellNumbers(row->sHintOffset, '|') : std::vector<int>();  // thousandths
+  if (offset.size() < 3) return;
+  UpOffset = {float(offset[0]) / 1000, float(offset[1]) / 1000, float(offset[2]) / 1000};
+}
+
+void NpcHintView::SetHintState(int state) {
+  if (state < 1 || std::size_t(state) > ViewArr.size()) return;
+  for (std::size_t i = 0; i < ViewArr.size(); ++i) ViewArr[i].SetActive(i + 1 == std::size_t(state));
+}
+
+void NpcHintView::LateUpdate() {
+  if (!Target) return;
+  const Placement body = Target->World();
+  const Vector3 place = body.position + body.rotation * UpOffset;
+  const Node* const camera = Node::Find("MainCamera");
+  const Vector3 way = camera ? camera->World().position - place : Vector3();
+  GetNode().SetWorld({place, Quaternion::Facing({way.x, 0, way.z}), GetNode().World().scale});
+}
+
+// --- his name
+
+void CRoomObjNpcView::Init(const std::string& name, BaseEntityView& view) {
+  CRoomObjEventName::Init(name, view);
+  SetData(view.BaseEntSelf ? view.BaseEntSelf->IDType : 0, 0, 0);
+}
+
+void CRoomObjNpcView::SetData(int npc, int level, int favour) {
+  TxtLv->text = std::to_string(level);
+  const auto next = CDTMgr::Instance().DT_NPCLevel.GetItemByNpcIDAndLv(npc, level + 1);
+  const bool hasNext = next && next->iFavor > 0;
+  const float share = hasNext ? std::clamp(float(favour) / float(next->iFavor), 0.0f, 1.0f) : next ? 0 : 1;
+  TxtProg->text = next ? Format("{0}/{1}", favour, next->iFavor) : "满级";
+  ImgProg->GetNode().local.scale = {share, 1, 1};
+  TransDest->SetActive(bool(next));
+  const float width = TransProgBg->GetNode().Require<Rectangle>().Size().x;
+  TransDest->local.position.x = TransProgBg->GetNode().local.position.x + width * (share - 0.5f);
+}
+
+// --- what he says
+
+void CRoomNpcEventTips::Say(const std::string& line, BaseEntityView& view) {
+  constexpr int oneLine = 12;  // signs
+  constexpr float margins = 30, longest = 280;
+  Init(line, view, noPrice);
+  runs = CommonFunction::GetStringLen(line) > oneLine;
+  const float width = Text_Name->PreferredWidth();
+  Rectangle& ground = Image_BG->GetNode().Require<Rectangle>();
+  ground.SetSize({runs ? longest : width + margins, ground.Size().y});
+  Text_Name->GetNode().local.position.x = runs ? width / 2 - float(Text_Name->fontSize * oneLine) / 2 + margins : 0;
+}
+
+void CRoomNpcEventTips::LateUpdate() {
+  constexpr float speed = 50;
+  CRoomObjEventTips::LateUpdate();
+  if (runs) Text_Name->GetNode().local.position.x -= speed * float(Time::Delta());
+}

@@ -1,0 +1,37 @@
+// What hangs over the people of the town: a mark for their task, how much they like the player, and what they say.
+#pragma once
+
+#include "view/hud/event_name.h"
+
+class NpcHintView : public Component {  // turns to the camera
+ public:
+  void SetTarget(Node* target) { Target = target; }
+  void SetNpcID(int npcID);
+  void SetHintState(int state);  // from 1 on
+
+ private:
+  void LateUpdate() override;
+  Cells<Node> ViewArr{this, "state", 3};
+  Weak<Node> Target;
+  Vector3 UpOffset;
+};
+
+class CRoomObjNpcView : public CRoomObjEventName {
+ public:
+  void Init(const std::string& name, BaseEntityView& view) override;
+  void SetData(int npc, int level, int favour);
+
+ private:
+  Child<Text> TxtLv{this, "TxtLv"}, TxtProg{this, "TxtProg"};
+  Child<Image> TransProgBg{this, "TransProgBg"}, ImgProg{this, "TransProgBg/ImgProg"};
+  Child<Node> TransDest{this, "TransDest"};  // the end of the bar
+};
+
+class CRoomNpcEventTips : public CRoomObjEventTips {  // a long line runs through
+ public:
+  void Say(const std::string& line, BaseEntityView& view);
+
+ private:
+  void LateUpdate() override;
+  bool runs = false;
+};

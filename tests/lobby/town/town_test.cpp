@@ -1,0 +1,266 @@
+// The town between two runs, as a player has it: what he walks up to, whom he meets, and the way into the next run.
+#include <gmock/gmock.h>
+
+#include "battle/entity/player.h"
+#include "battle/sync/input_mono.h"
+#include "battle/town/award_box.h"
+#include "battle/town/objects.h"
+#include "battle/town/people.h"
+#include "battle/town/town_run.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/world_mgr.h"
+#include "lobby/team/team_up_module.h"
+#include "platform/clock.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "proto/npc.h"
+#include "proto/task.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "shell/do.h"
+#include "shell/events/town.h"
+#include "shell/events/windows.h"
+#include "shell/nodes/m_logic_core.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "support/recorder.h"
+#include "view/hud/event_name.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/town/town_scene.h"
+
+using testing::Contains;
+using testing::Not;
+
+namespace {
+
+struct TownTest : testing::Test {
+  ManualClock clock{0};
+  Recorder recorder;
+
+  TownTest() {
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
+    LoadSampleGame();
+    ListScenes();
+    Scenes::Load("Boot");
+    Frame();
+    Node::Find("NetWorkMgr")->Destroy();  // there is no server to talk to
+    RecordFailures();
+    EnterTown();
+  }
+  ~TownTest() override {
+    Engine::Quit();
+    Recorder::Take();
+    BattleRun::Publish([](BattleRun& run) { run = {}; });
+    Console::write = nullptr;
+    Clock::Set(nullptr);
+  }
+  void Frame(int count = 1) {
+    for (; count > 0; --count) {
+      clock.Advance(33'333'333);
+      MLogicCore::Settle();
+      Engine::Frame();
+      MLogicCore::Settle();
+    }
+  }
+  void Seconds(int count) { Frame(count * 30); }
+  void Enter(void (CGameBoot::*scene)(CGameBoot::Action)) {
+    (CGameBoot::Instance().Get()->*scene)({});
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    Seconds(2);
+  }
+  void EnterTown() { Enter(&CGameBoot::EnterToLobby); }
+
+  static WorldMgr& World() { return *WorldMgr::Get(); }
+  static Player& Hero() { return *World().EntHost(); }
+  void StandAt(TSVector place) {  // a step away, and there
+    Hero().SetPosition(place + TSVector{0.2_fp, 0, 0});
+    InputMono& controls = *Node::Find("GameManager")->Get<InputMono>();
+    controls.Enable = false;
+    controls.SetJoyDir({-1, 0});
+    Frame(2);
+    controls.SetJoyDir({});
+    Frame(4);
+  }
+  void StandBefore(const BaseEntity& thing, FP distance = 1.6_fp) {
+    StandAt(thing.Position() - TSVector{0, 0, distance});
+  }
+  void Press() {
+    Node::Find("GameManager")->Get<InputMono>()->Skills.buttons[1].triggered = true;
+    Frame(6);
+  }
+  static std::string Name() {  // that is shown
+    for (const CRoomObjEventName* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<CRoomObjEventName>()) {
+      if (label->GetNode().Active()) return label->GetNode().Child("Text_Name").Require<Text>().text;
+    }
+    return "";
+  }
+  NPCEntity* Invite(int id) {
+    PutIntoTown(ETypeEntity::NPC, id, *Node::Find("NPCPos/pos" + std::to_string(id)), GetPosPathList(id),
+                GetOutDoorPathList(id));
+    Frame(6);
+    return GetNpc(id);
+  }
+};
+
+TEST_F(TownTest, EachHouseHasItsNameAndItsWindow) {
+  struct House {
+    int id;
+    const char *name, *opens;
+    FP distance = 1.6_fp;
+  };
+  const House houses[] = {{50000, "传送门", "opens FuBenEntrance"},
+                          {50003, "牧场", "Rangeland_Module.OpenRangelandPanel 0"},
+                          {50004, "好友", "opens Friend"},
+                          {50005, "角色选择", "opens RoleEditing", 3.3_fp},
+                          {50007, "仓库", "opens WareHouse", 2.8_fp},
+                          {50009, "图腾", "opens TrophyPanel", 2},
+                          {50010, "成就", "opens AchievementPanel", 1.7_fp},
+                          {50011, "道具作坊", "WorkShop_Module.OpenWorkShopPanel 0", 1.8_fp},
+                          {50012, "铁匠铺", "WorkShop_Module.OpenWorkShopPanel 1", 1.8_fp},
+                          {50013, "厨房", "WorkShop_Module.OpenWorkShopPanel 2", 1.8_fp},
+                          {50018, "悬赏公告", "tip 与旅行者的好感度达到一级后开放"}};
+  for (const House& house : houses) {
+    SCOPED_TRACE(house.name);
+    const BaseEntity* const object = GetLobbyEntity(house.id);
+    ASSERT_TRUE(object);
+    StandBefore(*object, house.distance);
+    EXPECT_EQ(Name(), house.name);
+    Recorder::Take();
+    Press();
+    EXPECT_THAT(Recorder::Take(), Contains(house.opens));
+    EXPECT_EQ(Name(), "");  // until he moves
+  }
+  StandAt({0, 0, -25});
+  EXPECT_EQ(Name(), "");
+}
+
+TEST_F(TownTest, AtAFriendsNothingIsUsed) {
+  const BaseEntity& board = *GetLobbyEntity(50004);
+  StandBefore(board);
+  TownRun::Publish([](TownRun& town) { town.visitsFriend = true; });
+  Frame(3);
+  Recorder::Take();
+  Press();  // he already had the button
+  StandBefore(board);
+  Press();
+  EXPECT_THAT(Recorder::Take(), Not(Contains("opens Friend")));
+  EXPECT_EQ(Name(), "");
+  TownRun::Publish([](TownRun& town) { town.visitsFriend = false; });
+  StandBefore(board);
+  Press();
+  EXPECT_THAT(Recorder::Take(), Contains("opens Friend"));
+}
+
+TEST_F(TownTest, PeopleWalkAboutAndWaitForTheHero) {
+  NPCEntity& trader = *Invite(2002);
+  EXPECT_EQ(Invite(2002), &trader);  // there is one of him
+  const TSVector start = trader.Position();
+  Seconds(6);
+  EXPECT_GT(trader.Position().DistanceTo(start), 1);
+  StandBefore(trader, 1.2_fp);
+  EXPECT_EQ(Name(), "Trader");
+  const TSVector stop = trader.Position();
+  Seconds(3);
+  EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
+  StandAt({0, 0, -25});
+  Seconds(4);
+  EXPECT_GT(trader.Position().DistanceTo(stop), 1);
+  trader.EnableMove(false);  // somebody talks to him in a window
+  const TSVector talk = trader.Position();
+  Seconds(3);
+  EXPECT_LT(trader.Position().DistanceTo(talk), 0.5_fp);
+}
+
+// Only who speaks could end it; who has gone counts as silent.
+TEST_F(TownTest, OneSpeaksAtATime) {
+  NPCEntity &trader = *Invite(2002), &smith = *Invite(2001);
+  std::set<int> speakers;
+  for (int second = 0; second < 40; ++second) {
+    Seconds(1);
+    if (const NPCEntity* const speaker = TalkingNpc()) speakers.insert(speaker->IDType);
+  }
+  EXPECT_THAT(speakers, Contains(trader.IDType));
+  BeginTalk(smith);
+  EXPECT_EQ(TalkingNpc(), &smith);
+  smith.SetActive(false);
+  EXPECT_FALSE(TalkingNpc());
+}
+
+TEST_F(TownTest, ATaskIsOfferedAndOpened) {
+  const auto task = Make<TUserTaskInfo>();
+  task->iTaskId = 2;
+  task->bTaskState = 0;
+  const NPCEntity& smith = *Invite(2001);
+  BattleRun::Publish([&](BattleRun& run) { run.tasks[2001] = {task}; });
+  X2LBridge::Post(MLEvent_UserTaskInfoUpdate{.NPCID = 2001, .TaskInfo = task});
+  Frame(3);
+  StandBefore(smith, 1.2_fp);
+  Recorder::Take();
+  Press();
+  EXPECT_THAT(Recorder::Take(), Contains("opens NpcTaskPanel"));
+}
+
+TEST_F(TownTest, AGiftSendsTheTravellerAwayUntilTheServerBringsHerBack) {
+  NPCEntity* traveller = Invite(2001);
+  TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
+  StandBefore(*traveller, 1.2_fp);
+  EXPECT_EQ(Name(), "Smith");
+  TownRun::Publish([](TownRun& town) { town.isOnTour = true; });
+  X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = 2001});  // in the town's first seconds
+  Frame(3);
+  EXPECT_EQ(Name(), "");  // nor can one talk to her
+  Seconds(30);
+  EXPECT_FALSE(traveller->IsActive);
+  EnterTown();  // after a run she is still away
+  traveller = Invite(2001);
+  Seconds(4);
+  EXPECT_FALSE(traveller->IsActive);
+  TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
+  X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = 2001});
+  Seconds(1);
+  EXPECT_TRUE(traveller->IsActive);
+  Seconds(20);
+  EXPECT_EQ(traveller->GetMoveState(), NpcMoveState::Patrol);
+}
+
+TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
+  const auto count = [&] { return World().GetEntities<CLobbyObjEntity50250>().size(); };
+  PutIntoTown(ETypeEntity::LobbyObj, CLobbyObjEntity50250::Type, *Node::Find("DailyAwardBox"));
+  Frame(6);
+  ASSERT_EQ(count(), 1u);
+  DoOnLogicCore(CLobbyObjEntity50250::Open);
+  Seconds(1);
+  EXPECT_EQ(count(), 1u);
+  Seconds(2);
+  EXPECT_EQ(count(), 0u);
+}
+
+TEST_F(TownTest, ARunBeginsWithTheTownsWeapons) {
+  constexpr int rifle = 80001, blade = 90001;
+  Hero().WeaponComp->DestroyAllWeapon();
+  for (const int id : {rifle, blade}) Hero().WeaponComp->OnPickWeapon(id, 1, {}, false, false, false);
+  Frame(3);
+  TeamUp_Module::GetModule().StartAlone();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  Seconds(2);
+  std::set<int> carried;
+  for (const auto& weapon : Hero().WeaponComp->WeaponList) carried.insert(weapon->ID);
+  EXPECT_THAT(carried, testing::ElementsAre(rifle, blade));
+  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), blade);
+}
+
+TEST_F(TownTest, IsTheSameAfterManyRuns) {
+  const auto count = [&] { return std::pair(World().EntitiesByID().size(), Node::Roots().size()); };
+  const auto first = count();
+  for (int run = 0; run < 5; ++run) {
+    Enter(&CGameBoot::EnterToBattle);
+    EnterTown();
+  }
+  EXPECT_EQ(count(), first);
+  EXPECT_THAT(TakeFailures(), testing::IsEmpty());
+}
+
+}  // namespace
