@@ -58,7 +58,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6400 kills=62 gold=782 hash=6379233179ab2649");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6400 kills=62 gold=782 hash=a3bbf97c342b7f88");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;

@@ -231,6 +231,7 @@ TEST_F(EngineTest, WhoIsDestroyedDoesNotHearOfTheQuit) {
 // Those who wait for it would wait for ever, and all later loads behind them.
 TEST_F(EngineTest, WhatWaitsMayAskForMoreWhenItEndsWithTheClient) {
   struct Asks {
+    explicit Asks(int times) : more(times) {}
     int more;
     ~Asks() {
       if (more > 0) Engine::NextFrame([next = std::make_shared<Asks>(more - 1)] {});

@@ -157,10 +157,10 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   EXPECT_LT(inUse.back(), inUse[2] + 50'000);  // bytes; a world takes a million
   boot.EnterToBattle();
   FinishSwitch();
-  CGameMgr::Instance().SetPause(true);  // a window that nobody closes
+  GameMgr::SetPauseGame(true);  // a window that nobody closes
   boot.EnterMainStartScene();
   FinishSwitch();
-  EXPECT_FALSE(CGameBoot::IsBattleState() || CGameMgr::Paused());
+  EXPECT_FALSE(CGameBoot::IsBattleState() || GameMgr::PauseGame());
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
   EXPECT_EQ(ThreadCount(), threads);
 }

@@ -320,7 +320,10 @@ TEST_F(Ahead, WhoIsPutElsewhereIsThereWhateverHisStickDoes) {
 // The battle waits for the view even of a figure that cannot be drawn, or could never end it.
 TEST_F(Ahead, AViewIsThereWithoutItsModel) {
   struct Logic : Object, IGEventListener {
-    bool HandleEvent(BaseEvent& event) override { return bound = event.As<MLEvent_EntityOnBind>().Entity; }
+    bool HandleEvent(BaseEvent& event) override {
+      bound = event.As<MLEvent_EntityOnBind>().Entity;
+      return true;
+    }
     Ref<BaseEntity> bound;
   };
   const auto listener = Make<Logic>();

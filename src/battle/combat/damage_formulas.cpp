@@ -4,7 +4,6 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/bullet/bullet_move.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/random_mgr.h"

@@ -21,6 +21,7 @@ enum class Stays {
   Flashes,  // comes or goes in a flash
   Decides,  // while a window asks
   WalksIn,
+  Watches,  // what the camera shows him
 };
 
 class Entity : public BaseEntity, public IAttackable {

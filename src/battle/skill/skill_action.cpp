@@ -1,5 +1,6 @@
 #include "battle/skill/skill_action.h"
 
+#include "battle/entity/entity.h"
 #include "battle/skill/action_args.h"
 #include "battle/skill/attack_actions.h"
 #include "battle/skill/hero_actions.h"

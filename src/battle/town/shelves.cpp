@@ -14,6 +14,9 @@
 #include "config/tables/town.h"
 #include "proto/npc.h"
 
+CLobbyObjEntity50015::CLobbyObjEntity50015() = default;
+CLobbyObjEntity50015::~CLobbyObjEntity50015() = default;
+
 SkillBtnState CLobbyObjEntity50015::Use() const { return SkillBtnState::eTalk; }
 bool CLobbyObjEntity50015::WantsButton() const { return TownRun::Get().store.has_value(); }
 

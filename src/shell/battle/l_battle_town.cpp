@@ -78,10 +78,10 @@ bool LBattleLogic::OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   };
   lookAt(Ref(middle));
   X2LBridge::Post(MLEvent_M2L_HideNPC{.Hide = false, .NPCID = row->iNpcID});
-  host->AllowMove = false;
+  host->Stay(Stays::Watches);
   World().Timers()->AddDelayToTrrgger(
       [host, lookAt](FP) {
-        host->AllowMove = true;
+        host->Stay(Stays::Watches, false);
         lookAt(host);
       },
       4);
