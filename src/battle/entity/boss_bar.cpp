@@ -44,7 +44,7 @@ void CGameData::BossHPClear() {
 }
 
 bool CGameData::IsCrazy(int hpDropPer) const {
-  return BossMaxHP > 0 && BossCurrentHP > 0 && float(BossCurrentHP) / float(BossMaxHP) * 100 < float(hpDropPer);
+  return BossMaxHP > 0 && BossCurrentHP > 0 && int64_t(BossCurrentHP) * 100 < int64_t(BossMaxHP) * hpDropPer;
 }
 
 int64_t MonsterEntity::GetBossHp() { return DataEntity->MaxHP; }

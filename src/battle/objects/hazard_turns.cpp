@@ -40,13 +40,13 @@ std::vector<int> Lattice(int size) {
 }
 
 std::vector<TSVector> PlacesOf(EMechanismType type, const CRoomInstance& room) {
-  const auto scattered = [&](float share) {  // they get their places when they show
-    return std::vector<TSVector>(std::size_t(float(room.RoomWidth() * room.RoomHeight()) * share));
+  const auto scattered = [&](int perThousand) {  // cells of the room; they get their places when they show
+    return std::vector<TSVector>(std::size_t(room.RoomWidth() * room.RoomHeight() * perThousand / 1000));
   };
   switch (type) {
     case EMechanismType::EHill:
-    case EMechanismType::EEarthCore: return scattered(0.08F);
-    case EMechanismType::EBiohazard: return scattered(0.075F);
+    case EMechanismType::EEarthCore: return scattered(80);
+    case EMechanismType::EBiohazard: return scattered(75);
     case EMechanismType::EMagic: break;
     default: return {room.GetRoomCenterWorldPos()};
   }

@@ -132,14 +132,14 @@ std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& m
   struct MapNode {
     Vector2Int p;
     int parent = -1;  // among the nodes
-    float g = 0, h = 0;
+    FP g = 0, h = 0;
     bool close = false;
-    float f() const { return g + h; }
+    FP f() const { return g + h; }
   };
   constexpr Vector2Int nearArray[] = {{0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}, {-1, -1}, {-1, 0}, {-1, 1}};
   const auto distance = [](Vector2Int a, Vector2Int b) {
-    const float x = float(a.x - b.x), y = float(a.y - b.y);
-    return std::sqrt(x * x + y * y);
+    const int x = a.x - b.x, y = a.y - b.y;
+    return Sqrt(x * x + y * y);
   };
   std::vector<MapNode> nodes;
   std::vector<int> openList;  // the cheapest first, of equal ones the oldest
@@ -154,7 +154,7 @@ std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& m
                                                 [&](int other) { return nodes[std::size_t(other)].f(); });
     openList.insert(place, node);
   };
-  const auto createNode = [&](Vector2Int p, int parent, float g) {
+  const auto createNode = [&](Vector2Int p, int parent, FP g) {
     nodes.push_back({p, parent, g, distance(p, endPosition), false});
     nodeAt(p) = int(nodes.size()) - 1;
     pushNode(nodeAt(p));
@@ -179,7 +179,7 @@ std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& m
     for (const Vector2Int offset : nearArray) {
       const Vector2Int next = p - offset;
       if (!isFree(next)) continue;
-      const float g = nodes[std::size_t(current)].g + distance(p, next);
+      const FP g = nodes[std::size_t(current)].g + distance(p, next);
       const int known = nodeAt(next);
       if (known < 0) {
         createNode(next, current, g);

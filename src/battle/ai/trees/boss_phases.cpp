@@ -124,8 +124,8 @@ BehaviorNode AIBehaviorTree_boss::CreateBossAIBehaviorTree() {
 }
 
 bool AIBehaviorTree_boss::InPhase(int threshold, int next) const {
-  const float percent = float(Entity->HPValue()) / float(Entity->HPMaxValue()) * 100;
-  return percent <= float(threshold) && percent > float(next);
+  const int64_t left = int64_t(Entity->HPValue()) * 100, whole = Entity->HPMaxValue();
+  return left <= threshold * whole && left > next * whole;
 }
 
 BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
