@@ -1,6 +1,7 @@
 // The host without a screen: plays the packed game by itself and tells what happens.
 #include <charconv>
 #include <cstdio>
+#include <filesystem>
 #include <optional>
 #include <string_view>
 
@@ -26,6 +27,10 @@ static Number Read(std::string_view option, std::string_view text, Number last) 
     throw Failure("bad value for " + std::string(option) + ": " + std::string(text));
   }
   return number;
+}
+
+static void Tell(const std::string& line) {
+  if (std::puts(line.c_str()) < 0 || std::fflush(stdout) != 0) throw Failure("cannot write what happens");
 }
 
 int main(int count, char** arguments) try {
@@ -54,16 +59,18 @@ int main(int count, char** arguments) try {
       throw Failure("unknown option: " + std::string(option));
     }
   }
+  if (const std::filesystem::path game = options.content; !exists(game / "DataTable")) {
+    const auto built = std::filesystem::path(arguments[0]).parent_path().parent_path() / "content";
+    throw Failure(game.string() + " holds no packed game" +
+                  (exists(built / "DataTable") ? ": try --content " + built.string() : ""));
+  }
   options.pictures = options.fast ? 1 : 4;
   options.threads = threads.value_or(options.fast ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N);
   Console::write = [](ConsoleLevel level, const std::string& text) {
     if (level == ConsoleLevel::Error) std::fprintf(stderr, "%s\n", text.c_str());
   };
-  const RunResult run = PlayRun(options, [](const std::string& line) {
-    std::puts(line.c_str());
-    std::fflush(stdout);
-  });
-  std::puts(run.ToString().c_str());
+  const RunResult run = PlayRun(options, Tell);
+  Tell(run.ToString());
   return run.result == "stopped" ? 3 : 0;
 } catch (const std::exception& failure) {
   std::fprintf(stderr, "play: %s\n", failure.what());
