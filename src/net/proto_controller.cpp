@@ -10,7 +10,9 @@ static void Send(E_MSG_ID id, const TarsStruct& record) {
   NetWorkMgr* const server = NetWorkMgr::Instance();
   if (!server) return;
   const NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler();
-  if (!NetWorkMgr::IsConnected() && state && !state->IsReconnect) server->Reconnect();
+  const QVNetwork* const network = QVNetwork::Instance();
+  const bool underWay = NetWorkMgr::IsConnected() || (network && network->IsConnecting());
+  if (!underWay && state && !state->IsReconnect) server->Reconnect();
   server->sendData(MsgEncoder::encodeRequest(record, id));
 }
 

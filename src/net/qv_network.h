@@ -18,7 +18,10 @@ class QVNetwork : public QVBehaviour {
   void RequestConnect();  // the next frame opens it. What waited to be sent is dropped
   void Close();
   void DropMessages();
-  bool IsConnected() const { return connection && connection->IsConnected(); }
+  bool IsConnected() const {  // from the frame on that hears of it
+    return ConnectState == EConnectState::EConnected && connection && connection->IsConnected();
+  }
+  const Ref<SocketConnection>& Connection() const { return connection; }  // the current attempt, or none
   bool IsConnecting() const { return requestOpenConnect || (connection && !Error && !IsConnected()); }
   int Connections() const { return connections; }  // that have been closed so far
   int NetworkSendFlowCount() const { return sentBefore + (connection ? int(connection->SendFlowCount) : 0); }  // bytes

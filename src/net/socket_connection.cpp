@@ -18,15 +18,28 @@ SocketConnection::~SocketConnection() {
 
 void SocketConnection::ConnectServer() {
   StartSpeedTest();
+  connecting = true;
   std::thread([self = Ref(this)] {
     NameThread("Connector");
-    self->RunConnector();
+    if (!self->BeginConnect()) self->connecting = false;
   }).detach();  // a lookup can take as long as it likes, and nobody waits for it
 }
 
 std::shared_ptr<TcpSocket> SocketConnection::Client() const {
   const std::lock_guard hold(lock);
   return TCP_Client;
+}
+
+int SocketConnection::OwnPort() const {
+  const std::shared_ptr<TcpSocket> client = Client();
+  return client ? client->OwnPort() : 0;
+}
+
+bool SocketConnection::HasSettled(int64_t hadByPeer, int64_t sentByPeer) const {
+  if (connecting) return false;
+  if (HasEnded()) return true;
+  const std::lock_guard hold(lock);
+  return !closed && sendQueue.empty() && SendFlowCount == hadByPeer && ReceiveFlowCount == sentByPeer;
 }
 
 IpAddress SocketConnection::Address() const {
@@ -53,26 +66,30 @@ static const char* Prefix(SocketProblem problem) {
 }
 
 // Only the first address is tried. Without one nothing happens until the time for connecting is over.
-void SocketConnection::RunConnector() {
+bool SocketConnection::BeginConnect() {
   try {
     if (ip.empty()) throw SocketFailure(SocketProblem::NoHost, 0, "no host");
     const std::vector<IpAddress> addresses = resolve(ip);
-    if (addresses.empty()) return;
+    if (addresses.empty()) return false;
     const auto client = std::make_shared<TcpSocket>(addresses[0].isV6);
     {
       const std::lock_guard hold(lock);
-      if (closed) return;
+      if (closed) return false;
       connecedIpAddress = addresses[0];
       TCP_Client = client;
       client->SetReadTimeout(recv_time_out);
     }
     Tell(SocketEvent::onCreate, "create TcpClient");
     Tell(SocketEvent::onConnecting, "BeginConnect");
-    client->Connect(addresses[0], Port,
-                    [self = Ref(this)](const SocketFailure* failure) { self->OnConnectCompleted(failure); });
+    client->Connect(addresses[0], Port, [self = Ref(this)](const SocketFailure* failure) {
+      self->OnConnectCompleted(failure);
+      self->connecting = false;
+    });
+    return true;
   } catch (const SocketFailure& failure) {
     Fail(Prefix(failure.problem) + std::string(failure.what()));
   } catch (const std::exception& failure) { Fail(Prefix(SocketProblem::Other) + std::string(failure.what())); }
+  return false;
 }
 
 void SocketConnection::OnConnectCompleted(const SocketFailure* failure) {
@@ -114,8 +131,8 @@ void SocketConnection::RunSender() {
       if (closed) break;
       const std::string frame = std::move(sendQueue.front());
       sendQueue.pop_front();
-      hold.unlock();
       SendFlowCount += int(frame.size());
+      hold.unlock();
       StartSpeedTest();
       client->Write(frame);
       hold.lock();
@@ -132,10 +149,10 @@ void SocketConnection::RunReceiver() {
     while (client->IsConnected()) {
       const std::size_t size = client->Read(recBuf, sizeof recBuf);
       if (size == 0) throw Failure("网络异常，读取数据失败。");
-      ReceiveFlowCount += int(size);
       decoder.DecoderFromByteArray({recBuf, size});
       LastReceiveTime = Clock::Get().Monotonic();
       EndSpeedTest();
+      ReceiveFlowCount += int(size);  // last: from here on nothing of it is under way
     }
   } catch (const Failure& failure) { Fail(std::string("接收数据异常:") + failure.what()); }
   --workers;

@@ -28,6 +28,10 @@ class SocketConnection : public Object {
   void SetReceiveTimeOut(std::chrono::milliseconds time);  // acts on a read that waits, too
   void Close();                                            // any thread; comes back at once
   bool HasEnded() const { return workers == 0; }
+  // For a clock that the caller moves, and a peer on this machine that tells how many bytes it has had and has sent:
+  // whether all of them have arrived and nobody here is at work on more.
+  bool HasSettled(int64_t hadByPeer, int64_t sentByPeer) const;
+  int OwnPort() const;                     // 0 until there is a socket
   void EndSpeedTest(int64_t atLeast = 0);  // one that has run for so long, in ns
   void Join();                             // the sender and the receiver, after Close
 
@@ -42,7 +46,7 @@ class SocketConnection : public Object {
   static inline Resolver Resolve = ResolveHost;  // of the attempts to come
 
  private:
-  void RunConnector();
+  bool BeginConnect();  // false when nothing will come of it
   void OnConnectCompleted(const SocketFailure* failure);
   void RunSender();
   void RunReceiver();
@@ -63,5 +67,6 @@ class SocketConnection : public Object {
   bool failed = false, closed = false;
   std::thread Sender_Thread, Receiver_Thread;
   std::atomic<int> workers = 0;
+  std::atomic<bool> connecting = false;
   std::atomic<int64_t> startTestTime = 0;  // 0: none is running
 };

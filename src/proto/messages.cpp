@@ -31,7 +31,7 @@ struct Message {
   E_MSG_ID id;
   const char* name;
   Ref<TarsStruct> (*make)();
-  const std::type_info* record;
+  const std::type_info *record, *request;
 };
 struct NoRecord {};
 
@@ -44,7 +44,7 @@ Ref<TarsStruct> MakeRecord() {
 }
 
 constexpr Message messages[] = {
-#define MSG(id, name, request, reply) {E_MSG_ID::name, #name, MakeRecord<reply>, &typeid(reply)},
+#define MSG(id, name, request, reply) {E_MSG_ID::name, #name, MakeRecord<reply>, &typeid(reply), &typeid(request)},
 #include "proto/message_list.inc"
 #undef MSG
 };
@@ -64,6 +64,11 @@ const char* NameOf(E_MSG_ID id) {
 const std::type_info* ProtobufMsgID::RecordOf(E_MSG_ID id) {
   const Message* const message = Find(id);
   return message && *message->record != typeid(NoRecord) ? message->record : nullptr;
+}
+
+const std::type_info* ProtobufMsgID::RequestOf(E_MSG_ID id) {
+  const Message* const message = Find(id);
+  return message && *message->request != typeid(NoRecord) ? message->request : nullptr;
 }
 
 Ref<TarsStruct> ProtobufMsgID::BytesToTarsStruct(E_MSG_ID id, std::string_view body) {

@@ -51,7 +51,7 @@ struct Trouble {
 struct Client {
   static constexpr int64_t uin = 500;
   ManualClock clock{0};
-  std::optional<TestLobbyServer> lobby{std::in_place};
+  std::optional<LobbyServer> lobby{std::in_place};
   std::optional<TestRoom> room;
   std::atomic<int> tick = 0;  // of the battle
   bool closes = false, silent = false;
@@ -124,7 +124,7 @@ struct Client {
                  }));
     const auto start = Make<TNotifyPvpMatchStart>();
     start->sPvpUrl = host + ":" + std::to_string(room->Port());
-    lobby->Write(TestLobbyServer::Frame(E_MSG_ID::E_MSG_ID_PUSH_PVP_MATCH_START, *start));
+    lobby->Write(LobbyServer::Frame(E_MSG_ID::E_MSG_ID_PUSH_PVP_MATCH_START, *start));
   }
   void EnterTunnel() {
     IsNetworkReachable = [] { return false; };

@@ -5,6 +5,7 @@
 #include <optional>
 #include <thread>
 
+#include "app/lobby/lobby_server.h"
 #include "app/pilot.h"
 #include "battle/level/map_mgr.h"
 #include "battle/sync/frame_sync_mgr.h"
@@ -14,7 +15,6 @@
 #include "core/config/frame_game_config.h"
 #include "lobby/requests.h"
 #include "net/qv_network.h"
-#include "net/test_lobby_server.h"
 #include "platform/clock.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
@@ -66,7 +66,7 @@ struct Player {
 
 struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>> {
   ManualClock clock{0};
-  TestLobbyServer lobby;
+  LobbyServer lobby;
   Player player;
 
   FreeRun() {

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "app/hand.h"
+#include "app/lobby/lobby_server.h"
 #include "app/pilot.h"
 #include "app/test_room.h"
 #include "battle/entity/player.h"
@@ -24,7 +25,6 @@
 #include "lobby/login/login_module.h"
 #include "lobby/team/battle_module.h"
 #include "net/qv_network.h"
-#include "net/test_lobby_server.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
@@ -153,13 +153,13 @@ struct Member {
     if (lobby.accepted > 0 && !std::exchange(invited, true)) {
       const auto start = Make<TNotifyPvpMatchStart>();
       start->sPvpUrl = "127.0.0.1:" + std::to_string(battlePort);
-      lobby.Write(TestLobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
+      lobby.Write(LobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
     }
     TestRoom::TellProfiles(lobby, members);
   }
 
  private:
-  TestLobbyServer lobby;
+  LobbyServer lobby;
   pid_t process;
   int output;
   bool ended = false, invited = false;

@@ -5,8 +5,8 @@
 #include <set>
 #include <vector>
 
+#include "app/lobby/lobby_server.h"
 #include "net/test_battle_server.h"
-#include "net/test_lobby_server.h"
 #include "proto/battle_items.h"
 #include "proto/battle_room.h"
 #include "proto/frame_sync.h"
@@ -23,7 +23,7 @@ class TestRoom {
   }
 
   // What the lobby answers to who asks for the members.
-  static void TellProfiles(TestLobbyServer& lobby, const std::vector<int64_t>& members) {
+  static void TellProfiles(LobbyServer& lobby, const std::vector<int64_t>& members) {
     for (const auto& request : lobby.Take()) {
       const auto id = E_MSG_ID(request->iMsgID);
       if (id != E_MSG_ID::E_MSG_ID_GET_MEMBER_INFO_BATCH) continue;
@@ -32,7 +32,7 @@ class TestRoom {
         profiles->vecMemberInfo.push_back(Make<TMemberInfo>());
         profiles->vecMemberInfo.back()->uUin = uin;
       }
-      lobby.Write(TestLobbyServer::Frame(id, *profiles));
+      lobby.Write(LobbyServer::Frame(id, *profiles));
     }
   }
 

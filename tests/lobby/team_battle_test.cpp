@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "app/hand.h"
+#include "app/lobby/lobby_server.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "core/config/frame_game_config.h"
@@ -13,7 +14,6 @@
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
 #include "net/test_battle_server.h"
-#include "net/test_lobby_server.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "platform/engine/console.h"
@@ -53,7 +53,7 @@ struct Logic : BridgeListener<Logic, X2LBridge> {
 // The whole client between its two servers.
 struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
-  TestLobbyServer lobby;
+  LobbyServer lobby;
   std::unique_ptr<TestBattleServer> battle = std::make_unique<TestBattleServer>();
 
   TeamBattle() {
@@ -120,7 +120,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     const auto push = Make<TNotifyPvpMatchStart>();
     push->lRoomID = 31;
     push->sPvpUrl = host + std::to_string(battle ? battle->Port() : 9);
-    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *push));
+    lobby.Write(LobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *push));
     const Ref before = Battle_Module::GetModule().match;
     ASSERT_TRUE(Until([&] { return Battle_Module::GetModule().match != before; }));
   }
@@ -152,7 +152,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     ASSERT_TRUE(Until([&] { return std::ranges::any_of(lobby.Take(), isBatch); }));  // what he asked before comes late
   }
   void EnterBattle() {
-    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
     ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode(); }));
     ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
     Pass(0.2);
@@ -271,7 +271,7 @@ TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
 TEST_P(TeamBattle, BeginsWithAllItsMembersOrNotAtAll) {
   EnterRoom(1);
   const auto answer = [&](const Ref<TMsgResGetMemberInfoBatch>& profiles) {
-    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
+    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
     Pass(0.2);
   };
   const auto refusal = Profiles({500, 501});
@@ -336,7 +336,7 @@ TEST_P(TeamBattle, WhoHasLeftHearsNoMoreOfItsServer) {
   for (const auto leave : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
     EnterRoom(1);
     ((*CGameBoot::Instance()).*leave)({});
-    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
     isQuiet();
   }
   EnterRoom(3);
@@ -408,7 +408,7 @@ TEST_P(TeamBattle, TakesNoProfilesThatAnEarlierMatchAskedFor) {
     const auto profiles = Profiles({500, 501});
     profiles->vecMemberInfo[0]->aGameData = {Make<TGameData>()};
     profiles->vecMemberInfo[0]->aGameData[0]->iRound = round;
-    lobby.Write(TestLobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
+    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
   };
   const auto round = [] {
     const auto& profiles = Battle_Module::GetModule().match->profiles;

@@ -4,13 +4,13 @@
 #include <thread>
 
 #include "app/hand.h"
+#include "app/lobby/lobby_server.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/requests.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
-#include "net/test_lobby_server.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "platform/engine/animator.h"
@@ -107,12 +107,12 @@ class Lobby : public testing::Test {
   static std::string Notice(const std::string& title) {
     const auto record = Make<TMsgResSysNotices>();
     record->sTitle = title;
-    return TestLobbyServer::Frame(notices, *record);
+    return LobbyServer::Frame(notices, *record);
   }
 
   static constexpr E_MSG_ID notices = E_MSG_ID::E_MSG_ID_SYS_NOTICES;
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
-  TestLobbyServer server;
+  LobbyServer server;
   Hand hand{[this] { Frame(); }};
   const Ref<Listener> listener = Make<Listener>();
 };
@@ -139,7 +139,7 @@ TEST_F(Lobby, SaysHelloIsThrownOffConnectsThreeTimesAgainAndThenAsksThePlayer) {
   echo->lEchoMS = first->lEchoMS;
   clock.Advance(250'000'000);
   clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // as a player may
-  server.Write(TestLobbyServer::Frame(E_MSG_ID::E_MSG_ID_HELLO, *echo));
+  server.Write(LobbyServer::Frame(E_MSG_ID::E_MSG_ID_HELLO, *echo));
   ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > 0; }));
   Pass(22);
   const auto second = nextHello();
@@ -239,11 +239,10 @@ TEST_F(Lobby, LockedDeliveryLetsOnlyTheUnlockedThrough) {
 
 TEST_F(Lobby, DamagedMessagesAreDroppedAndADamagedStreamIsClosed) {
   Connect();
-  const auto code = [](E_MSG_ID id) { return TestLobbyServer::Frame(id, std::string()); };
-  server.Write(TestLobbyServer::Framed("") + std::string("\xFF\0\0\x01", 4));  // no envelope; a mark of the server's
+  const auto code = [](E_MSG_ID id) { return LobbyServer::Frame(id, std::string()); };
+  server.Write(LobbyServer::Framed("") + std::string("\xFF\0\0\x01", 4));  // no envelope; a mark of the server's
   ASSERT_TRUE(Until([&] { return Errors().size() == 2; }));
-  server.Write(TestLobbyServer::Frame(notices, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) +
-               Notice("good"));
+  server.Write(LobbyServer::Frame(notices, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) + Notice("good"));
   ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
   EXPECT_THAT(Errors(), testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
   EXPECT_EQ(server.accepted, 1);
@@ -266,13 +265,13 @@ TEST_F(Lobby, TheServersLastWordIsHeard) {
 TEST_F(Lobby, AServerThatOnlyTalksNonsenseIsLeft) {
   Connect();
   std::string nonsense;
-  for (int i = 0; i < 1000; ++i) nonsense += TestLobbyServer::Frame(E_MSG_ID(77'777), std::string());
+  for (int i = 0; i < 1000; ++i) nonsense += LobbyServer::Frame(E_MSG_ID(77'777), std::string());
   server.Write(nonsense);
   ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
   EXPECT_LT(Errors().size(), 400u);
 
   MsgDecoder unread;
-  const std::string frame = TestLobbyServer::Framed(std::string(1 << 20, 'x'));
+  const std::string frame = LobbyServer::Framed(std::string(1 << 20, 'x'));
   const auto receive = [&](int frames) {
     for (; frames > 0; --frames) unread.DecoderFromByteArray(frame);
   };
@@ -350,7 +349,7 @@ struct Questions : Lobby {
     const auto reply = Make<TMsgResDelMail>();
     reply->iRet = code;
     reply->iMailId = mail;
-    return TestLobbyServer::Frame(deletion, *reply);
+    return LobbyServer::Frame(deletion, *reply);
   }
   bool Hears(std::size_t count) {
     return Until([&] { return asker->heard.size() >= count; });
@@ -368,7 +367,7 @@ TEST_F(Questions, AReplyComesWithWhatWasAskedAndARefusalIsTold) {
   std::size_t sent = 0;
   ASSERT_TRUE(Until([&] { return (sent += server.Take().size()) == 4; }));
   server.Write(Reply(0) + Reply(E_SVR_RET_MAIL_NOT_READ) + Reply(E_SVR_RET_MAIL_NOT_READ) +
-               TestLobbyServer::Frame(deletion, "\x0D\x01") + Reply(0, 9));
+               LobbyServer::Frame(deletion, "\x0D\x01") + Reply(0, 9));
   ASSERT_TRUE(Hears(5));
   EXPECT_THAT(asker->heard,
               ElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)), "4 none", "9 unasked"));

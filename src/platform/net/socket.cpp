@@ -134,6 +134,14 @@ void TcpSocket::Connect(const IpAddress& address, int port, std::function<void(c
 
 bool TcpSocket::IsConnected() const { return state->connected && !state->closed; }
 
+int TcpSocket::OwnPort() const {
+  sockaddr_storage own{};
+  socklen_t size = sizeof own;
+  getsockname(state->socket.number, reinterpret_cast<sockaddr*>(&own), &size);
+  const bool isV6 = own.ss_family == AF_INET6;
+  return ntohs(isV6 ? reinterpret_cast<sockaddr_in6&>(own).sin6_port : reinterpret_cast<sockaddr_in&>(own).sin_port);
+}
+
 void TcpSocket::SetNoDelay(bool on) {
   const int value = on;
   setsockopt(state->socket.number, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);

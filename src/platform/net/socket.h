@@ -41,6 +41,7 @@ class TcpSocket {
   // Once. The completion runs on another thread, with null when connected, perhaps after this socket has gone.
   void Connect(const IpAddress& address, int port, std::function<void(const SocketFailure*)> completed);
   bool IsConnected() const;
+  int OwnPort() const;  // that the peer sees
   void SetNoDelay(bool on);
   void SetReadTimeout(std::chrono::milliseconds time);  // acts on a read that waits, too; 90 s at first
   std::size_t Read(char* bytes, std::size_t size);      // 0: the peer has closed. One reader at a time

@@ -1,0 +1,319 @@
+#include "app/lobby/lobby_server.h"
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <utility>
+
+#include "net/qv_network.h"
+#include "platform/failure.h"
+#include "proto/account.h"
+#include "proto/zone.h"
+
+// --- accounts
+
+int LobbyAccount::Owns(int item, EN_NotifyType place) const {
+  if (const auto balance = balances.find(item); balance != balances.end()) return balance->second;
+  if (place == NotifyType_Store) {
+    const auto stored = store.find(item);
+    return stored == store.end() ? 0 : stored->second;
+  }
+  int count = 0;
+  for (const auto& [index, slot] : bag) count += slot->iItemID == item ? slot->iItemCount : 0;
+  return count;
+}
+
+namespace {
+
+// What message 1029 tells, and the change itself.
+class Changes {
+ public:
+  explicit Changes(LobbyAccount& account) : account(account) {}
+  Ref<TMsgChangeNotify> notice = Make<TMsgChangeNotify>();
+
+  void Balance(int id, int count) { Tell(NotifyType_Profile, id, count, account.balances[id] += count); }
+  void Store(int id, int count) {
+    const int left = account.store[id] += count;
+    if (left == 0) account.store.erase(id);
+    Tell(NotifyType_Store, id, count, left);
+  }
+  void Bag(int id, int count) {
+    for (auto place = account.bag.begin(); count != 0 && place != account.bag.end();) {
+      const Ref slot = place->second;
+      const int change = slot->iItemID == id ? std::max(count, -slot->iItemCount) : 0;
+      if (change != 0) Move(*slot, change), count -= change;
+      place = slot->iItemCount == 0 ? account.bag.erase(place) : std::next(place);
+    }
+    if (count == 0) return;
+    constexpr int firstBox = 6;  // those before it are the bar's
+    int index = firstBox;
+    while (account.bag.contains(index)) ++index;
+    const auto slot = account.bag[index] = Make<TBagSlot>();
+    slot->iItemID = id;
+    slot->usIndex = index;
+    slot->shWear = 100;
+    Move(*slot, count);
+  }
+
+ private:
+  void Move(TBagSlot& slot, int change) {
+    slot.iItemCount += change;
+    const auto item = Tell(NotifyType_Item, slot.iItemID, change, slot.iItemCount);
+    item->usIndex = slot.usIndex;
+    item->shWear = slot.shWear;
+    item->lUniqID = slot.lUniqID;
+  }
+  Ref<TChangeItem> Tell(EN_NotifyType type, int id, int change, int now) {
+    auto& kinds = notice->astChangeTypeList;
+    auto kind = std::ranges::find(kinds, type, [](const auto& known) { return known->usType; });
+    if (kind == kinds.end()) {
+      kind = kinds.insert(kinds.end(), Make<TChangeTypeInfo>());
+      (*kind)->usType = type;
+    }
+    const auto item = Make<TChangeItem>();
+    item->iID = id;
+    item->iChangeCnt = change;
+    item->iCurCnt = now;
+    (*kind)->astChangeItemlist.push_back(item);
+    return item;
+  }
+  LobbyAccount& account;
+};
+
+}  // namespace
+
+bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place) {
+  std::map<int, int> wanted;
+  for (const Item& item : items) wanted[item.id] -= item.count;
+  if (std::ranges::any_of(wanted, [&](const auto& one) { return account.Owns(one.first, place) < one.second; }))
+    return false;
+  Changes changes(account);
+  for (const auto& [id, count] : items) {
+    if (account.balances.contains(id))
+      changes.Balance(id, count);
+    else if (place == NotifyType_Store)
+      changes.Store(id, count);
+    else
+      changes.Bag(id, count);
+  }
+  Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *changes.notice);
+  return true;
+}
+
+LobbyAccount& LobbyServer::Account(int64_t uin) {
+  Ref<LobbyAccount>& account = accounts[uin];
+  if (!account) account = Make<LobbyAccount>(uin);
+  return *account;
+}
+
+void LobbyServer::Push(int64_t uin, E_MSG_ID id, const TarsStruct& news) {
+  if (LobbyClient* const client = Account(uin).client.Get()) client->Push(id, news);
+}
+
+void LobbyServer::PushToAll(E_MSG_ID id, const TarsStruct& news) {
+  for (const auto& [uin, account] : accounts) Push(uin, id, news);
+}
+
+// --- one client
+
+LobbyClient::LobbyClient(LobbyServer& server, int socket) : server(server), socket(socket) {
+  sockaddr_in peer{};
+  socklen_t size = sizeof peer;
+  getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size);
+  port = ntohs(peer.sin_port);
+}
+LobbyClient::~LobbyClient() { close(socket); }
+
+LobbyAccount& LobbyClient::Account() {
+  if (!account && uin == 0) throw Failure("nobody has logged in");
+  if (!account) Enters(Ref(&server.Account(uin)));
+  return *account;
+}
+
+void LobbyClient::Enters(const Ref<LobbyAccount>& entered) {
+  account = entered;
+  account->client = this;
+  for (const auto& call : server.comes) call(*account);
+}
+
+void LobbyClient::Answer(E_MSG_ID id, const TarsStruct& reply) {
+  const bool damaged = server.damaged.erase(id) > 0;
+  Write(damaged ? LobbyServer::Frame(id, "\x0D\x01") : LobbyServer::Frame(id, reply));
+}
+
+// The code lies at the same place in every reply.
+void LobbyClient::Refuse(E_MSG_ID id, int code) {
+  const auto reply = Make<TMsgRspVerificationCode>();
+  reply->iRet = code;
+  Answer(id, *reply);
+}
+
+void LobbyClient::Push(E_MSG_ID id, const TarsStruct& news) { Write(LobbyServer::Frame(id, news, E_MSG_TYPE_NOTIFY)); }
+
+void LobbyClient::Write(std::string_view bytes) {
+  if (closing) return;
+  sent += int64_t(bytes.size());
+  unsent += bytes;
+  Flush();
+}
+
+void LobbyClient::Flush() {
+  const ssize_t size = unsent.empty() ? 0 : send(socket, unsent.data(), unsent.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+  if (size > 0) unsent.erase(0, std::size_t(size));
+  if (size < 0 && errno != EAGAIN && errno != EINTR) closing = true, unsent.clear();
+}
+
+void LobbyClient::Receive() {
+  char bytes[65536];
+  for (ssize_t size; (size = recv(socket, bytes, sizeof bytes, MSG_DONTWAIT)) >= 0 || errno == EINTR;) {
+    if (size == 0) return Close();
+    if (size < 0) continue;
+    received += size;
+    if (!closing) stream.append(bytes, std::size_t(size));
+  }
+  if (errno != EAGAIN) Close();
+}
+
+Ref<TCSPackage> LobbyClient::Next() {
+  constexpr std::size_t head = 10, longest = 1 << 20;
+  if (closing || stream.size() < head) return nullptr;
+  std::size_t length = 0;
+  for (int i = 0; i < 4; ++i) length = length << 8 | uint8_t(stream[std::size_t(i)]);
+  if (length < head || length > longest || stream.compare(4, 6, "qv\1\0\0\0", 6) != 0) throw Failure("no frame");
+  if (stream.size() < length) return nullptr;
+  const auto package = Make<TCSPackage>();
+  package->ReadFrom(std::string_view(stream).substr(head, length - head));
+  stream.erase(0, length);
+  return package;
+}
+
+void LobbyClient::Close() { closing = true; }
+
+// --- hearing and answering
+
+LobbyServer::LobbyServer() { Open(); }
+LobbyServer::~LobbyServer() { Close(); }
+
+void LobbyServer::Open() {
+  if (listener >= 0) return;
+  listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  const int yes = 1;  // its own old connections do not keep it from its port
+  setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+  sockaddr_in own{.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof own;
+  if (bind(listener, reinterpret_cast<sockaddr*>(&own), size) != 0 || listen(listener, 64) != 0)
+    throw Failure("no port");
+  getsockname(listener, reinterpret_cast<sockaddr*>(&own), &size);
+  port = ntohs(own.sin_port);
+}
+
+void LobbyServer::Close() {
+  if (listener >= 0) close(std::exchange(listener, -1));
+  Drop();
+}
+
+void LobbyServer::Drop() {
+  for (const auto& client : clients) client->Close();
+  Poll();
+}
+
+void LobbyServer::Poll() {
+  for (int next; (next = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC)) >= 0; ++accepted) {
+    clients.push_back(Make<LobbyClient>(*this, next));
+    if (hangsUp) clients.back()->Close();
+  }
+  for (const auto& call : std::vector(beside)) call();
+  for (const auto& client : std::vector(clients)) {
+    try {
+      client->Receive();
+      while (const auto package = client->Next()) Hear(*client, package);
+    } catch (...) {
+      ReportFailure("lobby server");
+      client->Close();
+    }
+  }
+  std::vector<Ref<LobbyAccount>> gone;
+  std::erase_if(clients, [&](const Ref<LobbyClient>& client) {
+    client->Flush();
+    if (!client->closing || !client->unsent.empty()) return false;
+    if (const auto& account = client->account; account && account->client.Get() == client.Get()) {
+      account->client = {};
+      gone.push_back(account);
+    }
+    return true;
+  });
+  for (const auto& account : gone) {
+    for (const auto& call : goes) call(*account);
+  }
+}
+
+void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {
+  const auto id = E_MSG_ID(package->iMsgID);
+  client.uin = package->uUin;
+  if (silent) return;
+  if (const auto refusal = refused.extract(id)) return client.Refuse(id, refusal.mapped());
+  const auto answer = answers.find(id);
+  if (answer == answers.end()) return unanswered.push_back(package);
+  try {
+    answer->second(client, {reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
+  } catch (...) { ReportFailure((std::string("lobby server ") + NameOf(id)).c_str()); }
+}
+
+void LobbyServer::CheckRequest(E_MSG_ID id, const std::type_info& type) {
+  const std::type_info* const request = ProtobufMsgID::RequestOf(id);
+  if (!request || *request != type) throw Failure(std::string(NameOf(id)) + " does not ask by " + ClassName(type));
+}
+
+void LobbyServer::Settle() {
+  using std::chrono::steady_clock;
+  const auto end = steady_clock::now() + std::chrono::seconds(5);  // who waits for something else waits for ever
+  for (Poll(); !HasArrived() && steady_clock::now() < end; Poll()) std::this_thread::yield();
+}
+
+bool LobbyServer::HasArrived() const {
+  const QVNetwork* const network = QVNetwork::Instance();
+  const Ref connection = network ? network->Connection() : nullptr;
+  if (!connection || connection->Port != port) return true;
+  const auto client =
+      std::ranges::find(clients, connection->OwnPort(), [](const Ref<LobbyClient>& one) { return one->port; });
+  return client == clients.end() ? connection->HasSettled(-1, -1)
+                                 : connection->HasSettled((*client)->received, (*client)->sent);
+}
+
+// --- for tests of the connection itself
+
+void LobbyServer::Write(std::string_view bytes) {
+  if (clients.empty()) throw Failure("nobody there");
+  clients.back()->Write(bytes);
+}
+
+std::string LobbyServer::Frame(E_MSG_ID id, const std::string& body, E_MSG_TYPE type) {
+  const auto package = Make<TSCPackage>();
+  package->iMsgID = int32_t(id);
+  package->eMsgType = type;
+  package->vecMsgBody.assign(body.begin(), body.end());
+  return Framed(package->Encoded());
+}
+
+std::string LobbyServer::Framed(const std::string& envelope) {
+  const std::size_t length = envelope.size() + 4;
+  return std::string{char(length >> 24), char(length >> 16), char(length >> 8), char(length)} + envelope;
+}
+
+// --- the features
+
+#define FEATURE(name) void List##name(LobbyServer& server);
+#define WINDOWS(name)
+#define ANSWERS(name) FEATURE(name)
+#include "lobby/features.inc"
+#undef FEATURE
+
+void ListAnswers(LobbyServer& server) {
+#define FEATURE(name) List##name(server);
+#include "lobby/features.inc"
+#undef FEATURE
+}

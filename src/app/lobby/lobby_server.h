@@ -1,0 +1,164 @@
+// A lobby server on this machine, to play against: for tests, scripts and the fast host. It has no thread: whoever
+// holds it polls it once a picture. What it knows of a feature stands in a source of its own:
+//
+//   namespace { struct Mails { Records<TMailData> all; }; }  // of one account
+//
+//   static void OnDelete(LobbyClient& client, const TMsgReqDelMail& request) {
+//     Mails& mails = client.Account().Keeps<Mails>();  // made at first use
+//     ...
+//     client.Answer(E_MSG_ID_DEL_MAIL, reply);  // once, often or never
+//   }
+//   void ListMail(LobbyServer& server) { server.On(E_MSG_ID_DEL_MAIL, OnDelete); }
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+#include <typeindex>
+#include <vector>
+
+#include "proto/bag.h"
+#include "proto/enums.h"
+#include "proto/envelope.h"
+#include "proto/messages.h"
+
+class LobbyClient;
+class LobbyServer;
+
+// One of whatever a feature wants to keep, by its type.
+class Notes {
+ public:
+  template <class T>
+  T& Keeps() {
+    auto& kept = notes[typeid(T)];
+    if (!kept) kept = std::make_shared<T>();
+    return *static_cast<T*>(kept.get());
+  }
+
+ private:
+  std::map<std::type_index, std::shared_ptr<void>> notes;
+};
+
+struct LobbyAccount : Object, Notes {
+  explicit LobbyAccount(int64_t uin) : uin(uin) {}
+  int Owns(int item, EN_NotifyType place = NotifyType_Item) const;
+
+  const int64_t uin;
+  Weak<LobbyClient> client;                               // who plays on it now
+  std::map<int, int> balances{{2, 0}, {10, 0}, {12, 0}};  // LumoCoin, LumoBean, AdTicket
+  std::map<int, Ref<TBagSlot>> bag;                       // by their places
+  std::map<int, int> store;                               // the warehouse
+};
+
+// One connection.
+class LobbyClient : public Object {
+ public:
+  LobbyClient(LobbyServer& server, int socket);
+  ~LobbyClient() override;
+
+  LobbyAccount& Account();  // who has not logged in, as in small tests, plays on the one whose number he names
+  void Enters(const Ref<LobbyAccount>& account);
+  void Answer(E_MSG_ID id, const TarsStruct& reply);
+  void Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) { Answer(id, *reply); }
+  void Refuse(E_MSG_ID id, int code);
+  void Push(E_MSG_ID id, const TarsStruct& news);
+  void Close();  // what was said before still arrives
+  LobbyServer& server;
+
+ private:
+  friend LobbyServer;
+  void Write(std::string_view bytes);
+  void Flush();
+  void Receive();
+  Ref<TCSPackage> Next();  // that has come as a whole, or none
+
+  int socket, port;  // of the client's end
+  bool closing = false;
+  int64_t uin = 0;  // that it named last
+  Ref<LobbyAccount> account;
+  std::string stream, unsent;
+  int64_t received = 0, sent = 0;  // bytes
+};
+
+class LobbyServer : public Notes {
+ public:
+  LobbyServer();  // on a free port
+  ~LobbyServer();
+  LobbyServer(const LobbyServer&) = delete;
+
+  void Poll();  // takes who knocks, hears what has come, and answers
+  // Polls until all that was sent either way has arrived: nothing waits to be sent by this program's client, and
+  // nothing has come that it has not taken apart. So a reply is heard in the same frame of every run.
+  void Settle();
+
+  // The last answer for a number counts: a test's own takes the place of a feature's.
+  template <class Answer>
+  void On(E_MSG_ID id, Answer answer) {
+    Add(id, std::function(std::move(answer)));
+  }
+  void WhenOneComes(std::function<void(LobbyAccount&)> call) { comes.push_back(std::move(call)); }
+  void WhenOneGoes(std::function<void(LobbyAccount&)> call) { goes.push_back(std::move(call)); }
+  void Beside(std::function<void()> call) { beside.push_back(std::move(call)); }  // in each poll
+
+  LobbyAccount& Account(int64_t uin);                           // made at first use
+  void Push(int64_t uin, E_MSG_ID id, const TarsStruct& news);  // he may not be there
+  void PushToAll(E_MSG_ID id, const TarsStruct& news);
+
+  struct Item {
+    int id, count;  // below 0: taken
+  };
+  // Gives or takes what an account owns, all of it or nothing, and tells its client. False when it has not so much.
+  // What is no balance lies in the bag, or in the warehouse (NotifyType_Store).
+  bool Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place = NotifyType_Item);
+
+  // --- bad days
+  void Refuse(E_MSG_ID id, int code) { refused[id] = code; }  // the next request of that number
+  void Damage(E_MSG_ID id) { damaged.insert(id); }            // the next reply
+  void Drop();                                                // all clients
+  void Close();                                               // the port, too, until
+  void Open();                                                // it is there again
+  bool silent = false;                                        // hears, and answers nobody
+  bool hangsUp = false;                                       // on whoever comes
+
+  int port = 0;
+  int accepted = 0;  // so far
+
+  // --- for tests of the connection itself
+  std::vector<Ref<TCSPackage>> Take() { return std::exchange(unanswered, {}); }  // what no feature answers
+  void Write(std::string_view bytes);                                            // to the last one who came
+  static std::string Frame(E_MSG_ID id, const TarsStruct& record, E_MSG_TYPE type = E_MSG_TYPE_RESPONSE) {
+    return Frame(id, record.Encoded(), type);
+  }
+  static std::string Frame(E_MSG_ID id, const std::string& body, E_MSG_TYPE type = E_MSG_TYPE_RESPONSE);
+  static std::string Framed(const std::string& envelope);
+
+ private:
+  friend LobbyClient;
+  template <class Request>
+  void Add(E_MSG_ID id, std::function<void(LobbyClient&, const Request&)> answer) {
+    CheckRequest(id, typeid(Request));
+    answers[id] = [answer = std::move(answer)](LobbyClient& client, std::string_view body) {
+      const auto request = Make<Request>();
+      request->ReadFrom(body);
+      answer(client, *request);
+    };
+  }
+  static void CheckRequest(E_MSG_ID id, const std::type_info& type);
+  void Hear(LobbyClient& client, const Ref<TCSPackage>& package);
+  bool HasArrived() const;
+
+  int listener = -1;
+  std::vector<Ref<LobbyClient>> clients;
+  std::map<int64_t, Ref<LobbyAccount>> accounts;
+  std::map<E_MSG_ID, std::function<void(LobbyClient&, std::string_view body)>> answers;
+  std::vector<std::function<void(LobbyAccount&)>> comes, goes;
+  std::vector<std::function<void()>> beside;
+  std::map<E_MSG_ID, int> refused;
+  std::set<E_MSG_ID> damaged;
+  std::vector<Ref<TCSPackage>> unanswered;
+};
+
+void ListAnswers(LobbyServer& server);  // of all features

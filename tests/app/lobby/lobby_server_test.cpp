@@ -1,0 +1,163 @@
+#include "app/lobby/lobby_server.h"
+
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+#include <thread>
+
+#include "net/proto_controller.h"
+#include "platform/text.h"
+#include "proto/account.h"
+#include "proto/mail.h"
+#include "proto/zone.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using enum E_MSG_ID;
+using testing::ElementsAre;
+
+namespace {
+
+// Asks how often it has asked so far.
+struct Asker : Object {
+  Asker() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &Asker::OnChange); }
+  void Ask() { ProtoController::Ask(E_MSG_ID_DEL_MAIL, Make<TMsgReqDelMail>(), this, &Asker::OnAnswer); }
+  void OnAnswer(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer) {
+    heard.push_back(answer ? std::to_string(answer->iMailId) : "none");
+  }
+  void OnChange(const Ref<TMsgChangeNotify>& change) {
+    for (const auto& kind : change->astChangeTypeList) {
+      for (const auto& item : kind->astChangeItemlist)
+        heard.push_back(Format("{0}: {1} {2} {3}", kind->usType, item->iID, item->iChangeCnt, item->iCurCnt));
+    }
+  }
+  std::vector<std::string> heard;
+};
+
+struct Count {
+  int asked = 0;
+};
+void OnAsked(LobbyClient& client, const TMsgReqDelMail&) {
+  const auto answer = Make<TMsgResDelMail>();
+  answer->iMailId = ++client.Account().Keeps<Count>().asked;
+  client.Answer(E_MSG_ID_DEL_MAIL, answer);
+}
+
+struct LobbyServerTest : LobbyTest {
+  LobbyServerTest() { server.On(E_MSG_ID_DEL_MAIL, OnAsked); }
+  std::vector<std::string> Hear() {
+    for (int i = 0; i < 5; ++i) Frame();
+    return std::exchange(asker->heard, {});
+  }
+  const Ref<Asker> asker = Make<Asker>();
+};
+
+}  // namespace
+
+TEST_F(LobbyServerTest, GivesAndTakesWhatAnAccountOwnsAllOfItOrNothing) {
+  constexpr int coins = 2, wood = 30101, stone = 30102;
+  asker->Ask();  // he is there
+  Hear();
+  LobbyAccount& account = server.Account(77);
+  EXPECT_TRUE(server.Change(account, {{coins, 50}, {wood, 3}, {wood, 4}}));
+  EXPECT_FALSE(server.Change(account, {{coins, -20}, {wood, -8}}));
+  EXPECT_TRUE(server.Change(account, {{coins, -20}, {wood, -7}, {stone, 1}}));
+  EXPECT_TRUE(server.Change(account, {{wood, 2}}, NotifyType_Store));
+  EXPECT_THAT(Hear(), ElementsAre("2: 2 50 50", "3: 30101 3 3", "3: 30101 4 7", "2: 2 -20 30", "3: 30101 -7 0",
+                                  "3: 30102 1 1", "14: 30101 2 2"));
+  EXPECT_EQ(account.Owns(wood), 0);
+  EXPECT_EQ(account.Owns(wood, NotifyType_Store), 2);
+}
+
+TEST_F(LobbyServerTest, HasBadDaysOnDemand) {
+  int comes = 0, goes = 0;
+  server.WhenOneComes([&](LobbyAccount&) { ++comes; });
+  server.WhenOneGoes([&](LobbyAccount&) { ++goes; });
+  server.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
+  asker->Ask(), asker->Ask();
+  EXPECT_THAT(Hear(), ElementsAre("none", "1"));
+  server.Damage(E_MSG_ID_DEL_MAIL);
+  asker->Ask();
+  EXPECT_THAT(Hear(), ElementsAre("none"));
+  server.silent = true;
+  asker->Ask();
+  EXPECT_THAT(Hear(), ElementsAre());
+  server.silent = false;
+  server.Drop();
+  EXPECT_THAT(Hear(), ElementsAre("none"));
+  asker->Ask();
+  EXPECT_THAT(Hear(), ElementsAre("3"));
+  EXPECT_EQ(comes, 2);
+  EXPECT_EQ(goes, 1);
+
+  server.Close();  // for a minute
+  Pass(60);
+  ASSERT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  server.Open();
+  server.hangsUp = true;
+  hand.Press("确定");
+  Pass(1);
+  ASSERT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  server.hangsUp = false;
+  hand.Press("确定");
+  asker->Ask();
+  EXPECT_THAT(Hear(), ElementsAre("4"));
+  TakeFailures();
+}
+
+// Each line tells in which frame something was heard. A connection is lost on the way.
+TEST(LobbyServerScript, GivesTheSameLinesInAllThreadModes) {
+  const auto play = [](eDemoThreadMode threads) {
+    LobbyServer server;
+    server.On(E_MSG_ID_DEL_MAIL, OnAsked);
+    LobbyPlayer player(
+        server.port, 77, [&] { server.Settle(); }, threads);
+    player.EnterTown();
+    const auto asker = Make<Asker>();
+    std::string lines;
+    for (int frame = 0; frame < 60; ++frame) {
+      if (frame % 7 == 0) asker->Ask(), asker->Ask();
+      if (frame % 10 == 5) std::thread([] { ProtoController::sendMsg(E_MSG_ID_HELLO, Make<TMsgReqHello>()); }).join();
+      if (frame == 22) server.Drop();
+      if (frame == 40) server.Change(server.Account(77), {{2, frame}});
+      player.Frame();
+      for (const auto& heard : std::exchange(asker->heard, {})) lines += Format("{0} {1}\n", frame, heard);
+    }
+    return lines;
+  };
+  const std::string lines = play(eDemoThreadMode::LMN);
+  EXPECT_GT(std::ranges::count(lines, '\n'), 15) << lines;
+  for (int round = 0; round < 10; ++round) ASSERT_EQ(play(eDemoThreadMode(round % 3)), lines) << round;
+}
+
+// Clients in processes of their own: one is killed, and whoever comes back finds what it left.
+TEST(LobbyServerProcesses, AreServedAtOnceAndFindTheirAccounts) {
+  LobbyServer server;
+  server.On(E_MSG_ID_DEL_MAIL, OnAsked);
+  const auto start = [&](int64_t uin) {
+    const pid_t process = fork();
+    if (process != 0) return process;
+    LobbyPlayer player(server.port, uin, [] { std::this_thread::sleep_for(std::chrono::milliseconds(1)); });
+    const auto asker = Make<Asker>();
+    for (;;) asker->Ask(), player.Frame();
+  };
+  const auto asked = [&](int64_t uin) { return server.Account(uin).Keeps<Count>().asked; };
+  const auto until = [&](int64_t uin, int times) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
+    while (asked(uin) < times && std::chrono::steady_clock::now() < end) server.Poll();
+    return asked(uin) >= times;
+  };
+  const auto stop = [](pid_t process) {
+    kill(process, SIGKILL);
+    waitpid(process, nullptr, 0);
+  };
+  const pid_t first = start(500), second = start(501);
+  EXPECT_TRUE(until(500, 10) && until(501, 10));
+  stop(first);
+  const int before = (server.Poll(), asked(500));
+  EXPECT_TRUE(until(501, asked(501) + 10));
+  EXPECT_EQ(asked(500), before);
+  const pid_t again = start(500);
+  EXPECT_TRUE(until(500, before + 10));
+  stop(second), stop(again);
+}

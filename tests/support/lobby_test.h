@@ -1,0 +1,85 @@
+// The client from its boot on, against the lobby server and what it answers for all features:
+//   struct MailTest : LobbyTest {};
+//   TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
+//     server.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
+//     hand.Press("删除", "欢迎");
+//     ...
+// Nothing depends on the machine's haste: what was sent has arrived before the next frame begins.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "app/hand.h"
+#include "app/lobby/lobby_server.h"
+#include "core/config/frame_game_config.h"
+#include "lobby/login/login_module.h"
+#include "lobby/requests.h"
+#include "net/qv_network.h"
+#include "platform/clock.h"
+#include "platform/date_time.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "shell/nodes/m_logic_core.h"
+#include "support/config.h"
+#include "support/failures.h"
+
+// Plays on the account of that number, without a login.
+class LobbyPlayer {
+ public:
+  LobbyPlayer(int port, int64_t uin, std::function<void()> settle, eDemoThreadMode threads = eDemoThreadMode::LMN)
+      : settle(std::move(settle)) {
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
+    SceneLauncher::SelectThreadMode = threads;
+    FrameGameConfig::releaseSvr = {"127.0.0.1", port};
+    LoadSampleGame();
+    ListScenes();
+    Scenes::Load("Boot");
+    Frame(), Frame();
+    RecordFailures();
+    Login_Module::Uin = uin;
+    NetWorkMgr::Instance()->ConnectedToServer(true, false);
+    while (!NetWorkMgr::IsConnected()) Frame();
+  }
+  ~LobbyPlayer() {
+    Engine::Quit();
+    Requests::Take();
+    Login_Module::Uin = 0;
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
+    Console::write = nullptr;
+    Clock::Set(nullptr);
+  }
+  LobbyPlayer(const LobbyPlayer&) = delete;
+
+  void Frame(double seconds = 0.016) {
+    clock.Advance(int64_t(seconds * 1e9));
+    MLogicCore::Settle();
+    settle();
+    Engine::Frame();
+  }
+  void Pass(double seconds) {
+    for (double passed = 0; passed < seconds; passed += 0.1) Frame(0.1);
+  }
+  void EnterTown() {
+    CGameBoot::Instance()->EnterToLobby();
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+  }
+
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+
+ private:
+  const std::function<void()> settle;
+};
+
+class LobbyTest : public testing::Test {
+ protected:
+  LobbyTest() { ListAnswers(server); }
+  void Frame(double seconds = 0.016) { player.Frame(seconds); }
+  void Pass(double seconds) { player.Pass(seconds); }
+
+  LobbyServer server;
+  LobbyPlayer player{server.port, 77, [this] { server.Settle(); }};
+  Hand hand{[this] { Frame(); }};
+};
