@@ -87,7 +87,7 @@ void PlayMap(LevelRun& run) {
   for (const auto& door : hall->doorList) EXPECT_EQ(door->GoLogic->Layer(), CLayerMgr::Stone);
   EXPECT_TRUE(start->Hidden && lair->Hidden && !hall->Hidden);
   EXPECT_EQ(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);
-  const auto walls = run.World().GetEntities<CRoomObjGoodEntity10000>();
+  const auto walls = run.World().GetEntities<CRoomObjGoodEntity10000>(10000);
   EXPECT_FALSE(walls.empty());
   for (const auto* const wall : walls)
     EXPECT_EQ(wall->GoLogic->Layer(), CLayerMgr::MapOutWall);  // nobody leaves the map

@@ -120,7 +120,6 @@ TEST_F(Boxes, BreakUnderTheAreasOfHeroesAlone) {
 // A room that was cleared fights again, with everybody in it, wherever they are.
 TEST_F(Boxes, ThatFreeAMonsterCloseTheDoors) {
   CMapMgr& map = run.Map();
-  map.GetCurRoomInstance()->SetRoomState(ERoomState::ePassed);
   const auto hall = ClearHall();
   const auto open = [&](int id) { return Open(*hall, id); };
   EXPECT_TRUE(open(cursed));  // nobody came

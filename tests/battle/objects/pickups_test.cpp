@@ -264,6 +264,7 @@ TEST_F(Pickups, NobodyPaysForWhatDoesNotExist) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 99, data->SalePrice = 10;
   const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
+  box->stage = CGameObjFoodBaseEntity::Stage::Lies;
   run.Hero().BattleData().AddGold(10);
   run.Step(2);
   Nudge();

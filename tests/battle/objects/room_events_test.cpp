@@ -136,10 +136,10 @@ TEST_F(RoomEvents, CostNothingWhenTheyHaveNothing) {
 
 // The window tells only its own device.
 TEST_F(RoomEvents, OfMerchantsKeepTheButtonsOfATeamAlike) {
+  const auto well = PutTurn(10706);
   const auto merchant = Put(10700);
   run.InTeam();
   merchant->OnDisableOprate({.nEntityID = merchant->ID});
-  const auto well = PutTurn(10706);
   well->OnDisableOprate({.nEntityID = well->ID});
   EXPECT_TRUE(well->bEnableOprate);
   well->DisposeAll();
@@ -268,7 +268,11 @@ struct Cages : RoomEvents {
   void Confirm(CRoomObjGoodEntity10900& cage) {
     EXPECT_TRUE(cage.HandleEvent(*Make<EventOf<MLEvent_ReleaseNPC>>(MLEvent_ReleaseNPC{.ID = cage.ID})));
   }
-  int Freed() { return int(run.World().GetEntities<NPCEntity>().size()); }
+  int Freed() {
+    int people = 0;
+    run.World().VisitAll([&](const BaseEntity& entity) { people += entity.TypeEntity == ETypeEntity::NPC; });
+    return people;
+  }
 };
 
 TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
