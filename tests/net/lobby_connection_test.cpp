@@ -279,7 +279,7 @@ TEST_F(Lobby, AServerThatOnlyTalksNonsenseIsLeft) {
   EXPECT_THROW(receive(2), Failure);
 
   MsgDecoder empty;  // also little ones take room
-  const std::string little = TestLobbyServer::Framed("");
+  const std::string little = LobbyServer::Framed("");
   std::string many;
   for (int i = 0; i < 300'000; ++i) many += little;
   EXPECT_THROW(empty.DecoderFromByteArray(many), Failure);
