@@ -7,9 +7,10 @@
 #include <cstring>
 #include <vector>
 
+#include "app/battle_server.h"
 #include "net/game_udp_client.h"
 #include "net/relay.h"
-#include "net/test_battle_server.h"
+#include "platform/clock.h"
 #include "platform/date_time.h"
 #include "proto/frame_sync.h"
 #include "shell/events/network.h"
@@ -80,7 +81,7 @@ class Ours {
     Arrived numbers;
   };
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
-  TestBattleServer server;
+  BattleServer server;
   const Ref<Main> main = Make<Main>();
 
  public:

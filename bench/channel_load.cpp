@@ -5,8 +5,8 @@
 #include <thread>
 #include <vector>
 
+#include "app/battle_server.h"
 #include "net/game_udp_client.h"
-#include "net/test_battle_server.h"
 #include "proto/frame_sync.h"
 #include "shell/battle/n_battle_logic.h"
 #include "shell/events/network.h"
@@ -43,7 +43,7 @@ bool Report(const char* way, std::vector<double>& delays) {
 }  // namespace
 
 int main() {
-  TestBattleServer server;
+  BattleServer server;
   const auto main = Make<Main>();
   main->AttachNode(X2MBridge::InitStaticInstance());
   X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, main.Get());

@@ -7,6 +7,8 @@
 #include <thread>
 
 #include "app/hand.h"
+#include "app/lobby/battles.h"
+#include "app/lobby/lobby_server.h"
 #include "app/test_room.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
@@ -52,7 +54,7 @@ struct Client {
   static constexpr int64_t uin = 500;
   ManualClock clock{0};
   std::optional<LobbyServer> lobby{std::in_place};
-  std::optional<TestRoom> room;
+  std::optional<BattleRoom> room;
   std::atomic<int> tick = 0;  // of the battle
   bool closes = false, silent = false;
   int framesToAnswer = 1;  // that the room takes
@@ -63,6 +65,7 @@ struct Client {
 
   explicit Client(eDemoThreadMode threads = eDemoThreadMode::L_M_N) {
     lookups = 0;
+    ListBattles(*lobby);
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = threads;
@@ -97,7 +100,6 @@ struct Client {
     longest = std::max(longest, steady_clock::now() - start);
     if (lobby) {
       lobby->Poll();
-      TestRoom::TellProfiles(*lobby, {uin});
       if (closes) lobby->Drop();
     }
     if (room && ++frames % framesToAnswer == 0) room->Poll();
@@ -118,7 +120,7 @@ struct Client {
   int Sent() const { return datagrams + lookups + (lobby ? lobby->accepted - 1 : 0); }
 
   void StartMatch(const std::string& host) {
-    room.emplace(std::vector{uin}, Link([this](bool toServer, std::string_view) {
+    room.emplace(BattleRoom::Of(*RoomOf({uin}), 17), Link([this](bool toServer, std::string_view) {
                    datagrams += toServer && silent;
                    return silent ? Link::Drop : Link::Pass;
                  }));

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <map>
@@ -10,12 +11,14 @@
 #include <thread>
 
 #include "app/hand.h"
+#include "app/lobby/battles.h"
 #include "app/lobby/lobby_server.h"
 #include "app/pilot.h"
 #include "app/test_room.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/state_hash.h"
+#include "battle/weapon/weapon_comp.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/content_writer.h"
@@ -24,7 +27,9 @@
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/team/battle_module.h"
+#include "net/proto_controller.h"
 #include "net/qv_network.h"
+#include "platform/clock.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
@@ -44,6 +49,7 @@ using enum E_MSG_ID;
 namespace {
 
 const std::vector<int64_t> members = {500, 501};
+constexpr int ownWeapon = 80002;     // that they bring along
 constexpr int frames = 900;          // a minute
 constexpr int framesToCompare = 50;  // the last of them. Who catches up plays several at once, and doesn't see each
 constexpr int framesToFight = 700;   // then they rest until all that monsters left has reached somebody
@@ -75,7 +81,7 @@ class FastTime {
 
 // --- a member's client
 
-std::string Play(int64_t uin, int lobbyPort) {
+std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
   Console::write = [](ConsoleLevel, const std::string&) {};
   FastTime time;
   LoadSampleGame();
@@ -98,12 +104,15 @@ std::string Play(int64_t uin, int lobbyPort) {
     if (tick < framesToFight) pilot.Play(input);
     if (tick >= 100 && played < 100) {  // a new skill travels with the input, too
       X2LBridge::Post(MLEvent_AddSkill{.skillID = uin == members[0] ? 2002 : 2005});
-      start = world.GetPlayerByUin(members[0])->Position();
+      const Player& first = *world.GetPlayerByUin(members[0]);
+      start = first.Position();
+      if (first.WeaponComp->GetMainWeaponID() != ownWeapon) result += "he has not what he brought\n";
     }
     ahead = GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - tick;
     if (tick > frames - framesToCompare && tick <= frames) {
       const bool moved = world.GetPlayerByUin(members[0])->Position() != start;
-      result += Format("{0} {1} {2}\n", tick, moved ? "moved" : "stood still", StateHash(world));
+      result += Format("{0} {1} {2} {3}\n", tick, moved ? "moved" : "stood still", world.GetPlayers().size(),
+                       StateHash(world));
     }
     played = tick;
   };
@@ -116,8 +125,16 @@ std::string Play(int64_t uin, int lobbyPort) {
   NetWorkMgr::Instance()->ConnectedToServer(true, false);
 
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(4);
+  bool armed = false;
   while (played < frames && std::chrono::steady_clock::now() < end) {
-    time.Pass(std::max(1, 16 / (1 + ahead / 10)));  // who is faster waits for the other
+    if (NetWorkMgr::IsConnected() && !std::exchange(armed, true)) {
+      const auto weapons = Make<TMsgReqSetWeapon>();
+      weapons->vecWeapon = RoomOf({uin})->vecMemInfo[0]->weapon;
+      weapons->vecWeapon[0]->iWeaponID = ownWeapon;
+      ProtoController::sendMsg(E_MSG_ID_SET_WEAPON, weapons);
+    }
+    if (breaksOff > 0 && played > breaksOff) _exit(0);  // without a word
+    time.Pass(std::max(1, 16 / (1 + ahead / 10)));      // who is faster waits for the other
     Engine::Frame();
     MLogicCore::Settle();
     if (const auto& match = Battle_Module::GetModule().match; match && match->udpConnectTimes == 6)
@@ -129,11 +146,11 @@ std::string Play(int64_t uin, int lobbyPort) {
 }
 
 struct Member {
-  explicit Member(int64_t uin) {
+  explicit Member(int64_t uin, int lobbyPort, int breaksOff = 0) {
     int ends[2];
     if (pipe(ends) != 0 || (process = fork()) < 0) throw Failure("no process");
     if (process == 0) {
-      const std::string result = Play(uin, lobby.port);
+      const std::string result = Play(uin, lobbyPort, breaksOff);
       const bool told = write(ends[1], result.data(), result.size()) == ssize_t(result.size());
       _exit(told ? 0 : 1);
     }
@@ -148,21 +165,10 @@ struct Member {
     return {text, std::size_t(std::max<ssize_t>(size, 0))};
   }
 
-  void ServeLobby(int battlePort) {
-    lobby.Poll();
-    if (lobby.accepted > 0 && !std::exchange(invited, true)) {
-      const auto start = Make<TNotifyPvpMatchStart>();
-      start->sPvpUrl = "127.0.0.1:" + std::to_string(battlePort);
-      lobby.Write(LobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *start));
-    }
-    TestRoom::TellProfiles(lobby, members);
-  }
-
  private:
-  LobbyServer lobby;
   pid_t process;
   int output;
-  bool ended = false, invited = false;
+  bool ended = false;
 };
 
 std::map<int, std::string> StatesByFrame(const std::string& result) {
@@ -180,16 +186,25 @@ std::map<int, std::string> StatesByFrame(const std::string& result) {
   return states;
 }
 
-TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
-  Member first(members[0]), second(members[1]);
-  FastTime time;
-  TestRoom room(members, Link(17, 20));
-  while (!first.HasEnded() || !second.HasEnded()) {
-    time.Pass();
-    room.Poll();
-    first.ServeLobby(room.Port());
-    second.ServeLobby(room.Port());
+// They meet at a lobby, which sends them into a battle.
+struct Lobby : LobbyServer {
+  Lobby() { ListBattles(*this); }
+  void Serve(Member& first, Member& second, Link link, int64_t patience) {
+    FastTime time;
+    bool started = false;
+    while (!first.HasEnded() || !second.HasEnded()) {
+      time.Pass();
+      Poll();
+      const bool all = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
+      if (all && !std::exchange(started, true)) StartBattle(*this, *RoomOf(members), link).patience = patience;
+    }
   }
+};
+
+TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
+  Lobby lobby;
+  Member first(members[0], lobby.port), second(members[1], lobby.port);
+  lobby.Serve(first, second, Link(17, 20), 5'000'000'000);  // their clocks differ, too
   const auto ofFirst = StatesByFrame(first.Result()), ofSecond = StatesByFrame(second.Result());
   int compared = 0;
   for (const auto& [frame, state] : ofFirst) {
@@ -200,6 +215,15 @@ TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
     ++compared;
   }
   EXPECT_GT(compared, 0);
+}
+
+TEST(TeamRun, GoesOnWithoutWhoFallsSilent) {
+  Lobby lobby;
+  Member first(members[0], lobby.port), second(members[1], lobby.port, 200);
+  lobby.Serve(first, second, {}, 200'000'000);
+  const auto states = StatesByFrame(first.Result());
+  ASSERT_FALSE(states.empty());
+  EXPECT_TRUE(states.rbegin()->second.starts_with("moved 1 ")) << states.rbegin()->second;
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "app/battle_server.h"
 #include "app/hand.h"
 #include "app/lobby/lobby_server.h"
 #include "battle/world/battle_run.h"
@@ -13,7 +14,6 @@
 #include "net/game_udp_client.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
-#include "net/test_battle_server.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "platform/engine/console.h"
@@ -54,7 +54,7 @@ struct Logic : BridgeListener<Logic, X2LBridge> {
 struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
-  std::unique_ptr<TestBattleServer> battle = std::make_unique<TestBattleServer>();
+  std::unique_ptr<BattleServer> battle = std::make_unique<BattleServer>();
 
   TeamBattle() {
     Clock::Set(&clock);
@@ -236,7 +236,7 @@ TEST_P(TeamBattle, WhoIsPutOutBeforeTheStartIsPutOutWithIt) {
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
-  battle = std::make_unique<TestBattleServer>();
+  battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   EnterBattle();
   putOut(2);  // the player himself
@@ -244,8 +244,8 @@ TEST_P(TeamBattle, WhoIsPutOutBeforeTheStartIsPutOutWithIt) {
 }
 
 TEST_P(TeamBattle, ABattleThatNeverBeganLeavesNothingToTheNext) {
-  EnterRoom(1);                                   // the members' profiles never come
-  battle = std::make_unique<TestBattleServer>();  // and the next match has another server
+  EnterRoom(1);                               // the members' profiles never come
+  battle = std::make_unique<BattleServer>();  // and the next match has another server
   EnterRoom(2);
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
 
@@ -288,7 +288,7 @@ TEST_P(TeamBattle, BeginsWithAllItsMembersOrNotAtAll) {
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
-  battle = std::make_unique<TestBattleServer>();
+  battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   Pass(15.5);
   EXPECT_TRUE(battle->Client().gone);
@@ -313,7 +313,7 @@ TEST_P(TeamBattle, WhoLeavesBeforeTheStartIsNotTakenForLoadedInTheNextRoom) {
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
-  battle = std::make_unique<TestBattleServer>();
+  battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   Pass(5);
   EXPECT_THAT(Asked(), IsEmpty());
@@ -327,7 +327,7 @@ TEST_P(TeamBattle, WhoHasLeftHearsNoMoreOfItsServer) {
     battle = nullptr;
     Pass(10);
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
-    battle = std::make_unique<TestBattleServer>();
+    battle = std::make_unique<BattleServer>();
   };
   StartMatch();
   Pass(1);
@@ -365,7 +365,7 @@ TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 1);
   Pass(11);
   EXPECT_TRUE(asks());
-  battle = std::make_unique<TestBattleServer>();
+  battle = std::make_unique<BattleServer>();
   StartMatch();  // the next match takes the question away
   EXPECT_FALSE(asks());
   Pass(2.2);
@@ -415,7 +415,7 @@ TEST_P(TeamBattle, TakesNoProfilesThatAnEarlierMatchAskedFor) {
     return profiles ? profiles->vecMemberInfo[0]->aGameData[0]->iRound : 0;
   };
   EnterRoom(1);
-  battle = std::make_unique<TestBattleServer>();
+  battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   answer(1), answer(2);
   ASSERT_TRUE(Until([&] { return round() != 0; }));
@@ -426,7 +426,7 @@ TEST_P(TeamBattle, TakesNoProfilesThatAnEarlierMatchAskedFor) {
 
   // An answer that got lost is not waited for until the match is given up.
   for (int seed : {3, 4}) {
-    battle = std::make_unique<TestBattleServer>();
+    battle = std::make_unique<BattleServer>();
     EnterRoom(seed);
     Pass(9.2);
   }

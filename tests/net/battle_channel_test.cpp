@@ -2,10 +2,11 @@
 
 #include <thread>
 
+#include "app/battle_server.h"
 #include "net/game_udp_client.h"
 #include "net/relay.h"
 #include "net/socket_connection.h"
-#include "net/test_battle_server.h"
+#include "platform/clock.h"
 #include "platform/date_time.h"
 #include "proto/battle_room.h"
 #include "proto/frame_sync.h"
@@ -33,7 +34,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
       }
       return true;
     }
-    std::vector<TestBattleServer::Message> heard;
+    std::vector<BattleServer::Message> heard;
     int offline = 0;
   };
 
@@ -49,7 +50,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
     Clock::Set(nullptr);
   }
 
-  void Run(TestBattleServer* server, int milliseconds) {
+  void Run(BattleServer* server, int milliseconds) {
     for (int passed = 0; passed < milliseconds; passed += 10) {
       for (int pass = 0; pass < 4; ++pass) {
         if (const auto client = GameUdpClient::Get(); client && client->IsRunning()) {
@@ -62,7 +63,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
       clock.Advance(10'000'000);
     }
   }
-  void Connect(TestBattleServer& server) {
+  void Connect(BattleServer& server) {
     while (!GameUdpClient::RUdp()->IsConnectToSvr) {  // whoever connects tries again after 2 s
       GameUdpClient::RUdp()->Stop();
       GameUdpClient::RudpConnect("127.0.0.1", server.Port());
@@ -86,14 +87,14 @@ class BattleChannel : public testing::Test, public ErrorLog {
 };
 
 TEST_F(BattleChannel, EveryMessageArrivesOnceAndInOrderOverABadLink) {
-  std::vector<TestBattleServer::Message> sent, pushed;
+  std::vector<BattleServer::Message> sent, pushed;
   for (int i = 0; i < 60; ++i) {
     sent.push_back({asks, Ask(i)->Encoded()});
     pushed.push_back({pushes, Push(i)});
   }
   for (uint32_t seed = 1; seed <= 8; ++seed) {
     main->heard.clear();
-    TestBattleServer server(Link(seed, 20));
+    BattleServer server(Link(seed, 20));
     Connect(server);
     for (int i = 0; i < 60; ++i) {
       RUdpTarsHandler::sendMsg(asks, Ask(i));
@@ -120,7 +121,7 @@ TEST_F(BattleChannel, NoSingleLostDatagramIsLostForGood) {
     SCOPED_TRACE(lost.name);
     main->heard.clear();
     bool dropped = false;
-    TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
+    BattleServer server(Link([&](bool toServer, std::string_view datagram) {
       const bool drop = !dropped && toServer == lost.toServer && datagram[1] == lost.kind;
       dropped |= drop;
       return drop ? Link::Drop : Link::Pass;
@@ -130,16 +131,16 @@ TEST_F(BattleChannel, NoSingleLostDatagramIsLostForGood) {
     server.Send(server.Client(), pushes, Push(9));
     Run(&server, 1500);
     EXPECT_TRUE(dropped);
-    EXPECT_THAT(server.Client().received, ElementsAre(TestBattleServer::Message{asks, Ask(7)->Encoded()}));
-    EXPECT_THAT(main->heard, ElementsAre(TestBattleServer::Message{pushes, Push(9)}));
+    EXPECT_THAT(server.Client().received, ElementsAre(BattleServer::Message{asks, Ask(7)->Encoded()}));
+    EXPECT_THAT(main->heard, ElementsAre(BattleServer::Message{pushes, Push(9)}));
     GameUdpClient::RudpDestroy();
   }
 }
 
 TEST_F(BattleChannel, AsksUntilNothingIsMissing) {
   int lost = 0;
-  TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
-    const bool third = !toServer && datagram[1] == 32 && TestBattleServer::Read(datagram, 16, 8) == 1002;
+  BattleServer server(Link([&](bool toServer, std::string_view datagram) {
+    const bool third = !toServer && datagram[1] == 32 && BattleServer::Read(datagram, 16, 8) == 1002;
     return third && lost++ < 3 ? Link::Drop : Link::Pass;
   }));
   server.repeats = false;
@@ -152,7 +153,7 @@ TEST_F(BattleChannel, AsksUntilNothingIsMissing) {
 
 // The server takes what comes in its turn only. Repeated in one go, most of it overtakes something.
 TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
-  TestBattleServer server;
+  BattleServer server;
   Relay relay(server.Port(), {.lost = 0.1, .shortest = 200, .longest = 250, .overtaking = true});
   const auto run = [&](int milliseconds) {
     for (int passed = 0; passed < milliseconds; passed += 10) {
@@ -176,7 +177,7 @@ TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
 TEST_F(BattleChannel, ASilentServerIsNotFlooded) {
   int sent = 0;
   bool silent = false;
-  TestBattleServer server(Link([&](bool toServer, std::string_view) {
+  BattleServer server(Link([&](bool toServer, std::string_view) {
     sent += toServer && silent;
     return silent ? Link::Drop : Link::Pass;
   }));
@@ -198,7 +199,7 @@ TEST_F(BattleChannel, ASilentServerIsNotFlooded) {
 }
 
 TEST_F(BattleChannel, OneFalseRequestIsOneRecord) {
-  TestBattleServer server(Link([](bool toServer, std::string_view datagram) {
+  BattleServer server(Link([](bool toServer, std::string_view datagram) {
     return toServer && datagram[1] == 32 ? Link::Drop : Link::Pass;
   }));
   Connect(server);
@@ -211,14 +212,14 @@ TEST_F(BattleChannel, OneFalseRequestIsOneRecord) {
 
 TEST_F(BattleChannel, KeepsWhatNobodyCanHaveYet) {
   bool lost = true;
-  TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
+  BattleServer server(Link([&](bool toServer, std::string_view datagram) {
     return toServer && lost && datagram[1] == 32 ? Link::Drop : Link::Pass;
   }));
   Connect(server);
   for (int i = 0; i < 3; ++i) RUdpTarsHandler::sendMsg(asks, Ask(i));
   Run(&server, 50);
   auto& peer = server.Client();
-  const auto number = TestBattleServer::Number;
+  const auto number = BattleServer::Number;
   server.Control(peer, 36, number(peer.next + 2, 8) + number(1, 2) + number(uint64_t(-2), 2));  // counted from above
   server.Control(peer, 36, number(peer.next + 1000, 8) + number(1, 2) + number(1, 2));
   peer.next += 1000;
@@ -242,7 +243,7 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAThreadOfItsOwn) {
     search->found.wait(false);
     return std::vector<IpAddress>{{"127.0.0.1"}};
   };
-  TestBattleServer server;
+  BattleServer server;
   for (int i = 0; i < 3; ++i) {
     GameUdpClient::RUdp()->Stop();
     GameUdpClient::RudpConnect("battle.example", server.Port());
@@ -261,8 +262,8 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAThreadOfItsOwn) {
 // A record takes many times the room of its bytes.
 TEST_F(BattleChannel, ReadsWhatComesEarlyInItsTurn) {
   bool lost = true;
-  TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
-    const bool isFirst = !toServer && datagram[1] == 32 && TestBattleServer::Read(datagram, 16, 8) == 1000;
+  BattleServer server(Link([&](bool toServer, std::string_view datagram) {
+    const bool isFirst = !toServer && datagram[1] == 32 && BattleServer::Read(datagram, 16, 8) == 1000;
     return isFirst && lost ? Link::Drop : Link::Pass;
   }));
   Connect(server);
@@ -282,13 +283,13 @@ TEST_F(BattleChannel, AnAddressThatIsNoGoodFailsAtEachAttempt) {
   for (int attempt = 0; attempt < 2; ++attempt) {
     EXPECT_THROW(GameUdpClient::RudpConnect("255.255.255.255", 9), Failure);
   }
-  TestBattleServer server;
+  BattleServer server;
   Connect(server);
   EXPECT_TRUE(server.HasClient());
 }
 
 TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
-  TestBattleServer server;
+  BattleServer server;
   Connect(server);
   server.Send(server.Client(), pushes, Push(1));
   Run(&server, 50);
@@ -298,8 +299,7 @@ TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
   server.Send(server.Client(), pushes, "\x0D\x01");                         // which is no such record
   server.Send(server.Client(), pushes, Push(3));
   Run(&server, 50);
-  EXPECT_THAT(main->heard,
-              ElementsAre(TestBattleServer::Message{pushes, Push(1)}, TestBattleServer::Message{pushes, Push(3)}));
+  EXPECT_THAT(main->heard, ElementsAre(BattleServer::Message{pushes, Push(1)}, BattleServer::Message{pushes, Push(3)}));
   EXPECT_TRUE(server.Client().waiting.empty());
   EXPECT_THAT(Take(), testing::Contains("HandleRUDP_SC_Data ReadPacket error:1001"));
 }
@@ -307,8 +307,8 @@ TEST_F(BattleChannel, ARepeatedGreetingAndAnUnknownMessageDoNotStopTheStream) {
 TEST_F(BattleChannel, TheServersNumbersMayBeAnything) {
   for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0), ~uint64_t() - 1}) {
     main->heard.clear();
-    TestBattleServer server(Link([&](bool toServer, std::string_view datagram) {
-      const bool isFirst = !toServer && datagram[1] == 32 && TestBattleServer::Read(datagram, 16, 8) == first;
+    BattleServer server(Link([&](bool toServer, std::string_view datagram) {
+      const bool isFirst = !toServer && datagram[1] == 32 && BattleServer::Read(datagram, 16, 8) == first;
       return isFirst ? Link::Late : Link::Pass;
     }));
     server.repeats = false;
@@ -318,8 +318,8 @@ TEST_F(BattleChannel, TheServersNumbersMayBeAnything) {
     const std::string lengths(8, '\0');
     for (const uint64_t odd : {uint64_t(INT64_MAX), uint64_t(INT64_MAX) + 1, ~uint64_t(), uint64_t(0)}) {
       server.Control(server.Client(), 32,
-                     TestBattleServer::Number(odd, 8) + TestBattleServer::Number(first + odd, 8) + lengths +
-                         TestBattleServer::Number(uint64_t(pushes), 4) + std::string(9, '\0'));
+                     BattleServer::Number(odd, 8) + BattleServer::Number(first + odd, 8) + lengths +
+                         BattleServer::Number(uint64_t(pushes), 4) + std::string(9, '\0'));
     }
     server.Send(server.Client(), pushes, Push(3));
     Run(&server, 500);
@@ -329,10 +329,10 @@ TEST_F(BattleChannel, TheServersNumbersMayBeAnything) {
 }
 
 TEST_F(BattleChannel, DamagedDatagramsCostNothingButALineInTheLog) {
-  TestBattleServer server;
+  BattleServer server;
   Connect(server);
   Take();
-  TestBattleServer::Peer& peer = server.Client();
+  BattleServer::Peer& peer = server.Client();
   const std::string damaged[] = {"",
                                  std::string(1, '\0'),
                                  std::string("\0\x63", 2),
@@ -348,7 +348,7 @@ TEST_F(BattleChannel, DamagedDatagramsCostNothingButALineInTheLog) {
 }
 
 TEST_F(BattleChannel, TellsOnceWhenTheServerFallsSilentAndNotWhileWeWereAway) {
-  TestBattleServer server;
+  BattleServer server;
   Connect(server);
   clock.Advance(30'000'000'000);  // a scene was loading
   Run(&server, 7000);
@@ -356,14 +356,14 @@ TEST_F(BattleChannel, TellsOnceWhenTheServerFallsSilentAndNotWhileWeWereAway) {
   Run(nullptr, 20000);
   EXPECT_EQ(main->offline, 1);
   Run(&server, 500);
-  server.Control(server.Client(), 21, TestBattleServer::Number(5, 8));
+  server.Control(server.Client(), 21, BattleServer::Number(5, 8));
   Run(&server, 500);
   Run(nullptr, 9000);
   EXPECT_EQ(main->offline, 2);
 
   // After our own goodbye silence is what we expect, answered or not.
   Run(&server, 100);
-  server.Control(server.Client(), 21, TestBattleServer::Number(5, 8));
+  server.Control(server.Client(), 21, BattleServer::Number(5, 8));
   Run(&server, 100);
   GameUdpClient::RudpDisConnect();
   Run(nullptr, 20000);
@@ -374,7 +374,7 @@ TEST_F(BattleChannel, TellsOnceWhenTheServerFallsSilentAndNotWhileWeWereAway) {
 }
 
 TEST_F(BattleChannel, TellsWhenTheServerClosesByItself) {
-  TestBattleServer server;
+  BattleServer server;
   Connect(server);
   server.Control(server.Client(), 20);
   Run(&server, 50);
@@ -383,14 +383,14 @@ TEST_F(BattleChannel, TellsWhenTheServerClosesByItself) {
 }
 
 TEST_F(BattleChannel, GoesOnWhenAClosedPortOpensAgain) {
-  auto server = std::make_unique<TestBattleServer>();
+  auto server = std::make_unique<BattleServer>();
   Connect(*server);
   const int port = server->Port();
-  TestBattleServer::Peer peer = server->Client();
+  BattleServer::Peer peer = server->Client();
   server.reset();
   RUdpTarsHandler::sendMsg(asks, Ask(1));
   Run(nullptr, 3000);
-  server = std::make_unique<TestBattleServer>(Link(), port);
+  server = std::make_unique<BattleServer>(Link(), port);
   const int client = peer.address.sin_port;
   server->peers[client] = std::move(peer);
   Run(server.get(), 1500);
@@ -398,7 +398,7 @@ TEST_F(BattleChannel, GoesOnWhenAClosedPortOpensAgain) {
 }
 
 TEST_F(BattleChannel, ANewConnectionKnowsNothingOfTheOneBefore) {
-  TestBattleServer first, second;
+  BattleServer first, second;
   Connect(first);
   RUdpTarsHandler::sendMsg(asks, Ask(1));
   Run(nullptr, 20);  // it is never acknowledged
@@ -410,12 +410,12 @@ TEST_F(BattleChannel, ANewConnectionKnowsNothingOfTheOneBefore) {
   ASSERT_TRUE(GameUdpClient::RUdp()->IsConnectToSvr);
   RUdpTarsHandler::sendMsg(asks, Ask(3));
   Run(&second, 2000);
-  EXPECT_THAT(second.Client().received, ElementsAre(TestBattleServer::Message{asks, Ask(3)->Encoded()}));
+  EXPECT_THAT(second.Client().received, ElementsAre(BattleServer::Message{asks, Ask(3)->Encoded()}));
   EXPECT_NE(second.Client().check, first.Client().check);
 }
 
 TEST_F(BattleChannel, MeasuresEveryFifthMessage) {
-  TestBattleServer server;
+  BattleServer server;
   Connect(server);
   for (int i = 0; i < 15; ++i) {
     RUdpTarsHandler::sendMsg(asks, Ask(i));
@@ -442,8 +442,8 @@ TEST(RudpPackets, HaveTheBytesThatTheServerReads) {
   data.RudpCorePacket = {.tars_msg_id = 10608, .uin = 7, .tarsStruct = record};
   const std::string bytes = write(data);
   EXPECT_EQ(bytes.size(), 358u);
-  EXPECT_EQ(TestBattleServer::Read(bytes, 24, 4), 330u);
-  EXPECT_EQ(TestBattleServer::Read(bytes, 28, 4), 326u);
+  EXPECT_EQ(BattleServer::Read(bytes, 24, 4), 330u);
+  EXPECT_EQ(BattleServer::Read(bytes, 28, 4), 326u);
   EXPECT_EQ(bytes.substr(46, 12), std::string("\0\0\0\x05\0\0\0\x01\0\0\x01\x2C", 12));
 }
 

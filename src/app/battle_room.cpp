@@ -1,0 +1,205 @@
+#include "app/battle_room.h"
+
+#include <algorithm>
+
+#include "net/rudp_packets.h"
+#include "platform/clock.h"
+#include "platform/failure.h"
+#include "proto/battle_end.h"
+#include "proto/battle_items.h"
+#include "proto/enums.h"
+#include "proto/weapon.h"
+
+using enum E_MSG_ID;
+
+static int64_t Now() { return Clock::Get().Monotonic(); }
+
+template <class Record>
+static Ref<Record> Read(const BattleServer::Message& message) {
+  const auto record = Make<Record>();
+  record->ReadFrom(message.record);
+  return record;
+}
+
+BattleRoom::BattleRoom(Ref<TMsgResPVPEnterRoom> told, Link link)
+    : room(std::move(told)), server(std::move(link)), opened(Now()) {
+  for (const auto& member : room->PVPRoomMemInfo) members.push_back({.uin = member->lMemGid, .pos = member->cMemPos});
+}
+
+Ref<TMsgResPVPEnterRoom> BattleRoom::Of(const TMatchRoomInfo& lobby, int seed) {
+  const auto room = Make<TMsgResPVPEnterRoom>();
+  room->iModeType = lobby.iModeType;
+  room->iMatchType = lobby.iMatchType;
+  room->Seed = seed;
+  for (const auto& info : lobby.vecMemInfo) {
+    const auto member = Make<TOnePVPRoomMemInfo>();
+    member->cMemPos = uint8_t(room->PVPRoomMemInfo.size() + 1);
+    member->lMemGid = info->lMemGid;
+    member->sNickName = info->sNickName;
+    member->weapon = info->weapon;
+    member->stPlayingInfo = Make<TPVPPlayingInfo>();
+    if (const auto& playing = info->stPlayingInfo) {
+      member->stPlayingInfo->iPlayerID = playing->iPlayerID;
+      member->stPlayingInfo->nLvl = playing->nLvl;
+      member->stPlayingInfo->nMaxCupID = playing->nMaxCupID;
+    }
+    room->PVPRoomMemInfo.push_back(member);
+  }
+  return room;
+}
+
+template <class Test>
+bool BattleRoom::All(Test test) const {
+  return !IsOver() && std::ranges::all_of(members, [&](const Member& member) { return member.out || test(member); });
+}
+bool BattleRoom::IsOver() const { return std::ranges::all_of(members, &Member::out); }
+
+BattleRoom::Member* BattleRoom::Find(const BattleServer::Peer& peer) {
+  const auto found = std::ranges::find(members, peer.uin, [](const Member& member) { return uint32_t(member.uin); });
+  return found == members.end() ? nullptr : &*found;
+}
+
+void BattleRoom::Close() {
+  for (auto& [port, peer] : server.peers) server.Control(peer, eRUDP_SC_FIN2);
+}
+
+void BattleRoom::Poll() {
+  server.Poll();
+  const bool signs = Now() - lastSign >= 1'000'000'000;
+  if (signs) lastSign = Now();
+  for (auto& [port, peer] : server.peers) {
+    for (const auto& message : std::exchange(peer.received, {})) {
+      try {
+        Serve(peer, message);
+      } catch (const Failure&) {}  // an unreadable record asks for nothing
+    }
+    if (signs && !peer.gone) server.Control(peer, eRUDP_SC_KEEPALIVE, BattleServer::Number(uint64_t(lastSign), 8));
+  }
+  for (Member& member : members) {
+    if (member.out) continue;
+    const auto peer = server.peers.find(member.port);
+    const bool came = peer != server.peers.end();
+    if ((came && peer->second.gone) || Now() - (came ? peer->second.heard : opened) > silence) PutOut(member);
+  }
+  SendFrames();
+}
+
+void BattleRoom::PutOut(Member& member) {
+  member.out = true;
+  if (const auto peer = server.peers.find(member.port); peer != server.peers.end()) peer->second.gone = true;
+  const auto notice = Make<TNotifyPVPKickOff>();
+  notice->MemPos = member.pos;
+  server.SendAll(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice->Encoded());
+  StartWhenReady();
+}
+
+// --- what members ask
+
+void BattleRoom::Serve(BattleServer::Peer& peer, const BattleServer::Message& message) {
+  Member* const member = Find(peer);
+  if (message.id == E_MSG_UDP_ID_PVP_ENTER_ROOM) return EnterRoom(peer);
+  if (!member || member->out) return;
+  switch (message.id) {
+    case E_MSG_UDP_ID_POP_LOADING_PROGRESS: return Load(*member, message);
+    case E_MSG_UDP_ID_PVP_READY: return GetReady(*member, peer);
+    case E_MSG_UDP_ID_REQ_SYNC: return TakeInput(*member, message);
+    case E_MSG_UDP_ID_REQ_FRAME: return Repair(peer, message);
+    case E_MSG_UDP_ID_PVP_FINISH: {
+      const auto answer = Make<TMsgResFinishPVP>();
+      answer->MemPos = member->pos;
+      return server.Send(peer, message.id, answer->Encoded());
+    }
+    default: return;
+  }
+}
+
+void BattleRoom::EnterRoom(BattleServer::Peer& peer) {
+  Member* const member = Find(peer);
+  if (member && !member->out) {
+    member->port = peer.address.sin_port;
+    return server.Send(peer, E_MSG_UDP_ID_PVP_ENTER_ROOM, room->Encoded());
+  }
+  const auto refusal = Make<TMsgResPVPEnterRoom>();
+  refusal->iRet = E_SVR_RET_PVP_ROOM_NOT_EXIST;
+  server.Send(peer, E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal->Encoded());
+}
+
+void BattleRoom::Load(Member& member, const BattleServer::Message& message) {
+  member.loaded |= Read<TMsgReqPopLoadingProgress>(message)->Progress >= 100;
+  StartWhenReady();
+}
+
+void BattleRoom::GetReady(Member& member, BattleServer::Peer& peer) {
+  server.Send(peer, E_MSG_UDP_ID_PVP_READY, Make<TMsgResPVPReady>()->Encoded());
+  member.ready = true;
+  StartWhenReady();
+}
+
+void BattleRoom::StartWhenReady() {
+  if (!told && All([](const Member& member) { return member.loaded; })) {
+    told = true;
+    const auto push = Make<TNotifyPopLoadingProgress>();
+    push->StartFlag = 1;
+    server.SendAll(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, push->Encoded());
+  }
+  if (started || !All([](const Member& member) { return member.ready; })) return;
+  started = true;
+  lastFrame = Now();
+  server.SendAll(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>()->Encoded());
+}
+
+// --- frames
+
+void BattleRoom::TakeInput(Member& member, const BattleServer::Message& message) {
+  constexpr int ahead = 900;  // frames; nobody plays a minute before the others
+  const auto request = Read<TMsgReqSync>(message);
+  const int frame = request->iFrameID, next = int(frames.size());
+  if (!request->FrameData || frame < next || frame > next + ahead) return;
+  member.late = false;
+  request->FrameData->PlayerId = member.uin;  // for nobody else
+  inputs[frame][member.uin] = request->FrameData;
+}
+
+void BattleRoom::SendFrames() {
+  while (started) {
+    const int next = int(frames.size());
+    const auto found = inputs.find(next);
+    if (found == inputs.end()) return;  // nobody plays
+    auto& sent = found->second;
+    const bool waits = !All([&](const Member& member) { return member.late || sent.contains(member.uin); });
+    if (waits && Now() - lastFrame < patience) return;
+    const auto group = Make<TOneGroupFrameData>();
+    group->FrameID = next;
+    for (Member& member : members) {
+      if (member.out) continue;
+      auto& input = sent[member.uin];
+      if (!input) {
+        member.late = true;
+        input = Make<TFrameOnePlayerInput>();  // which says that it is missing
+        input->PlayerId = member.uin;
+        input->FrameID = next;
+      }
+      group->FrameData.push_back(input);
+    }
+    inputs.erase(found);
+    frames.push_back(group);
+    lastFrame = Now();
+    const auto push = Make<TNotifySync>();
+    push->MaxFrameID = next;
+    push->OneGroupFrameData = {group};
+    server.SendAll(E_MSG_UDP_ID_NOTIFY_SYNC, push->Encoded());
+  }
+}
+
+void BattleRoom::Repair(BattleServer::Peer& peer, const BattleServer::Message& message) {
+  constexpr int most = 10;  // that fit into one datagram
+  const auto request = Read<TMsgReqFrame>(message);
+  const int end = std::min(request->iEndFrameID, int(frames.size()) - 1);
+  for (int first = std::max(request->iBeginFrameID, 0); first <= end; first += most) {
+    const auto answer = Make<TMsgResFrame>();
+    answer->MaxFrameID = int(frames.size()) - 1;
+    for (int frame = first; frame <= std::min(end, first + most - 1); ++frame)
+      answer->OneGroupFrameData.push_back(frames[std::size_t(frame)]);
+    server.Send(peer, E_MSG_UDP_ID_REQ_FRAME, answer->Encoded());
+  }
+}

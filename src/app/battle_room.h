@@ -1,0 +1,55 @@
+// The battle of a team on its server. Its members come in, load and play: each frame goes out once those who are there
+// have sent their inputs for it, and nobody is waited for who leaves or falls silent. Whoever holds it polls it.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "app/battle_server.h"
+#include "proto/battle_room.h"
+#include "proto/frame_sync.h"
+#include "proto/team_room.h"
+
+class BattleRoom {
+ public:
+  explicit BattleRoom(Ref<TMsgResPVPEnterRoom> room, Link link = {});
+  static Ref<TMsgResPVPEnterRoom> Of(const TMatchRoomInfo& room, int seed);  // as its members stand in the lobby's room
+
+  int Port() const { return server.Port(); }
+  void Poll();
+  void Close();         // turns everybody out
+  bool IsOver() const;  // nobody is left in it
+
+  int64_t patience = 200'000'000;    // ns, with the inputs of a frame. Whose come later repeats his last ones
+  int64_t silence = 20'000'000'000;  // ns, after which a member is out
+
+ private:
+  struct Member {
+    int64_t uin;
+    uint8_t pos;
+    int port = 0;  // of his client, once he has come in
+    bool loaded = false, ready = false, out = false;
+    bool late = false;  // not waited for until he is in time again
+  };
+  void Serve(BattleServer::Peer& peer, const BattleServer::Message& message);
+  void EnterRoom(BattleServer::Peer& peer);
+  void Load(Member& member, const BattleServer::Message& message);
+  void GetReady(Member& member, BattleServer::Peer& peer);
+  void TakeInput(Member& member, const BattleServer::Message& message);
+  void Repair(BattleServer::Peer& peer, const BattleServer::Message& message);
+  void PutOut(Member& member);
+  void StartWhenReady();
+  void SendFrames();
+  Member* Find(const BattleServer::Peer& peer);
+  template <class Test>
+  bool All(Test test) const;  // who are still in it; false for nobody
+
+  const Ref<TMsgResPVPEnterRoom> room;
+  std::vector<Member> members;
+  BattleServer server;
+  std::map<int, std::map<int64_t, Ref<TFrameOnePlayerInput>>> inputs;  // to come, by frame and member
+  std::vector<Ref<TOneGroupFrameData>> frames;                         // that went out
+  bool told = false, started = false;                                  // that all have loaded, and are ready
+  const int64_t opened;                                                // ns, as below
+  int64_t lastFrame = 0, lastSign = 0;
+};

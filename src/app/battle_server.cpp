@@ -1,0 +1,189 @@
+#include "app/battle_server.h"
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <random>
+
+#include "net/rudp_packets.h"
+#include "platform/clock.h"
+#include "platform/failure.h"
+
+static constexpr int64_t resendAfter = 300'000'000;  // ns
+
+// --- the link
+
+Link::Link(uint32_t seed, int percentEach)
+    : Link([random = std::mt19937(seed), percentEach](bool, std::string_view) mutable {
+        const int draw = int(random() % 100);
+        return draw < percentEach ? Drop : draw < 2 * percentEach ? Twice : draw < 3 * percentEach ? Late : Pass;
+      }) {}
+
+std::vector<std::string> Link::Through(int port, bool toServer, const std::string& datagram) {
+  std::vector<std::string> out;
+  const Fate fate = script(toServer, datagram);
+  if (fate == Pass || fate == Twice) out.push_back(datagram);
+  if (fate == Twice) out.push_back(datagram);
+  auto& waiting = late[{port, toServer}];
+  for (auto& [left, held] : waiting) --left;
+  while (!waiting.empty() && waiting.front().first <= 0) {
+    out.push_back(waiting.front().second);
+    waiting.pop_front();
+  }
+  if (fate == Late) waiting.push_back({3, datagram});
+  return out;
+}
+
+// --- the server
+
+BattleServer::BattleServer(Link link, int port)
+    : socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)), link(std::move(link)) {
+  sockaddr_in own{.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  if (bind(socket, reinterpret_cast<sockaddr*>(&own), sizeof own) == 0) return;
+  close(socket);
+  throw Failure("the port is taken");
+}
+BattleServer::~BattleServer() { close(socket); }
+
+int BattleServer::Port() const {
+  sockaddr_in own{};
+  socklen_t size = sizeof own;
+  getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size);
+  return ntohs(own.sin_port);
+}
+
+void BattleServer::Poll() {
+  char bytes[9000];
+  sockaddr_in from{};
+  socklen_t size = sizeof from;
+  for (ssize_t n;
+       (n = recvfrom(socket, bytes, sizeof bytes, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &size)) >= 0;) {
+    for (const auto& datagram : link.Through(from.sin_port, true, {bytes, std::size_t(n)})) Handle(from, datagram);
+  }
+  const int64_t now = Clock::Get().Monotonic();
+  for (auto& [port, peer] : peers) {
+    if (peer.gone) continue;
+    if (!peer.ready && now - peer.greeted >= resendAfter) Greet(peer);
+    if (!repeats) continue;
+    for (auto& [seq, sent] : peer.waiting) {
+      if (now - sent.time < resendAfter) continue;
+      sent.time = now;
+      Transmit(peer, sent.datagram);
+    }
+  }
+}
+
+std::string BattleServer::Number(uint64_t value, int size) {
+  std::string bytes(std::size_t(size), '\0');
+  for (int i = size; i-- > 0; value >>= 8) bytes[std::size_t(i)] = char(value);
+  return bytes;
+}
+uint64_t BattleServer::Read(std::string_view bytes, std::size_t at, std::size_t size) {
+  if (at + size > bytes.size()) throw Failure("the packet ends within a field");
+  uint64_t value = 0;
+  for (const char byte : bytes.substr(at, size)) value = value << 8 | uint8_t(byte);
+  return value;
+}
+
+static std::string Packet(const BattleServer::Peer& peer, int kind, const std::string& body) {
+  using S = BattleServer;
+  return S::Number(0, 1) + S::Number(uint64_t(kind), 1) + S::Number(peer.check, 2) + S::Number(uint64_t(peer.id), 4) +
+         body;
+}
+
+void BattleServer::Transmit(Peer& peer, const std::string& datagram) {
+  for (const auto& one : link.Through(peer.address.sin_port, false, datagram)) {
+    sendto(socket, one.data(), one.size(), 0, reinterpret_cast<sockaddr*>(&peer.address), sizeof peer.address);
+  }
+}
+void BattleServer::Control(Peer& peer, int kind, const std::string& body) { Transmit(peer, Packet(peer, kind, body)); }
+
+void BattleServer::Greet(Peer& peer) {
+  peer.greeted = Clock::Get().Monotonic();
+  Control(peer, eRUDP_SC_SYN2,
+          Number(1, 1) + Number(0, 1) + Number(1024, 2) + Number(77, 4) + Number(peer.last + 1, 8) + Number(0, 16));
+}
+
+void BattleServer::Send(Peer& peer, E_MSG_ID id, const std::string& record) {
+  const std::string body = Number(peer.next - 1, 8) + Number(++peer.last, 8) + Number(17 + record.size(), 4) +
+                           Number(13 + record.size(), 4) + Number(uint64_t(id), 4) + Number(2, 1) + Number(0, 4) +
+                           Number(record.size(), 4) + record;
+  peer.waiting[peer.last] = {Packet(peer, eRUDP_CS_DATA, body), Clock::Get().Monotonic()};
+  Transmit(peer, peer.waiting[peer.last].datagram);
+}
+void BattleServer::SendAll(E_MSG_ID id, const std::string& record) {
+  for (auto& [port, peer] : peers) {
+    if (!peer.gone) Send(peer, id, record);
+  }
+}
+
+// --- what comes
+
+void BattleServer::Handle(const sockaddr_in& from, const std::string& datagram) try {
+  const int kind = int(Read(datagram, 1, 1));
+  if (kind == eRUDP_CS_SYN) return Knock(from, datagram);
+  const auto found = peers.find(from.sin_port);
+  if (found == peers.end() || found->second.check != uint16_t(Read(datagram, 2, 2))) return;
+  Peer& peer = found->second;
+  peer.heard = Clock::Get().Monotonic();
+  switch (kind) {
+    case eRUDP_CS_SYN_ACK:
+      peer.ready = true;
+      latest = from.sin_port;
+      break;
+    case eRUDP_CS_FIN:
+      peer.gone = true;
+      Control(peer, eRUDP_SC_FIN2);
+      break;
+    case eRUDP_CS_DATA: return Receive(peer, datagram);
+    case eRUDP_SC_DataAck: peer.waiting.erase(Read(datagram, 8, 8)); break;
+    case eRUDP_DataNAck: return SendAgain(peer, datagram);
+  }
+} catch (const Failure&) {}  // no packet of the channel: whoever sent it hears nothing
+
+void BattleServer::Knock(const sockaddr_in& from, const std::string& datagram) {
+  ++syns;
+  const auto id = int32_t(Read(datagram, 11, 4));
+  const auto known = peers.find(from.sin_port);
+  const uint64_t time = Read(datagram, 23, 8);
+  if (known != peers.end() && time < known->second.came) return;  // of an earlier connection, held back
+  if (known == peers.end() || known->second.id != id) {
+    peers[from.sin_port] = {.address = from,
+                            .id = id,
+                            .check = uint16_t(Read(datagram, 2, 2)),
+                            .next = Read(datagram, 15, 8),
+                            .came = time,
+                            .last = firstNumber - 1,
+                            .heard = Clock::Get().Monotonic()};
+  }
+  Greet(peers[from.sin_port]);
+}
+
+void BattleServer::Receive(Peer& peer, const std::string& datagram) {
+  peer.waiting.erase(peer.waiting.begin(), peer.waiting.upper_bound(Read(datagram, 8, 8)));
+  const uint64_t seq = Read(datagram, 16, 8);
+  if (seq > peer.next) {
+    constexpr uint64_t most = 400;  // that one packet can name
+    std::string missing;
+    for (uint64_t lost = peer.next; lost < seq && lost - peer.next < most; ++lost)
+      missing += Number(lost - peer.next + 1, 2);
+    return Control(peer, eRUDP_DataNAck, Number(peer.next - 1, 8) + Number(missing.size() / 2, 2) + missing);
+  }
+  if (seq == peer.next) {
+    const auto id = E_MSG_ID(Read(datagram, 37, 4));
+    peer.uin = uint32_t(Read(datagram, 42, 4));
+    peer.received.push_back({id, datagram.size() > 58 ? datagram.substr(58) : std::string()});
+    ++peer.next;
+  }
+  Control(peer, eRUDP_SC_DataAck, Number(seq, 8));
+}
+
+void BattleServer::SendAgain(Peer& peer, const std::string& datagram) {
+  for (std::size_t i = 0; i < Read(datagram, 16, 2); ++i) {
+    const auto lost = peer.waiting.find(Read(datagram, 8, 8) + Read(datagram, 18 + 2 * i, 2));
+    if (lost == peer.waiting.end()) continue;
+    lost->second.time = Clock::Get().Monotonic();
+    Transmit(peer, lost->second.datagram);
+  }
+}

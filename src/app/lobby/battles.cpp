@@ -1,0 +1,67 @@
+#include "app/lobby/battles.h"
+
+#include <memory>
+
+#include "app/lobby/lobby_server.h"
+#include "platform/text.h"
+#include "proto/battle_items.h"
+#include "proto/weapon.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct Arms {  // of one account
+  Records<TWeapon> weapons;
+};
+struct Battles {  // of all
+  std::vector<std::unique_ptr<BattleRoom>> rooms;
+  int started = 0;
+};
+
+void OnSetWeapon(LobbyClient& client, const TMsgReqSetWeapon& request) {
+  client.Account().Keeps<Arms>().weapons = request.vecWeapon;
+  client.Answer(E_MSG_ID_SET_WEAPON, Make<TMsgResSetWeapon>());
+}
+
+void OnMemberInfo(LobbyClient& client, const TMsgReqGetMemberInfoBatch& request) {
+  const auto reply = Make<TMsgResGetMemberInfoBatch>();
+  for (const int64_t uin : request.vecUinList) {
+    const auto member = Make<TMemberInfo>();
+    member->uUin = uin;
+    member->stBagInfo = Make<TPlayerBagInfo>();
+    member->stBagInfo->uUin = uin;
+    for (const auto& [place, slot] : client.server.Account(uin).bag) member->stBagInfo->vBagList.push_back(slot);
+    reply->vecMemberInfo.push_back(member);
+  }
+  client.Answer(E_MSG_ID_GET_MEMBER_INFO_BATCH, reply);
+}
+
+}  // namespace
+
+BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room, Link link) {
+  Battles& battles = lobby.Keeps<Battles>();
+  const auto told = BattleRoom::Of(room, ++battles.started);
+  for (const auto& member : told->PVPRoomMemInfo) {  // the room may know older ones
+    const auto& weapons = lobby.Account(member->lMemGid).Keeps<Arms>().weapons;
+    if (!weapons.empty()) member->weapon = weapons;
+  }
+  BattleRoom& battle = *battles.rooms.emplace_back(std::make_unique<BattleRoom>(told, std::move(link)));
+  const auto start = Make<TNotifyPvpMatchStart>();
+  start->lRoomID = room.lRoomID;
+  start->iMapID = room.iMapID;
+  start->iModeType = room.iModeType;
+  start->iMatchType = room.iMatchType;
+  start->sPvpUrl = Format("127.0.0.1:{0}", battle.Port());
+  for (const auto& member : room.vecMemInfo) lobby.Push(member->lMemGid, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
+  return battle;
+}
+
+void ListBattles(LobbyServer& server) {
+  server.On(E_MSG_ID_SET_WEAPON, OnSetWeapon);
+  server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, OnMemberInfo);
+  server.Beside([&battles = server.Keeps<Battles>().rooms] {
+    for (const auto& battle : battles) battle->Poll();
+    std::erase_if(battles, [](const auto& battle) { return battle->IsOver(); });
+  });
+}

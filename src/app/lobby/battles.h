@@ -1,0 +1,11 @@
+// The battles of teams: what their members bring along, and a server for each match.
+#pragma once
+
+#include "app/battle_room.h"
+
+class LobbyServer;
+
+void ListBattles(LobbyServer& server);
+
+// Opens its server, sends the room's members there, and looks after it as long as somebody plays.
+BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room, Link link = {});
