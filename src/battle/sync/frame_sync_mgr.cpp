@@ -17,7 +17,8 @@
 #include "shell/events/network.h"
 #include "shell/post.h"
 
-static std::atomic<int64_t> lastPicture = 0;  // ns; 0: there are none
+static constexpr int64_t none = -1;
+static std::atomic<int64_t> lastPicture = none;  // ns
 static std::atomic<int> pictureGaps = 0;
 static constexpr int64_t longestGap = 1'000'000'000;
 
@@ -62,13 +63,13 @@ void FrameSyncMgr::UpdatePreSendInput() {
 
 void FrameSyncMgr::OnPicture() {
   const int64_t now = Clock::Get().Monotonic(), last = lastPicture;
-  if (last != 0 && now - last > longestGap) ++pictureGaps;  // first: who sees the new picture has to know
+  if (last != none && now - last > longestGap) ++pictureGaps;  // first: who sees the new picture has to know
   lastPicture = now;
 }
-void FrameSyncMgr::EndPictures() { lastPicture = 0; }
+void FrameSyncMgr::EndPictures() { lastPicture = none; }
 
 void FrameSyncMgr::CallUpdate() {
-  if (const int64_t picture = lastPicture; picture != 0 && GameMgr::ClientMode()) {
+  if (const int64_t picture = lastPicture; picture != none && GameMgr::ClientMode()) {
     if (Clock::Get().Monotonic() - picture > longestGap) return;
     const int gaps = pictureGaps;
     if (std::exchange(seenGaps, gaps) != gaps) lastFrameTimeMs = Now();

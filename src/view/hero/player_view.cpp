@@ -157,7 +157,8 @@ void PlayerView::OnPlayerInput(const std::string&, int, const std::vector<EventA
 void PlayerView::Update() {
   const ShownEntity* const shown = UpdateSelf && BaseEntSelf ? Shown() : nullptr;
   if (!shown) return;
-  if (shown->viewMustFollow) {
+  // Who has been put elsewhere is there at once, whatever his stick does.
+  if (shown->viewMustFollow || PreviewPos.DistanceTo(shown->position) > 5) {
     PreviewPos = shown->position;
     Follow(*shown, PreviewPos);
     return SetPlace(ToScene(PreviewPos));
@@ -174,11 +175,8 @@ void PlayerView::SetPlace(Vector3 position) {
   GetNode().SetWorld(world);
 }
 
-// A step ahead by the stick, which counts when the logic has answered; else towards where he is. Who has been put
-// elsewhere is there at once, whatever his stick does.
+// A step ahead by the stick, which counts when the logic has answered; else towards where he is.
 void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
-  const bool isElsewhere = PreviewPos.DistanceTo(shown.position) > 5;
-  if (isElsewhere) PreviewPos = shown.position;
   const TSVector direction = std::exchange(inputDir, {});
   if (direction.Length() > 0 && !shown.isDizzy && !shown.isDead) {
     const TSVector step = direction.Normalized() * (shown.moveSpd * FP::FromFloat(float(Time::Delta())));
@@ -186,8 +184,7 @@ void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
     return;
   }
   bLastInput = false;
-  if (!isElsewhere && shown.viewMayFollow)
-    PreviewPos = PreviewPos.Lerp(shown.position, Battle_Module::IsTeamMode() ? 0.21_fp : 0.3_fp);
+  if (shown.viewMayFollow) PreviewPos = PreviewPos.Lerp(shown.position, Battle_Module::IsTeamMode() ? 0.21_fp : 0.3_fp);
 }
 
 bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {

@@ -172,12 +172,17 @@ TEST_F(MonstersTest, AMindThatHasEndedHearsNothing) {
 }
 
 TEST_F(MonstersTest, CanBeHitAgainAfterOneDashBehindAnother) {
+  struct Dash : AIBehavior_move {
+    using AIBehavior_move::AIBehavior_move;
+    void Initialize() override { SetLayer(CLayerMgr::Bullet); }
+    EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
+  };
   const auto monster = Add(119999);
   monster->GoLogic->SetLayer(CLayerMgr::Bullet);  // by the first one
-  const auto busy = Make<Busy>(*monster);
-  monster->BehaviorTree->ReplaceRoot(busy);
-  ASSERT_TRUE(run.StepUntil([&] { return busy->State() == EAIBehaviorState::RUNNING; }));
-  busy->Abort();
+  const auto dash = Make<Dash>(*monster);
+  monster->BehaviorTree->ReplaceRoot(dash);
+  ASSERT_TRUE(run.StepUntil([&] { return dash->State() == EAIBehaviorState::RUNNING; }));
+  dash->Abort();
   EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
 }
 

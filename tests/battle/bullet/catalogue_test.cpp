@@ -78,7 +78,7 @@ struct CatalogueTest : ArenaTest {
     }
   }
   void ExpectNoneLeft(int id) {
-    for (int frame = 0; frame < 15; ++frame) {
+    for (int frame = 0; frame < 45; ++frame) {  // the last ones come from a bomb that has burst
       run.Step();
       std::ranges::copy(run.World().BulletList, std::back_inserter(flown));
     }
@@ -148,6 +148,7 @@ TEST_F(CatalogueTest, EachBearsThatItsShooterGoes) {
 
 TEST_F(CatalogueTest, AWideBoxTurnsRoundWhereItIsThrownBack) {
   const auto enemy = Target({0, 0, 2});
+  Hero().SetPosition(middle + TSVector{0, 0, 3});  // out of its way
   for (const int id : {13002401, 15001301}) {
     const auto bullet = run.World().BulletCreater().GenerateBullet(
         {.EntSelf = enemy.Get(), .BulletID = id, .pos = middle, .rota = 90, .faceTarget = false});

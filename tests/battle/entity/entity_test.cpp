@@ -347,11 +347,11 @@ TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossFalls) {
   const TSVector place = other->Position();
   const int64_t hp = run.Hero().HPValue();
   run.Step(10);
-  run.World().SendHit_Skill(&run.Hero(), -5);
+  run.World().SendHit_Skill(&run.Hero(), -700);
   EXPECT_EQ(other->Position(), place);
   EXPECT_EQ(run.Hero().HPValue(), hp);
   run.Step(70);
-  run.World().SendHit_Skill(&run.Hero(), -5);
+  run.World().SendHit_Skill(&run.Hero(), -700);
   EXPECT_LT(run.Hero().HPValue(), hp);
 }
 

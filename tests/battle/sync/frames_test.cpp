@@ -188,9 +188,11 @@ TEST_F(FrameClock, ABattleAloneWaitsWhileNothingIsDrawn) {
   EXPECT_EQ(After(660), 10);  // the logic alone was held up
   EXPECT_EQ(After(60'000), 0);
   FrameSyncMgr::OnPicture();
+  EXPECT_EQ(After(66), 0);  // from here on it goes on
   EXPECT_EQ(After(66), 1);
   run.Wait(60'000);
   FrameSyncMgr::OnPicture();  // before the logic has noticed anything
+  EXPECT_EQ(After(66), 0);
   EXPECT_EQ(After(66), 1);
   FrameSyncMgr::EndPictures();
 }
@@ -204,9 +206,10 @@ TEST_F(FrameClock, SendsAgainWhatCameTooLate) {
     run.Step();
     std::vector<std::pair<int, int>> skills;  // with their frames
     for (const auto& event : run.Take<LMEvent_SendUdpSyncData>()) {
-      const auto& input = dynamic_cast<const TFrameOnePlayerInput&>(*event.tarsMsg);
-      const auto& skill = input.PlayerInput->oprateSkills;
-      skills.emplace_back(input.FrameID, skill ? skill->nSkillID : 0);
+      const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(event.tarsMsg.Get());
+      if (!input) continue;
+      const auto& skill = input->PlayerInput->oprateSkills;
+      skills.emplace_back(input->FrameID, skill ? skill->nSkillID : 0);
     }
     return skills.at(0);
   };

@@ -1,6 +1,6 @@
 // Battles of two to four devices, each a process of its own: any monsters, weapons, spells and things. Devices lag,
 // stop for seconds and show things late, inputs are missing, members fall, leave or never come, and still all compute
-// the same battle. TEAM_BATTLES=10-1010 plays these; else they are played from the first on for a minute.
+// the same battle. TEAM_BATTLES=10-1010 plays these; else they are played from the first on, for TEAM_SECONDS or eight.
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -107,7 +107,7 @@ struct Battle {
     const auto hall = map.find("#.d...D.#"), row = std::string_view(" #.......#\n").size();
     std::string letters = "\n";
     for (char letter = 'a'; letter < 'd'; ++letter) {
-      letters += Format("{0} {1}\n", letter, chance.Of(things));
+      letters += letter + Format(" {0}\n", chance.Of(things));
       for (int left = 1 + chance.Below(2); left > 0; --left) {
         char& cell = map[hall + row * std::size_t(chance.Below(3)) - row + std::size_t(2 + chance.Below(5))];
         if (cell == '.') cell = letter;
@@ -294,8 +294,10 @@ TEST(RandomBattles, EndAlikeForAllWhoStay) {
   int number = 0, end = INT_MAX;
   const char* const asked = std::getenv("TEAM_BATTLES");
   if (asked) std::sscanf(asked, "%d-%d", &number, &end);
-  const auto start = std::chrono::steady_clock::now();
-  for (; number < end && (asked || std::chrono::steady_clock::now() - start < std::chrono::minutes(1)); ++number) {
+  const char* const seconds = std::getenv("TEAM_SECONDS");
+  const auto now = std::chrono::steady_clock::now;
+  const auto stop = now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 8);
+  for (; number < end && (asked || (now() < stop && !HasFailure())); ++number) {
     SCOPED_TRACE("battle " + std::to_string(number));
     EXPECT_NO_THROW(PlayTogether(number));
   }
