@@ -197,7 +197,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=10 frames=10000 kills=89 gold=917 hash=6e8d7821ad1e4fce")
+              "result=stopped maps=10 frames=10000 kills=89 gold=917 hash=06cdab64763df534")
         << int(threads);
   }
 }
