@@ -97,8 +97,8 @@ void FrameSyncMgr::FrameTick() {
   WorldMgr& world = *GameMgr::Get()->GetWorldMgr();
   const int tick = world.CurTick;
   BattleRun::Renew();
-  for (const auto& notice : dataMgr.TakeLeaving(tick)) world.OnKickOffPlayer(*notice);
   if (dataMgr.GetServerFrameByTick(tick)) {
+    for (const auto& notice : dataMgr.TakeLeaving(tick)) world.OnKickOffPlayer(*notice);
     world.FrameTick();
     worldLeftovers.Free();  // not at the end of the pass: how many frames that has is this device's own
     MeasureRate(world.CurTick);

@@ -1,6 +1,7 @@
 // Battles of two to four devices, each a process of its own: any monsters, weapons, spells and things. Devices lag,
 // stop for seconds and show things late, inputs are missing, members fall, leave or never come, and still all compute
 // the same battle. TEAM_BATTLES=10-1010 plays these; else they are played from the first on, for TEAM_SECONDS or eight.
+// TEAM_FRAME=341 shows who is where on each device in that frame.
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -12,8 +13,10 @@
 #include <cstdlib>
 #include <deque>
 
+#include "battle/bullet/bullet_base_entity.h"
 #include "battle/sync/state_hash.h"
 #include "battle/weapon/weapon_comp.h"
+#include "battle/world/random_mgr.h"
 #include "config/data_table_mgr.h"
 #include "config/tables/characters.h"
 #include "config/tables/skills.h"
@@ -152,6 +155,22 @@ struct Battle {
 
 // --- a device
 
+// For a look at where two differ.
+const int shownFrame = std::getenv("TEAM_FRAME") ? std::atoi(std::getenv("TEAM_FRAME")) : -1;
+
+void Show(std::size_t own, const WorldMgr& world) {
+  const auto line = [&](const BaseEntity& entity) {
+    StateHasher hash;
+    entity.AddTo(hash);
+    const TSVector place = entity.Position();
+    std::fprintf(stderr, "member %zu: %d of type %d at %g %g %g, %016llx\n", own, entity.ID, entity.IDType,
+                 place.x.ToFloat(), place.y.ToFloat(), place.z.ToFloat(), static_cast<unsigned long long>(hash.value));
+  };
+  std::fprintf(stderr, "member %zu: chance %lld\n", own, static_cast<long long>(RandomMgr::Get().Seed()));
+  for (const auto& [id, entity] : world.EntitiesByID()) line(*entity);
+  for (const auto& bullet : world.BulletList) line(*bullet);
+}
+
 // He helps who has fallen, fights whom he sees, and goes on.
 void Act(WorldMgr& world, Chance& chance, PlayerInput& input) {
   const Player* const hero = world.EntHost();
@@ -191,6 +210,7 @@ void Play(const Battle& battle, std::size_t own, int channel) {
     }
     run.Forget();
     hashes[std::size_t(world.CurTick)] = StateHash(world);
+    if (world.CurTick == shownFrame) Show(own, world);
   };
   for (int tick = 0, busy = 0; tick < frames; ++tick) {
     const bool sends = !inputs.empty() && chance.Below(10) > 0;
