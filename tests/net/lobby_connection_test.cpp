@@ -241,7 +241,7 @@ TEST_F(Lobby, DamagedMessagesAreDroppedAndADamagedStreamIsClosed) {
   Connect();
   const auto code = [](E_MSG_ID id) { return LobbyServer::Frame(id, std::string()); };
   server.Write(LobbyServer::Framed("") + std::string("\xFF\0\0\x01", 4));  // no envelope; a mark of the server's
-  ASSERT_TRUE(Until([&] { return Errors().size() == 2; }));
+  ASSERT_TRUE(Until([&] { return Errors().size() == 3; }));  // neither can be read, and the mark is told of
   server.Write(LobbyServer::Frame(notices, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) + Notice("good"));
   ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
   EXPECT_THAT(Errors(), testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
