@@ -79,8 +79,10 @@ HttpPost::HttpPost(const std::string& url, const std::vector<FormPart>& parts) :
     curl_mime_name(field, part.name.c_str());  // quotes and line breaks are escaped, here and below
     curl_mime_data(field, part.bytes.data(), part.bytes.size());
     if (!part.fileName.empty()) curl_mime_filename(field, part.fileName.c_str());
+    if (!part.type.empty()) curl_mime_type(field, part.type.c_str());
   }
   curl_easy_setopt(request.curl, CURLOPT_MIMEPOST, request.form);
+  curl_easy_setopt(request.curl, CURLOPT_TIMEOUT, 60L);
   curl_multi_add_handle(transfer->multi, request.curl);
 }
 HttpPost::~HttpPost() = default;
@@ -92,6 +94,8 @@ bool HttpPost::IsDone() {
   while (const CURLMsg* message = curl_multi_info_read(transfer->multi, &waiting)) {
     if (message->msg != CURLMSG_DONE) continue;
     transfer->request.Finish(message->data.result);
+    HttpAnswer& answer = transfer->request.answer;
+    if (answer.status >= 400) answer.error = "status " + std::to_string(answer.status);
     transfer->done = true;
   }
   return transfer->done;

@@ -8,7 +8,7 @@
 struct HttpAnswer {
   int status = 0;     // 0: no answer came
   std::string body;   // also of an error status
-  std::string error;  // empty when an answer came
+  std::string error;  // empty when an answer came; of a form also when it was refused
 };
 
 HttpAnswer HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds);  // blocks
@@ -16,9 +16,10 @@ HttpAnswer HttpGet(const std::string& url, const std::vector<std::string>& heade
 struct FormPart {
   std::string name, bytes;
   std::string fileName;  // empty for a plain field
+  std::string type;      // as in "text/plain"; empty: as its file's name has it
 };
 
-// Sends a form. Moves on only while it is asked whether it is done: once a frame.
+// Sends a form, in a minute at most. Moves on only while it is asked whether it is done: once a frame.
 class HttpPost {
  public:
   HttpPost(const std::string& url, const std::vector<FormPart>& parts);
