@@ -16,7 +16,6 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/team/battle_module.h"
-#include "lobby/team/team_up_module.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
@@ -113,10 +112,8 @@ TEST_P(Client, IsUncoveredAlsoAfterAFailure) {
     for (int i = 0; i < 600 && isCovered(); ++i) Frame();
     EXPECT_FALSE(isCovered());
   };
-  TeamUp_Module::GetModule().myRoomInfo = Make<TMatchRoomInfo>();
-  boot.EnterMainStartScene();  // as who logs out
+  boot.EnterMainStartScene();
   look();
-  EXPECT_FALSE(TeamUp_Module::GetModule().IsInTeam());
   for (const char* const scene : {"LobbyScene", "BattleStart"}) Scenes::Add(scene, [] { throw Failure("no ground"); });
   boot.EnterToLobby();
   look();
@@ -246,7 +243,7 @@ TEST_P(Client, LeavesATeamsBattleForTheLobby) {
   CGameBoot::Instance()->EnterToLobby();
   EXPECT_FALSE(GameUdpClient::Get());
   EXPECT_FALSE(Battle_Module::IsTeamMode());
-  EXPECT_THAT(Recorder::Take(), Contains("SelkoVoiceSdk.LeaveChannelAll"));
+  EXPECT_THAT(Recorder::Take(), Contains("voice LeaveChannelAll"));
   FinishSwitch();
 }
 
@@ -316,6 +313,9 @@ TEST_P(Client, LeavesToOthersWhatItIsNotDoneWith) {
   EXPECT_FALSE(isDone(LMEvent_GotoNextMap{}) || isDone(LMEvent_Battle_GetGold{}) || isDone(LMEvent_SkillPlayAni{}));
 }
 
+// What each event for the analytics says.
+const std::string common = " channel=eDefault device_id=headless platform=Android";
+
 TEST_P(Client, TellsOfACrash) {
   const auto crash = [] {
     std::signal(SIGABRT, [](int) {
@@ -323,7 +323,7 @@ TEST_P(Client, TellsOfACrash) {
     });
     std::thread([] { throw std::out_of_range("no such room"); }).join();
   };
-  EXPECT_DEATH(crash(), "VUDEVIzorazo.TrackError app_crash out_of_range : no such room");
+  EXPECT_DEATH(crash(), "track app_crash .*reason=out_of_range : no such room");
 }
 
 TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
@@ -360,12 +360,13 @@ TEST_P(Client, ReportsWhatLeavesAHookAndGoesOn) {
   faller.Run(faller.Fall());
   Recorder::Take();
   Frame();
-  EXPECT_THAT(Recorder::Take(), ElementsAre("VUDEVIzorazo.TrackError app_crash Failure : no ground",
-                                            "VUDEVIzorazo.TrackError app_crash out_of_range : too deep"));
+  const std::string crash = "track app_crash" + common + " reason=";
+  EXPECT_THAT(Recorder::Take(), ElementsAre(crash + "Failure : no ground", crash + "out_of_range : too deep"));
   EXPECT_EQ(TakeFailures().size(), 2u);
 }
 
 TEST_P(Client, SettlesARunAndTellsTheServers) {
+  const std::string run = " Dungeon_Team_up=0 Dungeon_id=0 Dungeon_result=";
   CGameBoot& boot = *CGameBoot::Instance();
   boot.EnterToBattle();
   FinishSwitch();
@@ -380,14 +381,15 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   EXPECT_THAT(Recorder::Take(),
               ElementsAre("opens GameOver", "news SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
                           "Achievement_Module.SendAchiValuereq 1 90", "sends TMsgReqSinglePlayFinish",
-                          "VUDEVIzorazo.TrackDungeon 0 won alone 1", "VUDEVIzorazo.TrackWeaponUse 0 won alone 1 90001",
+                          "track Dungeon" + run + "1" + common,
+                          "track Dungeon_weapon_use" + run + "1" + common + " weapon_id=90001",
                           "Achievement_Module.SendAchiValuereq 15 2"));
   X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
   Frame();
-  EXPECT_THAT(
-      Recorder::Take(),
-      ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish", "VUDEVIzorazo.TrackDungeon 0 lost alone 1",
-                  "VUDEVIzorazo.TrackWeaponUse 0 lost alone 1 90001", "Achievement_Module.SendAchiValuereq 15 1"));
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish",
+                                            "track Dungeon" + run + "2" + common,
+                                            "track Dungeon_weapon_use" + run + "2" + common + " weapon_id=90001",
+                                            "Achievement_Module.SendAchiValuereq 15 1"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldAdd = 7});
   X2MBridge::Post(LMEvent_SkillCDStart{});

@@ -1,13 +1,16 @@
-// Ads that one watches to the end for a reward.
+// The one place where the game asks for a rewarded ad. It keeps one loaded, tells whoever showed it how it ended, and
+// holds what was earned while the lobby server could not be reached until it is there again. Main thread.
 #pragma once
 
 #include <functional>
+#include <string>
+#include <vector>
 
-#include "lobby/requests.h"
-#include "platform/text.h"
+#include "platform/engine/node.h"
 
-enum class QVAdTypeEnum { Reward = 1 };
-enum class AdSituationEnum {  // what for
+enum class QVAdTypeEnum { Splash, Reward, Interstitial, Banner, FixedNative, ExpressNative, Feed };  // as the plugin
+enum class AdPlayState { Suc, Fail };
+enum class AdSituationEnum {  // why the player watches it
   Farm,
   Pasture,
   DIQIFreeRefresh,
@@ -23,14 +26,39 @@ enum class AdSituationEnum {  // what for
   Achievement,
   Default
 };
-enum class AdPlayState { Suc, Fail };
 
-struct RIZeRezeded {
-  // false: none is loaded, and nobody will be called back
-  static void LoadAd(QVAdTypeEnum type) { Requests::Make(Format("RIZeRezeded.LoadAd {0}", int(type))); }
-  static bool ShowAd(const std::function<void(AdPlayState)>& callback, QVAdTypeEnum, AdSituationEnum situation) {
-    Requests::Make(Format("RIZeRezeded.ShowAd {0}", int(situation)));
-    callback(AdPlayState::Suc);  // as on every platform that has none
-    return true;
-  }
+class RIZeRezeded {
+ public:
+  using PlayCallback = std::function<void(AdPlayState)>;
+  static void LoadAd(QVAdTypeEnum adType);  // a window that offers one asks when it opens
+  // Answers whether the callback will come: without a loaded ad the player is told, and may try again. Where there are
+  // no ads, it succeeds at once.
+  static bool ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation);
+  static void ObtainAd(QVAdTypeEnum adType, const std::string& sAdID);
+  static void ReleaseAd(QVAdTypeEnum adType);
+  static void TryResend();  // the server is there again
+  static void Forget();     // the player has gone, and what he earned with him
+
+ private:
+  friend class QVSDKCallback;
+  enum class LoadState { NotStart, Loading, Loaded };
+  static void OnAdLoaded() { CurState = LoadState::Loaded; }
+  static void OnAdLoadFail();
+  static void OnAdPlay(QVAdTypeEnum adType);
+  static void OnAdClick(QVAdTypeEnum adType);
+  static void OnAdReward();
+  static void OnAdClose();
+  static void OnAdPlayFail();
+  static void Report(const PlayCallback& callback);
+
+  static inline LoadState CurState = LoadState::NotStart;
+  static inline PlayCallback AdPlayCb;                 // of the ad that is shown
+  static inline std::vector<PlayCallback> NeedResend;  // earned, and the server does not know
+  static inline AdSituationEnum AdSituation = AdSituationEnum::Default;
+};
+
+// Hears the plugin, on the scene object of its name.
+class QVSDKCallback : public Component {
+  void OnMessage(std::string_view name, std::string_view text) override;
+  static void OnAdResult(std::string_view json);
 };

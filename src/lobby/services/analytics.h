@@ -1,9 +1,15 @@
+// What is told to the makers' analytics, each event always in the same words. It also brings up the ad plugin, which
+// comes with them. Any thread may track.
 #pragma once
 
-#include "lobby/requests.h"
-#include "platform/text.h"
+#include <string>
 
-// What the player pressed in the town.
+#include "platform/date_time.h"
+#include "platform/engine/node.h"
+#include "platform/services/services.h"
+
+enum class QVChannel { eDefault, eFenwold };  // the second one has no ads
+
 enum class QVTrackUITypeEnum {
   Rangeland = 1,
   Farm,
@@ -24,30 +30,54 @@ enum class QVTrackUITypeEnum {
   Xiaofei,
   Diqi
 };
+enum class ReviveType { Ad, LumoCoin, TeamMate };
+enum class QVAdTypeEnum;
+enum class EBattleGuideStep;
 
-struct VUDEVIzorazo {
-  static void TrackUIClick(QVTrackUITypeEnum what) {
-    Requests::Make(Format("VUDEVIzorazo.TrackUIClick {0}", int(what)));
-  }
-  static void TrackLoadOver() { Requests::Make("VUDEVIzorazo.TrackLoadOver"); }
-  static void TrackError(const std::string& event, const std::string& reason) {
-    Requests::Make("VUDEVIzorazo.TrackError " + event + " " + reason);
-  }
-  static void TrackCreateRole(int hero) { Requests::Make(Format("VUDEVIzorazo.TrackCreateRole {0}", hero)); }
-  static void TrackRoleUse(int hero) { Requests::Make(Format("VUDEVIzorazo.TrackRoleUse {0}", hero)); }
-  static void TrackDungeon(int map, bool won, bool team, int count) {
-    Requests::Make("VUDEVIzorazo.TrackDungeon " + Run(map, won, team, count));
-  }
-  static void TrackWeaponUse(int map, bool won, bool team, int count, int weapon) {
-    Requests::Make(Format("VUDEVIzorazo.TrackWeaponUse {0} {1}", Run(map, won, team, count), weapon));
-  }
-  static void TrackDungeonOutput(int item, int count) {
-    Requests::Make(Format("VUDEVIzorazo.TrackDungeonOutput {0} {1}", item, count));
-  }
-  static void TrackDeath(const std::string& hero) { Requests::Make("VUDEVIzorazo.TrackDeath " + hero); }
-  static void TrackRevive(const std::string& way) { Requests::Make("VUDEVIzorazo.TrackRevive " + way); }
-  static std::string Run(int map, bool won, bool team, int count) {
-    return Format("{0} {1} {2} {3}", map, won ? "won" : "lost", team ? "team" : "alone", count);
-  }
-  static void OnQuitApp() { Requests::Make("VUDEVIzorazo.OnQuitApp"); }
+class VUDEVIzorazo : public Component {
+ public:
+  static VUDEVIzorazo* Instance() { return instance.Get(); }
+  QVChannel Channel = QVChannel::eDefault;  // of the build
+  static inline std::string ADID_VIDEO;     // the placement of rewarded ads, a setting of whoever runs them
+
+  // --- ads. Nothing happens on a channel without them
+  static void ObtainAd(int iAdType, const std::string& sAdID);
+  static void LoadAd(int iAdType);
+  static void ShowAd(int iAdType);
+  static void ReleaseAd(int iAdType);
+  static bool IsChannelHasAd();
+
+  // --- analytics. Nothing is told in the editor and on the Windows player
+  using Properties = Analytics::Properties;
+  static void Track(const std::string& event, Properties properties, const std::string& appId = "");
+  static void LoginAnalytics(const std::string& account, const std::string& appId);
+  static void LogoutAnalytics();
+  static void TrackRegistTime(DateTime time);
+  static std::string GetAndroiIMEI();  // the device, as analytics know it
+  static void FlushTrack(const std::string& appId = "");
+
+  static void TrackError(const std::string& event, const std::string& reason);
+  static void TrackLoadOver();
+  static void TrackCreateRole(int hero);
+  static void TrackEnterMain();
+  static void TrackAd(const std::string& event, QVAdTypeEnum type, const std::string& situation);
+  static void TrackGuide(EBattleGuideStep step);
+  static void TrackUIClick(QVTrackUITypeEnum where);
+  static void TrackRoleUse(int hero);
+  static void TrackRevive(ReviveType way);
+  static void TrackDeath(const std::string& hero);
+  static void TrackDungeon(int map, bool won, bool team, int members);
+  static void TrackWeaponUse(int map, bool won, bool team, int members, int weapon);
+  static void TrackDungeonOutput(int item, int count);
+  static void OnQuitApp();
+
+ private:
+  void Awake() override;
+  void Start() override;
+  static bool IsTold();
+
+  static inline Weak<VUDEVIzorazo> instance;
+  static inline std::atomic<QVChannel> channel = QVChannel::eDefault;
+  static inline bool SDKInited = false;  // the game's start was told, and its end not yet
+  static inline int64_t GameStartTime = 0;
 };

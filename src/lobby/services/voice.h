@@ -1,9 +1,64 @@
+// The door to voice chat: the channel of the player's team, and whether he speaks and hears. Main thread.
 #pragma once
 
-#include "lobby/requests.h"
+#include <string>
 
-struct SelkoVoiceSdk {
-  static void SetCallBack() { Requests::Make("SelkoVoiceSdk.SetCallBack"); }
-  static void InitVoiceSdk() { Requests::Make("SelkoVoiceSdk.InitVoiceSdk"); }
-  static void LeaveChannelAll() { Requests::Make("SelkoVoiceSdk.LeaveChannelAll"); }
+#include "platform/engine/animator.h"
+#include "platform/engine/children.h"
+#include "platform/engine/widgets.h"
+
+class SelkoVoiceSdk : public Component {
+ public:
+  static SelkoVoiceSdk& GetInstance();
+  static inline std::string strAPPKey, strAPPSecret, strApiKey;  // settings of whoever runs the service
+
+  static void SetCallBack();
+  static void InitVoiceSdk();
+  static void JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID);
+  static void LeaveChannelAll();
+  static void SetOutputToSpeaker(bool on);
+  static void SetVolume(int percent);
+  static int GetVolume();
+  static bool GetMicrophoneMute();
+  static bool GetSpeakerMute();
+
+  static bool MicrophoneState() { return microphoneMute; }  // true while it is muted, as is the next one
+  static bool SpeakerState() { return speakerMute; }
+  static void SetMicrophoneState(bool mute);
+  static void SetSpeakerState(bool mute);
+
+ private:
+  void Awake() override { instance = this; }
+  void OnDestroy() override;
+  void OnMessage(std::string_view name, std::string_view text) override;
+  static void OnEvent(std::string_view text);
+  static void OnSelkoError(int errorCode);
+
+  static inline Weak<SelkoVoiceSdk> instance;
+  static inline bool microphoneMute = true, speakerMute = false;
+};
+
+// Both buttons, in the windows that carry them.
+class VoiceOpratePanel : public Component {
+ public:
+  void Refresh();              // on "On_Voice_State_Chane"
+  void ShowSpeaking(bool on);  // somebody speaks
+
+ private:
+  void Awake() override;
+  void Start() override;
+  void OnSpeaker();
+  void OnMicrophone();
+
+  struct MuteButton : Component {
+    Child<Button> button{this, ""};
+    Child<Node> enable{this, "Enable"}, disable{this, "DisAble"};
+    void Show(bool mute) {
+      enable->SetActive(!mute);
+      disable->SetActive(mute);
+    }
+  };
+  Child<MuteButton> Btn_Speaker{this, "Btn_Speaker"}, Btn_Microphone{this, "Btn_Microphone"};
+  Child<Animator> animator_Speaker{this, "animator_Speaker"};
+  Child<Image> image_1{this, "image_1"}, image_2{this, "image_2"};
 };

@@ -372,6 +372,7 @@ void ListScenes() {
     Node& root = Node::Create("ObjRoot");
     root.Add<CGameBoot>();
     root.Add<ShowFPS>();
+    root.Add<VUDEVIzorazo>();
     BuildScreen();
     BuildSound();
     Node& network = Node::Create("NetWorkMgr");

@@ -109,7 +109,7 @@ bool PlayerView::OnEventDead(const LMEvent_PlayerDead& evt) {
 bool PlayerView::OnShowRevive(const LMEvent_PlayerRevive& evt) {
   if (evt.entityID != EntID) return false;
   SetReviveSlider(evt.progress.ToFloat(), evt.bStart, evt.bEnd);
-  if (IsSelf && evt.bEnd) VUDEVIzorazo::TrackRevive("TeamMate");
+  if (IsSelf && evt.bEnd) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
   return true;
 }
 

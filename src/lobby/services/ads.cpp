@@ -1,0 +1,121 @@
+#include "lobby/services/ads.h"
+
+#include <nlohmann/json.hpp>
+#include <utility>
+
+#include "core/log/diagnostic.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/services/analytics.h"
+#include "net/qv_network.h"
+#include "ui/texts/float_tips.h"
+
+static const char* Label(AdSituationEnum situation) {
+  constexpr const char* labels[] = {"农场一键收割双倍奖励",
+                                    "农场收割双倍奖励",
+                                    "蒂奇商店免费刷新",
+                                    "蒂奇商店免费购买",
+                                    "免费获取物品",
+                                    "免费获取技能",
+                                    "每日签到双倍奖励",
+                                    "看广告复活",
+                                    "广告商店",
+                                    "悬赏任务",
+                                    "游戏结束",
+                                    "技能选择",
+                                    "成就",
+                                    "默认"};
+  return labels[int(situation)];
+}
+
+void RIZeRezeded::LoadAd(QVAdTypeEnum adType) {
+  if (!VUDEVIzorazo::Instance() || !VUDEVIzorazo::IsChannelHasAd()) return;
+  CurState = LoadState::Loading;
+  VUDEVIzorazo::LoadAd(int(adType));
+}
+
+bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation) {
+  if (!VUDEVIzorazo::Instance()) return false;
+  if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
+  AdSituation = situation;
+  if (CurState == LoadState::Loaded) {
+    AdPlayCb = std::move(adPlayCb);
+    VUDEVIzorazo::ShowAd(int(adType));
+    return true;
+  }
+  FloatTipsManager::Show("广告加载失败");
+  VUDEVIzorazo::TrackAd("ad_show_failed", adType, Label(situation));
+  LoadAd(QVAdTypeEnum::Reward);
+  return false;
+}
+
+void RIZeRezeded::ObtainAd(QVAdTypeEnum adType, const std::string& sAdID) {
+  VUDEVIzorazo::ObtainAd(int(adType), sAdID);
+}
+void RIZeRezeded::ReleaseAd(QVAdTypeEnum adType) { VUDEVIzorazo::ReleaseAd(int(adType)); }
+
+// --- the plugin's answers
+
+void RIZeRezeded::OnAdLoadFail() {
+  if (CurState == LoadState::Loading) CurState = LoadState::NotStart;
+}
+void RIZeRezeded::OnAdPlay(QVAdTypeEnum adType) { VUDEVIzorazo::TrackAd("ad_show", adType, Label(AdSituation)); }
+void RIZeRezeded::OnAdClick(QVAdTypeEnum adType) { VUDEVIzorazo::TrackAd("ad_click", adType, Label(AdSituation)); }
+
+void RIZeRezeded::Report(const PlayCallback& callback) {
+  constexpr int watchedAds = 19;
+  Achievement_Module::SendAchiValuereq(watchedAds, 1);
+  callback(AdPlayState::Suc);
+}
+
+void RIZeRezeded::OnAdReward() {
+  LoadAd(QVAdTypeEnum::Reward);  // whatever becomes of the reward
+  const PlayCallback callback = std::exchange(AdPlayCb, nullptr);
+  if (!callback) return;
+  if (NetWorkMgr::IsConnected())
+    Report(callback);
+  else
+    NeedResend.push_back(callback);
+}
+
+// After a reward nobody waits any more.
+void RIZeRezeded::OnAdClose() {
+  LoadAd(QVAdTypeEnum::Reward);
+  if (const PlayCallback callback = std::exchange(AdPlayCb, nullptr)) callback(AdPlayState::Fail);
+}
+void RIZeRezeded::OnAdPlayFail() { OnAdClose(); }
+
+void RIZeRezeded::TryResend() {
+  for (const PlayCallback& callback : std::exchange(NeedResend, {})) {
+    try {
+      Report(callback);
+    } catch (...) { ReportFailure("reward of an ad"); }
+  }
+}
+
+void RIZeRezeded::Forget() {
+  AdPlayCb = nullptr;
+  NeedResend.clear();
+}
+
+void QVSDKCallback::OnMessage(std::string_view name, std::string_view text) {
+  if (name == "OnAdResult") OnAdResult(text);
+}
+
+void QVSDKCallback::OnAdResult(std::string_view json) {
+  if (json.empty()) return Diagnostic::Error("[QVSDKCallback] ParseJsonData jsonStr is empty");
+  const auto answer = nlohmann::json::parse(json, nullptr, false);
+  const auto type = answer.is_object() ? answer.find("ResultType") : answer.end();
+  if (type == answer.end() || !type->is_string()) return Diagnostic::Error("[QVSDKCallback] no answer");
+  const std::string& result = type->get_ref<const std::string&>();
+  const auto kind = answer.find("AdType");
+  const bool known =
+      kind != answer.end() && kind->is_number_integer() && kind->get<int>() >= 0 && kind->get<int>() <= 6;
+  const auto adType = known ? QVAdTypeEnum(kind->get<int>()) : QVAdTypeEnum::Reward;
+  if (result == "1") RIZeRezeded::OnAdPlay(adType);
+  if (result == "2") RIZeRezeded::OnAdClick(adType);
+  if (result == "3") RIZeRezeded::OnAdClose();
+  if (result == "4") RIZeRezeded::OnAdReward();
+  if (result == "5") RIZeRezeded::OnAdLoaded();
+  if (result == "6") RIZeRezeded::OnAdLoadFail();
+  if (result == "7") RIZeRezeded::OnAdPlayFail();
+}

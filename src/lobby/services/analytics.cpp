@@ -1,0 +1,157 @@
+#include "lobby/services/analytics.h"
+
+#include <utility>
+
+#include "battle/world/battle_run.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "core/config/platform_choose.h"
+#include "lobby/requests.h"
+#include "lobby/services/ads.h"
+#include "platform/clock.h"
+#include "platform/date_time.h"
+
+using Properties = VUDEVIzorazo::Properties;
+
+// --- start and end
+
+void VUDEVIzorazo::Awake() {
+  HeadlessServices::note = Requests::Make;
+  instance = this;
+  channel = Channel;
+  if (channel != QVChannel::eDefault) return;
+  constexpr const char* answers = "QVSDKCallback";
+  Node::Create("QVSDK", &GetNode());
+  Node::Create(answers, &GetNode()).Add<QVSDKCallback>();
+  Services::ads->Init(answers);
+  ObtainAd(int(QVAdTypeEnum::Reward), ADID_VIDEO);
+}
+
+static std::string ChannelName(QVChannel channel) { return channel == QVChannel::eDefault ? "eDefault" : "eFenwold"; }
+
+void VUDEVIzorazo::Start() {
+  GameStartTime = Clock::Get().Monotonic();
+  Track("game_start", {});
+  Track("Loading_funnel", {{"sdk", 1}});
+  if (IsTold()) {
+    Services::analytics->SetUserOnce({{"channel", ChannelName(channel)}});
+    Services::analytics->SetUserOnce({{"is_shared", false}});
+    Services::analytics->SetUser({{"last_game_start_time", DateTime::Now().ToString("yyyy-MM-dd HH:mm:ss")}});
+    Services::analytics->EnableAutoTrack();
+  }
+  SDKInited = true;
+}
+
+void VUDEVIzorazo::OnQuitApp() {
+  if (!std::exchange(SDKInited, false)) return;
+  Track("game_end", {{"online_time", (Clock::Get().Monotonic() - GameStartTime) / 1'000'000}});
+  FlushTrack();
+}
+
+// --- ads
+
+bool VUDEVIzorazo::IsChannelHasAd() { return PlatformChoose::IsAndroidPlatform(); }
+
+static bool HasPlugin() {
+  const auto* const bridge = VUDEVIzorazo::Instance();
+  return bridge && bridge->Channel == QVChannel::eDefault;
+}
+void VUDEVIzorazo::ObtainAd(int iAdType, const std::string& sAdID) {
+  if (HasPlugin()) Services::ads->ObtainAd(iAdType, sAdID);
+}
+void VUDEVIzorazo::LoadAd(int iAdType) {
+  if (HasPlugin()) Services::ads->LoadAd(iAdType);
+}
+void VUDEVIzorazo::ShowAd(int iAdType) {
+  if (HasPlugin()) Services::ads->ShowAd(iAdType);
+}
+void VUDEVIzorazo::ReleaseAd(int iAdType) {
+  if (HasPlugin()) Services::ads->ReleaseAd(iAdType);
+}
+
+// --- analytics
+
+bool VUDEVIzorazo::IsTold() { return !PlatformChoose::IsEditorPlatform() && !PlatformChoose::IsWinPlatform(); }
+
+void VUDEVIzorazo::Track(const std::string& event, Properties properties, const std::string& appId) {
+  if (!IsTold()) return;
+  properties["channel"] = ChannelName(channel);
+  properties["platform"] = PlatformChoose::WhichPlatform();
+  properties["device_id"] = Services::analytics->DeviceId();
+  Services::analytics->Track(event, properties, appId);
+}
+
+void VUDEVIzorazo::LoginAnalytics(const std::string& account, const std::string& appId) {
+  if (IsTold()) Services::analytics->Login(account, appId);
+}
+void VUDEVIzorazo::LogoutAnalytics() {
+  if (IsTold()) Services::analytics->Logout();
+}
+void VUDEVIzorazo::TrackRegistTime(DateTime time) {
+  if (IsTold()) Services::analytics->SetUserOnce({{"registered_time", time.ToString("yyyy-MM-dd HH:mm:ss")}});
+}
+std::string VUDEVIzorazo::GetAndroiIMEI() { return IsTold() ? Services::analytics->DeviceId() : ""; }
+void VUDEVIzorazo::FlushTrack(const std::string& appId) {
+  if (IsTold()) Services::analytics->Flush(appId);
+}
+
+void VUDEVIzorazo::TrackError(const std::string& event, const std::string& reason) {
+  Track(event, {{"reason", reason}});
+}
+void VUDEVIzorazo::TrackLoadOver() { Track("Loading_funnel", {{"loading", 1}}); }
+void VUDEVIzorazo::TrackCreateRole(int hero) { Track("Loading_funnel", {{"roles", hero}}); }
+void VUDEVIzorazo::TrackEnterMain() { Track("Loading_funnel", {{"Main_interface", 1}}); }
+
+void VUDEVIzorazo::TrackAd(const std::string& event, QVAdTypeEnum type, const std::string& situation) {
+  constexpr const char* names[] = {"Splash",      "Reward",        "Interstitial", "Banner",
+                                   "FixedNative", "ExpressNative", "Feed"};
+  Track(event, {{"ad_type", names[int(type)]}, {"ad_situation", situation}});
+}
+
+void VUDEVIzorazo::TrackGuide(EBattleGuideStep step) {
+  const auto name = [&] {
+    switch (step) {
+      case EBattleGuideStep::EGuide_ControlJoyStick: return "EGuide_ControlJoyStick";
+      case EBattleGuideStep::EGuide_Aattack: return "EGuide_Aattack";
+      case EBattleGuideStep::EGuide_Skill: return "EGuide_Skill";
+      case EBattleGuideStep::EGuide_Finish: return "EGuide_Finish";
+      case EBattleGuideStep::EGuide_PickAxe: return "EGuide_PickAxe";
+    }
+    return "";
+  };
+  Track("guide", {{"guide_id", int(step)}, {"guide_desc", name()}});
+}
+
+void VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum where) {
+  constexpr const char* names[] = {"牧场",       "农场",   "仓库", "悬赏公告", "食物制造台", "武器制造台",
+                                   "工具制造台", "商店",   "成就", "图腾",     "好友",       "副本入口",
+                                   "兔美美",     "旅行者", "胖哒", "慕斯",     "墨家小飞",   "黑胡子蒂奇"};
+  Track("ui_click", {{"ui_name", names[int(where) - 1]}});
+}
+
+void VUDEVIzorazo::TrackRoleUse(int hero) {
+  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(hero);
+  Track("Role_use", {{"Role_type", row ? std::string(row->sName) : std::to_string(hero)}});
+}
+
+void VUDEVIzorazo::TrackRevive(ReviveType way) {
+  constexpr const char* names[] = {"看广告复活", "卢莫豆复活", "队友救助"};
+  Track("resurrection", {{"resurrection_type", names[int(way)]}});
+}
+
+void VUDEVIzorazo::TrackDeath(const std::string& hero) { Track("death", {{"death_type", hero}}); }
+
+static Properties Dungeon(int map, bool won, bool team, int members) {
+  return {{"Dungeon_id", map}, {"Dungeon_result", won ? 1 : 2}, {"Dungeon_Team_up", team ? members : 0}};
+}
+void VUDEVIzorazo::TrackDungeon(int map, bool won, bool team, int members) {
+  Track("Dungeon", Dungeon(map, won, team, members));
+}
+void VUDEVIzorazo::TrackWeaponUse(int map, bool won, bool team, int members, int weapon) {
+  Properties properties = Dungeon(map, won, team, members);
+  properties["weapon_id"] = weapon;
+  Track("Dungeon_weapon_use", std::move(properties));
+}
+void VUDEVIzorazo::TrackDungeonOutput(int item, int count) {
+  Track("Dungeon_output", {{"item_id", item}, {"item_get_amount", count}});
+}

@@ -1,0 +1,111 @@
+#include "lobby/services/voice.h"
+
+#include "core/config/build.h"
+#include "core/log/diagnostic.h"
+#include "platform/services/services.h"
+#include "platform/text.h"
+#include "shell/app/game_boot.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
+
+SelkoVoiceSdk& SelkoVoiceSdk::GetInstance() {
+  return instance ? *instance : CGameBoot::Instance()->GetNode().Add<SelkoVoiceSdk>();
+}
+
+void SelkoVoiceSdk::OnSelkoError(int errorCode) {
+  if (errorCode != 0 && !Build::IsEditor) Diagnostic::Error("【SelkoVoiceSdk 】OnSelkoError errorCode:{0}", errorCode);
+}
+
+void SelkoVoiceSdk::SetCallBack() { OnSelkoError(Services::voice->SetCallBack(GetInstance().GetNode().name)); }
+void SelkoVoiceSdk::InitVoiceSdk() {
+  constexpr int defaultRegion = 10001;
+  OnSelkoError(Services::voice->Init(strAPPKey, strAPPSecret, defaultRegion, ""));
+}
+
+void SelkoVoiceSdk::JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID) {
+  constexpr int freeTalker = 1;
+  const int code = Services::voice->JoinChannel(sUseId, strChannelID, freeTalker, false);
+  if (code != 0) return OnSelkoError(code);
+  OnSelkoError(Services::voice->SetVadCallbackEnabled(true));
+}
+
+void SelkoVoiceSdk::LeaveChannelAll() { OnSelkoError(Services::voice->LeaveChannelAll()); }
+void SelkoVoiceSdk::SetOutputToSpeaker(bool on) { OnSelkoError(Services::voice->SetOutputToSpeaker(on)); }
+void SelkoVoiceSdk::SetVolume(int percent) { OnSelkoError(Services::voice->SetVolume(percent)); }
+int SelkoVoiceSdk::GetVolume() { return Services::voice->Volume(); }
+bool SelkoVoiceSdk::GetMicrophoneMute() { return Services::voice->IsMicrophoneMute(); }
+bool SelkoVoiceSdk::GetSpeakerMute() { return Services::voice->IsSpeakerMute(); }
+
+void SelkoVoiceSdk::SetMicrophoneState(bool mute) {
+  microphoneMute = mute;
+  Services::voice->MuteMicrophone(mute);
+}
+void SelkoVoiceSdk::SetSpeakerState(bool mute) {
+  speakerMute = mute;
+  Services::voice->MuteSpeaker(mute);
+}
+
+void SelkoVoiceSdk::OnDestroy() {
+  LeaveChannelAll();
+  OnSelkoError(Services::voice->UnInit());
+}
+
+void SelkoVoiceSdk::OnMessage(std::string_view name, std::string_view text) {
+  if (name == "OnEvent") OnEvent(text);
+}
+
+// Its code, an error's, the channel, and more that depends on it.
+void SelkoVoiceSdk::OnEvent(std::string_view text) {
+  enum { Joined = 2, SpeakStart = 20, SpeakEnd = 21, MicrophoneOn = 29, SpeakerOn = 31 };
+  const auto fields = Split(text, ',');
+  const auto event = fields.size() < 4 ? std::nullopt : ParseInt(fields[0]);
+  if (!event) throw Failure("no event of the voice chat: " + std::string(text));
+  switch (*event) {
+    case Joined: return SetMicrophoneState(false);
+    case SpeakStart: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_Start);
+    case SpeakEnd: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_End);
+    case MicrophoneOn:
+      SetSpeakerState(false);
+      return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_Voice_State_Chane);
+    case SpeakerOn: return SetVolume(70);
+    default: return;
+  }
+}
+
+// --- the buttons
+
+void VoiceOpratePanel::Awake() {
+  Btn_Microphone->button->onClick = [this] { OnMicrophone(); };
+  Btn_Speaker->button->onClick = [this] { OnSpeaker(); };
+}
+
+void VoiceOpratePanel::Start() {
+  Refresh();
+  ShowSpeaking(false);
+}
+
+void VoiceOpratePanel::Refresh() {
+  Btn_Speaker->Show(SelkoVoiceSdk::SpeakerState());
+  Btn_Microphone->Show(SelkoVoiceSdk::MicrophoneState());
+}
+
+void VoiceOpratePanel::ShowSpeaking(bool on) {
+  animator_Speaker->SetEnabled(on);
+  if (on) animator_Speaker->Play("VoiceSpeak");
+  image_1->GetNode().SetActive(on);
+  image_2->GetNode().SetActive(on);
+}
+
+// Who hears nobody is heard by nobody.
+void VoiceOpratePanel::OnSpeaker() {
+  SelkoVoiceSdk::SetSpeakerState(!SelkoVoiceSdk::SpeakerState());
+  if (SelkoVoiceSdk::SpeakerState() && !SelkoVoiceSdk::MicrophoneState()) OnMicrophone();
+  Refresh();
+}
+
+void VoiceOpratePanel::OnMicrophone() {
+  if (SelkoVoiceSdk::MicrophoneState() && SelkoVoiceSdk::SpeakerState())
+    return FloatTipsManager::ShowImmediately("请先点击小喇叭按钮开启语音聊天!", "", 1.5f);
+  SelkoVoiceSdk::SetMicrophoneState(!SelkoVoiceSdk::MicrophoneState());
+  Refresh();
+}

@@ -1,0 +1,122 @@
+#include <gmock/gmock.h>
+
+#include "core/config/build.h"
+#include "lobby/services/ads.h"
+#include "lobby/services/analytics.h"
+#include "lobby/services/voice.h"
+#include "support/lobby_test.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+namespace {
+
+struct ServicesTest : LobbyTest {
+  ~ServicesTest() override {
+    Build::platform = Build::Platform::Android;
+    HeadlessServices::whenLoaded = {"5"};
+    HeadlessServices::whenShown = {"1", "4", "3"};
+    HeadlessServices::voiceCode = 0;
+    RIZeRezeded::Forget();
+  }
+  void Load() {
+    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+    Frames();
+  }
+  void Frames() {
+    for (int i = 0; i < 5; ++i) Frame();
+  }
+  bool Show(const std::string& name) {
+    return RIZeRezeded::ShowAd(
+        [this, name](AdPlayState state) { heard.push_back(name + (state == AdPlayState::Suc ? " pays" : " fails")); },
+        QVAdTypeEnum::Reward, AdSituationEnum::Shop);
+  }
+  std::vector<std::string> Take() { return std::exchange(heard, {}); }
+  std::vector<std::string> heard;
+};
+
+struct VoiceButtons : Component {
+  Child<VoiceOpratePanel> panel{this, "panel"};
+};
+
+}  // namespace
+
+TEST_F(ServicesTest, AnAdPaysOnceAndAnotherIsLoaded) {
+  HeadlessServices::whenLoaded = {"6"};
+  Load();
+  EXPECT_FALSE(Show("early"));
+  EXPECT_THAT(hand.Read(), Contains("广告加载失败"));
+  HeadlessServices::whenLoaded = {"5"};
+  Load();
+  Requests::Take();
+  EXPECT_TRUE(Show("a"));
+  EXPECT_THAT(Take(), IsEmpty());  // he still watches it
+  Frames();
+  EXPECT_THAT(Take(), ElementsAre("a pays"));
+  EXPECT_THAT(Requests::Take(), Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));
+  for (const auto& [answers, end] : std::initializer_list<std::pair<std::vector<std::string>, const char*>>{
+           {{"1", "3"}, "b fails"}, {{"7"}, "b fails"}, {{"1", "2", "4", "3"}, "b pays"}}) {
+    HeadlessServices::whenShown = answers;
+    EXPECT_TRUE(Show("b"));
+    Frames();
+    EXPECT_THAT(Take(), ElementsAre(end));
+  }
+}
+
+TEST_F(ServicesTest, TwoAdsThatPaidOffLinePayOnceEachAfterTheReturn) {
+  Load();
+  server.Close();
+  Frames();
+  for (const char* const name : {"a", "b"}) {
+    EXPECT_TRUE(Show(name));
+    Frames();
+  }
+  EXPECT_THAT(Take(), IsEmpty());
+  RIZeRezeded::TryResend();
+  RIZeRezeded::TryResend();
+  EXPECT_THAT(Take(), ElementsAre("a pays", "b pays"));
+  Build::platform = Build::Platform::IOS;  // without ads
+  EXPECT_TRUE(Show("c"));
+  EXPECT_THAT(Take(), ElementsAre("c pays"));
+}
+
+TEST_F(ServicesTest, DamagedAnswersOfThePluginAreReported) {
+  ErrorLog errors;
+  Node& plugin = *Node::Find("ObjRoot/QVSDKCallback");
+  for (const char* const answer : {"", "{", "[]", "{}", "{\"ResultType\":4}", "{\"ResultType\":\"9\"}"})
+    plugin.SendMessage("OnAdResult", answer);
+  EXPECT_EQ(errors.Take().size(), 5u);
+  Load();
+  EXPECT_TRUE(Show("a"));
+  Frames();
+  EXPECT_THAT(Take(), ElementsAre("a pays"));
+}
+
+TEST_F(ServicesTest, AVoiceChannelOpensTheMicrophoneAndBothButtonsMute) {
+  VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
+  Frame();
+  SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
+  Frames();
+  EXPECT_FALSE(SelkoVoiceSdk::MicrophoneState());
+  panel.Refresh();
+  const auto press = [&](const char* button) {
+    hand.Press(panel.GetNode().Child(button));
+    return std::pair(SelkoVoiceSdk::MicrophoneState(), SelkoVoiceSdk::SpeakerState());
+  };
+  EXPECT_EQ(press("Btn_Speaker"), std::pair(true, true));  // who hears nobody is heard by nobody
+  EXPECT_EQ(press("Btn_Microphone"), std::pair(true, true));
+  EXPECT_THAT(hand.Read(), Contains("请先点击小喇叭按钮开启语音聊天!"));
+  EXPECT_EQ(press("Btn_Speaker"), std::pair(true, false));
+  EXPECT_EQ(press("Btn_Microphone"), std::pair(false, false));
+  Requests::Take();
+  SelkoVoiceSdk::LeaveChannelAll();
+  EXPECT_THAT(Requests::Take(), ElementsAre("voice LeaveChannelAll"));
+
+  HeadlessServices::voiceCode = 7;
+  ErrorLog errors;
+  SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
+  EXPECT_THAT(errors.Take(), ElementsAre("【SelkoVoiceSdk 】OnSelkoError errorCode:7"));
+}
