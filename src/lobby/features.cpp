@@ -3,7 +3,12 @@
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bag/player_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/login/login_module.h"
+#include "lobby/real_name/real_name_module.h"
+#include "lobby/shop/shop_module.h"
 #include "lobby/team/team_up_module.h"
+#include "proto/enums.h"
 #include "ui/windows/windows.h"
 #include "view/entity_templates.h"
 #include "view/model_mask.h"
@@ -26,9 +31,20 @@ void ListWindows() {
   ListEntityTemplates();
 }
 
+// In this order: heroes, the team's room, warehouse, bag, museum, workshops, friends, real name, pasture, day tasks,
+// activities, ads, shop. Each feature adds its line.
+void SendFirstQueries() {
+  RoleEditing_Module::GetModule().SendGetAllRoleReq();
+  BackPack_Module::GetModule().SendPropAllDataReq();
+  RealName_Module::GetModule().SendQueryRealNameInfo();
+  Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+}
+
 void CreateFirstModules() {
   TeamUp_Module::GetModule();
   Player_Module::GetModule();
   BackPack_Module::GetModule();
   Neutral_Module::GetModule();
+  Login_Module::GetModule();
+  RealName_Module::GetModule();
 }

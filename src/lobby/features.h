@@ -2,4 +2,5 @@
 #pragma once
 
 void ListWindows();         // their classes, before the first one opens
+void SendFirstQueries();    // to the lobby server, after each login
 void CreateFirstModules();  // those that hear the servers from the first window on

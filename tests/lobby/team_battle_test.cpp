@@ -346,7 +346,9 @@ TEST_P(TeamBattle, WhoHasLeftHearsNoMoreOfItsServer) {
   EnterRoom(4);
   EnterBattle();
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  CGameBoot::Instance()->EnterMainStartScene();  // logs out
+  Login_Module::GetModule().LogOut();
+  Pass(3);
+  Hand([this] { Frame(); }).Press("确定");  // he has been told
   isQuiet();
 }
 

@@ -25,7 +25,7 @@
 #include "support/config.h"
 #include "support/failures.h"
 
-// Plays on the account of that number, without a login.
+// Plays on the account of that number, without a login; 0: he stands before the login.
 class LobbyPlayer {
  public:
   LobbyPlayer(int port, int64_t uin, std::function<void()> settle, eDemoThreadMode threads = eDemoThreadMode::LMN)
@@ -39,6 +39,7 @@ class LobbyPlayer {
     Scenes::Load("Boot");
     Frame(), Frame();
     RecordFailures();
+    if (uin == 0) return;
     Login_Module::Uin = uin;
     NetWorkMgr::Instance()->ConnectedToServer(true, false);
     while (!NetWorkMgr::IsConnected()) Frame();
@@ -75,11 +76,11 @@ class LobbyPlayer {
 
 class LobbyTest : public testing::Test {
  protected:
-  LobbyTest() { ListAnswers(server); }
+  explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.Settle(); }) { ListAnswers(server); }
   void Frame(double seconds = 0.016) { player.Frame(seconds); }
   void Pass(double seconds) { player.Pass(seconds); }
 
   LobbyServer server;
-  LobbyPlayer player{server.port, 77, [this] { server.Settle(); }};
+  LobbyPlayer player;
   Hand hand{[this] { Frame(); }};
 };

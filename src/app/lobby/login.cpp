@@ -5,6 +5,7 @@
 
 #include "app/lobby/lobby_server.h"
 #include "core/time/time_util.h"
+#include "platform/failure.h"
 #include "platform/text.h"
 #include "proto/account.h"
 #include "proto/role.h"
@@ -18,6 +19,7 @@ struct Identity {  // of one account
   std::string name, password, nick;
   int64_t registered = 0;  // Unix seconds
   std::array<int, 3> steps{};
+  int ageStatus = 0;  // 0: nobody has checked
 };
 
 struct Names {  // of all accounts
@@ -128,6 +130,21 @@ void OnNotices(LobbyClient& client, const TMsgReqSysNotices&) {  // nothing is n
   client.Answer(E_MSG_ID_SYS_NOTICES, Make<TMsgResSysNotices>());
 }
 
+// --- who he is
+
+void OnVerify(LobbyClient& client, const TMsgReqAntiAuthentication& request) {
+  Identity& identity = client.Account().Keeps<Identity>();
+  if (request.sIdCard.empty()) return client.Refuse(E_MSG_ID_ANTI_AUTHENTICATION, E_SVR_RET_ERR_INVALIDPARAM);
+  identity.ageStatus = request.iAgeStatus;
+  client.Answer(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
+}
+
+void OnQueryRealName(LobbyClient& client, const TMsgReqQueryRealNameAuth&) {
+  const auto reply = Make<TMsgResQueryRealNameAuth>();
+  reply->iAgeStatus = client.Account().Keeps<Identity>().ageStatus;
+  client.Answer(E_MSG_ID_QUERY_REAL_NAME_AUTH, reply);
+}
+
 // --- first steps
 
 void OnSetStep(LobbyClient& client, const TSetNewbieStepReq& request) {
@@ -169,6 +186,14 @@ void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // for statistics
 
 }  // namespace
 
+// For players who have played before.
+void SkipFirstSteps(LobbyServer& server, const std::string& account) {
+  const auto& uins = server.Keeps<Names>().uins;
+  const auto uin = uins.find(account);
+  if (uin == uins.end()) throw Failure("no account " + account);
+  server.Account(uin->second).Keeps<Identity>().steps = {1, 1, 1};
+}
+
 void ListLogin(LobbyServer& server) {
   server.On(E_MSG_ID_HELLO, OnHello);
   server.On(E_MSG_ID_REGISTRY_BY_NAME, OnRegister);
@@ -186,4 +211,9 @@ void ListFirstSteps(LobbyServer& server) {
   server.On(E_MSG_ID_MODIFY_NICK, OnNick);
   server.On(E_MSG_ID_GET_RECOMMAND_NAME, OnRecommend);
   server.On(E_MSG_ID_REPORT_NEW_PLAYER, OnReport);
+}
+
+void ListRealName(LobbyServer& server) {
+  server.On(E_MSG_ID_ANTI_AUTHENTICATION, OnVerify);
+  server.On(E_MSG_ID_QUERY_REAL_NAME_AUTH, OnQueryRealName);
 }

@@ -1,17 +1,93 @@
-// Who is logged in.
+// Who plays: from a typed account into the game, back in after a lost connection, and out again.
 #pragma once
 
 #include <atomic>
-#include <cstdint>
+#include <functional>
 #include <string>
 
-struct Login_Module {
-  static inline std::atomic<int64_t> Uin = 0;  // of the account, 0 before the login
-  static inline std::string OpenId;
-  static inline int ZoneId = 0;
-  static inline int serverDelay = 0;  // seconds by which the server's clock is ahead
+#include "lobby/login/login_accounts.h"
+#include "lobby/module.h"
+#include "net/network_state_handler.h"
+#include "platform/date_time.h"
+#include "platform/engine/routine.h"
+#include "proto/account.h"
+#include "proto/role.h"
+#include "proto/zone.h"
+
+// How far the login is. The hellos go by it, too.
+struct Login_Control {
+  static inline bool IsLogined = false;         // from the first entry into the game until the log-out
+  static inline bool IsReconnLogining = false;  // the server wants a new login, and the connection is not there yet
+  static inline bool IsReEnterGame = false;     // the entry that is under way is not the first one
+  static constexpr int Idle = 10;
+  static inline int reConnectCount = Idle;  // looks for the connection that are left
 };
 
-struct Login_Control {
-  static inline bool IsLogined = false, IsReconnLogining = false;
+class Login_Module : public Module<Login_Module>, public IReconnection {
+ public:
+  // Of whoever is logged in; 0 and empty before. They stand in each message to the servers, and the network thread
+  // reads the number.
+  static inline std::atomic<int64_t> Uin = 0;
+  static inline std::string OpenId;
+  static inline int ZoneId = 0;
+  static int64_t ServerTime();            // Unix seconds; the device's until the server has told its own
+  static DateTime GetFixedDateTimeNow();  // the same on the game's clock
+
+  static inline bool bFirstLogin = true;        // nothing was announced in this run
+  static inline bool bToggleAgree = false;      // with the terms of use
+  static inline bool mFirstRequestZone = true;  // the list of zones has not come yet
+
+  struct ModuleData {
+    std::string mGuestToken, _sUserName, _sPassword, _sPhoneNumber, _sPhonePwd, _sPhoneVerify;
+    bool mIsGuest = false, _isPhoneNumber = false;
+    int _zoneID = 0;  // picked in the list of zones
+    Ref<TMsgResRegistry> _RegistRsp;
+    Ref<TMsgResLogin> _loginRsp;
+    Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
+    Ref<TMsgResSysNotices> _SysNoticeRsp;
+  };
+  std::string GetToken();
+  std::string PlayerName();
+  void SetPlayerName(const std::string& name);
+  void AppendAccountInfoBySelf();  // who logs in now is remembered
+
+  void SendLoginReq(const std::string& account, const std::string& password, int loginType);
+  void SendPlatRegistReq(const std::string& account, const std::string& password);
+  void SendRegistryByTourist();
+  void SendZoneListReq();
+  void SendSysNoticesReq();
+  void SendEnterGameReq(const Ref<TMsgResLogin>& login);
+  void SendEnterGameReqRelogin();
+  void ReConnection(bool bCall);
+  void LogOut();  // to the login window; nothing of this player stays
+
+  // Account services that no server offers yet. They only see to the connection.
+  void sendFindAccountReq(const std::string& phone, int areaCode);
+  void sendFindPasswdReq(const std::string& phone, int areaCode, const std::string& code);
+  void sendIdentifyCodeReq(const std::string& phone, int areaCode, std::function<void(bool)> callback);
+  void SendResetPasswdReq(const std::string& password);
+  void SendBindPhoneReq(const std::string& user, const std::string& phone, int areaCode, const std::string& code);
+
+ private:
+  void OnCreate() override;
+  void Forget() override;
+  void NotifyConnectSuc() override;
+  void OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp);
+  void OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp);
+  void ParseLoginRsp(const Ref<TMsgResLogin>& rsp);
+  void OnRegistered(const TMsgRegistryByName&, const Ref<TMsgResRegistry>& rsp);
+  void OnGuest(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp);
+  void ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp);
+  void ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp);
+  void SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp);
+  void ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp);
+  void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
+  void ParseTickOutNotify(const Ref<TMsgPushKickedout>&);
+  void OnLoginSuccessed();
+  void EnterFirstScene();
+  void OnReConnect();
+
+  std::function<void(bool)> _onIdetifyCodeRsp;
+  Ref<RunningRoutine> reconnect;
+  static inline int64_t svrTime = 0, svrTimeCame = 0;  // s; monotonic ns
 };

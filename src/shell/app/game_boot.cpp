@@ -16,6 +16,7 @@
 #include "lobby/activity/active_moudle.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/features.h"
+#include "lobby/first_steps/select_role_scene.h"
 #include "lobby/module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
@@ -282,6 +283,7 @@ Routine CGameBoot::LoadLobbyScene() {
   co_await Until(Scenes::Load("LobbyScene"));
   TellEntered();
   App_Panel::Instance().CloseGameIn();  // whichever way led out of the battle
+  if (switches.size() > 1) co_return;   // he goes on at once, and no town wakes for it
   AddLauncher<LobbyLauncher>();
   CSoundMgr::Instance().MPlaySound(30001);
 }
@@ -300,7 +302,6 @@ Routine CGameBoot::LoadMainStartScene() {
   CGameMgr::Instance().EndAllPauses();
   CGameMgr::Instance().SetTimeScale(1);
   TearDownLauncher();
-  ModuleBase::ForgetAll(true);  // only a log-out leads here: the next player begins with nothing of this one's
   co_await Until(Scenes::Load("MainStart"));
 }
 
@@ -381,10 +382,13 @@ void ListScenes() {
   });
   Scenes::Add("MainStart", [] {});
   Scenes::Add("BattleStart", BuildPlayScene);
-  for (const char* name : {"LobbyScene", "SelectRoleScene"}) {
-    Scenes::Add(name, [] {
-      BuildPlayScene();
-      BuildTownScene();
-    });
-  }
+  Scenes::Add("LobbyScene", [] {
+    BuildPlayScene();
+    BuildTownScene();
+  });
+  Scenes::Add("SelectRoleScene", [] {
+    BuildPlayScene();
+    BuildTownScene();
+    SelectInitRoleMgr::Build();
+  });
 }

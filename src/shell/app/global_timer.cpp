@@ -3,14 +3,10 @@
 #include <algorithm>
 
 #include "core/log/diagnostic.h"
-#include "core/time/time_util.h"
 #include "lobby/login/login_module.h"
-#include "platform/date_time.h"
 #include "platform/failure.h"
 
-int64_t GlobalTimer::GetGlobalTimeStamp() {
-  return TimeUtil::GetTimestampByDataTime(DateTime::Now()) + Login_Module::serverDelay;
-}
+int64_t GlobalTimer::GetGlobalTimeStamp() { return Login_Module::ServerTime(); }
 
 bool GlobalTimer::AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler handler, bool repeatable) {
   if (timeStamp < m_globalTimeStamp) {

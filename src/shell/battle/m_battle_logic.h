@@ -81,6 +81,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnContinousFoodBuffRemove(const struct LMEvent_OnContinousFoodBuffRemove& evt);
   bool OnGotoNextMap(const struct LMEvent_GotoNextMap& evt);
   bool OnWeaponPartErr(const struct LMEvent_WeaponPartErr& evt);
+  bool OnBattleGuideStep(const struct LMEvent_BattleGuideStep& evt);
   bool OnCamFocusEntity(const struct LMEvent_CamFocusEntity& evt);
   bool OnCamZoomEntity(const struct LMEvent_CamZoomEntity& evt);
   bool OnCamZoomFinish(const struct LMEvent_CamFinishZoomEntity& evt);

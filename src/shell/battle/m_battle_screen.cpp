@@ -1,6 +1,8 @@
 #include "shell/battle/m_battle_logic.h"
 
 #include "battle/entity/base_entity.h"
+#include "lobby/first_steps/battle_guide_manager.h"
+#include "lobby/services/analytics.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/effects.h"
 #include "shell/events/rooms.h"
@@ -39,7 +41,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       On<&MBattleLogic::OnCumulateStateChange>(),
       On<&MBattleLogic::OnCumulateNumChange>(),
       On<&MBattleLogic::OnCumulateWeaponChange>(),
-      {L2M_BattleGuideStep, none, done},
+      On<&MBattleLogic::OnBattleGuideStep>(),
       On<&MBattleLogic::OnCamFocusEntity>(),
       On<&MBattleLogic::OnCamZoomEntity>(),
       On<&MBattleLogic::OnCamZoomFinish>(),
@@ -192,6 +194,12 @@ bool MBattleLogic::OnCamZoomFinish(const LMEvent_CamFinishZoomEntity& evt) {
 
 bool MBattleLogic::OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
   MarlGameViewMgr::Get().PlayCameraShake(evt.ShakeType);
+  return true;
+}
+
+bool MBattleLogic::OnBattleGuideStep(const LMEvent_BattleGuideStep& evt) {
+  BattleGuideManager::Instance().HandleGuideUpdate(evt.guideStep, evt.curSubStep, evt.forceToUpdate);
+  VUDEVIzorazo::TrackGuide(evt.guideStep);
   return true;
 }
 

@@ -1,0 +1,33 @@
+#include "app/lobby/sign_in.h"
+
+#include "app/hand.h"
+#include "app/lobby/lobby_server.h"
+#include "lobby/login/login_module.h"
+#include "platform/failure.h"
+#include "shell/app/game_boot.h"
+#include "ui/framework/app_panel.h"
+
+void SkipFirstSteps(LobbyServer& server, const std::string& account);  // login.cpp
+
+void SignIn::Play(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const {
+  const auto until = [&](const char* what, const std::function<bool()>& condition) {
+    constexpr int patience = 2000;  // frames
+    for (int frame = 0; !condition(); ++frame) {
+      if (frame == patience) throw Failure(std::string("sign-in: no ") + what);
+      nextFrame();
+    }
+  };
+  until("first screen", [] {
+    return !CGameBoot::Instance()->IsSwitching() && !App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
+  });
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Login);
+  nextFrame();
+  hand.Type("账号", account);
+  hand.Type("密码", password);
+  hand.Press("注册");
+  until("account", [] { return bool(Login_Module::GetModule().GetModuleData()._RegistRsp); });
+  if (!isNew) SkipFirstSteps(server, account);
+  hand.Press("登录");
+  until("entry", [] { return Login_Control::IsLogined; });
+  until("scene", [] { return !CGameBoot::Instance()->IsSwitching(); });
+}

@@ -1,0 +1,42 @@
+// The scene in which a new player sees the intro and picks his first hero: two of them stand there, and the picked one
+// runs forward to the middle.
+#pragma once
+
+#include "platform/engine/animator.h"
+#include "platform/engine/node.h"
+#include "platform/engine/video.h"
+
+class RoleInitMoveCtrl : public Component {
+ public:
+  void Init(Node& model, Vector3 origin, Vector3 middle, bool standsInMiddle);
+  void MoveForward();
+  void MoveBack();
+  bool IsMoving() const { return isMoving; }
+  static constexpr float moveSpeed = 1.5f;  // shares of the way in a second
+
+ private:
+  void Update() override;
+  void RunTo(Vector3 target);
+  Weak<Node> model;
+  Weak<ClipPlayer> aniSrc;
+  Vector3 originPos, shownPos, targetPos, dir;
+  Quaternion originEuler;
+  bool posInOrigin = true, isMoving = false;
+};
+
+class SelectInitRoleMgr : public Component {
+ public:
+  static constexpr int ID_NINI = 1001, ID_KAKA = 1101;
+  static void Build();  // on a node of its own, with its places and the film
+  static SelectInitRoleMgr* Find();
+  void MoveForward(int hero);  // and the other one back
+  bool IsMoving() const { return Nini().IsMoving() || Kaka().IsMoving(); }
+
+ private:
+  void Start() override;
+  void PlayVideo();
+  void LoadRole(int hero);
+  RoleInitMoveCtrl& Nini() const { return GetNode().Child("modelParent_NINI").Require<RoleInitMoveCtrl>(); }
+  RoleInitMoveCtrl& Kaka() const { return GetNode().Child("modelParent_KAKA").Require<RoleInitMoveCtrl>(); }
+  int LoadedCnt = 0;
+};

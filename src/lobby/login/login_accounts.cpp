@@ -1,0 +1,69 @@
+#include "lobby/login/login_accounts.h"
+
+#include <algorithm>
+
+#include "core/config/save_local_data.h"
+
+// Each entry's keys end in its place in the list.
+struct LoginAccountString {
+  static constexpr const char *sLogin_account_number = "dorn_vok_account_number",
+                              *sLogin_account = "dorn_vok_login_account", *sLogin_pwd = "dorn_vok_login_pwd",
+                              *sLogin_time = "dorn_vok_login_time",
+                              *sLogin_IsPhoneNumber = "dorn_vok_login_isphonenumber",
+                              *sLogin_zone_id = "dorn_vok_zone_id";
+};
+using Key = LoginAccountString;
+
+const LoginAccountInfo* LoginAccounts::FindAccountInfo(const std::string& account) const {
+  const auto found = std::ranges::find(accounts, account, &LoginAccountInfo::sAccount);
+  return found == accounts.end() ? nullptr : &*found;
+}
+
+void LoginAccounts::AppendAccountInfo(const LoginAccountInfo& account) {
+  const auto known = std::ranges::find(accounts, account.sAccount, &LoginAccountInfo::sAccount);
+  if (known == accounts.end())
+    accounts.push_back(account);
+  else
+    *known = account;
+}
+
+void LoginAccounts::WriteAccountToLocal() {
+  std::ranges::stable_sort(accounts, std::ranges::greater(), &LoginAccountInfo::nLastLoginTime);
+  SaveLocalData::SetInt(Key::sLogin_account_number, int(accounts.size()));
+  for (std::size_t i = 0; i < accounts.size(); ++i) {
+    const LoginAccountInfo& account = accounts[i];
+    const std::string index = std::to_string(i);
+    SaveLocalData::SetString(Key::sLogin_account + index, account.sAccount);
+    SaveLocalData::SetString(Key::sLogin_pwd + index, account.sPassword);
+    SaveLocalData::SetLong(Key::sLogin_time + index, account.nLastLoginTime);
+    SaveLocalData::SetInt(Key::sLogin_IsPhoneNumber + index, account.isPhone);
+    SaveLocalData::SetInt(Key::sLogin_zone_id + index, account.zoneID);
+  }
+  SaveLocalData::Save();
+}
+
+void LoginAccounts::DeleteAccount(const std::string& account) {
+  if (std::erase_if(accounts, [&](const auto& one) { return one.sAccount == account; }) == 0) return;
+  const int stored = SaveLocalData::GetInt(Key::sLogin_account_number, 0);
+  for (int i = 0; i < stored; ++i) {
+    for (const char* const key : {Key::sLogin_account, Key::sLogin_pwd, Key::sLogin_time, Key::sLogin_IsPhoneNumber})
+      SaveLocalData::DeleteKey(key + std::to_string(i));
+  }
+  WriteAccountToLocal();
+}
+
+// What was damaged is left out, and the others stay.
+void LoginAccounts::ReadAccountFromLocal() {
+  constexpr int most = 1000;
+  const int stored = std::clamp(SaveLocalData::GetInt(Key::sLogin_account_number, 0), 0, most);
+  for (int i = 0; i < stored; ++i) {
+    const std::string index = std::to_string(i);
+    LoginAccountInfo account;
+    account.sAccount = SaveLocalData::GetString(Key::sLogin_account + index, "");
+    if (account.sAccount.empty()) continue;
+    account.sPassword = SaveLocalData::GetString(Key::sLogin_pwd + index, "");
+    account.nLastLoginTime = SaveLocalData::GetLong(Key::sLogin_time + index, 0);
+    account.isPhone = SaveLocalData::GetInt(Key::sLogin_IsPhoneNumber + index, 0) == 1;
+    AppendAccountInfo(account);
+  }
+}

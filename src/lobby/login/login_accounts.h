@@ -1,0 +1,37 @@
+// The accounts that have played on this device, the last one first, and the zones that they can play in. Whoever logs
+// out leaves them to the next one. Accounts lie in the encrypted store, with their passwords, and nowhere else.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "lobby/module.h"
+#include "proto/zone.h"
+
+struct LoginAccountInfo {
+  bool isPhone = false;
+  int zoneID = 0;
+  int64_t nLastLoginTime = 0;  // Unix seconds
+  std::string sAccount, sPassword;
+};
+
+class LoginAccounts : public Module<LoginAccounts> {
+ public:
+  const std::vector<LoginAccountInfo>& All() const { return accounts; }
+  const LoginAccountInfo* FindAccountInfo(const std::string& account) const;
+  void AppendAccountInfo(const LoginAccountInfo& account);  // or renews the one of that name
+  void DeleteAccount(const std::string& account);           // from the store, too
+  void WriteAccountToLocal();
+  void ReadAccountFromLocal();
+
+  Ref<TMsgResQueryZoneList> _ZoneListInfoRsp;
+
+ private:
+  bool StaysAtLogOut() const override { return true; }
+  void Forget() override {
+    accounts.clear();
+    _ZoneListInfoRsp = nullptr;
+  }
+  std::vector<LoginAccountInfo> accounts;
+};

@@ -1,0 +1,326 @@
+#include "lobby/login/login_module.h"
+
+#include "config/data_table_mgr.h"
+#include "core/log/diagnostic.h"
+#include "core/log/log_report_mgr.h"
+#include "core/time/time_util.h"
+#include "lobby/bag/player_module.h"
+#include "lobby/features.h"
+#include "lobby/first_steps/battle_guide_manager.h"
+#include "lobby/first_steps/battle_guide_module.h"
+#include "lobby/services/ads.h"
+#include "lobby/services/analytics.h"
+#include "lobby/services/voice.h"
+#include "net/heartbeat_mgr.h"
+#include "net/proto_controller.h"
+#include "net/qv_network.h"
+#include "platform/clock.h"
+#include "platform/device.h"
+#include "proto/enums.h"
+#include "shell/app/game_boot.h"
+#include "shell/events/battle.h"
+#include "shell/nodes/bridges.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
+
+using enum E_MSG_ID;
+using enum PanelType;
+
+void Login_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_PUSH_RELOGIN, this, &Login_Module::ParseReloginNotify);
+  ProtoController::addRecvCallback(E_MSG_ID_PUSH_KICKEDOUT, this, &Login_Module::ParseTickOutNotify);
+}
+
+void Login_Module::Forget() {
+  Module::Forget();
+  Uin = 0;
+  OpenId.clear();
+  svrTime = 0;
+  Login_Control::IsLogined = Login_Control::IsReconnLogining = Login_Control::IsReEnterGame = false;
+  Login_Control::reConnectCount = Login_Control::Idle;
+  if (reconnect) reconnect->Stop();
+}
+
+// --- who he is
+
+int64_t Login_Module::ServerTime() {
+  if (svrTime == 0) return TimeUtil::GetTimestampByDataTime(DateTime::Now());
+  return svrTime + (Clock::Get().Monotonic() - svrTimeCame) / 1'000'000'000;
+}
+
+DateTime Login_Module::GetFixedDateTimeNow() { return TimeUtil::GetDataTimeByTimestamp(ServerTime()); }
+
+std::string Login_Module::GetToken() {
+  const auto& login = GetModuleData()._loginRsp;
+  return login && login->stTokenInfo ? login->stTokenInfo->sAccessToken : "";
+}
+
+std::string Login_Module::PlayerName() {
+  const auto& entered = GetModuleData()._enterGameRsp;
+  return entered && entered->stBasicInfo ? entered->stBasicInfo->sName : "";
+}
+
+void Login_Module::SetPlayerName(const std::string& name) {
+  const auto& entered = GetModuleData()._enterGameRsp;
+  if (!entered) return;
+  if (!entered->stBasicInfo) entered->stBasicInfo = Make<TBasic>();
+  entered->stBasicInfo->sName = name;
+}
+
+void Login_Module::AppendAccountInfoBySelf() {
+  ModuleData& data = GetModuleData();
+  const bool phone = data._isPhoneNumber;
+  LoginAccounts& accounts = LoginAccounts::GetModule();
+  accounts.AppendAccountInfo({.isPhone = phone,
+                              .zoneID = ZoneId,
+                              .nLastLoginTime = TimeUtil::GetTimestampByDataTime(DateTime::Now()),
+                              .sAccount = phone ? data._sPhoneNumber : data._sUserName,
+                              .sPassword = phone ? data._sPhonePwd : data._sPassword});
+  accounts.WriteAccountToLocal();
+}
+
+// --- into an account
+
+static void Connect() {
+  if (NetWorkMgr* const network = NetWorkMgr::Instance()) network->ConnectedToServer(true, false);
+}
+
+void Login_Module::SendLoginReq(const std::string& account, const std::string& password, int loginType) {
+  Connect();
+  ModuleData& data = GetModuleData();
+  if (loginType == E_LOGIN_TYPE_PHONE_NUMBER) {
+    const auto request = Make<TMsgReqLoginByPhone>();
+    request->sPhoneNumber = data._sPhoneNumber;
+    request->sVerifyCode = data._sPhoneVerify;
+    request->sPasswd = data._sPhonePwd;
+    return ProtoController::AskOnce(E_MSG_ID_LOGIN_BY_PHONE, request, this, &Login_Module::OnPhoneLogin,
+                                    Refusals::HandedOver);
+  }
+  const auto request = Make<TMsgReqLoginByName>();
+  request->sUserID = account;
+  request->sPasswd = password;
+  data._sUserName = account;
+  ProtoController::AskOnce(E_MSG_ID_LOGIN_BY_NAME, request, this, &Login_Module::OnLogin, Refusals::HandedOver);
+}
+
+void Login_Module::OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp) { ParseLoginRsp(rsp); }
+void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp) { ParseLoginRsp(rsp); }
+
+void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
+  App_Panel::Instance().HideLoadingUI();
+  if (!rsp || Login_Control::IsLogined) return;  // he is in already
+  if (rsp->iRet != 0) {
+    ProtoErrorTip::ShowTips(rsp->iRet);
+    VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
+    return App_Panel::Instance().CloseWindow(WindowID_Logging);
+  }
+  GetModuleData()._loginRsp = rsp;
+  Uin = rsp->uUin;
+  OpenId = rsp->sOpenID;
+  CUIFrame::SendNotification(N::Mode_Login::Plat_Login_Rsp, rsp);
+}
+
+void Login_Module::SendPlatRegistReq(const std::string& account, const std::string& password) {
+  Connect();
+  const auto request = Make<TMsgRegistryByName>();
+  request->sUserID = account;
+  request->sPasswd = password;
+  ProtoController::AskOnce(E_MSG_ID_REGISTRY_BY_NAME, request, this, &Login_Module::OnRegistered);
+}
+
+void Login_Module::SendRegistryByTourist() {
+  Connect();
+  ProtoController::AskOnce(E_MSG_ID_REGISTRY_BY_TOURIST, Make<TMsgRegistryByTourist>(), this, &Login_Module::OnGuest);
+}
+
+void Login_Module::OnRegistered(const TMsgRegistryByName&, const Ref<TMsgResRegistry>& rsp) { ParsePlatRegistRsp(rsp); }
+void Login_Module::OnGuest(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp) { ParsePlatRegistRsp(rsp); }
+
+void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
+  if (!rsp) return;
+  GetModuleData()._RegistRsp = rsp;
+  CUIFrame::SendNotification(N::Mode_Login::Plat_Regist_Rsp, rsp);
+  FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText(200011)));
+}
+
+void Login_Module::SendZoneListReq() {
+  Connect();
+  ProtoController::AskOnce(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this,
+                           &Login_Module::ParseZoneListRsp);
+}
+
+void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp) {
+  if (!rsp) return;
+  LoginAccounts::GetModule()._ZoneListInfoRsp = rsp;
+  ZoneId = rsp->iLastZone >= 1 ? rsp->iLastZone : rsp->iNewestZone;
+  CUIFrame::SendNotification(N::Mode_Login::Plat_ZoneList_Rsp, rsp);
+  mFirstRequestZone = false;
+}
+
+void Login_Module::SendSysNoticesReq() {
+  ProtoController::AskOnce(E_MSG_ID_SYS_NOTICES, Make<TMsgReqSysNotices>(), this, &Login_Module::SysNoticesRsp,
+                           Refusals::HandedOver);
+}
+
+void Login_Module::SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp) {
+  if (!rsp || rsp->iRet != 0) return;  // without a word: nobody has asked for news
+  GetModuleData()._SysNoticeRsp = rsp;
+  CUIFrame::SendNotification(N::Mode_Login::Annoucement, rsp);
+  CUIFrame::SendNotification(N::Mode_Login::OpenAnnoucement);
+}
+
+// --- into the game
+
+void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
+  if (!login || !login->stTokenInfo) return;
+  Connect();
+  const DeviceInfo device = DeviceInfo::Read();
+  const auto phone = Make<TMobilePhoneInfo>();
+  phone->sOSType = device.system.substr(0, device.system.find(' '));
+  phone->sOSVersion = device.system;
+  phone->sPhoneMode = device.model;
+  phone->sTeleComOper = "cmnet";
+  phone->eNetworkType = 4;
+  phone->iScreenHight = Screen::height;
+  phone->iScreenWidth = Screen::width;
+  phone->iScreenDensity = 102;
+  phone->iMemory = device.memory;
+  phone->sMacAddr = "105";
+  phone->sIMEI = VUDEVIzorazo::GetAndroiIMEI();
+  const auto request = Make<TMsgReqEnterGame>();
+  request->stTokenInfo = login->stTokenInfo;
+  request->stMobilePhoneInfo = phone;
+  ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp);
+}
+
+void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp) {
+  if (!rsp) return;
+  GetModuleData()._enterGameRsp = rsp;
+  BattleGuide_Module::GetModule().GetModuleData().finishSteps = rsp->vCurrFinishedStep;
+  svrTime = rsp->lSvrTime;
+  svrTimeCame = Clock::Get().Monotonic();
+  if (rsp->stBasicInfo) {
+    auto& balances = Player_Module::GetModule().GetModuleData();
+    balances.LumoCoin = uint32_t(rsp->stBasicInfo->uDiamonds);
+    balances.LumoBean = uint32_t(rsp->stBasicInfo->uBean);
+    for (const auto& property : rsp->stBasicInfo->vecBasicProp) {
+      if (property->iID == int(CoinType::AdTicket)) balances.AdTicket = uint32_t(property->iNum);
+    }
+  }
+  CUIFrame::SendNotification(N::Mode_Login::Plat_EnterGame_Rsp, rsp);
+  OnLoginSuccessed();
+  if (std::exchange(Login_Control::IsReEnterGame, false)) return;
+  LogReportMgr::instance().ReportCurNewestLogFileToServer(std::to_string(Uin), OpenId);
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+}
+
+void Login_Module::OnLoginSuccessed() {
+  NetWorkMgr::Instance()->RegisterReconnection(this);
+  if (Login_Control::IsLogined) {
+    RIZeRezeded::TryResend();
+  } else {
+    VUDEVIzorazo::LoginAnalytics(std::to_string(Uin), "");
+    VUDEVIzorazo::TrackRegistTime(TimeUtil::GetDataTimeByTimestamp(GetModuleData()._enterGameRsp->lRegistryTM));
+    EnterFirstScene();
+  }
+  Login_Control::IsLogined = true;
+  HeartbeatMgr::getInstance()->startHeartbeat();
+  SendFirstQueries();
+}
+
+void Login_Module::EnterFirstScene() {
+  const auto closeLogin = [] { App_Panel::Instance().CloseWindow(WindowID_Login); };
+  const auto step = BattleGuide_Module::GetModule().CheckToStartGuide();
+  if (!step) {
+    return CGameBoot::Instance()->EnterToLobby([=] {
+      App_Panel::Instance().ShowWindow(WindowID_Lobby);
+      closeLogin();
+      VUDEVIzorazo::TrackEnterMain();
+    });
+  }
+  if (step != NewbieType::TutorialBattle) return CGameBoot::Instance()->EnterToInitRole(closeLogin);
+  BattleGuideManager::Instance().StartGuide();
+  CGameBoot::Instance()->EnterToBattle(closeLogin);
+}
+
+// --- back into the game
+
+void Login_Module::NotifyConnectSuc() {
+  if (Login_Control::IsLogined) SendEnterGameReqRelogin();
+}
+
+void Login_Module::SendEnterGameReqRelogin() {
+  if (!Login_Control::IsLogined) return Diagnostic::Error("SendEnterGameReqRelogin error is not login");
+  Login_Control::IsReconnLogining = false;
+  const auto& login = GetModuleData()._loginRsp;
+  if (!login) return Diagnostic::Error("SendEnterGameReqRelogin error loginTrans._loginRsp is null");
+  Login_Control::IsReEnterGame = true;
+  SendEnterGameReq(login);
+}
+
+void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
+  App_Panel::Instance().HideLoadingUI();
+  if (!Login_Control::IsLogined || std::exchange(Login_Control::IsReconnLogining, true)) return;
+  ReConnection(true);
+}
+
+// Looks for the connection ten times. Bringing it back is the work of the connection itself.
+void Login_Module::ReConnection(bool bCall) {
+  if (bCall && Login_Control::reConnectCount < Login_Control::Idle) return;
+  if (NetWorkMgr::IsConnected()) {
+    SendEnterGameReqRelogin();
+    Login_Control::reConnectCount = Login_Control::Idle;
+    return App_Panel::Instance().HideLoadingUI();
+  }
+  --Login_Control::reConnectCount;
+  reconnect = CGameBoot::Instance()->Run(After(5, [this] { OnReConnect(); }));
+}
+
+void Login_Module::OnReConnect() {
+  if (Login_Control::reConnectCount > 0) return ReConnection(false);
+  Login_Control::reConnectCount = Login_Control::Idle;
+  Login_Control::IsReconnLogining = false;  // or no hello would go out any more
+}
+
+// --- out again
+
+void Login_Module::ParseTickOutNotify(const Ref<TMsgPushKickedout>&) { LogOut(); }
+
+// What belongs to him ends first: the login window asks the server at once, and the next player's game begins there.
+void Login_Module::LogOut() {
+  VUDEVIzorazo::LogoutAnalytics();
+  SelkoVoiceSdk::LeaveChannelAll();
+  if (HeartbeatMgr* const hellos = HeartbeatMgr::getInstance()) hellos->stopHeartbeat();
+  if (NetWorkMgr* const network = NetWorkMgr::Instance()) {
+    network->UnRegisterReconnection(this);
+    network->CloseSocketConnect();
+  }
+  BattleGuideManager::Instance().Forget();
+  RIZeRezeded::Forget();
+  ForgetAll(true);
+  App_Panel::Instance().CloseAllWindows();
+
+  CGameBoot& boot = *CGameBoot::Instance();
+  if (CGameBoot::IsBattleState()) {
+    X2LBridge::Post(MLEvent_Game_Quit{});
+    boot.EnterToLobby([] {
+      App_Panel::Instance().CloseWindow(WindowID_Battle);
+      App_Panel::Instance().CloseWindow(WindowID_StageTitle);
+    });
+  }
+  boot.EnterMainStartScene();
+  App_Panel::Instance().ShowWindow(WindowID_Login);
+  App_Panel::Instance().ShowCommonPopPanel("", "账号被踢下线，请退出游戏！", {});
+}
+
+// --- account services
+
+void Login_Module::sendFindAccountReq(const std::string&, int) { Connect(); }
+void Login_Module::sendFindPasswdReq(const std::string&, int, const std::string&) { Connect(); }
+void Login_Module::sendIdentifyCodeReq(const std::string&, int, std::function<void(bool)> callback) {
+  Connect();
+  _onIdetifyCodeRsp = std::move(callback);
+}
+void Login_Module::SendResetPasswdReq(const std::string&) { Connect(); }
+void Login_Module::SendBindPhoneReq(const std::string&, const std::string&, int, const std::string&) { Connect(); }

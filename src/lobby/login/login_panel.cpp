@@ -1,0 +1,267 @@
+#include "lobby/login/login_panel.h"
+
+#include <algorithm>
+#include <regex>
+
+#include "config/data_table_mgr.h"
+#include "core/config/build.h"
+#include "lobby/login/login_module.h"
+#include "net/heartbeat_mgr.h"
+#include "net/qv_network.h"
+#include "platform/engine/engine.h"
+#include "platform/engine/settings.h"
+#include "platform/text.h"
+#include "proto/enums.h"
+#include "shell/app/common_function.h"
+#include "ui/framework/windows.h"
+#include "ui/texts/float_tips.h"
+#include "ui/texts/player_texts.h"
+
+// --- what he types
+
+bool LoginInput::Tell(int commonText) {
+  FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText(commonText)));
+  return false;
+}
+
+static bool IsDigit(char sign) { return sign >= '0' && sign <= '9'; }
+static bool IsLetter(char sign) { return (sign >= 'a' && sign <= 'z') || (sign >= 'A' && sign <= 'Z'); }
+
+bool LoginInput::IsInputPhone(const std::string& text) {
+  return text.size() == 11 && text[0] == '1' && std::ranges::all_of(text, IsDigit);
+}
+
+bool LoginInput::IsInputAccountValid(const std::string& text) {
+  const std::size_t length = ToUtf16(text).size();
+  if (length == 0) return Tell(200015);
+  if (length < 6 || length > 18) return Tell(200057);
+  if (!IsLetter(text[0])) return Tell(200060);
+  return CommonFunction::IsInputAccountValid(text) || Tell(200058);
+}
+
+bool LoginInput::IsInputPasswordValid(const std::string& text) {
+  const std::size_t length = ToUtf16(text).size();
+  if (length == 0) return Tell(200016);
+  return (length >= 6 && length <= 20) || Tell(200059);
+}
+
+bool LoginInput::IsInputPhoneNumValid(const std::string& text) {
+  return (ToUtf16(text).size() == 11 && std::ranges::none_of(text, IsLetter)) || Tell(200050);
+}
+
+// --- the parts of the window
+
+void LoginPanelMgr::OpenNewPanel(Node* panel) {
+  if (!panel) return;
+  if (!_loginPanels.empty() && _loginPanels.back()) _loginPanels.back()->SetActive(false);
+  panel->SetActive(true);
+  _loginPanels.push_back(panel);
+}
+
+void LoginPanelMgr::ReturnToPreviousPanel() {
+  if (_loginPanels.empty()) return;
+  if (const auto top = _loginPanels.back()) top->SetActive(false);
+  _loginPanels.pop_back();
+  if (!_loginPanels.empty() && _loginPanels.back()) _loginPanels.back()->SetActive(true);
+}
+
+void LoginPanelMgr::ReturnToGivenPanel(Node* panel) {
+  if (std::ranges::find(_loginPanels, Weak(panel)) == _loginPanels.end()) return OpenNewPanel(panel);
+  while (_loginPanels.back() != Weak(panel)) ReturnToPreviousPanel();
+}
+
+void LoginPanelMgr::ClearLoginPanelStack() {
+  for (const auto& panel : std::exchange(_loginPanels, {})) {
+    if (panel) panel->SetActive(false);
+  }
+}
+
+// --- the window
+
+void Login_Panel::OnInitialize() {
+  if (Build::IsIOS()) {
+    constexpr const char* modes[] = {"None", "Dev", "Test", "Preview", "Release"};
+    txt_Version->text = Format("V:{0}_{1}", Build::versionName, modes[int(Build::mode)]);
+  }
+  LoginAccounts& accounts = LoginAccounts::GetModule();
+  accounts.ReadAccountFromLocal();
+  if (!accounts.All().empty()) FillAccount(accounts.All()[0].sAccount, accounts.All()[0].sPassword);
+  InitAccountListOptions();
+  _accountOptions->SetActive(false);
+  _annoucementPanel->SetActive(false);
+  for (Component* const part : std::initializer_list<Component*>{
+           registration.Get(), phoneRegistration.Get(), phoneLogin.Get(), setPassword.Get(), resetPassword.Get(),
+           findPassword.Get(), findAccount.Get(), zoneList.Get()}) {
+    part->GetNode().SetActive(false);
+  }
+
+  btn_login->onClick = [this] { OnBtnLogin(); };
+  btn_register->onClick = [this] { OnBtnRegister(); };
+  btn_registerByTourist->onClick = [] { Login_Module::GetModule().SendRegistryByTourist(); };
+  btn_accountOption->onClick = [this] { OnBtnAccountOption(); };
+  btn_annouce->onClick = [this] { OnBtnAnnouce(); };
+  btnLoginQQ->onClick = btnLoginWechat->onClick = [this] { OnSocialLogin(); };
+  _btnAnnouceClose->onClick = _btnAnnouceConfirm->onClick = [this] { ShowAnnoucement(false); };
+  for (InputField* const field : {&*input_account, &*input_pwd}) {
+    field->onEndEdit = [field](const std::string& text) {
+      bool hasDirtyText = false;
+      field->Set(DirtyTextFilter::FilterText(text, hasDirtyText));
+    };
+  }
+  input_pwd->isPassword = true;
+  toggle_showPwd->onValueChanged = [this](bool show) {
+    input_pwd->isPassword = !show;
+    if (Image* const eye = toggle_showPwd->GetNode().Get<Image>()) eye->SetEnabled(!show);
+  };
+  Login_Module::mFirstRequestZone = true;
+  Login_Module::GetModule().SendZoneListReq();
+}
+
+void Login_Panel::OnOpen() {
+  loginPanelMgr.ClearLoginPanelStack();
+  Login_Module::GetModule().SendSysNoticesReq();
+  const auto hello = [] {
+    HeartbeatMgr* const hellos = HeartbeatMgr::getInstance();
+    if (hellos && NetWorkMgr::IsConnected()) hellos->sendPack();
+  };
+  CallLater("SendHeartBeat", 10, hello, 20);
+  const auto askForZones = [this] {
+    if (!Login_Module::mFirstRequestZone) return CancelCalls("SendZoneListReqRepeat");
+    Login_Module::GetModule().SendZoneListReq();
+  };
+  CallLater("SendZoneListReqRepeat", 5, askForZones, 5);
+}
+
+void Login_Panel::OnClose() {
+  CancelCalls("SendHeartBeat");
+  CancelCalls("SendZoneListReqRepeat");
+}
+
+void Login_Panel::OnControlNotify(const Notification& news) {
+  using Login = N::Mode_Login;
+  Login_Module& login = Login_Module::GetModule();
+  auto& data = login.GetModuleData();
+  if (news.Name == Login::Plat_Login_Rsp && data._loginRsp) {
+    login.AppendAccountInfoBySelf();
+    InitAccountListOptions();
+    login.SendEnterGameReq(data._loginRsp);
+  } else if (news.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
+    const TMsgResRegistry& account = *data._RegistRsp;
+    data._sUserName = account.sUid;
+    data._sPassword = account.sPasswd;
+    data._isPhoneNumber = false;
+    login.AppendAccountInfoBySelf();
+    FillAccount(account.sUid, account.sPasswd);
+    InitAccountListOptions();
+  } else if (news.Name == Login::OfficialWriteLocal) {
+    data._sUserName = input_account->text;
+    data._sPassword = input_pwd->text;
+    data._isPhoneNumber = LoginInput::IsInputPhone(input_account->text);
+    if (data._isPhoneNumber) data._sPhoneNumber = data._sUserName, data._sPhonePwd = data._sPassword;
+    login.AppendAccountInfoBySelf();
+    InitAccountListOptions();
+  } else if (news.Name == Login::ResetPwd && news.Body.Is<std::string>()) {
+    input_pwd->Set(news.Body.As<std::string>());
+  } else if (news.Name == Login::Annoucement && data._SysNoticeRsp) {
+    _txtAnnouceContent->text = data._SysNoticeRsp->sNotices;
+  } else if (news.Name == Login::OpenAnnoucement) {
+    ShowAnnoucementPanel();
+  } else if (news.Name == Login::OfficialLoginFail) {
+    loginPanelMgr.OpenNewPanel(&*_AccountLogin);
+  }
+}
+
+void Login_Panel::FillAccount(const std::string& account, const std::string& password) {
+  input_account->Set(account);
+  input_pwd->Set(password);
+}
+
+void Login_Panel::OnBtnLogin() {
+  const std::string account = input_account->text, password = input_pwd->text;
+  if (LoginInput::IsInputPhone(account)) {
+    LoginInput::IsInputPhoneNumValid(account) && LoginInput::IsInputPasswordValid(password);
+    return;  // phones have a way of their own
+  }
+  if (!LoginInput::IsInputAccountValid(account) || !LoginInput::IsInputPasswordValid(password)) return;
+  auto& data = Login_Module::GetModule().GetModuleData();
+  data._sUserName = account;
+  data._sPassword = password;
+  data._isPhoneNumber = false;
+  Login_Module::GetModule().SendLoginReq(account, password, E_LOGIN_TYPE_USERNAME);
+}
+
+void Login_Panel::OnBtnRegister() {
+  const std::string account = input_account->text, password = input_pwd->text;
+  if (LoginInput::IsInputAccountValid(account) && LoginInput::IsInputPasswordValid(password))
+    Login_Module::GetModule().SendPlatRegistReq(account, password);
+}
+
+void Login_Panel::OnSocialLogin() {
+  if (!Login_Module::bToggleAgree) LoginInput::Tell(200081);
+}
+
+// --- the accounts that he has used
+
+void Login_Panel::InitAccountListOptions() {
+  constexpr std::size_t most = 10;
+  accountOption.Clear();
+  const auto& accounts = LoginAccounts::GetModule().All();
+  for (std::size_t i = 0; i < std::min(accounts.size(), most); ++i) {
+    AccountOption& option = accountOption.Add();
+    const LoginAccountInfo& account = accounts[i];
+    option.txtAccount->text = account.sAccount;
+    option.choose->onClick = [this, account] {
+      FillAccount(account.sAccount, account.sPassword);
+      _accountOptions->SetActive(false);
+      btn_accountOption->GetNode().local.scale = {1, 1, 1};
+    };
+    option.BtnDele->onClick = [this, name = account.sAccount] {
+      LoginAccounts::GetModule().DeleteAccount(name);
+      InitAccountListOptions();
+    };
+  }
+}
+
+void Login_Panel::OnBtnAccountOption() {
+  _accountOptions->SetActive(!_accountOptions->Active());
+  Vector3& scale = btn_accountOption->GetNode().local.scale;
+  scale = {1, -scale.y, 1};  // its arrow points the other way
+}
+
+// --- the announcement
+
+void Login_Panel::ShowAnnoucement(bool show) {
+  _annoucementPanel->SetActive(show);
+  _AccountLogin->SetActive(!show);
+}
+
+// By itself it shows only what is new, and once in a run.
+void Login_Panel::ShowAnnoucementPanel() {
+  constexpr const char *title = "AnnoucementTitle", *content = "AnnoucementContent";
+  const auto& notice = Login_Module::GetModule().GetModuleData()._SysNoticeRsp;
+  if (!Login_Module::bFirstLogin || !notice || Trim(notice->sNotices).empty()) return;
+  if (StoredSettings::Text(title) == notice->sTitle && StoredSettings::Text(content) == notice->sNotices) return;
+  StoredSettings::Set(title, notice->sTitle);
+  StoredSettings::Set(content, notice->sNotices);
+  ShowAnnoucement(true);
+  Login_Module::bFirstLogin = false;
+}
+
+void Logging_Panel::Update() {
+  Placement& place = circle->GetNode().local;
+  place.rotation = place.rotation * Quaternion::Euler(0, 0, float(-angular * Time::Delta()));
+}
+
+// --- the list
+
+void ListLogin(Windows& windows) {
+  using Login = N::Mode_Login;
+  windows.Add<Login_Panel>("Login_Control", "LoginPanel/Login_Panel",
+                           {Login::Plat_Login_Rsp, Login::Plat_Regist_Rsp, Login::Plat_ZoneList_Rsp,
+                            Login::Plat_EnterGame_Rsp, Login::Open_Login_Panel, Login::OneKey_Regist,
+                            Login::Annoucement, Login::OfficialWriteLocal, Login::FillAccountInfo, Login::ResetPwd,
+                            Login::Query_UserInfo_Rsp, Login::OfficialLoginFail, Login::OpenAnnoucement});
+  windows.Add<Logging_Panel>("Logging_Control", "LoginPanel/LoggingPanel");
+  windows.Add<CPanelBase>("BindPhone_Control", "VerifyName/BindPhone_Control",
+                          {Login::Binding_Success, Login::VerifyName});
+}

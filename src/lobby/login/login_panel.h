@@ -1,0 +1,99 @@
+// The first screen: an account, typed or remembered, the way into the game, and what the makers announce.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "lobby/login/zone_list_panel.h"
+#include "proto/zone.h"
+#include "ui/framework/panel.h"
+#include "ui/widgets/button_vok.h"
+
+enum class ECommonText : int32_t;
+
+// What a player may type. The first thing that is wrong is told.
+struct LoginInput {
+  static bool IsInputPhone(const std::string& text);  // looks like one
+  static bool IsInputAccount(const std::string& text) { return !IsInputPhone(text); }
+  static bool IsInputAccountValid(const std::string& text);
+  static bool IsInputPasswordValid(const std::string& text);
+  static bool IsInputPhoneNumValid(const std::string& text);
+  static bool Tell(int commonText);  // false
+};
+
+// The parts of the window that lie over each other: the top one is shown.
+class LoginPanelMgr {
+ public:
+  void OpenNewPanel(Node* panel);
+  void ReturnToPreviousPanel();
+  void ReturnToGivenPanel(Node* panel);
+  void ClearLoginPanelStack();
+
+ private:
+  std::vector<Weak<Node>> _loginPanels;
+};
+
+struct AccountOption : Component {
+  Child<Button> choose{this, ""};
+  Child<Text> txtAccount{this, "txtAccount"};
+  Child<Button> BtnDele{this, "BtnDele", "删除"};
+};
+
+class Login_Panel : public CPanelBase {
+ public:
+  LoginPanelMgr loginPanelMgr;
+  void SetPanelActive(bool accountLogin) { _AccountLogin->SetActive(accountLogin); }
+
+ private:
+  void OnInitialize() override;
+  void OnOpen() override;
+  void OnClose() override;
+  void OnControlNotify(const Notification& news) override;
+
+  void FillAccount(const std::string& account, const std::string& password);
+  void InitAccountListOptions();
+  void OnBtnAccountOption();
+  void OnBtnLogin();
+  void OnBtnRegister();
+  void OnSocialLogin();
+  void ShowAnnoucement(bool show);
+  void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->Active()); }
+  void ShowAnnoucementPanel();
+
+  Child<Node> _AccountLogin{this, "login"};
+  Child<Text> txtAccount{this, "login/bg_InputAcc/own:txtAccount", "账号"};
+  Child<InputField> input_account{this, "login/bg_InputAcc/input_account", "请输入账号"};
+  Child<Text> txtPwd{this, "login/bg_InputPwd/own:txtPwd", "密码"};
+  Child<InputField> input_pwd{this, "login/bg_InputPwd/input_pwd", "请输入密码"};
+  Child<Toggle> toggle_showPwd{this, "login/bg_InputPwd/toggle_showPwd"};
+  Child<CButtonVok> btn_accountOption{this, "login/bg_InputAcc/btn_accountOption", "账号列表"};
+  Child<Node> _accountOptions{this, "login/bg_InputAcc/AccountList"};
+  Rows<AccountOption> accountOption{this, "login/bg_InputAcc/AccountList/accountOptionParent/accountOption"};
+  Child<Button> btn_register{this, "login/btn_register", "注册"},
+      btn_registerByTourist{this, "login/btn_registerByTourist", "游客注册"},
+      btn_login{this, "login/btn_login", "登录"}, btn_annouce{this, "login/btn_annouce", "公告"};
+  Child<Button> btnLoginQQ{this, "login/own:btnLoginQQ", "QQ登录"},
+      btnLoginWechat{this, "login/own:btnLoginWechat", "微信登录"};
+  Child<Text> txt_Version{this, "txt_Version"};
+  Child<LoginRegist_Panel> registration{this, "LoginRegist_Panel"};
+  Child<LoginPhoneReg_Panel> phoneRegistration{this, "LoginPhoneReg_Panel"};
+  Child<LoginPhone_Panel> phoneLogin{this, "LoginPhone_Panel"};
+  Child<LoginSetPwd> setPassword{this, "LoginSetPwd"};
+  Child<LoginResetPwd> resetPassword{this, "LoginResetPwd"};
+  Child<LoginFindPwd_Panel> findPassword{this, "LoginFindPwd_Panel"};
+  Child<LoginFindAccount_Panel> findAccount{this, "LoginFindAccount_Panel"};
+  Child<ZoneList_Panel> zoneList{this, "ZoneList_Panel"};
+  Child<Node> _annoucementPanel{this, "AnnoucementPanel"};
+  Child<Text> _txtAnnouceContent{this, "AnnoucementPanel/bg/Content/Viewport/Text"};
+  Child<Button> _btnAnnouceClose{this, "AnnoucementPanel/bg/BtnClose", "关闭"},
+      _btnAnnouceConfirm{this, "AnnoucementPanel/bg/BtnOK", "确定"};
+};
+
+class Logging_Panel : public CPanelBase {  // while he is being logged in
+ public:
+  float angular = 1;  // degrees a second
+
+ private:
+  void Update() override;
+  Child<Image> circle{this, "circle"};
+};

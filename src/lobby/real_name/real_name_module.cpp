@@ -1,0 +1,91 @@
+#include "lobby/real_name/real_name_module.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "core/framework/game_common_funs.h"
+#include "lobby/login/login_module.h"
+#include "net/proto_controller.h"
+#include "platform/clock.h"
+#include "platform/thread.h"
+#include "shell/app/common_function.h"
+#include "shell/app/game_boot.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+using enum PanelType;
+
+void RealName_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_PUSH_MSG_ANTI, this, &RealName_Module::NotifyMsgAnti);
+}
+
+bool RealName_Module::IsVerified() const { return verifiedUin != 0 && verifiedUin == Login_Module::Uin; }
+
+int64_t RealName_Module::SecondsLeft() {
+  constexpr int64_t second = 1'000'000'000;
+  return std::max<int64_t>((GetModuleData().noticeEnd - Clock::Get().Monotonic() + second - 1) / second, 0);
+}
+
+// He has a few seconds to end what he is at. A notice that has gone with its player opens nothing.
+void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
+  if (!notice) return;
+  constexpr int64_t longest = 1'000'000'000;  // s
+  GetModuleData().NotifyMsgAnti = notice;
+  GetModuleData().noticeEnd =
+      Clock::Get().Monotonic() + std::clamp<int64_t>(notice->lLeftTime, 0, longest) * 1'000'000'000;
+  CGameBoot::Instance()->Run(After(10, [this] {
+    const bool isCheckShown = App_Panel::Instance().IsWindowOpened(WindowID_RealNameVerifyPanel);
+    if (GetModuleData().NotifyMsgAnti && !isCheckShown && !IsVerified())
+      App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyTips);
+  }));
+  CUIFrame::SendNotification(N::RealNameVerify::NotifyMsgAnti, notice);
+}
+
+void RealName_Module::SendQueryRealNameInfo() {
+  ProtoController::AskOnce(E_MSG_ID_QUERY_REAL_NAME_AUTH, Make<TMsgReqQueryRealNameAuth>(), this,
+                           &RealName_Module::ParseQueryRealNameRsp);
+}
+
+void RealName_Module::ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, const Ref<TMsgResQueryRealNameAuth>& rsp) {
+  if (!rsp) return;
+  GetModuleData().QueryRealNameRsp = rsp;
+  CUIFrame::SendNotification(N::RealNameVerify::QueryRealNameAuth, rsp);
+}
+
+void RealName_Module::Verify(const std::string& name, const std::string& idNumber) {
+  const auto answer = [this, name, idNumber, uin = int64_t(Login_Module::Uin)](bool valid) {
+    checks = false;
+    if (uin != Login_Module::Uin) return;  // somebody else plays by now
+    if (valid) return SendAntiAuthenticationReq(CommonFunction::IsIDNumberAdult(idNumber), name, idNumber, "1");
+    App_Panel::Instance().ShowCommonPopPanel("", "身份信息不正确", {});
+  };
+  if (checks) return;
+  if (name.empty() || !CommonFunction::IsIdNumbValid(idNumber)) return answer(false);
+  checks = true;
+  std::thread([answer, name, idNumber] {
+    NameThread("RealName");
+    const bool valid = GameCommonFuns::SendToWebCheck(name, idNumber);
+    CGameBoot::AddTaskInMainThread([=] { answer(valid); });
+  }).detach();
+}
+
+void RealName_Module::SendAntiAuthenticationReq(int iAge, const std::string& name, const std::string& IDCard,
+                                                const std::string& cardType) {
+  const auto request = Make<TMsgReqAntiAuthentication>();
+  request->iAgeStatus = iAge;
+  request->sRealName = name;
+  request->sIdCard = IDCard;
+  request->sCardType = cardType;
+  ProtoController::AskOnce(E_MSG_ID_ANTI_AUTHENTICATION, request, this, &RealName_Module::ParseAntiAuthenticationRsp);
+}
+
+void RealName_Module::ParseAntiAuthenticationRsp(const TMsgReqAntiAuthentication&,
+                                                 const Ref<TMsgResAntiAuthentication>& rsp) {
+  if (!rsp) return;
+  verifiedUin = Login_Module::Uin;
+  CUIFrame::SendNotification(N::RealNameVerify::AntiAuthentication, rsp);
+  App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyPanel);
+  App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
+  App_Panel::Instance().ShowCommonPopPanel("", "实名认证成功", {});
+}

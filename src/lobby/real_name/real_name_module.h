@@ -1,0 +1,34 @@
+// The rules for how long the young may play: the server's notices, and the check of who the player is.
+#pragma once
+
+#include <string>
+
+#include "lobby/module.h"
+#include "proto/account.h"
+
+class RealName_Module : public Module<RealName_Module> {
+ public:
+  struct ModuleData {
+    Ref<TMsgNotifyAnti> NotifyMsgAnti;  // the last notice
+    int64_t noticeEnd = 0;              // when its time is up, monotonic ns
+    Ref<TMsgResQueryRealNameAuth> QueryRealNameRsp;
+  };
+  bool IsVerified() const;                  // who plays now, in this run
+  int64_t SecondsLeft();                    // of the last notice
+  static inline bool sIsConstraint = true;  // the check cannot be left without passing it
+
+  void SendQueryRealNameInfo();
+  // The name and the number belong together, says a service that may take its time; then the server hears of it.
+  void Verify(const std::string& name, const std::string& idNumber);
+  void SendAntiAuthenticationReq(int iAge, const std::string& name, const std::string& IDCard,
+                                 const std::string& cardType);
+
+ private:
+  void OnCreate() override;
+  void NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice);
+  void ParseAntiAuthenticationRsp(const TMsgReqAntiAuthentication&, const Ref<TMsgResAntiAuthentication>& rsp);
+  void ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, const Ref<TMsgResQueryRealNameAuth>& rsp);
+
+  int64_t verifiedUin = 0;  // it outlives a log-out, and says nothing about the next player
+  bool checks = false;      // the service is being asked
+};

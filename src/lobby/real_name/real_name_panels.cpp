@@ -1,0 +1,102 @@
+// The notice of how long the player may still play, and the check of who he is.
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "lobby/login/login_module.h"
+#include "lobby/real_name/real_name_module.h"
+#include "platform/text.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/windows.h"
+#include "ui/texts/player_texts.h"
+
+namespace {
+
+using News = N::RealNameVerify;
+using enum PanelType;
+
+void CloseWindow(PanelType window) { App_Panel::Instance().CloseWindow(window); }
+
+class RealName_VerifyTipsPanel : public CPanelBase {
+  Child<Text> txtContent{this, "txtContent"}, TxtLeftTime{this, "TxtLeftTime"};
+  Child<Button> btn_cancel{this, "btn_cancel"}, btn_ok{this, "btn_ok"};
+  Child<Text> text_cancel{this, "btn_cancel/text_cancel"}, text_ok{this, "btn_ok/text_ok"};
+
+  static const TMsgNotifyAnti* Notice() { return RealName_Module::GetModule().GetModuleData().NotifyMsgAnti.Get(); }
+  static bool IsLimit(const TMsgNotifyAnti& notice) { return notice.iTips >= 10002 && notice.iTips <= 10006; }
+
+  void OnInitialize() override {
+    btn_cancel->onClick = [] { CloseWindow(WindowID_RealNameVerifyTips); };
+    btn_ok->onClick = [this] { OnOk(); };
+  }
+  void OnOpen() override { Show(); }
+  void OnClose() override { CancelCalls("ShowLeftTime"); }
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::NotifyMsgAnti) Show();
+  }
+
+  void Show() {
+    const TMsgNotifyAnti* const notice = Notice();
+    if (!notice) return;
+    const auto row = CDTMgr::Instance().DT_Global.GetItemByID(notice->iTips);
+    txtContent->text = row ? std::string(row->sParam1) : "";
+    const bool limit = IsLimit(*notice);
+    if (notice->iType == 1) {
+      text_cancel->text = limit ? "继续游戏" : "继续体验";
+      btn_cancel->interactable = true;
+    }
+    if (notice->iType == 2) btn_cancel->interactable = false;
+    if (notice->iType == 1 || notice->iType == 2) {
+      text_ok->text = limit ? "确定" : "前往认证";
+      btn_ok->interactable = true;
+    }
+    ShowLeftTime();
+    CallLater(
+        "ShowLeftTime", 1, [this] { ShowLeftTime(); }, 1);
+  }
+  void ShowLeftTime() {
+    TxtLeftTime->text = Format("剩余时间：{0}分钟", (RealName_Module::GetModule().SecondsLeft() + 59) / 60);
+  }
+
+  void OnOk() {
+    const Ref notice(Notice() ? RealName_Module::GetModule().GetModuleData().NotifyMsgAnti : nullptr);
+    const bool timeLeft = RealName_Module::GetModule().SecondsLeft() > 0;
+    CloseWindow(WindowID_RealNameVerifyTips);
+    if (!notice) return;
+    if (IsLimit(*notice)) {
+      if (notice->iType == 2) Login_Module::GetModule().LogOut();
+      return;
+    }
+    RealName_Module::sIsConstraint = notice->iType != 1 || !timeLeft;
+    App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
+  }
+};
+
+class RealName_VerifyPanel : public CPanelBase {
+  Child<InputField> input_name{this, "input_name", "真实姓名"}, input_cardID{this, "input_cardID", "身份证号"};
+  Child<Button> btn_cancel{this, "btn_cancel", "取消"}, btn_ok{this, "btn_ok", "确定"};
+  std::string sInput_name;  // as he typed it; the field shows it without listed words
+
+  void OnInitialize() override {
+    btn_cancel->onClick = [] { CloseWindow(WindowID_RealNameVerifyPanel); };
+    btn_ok->onClick = [this] { RealName_Module::GetModule().Verify(sInput_name, input_cardID->text); };
+    input_name->onEndEdit = [this](const std::string& text) {
+      sInput_name = text;
+      bool dirty = false;
+      input_name->Set(DirtyTextFilter::FilterText(text, dirty));
+    };
+  }
+  void OnOpen() override {  // nothing of who stood here before
+    sInput_name.clear();
+    input_name->Set("");
+    input_cardID->Set("");
+    btn_cancel->GetNode().SetActive(!RealName_Module::sIsConstraint);
+  }
+};
+
+}  // namespace
+
+void ListRealName(Windows& windows) {
+  const auto news = {News::NotifyMsgAnti, News::QueryRealNameAuth, News::AntiAuthentication};
+  windows.Add<RealName_VerifyTipsPanel>("RealName_VerifyTipsControl", "RealName/RealName_VerifyTipsPanel", news);
+  windows.Add<RealName_VerifyPanel>("Realname_Control", "RealName/RealName_VerifyPanel", news);
+}

@@ -1,0 +1,183 @@
+#include <gmock/gmock.h>
+
+#include "app/lobby/sign_in.h"
+#include "battle/world/battle_run.h"
+#include "core/config/save_local_data.h"
+#include "lobby/bag/player_module.h"
+#include "lobby/first_steps/battle_guide_manager.h"
+#include "lobby/first_steps/battle_guide_module.h"
+#include "lobby/team/team_up_module.h"
+#include "net/proto_controller.h"
+#include "platform/engine/settings.h"
+#include "proto/account.h"
+#include "proto/role.h"
+#include "proto/zone.h"
+#include "shell/events/battle.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+using enum PanelType;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+namespace {
+
+struct LoginTest : LobbyTest {
+  LoginTest() : LobbyTest(0) {
+    for (const char* const key : {"dorn_vok_account_number"}) SaveLocalData::DeleteKey(key);
+    Login_Module::bFirstLogin = true;
+  }
+  void LogIn(const std::string& account, bool isNew = false) {
+    SignIn{.account = account, .isNew = isNew}.Play(server, hand, [this] { Frame(); });
+  }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  std::vector<std::string> Accounts() {
+    std::vector<std::string> names;
+    for (const auto& account : LoginAccounts::GetModule().All()) names.push_back(account.sAccount);
+    return names;
+  }
+};
+
+}  // namespace
+
+TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
+  LogIn("player_1");
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+  EXPECT_FALSE(IsOpen(WindowID_Login));
+  EXPECT_GT(Login_Module::Uin, 0);
+  EXPECT_EQ(Login_Module::ZoneId, 1);
+
+  int entries = 0, hellos = 0;
+  server.WhenOneComes([&](LobbyAccount&) { ++entries; });
+  server.On(E_MSG_ID_HELLO, [&](LobbyClient&, const TMsgReqHello&) { ++hellos; });
+  SceneLauncher* const town = CGameBoot::Instance()->Launcher();
+  server.Close();  // for a minute
+  Pass(60);
+  ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
+  server.Open();
+  hand.Press("确定");
+  Pass(45);
+  EXPECT_EQ(entries, 1);
+  EXPECT_GE(hellos, 2);
+  EXPECT_EQ(CGameBoot::Instance()->Launcher(), town);  // no new scene
+}
+
+TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
+  App_Panel::Instance().ShowWindow(WindowID_Login);
+  Frame();
+  struct Case {
+    const char *account, *password;
+    int told;
+  };
+  for (const auto& [account, password, told] : std::initializer_list<Case>{{"", "", 200015},
+                                                                           {"abc12", "password", 200057},
+                                                                           {"1abcdef", "password", 200060},
+                                                                           {"abc-def", "password", 200058},
+                                                                           {"abc_def", "12345", 200059},
+                                                                           {"abc_def", "password", 5}}) {
+    hand.Type("账号", account);
+    hand.Type("密码", password);
+    hand.Press("登录");
+    for (int i = 0; i < 5; ++i) Frame();
+    EXPECT_THAT(hand.Read(), Contains(ProtoErrorTip::GetErrorText(told))) << account;
+    Pass(5);  // until the tip has gone
+  }
+  hand.Press("注册");
+  for (int i = 0; i < 5; ++i) Frame();
+  hand.Press("登录");
+  Pass(1);
+  EXPECT_TRUE(Login_Control::IsLogined);
+}
+
+TEST_F(LoginTest, TheNextPlayerFindsNothingOfTheOneBefore) {
+  LogIn("player_1");
+  LobbyAccount& first = server.Account(Login_Module::Uin);
+  server.Change(first, {{2, 50}});
+  Frame(), Frame();
+  EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
+  TeamUp_Module::GetModule().myRoomInfo = Make<TMatchRoomInfo>();
+  server.Push(first.uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
+  for (int i = 0; i < 20; ++i) Frame();
+  EXPECT_FALSE(Login_Control::IsLogined);
+  EXPECT_TRUE(IsOpen(WindowID_Login));
+  EXPECT_FALSE(IsOpen(WindowID_Lobby));
+  EXPECT_FALSE(TeamUp_Module::GetModule().IsInTeam());
+  hand.Press("确定");
+  server.Push(first.uin, E_MSG_ID_PUSH_RELOGIN, *Make<TMsgPushReLoginNotify>());
+
+  LogIn("player_2");
+  EXPECT_NE(Login_Module::Uin, first.uin);
+  EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 0u);
+  EXPECT_THAT(Accounts(), testing::UnorderedElementsAre("player_1", "player_2"));
+}
+
+TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
+  App_Panel::Instance().ShowWindow(WindowID_Login);
+  Frame();
+  for (const char* const account : {"player_1", "player_2", "player_3"}) {
+    hand.Type("账号", account);
+    hand.Type("密码", "password");
+    hand.Press("注册");
+    Pass(2);
+  }
+  hand.Press("账号列表");
+  hand.Press("删除", "player_2");
+  EXPECT_THAT(Accounts(), ElementsAre("player_3", "player_1"));
+  LoginAccounts stored;  // as the next run reads it
+  stored.ReadAccountFromLocal();
+  EXPECT_EQ(stored.All().size(), 2u);
+  EXPECT_FALSE(SaveLocalData::HasKey("dorn_vok_login_account2"));
+  EXPECT_FALSE(stored.FindAccountInfo("player_2"));
+}
+
+TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
+  server.On(E_MSG_ID_SYS_NOTICES, [](LobbyClient& client, const TMsgReqSysNotices&) {
+    const auto notice = Make<TMsgResSysNotices>();
+    notice->sTitle = "公告";
+    notice->sNotices = "新的城镇";
+    client.Answer(E_MSG_ID_SYS_NOTICES, notice);
+  });
+  StoredSettings::Delete("AnnoucementTitle");
+  StoredSettings::Delete("AnnoucementContent");
+  const auto open = [&] {
+    App_Panel::Instance().CloseWindow(WindowID_Login);
+    App_Panel::Instance().ShowWindow(WindowID_Login);
+    for (int i = 0; i < 30; ++i) Frame();
+    return std::ranges::count(hand.Read(), "新的城镇") > 0;
+  };
+  EXPECT_TRUE(open());
+  hand.Press("关闭");
+  EXPECT_THAT(hand.Read(), Contains("登录"));
+  EXPECT_FALSE(open());
+  Login_Module::bFirstLogin = true;  // another run
+  EXPECT_FALSE(open());
+}
+
+TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
+  server.On(E_MSG_ID_SELECT_ROLE_NEWBIE, [](LobbyClient& client, const TMsgReqSelectRoleNewBie& request) {
+    const auto reply = Make<TMsgResSelectRoleNewBie>();
+    reply->stCliRoleInfo = Make<TCliRoleInfo>();
+    reply->stCliRoleInfo->iRoleID = request.iRoleID;
+    client.Answer(E_MSG_ID_SELECT_ROLE_NEWBIE, reply);
+  });
+  LogIn("player_1", true);
+  ASSERT_TRUE(IsOpen(WindowID_RoleInit));
+  EXPECT_THAT(hand.Read(), Not(Contains("进入游戏")));
+  Pass(11);  // the film
+  hand.Press("妮妮");
+  hand.Press("进入游戏");
+  EXPECT_THAT(hand.Read(), Contains("名字不能为空"));
+  hand.Press("随机");
+  Pass(2);
+  hand.Press("进入游戏");
+  while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
+  EXPECT_FALSE(IsOpen(WindowID_RoleInit));
+  EXPECT_TRUE(BattleGuideManager::Instance().isStart);
+  EXPECT_FALSE(Login_Module::GetModule().PlayerName().empty());
+  for (int i = 0; i < 200 && !IsOpen(WindowID_BattleGuide); ++i) Frame();
+  EXPECT_TRUE(IsOpen(WindowID_BattleGuide));
+  EXPECT_THAT(BattleGuide_Module::GetModule().GetModuleData().finishSteps, ElementsAre(1, 1, 0));
+}

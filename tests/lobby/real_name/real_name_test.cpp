@@ -1,0 +1,67 @@
+#include <gmock/gmock.h>
+
+#include "app/lobby/sign_in.h"
+#include "core/framework/game_common_funs.h"
+#include "lobby/real_name/real_name_module.h"
+#include "proto/account.h"
+#include "support/lobby_test.h"
+#include "support/peer.h"
+#include "ui/framework/app_panel.h"
+
+using enum E_MSG_ID;
+using enum PanelType;
+using testing::Contains;
+
+namespace {
+
+struct RealNameTest : LobbyTest {
+  RealNameTest() : LobbyTest(0) {
+    SignIn{}.Play(server, hand, [this] { Frame(); });
+  }
+  void Notice(int type, int tips, int seconds) {
+    const auto notice = Make<TMsgNotifyAnti>();
+    notice->iType = type;
+    notice->iTips = tips;
+    notice->lLeftTime = seconds;
+    server.Push(Login_Module::Uin, E_MSG_ID_PUSH_MSG_ANTI, *notice);
+  }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+};
+
+}  // namespace
+
+TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
+  Notice(1, 10001, 100);
+  Pass(9);
+  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
+  Pass(2);
+  EXPECT_THAT(hand.Read(), Contains("剩余时间：2分钟"));
+  Pass(31);
+  EXPECT_THAT(hand.Read(), Contains("剩余时间：1分钟"));
+  hand.Press("前往认证");
+  ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyPanel));
+  hand.Type("真实姓名", "张三");
+  hand.Type("身份证号", "11010519491231002Y");  // with a wrong check sign
+  hand.Press("确定");
+  Frame(), Frame();
+  EXPECT_THAT(hand.Read(), Contains("身份信息不正确"));
+  hand.Press("确定");
+  hand.Press("取消");
+  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
+
+  Notice(2, 10003, 0);
+  Pass(11);
+  hand.Press("确定");
+  Pass(1);
+  EXPECT_FALSE(Login_Control::IsLogined);
+  EXPECT_TRUE(IsOpen(WindowID_Login));
+}
+
+TEST_F(RealNameTest, StaysAwayAfterTheCheck) {
+  RealName_Module::GetModule().SendAntiAuthenticationReq(1, "张三", "11010519491231002X", "1");
+  Frame(), Frame();
+  EXPECT_TRUE(RealName_Module::GetModule().IsVerified());
+  Notice(1, 10001, 100);
+  Pass(12);
+  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
+}
