@@ -8,6 +8,11 @@
 #include "platform/text.h"
 #include "view/marl_game_view_mgr.h"
 
+void BackPack_Item::Awake() {
+  SetSelect(false);
+  UseBtn->GetNode().SetActive(false);
+}
+
 void BackPack_Item::Show(int slot, const PropData* item) {
   backboxId = slot;
   data = item ? std::optional(*item) : std::nullopt;

@@ -22,6 +22,7 @@ class BackPack_Item : public Component {
   Child<CButtonVok> UseBtn{this, "item/UseBtn", ""};
 
  private:
+  void Awake() override;
   bool OnPointerDown(const PointerEvent&) override { return data.has_value(); }
   bool OnPointerClick(const PointerEvent&) override;
   bool OnBeginDrag(const PointerEvent& event) override;

@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
@@ -15,6 +19,8 @@
 #include "proto/enums.h"
 #include "proto/zone.h"
 #include "shell/app/game_boot.h"
+#include "shell/do.h"
+#include "shell/events/battle.h"
 #include "shell/post.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
@@ -53,6 +59,8 @@ int BackPack_Module::ModuleData::Left(const PropData& item) const {
     const TMsgReqGetItem& request = *removal.request;
     if (request.iItemID == item.IiD && request.usIndex == item.Locaposint) left += request.iItemCount;
   }
+  left -= int(std::ranges::count_if(
+      eaten, [&](const PropData& food) { return food.IiD == item.IiD && food.Locaposint == item.Locaposint; }));
   return std::max(left, 0);
 }
 
@@ -99,12 +107,20 @@ void BackPack_Module::Forget() {
 
 // --- what he asks for
 
-void BackPack_Module::SendPropAllDataReq() { ProtoController::sendMsg(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>()); }
+void BackPack_Module::SendPropAllDataReq() {
+  ProtoController::Ask(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList,
+                       Refusals::HandedOver);
+}
+
+// A run counts out what is thrown away, and has never counted this in.
+static void LieThereAgain(const PropData& item) {
+  X2LBridge::Send_MLEvent_PropPick(item);
+  X2LBridge::Send_MLEvent_PropDiscard(item);
+}
 
 void BackPack_Module::SendChangeItemReq(int itemID, int count, int index, bool isDiscard, int16_t wear, int64_t uid) {
   if (count > 0 && IsBackPackFull(itemID, count)) {
-    X2LBridge::Send_MLEvent_PropDiscard(
-        {.Numebr = count, .Locaposint = index, .IiD = itemID, .Wear = wear, .UID = uid});
+    LieThereAgain({.Numebr = count, .Locaposint = index, .IiD = itemID, .Wear = wear, .UID = uid});
     return FloatTipsManager::Show("背包空间已满，无法拾取");
   }
   const auto request = Make<TMsgReqGetItem>();
@@ -114,7 +130,7 @@ void BackPack_Module::SendChangeItemReq(int itemID, int count, int index, bool i
   request->lUniqID = uid;
   request->shWear = wear;
   if (count < 0) GetModuleData().removals.push_back({request, isDiscard});
-  ProtoController::sendMsg(E_MSG_ID_CHANGE_ITEM_NUM, request);
+  ProtoController::Ask(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnChanged, Refusals::HandedOver);
 }
 
 void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType) {
@@ -137,10 +153,27 @@ void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   const auto request = Make<TMsgReqSwapBagItem>();
   request->usIndex1 = index1;
   request->usIndex2 = index2;
-  ProtoController::sendMsg(E_MSG_ID_BAG_SWAP, request);
+  ProtoController::Ask(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped);
 }
 
-void BackPack_Module::SendPropTidyReq() { ProtoController::sendMsg(E_MSG_ID_BAG_TIDY, Make<TMsgReqTidyBag>()); }
+void BackPack_Module::SendPropTidyReq() {
+  ProtoController::AskOnce(E_MSG_ID_BAG_TIDY, Make<TMsgReqTidyBag>(), this, &BackPack_Module::OnTidied,
+                           Refusals::HandedOver);
+}
+
+// Whether he may eat now is the battle's matter, and it takes the food out of the bag. Until it has decided, this one
+// counts as eaten.
+void BackPack_Module::Eat(const PropData& food) {
+  GetModuleData().eaten.push_back(food);
+  X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
+  DoOnLogicCore([food] {
+    DoOnMainCore([food] {
+      auto& eaten = GetModule().GetModuleData().eaten;
+      const auto one = std::ranges::find(eaten, food);
+      if (one != eaten.end()) eaten.erase(one);
+    });
+  });
+}
 
 void BackPack_Module::UpdateItemWear(const PropData& tool) {
   auto& items = GetModuleData()._Item;
@@ -156,21 +189,16 @@ void BackPack_Module::UpdateItemWear(const PropData& tool) {
 // --- what the server says
 
 void BackPack_Module::OnCreate() {
-  using M = BackPack_Module;
-  ProtoController::addRecvCallback(E_MSG_ID_GET_BAG_LIST, this, &M::ParseBagList);
-  ProtoController::addRecvCallback(E_MSG_ID_CHANGE_ITEM_NUM, this, &M::ParseChangeItemNumRsp);
-  ProtoController::addRecvCallback(E_MSG_ID_BAG_SWAP, this, &M::ParseSwap);
-  ProtoController::addRecvCallback(E_MSG_ID_BAG_TIDY, this, &M::ParseTidy);
-  ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify);
+  ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &BackPack_Module::ParseMsgChangeNotify);
 }
 
-void BackPack_Module::ParseBagList(const Ref<TMsgRspBagList>& rsp) {
-  if (!rsp || !rsp->vBagList.Present()) return Diagnostic::Error("TBagSlot error! BackPack");
-  Replace(rsp->vBagList);
+void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer) {
+  if (!answer || !answer->vBagList.Present()) return Diagnostic::Error("TBagSlot error! BackPack");
+  Replace(answer->vBagList);
 }
 
-void BackPack_Module::ParseTidy(const Ref<TMsgRspTidyBag>& rsp) {
-  if (rsp && rsp->iRet == 0) Replace(rsp->vBagList);
+void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer) {
+  if (answer && answer->iRet == 0) Replace(answer->vBagList);
 }
 
 void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
@@ -182,30 +210,52 @@ void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
   Changed();
 }
 
-// Several may be under way for one item: the oldest that fits is answered.
-void BackPack_Module::ParseChangeItemNumRsp(const Ref<TMsgRspGetItem>& rsp) {
-  if (!rsp) return;
+// Several may be under way for one item, and the server may answer them in any order.
+bool BackPack_Module::IsDiscarded(const TMsgReqGetItem& request, const TMsgRspGetItem* answer) {
   auto& removals = GetModuleData().removals;
-  const auto removal = std::ranges::find_if(removals, [&](const auto& one) {
-    const TMsgReqGetItem& request = *one.request;
-    return request.iItemID == rsp->iItemID && request.usIndex == rsp->usIndex && request.iItemCount == rsp->iItemCount;
-  });
-  const bool isDiscard = removal != removals.end() && removal->isDiscard;
-  if (removal != removals.end()) removals.erase(removal);
-  if (rsp->iRet != 0) return ProtoErrorTip::ShowTips(rsp->iRet);
-  if (isDiscard) {
-    X2LBridge::Send_MLEvent_PropDiscard({.Numebr = -rsp->iItemCount,
-                                         .Locaposint = rsp->usIndex,
-                                         .IiD = rsp->iItemID,
-                                         .Wear = rsp->shWear,
-                                         .UID = rsp->lUniqID});
+  auto removal = removals.end();
+  if (answer) {
+    removal = std::ranges::find_if(removals, [&](const auto& one) {
+      const TMsgReqGetItem& other = *one.request;
+      return other.iItemID == answer->iItemID && other.usIndex == answer->usIndex &&
+             other.iItemCount == answer->iItemCount;
+    });
+  }
+  if (removal == removals.end()) {
+    removal = std::ranges::find(removals, &request, [](const auto& one) { return one.request.Get(); });
+  }
+  if (removal == removals.end()) return false;
+  const bool isDiscard = removal->isDiscard;
+  removals.erase(removal);
+  return isDiscard;
+}
+
+void BackPack_Module::OnChanged(const TMsgReqGetItem& request, const Ref<TMsgRspGetItem>& answer) {
+  const bool isDiscard = IsDiscarded(request, answer.Get());
+  if (!answer) return;
+  if (answer->iRet != 0) {
+    if (request.iItemCount > 0) {
+      LieThereAgain({.Numebr = request.iItemCount,
+                     .Locaposint = request.usIndex,
+                     .IiD = request.iItemID,
+                     .Wear = request.shWear,
+                     .UID = request.lUniqID});
+    }
+    return ProtoErrorTip::ShowTips(answer->iRet);
+  }
+  if (isDiscard && answer->iItemCount < 0) {
+    X2LBridge::Send_MLEvent_PropDiscard({.Numebr = -answer->iItemCount,
+                                         .Locaposint = answer->usIndex,
+                                         .IiD = answer->iItemID,
+                                         .Wear = answer->shWear,
+                                         .UID = answer->lUniqID});
   }
   Changed();
 }
 
-void BackPack_Module::ParseSwap(const Ref<TMsgRspSwapBagItem>& rsp) {
-  if (rsp && rsp->iRet == 0) {
-    for (const auto& slot : {rsp->stSolt1, rsp->stSolt2}) {
+void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer) {
+  if (answer) {
+    for (const auto& slot : {answer->stSolt1, answer->stSolt2}) {
       if (slot) OnSwapBagItem(*slot);
     }
   }
@@ -227,8 +277,10 @@ void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
 void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
   if (!news || !news->astChangeTypeList.Present()) return Diagnostic::Error("ParseMsgChangeNotify  backpack error!");
   for (const auto& type : news->astChangeTypeList) {
-    if (type->usType != NotifyType_Item) continue;
-    for (const auto& change : type->astChangeItemlist) Take(*change);
+    for (const auto& change : type->astChangeItemlist) {
+      if (type->usType == NotifyType_Item) Take(*change);
+      if (type->usType == NotifyType_EquipmentAdd) OnGranted(change->iID);
+    }
   }
   std::erase_if(GetModuleData()._Item, [](const PropData& item) { return item.Numebr < 1; });
   Changed();
@@ -268,4 +320,33 @@ void BackPack_Module::Take(const TChangeItem& change) {
   if (found) return;
   items.push_back(fresh);
   TellPicked(fresh);
+}
+
+// --- weapons that the server grants. They don't lie in the bag: the hero takes them in hand
+
+void BackPack_Module::OnGranted(int weapon) {
+  if (!WeaponData::IsWeapon(weapon)) return Diagnostic::Error("BackPack: {0} is no weapon", weapon);
+  static int last = 0;
+  auto& grants = GetModuleData().grants;
+  grants.push_back({weapon, ++last});
+  Give(grants.back());
+}
+
+void BackPack_Module::OnWorld() {
+  GetModuleData().eaten.clear();  // whoever was asked has gone
+  if (CGameBoot::IsBattleState()) return;
+  for (const auto& grant : std::vector(GetModuleData().grants)) Give(grant);
+}
+
+// In a team's run it has to wait for the town: the others would not know of it.
+void BackPack_Module::Give(ModuleData::Grant grant) {
+  DoOnLogicCore([grant] {
+    WorldMgr* const world = WorldMgr::Get();
+    const Ref<Player> hero(world && !BattleRun::Get().team ? world->EntHost() : nullptr);
+    if (!hero || !hero->WeaponComp) return;
+    if (!hero->WeaponComp->OnPickWeapon(grant.weapon, 1, hero->Position(), false, false, true)) return;
+    DoOnMainCore([grant] {
+      std::erase_if(GetModule().GetModuleData().grants, [&](const auto& one) { return one.number == grant.number; });
+    });
+  });
 }

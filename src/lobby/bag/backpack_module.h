@@ -1,4 +1,5 @@
-// The player's bag, as the lobby server keeps it. The battle gets a copy of it with each change (battle/run.h).
+// The player's bag, as the lobby server keeps it. The battle gets a copy of it with each change
+// (battle/world/battle_run.h).
 #pragma once
 
 #include <optional>
@@ -26,6 +27,12 @@ class BackPack_Module : public Module<BackPack_Module> {
       bool isDiscard;  // it goes to the ground
     };
     std::vector<Removal> removals;  // under way, the oldest first
+    std::vector<PropData> eaten;    // one of each: the logic has not said yet whether he may
+    struct Grant {
+      int weapon, number;
+    };
+    std::vector<Grant> grants;  // of the server, for whoever is the hero in the town next
+    std::vector<int> held;      // the hero's weapons, slot by slot
   };
 
   void SendPropAllDataReq();
@@ -38,16 +45,23 @@ class BackPack_Module : public Module<BackPack_Module> {
   static std::optional<int> Capacity();       // slots; none: the data don't say
   void UpdateItemWear(const PropData& tool);  // of a run, which knows it by the slot that it had then
 
+  void Eat(const PropData& food);
+  void OnWeaponsChanged(std::vector<int> bar) { GetModuleData().held = std::move(bar); }
+  void OnWorld();  // a new one stands, with its hero
+
  private:
   void OnCreate() override;
   void Forget() override;
-  void ParseBagList(const Ref<TMsgRspBagList>& rsp);
-  void ParseChangeItemNumRsp(const Ref<TMsgRspGetItem>& rsp);
-  void ParseSwap(const Ref<TMsgRspSwapBagItem>& rsp);
-  void ParseTidy(const Ref<TMsgRspTidyBag>& rsp);
+  void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer);
+  void OnChanged(const TMsgReqGetItem& request, const Ref<TMsgRspGetItem>& answer);
+  void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer);
+  void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer);
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
+  bool IsDiscarded(const TMsgReqGetItem& request, const TMsgRspGetItem* answer);
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
   void OnSwapBagItem(const TBagSlot& slot);
   void Take(const TChangeItem& change);
+  void OnGranted(int weapon);
+  void Give(ModuleData::Grant grant);
   void Changed();  // tells the battle and the windows
 };

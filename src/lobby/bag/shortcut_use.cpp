@@ -1,15 +1,20 @@
 #include "lobby/bag/shortcut_use.h"
 
+#include "battle/entity/ai_entity.h"
+#include "battle/town/town_run.h"
+#include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/farm/farm_module.h"
+#include "lobby/npc_task/npc_reward_task_module.h"
+#include "lobby/ranch/animal_manager.h"
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/sound_mgr.h"
-#include "shell/events/battle.h"
+#include "shell/do.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
 
@@ -17,23 +22,49 @@ namespace {
 
 enum UseType { Fertiliser = 5, CatchGun, Feed, Gift, Food, FoodOfPeace };  // the last one not while a room fights
 constexpr int traveller = 2001;                                            // who takes food along
+constexpr int firstAnimal = 3000;                                          // among those who come into the town
 
 int UseTypeOf(const PropData& item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   return row ? row->iUseType : 0;
 }
 
+void Achieve(EN_ACHI_TYPE what) {
+  if (CGameBoot::IsBattleState()) Achievement_Module::SendAchiValuereq(int(what), 1);
+}
+
+void TakeOne(const PropData& item) {
+  BackPack_Module::GetModule().SendChangeItemReq(item.IiD, -1, item.Locaposint, false, 100, 0);
+}
+
+// The creature may have gone by then.
+void TellCreature(int creature, void (*tell)(const Ref<MonsterEntity>& creature, int item), int item) {
+  DoOnLogicCore([=] {
+    WorldMgr* const world = WorldMgr::Get();
+    const Ref<MonsterEntity> found(world ? dynamic_cast<MonsterEntity*>(world->GetEntityByID(creature)) : nullptr);
+    if (found) tell(found, item);
+  });
+}
+
+void Eat(const PropData& food) {
+  BackPack_Module::GetModule().Eat(food);
+  CSoundMgr::Instance().MPlaySound(20035);
+  Achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM);
+}
+
 }  // namespace
 
 const char* ShortcutUse(const PropData& item) {
+  if (TownRun::Get().visitsFriend) return nullptr;
   const auto& at = Neutral_Module::GetModule().GetModuleData();
+  const bool inTown = CGameBoot::IsLobbyState();
   switch (UseTypeOf(item)) {
     case Fertiliser: return at.soil != 0 ? "施肥" : nullptr;
     case CatchGun: return at.NeutralMonster != 0 ? "抓捕" : nullptr;
-    case Feed: return at.animal != 0 ? "喂食" : nullptr;
-    case Gift: return at.person != 0 ? "赠送" : nullptr;
+    case Feed: return at.animal != 0 || (!inTown && at.NeutralMonster != 0) ? "喂食" : nullptr;
+    case Gift: return at.person != 0 && at.person < firstAnimal ? "赠送" : nullptr;
     case Food:
-    case FoodOfPeace: return at.person == traveller ? "打包" : CGameBoot::IsLobbyState() ? nullptr : "使用";
+    case FoodOfPeace: return at.person == traveller ? "打包" : inTown ? nullptr : "使用";
     default: return nullptr;
   }
 }
@@ -43,18 +74,28 @@ void UseShortcut(const PropData& item) {
   if (!ShortcutUse(item) || BackPack_Module::GetModule().GetModuleData().Left(item) < 1) return;
   switch (UseTypeOf(item)) {
     case Fertiliser: return Farm_Module::SendReqFarmSF(item.IiD, item.Locaposint);
+    case CatchGun:
+      TakeOne(item);
+      TellCreature(
+          at.NeutralMonster,
+          [](const Ref<MonsterEntity>& creature, int) {
+            Requests::Make(Format("MonsterEntity.CatchByGun {0}", creature->IDType));
+          },
+          item.IiD);
+      return Achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_CATCH_ANIMAL);
+    case Feed:
+      if (at.animal != 0) return RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint);
+      TakeOne(item);
+      return TellCreature(
+          at.NeutralMonster,
+          [](const Ref<MonsterEntity>& creature, int food) { X2LBridge::Send_MLEvent_EcoMonsterFeed(creature, food); },
+          item.IiD);
+    case Gift: return NpcRewardTask_Module::SendReqAddUseItemToNPC(item.IiD, 1, at.person, item.Locaposint);
     case Food:
     case FoodOfPeace:
-      if (at.person == traveller) {
-        return X2LBridge::Post(
-            LMEvent_TumeimeiDispatchTour{.EntityID = traveller, .CostItemID = item.IiD, .CostItemCnt = 1});
-      }
-      X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = item.IiD, .propID = item.IiD, .localPosInt = item.Locaposint});
-      CSoundMgr::Instance().MPlaySound(20035);
-      if (CGameBoot::IsBattleState()) {
-        Achievement_Module::SendAchiValuereq(int(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM), 1);
-      }
-      return;
+      if (at.person != traveller) return Eat(item);
+      return X2LBridge::Post(
+          LMEvent_TumeimeiDispatchTour{.EntityID = traveller, .CostItemID = item.IiD, .CostItemCnt = 1});
     default: return;
   }
 }

@@ -14,6 +14,7 @@
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/activity/active_moudle.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/features.h"
 #include "lobby/first_steps/select_role_scene.h"
@@ -308,6 +309,7 @@ Routine CGameBoot::LoadMainStartScene() {
 void CGameBoot::OnBattleInited() {
   NPCTask_Module::SendReqQueryTaskInfo();
   MarlGameViewMgr::Get().CamDirectFocusTarget();
+  BackPack_Module::GetModule().OnWorld();
   if (IsBattleState()) return;
   Farm_Module::SendReqQueryFarmInfo();
   WeaponPlatform_Module::SendQueryWeaponInfoReq();

@@ -50,7 +50,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       {L2M_SkillCDStart, none, goesOn},
       {L2M_SkillStart, none, goesOn},
       {L2M_SkillPlayAni, none, goesOn},
-      {L2M_UpdateItemWear, none, done},
+      On<&MBattleLogic::OnUpdateItemWear>(),
       On<&MBattleLogic::OnShowBuffTip>(),
       {L2M_OpenUseItem_Panel, none, done},
       On<&MBattleLogic::OnShowLoading>(),

@@ -10,6 +10,7 @@
 #include "shell/app/game_boot.h"
 #include "shell/events/reports.h"
 #include "shell/events/town.h"
+#include "shell/events/windows.h"
 #include "ui/game_over_module.h"
 
 using namespace EventId;
@@ -31,6 +32,11 @@ bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
   return true;
 }
 
+bool MBattleLogic::OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
+  BackPack_Module::GetModule().UpdateItemWear(evt.PropData);
+  return true;
+}
+
 bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
   constexpr int killDesire = 1002;
   for (const int desire : evt.desires) NPCTask_Module::SendReqReportTaskProgress(killDesire, desire, evt.victim);
@@ -39,6 +45,7 @@ bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
 }
 
 bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
+  BackPack_Module::GetModule().OnWeaponsChanged(evt.bar);
   if (CGameBoot::IsBattleState()) return true;
   WeaponPlatform_Module::OnWeaponChangeInLobby(evt.bar);
   TeamUp_Module& team = TeamUp_Module::GetModule();

@@ -6,7 +6,6 @@
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bag/player_module.h"
 #include "net/proto_controller.h"
-#include "proto/bag.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
 #include "support/config.h"
@@ -36,23 +35,9 @@ iID sDurable
 30102 ""
 30301 100;5
 )");
-    bag.SendPropAllDataReq();  // it is there
+    Player_Module::GetModule();  // it hears
   }
 
-  static Ref<TBagSlot> Slot(int slot, int id, int count, int wear = 100, int uid = 0) {
-    const auto made = Make<TBagSlot>();
-    made->usIndex = slot;
-    made->iItemID = id;
-    made->iItemCount = count;
-    made->shWear = int16_t(wear);
-    made->lUniqID = uid;
-    return made;
-  }
-  static void List(std::initializer_list<Ref<TBagSlot>> slots) {
-    const auto list = Make<TMsgRspBagList>();
-    list->vBagList = slots;
-    ProtoController::simuRecvMsg(E_MSG_ID_GET_BAG_LIST, list);
-  }
   static Ref<TChangeItem> Change(int slot, int id, int count, int by, int wear = 100, int uid = 0) {
     const auto made = Make<TChangeItem>();
     made->usIndex = slot;
@@ -98,7 +83,8 @@ TEST_F(BagTest, BalancesAreTheServers) {
 
 TEST_F(BagTest, FollowsTheServerAndTellsTheBattle) {
   ErrorLog errors;
-  List({Slot(0, bread, 5), Slot(1, axe, 1, 40, 9), Slot(2, 777, 1), Slot(-1, bread, 1)});
+  Tell(NotifyType_Item,
+       {Change(0, bread, 5, 5), Change(1, axe, 1, 1, 40, 9), Change(2, 777, 1, 1), Change(-1, bread, 1, 1)});
   EXPECT_EQ(items.size(), 2u);
   // Counts alone change in a slot that keeps its item; another item brings its own wear and id.
   Tell(NotifyType_Item, {Change(0, bread, 3, -2), Change(1, apple, 2, 2, 100, 0), Change(5, axe, 1, 1, 80, 11),
@@ -118,9 +104,9 @@ TEST_F(BagTest, FollowsTheServerAndTellsTheBattle) {
 }
 
 TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
-  List({Slot(0, bread, 95), Slot(1, apple, 1)});
+  Tell(NotifyType_Item, {Change(0, bread, 95, 95), Change(1, apple, 1, 1)});
   EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
-  List({Slot(0, bread, 95), Slot(1, apple, 1), Slot(2, bread, 96)});
+  Tell(NotifyType_Item, {Change(2, bread, 96, 96)});
   EXPECT_FALSE(bag.IsBackPackFull(bread, 3));
   EXPECT_TRUE(bag.IsBackPackFull(bread, 4));  // a stack is never quite filled
   EXPECT_TRUE(bag.IsBackPackFull(axe, 1));

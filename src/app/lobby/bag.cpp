@@ -1,0 +1,174 @@
+// What lies where in an account's bag: the bar with its six places, and the boxes behind it.
+#include <algorithm>
+#include <utility>
+
+#include "app/lobby/lobby_server.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
+#include "platform/text.h"
+#include "proto/zone.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int stack = 99, firstBox = 6;
+using Bag = std::map<int, Ref<TBagSlot>>;
+
+int Capacity() {
+  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(2001);
+  return row ? ParseInt(row->sParam1).value_or(0) : 0;
+}
+
+void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
+  const auto item = Make<TChangeItem>();
+  item->iID = slot.iItemID;
+  item->iChangeCnt = change;
+  item->iCurCnt = slot.iItemCount;
+  item->usIndex = slot.usIndex;
+  item->shWear = slot.shWear;
+  item->lUniqID = slot.lUniqID;
+  const auto kind = Make<TChangeTypeInfo>();
+  kind->usType = NotifyType_Item;
+  kind->astChangeItemlist = {item};
+  const auto news = Make<TMsgChangeNotify>();
+  news->astChangeTypeList = {kind};
+  client.Push(E_MSG_ID_CHANGE_NOTIFY, *news);
+}
+
+// A stack that has room for all of it, or a free place: materials come to hand, tools and what is larger do not.
+Ref<TBagSlot> PlaceFor(Bag& bag, const TMsgReqGetItem& item, const TItem& row) {
+  const bool isTool = row.iUseType == 1 || row.iUseType == 2;
+  for (const auto& [index, slot] : bag) {
+    if (!isTool && slot->iItemID == item.iItemID && slot->iItemCount + item.iItemCount <= stack) return slot;
+  }
+  int index = row.iItemSortType < 4 ? 0 : firstBox;
+  while (bag.contains(index)) ++index;
+  if (index >= Capacity()) return nullptr;
+  const auto slot = bag[index] = Make<TBagSlot>();
+  slot->iItemID = item.iItemID;
+  slot->usIndex = index;
+  slot->shWear = item.shWear;
+  static int64_t last = 0;
+  slot->lUniqID = item.lUniqID != 0 || !isTool ? item.lUniqID : ++last;
+  return slot;
+}
+
+void OnList(LobbyClient& client, const TMsgReqBagList&) {
+  const auto reply = Make<TMsgRspBagList>();
+  reply->vBagList = std::initializer_list<Ref<TBagSlot>>{};
+  for (const auto& [index, slot] : client.Account().bag) reply->vBagList.push_back(slot);
+  reply->usBagSize = Capacity();
+  client.Answer(E_MSG_ID_GET_BAG_LIST, reply);
+}
+
+void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
+  Bag& bag = client.Account().bag;
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(request.iItemID);
+  if (!row || request.iItemCount == 0) return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_ERR_INVALIDPARAM);
+  Ref<TBagSlot> slot;
+  if (request.iItemCount > 0) {
+    slot = PlaceFor(bag, request, *row);
+  } else if (const auto found = bag.find(request.usIndex); found != bag.end()) {
+    if (found->second->iItemID == request.iItemID && found->second->iItemCount + request.iItemCount >= 0)
+      slot = found->second;
+  }
+  if (!slot) {
+    return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM,
+                         request.iItemCount > 0 ? E_SVR_RET_BAG_ITEM_FULL : E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  }
+  slot->iItemCount += request.iItemCount;
+  Tell(client, *slot, request.iItemCount);
+  const auto reply = Make<TMsgRspGetItem>();
+  reply->iItemID = slot->iItemID;
+  reply->iItemCount = request.iItemCount;
+  reply->usIndex = slot->usIndex;
+  reply->shWear = slot->shWear;
+  reply->lUniqID = slot->lUniqID;
+  if (slot->iItemCount == 0) bag.erase(slot->usIndex);
+  client.Answer(E_MSG_ID_CHANGE_ITEM_NUM, reply);
+}
+
+void OnSwap(LobbyClient& client, const TMsgReqSwapBagItem& request) {
+  Bag& bag = client.Account().bag;
+  const int first = request.usIndex1, second = request.usIndex2;
+  const auto exists = [](int index) { return index >= 0 && index < Capacity(); };
+  if (!exists(first) || !exists(second)) return client.Refuse(E_MSG_ID_BAG_SWAP, E_SVR_RET_BAG_POS_ERROR);
+  auto one = bag.extract(first), other = bag.extract(second);
+  const auto put = [&](auto& from, int index) {
+    const auto slot = from ? from.mapped() : Make<TBagSlot>();
+    slot->usIndex = index;
+    if (from) bag[index] = slot;
+    return slot;
+  };
+  const auto reply = Make<TMsgRspSwapBagItem>();
+  reply->stSolt1 = put(other, first);
+  reply->stSolt2 = put(one, second);
+  client.Answer(E_MSG_ID_BAG_SWAP, reply);
+}
+
+// The bar stays as it is. Behind it equal things come together, in the order of the data.
+void OnTidy(LobbyClient& client, const TMsgReqTidyBag&) {
+  Bag& bag = client.Account().bag;
+  std::vector<Ref<TBagSlot>> boxes;
+  for (auto place = bag.lower_bound(firstBox); place != bag.end(); place = bag.erase(place)) {
+    boxes.push_back(place->second);
+  }
+  std::ranges::stable_sort(boxes, {}, [](const auto& slot) { return slot->iItemID; });
+  int index = firstBox;
+  for (const auto& slot : boxes) {
+    const auto last = bag.find(index - 1);
+    if (last != bag.end() && last->first >= firstBox && last->second->iItemID == slot->iItemID && slot->lUniqID == 0) {
+      const int moved = std::min(stack - last->second->iItemCount, slot->iItemCount);
+      last->second->iItemCount += moved;
+      slot->iItemCount -= moved;
+      if (slot->iItemCount == 0) continue;
+    }
+    slot->usIndex = index;
+    bag[index++] = slot;
+  }
+  const auto reply = Make<TMsgRspTidyBag>();
+  reply->vBagList = std::initializer_list<Ref<TBagSlot>>{};
+  for (const auto& [place, slot] : bag) reply->vBagList.push_back(slot);
+  client.Answer(E_MSG_ID_BAG_TIDY, reply);
+}
+
+// What a run has brought: balances, what belongs into the warehouse, and the rest.
+void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
+  for (const auto& item : request.vecChangeItem) {
+    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->iItemID);
+    if (!row || item->iItemCount == 0) continue;
+    client.server.Change(client.Account(), {{item->iItemID, item->iItemCount}},
+                         row->iWarehouseSort != 0 ? NotifyType_Store : NotifyType_Item);
+  }
+  const auto reply = Make<TMsgResBatchChangeItemNum>();
+  client.Answer(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, reply);
+}
+
+void OnWear(LobbyClient& client, const TMsgReqItemWearUpdata& request) {
+  Bag& bag = client.Account().bag;
+  const auto found = bag.find(request.usIndex);
+  if (found == bag.end()) return client.Refuse(E_MSG_ID_ITEM_WEAR_UPDATA, E_SVR_RET_BAG_POS_NOT_FOUND);
+  const auto slot = found->second;
+  slot->shWear = request.shWear;
+  if (slot->shWear < 1) {
+    Tell(client, *slot, -std::exchange(slot->iItemCount, 0));
+    bag.erase(found);
+  }
+  const auto reply = Make<TMsgResItemWearUpdata>();
+  reply->usIndex = request.usIndex;
+  reply->shWear = request.shWear;
+  client.Answer(E_MSG_ID_ITEM_WEAR_UPDATA, reply);
+}
+
+}  // namespace
+
+void ListBag(LobbyServer& server) {
+  server.On(E_MSG_ID_GET_BAG_LIST, OnList);
+  server.On(E_MSG_ID_CHANGE_ITEM_NUM, OnChange);
+  server.On(E_MSG_ID_BAG_SWAP, OnSwap);
+  server.On(E_MSG_ID_BAG_TIDY, OnTidy);
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, OnBatch);
+  server.On(E_MSG_ID_ITEM_WEAR_UPDATA, OnWear);
+}

@@ -1,0 +1,225 @@
+// The bag in a player's hands, against the lobby server.
+#include <gmock/gmock.h>
+
+#include "battle/entity/player.h"
+#include "battle/objects/pickups.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/world_mgr.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/bag/shortcut_bar.h"
+#include "shell/events/battle.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/windows.h"
+
+using enum E_MSG_ID;
+using testing::Contains;
+using testing::Not;
+
+namespace {
+
+enum { bread = 30101, seeds = 1001, compost = 30205, barrel = 70001, axe = 30301 };
+
+struct BarWindow : CPanelBase {  // in the place of the run's own
+  BarWindow() { letsPointerThrough = true; }
+  Child<ShortcutBar> Shortcut{this, "Shortcut"};
+  void OnFill() override { Shortcut->Fill(); }
+};
+
+struct BagPlay : LobbyTest {
+  BagPlay() {
+    Windows windows;
+    windows.Add<BarWindow>("Battle_Control", "Battle/Battle_Panel", {N::Mode_BagItem::UpdateDataDes});
+  }
+  void Lies(int slot, int id, int count, int wear = 100, int uid = 0) {
+    const auto made = account.bag[slot] = Make<TBagSlot>();
+    made->usIndex = slot;
+    made->iItemID = id;
+    made->iItemCount = count;
+    made->shWear = int16_t(wear);
+    made->lUniqID = uid;
+  }
+  void Frames(int count = 5) {
+    for (; count > 0; --count) Frame();
+  }
+  void Open() {
+    bag.SendPropAllDataReq();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
+    Frames();
+  }
+  void EnterBattle() {
+    bag.SendPropAllDataReq();
+    Frames();
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) Frame();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    Frames();
+  }
+  static BackPack_Item& Box(int slot, bool inWindow = true) {
+    for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+      if (box->backboxId == slot && box->isShortcutOrBox == inWindow) return *box;
+    }
+    throw Failure("no box");
+  }
+  void Drag(int from, int to) { hand.Drag(Box(from).GetNode(), {60, 0}, &Box(to).GetNode()); }
+  int CountAt(int slot) const { return account.bag.contains(slot) ? account.bag.at(slot)->iItemCount : 0; }
+  static std::vector<const DropItemData*> OnTheGround() {
+    std::vector<const DropItemData*> drops;
+    WorldMgr::Get()->VisitAll([&](const BaseEntity& entity) {
+      const auto* const item = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
+      if (item && item->dropData) drops.push_back(item->dropData.Get());
+    });
+    return drops;
+  }
+
+  LobbyAccount& account = server.Account(77);
+  BackPack_Module& bag = BackPack_Module::GetModule();
+  const std::vector<PropData>& items = bag.GetModuleData()._Item;
+};
+
+}  // namespace
+
+TEST_F(BagPlay, ThingsComeToLieWhereTheyAreDropped) {
+  Lies(6, bread, 5);
+  Lies(7, seeds, 3);
+  Lies(8, barrel, 1);
+  Lies(30, compost, 2);
+  Open();
+  Drag(6, 2);  // to hand
+  EXPECT_EQ(CountAt(2), 5);
+  EXPECT_EQ(Box(2).Item()->IiD, bread);
+  EXPECT_FALSE(Box(6).Item());
+  Drag(2, 7);  // they change places
+  EXPECT_EQ(CountAt(2), 3);
+  EXPECT_EQ(CountAt(7), 5);
+  Drag(8, 7);  // what is large stays where it is
+  EXPECT_EQ(CountAt(8), 1);
+
+  hand.Press("2", "2");
+  EXPECT_EQ(Box(30).Item()->IiD, compost);
+  Drag(30, 35);
+  EXPECT_EQ(CountAt(35), 2);
+
+  server.Refuse(E_MSG_ID_BAG_SWAP, E_SVR_RET_BAG_POS_ERROR);
+  Drag(35, 24);
+  EXPECT_EQ(CountAt(35), 2);
+  EXPECT_EQ(Box(35).Item()->IiD, compost);
+
+  hand.Press("整理");
+  EXPECT_EQ(Box(35).Item(), std::nullopt);
+  hand.Press("1", "1");
+  EXPECT_EQ(Box(2).Item()->IiD, seeds);
+}
+
+TEST_F(BagPlay, ADropCountsOnlyForWhatWasTaken) {
+  Lies(6, bread, 5);
+  Lies(7, seeds, 3);
+  Open();
+  const std::size_t inFront = Node::Find("UIRoot")->Children().size();
+  for (const bool isStillThere : {true, false}) {
+    hand.Put(Box(6).GetNode());
+    hand.Move({60, 0});
+    if (isStillThere) {
+      server.Change(account, {{seeds, 1}});
+    } else {
+      server.Change(account, {{bread, -5}});
+    }
+    Frames();
+    hand.Move({60, 0}, &Box(9).GetNode());
+    hand.Lift();
+    EXPECT_EQ(Node::Find("UIRoot")->Children().size(), inFront);
+    if (!isStillThere) break;
+    EXPECT_EQ(CountAt(9), 5);
+    Drag(9, 6);
+  }
+  EXPECT_EQ(CountAt(9), 0);
+}
+
+TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
+  Lies(6, axe, 1, 40, 9);
+  Lies(7, axe, 1, 70, 10);
+  Lies(8, bread, 95);
+  EnterBattle();
+  const std::size_t before = OnTheGround().size();
+  Open();
+  hand.Press(Box(6).GetNode());
+  EXPECT_THAT(hand.Read(), Contains("Fells trees"));
+  server.Change(account, {{seeds, 1}});  // another one of its kind stays what it is
+  Frames();
+  hand.Press("丢弃");
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_BackPack));
+  Frames(30);
+  EXPECT_FALSE(account.bag.contains(6));
+  EXPECT_EQ(account.bag.at(7)->shWear, 70);
+  ASSERT_EQ(OnTheGround().size(), before + 1);
+  const DropItemData& drop = *OnTheGround().back();
+  EXPECT_EQ(drop.Wear, 40);
+  EXPECT_EQ(drop.UID, 9);
+
+  bag.SendChangeItemReq(drop.ItemId, drop.ItemCout, 0, true, drop.Wear, drop.UID);
+  Frames();
+  EXPECT_EQ(account.bag.at(6)->shWear, 40);
+  EXPECT_EQ(account.bag.at(6)->lUniqID, 9);
+}
+
+TEST_F(BagPlay, AFullBagLeavesThingsOnTheGround) {
+  for (int slot = 0; slot < 60; ++slot) Lies(slot, bread, 97);
+  EnterBattle();
+  const std::size_t before = OnTheGround().size();
+  const auto carried = [] {
+    int count = 0;
+    for (const PropData& item : WorldMgr::Get()->EntHost()->BattleData().GetItemList()) count += item.Numebr;
+    return count;
+  };
+  const int had = carried();
+  X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 4, .IiD = bread}});
+  Frames(30);
+  EXPECT_EQ(OnTheGround().size(), before + 1);
+  EXPECT_EQ(carried(), had);
+  EXPECT_THAT(hand.Read(), Contains("背包空间已满，无法拾取"));
+}
+
+TEST_F(BagPlay, FoodIsEatenInARunAndNeverMoreThanThereIs) {
+  Lies(1, bread, 2);
+  Lies(6, bread, 1);
+  EnterBattle();
+  BackPack_Item& box = Box(1, false);
+  hand.Press(box.GetNode());
+  EXPECT_THAT(hand.Read(), Not(Contains("使用")));  // chosen
+  for (int left = 2; left > 0; --left) {
+    hand.Press(box.GetNode());
+    server.silent = left == 1;
+    hand.Press("使用");
+    Frames();
+    if (left == 2) EXPECT_EQ(CountAt(1), 1);
+    hand.Press(box.GetNode());
+  }
+  // The last one is under way: whatever he presses, he can't eat it again.
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 1);
+  const auto eaten = [] { return Requests::Take().size(); };
+  eaten();
+  for (int i = 0; i < 3; ++i) hand.Press(box.GetNode());
+  EXPECT_EQ(bag.GetModuleData().Left(*bag.GetModuleData().At(1)), 0);
+}
+
+TEST_F(BagPlay, AnAxeWearsWhereverItLies) {
+  Lies(6, axe, 1, 10, 9);
+  EnterBattle();
+  bag.SendPropSwapReq(6, 3);
+  Frames();
+  Player& hero = *WorldMgr::Get()->EntHost();
+  PropData tool = hero.BattleData().GetItemList().front();
+  EXPECT_EQ(tool.Locaposint, 6);
+  for (const int wear : {5, 0}) {
+    tool.Wear = int16_t(wear);
+    X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(&hero), .PropData = tool});
+    hero.BattleData().UpdateItemWear(tool);
+    Frames();
+    if (wear > 0) EXPECT_EQ(account.bag.at(3)->shWear, wear);
+  }
+  EXPECT_TRUE(account.bag.empty());
+  EXPECT_TRUE(items.empty());
+  EXPECT_TRUE(hero.BattleData().GainedItems(true).empty());
+}
