@@ -9,6 +9,7 @@
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/team_up_module.h"
 #include "proto/enums.h"
+#include "lobby/warehouse/ware_house_module.h"
 #include "ui/windows/windows.h"
 #include "view/entity_templates.h"
 #include "view/model_mask.h"
@@ -47,4 +48,5 @@ void CreateFirstModules() {
   Neutral_Module::GetModule();
   Login_Module::GetModule();
   RealName_Module::GetModule();
+  WareHouse_Module::GetModule();
 }

@@ -11,6 +11,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   struct ModuleData {
     int iFodderNum = 0;  // in its store
   };
+  static void GrazeAnimation(int egg) { Requests::Make("Rangeland_Module.GrazeAnimation " + std::to_string(egg)); }
   static void OpenRangelandPanel(E_RANGELAND_TYPE page) {
     Requests::Make("Rangeland_Module.OpenRangelandPanel " + std::to_string(page));
   }

@@ -52,7 +52,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       {L2M_SkillPlayAni, none, goesOn},
       On<&MBattleLogic::OnUpdateItemWear>(),
       On<&MBattleLogic::OnShowBuffTip>(),
-      {L2M_OpenUseItem_Panel, none, done},
+      On<&MBattleLogic::OnOpenUseItem_Panel>(),
       On<&MBattleLogic::OnShowLoading>(),
       On<&MBattleLogic::OnContinousFoodBuffAdd>(),
       On<&MBattleLogic::OnContinousFoodBuffRemove>(),

@@ -5,12 +5,14 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/team_up_module.h"
+#include "lobby/warehouse/use_item_panel.h"
 #include "lobby/weapon_platform/weapon_platform_module.h"
 #include "proto/battle_items.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/reports.h"
 #include "shell/events/town.h"
 #include "shell/events/windows.h"
+#include "ui/framework/app_panel.h"
 #include "ui/game_over_module.h"
 
 using namespace EventId;
@@ -29,6 +31,12 @@ std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
 
 bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
   BackPack_Module::GetModule().SendChangeItemReq(evt.propID, evt.count, evt.localPosInt, false, 100, 0);
+  return true;
+}
+
+bool MBattleLogic::OnOpenUseItem_Panel(const LMEvent_OpenUseItem_Panel& evt) {
+  UseItem_Module::GetModule().GetModuleData().UseType = evt.UseType;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_UseItem);
   return true;
 }
 

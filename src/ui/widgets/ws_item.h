@@ -8,10 +8,15 @@ struct TItem;
 
 class WS_Item : public Component {
  public:
-  void Init(const TItem& item, int count);
+  // Of an entry kind;item;count. Answers whether he has enough. What can't be read is reported, and costs nothing.
+  bool UpdateSelfWithItemStr(std::string_view itemStr, bool isMaxLevel);
+  void Init(const TItem& item, int count) { Init(item, Owned(item), count); }
+  void Init(const TItem& item, int owned, int count);
+  static int Owned(const TItem& item);  // coins by their balance, all else as it lies in the warehouse
   Child<CButtonVok> Btn_Self{this, "Btn_Self"};
 
  private:
+  void Show(const TItem& item, std::string number, bool isEnough);
   Child<Image> BgImage{this, "Btn_Self"}, Img_Icon{this, "Btn_Self/Img_Icon"};
   Child<Text> Txt_ItemName{this, "Btn_Self/Txt_ItemName"}, Txt_ItemNumber{this, "Btn_Self/Txt_ItemNumber"};
 };

@@ -1,0 +1,75 @@
+// An account's warehouse, which grows by levels.
+#include "app/lobby/lobby_server.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "platform/text.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct WareHouse {
+  int level = 1;
+};
+
+void OnQuery(LobbyClient& client, const TMsgReqStoreQuery&) {
+  LobbyAccount& account = client.Account();
+  const auto reply = Make<TMsgRspStoreQuery>();
+  reply->stItemList = Make<TItemListParam>();
+  reply->usStoreLv = account.Keeps<WareHouse>().level;
+  for (const auto& [id, count] : account.store) {
+    const auto item = Make<TItemParam>();
+    item->iItemID = id;
+    item->uItemCount = count;
+    reply->stItemList->vItemList.push_back(item);
+    reply->iUseCapacity += count;
+  }
+  client.Answer(E_MSG_ID_STORE_QUERY, reply);
+}
+
+void OnRaise(LobbyClient& client, const TMsgReqStoreUp&) {
+  WareHouse& house = client.Account().Keeps<WareHouse>();
+  const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(house.level + 1);
+  if (!row) return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_ERR_INVALIDPARAM);
+  std::vector<LobbyServer::Item> price;
+  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sUpgradeCost, '|')) {
+    const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');  // kind, item, count
+    if (numbers.size() > 2) price.push_back({numbers[1], -numbers[2]});
+  }
+  if (!client.server.Change(client.Account(), price))
+    return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  const auto reply = Make<TMsgRspStoreUp>();
+  reply->iStoreLv = ++house.level;
+  client.Answer(E_MSG_ID_STORE_UP, reply);
+}
+
+void OnDelete(LobbyClient& client, const TMsgReqStoreDelete& request) {
+  LobbyAccount& account = client.Account();
+  if (request.iNum < 1 || !client.server.Change(account, {{request.iItemID, -request.iNum}}, NotifyType_Store))
+    return client.Refuse(E_MSG_ID_STORE_DELETE, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  const auto reply = Make<TMsgRspStoreDelete>();
+  reply->iDelItemID = request.iItemID;
+  reply->iCurNum = account.Owns(request.iItemID, NotifyType_Store);
+  client.Answer(E_MSG_ID_STORE_DELETE, reply);
+}
+
+void OnExtract(LobbyClient& client, const TMsgReqStoreExtract& request) {
+  LobbyAccount& account = client.Account();
+  const int item = request.iItemID, count = request.iItemCount;
+  if (count < 1 || !client.server.Change(account, {{item, -count}}, NotifyType_Store))
+    return client.Refuse(E_MSG_ID_STORE_EXTRACT, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  client.server.Change(account, {{item, count}});
+  const auto reply = Make<TMsgRspStoreExtract>();
+  reply->iItemID = item;
+  reply->iItemCount = count;
+  client.Answer(E_MSG_ID_STORE_EXTRACT, reply);
+}
+
+}  // namespace
+
+void ListWareHouse(LobbyServer& server) {
+  server.On(E_MSG_ID_STORE_QUERY, OnQuery);
+  server.On(E_MSG_ID_STORE_UP, OnRaise);
+  server.On(E_MSG_ID_STORE_DELETE, OnDelete);
+  server.On(E_MSG_ID_STORE_EXTRACT, OnExtract);
+}

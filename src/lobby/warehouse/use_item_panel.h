@@ -1,0 +1,31 @@
+// The player chooses something from the warehouse: a seed for a plot, or an egg for the pasture.
+#pragma once
+
+#include "lobby/module.h"
+#include "ui/framework/windows.h"
+#include "ui/widgets/button_vok.h"
+
+class UseItem_Module : public Module<UseItem_Module> {
+ public:
+  struct ModuleData {
+    int UseType = 0;  // 0: a seed, 1: an egg. Told before the window opens
+  };
+};
+
+struct UseItem : Component {
+  Child<CButtonVok> Btn{this, ""};
+  Child<Image> Image_Icon{this, "Image_Icon"}, QualityFrame{this, "QualityFrame"}, Masking{this, "Masking"};
+  Child<Text> Text_Name{this, "Text_Name"}, Text_Num{this, "Text_Num"};
+};
+
+class UseItem_Panel : public CPanelBase {
+  void OnInitialize() override;
+  void OnOpen() override;
+  void OnFill() override;
+  void OnConfirm();
+  Child<Text> Text_Title{this, "Text_Title"};
+  Child<ScrollRect> Parent{this, "Parent"};
+  Rows<::UseItem> UseItem{this, "Parent/Content/UseItem"};
+  Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"}, Btn_Bg{this, "Btn_Bg"}, Btn_OK{this, "Btn_OK", "种植"};
+  int CurUseItem = 0;  // an item, or none
+};

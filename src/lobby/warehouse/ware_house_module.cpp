@@ -1,0 +1,107 @@
+#include "lobby/warehouse/ware_house_module.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "core/log/diagnostic.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "net/proto_controller.h"
+#include "proto/enums.h"
+#include "proto/zone.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+using M = WareHouse_Module;
+
+const Records<TItemParam>& M::ModuleData::GetAllItem() const {
+  static const Records<TItemParam> none;
+  return msgRspStoreQuery ? msgRspStoreQuery->stItemList->vItemList : none;
+}
+
+int M::ModuleData::GetItemCount(int id) const {
+  for (const auto& item : GetAllItem()) {
+    if (item->iItemID == id) return int(std::clamp<int64_t>(item->uItemCount, 0, INT_MAX));
+  }
+  return 0;
+}
+
+// --- what he asks for
+
+void M::SendStoreQueryReq() {
+  ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried);
+}
+void M::SendStoreUpReq() { ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &M::OnRaised); }
+
+void M::SendStoreDeleteReq(int item, int count) {
+  const auto request = Make<TMsgReqStoreDelete>();
+  request->iItemID = item;
+  request->iNum = count;
+  ProtoController::AskOnce(E_MSG_ID_STORE_DELETE, request, this, &M::OnDeleted);
+}
+
+void M::SendStoreExtractReq(int item, int count) {
+  const auto request = Make<TMsgReqStoreExtract>();
+  request->iItemID = item;
+  request->iItemCount = count;
+  ProtoController::AskOnce(E_MSG_ID_STORE_EXTRACT, request, this, &M::OnExtracted);
+}
+
+// --- what the server says
+
+void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify); }
+
+void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer) {
+  if (!answer) return;
+  if (!answer->stItemList) answer->stItemList = Make<TItemListParam>();
+  ModuleData& data = GetModuleData();
+  data.msgRspStoreQuery = answer;
+  data.StoreLevel = answer->usStoreLv;
+  data.UsedCapacity = answer->iUseCapacity;
+  CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_QueryAll);
+}
+
+void M::OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& answer) {
+  if (!answer) return;
+  GetModuleData().StoreLevel = answer->iStoreLv;
+  CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreUP);
+}
+
+// What lies there changes with the notice that follows.
+void M::OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& answer) {
+  if (answer) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_DeleteItem);
+}
+void M::OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& answer) {
+  if (answer) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreExtract);
+}
+
+void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
+  if (!news || !news->astChangeTypeList.Present()) return Diagnostic::Error("ParseMsgChangeNotify error!");
+  if (const auto& query = GetModuleData().msgRspStoreQuery) {
+    auto& items = query->stItemList->vItemList;
+    for (const auto& type : news->astChangeTypeList) {
+      if (type->usType != NotifyType_Store) continue;
+      for (const auto& change : type->astChangeItemlist) {
+        const auto found = std::ranges::find(items, change->iID, [](const auto& item) { return item->iItemID; });
+        if (change->iCurCnt < 1) {
+          if (found != items.end()) items.erase(found);
+        } else if (found != items.end()) {
+          (*found)->uItemCount = change->iCurCnt;
+        } else {
+          const auto item = Make<TItemParam>();
+          item->iItemID = change->iID;
+          item->uItemCount = change->iCurCnt;
+          items.push_back(item);
+        }
+      }
+    }
+    ResetCapacity();
+  }
+  CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_ChangeItem);
+  NPCTask_Module::RefreshCostTask();
+}
+
+void M::ResetCapacity() {
+  int64_t used = 0;
+  for (const auto& item : GetModuleData().GetAllItem()) used += std::clamp<int64_t>(item->uItemCount, 0, INT_MAX);
+  GetModuleData().UsedCapacity = int(std::min<int64_t>(used, INT_MAX));
+}

@@ -1,0 +1,32 @@
+// What the player keeps in the warehouse of the town, as the lobby server tells it: crops, materials and tools.
+#pragma once
+
+#include "lobby/module.h"
+#include "proto/bag.h"
+
+struct TMsgChangeNotify;
+
+class WareHouse_Module : public Module<WareHouse_Module> {
+ public:
+  struct ModuleData {
+    Ref<TMsgRspStoreQuery> msgRspStoreQuery;  // none until the server has answered; its list is kept up to date
+    int StoreLevel = 1;
+    int UsedCapacity = 0;  // all counts together
+    const Records<TItemParam>& GetAllItem() const;
+    int GetItemCount(int id) const;
+  };
+
+  void SendStoreQueryReq();
+  void SendStoreUpReq();  // the next level, for its price
+  void SendStoreDeleteReq(int item, int count);
+  void SendStoreExtractReq(int item, int count);  // into the bag
+
+ private:
+  void OnCreate() override;
+  void OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer);
+  void OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& answer);
+  void OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& answer);
+  void OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& answer);
+  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
+  void ResetCapacity();
+};

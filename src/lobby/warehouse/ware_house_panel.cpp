@@ -1,0 +1,154 @@
+#include "lobby/warehouse/ware_house_panel.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "battle/combat/cells.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "core/log/diagnostic.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/warehouse/use_item_panel.h"
+#include "ui/framework/app_panel.h"
+#include "view/marl_game_view_mgr.h"
+
+static constexpr const char* categories[] = {"", "农作物", "材料", "工具"};  // by iWarehouseSort
+
+// --- an item's details
+
+void WareHouse_OpateItem::Init(const TItem& item) {
+  const int sort = item.iWarehouseSort;
+  Icon->sprite = MarlGameViewMgr::GetItemIcon(item.sIcon);
+  Text_Title->text = categories[sort > 0 && sort < int(std::size(categories)) ? sort : 0];
+  Text_Name->text = item.sName;
+  Text_Origin->text = "来源：" + std::string(item.sOrigin);
+  Text_Des->text = item.sDec;
+  MarlGameViewMgr::SetQualityBg(QualityBg.Get(), item.iQuality);
+  MarlGameViewMgr::SetQualityFrame(QualityFrame.Get(), item.iQuality);
+}
+
+// --- the next level
+
+void WareHouse_Expansion::Reset(int level) {
+  const auto& table = CDTMgr::Instance().DT_Warehouse;
+  const int next = level + 1;
+  const bool grows = next <= table.MaxLevel;
+  Btn_Expansion->GetNode().SetActive(grows);
+  CostList->SetActive(grows);
+  if (!grows) {
+    Text_Capacity->text = "已达最大容量上限";
+    return;
+  }
+  const auto row = table.GetItemByID(next);
+  if (!row) return Diagnostic::Error("WareHouse_Expansion cfg error:{0}", next);
+  CostItem.Clear();
+  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sUpgradeCost, '|')) {
+    const auto numbers = CellNumbers(entry, ';');
+    if (numbers.size() < 3) {
+      Diagnostic::Error("WareHouse_Expansion costItem error:{0}", next);
+      continue;
+    }
+    const int id = numbers[1], need = numbers[2];
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
+    if (!item) {
+      Diagnostic::Error("WareHouse_Expansion item error:{0}", id);
+      continue;
+    }
+    const int owned = BackPack_Module::GetModule().GetModuleData().GetAllItemCount(id);
+    CostItem.Add().Init(*item, std::min(need, owned), need);
+  }
+  Text_Capacity->text = Format("扩展仓库容量到:{0}", row->iCapacity);
+}
+
+// --- the window
+
+void WareHouse_Panel::OnInitialize() {
+  Btn_Close->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_WareHouse); };
+  OpateItem->Btn_OK->onClick = [this] { ShowDetails(nullptr); };
+  Expansion->Btn_Expansion->onClick = [] { WareHouse_Module::GetModule().SendStoreUpReq(); };
+  int sort = 0;
+  for (Category* const category : {Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()}) {
+    category->label->text = categories[++sort];
+    const auto choose = [this, category](bool on) {
+      constexpr Color chosen{66 / 255.f, 147 / 255.f, 222 / 255.f}, other{1, 1, 1};
+      category->label->color = on ? chosen : other;
+      if (on) FillLater();  // what is no longer wanted stays until then
+    };
+    category->toggle->onValueChanged = choose;
+    choose(false);
+  }
+  Toggle_Crop->toggle->Set(true);
+}
+
+void WareHouse_Panel::OnFill() {
+  ResetItems();
+  ResetCapacity();
+  Expansion->Reset(WareHouse_Module::GetModule().GetModuleData().StoreLevel);
+}
+
+void WareHouse_Panel::ResetItems() {
+  const auto& data = WareHouse_Module::GetModule().GetModuleData();
+  if (!data.msgRspStoreQuery) return;
+  struct Entry {
+    Row<TItem> item;
+    int count = 0;
+    int id = -1;  // of a cell that stays empty
+  };
+  std::vector<Entry> entries;
+  const Category* const wanted[] = {nullptr, Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()};
+  for (const auto& stored : data.GetAllItem()) {
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(stored->iItemID);
+    if (!item) {
+      Diagnostic::Error("ResetItems error iId:{0}", stored->iItemID);
+      continue;
+    }
+    const int sort = item->iWarehouseSort;
+    if (sort < 1 || sort >= int(std::size(wanted)) || !wanted[sort]->toggle->isOn) continue;
+    entries.push_back({item, int(stored->uItemCount), item->iID});
+  }
+  std::ranges::stable_sort(entries, std::greater(),
+                           [](const Entry& entry) { return std::tuple(entry.item->iQuality, entry.id); });
+  constexpr std::size_t inARow = 6;
+  entries.resize((entries.size() + inARow - 1) / inARow * inARow);
+  BoxItem.Fill(entries, &Entry::id, [this](WareHouse_Item& cell, const Entry& entry) {
+    cell.Btn->GetNode().SetActive(bool(entry.item));
+    if (!entry.item) return;
+    const TItem& item = *entry.item;
+    cell.Text_Num->text = std::to_string(entry.count);
+    cell.Text_Name->text = item.sName;
+    cell.Icon->sprite = MarlGameViewMgr::GetItemIcon(item.sIcon);
+    MarlGameViewMgr::SetQualityFrame(cell.QualityFrame.Get(), item.iQuality);
+    cell.Btn->onClick = [this, &item] { ShowDetails(&item); };
+  });
+}
+
+void WareHouse_Panel::ShowDetails(const TItem* item) {
+  if (item) OpateItem->Init(*item);
+  OpateItem->GetNode().SetActive(item);
+  Bg->SetEnabled(!item);
+}
+
+static Color Mix(Color from, Color to, float share) {
+  const auto mix = [share](float one, float other) { return one + (other - one) * std::clamp(share, 0.f, 1.f); };
+  return {mix(from.r, to.r), mix(from.g, to.g), mix(from.b, to.b)};
+}
+
+void WareHouse_Panel::ResetCapacity() {
+  const auto& data = WareHouse_Module::GetModule().GetModuleData();
+  const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(data.StoreLevel);
+  if (!row) return Diagnostic::Error("ResetCapacity warehouse error :{0}", data.StoreLevel);
+  Text_Capacity->text = Format("{0}/{1}", data.UsedCapacity, row->iCapacity);
+  const float share = row->iCapacity > 0 ? float(data.UsedCapacity) / float(row->iCapacity) : 0;
+  CapacityBar->SetFill(share);
+  constexpr Color roomy{0.22f, 0.86f, 0.5f}, half{0.96f, 0.84f, 0.35f}, full{0.96f, 0.38f, 0.38f};
+  CapacityBar->color = share < 0.5f ? Mix(roomy, half, share) : Mix(half, full, share);
+}
+
+void ListWareHouse(Windows& windows) {
+  using M = N::Mode_WareHouse;
+  windows.Add<WareHouse_Panel>("WareHouse_Control", "WareHouse/WareHouse_Panel",
+                               {M::WareHouse_ChangeItem, M::WareHouse_DeleteItem, M::WareHouse_QueryAll,
+                                M::WareHouse_StoreUP, N::Mode_BagItem::UpdateBackProp, N::Player_Data::LumoCoinChange});
+  windows.Add<UseItem_Panel>("UseItem_Control", "WareHouse/UseItem_Panel");
+}

@@ -1,0 +1,56 @@
+// The window of the warehouse: what lies there by category and quality, an item's details, and the next level with its
+// price.
+#pragma once
+
+#include "lobby/warehouse/ware_house_module.h"
+#include "ui/framework/windows.h"
+#include "ui/widgets/ws_item.h"
+
+struct TItem;
+
+struct WareHouse_Item : Component {  // a cell of the grid, which may be empty
+  Child<CButtonVok> Btn{this, "item"};
+  Child<Image> Icon{this, "item/Icon"}, QualityFrame{this, "item/QualityFrame"};
+  Child<Text> Text_Num{this, "item/Text_Num"}, Text_Name{this, "item/Text_Name"};
+};
+
+struct WareHouse_OpateItem : Component {  // the card with an item's details
+  void Init(const TItem& item);
+  Child<Text> Text_Title{this, "Text_Title"}, Text_Name{this, "Text_Name"}, Text_Origin{this, "Text_Origin"},
+      Text_Des{this, "Text_Des"};
+  Child<Image> Icon{this, "Icon"}, QualityBg{this, "QualityBg"}, QualityFrame{this, "QualityFrame"};
+  Child<CButtonVok> Btn_OK{this, "Btn_OK", "确定"};
+};
+
+class WareHouse_Expansion : public Component {  // what the next level takes and gives
+ public:
+  void Reset(int level);
+  Child<CButtonVok> Btn_Expansion{this, "Btn_Expansion", "扩建"};
+
+ private:
+  Child<Text> Text_Capacity{this, "Text_Capacity"};
+  Child<Node> CostList{this, "CostList"};
+  Rows<WS_Item> CostItem{this, "CostList/Content/CostItem"};
+};
+
+class WareHouse_Panel : public CPanelBase {
+  void OnInitialize() override;
+  void OnOpen() override { ShowDetails(nullptr); }
+  void OnFill() override;
+  void ResetItems();
+  void ResetCapacity();
+  void ShowDetails(const TItem* item);  // null: none
+
+  struct Category : Component {
+    Child<Toggle> toggle{this, ""};
+    Child<Text> label{this, "label"};
+  };
+  Child<Category> Toggle_Crop{this, "Toggle_Crop"}, Toggle_Material{this, "Toggle_Material"},
+      Toggle_Func{this, "Toggle_Func"};
+  Child<CButtonVok> Btn_Close{this, "Btn_Close", "关闭"};
+  Child<Image> Bg{this, "Bg"}, CapacityBar{this, "CapacityBar"};
+  Child<Text> Text_Capacity{this, "Text_Capacity"};
+  Rows<WareHouse_Item> BoxItem{this, "Grid/BoxItem"};
+  Child<WareHouse_Expansion> Expansion{this, "Expansion"};
+  Child<WareHouse_OpateItem> OpateItem{this, "OpateItem"};
+};

@@ -1,0 +1,80 @@
+// The warehouse in a player's hands, against the lobby server.
+#include <gmock/gmock.h>
+
+#include "lobby/bag/player_module.h"
+#include "lobby/warehouse/use_item_panel.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+using testing::Not;
+
+namespace {
+
+enum { coins = 2, seed = 1001, wheat = 30201, timber = 30202, axe = 30301, egg = 60001 };
+
+struct WareHouseTest : LobbyTest {
+  void Frames() {
+    for (int i = 0; i < 5; ++i) Frame();
+  }
+  void Open(PanelType window) {
+    WareHouse_Module::GetModule().SendStoreQueryReq();
+    Frames();
+    App_Panel::Instance().ShowWindow(window);
+    Frames();
+  }
+  void Store(int item, int count) { server.Change(account, {{item, count}}, NotifyType_Store); }
+  LobbyAccount& account = server.Account(77);
+};
+
+}  // namespace
+
+TEST_F(WareHouseTest, ShowsWhatLiesThereAndGrowsForItsPrice) {
+  for (const int item : {seed, wheat, timber, axe, egg}) account.store[item] = 3;
+  Open(PanelType::WindowID_WareHouse);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Egg", "Wheat seed", "Wheat", "15/20", "0/500", "扩展仓库容量到:40"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("Timber")));
+  hand.Press("材料");
+  hand.Press("Timber");
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"来源：Trees", "Builds houses"}));
+  hand.Press("确定");
+  EXPECT_THAT(hand.Read(), Not(Contains("Builds houses")));
+
+  hand.Press("扩建");  // he can't pay
+  EXPECT_THAT(hand.Read(), Contains("15/20"));
+  server.Change(account, {{coins, 600}});
+  Store(wheat, 4);
+  Frames();
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"19/20", "500/500"}));
+  hand.Press("扩建");
+  Frames();
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"19/40", "100/1000", "0/20", "扩展仓库容量到:80"}));
+  EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
+}
+
+TEST_F(WareHouseTest, OneSeedIsChosenForAPlotAndOneEggForThePasture) {
+  player.EnterTown();
+  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+  for (const int item : {seed, wheat, egg}) account.store[item] = 3;
+  WareHouse_Module::GetModule().SendStoreQueryReq();
+  Frames();
+  const auto choose = [&](int use, const char* confirm, const char* item) {
+    X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = use});
+    Frames();
+    EXPECT_THAT(hand.Read(), Not(Contains("Wheat")));
+    Requests::Take();
+    hand.Press(confirm);  // nothing is chosen yet
+    EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
+    hand.Press(item);
+    hand.Press(confirm);
+    EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
+    return Requests::Take();
+  };
+  EXPECT_THAT(choose(0, "种植", "Wheat seed"), ElementsAre("Farm_Module.SendReqFarming 1001"));
+  EXPECT_THAT(choose(1, "放养", "Egg"), ElementsAre("Rangeland_Module.GrazeAnimation 60001"));
+}
