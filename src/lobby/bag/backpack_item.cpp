@@ -1,5 +1,7 @@
 #include "lobby/bag/backpack_item.h"
 
+#include <cmath>
+
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "core/framework/game_updater.h"
@@ -34,7 +36,7 @@ void BackPack_Item::SetText(const PropData& item) {
   const bool isTool = row && (row->iUseType == 1 || row->iUseType == 2);
   const int whole = isTool ? ParseInt(Split(row->sDurable, ';')[0]).value_or(0) : 0;
   numbertext->fontSize = whole > 0 ? 15 : 20;
-  numbertext->text = whole > 0 ? Format("{0}%", item.Wear * 100.0 / whole) : Format("{0}", item.Numebr);
+  numbertext->text = whole > 0 ? Format("{0}%", std::round(item.Wear * 1e4 / whole) / 100) : Format("{0}", item.Numebr);
 }
 
 bool BackPack_Item::OnPointerClick(const PointerEvent&) {

@@ -102,6 +102,7 @@ void BackPack_Module::Changed() {
 
 void BackPack_Module::Forget() {
   Module::Forget();
+  thrown.clear();
   BattleRun::Publish([](BattleRun& run) { run.bag.clear(); });
 }
 
@@ -112,10 +113,17 @@ void BackPack_Module::SendPropAllDataReq() {
                        Refusals::HandedOver);
 }
 
+void BackPack_Module::ThrowDown(const PropData& item) {
+  if (worldStands)
+    X2LBridge::Send_MLEvent_PropDiscard(item);
+  else
+    thrown.push_back(item);
+}
+
 // A run counts out what is thrown away, and has never counted this in.
-static void LieThereAgain(const PropData& item) {
-  X2LBridge::Send_MLEvent_PropPick(item);
-  X2LBridge::Send_MLEvent_PropDiscard(item);
+void BackPack_Module::LieThereAgain(const PropData& item) {
+  if (worldStands) X2LBridge::Send_MLEvent_PropPick(item);
+  ThrowDown(item);
 }
 
 void BackPack_Module::SendChangeItemReq(int itemID, int count, int index, bool isDiscard, int16_t wear, int64_t uid) {
@@ -244,11 +252,11 @@ void BackPack_Module::OnChanged(const TMsgReqGetItem& request, const Ref<TMsgRsp
     return ProtoErrorTip::ShowTips(answer->iRet);
   }
   if (isDiscard && answer->iItemCount < 0) {
-    X2LBridge::Send_MLEvent_PropDiscard({.Numebr = -answer->iItemCount,
-                                         .Locaposint = answer->usIndex,
-                                         .IiD = answer->iItemID,
-                                         .Wear = answer->shWear,
-                                         .UID = answer->lUniqID});
+    ThrowDown({.Numebr = -answer->iItemCount,
+               .Locaposint = answer->usIndex,
+               .IiD = answer->iItemID,
+               .Wear = answer->shWear,
+               .UID = answer->lUniqID});
   }
   Changed();
 }
@@ -287,8 +295,10 @@ void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
   NPCTask_Module::RefreshCostTask();
 }
 
-// A run counts what its hero picks up; what waits for the warehouse it has counted already.
-static void TellPicked(const PropData& item) {
+// A run counts what its hero picks up; what waits for the warehouse it has counted already. One that begins takes the
+// bag as it is by then.
+void BackPack_Module::TellPicked(const PropData& item) const {
+  if (!worldStands) return;
   if (CGameBoot::IsBattleState()) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
     if (item.Numebr < 1 || !row || row->iWarehouseSort != 0) return;
@@ -332,8 +342,11 @@ void BackPack_Module::OnGranted(int weapon) {
   Give(grants.back());
 }
 
-void BackPack_Module::OnWorld() {
+void BackPack_Module::OnWorld(bool stands) {
+  worldStands = stands;
+  if (!stands) return;
   GetModuleData().eaten.clear();  // whoever was asked has gone
+  for (const PropData& item : std::exchange(thrown, {})) ThrowDown(item);
   if (CGameBoot::IsBattleState()) return;
   for (const auto& grant : std::vector(GetModuleData().grants)) Give(grant);
 }

@@ -47,7 +47,7 @@ class BackPack_Module : public Module<BackPack_Module> {
 
   void Eat(const PropData& food);
   void OnWeaponsChanged(std::vector<int> bar) { GetModuleData().held = std::move(bar); }
-  void OnWorld();  // a new one stands, with its hero
+  void OnWorld(bool stands);  // with its hero, who has brought along what lay in the bag
 
  private:
   void OnCreate() override;
@@ -63,5 +63,11 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Take(const TChangeItem& change);
   void OnGranted(int weapon);
   void Give(ModuleData::Grant grant);
+  void TellPicked(const PropData& item) const;
+  void LieThereAgain(const PropData& item);
+  void ThrowDown(const PropData& item);
   void Changed();  // tells the battle and the windows
+
+  bool worldStands = false;
+  std::vector<PropData> thrown;  // while there was none
 };

@@ -249,6 +249,7 @@ void CGameBoot::TellEntered() {
 // A launcher has stopped its cores when it is destroyed, so the next scene never meets the old one's world.
 void CGameBoot::TearDownLauncher() {
   if (SceneLauncher* old = launcher.Get()) old->Destroy();
+  BackPack_Module::GetModule().OnWorld(false);
 }
 
 template <class Launcher>
@@ -309,7 +310,7 @@ Routine CGameBoot::LoadMainStartScene() {
 void CGameBoot::OnBattleInited() {
   NPCTask_Module::SendReqQueryTaskInfo();
   MarlGameViewMgr::Get().CamDirectFocusTarget();
-  BackPack_Module::GetModule().OnWorld();
+  BackPack_Module::GetModule().OnWorld(true);
   if (IsBattleState()) return;
   Farm_Module::SendReqQueryFarmInfo();
   WeaponPlatform_Module::SendQueryWeaponInfoReq();

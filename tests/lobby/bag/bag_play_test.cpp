@@ -7,6 +7,7 @@
 #include "battle/world/world_mgr.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/shortcut_bar.h"
+#include "proto/zone.h"
 #include "shell/events/battle.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
@@ -49,11 +50,14 @@ struct BagPlay : LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
     Frames();
   }
-  void EnterBattle() {
+  void EnterBattle(const std::function<void()>& meanwhile = [] {}) {
     bag.SendPropAllDataReq();
     Frames();
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) Frame();
+    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) {
+      meanwhile();
+      Frame();
+    }
     while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
     Frames();
   }
@@ -72,6 +76,12 @@ struct BagPlay : LobbyTest {
       if (item && item->dropData) drops.push_back(item->dropData.Get());
     });
     return drops;
+  }
+
+  static int Carried() {  // as the run knows it
+    int count = 0;
+    for (const PropData& item : WorldMgr::Get()->EntHost()->BattleData().GetItemList()) count += item.Numebr;
+    return count;
   }
 
   LobbyAccount& account = server.Account(77);
@@ -168,16 +178,11 @@ TEST_F(BagPlay, AFullBagLeavesThingsOnTheGround) {
   for (int slot = 0; slot < 60; ++slot) Lies(slot, bread, 97);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
-  const auto carried = [] {
-    int count = 0;
-    for (const PropData& item : WorldMgr::Get()->EntHost()->BattleData().GetItemList()) count += item.Numebr;
-    return count;
-  };
-  const int had = carried();
+  const int had = Carried();
   X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 4, .IiD = bread}});
   Frames(30);
   EXPECT_EQ(OnTheGround().size(), before + 1);
-  EXPECT_EQ(carried(), had);
+  EXPECT_EQ(Carried(), had);
   EXPECT_THAT(hand.Read(), Contains("背包空间已满，无法拾取"));
 }
 
@@ -222,4 +227,47 @@ TEST_F(BagPlay, AnAxeWearsWhereverItLies) {
   EXPECT_TRUE(account.bag.empty());
   EXPECT_TRUE(items.empty());
   EXPECT_TRUE(hero.BattleData().GainedItems(true).empty());
+}
+
+TEST_F(BagPlay, ARunBeginsWithOneStateOfTheBag) {
+  Lies(1, bread, 2);
+  EnterBattle([&] { server.Change(account, {{bread, 1}}); });
+  EXPECT_GT(CountAt(1), 2);
+  EXPECT_EQ(Carried(), CountAt(1));
+  server.Change(account, {{bread, 3}});
+  Frames();
+  EXPECT_EQ(Carried(), CountAt(1));
+}
+
+TEST_F(BagPlay, EachAnswerFindsItsRemoval) {
+  Lies(1, bread, 5);
+  Lies(2, bread, 4);
+  EnterBattle();
+  const std::size_t before = OnTheGround().size();
+  bag.SendChangeItemReq(bread, -1, 1, false, 100, 0);  // eaten
+  bag.SendChangeItemReq(bread, -4, 2, true, 100, 0);
+  bag.SendChangeItemReq(bread, 1, 0, true, 100, 0);  // picked up
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 4);
+  Frames(30);
+  ASSERT_EQ(OnTheGround().size(), before + 1);
+  EXPECT_EQ(OnTheGround().back()->ItemCout, 4);
+}
+
+TEST_F(BagPlay, AWeaponWaitsForAHeroInTheTown) {
+  const auto item = Make<TChangeItem>();
+  item->iID = 80003;
+  const auto kind = Make<TChangeTypeInfo>();
+  kind->usType = NotifyType_EquipmentAdd;
+  kind->astChangeItemlist = {item};
+  const auto news = Make<TMsgChangeNotify>();
+  news->astChangeTypeList = {kind};
+  bag.SendPropAllDataReq();
+  Frames();
+  server.Push(77, E_MSG_ID_CHANGE_NOTIFY, *news);
+  Frames();
+  player.EnterTown();
+  Frames(60);
+  const auto& held = bag.GetModuleData().held;
+  EXPECT_EQ(std::ranges::count(held, 80003), 1);
+  EXPECT_TRUE(bag.GetModuleData().grants.empty());
 }
