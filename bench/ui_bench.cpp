@@ -3,11 +3,18 @@
 
 #include <set>
 
-#include "lobby/module.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/requests.h"
+#include "net/proto_controller.h"
 #include "platform/engine/engine.h"
+#include "proto/enums.h"
+#include "proto/zone.h"
+#include "support/config.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
+
+void ListBag(Windows& windows);
 
 namespace {
 
@@ -63,5 +70,39 @@ void WindowOpenedAndClosed(benchmark::State& state) {
   }
 }
 BENCHMARK(WindowOpenedAndClosed)->Unit(benchmark::kMicrosecond);
+
+// A bag of 130 entries changes 20 times in a frame, and is drawn once. Target: 300 us.
+void BagChangedTwentyTimes(benchmark::State& state) {
+  LoadConfig("[Global]\niID sParam1\n2001 130\n2002 24\n[Item]\niID sName sIcon iQuality\n7 bread bread 1\n");
+  for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
+  Windows windows;
+  ListBag(windows);
+  const auto change = [](int slot, int count) {
+    const auto item = Make<TChangeItem>();
+    item->usIndex = slot;
+    item->iID = 7;
+    item->iCurCnt = count;
+    const auto kind = Make<TChangeTypeInfo>();
+    kind->usType = NotifyType_Item;
+    kind->astChangeItemlist = {item};
+    const auto news = Make<TMsgChangeNotify>();
+    news->astChangeTypeList = {kind};
+    ProtoController::simuRecvMsg(E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, news);
+  };
+  BackPack_Module::GetModule();
+  for (int slot = 0; slot < 130; ++slot) change(slot, 1);
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
+  int count = 0;
+  for (auto _ : state) {
+    ++count;
+    for (int slot = 0; slot < 20; ++slot) change(slot, count % 90 + 1);
+    Engine::Frame();
+  }
+  Requests::Take();
+  Engine::Quit();
+  App_Panel::ForgetClient();
+  ModuleBase::ForgetAll();
+}
+BENCHMARK(BagChangedTwentyTimes)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

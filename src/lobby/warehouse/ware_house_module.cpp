@@ -36,14 +36,14 @@ void M::SendStoreDeleteReq(int item, int count) {
   const auto request = Make<TMsgReqStoreDelete>();
   request->iItemID = item;
   request->iNum = count;
-  ProtoController::AskOnce(E_MSG_ID_STORE_DELETE, request, this, &M::OnDeleted);
+  ProtoController::Ask(E_MSG_ID_STORE_DELETE, request, this, &M::OnDeleted);
 }
 
 void M::SendStoreExtractReq(int item, int count) {
   const auto request = Make<TMsgReqStoreExtract>();
   request->iItemID = item;
   request->iItemCount = count;
-  ProtoController::AskOnce(E_MSG_ID_STORE_EXTRACT, request, this, &M::OnExtracted);
+  ProtoController::Ask(E_MSG_ID_STORE_EXTRACT, request, this, &M::OnExtracted);
 }
 
 // --- what the server says
