@@ -1,6 +1,7 @@
 #include "lobby/bag/backpack_module.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
@@ -73,7 +74,8 @@ int BackPack_Module::ModuleData::GetItemCount(int id) const {
 }
 
 int BackPack_Module::ModuleData::GetAllItemCount(int id) const {
-  return id == int(CoinType::LumoCoin) ? int(Player_Module::GetModule().GetModuleData().LumoCoin) : GetItemCount(id);
+  if (id != int(CoinType::LumoCoin)) return GetItemCount(id);
+  return int(std::min<uint32_t>(Player_Module::GetModule().GetModuleData().LumoCoin, INT_MAX));
 }
 
 std::optional<int> BackPack_Module::Capacity() {
