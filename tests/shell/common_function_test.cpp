@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "lobby/features.h"
 #include "lobby/item_tips/item_tips_module.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"
@@ -80,14 +81,14 @@ TEST(CommonFunction, ReadsDropsAndFindsWeapons) {
 }
 
 TEST_F(UiTest, AnOpenItemTipChangesItsContent) {
-  Windows().Add<CPanelBase>("ItemTips_Control", "ItemTips/ItemTips_Panel");
+  ListWindows();
   Recorder recorder;
   Node& slot = Node::Create("slot");
   CommonFunction::ShowItemTipInternal(5, &slot, 1, 2, ItemTipType::Item, "more");
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
   CommonFunction::ShowItemTipCustom(&slot, 3, 4, "name", "content");
   EXPECT_THAT(Recorder::Take(), ElementsAre("news Mode_ItemTip_ReOpenUI"));
-  const auto& tip = ItemTips_Module::data;
+  const auto& tip = ItemTips_Module::GetModule().GetModuleData();
   EXPECT_EQ(
       Format("{0} {1} {2} {3} {4}", tip.itemID, tip.offsetX, tip.customName, tip.customContent, tip.addtionalContent),
       "5 3 name content more");

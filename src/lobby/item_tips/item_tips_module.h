@@ -1,20 +1,21 @@
-// What the item tip window shows.
+// What the item tip window shows, and beside what. common_function.h fills it.
 #pragma once
 
 #include <string>
 
-#include "platform/object.h"
+#include "lobby/module.h"
 
 class Node;
 enum class ItemTipType;
 
-struct ItemTips_Module {
-  struct Data {
-    ItemTipType mType;
-    int itemID;
+class ItemTips_Module : public Module<ItemTips_Module> {
+ public:
+  struct ModuleData {
+    ItemTipType mType{};
+    int itemID = 0;
     Weak<Node> mTarget;
-    float offsetX, offsetY;
+    float offsetX = 0, offsetY = 0;
     std::string customName, customContent, addtionalContent;
+    bool isReverse = false;  // it stands on the other side. For the caller, just before
   };
-  static inline Data data{};
 };

@@ -191,14 +191,20 @@ static void ShowItemTip() {
 
 void CommonFunction::ShowItemTipInternal(int itemId, Weak<Node> target, float offsetX, float offsetY, ItemTipType type,
                                          std::string addtionalContent) {
-  ItemTips_Module::data = {type, itemId, target, offsetX, offsetY, "", "", std::move(addtionalContent)};
+  auto& data = ItemTips_Module::GetModule().GetModuleData();
+  data = {type, itemId, target, offsetX, offsetY, "", "", std::move(addtionalContent), data.isReverse};
   ShowItemTip();
 }
 
 void CommonFunction::ShowItemTipCustom(Weak<Node> target, float offsetX, float offsetY, std::string name,
                                        std::string content, ItemTipType type) {
-  auto& data = ItemTips_Module::data;
-  data = {type, data.itemID, target, offsetX, offsetY, std::move(name), std::move(content), data.addtionalContent};
+  auto& data = ItemTips_Module::GetModule().GetModuleData();
+  data.mType = type;
+  data.mTarget = target;
+  data.offsetX = offsetX;
+  data.offsetY = offsetY;
+  data.customName = std::move(name);
+  data.customContent = std::move(content);
   ShowItemTip();
 }
 

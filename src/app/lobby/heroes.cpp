@@ -1,0 +1,115 @@
+#include "app/lobby/heroes.h"
+
+#include <algorithm>
+
+#include "battle/combat/cells.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct Heroes {
+  Records<TCliRoleInfo> owned;
+  int current = 0;
+  Ref<TCliRoleInfo> Find(int hero) const {
+    const auto found = std::ranges::find(owned, hero, &TCliRoleInfo::iRoleID);
+    return found == owned.end() ? nullptr : *found;
+  }
+};
+Heroes& Of(LobbyClient& client) { return client.Account().Keeps<Heroes>(); }
+
+template <class Reply>
+void Answer(LobbyClient& client, E_MSG_ID id, const Ref<TCliRoleInfo>& hero) {
+  const auto reply = Make<Reply>();
+  reply->stCliRoleInfo = hero;
+  client.Answer(id, reply);
+}
+
+}  // namespace
+
+Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero) {
+  Heroes& heroes = account.Keeps<Heroes>();
+  if (const auto known = heroes.Find(hero)) return known;
+  const auto given = Make<TCliRoleInfo>();
+  given->iRoleID = hero;
+  heroes.owned.push_back(given);
+  if (heroes.current == 0) heroes.current = hero;
+  return given;
+}
+
+static void OnAll(LobbyClient& client, const TMsgReqGetAllRole&) {
+  const auto reply = Make<TMsgResGetAllRole>();
+  reply->vecCliRoleInfo = std::vector(Of(client).owned);
+  reply->iCurrentRoleID = Of(client).current;
+  client.Answer(E_MSG_ID_GET_ALL_ROLE, reply);
+}
+
+static void OnOne(LobbyClient& client, const TMsgReqGetRoleInfo& request) {
+  const auto hero = Of(client).Find(request.iRoleID);
+  if (!hero) return client.Refuse(E_MSG_ID_GET_ROLE_INFO, E_SVR_RET_ROLE_NOT_FOUND);
+  Answer<TMsgResGetRoleInfo>(client, E_MSG_ID_GET_ROLE_INFO, hero);
+}
+
+static void OnSelect(LobbyClient& client, const TMsgReqSelectRole& request) {
+  const auto hero = Of(client).Find(request.iRoleID);
+  if (!hero) return client.Refuse(E_MSG_ID_SELECT_ROLE, E_SVR_RET_ROLE_NOT_FOUND);
+  Of(client).current = hero->iRoleID;
+  Answer<TMsgResSelectRole>(client, E_MSG_ID_SELECT_ROLE, hero);
+}
+
+static void OnUnlock(LobbyClient& client, const TMsgReqUnlockRole& request) {
+  const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_UNLOCK_ROLE, code); };
+  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(request.iRoleID);
+  if (!row || row->iTypeID != 1) return refuse(E_SVR_RET_ROLE_CONF_NOT_FOUND);
+  if (Of(client).Find(request.iRoleID)) return refuse(E_SVR_RET_ROLE_EXIST);
+  constexpr int forAnItem = 1;
+  const auto condition = CellNumbers(row->sCondi, ';');
+  if (condition.size() != 3 || condition[0] != forAnItem) return refuse(E_SVR_RET_NOT_REACH_CONDITION);
+  if (!client.server.Change(client.Account(), {{condition[1], -condition[2]}}))
+    return refuse(E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  const auto hero = GiveHero(client.Account(), request.iRoleID);
+  Of(client).current = hero->iRoleID;
+  Answer<TMsgResUnlockRole>(client, E_MSG_ID_UNLOCK_ROLE, hero);
+}
+
+// Each star costs what its step says: balances, and what lies in the warehouse.
+static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
+  constexpr int highest = 7;
+  const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_UPGRADE_ROLE, code); };
+  const auto hero = Of(client).Find(request.iRoleID);
+  if (!hero) return refuse(E_SVR_RET_ROLE_NOT_FOUND);
+  const int level = hero->nLvl + request.iUpgradeLvl;
+  if (request.iUpgradeLvl < 1 || level > highest) return refuse(E_SVR_RET_MAX_ROLE_LVL_LIMIT);
+  std::vector<LobbyServer::Item> costs;
+  const auto& tables = CDTMgr::Instance();
+  for (int step = hero->nLvl + 1; step <= level; ++step) {
+    const int strengthening = tables.DT_Character_Char.GetStrengthenID(hero->iRoleID, step);
+    const auto row = tables.DT_Character_Strength.GetItemByID(strengthening);
+    if (!row) return refuse(E_SVR_RET_STRENGTHEN_CFG_ERR);
+    for (const auto& cost : Split(row->sUpClassGold, '|')) {
+      const auto entry = CellNumbers(cost, ';');
+      if (entry.size() > 2) costs.push_back({entry[1], -entry[2]});
+    }
+  }
+  if (!client.server.Change(client.Account(), costs, NotifyType_Store)) return refuse(E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  hero->nLvl = int16_t(level);
+  Answer<TMsgResUpgradeRole>(client, E_MSG_ID_UPGRADE_ROLE, hero);
+}
+
+static void OnFirst(LobbyClient& client, const TMsgReqSelectRoleNewBie& request) {
+  if (request.iRoleID != 1001 && request.iRoleID != 1101)
+    return client.Refuse(E_MSG_ID_SELECT_ROLE_NEWBIE, E_SVR_RET_ROLE_CONF_NOT_FOUND);
+  if (!Of(client).owned.empty()) return client.Refuse(E_MSG_ID_SELECT_ROLE_NEWBIE, E_SVR_RET_ROLE_EXIST);
+  Answer<TMsgResSelectRoleNewBie>(client, E_MSG_ID_SELECT_ROLE_NEWBIE, GiveHero(client.Account(), request.iRoleID));
+}
+
+void ListHeroes(LobbyServer& server) {
+  server.On(E_MSG_ID_GET_ALL_ROLE, OnAll);
+  server.On(E_MSG_ID_GET_ROLE_INFO, OnOne);
+  server.On(E_MSG_ID_SELECT_ROLE, OnSelect);
+  server.On(E_MSG_ID_UNLOCK_ROLE, OnUnlock);
+  server.On(E_MSG_ID_UPGRADE_ROLE, OnUpgrade);
+  server.On(E_MSG_ID_SELECT_ROLE_NEWBIE, OnFirst);
+}

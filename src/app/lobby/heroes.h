@@ -1,0 +1,7 @@
+// The heroes of an account: for features whose rewards are heroes, and for tests.
+#pragma once
+
+#include "app/lobby/lobby_server.h"
+#include "proto/role.h"
+
+Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero);  // who has none yet plays him from now on

@@ -1,0 +1,11 @@
+// Whom the upgrade window shows.
+#pragma once
+
+#include "lobby/module.h"
+
+class UpgradeMoudle : public Module<UpgradeMoudle> {
+ public:
+  struct ModuleData {
+    int RoleId = 0;
+  };
+};

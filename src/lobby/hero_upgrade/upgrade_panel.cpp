@@ -1,0 +1,63 @@
+#include "lobby/hero_upgrade/upgrade_panel.h"
+
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/items.h"
+#include "core/log/diagnostic.h"
+#include "lobby/bag/player_module.h"
+#include "lobby/hero_upgrade/upgrade_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/windows.h"
+#include "view/marl_game_view_mgr.h"
+
+static int Hero() { return UpgradeMoudle::GetModule().GetModuleData().RoleId; }
+
+void UpgradePanel::OnInitialize() {
+  BtnBg->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleUpgrade); };
+  BtnUpgrade->onClick = [] { RoleEditing_Module::GetModule().SendUpgradeRoleReq(Hero(), 1); };
+}
+
+void UpgradePanel::OnFill() {
+  if (Hero() == 0) return;  // nobody has been chosen
+  const auto hero = CDTMgr::Instance().DT_Character_Char.GetItemByID(Hero());
+  if (!hero) return Diagnostic::Error("ID = {0} 的角色不存在", Hero());
+  auto& roster = RoleEditing_Module::GetModule();
+  const TCliRoleInfo* const owned = roster.Find(Hero());
+  if (!owned) return Diagnostic::Error("没有找到对应角色信息");
+  const std::size_t stars = std::size_t(owned->nLvl);
+  SliderItems->UpdateUI(HeroAttributes(*hero, owned->nLvl), 100);
+  for (std::size_t i = 0; i < Stars.size(); ++i) Stars[i].SetActive(i < stars);
+  const auto& steps = roster.GetModuleData().upgradeDatas[Hero()];
+  if (steps.empty()) return;
+  const UpgradeData* const next = stars < steps.size() ? &steps[stars] : nullptr;
+  TextPreView->text = next ? next->desc : "已满级";
+  for (std::size_t i = 0; i < UpgradeItems.size(); ++i) {
+    const bool costs = next && i < next->costType.size();
+    UpgradeItems[i].UpdateUI(costs ? next->costType[i] : 0, costs ? next->costNum[i] : 0);
+  }
+}
+
+void UpgradePanel::OnControlNotify(const Notification& news) {
+  if (news.Name == N::Mode_Role::RoleUpgrade) App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleUpgrade);
+}
+
+void UpgradeItem::UpdateUI(int itemId, int needed) {
+  GetNode().SetActive(itemId > 0);
+  if (itemId < 1) return;
+  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(itemId);
+  if (!item) return Diagnostic::Error("ID = {0} 的物品不存在", itemId);
+  MarlGameViewMgr::SetQualityFrame(ImgQulity.Get(), item->iQuality);
+  ImgItem->sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
+  const int64_t owned = Player_Module::IsCoin(itemId)
+                            ? int64_t(Player_Module::GetModule().GetCoinNumById(itemId))
+                            : WareHouse_Module::GetModule().GetModuleData().GetItemCount(itemId);
+  TextCount->text = Format(
+      owned < needed ? "<color=#FC5046>{0}</color><color=#4A7895>/{1}</color>" : "<color=#4A7895>{0}/{1}</color>",
+      owned, needed);
+}
+
+void ListHeroUpgrade(Windows& windows) {
+  windows.Add<UpgradePanel>("UpgradeControl", "RoleEditing/UpgradePanel", {N::Mode_Role::RoleUpgrade});
+}

@@ -1,0 +1,296 @@
+#include "lobby/heroes/role_editing_panel.h"
+
+#include <algorithm>
+
+#include "battle/combat/cells.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/items.h"
+#include "config/tables/skills.h"
+#include "core/framework/game_common_funs.h"
+#include "lobby/bag/player_module.h"
+#include "lobby/hero_upgrade/upgrade_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/item_tips/item_tips_module.h"
+#include "shell/app/common_function.h"
+#include "shell/events/battle.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/framework/windows.h"
+#include "ui/texts/float_tips.h"
+#include "view/marl_game_view_mgr.h"
+
+static RoleEditing_Module& Roster() { return RoleEditing_Module::GetModule(); }
+static int SelectedHero() {
+  const auto& selected = Roster().GetModuleData().currSelectRole;
+  return selected ? selected->iRoleID : 1001;
+}
+
+// --- what both windows have
+
+void HeroPanel::OnInitialize() {
+  modelCtrl->viewType = ModelViewType::ShowByRenderTexture;
+  roleRotation->DragCallback.Add({this, &HeroPanel::OnDragged});
+  btnClose->onClick = [this] { App_Panel::Instance().CloseWindow(window); };
+}
+
+void HeroPanel::OnOpen() {
+  coinCount->text = "0";  // gold is a run's, and in the town there is none
+  ChangeRole(SelectedHero());
+}
+
+std::vector<Row<TCharacter_Char>> HeroPanel::Heroes() { return CDTMgr::Instance().DT_Character_Char.GetAllHeros(); }
+
+Row<TCharacter_Char> HeroPanel::Shown() const {
+  const auto heroes = Heroes();
+  const auto found = std::ranges::find(heroes, roleid, [](const auto& hero) { return hero->iID; });
+  return found == heroes.end() ? nullptr : *found;
+}
+
+void HeroPanel::ChangeRole(int hero) {
+  roleid = hero;
+  FillLater();
+  if (const auto row = Shown()) ShowModel(*row);
+}
+
+void HeroPanel::UpdateRoleModel(int model, int weapon) {
+  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", model), true, weapon);
+  modelCtrl->Show(true);
+  modelCtrl->SetRoleAnimation("Idle");
+}
+
+void HeroPanel::UpdateRoleTitle(const TCharacter_Char& hero) {
+  roleName->text = hero.sName;
+  roleTitle->text = hero.sTitle;
+}
+
+// --- the hero's window
+
+void RoleEditing_Panel::OnOpen() {
+  if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(true);
+  disableClickBG->SetEnabled(false);
+  for (const auto* const effect : {&attributeEffect, &levelupEffect, &starEffect, &maxLvlupEffect}) PutAway(**effect);
+  HeroPanel::OnOpen();
+  originRoleID = roleid;
+}
+
+void RoleEditing_Panel::OnClose() {
+  if (SelectedHero() != originRoleID) {
+    const MLEvent_EntityBirth birth{.isHost = true, .isShow = true};
+    CUIFrame::SendNotification(N::Mode_Role::ShowBirth, birth);
+  }
+  modelCtrl->Reset();
+  if (UIModelMgr* const models = UIModelMgr::Instance()) {
+    models->HideAllModels();
+    models->SetCameraActive(false);
+  }
+}
+
+void RoleEditing_Panel::ShowModel(const TCharacter_Char& hero) {
+  const TCliRoleInfo* const owned = Roster().Find(hero.iID);
+  modelCtrl->bResetModelEuler = true;
+  UpdateRoleModel(hero.iID, CommonFunction::GetStrengthenWeaponID(hero.iID, owned ? owned->nLvl : 0, hero.iWeaponID));
+}
+
+void RoleEditing_Panel::OnFill() {
+  const auto& balances = Player_Module::GetModule().GetModuleData();
+  TextLumoCount->text = std::to_string(balances.LumoBean);
+  txtCoinCount->text = std::to_string(balances.AdTicket);
+  FillList([](const TCharacter_Char& hero) { return hero.iID; });
+  const auto hero = Shown();
+  if (!hero) return;
+  const TCliRoleInfo* const owned = Roster().Find(roleid);
+  const int stars = owned ? owned->nLvl : 0;
+  UpdateRoleTitle(*hero);
+  transRoleLvl->UpdateLevel(stars);
+  basicAttriPanel->UpdateUI(HeroAttributes(*hero, stars), 100);
+  UpdateUpgrade(*hero, stars);
+  skillPanel->UpdateSkill(SkillsOf(hero->sSkills)[0]);
+  UpdateAwaken(*hero, stars);
+  UpdateButton(*hero, owned);
+}
+
+// What the next star brings. The number beside its bar is for whom he plays.
+void RoleEditing_Panel::UpdateUpgrade(const TCharacter_Char& hero, int stars) {
+  const auto& steps = Roster().GetModuleData().upgradeDatas[hero.iID];
+  const auto next = std::ranges::find(steps, stars + 1, &UpgradeData::index);
+  effectParam = next == steps.end() ? "" : next->param;
+  upgradeText->text = next == steps.end() ? "" : next->desc;
+  basicAttriPanel->ShowUpgrade(Roster().IsSelected(hero.iID) ? effectParam : "", next == steps.end() ? 0 : next->value);
+}
+
+void RoleEditing_Panel::UpdateAwaken(const TCharacter_Char& hero, int stars) {
+  struct Awakening {
+    Row<TSkill_skill> skill;
+    int unlockLvl = 0;
+  };
+  const auto& tables = CDTMgr::Instance();
+  std::array<Awakening, 2> found;
+  for (const auto& entry : Split(hero.sStrengthen, '|')) {
+    const auto step = CellNumbers(entry, ';');
+    const auto row = step.size() == 2 ? tables.DT_Character_Strength.GetItemByID(step[1]) : nullptr;
+    if (!row) continue;
+    const auto take = [&](Awakening& awakening, int skill, int unlockLvl) {
+      if (awakening.unlockLvl == 0 && skill > 1) awakening = {tables.DT_Skill_Skill.GetItemByID(skill), unlockLvl};
+    };
+    take(found[0], row->iStrengthenSkillIcon, RoleEditing_Module::AWAKEN1ST_UNLOCK_LVL);
+    take(found[1], row->iAwakenSkillIcon, RoleEditing_Module::AWAKEN2ND_UNLOCK_LVL);
+  }
+  std::vector<Awakening> shown;
+  std::ranges::copy_if(found, std::back_inserter(shown), [](const Awakening& one) { return bool(one.skill); });
+  awakenPref.Fill(shown, &Awakening::unlockLvl, [&](AwakenGridData& cell, const Awakening& awakening) {
+    cell.UpdateUI(*awakening.skill, stars < awakening.unlockLvl, awakening.unlockLvl);
+  });
+}
+
+void AwakenGridData::UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl) {
+  skillIcon->sprite = MarlGameViewMgr::GetSkillIcon(skill.iSkillIcon);
+  lockIcon->SetActive(islocked);
+  longPressBtn->longPressTime = 0.6f;
+  longPressBtn->onLongPressing = [=, this, id = skill.iSkillID] {
+    const Node& parent = *GetNode().Parent();
+    const auto* const place = parent.Get<Rectangle>();
+    ItemTips_Module::GetModule().GetModuleData().isReverse = place && GetNode().local.position.x > place->Size().x / 2;
+    const std::string condition =
+        islocked ? Format("<color=#31A0F9>解锁条件：升级到{0}星</color>", unlockLvl) : std::string();
+    CommonFunction::ShowItemTipInternal(id, &GetNode(), 75, islocked ? 30 : 15, ItemTipType::Skill, condition);
+  };
+  longPressBtn->onLongPressUp = [] {
+    if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip))
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_ItemTip);
+  };
+}
+
+// --- the button: play him, let him grow, or get him
+
+void RoleEditing_Panel::UpdateButton(const TCharacter_Char& hero, const TCliRoleInfo* owned) {
+  const bool isSelected = owned && Roster().IsSelected(hero.iID);
+  switchBtn_locked->SetActive(!owned);
+  switchBtn_unlocked->SetActive(owned && !isSelected);
+  switchBtn_upgrade->SetActive(isSelected);
+  btn_switchRole->GetNode().SetActive(!isSelected || owned->nLvl < RoleEditing_Module::ROLE_MAX_LEVEL);
+  const int id = hero.iID;
+  if (!owned) {
+    btn_switchRole->onClick = UpdateUnlockCondition(hero);
+  } else if (isSelected) {
+    btn_switchRole->onClick = [id] {
+      UpgradeMoudle::GetModule().GetModuleData().RoleId = id;
+      App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleUpgrade);
+    };
+  } else {
+    btn_switchRole->onClick = [id] { Roster().SendSelectRoleReq(id); };
+  }
+}
+
+std::function<void()> RoleEditing_Panel::UpdateUnlockCondition(const TCharacter_Char& hero) {
+  enum Kind { Item = 1, TopUp, AdShop, SignIn };
+  const auto condition = CellNumbers(hero.sCondi, ';');
+  const bool isKnown = condition.size() == 3;
+  const int kind = isKnown ? condition[0] : 0;
+  txt_unlock_Count->text = std::to_string(isKnown ? condition[2] : 0);
+  ObjUnlockCost->SetActive(kind == Item);
+  TxtUnlockCondi->alignment = kind == Item ? TextAnchor::MiddleLeft : TextAnchor::MiddleCenter;
+  const auto goTo = [this](PanelType other) {
+    return [this, other] {
+      App_Panel::Instance().CloseWindow(window);
+      App_Panel::Instance().ShowWindow(other);
+    };
+  };
+  switch (kind) {
+    case Item: {
+      const auto item = CDTMgr::Instance().DT_Item.GetItemByID(condition[1]);
+      ImgItemCost->sprite = item ? MarlGameViewMgr::GetItemIcon(item->sIcon) : nullptr;
+      TxtUnlockCondi->text = "解锁";
+      return [id = hero.iID] { Roster().SendUnlockRoleReq(id); };
+    }
+    case TopUp:
+      TxtUnlockCondi->text = Format("解锁  ¥{0}", condition[2]);
+      return [] { FloatTipsManager::Show("充值暂未开放"); };
+    case AdShop: TxtUnlockCondi->text = "广告商店获得"; return goTo(PanelType::WindowID_AdShop);
+    case SignIn: TxtUnlockCondi->text = "七日签到获得"; return goTo(PanelType::WindowID_SignIn_SevenDay);
+    default: TxtUnlockCondi->text = ""; return {};
+  }
+}
+
+// --- news
+
+void RoleEditing_Panel::OnControlNotify(const Notification& news) {
+  if (news.Name == N::Mode_Role::ChangedRole) ChangeRole(SelectedHero());
+  if (news.Name != N::Mode_Role::RoleUpgrade) return;
+  const auto* const hero = news.Body.Entity<TCliRoleInfo>();
+  if (!hero || hero->iRoleID != roleid) return;
+  modelCtrl->SetRoleAnimationQueue({"Victory", "Idle"});
+  if (starUp) starUp->Stop();
+  starUp = Run(PlayStarUp(hero->nLvl));
+}
+
+// He has reached that many. Until the last effect nothing can be pressed.
+Routine RoleEditing_Panel::PlayStarUp(int stars) {
+  if (stars < 1) co_return;
+  SliderItem* const raised = basicAttriPanel->Of(effectParam);  // as it was shown until now
+  Image& star = transRoleLvl->Star(stars);
+  disableClickBG->SetEnabled(true);
+  PlayEffect(*levelupEffect, *modelBase, {70, 200, 0}, 1);
+  if (stars == RoleEditing_Module::ROLE_MAX_LEVEL) PlayEffect(*maxLvlupEffect, *star.GetNode().Parent(), {}, 1);
+  co_await Seconds(0.6);
+  PlayEffect(*starEffect, star.GetNode(), {}, 1);
+  co_await Seconds(1);
+  if (raised) PlayEffect(*attributeEffect, raised->GetNode(), {-408, -195, 0}, 1.4);
+  disableClickBG->SetEnabled(false);
+}
+
+void RoleEditing_Panel::PlayEffect(Node& effect, Node& parent, Vector3 position, double aliveTime) {
+  GameCommonFuns::SetParentNormal(effect, parent);
+  effect.local.position = position;
+  effect.SetActive(true);
+  Run(After(aliveTime, [this, effect = Weak(&effect)] {
+    if (effect) PutAway(*effect);
+  }));
+}
+
+void RoleEditing_Panel::PutAway(Node& effect) {
+  effect.SetActive(false);
+  effect.SetParent(transPool.Get());
+}
+
+// --- the plain one, which only chooses
+
+void RoleSelect_Panel::ShowModel(const TCharacter_Char&) { UpdateRoleModel(1001, 90001); }
+
+void RoleSelect_Panel::OnFill() {
+  FillList([](const TCharacter_Char&) { return 1001; });
+  const auto hero = Shown();
+  if (!hero) return;
+  UpdateRoleTitle(*hero);
+  basicAttriPanel->UpdateUI(HeroAttributes(*hero, 0), 10);
+  skillPanel->UpdateSkill(SkillsOf(hero->sSkills)[0]);
+  if (const auto weapon = CDTMgr::Instance().DT_Item.GetItemByID(hero->iWeaponID)) {
+    weaponTitle->text = weapon->sName;
+    weaponContent->text = weapon->sDec;
+    weaponIcon->sprite = MarlGameViewMgr::GetWeaponIcon(weapon->sIcon);
+  }
+  const bool isOwned = Roster().Find(roleid);
+  switchBtn_unlocked->SetActive(isOwned);
+  switchBtn_locked->SetActive(!isOwned);
+  btn_switchRole->GetNode().SetActive(!isOwned || !Roster().IsSelected(roleid));
+  btn_switchRole->onClick = [isOwned, id = roleid] {
+    if (isOwned)
+      Roster().SendSelectRoleReq(id);
+    else
+      Roster().SendUnlockRoleReq(id);
+  };
+}
+
+void RoleSelect_Panel::OnControlNotify(const Notification& news) {
+  if (news.Name == N::Mode_Role::ChangedRole) App_Panel::Instance().CloseWindow(window);
+}
+
+void ListHeroes(Windows& windows) {
+  using Role = N::Mode_Role;
+  using Balance = N::Player_Data;
+  windows.Add<RoleEditing_Panel>("RoleEditing_Control", "RoleEditing/RoleEditing_Panel",
+                                 {Role::UnlockRole, Role::ChangedRole, Role::RoleUpgrade, Balance::LumoCoinChange,
+                                  Balance::LumoBeanChange, Balance::AdTicketChange});
+  windows.Add<RoleSelect_Panel>("RoleSelect_Control", "RoleSelect/RoleSelect_Panel",
+                                {Role::UnlockRole, Role::ChangedRole});
+}

@@ -1,0 +1,109 @@
+// The windows in which a player looks at all heroes and chooses his own. The first one also lets him grow.
+#pragma once
+
+#include <optional>
+
+#include "config/tables/characters.h"
+#include "lobby/heroes/hero_widgets.h"
+#include "proto/forward.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/window_table.h"
+#include "ui/models/role_model_ctrl.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/long_press.h"
+#include "ui/widgets/ui_helpers.h"
+
+class HeroPanel : public CPanelBase {
+ protected:
+  explicit HeroPanel(PanelType window) : window(window) {}
+  void OnInitialize() override;
+  void OnOpen() override;  // shows the player's hero
+  void ChangeRole(int hero);
+  void UpdateRoleModel(int model, int weapon);
+  void UpdateRoleTitle(const TCharacter_Char& hero);
+  Row<TCharacter_Char> Shown() const;  // none: nobody of that id is to be seen
+  template <class Icon>
+  void FillList(Icon icon) {
+    roleSelectPref.Fill(Heroes(), &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
+      line.UpdateUI(hero, icon(hero), hero.iID == roleid, *roleSelectionTogGroup, [this](int id) { ChangeRole(id); });
+    });
+  }
+
+  const PanelType window;
+  int roleid = 0;  // who is shown
+  Child<Text> coinCount{this, "coinCount"}, roleName{this, "roleName"}, roleTitle{this, "roleTitle"};
+  Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
+  Child<HeroStars> transRoleLvl{this, "transRoleLvl"};
+  Child<AttributeBars> basicAttriPanel{this, "basicAttriPanel"};
+  Child<HeroSkill> skillPanel{this, "skillPanel"};
+  Child<CButtonVok> btn_switchRole{this, "btn_switchRole"};
+
+ private:
+  virtual void ShowModel(const TCharacter_Char& hero) = 0;
+  void OnDragged(const PointerEvent& event) { modelCtrl->RotateModel(-event.delta.x); }
+  static std::vector<Row<TCharacter_Char>> Heroes();
+  Child<RoleRotation> roleRotation{this, "roleRotation"};
+  Child<ToggleGroup> roleSelectionTogGroup{this, "roleSelectionParent"};
+  Rows<RoleSelectData> roleSelectPref{this, "roleSelectionParent/roleSelectPref"};
+  Child<CButtonVok> btnClose{this, "btnClose", "返回"};
+};
+
+class AwakenGridData : public Component {  // a skill that awakes with the stars
+ public:
+  void UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl);
+
+ private:
+  Child<CLongPressBtn> longPressBtn{this, ""};
+  Child<Image> skillIcon{this, "SkillIcon"};
+  Child<Node> lockIcon{this, "Locked"};
+};
+
+class RoleEditing_Panel : public HeroPanel {
+ public:
+  RoleEditing_Panel() : HeroPanel(PanelType::WindowID_RoleEditing) {}
+
+ private:
+  void OnOpen() override;
+  void OnFill() override;
+  void OnClose() override;
+  void OnControlNotify(const Notification& news) override;
+  void ShowModel(const TCharacter_Char& hero) override;
+  void UpdateUpgrade(const TCharacter_Char& hero, int stars);
+  void UpdateAwaken(const TCharacter_Char& hero, int stars);
+  void UpdateButton(const TCharacter_Char& hero, const TCliRoleInfo* owned);
+  std::function<void()> UpdateUnlockCondition(const TCharacter_Char& hero);  // answers how he is unlocked
+  Routine PlayStarUp(int stars);
+  void PlayEffect(Node& effect, Node& parent, Vector3 position, double aliveTime);
+  void PutAway(Node& effect);
+
+  int originRoleID = 0;     // whom he had when the window opened
+  std::string effectParam;  // the attribute that the next star raises
+  Ref<RunningRoutine> starUp;
+  Child<Text> txtCoinCount{this, "txtCoinCount"}, TextLumoCount{this, "TextLumoCount"},
+      upgradeText{this, "upgradeText"};
+  Rows<AwakenGridData> awakenPref{this, "AwakenPanel/Content/awakenPref"};
+  Child<Node> switchBtn_unlocked{this, "btn_switchRole/Unlocked", "选择"},
+      switchBtn_upgrade{this, "btn_switchRole/Upgrade", "升级"}, switchBtn_locked{this, "btn_switchRole/Locked"};
+  Child<Text> TxtUnlockCondi{this, "btn_switchRole/Locked/own:TxtUnlockCondi"};
+  Child<Node> ObjUnlockCost{this, "btn_switchRole/Locked/Cost"};
+  Child<Text> txt_unlock_Count{this, "btn_switchRole/Locked/Cost/Count"};
+  Child<Image> ImgItemCost{this, "btn_switchRole/Locked/Cost/Icon"};
+  Child<Node> modelBase{this, "modelCtrl/parent/Base"}, transPool{this, "transPool"};
+  Child<Node> attributeEffect{this, "transPool/AttributeUp"}, levelupEffect{this, "transPool/LevelUp"},
+      starEffect{this, "transPool/StarUp"}, maxLvlupEffect{this, "transPool/Star_Fit"};
+  Child<RaycastImage> disableClickBG{this, "disableClickBG"};
+};
+
+class RoleSelect_Panel : public HeroPanel {
+ public:
+  RoleSelect_Panel() : HeroPanel(PanelType::WindowID_RoleSelect) {}
+
+ private:
+  void OnFill() override;
+  void OnControlNotify(const Notification& news) override;
+  void ShowModel(const TCharacter_Char& hero) override;
+  Child<Node> switchBtn_unlocked{this, "btn_switchRole/Unlocked", "选择"},
+      switchBtn_locked{this, "btn_switchRole/Locked", "解锁"};
+  Child<Image> weaponIcon{this, "weaponPanel/WeaponIcon"};
+  Child<Text> weaponTitle{this, "weaponPanel/Desc/Title"}, weaponContent{this, "weaponPanel/Desc/Content"};
+};

@@ -1,0 +1,137 @@
+// A small box beside what the player holds. The next press anywhere hides it, and does what it would have done.
+#include <optional>
+
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/equipment.h"
+#include "config/tables/items.h"
+#include "config/tables/skills.h"
+#include "core/log/diagnostic.h"
+#include "lobby/item_tips/item_tips_module.h"
+#include "platform/text.h"
+#include "shell/app/common_function.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/windows.h"
+#include "ui/widgets/ui_helpers.h"
+
+namespace {
+
+struct Tip {
+  std::string name, text;
+  bool hasOwnLines = false;
+};
+
+// What he wrote for tips comes with its own lines. A text that he damaged shows as it is.
+Tip Written(std::string_view name, std::string_view forTips, std::string_view otherwise) {
+  if (forTips.empty()) return {std::string(name), std::string(otherwise)};
+  try {
+    return {std::string(name), Unescape(forTips), true};
+  } catch (const Failure&) { return {std::string(name), std::string(forTips), true}; }
+}
+
+class ItemTips_Panel : public CPanelBase {
+ public:
+  ItemTips_Panel() { letsPointerThrough = true; }
+
+ private:
+  void OnInitialize() override {
+    mBg->CallBack = [this](Vector2) { Show(false); };
+  }
+  void OnFill() override;
+  void OnClose() override { mTxtSubDesc->text = ""; }
+  void OnControlNotify(const Notification& news) override;
+  void Show(bool shown) {
+    mItemBg->GetNode().SetActive(shown);
+    mBg->GetNode().SetActive(shown);
+  }
+  std::optional<Tip> Describe() const;
+  void Place();
+
+  Child<MaskFiltersUI> mBg{this, "mBg"};
+  Child<Rectangle> mItemBg{this, "mItemBg"};
+  Child<Text> mTxtName{this, "mItemBg/mTxtName"}, mTxtDesc{this, "mItemBg/mTxtDesc"},
+      mTxtSubDesc{this, "mItemBg/mTxtSubDesc"};
+};
+
+auto& Data() { return ItemTips_Module::GetModule().GetModuleData(); }
+
+template <class T, class Describe>
+std::optional<Tip> Of(Row<T> row, const char* bean, const char* id, Describe describe) {
+  if (row) return describe(*row);
+  if (Data().itemID != 0)
+    Diagnostic::Error("[ItemTipUICtrl] RefreshUI {0} == null, {1} = {2}", bean, id, Data().itemID);
+  return std::nullopt;
+}
+
+std::optional<Tip> ItemTips_Panel::Describe() const {
+  const auto& tables = CDTMgr::Instance();
+  const int id = Data().itemID;
+  const auto plain = [](std::string_view name, std::string_view text) {
+    return Tip{std::string(name), std::string(text)};
+  };
+  switch (Data().mType) {
+    case ItemTipType::Skill:
+      return Of(tables.DT_Skill_Skill.GetItemByID(id), "mSkillBean", "skillID",
+                [&](const auto& row) { return plain(row.sSkillName, row.sSkillDesc); });
+    case ItemTipType::Item:
+      return Of(tables.DT_Item.GetItemByID(id), "mItemBean", "skillID",
+                [](const auto& row) { return Written(row.sName, row.sDescInTip, row.sDec); });
+    case ItemTipType::Equip:
+      return Of(tables.DT_Equip.GetItemByID(id), "mEquipBean", "equipID",
+                [](const auto& row) { return Written(row.sName, row.sDescInTip, row.sDesc); });
+    case ItemTipType::Char:
+      return Of(tables.DT_Character_Char.GetItemByID(id), "mCharBean", "charID",
+                [&](const auto& row) { return plain(row.sName, row.sHeroIntro); });
+    case ItemTipType::Buff:
+      return Of(tables.DT_Buff_Alone.GetItemByID(id), "mBuffBean", "buffID",
+                [&](const auto& row) { return plain(row.sNotes, row.sNotes); });
+    case ItemTipType::Skin:
+      return Of(tables.DT_Character_Skin.GetItemByID(id), "mSkinBean", "buffID",
+                [](const auto& row) { return Written(row.sName, row.sDescInTip, row.sSkinIntro); });
+    case ItemTipType::Custom: return Tip{Data().customName, Data().customContent};
+  }
+  return std::nullopt;
+}
+
+void ItemTips_Panel::OnFill() {
+  constexpr int signsPerLine = 15;
+  const auto tip = Describe();
+  Show(bool(tip));
+  if (!tip) return;
+  mTxtName->text = tip->name;
+  mTxtDesc->text = tip->hasOwnLines ? tip->text : CommonFunction::SplitStrToLines(tip->text, signsPerLine);
+  mTxtSubDesc->text = Data().addtionalContent;
+  mItemBg->pivot = {0.5f, tip->hasOwnLines ? 0.25f : 0.5f};
+  ForceRebuildLayout(mItemBg->GetNode());
+  Place();
+}
+
+void ItemTips_Panel::Place() {
+  const Node* const target = Data().mTarget.Get();
+  if (!target) return Show(false);  // it has gone meanwhile
+  Node& box = mItemBg->GetNode();
+  const float mirror = Data().isReverse ? -1 : 1;
+  const float width = std::max(mTxtName->PreferredWidth(), mTxtDesc->PreferredWidth());
+  const auto* const place = target->Get<Rectangle>();
+  Placement world = target->World();
+  world.position = world.position + Vector3{mirror * ((width + 60) / 2 - Data().offsetX),
+                                            (place ? place->Size().y : 0) + Data().offsetY, 0};
+  box.SetWorld({.position = world.position});
+  box.local.scale = {mirror, 1, 1};  // the box is turned round, what one reads in it is not
+  for (const auto& child : box.Children()) child->local.scale = {mirror, 1, 1};
+  mTxtSubDesc->GetNode().local.position.x = Data().isReverse ? 20 - mItemBg->Size().x : -20;
+}
+
+void ItemTips_Panel::OnControlNotify(const Notification& news) {
+  if (news.Name == N::Mode_ItemTip::Close) Show(false);
+  if (news.Name == N::Mode_ItemTip::AddCustomStr && news.Body.Is<std::string>())
+    Data().addtionalContent = news.Body.As<std::string>();
+}
+
+}  // namespace
+
+void ListItemTips(Windows& windows) {
+  using Tips = N::Mode_ItemTip;
+  windows.Add<ItemTips_Panel>("ItemTips_Control", "Tips/ItemTip_Panel",
+                              {Tips::ReOpenUI, Tips::Close, Tips::AddCustomStr});
+}

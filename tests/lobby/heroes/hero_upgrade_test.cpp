@@ -1,0 +1,86 @@
+#include <gmock/gmock.h>
+
+#include "app/lobby/heroes.h"
+#include "core/framework/game_common_funs.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "shell/app/common_function.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::IsSupersetOf;
+using testing::Not;
+
+namespace {
+
+constexpr int ranger = 1001, wheat = 30201;
+
+class HeroUpgradeTest : public LobbyTest {
+ protected:
+  HeroUpgradeTest() {
+    GiveHero(account, ranger);
+    RoleEditing_Module::GetModule().SendGetAllRoleReq();
+    player.EnterTown();
+    Pass(2);
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
+    Pass(0.5);
+  }
+  Node& Awakening(std::size_t index) {  // a cell of the window
+    const Node* const list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "AwakenPanel");
+    return *list->Children().at(0)->Children().at(index);
+  }
+  LobbyAccount& account = server.Account(77);
+};
+
+}  // namespace
+
+TEST_F(HeroUpgradeTest, StarsArePaidFromTheWarehouse) {
+  server.Change(account, {{wheat, 8}}, NotifyType_Store);
+  WareHouse_Module::GetModule().SendStoreQueryReq();
+  Pass(0.5);
+  hand.Press("升级");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"50 more HP", "8/5", "600"}));
+  hand.Press("升星");
+  Pass(0.5);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));
+  EXPECT_ANY_THROW(hand.Press("升级"));  // his star shines first
+  Pass(3);
+  EXPECT_THAT(hand.Read(), Contains("650"));
+  hand.Press("升级");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains("3/5"));
+  hand.Press("升星");
+  Pass(0.5);
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused
+}
+
+TEST_F(HeroUpgradeTest, ATipTellsWhatAwakesAndGoesWithTheFinger) {
+  bool shown = false;
+  Hand finger([&] {
+    Frame();
+    const auto texts = hand.Read();
+    shown = shown || std::ranges::find(texts, "解锁条件：升级到5星") != texts.end();
+  });
+  finger.Hold(Awakening(0), 60);
+  EXPECT_TRUE(shown);
+  Pass(0.5);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
+}
+
+// It stands beside its target, on the side asked for; the next press hides it and does what it would have done.
+TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
+  const Weak<Node> target(&Awakening(0));
+  CommonFunction::ShowItemTipCustom(target, 75, 15, "Name", "一二三四五六七八九十一二三四五六七八九十");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Name", "一二三四五六七八九十一二三四五\n六七八九十"}));
+  const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
+  const float width = TextWidth("一二三四五六七八九十一二三四五", 24);
+  EXPECT_NEAR(box.World().position.x - target->World().position.x, (width + 60) / 2 - 75, 0.1);
+  hand.Press("Ranger");
+  EXPECT_THAT(hand.Read(), Not(Contains("Name")));
+  CommonFunction::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains("Wheat"));
+}

@@ -1,0 +1,155 @@
+#include <gmock/gmock.h>
+
+#include "app/lobby/heroes.h"
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
+using testing::Not;
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int ranger = 1001, warden = 1101, scout = 1002;  // the last one costs 300 beans
+
+class HeroesTest : public LobbyTest {
+ protected:
+  explicit HeroesTest(std::initializer_list<int> owned = {ranger}) {
+    for (const int hero : owned) GiveHero(account, hero);
+    roster.SendGetAllRoleReq();
+    player.EnterTown();
+    Pass(0.5);
+  }
+  Player& InTown() { return *WorldMgr::Get()->EntHost(); }
+  std::vector<int> Weapons() {
+    std::vector<int> weapons;
+    for (const auto& weapon : InTown().WeaponComp->WeaponList) weapons.push_back(weapon->ID);
+    return weapons;
+  }
+  void Open(PanelType window) {
+    App_Panel::Instance().ShowWindow(window);
+    Pass(0.5);
+  }
+
+  LobbyAccount& account = server.Account(77);
+  RoleEditing_Module& roster = RoleEditing_Module::GetModule();
+};
+
+}  // namespace
+
+TEST_F(HeroesTest, WhomThePlayerUnlocksAndChoosesStandsInTheTown) {
+  EXPECT_EQ(InTown().IDType, ranger);
+  InTown().WeaponComp->OnPickWeapon(80003, 1, {}, false, false, false);
+  Open(PanelType::WindowID_RoleEditing);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Ranger", "Scout", "Knight", "Seer", "Monk", "升级"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("Warden")));  // he began with the other one
+
+  hand.Press("Scout");
+  hand.Press("解锁");  // without the beans
+  Pass(0.5);
+  EXPECT_EQ(InTown().IDType, ranger);
+  server.Change(account, {{10, 350}});
+  Pass(0.5);
+  hand.Press("解锁");
+  Pass(0.5);
+  EXPECT_EQ(InTown().IDType, scout);
+  EXPECT_THAT(Weapons(), testing::UnorderedElementsAre(80002, 80003));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"50", "升级"}));  // beans, and what comes next
+
+  hand.Press("Ranger");
+  EXPECT_EQ(InTown().IDType, scout);  // he is only looked at
+  hand.Press("选择");
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);  // the answer is still on its way
+  Pass(0.5);
+  EXPECT_EQ(InTown().IDType, ranger);
+  EXPECT_EQ(WorldMgr::Get()->GetPlayers().size(), 1u);
+  EXPECT_EQ(BattleRun::Get().iRoleID, ranger);
+}
+
+TEST_F(HeroesTest, OthersTellHowOneGetsThem) {
+  Open(PanelType::WindowID_RoleEditing);
+  hand.Press("Knight");
+  hand.Press("解锁  ¥30");
+  EXPECT_THAT(hand.Read(), Contains("充值暂未开放"));
+  for (const auto& [hero, how] : {std::pair("Seer", "广告商店获得"), std::pair("Monk", "七日签到获得")}) {
+    hand.Press(hero);
+    EXPECT_THAT(hand.Read(), Contains(how));
+  }
+}
+
+TEST_F(HeroesTest, AStarCostsWhatItsStepSaysAndShowsAtOnce) {
+  Open(PanelType::WindowID_RoleEditing);
+  const int64_t health = InTown().HPMaxValue();
+  roster.SendUpgradeRoleReq(ranger, 1);  // he has nothing to pay with
+  Pass(0.5);
+  EXPECT_EQ(roster.Find(ranger)->nLvl, 0);
+  server.Change(account, {{30201, 7}}, NotifyType_Store);
+  roster.SendUpgradeRoleReq(ranger, 1);
+  Pass(0.5);
+  EXPECT_EQ(roster.Find(ranger)->nLvl, 1);
+  EXPECT_EQ(roster.GetAddtionalHP(ranger), 50);
+  EXPECT_EQ(InTown().StrengthenLevel, 1);
+  EXPECT_EQ(InTown().HPMaxValue(), health + 50);
+  EXPECT_EQ(account.Owns(30201, NotifyType_Store), 2);
+  EXPECT_EQ(BattleRun::Get().nLvl, 1);
+}
+
+TEST_F(HeroesTest, ThePlainWindowClosesWithTheChoice) {
+  GiveHero(account, scout);
+  roster.SendGetAllRoleReq();
+  Open(PanelType::WindowID_RoleSelect);
+  hand.Press("Scout");
+  hand.Press("选择");
+  Pass(0.5);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleSelect));
+  EXPECT_EQ(InTown().IDType, scout);
+}
+
+TEST_F(HeroesTest, WhatTheServerTellsWrongCostsOnlyItself) {
+  server.On(E_MSG_ID_GET_ALL_ROLE, [](LobbyClient& client, const TMsgReqGetAllRole&) {
+    const auto reply = Make<TMsgResGetAllRole>();
+    for (const auto& [id, level] : {std::pair(999, 0), std::pair(warden, 3), std::pair(scout, -1)}) {
+      reply->vecCliRoleInfo.push_back(Make<TCliRoleInfo>());
+      reply->vecCliRoleInfo.back()->iRoleID = id;
+      reply->vecCliRoleInfo.back()->nLvl = int16_t(level);
+    }
+    reply->iCurrentRoleID = warden;
+    client.Answer(E_MSG_ID_GET_ALL_ROLE, reply);
+  });
+  roster.SendGetAllRoleReq();
+  Pass(0.5);
+  EXPECT_EQ(roster.GetModuleData().rolesInfo.size(), 1u);
+  EXPECT_EQ(InTown().IDType, warden);
+  EXPECT_EQ(InTown().StrengthenLevel, 3);
+  EXPECT_EQ(CDT_Character_Char::RemovedRoleID, ranger);
+  ModuleBase::ForgetAll();
+  Pass(0.5);
+  EXPECT_EQ(CDT_Character_Char::RemovedRoleID, 0);  // the next account may have him
+  EXPECT_EQ(BattleRun::Get().iRoleID, warden);
+  EXPECT_EQ(BattleRun::Get().nLvl, 0);
+}
+
+struct NewcomerTest : HeroesTest {
+  NewcomerTest() : HeroesTest({}) {}
+};
+TEST_F(NewcomerTest, ChoosesHisFirstHeroAndNeverSeesTheOther) {
+  EXPECT_EQ(InTown().IDType, warden);  // as long as he has none
+  roster.SendSelectRoleNewbieReq(scout);
+  Pass(0.5);
+  EXPECT_EQ(roster.GetModuleData().currSelectRole, nullptr);
+  roster.SendSelectRoleNewbieReq(ranger);
+  Pass(0.5);
+  EXPECT_EQ(InTown().IDType, ranger);
+  EXPECT_TRUE(roster.Find(ranger));
+  EXPECT_EQ(CDT_Character_Char::RemovedRoleID, warden);
+}
