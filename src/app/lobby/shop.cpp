@@ -1,0 +1,117 @@
+// What the server sells: the rows of the sale table, by the types of their shops. Each account has its own purchases,
+// which count until the end of the day.
+#include <algorithm>
+
+#include "app/lobby/heroes.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
+#include "platform/date_time.h"
+#include "proto/counts.h"
+#include "proto/shop.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int secondsADay = 24 * 60 * 60;
+int64_t Now() { return DateTime::UtcNow().ticks / DateTime::ticksPerSecond; }
+
+struct Purchases {  // of an account
+  std::map<int, int> bought;
+  int64_t day = 0;
+  int newAdLists = 3;  // that an ad still brings today
+};
+Purchases& Of(LobbyClient& client) {
+  auto& purchases = client.Account().Keeps<Purchases>();
+  const int64_t today = Now() / secondsADay;
+  if (std::exchange(purchases.day, today) != today) purchases = {.day = today};
+  return purchases;
+}
+
+Ref<TSaleItemInfo> Offer(const TSaleItem& row, int bought) {
+  const auto offer = Make<TSaleItemInfo>();
+  offer->iSaleId = row.iID;
+  offer->iItemId = row.iItemId;
+  offer->iPriceType = row.iPriceType;
+  offer->iSaleMoney = row.iSaleMoney;
+  offer->iRawSaleMoney = row.iRawSaleMoney;
+  offer->iSaleType = row.iSaleType;
+  offer->iItemType = row.iItemType;
+  offer->iLimitBuyNum = row.iLimitBuyNum;
+  offer->iBuyNum = bought;
+  offer->iHotSale = row.iHotSale;
+  offer->iGroupID = row.iGroupID;
+  return offer;
+}
+
+}  // namespace
+
+static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request) {
+  Purchases& purchases = Of(client);
+  const auto rows = CDTMgr::Instance().DT_SaleItem.GetAllData();
+  if (request.eSaleType == EN_SALE_TYPE_AD && request.iRefreshFlag == 1) {
+    if (purchases.newAdLists < 1) return client.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_SALE_INVALID);
+    --purchases.newAdLists;
+    for (const TSaleItem& row : rows) {
+      if (row.iSaleType == EN_SALE_TYPE_AD) purchases.bought.erase(row.iID);
+    }
+  }
+  const auto reply = Make<TMsgResQuerySaleItemList>();
+  reply->eSaleType = request.eSaleType;
+  reply->iChangeDaySec = reply->iADStoreCountDown = int(secondsADay - Now() % secondsADay);
+  reply->iADFreshCnt = purchases.newAdLists;
+  reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
+  for (const TSaleItem& row : rows) {
+    if (row.iSaleType == 0 || (request.eSaleType != EN_SALE_TYPE_ALL && row.iSaleType != request.eSaleType)) continue;
+    auto& lists = reply->vSaleItemList;
+    auto list = std::ranges::find(lists, row.iSaleType, &TSaleItemList::eSaleType);
+    if (list == lists.end()) {
+      list = lists.insert(lists.end(), Make<TSaleItemList>());
+      (*list)->eSaleType = row.iSaleType;
+    }
+    (*list)->vSaleItemList.push_back(Offer(row, purchases.bought[row.iID]));
+  }
+  client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+}
+
+// What the town's merchant sells is free after an ad.
+static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
+  const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_BUY_SALE_ITEM, code); };
+  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(request.iSaleId);
+  if (!row) return refuse(E_SVR_RET_SALE_CONF_NOT_FOUND);
+  int& bought = Of(client).bought[row->iID];
+  const int times = request.iBuyNum;
+  if (times < 1 || (row->iLimitBuyNum > 0 && times > row->iLimitBuyNum - bought)) return refuse(E_SVR_RET_SALE_INVALID);
+  const bool isFree = request.bAdFree && row->iSaleType == EN_SALE_TYPE_HHZ;
+  const bool isHero = row->iItemType == E_SERVER_ITEM_TYPE_ROLE;
+  std::vector<LobbyServer::Item> items;
+  if (!isFree && row->iSaleMoney > 0) items.push_back({row->iPriceType, -row->iSaleMoney * times});
+  if (!isHero) items.push_back({row->iItemId, row->iItemNum * times});
+  if (!client.server.Change(client.Account(), items)) return refuse(E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT);
+  if (isHero) GiveHero(client.Account(), row->iItemId);
+  bought += times;
+  const auto item = Make<TItemInfo>();
+  item->iItemId = row->iItemId;
+  item->iItemCount = row->iItemNum * times;
+  item->iItemType = row->iItemType;
+  const auto reply = Make<TMsgResBuySaleItem>();
+  reply->vecItemInfo.push_back(item);
+  reply->iSaleId = row->iID;
+  reply->iSaleType = row->iSaleType;
+  reply->iBuyNum = bought;
+  client.Answer(E_MSG_ID_BUY_SALE_ITEM, reply);
+}
+
+static void OnAdWatched(LobbyClient& client, const TMsgReqWatchAD&) {
+  constexpr int ticket = 12, perAd = 2008;
+  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(perAd);
+  client.server.Change(client.Account(), {{ticket, ParseInt(row->sParam1).value_or(0)}});
+  client.Answer(E_MSG_ID_WATCH_AD, Make<TMsgResWatchAD>());
+}
+
+void ListShop(LobbyServer& server) {
+  server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, OnList);
+  server.On(E_MSG_ID_BUY_SALE_ITEM, OnBuy);
+  server.On(E_MSG_ID_WATCH_AD, OnAdWatched);
+}

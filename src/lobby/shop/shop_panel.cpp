@@ -1,0 +1,66 @@
+#include "lobby/shop/shop_panel.h"
+
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "lobby/bag/player_module.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/windows.h"
+#include "view/marl_game_view_mgr.h"
+
+static Shop_Module& Shop() { return Shop_Module::GetModule(); }
+
+void Shop_Panel::OnInitialize() {
+  BtnClose->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Shop); };
+}
+
+void Shop_Panel::OnOpen() {
+  constexpr double patience = 10;  // s
+  BuyConfirmPanel->Ask(0);
+  Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+  LoadingPanel->GetNode().SetActive(true);
+  Run(After(patience, [this] { LoadingPanel->GetNode().SetActive(false); }));
+}
+
+void Shop_Panel::OnFill() {
+  const auto& balances = Player_Module::GetModule().GetModuleData();
+  TextLumoDou->text = std::to_string(balances.LumoBean);
+  TextGold->text = std::to_string(balances.AdTicket);
+  LimitedItemCtrl->OnInitUI();
+  BuyConfirmPanel->OnFill();
+}
+
+void Shop_Panel::OnControlNotify(const Notification& news) {
+  if (news.Name == N::Mode_Shopping::UpdateAll) LoadingPanel->GetNode().SetActive(false);
+  if (news.Name != N::Mode_Shopping::BuyConfirm) return;
+  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) BuyConfirmPanel->Ask(entry->iSaleId);
+}
+
+// --- what was bought
+
+void ShopSuccess_Panel::OnInitialize() {
+  btnClose->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess); };
+}
+
+void ShopSuccess_Panel::OnFill() {
+  Records<TItemInfo> known;
+  std::ranges::copy_if(Shop().GetModuleData().BuySuccessItems, std::back_inserter(known),
+                       [](const auto& item) { return bool(CDTMgr::Instance().DT_Item.GetItemByID(item->iItemId)); });
+  copyItem.Fill(known, &TItemInfo::iItemId, &BoughtItem::Show);
+}
+
+void BoughtItem::Show(const TItemInfo& item) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.iItemId);
+  MarlGameViewMgr::SetQualityFrame(ItemIconBG.Get(), row->iQuality);
+  ItemIcon->sprite = MarlGameViewMgr::GetItemIcon(row->sIcon);
+  ItemCount->text = std::to_string(item.iItemCount);
+  ItemName->text = row->sName;
+}
+
+void ListShop(Windows& windows) {
+  using Shopping = N::Mode_Shopping;
+  using Balance = N::Player_Data;
+  windows.Add<Shop_Panel>("Shop_Control", "Shop/Shop_Panel",
+                          {Shopping::BuyConfirm, Shopping::BuySuccess, Shopping::UpdateAll, Balance::LumoBeanChange,
+                           Balance::LumoCoinChange, Balance::AdTicketChange});
+  windows.Add<ShopSuccess_Panel>("ShopSuccess_Control", "Shop/ShopSuccess_Panel");
+}

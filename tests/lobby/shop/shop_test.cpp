@@ -1,0 +1,152 @@
+#include <gmock/gmock.h>
+
+#include "lobby/bag/player_module.h"
+#include "lobby/shop/common_shop_module.h"
+#include "lobby/shop/shop_module.h"
+#include "platform/text.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+using testing::Not;
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int beans = 10, bread = 30101;
+
+class ShopTest : public LobbyTest {
+ protected:
+  ShopTest() {
+    player.EnterTown();
+    Pass(2);  // until it is to be seen
+  }
+  void Open(PanelType window) {
+    App_Panel::Instance().ShowWindow(window);
+    Pass(0.5);
+  }
+  void Buy(const char* thing, int left) {
+    hand.Press(Format("剩余购买次数:{0}", left), thing);
+    hand.Press("购买");
+    Pass(0.5);
+  }
+  LobbyAccount& account = server.Account(77);
+  Shop_Module& shop = Shop_Module::GetModule();
+};
+
+}  // namespace
+
+TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
+  Open(PanelType::WindowID_Shop);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Bread", "剩余购买次数:2"}));
+  Buy("Bread", 2);  // without a bean
+  EXPECT_THAT(hand.Read(), Contains("卢莫豆不足"));
+  EXPECT_EQ(account.Owns(bread), 0);
+  server.Change(account, {{beans, 100}});
+  for (int left = 2; left > 0; --left) {
+    Buy("Bread", left);
+    EXPECT_THAT(hand.Read(), Contains("Bread"));
+    hand.Press("确定");  // that is what he has bought
+    Pass(0.5);
+  }
+  EXPECT_EQ(account.Owns(bread), 4);
+  EXPECT_EQ(Player_Module::GetModule().GetModuleData().LumoBean, 60u);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"60", "售罄"}));
+}
+
+TEST_F(ShopTest, ItsCountdownAsksOnceForNewGoods) {
+  int asked = 0;
+  server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
+    const auto reply = Make<TMsgResQuerySaleItemList>();
+    reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
+    reply->iChangeDaySec = ++asked < 4 ? 3 : 1000;
+    client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+  });
+  for (int time = 0; time < 3; ++time) {
+    Open(PanelType::WindowID_Shop);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_Shop);
+  }
+  Pass(5);
+  EXPECT_EQ(asked, 3);  // a closed one counts nothing
+  Open(PanelType::WindowID_Shop);
+  Pass(5);
+  EXPECT_EQ(asked, 4);
+}
+
+TEST_F(ShopTest, HidesItsCoverWhenNobodyAnswers) {
+  server.silent = true;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Shop);
+  Pass(9);
+  EXPECT_ANY_THROW(hand.Press("返回"));
+  Pass(2);
+  hand.Press("返回");
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Shop));
+}
+
+TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
+  CommonShop_Module& merchant = CommonShop_Module::GetModule();
+  Requests::Take();
+  merchant.SendReqBuySaleItem(101, 1, true);  // after an ad
+  shop.SendBuyAdTicketByWatchAdReq(true);
+  shop.SendBuyAdTicketByWatchAdReq(false);
+  Pass(0.5);
+  EXPECT_THAT(Requests::Take(), IsSupersetOf({"CommonReward_Module.ShowWindow 2;30201;5 1;12;2",
+                                              "CommonReward_Module.ShowWindow 1;12;2"}));
+  EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
+  merchant.SendReqBuySaleItem(101, 1, false);  // he has no coins
+  server.Change(account, {{2, 10}});
+  merchant.SendReqBuySaleItem(102, 1, false);
+  merchant.SendReqBuySaleItem(101, 1, false);
+  Pass(0.5);
+  EXPECT_EQ(account.Owns(30201), 10);
+  EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
+}
+
+TEST_F(ShopTest, AListReplacesItsOwnKindAlone) {
+  const auto answer = [&](int saleType, std::vector<int> items, bool absent = false) {
+    server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [=](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
+      const auto reply = Make<TMsgResQuerySaleItemList>();
+      const auto list = Make<TSaleItemList>();
+      list->eSaleType = saleType;
+      for (const int item : items) {
+        list->vSaleItemList.push_back(Make<TSaleItemInfo>());
+        list->vSaleItemList.back()->iItemId = item;
+        list->vSaleItemList.back()->iHotSale = list->vSaleItemList.back()->iGroupID = 1;
+      }
+      if (!absent) list->vSaleItemList.SetPresent(true);
+      reply->vSaleItemList.push_back(list);
+      client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+    });
+    shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+    Pass(0.5);
+  };
+  answer(EN_SALE_TYPE_AD, {bread});
+  answer(EN_SALE_TYPE_CHARGE, {beans, 999999});  // no such thing
+  answer(EN_SALE_TYPE_ALL, {bread});
+  EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_AD).size(), 1u);
+  EXPECT_EQ(shop.GetSaleItemList(EN_SALE_TYPE_CHARGE).size(), 1u);
+  EXPECT_FALSE(shop.GetSaleItemList(EN_SALE_TYPE_ALL).Present());
+  EXPECT_TRUE(shop.CheckAlert(EN_SALE_TYPE_AD));
+  EXPECT_FALSE(shop.CheckAlert(EN_SALE_TYPE_CHARGE));
+  answer(EN_SALE_TYPE_AD, {}, true);
+  EXPECT_FALSE(shop.GetSaleItemList(EN_SALE_TYPE_AD).Present());
+  EXPECT_FALSE(shop.CheckAlert(EN_SALE_TYPE_AD));
+}
+
+TEST_F(ShopTest, BeansAreBoughtAfterAQuestion) {
+  Open(PanelType::WindowID_TopUp);
+  server.Change(account, {{2, 10}});
+  Pass(0.5);
+  hand.Press("25", "300颗卢莫豆");
+  EXPECT_THAT(hand.Read(), Contains("卢莫豆X300"));
+  hand.Press("购买");
+  Pass(0.5);
+  EXPECT_EQ(account.Owns(beans), 0);  // he has not so many coins
+  hand.Press("6", "60颗卢莫豆");
+  hand.Press("购买");
+  Pass(0.5);
+  hand.Press("确定");
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"4", "60"}));
+}
