@@ -5,6 +5,7 @@
 #include "lobby/features.h"
 #include "proto/team_room.h"
 #include "support/config.h"
+#include "support/failures.h"
 #include "support/recorder.h"
 #include "support/ui.h"
 
@@ -46,7 +47,7 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
       for (int i = 0; i < 15; ++i) Frame(0.02);
       EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
       TellWithoutBody(row.ClassName);
-      errors.Take();  // it may say so
+      errors.Take(), TakeFailures();  // it may say so
       ModuleBase::ForgetAll();
       CUIFrame::SendNotification(PUB_NOTIFICATION);
       for (int i = 0; i < 15; ++i) Frame(0.02);
