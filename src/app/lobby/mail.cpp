@@ -1,0 +1,112 @@
+#include "app/lobby/mail.h"
+
+#include <algorithm>
+
+#include "shell/app/global_timer.h"
+
+using enum E_MSG_ID;
+
+void SendMail(LobbyAccount& account, const Ref<TMailData>& mail) {
+  Mails& mails = account.Keeps<Mails>();
+  mail->iMailId = ++mails.lastId;
+  mail->iSendTime = int(GlobalTimer::GetGlobalTimeStamp());
+  mails.all.push_back(mail);
+}
+
+static Ref<TMailData> Find(LobbyClient& client, int id) {
+  const auto& mails = client.Account().Keeps<Mails>().all;
+  const auto found = std::ranges::find(mails, id, [](const auto& mail) { return mail->iMailId; });
+  return found == mails.end() ? nullptr : *found;
+}
+
+static void OnList(LobbyClient& client, const TMsgReqGetMailList& request) {
+  const auto reply = Make<TMsgResGetMailList>();
+  const auto& mails = client.Account().Keeps<Mails>().all;
+  const int first = (std::max(request.iPageId, 1) - 1) * request.iPageSize;
+  for (int i = first; i < int(mails.size()) && i < first + request.iPageSize; ++i)
+    reply->vecMailList.push_back(mails[std::size_t(i)]);
+  reply->iMailType = request.iMailType;
+  reply->iPageId = request.iPageId;
+  reply->iPageSize = request.iPageSize;
+  reply->iTotalCnt = int(mails.size());
+  client.Answer(E_MSG_ID_GET_MAIL_LIST, reply);
+}
+
+static void OnRead(LobbyClient& client, const TMsgReqReadMail& request) {
+  const Ref<TMailData> mail = Find(client, request.iMailId);
+  if (!mail) return client.Refuse(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_NOT_EXIST);
+  if (mail->iStatus != E_MAIL_STATUS_NORMAL) return client.Refuse(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_DUPLICATE_READ);
+  mail->iStatus = E_MAIL_STATUS_READ;
+  const auto reply = Make<TMsgResReadMail>();
+  reply->iMailId = mail->iMailId;
+  reply->iMailType = mail->iMailType;
+  client.Answer(E_MSG_ID_READ_MAIL, reply);
+}
+
+// --- what came with them
+
+static bool CanBeClaimed(const TMailData& mail) {
+  return !mail.vecAccessoryData.empty() && mail.iStatus != E_MAIL_STATUS_AWARD;
+}
+
+static void Claim(LobbyClient& client, TMailData& mail, Records<TItemInfo>& rewards) {
+  std::vector<LobbyServer::Item> items;
+  for (const auto& item : mail.vecAccessoryData) {
+    items.push_back({item->iItemId, item->iItemCount});
+    rewards.push_back(item);
+  }
+  client.server.Change(client.Account(), items);
+  mail.iStatus = E_MAIL_STATUS_AWARD;
+}
+
+static void OnClaim(LobbyClient& client, const TMsgReqGetMailAccessory& request) {
+  const Ref<TMailData> mail = Find(client, request.iMailId);
+  if (!mail) return client.Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_NOT_EXIST);
+  if (!CanBeClaimed(*mail)) return client.Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_DUPLICATE_ACCESSORY);
+  const auto reply = Make<TMsgResGetMailAccessory>();
+  reply->iMailId = mail->iMailId;
+  reply->iMailType = mail->iMailType;
+  Claim(client, *mail, reply->reptRewards);
+  client.Answer(E_MSG_ID_GET_MAILACCESSORY, reply);
+}
+
+static void OnClaimAll(LobbyClient& client, const TMsgReqBatchGetMailAccessory& request) {
+  const auto reply = Make<TMsgResBatchGetMailAccessory>();
+  reply->iMailType = request.iMailType;
+  for (const auto& mail : client.Account().Keeps<Mails>().all) {
+    if (!CanBeClaimed(*mail)) continue;
+    Claim(client, *mail, reply->vecRewards);
+    reply->vecGetAccessoryMailId.push_back(mail->iMailId);
+  }
+  client.Answer(E_MSG_ID_BATGET_MAILACCESSORY, reply);
+}
+
+// --- deleting
+
+static bool Delete(LobbyClient& client, int id) {
+  return std::erase(client.Account().Keeps<Mails>().all, Find(client, id)) > 0;
+}
+
+static void OnDelete(LobbyClient& client, const TMsgReqDelMail& request) {
+  if (!Delete(client, request.iMailId)) return client.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_EXIST);
+  const auto reply = Make<TMsgResDelMail>();
+  reply->iMailId = request.iMailId;
+  client.Answer(E_MSG_ID_DEL_MAIL, reply);
+}
+
+static void OnDeleteSome(LobbyClient& client, const TMsgReqBatDelMail& request) {
+  const auto reply = Make<TMsgResBatDelMail>();
+  for (const int id : request.vecMailId) {
+    if (Delete(client, id)) reply->vecMailId.push_back(id);
+  }
+  client.Answer(E_MSG_ID_BATDEL_MAIL, reply);
+}
+
+void ListMail(LobbyServer& server) {
+  server.On(E_MSG_ID_GET_MAIL_LIST, OnList);
+  server.On(E_MSG_ID_READ_MAIL, OnRead);
+  server.On(E_MSG_ID_GET_MAILACCESSORY, OnClaim);
+  server.On(E_MSG_ID_BATGET_MAILACCESSORY, OnClaimAll);
+  server.On(E_MSG_ID_DEL_MAIL, OnDelete);
+  server.On(E_MSG_ID_BATDEL_MAIL, OnDeleteSome);
+}

@@ -1,0 +1,140 @@
+#include "lobby/mail/mail_module.h"
+
+#include <algorithm>
+
+#include "net/proto_controller.h"
+#include "proto/bag.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+
+TMailData* Mail_Module::Find(int mailID) {
+  const auto& mails = GetModuleData().MailDatas;
+  const auto found = std::ranges::find(mails, mailID, [](const auto& mail) { return mail->iMailId; });
+  return found == mails.end() ? nullptr : found->Get();
+}
+
+E_MAIL_STATUS Mail_Module::StatusOf(const TMailData& mail) {
+  return GetModuleData().areAllClaimed ? E_MAIL_STATUS_AWARD : E_MAIL_STATUS(mail.iStatus);
+}
+
+void Mail_Module::LightRedPoint() {
+  const auto isNew = [](const auto& mail) { return mail->iStatus == E_MAIL_STATUS_NORMAL; };
+  GetModuleData().bHasAvailableReward = std::ranges::any_of(GetModuleData().MailDatas, isNew);
+}
+
+std::vector<CommonRewardItemInfo> Mail_Module::TranfserItemsToCommonRewardItemList(const Records<TItemInfo>& items) {
+  std::vector<CommonRewardItemInfo> rewards;
+  for (const auto& item : items) rewards.push_back({item->iItemType, item->iItemId, item->iItemCount});
+  return rewards;
+}
+
+// --- the list
+
+// New ones first, and the latest of them. They keep their places until the next
+// list.
+static std::pair<int, int64_t> PlaceOf(const Ref<TMailData>& mail) {
+  return {mail->iStatus, -int64_t(mail->iSendTime)};
+}
+
+void Mail_Module::SendGetMailListReq(int mailType, int pageId, int pageSize) {
+  const auto request = Make<TMsgReqGetMailList>();
+  request->iMailType = mailType;
+  request->iPageId = pageId;
+  request->iPageSize = pageSize;
+  ProtoController::Ask(E_MSG_ID_GET_MAIL_LIST, request, this, &Mail_Module::OnList);
+}
+
+void Mail_Module::OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& answer) {
+  if (!answer) return;
+  GetModuleData() = {.MailDatas = answer->vecMailList};
+  std::ranges::stable_sort(GetModuleData().MailDatas, {}, PlaceOf);
+  LightRedPoint();
+  CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
+  CUIFrame::SendNotification(N::Mail::mail_List, answer);
+}
+
+// --- reading
+
+void Mail_Module::SendReadMailReq(int mailID, int mailType) {
+  const auto request = Make<TMsgReqReadMail>();
+  request->iMailId = mailID;
+  request->iMailType = uint8_t(mailType);
+  GetModuleData().MailReadItemList.insert(mailID);
+  ProtoController::AskOnce(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead);
+}
+
+void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer) {
+  GetModuleData().MailReadItemList.erase(request.iMailId);
+  if (!answer) return;
+  if (TMailData* const mail = Find(answer->iMailId)) mail->iStatus = E_MAIL_STATUS_READ;
+  CUIFrame::SendNotification(N::Mail::ReadMail, answer);
+}
+
+// --- claiming
+
+void Mail_Module::SendGetMailAccessoryReq(int mailID, int mailType) {
+  const auto request = Make<TMsgReqGetMailAccessory>();
+  request->iMailId = mailID;
+  request->iMailType = mailType;
+  GetModuleData().MailAlreayHandAwardList.insert(mailID);
+  ProtoController::AskOnce(E_MSG_ID_GET_MAILACCESSORY, request, this, &Mail_Module::OnClaimed);
+}
+
+void Mail_Module::OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TMsgResGetMailAccessory>& answer) {
+  GetModuleData().MailAlreayHandAwardList.erase(request.iMailId);
+  if (!answer) return;  // it can be claimed again
+  if (TMailData* const mail = Find(answer->iMailId)) mail->iStatus = E_MAIL_STATUS_AWARD;
+  LightRedPoint();
+  if (answer->reptRewards.empty()) return;
+  CommonReward_Module::ShowWindow(TranfserItemsToCommonRewardItemList(answer->reptRewards));
+  CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
+  CUIFrame::SendNotification(N::Mail::getMailAccessory, answer);
+}
+
+void Mail_Module::SendBatchGetMailAccessoryReq(int mailType) {
+  const auto request = Make<TMsgReqBatchGetMailAccessory>();
+  request->iMailType = mailType;
+  ProtoController::AskOnce(E_MSG_ID_BATGET_MAILACCESSORY, request, this, &Mail_Module::OnAllClaimed);
+}
+
+void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& answer) {
+  if (!answer) return;
+  GetModuleData().bHasAvailableReward = false;
+  if (answer->vecRewards.empty()) return;
+  GetModuleData().areAllClaimed = true;
+  CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
+  CUIFrame::SendNotification(N::Mail::quick_GetMailAccessory, answer);
+  CommonReward_Module::ShowWindow(TranfserItemsToCommonRewardItemList(answer->vecRewards));
+}
+
+// --- deleting
+
+void Mail_Module::SendDelMailReq(int deleteMailID, int type) {
+  const auto request = Make<TMsgReqDelMail>();
+  request->iMailId = deleteMailID;
+  request->iMailType = type;
+  ProtoController::AskOnce(E_MSG_ID_DEL_MAIL, request, this, &Mail_Module::OnDeleted);
+}
+
+void Mail_Module::OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer) {
+  if (!answer) return;  // refused, or lost: it stays
+  std::erase_if(GetModuleData().MailDatas, [&](const auto& mail) { return mail->iMailId == answer->iMailId; });
+  CUIFrame::SendNotification(N::Mail::delMail, answer);
+}
+
+void Mail_Module::SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const std::vector<int>& types) {
+  if (deleteMailIDs.empty()) return;
+  const auto request = Make<TMsgReqBatDelMail>();
+  request->vecMailId = deleteMailIDs;
+  request->vecMailType = types;
+  ProtoController::AskOnce(E_MSG_ID_BATDEL_MAIL, request, this, &Mail_Module::OnSomeDeleted);
+}
+
+void Mail_Module::OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDelMail>& answer) {
+  if (!answer) return;
+  std::erase_if(GetModuleData().MailDatas, [&](const auto& mail) {
+    return std::ranges::find(answer->vecMailId, mail->iMailId) != answer->vecMailId.end();
+  });
+  CUIFrame::SendNotification(N::Mail::batDelMail, answer);
+}

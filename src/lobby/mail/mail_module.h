@@ -1,0 +1,46 @@
+// The player's mails, as the lobby server last sent them, and what he does with
+// them.
+#pragma once
+
+#include <set>
+
+#include "lobby/module.h"
+#include "lobby/reward/common_reward_module.h"
+#include "proto/enums.h"
+#include "proto/mail.h"
+
+class Mail_Module : public Module<Mail_Module> {
+ public:
+  struct ModuleData {
+    Records<TMailData> MailDatas;
+    std::set<int> MailReadItemList,
+        MailAlreayHandAwardList;       // asked to be read or claimed, without an
+                                       // answer yet
+    bool areAllClaimed = false;        // until the next list says which really are
+    bool bHasAvailableReward = false;  // the red point: some are new
+  };
+
+  void SendGetMailListReq(int mailType = E_MAIL_TYPE_SYS_MAIL, int pageId = 1, int pageSize = 100);
+  void SendReadMailReq(int mailID, int mailType);
+  void SendGetMailAccessoryReq(int mailID,
+                               int mailType);  // claims what came with it
+  void SendBatchGetMailAccessoryReq(int mailType);
+  void SendDelMailReq(int deleteMailID, int type);
+  void SendBatDelMailReq(const std::vector<int>& deleteMailIDs,
+                         const std::vector<int>& types);  // one type for each
+
+  const Records<TMailData>& GetAllMailInfo() { return GetModuleData().MailDatas; }
+  int GetMailTotalCount() { return int(GetAllMailInfo().size()); }
+  TMailData* Find(int mailID);  // null: it has gone
+  E_MAIL_STATUS StatusOf(const TMailData& mail);
+  static std::vector<CommonRewardItemInfo> TranfserItemsToCommonRewardItemList(const Records<TItemInfo>& items);
+
+ private:
+  void OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& answer);
+  void OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer);
+  void OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TMsgResGetMailAccessory>& answer);
+  void OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& answer);
+  void OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer);
+  void OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDelMail>& answer);
+  void LightRedPoint();
+};

@@ -1,0 +1,223 @@
+// The window of the mails. Only the first page is ever shown.
+#include <algorithm>
+
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "core/log/diagnostic.h"
+#include "core/time/time_util.h"
+#include "lobby/mail/mail_module.h"
+#include "platform/text.h"
+#include "proto/bag.h"
+#include "shell/app/global_timer.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/windows.h"
+#include "ui/texts/float_tips.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/ui_helpers.h"
+#include "view/marl_game_view_mgr.h"
+
+static Mail_Module& Mails() { return Mail_Module::GetModule(); }
+
+namespace {
+
+struct MailItem : Component {
+  Child<CButtonVok> btnOpen{this, ""};
+  Child<Toggle> toggle{this, "Toggle", "选择"};
+  Child<Rectangle> mainPanel{this, "mainPanel"};
+  Child<Node> mail_image_frame{this, "mainPanel/mail_image_frame"}, mail_opened{this, "mainPanel/mail_opened"},
+      mail_closed{this, "mainPanel/mail_closed"}, RedPoint{this, "mainPanel/RedPoint"};
+  Child<Text> mail_title_text{this, "mainPanel/mail_title_text"}, mail_time_text{this, "mainPanel/mail_time_text"},
+      mail_residueTime_text{this, "mainPanel/mail_residueTime_text"};
+
+  void Show(const TMailData& mail) {
+    const E_MAIL_STATUS status = Mails().StatusOf(mail);
+    const bool isOpened =
+        status != E_MAIL_STATUS_NORMAL || Mails().GetModuleData().MailReadItemList.contains(mail.iMailId);
+    mail_title_text->text = mail.sTitle;
+    if (mail.iSendTime > 0) {
+      const DateTime::Parts sent = TimeUtil::GetDataTimeByTimestamp(mail.iSendTime).Split();
+      mail_time_text->text = Format("{0}-{1}-{2}", sent.year, sent.month, sent.day);
+    }
+    constexpr int day = 24 * 60 * 60;  // s
+    const int64_t left = mail.iExpireTime - GlobalTimer::GetGlobalTimeStamp();
+    mail_residueTime_text->GetNode().SetActive(mail.iMailType != E_MAIL_TYPE_FRIEND_MAIL && mail.iExpireTime > 0);
+    mail_residueTime_text->text = Format("剩余{0}天", left / day + 1);
+    mail_closed->SetActive(!isOpened);
+    mail_opened->SetActive(isOpened);
+    RedPoint->SetActive(!mail.vecAccessoryData.empty() && status != E_MAIL_STATUS_AWARD);
+  }
+  void ShowToggle(bool show, bool on) {
+    constexpr float itsWidth = 35;
+    toggle->Set(on);
+    toggle->GetNode().SetActive(show);
+    mainPanel->GetNode().local.position.x = show ? itsWidth : 0;
+  }
+};
+
+struct MailAwardItem : Component {
+  Child<Image> award_bg{this, "award_bg"}, mail_dow_award_image{this, "mail_dow_award_image"};
+  Child<Text> mail_award_count{this, "mail_award_count"};
+
+  void Show(const TItemInfo& award) {
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(award.iItemId);
+    if (!item) return Diagnostic::Error("[MailAwardItem] 找不到相应item itemid={0}", award.iItemId);
+    MarlGameViewMgr::SetQualityFrame(award_bg.Get(), item->iQuality);
+    mail_dow_award_image->sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
+    mail_award_count->text = std::to_string(award.iItemCount);
+  }
+};
+
+// What its sender has written with signs such as \n.
+std::string Body(const std::string& content) {
+  try {
+    return Unescape(content);
+  } catch (const Failure&) { return content; }
+}
+
+// One mail, and what came with it.
+struct MailReadPanel : Component {
+  Child<Text> mail_read_title_text{this, "mail_read_title_text"}, mial_content_text{this, "mial_content_text"};
+  Child<Node> mail_down_bar{this, "mail_down_bar"};
+  Child<ScrollRect> main_down_award_bar{this, "mail_down_bar/main_down_award_bar"};
+  Child<LayoutGroup> awards{this, "mail_down_bar/main_down_award_bar/own:awards"};
+  Rows<MailAwardItem> main_down_award_item{this, "mail_down_bar/main_down_award_bar/own:awards/main_down_award_item"};
+  Child<CButtonVok> mail_reciver_btn{this, "mail_down_bar/mail_reciver_btn", "领取"};
+  Child<CButtonVok> btnClose{this, "own:btnClose", "返回"};
+
+  void Show(const TMailData& mail) {
+    const bool isClaimed = Mails().StatusOf(mail) == E_MAIL_STATUS_AWARD ||
+                           Mails().GetModuleData().MailAlreayHandAwardList.contains(mail.iMailId);
+    mail_read_title_text->text = mail.sTitle;
+    mial_content_text->text = Body(mail.sContent);
+    mail_down_bar->SetActive(!mail.vecAccessoryData.empty());
+    main_down_award_item.Fill(mail.vecAccessoryData, &TItemInfo::iItemId, &MailAwardItem::Show);
+    mail_reciver_btn->GetNode().SetActive(!isClaimed);
+    mail_reciver_btn->onClick = [this, id = mail.iMailId, type = mail.iMailType] {
+      GetNode().SetActive(false);
+      Mails().SendGetMailAccessoryReq(id, type);
+    };
+  }
+};
+
+class Mail_Panel : public CPanelBase {
+  Child<CButtonVok> CloseBtn{this, "CloseBtn", "关闭"};
+  Child<Node> mail_noMail_tip_text{this, "mail_noMail_tip_text"};
+  Child<ScrollRect> list{this, "own:list"};
+  Child<LayoutGroup> mail_content{this, "own:list/mail_content"};
+  Rows<MailItem> mail_item{this, "own:list/mail_content/mail_item"};
+  Child<Node> browseBar{this, "mail_down_managerbtn_bar"}, deleteBar{this, "mail_down_selectbtn_bar"};
+  Child<CButtonVok> mail_manager_btn{this, "mail_down_managerbtn_bar/mail_manager_btn", "管理"},
+      mail_reciverAll_btn{this, "mail_down_managerbtn_bar/mail_reciverAll_btn", "一键领取"},
+      mail_canel_btn{this, "mail_down_selectbtn_bar/mail_canel_btn", "取消"},
+      mail_ok_btn{this, "mail_down_selectbtn_bar/mail_ok_btn", "删除"};
+  Child<MailReadPanel> mail_read_panel{this, "mail_read_panel"};
+  Child<RaycastImage> mail_delete_tip_panel{this, "mail_delete_tip_panel"};
+  Child<CButtonVok> mail_second_canel_btn{this, "mail_delete_tip_panel/mail_second_canel_btn", "取消"},
+      mail_second_ok_btn{this, "mail_delete_tip_panel/mail_second_ok_btn", "确定"};
+
+  int selected_mailID = -1;
+  bool isDeleting = false;
+  std::set<int> CheckMailItems;  // that he wants to delete
+
+  void OnInitialize() override {
+    Select(-1);
+    SetDeleting(false);
+    CloseBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Mail); };
+    mail_manager_btn->onClick = [this] { SetDeleting(true); };
+    mail_reciverAll_btn->onClick = [] {
+      Mails().SendBatchGetMailAccessoryReq(E_MAIL_TYPE_SYS_MAIL);
+      Mails().SendGetMailListReq();
+    };
+    mail_canel_btn->onClick = mail_second_canel_btn->onClick = [this] { SetDeleting(false); };
+    mail_ok_btn->onClick = [this] { mail_delete_tip_panel->GetNode().SetActive(!CheckMailItems.empty()); };
+    mail_second_ok_btn->onClick = [this] { DeleteChecked(); };
+  }
+  void OnClose() override {
+    Select(-1);
+    SetDeleting(false);
+    list->Set({0, 1});
+  }
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == N::Mail::mail_List) CheckMailItems.clear();
+    if (news.Name == N::Mail::quick_GetMailAccessory) Select(-1);
+  }
+
+  void OnFill() override {
+    const auto& mails = Mails().GetAllMailInfo();
+    mail_noMail_tip_text->SetActive(mails.empty());
+    mail_item.Fill(mails, &TMailData::iMailId, [this](MailItem& line, const TMailData& mail) {
+      const int id = mail.iMailId;
+      line.Show(mail);
+      line.mail_image_frame->SetActive(id == selected_mailID);
+      line.ShowToggle(isDeleting, CheckMailItems.contains(id));
+      line.toggle->onValueChanged = [this, id](bool on) {
+        if (on)
+          CheckMailItems.insert(id);
+        else
+          CheckMailItems.erase(id);
+      };
+      line.btnOpen->onClick = [this, id] {
+        if (!isDeleting) Read(id);
+      };
+    });
+    const TMailData* const selected = Mails().Find(selected_mailID);
+    if (selected)
+      mail_read_panel->Show(*selected);
+    else
+      Select(-1);
+  }
+
+  void Select(int id) {
+    selected_mailID = id;
+    mail_read_panel->GetNode().SetActive(id != -1);
+  }
+
+  void Read(int id) {
+    const TMailData* const mail = Mails().Find(id);
+    if (!mail) return;
+    if (Mails().StatusOf(*mail) == E_MAIL_STATUS_NORMAL) Mails().SendReadMailReq(id, mail->iMailType);
+    mail_read_panel->main_down_award_bar->Set({0, 1});
+    Select(id);
+    FillLater();
+  }
+
+  void SetDeleting(bool on) {
+    isDeleting = on;
+    CheckMailItems.clear();
+    browseBar->SetActive(!on);
+    deleteBar->SetActive(on);
+    mail_delete_tip_panel->GetNode().SetActive(false);
+    if (on) Select(-1);
+    FillLater();
+  }
+
+  void DeleteChecked() {
+    std::vector<int> ids, types;
+    bool someUnclaimed = false;
+    for (const int id : CheckMailItems) {
+      const TMailData* const mail = Mails().Find(id);
+      if (!mail) continue;
+      if (!mail->vecAccessoryData.empty() && Mails().StatusOf(*mail) != E_MAIL_STATUS_AWARD) {
+        someUnclaimed = true;
+        continue;
+      }
+      ids.push_back(id);
+      types.push_back(mail->iMailType);
+    }
+    SetDeleting(false);
+    if (ids.size() == 1)
+      Mails().SendDelMailReq(ids[0], types[0]);
+    else
+      Mails().SendBatDelMailReq(ids, types);
+    if (someUnclaimed) FloatTipsManager::Show("含有未接收邮件");
+  }
+};
+
+}  // namespace
+
+void ListMail(Windows& windows) {
+  windows.Add<Mail_Panel>("Mail_Control", "Mail/Mail_Panel",
+                          {N::Mail::mail_List, N::Mail::quick_GetMailAccessory, N::Mail::batDelMail, N::Mail::delMail,
+                           N::Mail::ReadMail, N::Mail::getMailAccessory});
+}

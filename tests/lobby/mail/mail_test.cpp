@@ -1,0 +1,87 @@
+#include "app/lobby/mail.h"
+
+#include <gmock/gmock.h>
+
+#include "lobby/mail/mail_module.h"
+#include "shell/app/global_timer.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::IsSupersetOf;
+using testing::Not;
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int timber = 30202;
+
+class MailTest : public LobbyTest {
+ protected:
+  // Without anything in it when the count is 0.
+  void Post(const std::string& title, int count = 0, const std::string& content = "") {
+    const auto mail = Make<TMailData>();
+    mail->sTitle = title;
+    mail->sContent = content;
+    mail->iMailType = E_MAIL_TYPE_SYS_MAIL;
+    mail->iExpireTime = int(GlobalTimer::GetGlobalTimeStamp()) + 36 * 60 * 60;
+    if (count > 0) {
+      mail->vecAccessoryData.push_back(Make<TItemInfo>());
+      mail->vecAccessoryData[0]->iItemId = timber;
+      mail->vecAccessoryData[0]->iItemCount = count;
+    }
+    SendMail(server.Account(77), mail);
+  }
+  void Open() {
+    Mail_Module::GetModule().SendGetMailListReq();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Mail);
+    for (int i = 0; i < 3; ++i) Frame();
+  }
+
+  std::string Badge() { return Mail_Module::GetModule().GetModuleData().bHasAvailableReward ? "red" : ""; }
+};
+
+}  // namespace
+
+TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
+  Post("欢迎"), Post("礼物", 3), Post("公告");
+  Open();
+  const auto deletes = [&](std::initializer_list<const char*> titles) {
+    hand.Press("管理");
+    for (const char* const title : titles) hand.Press("选择", title);
+    hand.Press("删除");
+    hand.Press("确定");
+  };
+  server.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
+  deletes({"欢迎"});
+  EXPECT_THAT(hand.Read(), Contains("欢迎"));
+  deletes({"欢迎", "礼物"});  // what one has not taken out is safe
+  EXPECT_THAT(hand.Read(), Not(Contains("欢迎")));
+  Pass(4);  // the server's refusal has had its time
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"礼物", "公告", "含有未接收邮件"}));
+}
+
+TEST_F(MailTest, WhatCameWithAMailIsClaimedOnce) {
+  Post("礼物", 3, "第一行\\n第二行");
+  Open();
+  EXPECT_EQ(Badge(), "red");
+  hand.Press("礼物");
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"第一行\n第二行", "3", "剩余2天"}));
+  server.Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
+  hand.Press("领取");
+  hand.Press("礼物");
+  hand.Press("领取");  // it is there again
+  hand.Press("礼物");
+  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
+  EXPECT_EQ(server.Account(77).Owns(timber), 3);
+  EXPECT_EQ(Badge(), "");
+}
+
+TEST_F(MailTest, AllIsClaimedAtOnce) {
+  Post("木头", 2), Post("更多木头", 5), Post("你好");
+  Open();
+  hand.Press("一键领取");
+  EXPECT_EQ(server.Account(77).Owns(timber), 7);
+  hand.Press("更多木头");
+  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
+}
