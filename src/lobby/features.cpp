@@ -7,6 +7,7 @@
 #include "lobby/login/login_module.h"
 #include "lobby/real_name/real_name_module.h"
 #include "lobby/shop/shop_module.h"
+#include "lobby/chat/chat_module.h"
 #include "lobby/team/team_up_module.h"
 #include "proto/enums.h"
 #include "lobby/warehouse/ware_house_module.h"
@@ -49,4 +50,5 @@ void CreateFirstModules() {
   Login_Module::GetModule();
   RealName_Module::GetModule();
   WareHouse_Module::GetModule();
+  Chat_Module::GetModule();
 }

@@ -47,6 +47,7 @@ struct LobbyAccount : Object, Notes {
   int Owns(int item, EN_NotifyType place = NotifyType_Item) const;
 
   const int64_t uin;
+  std::string nick;                                       // that other players read
   Weak<LobbyClient> client;                               // who plays on it now
   std::map<int, int> balances{{2, 0}, {10, 0}, {12, 0}};  // LumoCoin, LumoBean, AdTicket
   std::map<int, Ref<TBagSlot>> bag;                       // by their places
@@ -103,6 +104,7 @@ class LobbyServer : public Notes {
   void WhenOneGoes(std::function<void(LobbyAccount&)> call) { goes.push_back(std::move(call)); }
   void Beside(std::function<void()> call) { beside.push_back(std::move(call)); }  // in each poll
 
+  bool Knows(int64_t uin) const { return accounts.contains(uin); }
   LobbyAccount& Account(int64_t uin);                           // made at first use
   void Push(int64_t uin, E_MSG_ID id, const TarsStruct& news);  // he may not be there
   void PushToAll(E_MSG_ID id, const TarsStruct& news);

@@ -16,7 +16,7 @@ using enum E_MSG_ID;
 namespace {
 
 struct Identity {  // of one account
-  std::string name, password, nick;
+  std::string name, password;
   int64_t registered = 0;  // Unix seconds
   std::array<int, 3> steps{};
   int ageStatus = 0;  // 0: nobody has checked
@@ -102,7 +102,7 @@ void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
   reply->lRegistryTM = identity.registered;
   reply->vCurrFinishedStep.assign(identity.steps.begin(), identity.steps.end());
   reply->stBasicInfo = Make<TBasic>();
-  reply->stBasicInfo->sName = identity.nick;
+  reply->stBasicInfo->sName = account.nick;
   reply->stBasicInfo->uDiamonds = account.Owns(2);
   reply->stBasicInfo->uBean = account.Owns(10);
   const auto tickets = Make<TBasicProp>();
@@ -169,10 +169,10 @@ void OnNick(LobbyClient& client, const TModifyNickReq& request) {
   if (ToUtf16(request.sNewNick).size() > longest) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_TOO_LONG);
   const LobbyAccount& account = client.Account();
   for (const auto& [name, uin] : client.server.Keeps<Names>().uins) {
-    if (uin != account.uin && client.server.Account(uin).Keeps<Identity>().nick == request.sNewNick)
+    if (uin != account.uin && client.server.Account(uin).nick == request.sNewNick)
       return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_IS_USE);
   }
-  client.Account().Keeps<Identity>().nick = request.sNewNick;
+  client.Account().nick = request.sNewNick;
   client.Answer(E_MSG_ID_MODIFY_NICK, Make<TModifyNickRsp>());
 }
 

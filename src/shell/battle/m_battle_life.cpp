@@ -84,7 +84,7 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
     report(3, 1);
     report(1, seconds);
   }
-  Friend_Module::IsShowTrue = false;
+  Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
   Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
   report(15, evt.bWin ? map : map - 1);
   return false;

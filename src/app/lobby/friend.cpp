@@ -1,0 +1,189 @@
+#include "app/lobby/friend.h"
+
+#include <algorithm>
+
+#include "proto/friend.h"
+#include "shell/app/global_timer.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+using Accounts = std::vector<int64_t>;  // by their numbers
+struct Friends {                        // of one account
+  Accounts all, applicants;
+  std::map<int64_t, Records<TMsgCont>> conversations;
+  std::map<int64_t, int64_t> unread;  // since when
+};
+
+Friends& FriendsOf(LobbyServer& server, int64_t uin) { return server.Account(uin).Keeps<Friends>(); }
+Friends& Own(LobbyClient& client) { return client.Account().Keeps<Friends>(); }
+bool Has(const Accounts& accounts, int64_t uin) { return std::ranges::find(accounts, uin) != accounts.end(); }
+
+Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin) {
+  const LobbyAccount& account = server.Account(uin);
+  const auto profile = Make<TSimpleProfile>();
+  profile->uUin = uin;
+  profile->iZoneID = 1;
+  profile->sNickName = account.nick;
+  profile->iState = account.client ? 1 : 0;
+  return profile;
+}
+
+Records<TSimpleProfile> ProfilesOf(LobbyServer& server, const Accounts& accounts) {
+  Records<TSimpleProfile> profiles;
+  for (const int64_t uin : accounts) profiles.push_back(ProfileOf(server, uin));
+  return profiles;
+}
+
+// What most requests are about. 0: they name nobody who exists.
+template <class Request>
+int64_t Named(LobbyClient& client, const Request& request) {
+  return request.stFriendID && client.server.Knows(request.stFriendID->uUin) ? request.stFriendID->uUin : 0;
+}
+
+// --- lists
+
+void OnFriends(LobbyClient& client, const TMsgReqGetFriendList&) {
+  const auto reply = Make<TMsgResGetFriendList>();
+  reply->vecFriendList = ProfilesOf(client.server, Own(client).all);
+  client.Answer(E_MSG_ID_GET_FRIEND_LIST, reply);
+}
+
+void OnApplicants(LobbyClient& client, const TMsgReqGetApplyList&) {
+  const auto reply = Make<TMsgResGetApplyList>();
+  reply->vecApplyList = ProfilesOf(client.server, Own(client).applicants);
+  client.Answer(E_MSG_ID_GET_APPLY_LIST, reply);
+}
+
+void OnFind(LobbyClient& client, const TMsgReqFindUserByUin& request) {
+  const int64_t found = Named(client, request);
+  if (found == 0) return client.Refuse(E_MSG_ID_FIND_USER_BY_UIN, E_SVR_RET_FRIEND_NOT_FOUND);
+  const auto reply = Make<TMsgResFindUserByUin>();
+  reply->stSimpleProfile = ProfileOf(client.server, found);
+  reply->relationship = Has(Own(client).all, found);
+  client.Answer(E_MSG_ID_FIND_USER_BY_UIN, reply);
+}
+
+// --- becoming friends, and no longer being some
+
+void OnApply(LobbyClient& client, const TMsgReqApplyForFriend& request) {
+  const int64_t other = Named(client, request), own = client.Account().uin;
+  if (other == 0 || other == own) return client.Refuse(E_MSG_ID_APPLY_FOR_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
+  if (!ApplyForFriend(client.server, own, other))
+    return client.Refuse(E_MSG_ID_APPLY_FOR_FRIEND, E_SVR_RET_DUPLICATE_APPLY_FOR_FRIEDN);
+  client.Answer(E_MSG_ID_APPLY_FOR_FRIEND, Make<TMsgResApplyForFriend>());
+}
+
+void OnAgree(LobbyClient& client, const TMsgReqAgreeForFriend& request) {
+  const int64_t other = Named(client, request);
+  if (std::erase(Own(client).applicants, other) == 0)
+    return client.Refuse(E_MSG_ID_AGREE_FOR_FRIEND, E_SVR_RET_APPLY_NOT_FOUND);
+  MakeFriends(client.server, client.Account().uin, other);
+  client.Answer(E_MSG_ID_AGREE_FOR_FRIEND, Make<TMsgResAgreeForFriend>());
+}
+
+void OnRefuse(LobbyClient& client, const TMsgReqRefuseForFriend& request) {
+  if (std::erase(Own(client).applicants, Named(client, request)) == 0)
+    return client.Refuse(E_MSG_ID_REFUSE_FOR_RRIEND, E_SVR_RET_APPLY_NOT_FOUND);
+  client.Answer(E_MSG_ID_REFUSE_FOR_RRIEND, Make<TMsgResRefuseForFriend>());
+}
+
+void OnDelete(LobbyClient& client, const TMsgReqDeleteFriend& request) {
+  const int64_t former = Named(client, request);
+  if (std::erase(Own(client).all, former) == 0)
+    return client.Refuse(E_MSG_ID_DELETE_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
+  std::erase(FriendsOf(client.server, former).all, client.Account().uin);
+  client.Answer(E_MSG_ID_DELETE_FRIEND, Make<TMsgResDeleteFriend>());
+}
+
+// His farm, ranch and showcase are added by those who keep them.
+void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
+  if (!request.stFriend || !Has(Own(client).all, request.stFriend->uUin))
+    return client.Refuse(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
+  const auto reply = Make<TMsgResVisitFriend>();
+  reply->stFriend = request.stFriend;
+  client.Answer(E_MSG_ID_VISIT_FRIEND, reply);
+}
+
+// --- messages
+
+void OnMessage(LobbyClient& client, const TMsgReqSendMsg& request) {
+  if (!Has(Own(client).all, request.uin)) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FRIEND_NOT_FOUND);
+  WriteToFriend(client.server, client.Account().uin, request.uin, request.sCont);
+  const auto reply = Make<TMsgResSendMsg>();
+  reply->uin = request.uin;
+  reply->vstMsgCont = Own(client).conversations[request.uin];
+  reply->iAllNum = int(reply->vstMsgCont.size());
+  client.Answer(E_MSG_ID_SEND_FRIEND_MSG, reply);
+}
+
+// The newest ones, of which the first are skipped.
+void OnConversation(LobbyClient& client, const TMsgReqGetMsg& request) {
+  const auto& all = Own(client).conversations[request.uin];
+  const auto reply = Make<TMsgResGetMsg>();
+  const int end = int(all.size()) - std::max(request.iStartNo, 0);
+  for (int i = std::max(end - request.iGetNo, 0); i < end; ++i) reply->vstMsgCont.push_back(all[std::size_t(i)]);
+  reply->uin = request.uin;
+  reply->iAllNum = int(all.size());
+  client.Answer(E_MSG_ID_GET_FRIEND_MSG, reply);
+}
+
+void OnUnread(LobbyClient& client, const TMsgReqGetMsgRedPoint& request) {
+  const auto reply = Make<TMsgResGetMsgRedPoint>();
+  const auto& unread = Own(client).unread;
+  if (const auto since = unread.find(request.uin); since != unread.end()) {
+    reply->vstMsgRedPoint.push_back(Make<TMsgRedPoint>());
+    reply->vstMsgRedPoint[0]->uin = request.uin;
+    reply->vstMsgRedPoint[0]->time = since->second;
+  }
+  client.Answer(E_MSG_ID_GET_MSG_RED_POINT, reply);
+}
+
+void OnHasRead(LobbyClient& client, const TMsgReqDelMsgRedPoint& request) {
+  Own(client).unread.erase(request.uin);
+  client.Answer(E_MSG_ID_DEL_MSG_RED_POINT, Make<TMsgResDelMsgRedPoint>());
+}
+
+}  // namespace
+
+void MakeFriends(LobbyServer& server, int64_t one, int64_t other) {
+  FriendsOf(server, one).all.push_back(other);
+  FriendsOf(server, other).all.push_back(one);
+}
+
+bool ApplyForFriend(LobbyServer& server, int64_t from, int64_t to) {
+  Friends& friends = FriendsOf(server, to);
+  if (Has(friends.applicants, from) || Has(friends.all, from)) return false;
+  friends.applicants.push_back(from);
+  return true;
+}
+
+void WriteToFriend(LobbyServer& server, int64_t from, int64_t to, const std::string& text) {
+  const auto message = Make<TMsgCont>();
+  message->uin = from;
+  message->time = GlobalTimer::GetGlobalTimeStamp();
+  message->cont = text;
+  FriendsOf(server, from).conversations[to].push_back(message);
+  FriendsOf(server, to).conversations[from].push_back(message);
+  FriendsOf(server, to).unread[from] = message->time;
+  const auto push = Make<TMsgNotifyFriendMsg>();
+  push->uin = from;
+  push->time = message->time;
+  server.Push(to, E_MSG_ID_PUSH_FRIEND_MSG, *push);
+}
+
+void ListFriend(LobbyServer& server) {
+  server.On(E_MSG_ID_GET_FRIEND_LIST, OnFriends);
+  server.On(E_MSG_ID_GET_APPLY_LIST, OnApplicants);
+  server.On(E_MSG_ID_FIND_USER_BY_UIN, OnFind);
+  server.On(E_MSG_ID_APPLY_FOR_FRIEND, OnApply);
+  server.On(E_MSG_ID_AGREE_FOR_FRIEND, OnAgree);
+  server.On(E_MSG_ID_REFUSE_FOR_RRIEND, OnRefuse);
+  server.On(E_MSG_ID_DELETE_FRIEND, OnDelete);
+  server.On(E_MSG_ID_VISIT_FRIEND, OnVisit);
+  server.On(E_MSG_ID_SEND_FRIEND_MSG, OnMessage);
+  server.On(E_MSG_ID_GET_FRIEND_MSG, OnConversation);
+  server.On(E_MSG_ID_GET_MSG_RED_POINT, OnUnread);
+  server.On(E_MSG_ID_DEL_MSG_RED_POINT, OnHasRead);
+}

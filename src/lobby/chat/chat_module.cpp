@@ -1,0 +1,95 @@
+#include "lobby/chat/chat_module.h"
+
+#include <algorithm>
+
+#include "core/log/diagnostic.h"
+#include "lobby/friend/friend_module.h"
+#include "net/proto_controller.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+using News = N::Mode_Friend;
+
+void Chat_Module::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_PUSH_FRIEND_MSG, this, &Chat_Module::OnPush); }
+
+// --- messages
+
+bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& content) {
+  const TSimpleProfile* const friendData = Friend_Module::GetModule().GetFriendDataByUin(friendID);
+  if (!friendData) {
+    Diagnostic::Error("[Chat_Module] SendFriendMsgReq=>friendData is null");
+    return false;
+  }
+  const auto request = Make<TMsgReqSendMsg>();
+  request->uin = friendID;
+  request->sCont = content;
+  request->iZoneID = friendData->iZoneID;
+  request->eOpenPlatType = friendData->eOpenPlatType;
+  ProtoController::Ask(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent);
+  return true;
+}
+
+void Chat_Module::OnSent(const TMsgReqSendMsg&, const Ref<TMsgResSendMsg>& answer) {
+  if (answer) AddMsgConts(answer->uin, answer->vstMsgCont);
+}
+
+void Chat_Module::SendGetFirendMsgReq(int64_t uin, int startpage, int num) {
+  const auto request = Make<TMsgReqGetMsg>();
+  request->uin = uin;
+  request->iStartNo = startpage;
+  request->iGetNo = num;
+  ProtoController::Ask(E_MSG_ID_GET_FRIEND_MSG, request, this, &Chat_Module::OnMessages);
+}
+
+void Chat_Module::OnMessages(const TMsgReqGetMsg&, const Ref<TMsgResGetMsg>& answer) {
+  if (answer) AddMsgConts(answer->uin, answer->vstMsgCont);
+}
+
+// Each reply brings the whole of the conversation.
+void Chat_Module::AddMsgConts(int64_t friendID, const Records<TMsgCont>& messages) {
+  GetModuleData().FriendChatContDic[friendID] = messages;
+  CUIFrame::SendNotification(News::Friend_UpdateChatContent);
+}
+
+void Chat_Module::OnPush(const Ref<TMsgNotifyFriendMsg>& push) {
+  if (push) CUIFrame::SendNotification(News::Friend_FriendMsgPush, push);
+}
+
+const Records<TMsgCont>& Chat_Module::GetChatDataByID(int64_t id) {
+  static const Records<TMsgCont> none;
+  const auto& all = GetModuleData().FriendChatContDic;
+  const auto found = all.find(id);
+  return found == all.end() ? none : found->second;
+}
+
+void Chat_Module::KeepOnly(const Records<TSimpleProfile>& friends) {
+  std::erase_if(GetModuleData().FriendChatContDic, [&](const auto& conversation) {
+    return std::ranges::none_of(friends, [&](const auto& one) { return one->uUin == conversation.first; });
+  });
+}
+
+// --- what is unread
+
+void Chat_Module::SendGetMsgRedPoint(int64_t uin) {
+  const auto request = Make<TMsgReqGetMsgRedPoint>();
+  request->uin = uin;
+  ProtoController::Ask(E_MSG_ID_GET_MSG_RED_POINT, request, this, &Chat_Module::OnRedPoint);
+}
+
+void Chat_Module::OnRedPoint(const TMsgReqGetMsgRedPoint&, const Ref<TMsgResGetMsgRedPoint>& answer) {
+  if (!answer) return;
+  auto& unread = GetModuleData().FriendChatRedpointDic;
+  if (const auto& marks = answer->vstMsgRedPoint; !marks.empty()) unread[marks.front()->uin] = marks;
+  GetModuleData().bHasUnread = !unread.empty();
+  CUIFrame::SendNotification(News::Friend_FriendRedpoint);
+}
+
+void Chat_Module::SendDelMsgRedPoint(int64_t uin) {
+  GetModuleData().FriendChatRedpointDic.erase(uin);
+  const auto request = Make<TMsgReqDelMsgRedPoint>();
+  request->uin = uin;
+  ProtoController::AskOnce(E_MSG_ID_DEL_MSG_RED_POINT, request, this, &Chat_Module::OnRedPointGone,
+                           Refusals::HandedOver);  // nobody needs to know
+}
+
+bool Chat_Module::IsUnread(int64_t id) { return GetModuleData().FriendChatRedpointDic.contains(id); }

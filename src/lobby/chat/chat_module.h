@@ -1,0 +1,38 @@
+// What the player and his friends write to each other, as the lobby server last
+// sent it.
+#pragma once
+
+#include <map>
+
+#include "lobby/module.h"
+#include "proto/friend.h"
+
+class Chat_Module : public Module<Chat_Module> {
+ public:
+  struct ModuleData {
+    std::map<int64_t, Records<TMsgCont>> FriendChatContDic;          // by friend, the newest message last
+    std::map<int64_t, Records<TMsgRedPoint>> FriendChatRedpointDic;  // who has written what he has not read yet
+    bool bHasUnread = false;
+    bool bEnableToUpdate = true;  // false: many conversations are being fetched,
+                                  // and windows wait for the last one
+  };
+
+  bool SendFriendMsgReq(int64_t friendID,
+                        const std::string& content);  // false: he is no friend
+  void SendGetFirendMsgReq(int64_t uin, int startpage = 0, int num = 50);
+  void SendGetMsgRedPoint(int64_t uin);
+  void SendDelMsgRedPoint(int64_t uin);
+
+  const Records<TMsgCont>& GetChatDataByID(int64_t id);
+  bool IsUnread(int64_t id);
+  void KeepOnly(const Records<TSimpleProfile>& friends);  // conversations with others go
+
+ private:
+  void OnCreate() override;
+  void OnSent(const TMsgReqSendMsg&, const Ref<TMsgResSendMsg>& answer);
+  void OnMessages(const TMsgReqGetMsg&, const Ref<TMsgResGetMsg>& answer);
+  void OnPush(const Ref<TMsgNotifyFriendMsg>& push);
+  void OnRedPoint(const TMsgReqGetMsgRedPoint&, const Ref<TMsgResGetMsgRedPoint>& answer);
+  void OnRedPointGone(const TMsgReqDelMsgRedPoint&, const Ref<TMsgResDelMsgRedPoint>&) {}
+  void AddMsgConts(int64_t friendID, const Records<TMsgCont>& messages);
+};

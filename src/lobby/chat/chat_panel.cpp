@@ -1,0 +1,124 @@
+#include "lobby/chat/chat_panel.h"
+
+#include <algorithm>
+
+#include "core/framework/resource_mgr.h"
+#include "lobby/chat/chat_module.h"
+#include "lobby/chat/chat_text.h"
+#include "lobby/friend/friend_module.h"
+#include "lobby/login/login_module.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+#include "ui/texts/float_tips.h"
+#include "ui/texts/player_texts.h"
+
+static Chat_Module& Chat() { return Chat_Module::GetModule(); }
+
+void ChatEmojiBtn::Awake() {
+  CButtonVok::Awake();
+  onClick = [this] { OnBtnClick(); };
+}
+void ChatEmojiBtn::OnBtnClick() { InputComp->Insert(Format("<sprite={0:D2}>", Index)); }
+
+// --- a message
+
+void ChatContentItem::SetPanel(const TMsgCont& message) {
+  const bool isOwn = message.uin == Login_Module::Uin;
+  const TSimpleProfile* const sender = Friend_Module::GetModule().GetFriendDataByUin(message.uin);
+  TxtName->text = isOwn ? "我" : sender ? sender->sNickName : "";
+  TxtDialog->text = ChatText::ToRead(message.cont);
+  // His own ones stand on the right: the bubble is mirrored, and so are the
+  // texts, which makes them readable again.
+  for (Component* const part : {static_cast<Component*>(ImgDialog.Get()), static_cast<Component*>(TxtDialog.Get()),
+                                static_cast<Component*>(RectName.Get()), static_cast<Component*>(TxtName.Get())})
+    part->GetNode().local.scale.x = isOwn ? -1 : 1;
+  layout->left = isOwn ? 340 : 100;
+  Avatar->GetNode().local.position.x = isOwn ? GetNode().Require<Rectangle>().Size().x - avatarPlace : avatarPlace;
+  TxtName->alignment = isOwn ? TextAnchor::MiddleRight : TextAnchor::MiddleLeft;
+  TxtName->GetNode().local.position.x = isOwn ? 90 : 0;
+  ImgDialog->sprite = ResourceMgr::LoadRes<Sprite>(isOwn ? "Images/Friend/friend_bg_2" : "Images/Friend/friend_bg_1");
+}
+
+// --- friends and their conversations
+
+void Chat_Panel::Awake() {
+  EmojiPanel->SetActive(false);
+  Rectangle& field = InputCtrl->GetNode().Require<Rectangle>();
+  field.SetSize({field.Size().x, 50});
+  for (std::size_t i = 0; i < emojis.size(); ++i) {
+    emojis[i].Index = int(i);
+    emojis[i].InputComp = InputCtrl.Get();
+  }
+  BtnEmoji->onClick = [this] { EmojiPanel->SetActive(!EmojiPanel->Active()); };
+  BtnSendMsg->onClick = [this] { OnBtnSendMsg(); };
+  InputCtrl->OnPointerClickCallback = [this] { EmojiPanel->SetActive(false); };
+  InputCtrl->onSubmit = [this](const std::string&) { EmojiPanel->SetActive(false); };
+  InputCtrl->textComponent = typed.Get();
+  InputCtrl->onSelect = [this](const std::string& text) { InputCtrl->caretPosition = int(text.size()); };  // at the end
+  InputCtrl->onValueChanged = [this](const std::string&) { OnInputValueChanged(); };
+}
+
+void Chat_Panel::Fill() {
+  if (!Chat().GetModuleData().bEnableToUpdate) return;
+  auto friends = Friend_Module::GetModule().GetModuleData().friendList;
+  Chat().KeepOnly(friends);
+  const auto place = [](const Ref<TSimpleProfile>& one) {  // unread ones first, and the latest of them
+    const auto& messages = Chat().GetChatDataByID(one->uUin);
+    return std::pair(Chat().IsUnread(one->uUin), messages.empty() ? 0 : messages.back()->time);
+  };
+  std::ranges::stable_sort(friends, std::greater(), place);
+  if (!Friend_Module::GetModule().GetFriendDataByUin(CurSelectFirendID))
+    Select(friends.empty() ? 0 : friends.front()->uUin);
+  if (Chat().IsUnread(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
+  labels.Fill(friends, &TSimpleProfile::uUin, [this](ChatLabelItem& line, const TSimpleProfile& one) {
+    line.TxtName->text = one.sNickName;
+    line.TxtDialog->text = Format("玩家ID:{0}", one.uUin);
+    line.Redpoint->SetActive(Chat().IsUnread(one.uUin));
+    line.SelectedFrame->SetActive(one.uUin == CurSelectFirendID);
+    line.BtnSelf->onClick = [this, id = one.uUin] { JumpToChat(id); };
+  });
+  const auto& messages = Chat().GetChatDataByID(CurSelectFirendID);
+  bubbles.Fill(messages, &TMsgCont::time, &ChatContentItem::SetPanel);
+  if (std::exchange(shownMessages, messages.size()) != messages.size())
+    Run(After(0.05, [this] { ScrollView->Set({0, 0}); }));  // to the newest one, when all have their places
+}
+
+void Chat_Panel::JumpToChat(int64_t friendId) {
+  Select(friendId);
+  Fill();
+}
+
+// What is typed belongs to the conversation: it goes with it, and stays while
+// messages arrive.
+void Chat_Panel::Select(int64_t friendId) {
+  EmojiPanel->SetActive(false);
+  if (std::exchange(CurSelectFirendID, friendId) == friendId) return;
+  shownMessages = 0;
+  InputCtrl->Set("");
+}
+
+// --- writing
+
+// The field grows with its text, and pushes the conversation up.
+void Chat_Panel::OnInputValueChanged() {
+  bool isHit = false;
+  InputCtrl->Set(DirtyTextFilter::FilterText(InputCtrl->text, isHit));
+  constexpr float oneLine = 50, margin = 15;
+  const float height = std::max(typed->PreferredHeight() + margin, oneLine);
+  Rectangle& field = InputCtrl->GetNode().Require<Rectangle>();
+  ScrollView->GetNode().local.position.y += height - field.Size().y;
+  field.SetSize({field.Size().x, height});
+}
+
+void Chat_Panel::OnBtnSendMsg() {
+  constexpr int longest = 50;       // signs, as UTF-16 counts them
+  constexpr double interval = 5.0;  // s
+  EmojiPanel->SetActive(false);
+  const std::string content = ChatText::ToSend(InputCtrl->text);
+  if (content.empty()) return FloatTipsManager::Show("请输入信息");
+  if (ToUtf16(content).size() > longest) return FloatTipsManager::Show(Format("字数超过限制{0}字", longest));
+  if (Time::Real() - lastSendMsgTime < interval) return FloatTipsManager::Show("发送消息过于频繁，请稍后再试");
+  if (CurSelectFirendID <= 0 || !Chat().SendFriendMsgReq(CurSelectFirendID, content)) return;
+  InputCtrl->Set("");
+  lastSendMsgTime = Time::Real();
+}

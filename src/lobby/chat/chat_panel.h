@@ -1,0 +1,66 @@
+// The tab of the friends' window in which they write to each other.
+#pragma once
+
+#include "platform/engine/children.h"
+#include "platform/engine/widgets.h"
+#include "proto/friend.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/ui_helpers.h"
+
+// Writes its picture where the player was writing.
+class ChatEmojiBtn : public CButtonVok {
+ public:
+  int Index = 0;  // of the picture among all
+  Weak<InputField> InputComp;
+
+ private:
+  void Awake() override;
+  void OnBtnClick();
+};
+
+struct ChatLabelItem : Component {  // a friend
+  Child<CButtonVok> BtnSelf{this, ""};
+  Child<Image> Avatar{this, "Avatar"};
+  Child<Text> TxtName{this, "TxtName"}, TxtDialog{this, "TxtDialog"};
+  Child<Node> Redpoint{this, "Redpoint"}, SelectedFrame{this, "SelectedFrame"};
+};
+
+struct ChatContentItem : Component {  // a message
+  Child<LayoutGroup> layout{this, ""};
+  Child<Image> Avatar{this, "Avatar"}, ImgDialog{this, "ImgDialog"};
+  Child<Rectangle> RectName{this, "RectName"};
+  Child<Text> TxtDialog{this, "ImgDialog/TxtDialog"}, TxtName{this, "RectName/TxtName"};
+  void SetPanel(const TMsgCont& message);
+
+ private:
+  void Awake() override { avatarPlace = Avatar->GetNode().local.position.x; }
+  float avatarPlace = 0;  // of other people's
+};
+
+class Chat_Panel : public Component {
+ public:
+  void Fill();  // for the window, when it is filled
+  void JumpToChat(int64_t friendId);
+
+ private:
+  void Awake() override;
+  void OnDisable() override { EmojiPanel->SetActive(false); }
+  void Select(int64_t friendId);
+  void OnInputValueChanged();
+  void OnBtnSendMsg();
+
+  Child<ScrollRect> ScrollView{this, "ScrollView"};
+  Child<LayoutGroup> content{this, "ScrollView/Content"};
+  Rows<ChatContentItem> bubbles{this, "ScrollView/Content/copyContentItem"};
+  Child<LayoutGroup> LabelItemsParent{this, "Labels"};
+  Rows<ChatLabelItem> labels{this, "Labels/copyLabelItem"};
+  Child<CInputField_Control> InputCtrl{this, "Input/InputCtrl", "请输入内容"};
+  Child<Text> typed{this, "Input/InputCtrl/own:typed"};
+  Child<CButtonVok> BtnEmoji{this, "Input/BtnEmoji", "表情"}, BtnSendMsg{this, "Input/BtnSendMsg", "发送"};
+  Child<Node> EmojiPanel{this, "EmojiPanel"};
+  Cells<ChatEmojiBtn> emojis{this, "EmojiPanel/Emoji", 20};
+
+  int64_t CurSelectFirendID = 0;
+  std::size_t shownMessages = 0;  // of the conversation
+  double lastSendMsgTime = -1e9;  // by Time::Real
+};

@@ -1,0 +1,139 @@
+#include "lobby/friend/friend_module.h"
+
+#include <algorithm>
+
+#include "net/proto_controller.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
+
+using enum E_MSG_ID;
+using News = N::Mode_Friend;
+
+// Most questions say nothing but whom they are about.
+template <class Request>
+static Ref<Request> About(const Ref<TFriendAccountID>& player) {
+  const auto request = Make<Request>();
+  request->stFriendID = player;
+  return request;
+}
+
+Ref<TFriendAccountID> Friend_Module::AccountOf(const TSimpleProfile& player) {
+  const auto account = Make<TFriendAccountID>();
+  account->uUin = player.uUin;
+  account->iZoneID = player.iZoneID;
+  account->eOpenPlatType = player.eOpenPlatType;
+  return account;
+}
+
+// --- friends
+
+void Friend_Module::SendGetFriendListReq() {
+  ProtoController::Ask(E_MSG_ID_GET_FRIEND_LIST, Make<TMsgReqGetFriendList>(), this, &Friend_Module::OnFriends);
+}
+
+void Friend_Module::OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetFriendList>& answer) {
+  if (!answer) return;
+  GetModuleData().friendList = answer->vecFriendList;
+  SortFriendList();
+  CUIFrame::SendNotification(News::Friend_GetFriendList);
+}
+
+void Friend_Module::SortFriendList() {
+  std::ranges::stable_sort(GetModuleData().friendList, std::greater(), [](const auto& one) { return one->iState; });
+}
+
+TSimpleProfile* Friend_Module::GetFriendDataByUin(int64_t uin) {
+  const auto& friends = GetModuleData().friendList;
+  const auto found = std::ranges::find(friends, uin, [](const auto& one) { return one->uUin; });
+  return found == friends.end() ? nullptr : found->Get();
+}
+
+void Friend_Module::SendGetFriendProfileReq(const Ref<TFriendAccountID>& player) {
+  ProtoController::Ask(E_MSG_ID_GET_FRIEND_PROFILE, About<TMsgReqGetFriendProfile>(player), this,
+                       &Friend_Module::OnProfile);
+}
+
+void Friend_Module::SendDeleteFriendReq(int64_t id) {
+  const TSimpleProfile* const former = GetFriendDataByUin(id);
+  if (!former) return;
+  ProtoController::AskOnce(E_MSG_ID_DELETE_FRIEND, About<TMsgReqDeleteFriend>(AccountOf(*former)), this,
+                           &Friend_Module::OnDeleted);
+  SendGetFriendListReq();
+}
+
+void Friend_Module::OnDeleted(const TMsgReqDeleteFriend&, const Ref<TMsgResDeleteFriend>&) { SendGetFriendListReq(); }
+
+// --- becoming friends
+
+void Friend_Module::SendFindUserByUinReq(const Ref<TFriendAccountID>& player) {
+  ProtoController::AskOnce(E_MSG_ID_FIND_USER_BY_UIN, About<TMsgReqFindUserByUin>(player), this,
+                           &Friend_Module::OnFound);
+}
+
+void Friend_Module::OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& answer) {
+  if (!answer || !answer->stSimpleProfile) return;
+  GetModuleData().FindFriendData = answer;
+  CUIFrame::SendNotification(News::Friend_FindFriend);
+}
+
+bool Friend_Module::IsFoundOneFriend() {
+  const auto& found = GetModuleData().FindFriendData;
+  return found && found->relationship == 1;
+}
+
+void Friend_Module::SendApplyForFriendReq(const Ref<TFriendAccountID>& player) {
+  ProtoController::AskOnce(E_MSG_ID_APPLY_FOR_FRIEND, About<TMsgReqApplyForFriend>(player), this,
+                           &Friend_Module::OnApplied);
+}
+
+void Friend_Module::OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& answer) {
+  if (answer) FloatTipsManager::Show("已发送请求");
+  CUIFrame::SendNotification(News::Friend_ClickedAddFriend);
+}
+
+void Friend_Module::SendGetApplyListReq() {
+  ProtoController::Ask(E_MSG_ID_GET_APPLY_LIST, Make<TMsgReqGetApplyList>(), this, &Friend_Module::OnApplicants);
+}
+
+void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& answer) {
+  if (!answer) return;
+  GetModuleData().applyList = answer->vecApplyList;
+  CUIFrame::SendNotification(News::Friend_GetApplyList);
+}
+
+void Friend_Module::SendAgreeForFriendReq(const Ref<TFriendAccountID>& player) {
+  ProtoController::AskOnce(E_MSG_ID_AGREE_FOR_FRIEND, About<TMsgReqAgreeForFriend>(player), this,
+                           &Friend_Module::OnAgreed);
+  Answered(player->uUin);
+}
+
+void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>&) {
+  SendGetFriendListReq();
+  SendGetApplyListReq();
+}
+
+void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) {
+  ProtoController::AskOnce(E_MSG_ID_REFUSE_FOR_RRIEND, About<TMsgReqRefuseForFriend>(player), this,
+                           &Friend_Module::OnRefused);
+  Answered(player->uUin);
+}
+
+void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>&) {
+  SendGetApplyListReq();
+}
+
+// His line goes at once; should the server refuse, the next list brings it
+// back.
+void Friend_Module::Answered(int64_t applicant) {
+  std::erase_if(GetModuleData().applyList, [&](const auto& one) { return one->uUin == applicant; });
+}
+
+// --- playing together
+
+void Friend_Module::SendInviteFriendPVPReq(const Ref<TMsgReqInviteFriendPVP>& invitation) {
+  ProtoController::Ask(E_MSG_ID_INVITE_FRIEND_PVP, invitation, this, &Friend_Module::OnInvited);
+}
+
+void Friend_Module::OnInvited(const TMsgReqInviteFriendPVP&, const Ref<TMsgResInviteFriendPVP>& answer) {
+  if (answer) FloatTipsManager::Show("已发送请求");
+}

@@ -1,0 +1,216 @@
+// The window of friends: who they are, who would like to become one, and what
+// one writes to them.
+#include "lobby/chat/chat_module.h"
+#include "lobby/chat/chat_panel.h"
+#include "lobby/friend/friend_module.h"
+#include "lobby/friend/friend_visit_module.h"
+#include "lobby/login/login_module.h"
+#include "net/proto_controller.h"
+#include "platform/text.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/framework/windows.h"
+#include "ui/texts/float_tips.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/ui_helpers.h"
+
+using News = N::Mode_Friend;
+
+static Friend_Module& Friends() { return Friend_Module::GetModule(); }
+
+namespace {
+
+enum FriendListType { E_NormalFriend = 1, E_ApplyFriend, E_SearchList };
+
+struct Friend_Item : Component {
+  Child<Image> Image_Icon{this, "Image_Icon"};
+  Child<Text> Text_Name{this, "Text_Name"}, Text_Account{this, "Text_Account"};
+  Child<Node> Obj_NormalFriend{this, "Obj_NormalFriend"}, Obj_ApplyFriend{this, "Obj_ApplyFriend"},
+      Obj_AddFriend{this, "Obj_AddFriend"};
+  Child<CButtonVok> Btn_Home{this, "Obj_NormalFriend/Btn_Home", "拜访"},
+      Btn_Chat{this, "Obj_NormalFriend/Btn_Chat", "聊天"}, Btn_Remove{this, "Obj_NormalFriend/Btn_Remove", "删除"},
+      Btn_AcceptFriend{this, "Obj_ApplyFriend/Btn_AcceptFriend", "同意"},
+      Btn_RefuseFriend{this, "Obj_ApplyFriend/Btn_RefuseFriend", "拒绝"},
+      Btn_AddFriend{this, "Obj_AddFriend/Btn_AddFriend", "添加"};
+  Child<Text> Txt_TipsFriend{this, "Obj_AddFriend/Txt_TipsFriend", "已是好友"};
+
+  void Show(const TSimpleProfile& player, FriendListType type) {
+    Text_Name->text = player.sNickName;
+    Text_Account->text = Format("账号ID：{0}", player.uUin);
+    Obj_NormalFriend->SetActive(type == E_NormalFriend);
+    Obj_ApplyFriend->SetActive(type == E_ApplyFriend);
+    Obj_AddFriend->SetActive(type == E_SearchList);
+    Btn_AddFriend->GetNode().SetActive(!Friends().IsFoundOneFriend());
+    Txt_TipsFriend->GetNode().SetActive(Friends().IsFoundOneFriend());
+
+    const Ref<TFriendAccountID> account = Friend_Module::AccountOf(player);
+    Btn_AcceptFriend->onClick = [account] { Friends().SendAgreeForFriendReq(account); };
+    Btn_RefuseFriend->onClick = [account] { Friends().SendRefuseForFriendReq(account); };
+    Btn_AddFriend->onClick = [account] {
+      if (Friends().IsFoundOneFriend()) return FloatTipsManager::Show("该玩家已经是你的好友");
+      Friends().SendApplyForFriendReq(account);
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint);
+    };
+    Btn_Home->onClick = [account] { FriendVisit_Module::GetModule().AskToVisit(account); };
+  }
+};
+
+class Friend_Panel : public CPanelBase {
+  Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
+  Child<ToggleGroup> tabs{this, "own:tabs"};
+  Child<Toggle> MyFriendBtn{this, "own:tabs/MyFriendBtn", "我的好友"},
+      AddFriendBtn{this, "own:tabs/AddFriendBtn", "添加好友"}, ChatBtn{this, "own:tabs/ChatBtn", "好友聊天"};
+  Child<Node> RedDot{this, "own:tabs/AddFriendBtn/RedDot"}, mBtnChatRedpoint{this, "own:tabs/ChatBtn/RedDot"};
+
+  Child<Node> FriendPanel{this, "FriendPanel"}, Masking{this, "FriendPanel/Masking"};
+  Child<ScrollRect> friendsList{this, "FriendPanel/own:list"};
+  Child<LayoutGroup> Grid{this, "FriendPanel/own:list/Grid"};
+  Rows<Friend_Item> friends{this, "FriendPanel/own:list/Grid/Friend_Item"};
+
+  Child<Node> SearchPanel{this, "SearchPanel"};
+  Child<InputField> Search_InputField{this, "SearchPanel/Search_InputField", "请输入账号ID"};
+  Child<CButtonVok> SearchBtn{this, "SearchPanel/SearchBtn", "搜索"};
+  Child<ScrollRect> strangersList{this, "SearchPanel/own:list"};
+  Child<LayoutGroup> AddFriendGrid{this, "SearchPanel/own:list/AddFriendGrid"};
+  Rows<Friend_Item> strangers{this, "SearchPanel/own:list/AddFriendGrid/Friend_Item"};
+
+  Child<Chat_Panel> ChatPanel{this, "ChatPanel"};
+
+  Child<RaycastImage> AffirmPanel{this, "AffirmPanel"};
+  Child<CButtonVok> EnterBtn{this, "AffirmPanel/EnterBtn", "确定"}, CancelBtn{this, "AffirmPanel/CancelBtn", "取消"};
+
+  bool showsFound = false;       // among the strangers, in place of who has applied
+  int64_t CurrRomeFriendId = 0;  // whom he wants to delete, once he has confirmed it
+
+  void OnInitialize() override {
+    AddTab(*MyFriendBtn, *FriendPanel);
+    AddTab(*AddFriendBtn, *SearchPanel);
+    AddTab(*ChatBtn, ChatPanel->GetNode());
+    BackBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend); };
+    SearchBtn->onClick = [this] { Search(); };
+    CancelBtn->onClick = [this] { AffirmPanel->GetNode().SetActive(false); };
+    EnterBtn->onClick = [this] {
+      AffirmPanel->GetNode().SetActive(false);
+      Friends().SendDeleteFriendReq(CurrRomeFriendId);
+    };
+  }
+
+  void AddTab(Toggle& tab, Node& page) {
+    tabs->Add(tab);
+    page.SetActive(false);
+    tab.onValueChanged = [this, &tab, &page](bool on) {
+      constexpr Color selected{0.2f, 0.6f, 0.9f}, other;
+      tab.GetNode().Child("Text").Require<Text>().color = on ? selected : other;
+      page.SetActive(on);
+      showsFound = false;
+      FillLater();
+    };
+  }
+
+  void OnOpen() override {
+    Friends().SendGetFriendListReq();
+    Friends().SendGetApplyListReq();
+    Run(FetchConversations());
+    AffirmPanel->GetNode().SetActive(false);
+    MyFriendBtn->Set(true);
+  }
+
+  // Two questions a frame. The chat is shown when the last one is out, or it
+  // would change its order under the finger.
+  Routine FetchConversations() {
+    bool& canShow = Chat_Module::GetModule().GetModuleData().bEnableToUpdate;
+    canShow = false;
+    const auto all = Friends().GetModuleData().friendList;
+    for (const auto& one : all) {
+      AskForConversation(one->uUin);
+      co_await NextFrame();
+    }
+    canShow = true;
+    FillLater();
+  }
+
+  static void AskForConversation(int64_t friendId) {
+    Chat_Module::GetModule().SendGetFirendMsgReq(friendId);
+    Chat_Module::GetModule().SendGetMsgRedPoint(friendId);
+  }
+
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::Friend_FindFriend) showsFound = AddFriendBtn->isOn;
+    if (news.Name == News::Friend_ClickedAddFriend) showsFound = false;
+    if (const auto* const push = news.Body.Entity<TMsgNotifyFriendMsg>()) AskForConversation(push->uin);
+  }
+
+  void OnFill() override {
+    const auto& data = Friends().GetModuleData();
+    Masking->SetActive(data.friendList.empty());
+    friends.Fill(data.friendList, &TSimpleProfile::uUin, [this](Friend_Item& line, const TSimpleProfile& player) {
+      line.Show(player, E_NormalFriend);
+      line.Btn_Remove->onClick = [this, id = player.uUin] {
+        CurrRomeFriendId = id;
+        AffirmPanel->GetNode().SetActive(true);
+      };
+      line.Btn_Chat->onClick = [this, id = player.uUin] {
+        ChatBtn->Set(true);
+        ChatPanel->JumpToChat(id);
+      };
+    });
+    const bool isFound = showsFound && data.FindFriendData;
+    const auto shown = isFound ? Records<TSimpleProfile>{data.FindFriendData->stSimpleProfile} : data.applyList;
+    strangers.Fill(shown, &TSimpleProfile::uUin, [&](Friend_Item& line, const TSimpleProfile& player) {
+      line.Show(player, isFound ? E_SearchList : E_ApplyFriend);
+    });
+    RedDot->SetActive(!AddFriendBtn->isOn && !data.applyList.empty());
+    mBtnChatRedpoint->SetActive(!ChatBtn->isOn && Chat_Module::GetModule().GetModuleData().bHasUnread);
+    if (ChatBtn->isOn) ChatPanel->Fill();
+  }
+
+  void Search() {
+    const auto id = ParseLong(Search_InputField->text);
+    if (!id || *id == Login_Module::Uin) return;
+    const auto player = Make<TFriendAccountID>();
+    player->uUin = *id;
+    player->iZoneID = 0;
+    Friends().SendFindUserByUinReq(player);
+    Search_InputField->Set("");
+  }
+};
+
+// Asks whether he means it, and is then the way back.
+class FriendVisit_Panel : public CPanelBase {
+  Child<RaycastImage> affirmPanel{this, "affirmPanel"};
+  Child<CButtonVok> okBtn{this, "affirmPanel/okBtn", "确定"}, cancelBtn{this, "affirmPanel/cancelBtn", "取消"};
+  Child<CButtonVok> backBtn{this, "backBtn", "返回"};
+  static FriendVisit_Module& Visit() { return FriendVisit_Module::GetModule(); }
+  static void CloseIt() { App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit); }
+
+  void OnInitBefore() override { letsPointerThrough = true; }
+  void OnInitialize() override {
+    cancelBtn->onClick = backBtn->onClick = CloseIt;
+    okBtn->onClick = [this] {
+      const Ref<TFriendAccountID> host = Visit().GetModuleData().host;
+      if (!host) return ProtoErrorTip::ShowTips(-41);
+      Visit().SendReqVisitFriend(host);
+      AskHim(false);
+    };
+  }
+  void AskHim(bool on) {
+    affirmPanel->GetNode().SetActive(on);
+    backBtn->GetNode().SetActive(!on);
+  }
+  void OnOpen() override { AskHim(true); }
+  void OnClose() override { Visit().GoHome(); }  // whoever closes it, a match or an invitation, too
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::Friend_Visit) CUIFrame::SendNotification(N::Mode_Farm::Mode_Farm_ReFresh);
+  }
+};
+
+}  // namespace
+
+void ListFriend(Windows& windows) {
+  windows.Add<Friend_Panel>(
+      "Friend_Control", "Friend/Friend_Panel",
+      {News::Friend_GetFriendList, News::Friend_GetApplyList, News::Friend_FindFriend, News::Friend_ClickedAddFriend,
+       News::Friend_UpdateChatContent, News::Friend_FriendMsgPush, News::Friend_FriendRedpoint});
+  windows.Add<FriendVisit_Panel>("FriendVisit_Control", "Friend/FriendVisit_Panel", {News::Friend_Visit});
+}

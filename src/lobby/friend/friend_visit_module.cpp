@@ -1,0 +1,56 @@
+#include "lobby/friend/friend_visit_module.h"
+
+#include "battle/town/town_run.h"
+#include "lobby/farm/farm_module.h"
+#include "lobby/requests.h"
+#include "net/proto_controller.h"
+#include "proto/farm.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+
+void FriendVisit_Module::Forget() {
+  Module::Forget();
+  SetVisiting(false);
+}
+
+void FriendVisit_Module::SetVisiting(bool visits) {
+  GetModuleData().InFreindLobby = visits;
+  TownRun::Publish([&](TownRun& town) { town.visitsFriend = visits; });
+}
+
+void FriendVisit_Module::AskToVisit(const Ref<TFriendAccountID>& host) {
+  GetModuleData().host = host;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_FriendVisit);
+}
+
+void FriendVisit_Module::SendReqVisitFriend(const Ref<TFriendAccountID>& host) {
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_FriendVisit);  // with it he comes back
+  const auto request = Make<TMsgReqVisitFriend>();
+  request->stFriend = host;
+  ProtoController::AskOnce(E_MSG_ID_VISIT_FRIEND, request, this, &FriendVisit_Module::OnVisiting);
+}
+
+// Also a refusal leaves him at the door: the way back then restores what is his own.
+void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgResVisitFriend>& answer) {
+  if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_FriendVisit)) return;  // he has gone home already
+  SetVisiting(true);
+  if (!answer) return;
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
+  Requests::Make("Farm_Module.RspQueryFarmInfo");
+  CUIFrame::SendNotification(N::Mode_Friend::Friend_Visit);
+  Requests::Make("Rangeland_Module.E_MSG_VisitFriend");
+  Requests::Make("Achievement_Module.SetMuseumData");
+  Requests::Make("WeaponPlatform_Module.OnEnter2FriendHome");
+}
+
+void FriendVisit_Module::GoHome() {
+  if (!GetModuleData().InFreindLobby) return;
+  Farm_Module::SendReqQueryFarmInfo();
+  Requests::Make("Rangeland_Module.E_MSG_ExitVisitFriend");
+  Requests::Make("Rangeland_Module.SendQueryPastureInfoReq");
+  Requests::Make("Achievement_Module.SendQueryMuseumReq");
+  SetVisiting(false);
+  Requests::Make("WeaponPlatform_Module.OnLeaveFriendHome");
+}

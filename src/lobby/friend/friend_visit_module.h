@@ -1,0 +1,23 @@
+// A visit to a friend's home: the town stays, and shows his farm, ranch, showcase and weapons. Nothing there can be
+// used until the player is home again.
+#pragma once
+
+#include "lobby/module.h"
+#include "proto/friend.h"
+
+class FriendVisit_Module : public Module<FriendVisit_Module> {
+ public:
+  struct ModuleData {
+    Ref<TFriendAccountID> host;  // whom he is about to visit
+    bool InFreindLobby = false;  // from the answer on, and also when it is a refusal
+  };
+
+  void AskToVisit(const Ref<TFriendAccountID>& host);  // opens the window that asks him whether he means it
+  void SendReqVisitFriend(const Ref<TFriendAccountID>& host);
+  void GoHome();  // nothing when he is there
+
+ private:
+  void Forget() override;
+  void SetVisiting(bool visits);
+  void OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgResVisitFriend>& answer);
+};

@@ -1,0 +1,97 @@
+#include "app/lobby/friend.h"
+
+#include <gmock/gmock.h>
+
+#include "battle/town/town_run.h"
+#include "lobby/friend/friend_module.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::IsSupersetOf;
+using testing::Not;
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int64_t own = 77, ming = (int64_t(3) << 32) + 88, hua = 99;  // numbers are longer than 32 bits
+
+class FriendTest : public LobbyTest {
+ protected:
+  FriendTest() {
+    server.Account(ming).nick = "小明";
+    server.Account(hua).nick = "小华";
+  }
+  void Open() {  // as after a login, which asks for the friends
+    Friend_Module::GetModule().SendGetFriendListReq();
+    Pass(1);
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
+    Pass(1);
+  }
+};
+
+}  // namespace
+
+TEST_F(FriendTest, APlayerIsFoundAskedAcceptedAndDeleted) {
+  Open();
+  hand.Press("添加好友");
+  hand.Type("请输入账号ID", std::to_string(ming));
+  hand.Press("搜索");
+  EXPECT_THAT(hand.Read(), Contains("小明"));
+  hand.Press("添加", "小明");
+  EXPECT_THAT(hand.Read(), Contains("已发送请求"));
+  EXPECT_FALSE(ApplyForFriend(server, own, ming));  // he has it
+
+  ApplyForFriend(server, hua, own);
+  MakeFriends(server, own, ming);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
+  Open();
+  EXPECT_THAT(hand.Read(), IsSupersetOf(std::vector<std::string>{"小明", "账号ID：" + std::to_string(ming)}));
+  hand.Press("添加好友");
+  hand.Press("同意", "小华");
+  hand.Press("我的好友");
+  hand.Press("删除", "小明");
+  hand.Press("确定");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Contains("小华"));
+  EXPECT_THAT(hand.Read(), Not(Contains("小明")));
+}
+
+TEST_F(FriendTest, AVisitEndsWhateverClosesIt) {
+  MakeFriends(server, own, ming);
+  Open();
+  const auto visit = [&] {
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
+    Frame();
+    hand.Press("拜访", "小明");
+    hand.Press("确定");
+    for (int i = 0; i < 3; ++i) Frame();
+  };
+  visit();
+  EXPECT_TRUE(TownRun::Get().visitsFriend);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));
+  hand.Press("返回");
+  EXPECT_FALSE(TownRun::Get().visitsFriend);
+  visit();
+  App_Panel::Instance().TempCloseAllWindow();  // as an invitation does
+  EXPECT_FALSE(TownRun::Get().visitsFriend);
+}
+
+TEST_F(FriendTest, FriendsWriteToEachOther) {
+  MakeFriends(server, own, hua);
+  MakeFriends(server, own, ming);
+  WriteToFriend(server, ming, own, "<s03>你好");
+  Open();
+  hand.Press("好友聊天");
+  EXPECT_THAT(hand.Read(), Contains("你好"));  // the unread one comes first
+  hand.Type("请输入内容", "在吗");
+  WriteToFriend(server, ming, own, "一二三四五六七八九十一二三四五");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"在吗", "一二三四五六七八九十一二三\n四五"}));
+  hand.Press("发送");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"在吗", "请输入内容"}));
+  hand.Type("请输入内容", "再见");
+  hand.Press("发送");
+  EXPECT_THAT(hand.Read(), Contains("发送消息过于频繁，请稍后再试"));
+}
