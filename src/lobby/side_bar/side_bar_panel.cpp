@@ -1,0 +1,122 @@
+// The bar at the side, in town and in battle: friends whom one may invite into his room.
+#include <algorithm>
+
+#include "core/log/diagnostic.h"
+#include "lobby/friend/friend_module.h"
+#include "lobby/team/team_up_module.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/windows.h"
+#include "ui/texts/float_tips.h"
+#include "ui/widgets/button_vok.h"
+
+using News = N::Mode_Friend;
+
+static Friend_Module::ModuleData& Friends() { return Friend_Module::GetModule().GetModuleData(); }
+
+namespace {
+
+struct Friend_Invite_Item : Component {
+  Child<Image> Icon{this, "Icon"}, Mask{this, "Icon/Mask"};
+  Child<Text> Name{this, "Name"}, Status{this, "Status"};
+  Child<CButtonVok> InviteBtn{this, "InviteBtn", "邀请"};
+  double lastInvitedTime = -1e9;  // by Time::Real
+
+  void Show(const TSimpleProfile& player) {
+    const bool isOnline = player.iState != 0;
+    constexpr Color white, grey{0.5f, 0.5f, 0.5f}, green{0.1f, 0.8f, 0.4f};
+    Name->text = player.sNickName;
+    Status->text = isOnline ? "在线" : "离线";
+    Status->color = isOnline ? green : grey;
+    Icon->color = Mask->color = isOnline ? white : grey;
+    InviteBtn->GetNode().SetActive(isOnline);
+    InviteBtn->onClick = [this, account = Friend_Module::AccountOf(player)] { Invite(*account); };
+  }
+
+  void Invite(const TFriendAccountID& player) {
+    constexpr double pause = 5;  // s
+    const Ref<TMatchRoomInfo> room = TeamUp_Module::GetModule().myRoomInfo;
+    if (!room) return;
+    if (Time::Real() - lastInvitedTime <= pause) return FloatTipsManager::Show("邀请太频繁了");
+    lastInvitedTime = Time::Real();
+    const auto invitation = Make<TMsgReqInviteFriendPVP>();
+    invitation->uFriendUin = player.uUin;
+    invitation->iFriendZoneID = player.iZoneID;
+    invitation->eFriendOpenPlatType = player.eOpenPlatType;
+    invitation->lRoomID = room->lRoomID;
+    invitation->iMapID = room->iMapID;
+    invitation->iModeType = room->iModeType;
+    invitation->iMatchType = room->iMatchType;
+    Friend_Module::GetModule().SendInviteFriendPVPReq(invitation);
+  }
+};
+
+class Friend_Invite_Panel : public CPanelBase {
+  Child<Node> Obj_Evocation{this, "Obj_Evocation"};  // what is left of it while it is folded
+  Child<CButtonVok> Btn_openFrientList{this, "Obj_Evocation/Btn_openFrientList", "好友"};
+  Child<Node> Obj_FriendList{this, "Obj_FriendList"};
+  Child<Text> FriendNumber{this, "Obj_FriendList/FriendNumber"};
+  Child<CButtonVok> Btn_refreshFrientList{this, "Obj_FriendList/Btn_refreshFrientList", "刷新"},
+      Btn_closeFrientList{this, "Obj_FriendList/Btn_closeFrientList", "收起"};
+  Child<ScrollRect> list{this, "Obj_FriendList/own:list"};
+  Child<LayoutGroup> Grid{this, "Obj_FriendList/own:list/Grid"};
+  Rows<Friend_Invite_Item> friends{this, "Obj_FriendList/own:list/Grid/Friend_Invite_Item"};
+  bool isUnfolded = false;
+
+  void OnInitBefore() override { letsPointerThrough = true; }
+  void OnInitialize() override {
+    Btn_openFrientList->onClick = [this] { Unfold(true); };
+    Btn_closeFrientList->onClick = [this] { Unfold(false); };
+    Btn_refreshFrientList->onClick = [] { Friend_Module::GetModule().SendGetFriendListReq(); };
+  }
+  void OnOpen() override { Unfold(false); }
+
+  void Unfold(bool on) {
+    isUnfolded = on;
+    FillLater();
+  }
+
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::Friend_CloseFriendInvite) {
+      Diagnostic::Error("close");
+      Friends().ShowInviteBtn = isUnfolded = false;
+    }
+    if (news.Name == N::Mode_TeamUp::JoinRoomSuc) {
+      isUnfolded = false;
+      Friends().ShowInviteBtn = true;
+      App_Panel::Instance().ShowWindow(PanelType::WindowID_MyRoomTip);
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
+    }
+  }
+
+  void OnFill() override {
+    const auto& all = Friends().friendList;
+    const auto online = std::ranges::count_if(all, [](const auto& one) { return one->iState != 0; });
+    FriendNumber->text = Format("{0}<color=white>/{1}</color>", online, all.size());
+    friends.Fill(all, &TSimpleProfile::uUin, &Friend_Invite_Item::Show);
+    Obj_FriendList->SetActive(isUnfolded);
+    Obj_Evocation->SetActive(!isUnfolded && Friends().ShowInviteBtn);
+  }
+};
+
+// One text, for a moment.
+class FriendHint_Panel : public CPanelBase {
+  Child<Text> StrText{this, "StrText"};
+  void OnOpen() override {
+    Run(After(2.5, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint); }));
+  }
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::Friend_HintPnale && news.Body.Is<std::string>()) StrText->text = news.Body.As<std::string>();
+  }
+};
+
+}  // namespace
+
+void ListSideBar(Windows& windows) {
+  windows.Add<Friend_Invite_Panel>("Friend_Invite_Control", "Friend/Friend_Invite_Panel",
+                                   {News::Friend_GetFriendList, News::Friend_CloseFriendInvite,
+                                    News::Friend_ShowFriendInvite, N::Mode_TeamUp::JoinRoomSuc});
+  windows.Add<FriendHint_Panel>("FriendHint_Control", "Friend/FriendHint_Panel", {News::Friend_HintPnale});
+}
