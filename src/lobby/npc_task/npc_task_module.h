@@ -14,6 +14,12 @@ struct NPCTask_Module {
   static void SendDispatchTour(int item, int count) {  // a gift that sends the traveller away
     Requests::Make(Format("NPCTask_Module.SendDispatchTour {0} {1}", item, count));
   }
+  static void SendReqHHZStoreRefresh(bool free) {  // other offers of the merchant's
+    Requests::Make(Format("NPCTask_Module.SendReqHHZStoreRefresh {0}", free ? 1 : 0));
+  }
+  static void SendNpcDaliyAward(bool doubled) {
+    Requests::Make(Format("NPCTask_Module.SendNpcDaliyAward {0}", doubled ? 1 : 0));
+  }
   static void SetNPCCreated() { Requests::Make("NPCTask_Module.SetNPCCreated"); }  // the town is built anew
   static void SendReqReportTaskProgress(int kind, int desire, int victim) {
     Requests::Make(Format("NPCTask_Module.SendReqReportTaskProgress {0} {1} {2}", kind, desire, victim));

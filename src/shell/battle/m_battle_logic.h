@@ -115,6 +115,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnReportKill(const struct LMEvent_ReportKill& evt);
   bool OnWeaponsChanged(const struct LMEvent_WeaponsChanged& evt);
   bool OnAdWatched(const struct LMEvent_AdWatched& evt);
+  bool OnAdAnswer(const struct LMEvent_AdAnswer& evt);
   bool OnButtonHolder(const struct LMEvent_ButtonHolder& evt);
 };
 

@@ -1,8 +1,11 @@
 #include "shell/battle/m_battle_logic.h"
 
+#include "battle/town/town_run.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/shop/ad_pop_moudle.h"
+#include "lobby/shop/common_shop_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/use_item_panel.h"
@@ -24,7 +27,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
       {L2M_ChangeEcoMonsterUI, none, done},   {L2M_OnWorkShopMakAniFinish, none, done},
       On<&MBattleLogic::OnChangeBagItem>(),   On<&MBattleLogic::OnReportKill>(),
       On<&MBattleLogic::OnWeaponsChanged>(),  On<&MBattleLogic::OnAdWatched>(),
-      On<&MBattleLogic::OnButtonHolder>(),
+      On<&MBattleLogic::OnButtonHolder>(),    On<&MBattleLogic::OnAdAnswer>(),
   };
   return rows;
 }
@@ -71,5 +74,25 @@ bool MBattleLogic::OnAdWatched(const LMEvent_AdWatched&) {
 bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
   const bool isPerson = evt.configID >= 2000 && evt.configID <= 3999;
   Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::person, isPerson ? evt.configID : 0);
+  return true;
+}
+
+// What was offered for an ad can also be had the ordinary way.
+bool MBattleLogic::OnAdAnswer(const LMEvent_AdAnswer& evt) {
+  const bool watched = evt.answer == OptStatusEnum::ShowADSuccess;
+  if (!watched && evt.answer != OptStatusEnum::NormalOpt) return true;
+  const auto& store = TownRun::Get().store;
+  switch (evt.ShowType) {
+    case ShowTypeEnum::DIQIFreeRefresh: NPCTask_Module::SendReqHHZStoreRefresh(watched); break;
+    case ShowTypeEnum::DIQIFreeBuy:
+      if (!store || store->sales.empty() || store->sales[0] <= 0) return true;  // sold meanwhile
+      CommonShop_Module::GetModule().SendReqBuySaleItem(store->sales[0], 1, watched);
+      break;
+    case ShowTypeEnum::SignDaily: NPCTask_Module::SendNpcDaliyAward(watched); break;
+    default: return true;
+  }
+  if (!watched) return true;
+  if (evt.ShowType != ShowTypeEnum::SignDaily) AdPopMoudle::SendReqCostCnt(evt.ShowType);
+  Shop_Module::SendBuyAdTicketByWatchAdReq(evt.ShowType == ShowTypeEnum::DIQIFreeRefresh);
   return true;
 }

@@ -15,9 +15,11 @@
 #include "lobby/workshop/workshop_module.h"
 #include "platform/text.h"
 #include "shell/events/rooms.h"
+#include "shell/events/town.h"
 #include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 #include "view/entity_templates.h"
+#include "view/town/merchant.h"
 #include "view/town/people.h"
 
 // --- what a press opens
@@ -107,17 +109,35 @@ std::string CLobbyObjView50014::GetShowName() const {
                 most ? most->sParam1 : std::string_view());
 }
 
+// --- the day's award
+
+void CLobbyObjView50250::BindView(Ref<BaseEntity> entity) {
+  CPlayerOprateViewBase::BindView(std::move(entity));
+  Listen({LMEvent_DailyBoxOpen::Key});
+}
+
+bool CLobbyObjView50250::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_DailyBoxOpen::Key) return CPlayerOprateViewBase::HandleEvent(event);
+  animation->Play("Open");
+  return true;
+}
+
 void ListTownViews() {
   constexpr const char* town = "Prefab/Lobby/";
   ListViews<CLobbyObjViewBase>(town, 50000, 50013);
   ListView<CLobbyObjView50014>(town, 50014);
-  ListViews<CLobbyObjViewBase>(town, 50015, 50018);
+  ListViews<CLobbyObjViewDiQi>(town, 50015, 50017);
+  ListView<CLobbyObjViewBase>(town, 50018);
+  ListView<CLobbyObjView50250>(town, 50250);
   ListViews<BaseEntityView>(town, 50019, 50030);
   ListViews<CLobbyObjViewBase>(town, 50031, 50035);
   ListViews<BaseEntityView>(town, 50200, 50203);
   ListOthers<NPCView, HasCharacter>("Prefab/Npc/");
+  ListView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);
   ListViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3006);
   Assets::AddTemplate<NpcHintView>("ModelPrefab/Task/NpcHint");
   ListOnScreen<CRoomObjNpcView>("Prefab/Map/Goods/Event_NpcName");
   ListOnScreen<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
+  ListOnScreen<CLobbyObjEventNPCTips>("Prefab/UI/NPC/Event_NPC_Tips");
+  ListOnScreen<CLobbyObjEventWeaponInfo>("Prefab/Food/aliment_item_name_2");
 }

@@ -1,0 +1,40 @@
+// What hangs over the merchant and his shelves: an offer with its price, and what the next offers cost.
+#pragma once
+
+#include "config/row.h"
+#include "view/hud/object_label.h"
+
+struct TItem;
+struct TSaleItem;
+
+class CLobbyObjEventWeaponInfo : public ObjectLabel {  // a weapon that is for sale
+ public:
+  CLobbyObjEventWeaponInfo() : ObjectLabel(50) {}
+  void Init(int weapon, BaseEntityView& view, int price, bool isFreeForAd);
+
+ private:
+  Child<Rectangle> rect{this, "rect"};
+  Child<Text> Text_Name{this, "rect/Text_Name"}, Text_Atk{this, "rect/Text_Atk"}, Text_Energy{this, "rect/Text_Energy"},
+      Text_Crit{this, "rect/Text_Crit"}, Text_Offset{this, "rect/Text_Offset"}, Text_Price{this, "rect/Text_Price"};
+  Child<Node> GoldIcon{this, "rect/GoldIcon"};
+};
+
+class CLobbyObjEventNPCTips : public ObjectLabel {
+ public:
+  CLobbyObjEventNPCTips() : ObjectLabel(0) {}
+  void Init(BaseEntityView& view, CLobbyObjEventWeaponInfo* weaponTips);
+  bool ShowGoods(int sale, bool isFreeForAd);  // false: sold out
+  void ShowUnlock(int level);                  // how much he has to like the player
+  void ShowRefeshInfo(int cost, int freeRefreshes);
+  void Show(bool show);  // with the weapon's
+
+ private:
+  enum Icon { None, Gold, Heart };
+  void Fill(const std::string& title, const std::string& price, Icon icon);
+  Child<Node> Tips01{this, "Tips01"}, Image_Gold{this, "Tips01/Image_Gold"}, Image_Xin{this, "Tips01/Image_Xin"},
+      Tips02{this, "Tips02"};
+  Child<Rectangle> rect01{this, "Tips01"}, rect02{this, "Tips02"};
+  Child<Text> Text_01{this, "Tips01/Text_01"}, Text_02{this, "Tips01/Text_02"}, Text_level{this, "Tips01/Text_level"},
+      Text_03{this, "Tips02/Text_03"};  // the last one describes the thing
+  Weak<CLobbyObjEventWeaponInfo> WeaponTips;
+};
