@@ -93,6 +93,6 @@ bool MBattleLogic::OnAdAnswer(const LMEvent_AdAnswer& evt) {
   }
   if (!watched) return true;
   if (evt.ShowType != ShowTypeEnum::SignDaily) AdPopMoudle::SendReqCostCnt(evt.ShowType);
-  Shop_Module::SendBuyAdTicketByWatchAdReq(evt.ShowType == ShowTypeEnum::DIQIFreeRefresh);
+  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(evt.ShowType == ShowTypeEnum::DIQIFreeRefresh);
   return true;
 }
