@@ -4,13 +4,18 @@
 #include "config/data_table_mgr.h"
 #include "lobby/bag/player_module.h"
 #include "lobby/services/analytics.h"
+#include "lobby/shop/shop_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/town/people.h"
+#include "proto/enums.h"
 #include "proto/task.h"
 #include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 
 void Lobby_Panel::OnInitialize() {
+  letsPointerThrough = true;
+  JoyPos->anchorMin = JoyPos->anchorMax = {0, 0};
+  JoyPos->SetAnchoredPosition({200, 160});
   const auto opens = [](PanelType window) { return [window] { App_Panel::Instance().ShowWindow(window); }; };
   btnStart->onClick = [] { TeamUp_Module::GetModule().StartAlone(); };
   BackPack_Btn->onClick = opens(PanelType::WindowID_BackPack);
@@ -28,15 +33,16 @@ void Lobby_Panel::OnInitialize() {
 
 void Lobby_Panel::OnOpen() {
   TransforWeaponBtn->GetNode().SetActive(false);
-  joyStick->SetInitPos(JoyPos->local.position);
-  Fill();
+  joyStick->SetInitPos(JoyPos->GetNode().World().position);
 }
 
-void Lobby_Panel::Fill() {
+void Lobby_Panel::OnFill() {
   const auto& balances = Player_Module::GetModule().GetModuleData();
   TextGold->text = std::to_string(balances.AdTicket);
   TextLumoDou->text = std::to_string(balances.LumoBean);
   Shortcut->Fill();
+  const bool hasGift = checkAdAlertFlag && Shop_Module::GetModule().CheckAlert(EN_SALE_TYPE_AD);
+  Img_AdShopRedNode->GetNode().SetActive(hasGift);
 }
 
 void Lobby_Panel::OnControlNotify(const Notification& news) {
@@ -44,8 +50,8 @@ void Lobby_Panel::OnControlNotify(const Notification& news) {
     TransforWeaponBtn->GetNode().SetActive(news.Body.As<bool>());
   } else if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
     if (auto* const task = news.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
-  } else {
-    Fill();
+  } else if (news.Name == N::Mode_Shopping::OpenAdShopPanel || news.Name == N::Mode_Shopping::ResetAdAlertFlag) {
+    checkAdAlertFlag = news.Name == N::Mode_Shopping::ResetAdAlertFlag;
   }
 }
 
@@ -53,5 +59,6 @@ void ListTown(Windows& windows) {
   windows.Add<Lobby_Panel>(
       "Lobby_Control", "Lobby/Lobby_Panel",
       {N::Player_Data::AdTicketChange, N::Player_Data::LumoBeanChange, N::Mode_BagItem::UpdateDataDes,
-       N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, N::Mode_NPCTask::Mode_CreateSubmitNPC});
+       N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, N::Mode_NPCTask::Mode_CreateSubmitNPC, N::Mode_Shopping::UpdateAll,
+       N::Mode_Shopping::OpenAdShopPanel, N::Mode_Shopping::ResetAdAlertFlag});
 }
