@@ -8,6 +8,7 @@
 #include "lobby/real_name/real_name_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/chat/chat_module.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/team_up_module.h"
 #include "proto/enums.h"
 #include "lobby/warehouse/ware_house_module.h"
@@ -51,4 +52,5 @@ void CreateFirstModules() {
   RealName_Module::GetModule();
   WareHouse_Module::GetModule();
   Chat_Module::GetModule();
+  NPCTask_Module::GetModule();
 }

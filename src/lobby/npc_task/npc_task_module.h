@@ -1,30 +1,74 @@
-// The people of the town and their tasks.
+// The people of the town: who knows the player and how well, what they want of him, when the traveller is away, and
+// what the merchant sells. The town's world reads copies of it (battle/town/town_run.h, BattleRun::npcs and tasks).
 #pragma once
 
-#include "lobby/requests.h"
-#include "platform/text.h"
-#include "proto/forward.h"
+#include <map>
 
-struct NPCTask_Module {
-  static void SendReqQueryTaskInfo() { Requests::Make("NPCTask_Module.SendReqQueryTaskInfo"); }
-  static void RefreshCostTask() { Requests::Make("NPCTask_Module.RefreshCostTask"); }  // he owns other things
-  static void SetCurNpcID(int npc, const Ref<TUserTaskInfo>&) {  // whose task the next window is about
-    Requests::Make(Format("NPCTask_Module.SetCurNpcID {0}", npc));
-  }
-  static void SendDispatchTour(int item, int count) {  // a gift that sends the traveller away
-    Requests::Make(Format("NPCTask_Module.SendDispatchTour {0} {1}", item, count));
-  }
-  static void SendReqHHZStoreRefresh(bool free) {  // other offers of the merchant's
-    Requests::Make(Format("NPCTask_Module.SendReqHHZStoreRefresh {0}", free ? 1 : 0));
-  }
-  static void SendNpcDaliyAward(bool doubled) {
-    Requests::Make(Format("NPCTask_Module.SendNpcDaliyAward {0}", doubled ? 1 : 0));
-  }
-  static void SetNPCCreated() { Requests::Make("NPCTask_Module.SetNPCCreated"); }  // the town is built anew
-  static void SendReqReportTaskProgress(int kind, int desire, int victim) {
-    Requests::Make(Format("NPCTask_Module.SendReqReportTaskProgress {0} {1} {2}", kind, desire, victim));
-  }
-  static void CheckReportKillTask(const std::vector<int>& reported, int victim) {  // for what else counts kills
-    Requests::Make(Format("NPCTask_Module.CheckReportKillTask {0} {1}", reported.size(), victim));
-  }
+#include "lobby/module.h"
+#include "proto/bag.h"
+#include "proto/npc.h"
+#include "proto/task.h"
+
+struct TMsgChangeNotify;
+struct TMsgReqHHZStore;
+struct TMsgReqHHZStoreRefresh;
+struct TMsgResHHZStore;
+struct TMsgResHHZStoreRefresh;
+
+class NPCTask_Module : public Module<NPCTask_Module> {
+ public:
+  struct ModuleData {
+    Records<TBaseNpcInfo> NpcFavoInfos;             // by their ids
+    std::map<int, Records<TUserTaskInfo>> TaskDic;  // by who gives them
+    int CurNpcID = 0;                               // who talks to the player, and about what
+    Ref<TUserTaskInfo> CurTaskInfo;
+    Ref<TTumeimeiInfo> TumeimeiInfo;      // of the traveller; none before the server has told
+    Records<TItemInfo> AwardItemList;     // given last
+    bool IsAdReward = false;              // the day's award comes with the tickets for an ad
+    bool isDailyAwardBoxCreated = false;  // it stands in the town
+    bool isTimerOutToComeback = false;    // the traveller should be back
+  };
+  static bool IsNPC(int id) { return id >= 2000 && id <= 3999; }
+  Ref<TUserTaskInfo> GetTaskByID(int task);  // or none
+  static void SetCurNpcID(int npc, Ref<TUserTaskInfo> task);
+  static void SetNPCCreated();  // the town is built anew
+
+  // --- people and their tasks
+  static void SendReqQueryTaskInfo();  // of all whom the player knows, and then their tasks
+  void SendReqQueryNpcBaseInfo(int npc);
+  void SendReqGetTaskInfo(int task);  // 0 for all
+  static void SendReqReportTaskProgress(int kind, int desire, int victim);
+  static void CheckReportKillTask(const std::vector<int>& reported, int victim);  // for what else counts kills
+  static void RefreshCostTask();                                                  // he owns other things
+
+  // --- the traveller, her day's award, and the animals that come with her
+  void SendGetTumeimeiNpcInfo();
+  static void SendDispatchTour(int item, int count);
+  static void SendNpcDaliyAward(bool doubled);
+  void SendDoAnimalEvent(int option);
+
+  // --- the merchant
+  void SendReqHHZStore();
+  static void SendReqHHZStoreRefresh(bool free);  // for an ad
+
+ private:
+  void OnCreate() override;
+  void Forget() override;
+  void ParseChangeNtf(const Ref<TMsgChangeNotify>& news);
+  void OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer);
+  void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer);
+  void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer);
+  void OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer);
+  void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer);
+  void OnDayAward(const TMsgReqGetNpcDayAward&, const Ref<TMsgResGetNpcDayAward>& answer);
+  void OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer);
+  void OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer);
+  void OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer);
+  void Learn(const Ref<TBaseNpcInfo>& person);
+  void SetTour(Ref<TTumeimeiInfo> tour);
+  void SetStore(const TMsgResHHZStore& store);
+  void TellWorld();
+  void AskAgainAt(int64_t time);
+  void CreateDailyAwardBox();
+  void CreateAnimalNPC(int animal, bool atExit);
 };

@@ -169,6 +169,8 @@ bool NPCView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
     VUDEVIzorazo::TrackUIClick(click->second);
   }
   constexpr int running = 1, finished = 2;
+  task = NPCTask_Module::GetModule().GetTaskByID(task->iTaskId);  // as it is by now
+  if (!task) return false;
   if (task->bTaskState == running) FloatTipsManager::Show("任务进行中");
   if (task->bTaskState == 0 || task->bTaskState == finished) OpenTask();
   return false;

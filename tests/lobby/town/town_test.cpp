@@ -15,6 +15,7 @@
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "proto/npc.h"
+#include "proto/shop.h"
 #include "proto/task.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
@@ -189,14 +190,22 @@ TEST_F(TownTest, OneSpeaksAtATime) {
   EXPECT_FALSE(TalkingNpc());
 }
 
-TEST_F(TownTest, ATaskIsOfferedAndOpened) {
-  const auto task = Make<TUserTaskInfo>();
-  task->iTaskId = 2;
-  task->bTaskState = 0;
-  const NPCEntity& smith = *Invite(2001);
-  BattleRun::Publish([&](BattleRun& run) { run.tasks[2001] = {task}; });
-  X2LBridge::Post(MLEvent_UserTaskInfoUpdate{.NPCID = 2001, .TaskInfo = task});
-  Frame(3);
+TEST_F(TownTest, TheServerSaysWhoLivesHereAndWhatTheyWant) {
+  const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
+  for (const int id : {2004, 2001}) {
+    people->vecBaseNpcInfo.push_back(Make<TBaseNpcInfo>());
+    people->vecBaseNpcInfo.back()->iNpcID = id;
+    people->vecBaseNpcInfo.back()->bVanish = id == 2004;
+  }
+  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people));
+  const auto tasks = Make<TMsgResGetTaskInfo>();
+  tasks->vecTaskData = {Make<TUserTaskInfo>()};
+  tasks->vecTaskData[0]->iTaskId = 2;
+  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+  Frame(6);
+  EXPECT_FALSE(GetNpc(2004));
+  ASSERT_TRUE(GetNpc(2001));
+  const NPCEntity& smith = *GetNpc(2001);
   StandBefore(smith, 1.2_fp);
   Recorder::Take();
   Press();
@@ -224,6 +233,35 @@ TEST_F(TownTest, AGiftSendsTheTravellerAwayUntilTheServerBringsHerBack) {
   EXPECT_TRUE(traveller->IsActive);
   Seconds(20);
   EXPECT_EQ(traveller->GetMoveState(), NpcMoveState::Patrol);
+}
+
+TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
+  const auto merchant = Make<TBaseNpcInfo>();
+  merchant->iNpcID = 2005;
+  merchant->iLvl = 1;
+  const auto people = Make<TMsgResQueryAllNpcBaseInfo>();
+  people->vecBaseNpcInfo = {merchant};
+  ProtoController::Answer(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people);
+  const auto store = Make<TMsgResHHZStore>();
+  store->vecSaleID = {9001, 9002, 9003};
+  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
+  Frame(6);
+  const auto presses = [&](int shelf) {
+    StandAt({0, 0, -25});
+    StandBefore(*GetLobbyEntity(shelf));
+    Recorder::Take();
+    Press();
+    Press();
+    const auto done = Recorder::Take();
+    return std::ranges::count(done, "sends TMsgReqBuySaleItem");
+  };
+  EXPECT_EQ(presses(50016), 1);
+  EXPECT_EQ(presses(50017), 0);  // opens when he likes the player better
+  StandAt({0, 0, -25});
+  StandBefore(*GetLobbyEntity(50016));
+  Press();
+  StandAt({0, 0, -25});  // who goes away is asked anew
+  EXPECT_EQ(presses(50016), 1);
 }
 
 TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
