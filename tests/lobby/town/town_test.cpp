@@ -11,6 +11,7 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/team/team_up_module.h"
+#include "net/qv_network.h"
 #include "platform/clock.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
@@ -47,7 +48,10 @@ struct TownTest : testing::Test {
     ListScenes();
     Scenes::Load("Boot");
     Frame();
-    Node::Find("NetWorkMgr")->Destroy();  // there is no server to talk to
+    Node::Find("NetWorkMgr")->Destroy();  // the tests answer in the server's place
+    Node& network = Node::Create("network");
+    network.KeepAcrossScenes();
+    network.Add<QVNetwork>();
     RecordFailures();
     EnterTown();
   }
