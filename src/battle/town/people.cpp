@@ -44,7 +44,8 @@ void NPCEntity::OnBindPhysics(int id) { BindBody(id, 0.5_fp, CLayerMgr::Stone); 
 void NPCEntity::CallAwake() {
   TypeEntity = ETypeEntity::NPC;
   AIEntity::CallAwake();
-  BehaviorTree = Make<AIBehaviorTree_Npc>();  // whoever he is
+  BehaviorTree->Terminate();  // nobody of that id is a monster
+  BehaviorTree = Make<AIBehaviorTree_Npc>();
   BehaviorTree->Initialize(*this);
   if (const auto bridge = X2LBridge::Instance()) {
     for (const auto key : heard) bridge->AttachListener(key, this);
