@@ -115,7 +115,10 @@ void NPCEntity::OnStartAI() {
 void NPCEntity::SetMoveState(NpcMoveState state) {
   MoveState = state;
   bEnableOprate = state != NpcMoveState::OutDoor;
-  if (!bEnableOprate) Withdraw();
+  if (state == NpcMoveState::OutDoor) {  // nobody holds him any more
+    IsEnableMove = true;
+    Withdraw();
+  }
   AIBehaviorTree_Npc* const tree = Tree();
   if (!tree || !BattleRun::Get().InTown()) return;
   const FP talkInterval = NpcCfg ? NpcCfg->iTalkInterval : 0;
@@ -147,11 +150,12 @@ void NPCEntity::EnableMove(bool enable) {
   if (enable) Withdraw();  // and offers himself again at the hero's next step
 }
 
-// Who is bumped into waits until the hero has gone round him.
+// Who is bumped into waits until the hero has gone round him, unless he is about to leave.
 void NPCEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionEnter(col);
   const auto* const player = col.gameObject->EntityAs<Player>();
-  if (player && player->IsSelf && BattleRun::Get().InTown()) EnableMove(false);
+  const bool stays = BattleRun::Get().InTown() && MoveState != NpcMoveState::OutDoor;
+  if (player && player->IsSelf && stays) EnableMove(false);
 }
 void NPCEntity::OnCustomCollisionExit(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionExit(col);

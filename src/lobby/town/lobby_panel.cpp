@@ -47,7 +47,7 @@ void Lobby_Panel::OnFill() {
 
 void Lobby_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE) {
-    TransforWeaponBtn->GetNode().SetActive(news.Body.As<bool>());
+    TransforWeaponBtn->GetNode().SetActive(news.Body.Is<bool>() && news.Body.As<bool>());
   } else if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
     if (auto* const task = news.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
   } else if (news.Name == N::Mode_Shopping::OpenAdShopPanel || news.Name == N::Mode_Shopping::ResetAdAlertFlag) {

@@ -38,7 +38,7 @@ namespace {
 
 struct TownTest : testing::Test {
   ManualClock clock{0};
-  Recorder recorder;
+  Ref<Recorder> recorder;  // hears tips once there is a screen
 
   TownTest() {
     Clock::Set(&clock);
@@ -53,6 +53,7 @@ struct TownTest : testing::Test {
     network.KeepAcrossScenes();
     network.Add<QVNetwork>();
     RecordFailures();
+    recorder = Make<Recorder>();
     EnterTown();
   }
   ~TownTest() override {
@@ -163,8 +164,12 @@ TEST_F(TownTest, PeopleWalkAboutAndWaitForTheHero) {
   NPCEntity& trader = *Invite(2002);
   EXPECT_EQ(Invite(2002), &trader);  // there is one of him
   const TSVector start = trader.Position();
-  Seconds(6);
-  EXPECT_GT(trader.Position().DistanceTo(start), 1);
+  FP farthest;
+  for (int second = 0; second < 10; ++second) {
+    Seconds(1);
+    farthest = Max(farthest, trader.Position().DistanceTo(start));
+  }
+  EXPECT_GT(farthest, 3);
   StandBefore(trader, 1.2_fp);
   EXPECT_EQ(Name(), "Trader");
   const TSVector stop = trader.Position();
@@ -257,6 +262,7 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
     Press();
     Press();
     const auto done = Recorder::Take();
+    ProtoController::Answer(E_MSG_ID::E_MSG_ID_BUY_SALE_ITEM, Make<TMsgResBuySaleItem>());
     return std::ranges::count(done, "sends TMsgReqBuySaleItem");
   };
   EXPECT_EQ(presses(50016), 1);
