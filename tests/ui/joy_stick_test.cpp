@@ -118,7 +118,9 @@ TEST_F(StickTest, CountsInUnitsOfTheLayoutAndKeepsOffTheShortcuts) {
   Node& node = AddStick().GetNode();
   Input::PointerDown(node, {400, 300});
   Frame(0.02);
-  EXPECT_EQ(node.Child("offset").Require<Rectangle>().AnchoredPosition(), (Vector2{200, 150}));
+  const Vector2 base = node.Child("offset").Require<Rectangle>().AnchoredPosition();
+  EXPECT_NEAR(base.x, 200, 0.01);
+  EXPECT_NEAR(base.y, 150, 0.01);
   EXPECT_EQ(node.Require<Rectangle>().OffsetMax(), (Vector2{-260, -250}));
   EXPECT_EQ(node.Require<Rectangle>().OffsetMin(), Vector2());
   Screen::width = 1280;

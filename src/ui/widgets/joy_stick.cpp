@@ -72,7 +72,7 @@ static void TellGuide() {
 }
 
 bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
-  MoveBase(GetPos(event.position));
+  MoveBase(GetPos(TouchDownPos = event.position));
   direction->SetActive(false);
   if (InputMono* const controls = Controls()) {
     controls->Enable = false;
@@ -83,8 +83,7 @@ bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
 }
 
 void QVJoyStick::OnDrag(const PointerEvent& event) {
-  const Vector3 finger = Placement{GetPos(event.position)}.Inside(offset->GetNode().World()).position;
-  Vector2 way{finger.x, finger.y};
+  Vector2 way = (event.position - TouchDownPos) * (1 / CGameMgr::Instance().WidthScale);  // units of the layout
   const float length = std::hypot(way.x, way.y);
   if (length > radius) way = way * (radius / length);
   const TSVector2 drawn = GetJoyDir(way);

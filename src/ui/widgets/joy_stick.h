@@ -25,6 +25,7 @@ class QVJoyStick : public Component {
   Child<Image> ImgBg{this, "offset/ImgBg"};
   Child<Node> direction{this, "offset/direction"};  // an arrow
   Child<Image> ImgTouch{this, "offset/ImgTouch"};
-  float radius = 0;  // that the finger can draw it
+  float radius = 0;      // that the finger can draw it
+  Vector2 TouchDownPos;  // pixels
   Vector2 InitPos;
 };
