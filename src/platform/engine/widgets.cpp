@@ -90,6 +90,7 @@ static void Wrap(std::u16string_view rest, int halves, std::vector<std::string>&
     while (line.ends_with(u' ')) line.remove_suffix(1);
     lines.push_back(ToUtf8(line));
     rest.remove_prefix(length);
+    if (rest.empty()) return;
   }
 }
 
