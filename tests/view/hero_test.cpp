@@ -69,23 +69,23 @@ TEST_F(HeroTest, HasHisShieldBehindHisHitPoints) {
 TEST_F(HeroTest, CountsDownWhatHeHasEaten) {
   const auto hero = Come();
   HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
-  const Node& row = bar.GetNode().Child("FoodBuffListParent");
-  bar.OnAddFoodBuff(5002, 3);
+  const Node& row = bar.GetNode().Child("FoodBuffListParent/icons");
+  bar.FoodBuffs->OnAddFoodBuff(5002, 3);
   std::vector<std::string> seen;
   for (int i = 0; i < 5; ++i) {
     Frame(i == 0 ? 0.01 : 1);
     seen.push_back(row.Children()[0]->Child("TxtCountdown").Require<Text>().text);
   }
   EXPECT_THAT(seen, ElementsAre("3", "2", "1", "0", "0"));
-  bar.OnAddFoodBuff(5002, 9);  // he eats more of it
+  bar.FoodBuffs->OnAddFoodBuff(5002, 9);  // he eats more of it
   Frame(1);
   ASSERT_EQ(row.Children().size(), 1);
   EXPECT_EQ(row.Children()[0]->Child("TxtCountdown").Require<Text>().text, "9");
-  bar.OnRemoveFoodBuff(5002);
+  bar.FoodBuffs->OnRemoveBuff(5002);
   EXPECT_THAT(row.Children(), IsEmpty());
 
-  bar.OnAddBuff(5002, 1);  // the same icon, but this one does not end
-  const Node& buffs = bar.GetNode().Child("BuffListParent");
+  bar.Buffs->OnAddBuff(5002, 1);  // the same icon, but this one does not end
+  const Node& buffs = bar.GetNode().Child("BuffListParent/icons");
   Frame(1);
   EXPECT_EQ(buffs.Children()[0]->Child("TxtCountdown").Require<Text>().text, "");
 }
@@ -100,21 +100,21 @@ TEST_F(HeroTest, SeesHisWeaponCharge) {
     }
     return states;
   };
-  bar.OnEnterCumulate(0.5f, 4, true, true, 0);
+  bar.Charge->OnEnterCumulate(0.5f, 4, true, true, 0);
   Frame(1.2);
   EXPECT_EQ(cells(), "3321");  // full, full, filling, empty
   Frame(0.9);
   EXPECT_EQ(cells(), "3333");
-  bar.OnExitCumulate(0.5f, 4, true, true);
+  bar.Charge->OnExitCumulate(0.5f, 4, true, true);
   EXPECT_EQ(cells(), "1111");
-  bar.OnCumulateNumChange(2, 3, true);
+  bar.Charge->OnCumulateNumChange(2, 3, true);
   EXPECT_EQ(cells(), "331");
 
   const auto& gauge = On<Image>(bar, "ImgCumulateSlider");
-  bar.OnEnterCumulate(0.5f, 4, true, false, 0);
+  bar.Charge->OnEnterCumulate(0.5f, 4, true, false, 0);
   Frame(1);
   EXPECT_FLOAT_EQ(gauge.fillAmount, 0.5f);
-  bar.OnExitCumulate(0.5f, 4, true, false);
+  bar.Charge->OnExitCumulate(0.5f, 4, true, false);
   Frame(1);
   EXPECT_EQ(gauge.fillAmount, 0);
 }
@@ -124,8 +124,9 @@ TEST_F(HeroTest, HasNothingOnHisBarAtFirst) {
   const auto hero = Come();
   const HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
   EXPECT_EQ(On<Image>(bar, "ImgCumulateSlider").fillAmount, 0);
-  EXPECT_FALSE(bar.GetNode().Child("IconItem").Active());
-  EXPECT_FALSE(bar.GetNode().Child("CumulateItem").Active());
+  for (const char* const row : {"BuffListParent/icons", "FoodBuffListParent/icons", "RootCumulate"}) {
+    EXPECT_THAT(bar.GetNode().Child(row).Children(), IsEmpty());
+  }
 }
 
 TEST_F(HeroTest, ShowsHisHonourOnceHeIsSeen) {

@@ -86,12 +86,12 @@ bool MBattleLogic::OnExpAdd(const LMEvent_UpdateExpAdd& evt) {
 }
 
 bool MBattleLogic::OnBuffAdd(const LMEvent_OnBuffAdd& evt) {
-  if (auto* const bar = BarOf(evt.View)) bar->OnAddBuff(evt.buffID, evt.Level);
+  if (auto* const bar = BarOf(evt.View)) bar->Buffs->OnAddBuff(evt.buffID, evt.Level);
   return false;
 }
 
 bool MBattleLogic::OnBuffRemove(const LMEvent_OnBuffRemove& evt) {
-  if (auto* const bar = BarOf(evt.View)) bar->OnRemoveBuff(evt.buffID, evt.Level);
+  if (auto* const bar = BarOf(evt.View)) bar->Buffs->OnRemoveBuff(evt.buffID);
   return false;
 }
 
@@ -125,21 +125,19 @@ bool MBattleLogic::OnCumulateStateChange(const LMEvent_CumulateStateChange& evt)
   if (!bar) return false;
   const float eachTime = evt.EachTime.ToFloat();
   if (evt.IsEnter)
-    bar->OnEnterCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet, evt.CurGridNum);
+    bar->Charge->OnEnterCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet, evt.CurGridNum);
   else
-    bar->OnExitCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet);
+    bar->Charge->OnExitCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet);
   return false;
 }
 
 bool MBattleLogic::OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
-  if (auto* const bar = BarOf(evt.View)) bar->OnCumulateNumChange(evt.GridNum, evt.MaxGridNum, evt.IsShow);
+  if (auto* const bar = BarOf(evt.View)) bar->Charge->OnCumulateNumChange(evt.GridNum, evt.MaxGridNum, evt.IsShow);
   return false;
 }
 
-bool MBattleLogic::OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange& evt) {
-  if (auto* const bar = BarOf(evt.View)) bar->OnCumulateWeaponChange();
-  return false;
-}
+// The gauge follows the next charge.
+bool MBattleLogic::OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange&) { return false; }
 
 bool MBattleLogic::OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
   PlayerView* const hero = HeroOf(evt.View);
@@ -148,12 +146,12 @@ bool MBattleLogic::OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
 }
 
 bool MBattleLogic::OnContinousFoodBuffAdd(const LMEvent_OnContinousFoodBuffAdd& evt) {
-  if (auto* const bar = BarOf(evt.View)) bar->OnAddFoodBuff(evt.buffID, evt.countdown);
+  if (auto* const bar = BarOf(evt.View)) bar->FoodBuffs->OnAddFoodBuff(evt.buffID, evt.countdown);
   return bool(HeroOf(evt.View));
 }
 
 bool MBattleLogic::OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRemove& evt) {
-  if (auto* const bar = BarOf(evt.View)) bar->OnRemoveFoodBuff(evt.buffID);
+  if (auto* const bar = BarOf(evt.View)) bar->FoodBuffs->OnRemoveBuff(evt.buffID);
   return bool(HeroOf(evt.View));
 }
 

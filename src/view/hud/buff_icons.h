@@ -1,0 +1,34 @@
+// What works on a hero, side by side. Food says for how long.
+#pragma once
+
+#include "platform/engine/children.h"
+#include "platform/engine/widgets.h"
+
+class BuffIconItem : public Component {
+ public:
+  void Init(int buffId, int level);
+  void StartCountdown(int seconds);
+  void Reset(int seconds) { Countdown = seconds; }
+  int BuffId = 0;
+
+ private:
+  void OnEnable() override;
+  void OnDisable() override;
+  void OnUpdateCountdown();
+  Child<Image> bg{this, "bg"}, buffIconItem{this, "buffIconItem"};
+  Child<Text> TxtCountdown{this, "TxtCountdown"};
+  bool bShowCountdown = false;
+  int Countdown = 0;  // s
+};
+
+class BuffIcons : public Component {
+ public:
+  void OnAddBuff(int buffID, int level) { IconItem.Add().Init(buffID, level); }
+  void OnAddFoodBuff(int buffID, int countdown);  // s; more of the same goes on from there
+  void OnRemoveBuff(int buffID);
+  void Clear() { IconItem.Clear(); }
+
+ private:
+  BuffIconItem* Find(int buffID) const;
+  Rows<BuffIconItem> IconItem{this, "icons/IconItem"};
+};

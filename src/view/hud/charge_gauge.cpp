@@ -1,0 +1,81 @@
+#include "view/hud/charge_gauge.h"
+
+#include <algorithm>
+
+#include "platform/engine/engine.h"
+#include "view/marl_game_view_mgr.h"
+
+void CumulateIconItem::Init(CumulateGridState state) {
+  IconItem->sprite = MarlGameViewMgr::GetSpriteBattleInUI("icon_energy_0" + std::to_string(state));
+}
+
+void ChargeGauge::Reset() {
+  CumulateItems.Clear();
+  ImgCumulateSlider->SetFill(0);
+  NeedUpdateCumulate = false;
+  deltaCumulateFillAmount = 0;
+}
+
+void ChargeGauge::InitCumulate(float eachTime, int gridNum) {
+  CumulateItems.Clear();
+  CumulateEachTime = eachTime;
+  CumulatePastTime = 0;
+  CurFillingIndex = 0;
+  for (int i = 0; i < gridNum; ++i) CumulateItems.Add().Init(CumulateIconItem::NotFill);
+}
+
+void ChargeGauge::RefreshUI(bool showFilling) const {
+  for (int i = 0; i < int(CumulateItems.size()); ++i) {
+    const bool fills = i == CurFillingIndex && showFilling;
+    CumulateItems[std::size_t(i)].Init(i < CurFillingIndex ? CumulateIconItem::Filled
+                                       : fills             ? CumulateIconItem::Filling
+                                                           : CumulateIconItem::NotFill);
+  }
+}
+
+void ChargeGauge::OnEnterCumulate(float eachTime, int gridNum, bool isShow, bool forceSet, int curGridNum) {
+  RootCumulate->SetActive(forceSet && isShow);
+  if (forceSet) {
+    InitCumulate(eachTime, gridNum);
+    NeedUpdateCumulate = true;
+    return;
+  }
+  const float whole = float(gridNum) * eachTime;
+  deltaCumulateFillAmount = whole > 0 ? 1 / whole : 0;
+  if (gridNum > 0) ImgCumulateSlider->SetFill(double(curGridNum) / gridNum);
+}
+
+void ChargeGauge::OnExitCumulate(float eachTime, int gridNum, bool isShow, bool forceSet) {
+  RootCumulate->SetActive(forceSet && isShow);
+  if (!forceSet) {
+    ImgCumulateSlider->SetFill(0);
+    deltaCumulateFillAmount = 0;
+    return;
+  }
+  NeedUpdateCumulate = false;
+  if (gridNum > 0) InitCumulate(eachTime, gridNum);
+  CurFillingIndex = 0;
+  RefreshUI(false);
+}
+
+void ChargeGauge::OnCumulateNumChange(int curNum, int maxNum, bool isShow) {
+  NeedUpdateCumulate = false;
+  RootCumulate->SetActive(isShow);
+  if (!isShow) return;
+  if (maxNum != int(CumulateItems.size())) InitCumulate(0, maxNum);
+  CurFillingIndex = curNum;
+  RefreshUI(false);
+}
+
+void ChargeGauge::LateUpdate() {
+  const float passed = float(Time::Delta());
+  if (deltaCumulateFillAmount > 0) {
+    ImgCumulateSlider->SetFill(ImgCumulateSlider->fillAmount + deltaCumulateFillAmount * passed);
+  }
+  if (!NeedUpdateCumulate) return;
+  const int before = CurFillingIndex, all = int(CumulateItems.size());
+  CumulatePastTime += passed;
+  // Cells that need no time are full.
+  CurFillingIndex = CumulateEachTime > 0 ? std::min(int(CumulatePastTime / CumulateEachTime), all) : all;
+  if (CurFillingIndex != before || CumulatePastTime == passed) RefreshUI(true);
+}

@@ -1,0 +1,36 @@
+// How far a hero's weapon is charged: a gauge that fills evenly, or cells that fill one after the other when it is
+// forced.
+#pragma once
+
+#include "platform/engine/children.h"
+#include "platform/engine/widgets.h"
+
+class CumulateIconItem : public Component {  // a cell
+ public:
+  enum CumulateGridState { NotFill = 1, Filling, Filled };
+  void Init(CumulateGridState state);
+
+ private:
+  Child<Image> IconItem{this, "IconItem"};
+};
+
+class ChargeGauge : public Component {
+ public:
+  void OnEnterCumulate(float eachTime, int gridNum, bool isShow, bool forceSet, int curGridNum);
+  void OnExitCumulate(float eachTime, int gridNum, bool isShow, bool forceSet);
+  void OnCumulateNumChange(int curNum, int maxNum, bool isShow);
+  void Reset();
+
+ private:
+  void LateUpdate() override;
+  void InitCumulate(float eachTime, int gridNum);
+  void RefreshUI(bool showFilling) const;
+
+  Child<Image> ImgCumulateSlider{this, "ImgCumulateSlider"};
+  Child<Node> RootCumulate{this, "RootCumulate"};
+  Rows<CumulateIconItem> CumulateItems{this, "RootCumulate/CumulateItem"};
+  float CumulateEachTime = 0, CumulatePastTime = 0;  // s
+  int CurFillingIndex = -1;
+  bool NeedUpdateCumulate = false;    // the cells fill with the time
+  float deltaCumulateFillAmount = 0;  // of the gauge, a second
+};
