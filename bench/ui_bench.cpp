@@ -13,6 +13,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
+#include "ui/hud/battle_panel.h"
 
 void ListBag(Windows& windows);
 
@@ -53,6 +54,19 @@ void FrameWithClosedWindows(benchmark::State& state) {
   for (auto _ : state) Engine::Frame();
 }
 BENCHMARK(FrameWithClosedWindows);
+
+// In which nothing is told. Target: 5 us.
+void FrameWithOpenHud(benchmark::State& state) {
+  const Screen screen(0);
+  Node& node = Node::Create("hud", Node::Find("UIRoot"));
+  node.Add<Rectangle>();
+  Battle_Panel& hud = node.Add<Battle_Panel>();
+  hud.Initialize();
+  hud.Open();
+  for (int i = 0; i < 3; ++i) Engine::Frame();
+  for (auto _ : state) Engine::Frame();
+}
+BENCHMARK(FrameWithOpenHud);
 
 // Target: 2 us.
 void NewsToTwentyWindows(benchmark::State& state) {

@@ -1,11 +1,17 @@
 #include "app/hand.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
+#include "battle/entity/player.h"
 #include "platform/engine/input.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
 #include "platform/text.h"
+#include "ui/hud/skill_btns.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
 
 namespace {
 
@@ -140,4 +146,27 @@ void Hand::Type(std::string_view label, std::string_view text) {
     return nextFrame();
   }
   throw Failure("there is no field at " + std::string(label));
+}
+
+// As close as it lets him: the button belongs to the nearest of all things.
+void Hand::Use(const Node& thing) {
+  const MarlGameViewMgr& views = MarlGameViewMgr::Get();
+  if (!views.HostView() || !views.SkillButtons) throw Failure("there is no hero to use " + thing.name);
+  constexpr int patience = 20;  // frames without coming closer
+  float closest = std::numeric_limits<float>::max();
+  for (int idle = 0; idle < patience; ++idle) {
+    const Vector3 way = thing.World().position - views.HostView()->GetNode().World().position;
+    const Vector3 heading = Vector3{way.x, 0, way.z}.Normalized();
+    const float distance = std::hypot(way.x, way.z);
+    if (distance < closest - 0.01f) closest = distance, idle = 0;
+    if (distance < 0.2f) break;
+    Input::axes["Horizontal"] = heading.x;
+    Input::axes["Vertical"] = heading.z;
+    nextFrame();
+  }
+  Input::axes.clear();
+  nextFrame();
+  const SkillBtn& button = (*views.SkillButtons)[SkillBtns::Interaction];
+  if (button.State == SkillBtnState::eNull) throw Failure("the hero can do nothing with " + thing.name);
+  Press(button.GetNode());
 }

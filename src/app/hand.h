@@ -25,6 +25,7 @@ class Hand {
   void Hold(Node& thing, int frames);                               // presses it that long
   void Drag(Node& thing, Vector2 by, Node* over = nullptr);         // pixels; and lets go over something else
   void Type(std::string_view field, std::string_view text);  // sign by sign; found by what stands in it or beside it
+  void Use(const Node& thing);                               // walks the hero straight to it, and presses his button
 
   // The steps of the above.
   void Put(Node& thing, Vector2 position = {});  // the finger, where it stays

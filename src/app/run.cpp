@@ -6,7 +6,6 @@
 #include "app/hand.h"
 #include "app/pilot.h"
 #include "battle/level/map_mgr.h"
-#include "battle/skill/skill_offers.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/battle_run.h"
@@ -15,6 +14,7 @@
 #include "core/config/frame_application.h"
 #include "lobby/login/login_module.h"
 #include "lobby/requests.h"
+#include "platform/chance.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/engine.h"
@@ -31,6 +31,10 @@
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/control.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/run/event_npc_panel.h"
+#include "ui/run/skill_select.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/objects/npc_views.h"
 
@@ -86,12 +90,12 @@ void Picture() {
   MLogicCore::Settle();
 }
 
-// Answers the windows that a battle opens. An answer goes out between two frames, so that it finds the battle in the
-// same state when the run is played again.
+// Answers the windows that a battle opens, by their own buttons. It does so between two frames, so that it finds the
+// battle in the same state when the run is played again.
 class Windows : public Object, public IGEventListener {
  public:
-  Windows(const RunRecord* replay, std::function<void(const std::string&)> tell)
-      : replay(replay), tell(std::move(tell)) {
+  Windows(const RunOptions& options, std::function<void(const std::string&)> tell)
+      : seed(options.seed), replay(options.replay), tell(std::move(tell)) {
     for (const auto key : keys) X2MBridge::Instance()->AttachListener(key, this);
   }
   ~Windows() override {
@@ -109,54 +113,99 @@ class Windows : public Object, public IGEventListener {
     if (event.EventKey() == LMEvent_OnGameOver::Key) {
       result = event.As<LMEvent_OnGameOver>().bWin ? "won" : "lost";
     } else if (event.EventKey() == LMEvent_ShowChoose::Key) {
-      const auto offered = CHeroSkillRandom::Instance().GetSkill9();
-      if (!offered.empty()) Answer({.what = RunRecord::Answer::Learn, .skill = offered[0]});
+      SeedOffers();
     } else if (event.EventKey() == LMEvent_L2M_SetPanelShow::Key) {
       const auto& panel = event.As<LMEvent_L2M_SetPanelShow>();
-      if (panel.PanelType == PanelType::WindowID_AloneRevive && panel.Show) Answer({});
+      if (panel.PanelType == PanelType::WindowID_AloneRevive) isDead = panel.Show;
     } else if (event.EventKey() == LMEvent_OnPlalyerOprate::Key) {
       const auto* const view = MarlGameViewMgr::Get().ViewOf(event.As<LMEvent_OnPlalyerOprate>().nEntityID);
-      if (dynamic_cast<const CRoomObjGoodView10900*>(view)) Answer({.what = RunRecord::Answer::Free});
+      isAtCage |= bool(dynamic_cast<const CRoomObjGoodView10900*>(view));
     }
     return false;
   }
 
   void NextFrame() {
     ++frame;
-    const auto& due = replay ? replay->answers : answers;
-    for (; sent < due.size() && due[sent].frame <= frame; ++sent) {
-      const int skill = due[sent].skill;
-      switch (due[sent].what) {
-        case RunRecord::Answer::Live:
-          tell("dead, and back again");
-          X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
-          break;
-        case RunRecord::Answer::Learn:
-          tell(Format("skill {0}", skill));
-          X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
-          break;
-        case RunRecord::Answer::Free: {
-          Hand hand(Picture);
-          if (!std::ranges::count(hand.Read(), "确定")) break;  // with other inputs nobody may be asked
-          tell("opens the cage");
-          hand.Press("确定");
-        }
+    if (replay) {
+      for (; sent < replay->answers.size() && replay->answers[sent].frame <= frame; ++sent) {
+        Answer(replay->answers[sent].what);
       }
-      MLogicCore::Settle();  // it counts in the frame that comes now, and never in the next
+      return;
     }
+    constexpr int spins = 40;  // frames: then the columns stand still, however many pictures a device shows
+    chooseFor = Open(PanelType::WindowID_ChooseSkill) ? chooseFor + 1 : 0;
+    if (chooseFor >= spins && Answer(RunRecord::Answer::Learn)) chooseFor = 0;
+    if (Open(PanelType::WindowID_EventNpc)) Answer(RunRecord::Answer::Bargain);
+    if (isAtCage && Answer(RunRecord::Answer::Free)) isAtCage = false;
+    if (isDead && Answer(RunRecord::Answer::Live)) isDead = false;
+  }
+
+  void Collect() {
+    tell("collects");
+    Hand(Picture).Press("领取");
   }
 
  private:
-  void Answer(RunRecord::Answer answer) {
-    answer.frame = frame + 1;
-    if (!replay) answers.push_back(answer);
+  // false: another window lies in front, and has its turn first.
+  bool Answer(RunRecord::Answer::What what) {
+    try {
+      Do(what);
+    } catch (const Failure&) { return false; }
+    MLogicCore::Settle();  // it counts in the frame that comes now, and never in the next
+    if (!replay) answers.push_back({frame, what});
+    return true;
   }
+
+  // With other inputs nobody may be asked.
+  void Do(RunRecord::Answer::What what) {
+    Hand hand(Picture);
+    switch (what) {
+      case RunRecord::Answer::Live:
+        tell("dead, and back again");
+        X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
+        break;
+      case RunRecord::Answer::Learn:
+        for (const auto* const column : In<SkillSelectColumnPanel>(PanelType::WindowID_ChooseSkill)) {
+          if (column->Offered() == 0) continue;
+          hand.Press(column->list[0].GetNode());
+          tell(Format("skill {0}", column->Offered()));
+          SeedOffers();
+          hand.Press(column->skillbutton->GetNode());
+          break;
+        }
+        break;
+      case RunRecord::Answer::Bargain:
+        for (const auto* const choice : In<UISliderEffectEvent_Panel>(PanelType::WindowID_EventNpc)) {
+          hand.Press(choice->GetNode());
+          tell("bargains");
+          break;
+        }
+        break;
+      case RunRecord::Answer::Free:
+        if (!std::ranges::count(hand.Read(), "确定")) break;
+        hand.Press("确定");
+        tell("opens the cage");
+        break;
+    }
+  }
+
+  static bool Open(PanelType window) { return App_Panel::Instance().IsWindhwoShowing(window); }
+  template <class T>
+  static std::vector<T*> In(PanelType window) {
+    if (!Open(window)) return {};
+    return CUIFrame::Instance().GetControl(GamePanelList::Row(window).ClassName)->ViewObj->Below<T>();
+  }
+
+  // The skills on offer are drawn by chance that other sights share.
+  void SeedOffers() const { Chance::Seed(seed + uint64_t(frame)); }
 
   static constexpr eFakeEventIdDefs keys[] = {LMEvent_OnGameOver::Key, LMEvent_ShowChoose::Key,
                                               LMEvent_L2M_SetPanelShow::Key, LMEvent_OnPlalyerOprate::Key};
+  const uint64_t seed;
   const RunRecord* const replay;
   std::function<void(const std::string&)> tell;
-  int frame = 0;
+  int frame = 0, chooseFor = 0;
+  bool isDead = false, isAtCage = false;
   size_t sent = 0;
 };
 
@@ -176,6 +225,7 @@ class Client {
     FrameSyncMgr::battleSeed = options.seed;
     CMapMgr::onlyMap = options.map;
     FrameSyncMgr::pilot = [this, replay = options.replay](PlayerInput& input) {
+      if (isOver) return;
       pilot.Watch();
       if (!replay) {
         pilot.Play(input);
@@ -208,6 +258,13 @@ class Client {
       if (!fast) std::this_thread::sleep_until(start += std::chrono::nanoseconds(length));
     }
   }
+  // Collects, and goes back into the town.
+  void Leave(Windows& windows) {
+    isOver = true;
+    windows.Collect();
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    if (!CGameBoot::IsLobbyState()) throw Failure("there is no way back into the town");
+  }
   const Pilot& Played() const { return pilot; }
   std::vector<PlayerInput> inputs;
 
@@ -217,6 +274,7 @@ class Client {
   SamplePlayer player;
   ManualClock clock{Clock::Get().UtcTicks()};  // today's date, for the log
   Pilot pilot;
+  std::atomic<bool> isOver = false;  // the run: the town's frames do not count
   std::chrono::steady_clock::time_point start;
 };
 
@@ -233,7 +291,7 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
   Client client(options, tell);
   RunResult run{.result = "stopped"};
   {
-    const auto windows = Make<Windows>(options.replay, tell);
+    const auto windows = Make<Windows>(options, tell);
     const auto goesOn = [&] {
       return !Engine::quitRequested && (options.frames == 0 || client.Played().frames < options.frames);
     };
@@ -249,7 +307,10 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
       }
     }
     run.record.answers = windows->answers;
-    if (!windows->result.empty()) run.result = windows->result;
+    if (!windows->result.empty()) {
+      run.result = windows->result;
+      client.Leave(*windows);
+    }
   }
   const Pilot& pilot = client.Played();
   run.maps = pilot.maps;

@@ -12,10 +12,10 @@
 
 // What a player did in a run. Played again it gives the same run.
 struct RunRecord {
-  struct Answer {  // to a window of the battle
+  struct Answer {                              // to a window of the battle
+    enum What { Live, Learn, Bargain, Free };  // the hero, a skill, with the demon, or who sits in a cage
     int frame = 0;
-    enum { Live, Learn, Free } what = Live;  // the hero, a skill, or who sits in a cage
-    int skill = 0;
+    What what = Live;
   };
   std::vector<PlayerInput> inputs;  // of each logic frame
   std::vector<Answer> answers;

@@ -12,6 +12,8 @@
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "proto/enums.h"
+#include "ui/hud/hud.h"
+#include "ui/run/run_windows.h"
 #include "ui/windows/windows.h"
 #include "view/entity_templates.h"
 #include "view/model_mask.h"
@@ -25,6 +27,8 @@
 void ListWindows() {
   Windows windows;
   ListCommonWindows(windows);
+  ListHudWindows(windows);
+  ListRunWindows(windows);
 #define FEATURE(name) List##name(windows);
 #include "lobby/features.inc"
 #undef FEATURE

@@ -17,12 +17,14 @@
 #include "core/framework/game_object_pool.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/node.h"
+#include "view/hud/text_pool.h"
 #include "view/view_pools.h"
 
 class CamFollowTarget;
 class CamZoomTarget;
 class CRoomObjGoodView10100;
 class Image;
+class SkillBtns;
 struct LMEvent_EntityPlayEff;
 struct PropData;
 enum class BodyShaderType;
@@ -73,15 +75,16 @@ class MarlGameViewMgr : public Object {
   void ShowGoldFloatText(Node& target, int changeNum);
   void ShowTextTips(Node& target, std::string text);
   void ShowTaskFinishTextTips(std::string text);
-  Weak<GameObjectPool> BattlePanel;  // of the battle's window: texts are used again as long as there is one
+  Weak<SkillBtns> SkillButtons;  // of the window that is open in battle or town: the player's controls
+  Weak<TextPool> BattlePanel;    // of the battle's window: texts are used again as long as there is one
   template <class T>
   T* Dequeue() {
-    return BattlePanel ? BattlePanel->DeQueue<T>() : nullptr;
+    return BattlePanel ? BattlePanel->Dequeue<T>() : nullptr;
   }
   template <class T>
   void Enqueue(T& text) {  // it is done
     if (BattlePanel)
-      BattlePanel->EnQueue(text);
+      BattlePanel->Enqueue(text);
     else
       text.GetNode().Destroy();
   }

@@ -4,10 +4,12 @@
 #include "battle/world/prop_data.h"
 #include "lobby/features.h"
 #include "proto/team_room.h"
+#include "shell/app/sound_mgr.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/recorder.h"
 #include "support/ui.h"
+#include "ui/game_over_module.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -20,6 +22,8 @@ class AllWindowsTest : public UiTest {
     LoadSampleGame();
     ListWindows();
     panels.Init();
+    GameOver_Module::gameoverEvt.emplace();
+    Node::Create("SoundMgr").Add<CSoundMgr>();
     Frame(0);
   }
   // All that it wants to hear.
@@ -46,6 +50,7 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
       EXPECT_TRUE(panels.IsWindowOpened(row.id)) << row.ClassName;
       for (int i = 0; i < 15; ++i) Frame(0.02);
       EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
+      if (!panels.IsWindowOpened(row.id)) continue;  // it has nothing to show
       TellWithoutBody(row.ClassName);
       errors.Take(), TakeFailures();  // it may say so
       ModuleBase::ForgetAll();

@@ -11,6 +11,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
+#include "battle/skill/skill_agent.h"
 #include "battle/sync/input_mono.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
@@ -44,7 +45,10 @@
 #include "support/level_run.h"
 #include "support/recorder.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/control.h"
 #include "ui/game_over_module.h"
+#include "ui/hud/skill_btns.h"
+#include "ui/run/skill_select.h"
 #include "view/hero/player_view.h"
 #include "view/hud/hero_hp_slider.h"
 #include "view/marl_game_view_mgr.h"
@@ -379,7 +383,8 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   Frame();
   EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
   EXPECT_THAT(Recorder::Take(),
-              ElementsAre("opens GameOver", "news SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
+              ElementsAre("RIZeRezeded.LoadAd 1", "Achievement_Module.SendAchiValuereq 18 5", "opens GameOver",
+                          "news SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
                           "Achievement_Module.SendAchiValuereq 1 90", "sends TMsgReqSinglePlayFinish",
                           "track Dungeon" + run + "1" + common,
                           "track Dungeon_weapon_use" + run + "1" + common + " weapon_id=90001",
@@ -391,12 +396,13 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
                                             "track Dungeon_weapon_use" + run + "2" + common + " weapon_id=90001",
                                             "Achievement_Module.SendAchiValuereq 15 1"));
 
-  X2MBridge::Post(LMEvent_Battle_GetGold{.GoldAdd = 7});
-  X2MBridge::Post(LMEvent_SkillCDStart{});
+  X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 7, .IsSelf = true});
+  X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a mate's
+  X2MBridge::Post(LMEvent_SkillPlayAni{});
   MBattleLogic::unseen.clear();
   Frame();
   EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
-  EXPECT_EQ(MBattleLogic::unseen[EventId::L2M_SkillCDStart], 1);
+  EXPECT_EQ(MBattleLogic::unseen[EventId::L2M_SkillPlayAni], 1);
 
   // Warehouse items stay with the logic, the others go into the bag. An unknown one is reported.
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
@@ -462,6 +468,72 @@ struct Battle : Client {
   }
 };
 INSTANTIATE_TEST_SUITE_P(OneThread, Battle, testing::Values(eDemoThreadMode::LMN));
+
+// However often it is pressed, and whenever an ad ends.
+TEST_P(Battle, HandsWhatARunHasBroughtToTheBagOnce) {
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
+  gameClockState.curMapIndex = 3;
+  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 130, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
+  Frame();
+  EXPECT_TRUE(GameMgr::PauseGame());
+  Recorder::Take();
+  Node& button = hand.Find("领取");
+  for (int twice = 0; twice < 2; ++twice) Input::PointerDown(button), Input::PointerUp();
+  for (int frame = 0; frame < 4; ++frame) Frame();
+  FinishSwitch();
+  const auto asked = Recorder::Take();
+  EXPECT_EQ(std::ranges::count(asked, "sends TMsgReqBatchChangeItemNum"), 1);
+  EXPECT_THAT(asked, Contains("opens Lobby"));
+  EXPECT_TRUE(Runs<LobbyLauncher>());
+  EXPECT_FALSE(GameMgr::PauseGame());
+  for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle}) {
+    EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(window));
+  }
+}
+
+TEST_P(Battle, WhoGivesUpHasSettledAndStandsInTheTown) {
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
+  Frame();
+  hand.Press("暂停");
+  EXPECT_TRUE(GameMgr::PauseGame());
+  hand.Press("继续");
+  EXPECT_FALSE(GameMgr::PauseGame());
+  hand.Press("暂停");
+  Recorder::Take();
+  hand.Press("返回大厅");
+  FinishSwitch();
+  const auto asked = Recorder::Take();
+  EXPECT_EQ(std::ranges::count(asked, "sends TMsgReqSinglePlayFinish"), 1);
+  EXPECT_TRUE(Runs<LobbyLauncher>());
+  EXPECT_FALSE(GameMgr::PauseGame());
+  for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle, PanelType::WindowID_Pause}) {
+    EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(window));
+  }
+}
+
+// The columns turn first.
+TEST_P(Battle, TwoLevelsAtOnceGiveTwoDifferentSkills) {
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
+  for (int frame = 0; frame < 10; ++frame) Frame();  // he stands, and has his skills
+  std::set<int> learnt;
+  for (const int level : {3, 4}) X2MBridge::Post(LMEvent_ShowChoose{.curLevel = level, .IsSelf = true});
+  Frame();
+  const auto isAsked = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ChooseSkill); };
+  for (const char* const level : {"请选择2级技能", "请选择3级技能"}) {
+    ASSERT_TRUE(isAsked());
+    EXPECT_THAT(hand.Read(), Contains(level));
+    const Node& window = *CUIFrame::Instance().GetControl("SkillSelect_Control")->ViewObj;
+    const SkillSelectColumnPanel& column = *window.Below<SkillSelectColumnPanel>()[1];
+    EXPECT_THROW(hand.Press(column.list[0].GetNode()), Failure);
+    for (int frame = 0; frame < 150; ++frame) Frame();
+    hand.Press(column.list[0].GetNode());
+    learnt.insert(column.Offered());
+    hand.Press("确定");
+  }
+  EXPECT_FALSE(isAsked());
+  EXPECT_EQ(learnt.size(), 2);
+  for (const int skill : learnt) EXPECT_TRUE(WorldMgr::Get()->EntHost()->SkillAgent->GetSkillByID(skill));
+}
 
 TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
   const Ref<Player> hero(WorldMgr::Get()->EntHost());
@@ -575,14 +647,15 @@ TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
   LLogicCore::MakeBattleNode = nullptr;
   InputMono& input = *Node::Find("GameManager")->Get<InputMono>();
   Input::axes["Horizontal"] = -1;
-  input.Skills.buttons[2].triggered = true;
-  Frame();
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
+  const SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
+  hand.Press(buttons[SkillBtns::ActiveSkill].GetNode());
   EXPECT_EQ(heard, (PlayerInput{.inputDir = {-1, 0}, .skillId = 2}));
   input.Enable = false;
   input.SetJoyDir({0, 0.5_fp});
-  input.Skills.buttons[0] = {.triggered = true, .longPress = true, .touchState = 5};
-  Frame();
+  hand.Put(buttons[SkillBtns::Attack].GetNode());
   EXPECT_EQ(heard, (PlayerInput{.inputDir = {0, 0.5_fp}, .isInputFire = true, .isLongPress = true, .touchState = 5}));
+  hand.Lift();
   Input::axes.clear();
 }
 

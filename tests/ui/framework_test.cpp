@@ -96,7 +96,7 @@ class WindowsTest : public UiTest {
     windows.Add<Mail_Panel>("Mail_Control", "Mail/Mail_Panel", {N::Mail::delMail, N::Mail::ReadMail});
     windows.Add<Plain_Panel<WindowID_Friend>>("Friend_Control", "Friend/Friend_Panel", {N::Mail::ReadMail});
     windows.Add<Plain_Panel<WindowID_Battle>>("Battle_Control", "Battle/Battle_Panel");
-    windows.Add<Plain_Panel<WindowID_Pause>>("GamePause_Control", "Battle/Pause_Panel");
+    windows.Add<Plain_Panel<WindowID_Pause>>("GamePause_Control", "GamePause/GamePause_Panel");
     windows.Add<Plain_Panel<WindowID_NpcAwardPanel>>("NpcAward_Control", "Npc/Award");
     windows.Add<Plain_Panel<WindowID_NpcKnowPanel>>("NpcKnow_Control", "Npc/Know");
     windows.Add<Plain_Panel<WindowID_NpcFavorUpPanel>>("NpcFavorUp_Control", "Npc/Favor");

@@ -73,7 +73,8 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
           .weapons = std::move(weapons),
           .OutBPItems = run.GetOutItemList(),
           .curWeapon = carried.Shown(carried.GetCurWeaponData().Get()),
-          .ShowOverPanel = showOverPanel};
+          .ShowOverPanel = showOverPanel,
+          .CoinAddPercent = host.DataEntity->attribute->CoinAddPercent.Value()};
 }
 
 void Player::StandUp(int64_t hp) {

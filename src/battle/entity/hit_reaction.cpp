@@ -7,6 +7,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
+#include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/passive_skill_comp.h"
 #include "battle/sync/frame_time.h"
@@ -22,6 +23,14 @@
 #include "view/hero/player_view.h"
 
 // --- a hit
+
+// Whom it counts for: a hero, also when somebody assists him. 0: nobody.
+static int64_t CreditedPlayer(BaseEntity* source) {
+  const auto* entity = dynamic_cast<const Entity*>(source);
+  if (entity && entity->TypeEntity == ETypeEntity::Assist) entity = entity->CallerEntity.Get();
+  const auto* const player = dynamic_cast<const Player*>(entity);
+  return player ? player->PlayerUinID : 0;
+}
 
 void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bNeedFight, EAttackType atkType,
                    bool bKillSelf) {
@@ -73,7 +82,8 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
                                      .MaxHP = int(HPMaxValue()),
                                      .SrcGo = Ref<LogicGo>(src),
                                      .HitPos = hitPos,
-                                     .AtkType = atkType});
+                                     .AtkType = atkType,
+                                     .PlayerUin = CreditedPlayer(source.Get())});
   if (lost < 0) return;
 
   OnBeHit(src, damage, hitPos);

@@ -36,7 +36,7 @@ bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event
 
 void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
   Withdraw();
-  if (isDoneHere && hero.IsSelf) return;
+  if (isDoneHere) return;  // whoever presses: everybody bargains once
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 

@@ -8,6 +8,8 @@
 #include "shell/events/battle.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
+#include "ui/hud/skill_btns.h"
+#include "view/marl_game_view_mgr.h"
 
 void InputMono::Update() {
   if (GameMgr::PauseGame()) return;
@@ -16,16 +18,14 @@ void InputMono::Update() {
   if (Enable) {
     input.inputDir = {FP::FromFloat(Input::RawAxis("Horizontal")), FP::FromFloat(Input::RawAxis("Vertical"))};
   }
-  auto& buttons = Skills.buttons;
-  const auto pressed = std::ranges::find(buttons, true, &SkillBtns::Button::triggered);
-  if (pressed != buttons.end()) {
-    pressed->triggered = false;
-    input.isInputFire = pressed == buttons.begin();
-    input.skillId = int(pressed - buttons.begin());
+  if (SkillBtns* const buttons = MarlGameViewMgr::Get().SkillButtons.Get()) {
+    const int pressed = buttons->GetSkillIdx();
+    input.isInputFire = pressed == SkillBtns::Attack;
+    input.skillId = std::max(pressed, 0);
+    input.isLongPress = buttons->IsLongPress();
+    input.touchState = buttons->GetTouchState();
   }
   if (Build::IsEditor && !input.isInputFire) input.isInputFire = Input::keys.contains("F");
-  input.isLongPress = buttons.front().longPress;
-  input.touchState = buttons.front().touchState;
   X2LBridge::Post(MLEvent_InputUpdate{.Input = input});
   if (GameMgr::ClientMode()) return;
   // In a team the own hero's view runs ahead by it.

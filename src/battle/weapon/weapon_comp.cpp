@@ -460,6 +460,7 @@ WeaponShown CWeaponComp::Shown(const WeaponNormal* weapon) const {
   return {.ID = weapon->ID,
           .PartId = weapon->Part->PartId,
           .MPCost = cost >= 0 ? cost : weapon->GetMPCost(EntSelf->IsInCumulateState),
+          .IsCheaper = EntSelf->DataEntity->attribute->MPCostAdd.ValueCount() < 0,
           .IsMainWeapon = weapon->IsMainWeapon,
           .HasSecond = weapon->IsSecondWeapon()};
 }

@@ -7,14 +7,9 @@ struct WeaponShown {
   int ID = 0;      // 0: none
   int PartId = 0;  // 0: none
   int MPCost = 0;
+  bool IsCheaper = false;  // than for others, by what he has learnt
   bool IsMainWeapon = false;
   bool HasSecond = false;  // another one comes with it
 
   bool operator==(const WeaponShown&) const = default;
-};
-
-// As the body of a notification.
-struct WeaponNews : Object {
-  explicit WeaponNews(WeaponShown weapon) : weapon(weapon) {}
-  const WeaponShown weapon;
 };

@@ -62,8 +62,11 @@ void CBattleData::PickSkill(int id, bool bFrameData) {
 
 void CBattleData::AddGold(FP value) {
   _nGetGold += value;
-  X2MBridge::Post(LMEvent_Battle_GetGold{
-      .playerView = player.mPlayerView, .GoldAdd = value, .GoldTotal = _nGetGold, .changeValue = value});
+  X2MBridge::Post(LMEvent_Battle_GetGold{.playerView = player.mPlayerView,
+                                         .GoldAdd = value,
+                                         .GoldTotal = _nGetGold,
+                                         .changeValue = value,
+                                         .IsSelf = player.IsSelf});
 }
 
 void CBattleData::AddItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, int64_t uid) {

@@ -90,6 +90,7 @@ void GameMgr::Publish() const {
   }
   const Player* const host = worldMgr ? worldMgr->EntHost() : nullptr;
   state.mainWeaponID = host && host->WeaponComp ? std::max(host->WeaponComp->GetMainWeaponID(), 0) : 0;
+  state.pauseAction = worldMgr && worldMgr->PauseAction();
   if (worldMgr) worldMgr->Shown.EndPass(worldMgr->CurTick);
 }
 

@@ -15,7 +15,8 @@ class InputMono;
 // the state after each pass.
 struct GameClockState {
   std::atomic<bool> paused = false;
-  std::atomic<int64_t> aliveTime = 0;  // raw seconds of the running world
+  std::atomic<bool> pauseAction = false;  // heroes and monsters stand still
+  std::atomic<int64_t> aliveTime = 0;     // raw seconds of the running world
   std::atomic<int> curMapIndex = 0;
   std::atomic<int> stage = 0, layer = 0;
   std::atomic<int> mainWeaponID = 0;  // of the own hero, 0 for none

@@ -3,6 +3,7 @@
 
 #include "lobby/bag/shortcut_bar.h"
 #include "ui/framework/windows.h"
+#include "ui/hud/skill_btns.h"
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/joy_stick.h"
 
@@ -16,6 +17,7 @@ class Lobby_Panel : public CPanelBase {
   Child<QVJoyStick> joyStick{this, "joyStick"};
   Child<Rectangle> JoyPos{this, "JoyPos"};  // where it rests
   Child<ShortcutBar> Shortcut{this, "Shortcut"};
+  Child<SkillBtns> Skills{this, "Skills"};
   Child<CButtonVok> btnStart{this, "btnStart", "开始战斗"}, BackPack_Btn{this, "BackPack_Btn", "背包"},
       Shop_Btn{this, "Shop_Btn", "商店"}, AdShop_Btn{this, "AdShop_Btn", "广告商店"},
       SignIn_SevenDay_Btn{this, "SignIn/SignIn_SevenDay_Btn", "七日签到"}, BtnAddGold{this, "BtnAddGold", "+"},

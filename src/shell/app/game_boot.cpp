@@ -325,6 +325,7 @@ static void BuildPlayScene() {
   }
   Node& camera = *Node::Find("MainCamera");
   camera.Add<Camera>();
+  camera.Add<Skybox>();
   camera.local = {{0, 14, -9}, Quaternion::Euler(57, 0, 0)};
   camera.Add<CamFollowTarget>().Offset = camera.local.position;
   camera.Add<CamZoomTarget>();

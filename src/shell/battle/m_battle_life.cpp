@@ -19,6 +19,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/game_over_module.h"
+#include "ui/run/leave_battle.h"
 #include "view/marl_game_view_mgr.h"
 
 using namespace EventId;
@@ -40,18 +41,7 @@ bool MBattleLogic::OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
 }
 
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
-  const auto leave = [] {
-    X2LBridge::Post(MLEvent_Game_Quit{});
-    CGameBoot::Instance()->EnterToLobby([] {
-      App_Panel& windows = App_Panel::Instance();
-      for (const auto window :
-           {PanelType::WindowID_Pause, PanelType::WindowID_Battle, PanelType::WindowID_StageTitle}) {
-        windows.CloseWindow(window);
-      }
-      windows.ShowWindow(PanelType::WindowID_Lobby);
-    });
-  };
-  App_Panel::Instance().ShowCommonPopPanel("", "网络不稳定，游戏已掉线", leave, leave);
+  App_Panel::Instance().ShowCommonPopPanel("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
   return true;
 }
 

@@ -29,6 +29,6 @@ std::span<const MUISys::Row> MUISys::Handlers() {
 }
 
 bool MUISys::OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
-  CUIFrame::SendNotification(N::BattleUI::BATTLE_GET_GOLD, evt.GoldAdd);
+  if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_GET_GOLD, evt.GoldTotal);
   return false;
 }

@@ -65,6 +65,16 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
 
   // m_battle_screen.cpp: the HUD, the camera, sounds and windows
   static std::span<const Row> ScreenRows();
+  bool OnShowTransforWeaponBtn(const struct LMEvent_ChangeTransforWeaponView& evt);
+  bool OnChangeWeaponCostMpView(const struct LMEvent_ChangeWeaponCostMpView& evt);
+  bool OnChangeWeaponPart(const struct LMEvent_ChangeWeaponPart& evt);
+  bool OnSkillBtnChangeState(const struct LMEvent_SkillBtnChangeState& evt);
+  bool OnRoomStageChange(const struct LMEvent_RoomStateChange& evt);
+  bool OnChangeActiveSkill(const struct LMEvent_ChangeActiveSkill& evt);
+  bool OnSkillCDStart(const struct LMEvent_SkillCDStart& evt);
+  bool OnSkillStart(const struct LMEvent_SkillStart& evt);
+  bool OnUpdateItemWear(const struct LMEvent_UpdateItemWear& evt);
+  bool OnLevelUp(const struct LMEvent_ShowChoose& evt);
   bool OnExpAdd(const struct LMEvent_UpdateExpAdd& evt);
   bool OnBuffAdd(const struct LMEvent_OnBuffAdd& evt);
   bool OnBuffRemove(const struct LMEvent_OnBuffRemove& evt);

@@ -1,6 +1,8 @@
 #include "shell/battle/m_battle_logic.h"
 
 #include "battle/entity/base_entity.h"
+#include "battle/entity/player.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/services/analytics.h"
 #include "shell/app/sound_mgr.h"
@@ -9,6 +11,7 @@
 #include "shell/events/screen.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/run/skill_select.h"
 #include "ui/texts/float_tips.h"
 #include "view/hero/player_view.h"
 #include "view/hud/hero_hp_slider.h"
@@ -19,25 +22,25 @@ using namespace EventId;
 
 std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
   static constexpr Row rows[] = {
-      {L2M_ChangeTransforWeaponView, none, goesOn},
-      {L2M_ChangeWeaponCostMpView, none, goesOn},
-      {L2M_ChangeWeaponPart, none, goesOn},
+      On<&MBattleLogic::OnShowTransforWeaponBtn>(),
+      On<&MBattleLogic::OnChangeWeaponCostMpView>(),
+      On<&MBattleLogic::OnChangeWeaponPart>(),
       On<&MBattleLogic::OnExpAdd>(),
-      {L2M_ShowChooseSkill, none, goesOn},
+      On<&MBattleLogic::OnLevelUp>(),
       On<&MBattleLogic::OnBuffAdd>(),
       On<&MBattleLogic::OnBuffRemove>(),
       On<&MBattleLogic::OnGoldValueChange>(),
       {L2M_InitSkillRandom, none, goesOn},
       On<&MBattleLogic::OnWeaponPartErr>(),
       On<&MBattleLogic::OnEnityMaxHpChange>(),
-      {L2M_SkillBtnChangeState, none, goesOn},
-      {L2M_RoomStateChange, none, goesOn},
+      On<&MBattleLogic::OnSkillBtnChangeState>(),
+      On<&MBattleLogic::OnRoomStageChange>(),
       On<&MBattleLogic::OnGotoNextMap>(),
       On<&MBattleLogic::OnHpValueChange>(),
       On<&MBattleLogic::OnMPValueChange>(),
       On<&MBattleLogic::OnShieldValueChange>(),
       {L2M_Intensify, none, goesOn},
-      {L2M_AddActiveSkill, none, goesOn},
+      On<&MBattleLogic::OnChangeActiveSkill>(),
       On<&MBattleLogic::OnCumulateStateChange>(),
       On<&MBattleLogic::OnCumulateNumChange>(),
       On<&MBattleLogic::OnCumulateWeaponChange>(),
@@ -47,8 +50,8 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       On<&MBattleLogic::OnCamZoomFinish>(),
       On<&MBattleLogic::Achievement>(),
       On<&MBattleLogic::SendNotification>(),
-      {L2M_SkillCDStart, none, goesOn},
-      {L2M_SkillStart, none, goesOn},
+      On<&MBattleLogic::OnSkillCDStart>(),
+      On<&MBattleLogic::OnSkillStart>(),
       {L2M_SkillPlayAni, none, goesOn},
       On<&MBattleLogic::OnUpdateItemWear>(),
       On<&MBattleLogic::OnShowBuffTip>(),
@@ -64,6 +67,49 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       {L2M_ShowAdPopPanel, none, done},
   };
   return rows;
+}
+
+// --- the buttons, and what the hero has at hand
+
+static bool Tell(const char* name, NewsBody body) {
+  CUIFrame::SendNotification(name, std::move(body));
+  return false;
+}
+
+bool MBattleLogic::OnShowTransforWeaponBtn(const LMEvent_ChangeTransforWeaponView& evt) {
+  return Tell(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, evt.IsShowTransforBtn);
+}
+bool MBattleLogic::OnChangeWeaponCostMpView(const LMEvent_ChangeWeaponCostMpView& evt) {
+  return evt.weaponData.IsMainWeapon && Tell(N::BattleUI::BATTLE_WEAPON_TYPE_SET_COSTMP, evt.weaponData);
+}
+bool MBattleLogic::OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
+  return Tell(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
+}
+bool MBattleLogic::OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
+  return Tell(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
+}
+bool MBattleLogic::OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
+  return Tell(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
+}
+bool MBattleLogic::OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
+  return Tell(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);
+}
+bool MBattleLogic::OnSkillCDStart(const LMEvent_SkillCDStart& evt) {
+  return Tell(N::BattleUI::BATTLE_START_SKILL_CD, evt);
+}
+bool MBattleLogic::OnSkillStart(const LMEvent_SkillStart& evt) {
+  return Tell(N::BattleUI::BATTLE_START_SKILL, evt.Time);
+}
+
+bool MBattleLogic::OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
+  if (evt.Player && evt.Player->IsSelf) BackPack_Module::GetModule().UpdateItemWear(evt.PropData);
+  return true;
+}
+
+// The event names the level after the one that he has reached.
+bool MBattleLogic::OnLevelUp(const LMEvent_ShowChoose& evt) {
+  if (evt.IsSelf) SkillSelect_Module::GetModule().Offer(evt.curLevel.Floor() - 1);
+  return evt.IsSelf;
 }
 
 // --- the heroes' bars, and what rises over them

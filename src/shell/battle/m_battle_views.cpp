@@ -10,6 +10,7 @@
 #include "shell/events/effects.h"
 #include "shell/events/views.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/hud/dps.h"
 #include "view/animator_view.h"
 #include "view/bullets/effect_views.h"
 #include "view/bullets/laser_views.h"
@@ -221,6 +222,7 @@ bool MBattleLogic::OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
 
 bool MBattleLogic::OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
   if (auto* const view = AliveOne(evt.View)) view->BeHit(evt);
+  if (evt.PlayerUin != 0) DPS_Moudle::GetModule().OnHit(evt.PlayerUin, -evt.Num);
   return false;
 }
 
@@ -249,7 +251,7 @@ bool MBattleLogic::OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
   auto* const view = AliveOne(evt.View);
   if (evt.WeaponGroupType == WeaponGroupType::MainWeapon) {
     if (view) view->ChangeMainWeapon(evt.oldWeaponData, evt.weaponData);
-    if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_WEAPON_TYPE_SET, Make<WeaponNews>(evt.weaponData));
+    if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_WEAPON_TYPE_SET, evt.weaponData);
   } else if (evt.WeaponGroupType == WeaponGroupType::SecondaryWeapon && view) {
     view->ChangeSecondaryWeapon(evt.oldWeaponData, evt.weaponData);
   }

@@ -37,6 +37,7 @@ struct LMEvent_OnGameOver : EventKey<EventId::L2M_OnGameOver> {
   std::vector<PropData> OutBPItems;
   WeaponShown curWeapon;
   bool ShowOverPanel = true;
+  FP CoinAddPercent;  // that he gets more beans; 1 is the whole
 };
 struct LMEvent_PropPick : EventKey<EventId::L2M_PropPickUp> { int64_t PlayerUin = 0; PropData propData; };
 struct LMEvent_OnBattleInited : EventKey<EventId::L2M_OnBattleInited> {};

@@ -39,6 +39,7 @@ struct LMEvent_OnBuffRemove : EventKey<EventId::L2M_OnBuffRemove> { Ref<EntityVi
 struct LMEvent_Battle_GetGold : EventKey<EventId::L2M_Battle_GetGold> {
   Ref<PlayerView> playerView;
   FP GoldAdd, GoldTotal, changeValue;
+  bool IsSelf = false;
 };
 struct LMEvent_EnityMaxHpChange : EventKey<EventId::L2M_MaxHpChange> {
   Ref<EntityView> View;

@@ -58,6 +58,7 @@ struct LMEvent_EnityBeHit : EventKey<EventId::L2M_EntityBeHit> {
   Ref<LogicGo> SrcGo;
   TSVector HitPos;
   EAttackType AtkType{};
+  int64_t PlayerUin = 0;  // whom it counts for; 0: nobody
 };
 struct LMEvent_SetDoorState : EventKey<EventId::L2M_SetDoorState> {
   Ref<CRoomObjGoodEntity10500> entity;

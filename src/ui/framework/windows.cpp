@@ -13,9 +13,9 @@ const WindowClass* Windows::Find(std::string_view control) {
 // The client may start again in the same process.
 void Windows::Add(WindowClass window, void (*build)(Node& root)) {
   if (!GamePanelList::Knows(window.ClassName)) throw Failure("no window has the control " + window.ClassName);
-  const auto known = classes.emplace(window.ClassName, window).first;
-  if (known->second.UI_Prefab_Path != window.UI_Prefab_Path)
-    throw Failure("two windows are called " + window.ClassName);
+  WindowClass& known = classes.emplace(window.ClassName, window).first->second;
+  if (known.UI_Prefab_Path != window.UI_Prefab_Path) throw Failure("two windows are called " + window.ClassName);
+  known = window;
   Assets::AddTemplate("Prefab/UI/" + window.UI_Prefab_Path, build);
 }
 

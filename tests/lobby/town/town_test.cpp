@@ -15,6 +15,7 @@
 #include "platform/clock.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
+#include "platform/engine/input.h"
 #include "proto/npc.h"
 #include "proto/shop.h"
 #include "proto/task.h"
@@ -27,6 +28,7 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/recorder.h"
+#include "ui/hud/skill_btns.h"
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/town/town_scene.h"
@@ -94,7 +96,10 @@ struct TownTest : testing::Test {
     StandAt(thing.Position() - TSVector{0, 0, distance});
   }
   void Press() {
-    Node::Find("GameManager")->Get<InputMono>()->Skills.buttons[1].triggered = true;
+    const Weak<SkillBtns>& shown = MarlGameViewMgr::Get().SkillButtons;  // where the town's window is open
+    SkillBtns& row = shown ? *shown : Node::Create("buttons").Add<SkillBtns>();
+    Input::PointerDown(row[SkillBtns::Interaction].GetNode());
+    Input::PointerUp();
     Frame(6);
   }
   static std::string Name() {  // that is shown

@@ -1,0 +1,56 @@
+#include "ui/hud/battle_panel.h"
+
+#include "battle/level/room_instance.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/game_mgr.h"
+#include "lobby/team/battle_module.h"
+#include "platform/text.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/battle_listener.h"
+#include "ui/framework/control.h"
+#include "ui/framework/ui_frame.h"
+#include "view/marl_game_view_mgr.h"
+
+void Battle_Panel::OnControlNotify(const Notification& news) {
+  using N = N::BattleUI;
+  if (news.Name == N::BATTLE_GET_GOLD && news.Body.Is<FP>()) Text_Gold->text = Format("{0}", news.Body.As<FP>());
+  if (news.Name == N::BATTLE_GAME_QUIT_BATTLE) Text_Gold->text = "0";
+  if (news.Name == N::BATTLEUI_HIDE_PAUSE) Btn_Pause->GetNode().SetActive(false);
+  if (news.Name == N::BATTLEUI_SHOW_PAUSE) Btn_Pause->GetNode().SetActive(true);
+  if (news.Name == N::BATTLE_ROOM_STATE_CHANGE && news.Body.Is<int>()) {
+    BackPack->SetActive(news.Body.As<ERoomState>() != ERoomState::eFight);
+  }
+}
+
+void Battle_Panel::OnInitialize() {
+  letsPointerThrough = true;
+  JoyPos->anchorMin = JoyPos->anchorMax = {0, 0};
+  JoyPos->SetAnchoredPosition({200, 160});
+  Btn_Pause->onClick = [] {
+    if (!gameClockState.pauseAction) App_Panel::Instance().ShowWindow(PanelType::WindowID_Pause);
+  };
+  Button_Back->onClick = [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack); };
+  BtnDPS->onClick = ToggleDPS;
+  BattleListener& battle = GetNode().Add<BattleListener>();
+  battle.Hear(this, &Battle_Panel::OnNewLevel);
+  battle.Hear(this, &Battle_Panel::OnRoom);
+  battle.Hear(this, &Battle_Panel::OnTheme);
+  battle.Hear(this, &Battle_Panel::OnNextMap);
+  battle.Hear(this, &Battle_Panel::OnBoss);
+  battle.Hear(this, &Battle_Panel::OnBossHit);
+}
+
+void Battle_Panel::ToggleDPS() {
+  const char* const name = GamePanelList::Row(PanelType::WindowID_DPS).ClassName;
+  const CControlBase* const ranking = CUIFrame::Instance().GetControl(name);
+  if (ranking && ranking->ViewObj) ranking->ViewObj->SetActive(!ranking->ViewObj->Active());
+}
+
+void Battle_Panel::OnOpen() {
+  Text_Gold->text = "0";
+  MarlGameViewMgr::Get().BattlePanel = texts;
+  joyStick->SetInitPos(JoyPos->GetNode().World().position);
+  const bool team = Battle_Module::IsTeamMode();
+  Btn_Pause->GetNode().SetActive(!team && !BattleRun::Get().isGuided);
+  BtnDPS->GetNode().SetActive(team);
+}

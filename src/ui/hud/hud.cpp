@@ -1,0 +1,13 @@
+#include "ui/hud/hud.h"
+
+#include "ui/framework/windows.h"
+#include "ui/hud/battle_panel.h"
+#include "ui/hud/dps.h"
+
+void ListHudWindows(Windows& windows) {
+  using News = N::BattleUI;
+  windows.Add<Battle_Panel>("Battle_Control", "Battle/Battle_Panel",
+                            {News::BATTLE_GET_GOLD, News::BATTLE_GAME_QUIT_BATTLE, News::BATTLE_ROOM_STATE_CHANGE,
+                             News::BATTLEUI_HIDE_PAUSE, News::BATTLEUI_SHOW_PAUSE, N::Mode_BagItem::UpdateDataDes});
+  windows.Add<DPS_Panel>("DPS_Control", "DPS/DPS_Panel", {N::Mode_DPS::DPSUpdate});
+}

@@ -1,0 +1,40 @@
+// The pause of a run: where it stands, what the hero has learnt, and the way out. The battle and its music wait.
+#pragma once
+
+#include "platform/engine/children.h"
+#include "ui/framework/panel.h"
+#include "ui/widgets/button_vok.h"
+
+class GamePauseSkill_Panel : public Component {  // one skill
+ public:
+  void Init(int skill);
+  void SetSelect(bool bSelect) { imageSelect->GetNode().SetActive(bSelect); }
+  int mSkillID = 0;
+
+ private:
+  void OnClick() const;
+  Child<Image> imageBg{this, "imageBg"}, imageIcon{this, "imageIcon"}, imageSelect{this, "imageSelect"};
+  Child<Button> mSkillBtn{this, ""};
+};
+
+class GamePause_Panel : public CPanelBase {
+ private:
+  void OnInitialize() override;
+  void OnOpen() override;
+  void OnClose() override;
+  void OnControlNotify(const Notification& news) override;
+  void ShowSkills();
+  void SelectSkill(int skill);
+  void ShowTheme();
+  void OnBtnHome();
+
+  Child<Text> Text_used_time{this, "Text_used_time"}, Text_Stage_Name{this, "Text_Stage_Name"};
+  Child<Image> ThemeIcon{this, "ThemeIcon"};
+  Rows<GamePauseSkill_Panel> listSkillItems{this, "Skill_Contents/item_skill"};
+  Child<Text> Text_select_skill_name{this, "Text_select_skill_name"},
+      Text_select_skill_des{this, "Text_select_skill_des"};
+  // The settings are to come: nothing happens yet.
+  Child<CButtonVok> Button_Sound{this, "Button_Sound", "设置"};
+  Child<CButtonVok> Button_Continue{this, "Button_Continue", "继续"}, Button_Home{this, "Button_Home", "返回大厅"};
+  bool isLeaving = false;
+};

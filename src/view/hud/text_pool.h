@@ -1,0 +1,29 @@
+// Texts that have risen over somebody wait here, unseen, until the next one of their kind is wanted.
+#pragma once
+
+#include <deque>
+#include <map>
+#include <typeindex>
+
+#include "platform/engine/node.h"
+
+class TextPool : public Component {
+ public:
+  template <class T>
+  void Enqueue(T& text) {
+    text.GetNode().SetActive(false);
+    TypeGoPool[typeid(T)].push_back(&text);
+  }
+  template <class T>
+  T* Dequeue() {
+    auto& free = TypeGoPool[typeid(T)];
+    while (!free.empty() && !free.front()) free.pop_front();  // it went with its scene
+    if (free.empty()) return nullptr;
+    const Weak<Component> text = free.front();
+    free.pop_front();
+    return static_cast<T*>(text.Get());
+  }
+
+ private:
+  std::map<std::type_index, std::deque<Weak<Component>>> TypeGoPool;
+};

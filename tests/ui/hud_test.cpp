@@ -1,0 +1,161 @@
+// What stays on the screen during a run, fed with what the logic tells.
+#include <gmock/gmock.h>
+
+#include "battle/entity/player.h"
+#include "battle/level/map_file.h"
+#include "battle/level/room_relation.h"
+#include "battle/weapon/weapon_shown.h"
+#include "shell/events/rooms.h"
+#include "support/config.h"
+#include "support/ui.h"
+#include "ui/hud/boss_hp.h"
+#include "ui/hud/hud.h"
+#include "ui/hud/mini_map.h"
+#include "ui/hud/skill_btns.h"
+#include "ui/run/run_windows.h"
+#include "ui/run/skill_columns.h"
+#include "ui/run/skill_select.h"
+#include "ui/run/stage_track.h"
+#include "view/marl_game_view_mgr.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+using testing::UnorderedElementsAre;
+using News = N::BattleUI;
+
+namespace {
+
+struct HudTest : UiTest {
+  HudTest() {
+    LoadSampleGame();
+    Windows windows;
+    ListHudWindows(windows);
+    ListRunWindows(windows);
+  }
+  Node& screen = *Node::Find("UIRoot");
+};
+
+}  // namespace
+
+TEST_F(HudTest, ShowsGoldWeaponAndPriceAsTheLogicTells) {
+  panels.ShowWindow(PanelType::WindowID_Battle);
+  CUIFrame::SendNotification(News::BATTLE_GET_GOLD, FP(130));
+  const WeaponShown bow{.ID = 80001, .MPCost = 3, .IsCheaper = true, .IsMainWeapon = true};
+  CUIFrame::SendNotification(News::BATTLE_WEAPON_TYPE_SET, bow);
+  EXPECT_THAT(hand.Read(), Contains("130"));
+  EXPECT_THAT(hand.Read(), Contains("3"));
+  const SkillBtn& weapon = (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Weapon];
+  EXPECT_TRUE(weapon.ImgIcon->Enabled());
+  EXPECT_EQ(weapon.TxtMpCost->color, (Color{0, 1, 0}));
+  CUIFrame::SendNotification(News::BATTLE_WEAPON_TYPE_SET, WeaponShown());
+  EXPECT_FALSE(weapon.ImgIcon->Enabled());
+  panels.CloseWindow(PanelType::WindowID_Battle);
+  panels.ShowWindow(PanelType::WindowID_Battle);
+  EXPECT_THAT(hand.Read(), Not(Contains("130")));  // the next run begins with nothing
+}
+
+TEST_F(HudTest, KeepsEachPressUntilItIsAsked) {
+  SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
+  Frame(0.02);
+  for (const int button : {SkillBtns::Weapon, SkillBtns::Interaction}) hand.Press(row[std::size_t(button)].GetNode());
+  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Interaction);
+  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Weapon);
+  EXPECT_EQ(row.GetSkillIdx(), -1);
+  hand.Put(row[SkillBtns::Attack].GetNode());
+  Frame(0.02);
+  EXPECT_TRUE(row.IsLongPress());
+  EXPECT_EQ(row.GetTouchState(), int(InputUIEventType::LongPress));
+  hand.Lift();
+  EXPECT_FALSE(row.IsLongPress());
+  EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Attack);  // also of a finger that has gone by then
+
+  row.StartSkillCD(0, 0.5f);
+  const Image& icon = *row[SkillBtns::ActiveSkill].ImgIcon;
+  EXPECT_EQ(icon.fillAmount, 0.5f);
+  Frame(0.25);
+  EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
+  Frame(0.5);
+  EXPECT_EQ(icon.fillAmount, 1);
+  row.StartSkill(0);
+  EXPECT_EQ(icon.fillAmount, 0);
+}
+
+TEST_F(HudTest, ABossBarFollowsHimAndGoesAfterHim) {
+  BattleBossHP_Panel& bar = Node::Create("bar", &screen).Add<BattleBossHP_Panel>();
+  const Node& seen = bar.GetNode().Child("child");
+  const auto width = [&](const char* name) { return seen.Child(name).Require<Rectangle>().sizeDelta.x; };
+  Frame(0.02);
+  EXPECT_FALSE(seen.Active());
+  bar.OnShowBossHP(true, 150001);
+  bar.OnBossHPChange(50, 100);
+  EXPECT_EQ(width("BossHP_FG"), 50);
+  EXPECT_EQ(width("BossHP_FGReduce1"), 100);
+  for (int i = 0; i < 30; ++i) Frame(0.02);
+  EXPECT_EQ(width("BossHP_FGReduce1"), 40);
+  bar.OnShowBossHP(false, 150001);
+  Frame(1.9);
+  EXPECT_TRUE(seen.Active());
+  Frame(0.2);
+  EXPECT_FALSE(seen.Active());
+}
+
+// South and west of the start lies a ring, and another room behind its western one.
+TEST_F(HudTest, ARingOfRoomsIsOnTheMapAsAWhole) {
+  const auto room = [](const char* name) {
+    const auto made = Make<CRoomRelation>();
+    const auto info = std::make_shared<CRoomTmxInfo>();
+    info->RoomName = name;
+    made->tmxInfo = info;
+    return made;
+  };
+  const auto start = room("start"), south = room("south"), corner = room("corner"), west = room("west");
+  start->South = south, south->West = corner, corner->North = west;  // as the level is read: along the ring
+  west->East = room("start"), west->West = room("far");
+  start->West = room("west");  // whose neighbours are known already
+  MiniMapPanel& map = Node::Create("map", &screen).Add<MiniMapPanel>();
+  map.SetRoomRelation({.RoomRelation = start, .startX = 2, .startY = 0, .lengthX = 3, .lengthY = 2});
+  const auto uncovered = [&] {
+    std::vector<std::string> names;
+    for (const auto* const item : map.GetNode().Below<MiniMapRoomItem>()) {
+      if (item->GetNode().Child("Img_Room").Active()) names.push_back(item->GetNode().name);
+    }
+    return names;
+  };
+  map.SetRoomShow("start", {"start"});
+  EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west"));
+  map.SetRoomShow("west", {"start", "west"});
+  EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west", "far"));
+  EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").Active());
+  EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
+}
+
+// --- a run's windows
+
+TEST_F(HudTest, WithNoSkillLeftNoChoiceStays) {
+  const ErrorLog log;  // of the short draw
+  SkillSelect_Module::GetModule().Offer(3);
+  EXPECT_TRUE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
+  Frame(0.02), Frame(0.02);
+  EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
+}
+
+TEST(SkillSelect, FewSkillsRestInTheMiddle) {
+  EXPECT_THAT(SkillSelectPanel::Cells9({1, 2, 3, 4, 5, 6, 7, 8, 9}), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9));
+  EXPECT_THAT(SkillSelectPanel::Cells9({1, 2}), ElementsAre(1, 1, 1, 2, 2, 2, 0, 0, 0));
+  for (int column = 0; column < SkillColumns::count; ++column) {
+    EXPECT_EQ(SkillColumns::Middle(column), column);
+    EXPECT_EQ(SkillColumns::Height(column, column, 3), 0);
+    EXPECT_EQ(std::abs(SkillColumns::Height(column, (column + 1) % 3, 3)), 190);
+  }
+}
+
+TEST(StageTrack, TheFlagStopsOnTheStageThatWasReached) {
+  EXPECT_EQ(StageTrack::At(0, 7).passed, 0);
+  EXPECT_EQ(StageTrack::At(1, 7).passed, 2);
+  EXPECT_EQ(StageTrack::At(9, 7).passed, 7);
+  EXPECT_EQ(StageTrack::At(9, 40).passed, StageTrack::count);
+  EXPECT_EQ(StageTrack::At(9, 7).Flag({10, 10}), (Vector2{60, 0}));
+  EXPECT_EQ(StageTrack::Chapter(7), 2);
+  EXPECT_EQ(StageTrack::Layer(10), 5);
+}
