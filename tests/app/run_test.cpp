@@ -58,7 +58,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6400 kills=62 gold=782 hash=a3bbf97c342b7f88");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6490 kills=62 gold=781 hash=5a4731892f246de3");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -197,7 +197,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=10 frames=10000 kills=89 gold=917 hash=06cdab64763df534")
+              "result=stopped maps=11 frames=10000 kills=93 gold=936 hash=04a77d06e812fb68")
         << int(threads);
   }
 }

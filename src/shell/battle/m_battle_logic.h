@@ -73,7 +73,6 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnChangeActiveSkill(const struct LMEvent_ChangeActiveSkill& evt);
   bool OnSkillCDStart(const struct LMEvent_SkillCDStart& evt);
   bool OnSkillStart(const struct LMEvent_SkillStart& evt);
-  bool OnUpdateItemWear(const struct LMEvent_UpdateItemWear& evt);
   bool OnLevelUp(const struct LMEvent_ShowChoose& evt);
   bool OnExpAdd(const struct LMEvent_UpdateExpAdd& evt);
   bool OnBuffAdd(const struct LMEvent_OnBuffAdd& evt);

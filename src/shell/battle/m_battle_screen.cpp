@@ -101,11 +101,6 @@ bool MBattleLogic::OnSkillStart(const LMEvent_SkillStart& evt) {
   return Tell(N::BattleUI::BATTLE_START_SKILL, evt.Time);
 }
 
-bool MBattleLogic::OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
-  if (evt.Player && evt.Player->IsSelf) BackPack_Module::GetModule().UpdateItemWear(evt.PropData);
-  return true;
-}
-
 // The event names the level after the one that he has reached.
 bool MBattleLogic::OnLevelUp(const LMEvent_ShowChoose& evt) {
   if (evt.IsSelf) SkillSelect_Module::GetModule().Offer(evt.curLevel.Floor() - 1);

@@ -1,5 +1,6 @@
 #include "shell/battle/m_battle_logic.h"
 
+#include "battle/entity/player.h"
 #include "battle/town/town_run.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
@@ -44,7 +45,7 @@ bool MBattleLogic::OnOpenUseItem_Panel(const LMEvent_OpenUseItem_Panel& evt) {
 }
 
 bool MBattleLogic::OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
-  BackPack_Module::GetModule().UpdateItemWear(evt.PropData);
+  if (evt.Player && evt.Player->IsSelf) BackPack_Module::GetModule().UpdateItemWear(evt.PropData);
   return true;
 }
 
