@@ -10,8 +10,9 @@
 #include "platform/failure.h"
 
 static const char* const usage =
-    "play [--content FOLDER] [--map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
+    "play [--content FOLDER] [--tour | --map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
     "  --content  the packed game (content)\n"
+    "  --tour     from the first screen through the town into the run, and back, against a server of its own\n"
     "  --map      plays this map alone: the name of a drawing without its extension, as Ruins\n"
     "  --fast     as fast as the machine can; else in real time\n"
     "  --seed     of the battle's chance (17)\n"
@@ -39,6 +40,10 @@ int main(int count, char** arguments) try {
   for (int i = 1; i < count; ++i) {
     const std::string_view option = arguments[i];
     if (option == "--help" || option == "-h") return std::fputs(usage, stdout), 0;
+    if (option == "--tour") {
+      options.fromTheFirstScreen = true;
+      continue;
+    }
     if (option == "--fast") {
       options.fast = true;
       continue;

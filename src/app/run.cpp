@@ -5,6 +5,7 @@
 
 #include "app/hand.h"
 #include "app/pilot.h"
+#include "app/tour.h"
 #include "battle/level/map_mgr.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/frame_time.h"
@@ -83,19 +84,12 @@ class SamplePlayer {
   ~SamplePlayer() { Login_Module::Uin = 0; }
 };
 
-// The time stands still meanwhile.
-void Picture() {
-  MLogicCore::Settle();
-  Engine::Frame();
-  MLogicCore::Settle();
-}
-
 // Answers the windows that a battle opens, by their own buttons. It does so between two frames, so that it finds the
 // battle in the same state when the run is played again.
 class Windows : public Object, public IGEventListener {
  public:
-  Windows(const RunOptions& options, std::function<void(const std::string&)> tell)
-      : seed(options.seed), replay(options.replay), tell(std::move(tell)) {
+  Windows(const RunOptions& options, std::function<void()> picture, std::function<void(const std::string&)> tell)
+      : seed(options.seed), replay(options.replay), picture(std::move(picture)), tell(std::move(tell)) {
     for (const auto key : keys) X2MBridge::Instance()->AttachListener(key, this);
   }
   ~Windows() override {
@@ -142,7 +136,7 @@ class Windows : public Object, public IGEventListener {
 
   void Collect() {
     tell("collects");
-    Hand(Picture).Press("领取");
+    Hand(picture).Press("领取");
   }
 
  private:
@@ -158,7 +152,7 @@ class Windows : public Object, public IGEventListener {
 
   // With other inputs nobody may be asked.
   void Do(RunRecord::Answer::What what) {
-    Hand hand(Picture);
+    Hand hand(picture);
     switch (what) {
       case RunRecord::Answer::Live:
         tell("dead, and back again");
@@ -203,7 +197,8 @@ class Windows : public Object, public IGEventListener {
                                               LMEvent_L2M_SetPanelShow::Key, LMEvent_OnPlalyerOprate::Key};
   const uint64_t seed;
   const RunRecord* const replay;
-  std::function<void(const std::string&)> tell;
+  const std::function<void()> picture;  // the time stands still meanwhile
+  const std::function<void(const std::string&)> tell;
   int frame = 0, chooseFor = 0;
   bool isDead = false, isAtCage = false;
   size_t sent = 0;
@@ -213,11 +208,7 @@ class Windows : public Object, public IGEventListener {
 class Client {
  public:
   Client(const RunOptions& options, std::function<void(const std::string&)> tell)
-      : fast(options.fast),
-        pictures(options.pictures),
-        player(options.map ? 1 : 3),
-        pilot(tell),
-        start(std::chrono::steady_clock::now()) {
+      : fast(options.fast), pictures(options.pictures), pilot(tell), start(std::chrono::steady_clock::now()) {
     Clock::Set(&clock);
     LMDataOcean::raisePriority = false;
     Requests::Take();  // those of the run before
@@ -234,12 +225,22 @@ class Client {
       }
       inputs.push_back(input);
     };
+    if (options.fromTheFirstScreen) tour.emplace([this] { Frame(); }, tell);
     CGameBoot::Randoms().Seed(options.seed);
     Build::IsEditor = true;  // the packed game, whatever was downloaded
     ListScenes();
     Scenes::Load("Boot");
     Frame();
+    if (tour) {
+      tour->ComeIn();
+      tour->LookIn();
+      isOver = false;
+      tour->SetOut();
+      return;
+    }
     Node::Find("NetWorkMgr")->Destroy();  // nobody to talk to
+    player.emplace(options.map ? 1 : 3);
+    isOver = false;
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) Frame();
   }
@@ -258,12 +259,19 @@ class Client {
       if (!fast) std::this_thread::sleep_until(start += std::chrono::nanoseconds(length));
     }
   }
+  void Picture() {
+    MLogicCore::Settle();
+    if (tour) tour->Settle();
+    Engine::Frame();
+    MLogicCore::Settle();
+  }
   // Collects, and goes back into the town.
   void Leave(Windows& windows) {
     isOver = true;
     windows.Collect();
     while (CGameBoot::Instance()->IsSwitching()) Frame();
     if (!CGameBoot::IsLobbyState()) throw Failure("there is no way back into the town");
+    if (tour) tour->ComeBack();
   }
   const Pilot& Played() const { return pilot; }
   std::vector<PlayerInput> inputs;
@@ -271,10 +279,11 @@ class Client {
  private:
   const bool fast;
   const int pictures;
-  SamplePlayer player;
+  std::optional<SamplePlayer> player;  // who has not come from the town
+  std::optional<Tour> tour;
   ManualClock clock{Clock::Get().UtcTicks()};  // today's date, for the log
   Pilot pilot;
-  std::atomic<bool> isOver = false;  // the run: the town's frames do not count
+  std::atomic<bool> isOver = true;  // the run, or not begun: the town's frames do not count
   std::chrono::steady_clock::time_point start;
 };
 
@@ -291,7 +300,8 @@ RunResult PlayRun(const RunOptions& options, std::function<void(const std::strin
   Client client(options, tell);
   RunResult run{.result = "stopped"};
   {
-    const auto windows = Make<Windows>(options, tell);
+    const auto windows = Make<Windows>(
+        options, [&] { client.Picture(); }, tell);
     const auto goesOn = [&] {
       return !Engine::quitRequested && (options.frames == 0 || client.Played().frames < options.frames);
     };

@@ -22,8 +22,9 @@ struct RunRecord {
 };
 
 struct RunOptions {
-  std::string content;             // the folder of the packed game
-  std::optional<std::string> map;  // played alone, in place of the run's levels
+  std::string content;              // the folder of the packed game
+  std::optional<std::string> map;   // played alone, in place of the run's levels
+  bool fromTheFirstScreen = false;  // else in the middle of the battle, without a server
   uint64_t seed = 17;
   eDemoThreadMode threads = eDemoThreadMode::L_M_N;
   int frames = 0;                     // at most; 0: no limit

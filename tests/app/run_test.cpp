@@ -67,6 +67,14 @@ TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   EXPECT_NE(Play(17, &other, first.frames).hash, first.hash);
 }
 
+TEST(Run, BeginsAtTheFirstScreenAndEndsInTheTown) {
+  std::vector<std::string> told;
+  const RunOptions options{
+      .content = SampleGameFolder(), .fromTheFirstScreen = true, .threads = eDemoThreadMode::LMN, .fast = true};
+  EXPECT_EQ(PlayRun(options, [&](const std::string& line) { told.push_back(line); }).result, "won");
+  EXPECT_THAT(told, testing::IsSupersetOf({"stands in the town", "sets out", "collects", "stands in the town again"}));
+}
+
 // Devices differ in when their views come, and in how many pictures they show.
 TEST(Run, IsTheSameOnASlowDevice) {
   RunOptions options{.content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 1500, .fast = true};

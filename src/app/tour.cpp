@@ -1,0 +1,59 @@
+#include "app/tour.h"
+
+#include "app/lobby/sign_in.h"
+#include "core/config/frame_game_config.h"
+#include "lobby/login/login_module.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+#include "shell/app/game_boot.h"
+#include "ui/framework/app_panel.h"
+
+Tour::Tour(std::function<void()> nextFrame, std::function<void(const std::string&)> tell)
+    : nextFrame(nextFrame), tell(std::move(tell)), hand(std::move(nextFrame)) {
+  ListAnswers(server);
+  FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
+}
+Tour::~Tour() {
+  FrameGameConfig::releaseSvr = {};
+  Login_Module::Uin = 0;
+}
+
+void Tour::ComeIn() {
+  SignIn{}.Play(server, hand, nextFrame);
+  WaitForScene();
+  if (!CGameBoot::IsLobbyState()) throw Failure("the way in does not lead into the town");
+  tell("stands in the town");
+}
+
+void Tour::WaitForScene() {
+  constexpr int patience = 2000;  // frames
+  for (int frame = 0;
+       CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
+       ++frame) {
+    if (frame == patience) throw Failure("the next scene never comes");
+    nextFrame();
+  }
+}
+
+void Tour::LookIn() {
+  Visit("背包", "关闭");
+  Visit("商店", "返回");
+}
+
+void Tour::Visit(const char* opens, const char* closes) {
+  hand.Press(opens);
+  nextFrame();
+  hand.Press(closes);
+  nextFrame();
+  tell(Format("looks into {0}", opens));
+}
+
+void Tour::SetOut() {
+  hand.Press("开始战斗");
+  nextFrame();
+  WaitForScene();
+  if (!CGameBoot::IsBattleState()) throw Failure("no run begins");
+  tell("sets out");
+}
+
+void Tour::ComeBack() { tell("stands in the town again"); }
