@@ -4,6 +4,7 @@
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bag/player_module.h"
 #include "lobby/chat/chat_module.h"
+#include "lobby/friend/friend_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/npc_task/npc_task_module.h"
@@ -42,7 +43,9 @@ void ListWindows() {
 // activities, ads, shop. Each feature adds its line.
 void SendFirstQueries() {
   RoleEditing_Module::GetModule().SendGetAllRoleReq();
+  WareHouse_Module::GetModule().SendStoreQueryReq();
   BackPack_Module::GetModule().SendPropAllDataReq();
+  Friend_Module::GetModule().SendGetFriendListReq();
   RealName_Module::GetModule().SendQueryRealNameInfo();
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
 }

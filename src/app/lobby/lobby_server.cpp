@@ -42,21 +42,22 @@ class Changes {
     Tell(NotifyType_Store, id, count, left);
   }
   void Bag(int id, int count) {
+    constexpr int stack = 99, firstBox = 6;  // those before it are the bar's
     for (auto place = account.bag.begin(); count != 0 && place != account.bag.end();) {
       const Ref slot = place->second;
-      const int change = slot->iItemID == id ? std::max(count, -slot->iItemCount) : 0;
+      const int change = slot->iItemID == id ? std::clamp(count, -slot->iItemCount, stack - slot->iItemCount) : 0;
       if (change != 0) Move(*slot, change), count -= change;
       place = slot->iItemCount == 0 ? account.bag.erase(place) : std::next(place);
     }
-    if (count == 0) return;
-    constexpr int firstBox = 6;  // those before it are the bar's
-    int index = firstBox;
-    while (account.bag.contains(index)) ++index;
-    const auto slot = account.bag[index] = Make<TBagSlot>();
-    slot->iItemID = id;
-    slot->usIndex = index;
-    slot->shWear = 100;
-    Move(*slot, count);
+    for (int index = firstBox; count > 0; ++index) {
+      if (account.bag.contains(index)) continue;
+      const auto slot = account.bag[index] = Make<TBagSlot>();
+      slot->iItemID = id;
+      slot->usIndex = index;
+      slot->shWear = 100;
+      const int change = std::min(count, stack);
+      Move(*slot, change), count -= change;
+    }
   }
 
  private:

@@ -1,6 +1,7 @@
 #include "lobby/first_steps/select_role_scene.h"
 
 #include "core/framework/resource_mgr.h"
+#include "core/framework/ui_event_listeners.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "platform/engine/engine.h"
 #include "platform/fixed.h"
@@ -62,6 +63,10 @@ void RoleInitMoveCtrl::Update() {
 void SelectInitRoleMgr::Build() {
   Node& root = Node::Create("RoleSelectManager");
   root.Add<VideoPlayer>();
+  Node& background = Node::Create("BG", &root);
+  background.Add<Rectangle>().SetSize(
+      {float(UIEventListenerMgr::ScreenWidth()), float(UIEventListenerMgr::ScreenHeight())});
+  background.Add<Image>();
   const auto place = [&](const char* name, Vector3 position) -> Node& {
     Node& node = Node::Create(name, &root);
     node.local.position = position;

@@ -3,6 +3,9 @@
 #include <algorithm>
 
 #include "core/config/save_local_data.h"
+#include "core/time/time_util.h"
+#include "lobby/login/login_module.h"
+#include "lobby/login/login_panel.h"
 
 // Each entry's keys end in its place in the list.
 struct LoginAccountString {
@@ -27,8 +30,36 @@ void LoginAccounts::AppendAccountInfo(const LoginAccountInfo& account) {
     *known = account;
 }
 
-void LoginAccounts::WriteAccountToLocal() {
+const LoginAccountInfo* LoginAccounts::FindLastGuestAccount() const {
+  const auto found =
+      std::ranges::find_if(accounts, [](const auto& one) { return !LoginInput::IsInputPhone(one.sAccount); });
+  return found == accounts.end() ? nullptr : &*found;
+}
+
+// From here on he logs in by his phone. Nothing is stored before he does.
+void LoginAccounts::OnBindPhone(const std::string& account, const std::string& phone, const std::string& password) {
+  const auto known = std::ranges::find(accounts, account, &LoginAccountInfo::sAccount);
+  const bool isKnown = known != accounts.end();
+  LoginAccountInfo& bound = isKnown ? *known : accounts.emplace_back();
+  bound.sAccount = phone;
+  bound.sPassword = password;
+  bound.isPhone = true;
+  bound.nLastLoginTime = TimeUtil::GetTimestampByDataTime(DateTime::Now());
+  if (isKnown) {
+    auto& data = Login_Module::GetModule().GetModuleData();
+    data._sPhoneNumber = phone;
+    data._sPhonePwd = password;
+    data._isPhoneNumber = true;
+  }
+  Sort();
+}
+
+void LoginAccounts::Sort() {
   std::ranges::stable_sort(accounts, std::ranges::greater(), &LoginAccountInfo::nLastLoginTime);
+}
+
+void LoginAccounts::WriteAccountToLocal() {
+  Sort();
   SaveLocalData::SetInt(Key::sLogin_account_number, int(accounts.size()));
   for (std::size_t i = 0; i < accounts.size(); ++i) {
     const LoginAccountInfo& account = accounts[i];

@@ -20,6 +20,8 @@ class LoginAccounts : public Module<LoginAccounts> {
  public:
   const std::vector<LoginAccountInfo>& All() const { return accounts; }
   const LoginAccountInfo* FindAccountInfo(const std::string& account) const;
+  const LoginAccountInfo* FindLastGuestAccount() const;  // the last one that is no phone number
+  void OnBindPhone(const std::string& account, const std::string& phone, const std::string& password);
   void AppendAccountInfo(const LoginAccountInfo& account);  // or renews the one of that name
   void DeleteAccount(const std::string& account);           // from the store, too
   void WriteAccountToLocal();
@@ -33,5 +35,6 @@ class LoginAccounts : public Module<LoginAccounts> {
     accounts.clear();
     _ZoneListInfoRsp = nullptr;
   }
+  void Sort();
   std::vector<LoginAccountInfo> accounts;
 };

@@ -82,7 +82,7 @@ void Login_Module::AppendAccountInfoBySelf() {
 
 // --- into an account
 
-static void Connect() {
+void Login_Module::Connect() {
   if (NetWorkMgr* const network = NetWorkMgr::Instance()) network->ConnectedToServer(true, false);
 }
 
@@ -146,8 +146,7 @@ void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
 
 void Login_Module::SendZoneListReq() {
   Connect();
-  ProtoController::AskOnce(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this,
-                           &Login_Module::ParseZoneListRsp);
+  ProtoController::Ask(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this, &Login_Module::ParseZoneListRsp);
 }
 
 void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp) {
@@ -313,14 +312,3 @@ void Login_Module::LogOut() {
   App_Panel::Instance().ShowWindow(WindowID_Login);
   App_Panel::Instance().ShowCommonPopPanel("", "账号被踢下线，请退出游戏！", {});
 }
-
-// --- account services
-
-void Login_Module::sendFindAccountReq(const std::string&, int) { Connect(); }
-void Login_Module::sendFindPasswdReq(const std::string&, int, const std::string&) { Connect(); }
-void Login_Module::sendIdentifyCodeReq(const std::string&, int, std::function<void(bool)> callback) {
-  Connect();
-  _onIdetifyCodeRsp = std::move(callback);
-}
-void Login_Module::SendResetPasswdReq(const std::string&) { Connect(); }
-void Login_Module::SendBindPhoneReq(const std::string&, const std::string&, int, const std::string&) { Connect(); }

@@ -61,12 +61,22 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   void ReConnection(bool bCall);
   void LogOut();  // to the login window; nothing of this player stays
 
-  // Account services that no server offers yet. They only see to the connection.
+  // Account services (account_services.cpp). No server offers them yet: a request only sees to the connection, and no
+  // message brings the answers.
   void sendFindAccountReq(const std::string& phone, int areaCode);
   void sendFindPasswdReq(const std::string& phone, int areaCode, const std::string& code);
   void sendIdentifyCodeReq(const std::string& phone, int areaCode, std::function<void(bool)> callback);
   void SendResetPasswdReq(const std::string& password);
   void SendBindPhoneReq(const std::string& user, const std::string& phone, int areaCode, const std::string& code);
+  void ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp);
+  void ParseFindAccountRsp(const TMsgResFindAccount& rsp);
+  void ParseFindPasswdRsp(const TMsgResFindPasswd& rsp);
+  void ParseResetPasswdRsp(const TMsgResResetPasswd& rsp);
+  void OnResetPwdSuc();
+  void ParsBindPhoneRsp(const TMsgResBinding& rsp);
+  void OnBindPhoneSuc();
+  void BindGuestRsp(int code);  // a guest has become an account
+  void ChangeDayNotify();
 
  private:
   void OnCreate() override;
@@ -86,6 +96,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   void OnLoginSuccessed();
   void EnterFirstScene();
   void OnReConnect();
+  static void Connect();
 
   std::function<void(bool)> _onIdetifyCodeRsp;
   Ref<RunningRoutine> reconnect;

@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/sign_in.h"
+#include "app/pilot.h"
+#include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/game_mgr.h"
 #include "core/config/save_local_data.h"
 #include "lobby/bag/player_module.h"
 #include "lobby/first_steps/battle_guide_manager.h"
@@ -13,6 +16,7 @@
 #include "proto/role.h"
 #include "proto/zone.h"
 #include "shell/events/battle.h"
+#include "shell/post.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
@@ -92,11 +96,27 @@ TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
+TEST_F(LoginTest, WhoIsThrownOutOfABattleLeavesNothingOfIt) {
+  LogIn("player_1");
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  Pass(3);
+  Login_Module::GetModule().LogOut();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  EXPECT_FALSE(CGameBoot::Instance()->Launcher());  // no town has woken on the way
+  EXPECT_TRUE(IsOpen(WindowID_Login));
+  Pass(3);
+  hand.Press("确定");
+  LogIn("player_2");
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+  EXPECT_FALSE(IsOpen(WindowID_Battle) && !IsOpen(WindowID_Lobby));
+}
+
 TEST_F(LoginTest, TheNextPlayerFindsNothingOfTheOneBefore) {
   LogIn("player_1");
   LobbyAccount& first = server.Account(Login_Module::Uin);
   server.Change(first, {{2, 50}});
-  Frame(), Frame();
+  Pass(3);  // he hears one message a frame
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
   TeamUp_Module::GetModule().myRoomInfo = Make<TMatchRoomInfo>();
   server.Push(first.uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
@@ -180,4 +200,45 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   for (int i = 0; i < 200 && !IsOpen(WindowID_BattleGuide); ++i) Frame();
   EXPECT_TRUE(IsOpen(WindowID_BattleGuide));
   EXPECT_THAT(BattleGuide_Module::GetModule().GetModuleData().finishSteps, ElementsAre(1, 1, 0));
+
+  Pilot pilot([](const std::string&) {});
+  FrameSyncMgr::pilot = [&](PlayerInput& input) {
+    pilot.Watch();
+    pilot.Play(input);
+  };
+  std::vector<int> steps;
+  for (int i = 0; i < 30'000 && BattleGuideManager::Instance().isStart; ++i) {
+    Frame(0.033);
+    const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
+    if (steps.empty() || steps.back() != int(step)) steps.push_back(int(step));
+    // The stick and the buttons that he is shown.
+    if (step == EBattleGuideStep::EGuide_ControlJoyStick) X2MBridge::Send_LMEvent_BattleGuide(step, 3, false);
+    if (GameMgr::PauseGame()) X2MBridge::Send_LMEvent_BattleGuide(step, 2, false);
+  }
+  EXPECT_THAT(steps, ElementsAre(0, 1, 2, 3));
+  const int maps = pilot.maps;
+  for (int i = 0; i < 3000 && pilot.maps == maps; ++i) Frame(0.033);
+  EXPECT_GT(pilot.maps, maps);  // his first run
+  EXPECT_THAT(BattleGuide_Module::GetModule().GetModuleData().finishSteps, ElementsAre(1, 1, 1));
+  FrameSyncMgr::pilot = {};
+}
+
+TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
+  LobbyServer server;
+  ListAnswers(server);
+  for (const bool again : {false, true}) {
+    LobbyPlayer player(server.port, 0, [&] { server.Settle(); });
+    Hand hand([&] { player.Frame(); });
+    if (!again) {
+      SaveLocalData::DeleteKey("dorn_vok_account_number");
+      SignIn{.account = "player_9"}.Play(server, hand, [&] { player.Frame(); });
+      continue;
+    }
+    App_Panel::Instance().ShowWindow(WindowID_Login);
+    player.Frame();
+    hand.Press("登录");
+    player.Pass(3);
+    EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsLobbyState());
+    EXPECT_EQ(Login_Module::GetModule().GetModuleData()._sUserName, "player_9");
+  }
 }

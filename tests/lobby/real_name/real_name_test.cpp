@@ -59,7 +59,7 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
 
 TEST_F(RealNameTest, StaysAwayAfterTheCheck) {
   RealName_Module::GetModule().SendAntiAuthenticationReq(1, "张三", "11010519491231002X", "1");
-  Frame(), Frame();
+  Pass(3);  // behind the answers to the first queries
   EXPECT_TRUE(RealName_Module::GetModule().IsVerified());
   Notice(1, 10001, 100);
   Pass(12);

@@ -1,0 +1,58 @@
+#include "config/data_table_mgr.h"
+#include "lobby/login/login_module.h"
+#include "net/proto_controller.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
+
+using News = N::Mode_Login;
+
+static bool IsRefused(int code) {
+  if (code != 0) ProtoErrorTip::ShowTips(code);
+  return code != 0;
+}
+
+void Login_Module::sendFindAccountReq(const std::string&, int) { Connect(); }
+void Login_Module::sendFindPasswdReq(const std::string&, int, const std::string&) { Connect(); }
+void Login_Module::sendIdentifyCodeReq(const std::string&, int, std::function<void(bool)> callback) {
+  Connect();
+  _onIdetifyCodeRsp = std::move(callback);
+}
+void Login_Module::SendResetPasswdReq(const std::string&) { Connect(); }
+void Login_Module::SendBindPhoneReq(const std::string&, const std::string&, int, const std::string&) { Connect(); }
+
+void Login_Module::ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp) {
+  if (!IsRefused(rsp.iRet)) return;
+  if (const auto callback = std::exchange(_onIdetifyCodeRsp, nullptr)) callback(false);
+}
+
+void Login_Module::ParseFindAccountRsp(const TMsgResFindAccount& rsp) { IsRefused(rsp.iRet); }
+
+void Login_Module::ParseFindPasswdRsp(const TMsgResFindPasswd& rsp) {
+  if (!IsRefused(rsp.iRet)) CUIFrame::SendNotification(News::Open_Login_Panel, "LoginResetPwd");
+}
+
+void Login_Module::ParseResetPasswdRsp(const TMsgResResetPasswd& rsp) {
+  if (!IsRefused(rsp.iRet)) OnResetPwdSuc();
+}
+void Login_Module::OnResetPwdSuc() {
+  FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText(200062)));
+  CUIFrame::SendNotification(News::Open_Login_Panel, "LoginPanel");
+}
+
+void Login_Module::ParsBindPhoneRsp(const TMsgResBinding& rsp) {
+  if (IsRefused(rsp.iRet)) return;
+  GetModuleData()._sPhoneNumber = rsp.sPhoneNumber;
+  OnBindPhoneSuc();
+}
+void Login_Module::OnBindPhoneSuc() { CUIFrame::SendNotification(News::Binding_Success); }
+
+void Login_Module::BindGuestRsp(int code) {
+  if (IsRefused(code)) return;
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Ostrel);
+  SendEnterGameReq(GetModuleData()._loginRsp);
+  GetModuleData().mIsGuest = false;
+  CUIFrame::SendNotification(News::BindOstrel_Success);
+}
+
+void Login_Module::ChangeDayNotify() { CUIFrame::SendNotification(N::SignIn::Update_SignIn_RedPoint); }

@@ -1,0 +1,46 @@
+#include "core/log/log_report_mgr.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "core/config/frame_game_config.h"
+#include "core/framework/resource_mgr.h"
+#include "core/log/diagnostic.h"
+#include "support/engine.h"
+#include "support/peer.h"
+
+struct LogReportTest : EngineTest {
+  struct Root : Component {};
+  LogReportTest() { ResourceMgr::root = &Node::Create("root").Add<Root>(); }
+};
+
+TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
+  Diagnostic::SetLogPath(testing::TempDir() + "log_report/");
+  Diagnostic::Error("first");
+  const std::string current = Diagnostic::CurrentFilePath();
+  const Peer peer;
+  auto request = Serve(peer, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
+  FrameGameConfig::uploadLogAddress = "http://127.0.0.1:" + std::to_string(peer.port) + "/html/upload_file.php?type=2";
+  int version = 0;
+  LogReportMgr::instance().ReportLogFileToServer(7, "1001", "abc", [&](int arrived) { version = arrived; });
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (version == 0 && std::chrono::steady_clock::now() < end) Frame(0.016);
+  EXPECT_EQ(version, 7);
+  Diagnostic::Error("second");
+  EXPECT_EQ(Diagnostic::CurrentFilePath(), current);
+
+  const std::string sent = request.get();
+  EXPECT_NE(sent.find("_tulk_error_1001_abc.zip\""), std::string::npos);
+  const std::size_t begin = sent.find("PK\x03\x04"), last = sent.rfind("\r\n--");
+  ASSERT_NE(begin, std::string::npos);
+  const std::string path = testing::TempDir() + "log_report.zip";
+  std::ofstream(path, std::ios::binary) << sent.substr(begin, last - begin);
+  const ZipReader archive(path);
+  ASSERT_GE(archive.Entries().size(), 1u);
+  EXPECT_TRUE(current.ends_with(archive.Entries()[0].name)) << archive.Entries()[0].name;
+  std::string text;
+  archive.Read(0, [&](std::string_view block) { text += block; });
+  EXPECT_NE(text.find("first"), std::string::npos);
+  FrameGameConfig::uploadLogAddress.clear();
+}
