@@ -21,6 +21,7 @@ class ContextThing {
   virtual SkillBtnState Use() const = 0;             // what the button does with it
   virtual bool WantsButton() const { return true; }  // else it keeps its hero without
   virtual void OnButton(Player&, bool /*gets*/) {}   // the button has become its, or is no longer
+  virtual void OnPress(Player& hero) = 0;
 
  private:
   friend class ContextButton;
@@ -31,6 +32,7 @@ class ContextButton {
  public:
   explicit ContextButton(Player& hero) : hero(hero) {}
   void Choose();
+  void Press();
   void WithdrawAll();  // he fell, or left the battle
 
  private:

@@ -16,6 +16,7 @@ class CReviveComp : public BaseComponent, public ContextThing {
   SkillBtnState Use() const override;
   bool WantsButton() const override { return !bRevive; }
   void OnButton(Player& player, bool gets) override;
+  void OnPress(Player& player) override { TriggerOprate(player); }
 
  private:
   void OnPlayerMove(Player& player);

@@ -55,6 +55,11 @@ void CPlayerOprateEntityBase::OnButton(Player& player, bool gets) {
   if (!gets) SendShowTips(player.PlayerUinID, false);
 }
 
+void CPlayerOprateEntityBase::OnPress(Player& player) {
+  TriggerOprate(player);
+  if (SetNullOnOprate) Withdraw();  // and offers itself again at his next step
+}
+
 void CPlayerOprateEntityBase::SetHideNameBetweenPresses() {
   if (OprateTimes != 1 && OprateTimes != 2) return Withdraw();
   if (Served()) X2MBridge::Send_LMEvent_MapItemShowName(ID, false, "", Served()->IsSelf);

@@ -40,6 +40,7 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   BaseEntity& Thing() override { return *this; }
   SkillBtnState Use() const override;
   void OnButton(Player& player, bool gets) override;
+  void OnPress(Player& player) override;
   void OnBindPhysics(int) override {}
   // For objects that take two presses: the hero and his button stay until he leaves or the sequence is over.
   void SetHideNameBetweenPresses();

@@ -164,6 +164,11 @@ void OfferedPickup::OnButton(Player& player, bool gets) {
   ShowName(player, gets);
 }
 
+void OfferedPickup::OnPress(Player& player) {
+  if (!player.WeaponComp->IsWeasponReplacing) return SetOprate(player);
+  if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
+}
+
 void OfferedPickup::SetOprate(Player& player) {
   if (Served() != &player || !IsOffered()) return;
   if (CanLookAd && !BattleRun::Get().team) return OfferAd(player);

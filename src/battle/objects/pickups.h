@@ -112,6 +112,7 @@ class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
   BaseEntity& Thing() override { return *this; }
   SkillBtnState Use() const override;
   void OnButton(Player& player, bool gets) override;
+  void OnPress(Player& player) override;
   void Pay(Player& player);
   void ShowName(const Player& player, bool show) const;
 

@@ -11,4 +11,5 @@ class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {
  protected:
   SkillBtnState Use() const override;
   void OnButton(Player&, bool) override {}  // it has no name
+  void OnPress(Player& player) override;
 };

@@ -52,6 +52,13 @@ void CRoomObjGoodEntityBreakBase::OnButton(Player& player, bool gets) {
   X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, std::string(good_cfg ? good_cfg->sNotes : ""), player.IsSelf);
 }
 
+void CRoomObjGoodEntityBreakBase::OnPress(Player& player) {
+  const int error = player.IsCanHitBreak();
+  if (error == 0) return player.FellDown();
+  X2MBridge::Send_LMEvent_SkillBtnPressTick(1, error, ID, player.IsSelf);
+  Withdraw();  // and offers itself again at his next step
+}
+
 bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
   if (IsToDeadBody || Served() != &player) return false;
   const Ref<CRoomObjGoodEntityBreakBase> keep(this);

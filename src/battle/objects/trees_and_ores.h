@@ -23,6 +23,7 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Contex
   BaseEntity& Thing() override { return *this; }
   SkillBtnState Use() const override;
   void OnButton(Player& player, bool gets) override;
+  void OnPress(Player& player) override;
 
  private:
   void Drop(std::string_view goods, bool alone, const Player& player);

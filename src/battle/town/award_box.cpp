@@ -1,10 +1,12 @@
 #include "battle/town/award_box.h"
 
 #include "battle/town/ad_offer.h"
+#include "battle/town/town_run.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
+#include "shell/events/reports.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
 
@@ -14,8 +16,10 @@ void CLobbyObjEntity50250::OnBindPhysics(int id) {
 }
 
 void CLobbyObjEntity50250::TriggerOprate(Player& player) {
+  constexpr auto award = ShowTypeEnum::SignDaily;
   SetHideName();
-  OfferAd(player, *this, {.ShowType = ShowTypeEnum::SignDaily});
+  if (TownRun::Get().CanPlayAd(award)) return OfferAd(player, *this, {.ShowType = award});
+  X2MBridge::Post(LMEvent_AdAnswer{.ShowType = award, .answer = OptStatusEnum::NormalOpt});
 }
 
 void CLobbyObjEntity50250::Open() {

@@ -42,7 +42,6 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
 
   virtual FP GetOprateDistance() const { return 2; }
   virtual void TriggerOprate(Player& player);
-  void OnPress(Player& player);  // of his button
 
   void CallAwake() override;
   void CallStart() override;
@@ -61,6 +60,7 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
   BaseEntity& Thing() override { return *this; }
   SkillBtnState Use() const override;
   void OnButton(Player& player, bool gets) override;
+  void OnPress(Player& player) override;
 
   void UpdateState();  // tells the view of his task
   AIBehaviorTree_Npc* Tree() const;

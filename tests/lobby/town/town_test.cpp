@@ -16,6 +16,7 @@
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/input.h"
+#include "proto/bag.h"
 #include "proto/npc.h"
 #include "proto/shop.h"
 #include "proto/task.h"
@@ -284,7 +285,12 @@ TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
   PutIntoTown(ETypeEntity::LobbyObj, CLobbyObjEntity50250::Type, *Node::Find("DailyAwardBox"));
   Frame(6);
   ASSERT_EQ(count(), 1u);
-  DoOnLogicCore(CLobbyObjEntity50250::Open);
+  StandBefore(*World().GetEntities<CLobbyObjEntity50250>()[0], 1.2_fp);
+  EXPECT_EQ(Name(), "每日奖励");
+  Press();
+  const auto award = Make<TMsgResGetNpcDayAward>();
+  award->vecRewards = {Make<TItemInfo>()};
+  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_NPC_DAY_AWARD, award));
   Seconds(1);
   EXPECT_EQ(count(), 1u);
   Seconds(2);
