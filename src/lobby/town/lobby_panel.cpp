@@ -3,12 +3,17 @@
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "lobby/bag/player_module.h"
+#include "lobby/mail/mail_module.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/town/people.h"
 #include "proto/enums.h"
 #include "proto/task.h"
+#include "shell/events/battle.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 
@@ -23,6 +28,11 @@ void Lobby_Panel::OnInitialize() {
     VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Shop);
     open();
   };
+  Mail_Btn->onClick = [this, open = opens(PanelType::WindowID_Mail)] {
+    constexpr double listArrives = 0.15;  // mostly
+    Mail_Module::GetModule().SendGetMailListReq();
+    if (!opensMails || !opensMails->Running()) opensMails = Run(After(listArrives, open));
+  };
   AdShop_Btn->onClick = opens(PanelType::WindowID_AdShop);
   SignIn_SevenDay_Btn->onClick = opens(PanelType::WindowID_SignIn_SevenDay);
   BtnAddLumoDou->onClick = opens(PanelType::WindowID_TopUp);
@@ -34,6 +44,14 @@ void Lobby_Panel::OnInitialize() {
 void Lobby_Panel::OnOpen() {
   TransforWeaponBtn->GetNode().SetActive(false);
   joyStick->SetInitPos(JoyPos->GetNode().World().position);
+  Run(AskForMails());
+}
+
+Routine Lobby_Panel::AskForMails() {
+  for (;;) {
+    Mail_Module::GetModule().SendGetMailListReq();
+    co_await Seconds(30);
+  }
 }
 
 void Lobby_Panel::OnFill() {
@@ -43,6 +61,13 @@ void Lobby_Panel::OnFill() {
   Shortcut->Fill();
   const bool hasGift = checkAdAlertFlag && Shop_Module::GetModule().CheckAlert(EN_SALE_TYPE_AD);
   Img_AdShopRedNode->GetNode().SetActive(hasGift);
+  Mail_Rednode->GetNode().SetActive(Mail_Module::GetModule().GetModuleData().bHasAvailableReward);
+}
+
+// A new player is shown who has something for him to do.
+static void GuideToFirstTask() {
+  const auto task = NPCTask_Module::GetModule().GetTaskByID(1);
+  if (task && task->bTaskState == 0) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
 }
 
 void Lobby_Panel::OnControlNotify(const Notification& news) {
@@ -50,6 +75,10 @@ void Lobby_Panel::OnControlNotify(const Notification& news) {
     TransforWeaponBtn->GetNode().SetActive(news.Body.Is<bool>() && news.Body.As<bool>());
   } else if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
     if (auto* const task = news.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
+  } else if (news.Name == N::Mode_Loading::CloseLoadingActually) {
+    GuideToFirstTask();
+  } else if (news.Name == N::Mode_Role::ShowBirth) {
+    EntityBirthShow(news.Body.As<MLEvent_EntityBirth>());
   } else if (news.Name == N::Mode_Shopping::OpenAdShopPanel || news.Name == N::Mode_Shopping::ResetAdAlertFlag) {
     checkAdAlertFlag = news.Name == N::Mode_Shopping::ResetAdAlertFlag;
   }
@@ -60,5 +89,6 @@ void ListTown(Windows& windows) {
       "Lobby_Control", "Lobby/Lobby_Panel",
       {N::Player_Data::AdTicketChange, N::Player_Data::LumoBeanChange, N::Mode_BagItem::UpdateDataDes,
        N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, N::Mode_NPCTask::Mode_CreateSubmitNPC, N::Mode_Shopping::UpdateAll,
+       N::Mode_Loading::CloseLoadingActually, N::Mode_Role::ShowBirth, N::LobbyUI::UpdateMailRedPoint,
        N::Mode_Shopping::OpenAdShopPanel, N::Mode_Shopping::ResetAdAlertFlag});
 }

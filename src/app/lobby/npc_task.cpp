@@ -1,0 +1,130 @@
+// Who lives in the town, where the traveller is, and what the merchant sells.
+#include <algorithm>
+
+#include "app/lobby/lobby_server.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "core/time/time_util.h"
+#include "proto/npc.h"
+#include "proto/shop.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct People {  // of one account
+  Records<TBaseNpcInfo> known;
+  Ref<TTumeimeiInfo> tour = Make<TTumeimeiInfo>();
+  Ref<TMsgResHHZStore> store = Make<TMsgResHHZStore>();  // the merchant's
+  std::size_t offered = 0;                               // so many of his goods so far
+};
+
+// The next ones of what he has.
+void Restock(People& people) {
+  constexpr std::size_t shelves = 3;
+  std::vector<int> goods;
+  for (const TSaleItem& row : CDTMgr::Instance().DT_SaleItem.GetAllData()) {
+    if (row.iSaleType == EN_SALE_TYPE_HHZ) goods.push_back(row.iID);
+  }
+  people.store->vecSaleID.clear();
+  for (std::size_t i = 0; i < shelves && !goods.empty(); ++i) {
+    people.store->vecSaleID.push_back(goods[people.offered++ % goods.size()]);
+  }
+}
+
+constexpr int beans = 10;
+
+int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
+
+// Everybody knows a new player a little.
+People& PeopleOf(LobbyClient& client) {
+  People& people = client.Account().Keeps<People>();
+  if (!people.known.empty()) return people;
+  for (const int id : {2001, 2002, 2003, 2004, 2005, 2006}) {
+    const auto person = Make<TBaseNpcInfo>();
+    person->iNpcID = id;
+    person->iLvl = 1;
+    people.known.push_back(person);
+  }
+  const auto bread = Make<TItemInfo>();
+  bread->iItemId = 30101;
+  bread->iItemType = 2;
+  bread->iItemCount = 2;
+  people.tour->vecDayAward = {bread};
+  people.store->shFreeCnt = 1;
+  people.store->iNextRefreshCost = 20;
+  people.store->iCoinID = beans;
+  Restock(people);
+  return people;
+}
+
+void OnPeople(LobbyClient& client, const TMsgReqQueryAllNpcBaseInfo&) {
+  const auto reply = Make<TMsgResQueryAllNpcBaseInfo>();
+  reply->vecBaseNpcInfo = PeopleOf(client).known;
+  client.Answer(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, reply);
+}
+
+void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
+  TTumeimeiInfo& tour = *PeopleOf(client).tour;
+  if (tour.Status != 0 && Now() >= tour.uComeBackTM) tour.Status = 0;
+  const auto reply = Make<TMsgResGetTumeimeiNpcInfo>();
+  reply->stTumeimeiInfo = Ref(&tour);
+  client.Answer(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, reply);
+}
+
+void OnDispatch(LobbyClient& client, const TMsgReqDispatchTour& request) {
+  constexpr int length = 60;  // s
+  TTumeimeiInfo& tour = *PeopleOf(client).tour;
+  if (tour.Status != 0 || !client.server.Change(client.Account(), {{request.iCostItemID, -request.iCostItemCnt}})) {
+    return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_FAILED);
+  }
+  tour.Status = 1;
+  tour.uTourTM = Now();
+  tour.uComeBackTM = Now() + length;
+  const auto reply = Make<TMsgResDispatchTour>();
+  reply->stTumeimeiInfo = Ref(&tour);
+  client.Answer(E_MSG_ID_DISPATCH_TOUR, reply);
+}
+
+void OnDayAward(LobbyClient& client, const TMsgReqGetNpcDayAward& request) {
+  TTumeimeiInfo& tour = *PeopleOf(client).tour;
+  if (std::exchange(tour.AwardStatus, 1) != 0) return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, E_SVR_RET_FAILED);
+  const auto reply = Make<TMsgResGetNpcDayAward>();
+  for (const auto& item : tour.vecDayAward) {
+    const auto given = Make<TItemInfo>();
+    given->iItemId = item->iItemId;
+    given->iItemType = item->iItemType;
+    given->iItemCount = item->iItemCount * (request.bAdDouble ? 2 : 1);
+    client.server.Change(client.Account(), {{int(given->iItemId), int(given->iItemCount)}});
+    reply->vecRewards.push_back(given);
+  }
+  client.Answer(E_MSG_ID_GET_NPC_DAY_AWARD, reply);
+}
+
+void OnStore(LobbyClient& client, const TMsgReqHHZStore&) { client.Answer(E_MSG_ID_HHZ_STORE, PeopleOf(client).store); }
+
+void OnRestock(LobbyClient& client, const TMsgReqHHZStoreRefresh& request) {
+  People& people = PeopleOf(client);
+  TMsgResHHZStore& store = *people.store;
+  if (!request.bAdFree && store.shFreeCnt > 0) {
+    --store.shFreeCnt;
+  } else if (!request.bAdFree && !client.server.Change(client.Account(), {{store.iCoinID, -store.iNextRefreshCost}})) {
+    return client.Refuse(E_MSG_ID_HHZ_STORE_REFRESH, E_SVR_RET_LUMO_BEAN_NOT_ENOUGH);
+  }
+  Restock(people);
+  const auto reply = Make<TMsgResHHZStoreRefresh>();
+  reply->stPanel = people.store;
+  client.Answer(E_MSG_ID_HHZ_STORE_REFRESH, reply);
+}
+
+}  // namespace
+
+void ListNpcTask(LobbyServer& server) {
+  server.On(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, OnPeople);
+  server.On(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, OnTour);
+  server.On(E_MSG_ID_DISPATCH_TOUR, OnDispatch);
+  server.On(E_MSG_ID_GET_NPC_DAY_AWARD, OnDayAward);
+  server.On(E_MSG_ID_HHZ_STORE, OnStore);
+  server.On(E_MSG_ID_HHZ_STORE_REFRESH, OnRestock);
+}
