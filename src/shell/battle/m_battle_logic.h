@@ -119,6 +119,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   // m_battle_town.cpp: the town, and what a world reports to its features
   static std::span<const Row> TownRows();
   bool OnChangeBagItem(const struct LMEvent_ChangeBagItem& evt);
+  bool OnShowAdPopPanel(const struct LMEvent_ShowAdPopPanel& evt);
   bool OnOpenUseItem_Panel(const struct LMEvent_OpenUseItem_Panel& evt);
   bool OnUpdateItemWear(const struct LMEvent_UpdateItemWear& evt);
   bool OnReportKill(const struct LMEvent_ReportKill& evt);

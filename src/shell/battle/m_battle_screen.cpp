@@ -64,7 +64,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       On<&MBattleLogic::OnPlaySound>(),
       On<&MBattleLogic::OnStopSound>(),
       On<&MBattleLogic::OnFloatTip>(),
-      {L2M_ShowAdPopPanel, none, done},
+      On<&MBattleLogic::OnShowAdPopPanel>(),
   };
   return rows;
 }

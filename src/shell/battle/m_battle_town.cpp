@@ -2,10 +2,10 @@
 
 #include "battle/entity/player.h"
 #include "battle/town/town_run.h"
+#include "lobby/ads/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/npc_task/npc_task_module.h"
-#include "lobby/shop/ad_pop_moudle.h"
 #include "lobby/shop/common_shop_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/team_up_module.h"
@@ -35,6 +35,11 @@ std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
 
 bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
   BackPack_Module::GetModule().SendChangeItemReq(evt.propID, evt.count, evt.localPosInt, false, 100, 0);
+  return true;
+}
+
+bool MBattleLogic::OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
+  AdPopMoudle::GetModule().ShowOffer(evt);
   return true;
 }
 
@@ -93,7 +98,7 @@ bool MBattleLogic::OnAdAnswer(const LMEvent_AdAnswer& evt) {
     default: return true;
   }
   if (!watched) return true;
-  if (evt.ShowType != ShowTypeEnum::SignDaily) AdPopMoudle::SendReqCostCnt(evt.ShowType);
+  if (evt.ShowType != ShowTypeEnum::SignDaily) AdPopMoudle::GetModule().SendReqCostCnt(evt.ShowType);
   Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(evt.ShowType == ShowTypeEnum::DIQIFreeRefresh);
   return true;
 }

@@ -1,0 +1,44 @@
+// How many ads an account has watched today, by what they paid for.
+#include "app/lobby/lobby_server.h"
+#include "platform/date_time.h"
+#include "proto/counts.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct Ads {
+  int64_t day = 0;
+  std::vector<int> watched;
+};
+
+std::vector<int>& Watched(LobbyClient& client) {
+  Ads& ads = client.Account().Keeps<Ads>();
+  const int64_t today = DateTime::Now().ticks / (86400 * DateTime::ticksPerSecond);
+  if (ads.watched.empty() || ads.day != today) ads = {today, std::vector<int>(7)};
+  return ads.watched;
+}
+
+template <class Reply>
+void Answer(LobbyClient& client, E_MSG_ID id) {
+  const auto reply = Make<Reply>();
+  reply->vecCnt = Watched(client);
+  client.Answer(id, reply);
+}
+
+void OnQuery(LobbyClient& client, const TMsgReqQueryCnt&) { Answer<TMsgResQueryCnt>(client, E_MSG_ID_QUERY_CNT); }
+
+void OnWatched(LobbyClient& client, const TMsgReqCostCnt& request) {
+  auto& watched = Watched(client);
+  if (request.iType < 0 || std::size_t(request.iType) >= watched.size())
+    return client.Refuse(E_MSG_ID_CNT_COST, E_SVR_RET_ERR_INVALIDPARAM);
+  ++watched[std::size_t(request.iType)];
+  Answer<TMsgResCostCnt>(client, E_MSG_ID_CNT_COST);
+}
+
+}  // namespace
+
+void ListAds(LobbyServer& server) {
+  server.On(E_MSG_ID_QUERY_CNT, OnQuery);
+  server.On(E_MSG_ID_CNT_COST, OnWatched);
+}

@@ -1,0 +1,136 @@
+#include "lobby/ads/ad_pop_moudle.h"
+
+#include <utility>
+
+#include "battle/entity/player.h"
+#include "battle/town/town_run.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "core/log/diagnostic.h"
+#include "lobby/services/ads.h"
+#include "net/proto_controller.h"
+#include "platform/text.h"
+#include "proto/counts.h"
+#include "shell/do.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+
+using enum E_MSG_ID;
+
+// --- how many are left today
+
+void AdPopMoudle::OnCreate() {
+  ReadLimits();
+  Publish();
+}
+
+void AdPopMoudle::Forget() {
+  Module::Forget();
+  ReadLimits();
+  Publish();
+}
+
+void AdPopMoudle::ReadLimits() {
+  auto& limits = GetModuleData().AdMaxCountDict;
+  limits.clear();
+  for (const auto& [kind, row] :
+       {std::pair(ShowTypeEnum::Fram, 2011), std::pair(ShowTypeEnum::Pasture, 2011),
+        std::pair(ShowTypeEnum::DIQIFreeRefresh, 2012), std::pair(ShowTypeEnum::DIQIFreeBuy, 2013)}) {
+    const auto global = CDTMgr::Instance().DT_Global.GetItemByID(row);
+    const auto limit = global ? ParseInt(global->sParam1) : std::nullopt;
+    if (limit)
+      limits[kind] = *limit;
+    else
+      Diagnostic::Error("AdPopMoudle: no limit in row {0}", row);
+  }
+}
+
+void AdPopMoudle::Publish() {
+  TownRun::Publish([this](TownRun& town) {
+    town.adsLeft.clear();
+    for (const auto& [kind, limit] : GetModuleData().AdMaxCountDict) town.adsLeft[kind] = Left(kind);
+  });
+}
+
+int AdPopMoudle::Left(ShowTypeEnum kind) {
+  const ModuleData& data = GetModuleData();
+  const auto index = std::size_t(kind);
+  return data.AdMaxCountDict.at(kind) - (index < data.AdCount.size() ? data.AdCount[index] : 0);
+}
+
+bool AdPopMoudle::CanPlayAd(ShowTypeEnum kind) {
+  if (!GetModuleData().AdMaxCountDict.contains(kind)) return true;
+  const auto index = std::size_t(kind);
+  if (index >= GetModuleData().AdCount.size() || Left(kind) > 0) return true;
+  Diagnostic::Error("当前无法看广告");
+  return false;
+}
+
+std::string AdPopMoudle::GetAdCountInfo(ShowTypeEnum kind) {
+  const auto& limits = GetModuleData().AdMaxCountDict;
+  const bool isLimited = limits.contains(kind);
+  return Format("剩余次数:{0}/{1}", isLimited ? Left(kind) : 1, isLimited ? limits.at(kind) : 1);
+}
+
+void AdPopMoudle::AddAdCount() {
+  for (auto& [kind, limit] : GetModuleData().AdMaxCountDict) ++limit;
+  Publish();
+}
+
+void AdPopMoudle::SendQueryADCnt() {
+  ProtoController::Ask(E_MSG_ID_QUERY_CNT, Make<TMsgReqQueryCnt>(), this, &AdPopMoudle::OnQueried);
+}
+
+void AdPopMoudle::SendReqCostCnt(ShowTypeEnum kind) {
+  const auto request = Make<TMsgReqCostCnt>();
+  request->iType = int(kind);
+  ProtoController::Ask(E_MSG_ID_CNT_COST, request, this, &AdPopMoudle::OnCounted);
+}
+
+void AdPopMoudle::OnQueried(const TMsgReqQueryCnt&, const Ref<TMsgResQueryCnt>& answer) {
+  if (!answer) return;
+  GetModuleData().AdCount = answer->vecCnt;
+  Publish();
+}
+void AdPopMoudle::OnCounted(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& answer) {
+  if (!answer) return;
+  GetModuleData().AdCount = answer->vecCnt;
+  Publish();
+}
+
+// --- the offer
+
+static void Tell(const AdPopMoudle::Offer& offer, OptStatusEnum answer) {
+  if (offer.CallBackInLogic) X2LBridge::SendM2LOnAdPlaySuccess(answer, offer.CallBackInLogic);
+  if (offer.CallBackInMain) offer.CallBackInMain(answer);
+}
+
+void AdPopMoudle::ShowOffer(Offer offer) {
+  Answer(OptStatusEnum::ClickBack);  // the one before it
+  GetModuleData().offer = std::move(offer);
+  GetModuleData().isOpen = true;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_AdPop);
+}
+
+void AdPopMoudle::Answer(OptStatusEnum answer) {
+  if (!std::exchange(GetModuleData().isOpen, false)) return;
+  const Offer offer = GetModuleData().offer;
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
+  Tell(offer, answer);
+}
+
+// It may take minutes, and what he earned without a connection comes with the next login. So the hero does not wait.
+void AdPopMoudle::Watch() {
+  if (!std::exchange(GetModuleData().isOpen, false)) return;
+  const Offer offer = GetModuleData().offer;
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
+  const auto over = [offer](AdPlayState state) {
+    Tell(offer, state == AdPlayState::Suc ? OptStatusEnum::ShowADSuccess : OptStatusEnum::ShowAdFail);
+  };
+  if (!RIZeRezeded::ShowAd(over, QVAdTypeEnum::Reward, AdSituationEnum(offer.ShowType))) return over(AdPlayState::Fail);
+  DoOnLogicCore([] {
+    WorldMgr* const world = WorldMgr::Get();
+    if (Player* const hero = world ? world->EntHost() : nullptr) hero->Stay(Stays::Decides, false);
+  });
+}

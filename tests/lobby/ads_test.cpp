@@ -1,0 +1,87 @@
+// Offers of ads, against the lobby server. Without an ad service each ad counts as seen at once.
+#include <gmock/gmock.h>
+
+#include "battle/entity/player.h"
+#include "battle/town/town_run.h"
+#include "battle/world/world_mgr.h"
+#include "lobby/ads/ad_pop_moudle.h"
+#include "shell/post.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+using enum ShowTypeEnum;
+using enum OptStatusEnum;
+
+namespace {
+
+struct AdsTest : LobbyTest {
+  AdsTest() {
+    player.EnterTown();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading) || !WorldMgr::Get()->EntHost()) Frame();
+  }
+  void Frames() {
+    for (int i = 0; i < 5; ++i) Frame();
+  }
+  void Offer(ShowTypeEnum kind, int id = 0, int count = 0) {
+    const auto tell = [this](int core) {
+      return [this, core](OptStatusEnum answer) { answers.push_back(core + int(answer)); };
+    };
+    X2MBridge::SendL2MShowAdPopPanel(kind, id, count, tell(10), tell(20));
+    Frames();
+  }
+  std::vector<int> Answers() {
+    Frames();
+    std::ranges::sort(answers);
+    return std::exchange(answers, {});
+  }
+  static std::vector<int> Both(OptStatusEnum answer) { return {10 + int(answer), 20 + int(answer)}; }
+
+  std::vector<int> answers;
+  AdPopMoudle& ads = AdPopMoudle::GetModule();
+};
+
+}  // namespace
+
+TEST_F(AdsTest, EachOfferIsAnsweredOnceToBothSides) {
+  Offer(Item, 30101, 3);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"看电视免费获得", "Breadx3"}));
+  hand.Press("返回");
+  EXPECT_EQ(Answers(), Both(ClickBack));
+  Offer(DIQIFreeRefresh, 0, 40);
+  hand.Press("40");
+  EXPECT_EQ(Answers(), Both(NormalOpt));
+  Offer(Item, 30101, 1);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);  // from outside
+  EXPECT_EQ(Answers(), Both(ClickBack));
+  Offer(SignDaily);
+  Offer(Item, 30101, 1);  // in its place
+  EXPECT_EQ(Answers(), Both(ClickBack));
+
+  WorldMgr::Get()->EntHost()->Stay(Stays::Decides);
+  hand.Press("观看广告");
+  EXPECT_EQ(Answers(), Both(ShowADSuccess));
+  EXPECT_TRUE(WorldMgr::Get()->EntHost()->AllowMove());
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AdPop));
+}
+
+TEST_F(AdsTest, TheServerCountsThemAndTheTownKnowsWhatIsLeft) {
+  ads.SendQueryADCnt();
+  Frames();
+  const auto left = [] { return TownRun::Get().adsLeft.at(DIQIFreeBuy); };
+  const int most = left();
+  EXPECT_GT(most, 0);
+  for (int i = 0; i < most; ++i) {
+    EXPECT_TRUE(ads.CanPlayAd(DIQIFreeBuy));
+    ads.SendReqCostCnt(DIQIFreeBuy);
+    Frames();
+  }
+  EXPECT_EQ(left(), 0);
+  ErrorLog errors;
+  EXPECT_FALSE(ads.CanPlayAd(DIQIFreeBuy));
+  EXPECT_THAT(errors.Take(), ElementsAre("当前无法看广告"));
+  EXPECT_TRUE(ads.CanPlayAd(Item));
+  ads.AddAdCount();
+  EXPECT_EQ(ads.GetAdCountInfo(DIQIFreeBuy), Format("剩余次数:1/{0}", most + 1));
+}
