@@ -120,6 +120,7 @@ class Windows : public Object, public IGEventListener {
 
   void NextFrame() {
     ++frame;
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);  // the battle waits for it, answered or not
     if (replay) {
       for (; sent < replay->answers.size() && replay->answers[sent].frame <= frame; ++sent) {
         Answer(replay->answers[sent].what);

@@ -611,6 +611,7 @@ TEST_P(Battle, LingersOnTheHeroWhoFalls) {
   const auto fall = [&] {
     LevelRun::Kill(hero);
     for (int frame = 0; frame < 3; ++frame) Frame();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
     EXPECT_TRUE(isGrey());
   };
   fall();

@@ -1,0 +1,19 @@
+// Who fell in a run comes back for an ad, or for coins.
+#include "app/lobby/lobby_server.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "proto/counts.h"
+
+using enum E_MSG_ID;
+
+static void OnRevive(LobbyClient& client, const TMsgReqRebirth& request) {
+  constexpr int forCoins = 1;
+  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(1003);
+  const auto price = row ? CDTMgr::SpliteStrToInt(row->sParam1, ';') : std::vector<int>();  // kind, item, count
+  const bool isPaid = request.iRebirthWay != forCoins ||
+                      (price.size() > 2 && client.server.Change(client.Account(), {{price[1], -price[2]}}));
+  if (!isPaid) return client.Refuse(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
+  client.Answer(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
+}
+
+void ListRevive(LobbyServer& server) { server.On(E_MSG_ID_REBIRTH, OnRevive); }

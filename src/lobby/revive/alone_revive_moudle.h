@@ -1,0 +1,26 @@
+// How a hero who fell alone comes back: for coins, or for an ad. He pays once, whatever else is pressed meanwhile.
+#pragma once
+
+#include "lobby/module.h"
+#include "lobby/services/analytics.h"
+#include "proto/forward.h"
+
+class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
+ public:
+  struct ModuleData {
+    ReviveType CurReviceType = ReviveType::Ad;  // that he chose last
+    int fall = 0;                               // counts them: an ad may end when another one is asked about
+    double waitsUntil = 0;                      // by Time::Real: nothing can be pressed before
+    bool isAsked = false;                       // the server decides
+  };
+  void OnFall();  // the window opens
+  void OnOver();  // and closes
+  bool Waits();
+  void GiveUp();
+  void Pay();
+  void WatchAd();
+
+ private:
+  void SendReqRebirth(ReviveType way);
+  void OnResRebirth(const TMsgReqRebirth&, const Ref<TMsgResRebirth>& answer);
+};

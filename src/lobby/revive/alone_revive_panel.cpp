@@ -1,0 +1,47 @@
+// Asks whether a hero who fell alone shall come back. The battle waits meanwhile.
+#include "battle/combat/cells.h"
+#include "battle/world/game_mgr.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
+#include "lobby/revive/alone_revive_moudle.h"
+#include "lobby/services/ads.h"
+#include "ui/framework/windows.h"
+#include "ui/widgets/button_vok.h"
+#include "view/marl_game_view_mgr.h"
+
+namespace {
+
+class AloneRevive_Panel : public CPanelBase {
+  void OnInitialize() override {
+    Btn_Back->onClick = [] { AloneRevive_Moudle::GetModule().GiveUp(); };
+    Btn_Coin->onClick = [] { AloneRevive_Moudle::GetModule().Pay(); };
+    Btn_Ad->onClick = [] { AloneRevive_Moudle::GetModule().WatchAd(); };
+  }
+  void OnOpen() override {
+    GameMgr::SetPauseGame(true, this);
+    AloneRevive_Moudle::GetModule().OnFall();
+    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  }
+  void OnClose() override {
+    GameMgr::SetPauseGame(false, this);
+    AloneRevive_Moudle::GetModule().OnOver();
+  }
+  void OnFill() override {
+    const auto row = CDTMgr::Instance().DT_Global.GetItemByID(1003);
+    const auto price = row ? CellNumbers(row->sParam1, ';') : std::vector<int>();  // kind, item, count
+    if (price.size() < 3) return;
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(price[1]);
+    Img_Icon->sprite = item ? MarlGameViewMgr::GetItemIcon(item->sIcon) : nullptr;
+    Text_Price->text = std::to_string(price[2]);
+  }
+
+  Child<CButtonVok> Btn_Back{this, "Btn_Back", "放弃"}, Btn_Coin{this, "Btn_Coin"},
+      Btn_Ad{this, "Btn_Ad", "看广告复活"};
+  Child<Image> Img_Icon{this, "Btn_Coin/Img_Icon"};
+  Child<Text> Text_Price{this, "Btn_Coin/Text_Price"};
+};
+
+}  // namespace
+
+void ListRevive(Windows& windows) { windows.Add<AloneRevive_Panel>("AloneRevive_Control", "Revive/AloneRevive_Panel"); }

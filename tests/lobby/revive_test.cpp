@@ -1,0 +1,63 @@
+// A hero who fell alone, and what he pays for another life.
+#include <gmock/gmock.h>
+
+#include "battle/entity/player.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct ReviveTest : LobbyTest {
+  ReviveTest() {
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !Hero()) Frame();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+  }
+  static Player* Hero() { return WorldMgr::Get()->EntHost(); }
+  static bool IsOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AloneRevive); }
+  void Fall() {
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
+    Frames();
+  }
+  void Frames() {
+    for (int i = 0; i < 5; ++i) Frame();
+  }
+  LobbyAccount& account = server.Account(77);
+};
+
+}  // namespace
+
+TEST_F(ReviveTest, HePaysOnceHoweverOftenHePresses) {
+  account.balances[2] = 120;
+  Fall();
+  EXPECT_TRUE(GameMgr::PauseGame());
+  server.silent = true;
+  for (int i = 0; i < 3; ++i) hand.Press("50");
+  hand.Press("放弃");  // too late
+  EXPECT_TRUE(IsOpen());
+  server.silent = false;
+  Pass(11);  // nobody has answered
+  server.Refuse(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
+  hand.Press("50");
+  Frames();
+  EXPECT_TRUE(IsOpen());
+  const int before = account.balances[2];
+  hand.Press("50");
+  Frames();
+  EXPECT_FALSE(IsOpen());
+  EXPECT_FALSE(GameMgr::PauseGame());
+  EXPECT_EQ(account.balances[2], before - 50);
+}
+
+TEST_F(ReviveTest, AnAdBringsHimBackForNothing) {
+  account.balances[2] = 60;
+  Fall();
+  hand.Press("看广告复活");
+  Frames();
+  EXPECT_FALSE(IsOpen());
+  EXPECT_EQ(account.balances[2], 60);
+}
