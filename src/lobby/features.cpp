@@ -23,6 +23,7 @@
 #define WINDOWS(name) FEATURE(name)
 #define ANSWERS(name)
 #include "lobby/features.inc"
+#include "lobby/sign_in/sign_in_seven_day_module.h"
 #undef FEATURE
 
 void ListWindows() {
@@ -32,6 +33,7 @@ void ListWindows() {
   ListRunWindows(windows);
 #define FEATURE(name) List##name(windows);
 #include "lobby/features.inc"
+#include "lobby/sign_in/sign_in_seven_day_module.h"
 #undef FEATURE
 #undef WINDOWS
 #undef ANSWERS
@@ -58,6 +60,7 @@ void CreateFirstModules() {
   Login_Module::GetModule();
   RealName_Module::GetModule();
   WareHouse_Module::GetModule();
+  SignIn_SevenDayModule::GetModule();
   Chat_Module::GetModule();
   NPCTask_Module::GetModule();
 }

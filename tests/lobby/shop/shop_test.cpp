@@ -92,8 +92,8 @@ TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
   shop.SendBuyAdTicketByWatchAdReq(true);
   shop.SendBuyAdTicketByWatchAdReq(false);
   Pass(0.5);
-  EXPECT_THAT(Requests::Take(), IsSupersetOf({"CommonReward_Module.ShowWindow 2;30201;5 1;12;2",
-                                              "CommonReward_Module.ShowWindow 1;12;2"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"礼券", "2"}));
+  hand.Press("返回");
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
   merchant.SendReqBuySaleItem(101, 1, false);  // he has no coins
   server.Change(account, {{2, 10}});

@@ -1,0 +1,116 @@
+#include "lobby/sign_in/sign_in_seven_day_module.h"
+
+#include "config/tables.h"
+#include "config/tables/activities.h"
+#include "core/log/diagnostic.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "net/proto_controller.h"
+#include "platform/text.h"
+#include "proto/activity.h"
+#include "proto/enums.h"
+#include "proto/zone.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+using M = SignIn_SevenDayModule;
+
+const M::TaskInfo* M::GetTaskInfoByDay(int day) {
+  const auto& days = GetModuleData().TaskInfos;
+  const auto found = std::ranges::find(days, day, &TaskInfo::Slot);
+  return found == days.end() ? nullptr : &*found;
+}
+
+bool M::CheckRedNode() { return CheckOpen() && !GetModuleData().AllCanGetRewardHasGet; }
+
+void M::LoginAutoPop() {
+  if (CheckRedNode()) App_Panel::Instance().ShowWindow(PanelType::WindowID_SignIn_SevenDay);
+}
+
+// --- the days
+
+static int Number(std::string_view field, const char* error) {
+  const auto number = ParseInt(field);
+  if (!number) Diagnostic::Error("{0}{1}", error, field);
+  return number.value_or(0);
+}
+
+static std::vector<CommonRewardItemInfo> RewardsOf(int day) {
+  std::vector<CommonRewardItemInfo> rewards;
+  const auto row = CDT_Activity_SignSevenDay::Instance().GetSignDataByDay(day);
+  if (!row) return rewards;
+  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sAward, '|')) {
+    const auto fields = Split(entry, ';');
+    if (fields.size() < 3) {
+      Diagnostic::Error("[七天签到]配置错误 奖励长度异常");
+      continue;
+    }
+    const int type = Number(fields[0], "[七天配置]配置错误 itemType 整型转换失败 content:");
+    const int id = Number(fields[1], "[七天配置]配置错误 itemId 整型转换失败 content:");
+    const int count = Number(fields[2], "[七天配置]配置错误 itemNum 整型转换失败 content:");
+    rewards.push_back({type, id, count});
+  }
+  return rewards;
+}
+
+void M::RefreshAllTasks() {
+  using enum SignInStateType;
+  ModuleData& data = GetModuleData();
+  data.TaskInfos.clear();
+  for (int day = 1; day <= SignIn_MaxDayNum; ++day) {
+    const bool isNext = !data.AllCanGetRewardHasGet && day == data.HasSignInDay + 1;
+    const auto state = isNext ? NoGetSignInReward : day <= data.HasSignInDay ? AlreadyGetReward : UnmetPremiseCondition;
+    data.TaskInfos.push_back({day, state, RewardsOf(day)});
+  }
+}
+
+void M::Tell() {
+  CUIFrame::SendNotification(N::Mode_SignIn::SevenDay_RefreshPanel);
+  CUIFrame::SendNotification(N::Mode_SignIn::SevenDay_RefreshLobbyPanel, CheckOpen());
+}
+
+// --- the server
+
+void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify); }
+
+void M::ReqGetSevenDaySignInInfo() {
+  ProtoController::AskOnce(E_MSG_ID_SIGN_PANEL, Make<TMsgReqSignPanel>(), this, &M::OnState);
+}
+
+void M::ReqSevenDaySignTaskAward(int day) {
+  const ModuleData& data = GetModuleData();
+  if (data.AllCanGetRewardHasGet || day != data.HasSignInDay + 1) return;
+  ProtoController::AskOnce(E_MSG_ID_GET_SIGN_AWARD, Make<TMsgReqGetSignAward>(), this, &M::OnAward);
+}
+
+void M::ChangeServTime(const std::string& sTime) {
+  const auto request = Make<TMsgReqChangeTime>();
+  request->sTime = sTime;
+  ProtoController::Ask(E_MSG_ID_GM_CHANGE_SVR_TM, request, this, &M::OnTime);
+}
+
+void M::OnState(const TMsgReqSignPanel&, const Ref<TMsgResSignPanel>& answer) {
+  if (!answer) return;
+  GetModuleData().HasSignInDay = answer->shSignDay;
+  GetModuleData().AllCanGetRewardHasGet = answer->bTodayGet;
+  RefreshAllTasks();
+  Tell();
+}
+
+void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& answer) {
+  if (!answer) return;
+  GetModuleData().HasSignInDay = answer->shSignDay;
+  GetModuleData().AllCanGetRewardHasGet = answer->bTodayGet;
+  if (const TaskInfo* const day = GetTaskInfoByDay(answer->shSignDay)) CommonReward_Module::ShowWindow(day->Rewards);
+  RefreshAllTasks();
+  Tell();
+}
+
+// A hero may be among what he has got.
+void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
+  if (!news || !news->astChangeTypeList.Present()) return Diagnostic::Error("[七天签到]ParseMsgChangeNotify error!");
+  for (const auto& type : news->astChangeTypeList) {
+    if (type->usType != NotifyType_Role) continue;
+    for (const auto& hero : type->astChangeItemlist) RoleEditing_Module::GetModule().AddRoleInfo(hero->iID);
+  }
+}

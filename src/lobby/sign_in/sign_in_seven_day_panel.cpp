@@ -1,0 +1,116 @@
+#include "config/tables.h"
+#include "config/tables/effects.h"
+#include "core/log/diagnostic.h"
+#include "lobby/sign_in/sign_in_seven_day_module.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/windows.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/ui_helpers.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/view_pools.h"
+
+namespace {
+
+SignIn_SevenDayModule& Days() { return SignIn_SevenDayModule::GetModule(); }
+
+bool SetPicture(Image& image, const char* name) {
+  const auto sprite = MarlGameViewMgr::GetSignInSevenDayIcon(name);
+  if (!sprite) Diagnostic::Error("[七天签到] 动态获取图片背景失败 路径:{0}", name);
+  if (sprite) image.sprite = sprite;
+  return bool(sprite);
+}
+
+class SignIn_SevenDayItem : public Component {
+ public:
+  void RefreshTaskItem(int day);
+  Child<CButtonVok> button{this, ""};
+
+ private:
+  void PlayEffect(bool on);
+  Child<Image> m_bgImg{this, "m_bgImg"}, m_itemImg{this, "m_itemImg"};
+  Child<Node> m_redNode{this, "m_redNode"}, m_completeFlag{this, "m_completeFlag", "已领取"};
+  Child<Text> m_itemNum{this, "m_itemNum"}, m_titleText{this, "m_titleText"}, m_descText{this, "m_descText"};
+  bool shines = false;
+  Weak<Lent> EffAdd;  // comes later
+};
+
+void SignIn_SevenDayItem::RefreshTaskItem(int day) {
+  using enum SignIn_SevenDayModule::SignInStateType;
+  const auto* const info = Days().GetTaskInfoByDay(day);
+  const bool isShown = info && !info->Rewards.empty();
+  GetNode().SetActive(isShown);
+  if (!isShown) return PlayEffect(false);
+  const bool isNext = info->TargetProgress == NoGetSignInReward;
+  m_redNode->SetActive(isNext);
+  m_completeFlag->SetActive(info->TargetProgress == AlreadyGetReward);
+  PlayEffect(isNext);
+  if (!SetPicture(*m_bgImg, isNext ? "sign_bg_item_02" : "sign_bg_item_01")) return;
+  const CommonRewardItemInfo& reward = info->Rewards[0];
+  const auto look = reward.Find();
+  if (!look) {
+    return Diagnostic::Error(reward.IsHero() ? "[七天签到]不存在的角色 id:{0}" : "[七天签到]不存在的道具 id:{0}",
+                             reward.ItemId);
+  }
+  m_itemImg->sprite = look->icon;
+  m_itemNum->text = reward.Number();
+  m_titleText->text = Format("第{0}天", day);
+  m_descText->text = look->name;
+  m_descText->color = isNext ? Color{0.8f, 0.52f, 0.18f} : Color{0.38f, 0.67f, 0.86f};
+}
+
+void SignIn_SevenDayItem::PlayEffect(bool on) {
+  if (std::exchange(shines, on) == on) return;
+  if (!on) {
+    if (EffAdd) ViewPool::GiveBack(EffAdd->GetNode());
+    return;
+  }
+  constexpr int glow = 8100010;
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(glow);
+  if (!row) return;
+  MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), [self = Weak(this)](Weak<Lent> effect) {
+    if (!effect) return;
+    if (!self || !self->shines || self->EffAdd)
+      return void(ViewPool::GiveBack(effect->GetNode()));  // claimed meanwhile
+    self->EffAdd = effect;
+    effect->GetNode().SetParent(&self->GetNode());
+    effect->GetNode().local = {};
+    if (self->GetNode().Get<UISortingOrder>()) return;
+    UISortingOrder& order = self->GetNode().Add<UISortingOrder>();
+    order.sortingOrder = 13;
+    order.Interactable = true;
+  });
+}
+
+class SignIn_SevenDayPanel : public CPanelBase {
+  void OnInitialize() override;
+  void OnFill() override {
+    for (std::size_t i = 0; i < m_tasks.size(); ++i) m_tasks[i].RefreshTaskItem(int(i) + 1);
+  }
+
+  Cells<SignIn_SevenDayItem> m_tasks{this, "m_tasks/day", SignIn_SevenDayModule::SignIn_MaxDayNum};
+  Child<Image> m_day3Sp{this, "m_day3Sp"}, m_day3RoleName{this, "m_day3RoleName"}, m_day7Sp{this, "m_day7Sp"},
+      m_day7RoleName{this, "m_day7RoleName"}, m_day7RoleSp{this, "m_day7RoleSp"};
+  Child<CButtonVok> m_bakcBtn{this, "m_bakcBtn", "返回"};
+};
+
+void SignIn_SevenDayPanel::OnInitialize() {
+  m_bakcBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_SignIn_SevenDay); };
+  for (std::size_t i = 0; i < m_tasks.size(); ++i) {
+    m_tasks[i].button->onClick = [day = int(i) + 1] { Days().ReqSevenDaySignTaskAward(day); };
+  }
+  const std::pair<Image*, const char*> pictures[] = {{m_day3Sp.Get(), "sign_text_03"},
+                                                     {m_day3RoleName.Get(), "sign_text_02"},
+                                                     {m_day7Sp.Get(), "sign_text_04"},
+                                                     {m_day7RoleName.Get(), "sign_text_01"},
+                                                     {m_day7RoleSp.Get(), "sign_img_role"}};
+  for (const auto& [image, name] : pictures) {
+    if (SetPicture(*image, name)) image->SetNativeSize();
+  }
+}
+
+}  // namespace
+
+void ListSignIn(Windows& windows) {
+  windows.Add<SignIn_SevenDayPanel>("SignIn_SevenDayControl", "SignIn/SignIn_SevenDayPanel",
+                                    {N::Mode_SignIn::SevenDay_RefreshPanel});
+}

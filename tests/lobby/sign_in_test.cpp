@@ -1,0 +1,73 @@
+// Seven days of coming, and what is shown of the rewards.
+#include <gmock/gmock.h>
+
+#include "lobby/bag/player_module.h"
+#include "lobby/reward/common_reward_module.h"
+#include "lobby/sign_in/sign_in_seven_day_module.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+using testing::Not;
+
+namespace {
+
+struct SignInTest : LobbyTest {
+  void Frames() {
+    for (int i = 0; i < 5; ++i) Frame();
+  }
+  void Ask() {
+    days.ReqGetSevenDaySignInInfo();
+    Frames();
+  }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  SignIn_SevenDayModule& days = SignIn_SevenDayModule::GetModule();
+};
+
+}  // namespace
+
+TEST_F(SignInTest, EachDayOneRewardIsClaimed) {
+  using enum PanelType;
+  Ask();
+  days.LoginAutoPop();
+  Frames();
+  hand.Press("第2天");  // not yet
+  Frames();
+  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
+  hand.Press("第1天");
+  Frames();
+  EXPECT_TRUE(IsOpen(WindowID_CommonReward_Panel));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"卢莫币", "50", "已领取"}));
+  EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
+  hand.Press("返回");
+  hand.Press("第2天");  // tomorrow
+  Frames();
+  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
+  hand.Press("返回");
+  days.LoginAutoPop();
+  EXPECT_FALSE(IsOpen(WindowID_SignIn_SevenDay));
+
+  for (int day = 2; day <= 7; ++day) {
+    player.clock.Advance(86400LL * 1'000'000'000);
+    Ask();
+    EXPECT_TRUE(days.CheckRedNode());
+    days.ReqSevenDaySignTaskAward(day);
+    Frames();
+  }
+  EXPECT_FALSE(days.CheckOpen());
+}
+
+TEST_F(SignInTest, WhatIsUnknownCostsItsOwnCell) {
+  ErrorLog errors;
+  CommonReward_Module::ShowWindow({{2, 30101, 3}, {2, 777, 1}, {2, 30301, 1}});
+  Frames();
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Bread", "3", "Axe", "1"}));
+  CommonReward_Module::ShowWindow({{2, 30102, 1}, {7, 777, 1}, {2, 30301, 1}});
+  Frames();
+  EXPECT_THAT(hand.Read(), Contains("Apple"));
+  EXPECT_THAT(hand.Read(), Not(Contains("Axe")));
+  EXPECT_THAT(errors.Take(),
+              ElementsAre("[通用奖励弹窗]没有找到正确的道具配置 777", "[通用奖励弹窗]没有找到正确的角色配置 777"));
+}
