@@ -1,6 +1,8 @@
 // Seven days of coming, and what is shown of the rewards.
 #include <gmock/gmock.h>
 
+#include "app/lobby/activities.h"
+#include "lobby/activity/active_moudle.h"
 #include "lobby/bag/player_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
@@ -70,4 +72,19 @@ TEST_F(SignInTest, WhatIsUnknownCostsItsOwnCell) {
   EXPECT_THAT(hand.Read(), Not(Contains("Axe")));
   EXPECT_THAT(errors.Take(),
               ElementsAre("[通用奖励弹窗]没有找到正确的道具配置 777", "[通用奖励弹窗]没有找到正确的角色配置 777"));
+}
+
+TEST_F(SignInTest, ARunPaysMoreWhileTheActivityLasts) {
+  const auto ratio = [&] {
+    Active_Moudle::GetModule().SendReqActiveList();
+    Frames();
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    return Active_Moudle::RewardRadio;
+  };
+  EXPECT_EQ(ratio(), 1);
+  BeginActivity(server, int(ActiveType::BattleMultiReward), 60);
+  EXPECT_EQ(ratio(), 2);
+  Pass(61);
+  EXPECT_LE(Active_Moudle::GetActiveResidueTime(int(ActiveType::BattleMultiReward)), 0);
 }
