@@ -42,6 +42,7 @@ Ref<TSaleItemInfo> Offer(const TSaleItem& row, int bought) {
   offer->iBuyNum = bought;
   offer->iHotSale = row.iHotSale;
   offer->iGroupID = row.iGroupID;
+  if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(row.iItemId)) offer->sName = item->sName;
   return offer;
 }
 

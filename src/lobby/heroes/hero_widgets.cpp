@@ -73,9 +73,8 @@ void AttributeBars::ShowUpgrade(std::string_view param, int value) {
   if (SliderItem* const bar = Of(param)) bar->ShowUpgrade(Format("+{0}", value));
 }
 
-void HeroSkill::UpdateSkill(Row<TSkill_skill> skill) {
-  if (!skill) return;
-  skillIcon->sprite = MarlGameViewMgr::GetSkillIcon(skill->iSkillIcon);
-  skillTitle->text = skill->sSkillName;
-  skillContent->text = skill->sSkillDesc;
+void HeroSkill::UpdateSkill(const TSkill_skill& skill, int icon) {
+  skillIcon->sprite = MarlGameViewMgr::GetSkillIcon(icon);
+  skillTitle->text = skill.sSkillName;
+  skillContent->text = skill.sSkillDesc;
 }

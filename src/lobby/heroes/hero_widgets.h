@@ -69,7 +69,7 @@ class AttributeBars : public Component {
 
 class HeroSkill : public Component {
  public:
-  void UpdateSkill(Row<TSkill_skill> skill);  // none: the last one stays
+  void UpdateSkill(const TSkill_skill& skill, int icon);
 
  private:
   Child<Image> skillIcon{this, "SkillBase/SkillIcon"};

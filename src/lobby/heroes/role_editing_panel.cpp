@@ -105,7 +105,7 @@ void RoleEditing_Panel::OnFill() {
   transRoleLvl->UpdateLevel(stars);
   basicAttriPanel->UpdateUI(HeroAttributes(*hero, stars), 100);
   UpdateUpgrade(*hero, stars);
-  skillPanel->UpdateSkill(SkillsOf(hero->sSkills)[0]);
+  if (const auto skill = SkillsOf(hero->sSkills)[0]) skillPanel->UpdateSkill(*skill, skill->iSkillIcon);
   UpdateAwaken(*hero, stars);
   UpdateButton(*hero, owned);
 }
@@ -229,9 +229,9 @@ Routine RoleEditing_Panel::PlayStarUp(int stars) {
   if (stars < 1) co_return;
   SliderItem* const raised = basicAttriPanel->Of(effectParam);  // as it was shown until now
   Image& star = transRoleLvl->Star(stars);
-  disableClickBG->SetEnabled(true);
   PlayEffect(*levelupEffect, *modelBase, {70, 200, 0}, 1);
   if (stars == RoleEditing_Module::ROLE_MAX_LEVEL) PlayEffect(*maxLvlupEffect, *star.GetNode().Parent(), {}, 1);
+  disableClickBG->SetEnabled(true);
   co_await Seconds(0.6);
   PlayEffect(*starEffect, star.GetNode(), {}, 1);
   co_await Seconds(1);
@@ -263,7 +263,7 @@ void RoleSelect_Panel::OnFill() {
   if (!hero) return;
   UpdateRoleTitle(*hero);
   basicAttriPanel->UpdateUI(HeroAttributes(*hero, 0), 10);
-  skillPanel->UpdateSkill(SkillsOf(hero->sSkills)[0]);
+  if (const auto skill = SkillsOf(hero->sSkills)[0]) skillPanel->UpdateSkill(*skill, skill->iSkillID);
   if (const auto weapon = CDTMgr::Instance().DT_Item.GetItemByID(hero->iWeaponID)) {
     weaponTitle->text = weapon->sName;
     weaponContent->text = weapon->sDec;

@@ -45,6 +45,12 @@ void ShopTopupItem::InitUI(const TSaleItemInfo& entry) {
   ImgIcon->sprite = MarlGameViewMgr::GetItemIcon(row->sPicRes);
 }
 
+void LoadingCover::Show() {
+  constexpr double patience = 10;  // s
+  GetNode().SetActive(true);
+  Run(After(patience, [this] { Hide(); }));
+}
+
 // --- the question
 
 void BuyConfirm::Awake() {
@@ -52,7 +58,7 @@ void BuyConfirm::Awake() {
   BtnOK->onClick = [this] {
     const auto entry = Shop_Module::GetModule().Find(BuySaleId);
     Ask(0);
-    if (entry) Shop_Module::GetModule().SendBuySaleItemReq(*entry, 1);
+    if (entry && !Shop_Module::GetModule().SendBuySaleItemReq(*entry, 1) && onCannotPay) onCannotPay();
   };
 }
 

@@ -10,8 +10,10 @@
 #include "ui/widgets/ui_helpers.h"
 
 class ShopItem : public Component {
- protected:
+ public:
   static void AskToBuy(int saleId);  // nothing when it is no longer for sale
+
+ protected:
   Child<CButtonVok> BtnBuy{this, "BtnBuy"};
 };
 
@@ -36,12 +38,23 @@ class ShopTopupItem : public ShopItem {
   Child<Text> TxtTitle{this, "MainPanel/Title"}, TxtLumoCoinCnt{this, "BtnBuy/Price"};
 };
 
+// Lies over a window until its goods have come, or for a while.
+class LoadingCover : public Component {
+ public:
+  void Show();
+  void Hide() { GetNode().SetActive(false); }
+
+ private:
+  Child<RaycastImage> cover{this, ""};
+};
+
 // Asks before it buys one. The windows that show it have it heard of BuyConfirm.
 class BuyConfirm : public Component {
  public:
-  bool countInName = false;  // for its window
-  void Ask(int saleId);      // 0: nothing more
-  void OnFill();             // it closes when that is no longer for sale
+  bool countInName = false;  // for its window, like the next one
+  std::function<void()> onCannotPay;
+  void Ask(int saleId);  // 0: nothing more
+  void OnFill();         // it closes when that is no longer for sale
 
  private:
   void Awake() override;

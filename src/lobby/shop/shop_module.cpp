@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "config/tables.h"
-#include "config/tables/characters.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "lobby/bag/player_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
 #include "lobby/shop/common_shop_module.h"
@@ -64,10 +64,7 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList&, const Ref<TMsgResQuery
 
 static bool IsSound(const Ref<TSaleItemInfo>& entry) {
   if (!entry) return false;
-  const auto& tables = CDTMgr::Instance();
-  const bool isKnown = entry->iItemType == E_SERVER_ITEM_TYPE_ROLE
-                           ? bool(tables.DT_Character_Char.GetItemByID(entry->iItemId))
-                           : bool(tables.DT_Item.GetItemByID(entry->iItemId));
+  const bool isKnown = bool(CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId));
   if (isKnown && std::min({entry->iSaleMoney, entry->iLimitBuyNum, entry->iBuyNum}) >= 0) return true;
   Diagnostic::Error("[商店] sale {0}: item {1}, price {2}, {3} of {4} bought", entry->iSaleId, entry->iItemId,
                     entry->iSaleMoney, entry->iBuyNum, entry->iLimitBuyNum);
@@ -85,15 +82,16 @@ void Shop_Module::AddAllSaleItemList(const TSaleItemList& list) {
 
 // --- buying
 
-void Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
+bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num) {
   if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(saleInfo.iSaleId)) {
     const auto price = uint32_t(std::min<int64_t>(int64_t(num) * saleInfo.iSaleMoney, UINT32_MAX));
-    if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, true)) return;
+    if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, true)) return false;
   }
   const auto request = Make<TMsgReqBuySaleItem>();
   request->iSaleId = saleInfo.iSaleId;
   request->iBuyNum = num;
   Buy(request);
+  return true;
 }
 
 void Shop_Module::Buy(const Ref<TMsgReqBuySaleItem>& request) {
@@ -101,12 +99,17 @@ void Shop_Module::Buy(const Ref<TMsgReqBuySaleItem>& request) {
 }
 
 void Shop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
-  if (!answer) return;
+  if (!answer) {  // what was to be shown with it is not, unless he looks at it already
+    if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ShopSuccess)) GetModuleData().BuySuccessItems.clear();
+    return;
+  }
   CSoundMgr::Instance().MPlaySound(10003);
   if (answer->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::ShowBought(request, *answer);
   auto& data = GetModuleData();
   for (const auto& item : answer->vecItemInfo) {
-    if (item) data.BuySuccessItems.push_back(item);
+    if (!item) continue;
+    data.BuySuccessItems.push_back(item);
+    if (item->iItemType == E_SERVER_ITEM_TYPE_ROLE) RoleEditing_Module::GetModule().AddRoleInfo(item->iItemId);
   }
   for (const auto& entry : GetSaleItemList(EN_SALE_TYPE(answer->iSaleType))) {
     if (entry->iSaleId == answer->iSaleId) entry->iBuyNum = answer->iBuyNum;  // of all purchases so far

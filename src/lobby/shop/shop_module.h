@@ -26,7 +26,7 @@ class Shop_Module : public Module<Shop_Module> {
   static int WatchAdGetTicketNum();                                      // for each ad
 
   void SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag);  // of all types, for EN_SALE_TYPE_ALL
-  void SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num);         // if he can pay: else he is told
+  bool SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num);         // false: he can't pay, and has been told
   void Buy(const Ref<TMsgReqBuySaleItem>& request);
   void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);  // after each ad, wherever he has seen it
 

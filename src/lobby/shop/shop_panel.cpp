@@ -14,11 +14,9 @@ void Shop_Panel::OnInitialize() {
 }
 
 void Shop_Panel::OnOpen() {
-  constexpr double patience = 10;  // s
   BuyConfirmPanel->Ask(0);
   Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
-  LoadingPanel->GetNode().SetActive(true);
-  Run(After(patience, [this] { LoadingPanel->GetNode().SetActive(false); }));
+  LoadingPanel->Show();
 }
 
 void Shop_Panel::OnFill() {
@@ -30,7 +28,7 @@ void Shop_Panel::OnFill() {
 }
 
 void Shop_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::Mode_Shopping::UpdateAll) LoadingPanel->GetNode().SetActive(false);
+  if (news.Name == N::Mode_Shopping::UpdateAll) LoadingPanel->Hide();
   if (news.Name != N::Mode_Shopping::BuyConfirm) return;
   if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) BuyConfirmPanel->Ask(entry->iSaleId);
 }

@@ -15,7 +15,7 @@ class Shop_Panel : public CPanelBase {
   Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};
   Child<ShopLimitedItemsCtrl> LimitedItemCtrl{this, "LimitedItemCtrl"};
   Child<BuyConfirm> BuyConfirmPanel{this, "BuyConfirmPanel"};
-  Child<RaycastImage> LoadingPanel{this, "LoadingPanel"};
+  Child<LoadingCover> LoadingPanel{this, "LoadingPanel"};
 };
 
 class BoughtItem : public Component {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "lobby/bag/player_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/shop/common_shop_module.h"
 #include "lobby/shop/shop_module.h"
 #include "platform/text.h"
@@ -149,4 +150,47 @@ TEST_F(ShopTest, BeansAreBoughtAfterAQuestion) {
   Pass(0.5);
   hand.Press("确定");
   EXPECT_THAT(hand.Read(), IsSupersetOf({"4", "60"}));
+}
+
+TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
+  Open(PanelType::WindowID_AdShop);
+  const auto texts = hand.Read();
+  const auto place = [&](const char* thing) { return std::ranges::find(texts, thing) - texts.begin(); };
+  EXPECT_GT(place("Timber"), place("Seer"));  // read from the front to the back: the last one comes first
+  EXPECT_GT(place("Seer"), place("Pickaxe"));
+  for (const char* const tickets : {"2", "4"}) {  // it costs 3
+    hand.Press("Pickaxe");
+    hand.Press("购买");
+    Pass(0.5);
+    hand.Press("看广告");
+    Pass(0.5);
+    EXPECT_THAT(hand.Read(), Contains(tickets));
+  }
+  hand.Press("Pickaxe");
+  hand.Press("购买");
+  Pass(0.5);
+  hand.Press("确定");
+  EXPECT_EQ(account.Owns(30302), 1);
+
+  hand.Press("免费");
+  Pass(0.1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"免费商城", "Apple", "剩余次数：2"}));
+  hand.Press("领取");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Apple", "礼券"}));  // bought, and for the ad
+  hand.Press("确定");
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：1", "3"}));
+  hand.Press("看广告刷新");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：2", "5"}));
+}
+
+TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
+  Open(PanelType::WindowID_AdShop);
+  server.Change(account, {{12, 80}});
+  Pass(0.5);
+  hand.Press("Seer");
+  hand.Press("购买");
+  Pass(0.5);
+  EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1004));
 }

@@ -1,0 +1,169 @@
+#include "lobby/ad_shop/ad_shop_panel.h"
+
+#include <algorithm>
+
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "core/time/time_util.h"
+#include "lobby/bag/player_module.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/framework/windows.h"
+#include "ui/texts/float_tips.h"
+#include "view/marl_game_view_mgr.h"
+
+// Ads may end when the window has long been destroyed, so that nothing they bring is told to it directly.
+static Shop_Module& Shop() { return Shop_Module::GetModule(); }
+static void TellUnfinished() { FloatTipsManager::Show("播放未完成"); }
+
+static int Left(const TSaleItemInfo& entry) { return entry.iLimitBuyNum - entry.iBuyNum; }
+
+// --- what it sells
+
+static void ShowItem(const TSaleItemInfo& entry, Image& frame, Image& icon, Text& name, Text& count) {
+  if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(entry.iItemId)) {
+    MarlGameViewMgr::SetQualityFrame(&frame, item->iQuality);
+    icon.sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
+  }
+  name.text = entry.sName;
+  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(entry.iSaleId);
+  if (row) count.text = std::to_string(row->iItemNum);
+}
+
+void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
+  enum { Plain, Cheaper, Hot };
+  ShowItem(entry, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
+  if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(entry.iSaleId))
+    CoinItem->sprite = CoinItem_tejia->sprite = MarlGameViewMgr::GetCurrencyIcon(row->iPriceType);
+  Price->text = std::to_string(entry.iRawSaleMoney);
+  Price_now->text = Price_tejia->text = std::to_string(entry.iSaleMoney);
+  Soldout->SetActive(Left(entry) < 1);
+  Flag_remai->SetActive(entry.iHotSale == Hot);
+  Flag_tejia->SetActive(entry.iHotSale == Cheaper);
+  tejia->SetActive(entry.iHotSale == Cheaper);
+  normal->SetActive(entry.iHotSale == Plain || entry.iHotSale == Hot);
+  button->onClick = [id = entry.iSaleId, left = Left(entry)] {
+    if (left > 0) ShopItem::AskToBuy(id);
+  };
+}
+
+// The tickets for the ad are shown together with what it has paid for.
+static void TakeFree(int saleId) {
+  const auto entry = Shop().Find(saleId);
+  Shop().SendBuyAdTicketByWatchAdReq(false);
+  if (!entry) return;
+  constexpr int ticket = 12;
+  if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(ticket)) {
+    const auto tickets = Make<TItemInfo>();
+    tickets->iItemId = ticket;
+    tickets->iItemType = row->iItemType;
+    tickets->iItemCount = Shop_Module::WatchAdGetTicketNum();
+    Shop().GetModuleData().BuySuccessItems.push_back(tickets);
+  }
+  Shop().SendBuySaleItemReq(*entry, 1);
+}
+
+void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
+  ShowItem(entry, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
+  residue->text = Format("剩余次数：{0}", Left(entry));
+  BtnBuy->onClick = [id = entry.iSaleId, left = Left(entry)] {
+    if (left < 1) return FloatTipsManager::Show("剩余购买次数已用完");
+    Shop().PlaySdkAd([id] { TakeFree(id); }, TellUnfinished);
+  };
+}
+
+// --- the window
+
+void AdShopTab::Select(bool selected) {
+  Selected->SetActive(selected);
+  Unselect->SetActive(!selected);
+}
+
+void AdShop_Panel::OnInitialize() {
+  btnClose->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_AdShop); };
+  tabGift->button->onClick = [this] { Open(AdShopGroupType::Gift); };
+  tabFree->button->onClick = [this] { Open(AdShopGroupType::Free); };
+  btnRefresh->onClick = WatchForNewGoods;
+  btnTicketHelp->onClick = [] {
+    FloatTipsManager::Show(Format("每完整看1次视频广告，均会获得{0}张礼券", Shop_Module::WatchAdGetTicketNum()));
+  };
+  buyConfirm->onCannotPay = [] { CUIFrame::SendNotification(N::Mode_Shopping::OpenBuyAdTicket); };
+  btnWatch->onClick = WatchForTickets;
+  btnCancel->onClick = [this] { buyTicketConfirm->GetNode().SetActive(false); };
+  imgTicket->sprite = MarlGameViewMgr::GetCurrencyIcon(int(CoinType::AdTicket));
+}
+
+void AdShop_Panel::OnOpen() {
+  Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
+  buyConfirm->Ask(0);
+  buyTicketConfirm->GetNode().SetActive(false);
+  loading->Show();
+  Open(AdShopGroupType::Gift);
+  CUIFrame::SendNotification(N::Mode_Shopping::OpenAdShopPanel);
+  Shop().OnOpenAdShop();
+}
+
+void AdShop_Panel::Open(AdShopGroupType group) {
+  const bool isFree = group == AdShopGroupType::Free;
+  curOpenGroup = group;
+  tabGift->Select(!isFree);
+  tabFree->Select(isFree);
+  giftList->SetActive(!isFree);
+  freeList->SetActive(isFree);
+  txtTitle->text = isFree ? "免费商城" : "礼券商城";
+}
+
+static std::vector<Ref<TSaleItemInfo>> Goods(AdShopGroupType group) {
+  std::vector<Ref<TSaleItemInfo>> goods;
+  std::ranges::copy_if(Shop().GetSaleItemList(EN_SALE_TYPE_AD), std::back_inserter(goods),
+                       [&](const auto& entry) { return entry->iGroupID == int(group); });
+  std::ranges::stable_sort(goods, std::greater(), [](const auto& entry) { return entry->iHotSale; });
+  return goods;
+}
+
+void AdShop_Panel::OnFill() {
+  txtTicket->text = std::to_string(Player_Module::GetModule().GetModuleData().AdTicket);
+  giftItem.Fill(Goods(AdShopGroupType::Gift), &TSaleItemInfo::iSaleId, &AdShopGiftItem::InitUI);
+  freeItem.Fill(Goods(AdShopGroupType::Free), &TSaleItemInfo::iSaleId, &AdShopFreeItem::InitUI);
+  buyConfirm->OnFill();
+  const auto words = [](int seconds) { return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
+  txtCountdown->Until(Shop().GetModuleData().nextAdDay, words, [] {
+    if (Shop().GetModuleData().nextAdDay > Time::Real()) return;  // a new list has come just before
+    CUIFrame::SendNotification(N::Mode_Shopping::ResetAdAlertFlag);
+    Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
+  });
+}
+
+void AdShop_Panel::OnControlNotify(const Notification& news) {
+  using Shopping = N::Mode_Shopping;
+  if (news.Name == Shopping::UpdateAll) loading->Hide();
+  if (news.Name == Shopping::OpenBuyAdTicket) buyTicketConfirm->GetNode().SetActive(true);
+  if (news.Name == Shopping::BuyAdTicketSuccess) buyTicketConfirm->GetNode().SetActive(false);
+  if (news.Name != Shopping::BuyConfirm || curOpenGroup == AdShopGroupType::Free) return;
+  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) buyConfirm->Ask(entry->iSaleId);
+}
+
+// --- ads
+
+void AdShop_Panel::WatchForTickets() {
+  Shop().PlaySdkAd([] { Shop().SendBuyAdTicketByWatchAdReq(true); }, TellUnfinished);
+}
+
+void AdShop_Panel::WatchForNewGoods() {
+  if (Shop().GetModuleData().AdFreshShopCnt < 1) return FloatTipsManager::Show("刷新次数已用完");
+  const auto renew = [] {
+    Shop().SendBuyAdTicketByWatchAdReq(true);
+    CUIFrame::SendNotification(N::Mode_Shopping::ResetAdAlertFlag);
+    Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true);
+  };
+  Shop().PlaySdkAd(renew, {});
+}
+
+void ListAdShop(Windows& windows) {
+  using Shopping = N::Mode_Shopping;
+  windows.Add<AdShop_Panel>("AdShop_Control", "AdShop/AdShop_Panel",
+                            {Shopping::BuyConfirm, Shopping::BuySuccess, Shopping::UpdateAll,
+                             N::Player_Data::AdTicketChange, Shopping::OpenBuyAdTicket, Shopping::BuyAdTicketSuccess});
+}
