@@ -101,6 +101,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool SendNotification(const struct LMEvent_SendNotification& evt);
   bool OnShowLoading(const struct LMEvent_ShowLoading& evt);
   bool OnSetPanelShow(const struct LMEvent_L2M_SetPanelShow& evt);
+  bool OnIntensify(const struct LMEvent_OnIntenify& evt);
   bool OnFloatTip(const struct LMEvent_FloatTip& evt);
 
   // m_battle_life.cpp: how a battle begins and ends, and its server

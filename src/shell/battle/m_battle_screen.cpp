@@ -39,7 +39,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       On<&MBattleLogic::OnHpValueChange>(),
       On<&MBattleLogic::OnMPValueChange>(),
       On<&MBattleLogic::OnShieldValueChange>(),
-      {L2M_Intensify, none, goesOn},
+      On<&MBattleLogic::OnIntensify>(),
       On<&MBattleLogic::OnChangeActiveSkill>(),
       On<&MBattleLogic::OnCumulateStateChange>(),
       On<&MBattleLogic::OnCumulateNumChange>(),
@@ -276,6 +276,12 @@ bool MBattleLogic::OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
   else
     App_Panel::Instance().CloseWindow(evt.PanelType);
   return true;
+}
+
+bool MBattleLogic::OnIntensify(const LMEvent_OnIntenify&) {
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_IntensifyPower);
+  CUIFrame::SendNotification(N::Mode_IntensifyPower::SendIntensifyPower);
+  return false;
 }
 
 bool MBattleLogic::OnFloatTip(const LMEvent_FloatTip& evt) {

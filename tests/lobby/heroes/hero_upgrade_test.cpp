@@ -2,9 +2,12 @@
 
 #include "app/lobby/heroes.h"
 #include "core/framework/game_common_funs.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "shell/app/common_function.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
@@ -83,4 +86,20 @@ TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
   CommonFunction::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains("Wheat"));
+}
+
+TEST_F(HeroUpgradeTest, AClassIsRaisedForWhatLiesInTheBag) {
+  BackPack_Module::GetModule().SendPropAllDataReq();
+  server.Change(account, {{wheat, 12}});
+  Pass(1);
+  X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
+  Pass(0.5);
+  for (const int left : {7, 2, 2}) {  // the third time there is too little
+    hand.Press("升级");
+    Pass(0.5);
+    EXPECT_EQ(account.Owns(wheat), left);
+  }
+  EXPECT_THAT(hand.Read(), Contains("道具不足"));
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Not(Contains("道具不足")));
 }

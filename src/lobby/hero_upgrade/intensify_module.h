@@ -1,0 +1,23 @@
+// How far the classes of the heroes have come with whoever is played now. They begin anew with the next one.
+#pragma once
+
+#include <map>
+
+#include "lobby/module.h"
+
+class BaseEntityView;
+
+struct StrengthenData : Object {
+  int lv = 0;
+  bool isLock = true;                     // he may be raised
+  int AwkaeSkill = 0, AwkaeSkillTwo = 0;  // that have awoken
+};
+
+class IntensifyPower_Module : public Module<IntensifyPower_Module> {
+ public:
+  struct ModuleData {
+    Weak<BaseEntityView> host;
+    std::map<int, Ref<StrengthenData>> heroes;
+  };
+  StrengthenData& Of(int hero);
+};

@@ -1,0 +1,167 @@
+// The window in which the class of a hero is raised for what lies in the bag.
+#include <algorithm>
+
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/skills.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/hero_upgrade/intensify_module.h"
+#include "lobby/heroes/hero_widgets.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "platform/text.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/windows.h"
+#include "ui/models/role_model_ctrl.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/long_press.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+StrengthenData& IntensifyPower_Module::Of(int hero) {
+  ModuleData& data = GetModuleData();
+  const Weak<BaseEntityView> host(MarlGameViewMgr::Get().HostView());
+  if (!(data.host == host)) data = {host, {}};
+  auto& known = data.heroes[hero];
+  if (!known) known = Make<StrengthenData>();
+  return *known;
+}
+
+namespace {
+
+class Intensify_Btn : public Component {  // an awakening skill, with what it does while it is held
+ public:
+  void UpdateUI(Row<TSkill_skill> skill, bool isAwake) {
+    GetNode().SetActive(bool(skill));
+    if (!skill) return;
+    icon->sprite = MarlGameViewMgr::GetItemIcon(std::to_string(skill->iSkillIcon));
+    Lock->SetActive(!isAwake);
+    const std::string_view format = isAwake ? "{0}" : "<color=gray>{0}</color>";
+    Name->text = Format(format, skill->sSkillName);
+    Words->text = Format(format, skill->sSkillDesc) + (isAwake ? "" : "\n解锁条件:升级到");
+    button->onLongPressing = [this] { FloatingWindow->SetActive(true); };
+    button->onLongPressUp = [this] { FloatingWindow->SetActive(false); };
+    FloatingWindow->SetActive(false);
+  }
+
+ private:
+  Child<CLongPressBtn> button{this, ""};
+  Child<Image> icon{this, "own:icon"};
+  Child<Node> Lock{this, "Lock"}, FloatingWindow{this, "FloatingWindow"};
+  Child<Text> Name{this, "FloatingWindow/Name"}, Words{this, "FloatingWindow/Text"};
+};
+
+class IntensifyPower_Panel : public CPanelBase {
+  void OnInitialize() override {
+    BackBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_IntensifyPower); };
+    UpgradeBtn->onClick = [this] { Upgrade(); };
+  }
+  void OnOpen() override {
+    HintText->GetNode().SetActive(false);
+    Choose(NowShadeId);
+  }
+  void OnFill() override;
+  void Choose(int hero);
+  void Upgrade();
+  void Hint(const char* words);
+  StrengthenData& Now() { return IntensifyPower_Module::GetModule().Of(NowShadeId); }
+  const std::vector<UpgradeData>& Steps() {
+    return RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[NowShadeId];
+  }
+  const UpgradeData* Next() {
+    const auto next = std::ranges::find(Steps(), Now().lv + 1, &UpgradeData::index);
+    return next == Steps().end() ? nullptr : &*next;
+  }
+  bool MayRise(const TCharacter_Char& hero) { return !hero.sCondi.empty() && Now().isLock; }
+
+  int NowShadeId = 1001;
+  Ref<RunningRoutine> hint;
+  Child<Text> Name{this, "Name"}, Profession{this, "Profession"}, SkillName{this, "SkillName"},
+      SkillDes{this, "SkillDes"}, NextClass{this, "Upgrade"}, UpGradGold{this, "UpGradGold"},
+      AccountGold{this, "AccountGold"}, HintText{this, "HintText"};
+  Child<Intensify_Btn> AwakenSkill{this, "AwakenSkill"}, AwakenSkillTwo{this, "AwakenSkillTwo"};
+  Cells<Node> ClassStar{this, "ClassStar/star", RoleEditing_Module::ROLE_MAX_LEVEL};
+  Child<Node> MaxStar{this, "MaxStar", "已满级"};
+  Child<CButtonVok> UpgradeBtn{this, "UpgradeBtn"}, BackBtn{this, "BackBtn", "返回"};
+  Child<Text> UpClass{this, "UpgradeBtn/UpClass"}, UpClassText{this, "UpgradeBtn/UpClass/Text"};
+  Child<ToggleGroup> group{this, "IntensifyScrollRect/RoleContent"};
+  Rows<RoleSelectData> SelectRoleItem{this, "IntensifyScrollRect/RoleContent/SelectRoleItem"};
+  Child<RoleModelCtrl> modelCtrl{this, "RolePos/modelCtrl"};
+};
+
+void IntensifyPower_Panel::Choose(int hero) {
+  NowShadeId = hero;
+  FillLater();
+  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", hero), false, 0);
+  modelCtrl->SetRoleAnimation("Idle");
+}
+
+void IntensifyPower_Panel::OnFill() {
+  const auto heroes = CDTMgr::Instance().DT_Character_Char.GetAllHeros();
+  SelectRoleItem.Fill(heroes, &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
+    line.UpdateUI(hero, hero.iID, hero.iID == NowShadeId, *group, [this](int id) { Choose(id); });
+  });
+  AccountGold->text = "0";  // gold is a run's
+  const auto found = std::ranges::find(heroes, NowShadeId, [](const auto& hero) { return hero->iID; });
+  if (found == heroes.end()) return;
+  const TCharacter_Char& hero = **found;
+  const StrengthenData& now = Now();
+  Name->text = hero.sName;
+  Profession->text = hero.sTitle;
+  const auto skills = SkillsOf(hero.sSkills);
+  SkillName->text = skills[0] ? skills[0]->sSkillName : "";
+  SkillDes->text = skills[0] ? skills[0]->sSkillDesc : "";
+  AwakenSkill->UpdateUI(skills[1], skills[1] && skills[1]->iSkillID == now.AwkaeSkill);
+  AwakenSkillTwo->UpdateUI(skills[2], skills[2] && skills[2]->iSkillID == now.AwkaeSkillTwo);
+  const UpgradeData* const next = Next();
+  const bool mayRise = MayRise(hero);
+  NextClass->text = next ? next->desc : "";
+  UpGradGold->text = mayRise ? "" : "未解锁";
+  UpClass->GetNode().SetActive(mayRise && next);
+  UpClass->text = std::to_string(next && !next->costNum.empty() ? next->costNum[0] : 0);
+  UpClassText->text = "升级";
+  UpgradeBtn->SetGray(mayRise);
+  const bool isHighest = now.lv >= int(Steps().size());
+  MaxStar->SetActive(isHighest);
+  UpgradeBtn->GetNode().SetActive(!isHighest);
+  for (std::size_t i = 0; i < ClassStar.size(); ++i) ClassStar[i].SetActive(int(i) < now.lv);
+}
+
+// One press pays once, with one stack.
+void IntensifyPower_Panel::Upgrade() {
+  const auto hero = CDTMgr::Instance().DT_Character_Char.GetItemByID(NowShadeId);
+  if (!hero || !MayRise(*hero)) return Hint("未解锁");
+  if (Now().lv + 1 >= int(Steps().size())) return Hint("当前等级无法晋升");
+  const UpgradeData* const next = Next();
+  if (!next || next->costType.empty()) return;
+  const int item = next->costType[0], count = next->costNum[0];
+  auto& bag = BackPack_Module::GetModule();
+  std::vector<PropData> stacks;
+  std::ranges::copy_if(bag.GetModuleData()._Item, std::back_inserter(stacks),
+                       [&](const PropData& stack) { return stack.IiD == item; });
+  if (stacks.empty()) return;
+  const auto stack =
+      std::ranges::find_if(stacks, [&](const PropData& one) { return bag.GetModuleData().Left(one) >= count; });
+  if (stack == stacks.end()) {
+    modelCtrl->SetRoleAnimation("Defeat");
+    return Hint("道具不足");
+  }
+  bag.SendChangeItemReq(item, -count, stack->Locaposint, false, stack->Wear, stack->UID);
+  ++Now().lv;
+  modelCtrl->SetRoleAnimation("Victory");
+  FillLater();
+}
+
+void IntensifyPower_Panel::Hint(const char* words) {
+  HintText->text = words;
+  HintText->GetNode().SetActive(true);
+  if (hint) hint->Stop();
+  hint = Run(After(1, [this] { HintText->GetNode().SetActive(false); }));
+}
+
+}  // namespace
+
+void ListIntensifyPower(Windows& windows) {
+  windows.Add<IntensifyPower_Panel>("IntensifyPower_Control", "IntensifyPower/IntensifyPower_Panel",
+                                    {N::Mode_IntensifyPower::SendIntensifyPower, N::Mode_BagItem::UpdateBackProp});
+}
