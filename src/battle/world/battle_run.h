@@ -37,8 +37,7 @@ struct BattleStart {  // stays
 struct BattleRun : BattleStart {
   // --- the player's hero, when he plays alone
   int iRoleID = 1101, nLvl = 0;
-  int replacedRole = -1, replacedLevel = -1;  // the hero whose place he took in the town
-  int16_t maxCupID = 0;                       // his highest achievement
+  int16_t maxCupID = 0;  // his highest achievement
   std::vector<PropData> bag;
   std::vector<Ref<TBaseNpcInfo>> npcs;                   // who likes him how much
   std::map<int, std::vector<Ref<TUserTaskInfo>>> tasks;  // by who gave them
