@@ -1,6 +1,8 @@
 #include "config/blob.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstring>
 
 #include "platform/formats/protobuf.h"
@@ -10,24 +12,41 @@ using namespace Protobuf;
 
 namespace {
 
-// Nearly all texts are plain: eight of their characters at a time.
-bool IsUtf8(std::string_view text) {
+constexpr std::size_t block = 64;
+
+// Whether so many characters, a block at most, are plain ones. It reads the whole block: texts are of all lengths, and
+// a processor loses more time with a wrong guess where one ends than with the rest.
+bool ArePlain(const char* text, std::size_t count) {
+  static constexpr auto highest = [] {
+    std::array<char, 2 * block> bits{};
+    std::fill_n(bits.begin(), block, char(0x80));
+    return bits;
+  }();
+  uint64_t found = 0;
+  for (std::size_t i = 0; i < block; i += 8) {
+    uint64_t eight, counted;
+    std::memcpy(&eight, text + i, 8);
+    std::memcpy(&counted, highest.data() + block - count + i, 8);
+    found |= eight & counted;
+  }
+  return found == 0;
+}
+
+bool IsUtf8(std::string_view text, const char* readable) {
   const char *at = text.data(), *end = at + text.size();
+  for (; readable - at >= std::ptrdiff_t(block); at += block) {  // nearly all are plain
+    const std::size_t count = std::min(std::size_t(end - at), block);
+    if (!ArePlain(at, count)) break;
+    if (count < block) return true;
+  }
   while (at < end) {
-    if (text.size() >= 8) {
-      const char* const from = std::min(at, end - 8);  // the last eight overlap those before them
-      uint64_t eight;
-      std::memcpy(&eight, from, 8);
-      if ((eight & 0x8080808080808080) == 0) {
-        at = from + 8;
-        continue;
-      }
-    }
     const auto first = uint8_t(*at);
     const auto next = [&](int i) { return end - at > i ? uint8_t(at[i]) : uint8_t(0); };
     const auto follows = [&](int i) { return (next(i) & 0xC0) == 0x80; };
     if (first < 0x80) {
-      at += 1;
+      uint64_t eight = 0x8000;  // near the end: on to the next one
+      if (end - at >= 8) std::memcpy(&eight, at, 8);
+      at += std::countr_zero(eight & 0x8080808080808080) / 8;
     } else if (first >= 0xE0 && first < 0xF0 && follows(1) && follows(2) && (first != 0xE0 || next(1) >= 0xA0) &&
                (first != 0xED || next(1) < 0xA0)) {
       at += 3;
@@ -63,15 +82,17 @@ static void EachRow(
   }
 }
 
-static std::string_view Text(std::string_view text, std::pmr::memory_resource& memory) {
-  if (IsUtf8(text)) return text;
+static std::string_view Text(std::string_view text, const char* readable, std::pmr::memory_resource& memory) {
+  if (IsUtf8(text, readable)) return text;
   const std::string repaired = ToUtf8(ToUtf16(text));
   char* const kept = static_cast<char*>(memory.allocate(repaired.size(), 1));
   std::ranges::copy(repaired, kept);
   return {kept, repaired.size()};
 }
 
-static void ReadRow(std::string_view source, const ConfigSheet& sheet, char* row, std::pmr::memory_resource& memory) {
+// Of what may be read behind the source, too.
+static void ReadRow(std::string_view source, const char* readable, const ConfigSheet& sheet, char* row,
+                    std::pmr::memory_resource& memory) {
   for (Reader bytes(source); !bytes.AtEnd();) {
     const uint64_t key = bytes.Number(), tag = key >> 3;
     if (tag == 0 || tag > sheet.fields.size()) {
@@ -81,7 +102,7 @@ static void ReadRow(std::string_view source, const ConfigSheet& sheet, char* row
     const ConfigField& field = sheet.fields[tag - 1];
     if (field.isText) {
       if ((key & 7) != sized) Damaged("a text field that holds none");
-      TextAt(row, field) = Text(bytes.Take(bytes.Number()), memory);
+      TextAt(row, field) = Text(bytes.Take(bytes.Number()), readable, memory);
     } else {
       switch (key & 7) {
         case varint: IntAt(row, field) = int32_t(bytes.Number()); break;
@@ -116,7 +137,7 @@ ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(conf
     std::memcpy(reinterpret_cast<char*>(&config) + i * sizeof list, &list, sizeof list);
   }
   EachRow(bytes, [&](std::size_t sheet, std::string_view row) {
-    ReadRow(row, configSheets[sheet], next[sheet], memory);
+    ReadRow(row, bytes.data() + bytes.size(), configSheets[sheet], next[sheet], memory);
     next[sheet] += configSheets[sheet].size;
   });
   for (std::size_t i = 0; i < counts.size(); ++i) {

@@ -13,6 +13,7 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "platform/failure.h"
+#include "platform/formats/protobuf.h"
 
 namespace {
 
@@ -55,6 +56,23 @@ TEST(ConfigBlob, RepairsTextsThatAreNotUtf8) {
   const ConfigBlob blob("\x2A\x05\x12\x03\x61\xFF\x62\x2A\x05\x12\x03\xE5\x93\x81"s);
   EXPECT_EQ(blob.config.reptGlobal[0].sParam1, "a\uFFFDb");
   EXPECT_EQ(blob.config.reptGlobal[1].sParam1, "品");
+
+  std::string rows;
+  const auto text = [](std::size_t place, const char* character) {  // wherever it stands in a long one
+    return std::string(place, 'x') + character + std::string(130 - place, 'x');
+  };
+  for (std::size_t place = 0; place <= 130; ++place) {
+    for (const char* const character : {"品", "\xFF"}) {
+      std::string row;
+      Protobuf::PutSized(row, 2, text(place, character));
+      Protobuf::PutSized(rows, 5, row);
+    }
+  }
+  const ConfigBlob longer(rows);
+  for (std::size_t place = 0; place <= 130; ++place) {
+    EXPECT_EQ(longer.config.reptGlobal[2 * place].sParam1, text(place, "品"));
+    EXPECT_EQ(longer.config.reptGlobal[2 * place + 1].sParam1, text(place, "\uFFFD"));
+  }
 }
 
 TEST(ConfigBlob, RefusesWhatIsDamaged) {
