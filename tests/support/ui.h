@@ -3,6 +3,7 @@
 
 #include "app/hand.h"
 #include "lobby/module.h"
+#include "support/config.h"
 #include "support/engine.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
@@ -11,9 +12,11 @@
 class UiTest : public EngineTest {
  protected:
   UiTest() {
+    LoadConfig("");  // windows ask for texts
     for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
     Windows windows;
     ListCommonWindows(windows);
+    CUIFrame::Instance();  // the first modules read the game's data, too
   }
   ~UiTest() override {
     App_Panel::ForgetClient();
