@@ -1,5 +1,4 @@
-// What the player and his friends write to each other, as the lobby server last
-// sent it.
+// What the player and his friends write to each other, as the lobby server last sent it.
 #pragma once
 
 #include <map>

@@ -25,10 +25,9 @@ void ChatEmojiBtn::OnBtnClick() { InputComp->Insert(Format("<sprite={0:D2}>", In
 void ChatContentItem::SetPanel(const TMsgCont& message) {
   const bool isOwn = message.uin == Login_Module::Uin;
   const TSimpleProfile* const sender = Friend_Module::GetModule().GetFriendDataByUin(message.uin);
-  TxtName->text = isOwn ? "我" : sender ? sender->sNickName : "";
+  TxtName->text = isOwn ? Login_Module::GetModule().PlayerName() : sender ? sender->sNickName : "";
   TxtDialog->text = ChatText::ToRead(message.cont);
-  // His own ones stand on the right: the bubble is mirrored, and so are the
-  // texts, which makes them readable again.
+  // His own ones stand on the right: the bubble is mirrored, and so are the texts, which makes them readable again.
   for (Component* const part : {static_cast<Component*>(ImgDialog.Get()), static_cast<Component*>(TxtDialog.Get()),
                                 static_cast<Component*>(RectName.Get()), static_cast<Component*>(TxtName.Get())})
     part->GetNode().local.scale.x = isOwn ? -1 : 1;
@@ -88,8 +87,7 @@ void Chat_Panel::JumpToChat(int64_t friendId) {
   Fill();
 }
 
-// What is typed belongs to the conversation: it goes with it, and stays while
-// messages arrive.
+// What is typed belongs to the conversation: it goes with it, and stays while messages arrive.
 void Chat_Panel::Select(int64_t friendId) {
   EmojiPanel->SetActive(false);
   if (std::exchange(CurSelectFirendID, friendId) == friendId) return;

@@ -4,8 +4,7 @@
 
 static constexpr std::string_view shown = "<sprite=", sent = "<s";
 
-// That begin here: the beginning of a tag, two digits and its end. 0: none
-// does.
+// That begin here: the beginning of a tag, two digits and its end. 0: none does.
 static std::size_t LengthOfTag(std::string_view text, std::string_view begin) {
   const auto isDigit = [&](std::size_t at) { return text[at] >= '0' && text[at] <= '9'; };
   const std::size_t length = begin.size() + 3;

@@ -1,6 +1,5 @@
-// Pictures within the text of a message. While one types and reads they are
-// tags, "<sprite=12>"; servers and peers have them shorter, "<s12>". All else
-// that a player types stays as it is.
+// Pictures within the text of a message. While one types and reads they are tags, "<sprite=12>"; servers and peers have
+// them shorter, "<s12>". All else that a player types stays as it is.
 #pragma once
 
 #include <string>

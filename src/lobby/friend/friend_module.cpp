@@ -122,8 +122,7 @@ void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRe
   SendGetApplyListReq();
 }
 
-// His line goes at once; should the server refuse, the next list brings it
-// back.
+// His line goes at once; should the server refuse, the next list brings it back.
 void Friend_Module::Answered(int64_t applicant) {
   std::erase_if(GetModuleData().applyList, [&](const auto& one) { return one->uUin == applicant; });
 }

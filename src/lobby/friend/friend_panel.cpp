@@ -1,5 +1,4 @@
-// The window of friends: who they are, who would like to become one, and what
-// one writes to them.
+// The window of friends: who they are, who would like to become one, and what one writes to them.
 #include "lobby/chat/chat_module.h"
 #include "lobby/chat/chat_panel.h"
 #include "lobby/friend/friend_module.h"
@@ -87,6 +86,8 @@ class Friend_Panel : public CPanelBase {
     AddTab(*MyFriendBtn, *FriendPanel);
     AddTab(*AddFriendBtn, *SearchPanel);
     AddTab(*ChatBtn, ChatPanel->GetNode());
+    Grid->top = 10;
+    AddFriendGrid->top = 75;  // below the field of the search
     BackBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend); };
     SearchBtn->onClick = [this] { Search(); };
     CancelBtn->onClick = [this] { AffirmPanel->GetNode().SetActive(false); };
@@ -116,8 +117,7 @@ class Friend_Panel : public CPanelBase {
     MyFriendBtn->Set(true);
   }
 
-  // Two questions a frame. The chat is shown when the last one is out, or it
-  // would change its order under the finger.
+  // Two questions a frame. The chat is shown when the last one is out, or it would change its order under the finger.
   Routine FetchConversations() {
     bool& canShow = Chat_Module::GetModule().GetModuleData().bEnableToUpdate;
     canShow = false;

@@ -31,8 +31,7 @@ std::vector<CommonRewardItemInfo> Mail_Module::TranfserItemsToCommonRewardItemLi
 
 // --- the list
 
-// New ones first, and the latest of them. They keep their places until the next
-// list.
+// New ones first, and the latest of them. They keep their places until the next list.
 static std::pair<int, int64_t> PlaceOf(const Ref<TMailData>& mail) {
   return {mail->iStatus, -int64_t(mail->iSendTime)};
 }

@@ -1,5 +1,4 @@
-// The player's mails, as the lobby server last sent them, and what he does with
-// them.
+// The player's mails, as the lobby server last sent them, and what he does with them.
 #pragma once
 
 #include <set>
