@@ -50,6 +50,8 @@ void SendFirstQueries() {
   Friend_Module::GetModule().SendGetFriendListReq();
   RealName_Module::GetModule().SendQueryRealNameInfo();
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+  Friend_Module::GetModule().SendGetFriendListReq();
+  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
 }
 
 void CreateFirstModules() {

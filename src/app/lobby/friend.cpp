@@ -7,6 +7,16 @@
 
 using enum E_MSG_ID;
 
+Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin) {
+  const LobbyAccount& account = server.Account(uin);
+  const auto profile = Make<TSimpleProfile>();
+  profile->uUin = uin;
+  profile->iZoneID = 1;
+  profile->sNickName = account.nick;
+  profile->iState = account.client ? 1 : 0;
+  return profile;
+}
+
 namespace {
 
 using Accounts = std::vector<int64_t>;  // by their numbers
@@ -19,16 +29,6 @@ struct Friends {                        // of one account
 Friends& FriendsOf(LobbyServer& server, int64_t uin) { return server.Account(uin).Keeps<Friends>(); }
 Friends& Own(LobbyClient& client) { return client.Account().Keeps<Friends>(); }
 bool Has(const Accounts& accounts, int64_t uin) { return std::ranges::find(accounts, uin) != accounts.end(); }
-
-Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin) {
-  const LobbyAccount& account = server.Account(uin);
-  const auto profile = Make<TSimpleProfile>();
-  profile->uUin = uin;
-  profile->iZoneID = 1;
-  profile->sNickName = account.nick;
-  profile->iState = account.client ? 1 : 0;
-  return profile;
-}
 
 Records<TSimpleProfile> ProfilesOf(LobbyServer& server, const Accounts& accounts) {
   Records<TSimpleProfile> profiles;

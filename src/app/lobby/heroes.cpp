@@ -29,6 +29,8 @@ void Answer(LobbyClient& client, E_MSG_ID id, const Ref<TCliRoleInfo>& hero) {
 
 }  // namespace
 
+int HeroOf(LobbyAccount& account) { return account.Keeps<Heroes>().current; }
+
 Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero) {
   Heroes& heroes = account.Keeps<Heroes>();
   if (const auto known = heroes.Find(hero)) return known;

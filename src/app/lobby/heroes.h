@@ -4,4 +4,5 @@
 #include "app/lobby/lobby_server.h"
 #include "proto/role.h"
 
+int HeroOf(LobbyAccount& account);                            // whom he plays; 0: he has none yet
 Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero);  // who has none yet plays him from now on

@@ -83,12 +83,7 @@ class Friend_Invite_Panel : public CPanelBase {
       Diagnostic::Error("close");
       Friends().ShowInviteBtn = isUnfolded = false;
     }
-    if (news.Name == N::Mode_TeamUp::JoinRoomSuc) {
-      isUnfolded = false;
-      Friends().ShowInviteBtn = true;
-      App_Panel::Instance().ShowWindow(PanelType::WindowID_MyRoomTip);
-      App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
-    }
+    if (news.Name == N::Mode_TeamUp::JoinRoomSuc) isUnfolded = false;
   }
 
   void OnFill() override {

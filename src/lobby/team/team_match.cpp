@@ -5,6 +5,7 @@
 #include "core/log/diagnostic.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/analytics.h"
+#include "lobby/services/voice.h"
 #include "lobby/team/team_up_module.h"
 #include "net/game_udp_client.h"
 #include "net/proto_controller.h"
@@ -52,9 +53,12 @@ void TeamMatch::Finish() {
   End();
 }
 
+// The server tells whether his room still waits for him.
 void TeamMatch::GiveUp() {
   X2NBridge::Send_MNEvent_DisConnect();
+  SelkoVoiceSdk::LeaveChannelAll();
   Finish();
+  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
 }
 
 const TOnePVPRoomMemInfo* TeamMatch::Own() const {
@@ -76,11 +80,15 @@ void TeamMatch::Connect() {
   X2NBridge::Send_MNEvent_StopUDP();
   X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
   if (++udpConnectTimes < 6) return Next(2, &TeamMatch::CheckConnection);
-  question = App_Panel::Instance().ShowCommonPopPanel("提示", "连接战斗服务器异常，是否重试?", [match = Weak(this)] {
+  const auto retry = [match = Weak(this)] {
     if (!match) return;
     match->udpConnectTimes = 0;
     match->CheckConnection();
-  });
+  };
+  const auto giveUp = [match = Weak(this)] {
+    if (match) match->GiveUp();
+  };
+  question = App_Panel::Instance().ShowCommonPopPanel("提示", "连接战斗服务器异常，是否重试?", retry, giveUp);
 }
 
 void TeamMatch::CheckConnection() {
@@ -116,7 +124,7 @@ void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
   if (const auto* const own = Own(); own && own->stPlayingInfo)
     VUDEVIzorazo::TrackRoleUse(own->stPlayingInfo->iPlayerID);
   AskForMembers();
-  TeamUp_Module::GetModule().myRoomInfo = nullptr;
+  TeamUp_Module::GetModule().OnBattleEntered();
 }
 
 // What the members bring along is part of the battle: it begins with all of it, or not at all. An answer may get lost

@@ -1,36 +1,346 @@
 #include "lobby/team/team_up_module.h"
 
+#include <algorithm>
+
 #include "battle/world/battle_run.h"
+#include "lobby/friend/friend_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_module.h"
-#include "lobby/requests.h"
+#include "lobby/services/analytics.h"
+#include "lobby/services/voice.h"
 #include "lobby/team/battle_module.h"
 #include "net/proto_controller.h"
+#include "platform/engine/engine.h"
 #include "platform/text.h"
+#include "proto/enums.h"
+#include "proto/role.h"
 #include "shell/app/game_boot.h"
+#include "shell/app/global_timer.h"
+#include "shell/events/battle.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
 
+using enum E_MSG_ID;
+using News = N::Mode_TeamUp;
+
 void TeamUp_Module::OnCreate() {
-  ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_PUSH_PVP_MATCH_START, this,
-                                   &TeamUp_Module::ParserNotifyMatchStartRsp);
+  using M = TeamUp_Module;
+  ProtoController::addRecvCallback(E_MSG_ID_PUSH_PVP_MATCH_START, this, &M::ParserNotifyMatchStartRsp);
+  ProtoController::addRecvCallback(E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, this, &M::OnMemberChange);
+  ProtoController::addRecvCallback(E_MSG_ID_PUSH_SET_ROOM_STATUS, this, &M::OnStatusChange);
+  ProtoController::addRecvCallback(E_MSG_ID_NOTIFY_INVITE_FRIEND_PVP, this, &M::OnInvited);
+  ProtoController::addRecvCallback(E_MSG_ID_NOTIFY_ACCEPT_JOIN_ROOM, this, &M::OnInvitationAnswered);
+}
+
+void TeamUp_Module::Forget() {
+  Module::Forget();
+  weapons = std::nullopt;
+  SetRoom(nullptr);
+}
+
+bool TeamUp_Module::IsCaptain_ForSelf() const { return IsCaptain(Login_Module::Uin); }
+
+std::string TeamUp_Module::GetRoomID(int64_t room) { return Format("{0:D6}", room); }
+
+// --- in and out of his room
+
+void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
+  if (dismissal) dismissal->StopTimer();
+  dismissal = {};
+  myRoomInfo = std::move(room);
+  const double left = double(dismissTime - GlobalTimer::GetGlobalTimeStamp());
+  const bool ends = IsInTeam() && left > 0;
+  GetModuleData().dismissEnd = ends ? Time::Real() + left : 0;
+  if (ends)
+    dismissal = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left, false, true);
+  BattleRun::Publish([this](BattleRun& run) { run.isInTeam = IsInTeam(); });
+}
+
+void TeamUp_Module::LeaveRoom() {
+  if (!IsInTeam()) return;
+  ShowMembers(false);
+  SetRoom(nullptr);
+  SelkoVoiceSdk::LeaveChannelAll();
+  CUIFrame::SendNotification(News::KickFromMyRoom);
+}
+
+void TeamUp_Module::OnBattleEntered() {
+  GetModuleData().matchRoomInfoList.clear();
+  GetModuleData().myQueryRoom = nullptr;
+  SetRoom(nullptr);
+}
+
+void TeamUp_Module::OpenMyRoom() {
+  Friend_Module::GetModule().GetModuleData().ShowInviteBtn = true;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_MyRoomTip);
+  App_Panel::Instance().ShowFriendInvite();
+}
+
+// --- who is in it. The others also stand in the town.
+
+void TeamUp_Module::ShowMember(const TMatchRoomMemInfo& member, bool show) {
+  if (member.lMemGid == Login_Module::Uin) return;
+  const int hero = member.stPlayingInfo ? member.stPlayingInfo->iPlayerID : 0;
+  const MLEvent_EntityBirth birth{.needCreate = show, .entityID = hero, .uin = member.lMemGid, .isShow = show};
+  CUIFrame::SendNotification(N::Mode_Role::ShowBirth, birth);
+}
+
+void TeamUp_Module::ShowMembers(bool show) {
+  for (const auto& member : Records<TMatchRoomMemInfo>(myRoomInfo->vecMemInfo)) ShowMember(*member, show);
+}
+
+void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member) {
+  enum { Joined = 1, Left, Changed };
+  auto& members = myRoomInfo->vecMemInfo;
+  const auto known = std::ranges::find(members, member->lMemGid, [](const auto& one) { return one->lMemGid; });
+  if (change == Joined || change == Left) ShowMember(*member, change == Joined);
+  if (change == Joined && known == members.end()) members.push_back(member);
+  if (change == Left && known != members.end()) members.erase(known);
+  if (change == Changed && known != members.end()) *known = member;
+}
+
+void TeamUp_Module::OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push) {
+  if (!push || !IsInTeam()) return;
+  if (push->stRoomMemInfo && push->stRoomMemInfo->lMemGid == Login_Module::Uin) return LeaveRoom();
+  myRoomInfo->lRoomOwner = push->lRoomOwner;
+  myRoomInfo->iMatchType = push->iMatchType;
+  myRoomInfo->iMapID = push->iMapID;
+  myRoomInfo->iModeType = push->iModeType;
+  myRoomInfo->lRoomID = push->lRoomID;
+  if (push->stRoomMemInfo) ChangeMemOfMyRoom(push->bChangeType, push->stRoomMemInfo);
+  CUIFrame::SendNotification(News::Notify_TeamMemChange);
+}
+
+void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
+  if (!IsInTeam()) return;
+  const auto request = Make<TMsgReqCancelPVPMatchTempTeam>();
+  request->iModeType = myRoomInfo->iModeType;
+  request->iMatchType = myRoomInfo->iMatchType;
+  request->lKickGid = uin;
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, request, this, &TeamUp_Module::OnRemoved);
+}
+
+void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& answer) {
+  if (!answer) return SendQueryCurrentRoomReq();  // the server knows whether there is such a room at all
+  if (!IsInTeam()) return;
+  if (answer->lKickGid == Login_Module::Uin) return LeaveRoom();
+  const auto& members = myRoomInfo->vecMemInfo;
+  const auto gone = std::ranges::find(members, answer->lKickGid, [](const auto& one) { return one->lMemGid; });
+  if (gone == members.end()) return;
+  ChangeMemOfMyRoom(2, Ref(*gone));
+  CUIFrame::SendNotification(News::Notify_TeamMemChange);
+}
+
+// --- making and finding one
+
+void TeamUp_Module::SendMatchAddTempTeamReq(int mode, int match, int map, int openStatus) {
+  const auto request = Make<TMsgReqPvpMatchAddTempTeam>();
+  request->iModeType = mode;
+  request->iMatchType = match;
+  request->iMapID = map;
+  request->iOpenStatus = openStatus;
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, request, this, &TeamUp_Module::OnRoomMade);
+}
+
+static void JoinVoice(int64_t room) {
+  SelkoVoiceSdk::JoinChannelSingleMode(std::to_string(Login_Module::Uin), std::to_string(room));
+}
+
+void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer) {
+  if (!answer || !answer->stMatchRoomInfo) return;
+  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
+  OpenMyRoom();
+  JoinVoice(myRoomInfo->lRoomID);
+  CUIFrame::SendNotification(News::CreateRoomSuc);
+  SendWeaponToBattle();
+}
+
+void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t room, int64_t inviter) {
+  const auto request = Make<TMsgReqPvpMatchEnterTempTeam>();
+  request->iModeType = mode;
+  request->iMatchType = match;
+  request->iMapID = map;
+  request->lRoomID = room;
+  request->lInviteUID = inviter;
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, request, this, &TeamUp_Module::OnEntered);
+}
+
+void TeamUp_Module::OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer) {
+  if (!answer || !answer->stMatchRoomInfo) return;
+  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
+  SendWeaponToBattle();
+  OpenMyRoom();
+  JoinVoice(myRoomInfo->lRoomID);
+  CUIFrame::SendNotification(News::JoinRoomSuc);
+  ShowMembers(true);
+}
+
+void TeamUp_Module::SendFindMatchRoomReq(int64_t room) {
+  const auto request = Make<TMsgReqPvpMatchFindRoom>();
+  request->lRoomID = room;
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_FIND_ROOM, request, this, &TeamUp_Module::OnFound);
+}
+
+void TeamUp_Module::OnFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& answer) {
+  if (!answer) return;
+  GetModuleData().myQueryRoom = answer->stMatchRoomInfo;
+  CUIFrame::SendNotification(News::QueryRoomSuc);
+}
+
+void TeamUp_Module::SendQueryRoomListReq(int64_t room, int count) {
+  const auto request = Make<TMsgReqPvpMatchQueryRoomList>();
+  request->lRoomID = room;
+  request->iQueryNum = count;
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, request, this, &TeamUp_Module::OnList);
+}
+
+void TeamUp_Module::OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgResPvpMatchQueryRoomList>& answer) {
+  if (!answer) return;
+  const auto& rooms = GetModuleData().matchRoomInfoList = answer->vecMatchRoomInfoList;
+  const auto wanted = std::ranges::find(rooms, answer->lRoomID, [](const auto& room) { return room->lRoomID; });
+  GetModuleData().myQueryRoom = answer->lRoomID > 0 && wanted != rooms.end() ? *wanted : nullptr;
+  CUIFrame::SendNotification(News::QueryRoomsListSuc);
+}
+
+// --- who may find it
+
+void TeamUp_Module::SendSetRoomStatusReq(int openStatus) {
+  const auto request = Make<TMsgReqSetRoomStatus>();
+  request->lGID = Login_Module::Uin;
+  request->iOpenStatus = openStatus;
+  ProtoController::AskOnce(E_MSG_ID_SET_ROOM_STATUS, request, this, &TeamUp_Module::OnStatusSet);
+}
+
+void TeamUp_Module::OnStatusSet(const TMsgReqSetRoomStatus&, const Ref<TMsgResSetRoomStatus>& answer) {
+  if (answer && IsInTeam()) myRoomInfo->iOpenStatus = answer->iOpenStatus;
+  CUIFrame::SendNotification(News::Notify_RoomStatusChange);  // after a refusal, too: windows show what holds
+}
+
+void TeamUp_Module::OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push) {
+  if (!push || !IsInTeam()) return;
+  myRoomInfo->iOpenStatus = push->iOpenStatus;
+  myRoomInfo->iModeType = push->iModeType;
+  myRoomInfo->iMatchType = push->iMatchType;
+  CUIFrame::SendNotification(News::Notify_RoomStatusChange);
+}
+
+// --- back into it, after a login. What the server knows holds.
+
+static bool IsInTown() { return CGameBoot::SceneState == ESceneState::Lobby; }
+
+void TeamUp_Module::SendQueryCurrentRoomReq() {
+  const auto request = Make<TMsgReqQueryCurrentRoom>();
+  request->lGID = Login_Module::Uin;
+  ProtoController::AskOnce(E_MSG_ID_QUERY_CURRENT_ROOM, request, this, &TeamUp_Module::OnCurrentRoom,
+                           Refusals::HandedOver);
+}
+
+void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer) {
+  const Ref<TeamMatch> match = Battle_Module::GetModule().match;
+  if (!answer || answer->iRet != 0 || !IsInTown() || (match && match->stage != TeamMatch::Stage::Over)) return;
+  if (!answer->stMatchRoomInfo) return LeaveRoom();
+  SetRoom(answer->stMatchRoomInfo);
+  const auto request = Make<TMsgReqReAddTempTeam>();
+  request->lRoomID = myRoomInfo->lRoomID;
+  request->iModeType = myRoomInfo->iModeType;
+  request->iMatchType = myRoomInfo->iMatchType;
+  request->iMapID = myRoomInfo->iMapID;
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered);
+}
+
+void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer) {
+  if (!answer || !answer->stMatchRoomInfo) return LeaveRoom();
+  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
+  SendWeaponToBattle();
+  if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_MyRoomTip))
+    CUIFrame::SendNotification(News::ReEnterRoomSuc);
+  else
+    OpenMyRoom();
+}
+
+// --- invitations
+
+void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
+  if (!push || !push->stSimpleProfile || !IsInTown()) return;
+  auto& pending = GetModuleData().InviteFriendPVPNotifyList;
+  std::erase_if(pending, [](const Invitation& one) { return one.end <= Time::Real(); });
+  if (std::ranges::find(pending, push->stSimpleProfile->uUin, &Invitation::From) != pending.end()) return;
+  constexpr std::size_t most = 3;
+  if (pending.size() == most) pending.erase(pending.begin());
+  pending.push_back({push, Time::Real() + invitationLasts});
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp_NotifyInvite);
+  CUIFrame::SendNotification(News::Notify_InviteFriendPVP);
+}
+
+void TeamUp_Module::DropInvitations(int64_t inviter) {
+  std::erase_if(GetModuleData().InviteFriendPVPNotifyList,
+                [&](const Invitation& one) { return inviter == 0 || one.From() == inviter; });
+  CUIFrame::SendNotification(News::Notify_InviteFriendPVP);
+}
+
+void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
+  const auto& pending = GetModuleData().InviteFriendPVPNotifyList;
+  const auto found = std::ranges::find(pending, inviter, &Invitation::From);
+  if (found == pending.end()) return;
+  const TMsgNotifyInviteFriendPVP& invitation = *found->push;
+  const auto request = Make<TMsgReqAcceptJoinRoom>();
+  request->iModeType = invitation.iModeType;
+  request->iMatchType = invitation.iMatchType;
+  request->iMapID = invitation.iMapID;
+  request->lRoomID = invitation.lRoomID;
+  request->lInviteUID = invitation.stSimpleProfile->uUin;
+  request->iInviteZoneID = invitation.stSimpleProfile->iZoneID;
+  request->eInviteOpenPlatType = invitation.stSimpleProfile->eOpenPlatType;
+  request->Action = accept ? 0 : 1;
+  ProtoController::AskOnce(E_MSG_ID_ACCEPT_JOIN_ROOM, request, this, &TeamUp_Module::OnAccepted);
+  DropInvitations(inviter);
+}
+
+// Also a refusal is answered. It is a join if the room lists the player, and is not the one that he is in.
+void TeamUp_Module::OnAccepted(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& answer) {
+  const Ref<TMatchRoomInfo> room = answer ? answer->stMatchRoomInfo : nullptr;
+  const auto isHe = [](const auto& member) { return member->lMemGid == Login_Module::Uin; };
+  if (!room || std::ranges::none_of(room->vecMemInfo, isHe) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID))
+    return;
+  SetRoom(room, answer->lDismissTM);
+  if (!IsInTown()) return SendCancelTempTeamReq(Login_Module::Uin);  // he plays by now
+  DropInvitations();
+  App_Panel::Instance().TempCloseAllWindow();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+  OpenMyRoom();
+  SendWeaponToBattle();
+  ShowMembers(true);
+}
+
+void TeamUp_Module::OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& push) {
+  if (push && push->Action != 0) FloatTipsManager::Show("对方拒绝组队邀请");
+}
+
+// --- into battle
+
+void TeamUp_Module::SendWeaponToBattle() {
+  if (!IsInTeam()) return BattleRun::Publish([this](BattleRun& run) { run.weapons = weapons; });
+  if (!weapons) return;  // the first report follows by itself
+  const auto request = Make<TMsgReqSetWeapon>();
+  request->vecWeapon = *weapons;
+  ProtoController::Ask(E_MSG_ID_SET_WEAPON, request, this, &TeamUp_Module::OnWeaponsSet, Refusals::HandedOver);
+}
+
+void TeamUp_Module::SendPvpMatchStartReq() {
+  const auto request = Make<TMsgReqPvpMatchStart>();
+  request->lGID = Login_Module::Uin;
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_START, request, this, &TeamUp_Module::OnStarted);
 }
 
 void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp) {
   Battle_Module::GetModule().StartMatch(rsp);
 }
 
-void TeamUp_Module::SendWeaponToBattle() {
-  if (IsInTeam()) return Requests::Make(Format("TeamUp_Module.SendWeaponToBattle {0}", weapons ? weapons->size() : 0));
-  BattleRun::Publish([this](BattleRun& run) { run.weapons = weapons; });
-}
-
-void TeamUp_Module::SendPvpMatchStartReq() {
-  const auto request = Make<TMsgReqPvpMatchStart>();
-  request->lGID = Login_Module::Uin;
-  ProtoController::sendMsg(E_MSG_ID::E_MSG_ID_PVP_MATCH_START, request);
-}
-
 void TeamUp_Module::StartAlone() {
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
   SendWeaponToBattle();
-  CGameBoot::Instance()->EnterToBattle();
+  CGameBoot::Instance()->EnterToBattle([] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite); });
+  if (const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole)
+    VUDEVIzorazo::TrackRoleUse(hero->iRoleID);
 }

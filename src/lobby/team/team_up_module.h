@@ -1,28 +1,81 @@
-// The rooms in which players gather before a battle.
+// The rooms in which players gather before a battle. The server decides who is in one; here is what it has said last.
 #pragma once
 
 #include <optional>
 
+#include "core/framework/timer.h"
 #include "lobby/module.h"
+#include "proto/friend.h"
 #include "proto/team_room.h"
 
 class TeamUp_Module : public Module<TeamUp_Module> {
  public:
+  static constexpr int OPENSTATUS_PUB = 0, OPENSTATUS_PVT = 1;
+  struct Invitation {
+    Ref<TMsgNotifyInviteFriendPVP> push;
+    double end = 0;  // by Time::Real, like the next ones
+    int64_t From() const { return push->stSimpleProfile->uUin; }
+  };
+  struct ModuleData {
+    Records<TMatchRoomInfo> matchRoomInfoList;
+    Ref<TMatchRoomInfo> myQueryRoom;                    // that was looked for
+    double refreshEnd = 0;                              // from when on he may ask for the list again
+    double dismissEnd = 0;                              // of his room; 0: never
+    std::vector<Invitation> InviteFriendPVPNotifyList;  // the oldest first
+  };
+  static constexpr double invitationLasts = 20;  // s
+
   Ref<TMatchRoomInfo> myRoomInfo;  // none: in no room
   bool IsInTeam() const { return bool(myRoomInfo); }
-  bool IsCaptain(int64_t uin) const { return myRoomInfo && myRoomInfo->lRoomOwner == uin; }
-  static void SendPvpMatchStartReq();
+  static bool IsCaptain(int64_t uin, const TMatchRoomInfo* room) { return room && room->lRoomOwner == uin; }
+  bool IsCaptain(int64_t uin) const { return IsCaptain(uin, myRoomInfo.Get()); }
+  bool IsCaptain_ForSelf() const;
+  static std::string GetRoomID(int64_t room);  // 000042
+
+  void SendMatchAddTempTeamReq(int mode, int match, int map, int openStatus);
+  void SendCancelTempTeamReq(int64_t uin);  // himself, or, for the captain, somebody else
+  void SendEnterTempTeamReq(int mode, int match, int map, int64_t room, int64_t inviter = 0);
+  void SendSetRoomStatusReq(int openStatus);
+  void SendPvpMatchStartReq();
+  void SendFindMatchRoomReq(int64_t room);
+  void SendQueryRoomListReq(int64_t room = 0, int count = 50);
+  void SendQueryCurrentRoomReq();
+  void SendAcceptJoinRoomReq(bool accept, int64_t inviter);
+  void DropInvitations(int64_t inviter = 0);  // 0: of all
 
   std::optional<std::vector<Ref<TWeapon>>> weapons;  // what his hero carries in the town; none before the first report
   void SendWeaponToBattle();                         // for the room's next battle, or his own
 
-  void StartAlone();  // a run, with the town's weapons
+  void StartAlone();       // a run, with the town's weapons
+  void OnBattleEntered();  // which takes the place of the room
 
  private:
   void OnCreate() override;
-  void Forget() override {
-    myRoomInfo = nullptr;
-    weapons = std::nullopt;
-  }
+  void Forget() override;
+  void SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime = 0);  // Unix seconds
+  void LeaveRoom();                                                 // he is out of it, whoever wanted that
+  void OnDismissed(Timer&, const TKEventArgs&) { LeaveRoom(); }
+  void OpenMyRoom();
+  void ShowMembers(bool show);
+  void ShowMember(const TMatchRoomMemInfo& member, bool show);
+  void ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member);
+
+  void OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer);
+  void OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& answer);
+  void OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer);
+  void OnStatusSet(const TMsgReqSetRoomStatus&, const Ref<TMsgResSetRoomStatus>& answer);
+  void OnStarted(const TMsgReqPvpMatchStart&, const Ref<TMsgResPvpMatchStart>&) {}  // the push brings the battle
+  void OnFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& answer);
+  void OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgResPvpMatchQueryRoomList>& answer);
+  void OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer);
+  void OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer);
+  void OnAccepted(const TMsgReqAcceptJoinRoom& request, const Ref<TMsgResAcceptJoinRoom>& answer);
+  void OnWeaponsSet(const TMsgReqSetWeapon&, const Ref<TMsgResSetWeapon>&) {}
+  void OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push);
+  void OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push);
+  void OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push);
+  void OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& push);
   void ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp);
+
+  Weak<Timer> dismissal;
 };

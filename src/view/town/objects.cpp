@@ -37,7 +37,7 @@ void OpenPortal() {
   const TeamUp_Module& team = TeamUp_Module::GetModule();
   if (!team.IsInTeam()) return Open(PanelType::WindowID_FuBenEntrance, QVTrackUITypeEnum::Battle);
   if (!team.IsCaptain(Login_Module::Uin)) return FloatTipsManager::Show("队长才可以开始！");
-  TeamUp_Module::SendPvpMatchStartReq();
+  TeamUp_Module::GetModule().SendPvpMatchStartReq();
 }
 void OpenRanch() {
   VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Rangeland);

@@ -1,0 +1,275 @@
+#include "app/lobby/team.h"
+
+#include <algorithm>
+
+#include "app/lobby/battles.h"
+#include "app/lobby/friend.h"
+#include "app/lobby/heroes.h"
+#include "shell/app/global_timer.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int lasts = 30 * 60;  // s, until a room is dismissed
+constexpr std::size_t most = 4;
+struct Room {
+  Ref<TMatchRoomInfo> info;
+  int64_t end = 0;  // Unix seconds
+};
+struct Rooms {  // of all accounts
+  std::vector<Room> all;
+  int64_t lastId = 0;
+};
+enum Change { Joined = 1, Left };
+
+std::vector<Room>& AllRooms(LobbyServer& server) {
+  auto& rooms = server.Keeps<Rooms>().all;
+  std::erase_if(rooms, [](const Room& room) { return room.end <= GlobalTimer::GetGlobalTimeStamp(); });
+  return rooms;
+}
+
+auto MemberIn(TMatchRoomInfo& room, int64_t uin) {
+  return std::ranges::find(room.vecMemInfo, uin, [](const auto& member) { return member->lMemGid; });
+}
+
+Room* RoomOf(LobbyServer& server, int64_t uin) {
+  for (Room& room : AllRooms(server)) {
+    if (MemberIn(*room.info, uin) != room.info->vecMemInfo.end()) return &room;
+  }
+  return nullptr;
+}
+
+Room* Find(LobbyServer& server, int64_t id) {
+  auto& rooms = AllRooms(server);
+  const auto found = std::ranges::find(rooms, id, [](const Room& room) { return room.info->lRoomID; });
+  return found == rooms.end() ? nullptr : &*found;
+}
+
+Ref<TMatchRoomMemInfo> MemberOf(LobbyAccount& account) {
+  const auto member = Make<TMatchRoomMemInfo>();
+  member->lMemGid = account.uin;
+  member->sNickName.assign(account.nick.begin(), account.nick.end());
+  member->stPlayingInfo = Make<TMatchPlayingInfo>();
+  member->stPlayingInfo->iPlayerID = HeroOf(account);
+  return member;
+}
+
+void Tell(LobbyServer& server, const TMatchRoomInfo& room, Change change, const Ref<TMatchRoomMemInfo>& member) {
+  const auto push = Make<TMsgNotifyPVPMatchTempTeam>();
+  push->bChangeType = change;
+  push->lRoomOwner = room.lRoomOwner;
+  push->stRoomMemInfo = member;
+  push->iMatchType = room.iMatchType;
+  push->iMapID = room.iMapID;
+  push->iModeType = room.iModeType;
+  push->lRoomID = room.lRoomID;
+  for (const auto& other : room.vecMemInfo) {
+    if (other->lMemGid != member->lMemGid) server.Push(other->lMemGid, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *push);
+  }
+}
+
+// The next one in line becomes the captain; an empty room goes.
+void Leave(LobbyServer& server, int64_t uin) {
+  Room* const room = RoomOf(server, uin);
+  if (!room) return;
+  TMatchRoomInfo& info = *room->info;
+  const auto place = MemberIn(info, uin);
+  const Ref<TMatchRoomMemInfo> member = *place;
+  info.vecMemInfo.erase(place);
+  if (info.vecMemInfo.empty()) {
+    std::erase_if(AllRooms(server), [&](const Room& one) { return one.info.Get() == &info; });
+    return;
+  }
+  if (info.lRoomOwner == uin) info.lRoomOwner = info.vecMemInfo.front()->lMemGid;
+  Tell(server, info, Left, member);
+}
+
+bool Enter(LobbyClient& client, Room* room) {
+  if (!room || room->info->vecMemInfo.size() >= most) return false;
+  const Ref<TMatchRoomMemInfo> member = MemberOf(client.Account());
+  const Ref<TMatchRoomInfo> info = room->info;
+  if (RoomOf(client.server, member->lMemGid) == room) return true;
+  Leave(client.server, member->lMemGid);
+  info->vecMemInfo.push_back(member);
+  Tell(client.server, *info, Joined, member);
+  return true;
+}
+
+template <class Reply>
+void AnswerRoom(LobbyClient& client, E_MSG_ID id) {  // that he is in
+  const Room* const room = RoomOf(client.server, client.Account().uin);
+  if (!room) return client.Refuse(id, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
+  const auto reply = Make<Reply>();
+  reply->stMatchRoomInfo = room->info;
+  reply->lDismissTM = room->end;
+  client.Answer(id, reply);
+}
+
+// --- in and out
+
+void OnMake(LobbyClient& client, const TMsgReqPvpMatchAddTempTeam& request) {
+  const Ref<TMatchRoomInfo> room = MakeRoom(client.server, client.Account().uin);
+  room->iModeType = request.iModeType;
+  room->iMatchType = request.iMatchType;
+  room->iMapID = request.iMapID;
+  room->iOpenStatus = request.iOpenStatus;
+  AnswerRoom<TMsgResPvpMatchAddTempTeam>(client, E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM);
+}
+
+void OnEnter(LobbyClient& client, const TMsgReqPvpMatchEnterTempTeam& request) {
+  Room* const room = Find(client.server, request.lRoomID);
+  if (!room || room->info->iOpenStatus != 0 || !Enter(client, room))
+    return client.Refuse(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
+  AnswerRoom<TMsgResPvpMatchEnterTempTeam>(client, E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM);
+}
+
+// Himself, or whom the captain removes, who hears of it.
+void OnRemove(LobbyClient& client, const TMsgReqCancelPVPMatchTempTeam& request) {
+  const int64_t own = client.Account().uin;
+  const Room* const room = RoomOf(client.server, own);
+  const bool isAllowed = request.lKickGid == own || (room && room->info->lRoomOwner == own);
+  if (!room || !isAllowed || RoomOf(client.server, request.lKickGid) != room)
+    return client.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_MATCH_NOT_LEADER);
+  if (request.lKickGid != own) {
+    const auto push = Make<TMsgNotifyPVPMatchTempTeam>();
+    push->bChangeType = Left;
+    push->stRoomMemInfo = *MemberIn(*room->info, request.lKickGid);
+    client.server.Push(request.lKickGid, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *push);
+  }
+  const auto reply = Make<TMsgResCancelPVPMatchTempTeam>();
+  reply->lGID = own;
+  reply->lKickGid = request.lKickGid;
+  reply->lRoomId = room->info->lRoomID;
+  Leave(client.server, request.lKickGid);
+  client.Answer(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, reply);
+}
+
+void OnCurrent(LobbyClient& client, const TMsgReqQueryCurrentRoom&) {
+  const auto reply = Make<TMsgResQueryCurrentRoom>();
+  if (const Room* const room = RoomOf(client.server, client.Account().uin)) reply->stMatchRoomInfo = room->info;
+  client.Answer(E_MSG_ID_QUERY_CURRENT_ROOM, reply);
+}
+
+void OnReEnter(LobbyClient& client, const TMsgReqReAddTempTeam&) {
+  AnswerRoom<TMsgResReAddTempTeam>(client, E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM);
+}
+
+// --- finding one
+
+void OnFind(LobbyClient& client, const TMsgReqPvpMatchFindRoom& request) {
+  const Room* const room = Find(client.server, request.lRoomID);
+  if (!room) return client.Refuse(E_MSG_ID_PVP_MATCH_FIND_ROOM, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
+  const auto reply = Make<TMsgResPvpMatchFindRoom>();
+  reply->stMatchRoomInfo = room->info;
+  client.Answer(E_MSG_ID_PVP_MATCH_FIND_ROOM, reply);
+}
+
+void OnList(LobbyClient& client, const TMsgReqPvpMatchQueryRoomList& request) {
+  const auto reply = Make<TMsgResPvpMatchQueryRoomList>();
+  reply->lRoomID = request.lRoomID;
+  for (const Room& room : AllRooms(client.server)) {
+    if (room.info->iOpenStatus == 0 && int(reply->vecMatchRoomInfoList.size()) < request.iQueryNum)
+      reply->vecMatchRoomInfoList.push_back(room.info);
+  }
+  client.Answer(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, reply);
+}
+
+void OnSetStatus(LobbyClient& client, const TMsgReqSetRoomStatus& request) {
+  const int64_t own = client.Account().uin;
+  const Room* const room = RoomOf(client.server, own);
+  if (!room || room->info->lRoomOwner != own)
+    return client.Refuse(E_MSG_ID_SET_ROOM_STATUS, E_SVR_RET_PVP_MATCH_NOT_LEADER);
+  room->info->iOpenStatus = request.iOpenStatus;
+  const auto reply = Make<TMsgResSetRoomStatus>();
+  reply->iOpenStatus = request.iOpenStatus;
+  client.Answer(E_MSG_ID_SET_ROOM_STATUS, reply);
+  const auto push = Make<TMsgNotifySetRoomStatus>();
+  push->iOpenStatus = request.iOpenStatus;
+  push->iModeType = room->info->iModeType;
+  push->iMatchType = room->info->iMatchType;
+  push->lGID = own;
+  for (const auto& member : room->info->vecMemInfo) {
+    client.server.Push(member->lMemGid, E_MSG_ID_PUSH_SET_ROOM_STATUS, *push);
+  }
+}
+
+// --- invitations
+
+void OnInvite(LobbyClient& client, const TMsgReqInviteFriendPVP& request) {
+  if (!client.server.Knows(request.uFriendUin) || !client.server.Account(request.uFriendUin).client)
+    return client.Refuse(E_MSG_ID_INVITE_FRIEND_PVP, E_SVR_RET_FRIEND_NOT_ONLINE);
+  InviteToRoom(client.server, client.Account().uin, request.uFriendUin);
+  client.Answer(E_MSG_ID_INVITE_FRIEND_PVP, Make<TMsgResInviteFriendPVP>());
+}
+
+void OnAccept(LobbyClient& client, const TMsgReqAcceptJoinRoom& request) {
+  const bool refuses = request.Action != 0;
+  if (!refuses && !Enter(client, Find(client.server, request.lRoomID)))
+    return client.Refuse(E_MSG_ID_ACCEPT_JOIN_ROOM, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
+  const auto push = Make<TNotifyAcceptJoinRoom>();
+  push->lRoomID = request.lRoomID;
+  push->Action = request.Action;
+  push->stBeInviteProfile = ProfileOf(client.server, client.Account().uin);
+  if (client.server.Knows(request.lInviteUID))
+    client.server.Push(request.lInviteUID, E_MSG_ID_NOTIFY_ACCEPT_JOIN_ROOM, *push);
+  if (refuses) return client.Answer(E_MSG_ID_ACCEPT_JOIN_ROOM, Make<TMsgResAcceptJoinRoom>());
+  AnswerRoom<TMsgResAcceptJoinRoom>(client, E_MSG_ID_ACCEPT_JOIN_ROOM);
+}
+
+// --- into battle
+
+void OnStart(LobbyClient& client, const TMsgReqPvpMatchStart&) {
+  const int64_t own = client.Account().uin;
+  const Room* const room = RoomOf(client.server, own);
+  if (!room || room->info->lRoomOwner != own)
+    return client.Refuse(E_MSG_ID_PVP_MATCH_START, E_SVR_RET_PVP_MATCH_NOT_LEADER);
+  const Ref<TMatchRoomInfo> info = room->info;
+  const auto reply = Make<TMsgResPvpMatchStart>();
+  reply->iMapID = info->iMapID;
+  reply->iModeType = info->iModeType;
+  reply->iMatchType = info->iMatchType;
+  client.Answer(E_MSG_ID_PVP_MATCH_START, reply);
+  std::erase_if(AllRooms(client.server), [&](const Room& one) { return one.info == info; });
+  StartBattle(client.server, *info);
+}
+
+}  // namespace
+
+Ref<TMatchRoomInfo> MakeRoom(LobbyServer& server, int64_t captain) {
+  Leave(server, captain);
+  const auto room = Make<TMatchRoomInfo>();
+  room->lRoomID = ++server.Keeps<Rooms>().lastId;
+  room->iModeType = MODE_TYPE_MULTIPLAYER_RATE;
+  room->iMatchType = MATCH_TYPE_CREATE_ROOM_MULTI;
+  room->lRoomOwner = captain;
+  room->vecMemInfo.push_back(MemberOf(server.Account(captain)));
+  AllRooms(server).push_back({room, GlobalTimer::GetGlobalTimeStamp() + lasts});
+  return room;
+}
+
+void InviteToRoom(LobbyServer& server, int64_t from, int64_t to) {
+  const Room* const room = RoomOf(server, from);
+  if (!room) return;
+  const auto push = Make<TMsgNotifyInviteFriendPVP>();
+  push->lRoomID = room->info->lRoomID;
+  push->iMapID = room->info->iMapID;
+  push->iModeType = room->info->iModeType;
+  push->iMatchType = room->info->iMatchType;
+  push->stSimpleProfile = ProfileOf(server, from);
+  server.Push(to, E_MSG_ID_NOTIFY_INVITE_FRIEND_PVP, *push);
+}
+
+void ListTeam(LobbyServer& server) {
+  server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, OnMake);
+  server.On(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, OnEnter);
+  server.On(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, OnRemove);
+  server.On(E_MSG_ID_QUERY_CURRENT_ROOM, OnCurrent);
+  server.On(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, OnReEnter);
+  server.On(E_MSG_ID_PVP_MATCH_FIND_ROOM, OnFind);
+  server.On(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, OnList);
+  server.On(E_MSG_ID_SET_ROOM_STATUS, OnSetStatus);
+  server.On(E_MSG_ID_INVITE_FRIEND_PVP, OnInvite);
+  server.On(E_MSG_ID_ACCEPT_JOIN_ROOM, OnAccept);
+  server.On(E_MSG_ID_PVP_MATCH_START, OnStart);
+}

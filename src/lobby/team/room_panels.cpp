@@ -1,0 +1,314 @@
+// The windows of rooms: those that one may join, his own one, invitations, and the way into the dungeons.
+#include "core/framework/resource_mgr.h"
+#include "core/time/time_util.h"
+#include "lobby/friend/friend_module.h"
+#include "lobby/login/login_module.h"
+#include "lobby/services/voice.h"
+#include "lobby/team/team_up_module.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+#include "proto/enums.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/sound_mgr.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/framework/windows.h"
+#include "ui/texts/float_tips.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/time_left.h"
+#include "ui/widgets/ui_helpers.h"
+
+using News = N::Mode_TeamUp;
+
+static TeamUp_Module& Rooms() { return TeamUp_Module::GetModule(); }
+
+namespace {
+
+// --- a room and its members
+
+struct TeamUp_MemCtrl : Component {
+  Child<Node> Info{this, "Info"}, Empty{this, "Empty"};
+  Child<Image> Avator{this, "Info/Avator"};
+  Child<Text> Name{this, "Info/Name"};
+  Child<Node> Captain{this, "Info/Avator/Captain"};
+  Child<CButtonVok> BtnKick{this, "Info/Avator/BtnKick", "移出"}, AddBtn{this, "AddBtn", "加好友"};
+
+  void Show(const TMatchRoomInfo& room, const TMatchRoomMemInfo* member) {
+    Info->SetActive(member);
+    Empty->SetActive(!member);
+    const int64_t own = Login_Module::Uin, id = member ? member->lMemGid : 0;
+    const bool isStranger = member && id != own && !Friend_Module::GetModule().GetFriendDataByUin(id);
+    AddBtn->GetNode().SetActive(isStranger);
+    if (!member) return;
+    Name->text.assign(member->sNickName.begin(), member->sNickName.end());
+    const int hero = member->stPlayingInfo ? member->stPlayingInfo->iPlayerID : 0;
+    Avator->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero));
+    Captain->SetActive(room.lRoomOwner == id);
+    BtnKick->GetNode().SetActive(room.lRoomOwner == own && id != own);
+    BtnKick->onClick = [id] { Rooms().SendCancelTempTeamReq(id); };
+    AddBtn->onClick = [id] {
+      const auto player = Make<TFriendAccountID>();
+      player->uUin = id;
+      Friend_Module::GetModule().SendApplyForFriendReq(player);
+    };
+  }
+};
+
+void ShowMembers(const Cells<TeamUp_MemCtrl>& slots, const TMatchRoomInfo& room) {
+  const auto& members = room.vecMemInfo;
+  for (std::size_t i = 0; i < slots.size(); ++i) slots[i].Show(room, i < members.size() ? members[i].Get() : nullptr);
+}
+
+struct TeamUp_SingleRoomCtrl : Component {
+  Child<Image> bg{this, ""};
+  Child<Text> TxtMode{this, "TxtMode"}, TxtRoomID{this, "TxtRoomID"};
+  Child<CButtonVok> BtnJoin{this, "BtnJoin", "加入"};
+  Cells<TeamUp_MemCtrl> members{this, "Members/Member", 4};
+
+  void Show(const TMatchRoomInfo& room, bool isFound) {
+    bg->sprite = ResourceMgr::LoadRes<Sprite>(isFound ? "Images/TeamUp/group-db-2" : "Images/Common/group-db-1");
+    TxtMode->text = "冒险模式";
+    TxtRoomID->text = "队伍ID:" + TeamUp_Module::GetRoomID(room.lRoomID);
+    ShowMembers(members, room);
+    BtnJoin->onClick = [mode = room.iModeType, match = room.iMatchType, map = room.iMapID, id = room.lRoomID] {
+      if (Rooms().IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
+      Rooms().SendEnterTempTeamReq(mode, match, map, id);
+    };
+  }
+};
+
+// --- the list
+
+class TeamUp_Panel : public CPanelBase {
+  Child<CButtonVok> btnClose{this, "btnClose", "关闭"}, btnQuery{this, "btnQuery", "查找"},
+      btnCreate{this, "btnCreate", "创建队伍"}, btnRefresh{this, "btnRefresh"};
+  Child<Text> Refresh{this, "btnRefresh/Refresh", "刷新"};
+  Child<TimeLeft> CDing{this, "btnRefresh/CDing"};
+  Child<ScrollRect> list{this, "own:list"};
+  Child<LayoutGroup> roomsParent{this, "own:list/roomsParent"};
+  Rows<TeamUp_SingleRoomCtrl> rooms{this, "own:list/roomsParent/roomPref"};
+  Child<RaycastImage> queryPanel{this, "queryPanel"};
+  Child<InputField> inputQuery{this, "queryPanel/bg/InputField", "请输入队伍ID"};
+  Child<CButtonVok> btnSendQuery{this, "queryPanel/bg/BtnQuery", "搜索"},
+      btnCloseQuery{this, "queryPanel/bg/BtnClose", "返回"};
+
+  void OnInitialize() override {
+    btnClose->onClick = [] {
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
+      App_Panel::Instance().ShowFriendInvite();
+    };
+    btnCreate->onClick = [] {
+      Rooms().SendMatchAddTempTeamReq(MODE_TYPE_MULTIPLAYER_RATE, MATCH_TYPE_CREATE_ROOM_MULTI, 0,
+                                      TeamUp_Module::OPENSTATUS_PUB);
+    };
+    btnRefresh->onClick = [this] { AskForRooms(); };
+    btnQuery->onClick = [this] { queryPanel->GetNode().SetActive(true); };
+    btnCloseQuery->onClick = [this] { CloseQuery(); };
+    btnSendQuery->onClick = [this] {
+      if (const auto room = ParseLong(inputQuery->text)) Rooms().SendFindMatchRoomReq(*room);
+    };
+  }
+  void OnOpen() override {
+    CloseQuery();
+    AskForRooms();
+  }
+  void CloseQuery() {
+    inputQuery->Set("");
+    queryPanel->GetNode().SetActive(false);
+  }
+
+  // Once in a while, however often he opens it.
+  void AskForRooms() {
+    constexpr double pause = 4;  // s
+    double& end = Rooms().GetModuleData().refreshEnd;
+    if (Time::Real() < end) return;
+    end = Time::Real() + pause;
+    Rooms().SendQueryRoomListReq();
+    FillLater();
+  }
+
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::QueryRoomSuc) CloseQuery();
+    if (news.Name == News::CreateRoomSuc || news.Name == News::JoinRoomSuc)
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
+  }
+
+  void OnFill() override {
+    const auto& data = Rooms().GetModuleData();
+    Records<TMatchRoomInfo> shown = data.matchRoomInfoList;
+    if (data.myQueryRoom) {  // first, and once
+      std::erase_if(shown, [&](const auto& room) { return room->lRoomID == data.myQueryRoom->lRoomID; });
+      shown.insert(shown.begin(), data.myQueryRoom);
+    }
+    rooms.Fill(shown, &TMatchRoomInfo::lRoomID, [&](TeamUp_SingleRoomCtrl& line, const TMatchRoomInfo& room) {
+      line.Show(room, &room == data.myQueryRoom.Get());
+    });
+    const bool waits = Time::Real() < data.refreshEnd;
+    btnRefresh->SetGray(!waits);
+    Refresh->GetNode().SetActive(!waits);
+    CDing->GetNode().SetActive(waits);
+    CDing->Until(
+        data.refreshEnd, [](int seconds) { return Format("{0}S", std::max(seconds - 1, 0)); }, [this] { FillLater(); });
+  }
+};
+
+// --- his own one
+
+class MyRoomTip_Panel : public CPanelBase {
+  Child<Node> mainPanel{this, "mainPanel"}, transKickTip{this, "transKickTip"};
+  Child<Text> kickTip{this, "transKickTip/own:text", "您已离开队伍"};
+  Child<CButtonVok> btnClose{this, "mainPanel/btnClose", "退出队伍"};
+  Child<Text> txtMode{this, "mainPanel/txtMode"}, txtTeamID{this, "mainPanel/txtTeamID"};
+  Child<TimeLeft> txtRoomTime{this, "mainPanel/txtRoomTime"};
+  Cells<TeamUp_MemCtrl> memberList{this, "mainPanel/transMembers/Member", 4};
+  Child<ToggleGroup> toggleGroup{this, "mainPanel/own:status"};
+  Child<Toggle> togSetPvt{this, "mainPanel/own:status/togSetPvt", "私密"},
+      togSetPub{this, "mainPanel/own:status/togSetPub", "公开"};
+  Child<VoiceOpratePanel> voiceOprate{this, "mainPanel/voiceOprate"};
+  Child<RaycastImage> closeConfirmPanel{this, "closeConfirmPanel"};
+  Child<CButtonVok> btnExitConfirm{this, "closeConfirmPanel/bg/BtnOK", "确定"},
+      btnCloseConfirmPanel{this, "closeConfirmPanel/bg/BtnClose", "取消"};
+  bool isHis = false;  // what the toggles do is the player's wish
+
+  void OnInitBefore() override { letsPointerThrough = true; }
+  void OnInitialize() override {
+    btnClose->onClick = [this] { closeConfirmPanel->GetNode().SetActive(true); };
+    btnCloseConfirmPanel->onClick = [this] { closeConfirmPanel->GetNode().SetActive(false); };
+    btnExitConfirm->onClick = [] {
+      Rooms().SendCancelTempTeamReq(Login_Module::Uin);
+      Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
+    };
+    AddStatus(*togSetPvt, TeamUp_Module::OPENSTATUS_PVT);
+    AddStatus(*togSetPub, TeamUp_Module::OPENSTATUS_PUB);
+  }
+  void AddStatus(Toggle& toggle, int status) {
+    toggleGroup->Add(toggle);
+    toggle.onValueChanged = [this, status](bool on) {
+      if (!on || !isHis) return;
+      SetChangeable(false);
+      Run(After(1, [this] { SetChangeable(true); }));
+      Rooms().SendSetRoomStatusReq(status);
+    };
+  }
+  void SetChangeable(bool on) { togSetPvt->interactable = togSetPub->interactable = on; }
+
+  void OnOpen() override {
+    closeConfirmPanel->GetNode().SetActive(false);
+    transKickTip->SetActive(false);
+    mainPanel->SetActive(true);
+    SetChangeable(true);
+    auto& friends = Friend_Module::GetModule().GetModuleData();
+    friends.IsShowTrue = friends.ShowInviteBtn = true;
+  }
+  void OnClose() override { CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseFriendInvite); }
+
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::KickFromMyRoom) SayGoodbye();
+    using Voice = N::Mode_Voice_Sdk;
+    if (news.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
+    if (news.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
+    if (news.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
+  }
+
+  // He is out of the room, and finds another one.
+  void SayGoodbye() {
+    closeConfirmPanel->GetNode().SetActive(false);
+    mainPanel->SetActive(false);
+    transKickTip->SetActive(true);
+    Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
+    Run(After(1, [] {
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
+      App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp);
+    }));
+  }
+
+  void OnFill() override {
+    const Ref<TMatchRoomInfo> room = Rooms().myRoomInfo;
+    if (!room) return;
+    ShowMembers(memberList, *room);
+    txtMode->text = "冒险模式";
+    txtTeamID->text = "队伍ID:" + TeamUp_Module::GetRoomID(room->lRoomID);
+    const double end = Rooms().GetModuleData().dismissEnd;
+    txtRoomTime->GetNode().SetActive(end > 0);
+    txtRoomTime->Until(end, [](int seconds) {
+      return Format("<color=#FFE16D>{0}</color>后自动离开", TimeUtil::ConvertSecsToTimeStringCN(seconds));
+    });
+    isHis = false;
+    (room->iOpenStatus == TeamUp_Module::OPENSTATUS_PVT ? togSetPvt : togSetPub)->Set(true);
+    isHis = Rooms().IsCaptain_ForSelf();
+    toggleGroup->GetNode().SetActive(isHis);
+  }
+};
+
+// --- invitations
+
+struct TeamUp_NotifyInvite_Item : Component {
+  Child<Text> Txt_Name{this, "Txt_Name"}, Txt_ModeType{this, "Txt_ModeType"};
+  Child<Slider> bar{this, "Slider"};
+  Child<CButtonVok> Btn_Agree{this, "Btn_Agree", "同意"}, Btn_Refuse{this, "Btn_Refuse", "拒绝"};
+  TeamUp_Module::Invitation invitation;
+
+  void Show(const TeamUp_Module::Invitation& shown) {
+    invitation = shown;
+    Txt_Name->text = shown.push->stSimpleProfile->sNickName;
+    const bool isAdventure = shown.push->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
+    Txt_ModeType->text = isAdventure ? "冒险模式组队邀请" : "组队邀请";
+    Btn_Agree->onClick = [from = shown.From()] { Rooms().SendAcceptJoinRoomReq(true, from); };
+    Btn_Refuse->onClick = [from = shown.From()] { Rooms().SendAcceptJoinRoomReq(false, from); };
+  }
+  void Update() override {
+    const double left = invitation.end - Time::Real();
+    bar->Set(float(left / TeamUp_Module::invitationLasts));
+    if (invitation.push && left <= 0) Rooms().DropInvitations(invitation.From());
+  }
+};
+
+class TeamUp_NotifyInvite_Panel : public CPanelBase {
+  Child<LayoutGroup> itemParent{this, "itemParent"};
+  Rows<TeamUp_NotifyInvite_Item> items{this, "itemParent/item"};
+  void OnInitBefore() override { letsPointerThrough = true; }
+  void OnFill() override {
+    const auto& pending = Rooms().GetModuleData().InviteFriendPVPNotifyList;
+    items.Fill(pending, &TeamUp_Module::Invitation::From, &TeamUp_NotifyInvite_Item::Show);
+    if (pending.empty()) App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp_NotifyInvite);
+  }
+};
+
+// --- the entrance
+
+class FuBenEntrance_Panel : public CPanelBase {
+  Child<CButtonVok> btnSinglePlay{this, "btnSinglePlay", "单人游戏"}, btnMultiPlay{this, "btnMultiPlay", "多人游戏"},
+      btnClose{this, "btnClose", "关闭"};
+  static void Close() { App_Panel::Instance().CloseWindow(PanelType::WindowID_FuBenEntrance); }
+
+  void OnInitialize() override {
+    btnSinglePlay->onClick = [] { Rooms().StartAlone(); };
+    btnMultiPlay->onClick = [] {
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
+      App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp);
+      Close();
+    };
+    btnClose->onClick = Close;
+  }
+  void OnOpen() override { CSoundMgr::Instance().MPauseMusic(); }
+  void OnClose() override {  // whoever closes it; a battle has music of its own
+    if (!CGameBootState::IsBattleState()) CSoundMgr::Instance().MResumeMusic();
+  }
+};
+
+}  // namespace
+
+void ListTeam(Windows& windows) {
+  windows.Add<TeamUp_Panel>("TeamUp_Control", "TeamUp/TeamUp_Panel",
+                            {News::QueryRoomsListSuc, News::QueryRoomSuc, News::CreateRoomSuc, News::JoinRoomSuc});
+  using Voice = N::Mode_Voice_Sdk;
+  windows.Add<MyRoomTip_Panel>(
+      "MyRoomTip_Control", "TeamUp/MyRoomTip_Panel",
+      {News::Notify_TeamMemChange, News::Notify_RoomStatusChange, News::KickFromMyRoom, News::ReEnterRoomSuc,
+       Voice::On_Voice_State_Chane, Voice::On_SomeBody_Speak_Start, Voice::On_SomeBody_Speak_End});
+  windows.Add<TeamUp_NotifyInvite_Panel>("TeamUp_NotifyInvite_Control", "TeamUp/TeamUp_NotifyInvite_Panel",
+                                         {News::Notify_InviteFriendPVP});
+  windows.Add<FuBenEntrance_Panel>("FuBenEntrance_Control", "TeamUp/FuBenEntrance_Panel");
+}

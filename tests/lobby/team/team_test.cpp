@@ -1,0 +1,97 @@
+#include "app/lobby/team.h"
+
+#include <gmock/gmock.h>
+
+#include "lobby/team/team_up_module.h"
+#include "platform/engine/widgets.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::IsSupersetOf;
+using testing::Not;
+using enum E_MSG_ID;
+using enum PanelType;
+
+namespace {
+
+constexpr int64_t own = 77, ming = (int64_t(3) << 32) + 88;
+
+class TeamTest : public LobbyTest {
+ protected:
+  TeamTest() { server.Account(ming).nick = "小明", server.Account(own).nick = "小红"; }
+  TeamUp_Module& Rooms() { return TeamUp_Module::GetModule(); }
+  void Make() {
+    App_Panel::Instance().ShowWindow(WindowID_TeamUp);
+    hand.Press("创建队伍");
+    Pass(1);
+  }
+};
+
+}  // namespace
+
+TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
+  for (int i = 0; i < 3; ++i) MakeRoom(server, ming);  // the last one stays
+  App_Panel::Instance().ShowWindow(WindowID_TeamUp);
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"队伍ID:000003", "小明"}));
+  hand.Press("查找");
+  hand.Type("请输入队伍ID", "3");
+  hand.Press("搜索");
+  Pass(1);
+  hand.Press("加入", "队伍ID:000003");
+  Pass(1);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("移出")));
+  Rooms().StartAlone();
+  EXPECT_THAT(hand.Read(), Contains("请先退出当前所在队伍"));
+  hand.Press("退出队伍");
+  hand.Press("确定");
+  Pass(1);
+  EXPECT_FALSE(Rooms().IsInTeam());
+}
+
+TEST_F(TeamTest, ARefusedChangeOfTheStatusIsNotShown) {
+  Make();
+  const auto isPrivate = [&] { return hand.Find("私密").Parent()->Require<Toggle>().isOn; };
+  server.Refuse(E_MSG_ID_SET_ROOM_STATUS, E_SVR_RET_PVP_SYS_ERR);
+  hand.Press("私密");
+  Pass(2);
+  EXPECT_FALSE(isPrivate());
+  hand.Press("私密");
+  Pass(2);
+  EXPECT_TRUE(isPrivate());
+}
+
+TEST_F(TeamTest, ARoomEndsThoughItsWindowIsClosed) {
+  Make();
+  App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);
+  for (int minute = 0; minute < 29; ++minute) Frame(60);
+  EXPECT_TRUE(Rooms().IsInTeam());
+  Frame(60), Frame(60);
+  EXPECT_FALSE(Rooms().IsInTeam());
+}
+
+TEST_F(TeamTest, AnInvitationIsAcceptedRefusedOrForgotten) {
+  MakeRoom(server, ming);
+  Rooms().SendQueryCurrentRoomReq();  // the server learns who he is
+  Pass(0.5);
+  const auto invite = [&] {
+    InviteToRoom(server, ming, own);
+    Pass(0.5);
+  };
+  invite();
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "冒险模式组队邀请"}));
+  hand.Press("拒绝");
+  Pass(1);
+  EXPECT_FALSE(Rooms().IsInTeam());
+  invite();
+  Pass(21);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp_NotifyInvite));
+  invite();
+  hand.Press("同意");
+  Pass(1);
+  EXPECT_TRUE(Rooms().IsInTeam());
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
+}
