@@ -93,7 +93,7 @@ TEST_F(HeroActionsTest, HeIsHimselfAgainHoweverHisSkillEnds) {
 
 TEST_F(HeroActionsTest, WhoTakesHisPlaceGetsHisOwnWeapon) {
   const int own = Held();
-  run.Tell([](BattleRun& run) { run.replacedLevel = 1, run.replacedRole = 1001; });
+  run.Tell([](BattleRun& run) { run.iRoleID = 1101; });
   Start(everything);
   run.Step(5);
   ASSERT_EQ(Held(), 90001);
