@@ -1,7 +1,7 @@
 #include "lobby/login/login_panel.h"
 
 #include <algorithm>
-#include <regex>
+#include <span>
 
 #include "config/data_table_mgr.h"
 #include "core/config/build.h"
@@ -86,7 +86,6 @@ void Login_Panel::OnInitialize() {
   LoginAccounts& accounts = LoginAccounts::GetModule();
   accounts.ReadAccountFromLocal();
   if (!accounts.All().empty()) FillAccount(accounts.All()[0].sAccount, accounts.All()[0].sPassword);
-  InitAccountListOptions();
   _accountOptions->SetActive(false);
   _annoucementPanel->SetActive(false);
   for (Component* const part : std::initializer_list<Component*>{
@@ -143,7 +142,6 @@ void Login_Panel::OnControlNotify(const Notification& news) {
   auto& data = login.GetModuleData();
   if (news.Name == Login::Plat_Login_Rsp && data._loginRsp) {
     login.AppendAccountInfoBySelf();
-    InitAccountListOptions();
     login.SendEnterGameReq(data._loginRsp);
   } else if (news.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
     const TMsgResRegistry& account = *data._RegistRsp;
@@ -152,14 +150,12 @@ void Login_Panel::OnControlNotify(const Notification& news) {
     data._isPhoneNumber = false;
     login.AppendAccountInfoBySelf();
     FillAccount(account.sUid, account.sPasswd);
-    InitAccountListOptions();
   } else if (news.Name == Login::OfficialWriteLocal) {
     data._sUserName = input_account->text;
     data._sPassword = input_pwd->text;
     data._isPhoneNumber = LoginInput::IsInputPhone(input_account->text);
     if (data._isPhoneNumber) data._sPhoneNumber = data._sUserName, data._sPhonePwd = data._sPassword;
     login.AppendAccountInfoBySelf();
-    InitAccountListOptions();
   } else if (news.Name == Login::ResetPwd && news.Body.Is<std::string>()) {
     input_pwd->Set(news.Body.As<std::string>());
   } else if (news.Name == Login::Annoucement && data._SysNoticeRsp) {
@@ -202,24 +198,25 @@ void Login_Panel::OnSocialLogin() {
 
 // --- the accounts that he has used
 
-void Login_Panel::InitAccountListOptions() {
+void Login_Panel::OnFill() {
   constexpr std::size_t most = 10;
-  accountOption.Clear();
   const auto& accounts = LoginAccounts::GetModule().All();
-  for (std::size_t i = 0; i < std::min(accounts.size(), most); ++i) {
-    AccountOption& option = accountOption.Add();
-    const LoginAccountInfo& account = accounts[i];
-    option.txtAccount->text = account.sAccount;
-    option.choose->onClick = [this, account] {
-      FillAccount(account.sAccount, account.sPassword);
-      _accountOptions->SetActive(false);
-      btn_accountOption->GetNode().local.scale = {1, 1, 1};
-    };
-    option.BtnDele->onClick = [this, name = account.sAccount] {
-      LoginAccounts::GetModule().DeleteAccount(name);
-      InitAccountListOptions();
-    };
-  }
+  const auto id = [](const LoginAccountInfo& account) { return std::hash<std::string>()(account.sAccount); };
+  accountOption.Fill(std::span(accounts).first(std::min(accounts.size(), most)), id,
+                     [this](AccountOption& option, const LoginAccountInfo& account) {
+                       option.txtAccount->text = account.sAccount;
+                       option.choose->onClick = [this, account] { ChooseAccount(account); };
+                       option.BtnDele->onClick = [this, name = account.sAccount] {
+                         LoginAccounts::GetModule().DeleteAccount(name);
+                         FillLater();
+                       };
+                     });
+}
+
+void Login_Panel::ChooseAccount(const LoginAccountInfo& account) {
+  FillAccount(account.sAccount, account.sPassword);
+  _accountOptions->SetActive(false);
+  btn_accountOption->GetNode().local.scale = {1, 1, 1};
 }
 
 void Login_Panel::OnBtnAccountOption() {

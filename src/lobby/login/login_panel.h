@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "lobby/login/login_accounts.h"
 #include "lobby/login/zone_list_panel.h"
 #include "proto/zone.h"
 #include "ui/framework/panel.h"
@@ -47,11 +48,12 @@ class Login_Panel : public CPanelBase {
  private:
   void OnInitialize() override;
   void OnOpen() override;
+  void OnFill() override;
   void OnClose() override;
   void OnControlNotify(const Notification& news) override;
 
   void FillAccount(const std::string& account, const std::string& password);
-  void InitAccountListOptions();
+  void ChooseAccount(const LoginAccountInfo& account);
   void OnBtnAccountOption();
   void OnBtnLogin();
   void OnBtnRegister();

@@ -6,7 +6,7 @@
 #include "core/framework/game_common_funs.h"
 #include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
-#include "platform/clock.h"
+#include "platform/engine/engine.h"
 #include "platform/thread.h"
 #include "shell/app/common_function.h"
 #include "shell/app/game_boot.h"
@@ -22,18 +22,12 @@ void RealName_Module::OnCreate() {
 
 bool RealName_Module::IsVerified() const { return verifiedUin != 0 && verifiedUin == Login_Module::Uin; }
 
-int64_t RealName_Module::SecondsLeft() {
-  constexpr int64_t second = 1'000'000'000;
-  return std::max<int64_t>((GetModuleData().noticeEnd - Clock::Get().Monotonic() + second - 1) / second, 0);
-}
-
 // He has a few seconds to end what he is at. A notice that has gone with its player opens nothing.
 void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
   if (!notice) return;
-  constexpr int64_t longest = 1'000'000'000;  // s
+  constexpr int64_t longest = 1'000'000;  // s
   GetModuleData().NotifyMsgAnti = notice;
-  GetModuleData().noticeEnd =
-      Clock::Get().Monotonic() + std::clamp<int64_t>(notice->lLeftTime, 0, longest) * 1'000'000'000;
+  GetModuleData().noticeEnd = Time::Real() + double(std::clamp<int64_t>(notice->lLeftTime, 0, longest));
   CGameBoot::Instance()->Run(After(10, [this] {
     const bool isCheckShown = App_Panel::Instance().IsWindowOpened(WindowID_RealNameVerifyPanel);
     if (GetModuleData().NotifyMsgAnti && !isCheckShown && !IsVerified())

@@ -10,11 +10,10 @@ class RealName_Module : public Module<RealName_Module> {
  public:
   struct ModuleData {
     Ref<TMsgNotifyAnti> NotifyMsgAnti;  // the last notice
-    int64_t noticeEnd = 0;              // when its time is up, monotonic ns
+    double noticeEnd = 0;               // when its time is up, by Time::Real
     Ref<TMsgResQueryRealNameAuth> QueryRealNameRsp;
   };
   bool IsVerified() const;                  // who plays now, in this run
-  int64_t SecondsLeft();                    // of the last notice
   static inline bool sIsConstraint = true;  // the check cannot be left without passing it
 
   void SendQueryRealNameInfo();

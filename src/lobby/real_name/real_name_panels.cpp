@@ -3,11 +3,13 @@
 #include "config/tables/constants.h"
 #include "lobby/login/login_module.h"
 #include "lobby/real_name/real_name_module.h"
+#include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
 #include "ui/texts/player_texts.h"
+#include "ui/widgets/time_left.h"
 
 namespace {
 
@@ -17,7 +19,8 @@ using enum PanelType;
 void CloseWindow(PanelType window) { App_Panel::Instance().CloseWindow(window); }
 
 class RealName_VerifyTipsPanel : public CPanelBase {
-  Child<Text> txtContent{this, "txtContent"}, TxtLeftTime{this, "TxtLeftTime"};
+  Child<Text> txtContent{this, "txtContent"};
+  Child<TimeLeft> TxtLeftTime{this, "TxtLeftTime"};
   Child<Button> btn_cancel{this, "btn_cancel"}, btn_ok{this, "btn_ok"};
   Child<Text> text_cancel{this, "btn_cancel/text_cancel"}, text_ok{this, "btn_ok/text_ok"};
 
@@ -28,13 +31,7 @@ class RealName_VerifyTipsPanel : public CPanelBase {
     btn_cancel->onClick = [] { CloseWindow(WindowID_RealNameVerifyTips); };
     btn_ok->onClick = [this] { OnOk(); };
   }
-  void OnOpen() override { Show(); }
-  void OnClose() override { CancelCalls("ShowLeftTime"); }
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == News::NotifyMsgAnti) Show();
-  }
-
-  void Show() {
+  void OnFill() override {
     const TMsgNotifyAnti* const notice = Notice();
     if (!notice) return;
     const auto row = CDTMgr::Instance().DT_Global.GetItemByID(notice->iTips);
@@ -49,17 +46,13 @@ class RealName_VerifyTipsPanel : public CPanelBase {
       text_ok->text = limit ? "确定" : "前往认证";
       btn_ok->interactable = true;
     }
-    ShowLeftTime();
-    CallLater(
-        "ShowLeftTime", 1, [this] { ShowLeftTime(); }, 1);
-  }
-  void ShowLeftTime() {
-    TxtLeftTime->text = Format("剩余时间：{0}分钟", (RealName_Module::GetModule().SecondsLeft() + 59) / 60);
+    TxtLeftTime->Until(RealName_Module::GetModule().GetModuleData().noticeEnd,
+                       [](int seconds) { return Format("剩余时间：{0}分钟", (seconds + 59) / 60); });
   }
 
   void OnOk() {
     const Ref notice(Notice() ? RealName_Module::GetModule().GetModuleData().NotifyMsgAnti : nullptr);
-    const bool timeLeft = RealName_Module::GetModule().SecondsLeft() > 0;
+    const bool timeLeft = RealName_Module::GetModule().GetModuleData().noticeEnd > Time::Real();
     CloseWindow(WindowID_RealNameVerifyTips);
     if (!notice) return;
     if (IsLimit(*notice)) {

@@ -29,7 +29,10 @@ void SelkoVoiceSdk::JoinChannelSingleMode(const std::string& sUseId, const std::
   OnSelkoError(Services::voice->SetVadCallbackEnabled(true));
 }
 
-void SelkoVoiceSdk::LeaveChannelAll() { OnSelkoError(Services::voice->LeaveChannelAll()); }
+void SelkoVoiceSdk::LeaveChannelAll() {
+  OnSelkoError(Services::voice->LeaveChannelAll());
+  if (!microphoneMute) SetMicrophoneState(true);  // the next channel opens it again
+}
 void SelkoVoiceSdk::SetOutputToSpeaker(bool on) { OnSelkoError(Services::voice->SetOutputToSpeaker(on)); }
 void SelkoVoiceSdk::SetVolume(int percent) { OnSelkoError(Services::voice->SetVolume(percent)); }
 int SelkoVoiceSdk::GetVolume() { return Services::voice->Volume(); }

@@ -146,6 +146,7 @@ TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
   hand.Press("账号列表");
   hand.Press("删除", "player_2");
   EXPECT_THAT(Accounts(), ElementsAre("player_3", "player_1"));
+  StoredSettings::Set(SaveLocalData::GetHash("dorn_vok_login_time0"), "damaged");
   LoginAccounts stored;  // as the next run reads it
   stored.ReadAccountFromLocal();
   EXPECT_EQ(stored.All().size(), 2u);
@@ -177,12 +178,6 @@ TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
 }
 
 TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
-  server.On(E_MSG_ID_SELECT_ROLE_NEWBIE, [](LobbyClient& client, const TMsgReqSelectRoleNewBie& request) {
-    const auto reply = Make<TMsgResSelectRoleNewBie>();
-    reply->stCliRoleInfo = Make<TCliRoleInfo>();
-    reply->stCliRoleInfo->iRoleID = request.iRoleID;
-    client.Answer(E_MSG_ID_SELECT_ROLE_NEWBIE, reply);
-  });
   LogIn("player_1", true);
   ASSERT_TRUE(IsOpen(WindowID_RoleInit));
   EXPECT_THAT(hand.Read(), Not(Contains("进入游戏")));

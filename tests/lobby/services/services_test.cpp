@@ -113,7 +113,7 @@ TEST_F(ServicesTest, AVoiceChannelOpensTheMicrophoneAndBothButtonsMute) {
   EXPECT_EQ(press("Btn_Microphone"), std::pair(false, false));
   Requests::Take();
   SelkoVoiceSdk::LeaveChannelAll();
-  EXPECT_THAT(Requests::Take(), ElementsAre("voice LeaveChannelAll"));
+  EXPECT_THAT(Requests::Take(), ElementsAre("voice LeaveChannelAll", "voice microphone off"));
 
   HeadlessServices::voiceCode = 7;
   ErrorLog errors;
