@@ -192,7 +192,7 @@ class Windows : public Object, public IGEventListener {
   }
 
   // The skills on offer are drawn by chance that other sights share.
-  void SeedOffers() const { Chance::Seed(seed + uint64_t(frame)); }
+  void SeedOffers() { Chance::Seed(seed + uint64_t(++offers)); }
 
   static constexpr eFakeEventIdDefs keys[] = {LMEvent_OnGameOver::Key, LMEvent_ShowChoose::Key,
                                               LMEvent_L2M_SetPanelShow::Key, LMEvent_OnPlalyerOprate::Key};
@@ -200,7 +200,7 @@ class Windows : public Object, public IGEventListener {
   const RunRecord* const replay;
   const std::function<void()> picture;  // the time stands still meanwhile
   const std::function<void(const std::string&)> tell;
-  int frame = 0, chooseFor = 0;
+  int frame = 0, chooseFor = 0, offers = 0;
   bool isDead = false, isAtCage = false;
   size_t sent = 0;
 };

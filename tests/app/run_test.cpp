@@ -181,9 +181,12 @@ struct LongRun : testing::Test {
   ~LongRun() override { LoadSampleGame(); }
 };
 
+// Closed windows wait for a while to be used again.
 std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {
-  std::size_t count = nodes.size();
+  std::size_t count = 0;
   for (const auto& node : nodes) {
+    if (!node->Active() && node->Parent() && node->Parent()->name == "UIRoot") continue;
+    ++count;
     if (node->name != "Templates" && !node->name.ends_with("PoolParent")) count += CountOf(node->Children());
   }
   return count;
@@ -193,7 +196,7 @@ std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {
 TEST_F(LongRun, LeavesNothingInTheScene) {
   std::vector<std::size_t> counts;
   const RunOptions options{
-      .content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 10'000, .fast = true};
+      .content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 13'000, .fast = true};
   PlayRun(options, [&](const std::string& line) {
     if (line.ends_with(": Meadow")) counts.push_back(CountOf(Node::Roots()));
   });

@@ -383,7 +383,7 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   Frame();
   EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
   EXPECT_THAT(Recorder::Take(),
-              ElementsAre("RIZeRezeded.LoadAd 1", "Achievement_Module.SendAchiValuereq 18 5", "opens GameOver",
+              ElementsAre("ads LoadAd 1", "Achievement_Module.SendAchiValuereq 18 5", "opens GameOver",
                           "news SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
                           "Achievement_Module.SendAchiValuereq 1 90", "sends TMsgReqSinglePlayFinish",
                           "track Dungeon" + run + "1" + common,

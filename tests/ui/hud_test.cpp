@@ -5,13 +5,21 @@
 #include "battle/level/map_file.h"
 #include "battle/level/room_relation.h"
 #include "battle/weapon/weapon_shown.h"
+#include "config/tables.h"
+#include "config/tables/events.h"
+#include "lobby/event_npc/event_npc_module.h"
+#include "platform/failure.h"
+#include "shell/events/battle.h"
 #include "shell/events/rooms.h"
+#include "shell/post.h"
 #include "support/config.h"
 #include "support/ui.h"
 #include "ui/hud/boss_hp.h"
+#include "ui/hud/dps.h"
 #include "ui/hud/hud.h"
 #include "ui/hud/mini_map.h"
 #include "ui/hud/skill_btns.h"
+#include "ui/run/event_npc_panel.h"
 #include "ui/run/run_windows.h"
 #include "ui/run/skill_columns.h"
 #include "ui/run/skill_select.h"
@@ -130,7 +138,40 @@ TEST_F(HudTest, ARingOfRoomsIsOnTheMapAsAWhole) {
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
 }
 
+TEST_F(HudTest, RanksATeamByWhatItHasDone) {
+  panels.ShowWindow(PanelType::WindowID_DPS);
+  DPS_Moudle& ranking = DPS_Moudle::GetModule();
+  auto& members = ranking.GetModuleData().members;
+  members = {{1, 1001, "one"}, {2, 1101, "two"}, {3, 1001, "three"}};
+  const auto best = [&](int64_t uid, int damage) {
+    ranking.OnHit(uid, damage);
+    return members[0].name;
+  };
+  EXPECT_EQ(best(1, 100), "one");
+  EXPECT_EQ(best(3, 100), "one");  // as good, and later
+  EXPECT_EQ(best(3, -50), "one");  // a cure
+  EXPECT_EQ(best(9, 500), "one");  // a stranger
+  EXPECT_EQ(best(3, 1), "three");
+  EXPECT_THAT(hand.Read(), Contains("201"));
+}
+
 // --- a run's windows
+
+TEST_F(HudTest, ABargainBringsWhatItSays) {
+  static std::vector<std::string> posted;
+  onPosted = [](const BaseEvent& event) {
+    if (event.EventKey() == MLEvent_AddSkill::Key) posted.push_back("skill");
+    if (event.EventKey() == MLEvent_DisableOprate::Key) posted.push_back("done");
+  };
+  GameEventNpc_Module::GetModule().GetModuleData() = {.NpcCfg = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1),
+                                                      .EventEntityID = 7};
+  panels.ShowWindow(PanelType::WindowID_EventNpc);
+  hand.Press("Fire");
+  onPosted = nullptr;
+  EXPECT_THAT(posted, ElementsAre("skill", "done"));
+  EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_EventNpc));
+  for (const char* const damaged : {"", "x|1", "10", "10|x", "12"}) EXPECT_THROW(EventEffectData{damaged}, Failure);
+}
 
 TEST_F(HudTest, WithNoSkillLeftNoChoiceStays) {
   const ErrorLog log;  // of the short draw

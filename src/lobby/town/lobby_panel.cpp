@@ -42,7 +42,6 @@ void Lobby_Panel::OnInitialize() {
 }
 
 void Lobby_Panel::OnOpen() {
-  TransforWeaponBtn->GetNode().SetActive(false);
   joyStick->SetInitPos(JoyPos->GetNode().World().position);
   Run(AskForMails());
 }
@@ -71,9 +70,7 @@ static void GuideToFirstTask() {
 }
 
 void Lobby_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE) {
-    TransforWeaponBtn->GetNode().SetActive(news.Body.Is<bool>() && news.Body.As<bool>());
-  } else if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
+  if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
     if (auto* const task = news.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
   } else if (news.Name == N::Mode_Loading::CloseLoadingActually) {
     GuideToFirstTask();
@@ -88,7 +85,7 @@ void ListTown(Windows& windows) {
   windows.Add<Lobby_Panel>(
       "Lobby_Control", "Lobby/Lobby_Panel",
       {N::Player_Data::AdTicketChange, N::Player_Data::LumoBeanChange, N::Mode_BagItem::UpdateDataDes,
-       N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, N::Mode_NPCTask::Mode_CreateSubmitNPC, N::Mode_Shopping::UpdateAll,
-       N::Mode_Loading::CloseLoadingActually, N::Mode_Role::ShowBirth, N::LobbyUI::UpdateMailRedPoint,
-       N::Mode_Shopping::OpenAdShopPanel, N::Mode_Shopping::ResetAdAlertFlag});
+       N::Mode_NPCTask::Mode_CreateSubmitNPC, N::Mode_Shopping::UpdateAll, N::Mode_Loading::CloseLoadingActually,
+       N::Mode_Role::ShowBirth, N::LobbyUI::UpdateMailRedPoint, N::Mode_Shopping::OpenAdShopPanel,
+       N::Mode_Shopping::ResetAdAlertFlag});
 }

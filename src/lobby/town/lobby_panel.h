@@ -22,8 +22,7 @@ class Lobby_Panel : public CPanelBase {
   Child<CButtonVok> btnStart{this, "btnStart", "开始战斗"}, BackPack_Btn{this, "BackPack_Btn", "背包"},
       Mail_Btn{this, "Mail_Btn", "邮件"}, Shop_Btn{this, "Shop_Btn", "商店"},
       AdShop_Btn{this, "AdShop_Btn", "广告商店"}, SignIn_SevenDay_Btn{this, "SignIn/SignIn_SevenDay_Btn", "七日签到"},
-      BtnAddGold{this, "BtnAddGold", "+"}, BtnAddLumoDou{this, "BtnAddLumoDou", "+"},
-      TransforWeaponBtn{this, "TransforWeaponBtn", "变换武器"};
+      BtnAddGold{this, "BtnAddGold", "+"}, BtnAddLumoDou{this, "BtnAddLumoDou", "+"};
   Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
   Ref<RunningRoutine> opensMails;
   Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // it has something for nothing

@@ -17,6 +17,10 @@ void Battle_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::BATTLE_GAME_QUIT_BATTLE) Text_Gold->text = "0";
   if (news.Name == N::BATTLEUI_HIDE_PAUSE) Btn_Pause->GetNode().SetActive(false);
   if (news.Name == N::BATTLEUI_SHOW_PAUSE) Btn_Pause->GetNode().SetActive(true);
+  using Voice = ::N::Mode_Voice_Sdk;
+  if (news.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
+  if (news.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
+  if (news.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
   if (news.Name == N::BATTLE_ROOM_STATE_CHANGE && news.Body.Is<int>()) {
     BackPack->SetActive(news.Body.As<ERoomState>() != ERoomState::eFight);
   }
@@ -53,4 +57,5 @@ void Battle_Panel::OnOpen() {
   const bool team = Battle_Module::IsTeamMode();
   Btn_Pause->GetNode().SetActive(!team && !BattleRun::Get().isGuided);
   BtnDPS->GetNode().SetActive(team);
+  voiceOprate->GetNode().SetActive(team);
 }

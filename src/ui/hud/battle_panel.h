@@ -3,6 +3,7 @@
 #pragma once
 
 #include "lobby/bag/shortcut_bar.h"
+#include "lobby/services/voice.h"
 #include "platform/engine/children.h"
 #include "shell/events/effects.h"
 #include "shell/events/hud.h"
@@ -36,6 +37,7 @@ class Battle_Panel : public CPanelBase {
   Child<Node> BackPack{this, "BackPack"};  // not in a fight
   Child<CButtonVok> Button_Back{this, "BackPack/Button_Back", "背包"};
   Child<SkillBtns> Skills{this, "Skills"};
+  Child<VoiceOpratePanel> voiceOprate{this, "voiceOprate"};  // in a team
   Child<TextPool> texts{this, ""};
   Child<MiniMapPanel> MiniMap_Panel{this, "MiniMap_Panel"};
   Child<ShortcutBar> Shortcut{this, "Shortcut/ShortcutBar"};  // what is at hand

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -12,6 +11,7 @@
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/services/ads.h"
 #include "lobby/shop/shop_module.h"
 #include "net/qv_network.h"
@@ -120,7 +120,8 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
 }
 
 void GameOver_Panel::UpdateRoleModel(bool bWin) {
-  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", BattleRun::Get().iRoleID), false, 0);
+  const auto& role = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
+  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", role ? role->iRoleID : 1001), false, 0);
   modelCtrl->SetRoleAnimation(bWin ? "Victory" : "Defeat");
   modelCtrl->Show(true);
 }
