@@ -165,6 +165,7 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
     hand.Press("看广告");
     Pass(0.5);
     EXPECT_THAT(hand.Read(), Contains(tickets));
+    hand.Press("返回");  // he has seen what he got
   }
   hand.Press("Pickaxe");
   hand.Press("购买");
