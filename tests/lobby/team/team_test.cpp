@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "app/lobby/heroes.h"
+#include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "platform/engine/widgets.h"
 #include "support/lobby_test.h"
@@ -49,6 +51,17 @@ TEST_F(TeamTest, ARoomIsFoundJoinedAndLeft) {
   hand.Press("退出队伍");
   hand.Press("确定");
   Pass(1);
+  EXPECT_FALSE(Rooms().IsInTeam());
+}
+
+TEST_F(TeamTest, TheCaptainLeadsHisRoomIntoItsBattle) {
+  GiveHero(server.Account(own), 1001);
+  player.EnterTown();
+  Pass(5);  // until it is uncovered
+  Make();
+  Rooms().SendPvpMatchStartReq();
+  for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) Frame();
+  EXPECT_TRUE(Battle_Module::IsTeamMode());
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
