@@ -181,11 +181,17 @@ struct LongRun : testing::Test {
   ~LongRun() override { LoadSampleGame(); }
 };
 
-// Closed windows wait for a while to be used again.
+// Windows come and go with what the player is asked, and texts that have risen wait to be used again.
+bool BelongsToTheMap(const Node& node) {
+  const std::string above = node.Parent() ? node.Parent()->name : "";
+  if (above == "UIRoot") return node.name == "UIRoot_Common";
+  return above != "UIRoot_Common" || node.Active();
+}
+
 std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {
   std::size_t count = 0;
   for (const auto& node : nodes) {
-    if (!node->Active() && node->Parent() && node->Parent()->name == "UIRoot") continue;
+    if (!BelongsToTheMap(*node)) continue;
     ++count;
     if (node->name != "Templates" && !node->name.ends_with("PoolParent")) count += CountOf(node->Children());
   }
