@@ -100,8 +100,8 @@ void Pilot::Play(PlayerInput& input) {
 // There it helps as well, and he has something to fight with.
 void Pilot::KeepCharmOnBack(const Player& hero, PlayerInput& input) const {
   const auto isCharm = [](const Ref<WeaponNormal>& weapon) { return weapon && weapon->GetAttackValue() == 0; };
-  if (std::ranges::none_of(hero.WeaponComp->WeaponList, isCharm)) return;
-  if (!isCharm(hero.WeaponComp->CurData)) {
+  if (std::ranges::none_of(hero.WeaponComp->WeaponList(), isCharm)) return;
+  if (!isCharm(hero.WeaponComp->CurData())) {
     if (input.skillId == changeWeapon) input.skillId = 0;
   } else if (frames % 8 == 0) {
     input.skillId = changeWeapon;

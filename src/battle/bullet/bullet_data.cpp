@@ -34,7 +34,7 @@ CBulletAtkData::CBulletAtkData(const Args& args)
     CritRate = attribute->CritRatePercent.Value();
     CritSuperRate = attribute->CritSuperRate.Value();
     mDebuffList = shooter->GetDebuffList();
-    if (weapon && !player->WeaponComp->IsInHandMode) CritRate += FP(weapon->GetCritValue()) / 10000;
+    if (weapon && !player->WeaponComp->IsInHandMode()) CritRate += FP(weapon->GetCritValue()) / 10000;
   }
   const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(args.bulletid);
   FP v = row ? row->iAttack : 0;

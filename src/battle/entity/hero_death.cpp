@@ -66,7 +66,7 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
   const CBattleData& run = host.BattleData();
   const CWeaponComp& carried = *host.WeaponComp;
   std::vector<WeaponShown> weapons;
-  for (const auto& weapon : carried.WeaponList) weapons.push_back(carried.Shown(weapon.Get()));
+  for (const auto& weapon : carried.WeaponList()) weapons.push_back(carried.Shown(weapon.Get()));
   return {.Golds = run.GetGold().Floor(),
           .KillMonster = run.KillMonsterCount,
           .Items = run.GainedItems(false),

@@ -39,8 +39,8 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
   }
 
   constexpr int keyboard = 83022, bomb = 80021;
-  if (!own || mWorldMgr->EntHost() != this || WeaponComp->WeaponList.empty() || !WeaponComp->WeaponList[0]) return;
-  const int weapon = WeaponComp->WeaponList[0]->ID;
+  if (!own || mWorldMgr->EntHost() != this || WeaponComp->WeaponList().empty() || !WeaponComp->WeaponList()[0]) return;
+  const int weapon = WeaponComp->WeaponList()[0]->ID;
   if (weapon == keyboard) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KEYBOARD_KILL, 1);
   if (weapon == bomb) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
 }

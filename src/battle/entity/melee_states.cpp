@@ -154,7 +154,7 @@ class DirectedSkill : public AniFSMState {  // "FowardSkill" and "BackSkill": ag
   void AniEnd() override {
     const auto& hero = static_cast<Player&>(EntSelf);
     const CWeaponComp& comp = *EntSelf.WeaponComp;
-    if (Machine->CurStateName() == Name && hero.Input.isInputFire && (!comp.IsInHandMode || comp.CheckAttackHand())) {
+    if (Machine->CurStateName() == Name && hero.Input.isInputFire && (!comp.IsInHandMode() || comp.CheckAttackHand())) {
       Machine->ChangeState(Name);
       return;
     }

@@ -180,7 +180,7 @@ void Player::SetAttrOnStrenthen(int nLevel) {
   if (row->iExtraSkillID != 0) AddPassiveSkill(row->iExtraSkillID);
   if (row->iStrengthenBuff != 0) AddBuff(row->iStrengthenBuff);
   if (row->iStrengthenWeaponID != 0) {
-    const auto& weapons = WeaponComp->WeaponList;
+    const auto& weapons = WeaponComp->WeaponList();
     const auto own = std::ranges::find_if(weapons, [&](const auto& w) { return w && w->ID == Data_table->iWeaponID; });
     if (own != weapons.end() && !WeaponComp->Replace2NewWeapon((*own)->UID, row->iStrengthenWeaponID)) {
       Diagnostic::Error("[Player] 强化替换武器失败 wp:{0} nextWp:{1}", Data_table->iWeaponID, row->iStrengthenWeaponID);
@@ -198,7 +198,7 @@ void Player::SetAttrOnStrenthen(int nLevel) {
 
 void Player::InitWeapon() {
   WeaponComp->InitHandData();
-  WeaponComp->WeaponList.clear();
+  if (!WeaponComp->WeaponList().empty()) WeaponComp->DestroyAllWeapon();
   const auto pick = [this](int id) { return WeaponComp->OnPickWeapon(id, 1, {}, false, false, false); };
   const auto pickOwn = [&] {
     if (Data_table) pick(Data_table->iWeaponID);
@@ -225,7 +225,7 @@ void Player::InitWeapon() {
   }
   constexpr int magicLamp = 90015;
   const auto isLamp = [](const auto& weapon) { return weapon && weapon->ID == magicLamp; };
-  if (IsSelf && std::ranges::any_of(WeaponComp->WeaponList, isLamp)) {
+  if (IsSelf && std::ranges::any_of(WeaponComp->WeaponList(), isLamp)) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_MAGIC_LAMP, 1);
   }
 }
@@ -252,7 +252,7 @@ std::string Player::GetMoveAttackStateName() {
     return gun ? "AttackPrev" : "Skill";
   }
   const std::string way = direction == MoveDirType::Back ? "Back" : "Foward";
-  if (!gun || WeaponComp->IsInHandMode) return way + "Skill";
+  if (!gun || WeaponComp->IsInHandMode()) return way + "Skill";
   return way + (weapon->IsCumulateWeapon() ? "Cumulate" : "AttackPrev");
 }
 

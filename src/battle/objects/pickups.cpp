@@ -165,7 +165,7 @@ void OfferedPickup::OnButton(Player& player, bool gets) {
 }
 
 void OfferedPickup::OnPress(Player& player) {
-  if (!player.WeaponComp->IsWeasponReplacing) return SetOprate(player);
+  if (!player.WeaponComp->IsWeasponReplacing()) return SetOprate(player);
   if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
 }
 
@@ -252,7 +252,7 @@ bool CGameObjFoodEntity4001::CanHave(const Player& player) const {
   if (!OfferedPickup::CanHave(player) || !arms) return false;
   const int id = dropData->ItemId;
   if (WeaponData::IsWeaponPart(id)) return arms->CheckCurWeaponInstallCond(id) == WeaponPartErr::Succ;
-  return WeaponData::GetTypeByID(id) == WeaponType::None || !arms->IsWeasponReplacing;
+  return WeaponData::GetTypeByID(id) == WeaponType::None || !arms->IsWeasponReplacing();
 }
 
 bool CGameObjFoodEntity4001::FitsFor(Player& player) {

@@ -164,7 +164,7 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
     Diagnostic::Error("CRoomObjGoodEntity10722 DropItems error id:eType{0},level:{1},WeaponID:{2}", IDType, NpcLevel,
                       weapon);
   }
-  const bool lent = weapon != -1 && arms.IsWeasponReplacing;  // by a skill, which wants it back
+  const bool lent = weapon != -1 && arms.IsWeasponReplacing();  // by a skill, which wants it back
   const auto entries = row && !lent ? GoodsOf(row->sReward) : std::vector<std::string>();
   const auto goods = entries.empty()
                          ? DropList()
@@ -225,8 +225,8 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
   const CWeaponComp& arms = *hero.WeaponComp;
   const int part = hero.WeaponComp->GetRandomWeaponPart();
   if (part == 0) return refuse(NoPart);
-  if (part == -1 || !arms.CurData) return refuse(NoWeapon);
-  switch (arms.CurData->CheckWeaponPartInstallCond(part)) {
+  if (part == -1 || !arms.CurData()) return refuse(NoWeapon);
+  switch (arms.CurData()->CheckWeaponPartInstallCond(part)) {
     case WeaponPartErr::Succ: break;
     case WeaponPartErr::WeaponNoExist: return refuse(NoWeapon);
     case WeaponPartErr::PartNoMatching: return refuse(PartDoesNotFit);

@@ -80,9 +80,9 @@ ReplaceWeaponAction::ReplaceWeaponAction(const ActionRecord& record) : SkillActi
 }
 
 void ReplaceWeaponAction::OnStart(Entity& caller, Skill*, FP) {
-  if (WeaponID == 0 || caller.IsDead() || !caller.WeaponComp || caller.WeaponComp->IsWeasponReplacing) return;
+  if (WeaponID == 0 || caller.IsDead() || !caller.WeaponComp || caller.WeaponComp->IsWeasponReplacing()) return;
   caller.WeaponComp->TmpReplaceWeapon(WeaponID);
-  if (!caller.WeaponComp->IsWeasponReplacing) return;  // he has no weapon to set aside
+  if (!caller.WeaponComp->IsWeasponReplacing()) return;  // he has no weapon to set aside
   Caller = Ref(&caller);
   if (CMapMgr* const map = CMapMgr::Get()) map->AddEvent(EntityEvent::BeKill, {this, &ReplaceWeaponAction::OnBeKill});
 }

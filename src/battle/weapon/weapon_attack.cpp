@@ -22,10 +22,10 @@
 
 void CWeaponComp::FrameTick() {
   BaseComponent::FrameTick();
-  TickWeaponData(HandWeaponData.Get());
-  UpdateWeaponData(Ref(CurData).Get());
+  TickWeaponData(HandWeaponData().Get());
+  UpdateWeaponData(Ref(CurData()).Get());
   for (const auto& weapon : std::vector(SecondWeaponDatas)) UpdateWeaponData(weapon.Get());
-  for (const auto& weapon : std::vector(WeaponList)) {
+  for (const auto& weapon : std::vector(WeaponList())) {
     if (weapon->HeroWeapon) weapon->HeroWeapon->FrameTick();
   }
 }
@@ -66,7 +66,7 @@ void CWeaponComp::ClearHitInfos(WeaponData& weapon) {
 // --- speed, energy, range
 
 FP CWeaponComp::GetAttackSpeed(const WeaponData* weapon) const {
-  return IsInHandMode || !weapon ? FP(0) : weapon->GetAttackSpeed();
+  return IsInHandMode() || !weapon ? FP(0) : weapon->GetAttackSpeed();
 }
 
 FP CWeaponComp::GetCD(const WeaponData* weapon) const {
@@ -80,7 +80,7 @@ bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
   const int cost = weapon->GetMPCost(EntSelf->IsInCumulateState);
   if (cost > 0 && EntSelf->DataEntity->GetCurrentMPValue() < cost) return false;
   return weapon->GetRemoteAttackType() != WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne ||
-         (CurData && CurData->CumulateVal > 0);
+         (CurData() && CurData()->CumulateVal > 0);
 }
 
 bool CWeaponComp::CostMP(WeaponData* weapon) {
@@ -91,12 +91,12 @@ bool CWeaponComp::CostMP(WeaponData* weapon) {
 }
 
 FP CWeaponComp::GetAttackRange(const WeaponData* weapon) const {
-  if (IsInHandMode && HandWeaponData) return HandWeaponData->GetAttackRange();
+  if (IsInHandMode() && HandWeaponData()) return HandWeaponData()->GetAttackRange();
   return weapon ? weapon->GetAttackRange() : 0;
 }
 
 void CWeaponComp::SwitchHand(const WeaponData* weapon, bool bIn) {
-  IsInHandMode = bIn;
+  UseHands(bIn);
   SwitchSpeed(weapon);
 }
 
@@ -125,7 +125,7 @@ void CWeaponComp::ForceAnim(const char* state) { EntSelf->AnimComp->ForceState(s
 // --- an attack
 
 bool CWeaponComp::Attack() {
-  const Ref<WeaponNormal> weapon(CurData);
+  const Ref<WeaponNormal> weapon(CurData());
   if (weapon && !weapon->IsInvisibleWeapon()) EntSelf->ResumeVisible();
   bool all = AttackByWeaponData(weapon.Get(), true);
   for (const auto& second : std::vector(SecondWeaponDatas)) {
@@ -142,25 +142,25 @@ bool CWeaponComp::Attack() {
 bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
   if (!GetPlayer() || EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
   if (isMain) {
-    if (!weapon && !IsInHandMode) SwitchHand(nullptr, true);
+    if (!weapon && !IsInHandMode()) SwitchHand(nullptr, true);
     const auto search = [&] {
       EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon), false, false));
     };
     search();
-    if (weapon && weapon->isOnCD && !(EntSelf->AttackTarget() && IsInHandMode)) return false;
-    if (weapon && !EntSelf->AttackTarget() && IsInHandMode && CheckMP(weapon)) {
+    if (weapon && weapon->isOnCD && !(EntSelf->AttackTarget() && IsInHandMode())) return false;
+    if (weapon && !EntSelf->AttackTarget() && IsInHandMode() && CheckMP(weapon)) {
       SwitchHand(weapon, false);
       search();
     }
     FaceTarget();
-    if (IsInHandMode) return AttackNoneWeapon();
+    if (IsInHandMode()) return AttackNoneWeapon();
   }
   if (!weapon) return false;
   if (weapon->WpType == WeaponType::Sword) return isMain && NearAttack(*weapon);
   if (weapon->WpType != WeaponType::Gun) return false;
   const Entity* const target = isMain ? EntSelf->AttackTarget() : nullptr;
-  if (target && HandWeaponData &&
-      EntSelf->Position().DistanceTo(target->Position()) <= HandWeaponData->GetAttackRange()) {
+  if (target && HandWeaponData() &&
+      EntSelf->Position().DistanceTo(target->Position()) <= HandWeaponData()->GetAttackRange()) {
     SwitchHand(weapon, true);  // too near to shoot
     const bool punched = AttackNoneWeapon();
     SwitchHand(weapon, false);
@@ -178,7 +178,7 @@ bool CWeaponComp::CheckAttackHand() const {
 bool CWeaponComp::AttackNoneWeapon() {
   if (!CheckAttackHand()) return false;
   EntSelf->ResumeVisible();
-  return AttackSword(HandWeaponData.Get(), EntSelf->AttackTarget());
+  return AttackSword(HandWeaponData().Get(), EntSelf->AttackTarget());
 }
 
 void CWeaponComp::AttackNoMP(WeaponData& weapon) {
@@ -202,13 +202,13 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
   if (boomerangOut || (weapon.IsMainWeapon && weapon.IsIgnoreCD() && anim.IsAttacking())) return false;
   if ((!weapon.IsAllowLongPress() && !GetPlayer()->Input.isInputFire) || weapon.isOnCD) return false;
   weapon.SetCd(GetCD(&weapon));
-  if (!IsInHandMode && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
+  if (!IsInHandMode() && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
   const int cost = weapon.GetMPCost(EntSelf->IsInCumulateState);
   const bool affordable =
       cost < 1 || BattleRun::Get().mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
   if (!weapon.IsMainWeapon) return affordable;
   if (!affordable) {
-    if (!IsInHandMode) SwitchHand(&weapon, true);
+    if (!IsInHandMode()) SwitchHand(&weapon, true);
     if (anim.IsAttacking()) {
       ForceAnim("Idle");
       weapon.isOnCD = false;
@@ -216,7 +216,7 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
     AttackNoMP(weapon);
     return false;
   }
-  if (IsInHandMode) SwitchHand(&weapon, false);
+  if (IsInHandMode()) SwitchHand(&weapon, false);
   if (weapon.IsCumulateWeapon() && weapon.IsLaserWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
   if (StartCharge(weapon)) return false;
   const AniFSMMachine_entity& machine = *anim.AniFSMMachine;

@@ -36,7 +36,7 @@ Ref<BulletBaseEntity> WeaponBullets::WeaponCreateBullet(const WeaponShot& shot) 
   if (wpData.GetSubType() == WeaponSubType::Fazhang && magnify > 0) scale = scale.value_or(1) * (1 + magnify);
   const auto row = bulletID >= 1 ? CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID) : nullptr;
   FP knockBack;
-  if (!player.WeaponComp->IsInHandMode) {
+  if (!player.WeaponComp->IsInHandMode()) {
     knockBack = wpData.GetBackRatio() + wpData.GetBackRatioAddByTime(charged) + (row ? PerMille(row->sBackRatio) : 0);
   }
   const auto offsets = wpData.GetBulletOffset();

@@ -148,7 +148,7 @@ void CWeaponComp::SetCumulateBulletUIShow(WeaponData& weapon, bool bShow, bool b
 
 // Said of a weapon in a living hand only. Otherwise the charge begins anew with the next one, or when he is up.
 void CWeaponComp::OnCumulateFull(FP) {
-  if (CurData && !EntSelf->IsDead()) EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0);
+  if (CurData() && !EntSelf->IsDead()) EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0);
 }
 
 void CWeaponComp::OnCumulateWeaponChange() { X2MBridge::Post(LMEvent_CumulateWeaponChange{.View = EntSelf->EntView}); }

@@ -50,25 +50,23 @@ void CWeaponComp::CallAwake() {
 
 void CWeaponComp::CallDestroy() {
   BaseComponent::CallDestroy();
-  OnFall();                  // nothing of his burns on without him
-  if (TimerSystem::Get()) {  // else the world ends, and all that is in it
-    for (const auto& weapon : std::vector(WeaponList)) Lose(*weapon);
-    if (originData) Lose(*originData);
+  OnFall();                                    // nothing of his burns on without him
+  const bool worldEnds = !TimerSystem::Get();  // and all that is in it
+  for (const auto& weapon : Clear()) {
+    if (!worldEnds) Lose(*weapon);
   }
-  CurIndex = 0;
-  CurData = nullptr;
   SecondWeaponDatas.clear();
   weaponRelationMap.clear();
   if (EntSelf) EntSelf->RemoveEvent(EntityEvent::AttackPrevEnd, {this, &CWeaponComp::OnAttack});
 }
 
 void CWeaponComp::InitHandData() {
-  if (!HandWeaponData) {
-    HandWeaponData = Make<WeaponNormal>(HandWeaponID, *GetPlayer());
-    SetFxData(*HandWeaponData);
+  if (!fists) {
+    fists = Make<WeaponNormal>(HandWeaponID, *GetPlayer());
+    SetFxData(*fists);
   }
-  if (HandNearData || !HandWeaponData->mFxBean) return;
-  HandNearData = std::make_shared<EffectShapeData>(*HandWeaponData->mFxBean);
+  if (HandNearData || !fists->mFxBean) return;
+  HandNearData = std::make_shared<EffectShapeData>(*fists->mFxBean);
   NearData.push_back(*HandNearData);
 }
 
@@ -80,25 +78,8 @@ Ref<WeaponNormal> CWeaponComp::HeldBy(const Entity* entity) {
   return armed ? entity->WeaponComp->GetCurWeaponData() : nullptr;
 }
 
-Ref<WeaponNormal> CWeaponComp::GetCurWeaponData() const {
-  return CurData ? CurData : IsInHandMode ? HandWeaponData : nullptr;  // one may have been taken from his hands
-}
-
-// What he carries, with his own weapon in place of the one that a skill has lent him.
-static std::vector<Ref<WeaponNormal>> Own(std::vector<Ref<WeaponNormal>> weapons, const Ref<WeaponNormal>& lent,
-                                          const Ref<WeaponNormal>& own) {
-  if (!own) return weapons;
-  const auto place = std::ranges::find(weapons, lent);
-  if (place == weapons.end()) {  // used up meanwhile
-    weapons.push_back(own);
-  } else {
-    *place = own;
-  }
-  return weapons;
-}
-
 std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
-  const auto main = originData && CurData == replacingData ? originData : CurData;
+  const auto main = OwnMain();
   std::vector<Ref<TWeapon>> weapons;
   const auto add = [&](const WeaponNormal& weapon) {
     const auto record = Make<TWeapon>();
@@ -106,7 +87,7 @@ std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
     record->iAccesoryID = weapon.Part->PartId;
     weapons.push_back(record);
   };
-  for (const auto& weapon : Own(WeaponList, replacingData, originData)) {
+  for (const auto& weapon : OwnWeapons()) {
     if (!main || weapon->ID != main->ID) add(*weapon);
   }
   if (main) add(*main);
@@ -147,14 +128,14 @@ void CWeaponComp::WithView(std::function<void()> send) {
 void CWeaponComp::ShowCannotPickTip() { X2MBridge::Post(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"}); }
 
 bool CWeaponComp::IsLocked() {
-  if (IsWeasponReplacing && EntSelf->IsSelf) ShowCannotPickTip();
-  return IsWeasponReplacing;
+  if (IsWeasponReplacing() && EntSelf->IsSelf) ShowCannotPickTip();
+  return IsWeasponReplacing();
 }
 
 void CWeaponComp::ReportWeapons() const {
   if (!EntSelf->IsSelf) return;
   std::vector<int> bar;
-  for (const auto& weapon : Own(WeaponList, replacingData, originData)) bar.push_back(weapon->ID);
+  for (const auto& weapon : OwnWeapons()) bar.push_back(weapon->ID);
   X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons(), .bar = std::move(bar)});
 }
 
@@ -162,27 +143,23 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bR
                                         bool playSound) {
   if (IsLocked()) return nullptr;
   if (playSound) CSoundMgr::LPlaySound(changeSound);
-  IsInHandMode = false;
+  UseHands(false);
   Player& player = *GetPlayer();
-  const auto old = CurData, fresh = Make<WeaponNormal>(id, player);
-  if (old && SlotCount() < int(WeaponList.size()) + 1) {
-    WeaponList[std::size_t(CurIndex)] = fresh;
+  const Change change = Add(Make<WeaponNormal>(id, player), SlotCount());
+  const auto& [old, fresh] = change;
+  if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {
     player.BattleData().RemoveItem(old->ComparisonId(), 1, createPos, bRandPos);
     OnThrowWeapon(*old, createPos, bRandPos);
-  } else {  // it comes into his hand, whichever slot that is
-    CurIndex = std::min(CurIndex, int(WeaponList.size()));
-    WeaponList.insert(WeaponList.begin() + CurIndex, fresh);
   }
-  CurData = fresh;
-  CurData->IsBeThrow = false;
-  OnMainWeaponChanged(CurData.Get(), old.Get(), pickOnMap);
+  fresh->IsBeThrow = false;
+  OnMainWeaponChanged(change, pickOnMap);
   OnSecondaryWeaponChanged(pickOnMap);
   player.BattleData().OnPickWeapon(id);
-  if (CurData->HeroWeapon) CurData->HeroWeapon->WeaponPickUp();
-  PlayActiveDisableWeaponEff(CurData.Get(), true);
+  if (fresh->HeroWeapon) fresh->HeroWeapon->WeaponPickUp();
+  PlayActiveDisableWeaponEff(fresh.Get(), true);
   PlayActiveDisableWeaponEff(old.Get(), false);
   ReportWeapons();
-  return CurData.Get();
+  return fresh.Get();
 }
 
 void CWeaponComp::Lose(WeaponNormal& weapon) {
@@ -202,95 +179,72 @@ void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bo
 }
 
 void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon) {
-  const auto old = std::exchange(CurData, nullptr);
-  if (!old) return;
-  std::erase(WeaponList, old);
-  Lose(*old);
-  ThrowPartByWeapon(*old, createPos, true);
-  OnMainWeaponChanged(nullptr, old.Get());
+  if (!CurData()) return;
+  const Change change = Drop();
+  Lose(*change.before);
+  ThrowPartByWeapon(*change.before, createPos, true);
+  OnMainWeaponChanged(change);
   if (isChange2NextWeapon) ChangeWeapon(0);
-  if (!CurData) ReportWeapons();
+  if (!CurData()) ReportWeapons();
 }
 
 void CWeaponComp::DestroyAllWeapon() {
-  const auto weapons = std::exchange(WeaponList, {});
-  if (originData) Lose(*originData);
-  CurData = originData = replacingData = nullptr;
-  CurIndex = 0;
-  IsWeasponReplacing = false;
-  for (const auto& weapon : weapons) {
+  for (const auto& weapon : Clear()) {
     Lose(*weapon);
-    if (weapon->IsMainWeapon) OnMainWeaponChanged(nullptr, weapon.Get());
+    if (weapon->IsMainWeapon) OnMainWeaponChanged({weapon, nullptr});
   }
   OnSecondaryWeaponChanged(false);
 }
 
 void CWeaponComp::ChangeWeapon() {
   if (IsLocked()) return;
-  ChangeWeapon(CurIndex + 1 < int(WeaponList.size()) ? CurIndex + 1 : 0);
-  if (CurData && CurData->HeroWeapon) CurData->HeroWeapon->OnChange();
+  ChangeWeapon(CurIndex() + 1 < int(WeaponList().size()) ? CurIndex() + 1 : 0);
+  if (CurData() && CurData()->HeroWeapon) CurData()->HeroWeapon->OnChange();
   CSoundMgr::LPlaySound(changeSound);
 }
 
-void CWeaponComp::ChangeWeapon(int index) { SelectSlot(index, CurData); }
+void CWeaponComp::ChangeWeapon(int index) { OnSelected(Select(index)); }
 
-void CWeaponComp::SelectSlot(int index, Ref<WeaponNormal> old) {
-  CurIndex = index;
-  CurData = std::size_t(index) < WeaponList.size() ? WeaponList[std::size_t(index)] : nullptr;
-  OnMainWeaponChanged(CurData.Get(), old.Get());
+void CWeaponComp::OnSelected(const Change& change) {
+  OnMainWeaponChanged(change);
   OnSecondaryWeaponChanged(false);
-  PlayActiveDisableWeaponEff(CurData.Get(), true);
-  PlayActiveDisableWeaponEff(old.Get(), false);
+  PlayActiveDisableWeaponEff(change.now.Get(), true);
+  PlayActiveDisableWeaponEff(change.before.Get(), false);
 }
 
 bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
-  const auto slot = std::ranges::find(WeaponList, oWpUuid, [](const auto& weapon) { return weapon->UID; });
-  if (slot == WeaponList.end()) return false;
-  const bool isMain = *slot == CurData;
-  const auto fresh = Make<WeaponNormal>(wpId, *GetPlayer()), old = std::exchange(*slot, fresh);
-  if (old == replacingData) replacingData = fresh;  // lent in its new form, too
+  const auto slot = std::ranges::find(WeaponList(), oWpUuid, [](const auto& weapon) { return weapon->UID; });
+  if (slot == WeaponList().end()) return false;
+  const auto old = *slot, fresh = Make<WeaponNormal>(wpId, *GetPlayer());
   Lose(*old);
   const int part = old->Part->PartId;  // moves on to the new form
   if (part != 0) old->InstallWeaponPart(0, false);
-  SelectSlot(CurIndex, isMain ? old : CurData);
+  OnSelected(Exchange(old, fresh));
   if (part != 0) fresh->InstallWeaponPart(part, false);
   if (!fresh->IsMainWeapon) fresh->OnWeaponNoMainUse();
   return true;
 }
 
 void CWeaponComp::ChangeTransforWeaponNext() {
-  if (!CurData || !CurData->IsTransforWeapon) {
-    return Diagnostic::Error("[CWeaponComp]切换变换武器失败 weaponId:{0}", CurData ? CurData->ID : 0);
+  const Weapon weapon = CurData();
+  if (!weapon || !weapon->IsTransforWeapon) {
+    return Diagnostic::Error("[CWeaponComp]切换变换武器失败 weaponId:{0}", weapon ? weapon->ID : 0);
   }
-  const int next = CurData->GetTransforNextWeapon();
+  const int next = weapon->GetTransforNextWeapon();
   if (next < 1) return Diagnostic::Error("[CWeaponComp]切换变换武器失败 nextWeaponId <= 0");
-  Replace2NewWeapon(CurData->UID, next);
+  Replace2NewWeapon(weapon->UID, next);
 }
 
 void CWeaponComp::TmpReplaceWeapon(int newWeaponID) {
-  if (IsWeasponReplacing || std::size_t(CurIndex) >= WeaponList.size()) return;
-  IsWeasponReplacing = true;
-  auto& slot = WeaponList[std::size_t(CurIndex)];
-  replacingData = Make<WeaponNormal>(newWeaponID, *GetPlayer());
-  originData = std::exchange(slot, replacingData);
-  CurData = slot;
-  OnMainWeaponChanged(CurData.Get(), originData.Get());
+  if (IsWeasponReplacing() || std::size_t(CurIndex()) >= WeaponList().size()) return;
+  OnMainWeaponChanged(Lend(Make<WeaponNormal>(newWeaponID, *GetPlayer())));
 }
 
 void CWeaponComp::TmpResumeWeapon() {
-  if (!std::exchange(IsWeasponReplacing, false)) return;
-  const auto own = std::exchange(originData, nullptr), temporary = std::exchange(replacingData, nullptr);
+  if (!IsWeasponReplacing()) return;
+  const auto [temporary, change] = GiveBack();
   Lose(*temporary);
-  auto slot = std::ranges::find(WeaponList, temporary);
-  if (slot == WeaponList.end()) {  // used up meanwhile
-    slot = WeaponList.insert(slot, own);
-  } else {
-    *slot = own;
-  }
-  if (CurData && CurData != temporary) return;  // another one is in hand by now
-  CurIndex = int(slot - WeaponList.begin());
-  CurData = own;
-  OnMainWeaponChanged(CurData.Get(), temporary.Get());
+  if (change.before != change.now) OnMainWeaponChanged(change);  // else another one is in hand by now
 }
 
 // The new hero takes over the weapons, but the old one's own weapon becomes his own.
@@ -309,10 +263,10 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
   if (found || SlotCount() >= int(weapons.size()) + 1) {
     const int id = EntSelf->RowWeapon();
     const int stronger = WeaponNormal::GetStrengthWeapon(id);
-    const auto match = std::ranges::find_if(WeaponList, [&](const auto& weapon) {
+    const auto match = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
       return stronger == 0 || weapon->ComparisonId() == id || weapon->ComparisonId() == stronger;
     });
-    if (match != WeaponList.end()) own = *match;
+    if (match != WeaponList().end()) own = *match;
   }
   for (const auto& weapon : weapons) {
     if (!weapon) continue;
@@ -338,32 +292,31 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
 
 bool CWeaponComp::LimitDead() {
   const auto saviour =
-      std::ranges::find_if(WeaponList, [](const auto& weapon) { return weapon->GetReviveHpVal() >= 1; });
-  if (saviour == WeaponList.end()) return false;
+      std::ranges::find_if(WeaponList(), [](const auto& weapon) { return weapon->GetReviveHpVal() >= 1; });
+  if (saviour == WeaponList().end()) return false;
   const auto weapon = *saviour;
   EntSelf->DataEntity->ExcuteAttributes("HPRecover", weapon->GetReviveHpVal());
   weapon->OnWeaponUseReviveAct();
-  std::erase(WeaponList, weapon);
   Lose(*weapon);
-  ChangeWeapon(0);
-  if (!CurData) ReportWeapons();
+  OnSelected(UseUp(weapon));
+  if (!CurData()) ReportWeapons();
   return true;
 }
 
 void CWeaponComp::OnGotoNextMap() {
-  for (const auto& weapon : std::vector(WeaponList)) {
+  for (const auto& weapon : std::vector(WeaponList())) {
     if (weapon->HeroWeapon) weapon->HeroWeapon->OnGotoNextMap();
   }
 }
 void CWeaponComp::OnRoleDead() {
-  for (const auto& weapon : std::vector(WeaponList)) {
+  for (const auto& weapon : std::vector(WeaponList())) {
     if (weapon->HeroWeapon) weapon->HeroWeapon->OnRoleDead();
   }
 }
 
 std::vector<Ref<WeaponNormal>> CWeaponComp::InUse() const {
   auto weapons = SecondWeaponDatas;
-  for (const auto& weapon : {HandWeaponData, CurData}) {
+  for (const auto& weapon : {HandWeaponData(), CurData()}) {
     if (weapon) weapons.push_back(weapon);
   }
   return weapons;
@@ -381,7 +334,7 @@ void CWeaponComp::OnFall() {
 }
 void CWeaponComp::OnStandUp() {
   for (const auto& weapon : InUse()) CreateColliderAI(*weapon);
-  if (chargesByTime && CurData) SetCumulateBulletUIShow(*CurData, true, false, 0);
+  if (chargesByTime && CurData()) SetCumulateBulletUIShow(*CurData(), true, false, 0);
 }
 
 void CWeaponComp::PutAway(WeaponNormal& weapon) {
@@ -425,13 +378,15 @@ void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
   if (shown) machine.ForceState(current);  // with its new clip
 }
 
-void CWeaponComp::OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, bool pickOnMap) {
+void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
+  WeaponNormal* const weapon = change.now.Get();
+  WeaponNormal* const old = change.before.Get();
   ExitAttack(old);
   if (old && old != weapon) PutAway(*old);  // first: both may have the same part
   // What stays in his hand keeps its part's buff: a second one would add to it.
   if (weapon && !std::exchange(weapon->IsMainWeapon, true)) weapon->OnWeaponBeMainUse();
   ChangeAnims(weapon);
-  if (weapon && weapon->WpType == WeaponType::Sword) IsInHandMode = false;
+  if (weapon && weapon->WpType == WeaponType::Sword) UseHands(false);
   SwitchSpeed(weapon);
   if (weapon) {
     weapon->FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + weapon->GetAttackSpeed();
@@ -483,9 +438,9 @@ void CWeaponComp::SendChangeCostMpView(const WeaponNormal* weaponData) {
 // The first of the other weapons that names one brings a second weapon along.
 void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
   Ref<WeaponNormal> second;
-  for (std::size_t i = 0; i < WeaponList.size() && !second; ++i) {
-    const auto& weapon = WeaponList[i];
-    if (int(i) == CurIndex || weapon->GetSecondWeaponId() == 0) continue;
+  for (std::size_t i = 0; i < WeaponList().size() && !second; ++i) {
+    const auto& weapon = WeaponList()[i];
+    if (int(i) == CurIndex() || weapon->GetSecondWeaponId() == 0) continue;
     auto& made = weaponRelationMap[weapon->ID];
     if (!made) made = Make<WeaponNormal>(weapon->GetSecondWeaponId(), *GetPlayer());
     second = made;
@@ -535,7 +490,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
     weapon->IsCumulateBulletUIShow = false;
     SetCumulateBulletUIShow(*weapon, false, true, 0);
   }
-  if (chargesByTime && CurData) SetCumulateBulletUIShow(*CurData, true, false, 0);  // from the start
+  if (chargesByTime && CurData()) SetCumulateBulletUIShow(*CurData(), true, false, 0);  // from the start
   RefreshSkills(*weapon);
   ReportWeapons();
 }

@@ -1,5 +1,5 @@
-// The weapons that an entity carries: their slots, which of them is in hand, when they may fire, and the shots that
-// wait.
+// What a hero does with the weapons that he carries: what follows when another one comes into his hand, when they may
+// fire, and the shots that wait. Which one that is, weapon_slots.h knows.
 #pragma once
 
 #include <functional>
@@ -10,21 +10,16 @@
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_normal.h"
 #include "battle/weapon/weapon_shown.h"
+#include "battle/weapon/weapon_slots.h"
 #include "battle/world/event_mgr.h"
 
 struct TWeapon;
 
-class CWeaponComp : public BaseComponent {
+class CWeaponComp : public BaseComponent, public WeaponSlots {
  public:
   static constexpr int HandWeaponID = 90006;
 
-  std::vector<Ref<WeaponNormal>> WeaponList;         // a slot each
-  int CurIndex = 0;                                  // of the main weapon
-  Ref<WeaponNormal> CurData;                         // the main weapon, or none
   std::vector<Ref<WeaponNormal>> SecondWeaponDatas;  // the secondary weapon in force, or none
-  Ref<WeaponNormal> HandWeaponData;                  // bare hands
-  bool IsInHandMode = true;                          // attacks with them
-  bool IsWeasponReplacing = false;                   // a skill has put its own weapon in place of the main one
   std::vector<std::function<void()>> ShootFuncList;
   std::shared_ptr<const WeaponComPoseFormula> OfferedFormula;  // by the weapon on the ground that the hero stands at
 
@@ -35,13 +30,12 @@ class CWeaponComp : public BaseComponent {
 
   // --- which weapon
   static Ref<WeaponNormal> HeldBy(const Entity* entity);  // or none. Bullets outlive a hero who left the battle
-  int GetMainWeaponID() const { return CurData ? CurData->ID : -1; }
-  Ref<WeaponNormal> GetCurWeaponData() const;
-  Ref<WeaponNormal> GetCurNearAttackData() const { return IsInHandMode ? HandWeaponData : GetCurWeaponData(); }
+  int GetMainWeaponID() const { return CurData() ? CurData()->ID : -1; }
+  Ref<WeaponNormal> GetCurNearAttackData() const { return IsInHandMode() ? HandWeaponData() : GetCurWeaponData(); }
   bool IsMainWeapon(const WeaponData* weaponData) const {
-    return weaponData && CurData && weaponData->UID == CurData->UID;
+    return weaponData && CurData() && weaponData->UID == CurData()->UID;
   }
-  std::vector<Ref<TWeapon>> GetWeapons() const;  // the main one last
+  std::vector<Ref<TWeapon>> GetWeapons() const;  // his own, the main one last
   void ReportWeapons() const;
   static int GetRoleInitWeaponId(int charId, int lv);  // -1 for no such hero
   WeaponShown Shown(const WeaponNormal* weapon) const;
@@ -69,7 +63,7 @@ class CWeaponComp : public BaseComponent {
   // --- parts (weapon_parts.cpp)
   static WeaponPartErr CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId);
   WeaponPartErr CheckCurWeaponInstallCond(int partId) const {
-    return CheckInstallWeaponPartCond(CurData.Get(), partId);
+    return CheckInstallWeaponPartCond(CurData().Get(), partId);
   }
   WeaponPartErr InstallWeaponPart(WeaponNormal* weaponData, int partId);
   WeaponPartErr OnPickWeaponPart(int partId, int num);
@@ -120,14 +114,14 @@ class CWeaponComp : public BaseComponent {
 
   void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos);
   void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos);
-  void OnMainWeaponChanged(WeaponNormal* weapon, WeaponNormal* old, bool pickOnMap = false);
+  void OnMainWeaponChanged(const Change& change, bool pickOnMap = false);
+  void OnSelected(const Change& change);
   void PutAway(WeaponNormal& weapon);      // whatever takes it from the hand
   static void Lose(WeaponNormal& weapon);  // whatever takes it from its hero: helpers and effects of its go along
   void ChangeAnims(const WeaponNormal* weapon);
   void OnSecondaryWeaponChanged(bool pickOnMap);
   void ClearSecondaryWeapon(WeaponNormal* weapon);
   void OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap);
-  void SelectSlot(int index, Ref<WeaponNormal> old);
   void SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group);
   bool IsLocked();  // by a skill's weapon: and says so
   void RefreshSkills(WeaponNormal& weapon);
@@ -178,7 +172,6 @@ class CWeaponComp : public BaseComponent {
   std::shared_ptr<EffectShapeData> NearCumulateAtkData, HandNearData;
   Ref<::HeroWeapon> CurWeapon;
   std::map<int, Ref<WeaponNormal>> weaponRelationMap;  // the secondary weapon of each carried one
-  Ref<WeaponNormal> originData, replacingData;         // the weapon set aside for a skill's, and that one
   FP animSpeed;                                        // the weapon's share of the attack animations' speed
   int NearAttackFireBulletCounter = 0;
   bool chargesByTime = false;  // for a spell that waits for "CumulateFull"

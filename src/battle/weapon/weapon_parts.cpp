@@ -121,11 +121,11 @@ WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partI
 
 WeaponPartErr CWeaponComp::OnPickWeaponPart(int partId, int) {
   const WeaponPartErr answer = CheckCurWeaponInstallCond(partId);
-  return answer == WeaponPartErr::Succ ? InstallWeaponPart(CurData.Get(), partId) : answer;
+  return answer == WeaponPartErr::Succ ? InstallWeaponPart(CurData().Get(), partId) : answer;
 }
 
 int CWeaponComp::GetRandomWeaponPart() {
-  const auto item = CurData ? CDTMgr::Instance().DT_Item.GetItemByID(CurData->ID) : nullptr;
+  const auto item = CurData() ? CDTMgr::Instance().DT_Item.GetItemByID(CurData()->ID) : nullptr;
   if (!item) return 0;
   int r = RandomMgr::Get().Range(0, 10000);
   for (const auto& entry : CDTMgr::SpliteStrToString(item->sWeaponParts, '|')) {

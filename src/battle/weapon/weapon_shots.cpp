@@ -9,7 +9,7 @@ void CWeaponComp::OnAttack(const std::string&, int, const EventArgs& args) {
 }
 
 void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
-  if (!weapon || weapon->WpType != WeaponType::Gun || weapon->IsLaserWeapon() || IsInHandMode) return;
+  if (!weapon || weapon->WpType != WeaponType::Gun || weapon->IsLaserWeapon() || IsInHandMode()) return;
   const auto& hero = weapon->HeroWeapon;
   if (weapon->IsIgnoreCD()) {
     if (hero && hero->AttackCondition() && CostMP(weapon)) hero->Attack();

@@ -46,7 +46,7 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
 bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
   if (!EntSelf->AllowMove()) return false;
   const int startTime = ignoreCD ? 0 : (100 / speed).Floor();
-  WeaponData& swing = IsInHandMode && HandWeaponData ? *HandWeaponData : weapon;
+  WeaponData& swing = IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon;
   AttackAllFx(swing, startTime, weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1));
   const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
   const bool moving = state == "Run" || state == "FowardSkill" || state == "BackSkill";
@@ -68,7 +68,7 @@ bool CWeaponComp::AttackPhase(WeaponData& weapon) {
 }
 
 std::vector<PhaseData> CWeaponComp::GetPhaseDatas(const WeaponData* weapon) const {
-  if (!weapon || IsInHandMode || !weapon->NearCfg || weapon->GetPhaseCnt() <= 1) return {};
+  if (!weapon || IsInHandMode() || !weapon->NearCfg || weapon->GetPhaseCnt() <= 1) return {};
   return PhaseData::ParseList(*weapon->NearCfg);
 }
 
@@ -92,8 +92,8 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
   const CAttributeBase& attribute = *EntSelf->DataEntity->attribute;
   const EffectShapeData shape(*fxBean);
   const FP wider = attribute.NearAttackRangeAddPercent.Value();
-  if (!IsInHandMode && wider > 0.001_fpf) scale *= 1 + wider;
-  const WeaponData& swing = IsInHandMode && HandWeaponData ? *HandWeaponData : weapon;
+  if (!IsInHandMode() && wider > 0.001_fpf) scale *= 1 + wider;
+  const WeaponData& swing = IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon;
   const EffectShapeData* place = &shape;
   if (!NearData.empty()) {
     place = &NearData[fxIdx < NearData.size() ? fxIdx : 0];
@@ -101,7 +101,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
     place = HandNearData.get();
   }
   const EffectShapeData& size = isCumulateAtk && NearCumulateAtkData ? *NearCumulateAtkData
-                                : IsInHandMode && HandNearData       ? *HandNearData
+                                : IsInHandMode() && HandNearData     ? *HandNearData
                                                                      : shape;
   const auto hit = Make<SkillHitAction>();
   hit->AutoRelease = hit->ThroughEntity = true;
@@ -121,7 +121,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
   area.Angle = size.angle;
   hit->skillShape = SkillShape::CreateSkillShape(area).value_or(SkillShape());  // without one it strikes a mere point
   hit->hittedFxID = swing.GetHittedFxID();
-  if (!IsInHandMode) {
+  if (!IsInHandMode()) {
     hit->CritDebuffID = weapon.GetCritDebuffID();
     hit->DebuffID = std::max(weapon.GetDebuffID(), 0);
     hit->IsElemBullet = hit->DebuffID > 0;
@@ -131,7 +131,7 @@ void CWeaponComp::AttackFx(WeaponData& weapon, int startTime, int duration, Row<
 }
 
 void CWeaponComp::PlayAtkBodyEffect() {
-  const auto effects = CurData ? CurData->GetAttackBodyFx() : std::vector<std::string>();
+  const auto effects = CurData() ? CurData()->GetAttackBodyFx() : std::vector<std::string>();
   const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
   if (id) EntSelf->CreateEffectAutoRelease(*id, EntSelf->transform->GetRotation(), {}, 2000);
 }

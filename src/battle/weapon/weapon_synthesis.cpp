@@ -61,7 +61,7 @@ static const Formulas& AllFormulas() {
 
 std::shared_ptr<const WeaponComPoseFormula> CWeaponComp::GetWeaponComPoseFormulas(int weaponId) const {
   std::vector<int> weapons{weaponId};
-  for (const auto& weapon : WeaponList) weapons.push_back(weapon->ID);
+  for (const auto& weapon : WeaponList()) weapons.push_back(weapon->ID);
   for (const auto& formula : AllFormulas()) {
     if (formula->Contains(weaponId) && formula->CanComPose(weapons)) return formula;
   }
@@ -74,10 +74,9 @@ void CWeaponComp::OnSythesisWeapon() {
   Player& player = *GetPlayer();
   const Ref<CGameObjFoodEntity4002> drop(dynamic_cast<CGameObjFoodEntity4002*>(player.OptTarget.Get()));
   if (IsGone(drop.Get()) || !drop->dropData) return;  // he may have it in his hands already
-  const Ref<WeaponNormal> old = CurData;
   // All that is needed is found first, and then taken. The weapon on the ground is one of the materials.
   const auto ground = Make<WeaponNormal>(drop->dropData->ItemId, player);
-  auto left = WeaponList;
+  auto left = WeaponList();
   left.insert(left.begin(), ground);
   std::vector<Ref<WeaponNormal>> used;
   for (std::size_t i = 0; i < formula->weaponId.size(); ++i) {
@@ -96,11 +95,8 @@ void CWeaponComp::OnSythesisWeapon() {
     player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);
     Lose(*weapon);
   }
-  WeaponList = std::move(left);
-  WeaponList.insert(WeaponList.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));
-  CurIndex = 0;
-  CurData = WeaponList[0];
-  OnMainWeaponChanged(CurData.Get(), old.Get());
+  left.insert(left.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));
+  OnMainWeaponChanged(Take(std::move(left)));
   OnSecondaryWeaponChanged(false);
   player.BattleData().OnPickWeapon(formula->targetWeaponId);
   drop->SetIsDeleate(true);

@@ -152,7 +152,7 @@ void WorldPlayers::OnChangeHero() {
   for (const auto& skill : std::vector(old->SkillComp->SkillList)) skill->StopSkill();  // which may lend him a weapon
   World().RemoveEntity(*old);
   const auto player = CreatePlayerSelf(old->Position(), old->transform->GetRotation());
-  player->WeaponComp->OnChangeHero(old->StrengthenLevel, old->IDType, old->WeaponComp->WeaponList);
+  player->WeaponComp->OnChangeHero(old->StrengthenLevel, old->IDType, old->WeaponComp->WeaponList());
   player->MoveComp->ActionPlayerMoveCallBack = old->MoveComp->ActionPlayerMoveCallBack;
   old->DisposeAll();
 }

@@ -137,7 +137,7 @@ TEST_F(HeroTest, AnimatesHisAttackByTheWayHeGoes) {
   for (const auto& c : cases) {
     hero.Input.inputDir = c.stick;
     hero.SetAttackTarget(c.target ? monster.Get() : nullptr);
-    hero.WeaponComp->IsInHandMode = c.bareHands;
+    hero.WeaponComp->UseHands(c.bareHands);
     hero.IsContinusAttackState = c.continuous;
     EXPECT_EQ(hero.GetMoveAttackStateName(), c.state);
   }
@@ -347,7 +347,7 @@ TEST_F(HeroTest, IsReplacedOnceForEachChoice) {
   EXPECT_EQ(hero.IDType, 1001);
   EXPECT_EQ(hero.StrengthenLevel, 5);
   std::vector<int> weapons;
-  for (const auto& weapon : hero.WeaponComp->WeaponList) weapons.push_back(weapon->ID);
+  for (const auto& weapon : hero.WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
   EXPECT_THAT(weapons, testing::UnorderedElementsAre(80001, 80002));
 }
 

@@ -247,11 +247,11 @@ TEST_F(Guests, TakeAWeaponForAnother) {
   Knows(2002);
   Put(10722);
   const int before = Hero().WeaponComp->GetMainWeaponID();
-  Hero().WeaponComp->IsWeasponReplacing = true;
+  Hero().WeaponComp->TmpReplaceWeapon(80003);
   Press(2);
   EXPECT_THAT(Answers(), ElementsAre(5));
-  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), before);
-  Hero().WeaponComp->IsWeasponReplacing = false;
+  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), 80003);
+  Hero().WeaponComp->TmpResumeWeapon();
   Press(2);
   EXPECT_NE(Hero().WeaponComp->GetMainWeaponID(), before);
 }

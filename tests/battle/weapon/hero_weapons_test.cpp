@@ -40,7 +40,7 @@ struct HeroWeaponsTest : ArenaTest {
     Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
     return weapon;
   }
-  void Attack() { Arms().CurData->HeroWeapon->Attack(); }
+  void Attack() { Arms().CurData()->HeroWeapon->Attack(); }
   void HoldTrigger(int frames) {
     for (int i = 0; i < frames; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = i == 0, .isLongPress = i > 0, .touchState = 3});
@@ -136,7 +136,7 @@ TEST_F(HeroWeaponsTest, SomeCountTheirBullets) {
 
 TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoom) {
   Pick(80062);
-  EXPECT_TRUE(Arms().CurData->HeroWeapon->AttackCondition());
+  EXPECT_TRUE(Arms().CurData()->HeroWeapon->AttackCondition());
   const auto enemy = Target({2, 0, 2});
   Attack();
   run.Step(17);
@@ -146,9 +146,9 @@ TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoom) {
   run.Step(32);
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_GT(Lost(*enemy), 0);
-  EXPECT_FALSE(Arms().CurData->HeroWeapon->AttackCondition());
+  EXPECT_FALSE(Arms().CurData()->HeroWeapon->AttackCondition());
   run.Step(43);  // 6 s in all
-  EXPECT_TRUE(Arms().CurData->HeroWeapon->AttackCondition());
+  EXPECT_TRUE(Arms().CurData()->HeroWeapon->AttackCondition());
 }
 
 TEST_F(HeroWeaponsTest, AWeaponThatIsThrownIsGone) {
@@ -160,7 +160,7 @@ TEST_F(HeroWeaponsTest, AWeaponThatIsThrownIsGone) {
   Attack();
   run.Step(5);
   EXPECT_EQ(Arms().GetMainWeaponID(), 80001);
-  EXPECT_THAT(Arms().WeaponList, SizeIs(1));
+  EXPECT_THAT(Arms().WeaponList(), SizeIs(1));
   run.Step(90);
   EXPECT_GT(Lost(*enemy), 0);
   EXPECT_THAT(Bullets(), IsEmpty());
@@ -224,7 +224,7 @@ TEST_F(HeroWeaponsTest, ACharmGivesItselfForHisLife) {
   run.Kill(Hero());
   EXPECT_FALSE(Hero().IsDead());
   EXPECT_TRUE(Hero().GetBuffByID(9527));
-  EXPECT_THAT(Arms().WeaponList, IsEmpty());
+  EXPECT_THAT(Arms().WeaponList(), IsEmpty());
   run.Step(40);
   EXPECT_THAT(Effects(), IsEmpty());
 }

@@ -97,7 +97,7 @@ struct WeaponsTest : ArenaTest {
   WeaponNormal& Pick(int id, bool onMap = false) { return *Arms().OnPickWeapon(id, 1, middle, false, onMap, false); }
   std::vector<int> Carried() {
     std::vector<int> ids;
-    for (const auto& weapon : Arms().WeaponList) ids.push_back(weapon->ID);
+    for (const auto& weapon : Arms().WeaponList()) ids.push_back(weapon->ID);
     return ids;
   }
   int64_t Attack() { return Of(Hero()).AttackValue.Value(); }
@@ -123,11 +123,11 @@ TEST_F(WeaponsTest, SlotsFillFromTheFrontAndThenTheMainWeaponGoes) {
   Pick(fan);
   EXPECT_THAT(Carried(), ElementsAre(fan, rifle));
   EXPECT_EQ(Arms().GetMainWeaponID(), fan);
-  EXPECT_TRUE(Arms().CurData->IsMainWeapon);
+  EXPECT_TRUE(Arms().CurData()->IsMainWeapon);
   Arms().ChangeWeapon();
   EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
   EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::Succ);
-  const auto thrown = Arms().CurData;
+  const auto thrown = Arms().CurData();
   Pick(volley);
   EXPECT_THAT(Carried(), ElementsAre(fan, volley));
   EXPECT_TRUE(thrown->IsBeThrow);
@@ -138,16 +138,16 @@ TEST_F(WeaponsTest, SlotsFillFromTheFrontAndThenTheMainWeaponGoes) {
 
   // The town gives all anew this way.
   Arms().DestroyAllWeapon();
-  EXPECT_EQ(Arms().CurData, nullptr);
+  EXPECT_EQ(Arms().CurData(), nullptr);
   EXPECT_EQ(Pick(rifle).ID, rifle);
-  EXPECT_EQ(Arms().CurIndex, 0);
+  EXPECT_EQ(Arms().CurIndex(), 0);
 }
 
 TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
   const int64_t bare = Attack();
   Pick(rifle);
   EXPECT_EQ(Arms().OnPickWeaponPart(70999, 1), WeaponPartErr::PartNoMatching);
-  EXPECT_EQ(Arms().InstallWeaponPart(Arms().CurData.Get(), 0), WeaponPartErr::PartNoExist);
+  EXPECT_EQ(Arms().InstallWeaponPart(Arms().CurData().Get(), 0), WeaponPartErr::PartNoExist);
   EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::Succ);
   EXPECT_EQ(Arms().OnPickWeaponPart(70901, 1), WeaponPartErr::PartIsExist);
   EXPECT_EQ(Attack(), bare + 10);
@@ -162,7 +162,7 @@ TEST_F(WeaponsTest, APartHelpsWhileItsWeaponIsTheMainOne) {
 
   Arms().ChangeTransforWeaponNext();  // takes its part along
   EXPECT_EQ(Arms().GetMainWeaponID(), formB);
-  EXPECT_EQ(Arms().CurData->Part->PartId, 70901);
+  EXPECT_EQ(Arms().CurData()->Part->PartId, 70901);
   EXPECT_EQ(Attack(), bare + 10);
   ErrorLog log;
   Arms().ChangeTransforWeaponNext();
@@ -179,8 +179,8 @@ TEST_F(WeaponsTest, WhatAHeroPicksUpIsInHisHand) {
   EXPECT_EQ(Arms().GetMainWeaponID(), volley);
 
   Arms().DestroyMainWeapon(middle, false);  // somebody took it
-  EXPECT_EQ(Arms().CurData, nullptr);
-  for (const auto& left : Arms().WeaponList) EXPECT_NE(Arms().GetCurWeaponData(), left);
+  EXPECT_EQ(Arms().CurData(), nullptr);
+  for (const auto& left : Arms().WeaponList()) EXPECT_NE(Arms().GetCurWeaponData(), left);
   Pick(formA);
   EXPECT_EQ(Arms().GetMainWeaponID(), formA);
   EXPECT_EQ(Arms().GetCurWeaponData()->ID, formA);
@@ -193,7 +193,7 @@ TEST_F(WeaponsTest, WhatIsShownOfAWeaponStaysAsItWas) {
   const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
   run.Step();
   const auto parts = run.Take<LMEvent_ChangeWeaponPart>();
-  Arms().InstallWeaponPart(Arms().CurData.Get(), 0);
+  Arms().InstallWeaponPart(Arms().CurData().Get(), 0);
   Pick(formA);
   ASSERT_THAT(parts, SizeIs(1));
   EXPECT_EQ(parts[0].weaponPrat, 70901);
@@ -262,8 +262,8 @@ TEST_F(WeaponsTest, WhatNeverComesBackIsNotWaitedFor) {
 TEST_F(WeaponsTest, AChargeAndAFieldEndWithTheirWeapon) {
   const int64_t bare = Attack();
   Pick(torch);
-  ASSERT_THAT(Arms().CurData->ColliderEffect, SizeIs(1));
-  const auto field = Arms().CurData->ColliderEffect[0];
+  ASSERT_THAT(Arms().CurData()->ColliderEffect, SizeIs(1));
+  const auto field = Arms().CurData()->ColliderEffect[0];
   HoldTrigger(10, 100);
   const AniFSMMachine_entity& machine = *Hero().AnimComp->AniFSMMachine;
   ASSERT_TRUE(machine.IsCumulating());
@@ -299,13 +299,13 @@ TEST_F(WeaponsTest, AStunEndsABeamThoughTheTriggerIsHeld) {
 TEST_F(WeaponsTest, ATiredHeroTakesAWeaponThatIsNot) {
   Pick(laser);
   Pick(rifle);
-  Arms().IsInHandMode = true;
+  Arms().UseHands(true);
   Arms().ChangeWeapon();
-  EXPECT_EQ(Arms().CurData->FinalSpeed, Of(Hero()).AttackSpeedPercent.Value() + 2);
+  EXPECT_EQ(Arms().CurData()->FinalSpeed, Of(Hero()).AttackSpeedPercent.Value() + 2);
 }
 
 TEST_F(WeaponsTest, FistsReachAsFarAsTheySay) {
-  const auto enemy = Target({0, 0, Arms().HandWeaponData->GetAttackRange()});
+  const auto enemy = Target({0, 0, Arms().HandWeaponData()->GetAttackRange()});
   HoldTrigger(20);
   EXPECT_GT(Lost(*enemy), 0);
 }
@@ -314,15 +314,14 @@ TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   Pick(rifle);
   Arms().OnPickWeaponPart(70901, 1);
   Pick(80001);  // the old hero's own
-  const auto others = Arms().WeaponList;
-  Arms().WeaponList.clear();
+  const auto others = Arms().WeaponList();
   Arms().DestroyAllWeapon();
   Pick(80002);  // the new one's
   Arms().OnChangeHero(1, 1001, others);
   EXPECT_THAT(Carried(), ElementsAre(80002, rifle));
   const std::tuple<int, int, int> own[] = {{1001, 4, 80001}, {1001, 5, 80002}, {1101, 5, 90001}, {7, 5, -1}};
   for (const auto& [hero, level, weapon] : own) EXPECT_EQ(CWeaponComp::GetRoleInitWeaponId(hero, level), weapon);
-  EXPECT_EQ(Arms().WeaponList[1]->Part->PartId, 70901);
+  EXPECT_EQ(Arms().WeaponList()[1]->Part->PartId, 70901);
 }
 
 TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
@@ -342,7 +341,7 @@ TEST_F(WeaponsTest, VolleysFanOutAroundTheHerosFront) {
   Set(Hero(), "BulletForSide", 1);
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   run.Step();
-  Arms().CurData->HeroWeapon->Attack();
+  Arms().CurData()->HeroWeapon->Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-300, -150, 0, 150, 300));
 }
 
@@ -377,8 +376,8 @@ TEST_F(WeaponsTest, EachTypeOfGunAttacksInItsWay) {
   EXPECT_THAT(attack(quiver), ElementsAre(-225, -75));  // as far as its list goes
   EXPECT_THAT(attack(star), ElementsAre(0, 900, 1800, -900));
   EXPECT_THAT(attack(gauge), ElementsAre(0));
-  EXPECT_EQ(Arms().CurData->CumulateVal, 0);
-  Arms().CurData->HeroWeapon->Attack();  // nothing is stored
+  EXPECT_EQ(Arms().CurData()->CumulateVal, 0);
+  Arms().CurData()->HeroWeapon->Attack();  // nothing is stored
   EXPECT_THAT(Bullets(), SizeIs(1));
 
   attack(storm);

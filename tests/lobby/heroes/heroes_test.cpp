@@ -33,7 +33,7 @@ class HeroesTest : public LobbyTest {
   Player& InTown() { return *WorldMgr::Get()->EntHost(); }
   std::vector<int> Weapons() {
     std::vector<int> weapons;
-    for (const auto& weapon : InTown().WeaponComp->WeaponList) weapons.push_back(weapon->ID);
+    for (const auto& weapon : InTown().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
     return weapons;
   }
   void Open(PanelType window) {

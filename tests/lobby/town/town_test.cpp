@@ -306,7 +306,7 @@ TEST_F(TownTest, ARunBeginsWithTheTownsWeapons) {
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Seconds(2);
   std::set<int> carried;
-  for (const auto& weapon : Hero().WeaponComp->WeaponList) carried.insert(weapon->ID);
+  for (const auto& weapon : Hero().WeaponComp->WeaponList()) carried.insert(weapon->ID);
   EXPECT_THAT(carried, testing::ElementsAre(rifle, blade));
   EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), blade);
 }

@@ -1,0 +1,90 @@
+#include "battle/weapon/weapon_slots.h"
+
+#include <algorithm>
+
+#include "battle/weapon/weapon_normal.h"
+
+WeaponSlots::WeaponSlots() = default;
+WeaponSlots::~WeaponSlots() = default;
+
+WeaponSlots::Weapon WeaponSlots::GetCurWeaponData() const {
+  return main ? main : strikes ? fists : nullptr;  // one may have been taken from his hands
+}
+
+std::vector<WeaponSlots::Weapon> WeaponSlots::OwnWeapons() const {
+  auto weapons = slots;
+  if (!lent) return weapons;
+  const auto slot = std::ranges::find(weapons, lent);
+  if (slot == weapons.end()) {  // used up meanwhile
+    weapons.push_back(own);
+  } else {
+    *slot = own;
+  }
+  return weapons;
+}
+
+WeaponSlots::Change WeaponSlots::Add(Weapon fresh, int most) {
+  if (main && int(slots.size()) >= most) {
+    slots[std::size_t(index)] = fresh;
+  } else {  // whichever slot that is
+    index = std::min(index, int(slots.size()));
+    slots.insert(slots.begin() + index, fresh);
+  }
+  return {std::exchange(main, fresh), fresh};
+}
+
+WeaponSlots::Change WeaponSlots::Select(int slot) {
+  index = slot;
+  const Weapon before = main;
+  main = std::size_t(slot) < slots.size() ? slots[std::size_t(slot)] : nullptr;
+  return {before, main};
+}
+
+WeaponSlots::Change WeaponSlots::Exchange(const Weapon& old, Weapon fresh) {
+  std::ranges::replace(slots, Weapon(old), fresh);
+  if (lent == old) lent = fresh;  // lent in its new form, too
+  return Select(index);
+}
+
+WeaponSlots::Change WeaponSlots::Drop() {
+  std::erase(slots, main);
+  return {std::exchange(main, nullptr), nullptr};
+}
+
+WeaponSlots::Change WeaponSlots::UseUp(const Weapon& weapon) {
+  std::erase(slots, Weapon(weapon));
+  return Select(0);
+}
+
+WeaponSlots::Change WeaponSlots::Take(std::vector<Weapon> all) {
+  slots = std::move(all);
+  return Select(0);
+}
+
+WeaponSlots::Change WeaponSlots::Lend(Weapon weapon) {
+  own = std::exchange(slots[std::size_t(index)], weapon);
+  main = lent = weapon;
+  return {own, weapon};
+}
+
+WeaponSlots::Return WeaponSlots::GiveBack() {
+  const Weapon mine = std::exchange(own, nullptr), temporary = std::exchange(lent, nullptr);
+  auto slot = std::ranges::find(slots, temporary);
+  if (slot == slots.end()) {  // used up meanwhile
+    slot = slots.insert(slot, mine);
+  } else {
+    *slot = mine;
+  }
+  if (main && main != temporary) return {temporary, {main, main}};  // another one is in hand by now
+  index = int(slot - slots.begin());
+  main = mine;
+  return {temporary, {temporary, mine}};
+}
+
+std::vector<WeaponSlots::Weapon> WeaponSlots::Clear() {
+  auto all = std::exchange(slots, {});
+  if (own) all.insert(all.begin(), own);
+  main = own = lent = nullptr;
+  index = 0;
+  return all;
+}
