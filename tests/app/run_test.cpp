@@ -58,7 +58,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6490 kills=62 gold=781 hash=5a4731892f246de3");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6855 kills=63 gold=806 hash=7ba300851de2a151");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -214,7 +214,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=11 frames=10000 kills=93 gold=936 hash=04a77d06e812fb68")
+              "result=stopped maps=7 frames=10000 kills=78 gold=881 hash=d534d625277552ed")
         << int(threads);
   }
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "core/config/frame_game_config.h"
@@ -37,10 +38,12 @@ TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
   const std::string path = testing::TempDir() + "log_report.zip";
   std::ofstream(path, std::ios::binary) << sent.substr(begin, last - begin);
   const ZipReader archive(path);
-  ASSERT_GE(archive.Entries().size(), 1u);
-  EXPECT_TRUE(current.ends_with(archive.Entries()[0].name)) << archive.Entries()[0].name;
+  // Other clients of this machine may have logs there, too.
+  const auto own =
+      std::ranges::find_if(archive.Entries(), [&](const auto& entry) { return current.ends_with(entry.name); });
+  ASSERT_NE(own, archive.Entries().end());
   std::string text;
-  archive.Read(0, [&](std::string_view block) { text += block; });
+  archive.Read(std::size_t(own - archive.Entries().begin()), [&](std::string_view block) { text += block; });
   EXPECT_NE(text.find("first"), std::string::npos);
   FrameGameConfig::uploadLogAddress.clear();
 }

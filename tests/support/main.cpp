@@ -1,6 +1,9 @@
 // Every test program starts here. A failure that reaches the log without a test expecting it fails that test.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <filesystem>
+
 #include "platform/device.h"
 #include "shell/nodes/cores.h"
 #include "support/failures.h"
@@ -18,7 +21,13 @@ class UnexpectedFailures : public testing::EmptyTestEventListener {
 
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
-  Folders::persistent = CLIENT_DATA;  // never the data of whoever starts this
+  // Never the data of whoever starts this, of an earlier run or of a program beside this one.
+  const char* const shard = std::getenv("GTEST_SHARD_INDEX");
+  const auto data = std::filesystem::path(CLIENT_DATA) /
+                    (std::filesystem::path(arguments[0]).filename().string() + (shard ? shard : ""));
+  std::filesystem::remove_all(data);
+  std::filesystem::create_directories(data);
+  Folders::persistent = data.string();
   LMDataOcean::raisePriority = false;
   RecordFailures();
   testing::UnitTest::GetInstance()->listeners().Append(new UnexpectedFailures);
