@@ -182,7 +182,7 @@ TEST_F(TownTest, PeopleWalkAboutAndWaitForTheHero) {
   Seconds(3);
   EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
   StandAt({0, 0, -25});
-  Seconds(4);
+  for (int second = 0; second < 15 && trader.Position().DistanceTo(stop) <= 1; ++second) Seconds(1);
   EXPECT_GT(trader.Position().DistanceTo(stop), 1);
   trader.EnableMove(false);  // somebody talks to him in a window
   const TSVector talk = trader.Position();

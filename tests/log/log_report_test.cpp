@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <fstream>
 
 #include "core/config/frame_game_config.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
+#include "platform/device.h"
 #include "support/engine.h"
 #include "support/peer.h"
 
@@ -17,7 +17,8 @@ struct LogReportTest : EngineTest {
 };
 
 TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
-  Diagnostic::SetLogPath(testing::TempDir() + "log_report/");
+  Diagnostic::SetLogPath(Folders::persistent + "/log_report/");
+  Diagnostic::CloseAndResetLogFile();  // of the test before
   Diagnostic::Error("first");
   const std::string current = Diagnostic::CurrentFilePath();
   const Peer peer;
@@ -35,15 +36,13 @@ TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
   EXPECT_NE(sent.find("_tulk_error_1001_abc.zip\""), std::string::npos);
   const std::size_t begin = sent.find("PK\x03\x04"), last = sent.rfind("\r\n--");
   ASSERT_NE(begin, std::string::npos);
-  const std::string path = testing::TempDir() + "log_report.zip";
+  const std::string path = Folders::persistent + "/log_report.zip";
   std::ofstream(path, std::ios::binary) << sent.substr(begin, last - begin);
   const ZipReader archive(path);
-  // Other clients of this machine may have logs there, too.
-  const auto own =
-      std::ranges::find_if(archive.Entries(), [&](const auto& entry) { return current.ends_with(entry.name); });
-  ASSERT_NE(own, archive.Entries().end());
+  ASSERT_EQ(archive.Entries().size(), 1u);
+  EXPECT_TRUE(current.ends_with(archive.Entries()[0].name)) << archive.Entries()[0].name;
   std::string text;
-  archive.Read(std::size_t(own - archive.Entries().begin()), [&](std::string_view block) { text += block; });
+  archive.Read(0, [&](std::string_view block) { text += block; });
   EXPECT_NE(text.find("first"), std::string::npos);
   FrameGameConfig::uploadLogAddress.clear();
 }
