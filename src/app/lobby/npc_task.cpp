@@ -1,4 +1,4 @@
-// Who lives in the town, where the traveller is, and what the merchant sells.
+// Who lives in the town and has a task for the player, where the traveller is, and what the merchant sells.
 #include <algorithm>
 
 #include "app/lobby/lobby_server.h"
@@ -8,6 +8,7 @@
 #include "core/time/time_util.h"
 #include "proto/npc.h"
 #include "proto/shop.h"
+#include "proto/task.h"
 
 using enum E_MSG_ID;
 
@@ -15,6 +16,7 @@ namespace {
 
 struct People {  // of one account
   Records<TBaseNpcInfo> known;
+  Records<TUserTaskInfo> tasks;
   Ref<TTumeimeiInfo> tour = Make<TTumeimeiInfo>();
   Ref<TMsgResHHZStore> store = Make<TMsgResHHZStore>();  // the merchant's
   std::size_t offered = 0;                               // so many of his goods so far
@@ -37,6 +39,38 @@ constexpr int beans = 10;
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
 
+Ref<TItemInfo> Items(int id, int count) {
+  const auto item = Make<TItemInfo>();
+  item->iItemId = id;
+  item->iItemType = 2;
+  item->iItemCount = count;
+  return item;
+}
+
+// --- tasks
+
+enum TaskState { Offered, Running, Finished, Claimed };
+constexpr int delivery = 1005;
+
+Ref<TUserTaskInfo> Delivery(int id, int npc, int item, int count, const Ref<TItemInfo>& award) {
+  const auto desire = Make<TSimpleDesire>();
+  desire->iDesireId = id;
+  desire->iCommonId = delivery;
+  desire->iItemId = item;
+  desire->iDesireNum = count;
+  if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item)) desire->sDesireName = row->sName;
+  const auto task = Make<TUserTaskInfo>();
+  task->iTaskId = id;
+  task->iNpcID = npc;
+  if (const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(id)) {
+    task->sTaskName = row->sTaskDesc;
+    task->sTaskDesc = row->sTaskTips;
+  }
+  task->vecDesire = {desire};
+  task->vecAwardInfo = {award};
+  return task;
+}
+
 // Everybody knows a new player a little.
 People& PeopleOf(LobbyClient& client) {
   People& people = client.Account().Keeps<People>();
@@ -47,11 +81,9 @@ People& PeopleOf(LobbyClient& client) {
     person->iLvl = 1;
     people.known.push_back(person);
   }
-  const auto bread = Make<TItemInfo>();
-  bread->iItemId = 30101;
-  bread->iItemType = 2;
-  bread->iItemCount = 2;
-  people.tour->vecDayAward = {bread};
+  constexpr int bread = 30101, timber = 30202, trader = 2002;
+  people.tasks = {Delivery(3, trader, timber, 5, Items(bread, 3))};
+  people.tour->vecDayAward = {Items(bread, 2)};
   people.store->shFreeCnt = 1;
   people.store->iNextRefreshCost = 20;
   people.store->iCoinID = beans;
@@ -63,6 +95,60 @@ void OnPeople(LobbyClient& client, const TMsgReqQueryAllNpcBaseInfo&) {
   const auto reply = Make<TMsgResQueryAllNpcBaseInfo>();
   reply->vecBaseNpcInfo = PeopleOf(client).known;
   client.Answer(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, reply);
+}
+
+TUserTaskInfo* FindTask(LobbyClient& client, int id, TaskState state) {
+  for (const auto& task : PeopleOf(client).tasks) {
+    if (task->iTaskId == id && task->bTaskState == state) return task.Get();
+  }
+  return nullptr;
+}
+
+void OnTasks(LobbyClient& client, const TMsgReqGetTaskInfo&) {
+  const auto reply = Make<TMsgResGetTaskInfo>();
+  reply->vecTaskData = PeopleOf(client).tasks;
+  client.Answer(E_MSG_ID_GET_TASK_INFO, reply);
+}
+
+void OnAccept(LobbyClient& client, const TMsgReqAcceptTask& request) {
+  TUserTaskInfo* const task = FindTask(client, request.iTaskId, Offered);
+  if (!task) return client.Refuse(E_MSG_ID_ACCEPT_TASK, E_SVR_RET_FAILED);
+  task->bTaskState = Running;
+  const auto reply = Make<TMsgResAcceptTask>();
+  reply->stTaskInfo = Ref(task);
+  client.Answer(E_MSG_ID_ACCEPT_TASK, reply);
+}
+
+void OnProgress(LobbyClient& client, const TMsgReqReportTaskProgress& request) {
+  for (const auto& task : PeopleOf(client).tasks) {
+    TSimpleDesire& desire = *task->vecDesire[0];
+    if (task->bTaskState != Running || desire.iDesireId != request.iDisireId || desire.iCommonId == delivery) continue;
+    if (++desire.iCurrentNum >= desire.iDesireNum) task->bTaskState = Finished;
+  }
+  const auto reply = Make<TMsgResReportTaskProgress>();
+  reply->iEventID = request.iEventID;
+  client.Answer(E_MSG_ID_REPORT_TASK_PROGRESS, reply);
+}
+
+// What is delivered is taken now.
+void OnAward(LobbyClient& client, const TMsgReqGetTaskInfo& request) {
+  TUserTaskInfo* task = FindTask(client, request.iTaskId, Finished);
+  if (!task) {
+    task = FindTask(client, request.iTaskId, Running);
+    const TSimpleDesire* const desire = task ? task->vecDesire[0].Get() : nullptr;
+    if (!desire || desire->iCommonId != delivery ||
+        !client.server.Change(client.Account(), {{desire->iItemId, -desire->iDesireNum}})) {
+      return client.Refuse(E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_FAILED);
+    }
+  }
+  task->bTaskState = Claimed;
+  const auto reply = Make<TMsgResDrawTaskAward>();
+  reply->iTaskId = task->iTaskId;
+  reply->vecRewards = task->vecAwardInfo;
+  for (const auto& item : task->vecAwardInfo) {
+    client.server.Change(client.Account(), {{int(item->iItemId), int(item->iItemCount)}});
+  }
+  client.Answer(E_MSG_ID_DRAW_TASK_AWARD, reply);
 }
 
 void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
@@ -92,10 +178,7 @@ void OnDayAward(LobbyClient& client, const TMsgReqGetNpcDayAward& request) {
   if (std::exchange(tour.AwardStatus, 1) != 0) return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, E_SVR_RET_FAILED);
   const auto reply = Make<TMsgResGetNpcDayAward>();
   for (const auto& item : tour.vecDayAward) {
-    const auto given = Make<TItemInfo>();
-    given->iItemId = item->iItemId;
-    given->iItemType = item->iItemType;
-    given->iItemCount = item->iItemCount * (request.bAdDouble ? 2 : 1);
+    const auto given = Items(int(item->iItemId), int(item->iItemCount) * (request.bAdDouble ? 2 : 1));
     client.server.Change(client.Account(), {{int(given->iItemId), int(given->iItemCount)}});
     reply->vecRewards.push_back(given);
   }
@@ -122,6 +205,10 @@ void OnRestock(LobbyClient& client, const TMsgReqHHZStoreRefresh& request) {
 
 void ListNpcTask(LobbyServer& server) {
   server.On(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, OnPeople);
+  server.On(E_MSG_ID_GET_TASK_INFO, OnTasks);
+  server.On(E_MSG_ID_ACCEPT_TASK, OnAccept);
+  server.On(E_MSG_ID_REPORT_TASK_PROGRESS, OnProgress);
+  server.On(E_MSG_ID_DRAW_TASK_AWARD, OnAward);
   server.On(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, OnTour);
   server.On(E_MSG_ID_DISPATCH_TOUR, OnDispatch);
   server.On(E_MSG_ID_GET_NPC_DAY_AWARD, OnDayAward);

@@ -1,6 +1,8 @@
 #include "lobby/npc_task/npc_task_module.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "battle/entity/entity_kind.h"
 #include "battle/town/award_box.h"
@@ -10,8 +12,11 @@
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/requests.h"
+#include "lobby/team/battle_module.h"
 #include "lobby/town/people.h"
+#include "lobby/warehouse/ware_house_module.h"
 #include "net/proto_controller.h"
 #include "platform/text.h"
 #include "proto/enums.h"
@@ -20,6 +25,7 @@
 #include "shell/app/global_timer.h"
 #include "shell/app/scene_state.h"
 #include "shell/do.h"
+#include "shell/events/battle.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
@@ -29,6 +35,8 @@
 using enum E_MSG_ID;
 
 static constexpr int traveller = 2001, merchant = 2005;
+static constexpr int Running = 1, Finished = 2;                    // what becomes of a task
+static constexpr int Talk = 1001, Rescue = 1004, Delivery = 1005;  // what it may want
 
 void NPCTask_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &NPCTask_Module::ParseChangeNtf);
@@ -117,6 +125,14 @@ Ref<TUserTaskInfo> NPCTask_Module::GetTaskByID(int task) {
   return nullptr;
 }
 
+Records<TUserTaskInfo> NPCTask_Module::AcceptedTasks() {
+  Records<TUserTaskInfo> accepted;
+  for (const auto& [npc, tasks] : GetModuleData().TaskDic) {
+    std::ranges::copy_if(tasks, std::back_inserter(accepted), [](const auto& task) { return task->bTaskState != 0; });
+  }
+  return accepted;
+}
+
 void NPCTask_Module::SetCurNpcID(int npc, Ref<TUserTaskInfo> task) {
   auto& data = GetModule().GetModuleData();
   data.CurNpcID = npc;
@@ -131,36 +147,178 @@ void NPCTask_Module::SendReqGetTaskInfo(int task) {
 
 void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer) {
   if (!answer) return;
-  auto& all = GetModuleData().TaskDic;
-  if (request.iTaskId == 0) all.clear();
-  Records<TUserTaskInfo> changed;
+  auto& data = GetModuleData();
+  if (request.iTaskId == 0) data.TaskDic.clear();
+  std::vector<int> changed;
   for (const auto& task : answer->vecTaskData) {
     const auto row = task ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId) : nullptr;
     if (!row) continue;
-    auto& his = all[row->iNpcID];
+    auto& his = data.TaskDic[row->iNpcID];
     const auto known = std::ranges::find(his, task->iTaskId, [](const auto& each) { return each->iTaskId; });
     if (known == his.end()) {
       his.push_back(task);
     } else {
       *known = task;
     }
-    changed.push_back(task);
+    changed.push_back(task->iTaskId);
+    const bool isFinished = task->bTaskState >= Finished;
+    const auto [before, isNew] = data.wasFinished.try_emplace(task->iTaskId, isFinished);
+    if (!isNew && std::exchange(before->second, isFinished) != isFinished) {
+      CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskFinish, task->iTaskId);
+    }
   }
+  RefreshCostTask();
+  Tell(changed);
+  App_Panel::Instance().ShowFriendInvite();  // the bar at the side lists them, beside his friends
+}
+
+// The world and its people read the records, too. Whoever changes one puts another in its place.
+void NPCTask_Module::Tell(const std::vector<int>& tasks) {
   TellWorld();
-  for (const auto& task : changed) {
-    const int giver = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId)->iNpcID;
-    X2LBridge::Post(MLEvent_UserTaskInfoUpdate{.NPCID = giver, .TaskInfo = task});
+  for (const int id : tasks) {
+    const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(id);
+    if (row) X2LBridge::Post(MLEvent_UserTaskInfoUpdate{.NPCID = row->iNpcID, .TaskInfo = GetTaskByID(id)});
   }
   CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskInfoUpdate);
 }
 
-void NPCTask_Module::SendReqReportTaskProgress(int kind, int desire, int victim) {
-  Requests::Make(Format("NPCTask_Module.SendReqReportTaskProgress {0} {1} {2}", kind, desire, victim));
+static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
+  const auto copy = Make<TUserTaskInfo>();
+  copy->ReadFrom(task.Encoded());
+  return copy;
+}
+
+// What is to be delivered lies in the bag and in the warehouse. The last thing on the list decides.
+static Ref<TUserTaskInfo> Counted(const TUserTaskInfo& task) {
+  const auto counted = CopyOf(task);
+  for (const auto& desire : counted->vecDesire) {
+    if (!desire || desire->iCommonId != Delivery) continue;
+    const int owned = BackPack_Module::GetModule().GetModuleData().GetAllItemCount(desire->iItemId) +
+                      WareHouse_Module::GetModule().GetModuleData().GetItemCount(desire->iItemId);
+    const bool isEnough = owned >= desire->iDesireNum;
+    if (isEnough) desire->iCurrentNum = owned;
+    if (counted->bTaskState == (isEnough ? Running : Finished)) counted->bTaskState = isEnough ? Finished : Running;
+  }
+  return counted;
+}
+
+void NPCTask_Module::RefreshCostTask() {
+  std::vector<int> changed;
+  for (auto& [npc, tasks] : GetModule().GetModuleData().TaskDic) {
+    for (auto& task : tasks) {
+      const auto isDelivery = [](const auto& desire) { return desire && desire->iCommonId == Delivery; };
+      if (std::ranges::none_of(task->vecDesire, isDelivery)) continue;
+      const int before = std::exchange(task, Counted(*task))->bTaskState;
+      if (task->bTaskState != before) changed.push_back(task->iTaskId);
+    }
+  }
+  if (!changed.empty()) GetModule().Tell(changed);
+}
+
+void NPCTask_Module::SendReqReportTaskProgress(int kind, int desire, int value) {
+  const auto request = Make<TMsgReqReportTaskProgress>();
+  request->iEventID = kind;
+  request->iDisireId = desire;
+  request->iValue = value;
+  ProtoController::Ask(E_MSG_ID_REPORT_TASK_PROGRESS, request, &GetModule(), &NPCTask_Module::OnProgress);
 }
 void NPCTask_Module::CheckReportKillTask(const std::vector<int>& reported, int victim) {
   Requests::Make(Format("NPCTask_Module.CheckReportKillTask {0} {1}", reported.size(), victim));
 }
-void NPCTask_Module::RefreshCostTask() { Requests::Make("NPCTask_Module.RefreshCostTask"); }
+
+// --- talks
+
+void NPCTask_Module::FinishTalk(int lastLine) {
+  const auto task = GetModuleData().CurTaskInfo;
+  if (!task) return;
+  const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
+  if (!row) return Diagnostic::Error("对应任务找不到:{0}", task->iTaskId);
+  if (task->bTaskState == 0) {
+    constexpr int first = 1;
+    if (row->iNpcID == row->iNpcCompleteID || task->iTaskId == first) SendAway(row->iNpcID, E_MSG_ID_ACCEPT_TASK);
+    const auto request = Make<TMsgReqAcceptTask>();
+    request->iTaskId = task->iTaskId;
+    return ProtoController::AskOnce(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnAccepted);
+  }
+  if (task->bTaskState > Finished) return;
+  const auto desire = task->vecDesire.empty() ? nullptr : task->vecDesire[0];
+  const int kind = desire ? desire->iCommonId : 0;
+  const bool reports = (kind == Talk && task->bTaskState == Running) || kind == Rescue || kind == Delivery;
+  const bool drawsLater = !CGameBootState::IsLobbyState() && row->iNpcSubmitID != 0;
+  if (!CGameBootState::IsLobbyState()) {
+    const int npc = task->bTaskState == Running ? row->iNpcCompleteID : row->iNpcSubmitID;
+    SendAway(npc, drawsLater ? E_MSG_ID_REPORT_TASK_PROGRESS : E_MSG_ID_DRAW_TASK_AWARD);
+  } else if (row->iNpcSubmitID != 0 && std::ranges::none_of(GetModuleData().NpcFavoInfos, [&](const auto& person) {
+               return person->iNpcID == row->iNpcSubmitID;
+             })) {
+    SendAway(row->iNpcSubmitID, E_MSG_ID_DRAW_TASK_AWARD);  // he came for this
+  }
+  if (reports) {
+    const int value = kind == Talk ? lastLine : kind == Rescue ? row->iNpcID : desire->iDesireNum;
+    SendReqReportTaskProgress(kind, desire->iDesireId, value);
+  }
+  if (drawsLater) {
+    if (!reports) Agreed(E_MSG_ID_REPORT_TASK_PROGRESS, true);
+    return;
+  }
+  const auto request = Make<TMsgReqGetTaskInfo>();
+  request->iTaskId = task->iTaskId;
+  ProtoController::AskOnce(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnAward);
+}
+
+// Were he gone before the server has agreed, a refused task could never be done.
+void NPCTask_Module::SendAway(int npc, E_MSG_ID agreement) { leaver = {npc, agreement}; }
+
+void NPCTask_Module::Agreed(E_MSG_ID id, bool yes) {
+  if (leaver.agreement != id) return;
+  const int npc = std::exchange(leaver, {}).npc;
+  if (!yes || npc == 0) return;
+  if (Battle_Module::IsTeamMode()) {
+    X2LBridge::Post(MLEvent_RemoveNpcEntity{.NpcID = npc});
+  } else {
+    X2LBridge::Post(MLEvent_M2L_HideNPC{.Hide = true, .NPCID = npc});
+  }
+}
+
+void NPCTask_Module::OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer) {
+  Agreed(E_MSG_ID_ACCEPT_TASK, bool(answer));
+  if (answer) SendReqGetTaskInfo(0);
+}
+
+void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer) {
+  Agreed(E_MSG_ID_REPORT_TASK_PROGRESS, bool(answer));
+  if (answer) SendReqGetTaskInfo(0);
+}
+
+void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer) {
+  Agreed(E_MSG_ID_DRAW_TASK_AWARD, bool(answer));
+  if (!answer) return;
+  auto& data = GetModuleData();
+  data.AwardItemList = answer->vecRewards;
+  std::erase(data.AwardItemList, nullptr);
+  if (CGameBootState::IsLobbyState()) {
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcAwardPanel);
+  } else {
+    MLEvent_PropCreate props;
+    for (const auto& item : data.AwardItemList) {
+      props.PropDataList.push_back({.Numebr = int(item->iItemCount), .IiD = int(item->iItemId)});
+    }
+    if (Battle_Module::IsTeamMode()) {
+      for (const PropData& prop : props.PropDataList) X2LBridge::Post(MLEvent_PropPick{.propData = prop});
+    } else {
+      X2LBridge::Post(props);
+    }
+  }
+  for (auto& [npc, tasks] : data.TaskDic) {
+    for (auto& task : tasks) {
+      if (task->iTaskId != request.iTaskId) continue;
+      task = CopyOf(*task);
+      task->bTaskState = Finished + 1;  // and claimed
+    }
+  }
+  Tell({request.iTaskId});
+  SendReqGetTaskInfo(0);
+}
 
 // --- the traveller
 

@@ -6,6 +6,7 @@
 
 #include "lobby/module.h"
 #include "proto/bag.h"
+#include "proto/messages.h"
 #include "proto/npc.h"
 #include "proto/task.h"
 
@@ -22,6 +23,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
     std::map<int, Records<TUserTaskInfo>> TaskDic;  // by who gives them
     int CurNpcID = 0;                               // who talks to the player, and about what
     Ref<TUserTaskInfo> CurTaskInfo;
+    std::map<int, bool> wasFinished;      // as the server last said of each task
     Ref<TTumeimeiInfo> TumeimeiInfo;      // of the traveller; none before the server has told
     Records<TItemInfo> AwardItemList;     // given last
     bool IsAdReward = false;              // the day's award comes with the tickets for an ad
@@ -30,6 +32,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   };
   static bool IsNPC(int id) { return id >= 2000 && id <= 3999; }
   Ref<TUserTaskInfo> GetTaskByID(int task);  // or none
+  Records<TUserTaskInfo> AcceptedTasks();    // those that are done, too
   static void SetCurNpcID(int npc, Ref<TUserTaskInfo> task);
   static void SetNPCCreated();  // the town is built anew
 
@@ -37,7 +40,8 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   static void SendReqQueryTaskInfo();  // of all whom the player knows, and then their tasks
   void SendReqQueryNpcBaseInfo(int npc);
   void SendReqGetTaskInfo(int task);  // 0 for all
-  static void SendReqReportTaskProgress(int kind, int desire, int victim);
+  void FinishTalk(int lastLine);      // over the task that CurNpcID spoke of
+  static void SendReqReportTaskProgress(int kind, int desire, int value);
   static void CheckReportKillTask(const std::vector<int>& reported, int victim);  // for what else counts kills
   static void RefreshCostTask();                                                  // he owns other things
 
@@ -58,6 +62,12 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer);
   void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer);
   void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer);
+  void OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer);
+  void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer);
+  void OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer);
+  void SendAway(int npc, E_MSG_ID agreement);
+  void Agreed(E_MSG_ID id, bool yes);
+  void Tell(const std::vector<int>& tasks);
   void OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer);
   void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer);
   void OnDayAward(const TMsgReqGetNpcDayAward&, const Ref<TMsgResGetNpcDayAward>& answer);
@@ -71,4 +81,9 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void AskAgainAt(int64_t time);
   void CreateDailyAwardBox();
   void CreateAnimalNPC(int animal, bool atExit);
+
+  struct {
+    int npc = 0;
+    E_MSG_ID agreement{};
+  } leaver;  // has done his part, and goes when the server has agreed
 };

@@ -1,18 +1,25 @@
-// The bar at the side, in town and in battle: friends whom one may invite into his room.
+// The bar at the side, in town and in battle: friends whom one may invite into his room, and the player's tasks.
 #include <algorithm>
+#include <utility>
 
 #include "core/log/diagnostic.h"
 #include "lobby/friend/friend_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/npc_task/task_list.h"
 #include "lobby/team/team_up_module.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
+#include "shell/app/scene_state.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
 #include "ui/texts/float_tips.h"
 #include "ui/widgets/button_vok.h"
+#include "view/marl_game_view_mgr.h"
 
 using News = N::Mode_Friend;
+
+using TaskNews = N::Mode_NPCTask;
 
 static Friend_Module::ModuleData& Friends() { return Friend_Module::GetModule().GetModuleData(); }
 
@@ -64,21 +71,57 @@ class Friend_Invite_Panel : public CPanelBase {
   Child<LayoutGroup> Grid{this, "Obj_FriendList/own:list/Grid"};
   Rows<Friend_Invite_Item> friends{this, "Obj_FriendList/own:list/Grid/Friend_Invite_Item"};
   bool isUnfolded = false;
+  Child<CButtonVok> Btn_openTask{this, "Obj_Evocation/Btn_openTask", "任务"};
+  Child<Image> ImgRedPoint{this, "Obj_Evocation/Btn_openTask/ImgRedPoint"};  // one is done
+  Child<Node> Obj_TaskList{this, "Obj_TaskList"};
+  Child<CButtonVok> Btn_closeTaskList{this, "Obj_TaskList/Btn_closeTaskList", "收起"};
+  Child<NPCTask_SummaryPanel> TaskPanel{this, "Obj_TaskList/TaskPanel"};
+  bool showsTasks = false;
+  std::ptrdiff_t taskCount = 0;  // under way
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
     Btn_openFrientList->onClick = [this] { Unfold(true); };
+    Btn_openTask->onClick = [this] { ShowTasks(true); };
+    Btn_closeTaskList->onClick = [this] { ShowTasks(false); };
     Btn_closeFrientList->onClick = [this] { Unfold(false); };
     Btn_refreshFrientList->onClick = [] { Friend_Module::GetModule().SendGetFriendListReq(); };
   }
-  void OnOpen() override { Unfold(false); }
+  void OnOpen() override {
+    Unfold(false);
+    showsTasks = CGameBootState::IsLobbyState() && !Friends().ShowInviteBtn && !Tasks().empty();
+  }
 
   void Unfold(bool on) {
     isUnfolded = on;
+    showsTasks = false;
     FillLater();
+  }
+  void ShowTasks(bool on) {
+    Unfold(false);
+    showsTasks = on;
+  }
+  static Records<TUserTaskInfo> Tasks() { return NPCTask_Module::GetModule().AcceptedTasks(); }
+  static std::ptrdiff_t Count(int state) {
+    return std::ranges::count_if(Tasks(), [&](const auto& task) { return task->bTaskState == state; });
+  }
+  void OnTaskNews(const Notification& news) {
+    if (news.Name == TaskNews::Mode_NPCTaskInfoUpdate) {
+      constexpr int running = 1;
+      const auto before = std::exchange(taskCount, Count(running));
+      if (taskCount > before) ShowTasks(true);
+    } else if (news.Name == TaskNews::Mode_ShowTaskList) {
+      ShowTasks(true);
+    } else if (news.Name == News::Friend_CloseTask) {
+      ShowTasks(false);
+    } else if (news.Name == TaskNews::Mode_NPCTaskFinish && news.Body.Is<int>()) {
+      const auto task = NPCTask_Module::GetModule().GetTaskByID(news.Body.As<int>());
+      if (task) MarlGameViewMgr::Get().ShowTaskFinishTextTips("完成：" + task->sTaskName);
+    }
   }
 
   void OnControlNotify(const Notification& news) override {
+    OnTaskNews(news);
     if (news.Name == News::Friend_CloseFriendInvite) {
       Diagnostic::Error("close");
       Friends().ShowInviteBtn = isUnfolded = false;
@@ -92,7 +135,14 @@ class Friend_Invite_Panel : public CPanelBase {
     FriendNumber->text = Format("{0}<color=white>/{1}</color>", online, all.size());
     friends.Fill(all, &TSimpleProfile::uUin, &Friend_Invite_Item::Show);
     Obj_FriendList->SetActive(isUnfolded);
-    Obj_Evocation->SetActive(!isUnfolded && Friends().ShowInviteBtn);
+    constexpr int finished = 2;
+    const bool hasTasks = !Tasks().empty();
+    Obj_TaskList->SetActive(showsTasks);
+    if (showsTasks) TaskPanel->Fill();
+    ImgRedPoint->GetNode().SetActive(Count(finished) > 0);
+    Btn_openTask->GetNode().SetActive(hasTasks);
+    Btn_openFrientList->GetNode().SetActive(Friends().ShowInviteBtn);
+    Obj_Evocation->SetActive(!isUnfolded && !showsTasks && (Friends().ShowInviteBtn || hasTasks));
   }
 };
 
@@ -110,8 +160,10 @@ class FriendHint_Panel : public CPanelBase {
 }  // namespace
 
 void ListSideBar(Windows& windows) {
-  windows.Add<Friend_Invite_Panel>("Friend_Invite_Control", "Friend/Friend_Invite_Panel",
-                                   {News::Friend_GetFriendList, News::Friend_CloseFriendInvite,
-                                    News::Friend_ShowFriendInvite, N::Mode_TeamUp::JoinRoomSuc});
+  windows.Add<Friend_Invite_Panel>(
+      "Friend_Invite_Control", "Friend/Friend_Invite_Panel",
+      {News::Friend_GetFriendList, News::Friend_CloseFriendInvite, News::Friend_ShowFriendInvite,
+       N::Mode_TeamUp::JoinRoomSuc, News::Friend_CloseTask, TaskNews::Mode_NPCTaskInfoUpdate,
+       TaskNews::Mode_ShowTaskList, TaskNews::Mode_NPCTaskFinish});
   windows.Add<FriendHint_Panel>("FriendHint_Control", "Friend/FriendHint_Panel", {News::Friend_HintPnale});
 }

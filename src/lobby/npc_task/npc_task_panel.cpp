@@ -1,0 +1,116 @@
+// The windows of the people: what they say of a task, and what they give.
+#include "battle/town/people.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "core/framework/resource_mgr.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "platform/text.h"
+#include "shell/app/scene_state.h"
+#include "shell/do.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/framework/windows.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/ui_helpers.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+namespace {
+
+class NpcTask_Panel : public CPanelBase {
+  Child<Image> ImgNpc{this, "ImgNpc"}, ImgHero{this, "ImgHero"};
+  Child<Text> TxtRoleName{this, "TxtRoleName"}, TxtContent{this, "TxtContent"};
+  Child<CButtonVok> BtnNext{this, "BtnNext", "继续"}, BtnClose{this, "BtnClose", "离开"};
+  std::vector<int> lines;
+  std::size_t CurPlayIndex = 0;
+  int NpcID = 0;
+
+  void OnInitialize() override {
+    BtnClose->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel); };
+    BtnNext->onClick = [this] { Next(); };
+  }
+  void OnOpen() override {
+    CurPlayIndex = 0;
+    NpcID = NPCTask_Module::GetModule().GetModuleData().CurNpcID;
+    lines = Lines();
+    LetWalk(false);
+    CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);
+  }
+  void OnClose() override { LetWalk(true); }
+  void LetWalk(bool on) const {
+    DoOnLogicCore([npc = NpcID, on] {
+      if (NPCEntity* const speaker = GetNpc(npc)) speaker->EnableMove(on);
+    });
+  }
+
+  std::vector<int> Lines() const {
+    const auto& task = NPCTask_Module::GetModule().GetModuleData().CurTaskInfo;
+    const auto row = task ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId) : nullptr;
+    if (!row || (NpcID != row->iNpcID && NpcID != row->iNpcCompleteID && NpcID != row->iNpcSubmitID)) return {};
+    const std::string_view talk = !CGameBootState::IsLobbyState() ? row->sTaskDialog
+                                  : task->bTaskState == 0         ? row->sDialog
+                                                                  : row->sFinishDialog;
+    return talk.empty() ? std::vector<int>{} : CDTMgr::SpliteStrToInt(talk, '|');
+  }
+
+  // Who has nothing to say gives his task all the same.
+  void Next() {
+    if (++CurPlayIndex < lines.size()) return FillLater();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel);
+    NPCTask_Module::GetModule().FinishTalk(lines.empty() ? 0 : lines.back());
+  }
+
+  static void Show(Image& portrait, std::string_view picture, int id, bool speaks) {
+    constexpr float quiet = 144 / 255.0f;
+    portrait.sprite = ResourceMgr::LoadRes<Sprite>(Format(picture, id));
+    portrait.color = speaks ? Color{} : Color{quiet, quiet, quiet, 1};
+    const float size = speaks ? 1.2f : 1;
+    portrait.GetNode().local.scale = {size, size, size};
+  }
+  void OnFill() override {
+    const auto line =
+        CurPlayIndex < lines.size() ? CDTMgr::Instance().DT_NPCDialog.GetItemByID(lines[CurPlayIndex]) : nullptr;
+    TxtRoleName->text = line ? line->sRoleName : "";
+    TxtContent->text = line ? line->sContent : "";
+    const bool isHero = line && line->sRoleName == "我";
+    const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+    Show(*ImgNpc, "Images/Npc/img_npc_{0}", NpcID, !isHero);
+    Show(*ImgHero, "Images/Npc/img_role_{0}", hero ? hero->BaseEntSelf->IDType : 0, isHero);
+  }
+};
+
+struct AwardCell : Component {
+  Child<Image> Icon{this, "Icon"};
+  Child<Text> Number{this, "Number"}, Name{this, "Name"};
+
+  void Show(const TItemInfo& award) {
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(award.iItemId);
+    GetNode().SetActive(bool(item));
+    if (!item) return;
+    Icon->sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
+    Number->text = std::to_string(award.iItemCount);
+    Name->text = item->sName;
+  }
+};
+
+class NpcAward_Panel : public CPanelBase {
+  Child<LayoutGroup> PropTransform{this, "PropTransform"};
+  Rows<AwardCell> cells{this, "PropTransform/own:cell"};
+  Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
+
+  void OnInitialize() override {
+    BakcBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcAwardPanel); };
+  }
+  void OnFill() override {
+    cells.Fill(NPCTask_Module::GetModule().GetModuleData().AwardItemList, &TItemInfo::iItemId, &AwardCell::Show);
+  }
+};
+
+}  // namespace
+
+void ListNpcTask(Windows& windows) {
+  windows.Add<NpcTask_Panel>("NPCTask_Control", "Npc/NpcTask_Panel");
+  windows.Add<NpcAward_Panel>("NpcAward_Control", "Npc/NpcAward_Panel");
+}
