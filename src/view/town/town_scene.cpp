@@ -76,12 +76,12 @@ void BuildTownScene() {
 
 void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> more) {
   const Placement world = place.World();
-  X2LBridge::Post(MLEvent_CreateEntity{.pos = ToBattle(world.position),
-                                       .quaternion = ToBattle(world.rotation),
-                                       .EntityType = kind,
-                                       .EntityID = id,
-                                       .ObjToEntity = data,
-                                       .ObjToEntityExt = more});
+  MLEvent_CreateEntity made{.pos = ToBattle(world.position), .quaternion = ToBattle(world.rotation)};
+  made.EntityType = kind;
+  made.EntityID = id;
+  made.ObjToEntity = std::move(data);
+  made.ObjToEntityExt = std::move(more);
+  X2LBridge::Post(std::move(made));
 }
 
 static Ref<TownPath> PathBelow(const std::string& name) {
