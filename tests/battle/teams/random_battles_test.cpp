@@ -304,7 +304,8 @@ void PlayTogether(int number) {
     EXPECT_NE(hashes[frames], 0u) << "never came to the end";
     for (std::size_t frame = 0; frame < known.size(); ++frame) {
       if (known[frame] == 0) known[frame] = hashes[frame];
-      if (hashes[frame] != 0) ASSERT_EQ(known[frame], hashes[frame]) << "frame " << frame;
+      if (hashes[frame] == 0) continue;
+      ASSERT_EQ(known[frame], hashes[frame]) << "frame " << frame;
     }
   }
 }
