@@ -198,7 +198,7 @@ TEST_F(BagPlay, FoodIsEatenInARunAndNeverMoreThanThereIs) {
     server.silent = left == 1;
     hand.Press("使用");
     Frames();
-    if (left == 2) EXPECT_EQ(CountAt(1), 1);
+    if (left == 2) { EXPECT_EQ(CountAt(1), 1); }
     hand.Press(box.GetNode());
   }
   // The last one is under way: whatever he presses, he can't eat it again.
@@ -222,7 +222,7 @@ TEST_F(BagPlay, AnAxeWearsWhereverItLies) {
     X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(&hero), .PropData = tool});
     hero.BattleData().UpdateItemWear(tool);
     Frames();
-    if (wear > 0) EXPECT_EQ(account.bag.at(3)->shWear, wear);
+    if (wear > 0) { EXPECT_EQ(account.bag.at(3)->shWear, wear); }
   }
   EXPECT_TRUE(account.bag.empty());
   EXPECT_TRUE(items.empty());
