@@ -363,9 +363,10 @@ TEST_F(EngineTest, TextsWrapBetweenWordsAndBehindWideSigns) {
   EXPECT_THAT(lines("six words in a box, see"), ElementsAre("six words", "in a box,", "see"));
   EXPECT_THAT(lines("一二三四五六七\n<b>八</b>"), ElementsAre("一二三四五", "六七", "八"));
   EXPECT_THAT(lines("unbreakable一"), ElementsAre("unbreakabl", "e一"));
+  EXPECT_THAT(lines("a😀😀😀😀😀"), ElementsAre("a😀😀😀😀", "😀"));  // each needs two units of UTF-16
   EXPECT_EQ(text.PreferredHeight(), 20);
   text.GetNode().Require<Rectangle>().SetSize({0, 10});
-  EXPECT_THAT(lines("ab"), ElementsAre("a", "b"));
+  EXPECT_THAT(lines("ab😀"), ElementsAre("a", "b", "😀"));
 }
 
 TEST_F(EngineTest, AFieldInsertsAtItsCaret) {

@@ -57,7 +57,8 @@ std::string WithoutTags(std::string_view text) {
   return plain += text;
 }
 
-static int HalvesOf(char16_t sign) { return sign > 0xFF ? 2 : 1; }
+static bool IsSecondHalf(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }  // of a sign that needs two units
+static int HalvesOf(char16_t sign) { return IsSecondHalf(sign) ? 0 : sign > 0xFF ? 2 : 1; }
 
 float TextWidth(std::string_view text, int fontSize) {
   int widest = 0;  // in halves of a sign
@@ -81,11 +82,12 @@ static void Wrap(std::u16string_view rest, int halves, std::vector<std::string>&
       const char16_t sign = rest[end];
       width += HalvesOf(sign);
       if (width > halves && sign != u' ') break;
-      if (sign == u' ' || HalvesOf(sign) == 2) lastBreak = end + 1;
+      if (sign == u' ' || HalvesOf(sign) != 1) lastBreak = end + 1;
     }
     if (end == rest.size()) return lines.push_back(ToUtf8(rest));
     if (HalvesOf(rest[end]) == 2) lastBreak = end;
-    const std::size_t length = std::max<std::size_t>(lastBreak > 0 ? lastBreak : end, 1);
+    std::size_t length = std::max<std::size_t>(lastBreak > 0 ? lastBreak : end, 1);
+    if (length < rest.size() && IsSecondHalf(rest[length])) ++length;
     std::u16string_view line = rest.substr(0, length);
     while (line.ends_with(u' ')) line.remove_suffix(1);
     lines.push_back(ToUtf8(line));
