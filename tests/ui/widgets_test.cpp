@@ -100,6 +100,12 @@ TEST_F(WidgetsTest, UnderAnOpenConfirmationNothingCanBePressed) {
   hand.Press("是");
   hand.Press("删除");
   EXPECT_EQ(removed, 1);
+  hand.Press("是");
+  hand.Put(panel.remove->GetNode());
+  panel.confirm->GetNode().SetActive(true);  // under the finger
+  panel.remove->onClick = [&] { ++removed; };
+  hand.Lift();
+  EXPECT_EQ(removed, 2);
 }
 
 TEST_F(WidgetsTest, AHandFindsTheLineThatReadsSo) {

@@ -31,6 +31,7 @@ class Pointer {
   void Drag();
   static Component* FindCatcher(const Node& node, Vector2 position);
   static Component* FindCatcherBefore(const Node& target, Vector2 position);
+  static Component* FindPressCatcher(const Node& target, Vector2 position);
   bool IsOver(const Components& components) const;
   bool Holds(const Node& node) const;
   static bool IsHeldByAnother(const Node& node, const Pointer& finger);
@@ -142,6 +143,13 @@ Component* Pointer::FindCatcherBefore(const Node& target, Vector2 position) {
   return nullptr;
 }
 
+Component* Pointer::FindPressCatcher(const Node& target, Vector2 position) {
+  Input::pointerGoesDown = true;
+  Component* const catcher = FindCatcherBefore(target, position);
+  Input::pointerGoesDown = false;
+  return catcher;
+}
+
 void Pointer::GoTo(Node* target) {
   event.target = target;
   Components now;
@@ -164,9 +172,7 @@ void Pointer::Down(Node& target, Vector2 position) {
   event.delta = {};
   event.position = start = position;
   Input::onPress(position);
-  Input::pointerGoesDown = true;
-  Component* const catcher = FindCatcherBefore(target, position);
-  Input::pointerGoesDown = false;
+  Component* const catcher = FindPressCatcher(target, position);
   GoTo(catcher ? &catcher->GetNode() : &target);
   down = true;
   hasMoved = false;
@@ -210,6 +216,9 @@ bool Pointer::IsOver(const Components& components) const {
 
 void Pointer::Up() {
   if (!std::exchange(down, false)) return;
+  if (event.target && !event.dragged) {  // something may have opened over it since the press
+    if (Component* const catcher = FindPressCatcher(*event.target, event.position)) GoTo(&catcher->GetNode());
+  }
   const bool clicks = !event.dragged && (!taken || IsOver(pressed));
   EndAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
   Components clicked = std::exchange(under, {});
