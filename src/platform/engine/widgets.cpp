@@ -336,11 +336,14 @@ void ForceRebuildLayout(Node& node) {
   const LayoutGroup* const group = node.Get<LayoutGroup>();
   const Vector2 content = !group ? Vector2() : group->axis == LayoutAxis::Grid ? LayOutGrid(*group) : LayOutRow(*group);
   const ContentSizeFitter* const fitter = node.Get<ContentSizeFitter>();
+  const ScrollRect* const scroll = group && node.Parent() ? node.Parent()->Get<ScrollRect>() : nullptr;
   Rectangle* const place = node.Get<Rectangle>();
-  if (!fitter || !place) return;
+  if (!place) return;
   const Text* const text = node.Get<Text>();
-  if (fitter->horizontal) place->SetSize({std::max(content.x, text ? text->PreferredWidth() : 0), place->Size().y});
-  if (fitter->vertical) place->SetSize({place->Size().x, std::max(content.y, text ? text->PreferredHeight() : 0)});
+  const bool fitsWidth = fitter ? fitter->horizontal : scroll && scroll->horizontal;  // or there is nothing to scroll
+  const bool fitsHeight = fitter ? fitter->vertical : scroll && scroll->vertical;
+  if (fitsWidth) place->SetSize({std::max(content.x, text ? text->PreferredWidth() : 0), place->Size().y});
+  if (fitsHeight) place->SetSize({place->Size().x, std::max(content.y, text ? text->PreferredHeight() : 0)});
 }
 
 // --- texts

@@ -6,6 +6,7 @@
 #include "shell/app/global_timer.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
 
 using testing::Contains;
 using testing::IsSupersetOf;
@@ -59,6 +60,19 @@ TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
   EXPECT_THAT(hand.Read(), Not(Contains("欢迎")));
   Pass(4);  // the server's refusal has had its time
   EXPECT_THAT(hand.Read(), IsSupersetOf({"礼物", "公告", "含有未接收邮件"}));
+}
+
+TEST_F(MailTest, ALongListFollowsTheFingerAndStaysThere) {
+  for (int i = 0; i < 10; ++i) Post(std::to_string(i));
+  Open();
+  Node& line = hand.Find("5");
+  const auto height = [&] { return line.World().position.y; };
+  const float before = height();
+  hand.Drag(line, {0, 60});
+  EXPECT_EQ(height(), before + 60);
+  CUIFrame::SendNotification(N::Mail::mail_List);
+  Frame();
+  EXPECT_EQ(height(), before + 60);
 }
 
 TEST_F(MailTest, WhatCameWithAMailIsClaimedOnce) {
