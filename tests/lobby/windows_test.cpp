@@ -1,6 +1,8 @@
 // All windows that there are, whatever they show.
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "battle/world/prop_data.h"
 #include "lobby/features.h"
 #include "proto/team_room.h"
@@ -51,6 +53,12 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
       for (int i = 0; i < 15; ++i) Frame(0.02);
       EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
       if (!panels.IsWindowOpened(row.id)) continue;  // it has nothing to show
+      for (const ScrollRect* const list :
+           CUIFrame::Instance().GetControl(row.ClassName)->ViewObj->Below<ScrollRect>(true)) {
+        const auto& inside = list->GetNode().Children();
+        EXPECT_TRUE(std::ranges::any_of(inside, [](const auto& child) { return child->template Get<LayoutGroup>(); }))
+            << row.ClassName << " cannot move " << list->GetNode().name;
+      }
       TellWithoutBody(row.ClassName);
       errors.Take(), TakeFailures();  // it may say so
       ModuleBase::ForgetAll();
