@@ -57,6 +57,10 @@ TEST_F(WidgetsTest, TheTimeLeftGoesOnWhileNobodySeesIt) {
   fill();
   Pass(1, 0.1);
   EXPECT_EQ(ends, 1);
+  left.Stop();
+  fill();  // asked for anew, it counts anew
+  Pass(1, 0.1);
+  EXPECT_EQ(ends, 2);
 }
 
 TEST_F(WidgetsTest, ListedWordsAreHiddenInTheirOrder) {

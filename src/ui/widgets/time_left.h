@@ -12,7 +12,7 @@ class TimeLeft : public Component {
   using Words = std::function<std::string(int seconds)>;  // begun ones count
   // Shows it on its node's text. Tells once that the end has come, in a later frame; the same end begins nothing anew.
   void Until(double end, Words words, std::function<void()> over = {});
-  void Stop() { isOver = true; }  // its text stays
+  void Stop() { isOver = true, end = -1; }  // its text stays
 
  private:
   void Update() override;
