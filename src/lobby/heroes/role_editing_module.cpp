@@ -120,7 +120,7 @@ static std::map<int, std::vector<UpgradeData>> ReadSteps() {
 Additional_Attributes RoleEditing_Module::Sum(int hero, int stars) {
   Additional_Attributes sums;
   for (const UpgradeData& step : GetModuleData().upgradeDatas[hero]) {
-    if (stars-- <= 0) break;
+    if (step.index > stars) continue;  // not by its place: one that can't be read is missing
     if (step.param == "HPMax") sums.addHP += step.value;
     if (step.param == "MPMax") sums.addMP += step.value;
     if (step.param == "ShieldMax") sums.addShield += step.value;

@@ -139,6 +139,17 @@ TEST_F(HeroesTest, WhatTheServerTellsWrongCostsOnlyItself) {
   EXPECT_EQ(BattleRun::Get().nLvl, 0);
 }
 
+TEST_F(HeroesTest, AStepThatCannotBeReadAddsNothing) {
+  AddToSampleGame("[Character_Char]\niID iTypeID sStrengthen\n1099 1 1;1|2;999|3;1\n");
+  roster.SendGetAllRoleReq();
+  Pass(0.5);
+  EXPECT_EQ(TakeFailures().size(), 1u);
+  const int each = roster.Sum(1099, 1).addHP;
+  EXPECT_GT(each, 0);
+  EXPECT_EQ(roster.Sum(1099, 2).addHP, each);
+  EXPECT_EQ(roster.Sum(1099, 3).addHP, 2 * each);
+}
+
 struct NewcomerTest : HeroesTest {
   NewcomerTest() : HeroesTest({}) {}
 };
