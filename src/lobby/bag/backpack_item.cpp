@@ -65,12 +65,15 @@ void BackPack_Item::OnDrag(const PointerEvent& event) {
   canvasGroup->GetNode().local.position = {place.x, place.y, 0};
 }
 
+// It also ends when the box is hidden or has gone. Then nobody has let go of anything.
 void BackPack_Item::OnEndDrag(const PointerEvent& event) {
+  const auto item = std::exchange(dragged, std::nullopt);
+  if (!GetNode().Alive()) return canvasGroup->GetNode().Destroy();
   canvasGroup->GetNode().SetParent(&GetNode());
   canvasGroup->GetNode().local = {};
   canvasGroup->blocksRaycasts = true;
   canvasGroup->alpha = 1;
-  const auto item = std::exchange(dragged, std::nullopt);
+  if (!GetNode().ActiveInScene()) return;
   if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // it has gone meanwhile
   for (const Node* node = event.target.Get(); node; node = node->Parent()) {
     if (const auto* const target = node->Get<BackPack_Item>()) return Drop(*target);

@@ -13,6 +13,7 @@
 #include "shell/post.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
 
 using enum E_MSG_ID;
@@ -145,6 +146,28 @@ TEST_F(BagPlay, ADropCountsOnlyForWhatWasTaken) {
     Drag(9, 6);
   }
   EXPECT_EQ(CountAt(9), 0);
+}
+
+TEST_F(BagPlay, OnlyWhoLetsGoDropsSomething) {
+  Lies(6, bread, 5);
+  Open();
+  const std::size_t inFront = Node::Find("UIRoot")->Children().size();
+  const std::function<void()> ends[] = {
+      [] { CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, 2); },
+      [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack); },
+  };
+  for (const auto& end : ends) {
+    hand.Put(Box(6).GetNode());
+    hand.Move({60, 0}, &Box(9).GetNode());
+    end();
+    Frames();
+    hand.Lift();
+    EXPECT_EQ(CountAt(6), 5);
+    CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, 1);
+    Open();
+    EXPECT_EQ(Node::Find("UIRoot")->Children().size(), inFront);
+    EXPECT_EQ(Box(6).Item()->IiD, bread);
+  }
 }
 
 TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
