@@ -208,7 +208,7 @@ void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& a
 }
 
 void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer) {
-  if (answer && answer->iRet == 0) Replace(answer->vBagList);
+  if (answer && answer->iRet == 0 && answer->vBagList.Present()) Replace(answer->vBagList);
 }
 
 void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {

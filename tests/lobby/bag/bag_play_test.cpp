@@ -170,6 +170,16 @@ TEST_F(BagPlay, OnlyWhoLetsGoDropsSomething) {
   }
 }
 
+TEST_F(BagPlay, ATidiedBagWithoutItsListStaysAsItIs) {
+  Lies(6, bread, 5);
+  Open();
+  server.On(E_MSG_ID_BAG_TIDY, [](LobbyClient& client, const TMsgReqTidyBag&) {
+    client.Answer(E_MSG_ID_BAG_TIDY, Make<TMsgRspTidyBag>());
+  });
+  hand.Press("整理");
+  EXPECT_EQ(items.size(), 1u);
+}
+
 TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
   Lies(6, axe, 1, 40, 9);
   Lies(7, axe, 1, 70, 10);
