@@ -73,6 +73,7 @@ void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   canvasGroup->GetNode().local = {};
   canvasGroup->blocksRaycasts = true;
   canvasGroup->alpha = 1;
+  UseBtn->GetNode().SetActive(false);
   if (!GetNode().ActiveInScene()) return;
   if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // it has gone meanwhile
   for (const Node* node = event.target.Get(); node; node = node->Parent()) {

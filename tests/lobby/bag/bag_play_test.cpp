@@ -226,6 +226,11 @@ TEST_F(BagPlay, FoodIsEatenInARunAndNeverMoreThanThereIs) {
   BackPack_Item& box = Box(1, false);
   hand.Press(box.GetNode());
   EXPECT_THAT(hand.Read(), Not(Contains("使用")));  // chosen
+  hand.Press(box.GetNode());
+  EXPECT_THAT(hand.Read(), Contains("使用"));
+  hand.Drag(box.GetNode(), {60, 0});
+  EXPECT_THAT(hand.Read(), Not(Contains("使用")));
+  hand.Press(box.GetNode());
   for (int left = 2; left > 0; --left) {
     hand.Press(box.GetNode());
     server.silent = left == 1;
