@@ -53,6 +53,20 @@ Ear& MakeEar(const char* name, const char* takes, Node* parent = nullptr) {
 
 }  // namespace
 
+TEST_F(EngineTest, TheLinesOfAListStandBelowEachOther) {
+  struct Line : Component {
+    Child<Rectangle> own{this, ""};
+  };
+  struct List : Component {
+    Rows<Line> lines{this, "list/line"};
+  };
+  List& list = Node::Create("window").Add<List>();
+  const auto height = [&](std::size_t line) { return list.lines[line].own->AnchoredPosition().y; };
+  list.lines.Add(), list.lines.Add();
+  ForceRebuildLayout(list.GetNode());
+  EXPECT_LT(height(1), height(0));
+}
+
 TEST_F(EngineTest, AComponentBringsTheChildrenThatItNames) {
   Assets::AddTemplate<MailPanel>("Prefab/Mail");
   Node& copy = Assets::Template("Prefab/Mail")->Clone();

@@ -36,6 +36,7 @@ void Lines::Bind(Node& owner) {
   const std::string_view whole(path);
   const std::size_t name = whole.rfind('/') + 1;  // 0: its lines stand in the owner itself
   list = &Below(owner, whole.substr(0, name));
+  if (name > 0 && !list->Get<LayoutGroup>()) list->Add<LayoutGroup>();  // else all lines lie on one spot
   const auto found = std::ranges::find(owner.Children(), whole, [](const auto& child) { return child->name; });
   Node& waiting = found == owner.Children().end() ? Make(*list, whole) : **found;
   waiting.SetActive(false);
