@@ -149,7 +149,8 @@ void Pilot::Note(const Player& hero) {
   if (inHand != weapon) {
     weapon = inHand;
     known.insert(weapon);
-    tell(Format("weapon {0}", weapon));
+    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(weapon);
+    tell(Format("takes {0}", row ? std::string(row->sName) : std::to_string(weapon)));
   }
 }
 

@@ -11,6 +11,8 @@
 #include "battle/sync/frame_time.h"
 #include "battle/world/battle_run.h"
 #include "config/blob.h"
+#include "config/tables.h"
+#include "config/tables/skills.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "lobby/login/login_module.h"
@@ -163,7 +165,8 @@ class Windows : public Object, public IGEventListener {
         for (const auto* const column : In<SkillSelectColumnPanel>(PanelType::WindowID_ChooseSkill)) {
           if (column->Offered() == 0) continue;
           hand.Press(column->list[0].GetNode());
-          tell(Format("skill {0}", column->Offered()));
+          const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column->Offered());
+          tell(Format("learns {0}", row ? std::string(row->sSkillName) : std::to_string(column->Offered())));
           SeedOffers();
           hand.Press(column->skillbutton->GetNode());
           break;

@@ -86,7 +86,7 @@ struct Client {
     Engine::Quit();
     Requests::Take();
     SocketConnection::Resolve = ResolveHost;
-    IsNetworkReachable = HasRunningNetwork;
+    IsNetworkReachable = [] { return true; };
     Login_Module::Uin = 0;
     FrameSyncMgr::pilot = {};
     Console::write = nullptr;

@@ -13,6 +13,7 @@
 #include "net/qv_network.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
+#include "platform/device.h"
 #include "platform/engine/animator.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
@@ -68,7 +69,7 @@ class Lobby : public testing::Test {
     Requests::Take();
     Login_Control::IsLogined = false;
     SocketConnection::Resolve = ResolveHost;
-    IsNetworkReachable = HasRunningNetwork;
+    IsNetworkReachable = [] { return true; };
     Console::write = nullptr;
     Clock::Set(nullptr);
     errors.clear();
@@ -500,7 +501,7 @@ TEST_F(Lobby, RequestsWaitForTheConnectionAndNoThreadStaysBehind) {
 TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   Clock::Set(&clock);
-  const std::string file = testing::TempDir() + "poll.conf";
+  const std::string file = Folders::persistent + "/poll.conf";
   std::filesystem::remove(file);
   IpPollManager addresses;
   addresses.Init("main", 1, {{"a", 1}, {"b", 2}, {"c", 3}}, file, true);

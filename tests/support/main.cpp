@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/device.h"
+#include "platform/net/network.h"
 #include "shell/nodes/cores.h"
 #include "support/failures.h"
 
@@ -29,6 +30,7 @@ int main(int count, char** arguments) {
   std::filesystem::create_directories(data);
   Folders::persistent = data.string();
   LMDataOcean::raisePriority = false;
+  IsNetworkReachable = [] { return true; };  // this machine is enough
   RecordFailures();
   testing::UnitTest::GetInstance()->listeners().Append(new UnexpectedFailures);
   return RUN_ALL_TESTS();
