@@ -1,5 +1,7 @@
 #include "lobby/features.h"
 
+#include "lobby/activity/active_moudle.h"
+#include "lobby/ads/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bag/player_module.h"
@@ -45,13 +47,14 @@ void ListWindows() {
 // activities, ads, shop. Each feature adds its line.
 void SendFirstQueries() {
   RoleEditing_Module::GetModule().SendGetAllRoleReq();
+  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
   WareHouse_Module::GetModule().SendStoreQueryReq();
   BackPack_Module::GetModule().SendPropAllDataReq();
   Friend_Module::GetModule().SendGetFriendListReq();
   RealName_Module::GetModule().SendQueryRealNameInfo();
+  Active_Moudle::GetModule().SendReqActiveList();
+  AdPopMoudle::GetModule().SendQueryADCnt();
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
-  Friend_Module::GetModule().SendGetFriendListReq();
-  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
 }
 
 void CreateFirstModules() {

@@ -17,6 +17,7 @@ namespace {
 struct RealNameTest : LobbyTest {
   RealNameTest() : LobbyTest(0) {
     SignIn{}.Play(server, hand, [this] { Frame(); });
+    Pass(3);  // the answers to the first queries come one a picture
   }
   void Notice(int type, int tips, int seconds) {
     const auto notice = Make<TMsgNotifyAnti>();
