@@ -12,6 +12,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/real_name/real_name_module.h"
 #include "lobby/shop/shop_module.h"
+#include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "proto/enums.h"
@@ -25,7 +26,6 @@
 #define WINDOWS(name) FEATURE(name)
 #define ANSWERS(name)
 #include "lobby/features.inc"
-#include "lobby/sign_in/sign_in_seven_day_module.h"
 #undef FEATURE
 
 void ListWindows() {
@@ -35,7 +35,6 @@ void ListWindows() {
   ListRunWindows(windows);
 #define FEATURE(name) List##name(windows);
 #include "lobby/features.inc"
-#include "lobby/sign_in/sign_in_seven_day_module.h"
 #undef FEATURE
 #undef WINDOWS
 #undef ANSWERS
