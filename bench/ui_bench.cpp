@@ -28,7 +28,7 @@ struct Plain_Panel : CPanelBase {
 struct Screen {
   explicit Screen(std::size_t count) {
     for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
-    std::set<std::string_view> known;
+    std::set<std::string_view> known = {"BackPack_Control"};  // it opens as itself below
     Windows windows;
     for (const auto& row : GamePanelList::windowClass()) {
       if (!row.ClassName || GamePanelList::NeedCache(row.id) || ids.size() == count) continue;
