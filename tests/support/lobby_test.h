@@ -59,6 +59,7 @@ class LobbyPlayer {
     MLogicCore::Settle();
     settle();
     Engine::Frame();
+    MLogicCore::Settle();  // before the clock moves on
   }
   void Pass(double seconds) {
     for (double passed = 0; passed < seconds; passed += 0.1) Frame(0.1);
