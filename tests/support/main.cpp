@@ -1,7 +1,8 @@
 // Every test program starts here. A failure that reaches the log without a test expecting it fails that test.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "platform/device.h"
@@ -23,9 +24,8 @@ class UnexpectedFailures : public testing::EmptyTestEventListener {
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
   // Never the data of whoever starts this, of an earlier run or of a program beside this one.
-  const char* const shard = std::getenv("GTEST_SHARD_INDEX");
   const auto data = std::filesystem::path(CLIENT_DATA) /
-                    (std::filesystem::path(arguments[0]).filename().string() + (shard ? shard : ""));
+                    (std::filesystem::path(arguments[0]).filename().string() + "." + std::to_string(getpid()));
   std::filesystem::remove_all(data);
   std::filesystem::create_directories(data);
   Folders::persistent = data.string();
@@ -33,5 +33,8 @@ int main(int count, char** arguments) {
   IsNetworkReachable = [] { return true; };  // this machine is enough
   RecordFailures();
   testing::UnitTest::GetInstance()->listeners().Append(new UnexpectedFailures);
-  return RUN_ALL_TESTS();
+  const int result = RUN_ALL_TESTS();
+  std::error_code inUse;
+  std::filesystem::remove_all(data, inUse);
+  return result;
 }
