@@ -56,6 +56,15 @@ void ProtoController::LoseQuestions(int connection) {
   while (!questions.empty() && questions.front()->connection < connection) Answer(questions.front()->id, nullptr);
 }
 
+void ProtoController::LoseUnanswered(double seconds) {
+  constexpr double patience = 15;
+  for (const auto& question : questions) question->waited += seconds;
+  const auto isLost = [](const Ref<Question>& question) { return question->waited > patience; };
+  for (auto lost = std::ranges::find_if(questions, isLost); lost != questions.end();
+       lost = std::ranges::find_if(questions, isLost))
+    Answer((*lost)->id, nullptr);  // who was asked first of that number has waited longest
+}
+
 std::string ProtoErrorTip::GetErrorText(int code) {
   const std::string text = DataTableMgr::Instance().GetCommonTextById(ECommonText(code));
   return text.empty() ? Format("{0}错误码未配置", code) : text;

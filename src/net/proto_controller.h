@@ -32,7 +32,8 @@ class ProtoController : public MessageRouter<ProtoController> {
     Ask(Make<AskedBy<Request, Reply>>(id, request, ::Handler<const Request&, const Ref<Reply>&>(owner, then),
                                       refusals));
   }
-  // The same, unless it is under way already: for what a player may press twice.
+  // The same, unless it is under way already: for what a player may press twice. What a server has not answered after a
+  // while is lost, and he may press again.
   template <class Request, class Owner, class Base, class Reply>
   static void AskOnce(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                       void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
@@ -42,7 +43,8 @@ class ProtoController : public MessageRouter<ProtoController> {
 
   // For the connection. A reply takes the oldest question of its number, if there is one.
   static bool Answer(E_MSG_ID id, const Ref<TarsStruct>& reply);
-  static void LoseQuestions(int connection);  // of connections before this one
+  static void LoseQuestions(int connection);   // of connections before this one
+  static void LoseUnanswered(double seconds);  // the server has had so much more time, and all that it said is heard
   static void ForgetQuestions() { questions.clear(); }
 
  private:
@@ -52,6 +54,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
     int connection = 0;  // that it was sent on
+    double waited = 0;   // s
   };
   template <class Request, class Reply>
   struct AskedBy : Question {

@@ -7,6 +7,7 @@
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
 #include "platform/clock.h"
+#include "platform/engine/engine.h"
 #include "platform/net/network.h"
 #include "proto/enums.h"
 #include "proto/envelope.h"
@@ -176,6 +177,7 @@ void QVNetwork::Update() {
   }
   if (!Error && IsConnected()) CheckConnection();  // a message may have closed it
   ProtoController::LoseQuestions(msgQueue.empty() ? connections : msgQueue.front().connection);
+  if (IsConnected() && msgQueue.empty()) ProtoController::LoseUnanswered(Time::UnscaledDelta());
   if (connection) connection->EndSpeedTest(2 * second);  // no answer is one, too
   if (const int speed = connection ? int(connection->SpeedMsgTime) : -1; speed >= 0 && speed != SpeedMsgTime) {
     SpeedMsgTime = speed;

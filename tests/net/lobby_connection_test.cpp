@@ -394,6 +394,18 @@ TEST_F(Questions, TheLastWordsOfALostConnectionAnswerBeforeTheRestIsLost) {
   EXPECT_EQ(asker->heard.back(), "3 0");
 }
 
+TEST_F(Questions, WhatAServerNeverAnswersMayBeAskedAgain) {
+  Connect();
+  for (const int seconds : {10, 10}) {
+    asker->Ask(1);
+    Pass(seconds);
+  }
+  EXPECT_THAT(asker->heard, ElementsAre("1 none"));
+  server.Take();
+  asker->Ask(1);
+  ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
+}
+
 TEST_F(Questions, NobodyHearsAfterALogOut) {
   Connect();
   asker->Ask(1);
