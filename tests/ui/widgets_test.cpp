@@ -9,6 +9,7 @@
 #include "support/ui.h"
 #include "ui/texts/player_texts.h"
 #include "ui/texts/text_tips.h"
+#include "ui/widgets/button_vok.h"
 #include "ui/widgets/custom_curve.h"
 #include "ui/widgets/effects.h"
 #include "ui/widgets/progress.h"
@@ -110,6 +111,25 @@ TEST_F(WidgetsTest, UnderAnOpenConfirmationNothingCanBePressed) {
   panel.remove->onClick = [&] { ++removed; };
   hand.Lift();
   EXPECT_EQ(removed, 2);
+}
+
+TEST_F(WidgetsTest, WhatOpensBetweenReleaseAndClickKeepsAButtonFromClicking) {
+  struct Panel : Component {
+    Child<CButtonVok> sell{this, "sell", "出售"};
+    Child<RaycastImage> confirm{this, "confirm"};
+  };
+  Panel& panel = Node::Create("panel", &screen).Add<Panel>();
+  int sold = 0;
+  panel.sell->onClick = [&] { ++sold; };
+  panel.confirm->GetNode().SetActive(false);
+  for (const bool opens : {false, true}) {
+    hand.Put(panel.sell->GetNode());
+    Input::PointerUp();
+    Frame(0.01);
+    panel.confirm->GetNode().SetActive(opens);
+    for (int i = 0; i < 3; ++i) Frame(0.01);
+    EXPECT_EQ(sold, 1);
+  }
 }
 
 TEST_F(WidgetsTest, AHandFindsTheLineThatReadsSo) {

@@ -13,6 +13,7 @@ class Pointer {
   void Move(Node* target, Vector2 position);
   void Up();
   void LetGo(Component& hidden);
+  static Component* FindPressCatcher(const Node& target, Vector2 position);
 
   PointerEvent event;
 
@@ -31,7 +32,6 @@ class Pointer {
   void Drag();
   static Component* FindCatcher(const Node& node, Vector2 position);
   static Component* FindCatcherBefore(const Node& target, Vector2 position);
-  static Component* FindPressCatcher(const Node& target, Vector2 position);
   bool IsOver(const Components& components) const;
   bool Holds(const Node& node) const;
   static bool IsHeldByAnother(const Node& node, const Pointer& finger);
@@ -252,6 +252,7 @@ void Input::PointerUp(int finger) {
 }
 
 Node* Input::UnderPointer(int finger) { return pointers[finger].event.target.Get(); }
+bool Input::IsCovered(const Node& target, Vector2 position) { return Pointer::FindPressCatcher(target, position); }
 void Input::LetGo(Component& hidden) {
   for (auto& [finger, pointer] : pointers) pointer.LetGo(hidden);
 }

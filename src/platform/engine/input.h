@@ -26,10 +26,11 @@ struct Input {
   static void PointerMove(Node* target, Vector2 position, int finger = 0);  // none: beside everything
   static void PointerUp(int finger = 0);                                    // where it is
 
-  static inline HandlerList<Vector2> onPress;  // wherever it is, and before anybody there hears of it
-  static Node* UnderPointer(int finger = 0);   // what got its last event
-  static inline bool pointerGoesDown = false;  // while it is looked for who catches it
-  static constexpr float dragThreshold = 10;   // pixels that a finger may tremble
+  static inline HandlerList<Vector2> onPress;                   // wherever it is, and before anybody there hears of it
+  static Node* UnderPointer(int finger = 0);                    // what got its last event
+  static bool IsCovered(const Node& target, Vector2 position);  // a press there would not reach it
+  static inline bool pointerGoesDown = false;                   // while it is looked for who catches it
+  static constexpr float dragThreshold = 10;                    // pixels that a finger may tremble
 
  private:
   friend class Engine;

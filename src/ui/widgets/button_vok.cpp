@@ -129,7 +129,11 @@ void CButtonVok::OnPointerExit(const PointerEvent&) {
 void CButtonVok::OnPointerUp(const PointerEvent& event) {
   if (_bPressEnter && _bPressDown) {
     PlayUp();
-    if (_bEnable && !event.dragged && onClick) Run(StartClick(onClick));
+    if (_bEnable && !event.dragged && onClick) {
+      Run(StartClick([this, click = onClick, position = event.position] {
+        if (!Input::IsCovered(GetNode(), position)) click();  // something may have opened over it since
+      }));
+    }
   }
   DoColorTransition({});
   _bPressDown = false;
