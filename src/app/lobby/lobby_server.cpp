@@ -135,7 +135,16 @@ LobbyAccount& LobbyClient::Account() {
   return *account;
 }
 
+// Somebody else may play on it by now.
+void LobbyClient::Leaves() {
+  const Ref left = std::exchange(account, nullptr);
+  if (!left || left->client.Get() != this) return;
+  left->client = {};
+  for (const auto& call : server.goes) call(*left);
+}
+
 void LobbyClient::Enters(const Ref<LobbyAccount>& entered) {
+  if (account != entered) Leaves();
   account = entered;
   account->client = this;
   for (const auto& call : server.comes) call(*account);
@@ -237,19 +246,14 @@ void LobbyServer::Poll() {
       client->Close();
     }
   }
-  std::vector<Ref<LobbyAccount>> gone;
+  std::vector<Ref<LobbyClient>> gone;
   std::erase_if(clients, [&](const Ref<LobbyClient>& client) {
     client->Flush();
     if (!client->closing || !client->unsent.empty()) return false;
-    if (const auto& account = client->account; account && account->client.Get() == client.Get()) {
-      account->client = {};
-      gone.push_back(account);
-    }
+    gone.push_back(client);
     return true;
   });
-  for (const auto& account : gone) {
-    for (const auto& call : goes) call(*account);
-  }
+  for (const auto& client : gone) client->Leaves();
 }
 
 void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {

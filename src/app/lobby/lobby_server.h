@@ -74,6 +74,7 @@ class LobbyClient : public Object {
   void Write(std::string_view bytes);
   void Flush();
   void Receive();
+  void Leaves();           // his account
   Ref<TCSPackage> Next();  // that has come as a whole, or none
 
   int socket, port;  // of the client's end

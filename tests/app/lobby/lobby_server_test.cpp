@@ -89,6 +89,11 @@ TEST_F(LobbyServerTest, HasBadDaysOnDemand) {
   EXPECT_THAT(Hear(), ElementsAre("3"));
   EXPECT_EQ(comes, 2);
   EXPECT_EQ(goes, 1);
+  LobbyAccount& first = server.Account(77);
+  first.client->Enters(Ref(&server.Account(78)));  // who logs in as somebody else leaves his account
+  EXPECT_EQ(goes, 2);
+  EXPECT_FALSE(first.client);
+  server.Account(78).client->Enters(Ref(&first));
 
   server.Close();  // for a minute
   Pass(60);
