@@ -26,10 +26,12 @@ void SelkoVoiceSdk::JoinChannelSingleMode(const std::string& sUseId, const std::
   constexpr int freeTalker = 1;
   const int code = Services::voice->JoinChannel(sUseId, strChannelID, freeTalker, false);
   if (code != 0) return OnSelkoError(code);
+  inChannel = true;
   OnSelkoError(Services::voice->SetVadCallbackEnabled(true));
 }
 
 void SelkoVoiceSdk::LeaveChannelAll() {
+  inChannel = false;
   OnSelkoError(Services::voice->LeaveChannelAll());
   if (!microphoneMute) SetMicrophoneState(true);  // the next channel opens it again
 }
@@ -64,7 +66,9 @@ void SelkoVoiceSdk::OnEvent(std::string_view text) {
   const auto event = fields.size() < 4 ? std::nullopt : ParseInt(fields[0]);
   if (!event) throw Failure("no event of the voice chat: " + std::string(text));
   switch (*event) {
-    case Joined: return SetMicrophoneState(false);
+    case Joined:  // he may have left before it comes
+      if (inChannel) SetMicrophoneState(false);
+      return;
     case SpeakStart: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_Start);
     case SpeakEnd: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_End);
     case MicrophoneOn:

@@ -36,6 +36,7 @@ class SelkoVoiceSdk : public Component {
 
   static inline Weak<SelkoVoiceSdk> instance;
   static inline bool microphoneMute = true, speakerMute = false;
+  static inline bool inChannel = false;  // or about to be
 };
 
 // Both buttons, in the windows that carry them.

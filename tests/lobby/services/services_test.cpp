@@ -114,6 +114,10 @@ TEST_F(ServicesTest, AVoiceChannelOpensTheMicrophoneAndBothButtonsMute) {
   Requests::Take();
   SelkoVoiceSdk::LeaveChannelAll();
   EXPECT_THAT(Requests::Take(), ElementsAre("voice LeaveChannelAll", "voice microphone off"));
+  SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
+  SelkoVoiceSdk::LeaveChannelAll();
+  Frames();  // until he hears that he has joined it
+  EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
 
   HeadlessServices::voiceCode = 7;
   ErrorLog errors;
