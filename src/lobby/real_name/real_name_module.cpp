@@ -20,17 +20,23 @@ void RealName_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_PUSH_MSG_ANTI, this, &RealName_Module::NotifyMsgAnti);
 }
 
+void RealName_Module::Forget() {
+  Module::Forget();
+  checks = false;
+  ++players;
+}
+
 bool RealName_Module::IsVerified() const { return verifiedUin != 0 && verifiedUin == Login_Module::Uin; }
 
-// He has a few seconds to end what he is at. A notice that has gone with its player opens nothing.
+// He has a few seconds to end what he is at.
 void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
   if (!notice) return;
   constexpr int64_t longest = 1'000'000;  // s
   GetModuleData().NotifyMsgAnti = notice;
   GetModuleData().noticeEnd = Time::Real() + double(std::clamp<int64_t>(notice->lLeftTime, 0, longest));
-  CGameBoot::Instance()->Run(After(10, [this] {
+  CGameBoot::Instance()->Run(After(10, [this, player = players] {
     const bool isCheckShown = App_Panel::Instance().IsWindowOpened(WindowID_RealNameVerifyPanel);
-    if (GetModuleData().NotifyMsgAnti && !isCheckShown && !IsVerified())
+    if (player == players && !isCheckShown && !IsVerified())
       App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyTips);
   }));
   CUIFrame::SendNotification(N::RealNameVerify::NotifyMsgAnti, notice);
@@ -48,9 +54,9 @@ void RealName_Module::ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, con
 }
 
 void RealName_Module::Verify(const std::string& name, const std::string& idNumber) {
-  const auto answer = [this, name, idNumber, uin = int64_t(Login_Module::Uin)](bool valid) {
+  const auto answer = [this, name, idNumber, player = players](bool valid) {
+    if (player != players) return;
     checks = false;
-    if (uin != Login_Module::Uin) return;  // somebody else plays by now
     if (valid) return SendAntiAuthenticationReq(CommonFunction::IsIDNumberAdult(idNumber), name, idNumber, "1");
     App_Panel::Instance().ShowCommonPopPanel("", "身份信息不正确", {});
   };

@@ -3,6 +3,7 @@
 #include "app/lobby/sign_in.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/real_name/real_name_module.h"
+#include "platform/text.h"
 #include "proto/account.h"
 #include "support/lobby_test.h"
 #include "support/peer.h"
@@ -58,10 +59,36 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
   EXPECT_TRUE(IsOpen(WindowID_Login));
 }
 
+TEST_F(RealNameTest, ANoticeOfThePlayerBeforeOpensNothing) {
+  Notice(1, 10001, 100);
+  Pass(2);
+  Login_Module::GetModule().LogOut();
+  Pass(1);
+  hand.Press("确定");
+  SignIn{.account = "player_2"}.Play(server, hand, [this] { Frame(); });
+  Notice(1, 10001, 100);
+  Pass(9);
+  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
+  Pass(2);
+  EXPECT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
+}
+
 TEST_F(RealNameTest, StaysAwayAfterTheCheck) {
-  RealName_Module::GetModule().SendAntiAuthenticationReq(1, "张三", "11010519491231002X", "1");
-  Pass(3);  // behind the answers to the first queries
-  EXPECT_TRUE(RealName_Module::GetModule().IsVerified());
+  const Peer service;
+  GameCommonFuns::checkAddress = Format("http://127.0.0.1:{0}", service.port);
+  const auto asked =
+      Serve(service, "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": true}}", "\r\n\r\n");
+  App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
+  Frame();
+  hand.Type("真实姓名", "张三");
+  hand.Type("身份证号", "11010519491231002X");
+  hand.Press("确定");
+  asked.wait();
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (!RealName_Module::GetModule().IsVerified() && std::chrono::steady_clock::now() < end) Frame();
+  EXPECT_THAT(hand.Read(), Contains("实名认证成功"));
+  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
+  hand.Press("确定");
   Notice(1, 10001, 100);
   Pass(12);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
