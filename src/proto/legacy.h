@@ -1,5 +1,5 @@
-// What is left of two older protocols. None of it is ever sent. The windows of login and update, which are missing,
-// work with these records, and a few of the numbers live on in the game's data.
+// What is left of two older protocols. None of it is ever sent. The windows of login and update work with these
+// records, and a few of the numbers live on in the game's data.
 #pragma once
 
 #include <cstdint>
@@ -44,8 +44,13 @@ struct TPkgVerConfigReq {
 };
 struct TFindAccountReq { std::string sPhoneNumber; int32_t iAreaCode = 0; };
 struct TGetFlagConfReq {};
+enum EN_FLAG_TYPE : int32_t { EN_FLAG_TYPE_AUTH = 1, EN_FLAG_TYPE_AD };
+struct TFlagItem { EN_FLAG_TYPE eFlag = EN_FLAG_TYPE_AUTH; std::string sValue; };
+struct TGetFlagConfRsp { int32_t iRet = 0; std::vector<TFlagItem> repFlagItemList; };
+struct TQueryUserBaseInfoRsp { int32_t iRet = 0; };
 struct TDataPointReportReq { int32_t iID = 0, iStageLevel = 0, iEventType = 0, iSkillID = 0, iCurrHP = 0, iGameResult = 0; };
 struct TChannelADInfo { int32_t iAdType = 0; std::string sAdID, sChannelID; };
+struct TChannelADRsp { std::vector<TChannelADInfo> reptADInfo; };
 
 }  // namespace GameClient
 // clang-format on

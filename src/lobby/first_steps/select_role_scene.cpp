@@ -6,6 +6,7 @@
 #include "platform/engine/engine.h"
 #include "platform/fixed.h"
 #include "platform/text.h"
+#include "shell/app/game_boot.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/model_mask.h"
@@ -84,6 +85,7 @@ SelectInitRoleMgr* SelectInitRoleMgr::Find() {
 }
 
 void SelectInitRoleMgr::Start() {
+  if (CGameBoot::Instance()->GoesOn()) return;  // the new player has logged out meanwhile
   App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleInit);
   CUIFrame::SendNotification(News::ShowLoading);
   PlayVideo();

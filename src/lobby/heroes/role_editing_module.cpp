@@ -211,7 +211,17 @@ void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
   ProtoController::AskOnce(E_MSG_ID_SELECT_ROLE_NEWBIE, request, this, &RoleEditing_Module::OnFirstChosen,
                            Refusals::HandedOver);
 }
+// He goes on with the hero that he has got.
+void RoleEditing_Module::OnChosenBefore(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& answer) {
+  if (!answer) return;
+  OnAllRoles(request, answer);
+  CUIFrame::SendNotification(N::Mode_LoginGuide::EnterGuide);
+}
 void RoleEditing_Module::OnFirstChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer) {
+  if (answer && answer->iRet == E_SVR_RET_ROLE_EXIST) {  // the answer to his first choice was lost
+    return ProtoController::Ask(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this,
+                                &RoleEditing_Module::OnChosenBefore);
+  }
   if (answer && answer->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(answer->iRet);
     return VUDEVIzorazo::TrackError("create_Role_Failed", ProtoErrorTip::GetErrorText(answer->iRet));

@@ -58,6 +58,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   void OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& answer);
   void OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResUnlockRole>& answer);
   void OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& answer);
+  void OnChosenBefore(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& answer);
   void OnFirstChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer);
   void Select(Ref<TCliRoleInfo> hero);
 };

@@ -8,6 +8,7 @@
 
 static Login_Module& Login() { return Login_Module::GetModule(); }
 static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
+static void Write(const CButtonVok& button, int text) { Label(button.GetNode(), CommonText(text)); }
 
 Login_Panel& AccountPart::Window() const {
   for (const Node* node = &GetNode(); node; node = node->Parent()) {
@@ -34,6 +35,12 @@ void LoginRegist_Panel::OnCreate() {
   btn_Back->onClick = [this] { Back(); };
 }
 
+void LoginRegist_Panel::OnLanguageChange() {
+  input_Account->placeholder = CommonText(200056);
+  Write(*btn_Next, 200071);
+  title->text = CommonText(200067);
+}
+
 // --- codes for phones
 
 void VerifyCodePart::OnBtn_SendVerification() {
@@ -58,6 +65,13 @@ void VerifyCodePart::VerifyCountDown() {
   VertifySentTip->text.clear();
 }
 
+void VerifyCodePart::OnLanguageChange() {
+  input_PhoneNum->placeholder = CommonText(200043);
+  input_Vertify->placeholder = CommonText(200044);
+  Write(*btn_GetVerifyCode, 200041);
+  if (_nVerifyCountDown == Idle) VertifySentTip->text.clear();
+}
+
 bool VerifyCodePart::HasPhoneAndCode() const {
   return LoginInput::IsInputPhoneNumValid(input_PhoneNum->text) && !input_Vertify->text.empty();
 }
@@ -75,6 +89,20 @@ void LoginPhoneReg_Panel::OnCreate() {
   };
   btn_OneKey_Reg->onClick = [] { CUIFrame::SendNotification(N::Mode_Login::OneKey_Regist); };
   btn_Back->onClick = [this] { Back(); };
+}
+
+void LoginPhoneReg_Panel::OnLanguageChange() {
+  VerifyCodePart::OnLanguageChange();
+  Write(*btn_Next, 200071);
+  Write(*btn_Account_Reg, 200067);
+  Write(*btn_OneKey_Reg, 200034);
+  title->text = CommonText(200061);
+}
+
+void LoginFindPwd_Panel::OnLanguageChange() {
+  VerifyCodePart::OnLanguageChange();
+  Write(*btn_OK, 200071);
+  title->text = CommonText(1700154);
 }
 
 void LoginFindPwd_Panel::OnCreate() {
@@ -103,6 +131,23 @@ void LoginPhone_Panel::OnCreate() {
   btn_Phone_Regist->onClick = [this] { Window().SetPanelActive(false); };
 }
 
+void LoginPhone_Panel::OnLanguageChange() {
+  txt_Phone->text = CommonText(200039);
+  txt_Password->text = CommonText(200005);
+  input_Phone->placeholder = CommonText(200043);
+  input_Pwd->placeholder = CommonText(200045);
+  Write(*btn_Account_Login, 200042);
+  Write(*btn_Phone_Login, 200006);
+  Write(*btn_Phone_Regist, 200061);
+}
+
+void LoginFindAccount_Panel::OnLanguageChange() {
+  txt_PhoneNumber->text = CommonText(200039);
+  input_PhoneNum->placeholder = CommonText(200043);
+  Write(*btn_OK, 200001);
+  Write(*btn_Account_Login, 200042);
+}
+
 void LoginFindAccount_Panel::OnCreate() {
   btn_OK->onClick = [this] {
     if (LoginInput::IsInputPhoneNumValid(input_PhoneNum->text)) Login().sendFindAccountReq(input_PhoneNum->text, 0);
@@ -122,6 +167,12 @@ void NewPasswordPart::OnCreate() {
     }
   };
   btn_Back->onClick = [this] { Back(); };
+}
+
+void NewPasswordPart::OnLanguageChange() {
+  for (const auto* const input : {&input_Pwd, &input_PwdVertify}) (*input)->field->placeholder = CommonText(200045);
+  Write(*btn_OK, OkText());
+  tip->text = CommonText(200070);
 }
 
 void LoginSetPwd::Take(const std::string& password) {

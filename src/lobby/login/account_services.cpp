@@ -1,4 +1,7 @@
+#include <algorithm>
+
 #include "config/data_table_mgr.h"
+#include "core/log/diagnostic.h"
 #include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
 #include "ui/framework/app_panel.h"
@@ -56,3 +59,31 @@ void Login_Module::BindGuestRsp(int code) {
 }
 
 void Login_Module::ChangeDayNotify() { CUIFrame::SendNotification(N::SignIn::Update_SignIn_RedPoint); }
+
+// --- what an older server would have told
+
+void Login_Module::SendFlageCfgReq() { Diagnostic::Log("SendFlageCfgReq"); }
+void Login_Module::ParseFlagCfgRsp(const GameClient::TGetFlagConfRsp& rsp) {
+  if (rsp.iRet != 0) return;
+  EnableRealname = std::ranges::none_of(rsp.repFlagItemList, [](const GameClient::TFlagItem& flag) {
+    return flag.eFlag == GameClient::EN_FLAG_TYPE_AUTH && flag.sValue == "0";
+  });
+}
+
+void Login_Module::ParseBaseInfoRsp(const GameClient::TQueryUserBaseInfoRsp& rsp) {
+  if (!IsRefused(rsp.iRet)) CUIFrame::SendNotification(N::MainUIAdTurnTableUI::NotifyUpdatePlayerData);
+}
+
+void Login_Module::ParseChannelADRsp(const GameClient::TChannelADRsp& rsp) {
+  GetModuleData().mChannelADInfoList = rsp.reptADInfo;
+}
+std::string Login_Module::GetAdID(int adType) {
+  const auto& ads = GetModuleData().mChannelADInfoList;
+  const auto found = std::ranges::find(ads, adType, &GameClient::TChannelADInfo::iAdType);
+  return found == ads.end() ? "" : found->sAdID;
+}
+
+void Login_Module::ReportDataPoint(int id, int gameResult, int eventType, int skillId, int stageLevel, int currHP) {
+  Diagnostic::Log("ReportDataPoint {0} {1} {2} {3} {4} {5}", id, gameResult < 0 ? 1 : gameResult,
+                  eventType < 0 ? 1 : eventType, skillId, stageLevel, currHP);
+}

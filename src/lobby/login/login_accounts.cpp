@@ -6,6 +6,7 @@
 #include "core/time/time_util.h"
 #include "lobby/login/login_module.h"
 #include "lobby/login/login_panel.h"
+#include "platform/text.h"
 
 // Each entry's keys end in its place in the list.
 struct LoginAccountString {
@@ -16,6 +17,14 @@ struct LoginAccountString {
                               *sLogin_zone_id = "dorn_vok_zone_id";
 };
 using Key = LoginAccountString;
+
+// How many may lie there. A damaged number hides none of them.
+static int Stored() {
+  constexpr int most = 1000;
+  if (!SaveLocalData::HasKey(Key::sLogin_account_number)) return 0;
+  const int stored = ParseInt(SaveLocalData::GetString(Key::sLogin_account_number, "")).value_or(most);
+  return stored < 0 || stored > most ? most : stored;
+}
 
 const LoginAccountInfo* LoginAccounts::FindAccountInfo(const std::string& account) const {
   const auto found = std::ranges::find(accounts, account, &LoginAccountInfo::sAccount);
@@ -75,8 +84,7 @@ void LoginAccounts::WriteAccountToLocal() {
 
 void LoginAccounts::DeleteAccount(const std::string& account) {
   if (std::erase_if(accounts, [&](const auto& one) { return one.sAccount == account; }) == 0) return;
-  const int stored = SaveLocalData::GetInt(Key::sLogin_account_number, 0);
-  for (int i = 0; i < stored; ++i) {
+  for (int i = 0, stored = Stored(); i < stored; ++i) {
     for (const char* const key : {Key::sLogin_account, Key::sLogin_pwd, Key::sLogin_time, Key::sLogin_IsPhoneNumber})
       SaveLocalData::DeleteKey(key + std::to_string(i));
   }
@@ -85,9 +93,7 @@ void LoginAccounts::DeleteAccount(const std::string& account) {
 
 // What was damaged is left out, and the others stay.
 void LoginAccounts::ReadAccountFromLocal() {
-  constexpr int most = 1000;
-  const int stored = std::clamp(SaveLocalData::GetInt(Key::sLogin_account_number, 0), 0, most);
-  for (int i = 0; i < stored; ++i) {
+  for (int i = 0, stored = Stored(); i < stored; ++i) {
     const std::string index = std::to_string(i);
     LoginAccountInfo account;
     account.sAccount = SaveLocalData::GetString(Key::sLogin_account + index, "");

@@ -104,8 +104,21 @@ void Login_Module::SendLoginReq(const std::string& account, const std::string& p
   ProtoController::AskOnce(E_MSG_ID_LOGIN_BY_NAME, request, this, &Login_Module::OnLogin, Refusals::HandedOver);
 }
 
-void Login_Module::OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp) { ParseLoginRsp(rsp); }
-void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp) { ParseLoginRsp(rsp); }
+// Whose login it was is told by the request: he may have typed or registered another account since.
+void Login_Module::OnLogin(const TMsgReqLoginByName& request, const Ref<TMsgResLogin>& rsp) {
+  ModuleData& data = GetModuleData();
+  data._sUserName = request.sUserID;
+  data._sPassword = request.sPasswd;
+  data._isPhoneNumber = false;
+  ParseLoginRsp(rsp);
+}
+void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone& request, const Ref<TMsgResLogin>& rsp) {
+  ModuleData& data = GetModuleData();
+  data._sPhoneNumber = request.sPhoneNumber;
+  data._sPhonePwd = request.sPasswd;
+  data._isPhoneNumber = true;
+  ParseLoginRsp(rsp);
+}
 
 void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   App_Panel::Instance().HideLoadingUI();
@@ -195,6 +208,7 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
 
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp) {
   if (!rsp) return;
+  SendFlageCfgReq();
   GetModuleData()._enterGameRsp = rsp;
   BattleGuide_Module::GetModule().GetModuleData().finishSteps = rsp->vCurrFinishedStep;
   svrTime = rsp->lSvrTime;
@@ -301,6 +315,7 @@ void Login_Module::LogOut() {
   App_Panel::Instance().CloseAllWindows();
 
   CGameBoot& boot = *CGameBoot::Instance();
+  boot.ForgetSwitches();  // or the town that he was on his way to would open over the login
   if (CGameBoot::IsBattleState()) {
     X2LBridge::Post(MLEvent_Game_Quit{});
     boot.EnterToLobby([] {

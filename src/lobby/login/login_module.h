@@ -11,6 +11,7 @@
 #include "platform/date_time.h"
 #include "platform/engine/routine.h"
 #include "proto/account.h"
+#include "proto/legacy.h"
 #include "proto/role.h"
 #include "proto/zone.h"
 
@@ -36,6 +37,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   static inline bool bFirstLogin = true;        // nothing was announced in this run
   static inline bool bToggleAgree = false;      // with the terms of use
   static inline bool mFirstRequestZone = true;  // the list of zones has not come yet
+  static inline bool EnableRealname = true;     // players are asked for their identity
 
   struct ModuleData {
     std::string mGuestToken, _sUserName, _sPassword, _sPhoneNumber, _sPhonePwd, _sPhoneVerify;
@@ -45,6 +47,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
     Ref<TMsgResLogin> _loginRsp;
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
+    std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ads of each way that the game is sold on
   };
   std::string GetToken();
   std::string PlayerName();
@@ -77,6 +80,13 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   void OnBindPhoneSuc();
   void BindGuestRsp(int code);  // a guest has become an account
   void ChangeDayNotify();
+  void SendFlageCfgReq();
+  void ParseFlagCfgRsp(const GameClient::TGetFlagConfRsp& rsp);
+  void ParseBaseInfoRsp(const GameClient::TQueryUserBaseInfoRsp& rsp);
+  void ParseChannelADRsp(const GameClient::TChannelADRsp& rsp);
+  bool IsChannelHasAd() { return !GetModuleData().mChannelADInfoList.empty(); }
+  std::string GetAdID(int adType);
+  static void ReportDataPoint(int id, int gameResult, int eventType, int skillId, int stageLevel, int currHP);
 
  private:
   void OnCreate() override;

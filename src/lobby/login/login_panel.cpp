@@ -119,6 +119,7 @@ void Login_Panel::OnInitialize() {
 void Login_Panel::OnOpen() {
   loginPanelMgr.ClearLoginPanelStack();
   Login_Module::GetModule().SendSysNoticesReq();
+  if (Build::IsIOS()) ShowSplash(false);
   const auto hello = [] {
     HeartbeatMgr* const hellos = HeartbeatMgr::getInstance();
     if (hellos && NetWorkMgr::IsConnected()) hellos->sendPack();

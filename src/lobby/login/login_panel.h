@@ -44,6 +44,7 @@ class Login_Panel : public CPanelBase {
  public:
   LoginPanelMgr loginPanelMgr;
   void SetPanelActive(bool accountLogin) { _AccountLogin->SetActive(accountLogin); }
+  void ShowSplash(bool show) { Splash->SetActive(show); }
 
  private:
   void OnInitialize() override;
@@ -62,7 +63,7 @@ class Login_Panel : public CPanelBase {
   void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->Active()); }
   void ShowAnnoucementPanel();
 
-  Child<Node> _AccountLogin{this, "login"};
+  Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};
   Child<Text> txtAccount{this, "login/bg_InputAcc/own:txtAccount", "账号"};
   Child<InputField> input_account{this, "login/bg_InputAcc/input_account", "请输入账号"};
   Child<Text> txtPwd{this, "login/bg_InputPwd/own:txtPwd", "密码"};

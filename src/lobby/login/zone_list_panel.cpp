@@ -1,6 +1,19 @@
 #include "lobby/login/zone_list_panel.h"
 
+#include "config/data_table_mgr.h"
 #include "lobby/login/login_module.h"
+#include "lobby/login/login_panel.h"
+
+void ZoneList_Panel::ZoneGroupOption::Awake() {
+  toggle->onValueChanged = [this](bool on) {
+    if (const auto tell = on ? SelectCallback : DeselectCallback) tell(groupID);
+  };
+}
+void ZoneList_Panel::ZoneOption::Awake() {
+  toggle->onValueChanged = [this](bool) {
+    if (const auto tell = SelectCallback) tell();
+  };
+}
 
 void ZoneList_Panel::OnCreate() {
   OptionObjPool->SetActive(false);
@@ -25,4 +38,15 @@ void ZoneList_Panel::OnBtnBackClick() {
     data._zoneID = zones->iNewestZone;
   }
   Back();
+  Window().ShowSplash(true);
+}
+
+void ZoneList_Panel::OnLanguageChange() {
+  for (const auto& [label, text] : {std::pair(&IconNormal, 1700174),
+                                    {&IconCrowded, 1700175},
+                                    {&IconMantain, 1700176},
+                                    {&IconNewZone, 200072},
+                                    {&IconHotZone, 200073},
+                                    {&IconRecomand, 200074}})
+    (*label)->text = DataTableMgr::Instance().GetCommonTextById(ECommonText(text));
 }

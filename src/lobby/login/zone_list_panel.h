@@ -1,6 +1,7 @@
 // The zones of the server, by their groups. A part of the login window that begins hidden; nobody fills it yet.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -12,20 +13,30 @@ class ZoneList_Panel : public AccountPart {
     Child<Toggle> toggle{this, ""};
     Child<Text> _txtZoneName{this, "Background/ZoneName"};
     int groupID = 0;
+    std::function<void(int groupID)> SelectCallback, DeselectCallback;
+
+   private:
+    void Awake() override;
   };
   struct ZoneOption : Component {
     Child<Toggle> toggle{this, ""};
     Child<Text> _txtZoneName{this, "Background/ZoneName"}, _txtZoneTag{this, "Background/ZoneTag/Text"};
     Child<Image> _imgZoneStatus{this, "Background/ZoneStatus"}, _imgZoneTag{this, "Background/ZoneTag"};
     int zoneID = 0;
+    std::function<void()> SelectCallback;
+
+   private:
+    void Awake() override;
   };
 
-  ZoneGroupOption& SpawnGroupOption() { return Spawn(*_ZoneGroupPref, _ZoneGroupQueue); }
-  ZoneOption& SpawnZoneOption() { return Spawn(*_ZonePref, _ZoneQueue); }
+  // A group is seen at once, its zones while it is selected.
+  ZoneGroupOption& SpawnGroupOption() { return Spawn(*_ZoneGroupPref, _ZoneGroupQueue, *transZoneGroupList); }
+  ZoneOption& SpawnZoneOption() { return Spawn(*_ZonePref, _ZoneQueue, *OptionObjPool); }
   void DespawnZoneGroup(ZoneGroupOption& option) { Despawn(option, _ZoneGroupQueue); }
   void DespawnZone(ZoneOption& option) { Despawn(option, _ZoneQueue); }
   void ZoneGroupSelect(int groupID) { Move(groupID, *transZoneList); }
   void ZoneGroupDeselect(int groupID) { Move(groupID, *OptionObjPool); }
+  void OnLanguageChange() override;
 
   std::map<int, std::vector<Weak<ZoneOption>>> _ZoneDic;  // by group
   int currZoneID = 0;
@@ -35,11 +46,12 @@ class ZoneList_Panel : public AccountPart {
   void OnCreate() override;
   void OnBtnBackClick();
   template <class Option>
-  Option& Spawn(Option& model, std::vector<Weak<Option>>& pool) {
+  Option& Spawn(Option& model, std::vector<Weak<Option>>& pool, Node& parent) {
     while (!pool.empty() && !pool.back()) pool.pop_back();
-    if (pool.empty()) return model.GetNode().Clone(&*transZoneList).template Require<Option>();
+    if (pool.empty()) return model.GetNode().Clone(&parent).template Require<Option>();
     Option& option = *pool.back();
     pool.pop_back();
+    option.GetNode().SetParent(&parent);
     return option;
   }
   template <class Option>
@@ -54,6 +66,9 @@ class ZoneList_Panel : public AccountPart {
       OptionObjPool{this, "OptionObjPool"};
   Child<ZoneGroupOption> _ZoneGroupPref{this, "OptionObjPool/ZoneGroup"};
   Child<ZoneOption> _ZonePref{this, "OptionObjPool/Zone"};
+  Child<Text> IconNormal{this, "bg/IconExample/IconNormal/Text"}, IconCrowded{this, "bg/IconExample/IconCrowded/Text"},
+      IconMantain{this, "bg/IconExample/IconMantain/Text"}, IconNewZone{this, "bg/IconExample/IconNewZone/Text"},
+      IconHotZone{this, "bg/IconExample/IconHotZone/Text"}, IconRecomand{this, "bg/IconExample/IconRecomand/Text"};
   std::vector<Weak<ZoneGroupOption>> _ZoneGroupQueue;
   std::vector<Weak<ZoneOption>> _ZoneQueue;
 };

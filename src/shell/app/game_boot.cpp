@@ -234,6 +234,12 @@ Routine CGameBoot::RunSwitches() {
   }
 }
 
+void CGameBoot::ForgetSwitches() {
+  if (switches.empty()) return;
+  switches.front().callback = nullptr;
+  switches.erase(switches.begin() + 1, switches.end());
+}
+
 void CGameBoot::EnterToBattle(Action callback) { Switch({&CGameBoot::LoadBattleScene, std::move(callback)}); }
 void CGameBoot::EnterToLobby(Action callback) { Switch({&CGameBoot::LoadLobbyScene, std::move(callback)}); }
 void CGameBoot::EnterToInitRole(Action callback) { Switch({&CGameBoot::LoadRoleSelectScene, std::move(callback)}); }
@@ -266,6 +272,7 @@ Routine CGameBoot::LoadBattleScene() {
   App_Panel::Instance().CloseOfScene();
   co_await Until(Scenes::Load("BattleStart"));
   TellEntered();
+  if (GoesOn()) co_return;  // no world wakes for it
   WeaponPlatform_Module::OnEnterFight();
   AddLauncher<BattleLauncher>();
   CSoundMgr::Instance().MPlaySound(30002);
@@ -285,7 +292,7 @@ Routine CGameBoot::LoadLobbyScene() {
   co_await Until(Scenes::Load("LobbyScene"));
   TellEntered();
   App_Panel::Instance().CloseGameIn();  // whichever way led out of the battle
-  if (switches.size() > 1) co_return;   // he goes on at once, and no town wakes for it
+  if (GoesOn()) co_return;              // no town wakes for it
   AddLauncher<LobbyLauncher>();
   CSoundMgr::Instance().MPlaySound(30001);
 }
@@ -294,7 +301,7 @@ Routine CGameBoot::LoadRoleSelectScene() {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   TearDownLauncher();
   co_await Until(Scenes::Load("SelectRoleScene"));
-  AddLauncher<SelectRoleLauncher>();
+  if (!GoesOn()) AddLauncher<SelectRoleLauncher>();
   TellEntered();
 }
 

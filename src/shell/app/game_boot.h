@@ -39,7 +39,9 @@ class CGameBoot : public Component, public CGameBootState {
   void EnterToLobby(Action callback = {});
   void EnterToInitRole(Action callback = {});
   void EnterMainStartScene();
+  void ForgetSwitches();  // whoever asked for them has gone. The scene that is loading comes up, and nobody hears of it
   bool IsSwitching() const { return !switches.empty(); }
+  bool GoesOn() const { return switches.size() > 1; }  // to another scene, as soon as this one has loaded
   SceneLauncher* Launcher() const { return launcher.Get(); }
 
   void OnBattleInited();  // the world of a scene is ready

@@ -9,23 +9,30 @@
 #include "lobby/bag/player_module.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/login/login_panel.h"
+#include "lobby/services/ads.h"
+#include "lobby/services/voice.h"
 #include "lobby/team/team_up_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/settings.h"
+#include "platform/services/services.h"
 #include "proto/account.h"
 #include "proto/role.h"
 #include "proto/zone.h"
-#include "shell/events/battle.h"
-#include "shell/post.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/hud/skill_btns.h"
+#include "view/marl_game_view_mgr.h"
 
 using enum E_MSG_ID;
 using enum PanelType;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
+
+void SkipFirstSteps(LobbyServer& server, const std::string& account);  // of the lobby server's login
 
 namespace {
 
@@ -34,6 +41,7 @@ struct LoginTest : LobbyTest {
     for (const char* const key : {"dorn_vok_account_number"}) SaveLocalData::DeleteKey(key);
     Login_Module::bFirstLogin = true;
   }
+  ~LoginTest() override { FrameSyncMgr::pilot = {}; }
   void LogIn(const std::string& account, bool isNew = false) {
     SignIn{.account = account, .isNew = isNew}.Play(server, hand, [this] { Frame(); });
   }
@@ -42,6 +50,19 @@ struct LoginTest : LobbyTest {
     std::vector<std::string> names;
     for (const auto& account : LoginAccounts::GetModule().All()) names.push_back(account.sAccount);
     return names;
+  }
+  // A part of the login window that no button leads to.
+  template <class Part>
+  Part& Show() {
+    App_Panel::Instance().ShowWindow(WindowID_Login);
+    Frame();
+    for (const auto& root : Node::Roots()) {
+      for (Part* const part : root->Below<Part>(true)) {
+        part->GetNode().SetActive(true);
+        return *part;
+      }
+    }
+    throw Failure("no such part");
   }
 };
 
@@ -58,8 +79,17 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
   server.WhenOneComes([&](LobbyAccount&) { ++entries; });
   server.On(E_MSG_ID_HELLO, [&](LobbyClient&, const TMsgReqHello&) { ++hellos; });
   SceneLauncher* const town = CGameBoot::Instance()->Launcher();
+  std::vector<std::string> paid;
+  const auto watch = [&](const char* ad) {
+    EXPECT_TRUE(RIZeRezeded::ShowAd([&paid, ad](AdPlayState) { paid.push_back(ad); }, QVAdTypeEnum::Reward,
+                                    AdSituationEnum::Shop));
+    Pass(1);
+  };
   server.Close();  // for a minute
-  Pass(60);
+  Pass(1);
+  watch("first"), watch("second");
+  EXPECT_THAT(paid, ElementsAre());
+  Pass(58);
   ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
   server.Open();
   hand.Press("确定");
@@ -67,6 +97,7 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
   EXPECT_EQ(entries, 1);
   EXPECT_GE(hellos, 2);
   EXPECT_EQ(CGameBoot::Instance()->Launcher(), town);  // no new scene
+  EXPECT_THAT(paid, ElementsAre("first", "second"));
 }
 
 TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
@@ -112,6 +143,24 @@ TEST_F(LoginTest, WhoIsThrownOutOfABattleLeavesNothingOfIt) {
   EXPECT_FALSE(IsOpen(WindowID_Battle) && !IsOpen(WindowID_Lobby));
 }
 
+TEST_F(LoginTest, WhoLogsOutOnHisWayIntoASceneNeverComesThere) {
+  std::string name = "player_1";
+  for (const auto enter : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle, &CGameBoot::EnterToInitRole}) {
+    LogIn(name);
+    bool entered = false;
+    (*CGameBoot::Instance().*enter)([&] { entered = true; });
+    Login_Module::GetModule().LogOut();
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    Pass(1);
+    EXPECT_FALSE(entered);
+    EXPECT_FALSE(CGameBoot::Instance()->Launcher());
+    EXPECT_TRUE(IsOpen(WindowID_Login));
+    EXPECT_FALSE(IsOpen(WindowID_Lobby) || IsOpen(WindowID_Battle) || IsOpen(WindowID_RoleInit));
+    hand.Press("确定");
+    ++name.back();
+  }
+}
+
 TEST_F(LoginTest, TheNextPlayerFindsNothingOfTheOneBefore) {
   LogIn("player_1");
   LobbyAccount& first = server.Account(Login_Module::Uin);
@@ -119,6 +168,16 @@ TEST_F(LoginTest, TheNextPlayerFindsNothingOfTheOneBefore) {
   Pass(3);  // he hears one message a frame
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
   TeamUp_Module::GetModule().myRoomInfo = Make<TMatchRoomInfo>();
+  const auto notice = Make<TMsgNotifyAnti>();
+  notice->iType = 1;
+  server.Push(first.uin, E_MSG_ID_PUSH_MSG_ANTI, *notice);
+  SelkoVoiceSdk::JoinChannelSingleMode("1", "31");
+  HeadlessServices::whenShown.clear();  // the ad goes on
+  bool isPaid = false;
+  RIZeRezeded::ShowAd([&](AdPlayState) { isPaid = true; }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
+  BattleGuideManager::Instance().StartGuide();
+  Pass(1);
+  EXPECT_FALSE(SelkoVoiceSdk::MicrophoneState());
   server.Push(first.uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
   for (int i = 0; i < 20; ++i) Frame();
   EXPECT_FALSE(Login_Control::IsLogined);
@@ -129,6 +188,13 @@ TEST_F(LoginTest, TheNextPlayerFindsNothingOfTheOneBefore) {
   server.Push(first.uin, E_MSG_ID_PUSH_RELOGIN, *Make<TMsgPushReLoginNotify>());
 
   LogIn("player_2");
+  HeadlessServices::whenShown = {"1", "4", "3"};
+  HeadlessServices::AnswerAd("4");
+  Pass(12);
+  EXPECT_FALSE(isPaid);
+  EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
+  EXPECT_FALSE(BattleGuideManager::Instance().isStart);
+  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
   EXPECT_NE(Login_Module::Uin, first.uin);
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 0u);
   EXPECT_THAT(Accounts(), testing::UnorderedElementsAre("player_1", "player_2"));
@@ -152,6 +218,98 @@ TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
   EXPECT_EQ(stored.All().size(), 2u);
   EXPECT_FALSE(SaveLocalData::HasKey("dorn_vok_login_account2"));
   EXPECT_FALSE(stored.FindAccountInfo("player_2"));
+  StoredSettings::Set(SaveLocalData::GetHash("dorn_vok_account_number"), "damaged");
+  LoginAccounts all;
+  all.ReadAccountFromLocal();
+  EXPECT_EQ(all.All().size(), 2u);
+}
+
+TEST_F(LoginTest, WhoHasJustRegisteredAGuestLogsInAsWhomHeTyped) {
+  LogIn("player_1");
+  Login_Module& login = Login_Module::GetModule();
+  login.LogOut();
+  login.SendRegistryByTourist();
+  login.SendLoginReq("player_1", "password", E_LOGIN_TYPE_USERNAME);
+  Pass(2);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(login.GetModuleData()._sUserName, "player_1");
+  EXPECT_THAT(Accounts(), testing::UnorderedElementsAre("player_1", testing::StartsWith("guest")));
+}
+
+TEST_F(LoginTest, APhoneLogsInByAWayOfItsOwn) {
+  Login_Module::GetModule().SendPlatRegistReq("13800000000", "password");
+  Show<LoginPhone_Panel>();
+  Pass(5);  // until the tip has gone
+  SkipFirstSteps(server, "13800000000");
+  hand.Type("手机号", "1380000000");
+  hand.Type("密码", "password");
+  hand.Press("手机登录");
+  EXPECT_THAT(hand.Read(), Contains("手机号格式不正确"));
+  hand.Type("1380000000", "13800000000");
+  hand.Press("手机登录");
+  Pass(2);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  const LoginAccountInfo* const account = LoginAccounts::GetModule().FindAccountInfo("13800000000");
+  ASSERT_TRUE(account);
+  EXPECT_TRUE(account->isPhone);
+}
+
+TEST_F(LoginTest, ACodeComesToAPhoneEachTwoMinutes) {
+  AccountPart& part = Show<LoginFindPwd_Panel>();
+  part.OnLanguageChange();
+  EXPECT_THAT(hand.Read(), Contains("找回密码"));
+  hand.Type("请输入手机号", "13800000000");
+  hand.Press("获取验证码");
+  EXPECT_THAT(hand.Read(), Contains("重新获取\n(119)"));
+  EXPECT_THAT(hand.Read(), Contains("验证码已发送至 13800000000"));
+  Pass(90);
+  hand.Press(part.GetNode().Child("btn_GetVerifyCode"));
+  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("重新获取\n(")));
+  Pass(40);
+  EXPECT_THAT(hand.Read(), Contains("获取验证码"));
+  EXPECT_THAT(hand.Read(), Not(Contains("验证码已发送至 13800000000")));
+  hand.Type("请输入验证码", "1234");
+  hand.Press("下一步");
+  EXPECT_EQ(Login_Module::GetModule().GetModuleData()._sPhoneVerify, "1234");
+}
+
+TEST_F(LoginTest, ANewPasswordIsTypedTwice) {
+  LoginSetPwd& part = Show<LoginSetPwd>();
+  part.loginType = E_LOGIN_TYPE_USERNAME;
+  part.sInputAccount = "player_1";
+  const auto& data = Login_Module::GetModule().GetModuleData();
+  for (const auto& [first, second, told] : std::initializer_list<std::tuple<const char*, const char*, int>>{
+           {"12345", "123456", 200053}, {"12345", "12345", 200059}, {"123456", "123456", 0}}) {
+    part.GetNode().Child("input_Pwd").Require<InputField>().Set(first);
+    part.GetNode().Child("input_PwdVertify").Require<InputField>().Set(second);
+    hand.Press("确定");
+    if (told != 0) EXPECT_THAT(hand.Read(), Contains(ProtoErrorTip::GetErrorText(told)));
+    EXPECT_EQ(data._sPassword, told == 0 ? "123456" : "");
+    Pass(5);
+  }
+  EXPECT_EQ(data._sUserName, "player_1");
+}
+
+TEST_F(LoginTest, AGroupShowsItsZonesWhileItIsSelected) {
+  ZoneList_Panel& zones = Show<ZoneList_Panel>();
+  auto& group = zones.SpawnGroupOption();
+  auto& zone = zones.SpawnZoneOption();
+  zones._ZoneDic[group.groupID = 3] = {&zone};
+  group.SelectCallback = [&](int id) { zones.ZoneGroupSelect(id); };
+  group.DeselectCallback = [&](int id) { zones.ZoneGroupDeselect(id); };
+  zone.SelectCallback = [&] { zones.currZoneID = 31, zones.bIsSelectZone = true; };
+  zone._txtZoneName->text = "城镇";
+  zones.ZoneGroupSelect(4);  // nobody knows it
+  EXPECT_THAT(hand.Read(), Not(Contains("城镇")));
+  hand.Press(group.GetNode());
+  EXPECT_THAT(hand.Read(), Contains("城镇"));
+  hand.Press(zone.GetNode());
+  hand.Press(group.GetNode());
+  EXPECT_THAT(hand.Read(), Not(Contains("城镇")));
+  hand.Press("返回");
+  EXPECT_EQ(Login_Module::GetModule().GetModuleData()._zoneID, 31);
+  zones.DespawnZone(zone);
+  EXPECT_EQ(&zones.SpawnZoneOption(), &zone);
 }
 
 TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
@@ -207,15 +365,36 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
     const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
     if (steps.empty() || steps.back() != int(step)) steps.push_back(int(step));
     // The stick and the buttons that he is shown.
-    if (step == EBattleGuideStep::EGuide_ControlJoyStick) X2MBridge::Send_LMEvent_BattleGuide(step, 3, false);
-    if (GameMgr::PauseGame()) X2MBridge::Send_LMEvent_BattleGuide(step, 2, false);
+    const auto& buttons = MarlGameViewMgr::Get().SkillButtons;
+    if (!buttons || !IsOpen(WindowID_BattleGuide) || IsOpen(WindowID_Loading)) continue;
+    if (step == EBattleGuideStep::EGuide_ControlJoyStick)
+      hand.Drag(buttons->GetNode().Parent()->Child("joyStick"), {40, 0});
+    if (GameMgr::PauseGame())
+      hand.Press(
+          (*buttons)[step == EBattleGuideStep::EGuide_Skill ? SkillBtns::ActiveSkill : SkillBtns::Attack].GetNode());
   }
   EXPECT_THAT(steps, ElementsAre(0, 1, 2, 3));
   const int maps = pilot.maps;
   for (int i = 0; i < 3000 && pilot.maps == maps; ++i) Frame(0.033);
   EXPECT_GT(pilot.maps, maps);  // his first run
   EXPECT_THAT(BattleGuide_Module::GetModule().GetModuleData().finishSteps, ElementsAre(1, 1, 1));
-  FrameSyncMgr::pilot = {};
+}
+
+TEST_F(LoginTest, ALostAnswerToHisFirstChoiceKeepsNobodyOut) {
+  LogIn("player_1", true);
+  Pass(11);  // the film
+  hand.Press("妮妮");
+  hand.Press("随机");
+  Pass(2);
+  server.Damage(E_MSG_ID_SELECT_ROLE_NEWBIE);
+  hand.Press("进入游戏");
+  Pass(2);
+  EXPECT_TRUE(IsOpen(WindowID_RoleInit));
+  TakeFailures();
+  hand.Press("进入游戏");
+  for (int i = 0; i < 200 && !CGameBoot::IsBattleState(); ++i) Frame();
+  EXPECT_TRUE(CGameBoot::IsBattleState());
+  EXPECT_TRUE(RoleEditing_Module::GetModule().IsSelected(1001));
 }
 
 TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
