@@ -37,6 +37,11 @@ const BattleRun& BattleRun::Get() {
 void BattleRun::Begin() {
   playing = true;
   current = seen = Newest();
+  if (!current->run.team) return;
+  current = Make<Published>(current->run);  // where the debug tool's flags don't count
+  BattleRun& run = current->run;
+  run.mHeroDamageReduct = run.mMonsterDamageReduct = run.mHackAttack = run.mAtkNotNeedMP = false;
+  run.testFireOffset.reset();
 }
 
 void BattleRun::Renew() {

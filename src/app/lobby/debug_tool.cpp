@@ -1,0 +1,15 @@
+// What testers ask of the server.
+#include "app/lobby/lobby_server.h"
+#include "proto/counts.h"
+#include "proto/zone.h"
+
+static void OnAddItem(LobbyClient& client, const TGMAddItemReq& request) {
+  if (!client.server.Change(client.Account(), {{request.iItemID, request.iItemCount}}, NotifyType_Store))
+    return client.Refuse(E_MSG_ID::E_MSG_ID_ADD_ITEM_COUNT, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  const auto reply = Make<TGMAddItemRsp>();
+  reply->iItemID = request.iItemID;
+  reply->iItemCount = request.iItemCount;
+  client.Answer(E_MSG_ID::E_MSG_ID_ADD_ITEM_COUNT, reply);
+}
+
+void ListDebugTool(LobbyServer& server) { server.On(E_MSG_ID::E_MSG_ID_ADD_ITEM_COUNT, OnAddItem); }
