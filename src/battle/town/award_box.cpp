@@ -1,7 +1,6 @@
 #include "battle/town/award_box.h"
 
 #include "battle/town/ad_offer.h"
-#include "battle/town/town_run.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -16,10 +15,8 @@ void CLobbyObjEntity50250::OnBindPhysics(int id) {
 }
 
 void CLobbyObjEntity50250::TriggerOprate(Player& player) {
-  constexpr auto award = ShowTypeEnum::SignDaily;
   SetHideName();
-  if (TownRun::Get().CanPlayAd(award)) return OfferAd(player, *this, {.ShowType = award});
-  X2MBridge::Post(LMEvent_AdAnswer{.ShowType = award, .answer = OptStatusEnum::NormalOpt});
+  OfferAd(player, *this, {.ShowType = ShowTypeEnum::SignDaily});
 }
 
 void CLobbyObjEntity50250::Open() {

@@ -9,14 +9,15 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-// Whom he doesn't like he only talks to.
+// Whom he doesn't like, or meets in a run, he only talks to.
 static bool TradesWith(const BattleRun& run) {
   constexpr int merchant = 2005;
-  return std::ranges::any_of(run.npcs, [](const auto& npc) { return npc->iNpcID == merchant && npc->iLvl > 0; });
+  return run.InTown() &&
+         std::ranges::any_of(run.npcs, [](const auto& npc) { return npc->iNpcID == merchant && npc->iLvl > 0; });
 }
 
 void NPCEntity2005::OnButton(Player& player, bool gets) {
-  X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, gets ? "商店" : "", player.IsSelf);
+  X2MBridge::Send_LMEvent_MapItemShowName(ID, gets, gets && BattleRun::Get().InTown() ? "商店" : "", player.IsSelf);
   if (!gets) return;
   SetNullOnOprate = false;
   operateCount = TradesWith(BattleRun::Get()) ? 2 : 1;

@@ -84,6 +84,7 @@ void NPCEntity::SetActive(bool bActive) {
   isHere = bActive;
   if (!bActive) Withdraw();
   AIEntity::SetActive(bActive);
+  if (GoLogic) GoLogic->SetLayer(bActive ? CLayerMgr::Stone : CLayerMgr::Hide);
   UpdateState();
 }
 
@@ -132,7 +133,7 @@ void NPCEntity::SetMoveState(NpcMoveState state) {
     case NpcMoveState::Yell: return tree->StartYell(talkInterval);
     case NpcMoveState::Patrol: return tree->StartPatrol(PatrolPosList, talkInterval);
     case NpcMoveState::OutDoor:
-      return tree->StartOutDoor(PatrolPosList, OutDoorPosList, then([](NPCEntity& npc) { npc.SetActive(false); }));
+      return tree->StartOutDoor(PatrolPosList, OutDoorPosList, then([](NPCEntity& npc) { npc.OnOutdoorFinish(); }));
     case NpcMoveState::OutDoorBack: {
       if (OutDoorPosList.empty()) return SetActive(true);
       const std::vector<TSVector> back(OutDoorPosList.rbegin(), OutDoorPosList.rend());
@@ -172,6 +173,7 @@ void NPCEntity::OnPlayerMove(Player& player) {
   if (player.IsSelf && std::exchange(told, mWorldMgr->CurTick) != mWorldMgr->CurTick) {
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = "Mode_NPCTaskTipsStateUpdate"});
   }
+  pressed = false;
   Serve(player,
         !IsDisposed() && isHere && bEnableOprate && player.Position().DistanceTo(Position()) < GetOprateDistance());
 }
@@ -183,7 +185,9 @@ void NPCEntity::OnButton(Player& player, bool gets) {
 void NPCEntity::OnPress(Player& player) {
   if (!bEnableOprate) return;
   TriggerOprate(player);
-  if (SetNullOnOprate) Withdraw();  // and offers himself again at the hero's next step
+  if (!SetNullOnOprate) return;
+  pressed = true;
+  player.Button.Choose();
 }
 
 void NPCEntity::TriggerOprate(Player& player) {
@@ -222,7 +226,7 @@ void NPCEntity::OnTasksChanged() {
   switch (task->bTaskState) {
     case NotReceived:
       HintState = NPCHintState::NotReceive;
-      if (task->iTaskId == firstTask) SetActive(false);  // he waits for his scene
+      if (task->iTaskId == firstTask && !std::exchange(waitsForScene, true)) SetActive(false);
       break;
     case Running:
       HintState = NPCHintState::None;

@@ -53,12 +53,14 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
 
  protected:
   virtual void OnStartAI();  // some seconds after he has come
+  virtual void OnOutdoorFinish() { SetActive(false); }
   virtual void OnOutdoorBackFinish() { SetMoveState(NpcMoveState::Patrol); }
   void OnBindPhysics(int id) override;
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
   BaseEntity& Thing() override { return *this; }
   SkillBtnState Use() const override;
+  bool WantsButton() const override { return !pressed; }
   void OnButton(Player& player, bool gets) override;
   void OnPress(Player& player) override;
 
@@ -76,6 +78,8 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
   void OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event);
   void OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event);
   NpcMoveState MoveState = NpcMoveState::Stay;
+  bool pressed = false;        // since the hero's last step. He goes on facing him, without his button
+  bool waitsForScene = false;  // the first task's giver was hidden for it, once
 };
 
 Ref<TUserTaskInfo> FilterTaskInfo(int npc);  // the one that the player should hear of first

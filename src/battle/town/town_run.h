@@ -23,12 +23,12 @@ struct TownRun {
   };
   std::optional<bool> isOnTour;         // the traveller; none as long as the server has not said it
   std::optional<Store> store;           // the merchant's; likewise
-  std::map<ShowTypeEnum, int> adsLeft;  // today, by what they pay for; none of what is missing
+  std::map<ShowTypeEnum, int> adsLeft;  // today, by what they pay for; what is missing has no limit
   bool visitsFriend = false;            // then nothing and nobody here is to be used
 
   bool CanPlayAd(ShowTypeEnum kind) const {
     const auto left = adsLeft.find(kind);
-    return left != adsLeft.end() && left->second > 0;
+    return left == adsLeft.end() || left->second > 0;
   }
 
   static void Publish(const std::function<void(TownRun& town)>& change);  // main thread; what else is in it stays

@@ -3,6 +3,7 @@
 #include "battle/entity/ai_walk.h"
 #include "battle/town/town_run.h"
 #include "battle/town/walks.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/town.h"
@@ -37,7 +38,7 @@ void NPCEntity2001::OnDispose() {
 }
 
 void NPCEntity2001::FrameTick() {
-  if (const auto told = TownRun::Get().isOnTour; told && told != tour) {
+  if (const auto told = TownRun::Get().isOnTour; told && told != tour && BattleRun::Get().InTown()) {
     const bool isFirst = !std::exchange(tour, told);
     // Who leaves later is called out, and walks.
     if (*told == isHere && (isFirst || !*told)) OnTour(*told);

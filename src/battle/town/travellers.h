@@ -24,6 +24,7 @@ class NPCAnimalEntity : public NPCEntity {  // comes with an event, and goes whe
   void OnDispose() override;
 
  protected:
-  void OnStartAI() override {}  // it neither walks about nor calls
+  void OnStartAI() override {}                             // it neither walks about nor calls
+  void OnOutdoorFinish() override { SetIsDeleate(true); }  // another one like it may come later
   void OnOutdoorBackFinish() override { SetMoveState(NpcMoveState::Stay); }
 };

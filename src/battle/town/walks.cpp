@@ -201,6 +201,7 @@ void AIBehaviorTree_Npc::StartPatrol(const Path& posList, FP talkInterval) {
 }
 void AIBehaviorTree_Npc::StartOutDoor(const Path& patrolPosList, const Path& outdoorPosList,
                                       std::function<void()> finishCb) {
+  Abort();  // tells how far he has come
   const int places = int(patrolPosList.size());
   const int here = std::clamp(dynamic_cast<NPCEntity&>(*Entity).PatrolPosIndex, 0, std::max(places - 1, 0));
   const int step = here < places / 2 ? -1 : 1;

@@ -13,6 +13,7 @@
 #include "lobby/shop/common_shop_module.h"
 #include "proto/npc.h"
 #include "proto/task.h"
+#include "shell/app/game_boot.h"
 #include "shell/events/rooms.h"
 #include "shell/events/town.h"
 #include "shell/events/windows.h"
@@ -23,12 +24,14 @@
 static constexpr const char* tipsPath = "Prefab/UI/NPC/Event_NPC_Tips";
 static constexpr const char* weaponPath = "Prefab/Food/aliment_item_name_2";
 
-static int MerchantLevel() {
+static std::optional<int> KnownMerchantLevel() {
   constexpr int merchant = 2005;
   const auto& npcs = BattleRun::Get().npcs;
   const auto him = std::ranges::find(npcs, merchant, [](const auto& npc) { return npc->iNpcID; });
-  return him == npcs.end() ? 0 : (*him)->iLvl;
+  if (him == npcs.end()) return {};
+  return (*him)->iLvl;
 }
+static int MerchantLevel() { return KnownMerchantLevel().value_or(0); }
 
 // The first level at which so many shelves are open; 0: never.
 static int LevelFor(std::size_t shelves) {
@@ -102,8 +105,8 @@ void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
     const Node* const place = Node::Find("Entrance/" + std::to_string(BaseEntSelf->IDType));
     if (place && !place->Children().empty()) lockObj = place->Children()[0].Get();
   }
-  const int level = MerchantLevel();
-  if (lockObj) lockObj->SetActive(level > 0 && level < LevelFor(Place() + 1));
+  const auto level = KnownMerchantLevel();
+  if (lockObj) lockObj->SetActive(level && *level < LevelFor(Place() + 1));
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(Sale());
   const int item = sale ? sale->iItemId : 0;
   if (std::exchange(lies, item) == item) return;
@@ -133,11 +136,11 @@ bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const bool result = NPCView::OnPlayerOprate(press);
   const auto& store = TownRun::Get().store;
   const bool hasTask = task && task->bTaskState != running && task->bTaskState != handedIn;
-  if (MerchantLevel() <= 0 || hasTask) return result;
-  if (std::exchange(CanRefresh, true)) {
-    CanRefresh = false;
+  if (!CGameBoot::IsLobbyState() || MerchantLevel() <= 0 || hasTask) return result;
+  if (std::exchange(CanRefresh, false)) {
     NPCTask_Module::SendReqHHZStoreRefresh(false);
   } else if (mNPCTips && store) {
+    CanRefresh = true;  // he has seen what it costs
     mNPCTips->ShowRefeshInfo(store->refreshCost, store->freeRefreshes);
     SetNameShow(false);
   }

@@ -9,7 +9,10 @@
 #include "battle/town/town_run.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
+#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/team_up_module.h"
 #include "net/qv_network.h"
 #include "platform/clock.h"
@@ -22,6 +25,7 @@
 #include "proto/task.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
+#include "shell/app/layers.h"
 #include "shell/do.h"
 #include "shell/events/town.h"
 #include "shell/events/windows.h"
@@ -181,6 +185,10 @@ TEST_F(TownTest, PeopleWalkAboutAndWaitForTheHero) {
   const TSVector stop = trader.Position();
   Seconds(3);
   EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
+  Press();  // and nothing comes of it
+  EXPECT_EQ(Name(), "");
+  Seconds(3);
+  EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
   StandAt({0, 0, -25});
   for (int second = 0; second < 15 && trader.Position().DistanceTo(stop) <= 1; ++second) Seconds(1);
   EXPECT_GT(trader.Position().DistanceTo(stop), 1);
@@ -203,6 +211,7 @@ TEST_F(TownTest, OneSpeaksAtATime) {
   EXPECT_EQ(TalkingNpc(), &smith);
   smith.SetActive(false);
   EXPECT_FALSE(TalkingNpc());
+  EXPECT_EQ(smith.GoLogic->Layer(), CLayerMgr::Hide);  // nobody walks into him
 }
 
 TEST_F(TownTest, TheServerSaysWhoLivesHereAndWhatTheyWant) {
@@ -225,6 +234,34 @@ TEST_F(TownTest, TheServerSaysWhoLivesHereAndWhatTheyWant) {
   Recorder::Take();
   Press();
   EXPECT_THAT(Recorder::Take(), Contains("opens NpcTaskPanel"));
+}
+
+// A new player is shown who it is; then he stays.
+TEST_F(TownTest, WhoHasTheFirstTaskWaitsForHisScene) {
+  const NPCEntity& smith = *Invite(2001);
+  const auto learnTasks = [&] {
+    const auto tasks = Make<TMsgResGetTaskInfo>();
+    tasks->vecTaskData = {Make<TUserTaskInfo>()};
+    tasks->vecTaskData[0]->iTaskId = 1;
+    NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+    EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+    Frame(6);
+  };
+  learnTasks();
+  EXPECT_FALSE(smith.IsActive);
+  X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
+  Seconds(5);
+  EXPECT_TRUE(smith.IsActive);
+  learnTasks();
+  EXPECT_TRUE(smith.IsActive);
+}
+
+TEST_F(TownTest, InARunTheTravellerIsLikeEverybody) {
+  TownRun::Publish([](TownRun& town) { town.isOnTour = true; });
+  Enter(&CGameBoot::EnterToBattle);
+  PutIntoTown(ETypeEntity::NPC, 2001, Node::Create("place"));
+  Seconds(1);
+  EXPECT_TRUE(GetNpc(2001)->IsActive);
 }
 
 TEST_F(TownTest, AGiftSendsTheTravellerAwayUntilTheServerBringsHerBack) {
@@ -288,6 +325,8 @@ TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
   StandBefore(*World().GetEntities<CLobbyObjEntity50250>()[0], 1.2_fp);
   EXPECT_EQ(Name(), "每日奖励");
   Press();
+  AdPopMoudle::GetModule().Answer(OptStatusEnum::NormalOpt);
+  Frame(3);
   const auto award = Make<TMsgResGetNpcDayAward>();
   award->vecRewards = {Make<TItemInfo>()};
   EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_NPC_DAY_AWARD, award));
