@@ -148,14 +148,13 @@ void Hand::Type(std::string_view label, std::string_view text) {
   throw Failure("there is no field at " + std::string(label));
 }
 
-// As close as it lets him: the button belongs to the nearest of all things.
-void Hand::Use(const Node& thing) {
+void Hand::WalkTo(Vector3 place) {
   const MarlGameViewMgr& views = MarlGameViewMgr::Get();
-  if (!views.HostView() || !views.SkillButtons) throw Failure("there is no hero to use " + thing.name);
+  if (!views.HostView()) throw Failure("there is no hero to walk");
   constexpr int patience = 20;  // frames without coming closer
   float closest = std::numeric_limits<float>::max();
   for (int idle = 0; idle < patience; ++idle) {
-    const Vector3 way = thing.World().position - views.HostView()->GetNode().World().position;
+    const Vector3 way = place - views.HostView()->GetNode().World().position;
     const Vector3 heading = Vector3{way.x, 0, way.z}.Normalized();
     const float distance = std::hypot(way.x, way.z);
     if (distance < closest - 0.01f) closest = distance, idle = 0;
@@ -166,7 +165,18 @@ void Hand::Use(const Node& thing) {
   }
   Input::axes.clear();
   nextFrame();
-  const SkillBtn& button = (*views.SkillButtons)[SkillBtns::Interaction];
-  if (button.State == SkillBtnState::eNull) throw Failure("the hero can do nothing with " + thing.name);
+}
+
+// The button belongs to the nearest of all things.
+void Hand::Use(const Node& thing) {
+  WalkTo(thing.World().position);
+  PressButton();
+}
+
+void Hand::PressButton() {
+  const Weak<SkillBtns>& buttons = MarlGameViewMgr::Get().SkillButtons;
+  if (!buttons) throw Failure("no window has the hero's buttons");
+  const SkillBtn& button = (*buttons)[SkillBtns::Interaction];
+  if (button.State == SkillBtnState::eNull) throw Failure("the hero can do nothing where he stands");
   Press(button.GetNode());
 }

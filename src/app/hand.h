@@ -25,7 +25,9 @@ class Hand {
   void Hold(Node& thing, int frames);                               // presses it that long
   void Drag(Node& thing, Vector2 by, Node* over = nullptr);         // pixels; and lets go over something else
   void Type(std::string_view field, std::string_view text);  // sign by sign; found by what stands in it or beside it
-  void Use(const Node& thing);                               // walks the hero straight to it, and presses his button
+  void WalkTo(Vector3 place);                                // with the hero, straight, and as close as it lets him
+  void Use(const Node& thing);                               // walks to it, and presses his button
+  void PressButton();                                        // again, where he stands
 
   // The steps of the above.
   void Put(Node& thing, Vector2 position = {});  // the finger, where it stays

@@ -175,6 +175,14 @@ BaseEntityView* MarlGameViewMgr::ViewOf(int id) const {
   return found == ViewDic.end() || found->second.IsOver() ? nullptr : found->second.node->Get<BaseEntityView>();
 }
 
+BaseEntityView* MarlGameViewMgr::ViewOfConfig(int configID) const {
+  for (const auto& [id, shown] : ViewDic) {
+    BaseEntityView* const view = ViewOf(id);
+    if (view && view->BaseEntSelf && view->BaseEntSelf->IDType == configID) return view;
+  }
+  return nullptr;
+}
+
 void MarlGameViewMgr::RecallEffects() {
   EffectCache().Clear();
   const auto isOver = [](const auto& entry) { return entry.second.IsOver(); };

@@ -44,6 +44,7 @@ class MarlGameViewMgr : public Object {
   void BindEffView(Ref<EffectEntity> entity, const std::string& path, Vector3 scale, int callerID);
   void UnbindEffView(int id);
   BaseEntityView* ViewOf(int id) const;                         // null for none
+  BaseEntityView* ViewOfConfig(int configID) const;             // of one with that config id, likewise
   BaseEntityView* HostView() const { return ViewOf(mHostID); }  // of the own hero
   const ShownEntities& Entities();                              // as they are in this frame
   void RecallEffects();                                         // the next map: bullets and effects go back

@@ -17,6 +17,7 @@ using testing::Not;
 namespace {
 
 struct SignInTest : LobbyTest {
+  SignInTest() { player.clock.Advance(86400LL * 1'000'000'000); }  // today's is his already
   void Frames() {
     for (int i = 0; i < 5; ++i) Frame();
   }
@@ -59,6 +60,27 @@ TEST_F(SignInTest, EachDayOneRewardIsClaimed) {
     Frames();
   }
   EXPECT_FALSE(days.CheckOpen());
+}
+
+TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {
+  using enum PanelType;
+  const auto comes = [&] {
+    App_Panel::Instance().CloseWindow(WindowID_Lobby);
+    player.EnterTown();
+    App_Panel::Instance().ShowWindow(WindowID_Lobby);
+    Pass(4);
+    return IsOpen(WindowID_SignIn_SevenDay);
+  };
+  EXPECT_TRUE(comes());
+  hand.Press("返回");
+  EXPECT_TRUE(comes());
+  hand.Press("第1天");
+  Pass(1);
+  hand.Press("返回");
+  hand.Press("返回");
+  EXPECT_FALSE(comes());
+  hand.Press("七日签到");
+  EXPECT_TRUE(IsOpen(WindowID_SignIn_SevenDay));
 }
 
 TEST_F(SignInTest, WhatIsUnknownCostsItsOwnCell) {

@@ -11,6 +11,7 @@
 
 #include "app/hand.h"
 #include "app/lobby/lobby_server.h"
+#include "app/lobby/sign_in.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/requests.h"
@@ -77,7 +78,10 @@ class LobbyPlayer {
 
 class LobbyTest : public testing::Test {
  protected:
-  explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.Settle(); }) { ListAnswers(server); }
+  explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.Settle(); }) {
+    ListAnswers(server);
+    ClaimTodaysSignIn(server.Account(uin));
+  }
   void Frame(double seconds = 0.016) { player.Frame(seconds); }
   void Pass(double seconds) { player.Pass(seconds); }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "app/lobby/lobby_server.h"
+#include "app/lobby/sign_in.h"
 #include "core/time/time_util.h"
 #include "platform/failure.h"
 #include "platform/text.h"
@@ -191,7 +192,9 @@ void SkipFirstSteps(LobbyServer& server, const std::string& account) {
   const auto& uins = server.Keeps<Names>().uins;
   const auto uin = uins.find(account);
   if (uin == uins.end()) throw Failure("no account " + account);
-  server.Account(uin->second).Keeps<Identity>().steps = {1, 1, 1};
+  LobbyAccount& player = server.Account(uin->second);
+  player.Keeps<Identity>().steps = {1, 1, 1};
+  ClaimTodaysSignIn(player);
 }
 
 void ListLogin(LobbyServer& server) {

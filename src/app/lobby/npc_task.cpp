@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "app/lobby/lobby_server.h"
+#include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
@@ -9,6 +10,7 @@
 #include "proto/npc.h"
 #include "proto/shop.h"
 #include "proto/task.h"
+#include "proto/zone.h"
 
 using enum E_MSG_ID;
 
@@ -20,6 +22,7 @@ struct People {  // of one account
   Ref<TTumeimeiInfo> tour = Make<TTumeimeiInfo>();
   Ref<TMsgResHHZStore> store = Make<TMsgResHHZStore>();  // the merchant's
   std::size_t offered = 0;                               // so many of his goods so far
+  std::size_t animals = 0;                               // so many came with the traveller
 };
 
 // The next ones of what he has.
@@ -97,6 +100,15 @@ void OnPeople(LobbyClient& client, const TMsgReqQueryAllNpcBaseInfo&) {
   client.Answer(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, reply);
 }
 
+void OnPerson(LobbyClient& client, const TMsgReqQueryNpcBaseInfo& request) {
+  const auto reply = Make<TMsgResQueryNpcBaseInfo>();
+  for (const auto& person : PeopleOf(client).known) {
+    if (person->iNpcID == request.iNpcID) reply->stBaseNpcInfo = person;
+  }
+  if (!reply->stBaseNpcInfo) return client.Refuse(E_MSG_ID_QUERY_NPC_BASE_INFO, E_SVR_RET_UNKNOW_NPC);
+  client.Answer(E_MSG_ID_QUERY_NPC_BASE_INFO, reply);
+}
+
 TUserTaskInfo* FindTask(LobbyClient& client, int id, TaskState state) {
   for (const auto& task : PeopleOf(client).tasks) {
     if (task->iTaskId == id && task->bTaskState == state) return task.Get();
@@ -151,9 +163,24 @@ void OnAward(LobbyClient& client, const TMsgReqGetTaskInfo& request) {
   client.Answer(E_MSG_ID_DRAW_TASK_AWARD, reply);
 }
 
+// Each time another animal comes home with her.
+void BringAnimal(People& people) {
+  const auto events = DataTableMgr::Instance().GetAllAnimalTasks();
+  if (events.empty()) return;
+  const TAnimalTask& event = events[people.animals++ % events.size()];
+  people.tour->iZoonID = event.iNpcID;
+  people.tour->iEventID = event.iEventID;
+}
+
 void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
-  TTumeimeiInfo& tour = *PeopleOf(client).tour;
-  if (tour.Status != 0 && Now() >= tour.uComeBackTM) tour.Status = 0;
+  People& people = PeopleOf(client);
+  TTumeimeiInfo& tour = *people.tour;
+  if (tour.Status != 0 && Now() >= tour.uComeBackTM) {
+    tour.Status = 0;
+    BringAnimal(people);
+  }
+  constexpr int64_t day = 86400;
+  if (std::exchange(tour.uLastRefreshTM, Now()) / day != Now() / day) tour.AwardStatus = 0;
   const auto reply = Make<TMsgResGetTumeimeiNpcInfo>();
   reply->stTumeimeiInfo = Ref(&tour);
   client.Answer(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, reply);
@@ -166,11 +193,31 @@ void OnDispatch(LobbyClient& client, const TMsgReqDispatchTour& request) {
     return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_FAILED);
   }
   tour.Status = 1;
+  tour.iZoonID = 0;
   tour.uTourTM = Now();
   tour.uComeBackTM = Now() + length;
   const auto reply = Make<TMsgResDispatchTour>();
   reply->stTumeimeiInfo = Ref(&tour);
   client.Answer(E_MSG_ID_DISPATCH_TOUR, reply);
+}
+
+void OnAnimalEvent(LobbyClient& client, const TMsgReqDoAnimalEvent& request) {
+  TTumeimeiInfo& tour = *PeopleOf(client).tour;
+  const auto row = CDTMgr::Instance().DT_AnimalTask.GetItemByEventID(request.iEventID);
+  const std::string_view effects[] = {row ? row->sOpEffects1 : "", row ? row->sOpEffects2 : ""};
+  const std::size_t choice = request.Opt - std::size_t(1);
+  if (tour.iZoonID == 0 || tour.iEventID != request.iEventID || choice >= std::size(effects) ||
+      effects[choice].empty()) {
+    return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, E_SVR_RET_FAILED);
+  }
+  const auto reply = Make<TMsgResDoAnimalEvent>();
+  for (const std::string& award : CDTMgr::SpliteStrToString(effects[choice], '|')) {
+    const auto fields = CDTMgr::SpliteStrToInt(award, ';');  // type, item, count
+    client.server.Change(client.Account(), {{fields.at(1), fields.at(2)}});
+    reply->vecRewards.push_back(Items(fields[1], fields[2]));
+  }
+  tour.iZoonID = 0;
+  client.Answer(E_MSG_ID_DO_ANIMAL_EVENT, reply);
 }
 
 void OnDayAward(LobbyClient& client, const TMsgReqGetNpcDayAward& request) {
@@ -203,14 +250,33 @@ void OnRestock(LobbyClient& client, const TMsgReqHHZStoreRefresh& request) {
 
 }  // namespace
 
+bool MerchantOffers(LobbyClient& client, int sale) {
+  const auto& sales = PeopleOf(client).store->vecSaleID;
+  return std::ranges::find(sales, sale) != sales.end();
+}
+
+// He has one of each. The client looks at his shelves again whenever it hears of him.
+void TakeFromMerchant(LobbyClient& client, int sale) {
+  std::ranges::replace(PeopleOf(client).store->vecSaleID, sale, 0);
+  constexpr int merchant = 2005, people = 16;
+  const auto news = Make<TMsgChangeNotify>();
+  news->astChangeTypeList.push_back(Make<TChangeTypeInfo>());
+  news->astChangeTypeList[0]->usType = people;
+  news->astChangeTypeList[0]->astChangeItemlist.push_back(Make<TChangeItem>());
+  news->astChangeTypeList[0]->astChangeItemlist[0]->iID = merchant;
+  client.Push(E_MSG_ID_CHANGE_NOTIFY, *news);
+}
+
 void ListNpcTask(LobbyServer& server) {
   server.On(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, OnPeople);
+  server.On(E_MSG_ID_QUERY_NPC_BASE_INFO, OnPerson);
   server.On(E_MSG_ID_GET_TASK_INFO, OnTasks);
   server.On(E_MSG_ID_ACCEPT_TASK, OnAccept);
   server.On(E_MSG_ID_REPORT_TASK_PROGRESS, OnProgress);
   server.On(E_MSG_ID_DRAW_TASK_AWARD, OnAward);
   server.On(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, OnTour);
   server.On(E_MSG_ID_DISPATCH_TOUR, OnDispatch);
+  server.On(E_MSG_ID_DO_ANIMAL_EVENT, OnAnimalEvent);
   server.On(E_MSG_ID_GET_NPC_DAY_AWARD, OnDayAward);
   server.On(E_MSG_ID_HHZ_STORE, OnStore);
   server.On(E_MSG_ID_HHZ_STORE_REFRESH, OnRestock);

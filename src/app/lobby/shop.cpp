@@ -76,6 +76,9 @@ static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request)
   client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
 }
 
+bool MerchantOffers(LobbyClient& client, int sale);  // npc_task.cpp
+void TakeFromMerchant(LobbyClient& client, int sale);
+
 // What the town's merchant sells is free after an ad.
 static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_BUY_SALE_ITEM, code); };
@@ -84,13 +87,15 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   int& bought = Of(client).bought[row->iID];
   const int times = request.iBuyNum;
   if (times < 1 || (row->iLimitBuyNum > 0 && times > row->iLimitBuyNum - bought)) return refuse(E_SVR_RET_SALE_INVALID);
-  const bool isFree = request.bAdFree && row->iSaleType == EN_SALE_TYPE_HHZ;
+  const bool isMerchants = row->iSaleType == EN_SALE_TYPE_HHZ, isFree = request.bAdFree && isMerchants;
+  if (isMerchants && !MerchantOffers(client, row->iID)) return refuse(E_SVR_RET_SALE_INVALID);
   const bool isHero = row->iItemType == E_SERVER_ITEM_TYPE_ROLE;
   std::vector<LobbyServer::Item> items;
   if (!isFree && row->iSaleMoney > 0) items.push_back({row->iPriceType, -row->iSaleMoney * times});
   if (!isHero) items.push_back({row->iItemId, row->iItemNum * times});
   if (!client.server.Change(client.Account(), items)) return refuse(E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT);
   if (isHero) GiveHero(client.Account(), row->iItemId);
+  if (isMerchants) TakeFromMerchant(client, row->iID);
   bought += times;
   const auto item = Make<TItemInfo>();
   item->iItemId = row->iItemId;

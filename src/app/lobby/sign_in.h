@@ -7,6 +7,7 @@
 
 class Hand;
 class LobbyServer;
+struct LobbyAccount;
 
 struct SignIn {
   std::string account = "player_1", password = "password";
@@ -16,3 +17,5 @@ struct SignIn {
   // does not get there.
   void Play(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const;
 };
+
+void ClaimTodaysSignIn(LobbyAccount& account);  // or its window opens by itself in the town

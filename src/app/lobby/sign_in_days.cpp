@@ -1,5 +1,6 @@
 // The seven days on which an account gets something for coming.
 #include "app/lobby/lobby_server.h"
+#include "app/lobby/sign_in.h"
 #include "config/tables.h"
 #include "config/tables/activities.h"
 #include "platform/date_time.h"
@@ -41,6 +42,8 @@ void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
 }
 
 }  // namespace
+
+void ClaimTodaysSignIn(LobbyAccount& account) { account.Keeps<SignIns>().last = Today(); }
 
 void ListSignIn(LobbyServer& server) {
   server.On(E_MSG_ID_SIGN_PANEL, OnState);

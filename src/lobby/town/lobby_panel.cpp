@@ -7,6 +7,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/shop/shop_module.h"
+#include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/town/people.h"
 #include "proto/enums.h"
@@ -44,6 +45,7 @@ void Lobby_Panel::OnInitialize() {
 void Lobby_Panel::OnOpen() {
   joyStick->SetInitPos(JoyPos->GetNode().World().position);
   Run(AskForMails());
+  SignIn_SevenDayModule::GetModule().ReqGetSevenDaySignInInfo();
 }
 
 Routine Lobby_Panel::AskForMails() {
@@ -61,10 +63,16 @@ void Lobby_Panel::OnFill() {
   const bool hasGift = checkAdAlertFlag && Shop_Module::GetModule().CheckAlert(EN_SALE_TYPE_AD);
   Img_AdShopRedNode->GetNode().SetActive(hasGift);
   Mail_Rednode->GetNode().SetActive(Mail_Module::GetModule().GetModuleData().bHasAvailableReward);
+  SignIn_SevenDayModule& signIn = SignIn_SevenDayModule::GetModule();
+  SignIn->SetActive(signIn.CheckOpen());
+  SignIn_SevenDay_Btn_RedNode->GetNode().SetActive(signIn.CheckRedNode());
 }
 
-// A new player is shown who has something for him to do.
-static void GuideToFirstTask() {
+// A new player is shown who has something for him to do, once he sees the town. The tasks may come later.
+void Lobby_Panel::GuideToFirstTask() {
+  const auto& tasks = NPCTask_Module::GetModule().GetModuleData().TaskDic;
+  if (!guides || tasks.empty()) return;
+  guides = false;
   const auto task = NPCTask_Module::GetModule().GetTaskByID(1);
   if (task && task->bTaskState == 0) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
 }
@@ -73,7 +81,12 @@ void Lobby_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
     if (auto* const task = news.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
   } else if (news.Name == N::Mode_Loading::CloseLoadingActually) {
+    guides = true;
     GuideToFirstTask();
+  } else if (news.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate) {
+    GuideToFirstTask();
+  } else if (news.Name == N::Mode_SignIn::SevenDay_RefreshLobbyPanel) {
+    Run(After(0.5, [] { SignIn_SevenDayModule::GetModule().LoginAutoPop(); }));
   } else if (news.Name == N::Mode_Role::ShowBirth) {
     EntityBirthShow(news.Body.As<MLEvent_EntityBirth>());
   } else if (news.Name == N::Mode_Shopping::OpenAdShopPanel || news.Name == N::Mode_Shopping::ResetAdAlertFlag) {
@@ -85,7 +98,8 @@ void ListTown(Windows& windows) {
   windows.Add<Lobby_Panel>(
       "Lobby_Control", "Lobby/Lobby_Panel",
       {N::Player_Data::AdTicketChange, N::Player_Data::LumoBeanChange, N::Mode_BagItem::UpdateDataDes,
-       N::Mode_NPCTask::Mode_CreateSubmitNPC, N::Mode_Shopping::UpdateAll, N::Mode_Loading::CloseLoadingActually,
+       N::Mode_NPCTask::Mode_CreateSubmitNPC, N::Mode_NPCTask::Mode_NPCTaskInfoUpdate,
+       N::Mode_SignIn::SevenDay_RefreshLobbyPanel, N::Mode_Shopping::UpdateAll, N::Mode_Loading::CloseLoadingActually,
        N::Mode_Role::ShowBirth, N::LobbyUI::UpdateMailRedPoint, N::Mode_Shopping::OpenAdShopPanel,
        N::Mode_Shopping::ResetAdAlertFlag});
 }

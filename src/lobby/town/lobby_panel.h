@@ -2,6 +2,7 @@
 #pragma once
 
 #include "lobby/bag/shortcut_bar.h"
+#include "lobby/npc_task/npc_tips.h"
 #include "ui/framework/windows.h"
 #include "ui/hud/skill_btns.h"
 #include "ui/widgets/button_vok.h"
@@ -14,6 +15,7 @@ class Lobby_Panel : public CPanelBase {
   void OnControlNotify(const Notification& news) override;
   void OnFill() override;
   Routine AskForMails();
+  void GuideToFirstTask();
 
   Child<QVJoyStick> joyStick{this, "joyStick"};
   Child<Rectangle> JoyPos{this, "JoyPos"};  // where it rests
@@ -23,6 +25,10 @@ class Lobby_Panel : public CPanelBase {
       Mail_Btn{this, "Mail_Btn", "邮件"}, Shop_Btn{this, "Shop_Btn", "商店"},
       AdShop_Btn{this, "AdShop_Btn", "广告商店"}, SignIn_SevenDay_Btn{this, "SignIn/SignIn_SevenDay_Btn", "七日签到"},
       BtnAddGold{this, "BtnAddGold", "+"}, BtnAddLumoDou{this, "BtnAddLumoDou", "+"};
+  Child<Node> SignIn{this, "SignIn"};  // gone after the seventh day
+  Child<Image> SignIn_SevenDay_Btn_RedNode{this, "SignIn/SignIn_SevenDay_Btn/RedNode"};
+  Child<NPCTips> Tips{this, "NPCTips"};  // follow the hero's steps
+  bool guides = false;                   // to the first task, as soon as it is known
   Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
   Ref<RunningRoutine> opensMails;
   Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // it has something for nothing

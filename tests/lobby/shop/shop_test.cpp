@@ -2,6 +2,7 @@
 
 #include "lobby/bag/player_module.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/shop/common_shop_module.h"
 #include "lobby/shop/shop_module.h"
 #include "platform/text.h"
@@ -96,9 +97,12 @@ TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"礼券", "2"}));
   hand.Press("返回");
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
+  merchant.SendReqBuySaleItem(101, 1, false);  // that is sold
+  NPCTask_Module::SendReqHHZStoreRefresh(false);
+  Pass(0.5);
   merchant.SendReqBuySaleItem(101, 1, false);  // he has no coins
   server.Change(account, {{2, 10}});
-  merchant.SendReqBuySaleItem(102, 1, false);
+  merchant.SendReqBuySaleItem(9003, 1, false);
   merchant.SendReqBuySaleItem(101, 1, false);
   Pass(0.5);
   EXPECT_EQ(account.Owns(30201), 10);

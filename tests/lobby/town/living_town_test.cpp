@@ -5,19 +5,40 @@
 #include "battle/town/award_box.h"
 #include "battle/town/objects.h"
 #include "battle/town/people.h"
+#include "battle/town/shelves.h"
 #include "battle/town/town_run.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "lobby/ads/ad_pop_moudle.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/npc_task/npc_tips.h"
+#include "shell/app/global_timer.h"
 #include "shell/events/battle.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
 #include "view/to_scene.h"
 
 namespace {
 
+// On foot, by the street south of everything.
+void UseInTown(Hand& hand, int id) {
+  const Node& thing = MarlGameViewMgr::Get().ViewOfConfig(id)->GetNode();
+  const Vector3 hero = MarlGameViewMgr::Get().HostView()->GetNode().World().position;
+  constexpr float street = -8.5f;
+  hand.WalkTo({hero.x, 0, street});
+  hand.WalkTo({thing.World().position.x, 0, street});
+  hand.Use(thing);
+}
+
 struct LivingTown : LobbyTest {
-  LivingTown() { Come(); }
+  LivingTown() {
+    GlobalTimerSystem::Instance().CreateTimer();  // the last one ended with its client
+    Come();
+  }
   void Come() {
     player.EnterTown();
     Pass(4);
@@ -33,6 +54,13 @@ struct LivingTown : LobbyTest {
     Come();
   }
   static bool IsHere(int npc) { return GetNpc(npc) && GetNpc(npc)->IsActive; }
+  void Use(int id) {
+    UseInTown(hand, id);
+    Pass(0.5);
+  }
+  int Owns(int item) { return server.Account(77).Owns(item); }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  static constexpr int bread = 30101;
 };
 
 }  // namespace
@@ -62,7 +90,7 @@ TEST_F(LivingTown, IsAsFullAfterManyRunsAsAfterTwo) {
 }
 
 TEST_F(LivingTown, TheTravellerGoesForAGiftAndComesBackAtTheServersTime) {
-  constexpr int traveller = 2001, bread = 30101;
+  constexpr int traveller = 2001;
   NPCTask_Module::SendDispatchTour(bread, 1);  // he has none
   Pass(1);
   EXPECT_FALSE(*TownRun::Get().isOnTour);
@@ -97,7 +125,7 @@ TEST_F(LivingTown, TheMailsOpenOnceForTwoPresses) {
 }
 
 TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
-  constexpr int task = 3, trader = 2002, timber = 30202, bread = 30101;
+  constexpr int task = 3, trader = 2002, timber = 30202;
   const auto state = [] { return NPCTask_Module::GetModule().GetTaskByID(task)->bTaskState; };
   const auto talk = [&] {
     NPCTask_Module::SetCurNpcID(trader, NPCTask_Module::GetModule().GetTaskByID(task));
@@ -123,4 +151,145 @@ TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
   EXPECT_EQ(server.Account(77).Owns(bread), 3);
   EXPECT_EQ(server.Account(77).Owns(timber), 0);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcAwardPanel));
+}
+
+TEST_F(LivingTown, TheDaysAwardIsTakenOrDoubledForAnAd) {
+  constexpr int box = CLobbyObjEntity50250::Type;
+  const auto boxes = [] { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); };
+  OpenWindow();
+  Use(box);
+  hand.Press("返回");  // he has thought better of it
+  Pass(1);
+  ASSERT_EQ(boxes(), 1u);
+  Use(box);
+  hand.Press("领取");
+  Pass(0.5);
+  EXPECT_EQ(Owns(bread), 2);
+  hand.Press("返回");
+  Pass(3);
+  EXPECT_EQ(boxes(), 0u);
+  Come();
+  EXPECT_EQ(boxes(), 0u);
+
+  player.clock.Advance(86400LL * 1'000'000'000);
+  Come();
+  OpenWindow();
+  Use(box);
+  hand.Press("观看广告");
+  Pass(0.5);
+  EXPECT_EQ(Owns(bread), 2 + 4);
+}
+
+TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
+  constexpr int first = CLobbyObjEntity50015::First, merchant = 2005, beans = 10, coins = 2;
+  const auto sales = [] { return TownRun::Get().store->sales; };
+  server.Change(server.Account(77), {{beans, 1000}, {coins, 1000}});
+  OpenWindow();
+  const auto offers = sales();
+  const int items[] = {CDTMgr::Instance().DT_SaleItem.GetDataById(offers[0])->iItemId,
+                       CDTMgr::Instance().DT_SaleItem.GetDataById(offers[1])->iItemId};
+  const int owned[] = {Owns(items[0]), Owns(items[1])};
+  Use(first + 1);
+  EXPECT_EQ(sales(), offers);  // it only asks
+  hand.PressButton();
+  Pass(0.5);
+  EXPECT_GT(Owns(items[1]), owned[1]);
+  EXPECT_EQ(sales()[1], 0);
+  hand.Press("返回");
+  const int64_t money = Owns(coins);
+  Use(first);
+  hand.Press("观看广告");
+  Pass(1.5);
+  EXPECT_GT(Owns(items[0]), owned[0]);
+  EXPECT_EQ(Owns(coins), money);
+  EXPECT_EQ(sales()[0], 0);
+  hand.Press("返回");
+
+  Use(merchant);
+  hand.Press("观看广告");
+  Pass(1.5);
+  EXPECT_NE(sales()[0], 0);
+  hand.Press("返回");
+
+  AdPopMoudle& ads = AdPopMoudle::GetModule();
+  while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
+    ads.SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
+    Pass(0.2);
+  }
+  const auto before = sales();
+  Use(merchant);
+  EXPECT_EQ(sales(), before);
+  EXPECT_THAT(hand.Read(), testing::Contains("确定刷新？"));
+  hand.PressButton();
+  Pass(0.5);
+  EXPECT_NE(sales(), before);
+}
+
+TEST_F(LivingTown, AnAnimalComesHomeWithTheTravellerAndLeavesAfterItsEvent) {
+  constexpr int hen = 3001, fox = 3005;
+  const auto tour = [&] {
+    server.Change(server.Account(77), {{bread, 1}});
+    NPCTask_Module::SendDispatchTour(bread, 1);
+    Pass(90);
+  };
+  OpenWindow();
+  tour();
+  ASSERT_TRUE(IsHere(hen));
+  Use(hen);
+  hand.Press("She looks at your bag.");
+  hand.Press("She picks the corn, and leaves something.");
+  Pass(0.5);
+  EXPECT_EQ(Owns(bread), 1);
+  hand.Press("返回");
+  Pass(60);
+  EXPECT_FALSE(GetNpc(hen));
+  tour();
+  EXPECT_TRUE(IsHere(fox));
+  tour();
+  EXPECT_TRUE(IsHere(hen));  // it comes again
+}
+
+// An arrow points to who has a task for him, as long as he is out of the picture.
+TEST_F(LivingTown, AnArrowPointsToWhoeverWaitsOutside) {
+  OpenWindow();
+  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("Trader")));
+  hand.WalkTo({30, 0, -8.5f});
+  EXPECT_THAT(hand.Read(), testing::Contains("Trader"));
+  Use(2002);
+  hand.Press("离开");
+  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("Trader")));
+  const auto points = [](float x, float z) { return NPCTips::GuideState({x, 0, z}); };
+  EXPECT_EQ(points(-10, -3), NPCTips::Right);
+  EXPECT_EQ(points(-2, -8), NPCTips::Up);
+  EXPECT_EQ(points(3, 3), NPCTips::Left);
+  EXPECT_EQ(points(0, 1), NPCTips::Down);
+  EXPECT_EQ(points(0, 0), NPCTips::None);
+}
+
+// The logic works beside the pictures, or among them.
+TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
+  std::set<std::string> ends;
+  for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
+    LobbyServer server;
+    ListAnswers(server);
+    LobbyPlayer player(
+        server.port, 77, [&] { server.Settle(); }, threads);
+    ClaimTodaysSignIn(server.Account(77));
+    Hand hand([&] { player.Frame(); });
+    player.EnterTown();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+    player.Pass(6);
+    UseInTown(hand, CLobbyObjEntity50250::Type);
+    player.Pass(0.5);
+    hand.Press("领取");
+    player.Pass(0.5);
+    hand.Press("返回");
+    UseInTown(hand, 50004);
+    player.Pass(0.5);
+    std::string end;
+    for (const std::string& text : hand.Read()) end += text + '\n';
+    const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().World().position;
+    ends.insert(end + Format("{0} {1}", place.x, place.z));
+  }
+  EXPECT_EQ(ends.size(), 1u) << *ends.begin() << "\n---\n" << *ends.rbegin();
 }

@@ -1,0 +1,79 @@
+#include "lobby/npc_task/npc_tips.h"
+
+#include <cmath>
+
+#include "battle/entity/base_entity.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "platform/engine/camera.h"
+#include "proto/task.h"
+#include "ui/framework/ui_frame.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/town/people.h"
+
+static bool IsInView(const NPCView& npc) {
+  const Camera* const camera = Camera::Find("MainCamera");
+  if (!camera || !npc.GetNode().Active()) return true;
+  const Vector3 place = camera->WorldToViewport(npc.GetNode().World().position);
+  return place.z > 0 && place.x >= 0 && place.x <= 1 && place.y >= 0 && place.y <= 1;
+}
+
+// Who has the player's next step of some task.
+static std::set<int> Awaited() {
+  constexpr int offered = 0, finished = 2;
+  std::set<int> people;
+  for (const auto& [npc, tasks] : NPCTask_Module::GetModule().GetModuleData().TaskDic) {
+    for (const auto& task : tasks) {
+      const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
+      if (row && task->bTaskState == offered) people.insert(row->iNpcID);
+      if (row && task->bTaskState == finished) people.insert(row->iNpcSubmitID);
+    }
+  }
+  return people;
+}
+
+void NPCTips::OnEnable() {
+  Point(None, nullptr);
+  CUIFrame::Instance().onNotification.Add({this, &NPCTips::OnNews});
+}
+void NPCTips::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &NPCTips::OnNews}); }
+
+void NPCTips::OnNews(const Notification& news) {
+  if (news.Name == N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate) UpdateState();  // the hero has made a step
+}
+
+void NPCTips::UpdateState() {
+  const auto awaited = Awaited();
+  if (awaited.empty()) return;  // an arrow stays as it is
+  if (m_CurState == None) {
+    constexpr int first = 2001, last = 2005;
+    m_CurNPCView = {};
+    for (int id = last; id >= first; --id) {
+      auto* const npc = dynamic_cast<NPCView*>(MarlGameViewMgr::Get().ViewOfConfig(id));
+      if (npc && awaited.contains(id) && !IsInView(*npc)) m_CurNPCView = npc;
+    }
+  }
+  const auto* const hero = MarlGameViewMgr::Get().HostView();
+  NPCView* const npc = m_CurNPCView.Get();
+  if (!hero || !npc || IsInView(*npc)) return Point(None, nullptr);
+  Point(GuideState(hero->GetNode().World().position - npc->GetNode().World().position), npc);
+}
+
+NPCTips::State NPCTips::GuideState(Vector3 way) {
+  if (way.x == 0 && way.z == 0) return None;
+  if (std::abs(way.x) < std::abs(way.z)) return way.z < 0 ? Up : Down;
+  return way.x < 0 ? Right : Left;
+}
+
+void NPCTips::Point(State state, NPCView* npc) {
+  m_CurState = state;
+  m_CurNPCView = npc;
+  for (const auto& [shows, arrow] :
+       {std::pair(Up, up.Get()), {Left, left.Get()}, {Right, right.Get()}, {Down, down.Get()}}) {
+    arrow->GetNode().SetActive(shows == state);
+    if (shows != state) continue;
+    const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(npc->BaseEntSelf->IDType);
+    arrow->TextName->text = row ? row->sRoleName : "";
+  }
+}
