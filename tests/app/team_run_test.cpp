@@ -43,6 +43,7 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
+#include "ui/hud/dps.h"
 
 using enum E_MSG_ID;
 
@@ -140,6 +141,11 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
     if (const auto& match = Battle_Module::GetModule().match; match && match->udpConnectTimes == 6)
       Hand([] { Engine::Frame(); }).Press("确定");  // tries again
   }
+  result += Format("{0} moved ranking", frames + 1);
+  for (const auto& member : DPS_Moudle::GetModule().GetModuleData().members) {
+    result += Format(" {0}:{1}", member.UID, member.TotalHurt);
+  }
+  result += '\n';
   Engine::Quit();
   for (const std::string& failure : TakeFailures()) result = failure + "\n" + result;
   return result;
@@ -214,7 +220,8 @@ TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
     EXPECT_EQ(state, other->second) << "frame " << frame;
     ++compared;
   }
-  EXPECT_GT(compared, 0);
+  EXPECT_GT(compared, 1);
+  EXPECT_TRUE(ofFirst.contains(frames + 1) && ofSecond.contains(frames + 1));
 }
 
 TEST(TeamRun, GoesOnWithoutWhoFallsSilent) {

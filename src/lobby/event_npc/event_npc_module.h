@@ -14,6 +14,7 @@ class GameEventNpc_Module : public Module<GameEventNpc_Module> {
     Row<TEvent_Custom_Demon> NpcCfg;
     int EventEntityID = 0;  // the merchant
     TSVector posEntity;
+    int bargainedWith = 0;  // the last merchant; the logic hears of it a little later
     E_GameEventNpc_OPENTYPE panel_OpenType = E_Event_Custom_Demon;
   };
 };

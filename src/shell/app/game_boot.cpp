@@ -267,6 +267,7 @@ Routine CGameBoot::LoadBattleScene() {
   SetSceneState(ESceneState::Battle);
   X2LBridge::Post(MLEvent_ExitLobby{});
   GameOver_Module::Count = 0;
+  ++GameOver_Module::run;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
   TearDownLauncher();
   App_Panel::Instance().CloseOfScene();

@@ -40,7 +40,9 @@ bool MBattleLogic::OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
   return true;
 }
 
+// Who has left the run, or sees what it has brought, needs the others no more.
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
+  if (!CGameBoot::IsBattleState() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return true;
   App_Panel::Instance().ShowCommonPopPanel("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
   return true;
 }

@@ -109,11 +109,14 @@ void SkillBtns::Awake() {
     button.ImgMpCost->GetNode().SetActive(i == Weapon);
     button.PartTrans->SetActive(false);
   }
-  Show(Synthesis, false);
-  Show(TransforWeapon, false);
 }
 
+// The last run's, or town's, are over.
 void SkillBtns::OnEnable() {
+  for (std::size_t i = 0; i < SkillBtnArr.size(); ++i) SkillBtnArr[i].Forget();
+  Show(Synthesis, false);
+  Show(TransforWeapon, false);
+  ChangeSkill1State(SkillBtnState::eNull);
   MarlGameViewMgr::Get().SkillButtons = this;
   CUIFrame::Instance().onNotification.Add({this, &SkillBtns::OnNews});
 }

@@ -23,6 +23,8 @@ class SkillBtn : public Component {
   void StartTime(float time);                    // s; it drains
   void ResetCD(bool full);
 
+  void Forget() { Trigged = isLongPress = false, touchState = {}; }  // what nobody has asked for
+
   int Idx = 0;  // in its row
   SkillBtnState State{};
   Child<Image> ImgMpCost{this, "ImgMpCost"};

@@ -119,6 +119,7 @@ void GameEventNpc_Panel::InitDemon() {
       std::vector<EventEffectData> brings;
       if (i < std::size(effects) && !effects[i].empty()) brings.emplace_back(effects[i]);
       mEffItem.Add().SetData({std::string(texts[i])}, [brings, pos = Data().posEntity, id = Data().EventEntityID] {
+        GameEventNpc_Module::GetModule().GetModuleData().bargainedWith = id;
         for (const EventEffectData& effect : brings) effect.Apply(pos);
         Close();
         X2LBridge::Post(MLEvent_DisableOprate{.nEntityID = id});
@@ -154,19 +155,20 @@ static std::function<void()> Answer(int choice) {  // 0: it has no effect
 void GameEventNpc_Panel::InitAnimal(const TAnimalTask& task) {
   Diagnostic::Error("[小动物事件] npcid= {0}   eventid={1}", task.iNpcID, task.iEventID);
   _ImgCent->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/Npc/img_animal_{0}", task.iNpcID));
+  const auto cells = [](std::string_view text) { return CDTMgr::SpliteStrToString(text, '|'); };  // of none: none
   std::vector<std::string> lines;
-  for (const auto id : Split(task.sDialogue, '|')) lines.push_back(Dialog(ParseInt(id).value_or(0)));
+  for (const std::string& id : cells(task.sDialogue)) lines.push_back(Dialog(ParseInt(id).value_or(0)));
   constexpr int dialogue = 0, choice = 1;
   if (task.iType == dialogue) {
     _TxtTit2->text = InLines(task.sDesc);
-    if (!task.sOpEffects1.empty()) mEffItem.Add().SetData(lines, Answer(1));
+    if (!task.sOpEffects1.empty() && !lines.empty()) mEffItem.Add().SetData(lines, Answer(1));
   } else if (task.iType == choice) {
-    _TxtTit2->text = lines[0];
+    _TxtTit2->text = lines.empty() ? "" : lines[0];
     const std::string_view effects[] = {task.sOpEffects1, task.sOpEffects2};
-    const auto texts = Split(task.sOpTexts, '|');
+    const auto texts = cells(task.sOpTexts);
     for (std::size_t i = 0; i < texts.size(); ++i) {
       const bool counts = i < std::size(effects) && !effects[i].empty();
-      mEffItem.Add().SetData({std::string(texts[i])}, Answer(counts ? int(i) + 1 : 0));
+      mEffItem.Add().SetData({texts[i]}, Answer(counts ? int(i) + 1 : 0));
     }
   }
 }

@@ -55,7 +55,7 @@ void GameOverIcon::Show(int id, int count) {
   itemIcon->GetNode().SetActive(bool(item));
   txtCount->text = count > 0 ? Format("x{0}", count) : "";
   if (!item) return;
-  MarlGameViewMgr::SetQualityFrame(itemIconBG.Get(), item->iQuality);
+  if (count > 0) MarlGameViewMgr::SetQualityFrame(itemIconBG.Get(), item->iQuality);
   if (const auto sprite = MarlGameViewMgr::GetItemIcon(item->sIcon)) itemIcon->sprite = sprite;
 }
 
@@ -174,8 +174,10 @@ void GameOver_Panel::ShowTrack(const StageTrack& track) {
 // What waited for a connection would be lost with the next attempt that fails. It is asked for, and the window stays.
 void GameOver_Panel::OnBtnDraw() {
   if (isCollected) return;
-  if (NetWorkMgr* const network = NetWorkMgr::Instance(); network && !NetWorkMgr::IsConnected()) {
-    return network->ConnectedToServer(true, false);
+  if (NetWorkMgr* const server = NetWorkMgr::Instance(); server && !NetWorkMgr::IsConnected()) {
+    const QVNetwork* const network = QVNetwork::Instance();
+    if (network && !network->IsConnecting()) server->Reconnect();
+    return;
   }
   isCollected = true;
   const int ratio = Active_Moudle::RewardRadio;

@@ -1,7 +1,5 @@
 #include "ui/run/game_pause.h"
 
-#include <algorithm>
-
 #include "battle/entity/player.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/world/game_mgr.h"
@@ -68,14 +66,13 @@ void GamePause_Panel::ShowTheme() {
   });
 }
 
-// --- what the hero has learnt, the newest first
+// --- what the hero has learnt
 
 void GamePause_Panel::ShowSkills() {
   listSkillItems.Clear();
   const BaseEntityView* const view = MarlGameViewMgr::Get().HostView();
   const auto* const hero = view ? dynamic_cast<const Player*>(view->BaseEntSelf.Get()) : nullptr;
-  std::vector<int> skills = hero && hero->SkillAgent ? hero->SkillAgent->GetShowSkillList() : std::vector<int>();
-  std::ranges::reverse(skills);
+  const auto skills = hero && hero->SkillAgent ? hero->SkillAgent->GetShowSkillList() : std::vector<int>();
   int first = 0;
   for (const int skill : skills) {
     if (CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill)->iSkillIcon == 0) {

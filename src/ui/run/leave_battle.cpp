@@ -11,7 +11,8 @@ void LeaveBattle() {
   CGameBoot::Instance()->EnterToLobby([] {
     App_Panel& windows = App_Panel::Instance();
     for (const auto window : {PanelType::WindowID_Friend_Invite, PanelType::WindowID_Pause, PanelType::WindowID_Battle,
-                              PanelType::WindowID_StageTitle, PanelType::WindowID_GameOver}) {
+                              PanelType::WindowID_StageTitle, PanelType::WindowID_GameOver,
+                              PanelType::WindowID_BackPack, PanelType::WindowID_IntensifyPower}) {
       windows.CloseWindow(window);
     }
     windows.ShowWindow(PanelType::WindowID_Lobby);

@@ -142,10 +142,11 @@ void SkillSelectPanel::OnControlNotify(const Notification& news) {
 
 // One that ends after the choice brings its tickets alone.
 void SkillSelectPanel::OnBtnAds() {
-  const auto onEnd = [self = Weak<SkillSelectPanel>(this), asked = opening](AdPlayState state) {
+  const auto onEnd = [self = Weak<SkillSelectPanel>(this), asked = opening,
+                      run = GameOver_Module::run](AdPlayState state) {
     if (state != AdPlayState::Suc) return;
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
-    GameOver_Module::Count += 2;
+    if (GameOver_Module::run == run) GameOver_Module::Count += 2;
     if (!self || !self->bOpen || self->opening != asked) return;
     self->BtnAds->GetNode().SetActive(false);
     self->ShowDraw();

@@ -20,8 +20,9 @@ void CRoomObjGoodView10700::BindView(Ref<BaseEntity> entity) {
 bool CRoomObjGoodView10700::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   const auto* const merchant = dynamic_cast<const CRoomObjGoodEntity10700*>(BaseEntSelf.Get());
   if (press.nEntityID != EntID || !merchant) return false;
-  GameEventNpc_Module::GetModule().GetModuleData() = {
-      .NpcCfg = merchant->NpcCfg, .EventEntityID = EntID, .posEntity = merchant->Position()};
+  auto& data = GameEventNpc_Module::GetModule().GetModuleData();
+  if (data.bargainedWith == EntID) return true;  // a mate has pressed
+  data = {.NpcCfg = merchant->NpcCfg, .EventEntityID = EntID, .posEntity = merchant->Position()};
   App_Panel::Instance().ShowWindow(PanelType::WindowID_EventNpc);
   return true;
 }

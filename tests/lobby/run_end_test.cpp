@@ -1,0 +1,78 @@
+// What a run's windows ask of the server: its ads, and what it has brought home.
+#include <gmock/gmock.h>
+
+#include "platform/services/services.h"
+#include "shell/events/battle.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+#include "ui/game_over_module.h"
+
+using testing::Contains;
+using testing::Not;
+
+namespace {
+
+struct RunEndTest : LobbyTest {
+  RunEndTest() { SetOut(); }
+  void SetOut() {
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) Frame();
+  }
+  void Win() {
+    X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
+    Pass(1);
+  }
+  int Owns(int item) { return server.Account(77).Owns(item); }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  ~RunEndTest() override { HeadlessServices::whenShown = {"1", "4", "3"}; }
+  static constexpr int beans = 10, ticket = 12, bread = 30101;
+};
+
+}  // namespace
+
+TEST_F(RunEndTest, CollectsAsSoonAsThereIsAConnection) {
+  Win();
+  server.Close();
+  Frame();
+  hand.Press("领取");
+  Pass(30);  // and asks whether to try again
+  EXPECT_TRUE(IsOpen(PanelType::WindowID_GameOver));
+  server.Open();
+  hand.Press("确定");
+  for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) Pass(1);
+  ASSERT_TRUE(NetWorkMgr::IsConnected());
+  const int owned = Owns(beans);
+  hand.Press("双倍领取");
+  Pass(5);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+  EXPECT_EQ(Owns(bread), 2);
+  EXPECT_EQ(Owns(beans) - owned, 2 * (30 + 400 / 4));
+  EXPECT_GT(Owns(ticket), 0);
+}
+
+TEST_F(RunEndTest, AnAdGivesOtherSkillsOnceAndItsTicketsCountForItsRun) {
+  const auto rises = [&] {
+    X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true});
+    Pass(4);
+    hand.Press("换一批");
+    Pass(0.5);
+  };
+  rises();
+  EXPECT_THAT(hand.Read(), Not(Contains("换一批")));
+  EXPECT_GT(Owns(ticket), 0);
+  EXPECT_EQ(GameOver_Module::Count, 2);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_ChooseSkill);
+
+  HeadlessServices::whenShown = {"1"};  // it lasts
+  rises();
+  CGameBoot::Instance()->EnterToLobby();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  SetOut();
+  const int before = Owns(ticket);
+  HeadlessServices::AnswerAd("4");
+  Pass(0.5);
+  EXPECT_GT(Owns(ticket), before);
+  EXPECT_EQ(GameOver_Module::Count, 0);
+}
