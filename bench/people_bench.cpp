@@ -1,0 +1,76 @@
+// The town between two runs, with all that stands there and twelve people who walk about.
+#include <benchmark/benchmark.h>
+
+#include "battle/town/people.h"
+#include "battle/town/town_run.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/world_mgr.h"
+#include "platform/clock.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "shell/nodes/m_logic_core.h"
+#include "support/config.h"
+#include "ui/framework/app_panel.h"
+
+namespace {
+
+class Town {
+ public:
+  Town() {
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
+    LoadSampleGame();
+    ListScenes();
+    Scenes::Load("Boot");
+    Pass(0.1);
+    CGameBoot::Instance()->EnterToLobby();
+    while (CGameBoot::Instance()->IsSwitching()) Frame(0.0165);
+    Pass(1);
+    for (int i = 0; i < 12; ++i) {
+      constexpr int trader = 2002;
+      const TSVector place = {i * 2 - 12, 0, -14};
+      const auto walker = WorldMgr::Get()->CreateEntityByTypeID(trader, ETypeEntity::NPC, place, Rotation::identity);
+      const auto path = Make<TownPath>();
+      path->points = {place, place + TSVector{0, 0, -4}};
+      dynamic_cast<NPCEntity&>(*walker).SetPaths(path.Get(), nullptr);
+    }
+    Pass(5);  // by then they walk
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+    Pass(1);
+  }
+  ~Town() {
+    Engine::Quit();
+    BattleRun::Publish([](BattleRun& run) { run = {}; });
+    Console::write = nullptr;
+    Clock::Set(nullptr);
+  }
+  void Frame(double seconds) {
+    clock.Advance(int64_t(seconds * 1e9));
+    Engine::Frame();
+  }
+
+ private:
+  void Pass(double seconds) {
+    for (double passed = 0; passed < seconds; passed += 0.0165) Frame(0.0165), MLogicCore::Settle();
+  }
+  ManualClock clock{0};
+};
+
+// Pictures alone: a logic frame comes with each 66th. Target: 50 us.
+void TownPicture(benchmark::State& state) {
+  Town town;
+  for (auto _ : state) town.Frame(0.001);
+}
+BENCHMARK(TownPicture)->Unit(benchmark::kMicrosecond);
+
+// With a logic frame each. Target: 100 us.
+void TownPictureAndLogicFrame(benchmark::State& state) {
+  Town town;
+  for (auto _ : state) town.Frame(0.066);
+}
+BENCHMARK(TownPictureAndLogicFrame)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
