@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "lobby/bag/player_module.h"
+#include "lobby/farm/farm_module.h"
 #include "lobby/warehouse/use_item_panel.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "shell/events/windows.h"
@@ -75,6 +76,9 @@ TEST_F(WareHouseTest, OneSeedIsChosenForAPlotAndOneEggForThePasture) {
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
     return Requests::Take();
   };
-  EXPECT_THAT(choose(0, "种植", "Wheat seed"), ElementsAre("Farm_Module.SendReqFarming 1001"));
+  Farm_Module::GetModule().GetModuleData().sowsOn = 1;
+  choose(0, "种植", "Wheat seed");
+  Frames();
+  EXPECT_EQ(account.Owns(seed, NotifyType_Store), 2);
   EXPECT_THAT(choose(1, "放养", "Egg"), ElementsAre("Rangeland_Module.GrazeAnimation 60001"));
 }

@@ -4,6 +4,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/town/award_box.h"
+#include "battle/town/fields.h"
 #include "battle/town/shelves.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
@@ -35,6 +36,8 @@ void ListTownObjects(EntityClasses& classes) {
     }
   }
   classes.AddStill<CLobbyObjEntity50015>(CLobbyObjEntity50015::First, CLobbyObjEntity50015::Last);
+  classes.AddStill<CLobbyObjEntity50100>(CLobbyObjEntity50100::Type);
+  classes.AddStill<CLobbyObjEntity50150>(CLobbyObjEntity50150::Type);
   classes.AddStill<CLobbyObjEntity50250>(50250);
 }
 

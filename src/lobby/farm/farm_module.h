@@ -1,12 +1,58 @@
+// The farm of the town, or of the friend whom the player visits. The lobby server owns it: each change is a request,
+// and the answer brings the plot as it is from then on. Its land and crop: battle/town/fields.h and view/town/fields.h.
 #pragma once
 
-#include "lobby/requests.h"
-#include "platform/text.h"
+#include <map>
+#include <set>
 
-struct Farm_Module {
-  static void SendReqQueryFarmInfo() { Requests::Make("Farm_Module.SendReqQueryFarmInfo"); }
-  static void SendReqFarming(int seed) { Requests::Make(Format("Farm_Module.SendReqFarming {0}", seed)); }
-  static void SendReqFarmSF(int item, int slot) {  // fertilises the plot at the hero
-    Requests::Make(Format("Farm_Module.SendReqFarmSF {0} {1}", item, slot));
-  }
+#include "lobby/module.h"
+#include "proto/farm.h"
+
+enum class OptStatusEnum;
+
+class Farm_Module : public Module<Farm_Module> {
+ public:
+  static constexpr int MaxSoildNum = 18;  // plots, from 1 on
+  struct Plot {
+    Ref<TSoilInfo> soil;   // never changed: the town's world reads the same one
+    double nextStage = 0;  // of the crop, by Time::Real
+    bool IsGrowing() const;
+    bool IsRipe() const;
+    int SecondsLeft() const;
+  };
+  struct ModuleData {
+    std::map<int, Plot> plots;  // by their ids; none until the server has told
+    int CurSoilId = -1;         // at which the hero stands; -1: none
+    int sowsOn = -1;            // for which he chooses a seed, wherever he goes meanwhile
+    std::set<int> lands;        // that stand in this town
+    const Plot* FindPlot(int soil) const;
+    bool IsCanPlantItem() const;  // there, where he stands
+    bool IsCanFertItem() const;
+  };
+
+  static void SendReqQueryFarmInfo();
+  static void SendReqFarming(int seed);              // on the plot for which he chose it
+  static void SendReqFarmSF(int item, int bagCell);  // fertilises the plot at the hero
+  static void SendReqUproot(int soil);
+  static void SendReqFarmUnlock();  // the next plot, for its price
+  static void SendReqFarmGet(int soil, bool doubled);
+  static void SendReqQueryOneFarm(int soil);
+
+  // --- for the town
+  static void OnTownBuilt();                               // anew, without lands
+  void StandsAt(int soil);                                 // the own hero; -1: at none
+  void Oprate(int soil);                                   // he has pressed his button there
+  void ShowFriend(const Ref<TMsgRspQueryFarmInfo>& farm);  // until the own one is asked for again
+
+ private:
+  void OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& answer);
+  template <class Request, class Reply>
+  void OnPlot(const Request&, const Ref<Reply>& answer);
+  void OnUnlocked(const TMsgReqFarmUnlock&, const Ref<TMsgRspFarmUnlock>& answer);
+  void OnHarvested(const TMsgReqFarmGet&, const Ref<TMsgRspFarmGet>& answer);
+  void SetFarm(const Records<TSoilInfo>& soils);
+  bool ReplaceItem(const Ref<TSoilInfo>& soil);
+  void Show(int soil);
+  void Harvest(int soil, bool doubled);
+  void OnHarvestChoice(int soil, OptStatusEnum choice);
 };

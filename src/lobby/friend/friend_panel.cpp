@@ -8,7 +8,6 @@
 #include "platform/text.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
-#include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
 #include "ui/texts/float_tips.h"
 #include "ui/widgets/button_vok.h"
@@ -200,9 +199,6 @@ class FriendVisit_Panel : public CPanelBase {
   }
   void OnOpen() override { AskHim(true); }
   void OnClose() override { Visit().GoHome(); }  // whoever closes it, a match or an invitation, too
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == News::Friend_Visit) CUIFrame::SendNotification(N::Mode_Farm::Mode_Farm_ReFresh);
-  }
 };
 
 }  // namespace
@@ -212,5 +208,5 @@ void ListFriend(Windows& windows) {
       "Friend_Control", "Friend/Friend_Panel",
       {News::Friend_GetFriendList, News::Friend_GetApplyList, News::Friend_FindFriend, News::Friend_ClickedAddFriend,
        News::Friend_UpdateChatContent, News::Friend_FriendMsgPush, News::Friend_FriendRedpoint});
-  windows.Add<FriendVisit_Panel>("FriendVisit_Control", "Friend/FriendVisit_Panel", {News::Friend_Visit});
+  windows.Add<FriendVisit_Panel>("FriendVisit_Control", "Friend/FriendVisit_Panel");
 }

@@ -6,7 +6,6 @@
 #include "net/proto_controller.h"
 #include "proto/farm.h"
 #include "ui/framework/app_panel.h"
-#include "ui/framework/ui_frame.h"
 
 using enum E_MSG_ID;
 
@@ -38,8 +37,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgRes
   SetVisiting(true);
   if (!answer) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
-  Requests::Make("Farm_Module.RspQueryFarmInfo");
-  CUIFrame::SendNotification(N::Mode_Friend::Friend_Visit);
+  Farm_Module::GetModule().ShowFriend(answer->stFarm);
   Requests::Make("Rangeland_Module.E_MSG_VisitFriend");
   Requests::Make("Achievement_Module.SetMuseumData");
   Requests::Make("WeaponPlatform_Module.OnEnter2FriendHome");

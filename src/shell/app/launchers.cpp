@@ -57,10 +57,12 @@ void SceneLauncher::ShutdownCore(Ref<ThreadedLogicCore> core, DemoGameThread& th
 void LobbyLauncher::OnLaunched() {
   MarlGameViewMgr::Get().SendCreateLobbyEntity();
   NPCTask_Module::SetNPCCreated();
+  Farm_Module::OnTownBuilt();
 }
 
 void SelectRoleLauncher::OnLaunched() {
   if (Node* entities = Node::Find("SpawnParent")) entities->SetActive(false);
   MarlGameViewMgr::Get().SendCreateLobbyEntity();
+  Farm_Module::OnTownBuilt();
   Farm_Module::SendReqQueryFarmInfo();
 }

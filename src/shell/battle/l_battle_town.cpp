@@ -1,5 +1,6 @@
 // What the town's windows and features want of its world.
 #include "battle/entity/player.h"
+#include "battle/town/fields.h"
 #include "battle/town/people.h"
 #include "battle/town/shelves.h"
 #include "battle/town/town_run.h"
@@ -10,6 +11,7 @@
 #include "config/tables/town.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/failure.h"
+#include "proto/farm.h"
 #include "proto/task.h"
 #include "shell/battle/l_battle_logic.h"
 #include "shell/do.h"
@@ -30,6 +32,9 @@ bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
   const auto made = World().CreateEntityByTypeID(evt.EntityID, evt.EntityType, evt.pos, evt.quaternion);
   if (auto* const npc = dynamic_cast<NPCEntity*>(made.Get())) {
     npc->SetPaths(evt.ObjToEntity.Entity<TownPath>(), evt.ObjToEntityExt.Entity<TownPath>());
+  }
+  if (auto* const field = dynamic_cast<FieldEntity*>(made.Get())) {
+    field->SetSoil(Ref(evt.ObjToEntity.Entity<TSoilInfo>()));
   }
   return true;
 }

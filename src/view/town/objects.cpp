@@ -19,6 +19,8 @@
 #include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 #include "view/entity_templates.h"
+#include "view/town/farm_item.h"
+#include "view/town/fields.h"
 #include "view/town/merchant.h"
 #include "view/town/people.h"
 
@@ -128,6 +130,8 @@ void ListTownViews() {
   ListView<CLobbyObjView50014>(town, 50014);
   ListViews<CLobbyObjViewDiQi>(town, 50015, 50017);
   ListView<CLobbyObjViewBase>(town, 50018);
+  ListView<CLobbyObjView50100>(town, 50100);
+  ListView<CLobbyObjView50150>(town, 50150);
   ListView<CLobbyObjView50250>(town, 50250);
   ListViews<BaseEntityView>(town, 50019, 50030);
   ListViews<CLobbyObjViewBase>(town, 50031, 50035);
@@ -136,6 +140,7 @@ void ListTownViews() {
   ListView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);
   ListViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3006);
   Assets::AddTemplate<NpcHintView>("ModelPrefab/Task/NpcHint");
+  Assets::AddTemplate<CGameObjFoodFarmItem>("Prefab/Food/farmPlant");
   ListOnScreen<CRoomObjNpcView>("Prefab/Map/Goods/Event_NpcName");
   ListOnScreen<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
   ListOnScreen<CLobbyObjEventNPCTips>("Prefab/UI/NPC/Event_NPC_Tips");

@@ -74,6 +74,8 @@ void BuildTownScene() {
   BuildPeoplesPlaces();
 }
 
+const Node* LandOf(int soil) { return Node::Find(Format("Lands/{0}", 50099 + soil)); }
+
 void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> more) {
   const Placement world = place.World();
   MLEvent_CreateEntity made{.pos = ToBattle(world.position), .quaternion = ToBattle(world.rotation)};

@@ -1,0 +1,171 @@
+// The plots of an account, and what grows there by the clock, whether anybody looks or not.
+#include "app/lobby/farm.h"
+
+#include <algorithm>
+#include <array>
+
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "platform/date_time.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct Soil {
+  int plant = 0;  // 0: nothing
+  std::size_t stage = 0;
+  int64_t nextStage = 0;  // s
+  bool isFertilised = false;
+};
+
+struct Farm {
+  int unlocked = 3;
+  std::array<Soil, 18> soils;
+  Soil* Find(int id) { return id >= 1 && id <= unlocked ? &soils[std::size_t(id - 1)] : nullptr; }
+};
+Farm& Of(LobbyClient& client) { return client.Account().Keeps<Farm>(); }
+
+int64_t Now() { return DateTime::Now().ticks / DateTime::ticksPerSecond; }
+
+struct Crop {
+  explicit Crop(const Soil& soil) : row(CDTMgr::Instance().DT_FarmItem.GetItemByID(soil.plant)) {
+    if (row) stages = CDTMgr::SpliteStrToInt(row->sGrowStage, ';'), times = CDTMgr::SpliteStrToInt(row->sGrowTime, ';');
+  }
+  Row<TFarmItem> row;
+  std::vector<int> stages, times;  // what it becomes, and how long each takes
+  bool IsRipe(const Soil& soil) const { return soil.plant != 0 && soil.stage >= stages.size(); }
+};
+
+void Grow(Soil& soil) {
+  if (soil.plant == 0) return;
+  const Crop crop(soil);
+  while (!crop.IsRipe(soil) && soil.nextStage <= Now()) {
+    if (++soil.stage < crop.times.size()) soil.nextStage += crop.times[soil.stage];
+  }
+}
+
+Ref<TSoilInfo> Record(Farm& farm, int id) {
+  const auto record = Make<TSoilInfo>();
+  record->iSoilID = id;
+  Soil* const soil = farm.Find(id);
+  if (!soil) {
+    record->iStatus = id == farm.unlocked + 1 ? EN_SOIL_STATUS_CAN_UNLOCK : EN_SOIL_STATUS_LOCK;
+    return record;
+  }
+  Grow(*soil);
+  if (soil->plant == 0) return record;
+  const Crop crop(*soil);
+  record->iPlantID = soil->plant;
+  record->iPlantStatus = soil->stage == 0 ? int(EN_PLANT_STATUS_SEED) : crop.stages[soil->stage - 1];
+  record->iStatus = soil->isFertilised ? EN_SOIL_STATUS_HUAFEI : EN_SOIL_STATUS_USEING;
+  if (crop.IsRipe(*soil))
+    record->iStatus = EN_SOIL_STATUS_GROWN;
+  else
+    record->uiNextStageTime = std::max<int64_t>(soil->nextStage - Now(), 0);
+  return record;
+}
+
+template <class Reply>
+void Answer(LobbyClient& client, E_MSG_ID id, int soil) {
+  const auto reply = Make<Reply>();
+  reply->stSoilInfo = Record(Of(client), soil);
+  client.Answer(id, reply);
+}
+
+void OnQuery(LobbyClient& client, const TMsgReqQueryFarmInfo&) {
+  client.Answer(E_MSG_ID_QUERY_FARM_INFO, FarmOf(client.Account()));
+}
+
+void OnQueryOne(LobbyClient& client, const TMsgReqQueryOneFarm& request) {
+  Answer<TMsgRspQueryOneFarm>(client, E_MSG_ID_QUERY_ONE_FARM, request.iSoilID);
+}
+
+void OnPlant(LobbyClient& client, const TMsgReqFarming& request) {
+  Soil* const soil = Of(client).Find(request.iSoilID);
+  if (!soil) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_LOCK);
+  if (soil->plant != 0) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_USEING);
+  const Soil planted{.plant = request.iPlantID};
+  const Crop crop(planted);
+  if (crop.times.empty()) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_ERR_INVALIDPARAM);
+  if (!client.server.Change(client.Account(), {{request.iPlantID, -1}}, NotifyType_Store))
+    return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  *soil = planted;
+  soil->nextStage = Now() + crop.times[0];
+  Answer<TMsgRspFarming>(client, E_MSG_ID_FARMING, request.iSoilID);
+}
+
+void OnUproot(LobbyClient& client, const TMsgReqUproot& request) {
+  Soil* const soil = Of(client).Find(request.iSoilID);
+  if (!soil) return client.Refuse(E_MSG_ID_FARM_UPROOT, E_SVR_RET_FARM_SOIL_LOCK);
+  *soil = {};
+  Answer<TMsgRspUproot>(client, E_MSG_ID_FARM_UPROOT, request.iSoilID);
+}
+
+// What is left until the next stage takes half as long, once for each crop.
+void OnFertilise(LobbyClient& client, const TMsgReqFarmSF& request) {
+  constexpr int fertiliser = 5;  // among the uses of items
+  Soil* const soil = Of(client).Find(request.iSoilID);
+  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(request.iHFID);
+  if (!soil || !item || item->iUseType != fertiliser)
+    return client.Refuse(E_MSG_ID_FARM_SHIFEI, E_SVR_RET_ERR_INVALIDPARAM);
+  Grow(*soil);
+  if (soil->plant == 0 || soil->isFertilised || Crop(*soil).IsRipe(*soil))
+    return client.Refuse(E_MSG_ID_FARM_SHIFEI, E_SVR_RET_ERR_INVALIDPARAM);
+  if (!client.server.Change(client.Account(), {{request.iHFID, -1}}))
+    return client.Refuse(E_MSG_ID_FARM_SHIFEI, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  soil->isFertilised = true;
+  soil->nextStage -= (soil->nextStage - Now()) / 2;
+  Answer<TMsgRspFarmSF>(client, E_MSG_ID_FARM_SHIFEI, request.iSoilID);
+}
+
+void OnUnlock(LobbyClient& client, const TMsgReqFarmUnlock&) {
+  Farm& farm = Of(client);
+  const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(farm.unlocked + 1);
+  if (!row || farm.unlocked == int(farm.soils.size()))
+    return client.Refuse(E_MSG_ID_FARM_UNLOCK, E_SVR_RET_ERR_INVALIDPARAM);
+  std::vector<LobbyServer::Item> price;
+  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sUnlockCost, '|')) {
+    const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');  // kind, item, count
+    if (numbers.size() > 2) price.push_back({numbers[1], -numbers[2]});
+  }
+  if (!client.server.Change(client.Account(), price))
+    return client.Refuse(E_MSG_ID_FARM_UNLOCK, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  Answer<TMsgRspFarmUnlock>(client, E_MSG_ID_FARM_UNLOCK, ++farm.unlocked);
+}
+
+void OnHarvest(LobbyClient& client, const TMsgReqFarmGet& request) {
+  Farm& farm = Of(client);
+  Soil* const soil = farm.Find(request.iSoilID);
+  if (soil) Grow(*soil);
+  if (!soil || !Crop(*soil).IsRipe(*soil)) return client.Refuse(E_MSG_ID_FARM_GET, E_SVR_RET_ERR_INVALIDPARAM);
+  const auto crop = Crop(*soil).row;
+  const auto reply = Make<TMsgRspFarmGet>();
+  reply->iFruitID = crop->iFruitID;
+  reply->iGetNum = crop->iFruitNum * (request.bDouble ? 2 : 1);
+  client.server.Change(client.Account(), {{reply->iFruitID, reply->iGetNum}}, NotifyType_Store);
+  *soil = {};
+  reply->stSoilInfo = Record(farm, request.iSoilID);
+  client.Answer(E_MSG_ID_FARM_GET, reply);
+}
+
+}  // namespace
+
+Ref<TMsgRspQueryFarmInfo> FarmOf(LobbyAccount& account) {
+  Farm& farm = account.Keeps<Farm>();
+  const auto reply = Make<TMsgRspQueryFarmInfo>();
+  reply->usUnlockFarmNum = farm.unlocked;
+  for (int id = 1; id <= int(farm.soils.size()); ++id) reply->vSoilList.push_back(Record(farm, id));
+  return reply;
+}
+
+void ListFarm(LobbyServer& server) {
+  server.On(E_MSG_ID_QUERY_FARM_INFO, OnQuery);
+  server.On(E_MSG_ID_QUERY_ONE_FARM, OnQueryOne);
+  server.On(E_MSG_ID_FARMING, OnPlant);
+  server.On(E_MSG_ID_FARM_UPROOT, OnUproot);
+  server.On(E_MSG_ID_FARM_SHIFEI, OnFertilise);
+  server.On(E_MSG_ID_FARM_UNLOCK, OnUnlock);
+  server.On(E_MSG_ID_FARM_GET, OnHarvest);
+}

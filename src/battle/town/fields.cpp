@@ -1,0 +1,46 @@
+#include "battle/town/fields.h"
+
+#include "battle/entity/player.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/world_mgr.h"
+#include "proto/enums.h"
+#include "proto/farm.h"
+#include "shell/app/layers.h"
+#include "shell/events/rooms.h"
+#include "shell/post.h"
+
+FieldEntity::~FieldEntity() = default;
+
+void FieldEntity::SetSoil(Ref<TSoilInfo> record) {
+  soil = std::move(record);
+  SoilID = soil->iSoilID;
+  OnSoil();
+}
+
+bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& news) {
+  auto* const record = news.IDFind == SoilID ? news.ObjToEntity.Entity<TSoilInfo>() : nullptr;
+  if (!record) return false;
+  soil = Ref(record);
+  OnSoil();
+  X2MBridge::Post(LMEvent_OnTransmitData{.EntityID = ID});
+  Withdraw();  // who stands there gets his button anew, for what it does now
+  for (Player* const player : mWorldMgr->GetPlayers()) OnPlayerMove(*player);
+  return false;  // the same news is for land and crop
+}
+
+void CLobbyObjEntity50100::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3, 0.6_fp}, {}, false); }
+
+// Only the land that can be bought next stands in the way.
+void CLobbyObjEntity50100::OnSoil() {
+  GoLogic->SetLayer(soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK ? CLayerMgr::Stone : CLayerMgr::Hide);
+  bEnableOprate = soil->iStatus != EN_SOIL_STATUS_LOCK;
+}
+
+SkillBtnState CLobbyObjEntity50100::Use() const {
+  return soil->iStatus == EN_SOIL_STATUS_GROWN ? SkillBtnState::ePick : SkillBtnState::eTalk;
+}
+
+void CLobbyObjEntity50100::TriggerOprate(Player& player) {
+  SetHideName();
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = player.PlayerUinID});
+}

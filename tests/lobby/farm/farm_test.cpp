@@ -1,0 +1,199 @@
+// The farm in a player's hands: he walks up to its plots, against the lobby server.
+#include <gmock/gmock.h>
+
+#include "app/lobby/farm.h"
+#include "app/lobby/friend.h"
+#include "battle/town/fields.h"
+#include "battle/world/world_mgr.h"
+#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/bag/backpack_item.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/farm/farm_module.h"
+#include "lobby/friend/friend_visit_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+#include "view/hud/event_name.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/town/farm_item.h"
+#include "view/town/fields.h"
+#include "view/town/town_scene.h"
+
+using testing::Contains;
+using testing::Not;
+using enum E_MSG_ID;
+
+namespace {
+
+enum { coins = 2, seed = 1001, wheat = 30201, compost = 30205 };
+
+struct FarmTest : LobbyTest {
+  FarmTest() {
+    account.store[seed] = 5;
+    const auto slot = account.bag[0] = Make<TBagSlot>();
+    slot->iItemID = compost;
+    slot->iItemCount = 2;
+    BackPack_Module::GetModule().SendPropAllDataReq();
+    WareHouse_Module::GetModule().SendStoreQueryReq();
+    Come();
+  }
+  void Come() {
+    player.EnterTown();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+    Pass(1);
+  }
+  void Use(int soil) {
+    hand.Use(*LandOf(soil));
+    Pass(0.3);
+  }
+  void Sow(int soil) {
+    Use(soil);
+    hand.Press("Wheat seed");
+    hand.Press("种植");
+    Pass(0.3);
+  }
+  int Status(int soil) { return FarmOf(account)->vSoilList[std::size_t(soil - 1)]->iStatus; }
+  int Stored(int item) const { return account.Owns(item, NotifyType_Store); }
+  static std::string Name() {  // that is shown above a thing
+    for (const CRoomObjEventName* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<CRoomObjEventName>()) {
+      if (label->GetNode().Active()) return label->GetNode().Child("Text_Name").Require<Text>().text;
+    }
+    return "";
+  }
+  static std::string Look(int soil) {  // of the ground
+    for (const FieldEntity* const land : WorldMgr::Get()->GetEntities<CLobbyObjEntity50100>()) {
+      const BaseEntityView* const view = land->SoilID == soil ? MarlGameViewMgr::Get().ViewOf(land->ID) : nullptr;
+      if (!view) continue;
+      for (const auto& look : view->GetNode().Child("child").Children()) {
+        if (look->Active()) return look->name;
+      }
+    }
+    return "";
+  }
+  static std::size_t Flying() { return MarlGameViewMgr::Get().UIRoot_Common()->Below<CGameObjFoodFarmItem>().size(); }
+  LobbyAccount& account = server.Account(77);
+};
+
+}  // namespace
+
+TEST_F(FarmTest, ACropIsSownFertilisedAndHarvested) {
+  EXPECT_EQ(Look(1), "default");
+  Sow(1);
+  EXPECT_EQ(Look(1), "using");
+  EXPECT_EQ(Stored(seed), 4);
+  EXPECT_EQ(Name(), "Seed 00:00:20");
+  Pass(2);
+  EXPECT_EQ(Name(), "Seed 00:00:18");
+  hand.Press("2");  // the compost at hand
+  hand.Press("2");
+  hand.Press("施肥");
+  Pass(0.3);
+  EXPECT_EQ(Look(1), "huafei");
+  EXPECT_EQ(account.Owns(compost), 1);
+  EXPECT_THAT(hand.Read(), Not(Contains("施肥")));
+  Pass(100);
+  EXPECT_EQ(Name(), "Wheat ");
+  Use(1);
+  hand.Press("收割");
+  Pass(0.3);
+  EXPECT_EQ(Stored(wheat), 5);
+  EXPECT_EQ(Flying(), 5u);
+  EXPECT_EQ(Look(1), "default");
+  Pass(20);
+  EXPECT_EQ(Flying(), 0u);
+}
+
+TEST_F(FarmTest, AnAdDoublesAllThatIsRipe) {
+  for (const int soil : {1, 2}) Sow(soil);
+  Pass(110);
+  Sow(3);
+  Use(1);
+  hand.Press("观看广告");
+  Pass(0.5);
+  EXPECT_EQ(Stored(wheat), 20);
+  EXPECT_EQ(Flying(), 20u);
+  EXPECT_EQ(Status(3), EN_SOIL_STATUS_USEING);
+  EXPECT_EQ(AdPopMoudle::GetModule().GetModuleData().AdCount.at(0), 1);
+}
+
+TEST_F(FarmTest, TheNextPlotIsBoughtAndACropCleared) {
+  EXPECT_EQ(Look(4), "canunlock");
+  Use(4);  // stands in his way
+  EXPECT_THAT(hand.Read(), Contains("扩建这块土地需要消耗"));
+  server.Change(account, {{coins, 150}});
+  hand.Press("确定");
+  Pass(0.5);
+  EXPECT_EQ(account.Owns(coins), 50);
+  EXPECT_EQ(Look(4), "default");
+  EXPECT_EQ(Look(5), "canunlock");
+  Sow(4);
+  Use(4);
+  hand.Press("确定");
+  Pass(0.3);
+  EXPECT_EQ(Look(4), "default");
+}
+
+TEST_F(FarmTest, AFriendsFarmIsHisForAsLongAsTheVisitLasts) {
+  constexpr int64_t friendly = 88;
+  MakeFriends(server, 77, friendly);
+  Sow(2);
+  const auto visit = [&] {
+    const auto host = Make<TFriendAccountID>();
+    host->uUin = friendly;
+    FriendVisit_Module::GetModule().SendReqVisitFriend(host);
+    Pass(0.3);
+  };
+  visit();
+  EXPECT_EQ(Look(2), "default");
+  Pass(30);  // the own crop grows meanwhile
+  EXPECT_EQ(Look(2), "default");
+  Farm_Module::SendReqQueryOneFarm(2);
+  Pass(0.3);
+  EXPECT_EQ(Look(2), "default");
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
+  Pass(0.3);
+  EXPECT_EQ(Look(2), "using");
+}
+
+TEST_F(FarmTest, EachPlotHasOneLandAndOneCrop) {
+  for (int run = 0; run < 3; ++run) {
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // as an invitation does
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+    Farm_Module::SendReqQueryFarmInfo();
+    Pass(0.3);
+    EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50100>().size(), 18u);
+    EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50150>().size(), 18u);
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    Pass(1);
+    Come();
+  }
+}
+
+// Whatever is wrong costs only what it describes.
+TEST_F(FarmTest, OddAnswersDoNoHarm) {
+  server.On(E_MSG_ID_QUERY_FARM_INFO, [](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
+    const auto reply = Make<TMsgRspQueryFarmInfo>();
+    for (const int id : {-1, 0, 2, 2, 19, 1'000'000, 1}) {
+      const auto soil = Make<TSoilInfo>();
+      soil->iSoilID = id;
+      soil->iStatus = id == 2 ? int(EN_SOIL_STATUS_USEING) : 77;
+      soil->iPlantID = 4711;
+      soil->uiNextStageTime = -5;
+      reply->vSoilList.push_back(soil);
+    }
+    client.Answer(E_MSG_ID_QUERY_FARM_INFO, reply);
+  });
+  std::vector<int> asked;  // for what should have grown by now
+  server.On(E_MSG_ID_QUERY_ONE_FARM,
+            [&](LobbyClient&, const TMsgReqQueryOneFarm& request) { asked.push_back(request.iSoilID); });
+  Farm_Module::SendReqQueryFarmInfo();
+  Pass(5);
+  EXPECT_THAT(asked, testing::UnorderedElementsAre(1, 2));
+  EXPECT_EQ(Look(1), "");
+  EXPECT_EQ(Look(2), "using");
+  EXPECT_EQ(Look(3), "unlock");
+  FlyIntoWarehouse({}, wheat, 1'000'000'000);
+  EXPECT_EQ(Flying(), 30u);
+}
