@@ -10,6 +10,7 @@
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/ranch/rangeland_module.h"
 #include "lobby/real_name/real_name_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
@@ -51,6 +52,7 @@ void SendFirstQueries() {
   BackPack_Module::GetModule().SendPropAllDataReq();
   Friend_Module::GetModule().SendGetFriendListReq();
   RealName_Module::GetModule().SendQueryRealNameInfo();
+  Rangeland_Module::GetModule().SendQueryPastureInfoReq();
   Active_Moudle::GetModule().SendReqActiveList();
   AdPopMoudle::GetModule().SendQueryADCnt();
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
@@ -67,4 +69,5 @@ void CreateFirstModules() {
   SignIn_SevenDayModule::GetModule();
   Chat_Module::GetModule();
   NPCTask_Module::GetModule();
+  Rangeland_Module::GetModule();
 }

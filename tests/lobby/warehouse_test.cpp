@@ -80,5 +80,6 @@ TEST_F(WareHouseTest, OneSeedIsChosenForAPlotAndOneEggForThePasture) {
   choose(0, "种植", "Wheat seed");
   Frames();
   EXPECT_EQ(account.Owns(seed, NotifyType_Store), 2);
-  EXPECT_THAT(choose(1, "放养", "Egg"), ElementsAre("Rangeland_Module.GrazeAnimation 60001"));
+  choose(1, "放养", "Egg");
+  EXPECT_THAT(hand.Read(), Contains("宠物必须在牧场放养！"));
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/lobby/farm.h"
+#include "app/lobby/ranch.h"
 #include "proto/friend.h"
 #include "shell/app/global_timer.h"
 
@@ -98,13 +99,14 @@ void OnDelete(LobbyClient& client, const TMsgReqDeleteFriend& request) {
   client.Answer(E_MSG_ID_DELETE_FRIEND, Make<TMsgResDeleteFriend>());
 }
 
-// His ranch and showcase are added by those who keep them.
+// His showcase is added by those who keep it.
 void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
   if (!request.stFriend || !Has(Own(client).all, request.stFriend->uUin))
     return client.Refuse(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
   const auto reply = Make<TMsgResVisitFriend>();
   reply->stFriend = request.stFriend;
   reply->stFarm = FarmOf(client.server.Account(request.stFriend->uUin));
+  reply->stPasture = RanchOf(client.server.Account(request.stFriend->uUin));
   client.Answer(E_MSG_ID_VISIT_FRIEND, reply);
 }
 

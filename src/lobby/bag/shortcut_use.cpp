@@ -84,7 +84,7 @@ void UseShortcut(const PropData& item) {
           item.IiD);
       return Achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_CATCH_ANIMAL);
     case Feed:
-      if (at.animal != 0) return RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint);
+      if (at.animal != 0) return void(RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint));
       TakeOne(item);
       return TellCreature(
           at.NeutralMonster,

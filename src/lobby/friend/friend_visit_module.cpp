@@ -2,6 +2,7 @@
 
 #include "battle/town/town_run.h"
 #include "lobby/farm/farm_module.h"
+#include "lobby/ranch/rangeland_module.h"
 #include "lobby/requests.h"
 #include "net/proto_controller.h"
 #include "proto/farm.h"
@@ -38,7 +39,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgRes
   if (!answer) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
   Farm_Module::GetModule().ShowFriend(answer->stFarm);
-  Requests::Make("Rangeland_Module.E_MSG_VisitFriend");
+  Rangeland_Module::GetModule().ShowFriends(answer->stPasture);
   Requests::Make("Achievement_Module.SetMuseumData");
   Requests::Make("WeaponPlatform_Module.OnEnter2FriendHome");
 }
@@ -46,8 +47,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgRes
 void FriendVisit_Module::GoHome() {
   if (!GetModuleData().InFreindLobby) return;
   Farm_Module::SendReqQueryFarmInfo();
-  Requests::Make("Rangeland_Module.E_MSG_ExitVisitFriend");
-  Requests::Make("Rangeland_Module.SendQueryPastureInfoReq");
+  Rangeland_Module::GetModule().ShowOwn();
   Requests::Make("Achievement_Module.SendQueryMuseumReq");
   SetVisiting(false);
   Requests::Make("WeaponPlatform_Module.OnLeaveFriendHome");

@@ -19,7 +19,7 @@ struct Use {
   void (*choose)(int item);
 };
 constexpr Use uses[] = {{1000, 4999, "请选择一个种子", "种植", &Farm_Module::SendReqFarming},
-                        {60000, 69999, "请选择一个蛋", "放养", &Rangeland_Module::GrazeAnimation}};
+                        {60000, 69999, "请选择一个蛋", "放养", [](int egg) { Rangeland_Module::GrazeAnimation(egg); }}};
 
 const Use* Current() {
   const int type = UseItem_Module::GetModule().GetModuleData().UseType;

@@ -79,6 +79,7 @@ bool MBattleLogic::OnAdWatched(const LMEvent_AdWatched&) {
 
 bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
   const bool isPerson = evt.configID >= 2000 && evt.configID <= 3999;
+  Neutral_Module::GetModule().GetModuleData().hasTarget = evt.entityID != 0;
   Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::person, isPerson ? evt.configID : 0);
   return true;
 }

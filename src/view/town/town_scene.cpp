@@ -1,6 +1,7 @@
 #include "view/town/town_scene.h"
 
 #include "battle/town/town_run.h"
+#include "lobby/ranch/ranch_land.h"
 #include "platform/text.h"
 #include "shell/events/battle.h"
 #include "shell/post.h"
@@ -70,7 +71,8 @@ void BuildTownScene() {
   // Its animals graze from here on to the left.
   Node& ranch = Node::Create("Rangeland");
   ranch.local.position = {-10.5f, 0, 6};
-  Put(ranch, "sign", 1, 0);
+  ranch.Add<RL_Lobby_Randland>();
+  Put(ranch, "sign", 1, 0).Add<RL_Lobby_Level>();
   BuildPeoplesPlaces();
 }
 

@@ -128,7 +128,7 @@ TEST_F(TownTest, EachHouseHasItsNameAndItsWindow) {
     FP distance = 1.6_fp;
   };
   const House houses[] = {{50000, "传送门", "opens FuBenEntrance"},
-                          {50003, "牧场", "Rangeland_Module.OpenRangelandPanel 0"},
+                          {50003, "牧场", "opens RangelandPanel"},
                           {50004, "好友", "opens Friend"},
                           {50005, "角色选择", "opens RoleEditing", 3.3_fp},
                           {50007, "仓库", "opens WareHouse", 2.8_fp},

@@ -1,0 +1,48 @@
+// What the ranch adds to a picture of the town.
+#include <benchmark/benchmark.h>
+
+#include "battle/entity/player.h"
+#include "lobby/ranch/animal_manager.h"
+#include "lobby/ranch/ranch_land.h"
+#include "proto/farm.h"
+#include "shell/app/scene_state.h"
+#include "shell/app/sound_mgr.h"
+#include "support/stage.h"
+
+namespace {
+
+// 20 animals and 30 droppings, and the hero among them. Target: 50 us.
+class Ranch : BareStage {
+ public:
+  Ranch() {
+    ListRanchFigures();
+    ListDroppingName();
+    CGameBootState::SceneState = ESceneState::Lobby;
+    Node::Create("SoundMgr").Add<CSoundMgr>();
+    Enter<Player>(ETypeEntity::Hero, 1001, {-17, 0, 9}, true);
+    auto& data = Rangeland_Module::GetModule().GetModuleData();
+    data.usShitNum = 30;
+    for (int slot = 1; slot <= 20; ++slot) {
+      data.vAnimal.push_back(Make<TAnimalSlot>());
+      data.vAnimal.back()->iSlotID = slot;
+      data.vAnimal.back()->iAnimalID = 1;
+    }
+    Node& land = Node::Create("Rangeland");
+    land.local.position = {-10.5f, 0, 6};
+    land.Add<RL_Lobby_Randland>();
+    for (int i = 0; i < 60; ++i) Show();
+  }
+  ~Ranch() {
+    CGameBootState::SceneState = ESceneState::None;
+    ModuleBase::ForgetAll();
+  }
+  void Show() { Frame(0.0165); }
+};
+
+void RanchPicture(benchmark::State& state) {
+  Ranch ranch;
+  for (auto _ : state) ranch.Show();
+}
+BENCHMARK(RanchPicture)->Unit(benchmark::kMicrosecond);
+
+}  // namespace

@@ -1,0 +1,230 @@
+#include "app/lobby/ranch.h"
+
+#include <algorithm>
+#include <set>
+
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "core/time/time_util.h"
+#include "platform/text.h"
+#include "proto/zone.h"
+#include "shell/app/common_function.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int dung = 204, fodderItem = 21002;
+
+int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
+
+// --- how they grow
+
+void BeginToGrow(Ranch::Animal& animal, const TPastureItem& row, int64_t now) {
+  const auto times = CDTMgr::SpliteStrToInt(row.sGrowTime, ';');  // s
+  animal.hasEaten = true;
+  animal.grows = now + times.at(std::size_t(animal.stage));
+}
+
+// Eats from the store what its age needs.
+void Eat(Ranch& ranch, Ranch::Animal& animal, int64_t now) {
+  const auto row = CDTMgr::Instance().DT_PastureItem.GetItemByID(animal.kind);
+  if (!row || animal.hasEaten) return;
+  const int meal = CommonFunction::ParseDropItemList(row->sFeedCost).at(std::size_t(animal.stage)).iCount;
+  if (ranch.fodder < meal) return;
+  ranch.fodder -= meal;
+  BeginToGrow(animal, *row, now);
+}
+
+// Each stage begins hungry.
+void Grow(Ranch& ranch) {
+  const int64_t now = Now();
+  for (Ranch::Animal& animal : ranch.animals) {
+    Eat(ranch, animal, now);
+    while (animal.hasEaten && animal.stage != EN_ANIMAL_STATUS_GROWN && animal.grows <= now) {
+      ++animal.stage;
+      animal.hasEaten = animal.stage == EN_ANIMAL_STATUS_GROWN;  // and never hungry again
+      Eat(ranch, animal, animal.grows);
+    }
+  }
+}
+
+Ranch& Own(LobbyClient& client) {
+  Ranch& ranch = client.Account().Keeps<Ranch>();
+  Grow(ranch);
+  return ranch;
+}
+
+Ranch::Animal* Find(Ranch& ranch, int slot) {
+  const auto found = std::ranges::find(ranch.animals, slot, &Ranch::Animal::slot);
+  return found == ranch.animals.end() ? nullptr : &*found;
+}
+
+Ref<TAnimalSlot> Tell(const Ranch::Animal& animal) {
+  const auto told = Make<TAnimalSlot>();
+  told->iSlotID = animal.slot;
+  told->iAnimalID = animal.kind;
+  told->iAnimalStatus = animal.stage;
+  told->bIsAte = animal.hasEaten;
+  const bool grows = animal.hasEaten && animal.stage != EN_ANIMAL_STATUS_GROWN;
+  told->uiNextStageTime = told->uiNeedRefreshTime = grows ? animal.grows - Now() : 0;
+  return told;
+}
+
+// --- requests
+
+void OnQuery(LobbyClient& client, const TMsgReqQueryPastureInfo&) {
+  client.Answer(E_MSG_ID_QUERY_PASTURE_INFO, RanchOf(client.Account()));
+}
+
+void OnQueryOne(LobbyClient& client, const TMsgReqPastureQueryOne& request) {
+  Ranch& ranch = Own(client);
+  const Ranch::Animal* const animal = Find(ranch, request.iSlotID);
+  if (!animal) return client.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_ERR_INVALIDPARAM);
+  const auto reply = Make<TMsgResPastureQueryOne>();
+  reply->stAniMalInfo = Tell(*animal);
+  reply->iFodderNum = ranch.fodder;
+  client.Answer(E_MSG_ID_PASTURE_QUERY_ONE, reply);
+}
+
+void OnRaise(LobbyClient& client, const TMsgReqPastureUp& request) {
+  Ranch& ranch = Own(client);
+  const auto row = CDTMgr::Instance().DT_Pasture.GetItemByID(ranch.level + 1);
+  if (!row || request.usLevel != ranch.level + 1) return client.Refuse(E_MSG_ID_PASTURE_UP, E_SVR_RET_ERR_INVALIDPARAM);
+  std::vector<LobbyServer::Item> price;
+  for (const TDropItem& cost : CommonFunction::ParseDropItemList(row->sUpgradeCost))
+    price.push_back({cost.iID, -cost.iCount});
+  if (!client.server.Change(client.Account(), price, NotifyType_Store))
+    return client.Refuse(E_MSG_ID_PASTURE_UP, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  const auto reply = Make<TMsgResPastureUp>();
+  reply->usLevel = ++ranch.level;
+  client.Answer(E_MSG_ID_PASTURE_UP, reply);
+}
+
+// Out of an egg comes the animal that its item is of use for.
+void OnGraze(LobbyClient& client, const TMsgReqPastureGraze& request) {
+  Ranch& ranch = Own(client);
+  const auto level = CDTMgr::Instance().DT_Pasture.GetItemByID(ranch.level);
+  if (!level || int(ranch.animals.size()) >= level->iMaxNum)
+    return client.Refuse(E_MSG_ID_PASTURE_GRAZE, E_SVR_RET_ANIMAL_FULL);
+  const auto egg = CDTMgr::Instance().DT_Item.GetItemByID(request.iAnimalID);
+  if (!egg || !CDTMgr::Instance().DT_PastureItem.GetItemByID(egg->iUseItemID))
+    return client.Refuse(E_MSG_ID_PASTURE_GRAZE, E_SVR_RET_ERR_INVALIDPARAM);
+  if (!client.server.Change(client.Account(), {{egg->iID, -1}}, NotifyType_Store))
+    return client.Refuse(E_MSG_ID_PASTURE_GRAZE, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  ranch.animals.push_back({.slot = ++ranch.lastSlot, .kind = egg->iUseItemID});
+  Grow(ranch);
+  const auto reply = Make<TMsgResPastureGraze>();
+  reply->stAniMalInfo = Tell(ranch.animals.back());
+  reply->iFodderNum = ranch.fodder;
+  client.Answer(E_MSG_ID_PASTURE_GRAZE, reply);
+}
+
+void OnFodder(LobbyClient& client, const TMsgReqPastureAddFodder& request) {
+  constexpr int roomForFodder = 2004;
+  Ranch& ranch = Own(client);
+  const auto most = CDTMgr::Instance().DT_Global.GetItemByID(roomForFodder);
+  const int room = (most ? ParseInt(most->sParam1).value_or(0) : 0) - ranch.fodder;
+  if (request.iNum < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_ERR_INVALIDPARAM);
+  if (request.iNum > room) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_MAX_GRASS);
+  if (!client.server.Change(client.Account(), {{fodderItem, -request.iNum}}, NotifyType_Store))
+    return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  ranch.fodder += request.iNum;
+  Grow(ranch);
+  const auto reply = Make<TMsgResPastureAddFodder>();
+  reply->iFodderNum = ranch.fodder;
+  client.Answer(E_MSG_ID_PASTURE_ADD_FODDER, reply);
+}
+
+// What it likes stills its hunger, and lets it grow sooner by so many seconds.
+void OnFeed(LobbyClient& client, const TMsgReqPastureFeed& request) {
+  Ranch& ranch = Own(client);
+  Ranch::Animal* const animal = Find(ranch, request.iSlotID);
+  const auto row = animal ? CDTMgr::Instance().DT_PastureItem.GetItemByID(animal->kind) : nullptr;
+  const auto foods = row ? CommonFunction::ParseDropItemList(row->sFeedEffect) : std::vector<TDropItem>();
+  const auto food = std::ranges::find(foods, request.iItem, &TDropItem::iID);
+  if (food == foods.end() || animal->stage == EN_ANIMAL_STATUS_GROWN)
+    return client.Refuse(E_MSG_ID_PASTURE_FEED, E_SVR_RET_ERR_INVALIDPARAM);
+  if (!client.server.Change(client.Account(), {{request.iItem, -1}}))
+    return client.Refuse(E_MSG_ID_PASTURE_FEED, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+  if (!animal->hasEaten) BeginToGrow(*animal, *row, Now());
+  animal->grows -= food->iCount;
+  Grow(ranch);
+  const auto reply = Make<TMsgResPastureFeed>();
+  reply->stAniMalInfo = Tell(*animal);
+  client.Answer(E_MSG_ID_PASTURE_FEED, reply);
+}
+
+void OnPickUp(LobbyClient& client, const TMsgReqPasturePickupShit&) {
+  Ranch& ranch = Own(client);
+  if (ranch.droppings < 1) return client.Refuse(E_MSG_ID_PASTURE_PICKUP_SHIT, E_SVR_RET_ERR_INVALIDPARAM);
+  --ranch.droppings;
+  client.server.Change(client.Account(), {{dung, 1}}, NotifyType_Store);
+  const auto reply = Make<TMsgResPasturePickupShit>();
+  reply->usShitNum = ranch.droppings;
+  client.Answer(E_MSG_ID_PASTURE_PICKUP_SHIT, reply);
+}
+
+void OnReap(LobbyClient& client, const TMsgReqPastureReap& request) {
+  Ranch& ranch = Own(client);
+  const Ranch::Animal* const animal = Find(ranch, request.iSlotID);
+  const auto row = animal ? CDTMgr::Instance().DT_PastureItem.GetItemByID(animal->kind) : nullptr;
+  if (!row || animal->stage != EN_ANIMAL_STATUS_GROWN)
+    return client.Refuse(E_MSG_ID_PASTURE_REAP, E_SVR_RET_ERR_INVALIDPARAM);
+  const auto reply = Make<TMsgResPastureReap>();
+  reply->iSlotID = request.iSlotID;
+  reply->iItemID = row->iFruitID;
+  reply->iCount = row->iFruitNum * (request.bDouble ? 2 : 1);
+  std::erase_if(ranch.animals, [&](const Ranch::Animal& one) { return one.slot == request.iSlotID; });
+  client.server.Change(client.Account(), {{reply->iItemID, reply->iCount}}, NotifyType_Store);
+  client.Answer(E_MSG_ID_PASTURE_REAP, reply);
+}
+
+// --- midnight: each animal has left something behind
+
+struct Ranches {
+  int64_t day = 0;
+  std::set<int64_t> owners;
+};
+
+void LookAtTheClock(LobbyServer& server) {
+  Ranches& ranches = server.Keeps<Ranches>();
+  const int64_t today = DateTime::Now().ticks / (86400 * DateTime::ticksPerSecond);
+  if (std::exchange(ranches.day, today) == today) return;
+  for (const int64_t owner : ranches.owners) {
+    Ranch& ranch = server.Account(owner).Keeps<Ranch>();
+    ranch.droppings += int(ranch.animals.size());
+    const auto news = Make<TMsgZeroTimeNotify>();
+    news->iShitNum = ranch.droppings;
+    server.Push(owner, E_MSG_ID_ZERO_TIME_NOTIFY, *news);
+  }
+}
+
+}  // namespace
+
+Ref<TMsgResQueryPastureInfo> RanchOf(LobbyAccount& account) {
+  Ranch& ranch = account.Keeps<Ranch>();
+  Grow(ranch);
+  const auto reply = Make<TMsgResQueryPastureInfo>();
+  reply->usLevel = ranch.level;
+  reply->vAnimal = std::initializer_list<Ref<TAnimalSlot>>{};  // also when it is empty
+  for (const Ranch::Animal& animal : ranch.animals) reply->vAnimal.push_back(Tell(animal));
+  reply->usShitNum = ranch.droppings;
+  reply->iFodderNum = ranch.fodder;
+  return reply;
+}
+
+void ListRanch(LobbyServer& server) {
+  server.On(E_MSG_ID_QUERY_PASTURE_INFO, OnQuery);
+  server.On(E_MSG_ID_PASTURE_QUERY_ONE, OnQueryOne);
+  server.On(E_MSG_ID_PASTURE_UP, OnRaise);
+  server.On(E_MSG_ID_PASTURE_GRAZE, OnGraze);
+  server.On(E_MSG_ID_PASTURE_ADD_FODDER, OnFodder);
+  server.On(E_MSG_ID_PASTURE_FEED, OnFeed);
+  server.On(E_MSG_ID_PASTURE_PICKUP_SHIT, OnPickUp);
+  server.On(E_MSG_ID_PASTURE_REAP, OnReap);
+  server.WhenOneComes([&server](const LobbyAccount& account) { server.Keeps<Ranches>().owners.insert(account.uin); });
+  server.Beside([&server] { LookAtTheClock(server); });
+}

@@ -1,0 +1,194 @@
+#include "lobby/ranch/animal_manager.h"
+
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/town/town_run.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "core/framework/resource_mgr.h"
+#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/bag/neutral_module.h"
+#include "lobby/ranch/rangeland_module.h"
+#include "lobby/shop/shop_module.h"
+#include "proto/enums.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+#include "ui/framework/ui_frame.h"
+#include "view/base_entity_view.h"
+#include "view/hud/hp_slider.h"
+#include "view/hud/object_label.h"
+#include "view/marl_game_view_mgr.h"
+
+static constexpr int dung = 204;   // an item
+static constexpr float reach = 1;  // from where he is at something
+
+RL_Lobby_AnimalManager& RL_Lobby_AnimalManager::Instance() {
+  static RL_Lobby_AnimalManager instance;
+  return instance;
+}
+
+// --- what he stands at
+
+static Node& NodeOf(const Weak<Node>& dropping) { return *dropping; }
+static Node& NodeOf(const Weak<RL_Lobby_Animal>& animal) { return animal->GetNode(); }
+
+// The first one of several at the same distance; the end when none is nearer than that.
+template <class Things>
+static auto FindNearest(const Things& things, Vector3 hero, float least = std::numeric_limits<float>::max()) {
+  auto nearest = things.end();
+  for (auto thing = things.begin(); thing != things.end(); ++thing) {
+    if (!*thing || !NodeOf(*thing).Active()) continue;
+    const float distance = (NodeOf(*thing).World().position - hero).Length();
+    if (distance < least) least = distance, nearest = thing;
+  }
+  return nearest;
+}
+
+void RL_Lobby_AnimalManager::LookAround(const BaseEntityView& hero) {
+  const Vector3 place = hero.GetNode().World().position;
+  if (Neutral_Module::GetModule().GetModuleData().hasTarget) {
+    SetNUll();
+  } else {
+    CheckNearestAnimal(place);
+    CheckNearestShit(place);
+  }
+  CheckCanOperation(hero.EntID);
+}
+
+// Whom he stands at stays until he leaves, whoever comes closer. Between droppings nobody greets him.
+void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 hero) {
+  if (nearestAnimal && (nearestAnimal->GetNode().World().position - hero).Length() <= reach) return;
+  const auto nearest = FindNearest(animals, hero, reach);
+  if (nearest != animals.end() || nearestAnimal) StandAt(nearest == animals.end() ? nullptr : nearest->Get());
+}
+
+void RL_Lobby_AnimalManager::StandAt(RL_Lobby_Animal* animal) {
+  if (nearestAnimal) nearestAnimal->SetIsNearestAnimal(false);
+  nearestAnimal = animal;
+  if (animal && !nearestDropping) animal->SetIsNearestAnimal(true);
+  Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::animal, animal ? animal->Slot().iAnimalID : 0);
+}
+
+void RL_Lobby_AnimalManager::CheckNearestShit(Vector3 hero) {
+  const auto nearest = FindNearest(droppings, hero, reach);
+  nearestDropping = nearest == droppings.end() ? Weak<Node>() : *nearest;
+}
+
+void RL_Lobby_AnimalManager::SetNUll() {
+  nearestDropping = {};
+  if (nearestAnimal) StandAt(nullptr);
+}
+
+void RL_Lobby_AnimalManager::Leave() {
+  SetNUll();
+  ShowDroppingName(false);
+  wish = {};
+}
+
+// --- his button
+
+void RL_Lobby_AnimalManager::CheckCanOperation(int hero) {
+  using enum SkillBtnState;
+  Wish now{.hero = hero, .use = Rangeland_Module::IsHeroOnPasture() ? eGraze : eNull};
+  if (nearestAnimal && nearestAnimal->IsGrown())
+    now = {hero, eRangelandAnimal, nearestAnimal->Slot().iSlotID};
+  else if (nearestDropping)
+    now = {hero, eRangelandAnimal, {}};
+  if (now == wish) return;
+  wish = now;
+  ShowDroppingName(now.use == eRangelandAnimal && !now.slot);
+}
+
+void RL_Lobby_AnimalManager::OnGrazy() {
+  constexpr int graze = 1;
+  X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = graze});
+}
+
+void RL_Lobby_AnimalManager::OnRangeLandOperation(std::optional<int> slot) {
+  Rangeland_Module& ranch = Rangeland_Module::GetModule();
+  if (TownRun::Get().visitsFriend) return;
+  if (!slot) return ranch.SendPasturePickupShitReq();
+  const auto animal = ranch.GetAnimalSlotBySlotID(*slot);
+  if (!animal || animal->iAnimalStatus != EN_ANIMAL_STATUS_GROWN) return;  // reaped by now
+  AdPopMoudle& ads = AdPopMoudle::GetModule();
+  if (!ads.CanPlayAd(ShowTypeEnum::Pasture)) return ranch.SendPastureReapReq(*slot, false);
+  ads.ShowOffer({.ShowType = ShowTypeEnum::Pasture,
+                 .CallBackInMain = [](OptStatusEnum answer) { Instance().OnAdAnswer(answer); }});
+}
+
+// The ordinary way reaps the one that he stands at, an ad all of them.
+void RL_Lobby_AnimalManager::OnAdAnswer(OptStatusEnum answer) {
+  Rangeland_Module& ranch = Rangeland_Module::GetModule();
+  if (answer == OptStatusEnum::NormalOpt) {
+    if (nearestAnimal && nearestAnimal->IsGrown()) ranch.SendPastureReapReq(nearestAnimal->Slot().iSlotID, false);
+    return;
+  }
+  if (answer != OptStatusEnum::ShowADSuccess) return;
+  for (const auto& animal : animals) {
+    if (animal && animal->IsGrown()) ranch.SendPastureReapReq(animal->Slot().iSlotID, true);
+  }
+  AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::Pasture);
+  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(true);
+}
+
+bool RL_Lobby_AnimalManager::FeedAnimal(int item, int cell) {
+  RL_Lobby_Animal* const animal = Instance().GetNearestAnimal();
+  if (animal) animal->Feed(item, cell);
+  return animal;
+}
+
+// --- what he gets
+
+// By then he may have gone on.
+void RL_Lobby_AnimalManager::OnPickUpShit() {
+  const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+  const auto nearest = hero ? FindNearest(droppings, hero->GetNode().World().position) : droppings.end();
+  nearestDropping = {};
+  if (nearest == droppings.end()) return;
+  (*nearest)->Destroy();
+  droppings.erase(nearest);
+}
+
+void RL_Lobby_AnimalManager::OnPastureReap(const TMsgResPastureReap& reaped) {
+  if (RL_Lobby_Animal* const animal = Find(reaped.iSlotID)) {
+    if (const auto row = animal->GetRow()) CSoundMgr::Instance().MPlaySound(row->iOptSoundId);
+    animal->DestroySelf();
+    std::erase_if(animals, [](const auto& one) { return !one; });
+  }
+  StandAt(nullptr);
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
+}
+
+// --- the name of a dropping
+
+namespace {
+
+class BianBianState : public Component {
+  Child<Text> Txt_Name{this, "NormalState/Image/Txt_Name"};
+  void Awake() override {
+    if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(dung)) Txt_Name->text = item->sName;
+  }
+};
+
+}  // namespace
+
+static constexpr const char* namePath = "Prefab/UI/Rangeland/BianBianState";
+
+void ListDroppingName() { ListOnScreen<BianBianState>(namePath); }
+
+void RL_Lobby_AnimalManager::ShowDroppingName(bool show) {
+  const Node* const original = show && !m_BianBianUI ? ResourceMgr::LoadGameObj(namePath) : nullptr;
+  if (original) {
+    m_BianBianUI = &original->Clone(MarlGameViewMgr::Get().UIRoot_Common());
+    m_BianBianUI->local = {};
+  }
+  if (m_BianBianUI) m_BianBianUI->SetActive(show);
+}
+
+void RL_Lobby_AnimalManager::PlaceDroppingName() const {
+  if (!m_BianBianUI || !m_BianBianUI->Active() || !nearestDropping) return;
+  PlaceOnScreen(*m_BianBianUI, nearestDropping->World().position + Vector3{0, 2.5f, 0});
+}

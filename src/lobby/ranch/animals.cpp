@@ -1,0 +1,265 @@
+#include "lobby/ranch/animals.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "battle/combat/cells.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/town.h"
+#include "core/framework/resource_mgr.h"
+#include "core/time/time_util.h"
+#include "lobby/ranch/rangeland_module.h"
+#include "platform/chance.h"
+#include "platform/engine/engine.h"
+#include "proto/enums.h"
+#include "shell/app/sound_mgr.h"
+#include "ui/texts/float_tips.h"
+#include "view/hud/hp_slider.h"
+#include "view/hud/object_label.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/model_mask.h"
+
+static constexpr const char *animalPath = "Prefab/UI/Rangeland/RangelandAnimal",
+                            *labelPath = "Prefab/UI/Rangeland/RangelandAnimalState",
+                            *droppingPath = "Prefab/UI/Rangeland/BianBian";
+
+// Of a cell with an entry for each age.
+static std::string OfAge(std::string_view cell, const TAnimalSlot& animal) {
+  const auto ages = Split(cell, ';');
+  const auto age = std::size_t(animal.iAnimalStatus);
+  return age < ages.size() ? std::string(ages[age]) : "";
+}
+
+// --- what hangs over an animal
+
+void RL_Lobby_AnimalState::SetTarget(Node& animal) {
+  Target = &animal;
+  FeedState->SetActive(false);
+  SetIsNearestAnimal(false);
+}
+
+void RL_Lobby_AnimalState::UpdateSelfWithAnimalSlotData(const TAnimalSlot& animal, const TPastureItem& row) {
+  Txt_AnimalName->text = OfAge(row.sName, animal);
+  for (int i = 0; i < 3; ++i) kinds[i]->SetActive(i == row.iType);
+  const std::string how = OfAge(row.sDes, animal);
+  const bool isGrown = animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN;
+  if (animal.bIsAte && !isGrown) {
+    return timeLeft->Until(Rangeland_Module::GetModule().GrowsAt(animal),
+                           [how](int seconds) { return how + " " + TimeUtil::ConvertSecsToTime(seconds); });
+  }
+  timeLeft->Stop();
+  Txt_AnimalState->text = isGrown ? how : how + "<color=#ff0000>(饥饿中)</color>";
+}
+
+void RL_Lobby_AnimalState::SetIsNearestAnimal(bool nearest) {
+  IsNearestAnimal = nearest;
+  ShowNormalState();
+}
+
+void RL_Lobby_AnimalState::ShowNormalState() {
+  NormalState->SetActive(IsNearestAnimal);
+  GetNode().SetActive(IsNearestAnimal || FeedState->Active());  // most of them show nothing, and cost nothing
+}
+
+void RL_Lobby_AnimalState::ShowFeedState(bool likes) {
+  NormalState->SetActive(false);
+  FeedState->SetActive(true);
+  EnjoyIt->SetActive(likes);
+  NotEnjoy->SetActive(!likes);
+  GetNode().SetActive(true);
+  CancelCalls("reaction");
+  CallLater("reaction", 3, [this] {
+    FeedState->SetActive(false);
+    ShowNormalState();
+  });
+}
+
+void RL_Lobby_AnimalState::LateUpdate() {
+  if (Target) PlaceOnScreen(GetNode(), Target->World().position + Vector3{0, 4.5f, 0});
+}
+
+// --- an animal
+
+Row<TPastureItem> RL_Lobby_Animal::GetRow() const {
+  return CDTMgr::Instance().DT_PastureItem.GetItemByID(mAnimaliSlotData->iAnimalID);
+}
+bool RL_Lobby_Animal::IsGrown() const { return mAnimaliSlotData->iAnimalStatus == EN_ANIMAL_STATUS_GROWN; }
+
+void RL_Lobby_Animal::InitSelfWithSlotData(const Ref<TAnimalSlot>& animal) {
+  if (const Node* const original = ResourceMgr::LoadGameObj(labelPath)) {
+    AnimalState =
+        &MarlGameViewMgr::CloneToParent<RL_Lobby_AnimalState>(*original, *MarlGameViewMgr::Get().UIRoot_Common());
+    AnimalState->SetTarget(GetNode());
+  }
+  UpdateSelf(animal);
+  NormalRandMove();
+}
+
+void RL_Lobby_Animal::UpdateSelf(const Ref<TAnimalSlot>& animal) {
+  const auto before = std::exchange(mAnimaliSlotData, animal);
+  if (!before || before->iAnimalID != animal->iAnimalID || before->iAnimalStatus != animal->iAnimalStatus) BindModel();
+  if (const auto row = GetRow(); row && AnimalState) AnimalState->UpdateSelfWithAnimalSlotData(*animal, *row);
+}
+
+static bool IsIdleClip(std::string name) {
+  for (char& letter : name) letter = char(std::tolower(uint8_t(letter)));
+  return name.find("run") == name.npos && name.find("dead") == name.npos && name.find("hit") == name.npos;
+}
+
+void RL_Lobby_Animal::BindModel() {
+  if (model) model->Destroy();
+  animation = {};
+  m_AniNames.clear();
+  const auto row = GetRow();
+  if (!row) return Diagnostic::Error("PastureItem ID = {0}的数据无法找到", mAnimaliSlotData->iAnimalID);
+  const std::string figure = OfAge(row->sMonsterID, *mAnimaliSlotData);
+  const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(ParseInt(figure).value_or(0));
+  if (!character) return Diagnostic::Error("Character ID = {0}的数据无法找到", figure);
+  const std::string path(character->sModelID);
+  const Node* const original = Assets::Template(path);
+  if (!original) return Diagnostic::Error("[RL_Lobby_Animal]无法加载到模型资源:{0}", path);
+  Node& made = original->Clone(&GetNode());
+  const float scale = ParseFloat(character->sBodyScale).value_or(1);
+  made.local = {.scale = {scale, scale, scale}};
+  model = &made;
+  if (!made.Get<ModelMask>()) return Diagnostic::Error("[RL_Lobby_Animal] Mask == null");
+  const auto players = made.Below<ClipPlayer>();
+  if (players.empty()) return Diagnostic::Error("[RL_Lobby_Animal] Animation == null");
+  animation = players[0];
+  for (const std::string& name : animation->Names()) {
+    if (IsIdleClip(name)) m_AniNames.push_back(name);
+  }
+  PlayClip(isNearest ? "Idle" : "Run");
+}
+
+void RL_Lobby_Animal::PlayClip(const std::string& name) {
+  if (animation) animation->Play(name);
+}
+
+void RL_Lobby_Animal::NormalRandMove() {
+  constexpr float speed = 0.5f;
+  StartMovePos = GetNode().local.position;
+  EndMovePos = Rangeland_Module::GetRandomPosInRangland();
+  HaveMoveTime = 0;
+  NeedMoveTime = (EndMovePos - StartMovePos).Length() / speed;
+  GetNode().local.rotation = Quaternion::Facing(EndMovePos - StartMovePos);
+  PlayClip("Run");
+  state = E_Moving;
+}
+
+void RL_Lobby_Animal::NormalRandPlay() {
+  HaveMoveTime = NeedMoveTime = 0;
+  if (!m_AniNames.empty()) {
+    const std::string& name = m_AniNames[std::size_t(Chance::Next(0, int(m_AniNames.size())))];
+    NeedMoveTime = animation->Find(name)->Length();
+    PlayClip(name);
+  }
+  state = E_Play;
+}
+
+void RL_Lobby_Animal::Update() {
+  if (isNearest || state == E_Waiting) return;
+  HaveMoveTime += Time::Delta();
+  if (HaveMoveTime >= NeedMoveTime) return state == E_Moving ? NormalRandPlay() : NormalRandMove();
+  if (state == E_Moving) {
+    GetNode().local.position = StartMovePos.Lerp(EndMovePos, float(HaveMoveTime / NeedMoveTime));
+  }
+}
+
+void RL_Lobby_Animal::SetIsNearestAnimal(bool nearest) {
+  isNearest = nearest;
+  PlayClip(nearest ? "Idle" : "Run");
+  if (const auto row = GetRow(); row && nearest) CSoundMgr::Instance().MPlaySound(row->iNearSoundId);
+  if (AnimalState) AnimalState->SetIsNearestAnimal(nearest);
+}
+
+void RL_Lobby_Animal::Feed(int item, int cell) {
+  if (IsGrown()) return FloatTipsManager::Show("我吃不下了");
+  const auto row = GetRow();
+  const auto isItem = [item](std::string_view food) {
+    const auto numbers = CellNumbers(food, ';');  // kind, item, effect
+    return numbers.size() >= 3 && numbers[1] == item;
+  };
+  const bool likes = row && std::ranges::any_of(Split(row->sFeedEffect, '|'), isItem);
+  if (AnimalState) AnimalState->ShowFeedState(likes);
+  if (likes) Rangeland_Module::GetModule().SendPastureFeedReq(mAnimaliSlotData->iSlotID, item, cell);
+}
+
+void RL_Lobby_Animal::OnDisable() {
+  if (AnimalState) AnimalState->GetNode().SetActive(false);
+}
+void RL_Lobby_Animal::OnDestroy() {
+  if (AnimalState) AnimalState->GetNode().Destroy();
+}
+
+// --- all of them
+
+static Node* Put(const char* path, std::string name, Node& ranch) {
+  const Node* const original = ResourceMgr::LoadGameObj(path);
+  if (!original) return nullptr;
+  Node& made = original->Clone(&ranch);
+  made.name = std::move(name);
+  made.local = {.position = Rangeland_Module::GetRandomPosInRangland()};
+  return &made;
+}
+
+RL_Lobby_Animal* RanchHerd::Find(int slot) const {
+  const auto found =
+      std::ranges::find_if(animals, [slot](const auto& animal) { return animal && animal->Slot().iSlotID == slot; });
+  return found == animals.end() ? nullptr : found->Get();
+}
+
+void RanchHerd::AddAnimal(const Ref<TAnimalSlot>& animal, Node& ranch) {
+  if (RL_Lobby_Animal* const known = Find(animal->iSlotID)) return known->UpdateSelf(animal);
+  Node* const made = Put(animalPath, Format("Animal_{0}_{1}", animal->iAnimalID, animal->iSlotID), ranch);
+  if (!made) return;
+  animals.push_back(made->Get<RL_Lobby_Animal>());
+  animals.back()->InitSelfWithSlotData(animal);
+}
+
+void RanchHerd::UpdateAllAnimals(Node& ranch) {
+  Rangeland_Module& module = Rangeland_Module::GetModule();
+  std::erase_if(animals, [&](const Weak<RL_Lobby_Animal>& animal) {
+    if (animal && module.GetAnimalSlotBySlotID(animal->Slot().iSlotID)) return false;
+    if (animal) animal->DestroySelf();
+    return true;
+  });
+  for (const auto& animal : module.GetModuleData().vAnimal) AddAnimal(animal, ranch);
+}
+
+void RanchHerd::UpdateAnimal(const Ref<TAnimalSlot>& animal) {
+  if (RL_Lobby_Animal* const known = Find(animal->iSlotID)) known->UpdateSelf(animal);
+}
+
+void RanchHerd::UpdateAllShit(Node& ranch) {
+  constexpr int most = 30;
+  const int count = std::min(Rangeland_Module::GetModule().GetModuleData().usShitNum, most);
+  while (int(droppings.size()) < count) {
+    droppings.push_back(Put(droppingPath, Format("BianBian_{0}", droppings.size()), ranch));
+  }
+}
+
+void RanchHerd::ShowOrHideSelf(bool shown) {
+  for (const auto& animal : animals) {
+    if (animal) animal->GetNode().SetActive(shown);
+  }
+  for (const auto& dropping : droppings) {
+    if (dropping) dropping->SetActive(shown);
+  }
+}
+
+void RanchHerd::DestroyAll() {
+  for (const auto& animal : std::exchange(animals, {})) {
+    if (animal) animal->DestroySelf();
+  }
+  for (const auto& dropping : std::exchange(droppings, {})) {
+    if (dropping) dropping->Destroy();
+  }
+}
+
+void ListRanchFigures() {
+  Assets::AddTemplate<RL_Lobby_Animal>(animalPath);
+  Assets::AddTemplate(droppingPath, [](Node&) {});
+  ListOnScreen<RL_Lobby_AnimalState>(labelPath);
+}

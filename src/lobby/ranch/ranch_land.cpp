@@ -1,0 +1,76 @@
+#include "lobby/ranch/ranch_land.h"
+
+#include "battle/town/town_run.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "lobby/ranch/animal_manager.h"
+#include "platform/text.h"
+#include "shell/app/scene_state.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+static RL_Lobby_AnimalManager& Own() { return RL_Lobby_AnimalManager::Instance(); }
+
+void RL_Lobby_Randland::Start() {
+  CallLater("begin", 0.5, [this] { ShowWhatIsKnown(); });
+}
+
+void RL_Lobby_Randland::ShowWhatIsKnown() {
+  if (TownRun::Get().visitsFriend) {
+    VisitFriend();
+  } else {
+    Own().UpdateAllAnimals(GetNode());
+    Own().UpdateAllShit(GetNode());
+  }
+  for (const auto news :
+       {E_MSG_UpdateAllAnimals, E_MSG_AddNewAnimals, E_MSG_UpdateShitNum, E_MSG_VisitFriend, E_MSG_ExitVisitFriend}) {
+    Rangeland_Lobby_Controller::addRecvHandler(news, {this, &RL_Lobby_Randland::OnControllerNotify});
+  }
+}
+
+void RL_Lobby_Randland::OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const Ref<TAnimalSlot>& animal) {
+  switch (news) {
+    case E_MSG_UpdateAllAnimals:
+      Own().ShowOrHideSelf(true);
+      return animal ? Own().UpdateAnimal(animal) : Own().UpdateAllAnimals(GetNode());
+    case E_MSG_UpdateShitNum: return Own().UpdateAllShit(GetNode());
+    case E_MSG_AddNewAnimals: return Own().AddAnimal(animal, GetNode());
+    case E_MSG_VisitFriend: return VisitFriend();
+    case E_MSG_ExitVisitFriend: return friends.DestroyAll();
+    default: return;
+  }
+}
+
+void RL_Lobby_Randland::VisitFriend() {
+  Own().Leave();
+  Own().ShowOrHideSelf(false);
+  friends.UpdateAllAnimals(GetNode());
+  friends.UpdateAllShit(GetNode());
+}
+
+void RL_Lobby_Randland::Update() {
+  if (!CGameBootState::IsLobbyState()) return;
+  Own().PlaceDroppingName();
+  const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+  if (TownRun::Get().visitsFriend || !hero) return;
+  Rangeland_Module::GetModule().AskWhoHasGrown();
+  Own().LookAround(*hero);
+}
+
+void RL_Lobby_Randland::OnDestroy() {
+  Own().Leave();
+  Own().DestroyAll();
+}
+
+// --- the sign
+
+void RL_Lobby_Level::Awake() {
+  Rangeland_Lobby_Controller::addRecvHandler(E_MSG_UpdateAnimalNum, {this, &RL_Lobby_Level::OnControllerNotify});
+  UpdateAnimalValue();
+}
+
+void RL_Lobby_Level::UpdateAnimalValue() {
+  const auto& data = Rangeland_Module::GetModule().GetModuleData();
+  const auto level = CDTMgr::Instance().DT_Pasture.GetItemByID(data.usLevel);
+  if (level) textAnimalValue->text = Format("({0}/{1})", data.vAnimal.size(), level->iMaxNum);
+}

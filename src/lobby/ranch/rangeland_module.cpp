@@ -1,0 +1,252 @@
+#include "lobby/ranch/rangeland_module.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "battle/town/town_run.h"
+#include "lobby/ranch/animal_manager.h"
+#include "net/proto_controller.h"
+#include "platform/chance.h"
+#include "platform/engine/engine.h"
+#include "proto/enums.h"
+#include "proto/farm.h"
+#include "proto/zone.h"
+#include "shell/app/sound_mgr.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/float_tips.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+using enum E_MSG_ID;
+
+static void Tell(E_Rangeland_LOBBY_MSG_ID what, const Ref<TAnimalSlot>& animal = nullptr) {
+  Rangeland_Lobby_Controller::SendNotification(what, animal);
+}
+
+// An answer about the own ranch that comes during a visit would change the friend's. The way home asks for everything.
+template <class Answer>
+static bool Counts(const Ref<Answer>& answer) {
+  return answer && !TownRun::Get().visitsFriend;
+}
+
+void Rangeland_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &Rangeland_Module::OnZeroTime);
+}
+
+// --- all of it
+
+void Rangeland_Module::SendQueryPastureInfoReq() {
+  ProtoController::Ask(E_MSG_ID_QUERY_PASTURE_INFO, Make<TMsgReqQueryPastureInfo>(), this,
+                       &Rangeland_Module::OnQueried);
+}
+
+void Rangeland_Module::OnQueried(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer) {
+  if (!Counts(answer)) return;
+  Take(*answer);
+  Tell(E_MSG_UpdateAnimalNum);
+  Tell(E_MSG_UpdateAllAnimals);
+  Tell(E_MSG_UpdateShitNum);
+}
+
+void Rangeland_Module::Take(const TMsgResQueryPastureInfo& ranch) {
+  ModuleData& data = GetModuleData();
+  data.usLevel = ranch.usLevel;
+  data.usShitNum = ranch.usShitNum;
+  data.iFodderNum = ranch.iFodderNum;
+  if (!ranch.vAnimal.Present()) return;
+  data.vAnimal = ranch.vAnimal;
+  data.growths.clear();
+  for (const auto& animal : data.vAnimal) Learn(*animal);
+}
+
+void Rangeland_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>& news) {
+  if (!Counts(news)) return;
+  GetModuleData().usShitNum = news->iShitNum;
+  Tell(E_MSG_UpdateShitNum);
+}
+
+// --- one animal
+
+Ref<TAnimalSlot> Rangeland_Module::GetAnimalSlotBySlotID(int slot) {
+  const auto& animals = GetModuleData().vAnimal;
+  const auto found = std::ranges::find(animals, slot, [](const auto& animal) { return animal->iSlotID; });
+  return found == animals.end() ? nullptr : *found;
+}
+
+bool Rangeland_Module::Replace(const Ref<TAnimalSlot>& animal) {
+  auto& animals = GetModuleData().vAnimal;
+  const auto old = std::ranges::find(animals, animal->iSlotID, [](const auto& known) { return known->iSlotID; });
+  if (old == animals.end()) return false;
+  *old = animal;
+  Learn(*animal);
+  return true;
+}
+
+void Rangeland_Module::Learn(const TAnimalSlot& animal) {
+  auto& growths = GetModuleData().growths;
+  growths.erase(animal.iSlotID);
+  const double stage = double(animal.uiNextStageTime), refresh = double(animal.uiNeedRefreshTime);
+  if (!animal.bIsAte || animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN || stage <= 0 || refresh <= 0) return;
+  const double now = Time::Real();
+  growths[animal.iSlotID] = {.nextStage = now + stage, .asked = now + std::min(stage, refresh)};
+}
+
+double Rangeland_Module::GrowsAt(const TAnimalSlot& animal) {
+  const auto& growths = GetModuleData().growths;
+  const auto growth = growths.find(animal.iSlotID);
+  return growth == growths.end() ? Time::Real() : growth->second.nextStage;
+}
+
+void Rangeland_Module::AskWhoHasGrown() {
+  const double now = Time::Real();
+  for (auto& [slot, growth] : GetModuleData().growths) {
+    if (growth.asked > now) continue;
+    growth.asked = std::numeric_limits<double>::infinity();
+    SendPastureQueryOneReq(slot);
+  }
+}
+
+void Rangeland_Module::SendPastureQueryOneReq(int slot) {
+  const auto request = Make<TMsgReqPastureQueryOne>();
+  request->iSlotID = slot;
+  ProtoController::AskOnce(E_MSG_ID_PASTURE_QUERY_ONE, request, this, &Rangeland_Module::OnQueriedOne);
+}
+
+void Rangeland_Module::OnQueriedOne(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer) {
+  if (!Counts(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
+  GetModuleData().iFodderNum = answer->iFodderNum;
+  Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
+}
+
+void Rangeland_Module::SendPastureFeedReq(int slot, int item, int cell) {
+  const auto request = Make<TMsgReqPastureFeed>();
+  request->iSlotID = slot;
+  request->iItem = item;
+  request->iIndex = cell;
+  ProtoController::AskOnce(E_MSG_ID_PASTURE_FEED, request, this, &Rangeland_Module::OnFed);
+}
+
+void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& answer) {
+  if (!Counts(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
+  Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
+}
+
+void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {
+  const auto request = Make<TMsgReqPastureReap>();
+  request->iSlotID = slot;
+  request->bDouble = isDouble;
+  ProtoController::AskOnce(E_MSG_ID_PASTURE_REAP, request, this, &Rangeland_Module::OnReaped);
+}
+
+void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer) {
+  if (!Counts(answer)) return;
+  auto& animals = GetModuleData().vAnimal;
+  if (const auto gone = GetAnimalSlotBySlotID(answer->iSlotID)) animals.erase(std::ranges::find(animals, gone));
+  GetModuleData().growths.erase(answer->iSlotID);
+  RL_Lobby_AnimalManager::Instance().OnPastureReap(*answer);
+  Tell(E_MSG_UpdateAnimalNum);
+}
+
+// --- a new one
+
+Vector3 Rangeland_Module::GetRandomPosInRangland() {
+  const float x = Chance::Between(-12, -2), z = Chance::Between(0, 6);
+  return {x, 0, z};
+}
+
+bool Rangeland_Module::IsHeroOnPasture() {
+  const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+  if (!hero) return false;
+  const Vector3 place = hero->GetNode().local.position;
+  return place.x > -22.5f && place.x < -10.5f && place.z > 4 && place.z < 13.2f;
+}
+
+bool Rangeland_Module::GrazeAnimation(int egg) {
+  if (IsHeroOnPasture()) {
+    GetModule().SendPastureGrazeReq(egg, 0);
+    return true;
+  }
+  FloatTipsManager::Show("宠物必须在牧场放养！");
+  return false;
+}
+
+void Rangeland_Module::SendPastureGrazeReq(int animal, int index) {
+  const auto request = Make<TMsgReqPastureGraze>();
+  request->iAnimalID = animal;
+  request->iIndex = index;
+  ProtoController::AskOnce(E_MSG_ID_PASTURE_GRAZE, request, this, &Rangeland_Module::OnGrazes);
+}
+
+void Rangeland_Module::OnGrazes(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer) {
+  if (!Counts(answer) || !answer->stAniMalInfo) return;
+  const Ref<TAnimalSlot>& animal = answer->stAniMalInfo;
+  if (!Replace(animal)) {
+    GetModuleData().vAnimal.push_back(animal);
+    Learn(*animal);
+  }
+  Tell(E_MSG_AddNewAnimals, animal);
+  Tell(E_MSG_UpdateAnimalNum);
+}
+
+// --- level, fodder and droppings
+
+void Rangeland_Module::OpenRangelandPanel(E_RANGELAND_PANEL_TYPE page) {
+  GetModule().GetModuleData().CurrentType = page;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_RangelandPanel);
+}
+
+void Rangeland_Module::SendPastureUpReq() {
+  const auto request = Make<TMsgReqPastureUp>();
+  request->usLevel = GetModuleData().usLevel + 1;
+  ProtoController::AskOnce(E_MSG_ID_PASTURE_UP, request, this, &Rangeland_Module::OnRaised);
+}
+
+void Rangeland_Module::OnRaised(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer) {
+  constexpr int raised = 10002;
+  if (!Counts(answer)) return;
+  CSoundMgr::Instance().MPlaySound(raised);
+  GetModuleData().usLevel = answer->usLevel;
+  Tell(E_MSG_UpdateAnimalNum);
+}
+
+void Rangeland_Module::SendPastureAddFodderReq(int count) {
+  const auto request = Make<TMsgReqPastureAddFodder>();
+  request->iNum = count;
+  ProtoController::AskOnce(E_MSG_ID_PASTURE_ADD_FODDER, request, this, &Rangeland_Module::OnFodder);
+}
+
+void Rangeland_Module::OnFodder(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer) {
+  constexpr int poured = 20040;
+  if (!Counts(answer)) return;
+  CSoundMgr::Instance().MPlaySound(poured);
+  GetModuleData().iFodderNum = answer->iFodderNum;
+  SendQueryPastureInfoReq();  // who was hungry has eaten
+}
+
+void Rangeland_Module::SendPasturePickupShitReq() {
+  ProtoController::AskOnce(E_MSG_ID_PASTURE_PICKUP_SHIT, Make<TMsgReqPasturePickupShit>(), this,
+                           &Rangeland_Module::OnPickedUp);
+}
+
+void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer) {
+  if (!Counts(answer)) return;
+  GetModuleData().usShitNum = answer->usShitNum;
+  RL_Lobby_AnimalManager::Instance().OnPickUpShit();
+}
+
+// --- a visit to a friend
+
+void Rangeland_Module::ShowFriends(const Ref<TMsgResQueryPastureInfo>& ranch) {
+  if (!ranch) return;
+  Take(*ranch);
+  Tell(E_MSG_UpdateAnimalNum);
+  Tell(E_MSG_VisitFriend);
+}
+
+void Rangeland_Module::ShowOwn() {
+  GetModuleData().vAnimal.clear();  // they stay at the friend's, and are never asked for here
+  GetModuleData().growths.clear();
+  GetModuleData().usShitNum = 0;
+  Tell(E_MSG_ExitVisitFriend);
+  SendQueryPastureInfoReq();
+}

@@ -1,0 +1,133 @@
+// The ranch's window: fodder goes from the warehouse into its store, or it is enlarged for its price.
+#include <algorithm>
+
+#include "battle/combat/cells.h"
+#include "battle/world/prop_data.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "core/log/diagnostic.h"
+#include "lobby/ranch/animal_manager.h"
+#include "lobby/ranch/rangeland_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/windows.h"
+#include "ui/widgets/button_vok.h"
+#include "view/marl_game_view_mgr.h"
+
+namespace {
+
+void Close() { App_Panel::Instance().CloseWindow(PanelType::WindowID_RangelandPanel); }
+
+// --- fodder
+
+constexpr int fodder = 21002;  // an item
+int Stored() { return WareHouse_Module::GetModule().GetModuleData().GetItemCount(fodder); }
+
+class Rangeland_FeedPage : public Component {
+ public:
+  void UpdateSelf();
+
+ private:
+  void Awake() override;
+  void Choose(int count);
+  Child<Image> m_quality{this, "m_quality"};
+  Child<Text> Txt_FoodNum{this, "Txt_FoodNum"};  // in the warehouse
+  Child<InputField> Txt_FeedNum{this, "Txt_FeedNum", "数量"};
+  Child<CButtonVok> Btn_Add{this, "Btn_Add", "+"}, Btn_Reduce{this, "Btn_Reduce", "-"},
+      Btn_Sure{this, "Btn_Sure", "确定"}, Btn_Close{this, "Btn_Close", "关闭"};
+  int CurrentNum = 0;
+};
+
+void Rangeland_FeedPage::Awake() {
+  Btn_Add->onClick = [this] { Choose(CurrentNum + 1); };
+  Btn_Reduce->onClick = [this] { Choose(CurrentNum - 1); };
+  Txt_FeedNum->onEndEdit = [this](const std::string& text) { Choose(ParseInt(text).value_or(0)); };
+  Btn_Close->onClick = Close;
+  Btn_Sure->onClick = [this] {
+    if (CurrentNum > 0) Rangeland_Module::GetModule().SendPastureAddFodderReq(CurrentNum);
+    Close();
+  };
+}
+
+void Rangeland_FeedPage::Choose(int count) {
+  CurrentNum = std::clamp(count, 0, std::max(Stored(), 0));
+  Txt_FeedNum->Set(std::to_string(CurrentNum));
+}
+
+void Rangeland_FeedPage::UpdateSelf() {
+  Choose(0);
+  Txt_FoodNum->text = std::to_string(Stored());
+  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(fodder);
+  if (!item) return Diagnostic::Error("【牧场】 无法得到正确的道具图标 id:{0}", fodder);
+  MarlGameViewMgr::SetQualityFrame(m_quality.Get(), item->iQuality);
+}
+
+// --- the next level
+
+class Rangeland_UpgradePage : public Component {
+ public:
+  int UpdateSelf(const TPasture* next);  // answers the question that it asks, 0 for none
+
+ private:
+  void Awake() override { Btn_Sure->onClick = Close; }
+  Child<Node> Obj_FullLevel{this, "Obj_FullLevel"};
+  Child<Text> notice{this, "Obj_FullLevel/Text", "牧场已达最高等级"};
+  Child<CButtonVok> Btn_Sure{this, "Btn_Sure", "确定"};
+};
+
+int Rangeland_UpgradePage::UpdateSelf(const TPasture* next) {
+  Obj_FullLevel->SetActive(!next);
+  if (!next) return 0;
+  std::vector<PropData> costs;
+  for (const std::string_view entry : Split(next->sUpgradeCost, '|')) {
+    const auto numbers = entry.empty() ? std::vector<int>() : CellNumbers(entry, ';');  // kind, item, count
+    if (numbers.size() < 3) {
+      Diagnostic::Error(next->sUpgradeCost.empty() ? "FramCfg.sUpgradeCost error" : "FramCfg error");
+      return 0;
+    }
+    costs.push_back({.Numebr = numbers[2], .IiD = numbers[1]});
+  }
+  const auto accept = [] {
+    Rangeland_Module::GetModule().SendPastureUpReq();
+    Close();
+  };
+  return App_Panel::Instance().ShowPopPanelConst("扩展牧场需要消耗", costs, accept, Close);
+}
+
+// --- the window
+
+class Rangeland_Panel : public CPanelBase {
+  void OnOpen() override;
+  void OnClose() override { App_Panel::Instance().TakeBack(std::exchange(question, 0)); }
+  void OnAskedAgain() override {
+    OnClose();
+    OnOpen();
+  }
+  Child<Image> Bg{this, "Bg"};
+  Child<CButtonVok> Btn_PanelMask{this, "Btn_PanelMask"};
+  Child<Rangeland_FeedPage> Panel_FeedPage{this, "Panel_FeedPage"};
+  Child<Rangeland_UpgradePage> Panel_UpgradePage{this, "Panel_UpgradePage"};
+  int question = 0;
+};
+
+void Rangeland_Panel::OnOpen() {
+  const auto& data = Rangeland_Module::GetModule().GetModuleData();
+  const bool feeds = data.CurrentType == E_RANGELAND_FEED;
+  const auto next = feeds ? nullptr : CDTMgr::Instance().DT_Pasture.GetItemByID(data.usLevel + 1);
+  Bg->SetEnabled(!next);
+  Panel_FeedPage->GetNode().SetActive(feeds);
+  Panel_UpgradePage->GetNode().SetActive(!feeds);
+  if (feeds)
+    Panel_FeedPage->UpdateSelf();
+  else
+    question = Panel_UpgradePage->UpdateSelf(next ? &*next : nullptr);
+}
+
+}  // namespace
+
+void ListRanch(Windows& windows) {
+  windows.Add<Rangeland_Panel>("Rangeland_Control", "Rangeland/Rangeland_Panel");
+  ListRanchFigures();
+  ListDroppingName();
+}
