@@ -66,6 +66,7 @@ TEST_F(RealNameTest, ANoticeOfThePlayerBeforeOpensNothing) {
   Pass(1);
   hand.Press("确定");
   SignIn{.account = "player_2"}.Play(server, hand, [this] { Frame(); });
+  Pass(3);
   Notice(1, 10001, 100);
   Pass(9);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
