@@ -43,6 +43,8 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
+#include "ui/gm/gm_commands.h"
+#include "ui/gm/gm_tool_module.h"
 #include "ui/hud/dps.h"
 
 using enum E_MSG_ID;
@@ -79,6 +81,16 @@ class FastTime {
   ManualClock clock{0};
   std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now();
 };
+
+// What a tester may change when he plays alone. In a team nothing of it may come about, or the devices disagree.
+void PressDebugCommands() {
+  constexpr std::string_view keys[] = {"HackAttack",      "HeroDamageReduct", "AtkNotNeedMP", "OnPickWeapon",
+                                       "OnBattleAddGold", "OnAddExp",         "KillSelf",     "CreateTeam",
+                                       "GotoLveleX",      "AdjustFireOffset"};
+  for (const GmCommand& command : GmCommands()) {
+    if (std::ranges::find(keys, command.key) != std::end(keys)) command.run({"3", "3", "3"});
+  }
+}
 
 // --- a member's client
 
@@ -126,7 +138,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
   NetWorkMgr::Instance()->ConnectedToServer(true, false);
 
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(4);
-  bool armed = false;
+  bool armed = false, debugged = false;
   while (played < frames && std::chrono::steady_clock::now() < end) {
     if (NetWorkMgr::IsConnected() && !std::exchange(armed, true)) {
       const auto weapons = Make<TMsgReqSetWeapon>();
@@ -135,7 +147,8 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
       ProtoController::sendMsg(E_MSG_ID_SET_WEAPON, weapons);
     }
     if (breaksOff > 0 && played > breaksOff) _exit(0);  // without a word
-    time.Pass(std::max(1, 16 / (1 + ahead / 10)));      // who is faster waits for the other
+    if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();
+    time.Pass(std::max(1, 16 / (1 + ahead / 10)));  // who is faster waits for the other
     Engine::Frame();
     MLogicCore::Settle();
     if (const auto& match = Battle_Module::GetModule().match; match && match->udpConnectTimes == 6)
@@ -146,6 +159,8 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
     result += Format(" {0}:{1}", member.UID, member.TotalHurt);
   }
   result += '\n';
+  if (!GMTool_Module::SaveSyncDataToFile(true) || !GMTool_Module::SaveSyncDataToFile(false))
+    result += "its frames are in no file\n";
   Engine::Quit();
   for (const std::string& failure : TakeFailures()) result = failure + "\n" + result;
   return result;
