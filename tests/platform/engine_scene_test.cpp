@@ -10,6 +10,7 @@
 #include "platform/engine/renderer.h"
 #include "platform/engine/settings.h"
 #include "platform/engine/tween.h"
+#include "platform/engine/video.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
 #include "support/engine.h"
@@ -365,4 +366,20 @@ TEST(StoredSettings, SurviveARunAndADamagedFile) {
   EXPECT_TRUE(std::filesystem::is_directory(locked));
   StoredSettings::Open("");
   std::filesystem::remove_all(folder);
+}
+
+TEST_F(EngineTest, AFilmNeverEndsInTheFrameOfItsStart) {
+  struct Cinema : Component {
+    void Start() override { GetNode().Require<VideoPlayer>().Play(); }
+  };
+  Node& screen = Node::Create("screen");
+  VideoPlayer& film = screen.Add<VideoPlayer>();
+  film.length = 0.05;
+  int ends = 0;
+  film.onEnd = [&] { ++ends; };
+  screen.Add<Cinema>();
+  Frame(0.1);
+  EXPECT_EQ(ends, 0);
+  Frame(0.1), Frame(0.1);
+  EXPECT_EQ(ends, 1);
 }
