@@ -95,7 +95,11 @@ TEST_F(GmTest, FindsItsCommandsWhileOneTypes) {
   EXPECT_THAT(Top(1), ElementsAre("查询活动(输入活动ID)"));
   hand.Press("发送服务器指令");
   EXPECT_EQ(ArgumentField().placeholder, "Code|Value");
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_Login));
+  const ScrollRect* list = nullptr;
+  for (Node* node = &hand.Find("一击必杀"); !list; node = node->Parent()) list = node->Get<ScrollRect>();
+  EXPECT_EQ(list->Position().y, 1);
+  hand.Drag(hand.Find("一击必杀"), {0, 200});
+  EXPECT_LT(list->Position().y, 1);  // further down
 }
 
 TEST_F(GmTest, ChangesTheHeroWhoPlaysAlone) {

@@ -84,6 +84,7 @@ class IntensifyPower_Panel : public CPanelBase {
   Child<Node> MaxStar{this, "MaxStar", "已满级"};
   Child<CButtonVok> UpgradeBtn{this, "UpgradeBtn"}, BackBtn{this, "BackBtn", "返回"};
   Child<Text> UpClass{this, "UpgradeBtn/UpClass"}, UpClassText{this, "UpgradeBtn/UpClass/Text"};
+  Child<ScrollRect> IntensifyScrollRect{this, "IntensifyScrollRect"};
   Child<ToggleGroup> group{this, "IntensifyScrollRect/RoleContent"};
   Rows<RoleSelectData> SelectRoleItem{this, "IntensifyScrollRect/RoleContent/SelectRoleItem"};
   Child<RoleModelCtrl> modelCtrl{this, "RolePos/modelCtrl"};

@@ -71,6 +71,7 @@ class Login_Panel : public CPanelBase {
   Child<Toggle> toggle_showPwd{this, "login/bg_InputPwd/toggle_showPwd"};
   Child<CButtonVok> btn_accountOption{this, "login/bg_InputAcc/btn_accountOption", "账号列表"};
   Child<Node> _accountOptions{this, "login/bg_InputAcc/AccountList"};
+  Child<ScrollRect> accountList{this, "login/bg_InputAcc/AccountList"};
   Child<Node> accountOptionParent{this, "login/bg_InputAcc/AccountList/accountOptionParent"};
   Rows<AccountOption> accountOption{this, "login/bg_InputAcc/AccountList/accountOptionParent/accountOption"};
   Child<Button> btn_register{this, "login/btn_register", "注册"},

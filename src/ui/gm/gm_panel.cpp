@@ -19,7 +19,8 @@ class GMToolUICtrl : public CPanelBase {
   Child<Button> btn_open{this, "btn_open", "GM"};
   Child<Node> root_content{this, "root_content"};
   Child<InputField> input_SearchName{this, "root_content/input_SearchName", "搜索"};
-  Rows<GmMsgItem> m_MsgItem{this, "root_content/list/m_MsgItem"};
+  Child<ScrollRect> list{this, "root_content/list"};
+  Rows<GmMsgItem> m_MsgItem{this, "root_content/list/content/m_MsgItem"};
   Child<Node> tras_sendContent{this, "root_content/tras_sendContent"};
   Child<Text> txt_msgName{this, "root_content/tras_sendContent/txt_msgName"};
   Child<InputField> input_Param{this, "root_content/tras_sendContent/input_Param"};
@@ -35,7 +36,10 @@ class GMToolUICtrl : public CPanelBase {
     btn_open->GetNode().SetActive(!Build::IsRelease());
     root_content->SetActive(false);
     tras_sendContent->SetActive(false);
-    btn_open->onClick = [this] { root_content->SetActive(!root_content->Active()); };
+    btn_open->onClick = [this] {
+      root_content->SetActive(!root_content->Active());
+      ForceRebuildLayout(*root_content);
+    };
     btn_send->onClick = [this] { OnClickSendMsg(); };
     input_SearchName->onValueChanged = [this](const std::string& text) { OnValueChanged_search(ToUtf16(text)); };
     for (const GmCommand& command : GmCommands()) {

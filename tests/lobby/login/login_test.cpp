@@ -210,6 +210,7 @@ TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
     Pass(2);
   }
   hand.Press("账号列表");
+  EXPECT_LT(hand.Find("player_1").World().position.y, hand.Find("player_2").World().position.y);
   hand.Press("删除", "player_2");
   EXPECT_THAT(Accounts(), ElementsAre("player_3", "player_1"));
   StoredSettings::Set(SaveLocalData::GetHash("dorn_vok_login_time0"), "damaged");
