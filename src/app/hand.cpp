@@ -149,12 +149,16 @@ void Hand::Type(std::string_view label, std::string_view text) {
 }
 
 void Hand::WalkTo(Vector3 place) {
+  Walk([place] { return place; });
+}
+
+void Hand::Walk(const std::function<Vector3()>& to) {
   const MarlGameViewMgr& views = MarlGameViewMgr::Get();
   if (!views.HostView()) throw Failure("there is no hero to walk");
   constexpr int patience = 20;  // frames without coming closer
   float closest = std::numeric_limits<float>::max();
   for (int idle = 0; idle < patience; ++idle) {
-    const Vector3 way = place - views.HostView()->GetNode().World().position;
+    const Vector3 way = to() - views.HostView()->GetNode().World().position;
     const Vector3 heading = Vector3{way.x, 0, way.z}.Normalized();
     const float distance = std::hypot(way.x, way.z);
     if (distance < closest - 0.01f) closest = distance, idle = 0;
@@ -169,7 +173,7 @@ void Hand::WalkTo(Vector3 place) {
 
 // The button belongs to the nearest of all things.
 void Hand::Use(const Node& thing) {
-  WalkTo(thing.World().position);
+  Walk([&] { return thing.World().position; });  // people go on meanwhile
   PressButton();
 }
 

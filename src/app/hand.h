@@ -35,6 +35,7 @@ class Hand {
   void Lift();
 
  private:
+  void Walk(const std::function<Vector3()>& to);
   std::function<void()> nextFrame;
   const int finger;
   Weak<Node> touched;
