@@ -23,6 +23,8 @@
 #include "battle/world/world_mgr.h"
 #include "config/content_writer.h"
 #include "config/data_table_mgr.h"
+#include "config/tables.h"
+#include "config/tables/events.h"
 #include "core/config/frame_application.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
@@ -46,6 +48,7 @@
 #include "ui/gm/gm_commands.h"
 #include "ui/gm/gm_tool_module.h"
 #include "ui/hud/dps.h"
+#include "ui/run/event_npc_panel.h"
 
 using enum E_MSG_ID;
 
@@ -138,13 +141,19 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
   NetWorkMgr::Instance()->ConnectedToServer(true, false);
 
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(4);
-  bool armed = false, debugged = false;
+  bool armed = false, debugged = false, bargained = false;
   while (played < frames && std::chrono::steady_clock::now() < end) {
     if (NetWorkMgr::IsConnected() && !std::exchange(armed, true)) {
       const auto weapons = Make<TMsgReqSetWeapon>();
       weapons->vecWeapon = RoomOf({uin})->vecMemInfo[0]->weapon;
       weapons->vecWeapon[0]->iWeaponID = ownWeapon;
       ProtoController::sendMsg(E_MSG_ID_SET_WEAPON, weapons);
+    }
+    if (played >= 150 && !std::exchange(bargained, true)) {  // each with a demon, and for all that it offers
+      const auto demon = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1);
+      for (const auto effect : {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4}) {
+        EventEffectData(effect).Apply({});
+      }
     }
     if (breaksOff > 0 && played > breaksOff) _exit(0);  // without a word
     if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();

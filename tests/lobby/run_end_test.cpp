@@ -1,13 +1,25 @@
 // What a run's windows ask of the server: its ads, and what it has brought home.
 #include <gmock/gmock.h>
 
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/skills.h"
 #include "platform/services/services.h"
 #include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/events/rooms.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
 #include "ui/game_over_module.h"
+#include "ui/hud/skill_btns.h"
+#include "view/marl_game_view_mgr.h"
 
 using testing::Contains;
 using testing::Not;
@@ -75,4 +87,57 @@ TEST_F(RunEndTest, AnAdGivesOtherSkillsOnceAndItsTicketsCountForItsRun) {
   Pass(0.5);
   EXPECT_GT(Owns(ticket), before);
   EXPECT_EQ(GameOver_Module::Count, 0);
+}
+
+TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
+  const std::string offLine = "网络不稳定，游戏已掉线";
+  SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
+  CUIFrame::SendNotification(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, true);
+  buttons.ChangeSkill1State(SkillBtnState::eTalk);
+  EXPECT_TRUE(buttons[SkillBtns::TransforWeapon].GetNode().Active());
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
+  Pass(0.5);
+  X2MBridge::Post(NMEvent_UDPOffLine{});
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains(offLine));
+  hand.Press("确定");  // the way out
+  Pass(5);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_BackPack));
+  X2MBridge::Post(NMEvent_UDPOffLine{});  // it is over for him
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Not(Contains(offLine)));
+
+  SetOut();
+  EXPECT_FALSE(buttons[SkillBtns::TransforWeapon].GetNode().Active());
+  EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
+  Win();
+  X2MBridge::Post(NMEvent_UDPOffLine{});
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Not(Contains(offLine)));
+}
+
+TEST_F(RunEndTest, ThePauseShowsTheFirstSkillFirst) {
+  for (const int skill : {2002, 2005}) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
+  Pass(1);
+  const auto skills = WorldMgr::Get()->EntHost()->SkillAgent->GetShowSkillList();
+  ASSERT_GT(skills.size(), 1u);
+  hand.Press("暂停");
+  const auto first = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skills[0]);
+  EXPECT_THAT(hand.Read(), Contains(std::string(first->sSkillName)));
+}
+
+// A mate's press comes to all. By then this player may have chosen, and the logic not yet heard of it.
+TEST_F(RunEndTest, AMerchantBargainsOnce) {
+  CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
+  const auto merchant = room.AddMonsterToRoom(10700, room.GetCenterPos());
+  Pass(0.5);
+  const auto press = [&] {
+    X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant->ID});
+    Frame(), Frame();
+    return IsOpen(PanelType::WindowID_EventNpc);
+  };
+  ASSERT_TRUE(press());
+  hand.Press("No");
+  EXPECT_FALSE(press());
 }
