@@ -238,6 +238,7 @@ class Client {
     if (tour) {
       tour->ComeIn();
       tour->LookIn();
+      tour->Work();
       isOver = false;
       tour->SetOut();
       return;

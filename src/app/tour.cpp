@@ -7,6 +7,7 @@
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
 #include "ui/framework/app_panel.h"
+#include "view/town/town_scene.h"
 
 Tour::Tour(std::function<void()> nextFrame, std::function<void(const std::string&)> tell)
     : nextFrame(nextFrame), tell(std::move(tell)), hand(std::move(nextFrame)) {
@@ -46,6 +47,17 @@ void Tour::Visit(const char* opens, const char* closes) {
   hand.Press(closes);
   nextFrame();
   tell(Format("looks into {0}", opens));
+}
+
+void Tour::Work() {
+  constexpr int seed = 1001, plot = 1;
+  server.Change(server.Account(Login_Module::Uin), {{seed, 1}}, NotifyType_Store);
+  hand.Use(*LandOf(plot));
+  nextFrame();
+  hand.Press("Wheat seed");
+  hand.Press("种植");
+  nextFrame();
+  tell("sows a plot");
 }
 
 void Tour::SetOut() {

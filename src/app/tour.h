@@ -17,6 +17,7 @@ class Tour {
 
   void ComeIn();    // registers, logs in, and stands in the town
   void LookIn();    // at what he owns, and at what is for sale
+  void Work();      // at what grows there between his runs
   void SetOut();    // begins a run
   void ComeBack();  // from the run
 
