@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "battle/entity/entity_kind.h"
 #include "battle/town/fields.h"
@@ -57,8 +58,13 @@ void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarm
   if (answer && !IsVisit()) SetFarm(answer->vSoilList);
 }
 
-void Farm_Module::ShowFriend(const Ref<TMsgRspQueryFarmInfo>& farm) {
+void Farm_Module::ShowFriends(const Ref<TMsgRspQueryFarmInfo>& farm) {
   SetFarm(farm ? farm->vSoilList : Records<TSoilInfo>());
+}
+
+void Farm_Module::ShowOwn() {
+  SetFarm({});  // nothing can be done on a friend's plots
+  SendReqQueryFarmInfo();
 }
 
 // An answer that comes during a visit is about the player's own plot, and he asks for all of them when he is back.
@@ -95,8 +101,23 @@ void Farm_Module::SendReqUproot(int soil) {
 void Farm_Module::SendReqQueryOneFarm(int soil) {
   const auto request = Make<TMsgReqQueryOneFarm>();
   request->iSoilID = soil;
-  ProtoController::AskOnce(E_MSG_ID_QUERY_ONE_FARM, request, &GetModule(),
-                           &Farm_Module::OnPlot<TMsgReqQueryOneFarm, TMsgRspQueryOneFarm>);
+  ProtoController::AskOnce(E_MSG_ID_QUERY_ONE_FARM, request, &GetModule(), &Farm_Module::OnGrown, Refusals::HandedOver);
+}
+
+void Farm_Module::AskWhetherGrown(int soil) {
+  const auto plot = GetModuleData().plots.find(soil);
+  if (plot == GetModuleData().plots.end() || plot->second.asked > Time::Real() || IsVisit()) return;
+  plot->second.asked = std::numeric_limits<double>::infinity();
+  SendReqQueryOneFarm(soil);
+}
+
+// Were a lost answer not asked for again, he would clear a ripe crop for an unripe one.
+void Farm_Module::OnGrown(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQueryOneFarm>& answer) {
+  constexpr double untilNextTry = 10;  // s
+  if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
+  if (answer) return OnPlot(request, answer);
+  const auto plot = GetModuleData().plots.find(request.iSoilID);
+  if (plot != GetModuleData().plots.end()) plot->second.asked = Time::Real() + untilNextTry;
 }
 
 void Farm_Module::SendReqFarmUnlock() {
@@ -130,7 +151,8 @@ void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFa
 
 static Farm_Module::Plot Since(const Ref<TSoilInfo>& soil) {
   constexpr int64_t longest = 1'000'000'000;  // s
-  return {soil, Time::Real() + double(std::clamp<int64_t>(soil->uiNextStageTime, 0, longest))};
+  const double nextStage = Time::Real() + double(std::clamp<int64_t>(soil->uiNextStageTime, 0, longest));
+  return {soil, nextStage, nextStage + 1};  // by then it surely has come
 }
 
 void Farm_Module::SetFarm(const Records<TSoilInfo>& soils) {

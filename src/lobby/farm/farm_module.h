@@ -16,6 +16,7 @@ class Farm_Module : public Module<Farm_Module> {
   struct Plot {
     Ref<TSoilInfo> soil;   // never changed: the town's world reads the same one
     double nextStage = 0;  // of the crop, by Time::Real
+    double asked = 0;      // when the server is to be asked for it, once
     bool IsGrowing() const;
     bool IsRipe() const;
     int SecondsLeft() const;
@@ -39,15 +40,20 @@ class Farm_Module : public Module<Farm_Module> {
   static void SendReqQueryOneFarm(int soil);
 
   // --- for the town
-  static void OnTownBuilt();                               // anew, without lands
-  void StandsAt(int soil);                                 // the own hero; -1: at none
-  void Oprate(int soil);                                   // he has pressed his button there
-  void ShowFriend(const Ref<TMsgRspQueryFarmInfo>& farm);  // until the own one is asked for again
+  static void OnTownBuilt();       // anew, without lands
+  void AskWhetherGrown(int soil);  // as soon as it should have; while he is in the town, at home
+  void StandsAt(int soil);         // the own hero; -1: at none
+  void Oprate(int soil);           // he has pressed his button there
+
+  // --- a visit to a friend
+  void ShowFriends(const Ref<TMsgRspQueryFarmInfo>& farm);
+  void ShowOwn();  // as soon as the server has told it again
 
  private:
   void OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& answer);
   template <class Request, class Reply>
   void OnPlot(const Request&, const Ref<Reply>& answer);
+  void OnGrown(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQueryOneFarm>& answer);
   void OnUnlocked(const TMsgReqFarmUnlock&, const Ref<TMsgRspFarmUnlock>& answer);
   void OnHarvested(const TMsgReqFarmGet&, const Ref<TMsgRspFarmGet>& answer);
   void SetFarm(const Records<TSoilInfo>& soils);

@@ -38,7 +38,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgRes
   SetVisiting(true);
   if (!answer) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
-  Farm_Module::GetModule().ShowFriend(answer->stFarm);
+  Farm_Module::GetModule().ShowFriends(answer->stFarm);
   Rangeland_Module::GetModule().ShowFriends(answer->stPasture);
   Requests::Make("Achievement_Module.SetMuseumData");
   Requests::Make("WeaponPlatform_Module.OnEnter2FriendHome");
@@ -46,7 +46,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgRes
 
 void FriendVisit_Module::GoHome() {
   if (!GetModuleData().InFreindLobby) return;
-  Farm_Module::SendReqQueryFarmInfo();
+  Farm_Module::GetModule().ShowOwn();
   Rangeland_Module::GetModule().ShowOwn();
   Requests::Make("Achievement_Module.SendQueryMuseumReq");
   SetVisiting(false);

@@ -7,7 +7,6 @@
 #include "core/time/time_util.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/services/analytics.h"
-#include "platform/engine/engine.h"
 #include "proto/enums.h"
 #include "shell/events/rooms.h"
 #include "view/marl_game_view_mgr.h"
@@ -51,15 +50,11 @@ std::string CLobbyObjView50100::GetShowName() const {
   }
 }
 
-// The server knows what has grown. At a friend's nobody asks: the answer would be about the player's own plot.
 void CLobbyObjView50100::Update() {
-  constexpr double surely = 1;  // s later
   const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
   if (!plot || !plot->IsGrowing()) return;
   if (IsNameShown() && std::exchange(left, plot->SecondsLeft()) != plot->SecondsLeft()) ResetName();
-  if (plot->nextStage == asked || plot->nextStage + surely > Time::Real() || TownRun::Get().visitsFriend) return;
-  asked = plot->nextStage;
-  Farm_Module::SendReqQueryOneFarm(plot->soil->iSoilID);
+  Farm_Module::GetModule().AskWhetherGrown(plot->soil->iSoilID);
 }
 
 void CLobbyObjView50100::OnShowName(const LMEvent_MapItemShowName& event) {

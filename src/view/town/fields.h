@@ -18,8 +18,7 @@ class CLobbyObjView50100 : public CPlayerOprateViewBase {  // the land
   void SetState();
   Child<Node> looks[6] = {{this, "child/default"}, {this, "child/dry"},       {this, "child/using"},
                           {this, "child/huafei"},  {this, "child/canunlock"}, {this, "child/unlock"}};
-  int left = 0;      // seconds that its name reads
-  double asked = 0;  // for the stage that was due then
+  int left = 0;  // seconds that its name reads
 };
 
 class CLobbyObjView50150 : public ObjectView {  // the crop on it

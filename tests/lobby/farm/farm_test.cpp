@@ -156,6 +156,17 @@ TEST_F(FarmTest, AFriendsFarmIsHisForAsLongAsTheVisitLasts) {
   EXPECT_EQ(Look(2), "using");
 }
 
+TEST_F(FarmTest, ALostAnswerIsAskedForAgain) {
+  Sow(1);
+  Pass(20);
+  server.silent = true;
+  Pass(5);
+  server.Drop();
+  server.silent = false;
+  Pass(15);
+  EXPECT_EQ(Name().substr(0, 6), "Sprout");
+}
+
 TEST_F(FarmTest, EachPlotHasOneLandAndOneCrop) {
   for (int run = 0; run < 3; ++run) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // as an invitation does
