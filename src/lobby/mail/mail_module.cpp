@@ -23,12 +23,6 @@ void Mail_Module::LightRedPoint() {
   GetModuleData().bHasAvailableReward = std::ranges::any_of(GetModuleData().MailDatas, isNew);
 }
 
-std::vector<CommonRewardItemInfo> Mail_Module::TranfserItemsToCommonRewardItemList(const Records<TItemInfo>& items) {
-  std::vector<CommonRewardItemInfo> rewards;
-  for (const auto& item : items) rewards.push_back({item->iItemType, item->iItemId, item->iItemCount});
-  return rewards;
-}
-
 // --- the list
 
 // New ones first, and the latest of them. They keep their places until the next list.
@@ -86,7 +80,7 @@ void Mail_Module::OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TM
   if (TMailData* const mail = Find(answer->iMailId)) mail->iStatus = E_MAIL_STATUS_AWARD;
   LightRedPoint();
   if (answer->reptRewards.empty()) return;
-  CommonReward_Module::ShowWindow(TranfserItemsToCommonRewardItemList(answer->reptRewards));
+  CommonReward_Module::ShowWindow(RewardsOf(answer->reptRewards));
   CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
   CUIFrame::SendNotification(N::Mail::getMailAccessory, answer);
 }
@@ -104,7 +98,7 @@ void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TM
   GetModuleData().areAllClaimed = true;
   CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
   CUIFrame::SendNotification(N::Mail::quick_GetMailAccessory, answer);
-  CommonReward_Module::ShowWindow(TranfserItemsToCommonRewardItemList(answer->vecRewards));
+  CommonReward_Module::ShowWindow(RewardsOf(answer->vecRewards));
 }
 
 // --- deleting

@@ -32,7 +32,6 @@ class Mail_Module : public Module<Mail_Module> {
   int GetMailTotalCount() { return int(GetAllMailInfo().size()); }
   TMailData* Find(int mailID);  // null: it has gone
   E_MAIL_STATUS StatusOf(const TMailData& mail);
-  static std::vector<CommonRewardItemInfo> TranfserItemsToCommonRewardItemList(const Records<TItemInfo>& items);
 
  private:
   void OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& answer);

@@ -1,12 +1,16 @@
 // What the player has just received, shown in one window.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "lobby/module.h"
 #include "platform/engine/assets.h"
+#include "proto/bag.h"
+
+enum class AdSituationEnum;
 
 struct CommonRewardItemInfo {
   int ItemType = 0, ItemId = 0, ItemCount = 0;  // of a hero the type is E_SERVER_ITEM_TYPE_ROLE
@@ -21,10 +25,20 @@ struct CommonRewardItemInfo {
   std::string Number() const;        // one hero needs none
 };
 
+using Rewards = std::vector<CommonRewardItemInfo>;
+inline constexpr CommonRewardItemInfo adTickets{1, 12, 2};  // what an ad brings besides
+Rewards RewardsOf(const Records<TItemInfo>& items);
+Rewards RewardsOf(const Records<TItemParam>& items);
+Rewards RewardsOf(std::string_view cell);  // "type;id;count|…"; what can't be read is reported and left out
+
+// Shows an ad, for which the player gets his tickets and what he claims. That may come long after he has pressed: the
+// connection may have been lost meanwhile, and something else be chosen.
+void ClaimForAd(AdSituationEnum why, std::function<void()> claim);
+
 class CommonReward_Module : public Module<CommonReward_Module> {
  public:
   struct ModuleData {
-    std::vector<CommonRewardItemInfo> ItemList;
+    Rewards ItemList;
   };
-  static void ShowWindow(std::vector<CommonRewardItemInfo> items);  // in place of those before
+  static void ShowWindow(Rewards items);  // in place of those before
 };

@@ -1,53 +1,50 @@
 #include "core/log/diagnostic.h"
-#include "lobby/reward/common_reward_module.h"
+#include "lobby/reward/reward_cells.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/windows.h"
 #include "ui/widgets/button_vok.h"
 #include "view/marl_game_view_mgr.h"
 
-namespace {
+void CommonRewardItem::SetEff(int quality) {
+  for (std::size_t i = 0; i < effects.size(); ++i) effects[i].SetActive(int(i) + 1 == quality);
+}
 
-struct CommonRewardItem : Component {  // a cell
-  void SetEff(int quality) {
-    for (std::size_t i = 0; i < effects.size(); ++i) effects[i].SetActive(int(i) + 1 == quality);
+void CommonRewardItem::Show(const CommonRewardItemInfo& reward, const CommonRewardItemInfo::Look& look) {
+  MarlGameViewMgr::SetQualityFrame(frame.Get(), look.quality);
+  SetEff(look.quality);
+  if (look.icon) Icon->sprite = look.icon;
+  Number->text = reward.Number();
+  Name->text = look.name;
+  GetNode().SetActive(true);
+}
+
+void RewardCells::Show(const Rewards& rewards, const char* missing) {
+  for (std::size_t i = 0; i < cells.size(); ++i) cells[i].GetNode().SetActive(false);
+  for (std::size_t i = 0; i < std::min(rewards.size(), cells.size()); ++i) {
+    const auto look = rewards[i].Find();
+    if (!look && rewards[i].IsHero())
+      return Diagnostic::Error("[通用奖励弹窗]没有找到正确的角色配置 {0}", rewards[i].ItemId);
+    if (look)
+      cells[i].Show(rewards[i], *look);
+    else
+      Diagnostic::Error("{0}{1}", missing, rewards[i].ItemId);
   }
-  Child<Image> frame{this, ""}, Icon{this, "Icon"};
-  Child<Text> Number{this, "Number"}, Name{this, "Name"};
+}
 
- private:
-  Cells<Node> effects{this, "effect", 5};  // by quality, white to gold
-};
+namespace {
 
 class CommonReward_Panel : public CPanelBase {
   void OnInitialize() override {
     BakcBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel); };
   }
-  void OnFill() override;
+  void OnFill() override {
+    const Rewards& items = CommonReward_Module::GetModule().GetModuleData().ItemList;
+    PropTransform->Show(items, "[通用奖励弹窗]没有找到正确的道具配置 ");
+  }
 
-  Cells<CommonRewardItem> cells{this, "PropTransform/item", 10};
+  Child<RewardCells> PropTransform{this, "PropTransform"};
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
 };
-
-void CommonReward_Panel::OnFill() {
-  for (std::size_t i = 0; i < cells.size(); ++i) cells[i].GetNode().SetActive(false);
-  const auto& items = CommonReward_Module::GetModule().GetModuleData().ItemList;
-  for (std::size_t i = 0; i < std::min(items.size(), cells.size()); ++i) {
-    const auto look = items[i].Find();
-    if (!look && items[i].IsHero())
-      return Diagnostic::Error("[通用奖励弹窗]没有找到正确的角色配置 {0}", items[i].ItemId);
-    if (!look) {
-      Diagnostic::Error("[通用奖励弹窗]没有找到正确的道具配置 {0}", items[i].ItemId);
-      continue;
-    }
-    CommonRewardItem& cell = cells[i];
-    MarlGameViewMgr::SetQualityFrame(cell.frame.Get(), look->quality);
-    cell.SetEff(look->quality);
-    if (look->icon) cell.Icon->sprite = look->icon;
-    cell.Number->text = items[i].Number();
-    cell.Name->text = look->name;
-    cell.GetNode().SetActive(true);
-  }
-}
 
 }  // namespace
 
