@@ -101,7 +101,7 @@ class WindowsTest : public UiTest {
     windows.Add<Plain_Panel<WindowID_NpcKnowPanel>>("NpcKnow_Control", "Npc/Know");
     windows.Add<Plain_Panel<WindowID_NpcFavorUpPanel>>("NpcFavorUp_Control", "Npc/Favor");
     windows.Add<Filled_Panel>("TopUp_Control", "Shop/TopUp_Panel", {N::Mail::ReadMail});
-    windows.Add<Hearing_Panel>("StageTitle_Control", "StageTitle/StageTitle_Panel");
+    windows.Add<Hearing_Panel>("StageTitle_Control", "Battle/StageTitle_Panel");
     windows.Add<Failing_Panel>("FriendVisit_Control", "Friend/Visit_Panel");
     windows.Add<Shy_Panel>("FriendHint_Control", "Friend/Hint_Panel");
     heard.clear();

@@ -1,0 +1,16 @@
+// Tells for a moment which map the heroes have come to, as soon as it can be seen.
+#pragma once
+
+#include "ui/framework/panel.h"
+
+struct LMEvent_GotoNextMap;
+
+class StageTitle_Panel : public CPanelBase {
+  void OnInitialize() override;
+  void OnOpen() override { transPanel->SetActive(false); }
+  void OnControlNotify(const Notification& news) override;
+  void OnGotoNextMap(const LMEvent_GotoNextMap& map);
+  Child<Node> transPanel{this, "transPanel"};
+  Child<Text> txtStageName{this, "transPanel/txtStageName"}, txtStageNum{this, "transPanel/txtStageNum"};
+  Ref<RunningRoutine> hiding;
+};
