@@ -68,4 +68,19 @@ void Tour::SetOut() {
   tell("sets out");
 }
 
-void Tour::ComeBack() { tell("stands in the town again"); }
+void Tour::ComeBack() {
+  WaitForScene();
+  tell("stands in the town again");
+  ClaimAchievement();
+}
+
+void Tour::ClaimAchievement() {
+  hand.Use(*Node::Find("Entrance/50010"));  // where they hang
+  nextFrame();
+  hand.Press("First steps");
+  hand.Press("激活");
+  nextFrame();
+  hand.Press("返回");  // what it has brought
+  hand.Press("返回");
+  tell("claims what the run has achieved");
+}

@@ -1,10 +1,12 @@
 #include "lobby/features.h"
 
+#include "lobby/achievement/achievement_module.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/ads/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bag/player_module.h"
+#include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/chat/chat_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -50,9 +52,11 @@ void SendFirstQueries() {
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
   WareHouse_Module::GetModule().SendStoreQueryReq();
   BackPack_Module::GetModule().SendPropAllDataReq();
+  Achievement_Module::GetModule().SendQueryMuseumReq();
   Friend_Module::GetModule().SendGetFriendListReq();
   RealName_Module::GetModule().SendQueryRealNameInfo();
   Rangeland_Module::GetModule().SendQueryPastureInfoReq();
+  NpcRewardTask_Module::GetModule().ReqGetDayTaskInfo(0);
   Active_Moudle::GetModule().SendReqActiveList();
   AdPopMoudle::GetModule().SendQueryADCnt();
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);

@@ -25,7 +25,9 @@ class AllWindowsTest : public UiTest {
     ListWindows();
     panels.Init();
     GameOver_Module::gameoverEvt.emplace();
-    Node::Create("SoundMgr").Add<CSoundMgr>();
+    CSoundMgr& sounds = Node::Create("SoundMgr").Add<CSoundMgr>();
+    sounds.AudioMixer = Make<AudioMixer>();
+    sounds.SoundGroups = {{"UI", SoundType::UISound}, {"A", SoundType::Sound}};
     Frame(0);
   }
   // All that it wants to hear.

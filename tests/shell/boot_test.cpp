@@ -382,19 +382,18 @@ TEST_P(Client, SettlesARunAndTellsTheServers) {
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
   Frame();
   EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
-  EXPECT_THAT(Recorder::Take(),
-              ElementsAre("ads LoadAd 1", "Achievement_Module.SendAchiValuereq 18 5", "opens GameOver",
-                          "news SendGameOverEvent", "Achievement_Module.SendAchiValuereq 3 1",
-                          "Achievement_Module.SendAchiValuereq 1 90", "sends TMsgReqSinglePlayFinish",
-                          "track Dungeon" + run + "1" + common,
-                          "track Dungeon_weapon_use" + run + "1" + common + " weapon_id=90001",
-                          "Achievement_Module.SendAchiValuereq 15 2"));
+  EXPECT_THAT(
+      Recorder::Take(),
+      ElementsAre("ads LoadAd 1", "sends TMsgReqReportAchi", "opens GameOver", "news SendGameOverEvent",
+                  "sends TMsgReqReportAchi", "sends TMsgReqReportAchi", "sends TMsgReqSinglePlayFinish",
+                  "track Dungeon" + run + "1" + common,
+                  "track Dungeon_weapon_use" + run + "1" + common + " weapon_id=90001", "sends TMsgReqReportAchi"));
   X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
   Frame();
-  EXPECT_THAT(Recorder::Take(), ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish",
-                                            "track Dungeon" + run + "2" + common,
-                                            "track Dungeon_weapon_use" + run + "2" + common + " weapon_id=90001",
-                                            "Achievement_Module.SendAchiValuereq 15 1"));
+  EXPECT_THAT(
+      Recorder::Take(),
+      ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish", "track Dungeon" + run + "2" + common,
+                  "track Dungeon_weapon_use" + run + "2" + common + " weapon_id=90001", "sends TMsgReqReportAchi"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 7, .IsSelf = true});
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a mate's

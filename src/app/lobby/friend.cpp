@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/lobby/achievement.h"
 #include "app/lobby/farm.h"
 #include "app/lobby/ranch.h"
 #include "proto/friend.h"
@@ -99,7 +100,6 @@ void OnDelete(LobbyClient& client, const TMsgReqDeleteFriend& request) {
   client.Answer(E_MSG_ID_DELETE_FRIEND, Make<TMsgResDeleteFriend>());
 }
 
-// His showcase is added by those who keep it.
 void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
   if (!request.stFriend || !Has(Own(client).all, request.stFriend->uUin))
     return client.Refuse(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
@@ -107,6 +107,7 @@ void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
   reply->stFriend = request.stFriend;
   reply->stFarm = FarmOf(client.server.Account(request.stFriend->uUin));
   reply->stPasture = RanchOf(client.server.Account(request.stFriend->uUin));
+  reply->stMuseum = MuseumOf(client.server.Account(request.stFriend->uUin));
   client.Answer(E_MSG_ID_VISIT_FRIEND, reply);
 }
 

@@ -1,6 +1,7 @@
 // Who lives in the town and has a task for the player, where the traveller is, and what the merchant sells.
 #include <algorithm>
 
+#include "app/lobby/bounty.h"
 #include "app/lobby/lobby_server.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
@@ -9,6 +10,7 @@
 #include "core/time/time_util.h"
 #include "proto/npc.h"
 #include "proto/shop.h"
+#include "proto/single_play.h"
 #include "proto/task.h"
 #include "proto/zone.h"
 
@@ -52,40 +54,19 @@ Ref<TItemInfo> Items(int id, int count) {
 
 // --- tasks
 
-enum TaskState { Offered, Running, Finished, Claimed };
-constexpr int delivery = 1005;
-
-Ref<TUserTaskInfo> Delivery(int id, int npc, int item, int count, const Ref<TItemInfo>& award) {
-  const auto desire = Make<TSimpleDesire>();
-  desire->iDesireId = id;
-  desire->iCommonId = delivery;
-  desire->iItemId = item;
-  desire->iDesireNum = count;
-  if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item)) desire->sDesireName = row->sName;
-  const auto task = Make<TUserTaskInfo>();
-  task->iTaskId = id;
-  task->iNpcID = npc;
-  if (const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(id)) {
-    task->sTaskName = row->sTaskDesc;
-    task->sTaskDesc = row->sTaskTips;
-  }
-  task->vecDesire = {desire};
-  task->vecAwardInfo = {award};
-  return task;
-}
-
-// Everybody knows a new player a little.
+// Everybody but the gardener knows a new player a little.
 People& PeopleOf(LobbyClient& client) {
+  constexpr int gardener = 2004;
   People& people = client.Account().Keeps<People>();
   if (!people.known.empty()) return people;
   for (const int id : {2001, 2002, 2003, 2004, 2005, 2006}) {
     const auto person = Make<TBaseNpcInfo>();
     person->iNpcID = id;
-    person->iLvl = 1;
+    person->iLvl = id == gardener ? 0 : 1;
     people.known.push_back(person);
   }
-  constexpr int bread = 30101, timber = 30202, trader = 2002;
-  people.tasks = {Delivery(3, trader, timber, 5, Items(bread, 3))};
+  constexpr int bread = 30101;
+  for (const int task : {3, 4, 5}) people.tasks.push_back(TaskOf(task));
   people.tour->vecDayAward = {Items(bread, 2)};
   people.store->shFreeCnt = 1;
   people.store->iNextRefreshCost = 20;
@@ -132,34 +113,78 @@ void OnAccept(LobbyClient& client, const TMsgReqAcceptTask& request) {
 }
 
 void OnProgress(LobbyClient& client, const TMsgReqReportTaskProgress& request) {
-  for (const auto& task : PeopleOf(client).tasks) {
-    TSimpleDesire& desire = *task->vecDesire[0];
-    if (task->bTaskState != Running || desire.iDesireId != request.iDisireId || desire.iCommonId == delivery) continue;
-    if (++desire.iCurrentNum >= desire.iDesireNum) task->bTaskState = Finished;
-  }
+  for (const auto& task : PeopleOf(client).tasks) Advance(*task, request.iEventID, request.iDisireId);
+  for (const auto& task : BountiesOf(client.Account())) Advance(*task, request.iEventID, request.iDisireId);
   const auto reply = Make<TMsgResReportTaskProgress>();
   reply->iEventID = request.iEventID;
   client.Answer(E_MSG_ID_REPORT_TASK_PROGRESS, reply);
 }
 
-// What is delivered is taken now.
+void OnRun(LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
+  if (request.bWin) {
+    for (const auto& task : PeopleOf(client).tasks) Advance(*task, WinAlone);
+    for (const auto& task : BountiesOf(client.Account())) Advance(*task, WinAlone);
+  }
+  client.Answer(E_MSG_ID_SINGLE_PLAY_FINISH, Make<TMsgResSinglePlayFinish>());
+}
+
+// --- gifts
+
+void TellFavour(LobbyClient& client, const TBaseNpcInfo& person, int levelBefore) {
+  constexpr int favour = 16;
+  const auto change = Make<TNotifyNpcFavorChanage>();
+  change->iNpcID = person.iNpcID;
+  change->iBefoLvl = levelBefore;
+  change->iCurLvl = person.iLvl;
+  change->iFavorCount = person.iFavor;
+  const std::string bytes = change->Encoded();
+  const auto item = Make<TChangeItem>();
+  item->iID = person.iNpcID;
+  item->iChangeCnt = person.iLvl - levelBefore;
+  item->iCurCnt = person.iLvl;
+  item->vecExtData.assign(bytes.begin(), bytes.end());
+  const auto kind = Make<TChangeTypeInfo>();
+  kind->usType = favour;
+  kind->astChangeItemlist = {item};
+  TMsgChangeNotify news;
+  news.astChangeTypeList = {kind};
+  client.Push(E_MSG_ID_CHANGE_NOTIFY, news);
+}
+
+void OnGift(LobbyClient& client, const TMsgReqUseItem& request) {
+  constexpr int worth = 10;  // of favour, each
+  const auto& known = PeopleOf(client).known;
+  const auto person = std::ranges::find(known, request.iNpcID, [](const auto& one) { return one->iNpcID; });
+  if (person == known.end() || request.iItemCnt < 1 ||
+      !client.server.Change(client.Account(), {{request.iItemId, -request.iItemCnt}}))
+    return client.Refuse(E_MSG_ID_USE_ITEM, E_SVR_RET_FAILED);
+  TBaseNpcInfo& his = **person;
+  const int before = his.iLvl;
+  his.iFavor += worth * request.iItemCnt;
+  for (;;) {
+    const auto next = CDTMgr::Instance().DT_NPCLevel.GetItemByNpcIDAndLv(his.iNpcID, his.iLvl + 1);
+    if (!next || next->iFavor < 1 || his.iFavor < next->iFavor) break;
+    his.iFavor -= next->iFavor;
+    ++his.iLvl;
+  }
+  const auto reply = Make<TMsgResUseItem>();
+  reply->iItemId = request.iItemId;
+  reply->iItemCnt = request.iItemCnt;
+  reply->iNpcID = his.iNpcID;
+  reply->iFavor = his.iFavor;
+  reply->iLvl = his.iLvl;
+  client.Answer(E_MSG_ID_USE_ITEM, reply);
+  TellFavour(client, his, before);
+}
+
 void OnAward(LobbyClient& client, const TMsgReqGetTaskInfo& request) {
-  TUserTaskInfo* task = FindTask(client, request.iTaskId, Finished);
-  if (!task) {
-    task = FindTask(client, request.iTaskId, Running);
-    const TSimpleDesire* const desire = task ? task->vecDesire[0].Get() : nullptr;
-    if (!desire || desire->iCommonId != delivery ||
-        !client.server.Change(client.Account(), {{desire->iItemId, -desire->iDesireNum}})) {
-      return client.Refuse(E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_FAILED);
-    }
-  }
-  task->bTaskState = Claimed;
+  const auto& tasks = PeopleOf(client).tasks;
+  const auto task = std::ranges::find(tasks, request.iTaskId, [](const auto& one) { return one->iTaskId; });
+  const auto given = task == tasks.end() ? std::nullopt : Claim(client, **task);
+  if (!given) return client.Refuse(E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_FAILED);
   const auto reply = Make<TMsgResDrawTaskAward>();
-  reply->iTaskId = task->iTaskId;
-  reply->vecRewards = task->vecAwardInfo;
-  for (const auto& item : task->vecAwardInfo) {
-    client.server.Change(client.Account(), {{int(item->iItemId), int(item->iItemCount)}});
-  }
+  reply->iTaskId = request.iTaskId;
+  reply->vecRewards = *given;
   client.Answer(E_MSG_ID_DRAW_TASK_AWARD, reply);
 }
 
@@ -273,6 +298,8 @@ void ListNpcTask(LobbyServer& server) {
   server.On(E_MSG_ID_GET_TASK_INFO, OnTasks);
   server.On(E_MSG_ID_ACCEPT_TASK, OnAccept);
   server.On(E_MSG_ID_REPORT_TASK_PROGRESS, OnProgress);
+  server.On(E_MSG_ID_SINGLE_PLAY_FINISH, OnRun);
+  server.On(E_MSG_ID_USE_ITEM, OnGift);
   server.On(E_MSG_ID_DRAW_TASK_AWARD, OnAward);
   server.On(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, OnTour);
   server.On(E_MSG_ID_DISPATCH_TOUR, OnDispatch);

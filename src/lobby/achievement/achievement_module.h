@@ -1,10 +1,88 @@
+// The museum: what the player has achieved, what he shows of it, his honour, and the trophies that it has brought him.
+// The server counts; the client tells it what happens. During a visit it holds the host's museum.
 #pragma once
 
-#include "lobby/requests.h"
-#include "platform/text.h"
+#include <array>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
 
-struct Achievement_Module {
-  static void SendAchiValuereq(int type, int value) {
-    Requests::Make(Format("Achievement_Module.SendAchiValuereq {0} {1}", type, value));
-  }
+#include "config/row.h"
+#include "lobby/module.h"
+#include "platform/handler.h"
+#include "proto/bag.h"
+#include "proto/museum.h"
+
+struct TMuseum;
+
+// What the town shows of the museum hears of it here, and asks the module.
+enum E_ACHI_LOBBY_MSG_ID { E_MSG_UPDATE_ACHI_SHOW, E_MSG_ACHI_UPDATE_ACHI_HONOR, E_MSG_ACHI_UPDATE_ACHI_CUP };
+struct Achi_Lobby_Controller {
+  static inline std::array<HandlerList<>, 3> recvSwitch;  // by the above
+};
+
+struct AchievementStruct {
+  explicit AchievementStruct(Ref<TAchiInfo> info);
+  void UpdateAchiInfo(Ref<TAchiInfo> info);
+  void UpdateProgress(int progress);  // announces it once it can be claimed
+  bool IsActivated() const { return mAchiInfo->iGetTime > 0; }
+
+  int mAchiId;
+  Ref<TAchiInfo> mAchiInfo;
+  Row<TMuseum> mAchiCfg;  // none: it is shown nowhere
+  bool CanGet = false;    // what it asks for is done, and the player has not claimed it
+
+ private:
+  void UpdateCanGet();
+};
+
+class Achievement_Module : public Module<Achievement_Module> {
+ public:
+  struct ModuleData {
+    std::vector<AchievementStruct> totalAchiList;  // the latest claim first, then what can be claimed, then by ids
+    std::map<int, int> showList;                   // achievements by their places, from 1
+    std::vector<int> HonorGetIDList;               // awards that were claimed
+    Records<TCupInfo> CupInfoList;                 // trophies
+    int HonorValue = 0;
+    int activateAchiID = 0;  // claimed last, and what it has brought
+    Records<TItemParam> activateAchiItemList;
+    bool IsAdReward = false;  // the next award comes with the tickets for an ad
+
+    const AchievementStruct* Find(int achievement) const;  // or none
+  };
+  int GetMaxActivedAchiId();                      // his highest trophy, or 0
+  static std::string StarTime(int64_t unixTime);  // "2021.03.07"
+
+  void SendQueryMuseumReq();
+  static void SendAchiValuereq(int type, int value);  // an EN_ACHI_TYPE, and how often or how much
+  void SendActivateAchiReq(int achievement);
+  static void GMSendActivateAchiReq(int achievement);  // for the debug tool
+  void SendChangeShowreq(int achievement, int place);
+  void SendGetHonorAwardReq(int award, bool doubled);
+  void SendActivateCupReq(int cup);
+  void SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum);  // the one of a friend, whom the player visits
+
+ private:
+  void Forget() override;
+  void OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer);
+  void OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer);
+  void OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& answer);
+  void OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer);
+  void OnAward(const TMsgReqGetHonorAward&, const Ref<TMsgRspGetHonorAward>& answer);
+  void OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer);
+  void Apply(const TMsgRspQueryMuseum& museum);
+  void SortAchiList();
+  void TellWorld();
+};
+
+// Announces what can be claimed, one after the other.
+class AchieveHint_Module : public Module<AchieveHint_Module> {
+ public:
+  struct ModuleData {
+    bool achiHitPanelIsOpen = false;
+    std::vector<int> needShowList;  // the next one first
+  };
+  void ShowAchiHitTips(int achievement);
+  void GoOn();  // a battle that began has closed the window in the middle
 };

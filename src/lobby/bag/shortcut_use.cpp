@@ -8,9 +8,10 @@
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
+#include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/farm/farm_module.h"
-#include "lobby/npc_task/npc_reward_task_module.h"
 #include "lobby/ranch/animal_manager.h"
+#include "lobby/requests.h"
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/sound_mgr.h"
@@ -90,7 +91,7 @@ void UseShortcut(const PropData& item) {
           at.NeutralMonster,
           [](const Ref<MonsterEntity>& creature, int food) { X2LBridge::Send_MLEvent_EcoMonsterFeed(creature, food); },
           item.IiD);
-    case Gift: return NpcRewardTask_Module::SendReqAddUseItemToNPC(item.IiD, 1, at.person, item.Locaposint);
+    case Gift: return NpcRewardTask_Module::GetModule().SendReqAddUseItemToNPC(item.IiD, 1, at.person, item.Locaposint);
     case Food:
     case FoodOfPeace:
       if (at.person != traveller) return Eat(item);

@@ -1,6 +1,7 @@
 #include "lobby/friend/friend_visit_module.h"
 
 #include "battle/town/town_run.h"
+#include "lobby/achievement/achievement_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/requests.h"
@@ -40,7 +41,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgRes
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
   Farm_Module::GetModule().ShowFriends(answer->stFarm);
   Rangeland_Module::GetModule().ShowFriends(answer->stPasture);
-  Requests::Make("Achievement_Module.SetMuseumData");
+  Achievement_Module::GetModule().SetMuseumData(answer->stMuseum);
   Requests::Make("WeaponPlatform_Module.OnEnter2FriendHome");
 }
 
@@ -48,7 +49,7 @@ void FriendVisit_Module::GoHome() {
   if (!GetModuleData().InFreindLobby) return;
   Farm_Module::GetModule().ShowOwn();
   Rangeland_Module::GetModule().ShowOwn();
-  Requests::Make("Achievement_Module.SendQueryMuseumReq");
+  Achievement_Module::GetModule().SendQueryMuseumReq();
   SetVisiting(false);
   Requests::Make("WeaponPlatform_Module.OnLeaveFriendHome");
 }

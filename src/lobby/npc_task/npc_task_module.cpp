@@ -13,7 +13,6 @@
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
-#include "lobby/requests.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/town/people.h"
 #include "lobby/warehouse/ware_house_module.h"
@@ -104,13 +103,30 @@ void NPCTask_Module::Learn(const Ref<TBaseNpcInfo>& person) {
   if (person->iNpcID == traveller) SendGetTumeimeiNpcInfo();
 }
 
+void NPCTask_Module::SendReqAddNpc(int npc) {
+  const auto request = Make<TMsgReqAddNpc>();
+  request->iNpcID = npc;
+  ProtoController::Ask(E_MSG_ID_ADD_NPC, request, this, &NPCTask_Module::OnAdded);
+}
+void NPCTask_Module::OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer) {
+  if (answer) SendReqGetTaskInfo(0);
+}
+
 void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& news) {
   constexpr int people = 15, favour = 16;
+  ModuleData& data = GetModuleData();
   for (const auto& change : news->astChangeTypeList) {
     if (change && change->usType == people) SendReqQueryTaskInfo();
     if (!change || change->usType != favour) continue;
     for (const auto& person : change->astChangeItemlist) {
-      if (person) SendReqQueryNpcBaseInfo(int(person->iID));
+      if (!person) continue;
+      const bool isNew = person->iCurCnt == 1;
+      if (person->iChangeCnt > 0) {
+        (isNew ? data.ChangeItem : data.ChangeItemLv) = person;
+        App_Panel::Instance().ShowWindow(isNew ? PanelType::WindowID_NpcKnowPanel
+                                               : PanelType::WindowID_NpcFavorUpPanel);
+      }
+      SendReqQueryNpcBaseInfo(int(person->iID));
     }
   }
 }
@@ -221,9 +237,6 @@ void NPCTask_Module::SendReqReportTaskProgress(int kind, int desire, int value) 
   request->iDisireId = desire;
   request->iValue = value;
   ProtoController::Ask(E_MSG_ID_REPORT_TASK_PROGRESS, request, &GetModule(), &NPCTask_Module::OnProgress);
-}
-void NPCTask_Module::CheckReportKillTask(const std::vector<int>& reported, int victim) {
-  Requests::Make(Format("NPCTask_Module.CheckReportKillTask {0} {1}", reported.size(), victim));
 }
 
 // --- talks
@@ -388,19 +401,22 @@ void NPCTask_Module::CreateDailyAwardBox() {
 
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
   const auto request = Make<TMsgReqGetNpcDayAward>();
-  request->bAdDouble = GetModule().GetModuleData().IsAdReward = doubled;
+  request->bAdDouble = doubled;
+  if (doubled) GetModule().GetModuleData().IsAdReward = true;
   ProtoController::AskOnce(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
 }
 
 void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward&, const Ref<TMsgResGetNpcDayAward>& answer) {
-  auto& data = GetModuleData();
-  const bool withTickets = std::exchange(data.IsAdReward, false);
   if (!answer) return;
+  auto& data = GetModuleData();
   if (answer->vecRewards.empty()) {
     return Diagnostic::Error("[NPCTask_Module] ParseNpcDailyAward rewardnfos == null");
   }
+  if (App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_NpcAwardPanel)) {  // the box stays
+    return Diagnostic::Error("[NPCTask_Module] WindowID_NpcAwardPanel is showing");
+  }
   data.AwardItemList = answer->vecRewards;
-  if (withTickets) {
+  if (std::exchange(data.IsAdReward, false)) {
     const auto tickets = Make<TItemInfo>();
     tickets->iItemId = 12;
     tickets->iItemType = 1;

@@ -10,6 +10,7 @@
 #include "proto/npc.h"
 #include "proto/task.h"
 
+struct TChangeItem;
 struct TMsgChangeNotify;
 struct TMsgReqHHZStore;
 struct TMsgReqHHZStoreRefresh;
@@ -26,6 +27,8 @@ class NPCTask_Module : public Module<NPCTask_Module> {
     std::map<int, bool> wasFinished;      // as the server last said of each task
     Ref<TTumeimeiInfo> TumeimeiInfo;      // of the traveller; none before the server has told
     Records<TItemInfo> AwardItemList;     // given last
+    Ref<TChangeItem> ChangeItem;          // of who has got to know the player last
+    Ref<TChangeItem> ChangeItemLv;        // of who likes him better
     bool IsAdReward = false;              // the day's award comes with the tickets for an ad
     bool isDailyAwardBoxCreated = false;  // it stands in the town
     bool isTimerOutToComeback = false;    // the traveller should be back
@@ -39,11 +42,11 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   // --- people and their tasks
   static void SendReqQueryTaskInfo();  // of all whom the player knows, and then their tasks
   void SendReqQueryNpcBaseInfo(int npc);
+  void SendReqAddNpc(int npc);        // he knows the player from now on: for the debug tool
   void SendReqGetTaskInfo(int task);  // 0 for all
   void FinishTalk(int lastLine);      // over the task that CurNpcID spoke of
   static void SendReqReportTaskProgress(int kind, int desire, int value);
-  static void CheckReportKillTask(const std::vector<int>& reported, int victim);  // for what else counts kills
-  static void RefreshCostTask();                                                  // he owns other things
+  static void RefreshCostTask();  // he owns other things
 
   // --- the traveller, her day's award, and the animals that come with her
   void SendGetTumeimeiNpcInfo();
@@ -61,6 +64,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void ParseChangeNtf(const Ref<TMsgChangeNotify>& news);
   void OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer);
   void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer);
+  void OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer);
   void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer);
   void OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer);
   void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer);

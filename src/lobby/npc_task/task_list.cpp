@@ -1,27 +1,72 @@
 #include "lobby/npc_task/task_list.h"
 
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "core/log/diagnostic.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/text.h"
+#include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
+static constexpr int finished = 2;
+
+static const char* GetTaskStateStr(int state) {
+  constexpr const char* names[] = {"未接取", "进行中", "已完成", "已领取"};
+  return state < int(std::size(names)) ? names[state] : "";
+}
+
+static void ShowDetail(int task) { CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskShowDetail, task); }
+
+// --- the list
+
 void NPCTask_SummaryItem::Show(const TUserTaskInfo& task) {
-  constexpr int finished = 2;
   TxtName->text = task.sTaskName;
   TxtDesc->text = task.sTaskDesc;
   ImgTag->GetNode().SetActive(task.bTaskState >= finished);
   ImgTag->sprite = MarlGameViewMgr::GetTaskStateBg(task.bTaskState);
-  TxtTag->text = task.bTaskState == finished ? "已完成" : "已领取";
-  std::string lines;
-  for (const auto& desire : task.vecDesire) {
+  TxtTag->text = GetTaskStateStr(task.bTaskState);
+  const auto& desires = task.vecDesire;
+  for (std::size_t i = 0; i < goals.size(); ++i) {
+    const TSimpleDesire* const desire = i < desires.size() ? desires[i].Get() : nullptr;
+    goals[i].GetNode().SetActive(desire);
     if (!desire) continue;
     const bool isDone = desire->iCurrentNum >= desire->iDesireNum;
-    if (!lines.empty()) lines += '\n';
-    lines += Format("<color=#9FD3F6>{0}</color><color=#{1}>({2}/{3})</color>", desire->sDesireName,
-                    isDone ? "00FF00" : "9FD3F6", desire->iCurrentNum, desire->iDesireNum);
+    goals[i].TxtName->text = Format("<color=#9FD3F6>{0}</color><color=#{1}>({2}/{3})</color>", desire->sDesireName,
+                                    isDone ? "00FF00" : "9FD3F6", desire->iCurrentNum, desire->iDesireNum);
+    goals[i].Arrow->SetActive(i + 1 == desires.size());
   }
-  goals->text = lines;
+  BtnSelf->onClick = [id = task.iTaskId] { ShowDetail(id); };
 }
 
 void NPCTask_SummaryPanel::Fill() {
   tasks.Fill(NPCTask_Module::GetModule().AcceptedTasks(), &TUserTaskInfo::iTaskId, &NPCTask_SummaryItem::Show);
+  const auto task = NPCTask_Module::GetModule().GetTaskByID(detailed);
+  DetailPanel->GetNode().SetActive(bool(task));
+  if (task) DetailPanel->Show(*task);
+}
+
+// --- one of them
+
+void NPCTask_AwardItem::Show(const TItemInfo& award) {
+  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(award.iItemId);
+  if (item) ImgItem->sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
+  TxtNum->text = std::to_string(award.iItemCount);
+}
+
+void NPCTask_DetailPanel::Awake() {
+  TransItemRoot->axis = LayoutAxis::Horizontal;
+  BtnClose->onClick = [] { ShowDetail(0); };
+}
+
+void NPCTask_DetailPanel::Show(const TUserTaskInfo& task) {
+  TxtName->text = task.sTaskName;
+  TxtDesc->text = task.sTaskDesc;
+  const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task.iTaskId);
+  if (!row) Diagnostic::Error("[NPCTask_DetailPanel] RefreshUI TaskCfg == null");
+  TxtHint->text = row ? row->sTaskTips : "";
+  TxtHint->GetNode().SetActive(task.bTaskState == finished);
+  TxtState->text = GetTaskStateStr(task.bTaskState);
+  ImgState->sprite = MarlGameViewMgr::GetTaskStateBg(task.bTaskState);
+  awards.Fill(task.vecAwardInfo, &TItemInfo::iItemId, &NPCTask_AwardItem::Show);
 }

@@ -112,6 +112,8 @@ class Friend_Invite_Panel : public CPanelBase {
       if (taskCount > before) ShowTasks(true);
     } else if (news.Name == TaskNews::Mode_ShowTaskList) {
       ShowTasks(true);
+    } else if (news.Name == TaskNews::Mode_NPCTaskShowDetail && news.Body.Is<int>()) {
+      TaskPanel->ShowDetailPanel(news.Body.As<int>());
     } else if (news.Name == News::Friend_CloseTask) {
       ShowTasks(false);
     } else if (news.Name == TaskNews::Mode_NPCTaskFinish && news.Body.Is<int>()) {
@@ -164,6 +166,6 @@ void ListSideBar(Windows& windows) {
       "Friend_Invite_Control", "Friend/Friend_Invite_Panel",
       {News::Friend_GetFriendList, News::Friend_CloseFriendInvite, News::Friend_ShowFriendInvite,
        N::Mode_TeamUp::JoinRoomSuc, News::Friend_CloseTask, TaskNews::Mode_NPCTaskInfoUpdate,
-       TaskNews::Mode_ShowTaskList, TaskNews::Mode_NPCTaskFinish});
+       TaskNews::Mode_ShowTaskList, TaskNews::Mode_NPCTaskFinish, TaskNews::Mode_NPCTaskShowDetail});
   windows.Add<FriendHint_Panel>("FriendHint_Control", "Friend/FriendHint_Panel", {News::Friend_HintPnale});
 }

@@ -5,6 +5,7 @@
 #include "lobby/ads/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
+#include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/shop/common_shop_module.h"
 #include "lobby/shop/shop_module.h"
@@ -57,7 +58,7 @@ bool MBattleLogic::OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
 bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
   constexpr int killDesire = 1002;
   for (const int desire : evt.desires) NPCTask_Module::SendReqReportTaskProgress(killDesire, desire, evt.victim);
-  NPCTask_Module::CheckReportKillTask(evt.desires, evt.victim);
+  NpcRewardTask_Module::GetModule().CheckReportKillTask(evt.desires, evt.victim);
   return true;
 }
 

@@ -16,8 +16,8 @@
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/heroes/role_editing_module.h"
-#include "lobby/npc_task/npc_reward_task_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
@@ -141,10 +141,7 @@ void DebugPlayerAttr(const GmArguments&) {
 
 // --- the lobby server
 
-template <class Request, class Reply>
-void Ask(E_MSG_ID id, const Ref<Request>& request) {
-  ProtoController::Ask(id, request, &GMTool_Module::GetModule(), &GMTool_Module::OnDone<Request, Reply>);
-}
+NpcRewardTask_Module& Board() { return NpcRewardTask_Module::GetModule(); }
 
 void SendCommand(std::string text) {
   const auto request = Make<TMsgReqGMStringCom>();
@@ -155,30 +152,6 @@ void SendCommand(std::string text) {
 void OnSendServerCodeOne(const GmArguments& arguments) {
   if (arguments.size() < 2) return FloatTipsManager::Show("指令不正确");
   SendCommand(arguments[0] + " " + arguments[1]);
-}
-
-void ActivateAchievement(int achievement) {
-  const auto request = Make<TMsgReqGMActivateAchi>();
-  request->iAchiID = achievement;
-  ProtoController::sendMsg(E_MSG_ID_GM_ACTIVATE_ACHI, request);
-}
-
-void AddNPC(int npc) {
-  const auto request = Make<TMsgReqAddNpc>();
-  request->iNpcID = npc;
-  Ask<TMsgReqAddNpc, TMsgResAddNpc>(E_MSG_ID_ADD_NPC, request);
-}
-
-void ModifyTaskTime(int lastRefresh) {
-  const auto request = Make<TMsgReqModifyDayTaskTM>();
-  request->uLastRefreshTM = lastRefresh;
-  Ask<TMsgReqModifyDayTaskTM, TMsgResModifyDayTaskTM>(E_MSG_ID_MODIFY_DAY_TASK_TM, request);
-}
-
-void SetDayTask(int task) {
-  const auto request = Make<TMsgReqSetDayTaskGM>();
-  request->iTaskId = task;
-  Ask<TMsgReqSetDayTaskGM, TMsgResSetDayTaskGM>(E_MSG_ID_SET_DAY_TASK_GM, request);
 }
 
 // --- the client alone
@@ -251,7 +224,7 @@ const std::vector<GmCommand>& All() {
        "ZoomCameraResetZoomCamera",
        {},
        [](const GmArguments&) { WithHero([](WorldMgr& world, Player&) { world.ResetZoomCamera(1); }); }},
-      {"GM激活成就", "OnActiveAchievement", {}, Whole(ActivateAchievement)},
+      {"GM激活成就", "OnActiveAchievement", {}, Whole(Achievement_Module::GMSendActivateAchiReq)},
       {"上报成就进度", "OnAchievementUpdate", {"ID", "Value"}, Whole([](int type, int value) {
          Achievement_Module::SendAchiValuereq(type, value);
        })},
@@ -311,7 +284,7 @@ const std::vector<GmCommand>& All() {
          });
        })},
       {"自杀", "KillSelf", {}, KillSelf},
-      {"加npc", "AddNPC", {}, Whole(AddNPC)},
+      {"加npc", "AddNPC", {}, Whole([](int npc) { NPCTask_Module::GetModule().SendReqAddNpc(npc); })},
       {"打开NPC悬赏任务",
        "OpenRewardTaskPanel",
        {},
@@ -319,12 +292,14 @@ const std::vector<GmCommand>& All() {
       {"给指定的NPC添加道具(好感度糖果ID 302)",
        "AddUseItemToNPC",
        {"ItemID", "ItemNum", "NPC"},
-       Whole([](int item, int count, int npc) { NpcRewardTask_Module::SendReqAddUseItemToNPC(item, count, npc, -1); })},
+       Whole([](int item, int count, int npc) { Board().SendReqAddUseItemToNPC(item, count, npc, -1); })},
       {"上报任务进度", "SendNpcTaskProg", {"commonId", "desireId", "desireNum"}, Whole([](int kind, int desire, int n) {
          NPCTask_Module::SendReqReportTaskProgress(kind, desire, n);
        })},
-      {"修改每日任务刷新时间", "SendModifyTaskTime", {"lastRefreshTM"}, Whole(ModifyTaskTime)},
-      {"指定每日任务ID", "SendSetDayTask", {"任务id"}, Whole(SetDayTask)},
+      {"修改每日任务刷新时间", "SendModifyTaskTime", {"lastRefreshTM"}, Whole([](int time) {
+         Board().SendReqModifyTaskTime(time);
+       })},
+      {"指定每日任务ID", "SendSetDayTask", {"任务id"}, Whole([](int task) { Board().SendReqSetDayTaskGM(task); })},
       {"模拟测试显示奖励弹窗", "SimulateOpenCommonReward", {}, SimulateOpenCommonReward},
       {"跳到x关，组队不可用", "GotoLveleX", {}, Whole(GotoLveleX)},
       {"创建队伍阵型", "CreateTeam", {"人数"}, Whole(CreateTeam)},

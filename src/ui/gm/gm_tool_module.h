@@ -17,9 +17,6 @@ class GMTool_Module : public Module<GMTool_Module> {
   // none, or when it can't be written.
   static bool SaveSyncDataToFile(bool client);
 
-  template <class Request, class Reply>
-  void OnDone(const Request&, const Ref<Reply>&) {}  // a refusal has been told
-
  private:
   bool StaysAtLogOut() const override { return true; }
   void GMParseAddItemToWarehouse(const TGMAddItemReq&, const Ref<TGMAddItemRsp>& rsp);

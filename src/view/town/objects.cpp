@@ -6,8 +6,8 @@
 #include "battle/town/town_run.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
+#include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/login/login_module.h"
-#include "lobby/npc_task/npc_reward_task_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/team/team_up_module.h"
@@ -62,7 +62,7 @@ void OpenPropWorkshop() { OpenWorkshop(E_WORKSHOP_TYPE_PROP, QVTrackUITypeEnum::
 void OpenSmithy() { OpenWorkshop(E_ITEM_USE_TYPE_SMITHY, QVTrackUITypeEnum::WorkShopWeapon); }
 void OpenKitchen() { OpenWorkshop(E_ITEM_USE_TYPE_KITCHEN, QVTrackUITypeEnum::WorkShopCook); }
 void OpenBounties() {
-  if (!NpcRewardTask_Module::CheckOpen()) return FloatTipsManager::Show("与旅行者的好感度达到一级后开放");
+  if (!NpcRewardTask_Module::GetModule().CheckOpen()) return FloatTipsManager::Show("与旅行者的好感度达到一级后开放");
   Open(PanelType::WindowID_NpcRewardTaskPanel, QVTrackUITypeEnum::RewardTask);
 }
 

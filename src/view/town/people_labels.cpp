@@ -38,18 +38,6 @@ void CRoomObjNpcView::Init(const std::string& name, BaseEntityView& view) {
   SetData(view.BaseEntSelf ? view.BaseEntSelf->IDType : 0, 0, 0);
 }
 
-void CRoomObjNpcView::SetData(int npc, int level, int favour) {
-  TxtLv->text = std::to_string(level);
-  const auto next = CDTMgr::Instance().DT_NPCLevel.GetItemByNpcIDAndLv(npc, level + 1);
-  const bool hasNext = next && next->iFavor > 0;
-  const float share = hasNext ? std::clamp(float(favour) / float(next->iFavor), 0.0f, 1.0f) : next ? 0 : 1;
-  TxtProg->text = next ? Format("{0}/{1}", favour, next->iFavor) : "满级";
-  ImgProg->GetNode().local.scale = {share, 1, 1};
-  TransDest->SetActive(bool(next));
-  const float width = TransProgBg->GetNode().Require<Rectangle>().Size().x;
-  TransDest->local.position.x = TransProgBg->GetNode().local.position.x + width * (share - 0.5f);
-}
-
 // --- what he says
 
 void CRoomNpcEventTips::Say(const std::string& line, BaseEntityView& view) {

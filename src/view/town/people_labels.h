@@ -1,6 +1,7 @@
 // What hangs over the people of the town: a mark for their task, how much they like the player, and what they say.
 #pragma once
 
+#include "ui/widgets/favour_bar.h"
 #include "view/hud/event_name.h"
 
 class NpcHintView : public Component {  // turns to the camera
@@ -19,12 +20,10 @@ class NpcHintView : public Component {  // turns to the camera
 class CRoomObjNpcView : public CRoomObjEventName {
  public:
   void Init(const std::string& name, BaseEntityView& view) override;
-  void SetData(int npc, int level, int favour);
+  void SetData(int npc, int level, int favour) { bar->Show(npc, level, favour); }
 
  private:
-  Child<Text> TxtLv{this, "TxtLv"}, TxtProg{this, "TxtProg"};
-  Child<Image> TransProgBg{this, "TransProgBg"}, ImgProg{this, "TransProgBg/ImgProg"};
-  Child<Node> TransDest{this, "TransDest"};  // the end of the bar
+  Child<FavourBar> bar{this, ""};
 };
 
 class CRoomNpcEventTips : public CRoomObjEventTips {  // a long line runs through

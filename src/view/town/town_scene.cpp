@@ -1,6 +1,7 @@
 #include "view/town/town_scene.h"
 
 #include "battle/town/town_run.h"
+#include "lobby/achievement/achi_lobby.h"
 #include "lobby/ranch/ranch_land.h"
 #include "platform/text.h"
 #include "shell/events/battle.h"
@@ -68,6 +69,9 @@ void BuildTownScene() {
   for (int i = 0; i < 18; ++i) Put(lands, std::to_string(50100 + i), float(18 + i % 6 * 3), float(4 + i / 6 * 3));
   Put(Node::Create("LobbyObj"), "BirthStartPos", 5, -8);
   Node::Create("DailyAwardBox").local.position = {12, 0, -2};
+  Node& museum = Node::Create("Museum");
+  Put(museum, "gonggaopai", 22, 19).Add<Achi_Lobby_gonggaopai>();
+  Put(museum, "jiangbei", 13, 19).Add<Achi_Lobby_jiangbei>();
   // Its animals graze from here on to the left.
   Node& ranch = Node::Create("Rangeland");
   ranch.local.position = {-10.5f, 0, 6};

@@ -110,7 +110,7 @@ TEST_F(FarmTest, AnAdDoublesAllThatIsRipe) {
   Sow(3);
   Use(1);
   hand.Press("观看广告");
-  Pass(0.5);
+  Pass(1);
   EXPECT_EQ(Stored(wheat), 20);
   EXPECT_EQ(Flying(), 20u);
   EXPECT_EQ(Status(3), EN_SOIL_STATUS_USEING);

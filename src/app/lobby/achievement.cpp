@@ -1,0 +1,145 @@
+#include "app/lobby/achievement.h"
+
+#include <algorithm>
+
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "core/time/time_util.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/reward/common_reward_module.h"
+
+using enum E_MSG_ID;
+
+// Nobody has achieved anything at first.
+Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account) {
+  auto& museum = account.Keeps<Ref<TMsgRspQueryMuseum>>();
+  if (museum) return museum;
+  museum = Make<TMsgRspQueryMuseum>();
+  for (const TMuseum& row : CDTMgr::Instance().DT_Museum.GetAllMuseum()) {
+    museum->vAchiInfoList.push_back(Make<TAchiInfo>());
+    museum->vAchiInfoList.back()->iAchiID = row.iID;
+  }
+  return museum;
+}
+
+namespace {
+
+Ref<TItemListParam> Give(LobbyClient& client, std::string_view reward, int times = 1) {
+  const auto given = Make<TItemListParam>();
+  std::vector<LobbyServer::Item> items;
+  for (const auto& [type, id, count] : RewardsOf(reward)) {
+    const auto item = Make<TItemParam>();
+    item->iItemType = type;
+    item->iItemID = id;
+    item->uItemCount = count * times;
+    given->vItemList.push_back(item);
+    items.push_back({id, count * times});
+  }
+  client.server.Change(client.Account(), items);
+  return given;
+}
+
+void OnQuery(LobbyClient& client, const TMsgReqQueryMuseum&) {
+  client.Answer(E_MSG_ID_QUERY_MUSEUM, MuseumOf(client.Account()));
+}
+
+// The best time and the farthest run count, and all other things together.
+int Progress(int type, int before, int value) {
+  if (type == EN_ACHI_TYPE_TIME_PASS) return before == 0 ? value : std::min(before, value);
+  const bool isRecord = type == EN_ACHI_TYPE_USE_WEAPON_COUNT || type == EN_ACHI_TYPE_PASS_CUSTOMS ||
+                        type == EN_ACHI_TYPE_GAME_COUNT_GOLD;
+  return isRecord ? std::max(before, value) : before + value;
+}
+
+void OnReport(LobbyClient& client, const TMsgReqReportAchi& request) {
+  const auto reply = Make<TMsgRspReportAchi>();
+  reply->vUpdateList.SetPresent(true);
+  for (const auto& info : MuseumOf(client.Account())->vAchiInfoList) {
+    const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(info->iAchiID);
+    if (row->iType != request.iAchiType || info->iGetTime > 0) continue;
+    const int before = std::exchange(info->iProgress, Progress(row->iType, info->iProgress, request.iFinishValue));
+    if (info->iProgress == before) continue;
+    const auto update = Make<TAchiUpdate>();
+    update->iAchiID = info->iAchiID;
+    update->iProgress = info->iProgress;
+    reply->vUpdateList.push_back(update);
+  }
+  client.Answer(E_MSG_ID_REPORT_ACHI, reply);
+}
+
+void OnActivate(LobbyClient& client, const TMsgReqActivateAchi& request) {
+  const auto museum = MuseumOf(client.Account());
+  const auto& all = museum->vAchiInfoList;
+  const auto found = std::ranges::find(all, request.iAchiID, [](const auto& info) { return info->iAchiID; });
+  if (found == all.end() || !AchievementStruct(*found).CanGet)
+    return client.Refuse(E_MSG_ID_ACTIVATE_ACHI, E_SVR_RET_FAILED);
+  const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(request.iAchiID);
+  (*found)->iGetTime = int(TimeUtil::GetLocationTimeStamp());
+  museum->iCurrHonor += row->iHonorValue;
+  const auto reply = Make<TMsgRspActivateAchi>();
+  reply->stAchiInfo = *found;
+  reply->stItemList = Give(client, row->sReward);
+  reply->iCurrHonor = museum->iCurrHonor;
+  client.Answer(E_MSG_ID_ACTIVATE_ACHI, reply);
+}
+
+void OnCup(LobbyClient& client, const TMsgReqActivateCup& request) {
+  const auto museum = MuseumOf(client.Account());
+  const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(request.iCupID);
+  const bool isNext = request.iCupID == int(museum->vCupList.size()) + 1;
+  if (!row || !isNext || museum->iCurrHonor < row->iHonorValue)
+    return client.Refuse(E_MSG_ID_ACTIVATE_CUP, E_SVR_RET_FAILED);
+  const auto cup = Make<TCupInfo>();
+  cup->iCupID = request.iCupID;
+  cup->iGetTime = int(TimeUtil::GetLocationTimeStamp());
+  museum->vCupList.push_back(cup);
+  const auto reply = Make<TMsgRspActivateCup>();
+  reply->stCupInfo = cup;
+  client.Answer(E_MSG_ID_ACTIVATE_CUP, reply);
+}
+
+void OnAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
+  const auto museum = MuseumOf(client.Account());
+  auto& claimed = museum->vHonorGetList;
+  const auto row = CDTMgr::Instance().DT_HonorValue.GetItemByID(request.iID);
+  if (!row || museum->iCurrHonor < row->iHonorValue || std::ranges::count(claimed, request.iID) > 0)
+    return client.Refuse(E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_FAILED);
+  claimed.push_back(request.iID);
+  const auto reply = Make<TMsgRspGetHonorAward>();
+  reply->iID = request.iID;
+  reply->stItemList = Give(client, row->sReward, request.bAdDouble ? 2 : 1);
+  client.Answer(E_MSG_ID_GET_HONOR_AWARD, reply);
+}
+
+// Who stood elsewhere leaves that place.
+void OnShow(LobbyClient& client, const TMsgReqChangeShowAchi& request) {
+  constexpr int places = 3;
+  const auto museum = MuseumOf(client.Account());
+  const bool isOwn = std::ranges::any_of(
+      museum->vAchiInfoList, [&](const auto& info) { return info->iAchiID == request.iAchiID && info->iGetTime > 0; });
+  if (!isOwn || request.iPos < 1 || request.iPos > places)
+    return client.Refuse(E_MSG_ID_CHANGE_SHOW_ACHI, E_SVR_RET_FAILED);
+  auto& shown = museum->vShowAchiID;
+  for (int place = int(shown.size()) + 1; place <= places; ++place) {
+    shown.push_back(Make<TShowAchi>());
+    shown.back()->iPos = place;
+  }
+  for (const auto& one : shown) {
+    if (one->iAchiID == request.iAchiID) one->iAchiID = 0;
+    if (one->iPos == request.iPos) one->iAchiID = request.iAchiID;
+  }
+  const auto reply = Make<TMsgRspChangeShowAchi>();
+  reply->vShowAchiID = shown;
+  client.Answer(E_MSG_ID_CHANGE_SHOW_ACHI, reply);
+}
+
+}  // namespace
+
+void ListAchievement(LobbyServer& server) {
+  server.On(E_MSG_ID_QUERY_MUSEUM, OnQuery);
+  server.On(E_MSG_ID_REPORT_ACHI, OnReport);
+  server.On(E_MSG_ID_ACTIVATE_ACHI, OnActivate);
+  server.On(E_MSG_ID_ACTIVATE_CUP, OnCup);
+  server.On(E_MSG_ID_GET_HONOR_AWARD, OnAward);
+  server.On(E_MSG_ID_CHANGE_SHOW_ACHI, OnShow);
+}

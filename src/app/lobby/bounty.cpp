@@ -1,0 +1,56 @@
+#include "app/lobby/bounty.h"
+
+#include <algorithm>
+
+#include "config/data_table_mgr.h"
+#include "config/tables/town.h"
+#include "core/time/time_util.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct Bounties {  // of one account
+  Records<TUserTaskInfo> tasks;
+  int64_t day = 0;  // on which they were given out
+};
+
+}  // namespace
+
+const Records<TUserTaskInfo>& BountiesOf(LobbyAccount& account) {
+  constexpr int64_t dayLength = 86400;  // s
+  constexpr int bounty = 2;
+  Bounties& bounties = account.Keeps<Bounties>();
+  if (std::exchange(bounties.day, TimeUtil::GetLocationTimeStamp() / dayLength) != bounties.day) {
+    bounties.tasks.clear();
+    for (const TTaskInfo& row : DataTableMgr::Instance().GetAllTaskInfo()) {
+      if (row.iTaskType != bounty) continue;
+      bounties.tasks.push_back(TaskOf(row.iTaskId));
+      bounties.tasks.back()->bTaskState = Running;
+    }
+  }
+  for (const auto& task : bounties.tasks) CountGoods(account, *task);
+  return bounties.tasks;
+}
+
+static void OnTasks(LobbyClient& client, const TMsgReqGetDayTaskInfo&) {
+  const auto reply = Make<TMsgResGetDayTaskInfo>();
+  reply->vecTaskData = BountiesOf(client.Account());
+  client.Answer(E_MSG_ID_GET_DAY_TASK_INFO, reply);
+}
+
+static void OnClaim(LobbyClient& client, const TMsgReqDrawDayTaskAward& request) {
+  const auto& tasks = BountiesOf(client.Account());
+  const auto task = std::ranges::find(tasks, request.iTaskId, [](const auto& one) { return one->iTaskId; });
+  const auto given = task == tasks.end() ? std::nullopt : Claim(client, **task, request.bAdDouble ? 2 : 1);
+  if (!given) return client.Refuse(E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
+  const auto reply = Make<TMsgResDrawDayTaskAward>();
+  reply->iTaskId = request.iTaskId;
+  reply->vecRewards = *given;
+  client.Answer(E_MSG_ID_DRAW_DAY_TASK_AWARD, reply);
+}
+
+void ListBounty(LobbyServer& server) {
+  server.On(E_MSG_ID_GET_DAY_TASK_INFO, OnTasks);
+  server.On(E_MSG_ID_DRAW_DAY_TASK_AWARD, OnClaim);
+}

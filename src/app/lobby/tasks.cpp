@@ -1,0 +1,83 @@
+#include "app/lobby/tasks.h"
+
+#include <algorithm>
+
+#include "config/data_table_mgr.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+
+Ref<TUserTaskInfo> TaskOf(int id) {
+  const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(id);
+  const auto task = Make<TUserTaskInfo>();
+  task->iTaskId = id;
+  task->iNpcID = row->iNpcID;
+  task->sTaskName = row->sTaskDesc;
+  task->sTaskDesc = row->sTaskTips;
+  task->Quality = uint8_t(row->iQuality);
+  for (const TTaskDesire& wanted : DataTableMgr::Instance().GetAllTaskDesire()) {
+    if (wanted.iTaskId != id) continue;
+    const auto desire = Make<TSimpleDesire>();
+    desire->iDesireId = wanted.iID;
+    desire->sDesireName = wanted.sDesireDesc;
+    desire->iDesireNum = wanted.iDesireValue;
+    desire->iItemId = wanted.iItemId;
+    desire->iCommonId = wanted.iCommonId;
+    task->vecDesire.push_back(desire);
+  }
+  for (const TTaskAward& award : DataTableMgr::Instance().GetAllTaskAward()) {
+    if (award.iTaskId != id) continue;
+    const auto item = Make<TItemInfo>();
+    item->iItemType = 2;
+    item->iItemId = award.iItemId;
+    item->iItemCount = award.iItemNum;
+    task->vecAwardInfo.push_back(item);
+  }
+  return task;
+}
+
+static void Judge(TUserTaskInfo& task) {
+  if (task.bTaskState != Running && task.bTaskState != Finished) return;
+  const auto isDone = [](const auto& desire) { return desire->iCurrentNum >= desire->iDesireNum; };
+  task.bTaskState = std::ranges::all_of(task.vecDesire, isDone) ? Finished : Running;
+}
+
+void Advance(TUserTaskInfo& task, int kind, int desire) {
+  if (task.bTaskState != Running) return;
+  for (const auto& one : task.vecDesire) {
+    const bool isMeant = one->iCommonId == kind && (desire == 0 || one->iDesireId == desire);
+    if (isMeant && one->iCurrentNum < one->iDesireNum) ++one->iCurrentNum;
+  }
+  Judge(task);
+}
+
+void CountGoods(const LobbyAccount& account, TUserTaskInfo& task) {
+  for (const auto& one : task.vecDesire) {
+    if (one->iCommonId != Deliver) continue;
+    const int owned = account.Owns(one->iItemId) + account.Owns(one->iItemId, NotifyType_Store);
+    one->iCurrentNum = std::min(owned, one->iDesireNum);
+  }
+  Judge(task);
+}
+
+std::optional<Records<TItemInfo>> Claim(LobbyClient& client, TUserTaskInfo& task, int times) {
+  LobbyAccount& account = client.Account();
+  CountGoods(account, task);
+  if (task.bTaskState != Finished) return std::nullopt;
+  task.bTaskState = Claimed;
+  for (const auto& one : task.vecDesire) {
+    if (one->iCommonId != Deliver) continue;
+    const int fromBag = std::min(account.Owns(one->iItemId), one->iDesireNum);
+    if (fromBag > 0) client.server.Change(account, {{one->iItemId, -fromBag}});
+    if (fromBag < one->iDesireNum)
+      client.server.Change(account, {{one->iItemId, fromBag - one->iDesireNum}}, NotifyType_Store);
+  }
+  Records<TItemInfo> given;
+  for (const auto& award : task.vecAwardInfo) {
+    const auto item = Make<TItemInfo>();
+    item->ReadFrom(award->Encoded());
+    item->iItemCount *= times;
+    client.server.Change(account, {{item->iItemId, item->iItemCount}});
+    given.push_back(item);
+  }
+  return given;
+}

@@ -1,0 +1,230 @@
+#include "lobby/achievement/achievement_module.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "battle/town/town_run.h"
+#include "battle/world/battle_run.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "core/log/diagnostic.h"
+#include "core/time/time_util.h"
+#include "lobby/reward/common_reward_module.h"
+#include "net/proto_controller.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+using M = Achievement_Module;
+
+// --- one of them
+
+AchievementStruct::AchievementStruct(Ref<TAchiInfo> info)
+    : mAchiId(info->iAchiID), mAchiInfo(std::move(info)), mAchiCfg(CDTMgr::Instance().DT_Museum.GetItemByID(mAchiId)) {
+  if (!mAchiCfg) Diagnostic::Error("找不到id = {0}的成就配置", mAchiId);
+  UpdateCanGet();
+}
+
+void AchievementStruct::UpdateAchiInfo(Ref<TAchiInfo> info) {
+  mAchiInfo = std::move(info);
+  UpdateCanGet();
+}
+
+void AchievementStruct::UpdateProgress(int progress) {
+  mAchiInfo->iProgress = progress;
+  const bool before = CanGet;
+  UpdateCanGet();
+  if (CanGet && !before) AchieveHint_Module::GetModule().ShowAchiHitTips(mAchiId);
+}
+
+static bool SymbolTurn(std::string_view judgment, int condition, int progress) {
+  if (judgment == "<=") return progress <= condition;
+  if (judgment == "=") return progress == condition;
+  return (judgment == "=>" || judgment == ">=") && progress >= condition;
+}
+
+// A time to stay below is not reached by who has never run.
+void AchievementStruct::UpdateCanGet() {
+  constexpr int needsProgress = 1;
+  const int progress = mAchiInfo->iProgress;
+  CanGet = mAchiCfg && !IsActivated() && SymbolTurn(mAchiCfg->sJudgment, mAchiCfg->iConditionValue, progress) &&
+           (mAchiCfg->iType != needsProgress || progress > 0);
+}
+
+// --- all of them
+
+const AchievementStruct* M::ModuleData::Find(int achievement) const {
+  const auto found = std::ranges::find(totalAchiList, achievement, &AchievementStruct::mAchiId);
+  return found == totalAchiList.end() ? nullptr : &*found;
+}
+
+void M::SortAchiList() {
+  std::ranges::sort(GetModuleData().totalAchiList, {}, [](const AchievementStruct& one) {
+    return std::tuple(-int64_t(one.mAchiInfo->iGetTime), !one.CanGet, one.mAchiId);
+  });
+}
+
+int M::GetMaxActivedAchiId() {
+  int highest = 0;
+  for (const auto& cup : GetModuleData().CupInfoList) highest = std::max(highest, cup->iCupID);
+  return highest;
+}
+
+std::string M::StarTime(int64_t unixTime) { return TimeUtil::GetDataTimeByTimestamp(unixTime).ToString("yyyy.MM.dd"); }
+
+void M::TellWorld() {
+  BattleRun::Publish([cup = GetMaxActivedAchiId()](BattleRun& run) { run.maxCupID = int16_t(cup); });
+}
+
+void M::Forget() {
+  Module::Forget();
+  TellWorld();
+}
+
+// --- the museum as a whole
+
+void M::SendQueryMuseumReq() {
+  ProtoController::AskOnce(E_MSG_ID_QUERY_MUSEUM, Make<TMsgReqQueryMuseum>(), this, &M::OnMuseum);
+}
+
+void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer) {
+  if (!answer) return;
+  Apply(*answer);
+  TellWorld();
+}
+
+void M::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {
+  if (museum && museum->iRet != 0) ProtoErrorTip::ShowTips(museum->iRet);
+  Apply(museum && museum->iRet == 0 ? *museum : *Make<TMsgRspQueryMuseum>());  // else he would show what is not his
+}
+
+void M::Apply(const TMsgRspQueryMuseum& museum) {
+  ModuleData& data = GetModuleData();
+  data.totalAchiList.clear();
+  for (const auto& info : museum.vAchiInfoList) {
+    if (info) data.totalAchiList.emplace_back(info);
+  }
+  data.HonorGetIDList = museum.vHonorGetList;
+  data.HonorValue = museum.iCurrHonor;
+  data.CupInfoList = museum.vCupList;
+  std::erase(data.CupInfoList, nullptr);
+  data.showList.clear();
+  for (const auto& shown : museum.vShowAchiID) {
+    if (shown) data.showList[shown->iPos] = shown->iAchiID;
+  }
+  SortAchiList();
+  for (const auto& tell : Achi_Lobby_Controller::recvSwitch) tell();
+}
+
+// --- what happens
+
+void M::SendAchiValuereq(int type, int value) {
+  const auto request = Make<TMsgReqReportAchi>();
+  request->iAchiType = type;
+  request->iFinishValue = value;
+  ProtoController::Ask(E_MSG_ID_REPORT_ACHI, request, &GetModule(), &M::OnProgress);
+}
+
+void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer) {
+  if (!answer || TownRun::Get().visitsFriend) return;  // these are the host's
+  if (!answer->vUpdateList.Present()) return Diagnostic::Error("TBagSlot error! ParseAchievementValueRsp");
+  for (const auto& update : answer->vUpdateList) {
+    auto& all = GetModuleData().totalAchiList;
+    const auto found = update ? std::ranges::find(all, update->iAchiID, &AchievementStruct::mAchiId) : all.end();
+    if (found != all.end()) found->UpdateProgress(update->iProgress);
+  }
+  SortAchiList();
+  AchieveHint_Module::GetModule().GoOn();
+}
+
+// --- claiming
+
+void M::SendActivateAchiReq(int achievement) {
+  const auto request = Make<TMsgReqActivateAchi>();
+  request->iAchiID = achievement;
+  ProtoController::AskOnce(E_MSG_ID_ACTIVATE_ACHI, request, this, &M::OnActivated);
+}
+
+void M::GMSendActivateAchiReq(int achievement) {
+  const auto request = Make<TMsgReqGMActivateAchi>();
+  request->iAchiID = achievement;
+  ProtoController::sendMsg(E_MSG_ID_GM_ACTIVATE_ACHI, request);
+}
+
+void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& answer) {
+  if (!answer) return;
+  if (!answer->stItemList || !answer->stAchiInfo) return Diagnostic::Error("TBagSlot error! ParseActivateRsp");
+  ModuleData& data = GetModuleData();
+  data.activateAchiID = answer->stAchiInfo->iAchiID;
+  data.activateAchiItemList = answer->stItemList->vItemList;
+  data.HonorValue = answer->iCurrHonor;
+  const auto found = std::ranges::find(data.totalAchiList, data.activateAchiID, &AchievementStruct::mAchiId);
+  if (found != data.totalAchiList.end()) found->UpdateAchiInfo(answer->stAchiInfo);
+  SortAchiList();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_ActivateAchieve);
+  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateAchie);
+  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_HONOR]();
+}
+
+void M::SendGetHonorAwardReq(int award, bool doubled) {
+  if (doubled) GetModuleData().IsAdReward = true;
+  const auto request = Make<TMsgReqGetHonorAward>();
+  request->iID = award;
+  request->bAdDouble = doubled;
+  ProtoController::AskOnce(E_MSG_ID_GET_HONOR_AWARD, request, this, &M::OnAward);
+}
+
+void M::OnAward(const TMsgReqGetHonorAward&, const Ref<TMsgRspGetHonorAward>& answer) {
+  if (!answer) return;
+  ModuleData& data = GetModuleData();
+  data.HonorGetIDList.push_back(answer->iID);
+  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
+  Rewards rewards = answer->stItemList ? RewardsOf(answer->stItemList->vItemList) : Rewards();
+  if (std::exchange(data.IsAdReward, false)) rewards.push_back(adTickets);
+  CommonReward_Module::ShowWindow(std::move(rewards));
+}
+
+// --- what the town shows
+
+void M::SendChangeShowreq(int achievement, int place) {
+  const auto request = Make<TMsgReqChangeShowAchi>();
+  request->iAchiID = achievement;
+  request->iPos = place;
+  ProtoController::AskOnce(E_MSG_ID_CHANGE_SHOW_ACHI, request, this, &M::OnShown);
+}
+
+void M::OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer) {
+  if (!answer) return;
+  for (const auto& shown : answer->vShowAchiID) {
+    if (shown) GetModuleData().showList[shown->iPos] = shown->iAchiID;
+  }
+  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ShowItem);
+  Achi_Lobby_Controller::recvSwitch[E_MSG_UPDATE_ACHI_SHOW]();
+}
+
+void M::SendActivateCupReq(int cup) {
+  const auto request = Make<TMsgReqActivateCup>();
+  request->iCupID = cup;
+  ProtoController::AskOnce(E_MSG_ID_ACTIVATE_CUP, request, this, &M::OnCup);
+}
+
+void M::OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) {
+  if (!answer || !answer->stCupInfo) return;
+  GetModuleData().CupInfoList.push_back(answer->stCupInfo);
+  TellWorld();
+  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateCup);
+  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_CUP]();
+}
+
+// --- announcements
+
+void AchieveHint_Module::ShowAchiHitTips(int achievement) {
+  GetModuleData().needShowList.push_back(achievement);
+  GoOn();
+}
+
+void AchieveHint_Module::GoOn() {
+  ModuleData& data = GetModuleData();
+  if (data.needShowList.empty() || std::exchange(data.achiHitPanelIsOpen, true)) return;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_AchievementHint);
+}

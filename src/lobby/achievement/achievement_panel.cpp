@@ -1,0 +1,313 @@
+// The windows of the museum: all achievements, the awards for the honour that they bring, and each by itself.
+#include "config/tables/items.h"
+#include "core/log/diagnostic.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/achievement/achievement_tabs.h"
+#include "lobby/login/login_module.h"
+#include "lobby/reward/reward_cells.h"
+#include "lobby/services/ads.h"
+#include "platform/engine/renderer.h"
+#include "platform/text.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/framework/windows.h"
+#include "view/marl_game_view_mgr.h"
+
+using News = N::Mode_Achievement;
+
+static Achievement_Module& Museum() { return Achievement_Module::GetModule(); }
+static Achievement_Module::ModuleData& Known() { return Museum().GetModuleData(); }
+static void Leave(PanelType window) { App_Panel::Instance().CloseWindow(window); }
+
+// --- categories
+
+void AchievementTabs::Awake() {
+  row->axis = LayoutAxis::Horizontal;
+  for (std::size_t i = 0; i < tabs.size(); ++i) {
+    tabs[i].button->onClick = [this, i] { Choose(int(i)); };
+    tabs[i].GetNode().SetActive(i == 0);
+  }
+  tabs[0].label->text = "全部";
+  for (const TAchiType& category : CDTMgr::Instance().DT_AchiType.GetAllBy()) {
+    if (category.iTypeID < 1 || category.iTypeID >= int(tabs.size())) continue;
+    Tab& tab = tabs[std::size_t(category.iTypeID)];
+    tab.label->text = category.sTypeName;
+    tab.GetNode().SetActive(true);
+  }
+}
+
+void AchievementTabs::Choose(int category) {
+  chosen = category;
+  for (std::size_t i = 0; i < tabs.size(); ++i) {
+    constexpr Color selected{0.2f, 0.6f, 0.9f}, other;
+    const bool isChosen = int(i) == category;
+    tabs[i].mark->SetEnabled(isChosen);
+    tabs[i].label->color = isChosen ? selected : other;
+  }
+  if (onChosen) onChosen();
+}
+
+namespace {
+
+constexpr Color shadow{0, 0, 0, 0.5f};  // of what the player does not have yet
+
+// --- awards for honour
+
+bool IsClaimed(const THonorValue& award) { return std::ranges::count(Known().HonorGetIDList, award.iID) > 0; }
+bool IsReached(const THonorValue& award) { return Known().HonorValue >= award.iHonorValue; }
+
+struct HonorReward : Component {
+  Child<Image> Icon{this, "Icon"};
+  Child<Text> Number{this, "Number"};
+};
+
+struct Achievement_AwardItem : Component {
+  Child<Text> textReachCondition{this, "textReachCondition"};
+  Child<CButtonVok> btnGetAward{this, "btnGetAward"};
+  Child<Text> label{this, "btnGetAward/Text"};
+  Child<Node> haveGotAward{this, "haveGotAward", "已领取"};
+  Cells<HonorReward> AwardItems{this, "AwardItems/item", 4};
+
+  void Show(const THonorValue& award) {
+    textReachCondition->text = Format("荣耀值达成<color=orange>{0}</color>点", award.iHonorValue);
+    haveGotAward->SetActive(IsClaimed(award));
+    btnGetAward->GetNode().SetActive(!IsClaimed(award));
+    label->text = IsReached(award) ? "领取" : "未达成";
+    btnGetAward->SetGray(IsReached(award));
+    btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id, false); };
+    const Rewards rewards = RewardsOf(award.sReward);
+    for (std::size_t i = 0; i < AwardItems.size(); ++i) {
+      const auto look = i < rewards.size() ? rewards[i].Find() : std::nullopt;
+      AwardItems[i].GetNode().SetActive(bool(look));
+      if (!look) continue;
+      AwardItems[i].Icon->sprite = look->icon;
+      AwardItems[i].Number->text = std::to_string(rewards[i].ItemCount);
+    }
+  }
+};
+
+class AwardAchie_Panel : public CPanelBase {
+  Child<ScrollRect> list{this, "own:list"};
+  Child<LayoutGroup> content{this, "own:list/own:content"};
+  Rows<Achievement_AwardItem> awards{this, "own:list/own:content/own:award"};
+  Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
+
+  void OnInitialize() override {
+    BackBtn->onClick = [] { Leave(PanelType::WindowID_AwardAchie); };
+  }
+  void OnFill() override {
+    std::vector<Row<THonorValue>> rows;
+    for (const THonorValue& award : CDTMgr::Instance().DT_HonorValue.GetAllItems()) rows.push_back(&award);
+    std::ranges::stable_sort(rows, {}, [](const auto& row) { return IsClaimed(*row) ? 2 : IsReached(*row) ? 0 : 1; });
+    awards.Fill(rows, &THonorValue::iID, &Achievement_AwardItem::Show);
+  }
+};
+
+// --- all achievements
+
+struct Achievement_Item : Component {
+  Child<CButtonVok> Btn{this, ""};
+  Child<Image> background{this, ""}, Icon{this, "Icon"};
+  Child<Text> Name{this, "Name"};
+  Child<Node> TimeObj{this, "TimeObj"}, HomObj{this, "HomObj"}, Dot{this, "Dot"};
+  Child<Text> GetTime{this, "TimeObj/GetTime"}, Condition{this, "HomObj/Condition"}, Schedule{this, "HomObj/Schedule"};
+
+  void Show(const AchievementStruct& one) {
+    const TMuseum& row = *one.mAchiCfg;
+    const int condition = row.iConditionValue;
+    Name->text = row.sTitle;
+    background->sprite = MarlGameViewMgr::GetGrayIsWhite("Grid_white");
+    Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row.sIcon);
+    Icon->color = one.IsActivated() ? Color{} : shadow;
+    TimeObj->SetActive(one.IsActivated());
+    HomObj->SetActive(!one.IsActivated());
+    Dot->SetActive(one.CanGet);
+    GetTime->text = Achievement_Module::StarTime(one.mAchiInfo->iGetTime) + "获取";
+    Condition->text = row.sDes;
+    Schedule->text = Format("({0}/{1})", one.CanGet ? condition : one.mAchiInfo->iProgress, condition);
+    Btn->onClick = [id = one.mAchiId] {
+      App_Panel::Instance().ShowWindow(PanelType::WindowID_DesPanelAchieve);
+      CUIFrame::SendNotification(News::Achievement_DesPanel, id);
+    };
+  }
+};
+
+class Achievement_Panel : public CPanelBase {
+  Child<Text> PlayerName{this, "PlayerName"}, PlayerID{this, "PlayerID"}, HonorValue{this, "HonorValue"},
+      AwardText{this, "AwardText"};
+  Child<RewardCells> AwardObj{this, "AwardObj"};
+  Child<CButtonVok> GetAwardBtn{this, "GetAwardBtn", "领取奖励"},
+      GetAwardDoubleBtn{this, "GetAwardDoubleBtn", "双倍领取"}, AwardListBtn{this, "AwardListBtn", "荣耀奖励"},
+      ShowBtn{this, "ShowBtn", "成就展示"}, BackBtn{this, "BackBtn", "返回"};
+  Child<AchievementTabs> BtnObj{this, "BtnObj"};
+  Child<ScrollRect> list{this, "own:list"};
+  Child<LayoutGroup> content{this, "own:list/own:content"};
+  Rows<Achievement_Item> mItems{this, "own:list/own:content/own:achievement"};
+
+  void OnInitialize() override;
+  void OnOpen() override {
+    BtnObj->Choose(0);
+    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  }
+  void OnFill() override;
+  static Row<THonorValue> NextAward();  // or none
+  static Row<THonorValue> Claimable() {
+    const auto award = NextAward();
+    return award && IsReached(*award) ? award : nullptr;
+  }
+};
+
+Row<THonorValue> Achievement_Panel::NextAward() {
+  for (const THonorValue& award : CDTMgr::Instance().DT_HonorValue.GetAllItems()) {
+    if (!IsClaimed(award)) return &award;
+  }
+  return nullptr;
+}
+
+void Achievement_Panel::OnInitialize() {
+  BackBtn->onClick = [] { Leave(PanelType::WindowID_AchievementPanel); };
+  AwardListBtn->onClick = [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_AwardAchie); };
+  ShowBtn->onClick = [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_ShowAchie); };
+  BtnObj->onChosen = [this] { FillLater(); };
+  GetAwardBtn->onClick = [] {
+    if (const auto award = Claimable()) Museum().SendGetHonorAwardReq(award->iID, false);
+  };
+  GetAwardDoubleBtn->onClick = [] {
+    const auto award = Claimable();
+    if (!award) return;
+    ClaimForAd(AdSituationEnum::Achievement, [award] {
+      if (!IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
+    });
+  };
+}
+
+void Achievement_Panel::OnFill() {
+  PlayerName->text = Login_Module::GetModule().PlayerName();
+  PlayerID->text = Format("ID:{0}", Login_Module::Uin.load());
+  std::vector<AchievementStruct> shown;
+  for (const AchievementStruct& one : Known().totalAchiList) {
+    if (one.mAchiCfg && BtnObj->Shows(*one.mAchiCfg)) shown.push_back(one);
+  }
+  mItems.Fill(shown, &AchievementStruct::mAchiId, &Achievement_Item::Show);
+
+  HonorValue->text = std::to_string(Known().HonorValue);
+  const auto next = NextAward();
+  const auto all = CDTMgr::Instance().DT_HonorValue.GetAllItems();
+  Label(GetAwardBtn->GetNode(), next ? "领取奖励" : "已领取");
+  GetAwardBtn->SetGray(bool(Claimable()));
+  GetAwardDoubleBtn->GetNode().SetActive(bool(Claimable()));
+  if (all.empty()) return;
+  const THonorValue& award = next ? *next : all[all.size() - 1];
+  AwardText->text = Format("达到{0}点奖励", award.iHonorValue);
+  AwardObj->Show(RewardsOf(award.sReward), "[成就]没有找到正确的道具配置 ");
+}
+
+// --- one achievement
+
+class DesPanelAchie_Panel : public CPanelBase {
+  Child<Text> ParticularsName{this, "ParticularsName"}, TimeIsValue{this, "TimeIsValue"};
+  Child<Image> Trophy{this, "Trophy"}, TrophiesSit{this, "TrophiesSit"};
+  Child<Node> Acquire{this, "Acquire"}, IsNoAcquire{this, "IsNoAcquire"};
+  Child<CButtonVok> Upgrade{this, "Acquire/Upgrade", "激活"}, Confirm{this, "Confirm", "确定"};
+  Cells<Text> AdditionValue{this, "AdditionValue/line", 4};
+  int CurrItemId = 0;
+
+  void OnInitialize() override {
+    Confirm->onClick = [] { Leave(PanelType::WindowID_DesPanelAchieve); };
+    Upgrade->onClick = [this] {
+      Museum().SendActivateAchiReq(CurrItemId);
+      Leave(PanelType::WindowID_DesPanelAchieve);
+    };
+  }
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::Achievement_DesPanel && news.Body.Is<int>()) CurrItemId = news.Body.As<int>();
+  }
+  void OnFill() override;
+};
+
+void DesPanelAchie_Panel::OnFill() {
+  for (std::size_t i = 0; i < AdditionValue.size(); ++i) AdditionValue[i].text = "";
+  const AchievementStruct* const one = Known().Find(CurrItemId);
+  Acquire->SetActive(one && one->CanGet);
+  IsNoAcquire->SetActive(!one || !one->CanGet);
+  if (!one || !one->mAchiCfg) return;
+  const TMuseum& row = *one->mAchiCfg;
+  ParticularsName->text = row.sTitle;
+  Trophy->sprite = MarlGameViewMgr::GetAchievementIcon(row.sIcon);
+  Trophy->color = TrophiesSit->color = one->IsActivated() ? Color{} : shadow;
+  TimeIsValue->text = one->IsActivated()
+                          ? Achievement_Module::StarTime(one->mAchiInfo->iGetTime) + "获得"
+                          : Format("{0}({1}/{2})", row.sDes, one->mAchiInfo->iProgress, row.iConditionValue);
+  const Rewards rewards = RewardsOf(row.sReward);
+  for (std::size_t i = 0; i < std::min(rewards.size(), AdditionValue.size()); ++i) {
+    if (const auto look = rewards[i].Find())
+      AdditionValue[i].text = Format("{0}:{1}", look->name, rewards[i].ItemCount);
+  }
+}
+
+class ActivateAchie_Panel : public CPanelBase {  // what it has brought
+  Child<Image> Icon{this, "Icon"};
+  Child<RewardCells> PropTransform{this, "PropTransform"};
+  Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
+
+  void OnInitialize() override {
+    BackBtn->onClick = [] { Leave(PanelType::WindowID_ActivateAchieve); };
+  }
+  void OnFill() override {
+    if (const AchievementStruct* const one = Known().Find(Known().activateAchiID); one && one->mAchiCfg)
+      Icon->sprite = MarlGameViewMgr::GetAchievementIcon(one->mAchiCfg->sIcon);
+    PropTransform->Show(RewardsOf(Known().activateAchiItemList), "[激活奖励弹窗]没有找到正确的道具配置 ");
+  }
+};
+
+class HonourHin_Panel : public CPanelBase {
+  Child<RewardCells> PropTransform{this, "PropTransform"};
+  Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
+
+  void OnInitialize() override {
+    BakcBtn->onClick = [] { Leave(PanelType::WindowID_HonourHin_Panel); };
+  }
+  void OnFill() override { PropTransform->Show({}, ""); }
+};
+
+// --- news of them, which also come in the middle of a fight
+
+class AchieveHint_Panel : public CPanelBase {
+  Child<Text> Name{this, "Name"};
+  Child<Image> Icon{this, "Icon"};
+
+  static AchieveHint_Module::ModuleData& Hints() { return AchieveHint_Module::GetModule().GetModuleData(); }
+  void OnInitBefore() override { letsPointerThrough = true; }
+  void OnOpen() override { Run(showAchiTips()); }
+  void OnClose() override { Hints().achiHitPanelIsOpen = false; }
+
+  Routine showAchiTips() {
+    while (!Hints().needShowList.empty()) {
+      const int id = Hints().needShowList.front();
+      Hints().needShowList.erase(Hints().needShowList.begin());
+      const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(id);
+      if (!row) continue;
+      Name->text = row->sTitle;
+      Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
+      co_await Seconds(3);
+    }
+    co_await NextFrame();  // it may have had nothing to show
+    Leave(PanelType::WindowID_AchievementHint);
+  }
+};
+
+}  // namespace
+
+void ListAchievement(Windows& windows) {
+  Assets::AddTemplate<MeshRenderer>("MainMap/Prefab/Trophy/");  // the models of the trophies
+  windows.Add<Achievement_Panel>("Achievement_Control", "Achievement/Achievement_Panel",
+                                 {News::Achievement_ActivateAchie, News::Achievement_GetHonorAward});
+  windows.Add<AwardAchie_Panel>("AwardAchie_Control", "Achievement/AwardAchie_Panel",
+                                {News::Achievement_GetHonorAward});
+  windows.Add<DesPanelAchie_Panel>("DesPanelAchie_Control", "Achievement/DesPanelAchieve_Panel",
+                                   {News::Achievement_DesPanel});
+  windows.Add<ActivateAchie_Panel>("ActivateAchie_Control", "Achievement/ActivateAchieve_Panel");
+  windows.Add<AchieveHint_Panel>("AchieveHint_Control", "Achievement/AchieveHint_Panel");
+  windows.Add<HonourHin_Panel>("HonourHin_Control", "Achievement/HonourHin_Panel");
+}

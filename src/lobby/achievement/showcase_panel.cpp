@@ -1,0 +1,122 @@
+// Which three of his achievements the player shows in the town.
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/achievement/achievement_tabs.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/framework/windows.h"
+#include "view/marl_game_view_mgr.h"
+
+using News = N::Mode_Achievement;
+
+static Achievement_Module::ModuleData& Known() { return Achievement_Module::GetModule().GetModuleData(); }
+
+namespace {
+
+constexpr int places = 3;
+
+struct ShownAchievement : Component {  // a place
+  Child<Node> Empty{this, "Empty"};
+  Child<CButtonVok> Button{this, "Empty/Button", "添加展示"}, Item{this, "Item"};
+  Child<Text> Title{this, "Item/Text"};
+  Child<Image> Icon{this, "Icon"};
+
+  void Show(Row<TMuseum> achievement) {
+    Empty->SetActive(!achievement);
+    Item->GetNode().SetActive(bool(achievement));
+    Icon->GetNode().SetActive(bool(achievement));
+    if (!achievement) return;
+    Title->text = achievement->sTitle;
+    Icon->sprite = MarlGameViewMgr::GetAchievementIcon(achievement->sIcon);
+  }
+};
+
+struct AchievementPanel_Item : Component {  // one that could be shown
+  Child<CButtonVok> Btn{this, ""};
+  Child<Text> Name{this, "Name"}, GetTime{this, "GetTime"};
+  Child<Image> Icon{this, "Icon"};
+  Child<Node> PitchOn{this, "PitchOn"}, ShowImage{this, "ShowImage", "展示中"};
+};
+
+class ShowAchie_Panel : public CPanelBase {
+  Child<Node> ShowPage{this, "ShowPage"}, ChangePage{this, "ChangePage"};
+  Cells<ShownAchievement> ShowItems{this, "ShowPage/ShowItems/item", places};
+  Child<CButtonVok> Btn_ClosePanel{this, "ShowPage/Btn_ClosePanel", "返回"},
+      Btn_SureChange{this, "ChangePage/Btn_SureChange", "确定"},
+      Btn_CancelChange{this, "ChangePage/Btn_CancelChange", "取消"},
+      Btn_CloseChange{this, "ChangePage/Btn_CloseChange", "关闭"};
+  Child<AchievementTabs> BtnTags{this, "ChangePage/BtnTags"};
+  Child<ScrollRect> list{this, "ChangePage/own:list"};
+  Child<LayoutGroup> ShowGrid{this, "ChangePage/own:list/ShowGrid"};
+  Rows<AchievementPanel_Item> mItems{this, "ChangePage/own:list/ShowGrid/own:achievement"};
+  int CurrPos = 0;  // from 1; 0: none is being changed
+  int CurrChooseAchie = 0;
+
+  void OnInitialize() override;
+  void OnOpen() override { OpenChangePage(0); }
+  void OpenChangePage(int place) {
+    CurrPos = place;
+    CurrChooseAchie = 0;
+    if (place != 0) BtnTags->Choose(0);
+    FillLater();
+  }
+  void Confirm();
+  void OnControlNotify(const Notification& news) override {
+    if (news.Name == News::Achievement_ShowChange && news.Body.Is<int>()) CurrChooseAchie = news.Body.As<int>();
+    if (news.Name == News::Achievement_ShowItem) OpenChangePage(0);
+  }
+  void OnFill() override;
+};
+
+void ShowAchie_Panel::OnInitialize() {
+  Btn_ClosePanel->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_ShowAchie); };
+  Btn_SureChange->onClick = [this] { Confirm(); };
+  Btn_CancelChange->onClick = Btn_CloseChange->onClick = [this] { OpenChangePage(0); };
+  BtnTags->onChosen = [this] { FillLater(); };
+  for (int i = 0; i < places; ++i) {
+    const ShownAchievement& place = ShowItems[std::size_t(i)];
+    place.Button->onClick = place.Item->onClick = [this, i] { OpenChangePage(i + 1); };
+  }
+}
+
+void ShowAchie_Panel::Confirm() {
+  const auto shown = Known().showList.find(CurrPos);
+  const bool isThere = shown != Known().showList.end() && shown->second == CurrChooseAchie;
+  if (CurrChooseAchie != 0 && !isThere) Achievement_Module::GetModule().SendChangeShowreq(CurrChooseAchie, CurrPos);
+  OpenChangePage(0);
+}
+
+// Those that are on show come first.
+void ShowAchie_Panel::OnFill() {
+  ShowPage->SetActive(CurrPos == 0);
+  ChangePage->SetActive(CurrPos != 0);
+  const auto& showList = Known().showList;
+  for (int i = 0; i < places; ++i) {
+    const auto shown = showList.find(i + 1);
+    ShowItems[std::size_t(i)].Show(shown == showList.end() ? nullptr
+                                                           : CDTMgr::Instance().DT_Museum.GetItemByID(shown->second));
+  }
+  const auto isShown = [&](const AchievementStruct& one) {
+    return std::ranges::any_of(showList, [&](const auto& shown) { return shown.second == one.mAchiId; });
+  };
+  std::vector<AchievementStruct> candidates;
+  for (const AchievementStruct& one : Known().totalAchiList) {
+    if (one.IsActivated() && one.mAchiCfg && BtnTags->Shows(*one.mAchiCfg)) candidates.push_back(one);
+  }
+  std::stable_partition(candidates.begin(), candidates.end(), isShown);
+  mItems.Fill(candidates, &AchievementStruct::mAchiId, [&](AchievementPanel_Item& line, const AchievementStruct& one) {
+    line.Name->text = one.mAchiCfg->sTitle;
+    line.GetTime->text = Achievement_Module::StarTime(one.mAchiInfo->iGetTime) + "获取";
+    line.Icon->sprite = MarlGameViewMgr::GetAchievementIcon(one.mAchiCfg->sIcon);
+    line.ShowImage->SetActive(isShown(one));
+    line.PitchOn->SetActive(one.mAchiId == CurrChooseAchie);
+    line.Btn->onClick = [id = one.mAchiId] { CUIFrame::SendNotification(News::Achievement_ShowChange, id); };
+  });
+}
+
+}  // namespace
+
+void ListShowcase(Windows& windows) {
+  windows.Add<ShowAchie_Panel>("ShowAchie_Control", "Achievement/ShowAchie_Panel",
+                               {News::Achievement_ShowChange, News::Achievement_ShowItem});
+}

@@ -1,0 +1,178 @@
+// The board with the day's bounties: each on a card, and one of them in detail.
+#include "core/log/diagnostic.h"
+#include "lobby/bounty/npc_reward_task_module.h"
+#include "lobby/reward/reward_cells.h"
+#include "lobby/services/ads.h"
+#include "platform/text.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/windows.h"
+#include "ui/models/role_model_ctrl.h"
+#include "ui/widgets/button_vok.h"
+#include "ui/widgets/ui_helpers.h"
+#include "view/marl_game_view_mgr.h"
+
+static NpcRewardTask_Module& Board() { return NpcRewardTask_Module::GetModule(); }
+
+namespace {
+
+using enum TaskStateType;
+using Target = NpcRewardTaskTargetInfo;
+
+struct NpcRewardTask_Item : Component {  // a card
+  Child<CButtonVok> button{this, ""};
+  Child<Node> m_redNode{this, "m_redNode"}, m_completeFlag{this, "m_completeFlag"};
+  Child<Image> m_bgImg{this, "m_bgImg"};
+  Child<Text> m_titleText{this, "m_titleText"}, m_descText{this, "m_descText"};
+
+  void RefreshTaskItem(const NpcRewardTaskInfo* task) {
+    GetNode().SetActive(task);
+    if (!task) return;
+    m_redNode->SetActive(task->ProgressType == CanGetReward);
+    m_completeFlag->SetActive(task->ProgressType == AlreadyGetReward);
+    m_titleText->text = task->TaskTitle;
+    m_descText->text = task->TaskDesc;
+    const auto background = MarlGameViewMgr::GetNpcRewardTaskIcon(task->QualityImgResPath);
+    if (!background) return Diagnostic::Error("【悬赏任务】 获取任务图片背景失败 路径:{0}", task->QualityImgResPath);
+    m_bgImg->sprite = background;
+  }
+};
+
+class TargetModel : public Component {
+ public:
+  void Show(const Target* target);
+  void Reset() {
+    view->Reset();
+    shown.clear();
+  }
+
+ private:
+  void Awake() override { view->viewType = ModelViewType::ShowByRenderTexture; }
+  Child<RoleModelCtrl> view{this, "view"};
+  Child<Text> progress{this, "progress"};
+  std::string shown;  // the model's path
+};
+
+std::string ProgressOf(const Target& target) {
+  return Format("{0}({1}/{2})", target.TargetName, target.CurProgress, target.TargetProgress);
+}
+
+void TargetModel::Show(const Target* target) {
+  GetNode().SetActive(target);
+  if (!target) return Reset();
+  progress->text = ProgressOf(*target);
+  if (std::exchange(shown, target->ProgTargetShowResPath) == target->ProgTargetShowResPath) return;
+  view->modelLocalScale = target->UIScale;
+  view->modelLocalPos = target->UIPos;
+  view->Initialize(target->ProgTargetShowResPath, false, 0);
+  view->SetRoleAnimation("Idle");
+  view->Show(true);
+}
+
+struct TargetItem : Component {
+  Child<Image> icon{this, "icon"};
+  Child<Text> name{this, "name"}, progress{this, "progress"};
+
+  void Show(const Target* target) {
+    GetNode().SetActive(target);
+    if (!target) return;
+    icon->sprite = MarlGameViewMgr::GetItemIcon(target->ProgTargetShowResPath);
+    name->text = target->TargetName;
+    progress->text = Format("({0}/{1})", target->CurProgress, target->TargetProgress);
+  }
+};
+
+class NpcRewardTask_Panel : public CPanelBase {
+  Cells<NpcRewardTask_Item> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slots};
+  Child<Rectangle> m_selectorImage{this, "m_selectorImage"}, m_offsetTarget{this, "m_offsetTarget"};
+  Child<Text> m_title{this, "m_title"}, m_desc{this, "m_desc"};
+  Cells<TargetModel> m_targetType_Models{this, "m_offsetTarget/model", 2};
+  Cells<TargetItem> m_targetType_Images{this, "m_offsetTarget/item", 3};
+  Cells<Text> m_targetType_Texts{this, "m_offsetTarget/text", 3};
+  Child<RewardCells> m_rewards{this, "m_rewards"};
+  Child<CButtonVok> m_btnGetReward{this, "m_btnGetReward", "领取奖励"},
+      BtnGetRewardDouble{this, "BtnGetRewardDouble", "双倍领取"}, m_BtnNoComplete{this, "m_BtnNoComplete", "未完成"},
+      m_BtnAlreadyComplete{this, "m_BtnAlreadyComplete", "已领取"}, m_bakcBtn{this, "m_bakcBtn", "返回"};
+
+  static const NpcRewardTaskInfo* Selected() {
+    return Board().GetTaskInfoBySlot(Board().GetModuleData().CurSelectTaskSlot);
+  }
+  void OnInitialize() override;
+  void OnOpen() override {
+    Board().ReqGetDayTaskInfo(0);
+    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  }
+  void OnClose() override {
+    for (std::size_t i = 0; i < m_targetType_Models.size(); ++i) m_targetType_Models[i].Reset();
+  }
+  void OnFill() override;
+  void RefreshTaskDetail(const NpcRewardTaskInfo& task);
+};
+
+void NpcRewardTask_Panel::OnInitialize() {
+  m_bakcBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcRewardTaskPanel); };
+  for (std::size_t i = 0; i < m_tasks.size(); ++i) {
+    m_tasks[i].button->onClick = [this, i] {
+      Board().GetModuleData().CurSelectTaskSlot = int(i) + 1;
+      FillLater();
+    };
+  }
+  m_btnGetReward->onClick = [] {
+    if (const auto* const task = Selected()) Board().ReqDrawDayTaskAward(task->TaskId, false);
+  };
+  BtnGetRewardDouble->onClick = [] {
+    const auto* const selected = Selected();
+    if (!selected) return;
+    ClaimForAd(AdSituationEnum::RewardTask, [id = selected->TaskId] {
+      const auto* const task = Board().Find(id);
+      if (task && task->ProgressType == CanGetReward) Board().ReqDrawDayTaskAward(id, true);
+    });
+  };
+}
+
+// What has gone stays in detail until another one is selected.
+void NpcRewardTask_Panel::OnFill() {
+  for (std::size_t i = 0; i < m_tasks.size(); ++i) m_tasks[i].RefreshTaskItem(Board().GetTaskInfoBySlot(int(i) + 1));
+  const int slot = Board().GetModuleData().CurSelectTaskSlot;
+  m_selectorImage->GetNode().SetParent(&m_tasks[std::size_t(slot - 1)].GetNode());
+  m_selectorImage->SetAnchoredPosition({0, 0});
+  if (const auto* const task = Selected()) RefreshTaskDetail(*task);
+}
+
+void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
+  m_title->text = task.TaskTitle;
+  m_desc->text = task.TaskDesc;
+  const auto& targets = task.TaskTargets;
+  const auto target = [&](std::size_t i, TaskTargetShowType type) {
+    return i < targets.size() && targets[i].showType == type ? &targets[i] : nullptr;
+  };
+  const auto shows = [&](TaskTargetShowType type) { return std::ranges::count(targets, type, &Target::showType) > 0; };
+  for (std::size_t i = 0; i < m_targetType_Models.size(); ++i)
+    m_targetType_Models[i].Show(target(i, TaskTargetShowType::Model));
+  for (std::size_t i = 0; i < m_targetType_Images.size(); ++i)
+    m_targetType_Images[i].Show(target(i, TaskTargetShowType::Image));
+  for (std::size_t i = 0; i < m_targetType_Texts.size(); ++i) {
+    const Target* const one = target(i, TaskTargetShowType::Text);
+    m_targetType_Texts[i].GetNode().SetActive(one);
+    if (one) m_targetType_Texts[i].text = ProgressOf(*one);
+  }
+  UIModelMgr::Instance()->SetCameraActive(shows(TaskTargetShowType::Model));
+  const bool isInTheMiddle = targets.size() == 1 && !shows(TaskTargetShowType::Text);
+  m_offsetTarget->SetAnchoredPosition({isInTheMiddle ? 0.f : -70.f, 22});
+
+  m_rewards->Show(task.TaskRewards, "【悬赏任务】 无法得到正确的道具图标 id:");
+  m_btnGetReward->GetNode().SetActive(task.ProgressType == CanGetReward);
+  BtnGetRewardDouble->GetNode().SetActive(task.ProgressType == CanGetReward);
+  m_BtnNoComplete->GetNode().SetActive(task.ProgressType == IsDoingTask);
+  m_BtnAlreadyComplete->GetNode().SetActive(task.ProgressType == AlreadyGetReward);
+  m_BtnNoComplete->SetGray(false);
+  m_BtnAlreadyComplete->SetGray(false);
+}
+
+}  // namespace
+
+void ListBounty(Windows& windows) {
+  using News = N::Mode_NpcRewardTask;
+  windows.Add<NpcRewardTask_Panel>("NpcRewardTask_Control", "Npc_RewardTask/NpcRewardTask_Panel",
+                                   {News::SuccGetReward, News::RefreshTaskPanel});
+}

@@ -1,0 +1,171 @@
+#include "lobby/bounty/npc_reward_task_module.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "core/log/diagnostic.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "net/proto_controller.h"
+#include "platform/text.h"
+#include "proto/bag.h"
+#include "proto/enums.h"
+#include "proto/npc.h"
+#include "ui/framework/ui_frame.h"
+
+using enum E_MSG_ID;
+using M = NpcRewardTask_Module;
+
+// --- what they want
+
+NpcRewardTaskTargetInfo::NpcRewardTaskTargetInfo(const TSimpleDesire& desire)
+    : TargetId(desire.iDesireId),
+      CurProgress(desire.iCurrentNum),
+      TargetProgress(desire.iDesireNum),
+      TargetName(desire.sDesireName),
+      EvtType(TaskEvtType(desire.iCommonId)) {
+  if (EvtType == TaskEvtType::KillMonster || EvtType == TaskEvtType::SaveFriend) ShowFigure();
+  if (EvtType == TaskEvtType::CommitMaterial) ShowItem(desire.iItemId);
+}
+
+void NpcRewardTaskTargetInfo::ShowItem(int item) {
+  showType = TaskTargetShowType::Image;
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
+  if (!row) return Diagnostic::Error("[悬赏任务] 读取道具失败 Id:{0}", item);
+  ProgTargetShowResPath = row->sIcon;
+}
+
+static Vector3 ReadVector(std::string_view cell, Vector3 otherwise) {
+  const auto pieces = Split(cell, '|');
+  if (pieces.size() < 3) return otherwise;
+  const auto number = [&](std::size_t i) { return ParseFloat(pieces[i]).value_or(0); };
+  return {number(0), number(1), number(2)};
+}
+
+// The last of its conditions is who it is about.
+void NpcRewardTaskTargetInfo::ShowFigure() {
+  showType = TaskTargetShowType::Model;
+  const auto row = CDTMgr::Instance().DT_TaskDesire.GetDesire(TargetId);
+  if (!row) return Diagnostic::Error("[悬赏任务] TaskDesire 读取不到条件 id:{0}", TargetId);
+  const auto figure = ParseInt(Split(row->sConditions, '&').back());
+  if (!figure) return;
+  if (EvtType == TaskEvtType::KillMonster) KillMonsterRoleId = *figure;
+  const auto look = CDTMgr::Instance().DT_Character_Char.GetItemByID(*figure);
+  if (!look) return;
+  ProgTargetShowResPath = look->sModelID;
+  UIScale = ReadVector(look->sCommonUIScale, UIScale);
+  UIPos = ReadVector(look->sCommonUIPosition, UIPos);
+}
+
+// --- the board
+
+const NpcRewardTaskInfo* M::GetTaskInfoBySlot(int slot) {
+  const auto& tasks = GetModuleData().TaskInfos;
+  const auto found = tasks.find(slot);
+  return found == tasks.end() ? nullptr : &found->second;
+}
+
+const NpcRewardTaskInfo* M::Find(int task) {
+  for (const auto& [slot, info] : GetModuleData().TaskInfos) {
+    if (info.TaskId == task) return &info;
+  }
+  return nullptr;
+}
+
+bool M::CheckOpen() {
+  constexpr int traveller = 2003;
+  const auto& people = NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos;
+  const auto knows = [](const auto& person) {
+    return person->iNpcID == traveller && person->iLvl > 0 && !person->bVanish;
+  };
+  return std::ranges::any_of(people, knows);
+}
+
+void M::RefreshAllTasks(const Records<TUserTaskInfo>& tasks) {
+  auto& infos = GetModuleData().TaskInfos;
+  infos.clear();
+  for (const auto& task : tasks) {
+    const int slot = int(infos.size()) + 1;
+    if (!task || slot > slots) continue;
+    NpcRewardTaskInfo& info = infos[slot];
+    info.TaskId = task->iTaskId;
+    info.TaskTitle = task->sTaskName;
+    info.TaskDesc = task->sTaskDesc;
+    info.ProgressType = TaskStateType(task->bTaskState);
+    info.QualityImgResPath = Format("QualityImage/{0}", int(task->Quality));
+    info.TaskRewards = RewardsOf(task->vecAwardInfo);
+    for (const auto& desire : task->vecDesire) {
+      if (desire) info.TaskTargets.emplace_back(*desire);
+    }
+  }
+  CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
+}
+
+void M::CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID) {
+  for (const auto& [slot, task] : GetModuleData().TaskInfos) {
+    if (task.ProgressType != TaskStateType::IsDoingTask) continue;
+    for (const NpcRewardTaskTargetInfo& target : task.TaskTargets) {
+      if (target.KillMonsterRoleId != deadID || std::ranges::count(alreadyReported, target.TargetId) > 0) continue;
+      NPCTask_Module::SendReqReportTaskProgress(int(TaskEvtType::KillMonster), target.TargetId, deadID);
+    }
+  }
+}
+
+// --- the server
+
+void M::ReqGetDayTaskInfo(int task) {
+  const auto request = Make<TMsgReqGetDayTaskInfo>();
+  request->iTaskId = task;
+  ProtoController::AskOnce(E_MSG_ID_GET_DAY_TASK_INFO, request, this, &M::OnTasks);
+}
+void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer) {
+  if (answer) RefreshAllTasks(answer->vecTaskData);
+}
+
+void M::ReqDrawDayTaskAward(int task, bool doubled) {
+  if (doubled) GetModuleData().IsAdReward = true;
+  const auto request = Make<TMsgReqDrawDayTaskAward>();
+  request->iTaskId = task;
+  request->bAdDouble = doubled;
+  ProtoController::AskOnce(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &M::OnAward);
+}
+
+void M::OnAward(const TMsgReqDrawDayTaskAward&, const Ref<TMsgResDrawDayTaskAward>& answer) {
+  if (!answer) return;
+  Rewards rewards = RewardsOf(answer->vecRewards);
+  if (std::exchange(GetModuleData().IsAdReward, false)) rewards.push_back(adTickets);
+  CommonReward_Module::ShowWindow(std::move(rewards));
+  for (auto& [slot, task] : GetModuleData().TaskInfos) {
+    if (task.TaskId == answer->iTaskId) task.ProgressType = TaskStateType::AlreadyGetReward;
+  }
+  CUIFrame::SendNotification(N::Mode_NpcRewardTask::SuccGetReward);
+  Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_FINISH_XS_TASK, 1);
+}
+
+void M::SendReqAddUseItemToNPC(int item, int count, int npc, int slot) {
+  const auto request = Make<TMsgReqUseItem>();
+  request->iItemId = item;
+  request->iItemCnt = count;
+  request->iNpcID = npc;
+  request->iIndex = slot;
+  ProtoController::Ask(E_MSG_ID_USE_ITEM, request, this, &M::OnGiven);
+}
+
+void M::SendReqModifyTaskTime(int lastRefresh) {
+  const auto request = Make<TMsgReqModifyDayTaskTM>();
+  request->uLastRefreshTM = lastRefresh;
+  ProtoController::Ask(E_MSG_ID_MODIFY_DAY_TASK_TM, request, this, &M::OnTime);
+}
+
+void M::SendReqSetDayTaskGM(int task) {
+  const auto request = Make<TMsgReqSetDayTaskGM>();
+  request->iTaskId = task;
+  ProtoController::Ask(E_MSG_ID_SET_DAY_TASK_GM, request, this, &M::OnSet);
+}
+void M::OnSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer) {
+  if (answer) RefreshAllTasks(answer->vecTaskData);
+}

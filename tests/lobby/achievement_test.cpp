@@ -1,0 +1,165 @@
+// What a player achieves, from the first news of it to what his friends see of it.
+#include <gmock/gmock.h>
+
+#include "app/lobby/achievement.h"
+#include "app/lobby/friend.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/player_module.h"
+#include "lobby/friend/friend_visit_module.h"
+#include "platform/engine/renderer.h"
+#include "platform/engine/widgets.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+using testing::Not;
+using enum PanelType;
+
+namespace {
+
+struct AchievementTest : LobbyTest {
+  AchievementTest() {
+    museum.SendQueryMuseumReq();
+    Frames();
+  }
+  void Frames() {
+    for (int i = 0; i < 5; ++i) Frame();
+  }
+  void Achieve(EN_ACHI_TYPE type, int value) {
+    Achievement_Module::SendAchiValuereq(type, value);
+    Frames();
+  }
+  void Open(PanelType window) {
+    App_Panel::Instance().ShowWindow(window);
+    Frames();
+  }
+  void Press(std::string_view text, std::string_view inLine = {}) {
+    hand.Press(text, inLine);
+    Frames();
+  }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  uint64_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
+  Achievement_Module& museum = Achievement_Module::GetModule();
+};
+
+}  // namespace
+
+TEST_F(AchievementTest, NewsComeOneByOneAlsoWhenARunBegins) {
+  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
+  Achieve(EN_ACHI_TYPE_TIME_PASS, 70);  // too slow
+  Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
+  Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
+  EXPECT_THAT(hand.Read(), ElementsAre("First steps"));
+  Pass(3.1);
+  EXPECT_THAT(hand.Read(), ElementsAre("No time to lose"));
+  Achieve(EN_ACHI_TYPE_CHOP_TREE_COUNT, 3);
+  App_Panel::Instance().GameBegin();
+  EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
+  Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
+  EXPECT_THAT(hand.Read(), Contains("Woodcutter"));
+  Pass(3.1);
+  EXPECT_THAT(hand.Read(), Contains("Chaser's bane"));
+  Pass(3.1);
+  EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
+}
+
+TEST_F(AchievementTest, WhatItAsksForDecidesWhatCanBeClaimed) {
+  ErrorLog errors;
+  const struct {
+    int id, progress, claimed;
+    bool canGet;
+  } cases[] = {{1, 1, 0, true},   {1, 1, 1, false}, {2, 0, 0, false}, {2, 60, 0, true}, {2, 61, 0, false},
+               {3, 19, 0, false}, {3, 21, 0, true}, {5, 1, 0, true},  {5, 2, 0, false}, {777, 9, 0, false}};
+  for (const auto& [id, progress, claimed, canGet] : cases) {
+    const auto info = Make<TAchiInfo>();
+    info->iAchiID = id;
+    info->iProgress = progress;
+    info->iGetTime = claimed;
+    EXPECT_EQ(AchievementStruct(info).CanGet, canGet) << id << " at " << progress;
+  }
+  EXPECT_THAT(errors.Take(), ElementsAre("找不到id = 777的成就配置"));
+}
+
+TEST_F(AchievementTest, ItIsClaimedPaysAndIsPutOnShow) {
+  player.EnterTown();
+  const auto board = [] {
+    std::vector<std::string> pictures;
+    for (const auto* const place : Node::Find("Museum/gonggaopai")->Below<SpriteRenderer>())
+      pictures.push_back(place->sprite ? place->sprite->path : "");
+    return pictures;
+  };
+  const auto stand = []() -> std::string {
+    const Node& node = *Node::Find("Museum/jiangbei");
+    return node.Child("textHonorValue").Require<TextMesh>().text + " " +
+           node.Child("jiangbeiParent").Children()[0]->name;
+  };
+  EXPECT_THAT(board(), ElementsAre("", "", ""));
+  EXPECT_EQ(stand(), "0 jiangbei_01(Clone)");
+  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
+  Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
+  Pass(7);
+
+  Open(WindowID_AchievementPanel);
+  Press("生活");
+  EXPECT_THAT(hand.Read(), Not(Contains("First steps")));
+  Press("战斗");
+  for (const char* const one : {"First steps", "No time to lose"}) {
+    Press(one);
+    server.Refuse(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI, E_SVR_RET_FAILED);
+    Press("激活");
+    EXPECT_FALSE(IsOpen(WindowID_ActivateAchieve));
+    Press(one);
+    Press("激活");
+    EXPECT_TRUE(IsOpen(WindowID_ActivateAchieve));
+    Press("返回");
+  }
+  EXPECT_EQ(Coins(), 300u);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"30", "达到10点奖励", "2026.05.01获取"}));
+  Press("领取奖励");
+  Press("返回");
+  Press("双倍领取");  // the tickets for the ad come with it
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"400", "礼券", "2"}));
+  Press("返回");
+  EXPECT_EQ(Coins(), 800u);
+  EXPECT_THAT(hand.Read(), Contains("已领取"));
+
+  Press("成就展示");
+  Press("添加展示");  // the last of the places
+  Press("No time to lose");
+  Press("确定");
+  EXPECT_THAT(board(), ElementsAre("", "", "Images/Achievement/Icon/clock"));
+  EXPECT_EQ(stand(), "30 jiangbei_01(Clone)");
+
+  Open(WindowID_TrophyPanel);
+  Press("Silver cup");  // it has to wait for the first one
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"荣耀值达成30获得(30/30)", "农作物生长速度加快+10%"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("激活")));
+  Press("确定");
+  for (const char* const cup : {"Bronze cup", "Silver cup"}) {
+    Press(cup);
+    Press("激活");
+    EXPECT_THAT(hand.Read(), Contains("移速增加+5%"));
+    Press("收下");
+  }
+  EXPECT_EQ(stand(), "30 jiangbei_02(Clone)");
+}
+
+TEST_F(AchievementTest, AVisitorSeesHisHostsMuseum) {
+  constexpr int64_t host = 88;
+  MakeFriends(server, 77, host);
+  MuseumOf(server.Account(host))->iCurrHonor = 500;
+  const auto account = Make<TFriendAccountID>();
+  account->uUin = host;
+  FriendVisit_Module& visit = FriendVisit_Module::GetModule();
+  visit.SendReqVisitFriend(account);
+  Frames();
+  EXPECT_EQ(museum.GetModuleData().HonorValue, 500);
+  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);  // his own
+  EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
+  visit.GoHome();
+  Frames();
+  EXPECT_EQ(museum.GetModuleData().HonorValue, 0);
+  EXPECT_TRUE(museum.GetModuleData().Find(1)->CanGet);
+}

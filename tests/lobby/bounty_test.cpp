@@ -1,0 +1,129 @@
+// What the board and the people of the town want, and what they think of who does it.
+#include <gmock/gmock.h>
+
+#include "lobby/bag/backpack_module.h"
+#include "lobby/bounty/npc_reward_task_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/services/ads.h"
+#include "lobby/services/analytics.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::IsSupersetOf;
+using testing::Not;
+using enum PanelType;
+
+namespace {
+
+constexpr int chaser = 101106, timber = 30202, scarf = 30207, gardener = 2004;
+
+struct BountyTest : LobbyTest {
+  BountyTest() {
+    NPCTask_Module::SendReqQueryTaskInfo();
+    board.ReqGetDayTaskInfo(0);
+    Frames();
+  }
+  void Frames() {
+    for (int i = 0; i < 5; ++i) Frame();
+  }
+  void Open(PanelType window) {
+    App_Panel::Instance().ShowWindow(window);
+    Frames();
+  }
+  void Press(std::string_view text, std::string_view inLine = {}) {
+    hand.Press(text, inLine);
+    Frames();
+  }
+  void Reopen() {
+    App_Panel::Instance().CloseWindow(WindowID_NpcRewardTaskPanel);
+    Open(WindowID_NpcRewardTaskPanel);
+  }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  LobbyAccount& Own() { return server.Account(77); }
+  NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
+};
+
+}  // namespace
+
+TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
+  EXPECT_TRUE(board.CheckOpen());
+  Open(WindowID_NpcRewardTaskPanel);
+  EXPECT_THAT(hand.Read(),
+              IsSupersetOf({"Chasers at large", "Wood for winter", "Out and home", "Chaser(0/2)", "未完成"}));
+  server.Change(Own(), {{timber, 4}});
+  board.CheckReportKillTask({}, 101107);    // another one
+  board.CheckReportKillTask({11}, chaser);  // somebody else has told of it
+  for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
+  Frames();
+  Reopen();
+  Press("双倍领取");  // the tickets for the ad come with it
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Bread", "4", "礼券"}));
+  Press("返回");
+  Press("Wood for winter");
+  EXPECT_THAT(hand.Read(), Contains("(3/3)"));
+  server.Refuse(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
+  Press("领取奖励");
+  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
+  Press("领取奖励");
+  EXPECT_THAT(hand.Read(), Contains("Apple"));
+  EXPECT_THAT(hand.Read(), Not(Contains("礼券")));
+  Press("返回");
+  EXPECT_EQ(Own().Owns(timber), 1);
+  EXPECT_THAT(hand.Read(), Contains("已领取"));
+}
+
+TEST_F(BountyTest, AnAdDoublesWhatItWasWatchedForHoweverLateItPays) {
+  for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
+  server.Change(Own(), {{timber, 3}});
+  HeadlessServices::whenShown = {"1"};  // and it goes on
+  Open(WindowID_NpcRewardTaskPanel);
+  Press("双倍领取");  // of the first one
+  Press("Wood for winter");
+  server.Close();
+  Frames();
+  Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // to the end
+  server.Open();
+  NetWorkMgr::Instance()->ConnectedToServer(true, false);
+  while (!NetWorkMgr::IsConnected()) Frame();
+  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
+  RIZeRezeded::TryResend();  // as after a login
+  Frames();
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Bread", "4"}));
+  EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
+  EXPECT_EQ(board.GetTaskInfoBySlot(2)->ProgressType, TaskStateType::CanGetReward);
+  HeadlessServices::whenShown = {"1", "4", "3"};
+}
+
+TEST_F(BountyTest, GiftsWinSomebodyOver) {
+  server.Change(Own(), {{scarf, 5}});
+  Frames();
+  const auto give = [&] {
+    board.SendReqAddUseItemToNPC(scarf, 1, gardener, -1);
+    Frames();
+  };
+  give();
+  EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Gardener", "1", "0/30"}));
+  for (int i = 0; i < 3; ++i) give();
+  EXPECT_FALSE(IsOpen(WindowID_NpcFavorUpPanel));  // one after the other
+  Press("返回");
+  EXPECT_TRUE(IsOpen(WindowID_NpcFavorUpPanel));
+  EXPECT_THAT(hand.Read(), Contains("1"));
+  Pass(3);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Gardener", "2", "0/60"}));
+  Press("返回");
+  EXPECT_EQ(Own().Owns(scarf), 1);
+}
+
+TEST_F(BountyTest, WhatIsUnderWayStandsInTheBar) {
+  NPCTask_Module& people = NPCTask_Module::GetModule();
+  NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(4));
+  people.FinishTalk(11);
+  Frames();
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Quiet nights", "Chaser(0/2)"}));
+  Press("Quiet nights");
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"进行中", "2"}));  // what it brings
+  Press("关闭");
+  EXPECT_THAT(hand.Read(), Not(Contains("进行中")));
+}
