@@ -4,7 +4,9 @@
 #include "battle/skill/skill_comp.h"
 #include "battle/town/town_run.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/world_mgr.h"
 #include "shell/app/sound_mgr.h"
+#include "shell/do.h"
 #include "shell/events/reports.h"
 #include "shell/post.h"
 
@@ -37,22 +39,23 @@ static bool IsVisit() { return BattleRun::Get().InTown() && TownRun::Get().visit
 
 void ContextButton::Choose() {
   ContextThing* nearest = nullptr;
-  FP least;
+  std::pair<bool, FP> least;
   const bool isVisit = IsVisit();
   for (ContextThing* const thing : things) {
     if (isVisit || !thing->WantsButton()) continue;
-    const FP distance = thing->Thing().Position().DistanceTo(hero.Position());
-    if (nearest && distance >= least) continue;
+    const std::pair rank(thing->ComesLast(), thing->Thing().Position().DistanceTo(hero.Position()));
+    if (nearest && rank >= least) continue;
     nearest = thing;
-    least = distance;
+    least = rank;
   }
   if (nearest == holder) return;
   if (ContextThing* const before = std::exchange(holder, nearest)) before->OnButton(hero, false);
-  hero.OptTarget = holder ? Ref(&holder->Thing()) : nullptr;
+  BaseEntity* const target = holder && &holder->Thing() != &hero ? &holder->Thing() : nullptr;
+  hero.OptTarget = Ref(target);
   const SkillBtnState use = holder ? holder->Use() : SkillBtnState::eNull;
   if (hero.GetSkillBtnState() != use) hero.SetSkillBtnState(use);
   if (hero.IsSelf) {
-    X2MBridge::Post(holder ? LMEvent_ButtonHolder{.entityID = holder->Thing().ID, .configID = holder->Thing().IDType}
+    X2MBridge::Post(target ? LMEvent_ButtonHolder{.entityID = target->ID, .configID = target->IDType}
                            : LMEvent_ButtonHolder());
   }
   if (holder) holder->OnButton(hero, true);
@@ -60,6 +63,42 @@ void ContextButton::Choose() {
 
 void ContextButton::WithdrawAll() {
   while (!things.empty()) things.back()->Withdraw();
+}
+
+// --- a wish of the main core
+
+namespace {
+
+class MainCoreWish : public ContextThing {  // it stands nowhere: he himself takes its place
+ public:
+  MainCoreWish(Player& hero, SkillBtnState use, std::function<void()> press)
+      : hero(hero), use(use), press(std::move(press)) {
+    Serve(hero, true);
+  }
+
+ private:
+  BaseEntity& Thing() override { return hero; }
+  SkillBtnState Use() const override { return use; }
+  bool ComesLast() const override { return true; }
+  void OnPress(Player&) override { DoOnMainCore(press); }
+
+  Player& hero;
+  const SkillBtnState use;
+  const std::function<void()> press;
+};
+
+}  // namespace
+
+void ContextButton::Wish(SkillBtnState use, std::function<void()> press) {
+  DoOnLogicCore([use, press = std::move(press)] {
+    WorldMgr* const world = WorldMgr::Get();
+    if (Player* const host = world ? world->EntHost() : nullptr) host->Button.Grant(use, press);
+  });
+}
+
+void ContextButton::Grant(SkillBtnState use, std::function<void()> press) {
+  if (wish) wish->Withdraw();
+  wish = use == SkillBtnState::eNull ? nullptr : std::make_unique<MainCoreWish>(hero, use, std::move(press));
 }
 
 // --- a press

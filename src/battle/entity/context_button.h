@@ -2,6 +2,8 @@
 // his steps: an item, the portal, a fallen friend, whatever there is to operate.
 #pragma once
 
+#include <functional>
+#include <memory>
 #include <vector>
 
 #include "battle/forward.h"
@@ -20,6 +22,7 @@ class ContextThing {
   virtual BaseEntity& Thing() = 0;                   // where it is
   virtual SkillBtnState Use() const = 0;             // what the button does with it
   virtual bool WantsButton() const { return true; }  // else it keeps its hero without
+  virtual bool ComesLast() const { return false; }   // when nothing else wants it, however near it is
   virtual void OnButton(Player&, bool /*gets*/) {}   // the button has become its, or is no longer
   virtual void OnPress(Player& hero) = 0;
 
@@ -35,9 +38,16 @@ class ContextButton {
   void Press();
   void WithdrawAll();  // he fell, or left the battle
 
+  // For what only the main core knows of, as the animals of the ranch: it has the own hero's button when nothing else
+  // wants it, and a press is done on the main core. It replaces the wish before; eNull is none. Main thread.
+  static void Wish(SkillBtnState use, std::function<void()> press);
+
  private:
   friend class ContextThing;
-  Player& hero;                       // owns this
+  void Grant(SkillBtnState use, std::function<void()> press);
+
+  Player& hero;  // owns this
+  std::unique_ptr<ContextThing> wish;
   std::vector<ContextThing*> things;  // that serve him; each leaves before it ends
   ContextThing* holder = nullptr;
 };
