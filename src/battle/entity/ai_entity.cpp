@@ -67,7 +67,8 @@ void AIEntity::SetRoomIndex() {
   if (room) RoomIndex = room->index;
 }
 
-// Monsters act while the room in play is theirs and fights. The others act wherever they are.
+// Monsters act while the room in play is theirs and fights, creatures of the pastures also in peace. The others act
+// wherever they are.
 void AIEntity::FrameTick() {
   const Ref<AIEntity> keep(this);
   Entity::FrameTick();
@@ -79,12 +80,10 @@ void AIEntity::FrameTick() {
   }
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (room && room->index == RoomIndex) {
-    tree->SetIsUpdate(room->RoomState() == ERoomState::eFight);
+    tree->SetIsUpdate(tree->ActsInPeace() || room->RoomState() == ERoomState::eFight);
     return tree->FrameTick(LogicFrameDeltaFP);
   }
-  if (!tree->IsUpdate()) return;
-  tree->SetIsUpdate(false);
-  tree->Abort();
+  if (tree->IsUpdate()) tree->FallAsleep();
 }
 
 void AIEntity::OnDead() {
@@ -212,6 +211,8 @@ void MonsterEntity::FrameTick() {
 }
 
 void MonsterEntity::OnDisappear() { LeaveAlive(); }
+
+bool MonsterEntity::IsAttack() const { return !BehaviorTree || BehaviorTree->IsHostile(); }
 
 void MonsterEntity::LetGo() {
   crazyEff = nullptr;

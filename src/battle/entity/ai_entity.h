@@ -61,7 +61,15 @@ class MonsterEntity : public AIEntity {
   FP deadDelay;
   static constexpr int FXID_BOMB = 4000212;
 
-  bool IsAttack() const { return true; }  // hostile
+  bool IsAttack() const;  // hostile
+
+  // --- a creature of the pastures (creatures/eco_monster.cpp). Nothing happens to others
+  bool IsEcoMonster() const;
+  bool IsCanDocile() const;      // it is being tamed
+  void Feed(int feedID);         // with an item
+  void Docile(bool GetIntoBag);  // else its egg drops
+  void CatchByGun();
+  void Talk();
 
   // --- the boss's bar (boss_bar.cpp)
   virtual int64_t GetBossHp();

@@ -21,6 +21,7 @@
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
+#include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 #include "proto/battle_room.h"
@@ -254,6 +255,15 @@ std::string Player::GetMoveAttackStateName() {
   const std::string way = direction == MoveDirType::Back ? "Back" : "Foward";
   if (!gun || WeaponComp->IsInHandMode()) return way + "Skill";
   return way + (weapon->IsCumulateWeapon() ? "Cumulate" : "AttackPrev");
+}
+
+int Player::PropPos(int Type, const std::map<int, int>& Loca) {
+  constexpr int bag = 110101, anyPlace = 4, atHand = 6;  // types from the former on stay out of the first places
+  const auto row = CDTMgr::Instance().Dt_Box_Bag.GetItemByID(bag);
+  for (int place = Type < anyPlace ? 0 : atHand; row && place < row->iMaxBox; ++place) {
+    if (!Loca.contains(place)) return place;
+  }
+  return 0;
 }
 
 void Player::SyncFrameDataItem(const TPlayerInputData* inputData) {

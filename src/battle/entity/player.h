@@ -62,6 +62,7 @@ class Player : public Entity {
   bool IsTriggerFire() const;
   MoveDirType GetMoveDir();
   std::string GetMoveAttackStateName();
+  static int PropPos(int Type, const std::map<int, int>& Loca);  // a free place of the bag, by what lies at each; or 0
   void SyncFrameDataItem(const TPlayerInputData* inputData);
   void SyncFrameDataSkill(const TPlayerInputData* inputData);
   void SyncFrameDataBuff(const TPlayerInputData* inputData);

@@ -78,11 +78,7 @@ void UseShortcut(const PropData& item) {
     case CatchGun:
       TakeOne(item);
       TellCreature(
-          at.NeutralMonster,
-          [](const Ref<MonsterEntity>& creature, int) {
-            Requests::Make(Format("MonsterEntity.CatchByGun {0}", creature->IDType));
-          },
-          item.IiD);
+          at.NeutralMonster, [](const Ref<MonsterEntity>& creature, int) { creature->CatchByGun(); }, item.IiD);
       return Achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_CATCH_ANIMAL);
     case Feed:
       if (at.animal != 0) return void(RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint));

@@ -2,6 +2,7 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/combat/foods.h"
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_object.h"
@@ -51,6 +52,8 @@ std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {
                                  On<&L::OnPropCreate>(),
                                  On<&L::OnAloneRevive>(),
                                  On<&L::OnEntityBirth>(),
+                                 On<&L::OnEcoMonsterFeed>(),
+                                 On<&L::OnEcoMonsterDocile>(),
                                  On<&L::OnAdPopOptStatus>()};
   return rows;
 }
@@ -228,6 +231,22 @@ bool LBattleLogic::OnEntityBirth(const MLEvent_EntityBirth& evt) {
 
 bool LBattleLogic::OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
   if (const auto callback = std::exchange(evt.OnAdPopOptStatusCallBack, {})) callback(evt.Success);
+  return true;
+}
+
+// --- creatures of the pastures. In a team only this device would know of it.
+
+static MonsterEntity* Creature(const Ref<Entity>& entity) {
+  return BattleRun::Get().team || IsGone(entity.Get()) ? nullptr : dynamic_cast<MonsterEntity*>(entity.Get());
+}
+
+bool LBattleLogic::OnEcoMonsterFeed(const LMEvent_EcoMonster_Feed& evt) {
+  if (MonsterEntity* const creature = Creature(evt.monster)) creature->Feed(evt.feedID);
+  return true;
+}
+
+bool LBattleLogic::OnEcoMonsterDocile(const LMEvent_EcoMonster_Docile& evt) {
+  if (MonsterEntity* const creature = Creature(evt.monster)) creature->Docile(evt.GotoBeg);
   return true;
 }
 

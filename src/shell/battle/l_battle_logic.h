@@ -44,5 +44,9 @@ class LBattleLogic : public BridgeListener<LBattleLogic, X2LBridge> {
   bool OnDispatchTour(const struct LMEvent_TumeimeiDispatchTour& evt);
   bool OnFirstTaskGuide(const struct MLEvent_M2L_FirstTaskGuide& evt);
 
+  // --- creatures of the pastures
+  bool OnEcoMonsterFeed(const struct LMEvent_EcoMonster_Feed& evt);
+  bool OnEcoMonsterDocile(const struct LMEvent_EcoMonster_Docile& evt);
+
   bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt);
 };

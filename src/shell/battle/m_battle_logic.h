@@ -128,6 +128,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnAdWatched(const struct LMEvent_AdWatched& evt);
   bool OnAdAnswer(const struct LMEvent_AdAnswer& evt);
   bool OnButtonHolder(const struct LMEvent_ButtonHolder& evt);
+  bool OnChangeEcoMonsterUI(const struct LMEvent_ChangeEcoMonsterUI& evt);
 };
 
 // Tells the battle's screen of gold, after the battle node has had the event.

@@ -1,6 +1,7 @@
 #include "shell/battle/m_battle_logic.h"
 
 #include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
 #include "battle/town/town_run.h"
 #include "lobby/ads/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
@@ -9,6 +10,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/shop/common_shop_module.h"
 #include "lobby/shop/shop_module.h"
+#include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/use_item_panel.h"
 #include "lobby/weapon_platform/weapon_platform_module.h"
@@ -19,17 +21,24 @@
 #include "shell/events/windows.h"
 #include "ui/framework/app_panel.h"
 #include "ui/game_over_module.h"
+#include "view/creatures/creature_views.h"
 
 using namespace EventId;
 
 std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
   static constexpr Row rows[] = {
-      {L2M_NPCHintStateChange, none, goesOn}, {L2M_NPCInfoChange, none, goesOn},
-      {L2M_LobbyObjFly, none, done},          {L2M_OnWorkShopPlayAniFinish, none, done},
-      {L2M_ChangeEcoMonsterUI, none, done},   {L2M_OnWorkShopMakAniFinish, none, done},
-      On<&MBattleLogic::OnChangeBagItem>(),   On<&MBattleLogic::OnReportKill>(),
-      On<&MBattleLogic::OnWeaponsChanged>(),  On<&MBattleLogic::OnAdWatched>(),
-      On<&MBattleLogic::OnButtonHolder>(),    On<&MBattleLogic::OnAdAnswer>(),
+      {L2M_NPCHintStateChange, none, goesOn},
+      {L2M_NPCInfoChange, none, goesOn},
+      {L2M_LobbyObjFly, none, done},
+      {L2M_OnWorkShopPlayAniFinish, none, done},
+      On<&MBattleLogic::OnChangeEcoMonsterUI>(),
+      {L2M_OnWorkShopMakAniFinish, none, done},
+      On<&MBattleLogic::OnChangeBagItem>(),
+      On<&MBattleLogic::OnReportKill>(),
+      On<&MBattleLogic::OnWeaponsChanged>(),
+      On<&MBattleLogic::OnAdWatched>(),
+      On<&MBattleLogic::OnButtonHolder>(),
+      On<&MBattleLogic::OnAdAnswer>(),
   };
   return rows;
 }
@@ -80,8 +89,18 @@ bool MBattleLogic::OnAdWatched(const LMEvent_AdWatched&) {
 
 bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
   const bool isPerson = evt.configID >= 2000 && evt.configID <= 3999;
-  Neutral_Module::GetModule().GetModuleData().hasTarget = evt.entityID != 0;
-  Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::person, isPerson ? evt.configID : 0);
+  Neutral_Module& at = Neutral_Module::GetModule();
+  at.GetModuleData().hasTarget = evt.entityID != 0;
+  at.StandsAt(&Neutral_Module::ModuleData::person, isPerson ? evt.configID : 0);
+  // In a team only this device would know that it is fed or caught.
+  const bool isCreature =
+      CMapMgr::GetGoodType(evt.configID) == ERoomObjType::MonsterEco && !Battle_Module::IsTeamMode();
+  at.StandsAt(&Neutral_Module::ModuleData::NeutralMonster, isCreature ? evt.entityID : 0);
+  return true;
+}
+
+bool MBattleLogic::OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
+  if (evt.view && evt.view->BaseEntSelf) evt.view->SetUICtrl(evt.iOprate, evt.bShow);
   return true;
 }
 

@@ -1,10 +1,13 @@
 #include "view/creatures/creature_views.h"
 
 #include "battle/entity/entity.h"
+#include "battle/level/map_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "platform/text.h"
+#include "view/creatures/eco_monster_label.h"
 #include "view/entity_templates.h"
+#include "view/marl_game_view_mgr.h"
 
 static float BodyScale(int id) {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
@@ -17,6 +20,32 @@ void MonsterView::BindView(Ref<BaseEntity> entity) {
   OnEntityBindView();
   MakeModel(Format("ModelPrefab/Monster/{0}_01", entity->IDType), BodyScale(entity->IDType));
   TellBound();
+}
+
+void EcoMonsterView::BindView(Ref<BaseEntity> entity) {
+  GetNode().local.scale = {1, 1, 1};  // who was tamed has shrunk
+  MonsterView::BindView(entity);
+  CreateEcoMonsterUICtrl();
+  if (UICtrl) UICtrl->Init(*this, entity->IDType);
+}
+
+void EcoMonsterView::CreateEcoMonsterUICtrl() {
+  MarlGameViewMgr& views = MarlGameViewMgr::Get();
+  const Weak<Lent> label = views.ObjCache().Get("Prefab/Food/ecomonster_ui");
+  if (!label) return;
+  label->GetNode().SetParent(views.UIRoot_Common());
+  label->GetNode().local = {};
+  UICtrl = label->GetNode().Get<EcoMonsterUICtrl>();
+}
+
+void EcoMonsterView::UnbindView() {
+  if (UICtrl) ViewPool::GiveBack(UICtrl->GetNode());
+  UICtrl = nullptr;
+  MonsterView::UnbindView();
+}
+
+void EcoMonsterView::SetUICtrl(int iOp, bool bShow) {
+  if (UICtrl) UICtrl->SetUI(iOp, bShow);
 }
 
 void AssistView::BindView(Ref<BaseEntity> entity) {
@@ -42,8 +71,19 @@ void EntityCompView15000705::OnHit() {
   CallLater("flash", 1, [&flash] { flash.SetActive(false); });
 }
 
+static void MakeMonster(Node& root) {
+  const int id = IdAtEnd(root.name);
+  if (!HasCharacter(id))
+    root.Destroy();
+  else if (CMapMgr::GetGoodType(id) == ERoomObjType::MonsterEco)
+    root.Add<EcoMonsterView>();
+  else
+    root.Add<MonsterView>();
+}
+
 void ListCreatureViews() {
-  ListOthers<MonsterView, HasCharacter>("Prefab/Monster/");
+  Assets::AddTemplate("Prefab/Monster/", MakeMonster);
+  ListOnScreen<EcoMonsterUICtrl>("Prefab/Food/ecomonster_ui");
   ListOthers<AssistView, HasCharacter>("Prefab/Assist/");
   ListOthers<NeutralTrapView, HasCharacter>("Prefab/NeutralTrap/");
   ListOthers<EntityCompView>("Prefab/Comp/");

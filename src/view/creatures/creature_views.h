@@ -11,6 +11,19 @@ class MonsterView : public EntityView {
   void BindView(Ref<BaseEntity> entity) override;
 };
 
+class EcoMonsterUICtrl;
+
+class EcoMonsterView : public MonsterView {  // of a creature of the pastures
+ public:
+  void BindView(Ref<BaseEntity> entity) override;
+  void UnbindView() override;
+  void SetUICtrl(int iOp, bool bShow);
+
+ private:
+  void CreateEcoMonsterUICtrl();
+  Weak<EcoMonsterUICtrl> UICtrl;
+};
+
 class AssistView : public EntityView {
  public:
   void BindView(Ref<BaseEntity> entity) override;

@@ -70,6 +70,11 @@ void AIBehaviorTree_entity::Abort() {
   if (const BehaviorNode root = _root) root->Abort();
 }
 
+void AIBehaviorTree_entity::FallAsleep() {
+  SetIsUpdate(false);
+  Abort();
+}
+
 void AIBehaviorTree_entity::SetLastWords(BehaviorNode root) {
   Abort();
   hasLastWords = true;

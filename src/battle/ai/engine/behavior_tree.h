@@ -33,6 +33,10 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   void FrameTick(FP deltaTime) override;
   void Abort();  // what runs starts anew in the next tick
 
+  virtual bool ActsInPeace() const { return false; }  // whether or not its room fights
+  virtual bool IsHostile() const { return true; }     // and keeps the doors of a fight shut
+  virtual void FallAsleep();                          // the room in play is another one
+
   bool IsUpdate() const { return _isUpdate; }
   void SetIsUpdate(bool value) {
     if (!isDizzy) _isUpdate = value;

@@ -1,0 +1,292 @@
+#include "battle/creatures/eco_monster.h"
+
+#include "battle/combat/entity_data.h"
+#include "battle/creatures/creatures.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/level/drop_object.h"
+#include "battle/level/room_fight.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/weapon/monster_weapon.h"
+#include "battle/weapon/weapon_data.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "core/log/diagnostic.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/bag/neutral_module.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/do.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
+#include "view/creatures/creature_views.h"
+
+void AIBehaviorTree_EcoMonster::Initialize(::Entity& entity) {
+  MonsterTree::Initialize(entity);
+  InitEgg();
+  docileEff = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+      {.effPath = "Prefab/Monster/Stay/Eff_CatchMonster", .caller = &entity});
+  docileEff->SetActive(false);
+}
+
+void AIBehaviorTree_EcoMonster::InitEgg() {
+  const CDTMgr& tables = CDTMgr::Instance();
+  int animal = 0;
+  if (!tables.DT_PastureItem.GetIndexByAnimalID(Entity->IDType, animal))
+    return Diagnostic::Error("[AIBehaviorTree_EcoMonster]牧场配置错误:{0}", Entity->IDType);
+  for (const TItem& item : tables.DT_Item.GetAllItems()) {
+    if (item.iUseItemID != animal) continue;
+    eggID = item.iID;
+    return;
+  }
+  Diagnostic::Error("[AIBehaviorTree_EcoMonster]道具配置错误:{0}", animal);
+}
+
+void AIBehaviorTree_EcoMonster::Terminate() {
+  Withdraw();
+  if (const auto effect = std::exchange(docileEff, nullptr)) effect->DisposeAll();
+  MonsterTree::Terminate();
+}
+
+void AIBehaviorTree_EcoMonster::FallAsleep() {
+  Withdraw();
+  MonsterTree::FallAsleep();
+}
+
+// --- what it does
+
+BehaviorNode AIBehaviorTree_EcoMonster::Build() {
+  const auto isFree = [this] { return !isInAttackState && !isCanDocile; };
+  const BehaviorNode feeding =
+      CondiSequence{{[this] { return isFeeding && !isCanDocile; }},
+                    {PlayClip(FeedAnim), Pause(3400), Callback([this] { isFeeding = false; })}};
+  const BehaviorNode idling = idlesNearHero ? CondiSequence{{isFree, [this] { return isPlayerNear; }},
+                                                            {Pause(5000, 10000), Callback([this] { Chat(); })}}
+                                            : BehaviorNode();
+  const BehaviorNode wandering = CondiSequence{
+      {isFree, [this] { return !idlesNearHero || !isPlayerNear; }},
+      {Wander(4), Make<AIBehavior_parallel>(
+                      EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
+                      BehaviorNodes{Pause(5000, 10000), Sequence({Pause(1500, 5000), Callback([this] { Chat(); })})})}};
+  const BehaviorNode attack =
+      CondiSequence{{[this] { return IsHostile(); }},
+                    {Approach(2.5_fp), Turn(), PlayClip("Skill05"), Pause(200), Callback([this] {
+                       constexpr int weapon = 11000101;
+                       if (auto* const hand = DrawWeapon(weapon)) hand->CreateBulletOne({0, 0, 1.9_fp}, 0, true);
+                     }),
+                     Pause(600)}};
+  return idling ? Selector({feeding, idling, wandering, attack}) : Selector({feeding, wandering, attack});
+}
+
+void AIBehaviorTree_EcoMonster::Chat() {
+  Talk(WalkingLine);
+  if (WorldMgr::Get()->CurTick % 3 == 0)
+    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill01", .canAbort = true});
+}
+
+void AIBehaviorTree_EcoMonster::FrameTick(FP deltaTime) {
+  if (!isCanDocile && !Entity->IsDead()) {
+    MonsterTree::FrameTick(deltaTime);
+    if (IsGone(Entity)) return;
+    ChangeToAttackState();
+    LookForHeroes();
+  }
+  if (!shrinks || scale == 0) return;
+  scale = Max(scale - 0.06_fp, 0);
+  Entity->transform->SetScale({scale, scale, scale});
+  Entity->SetScale(scale);
+}
+
+// --- its fight
+
+// It lasts as long as there is somebody near.
+bool AIBehaviorTree_EcoMonster::ChangeToAttackState() {
+  bIsUnderAtk = bIsUnderAtk && WorldMgr::Get()->FindTargetInRange(*Entity, 10, true, true);
+  if (bIsUnderAtk == isInAttackState) return isInAttackState;
+  isFeeding = false;
+  Abort();
+  isInAttackState = bIsUnderAtk;
+  if (!isInAttackState) OpenDoors();
+  return isInAttackState;
+}
+
+void AIBehaviorTree_EcoMonster::OnEntityEvent_Hitted(const std::string&, int, const EventArgs& args) {
+  const auto* const hero = args.empty() ? nullptr : args[0].Entity<Player>();
+  CMapMgr& map = *CMapMgr::Get();
+  CRoomInstance* const room = map.GetRoomInstByPos(Entity->Position());
+  if (!hero || !room || isCanDocile || map.Fight().Room()) return;
+  if (hero->CurRoomIndex != room->index || !room->IsPosInRoom(hero->Position())) return;
+  bIsUnderAtk = true;
+  if (ChangeToAttackState()) map.Fight().Begin(*room, hero->Position());  // who is hostile keeps its doors shut
+}
+
+// It fights no more, as if it had fallen.
+void AIBehaviorTree_EcoMonster::OpenDoors() {
+  CRoomInstance* const room = CMapMgr::Get()->Fight().Room();
+  if (room && room->index == Self().RoomIndex) room->OnMonsterDead();
+}
+
+// --- the hero at it
+
+// Who was there when the fight began stays so until its end, and may still catch it.
+void AIBehaviorTree_EcoMonster::LookForHeroes() {
+  constexpr FP distance = 3;
+  if (isInAttackState) return;
+  for (Player* const player : WorldMgr::Get()->GetPlayers())
+    Serve(*player, player->Position().DistanceTo(Entity->Position()) < distance);
+  const bool wasNear = std::exchange(isPlayerNear, Served() != nullptr);
+  if (wasNear != isPlayerNear) Abort();
+}
+
+SkillBtnState AIBehaviorTree_EcoMonster::Use() const {
+  return isCanDocile ? SkillBtnState::eDocile : SkillBtnState::eNull;
+}
+
+void AIBehaviorTree_EcoMonster::OnButton(Player& hero, bool gets) {
+  if (!hero.IsSelf) return;
+  SetEcoMonsterUI(NameLabel, gets);
+  const auto& animals = CDTMgr::Instance().DT_PastureItem;
+  int animal = 0;
+  if (gets && animals.GetIndexByAnimalID(Entity->IDType, animal))
+    CSoundMgr::LPlaySound(animals.GetItemByID(animal)->iNearSoundId);
+}
+
+void AIBehaviorTree_EcoMonster::OnPress(Player&) { X2LBridge::Send_MLEvent_EcoMonsterDocile(Ref(Entity), true); }
+
+void AIBehaviorTree_EcoMonster::SetEcoMonsterUI(int iOprate, bool bShow) {
+  const Ref view(dynamic_cast<EcoMonsterView*>(Entity->EntView.Get()));
+  X2MBridge::Post(LMEvent_ChangeEcoMonsterUI{.view = view, .iOprate = iOprate, .bShow = bShow});
+}
+
+// --- fed, caught, tamed
+
+void AIBehaviorTree_EcoMonster::Feed(int feedID) {
+  if (isCanDocile || Entity->IsDead()) return;
+  const auto wishes = Neutral_Module::CatchCondis.find(Entity->IDType);
+  const int chance = wishes == Neutral_Module::CatchCondis.end() ? 0 : wishes->second.GetCatchPRbyFeedID(feedID);
+  isCanDocile = chance > 0 && RandomMgr::Get().Range(0, 100) < chance;
+  if (isCanDocile) return Docile(false);
+  Talk(FedLine);
+  if (!std::exchange(isFeeding, true)) Abort();
+  DropAfterFeed();
+}
+
+void AIBehaviorTree_EcoMonster::DropAfterFeed() {
+  const auto& row = Self().m_SoldierData;
+  if (!row) return;
+  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'), false,
+                                                      EDropItemFrom::eDefault, Served() ? Served()->PlayerUinID : 0);
+  WorldMgr::Get()->BattleDrop(Entity->Position(), drops, 1, true, false);
+}
+
+void AIBehaviorTree_EcoMonster::CatchByGun() {
+  if (isCanDocile || Entity->IsDead()) return;
+  isCanDocile = true;
+  Docile(false);
+}
+
+// The slot in the bag for an egg; -1: the server finds one.
+static int PlaceForEgg(int creature) {
+  for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
+    if (item.iUseItemID != creature) continue;
+    std::map<int, int> taken;
+    for (const PropData& held : BackPack_Module::GetModule().GetModuleData()._Item) {
+      if (held.Numebr > 0) taken[held.Locaposint] = held.IiD;
+    }
+    return Player::PropPos(item.iItemSortType, taken);
+  }
+  return -1;
+}
+
+void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
+  if (!isCanDocile || !std::exchange(canFeed, false)) return;
+  Talk(TamedLine);
+  Abort();
+  docileEff->SetPosition(Entity->Position() + TSVector{0, 0.2_fp, 0});
+  Withdraw();
+  if (std::exchange(isInAttackState, false)) OpenDoors();
+  if (eggID < 1) return;                       // it stays, and only stands there
+  Entity->DataEntity->UpdateInvincible(true);  // or it would leave its egg and what the dead leave
+  docileEff->SetActive(true);
+  Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = DocileAnim, .canAbort = true});
+  shrinks = !GetIntoBag;
+  if (GetIntoBag) {
+    DoOnMainCore([egg = eggID, creature = Entity->IDType] {
+      BackPack_Module::GetModule().SendChangeItemReq(egg, 1, PlaceForEgg(creature), true, 100, 0);
+    });
+  }
+  const auto later = [self = Ref(&Self())](FP delay, auto action) {
+    TimerSystem::Get()->AddDelayToTrrgger(
+        [self, action](FP) {
+          if (self->BehaviorTree) action();
+        },
+        delay);
+  };
+  later(0.8_fp, [this] {
+    Entity->SetActive(false);
+    if (shrinks) DropEgg();
+  });
+  later(2, [this] { Entity->Disappear(); });
+}
+
+void AIBehaviorTree_EcoMonster::DropEgg() {
+  const PropType type = WeaponData::IsWeapon(eggID) ? PropType::eWeapon : PropType::eItem;
+  const auto egg = BattleDropObject::CreateDropObj(type, eggID, 1, 0, 100, 0, EDropItemFrom::eMonsterDead, 0);
+  if (egg) WorldMgr::Get()->BattleDrop(Entity->Position(), {egg}, 1, true, false);
+}
+
+// --- what the world asks of a creature
+
+static AIBehaviorTree_EcoMonster* MindOf(const MonsterEntity& monster) {
+  return dynamic_cast<AIBehaviorTree_EcoMonster*>(monster.BehaviorTree.Get());
+}
+
+bool MonsterEntity::IsEcoMonster() const { return MindOf(*this); }
+bool MonsterEntity::IsCanDocile() const { return IsEcoMonster() && MindOf(*this)->IsCanDocile(); }
+
+void MonsterEntity::Feed(int feedID) {
+  if (!IsEcoMonster()) return Diagnostic::Error("feed=>ai is null");
+  MindOf(*this)->Feed(feedID);
+}
+
+void MonsterEntity::Docile(bool GetIntoBag) {
+  if (IsEcoMonster()) MindOf(*this)->Docile(GetIntoBag);
+}
+
+void MonsterEntity::CatchByGun() {
+  constexpr int netSound = 20033;
+  CSoundMgr::LPlaySound(netSound);
+  if (IsEcoMonster()) MindOf(*this)->CatchByGun();
+}
+
+void MonsterEntity::Talk() {
+  if (IsEcoMonster()) MindOf(*this)->Talk(AIBehaviorTree_EcoMonster::WalkingLine);
+}
+
+// --- which there are
+
+namespace {
+
+struct AIBehaviorTree_210002 : AIBehaviorTree_EcoMonster {};
+
+struct AIBehaviorTree_210001 : AIBehaviorTree_EcoMonster {
+  AIBehaviorTree_210001() { idlesNearHero = true; }
+};
+
+struct AIBehaviorTree_210004 : AIBehaviorTree_210001 {
+  AIBehaviorTree_210004() { std::swap(FeedAnim, DocileAnim); }
+};
+
+}  // namespace
+
+void ListEcoMonsters(const CreatureClasses& all) {
+  for (const int id : {210002, 210003}) all.trees.Add<AIBehaviorTree_210002>(id);
+  for (const int id : {210001, 211001}) all.trees.Add<AIBehaviorTree_210001>(id);
+  for (const int id : {210004, 210005, 210006, 211004, 211005, 211006}) all.trees.Add<AIBehaviorTree_210004>(id);
+}
