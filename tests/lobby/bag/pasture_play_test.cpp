@@ -1,0 +1,112 @@
+// Creatures of the pastures in a run, with what the hero has at hand.
+#include <gmock/gmock.h>
+
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/objects/pickups.h"
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/world_mgr.h"
+#include "lobby/bag/backpack_item.h"
+#include "lobby/bag/backpack_module.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+
+namespace {
+
+enum { lamb = 210001, hen, wheat = 30201, net = 30206, hensEgg = 60012 };
+
+struct PasturePlay : LobbyTest {
+  PasturePlay() {
+    CMapMgr::onlyMap = "Pasture";
+    FrameSyncMgr::pilot = [this](PlayerInput& input) {
+      input = std::exchange(next, {});
+      input.isInputFire = fires && ++beats % 8 == 0;
+      input.touchState = fires ? 3 : 0;
+    };
+    LobbyAccount& account = server.Account(77);
+    for (const auto& [slot, item] : {std::pair(0, wheat), {1, net}}) {
+      const auto made = account.bag[slot] = Make<TBagSlot>();
+      made->usIndex = slot;
+      made->iItemID = item;
+      made->iItemCount = 5;
+      made->shWear = 100;
+    }
+    BackPack_Module::GetModule().SendPropAllDataReq();
+    Frames(5);
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) Frame();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    Frames(200);
+  }
+  ~PasturePlay() override {
+    FrameSyncMgr::pilot = nullptr;
+    CMapMgr::onlyMap.reset();
+  }
+  void Frames(int count) {
+    for (; count > 0; --count) Frame();
+  }
+  template <class Test>
+  bool Until(Test test) {
+    for (int left = 3000; left > 0 && !test(); --left) Frame();
+    return test();
+  }
+  Ref<MonsterEntity> Find(int id) {
+    for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {
+      if (monster->IDType == id) return Ref(monster);
+    }
+    throw Failure("no such creature");
+  }
+  void GoTo(const BaseEntity& thing) {
+    Player& hero = *WorldMgr::Get()->EntHost();
+    hero.SetPosition(thing.Position() + TSVector{1.2_fp, 0, 0});
+    next.inputDir = {-1, 0};  // a step, by which the room becomes the one in play
+    Frames(20);
+  }
+  void Use(int slot, const char* how) {  // the second tap shows what can be done with it
+    for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+      if (box->backboxId != slot || box->isShortcutOrBox) continue;
+      hand.Press(box->GetNode());
+      hand.Press(box->GetNode());
+      return hand.Press(how);
+    }
+    throw Failure("nothing at hand");
+  }
+  CRoomInstance& Room() { return *CMapMgr::Get()->GetCurRoomInstance(); }
+  PlayerInput next;
+  bool fires = false;
+  int beats = 0;
+};
+
+}  // namespace
+
+TEST_F(PasturePlay, AreFedAndCaughtAndLeaveTheirEggs) {
+  const auto tame = Find(hen);
+  GoTo(*tame);
+  EXPECT_THAT(hand.Read(), Contains("Hen"));
+  Use(0, "喂食");
+  EXPECT_TRUE(Until([&] { return tame->IsDisposed(); }));
+  EXPECT_EQ(server.Account(77).bag.at(0)->iItemCount, 4);
+  WorldMgr::Get()->VisitAll([&](const BaseEntity& thing) {
+    if (dynamic_cast<const CGameObjFoodEntity4001*>(&thing)) GoTo(thing);
+  });
+  EXPECT_TRUE(Until([&] {
+    const auto& loot = WorldMgr::Get()->EntHost()->BattleData().GetOutItemList();
+    return std::ranges::find(loot, hensEgg, &PropData::IiD) != loot.end();
+  }));
+
+  // Struck, it fights. The net ends that, and the doors open.
+  const auto wild = Find(lamb);
+  GoTo(*wild);
+  fires = true;
+  const bool fights = Until([&] { return Room().RoomState() == ERoomState::eFight; });
+  fires = false;
+  ASSERT_TRUE(fights);
+  Use(1, "抓捕");
+  EXPECT_TRUE(Until([&] { return Room().RoomState() == ERoomState::ePassed; }));
+  EXPECT_TRUE(Until([&] { return wild->IsDisposed(); }));
+}
