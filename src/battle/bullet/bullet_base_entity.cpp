@@ -34,7 +34,6 @@ static Row<TWeapon_weapon> RowOf(int id) {
 BulletBaseEntity::BulletBaseEntity()
     : _MoveMgr(Make<CBulletMoveMgr>()),
       _DataMgr(Make<CBulletDataMgr>()),
-      m_IgnoreBulletId{15000502, 1500050502, 11002201, 1090101, 1090201},
       _ShowMgr(Make<CBulletShowMgr>()) {
   TypeEntity = ETypeEntity::Bullet;
   _DataMgr->Init(*this);

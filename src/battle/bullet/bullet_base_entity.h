@@ -81,7 +81,7 @@ class BulletBaseEntity : public BaseEntity {
   bool AffectByHero = true, IsElemBullet = false, FollowEntityRotation = true, IsDragMark = false, isHide = false;
   int CritThroughTimes = 0;
   std::vector<FP> _ArgArr;
-  std::vector<int> m_IgnoreBulletId;
+  bool PassesShields = false;  // what only bullets end on does not stop it
   BulletBlastRangeAddData BlastRangeAddData;
 
   void Initialize(bool bShow);

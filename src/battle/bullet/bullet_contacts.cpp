@@ -36,7 +36,7 @@ bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
   }
   if (!CheckHitWall(body.Get()) || body->ReboundBullet || _MoveMgr->HasDestTarget()) return true;
   if (friendly) return false;
-  if (body->ForceResistBullet && std::ranges::find(m_IgnoreBulletId, IDType) != m_IgnoreBulletId.end()) return false;
+  if (body->ForceResistBullet && PassesShields) return false;
   EndTarget = nullptr;
   EndTargetNotEntity = body;
   CallReachWall(true, true, true);

@@ -86,6 +86,7 @@ class BulletEndRotateHurt : public BulletBaseEntity {  // spins where it hit, fo
 // Hurts whoever stays in it again and again, or gives him its debuff when it has no attack.
 class Bullet1090101 : public BulletBaseEntity {
  public:
+  Bullet1090101() { PassesShields = true; }
   void OnInitialize() override;
   void OnCustomCollisionStay(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;

@@ -5,6 +5,7 @@
 
 class Bullet11002201 : public BulletBaseEntity {
  public:
+  Bullet11002201() { PassesShields = true; }
   void OnInitialize() override;
   void FrameTick() override;
   void OnMove() override {}

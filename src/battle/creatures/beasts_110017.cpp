@@ -45,6 +45,11 @@ class Bullet11001901 : public BulletBaseEntity {  // the shock of a landing, as 
   }
 };
 
+class Bullet11002002 : public Bullet1090101 {  // a puddle, which shields keep off
+ public:
+  Bullet11002002() { PassesShields = false; }
+};
+
 class Bullet11002301 : public BulletLaser {  // sweeps round its owner
  public:
   int MaxReachWallCnt() const override { return 1; }
@@ -576,7 +581,7 @@ void ListBeasts110017(const CreatureClasses& all) {
   all.bullets.Add<BulletBaseEntity>(11001701);
   all.bullets.Add<Bullet11001901>(11001901);
   all.bullets.Add<Bullet11002001>(11002001);
-  all.bullets.Add<Bullet1090101>(11002002);
+  all.bullets.Add<Bullet11002002>(11002002);
   all.bullets.Add<Bullet11002101>(11002101);
   all.bullets.Add<Bullet11002201>(11002201);
   all.bullets.Add<Bullet11002301>(11002301);

@@ -41,6 +41,10 @@ class Bullet15000501 : public BulletBaseEntity {  // touches nobody in its first
 
 // A wall of fire, which stops bullets. It burns who stays in it, every two seconds.
 class Bullet15000502 : public BulletBaseEntity {
+ public:
+  Bullet15000502() { PassesShields = true; }
+
+ private:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
     ForceResistBullet = true;
@@ -119,6 +123,10 @@ class Bullet1500050501 : public BulletBaseEntity {  // only seen
 };
 
 class Bullet1500050502 : public Bullet12000401 {  // a blast along the way ahead of its owner
+ public:
+  Bullet1500050502() { PassesShields = true; }
+
+ private:
   FP offset() const override { return 6; }
   TSVector BodySize() const override { return {2, 1, 10}; }
   void OnMove() override {}

@@ -27,6 +27,10 @@ namespace {
 // --- bullets
 
 class Bullet15001001 : public Bullet11002201 {  // a thicker wall, which stops nobody by itself
+ public:
+  Bullet15001001() { PassesShields = false; }
+
+ private:
   void OnBindPhysics(int id) override { OnCreatePhxBox(id, {2, 4, 2.5_fp}, {}, false); }
 };
 

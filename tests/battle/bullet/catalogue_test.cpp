@@ -114,6 +114,16 @@ TEST(Catalogue, HasAClassForEachOfThem) {
   EXPECT_THAT(classes.Ids(), testing::ElementsAreArray(ids));
 }
 
+TEST_F(CatalogueTest, FiveOfThemPassWhatOnlyBulletsEndOn) {
+  EntityClasses classes;
+  ListBullets(classes);
+  std::vector<int> passing;
+  for (const int id : ids) {
+    if (const auto made = classes.Make(id); dynamic_cast<BulletBaseEntity&>(*made).PassesShields) passing.push_back(id);
+  }
+  EXPECT_THAT(passing, testing::ElementsAre(1090101, 1090201, 11002201, 15000502, 1500050502));
+}
+
 TEST_F(CatalogueTest, EachEndsWithoutATrace) {
   const auto enemy = Target({0, 0, 2});
   enemy->transform->SetRotation(Rotation::Euler(0, 180, 0));
