@@ -50,7 +50,6 @@ class CBulletMoveMgr : public Object {
 
   // --- hits
   bool HitWall = true;
-  bool StopCast = false;  // by the hit that is under way: it does not fly on
   bool LockTransformOnRaycast = false;
   bool HasDestTarget() const { return TrackingDestTarget.Present(); }
   bool HuntsByRays() const;  // it found nobody to hunt, and flies like a ray

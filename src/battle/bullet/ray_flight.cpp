@@ -211,12 +211,11 @@ CBulletMoveMgr::Course CBulletMoveMgr::MeetEnemy(IAttackable& target, const Bull
     data.TargHitData = snapshot->GetAttackStruct();
     const bool hurt = std::ranges::find(hurtInside, Weak<Entity>(living)) != hurtInside.end();
     if (living && (hurt || living.Get() == mBullet->EndTarget.Get())) return Course::On;
-    StopCast = false;
     const auto record = std::make_shared<CAttackBulletData>();
     record->weaponCfg = mBullet->WeaponCfg;
     record->bulletObj = Ref<BulletBaseEntity>(mBullet);
     WorldMgr::Get()->SendHit_Bullet(&target, mBullet->EntityOwn.Get(), data.TargHitData.attack_Before, record);
-    ends = std::exchange(StopCast, false);
+    ends = record->endsBullet;
     if (living) {
       mBullet->EndTarget = living;
       hurtInside.push_back(living);

@@ -188,7 +188,7 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
         if (!snapshot->IsElem || s.EnableElemCrit) v *= snapshot->CritFac + (s.EnableElemCrit ? s.ExtraRate : FP(0));
       }
     } else if (bullet && bullet->CritThrough && !bullet->ThroughEntity && !bullet->IsLaserSegment()) {
-      bullet->MoveMgr().StopCast = true;  // only what crits flies on
+      record.bulletdata->endsBullet = true;  // only what crits flies on
       bullet->CallReachWall(false, true, true);
     }
   }

@@ -21,6 +21,7 @@ struct CAttackBulletData {
   Row<TWeapon_weapon> weaponCfg;
   Ref<BulletBaseEntity> bulletObj;
   std::shared_ptr<const std::vector<GoodData>> goodCfg;  // changes of the attacker's attributes for this hit alone
+  bool endsBullet = false;                               // an answer: it does not fly on
 };
 
 namespace GameBattleTransle {
