@@ -5,6 +5,7 @@
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/skill/passive_spell.h"
+#include "battle/weapon/weapon_comp.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/skills.h"
@@ -24,7 +25,10 @@ CSpell* CSkillAgent::GetSkillByID(int skillID) const {
 }
 
 void CSkillAgent::AddSkillInternal(int skillId, const EventArgs& args) {
-  if (GetSkillByID(skillId)) return;
+  if (GetSkillByID(skillId)) {
+    if (mEntity->WeaponComp) mEntity->WeaponComp->KeepSkill(skillId);
+    return;
+  }
   if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skillId)) {
     const int mainSkill = row->iMainSkillID;
     if (mainSkill == 0 || (mainSkill > 0 && GetSkillByID(mainSkill))) {

@@ -404,7 +404,6 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
     InitHandData();
   }
   SendChangeView(old, weapon, WeaponGroupType::MainWeapon);
-  if (weapon) CurWeapon = weapon->HeroWeapon;
   ClearSecondaryWeapon(weapon);
   OnWeaponChanged(weapon, pickOnMap);
 }
@@ -503,6 +502,9 @@ void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
     EntSelf->AddPassiveSkill(skill);
     if (knows(skill)) weapon.SkillList.push_back(skill);
   }
+}
+void CWeaponComp::KeepSkill(int skill) {
+  for (const auto& weapon : InUse()) std::erase(weapon->SkillList, skill);
 }
 void CWeaponComp::RemoveSkills(WeaponNormal& weapon) {
   CEntityData& data = *EntSelf->DataEntity;

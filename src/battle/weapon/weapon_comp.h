@@ -59,6 +59,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void OnStandUp();
   void OnRoleReviveSucc();
   void ShowCannotPickTip();
+  void KeepSkill(int skill);  // he has learnt it himself: it does not go with the weapon that has brought it
 
   // --- parts (weapon_parts.cpp)
   static WeaponPartErr CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId);
@@ -170,7 +171,6 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   TimerSystem* mTimerSys = nullptr;
   std::vector<EffectShapeData> NearData;  // of the main melee weapon, or the bare hands
   std::shared_ptr<EffectShapeData> NearCumulateAtkData, HandNearData;
-  Ref<::HeroWeapon> CurWeapon;
   std::map<int, Ref<WeaponNormal>> weaponRelationMap;  // the secondary weapon of each carried one
   FP animSpeed;                                        // the weapon's share of the attack animations' speed
   int NearAttackFireBulletCounter = 0;

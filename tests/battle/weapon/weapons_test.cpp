@@ -213,6 +213,11 @@ TEST_F(WeaponsTest, WhatAWeaponGivesGoesWithIt) {
   Arms().ChangeTransforWeaponNext();
   Arms().ChangeTransforWeaponNext();
   EXPECT_NE(skills.GetSkillByID(skill), nullptr);
+  Hero().RemovePassiveSkill(skill);
+  Arms().ChangeTransforWeaponNext();
+  Hero().AddPassiveSkill(skill);  // what the weapon has brought already
+  Arms().ChangeTransforWeaponNext();
+  EXPECT_NE(skills.GetSkillByID(skill), nullptr);
 
   Pick(rifle);
   Arms().TmpReplaceWeapon(volley);
