@@ -202,32 +202,42 @@ TEST_F(FrameClock, SendsAgainWhatCameTooLate) {
   run.Step();
   run.InTeam();
   const int64_t own = BattleRun::Get().uin;
+  struct Sent {
+    int frame, skill, gold;
+  };
   const auto sent = [&] {
     run.Step();
-    std::vector<std::pair<int, int>> skills;  // with their frames
+    std::vector<Sent> all;
     for (const auto& event : run.Take<LMEvent_SendUdpSyncData>()) {
       const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(event.tarsMsg.Get());
       if (!input) continue;
       const auto& skill = input->PlayerInput->oprateSkills;
-      skills.emplace_back(input->FrameID, skill ? skill->nSkillID : 0);
+      const auto& item = input->PlayerInput->oprateItems;
+      all.push_back({input->FrameID, skill ? skill->nSkillID : 0, item && item->nItemID == 1 ? item->nItemCount : 0});
     }
-    return skills.at(0);
+    return all.at(0);
   };
   sent();
   for (const int skill : {2001, 2002, 2003}) run.Hero().BattleData().AddSKillFrame(skill, true);
-  const auto [first, chosen] = sent();
-  EXPECT_EQ(chosen, 2001);
-  EXPECT_EQ(sent().second, 2002);
+  run.Hero().BattleData().PickGold(7, false);
+  const Sent first = sent();
+  EXPECT_EQ(first.skill, 2001);
+  EXPECT_EQ(first.gold, 7);
+  EXPECT_EQ(sent().skill, 2002);
   const auto answer = [&](int frame) {
     const auto input = InputOf(own, 0);
     input->FrameID = frame;
     GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {Frames({run.World().CurTick}, {input})});
   };
-  answer(first + 1);
-  EXPECT_EQ(sent().second, 2001);
-  EXPECT_EQ(sent().second, 2003);
-  answer(first + 2);
-  EXPECT_EQ(sent().second, 0);
+  answer(first.frame + 1);
+  const Sent again = sent();
+  EXPECT_EQ(again.skill, 2001);
+  EXPECT_EQ(again.gold, 7);
+  const Sent next = sent();
+  EXPECT_EQ(next.skill, 2003);
+  EXPECT_EQ(next.gold, 0);
+  answer(first.frame + 2);
+  EXPECT_EQ(sent().skill, 0);
 }
 
 TEST_F(FrameClock, StandsStillUntilTheLastWindowThatPausesCloses) {

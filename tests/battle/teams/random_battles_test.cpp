@@ -104,8 +104,8 @@ struct Battle {
     const auto& tables = DataTableMgr::Instance();
     const auto monsters = Ids(tables.GetAllSoldier_soldier(), &TSoldier_soldier::iCharID, 100000, 149999);
     const auto bosses = Ids(tables.GetAllCharacter_Char(), &TCharacter_Char::iID, 150001, 150998);
-    constexpr int things[] = {10200, 10303, 10304, 10400, 10406, 10700, 10703, 10704, 10705,
-                              10800, 10900, 10901, 10902, 10903, 10904, 10905, 13011, 13012};
+    constexpr int things[] = {10200, 10303, 10304, 10400, 10406, 10700, 10703, 10704, 10705,  10800,
+                              10900, 10901, 10902, 10903, 10904, 10905, 13011, 13012, 210001, 210002};
     map = LevelRun::drawing;
     const auto hall = map.find("#.d...D.#"), row = std::string_view(" #.......#\n").size();
     std::string letters = "\n";
@@ -240,6 +240,7 @@ void Play(const Battle& battle, std::size_t own, int channel) {
     }
   }
   for (int more = 0; world.CurTick < frames && more < frames; ++more) step();
+  hashes.push_back(run.World().GetPlayers().size());
   Write(channel, std::string(reinterpret_cast<const char*>(hashes.data()), hashes.size() * sizeof hashes[0]));
 }
 
@@ -299,9 +300,11 @@ void PlayTogether(int number) {
   for (const Member& member : members) {
     if (member.gone) continue;
     const std::string result = Read(member.channel);
-    ASSERT_EQ(result.size(), known.size() * sizeof known[0]);
+    ASSERT_EQ(result.size(), (known.size() + 1) * sizeof known[0]);
     const auto* const hashes = reinterpret_cast<const uint64_t*>(result.data());
     EXPECT_NE(hashes[frames], 0u) << "never came to the end";
+    const bool isOut = battle.noticed < frames - 5;  // the last ones may still be on their way
+    if (isOut || battle.noticed >= frames) EXPECT_EQ(hashes[frames + 1], battle.team - isOut) << "heroes are left";
     for (std::size_t frame = 0; frame < known.size(); ++frame) {
       if (known[frame] == 0) known[frame] = hashes[frame];
       if (hashes[frame] == 0) continue;
