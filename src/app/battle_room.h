@@ -19,6 +19,7 @@ class BattleRoom {
   void Poll();
   void Close();         // turns everybody out
   bool IsOver() const;  // nobody is left in it
+  int Frames() const { return int(frames.size()); }  // that went out
 
   int64_t patience = 200'000'000;    // ns, with the inputs of a frame. Whose come later repeats his last ones
   int64_t silence = 20'000'000'000;  // ns, after which a member is out

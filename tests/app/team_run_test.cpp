@@ -79,6 +79,7 @@ class FastTime {
     const auto before = std::exchange(now, std::chrono::steady_clock::now());
     clock.Advance(std::min<int64_t>((now - before) / std::chrono::nanoseconds(1) * speed, 16'000'000));
   }
+  void PassFrames(int count) { clock.Advance(count * 66'000'000ll); }
 
  private:
   ManualClock clock{0};
@@ -221,12 +222,18 @@ struct Lobby : LobbyServer {
   Lobby() { ListBattles(*this); }
   void Serve(Member& first, Member& second, Link link, int64_t patience) {
     FastTime time;
-    bool started = false;
+    BattleRoom* room = nullptr;
+    int frames = 0;
     while (!first.HasEnded() || !second.HasEnded()) {
       time.Pass();
       Poll();
       const bool all = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
-      if (all && !std::exchange(started, true)) StartBattle(*this, *RoomOf(members), link).patience = patience;
+      if (all && !room) {
+        room = &StartBattle(*this, *RoomOf(members), link);
+        room->patience = patience;
+      }
+      // Its clock may fall behind theirs on a busy machine, but not behind what they play.
+      if (room) time.PassFrames(room->Frames() - std::exchange(frames, room->Frames()));
     }
   }
 };
@@ -254,8 +261,7 @@ TEST(TeamRun, GoesOnWithoutWhoFallsSilent) {
   lobby.Serve(first, second, {}, 200'000'000);
   const auto states = StatesByFrame(first.Result());
   ASSERT_FALSE(states.empty());
-  // How soon the server puts the other one out depends on how fast its clock runs beside theirs.
-  EXPECT_TRUE(states.rbegin()->second.starts_with("moved ")) << states.rbegin()->second;
+  EXPECT_TRUE(states.rbegin()->second.starts_with("moved 1 ")) << states.rbegin()->second;
 }
 
 }  // namespace
