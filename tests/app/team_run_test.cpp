@@ -260,8 +260,9 @@ TEST(TeamRun, GoesOnWithoutWhoFallsSilent) {
   Member first(members[0], lobby.port), second(members[1], lobby.port, 200);
   lobby.Serve(first, second, {}, 200'000'000);
   const auto states = StatesByFrame(first.Result());
-  ASSERT_FALSE(states.empty());
-  EXPECT_TRUE(states.rbegin()->second.starts_with("moved 1 ")) << states.rbegin()->second;
+  ASSERT_GT(states.size(), 1u);
+  const std::string& last = std::next(states.rbegin())->second;  // before the ranking
+  EXPECT_TRUE(last.starts_with("moved 1 ")) << last;
 }
 
 }  // namespace
