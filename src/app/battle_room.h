@@ -17,8 +17,8 @@ class BattleRoom {
 
   int Port() const { return server.Port(); }
   void Poll();
-  void Close();         // turns everybody out
-  bool IsOver() const;  // nobody is left in it
+  void Close();                                      // turns everybody out
+  bool IsOver() const;                               // nobody is left in it
   int Frames() const { return int(frames.size()); }  // that went out
 
   int64_t patience = 200'000'000;    // ns, with the inputs of a frame. Whose come later repeats his last ones
