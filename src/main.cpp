@@ -10,9 +10,10 @@
 #include "platform/failure.h"
 
 static const char* const usage =
-    "play [--content FOLDER] [--tour | --map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
+    "play [--content FOLDER] [--run | --map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
+    "  A player comes in by the first screen, looks round the town, wins a run and is back, against a server of its own\n"
     "  --content  the packed game (content)\n"
-    "  --tour     from the first screen through the town into the run, and back, against a server of its own\n"
+    "  --run      a run alone, without the way there\n"
     "  --map      plays this map alone: the name of a drawing without its extension, as Ruins\n"
     "  --fast     as fast as the machine can; else in real time\n"
     "  --seed     of the battle's chance (17)\n"
@@ -35,13 +36,13 @@ static void Tell(const std::string& line) {
 }
 
 int main(int count, char** arguments) try {
-  RunOptions options{.content = "content"};
+  RunOptions options{.content = "content", .fromTheFirstScreen = true};
   std::optional<eDemoThreadMode> threads;
   for (int i = 1; i < count; ++i) {
     const std::string_view option = arguments[i];
     if (option == "--help" || option == "-h") return std::fputs(usage, stdout), 0;
-    if (option == "--tour") {
-      options.fromTheFirstScreen = true;
+    if (option == "--run") {
+      options.fromTheFirstScreen = false;
       continue;
     }
     if (option == "--fast") {
@@ -54,6 +55,7 @@ int main(int count, char** arguments) try {
       options.content = value;
     } else if (option == "--map") {
       options.map = value;
+      options.fromTheFirstScreen = false;
     } else if (option == "--seed") {
       options.seed = Read<uint64_t>(option, value, ~uint64_t());
     } else if (option == "--threads") {

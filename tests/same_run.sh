@@ -1,17 +1,19 @@
 #!/usr/bin/env bash
-# The same run must end in the same line whatever built the client, and on one, two or three threads:
-# same_run.sh BUILD_FOLDER...
+# A player's way through the game, and the run alone, must each end in the same line whatever built the client, and on
+# one, two or three threads: same_run.sh BUILD_FOLDER...
 set -euo pipefail
-expected=
-for build in "$@"; do
-  for threads in 0 1 2; do
-    line=$("$build/src/play" --content "$build/content" --fast --frames 60000 --threads $threads | tail -n 1) ||
-      { echo "$build, threads $threads does not end: $line" >&2; exit 1; }
-    echo "$build, threads $threads: $line"
-    : "${expected:=$line}"
-    if [ "$line" != "$expected" ]; then
-      echo "differs from the first run" >&2
-      exit 1
-    fi
+for way in "" --run; do
+  expected=
+  for build in "$@"; do
+    for threads in 0 1 2; do
+      line=$("$build/src/play" --content "$build/content" --fast --frames 60000 --threads $threads $way | tail -n 1) ||
+        { echo "$build, threads $threads $way does not end: $line" >&2; exit 1; }
+      echo "$build, threads $threads $way: $line"
+      : "${expected:=$line}"
+      if [ "$line" != "$expected" ]; then
+        echo "differs from the first one" >&2
+        exit 1
+      fi
+    done
   done
 done
