@@ -286,7 +286,9 @@ class Client {
   const int pictures;
   std::optional<SamplePlayer> player;  // who has not come from the town
   std::optional<Tour> tour;
-  ManualClock clock{Clock::Get().UtcTicks()};  // today's date, for the log
+  // Today's date, for the log, and a whole second: hellos go out by the seconds of the day, and whatever the server
+  // says beside them comes a picture later.
+  ManualClock clock{Clock::Get().UtcTicks() / 10'000'000 * 10'000'000};
   Pilot pilot;
   std::atomic<bool> isOver = true;  // the run, or not begun: the town's frames do not count
   std::chrono::steady_clock::time_point start;
