@@ -15,6 +15,7 @@
 #include "config/tables/skills.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/requests.h"
 #include "platform/chance.h"
@@ -74,13 +75,16 @@ class SamplePlayer {
     task->vecDesire[0]->iCommonId = 1004;
     task->vecDesire[0]->sJumpTo = Format("{0};{1}", fair, int(ERoomType::eMonster));
     constexpr int axe = 30301, pickaxe = 30302;
+    const std::vector<PropData> bag = {{.Numebr = 1, .Locaposint = 0, .IiD = axe},
+                                       {.Numebr = 1, .Locaposint = 1, .IiD = pickaxe}};
+    BackPack_Module::GetModule().GetModuleData()._Item = bag;  // which the screen shows
     BattleRun::Publish([&](BattleRun& run) {
       run = {};
       run.nLvl = 5;
       run.weapons = luggage;
       run.npcs = friends;
       run.tasks = {{2001, {task}}};
-      run.bag = {{.Numebr = 1, .Locaposint = 0, .IiD = axe}, {.Numebr = 1, .Locaposint = 1, .IiD = pickaxe}};
+      run.bag = bag;
     });
   }
   ~SamplePlayer() { Login_Module::Uin = 0; }

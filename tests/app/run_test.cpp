@@ -7,15 +7,29 @@
 #include <map>
 #include <set>
 
+#include "battle/level/room_instance.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/objects/walls_and_doors.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/weapon/weapon_normal.h"
+#include "battle/weapon/weapon_shown.h"
+#include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/skills.h"
 #include "core/framework/resource_mgr.h"
+#include "lobby/bag/backpack_item.h"
+#include "lobby/bag/backpack_module.h"
 #include "platform/engine/node.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "support/config.h"
 #include "support/level_run.h"
+#include "ui/framework/control.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/hud/skill_btns.h"
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -158,6 +172,68 @@ TEST(Run, UsesWhateverStandsInItsRooms) {
   for (const int thing : {13011, 13012}) EXPECT_THAT(seen, Contains(Format("breaks {0}", thing)));
   EXPECT_THAT(seen, Contains("opens the cage"));
   EXPECT_THAT(seen, Contains(StartsWith("pays ")));
+}
+
+// Compares the battle's window with the hero. News reach it within some pictures.
+struct HudOnlooker : Component {
+  static inline std::set<std::string> faults;
+  static inline int looks = 0;
+  void LateUpdate() override {
+    const CControlBase* const hud = CUIFrame::Instance().GetControl("Battle_Control");
+    Player* const hero = WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr;
+    const CRoomInstance* const room = hero && CMapMgr::Get() ? CMapMgr::Get()->GetCurRoomInstance() : nullptr;
+    if (!hud || !room || room->RoomState() != ERoomState::ePassed) return;
+    ++looks;
+    const CDTMgr& tables = CDTMgr::Instance();
+    const SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
+    const auto pathOf = [](const Ref<Sprite>& sprite) { return sprite ? sprite->path : ""; };
+    Expect("gold", hud->ViewObj->Child("offset/Text_Gold").Require<Text>().text,
+           Format("{0}", hero->BattleData().GetGold()));
+
+    const WeaponShown weapon = hero->WeaponComp->Shown(hero->WeaponComp->GetCurWeaponData().Get());
+    const auto item = tables.DT_Item.GetItemByID(weapon.ID);
+    const SkillBtn& weapons = buttons[SkillBtns::Weapon];
+    if (item) {
+      Expect("weapon", pathOf(weapons.ImgIcon->sprite), pathOf(MarlGameViewMgr::GetWeaponIcon(item->sIcon)));
+      Expect("cost", weapons.TxtMpCost->text, std::to_string(weapon.MPCost));
+    }
+    Expect("part", std::to_string(weapons.PartTrans->Active()), std::to_string(weapon.PartId > 0));
+
+    const auto& skills = hero->SkillAgent->ActiveSkillList;
+    const auto skill = skills.empty() ? Row<TSkill_skill>() : tables.DT_Skill_Skill.GetItemByID(skills[0]);
+    if (skill) {
+      Expect("skill", pathOf(buttons[SkillBtns::ActiveSkill].ImgIcon->sprite),
+             pathOf(MarlGameViewMgr::GetSkillIcon(skill->iSkillIcon)));
+    }
+
+    std::multiset<std::pair<int, int>> shown, owned;
+    for (const BackPack_Item* const box : hud->ViewObj->Below<BackPack_Item>(true)) {
+      if (box->Item()) shown.insert({box->Item()->IiD, box->Item()->Numebr});
+    }
+    for (const PropData& one : hero->BattleData().GetItemList()) {
+      if (one.Locaposint < BackPack_Module::shortcuts && one.Numebr > 0) owned.insert({one.IiD, one.Numebr});
+    }
+    Expect("items", testing::PrintToString(shown), testing::PrintToString(owned));
+  }
+
+ private:
+  void Expect(const std::string& what, const std::string& shown, const std::string& real) {
+    constexpr int patience = 10;  // pictures
+    int& since = differs[what];
+    since = shown == real ? 0 : since + 1;
+    if (since == patience) faults.insert(Format("{0}: {1} in place of {2}", what, shown, real));
+  }
+  std::map<std::string, int> differs;
+};
+
+TEST(Run, ShowsOnTheScreenWhatTheHeroHas) {
+  const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
+  bool looks = false;
+  PlayRun(options, [&](const std::string&) {
+    if (!std::exchange(looks, true)) Node::Create("HudOnlooker").Add<HudOnlooker>();
+  });
+  EXPECT_THAT(HudOnlooker::faults, IsEmpty());
+  EXPECT_GT(HudOnlooker::looks, 200);
 }
 
 TEST(Run, NeedsNoMoreMemoryWhenItIsPlayedAgainAndAgain) {
