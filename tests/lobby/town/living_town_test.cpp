@@ -85,7 +85,7 @@ TEST_F(LivingTown, IsAsFullAfterManyRunsAsAfterTwo) {
   Run();
   Run();
   const std::size_t before = CountNodes(Node::Roots());
-  for (int i = 0; i < 4; ++i) Run();
+  for (int i = 0; i < 18; ++i) Run();
   EXPECT_EQ(CountNodes(Node::Roots()), before);
 }
 

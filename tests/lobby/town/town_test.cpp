@@ -353,7 +353,7 @@ TEST_F(TownTest, ARunBeginsWithTheTownsWeapons) {
 TEST_F(TownTest, IsTheSameAfterManyRuns) {
   const auto count = [&] { return std::pair(World().EntitiesByID().size(), Node::Roots().size()); };
   const auto first = count();
-  for (int run = 0; run < 5; ++run) {
+  for (int run = 0; run < 20; ++run) {
     Enter(&CGameBoot::EnterToBattle);
     EnterTown();
   }
