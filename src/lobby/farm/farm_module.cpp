@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "battle/entity/entity_kind.h"
 #include "battle/town/fields.h"
@@ -59,11 +60,13 @@ void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarm
 }
 
 void Farm_Module::ShowFriends(const Ref<TMsgRspQueryFarmInfo>& farm) {
+  if (GetModuleData().own.empty()) GetModuleData().own = GetModuleData().plots;
   SetFarm(farm ? farm->vSoilList : Records<TSoilInfo>());
 }
 
 void Farm_Module::ShowOwn() {
-  SetFarm({});  // nothing can be done on a friend's plots
+  if (auto& own = GetModuleData().own; !own.empty()) GetModuleData().plots = std::exchange(own, {});
+  ShowAll();
   SendReqQueryFarmInfo();
 }
 
@@ -161,6 +164,10 @@ void Farm_Module::SetFarm(const Records<TSoilInfo>& soils) {
   for (const auto& soil : soils) {
     if (soil && soil->iSoilID >= 1 && soil->iSoilID <= MaxSoildNum) plots.try_emplace(soil->iSoilID, Since(soil));
   }
+  ShowAll();
+}
+
+void Farm_Module::ShowAll() {
   for (int soil = 1; soil <= MaxSoildNum; ++soil) Show(soil);
 }
 

@@ -23,6 +23,7 @@ class Farm_Module : public Module<Farm_Module> {
   };
   struct ModuleData {
     std::map<int, Plot> plots;  // by their ids; none until the server has told
+    std::map<int, Plot> own;    // while those are a friend's
     int CurSoilId = -1;         // at which the hero stands; -1: none
     int sowsOn = -1;            // for which he chooses a seed, wherever he goes meanwhile
     std::set<int> lands;        // that stand in this town
@@ -47,7 +48,7 @@ class Farm_Module : public Module<Farm_Module> {
 
   // --- a visit to a friend
   void ShowFriends(const Ref<TMsgRspQueryFarmInfo>& farm);
-  void ShowOwn();  // as soon as the server has told it again
+  void ShowOwn();  // and asks for what has become of it
 
  private:
   void OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& answer);
@@ -59,6 +60,7 @@ class Farm_Module : public Module<Farm_Module> {
   void SetFarm(const Records<TSoilInfo>& soils);
   bool ReplaceItem(const Ref<TSoilInfo>& soil);
   void Show(int soil);
+  void ShowAll();
   void Harvest(int soil, bool doubled);
   void OnHarvestChoice(int soil, OptStatusEnum choice);
 };

@@ -151,6 +151,7 @@ TEST_F(FarmTest, AFriendsFarmIsHisForAsLongAsTheVisitLasts) {
   Farm_Module::SendReqQueryOneFarm(2);
   Pass(0.3);
   EXPECT_EQ(Look(2), "default");
+  server.Refuse(E_MSG_ID_QUERY_FARM_INFO, E_SVR_RET_FAILED);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
   Pass(0.3);
   EXPECT_EQ(Look(2), "using");
