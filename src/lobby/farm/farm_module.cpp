@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 #include "battle/entity/entity_kind.h"
@@ -110,7 +109,7 @@ void Farm_Module::SendReqQueryOneFarm(int soil) {
 void Farm_Module::AskWhetherGrown(int soil) {
   const auto plot = GetModuleData().plots.find(soil);
   if (plot == GetModuleData().plots.end() || plot->second.asked > Time::Real() || IsVisit()) return;
-  plot->second.asked = std::numeric_limits<double>::infinity();
+  plot->second.asked = Plot::never;
   SendReqQueryOneFarm(soil);
 }
 
@@ -155,7 +154,9 @@ void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFa
 static Farm_Module::Plot Since(const Ref<TSoilInfo>& soil) {
   constexpr int64_t longest = 1'000'000'000;  // s
   const double nextStage = Time::Real() + double(std::clamp<int64_t>(soil->uiNextStageTime, 0, longest));
-  return {soil, nextStage, nextStage + 1};  // by then it surely has come
+  Farm_Module::Plot plot{soil, nextStage};
+  if (plot.IsGrowing()) plot.asked = nextStage + 1;  // by then it surely has come
+  return plot;
 }
 
 void Farm_Module::SetFarm(const Records<TSoilInfo>& soils) {

@@ -2,6 +2,7 @@
 // and the answer brings the plot as it is from then on. Its land and crop: battle/town/fields.h and view/town/fields.h.
 #pragma once
 
+#include <limits>
 #include <map>
 #include <set>
 
@@ -14,9 +15,10 @@ class Farm_Module : public Module<Farm_Module> {
  public:
   static constexpr int MaxSoildNum = 18;  // plots, from 1 on
   struct Plot {
+    static constexpr double never = std::numeric_limits<double>::infinity();
     Ref<TSoilInfo> soil;   // never changed: the town's world reads the same one
     double nextStage = 0;  // of the crop, by Time::Real
-    double asked = 0;      // when the server is to be asked for it, once
+    double asked = never;  // when the server is asked for the plot
     bool IsGrowing() const;
     bool IsRipe() const;
     int SecondsLeft() const;
@@ -42,7 +44,7 @@ class Farm_Module : public Module<Farm_Module> {
 
   // --- for the town
   static void OnTownBuilt();       // anew, without lands
-  void AskWhetherGrown(int soil);  // as soon as it should have; while he is in the town, at home
+  void AskWhetherGrown(int soil);  // when it should have; each picture, while he is in the town
   void StandsAt(int soil);         // the own hero; -1: at none
   void Oprate(int soil);           // he has pressed his button there
 

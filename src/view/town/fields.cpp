@@ -28,7 +28,6 @@ void CLobbyObjView50100::BindView(Ref<BaseEntity> entity) {
 }
 
 void CLobbyObjView50100::SetState() {
-  using enum EN_SOIL_STATUS;
   const auto* const plot = PlotOf(*BaseEntSelf);
   int status = plot ? plot->soil->iStatus : EN_SOIL_STATUS_LOCK;
   if (status == EN_SOIL_STATUS_GROWN) status = EN_SOIL_STATUS_USEING;
@@ -52,7 +51,7 @@ std::string CLobbyObjView50100::GetShowName() const {
 
 void CLobbyObjView50100::Update() {
   const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
-  if (!plot || !plot->IsGrowing()) return;
+  if (!plot) return;
   if (IsNameShown() && std::exchange(left, plot->SecondsLeft()) != plot->SecondsLeft()) ResetName();
   Farm_Module::GetModule().AskWhetherGrown(plot->soil->iSoilID);
 }
