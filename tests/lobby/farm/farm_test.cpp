@@ -4,7 +4,6 @@
 #include "app/lobby/farm.h"
 #include "app/lobby/friend.h"
 #include "battle/town/fields.h"
-#include "battle/world/world_mgr.h"
 #include "lobby/ads/ad_pop_moudle.h"
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
@@ -61,11 +60,17 @@ struct FarmTest : LobbyTest {
     }
     return "";
   }
+  template <class View>
+  static std::vector<View*> Seen() {
+    std::vector<View*> seen;
+    for (const auto& root : Node::Roots()) std::ranges::copy(root->Below<View>(), std::back_inserter(seen));
+    std::erase_if(seen, [](const View* view) { return !view->BaseEntSelf; });
+    return seen;
+  }
   static std::string Look(int soil) {  // of the ground
-    for (const FieldEntity* const land : WorldMgr::Get()->GetEntities<CLobbyObjEntity50100>()) {
-      const BaseEntityView* const view = land->SoilID == soil ? MarlGameViewMgr::Get().ViewOf(land->ID) : nullptr;
-      if (!view) continue;
-      for (const auto& look : view->GetNode().Child("child").Children()) {
+    for (const CLobbyObjView50100* const land : Seen<CLobbyObjView50100>()) {
+      if (dynamic_cast<const FieldEntity&>(*land->BaseEntSelf).SoilID != soil) continue;
+      for (const auto& look : land->GetNode().Child("child").Children()) {
         if (look->Active()) return look->name;
       }
     }
@@ -174,8 +179,8 @@ TEST_F(FarmTest, EachPlotHasOneLandAndOneCrop) {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     Farm_Module::SendReqQueryFarmInfo();
     Pass(0.3);
-    EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50100>().size(), 18u);
-    EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50150>().size(), 18u);
+    EXPECT_EQ(Seen<CLobbyObjView50100>().size(), 18u);
+    EXPECT_EQ(Seen<CLobbyObjView50150>().size(), 18u);
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) Frame();
     Pass(1);
