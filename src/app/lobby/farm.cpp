@@ -27,7 +27,7 @@ struct Farm {
 };
 Farm& Of(LobbyClient& client) { return client.Account().Keeps<Farm>(); }
 
-int64_t Now() { return DateTime::Now().ticks / DateTime::ticksPerSecond; }
+int64_t Now() { return DateTime::UtcNow().ticks / DateTime::ticksPerSecond; }
 
 struct Crop {
   explicit Crop(const Soil& soil) : row(CDTMgr::Instance().DT_FarmItem.GetItemByID(soil.plant)) {
