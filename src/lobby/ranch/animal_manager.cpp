@@ -13,6 +13,7 @@
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/shop/shop_module.h"
 #include "proto/enums.h"
+#include "proto/farm.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
@@ -21,6 +22,7 @@
 #include "view/hud/hp_slider.h"
 #include "view/hud/object_label.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/town/farm_item.h"
 
 static constexpr int dung = 204;   // an item
 static constexpr float reach = 1;  // from where he is at something
@@ -85,7 +87,7 @@ void RL_Lobby_AnimalManager::SetNUll() {
 void RL_Lobby_AnimalManager::Leave() {
   SetNUll();
   ShowDroppingName(false);
-  wish = {};
+  if (std::exchange(wish, {}).use != SkillBtnState::eNull) ContextButton::Wish(SkillBtnState::eNull, {});
 }
 
 // --- his button
@@ -100,6 +102,7 @@ void RL_Lobby_AnimalManager::CheckCanOperation(int hero) {
   if (now == wish) return;
   wish = now;
   ShowDroppingName(now.use == eRangelandAnimal && !now.slot);
+  ContextButton::Wish(now.use, [now] { now.use == eGraze ? OnGrazy() : OnRangeLandOperation(now.slot); });
 }
 
 void RL_Lobby_AnimalManager::OnGrazy() {
@@ -148,6 +151,7 @@ void RL_Lobby_AnimalManager::OnPickUpShit() {
   const auto nearest = hero ? FindNearest(droppings, hero->GetNode().World().position) : droppings.end();
   nearestDropping = {};
   if (nearest == droppings.end()) return;
+  FlyIntoWarehouse((*nearest)->World().position, dung, 1);
   (*nearest)->Destroy();
   droppings.erase(nearest);
 }
@@ -155,6 +159,7 @@ void RL_Lobby_AnimalManager::OnPickUpShit() {
 void RL_Lobby_AnimalManager::OnPastureReap(const TMsgResPastureReap& reaped) {
   if (RL_Lobby_Animal* const animal = Find(reaped.iSlotID)) {
     if (const auto row = animal->GetRow()) CSoundMgr::Instance().MPlaySound(row->iOptSoundId);
+    FlyIntoWarehouse(animal->GetNode().World().position, reaped.iItemID, reaped.iCount);
     animal->DestroySelf();
     std::erase_if(animals, [](const auto& one) { return !one; });
   }

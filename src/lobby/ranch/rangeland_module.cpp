@@ -232,6 +232,7 @@ void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMs
   if (!Counts(answer)) return;
   GetModuleData().usShitNum = answer->usShitNum;
   RL_Lobby_AnimalManager::Instance().OnPickUpShit();
+  Tell(E_MSG_UpdateShitNum);  // of very many not all are seen
 }
 
 // --- a visit to a friend

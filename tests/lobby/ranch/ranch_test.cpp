@@ -4,12 +4,14 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/friend.h"
+#include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/friend/friend_visit_module.h"
 #include "lobby/ranch/animal_manager.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/warehouse/ware_house_module.h"
+#include "platform/chance.h"
 #include "proto/zone.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
@@ -18,11 +20,12 @@ using enum E_MSG_ID;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::IsSupersetOf;
 using testing::Not;
 
 namespace {
 
-enum { egg = 60001, hay = 21002, dung = 204, wheat = 30201, bread = 30101, apple = 30102, hen = 1, goat = 2 };
+enum { egg = 60001, hay = 21002, dung = 204, wheat = 30201, apple = 30102, timber = 30202, hen = 1, goat = 2 };
 constexpr int64_t own = 77, ming = 88;
 
 struct RanchTest : LobbyTest {
@@ -74,8 +77,14 @@ TEST_F(RanchTest, TheSceneFollowsWhatTheServerSays) {
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "1 4"));
   EXPECT_THAT(TakeFailures(), IsEmpty());
-  Come();
-  EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "1 4"));
+  for (int run = 0; run < 3; ++run) {
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    Pass(1);
+    Come();
+    EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "1 4"));
+    EXPECT_EQ(Droppings(), 30);
+  }
 }
 
 TEST_F(RanchTest, AnAnimalGrowsByTheServersTimesAndIsAskedForOnce) {
@@ -139,4 +148,150 @@ TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
     isOwn();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
   }
+}
+
+// --- what the player does there
+
+namespace {
+
+struct RanchPlay : RanchTest {
+  // He lives in the town, with this in his warehouse and five ears of wheat at hand.
+  void Begin(std::map<int, int> store) {
+    Chance::Seed(1);  // where the animals go
+    account.store = std::move(store);
+    const auto atHand = account.bag[0] = Make<TBagSlot>();
+    atHand->iItemID = wheat;
+    atHand->iItemCount = 5;
+    BackPack_Module::GetModule().SendPropAllDataReq();
+    Come();
+    OpenWindow();
+  }
+  void WalkToAnimal(int slot) {
+    const auto& ranch = RL_Lobby_AnimalManager::Instance();
+    for (int step = 0; step < 10 && !ranch.IsNearestAnimalExist(); ++step) {  // it wanders about
+      hand.WalkTo(ranch.Find(slot)->GetNode().World().position);
+      Pass(0.3);
+    }
+  }
+  void WalkToFreeGrass() {
+    for (const Vector3 place : {Vector3{-21, 0, 7}, Vector3{-12, 0, 7}, Vector3{-21, 0, 12}, Vector3{-12, 0, 12}}) {
+      hand.WalkTo(place);
+      if (!RL_Lobby_AnimalManager::Instance().IsNearestAnimalExist()) return;
+    }
+  }
+  void FeedByHand() {
+    for (const BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+      if (!box->Item() || box->Item()->IiD != wheat) continue;
+      hand.Press(box->GetNode());
+      hand.Press(box->GetNode());
+      hand.Press("喂食");
+      return Pass(0.5);
+    }
+    ADD_FAILURE() << "no wheat at hand";
+  }
+  void OpenRanch() {
+    hand.Use(*Node::Find("Entrance/50003"));
+    Pass(0.3);
+  }
+  LobbyAccount& account = server.Account(own);
+};
+
+}  // namespace
+
+TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
+  Begin({{egg, 1}, {hay, 3}});
+  WalkToFreeGrass();
+  hand.PressButton();
+  hand.Press("Egg");
+  hand.Press("放养");
+  Pass(0.5);
+  EXPECT_THAT(Seen(), ElementsAre("1 1"));
+  EXPECT_EQ(Sign(), "(1/2)");
+  EXPECT_EQ(account.Owns(egg, NotifyType_Store), 0);
+
+  WalkToAnimal(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Chick", "Peeps(饥饿中)"}));
+  FeedByHand();
+  EXPECT_EQ(account.Owns(wheat), 4);
+  EXPECT_TRUE(Of(own).animals[0].hasEaten);
+  Pass(3);
+  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("Peeps 00:00:0")));
+
+  hand.Use(*Node::Find("Entrance/50014"));
+  Pass(0.3);
+  hand.Press("+");
+  hand.Type("1", "99");
+  EXPECT_THAT(hand.Read(), Contains("3"));
+  hand.Press("确定");
+  Pass(10);
+  EXPECT_EQ(Of(own).fodder, 1);  // of three, after a meal of two
+  Pass(40);
+  EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_GROWN);
+
+  WalkToAnimal(1);
+  FeedByHand();
+  EXPECT_THAT(hand.Read(), Contains("我吃不下了"));
+  EXPECT_EQ(account.Owns(wheat), 4);
+  hand.PressButton();
+  Pass(0.3);
+  hand.Press("收获");
+  Pass(0.5);
+  EXPECT_THAT(Seen(), IsEmpty());
+  EXPECT_EQ(Sign(), "(0/2)");
+  EXPECT_EQ(account.Owns(apple, NotifyType_Store), 3);
+}
+
+TEST_F(RanchPlay, AfterAnAdAllGrownOnesAreReapedTwofold) {
+  constexpr int grown = EN_ANIMAL_STATUS_GROWN;
+  Of(own).animals = {Animal(1, hen, grown), Animal(2, hen), Animal(3, hen, grown)};
+  Begin({});
+  for (const int slot : {1, 3}) {
+    WalkToAnimal(slot);  // the small one may stand in between
+    if (RL_Lobby_AnimalManager::Instance().GetNearestAnimal()->IsGrown()) break;
+    WalkToFreeGrass();
+  }
+  hand.PressButton();
+  Pass(0.3);
+  hand.Press("观看广告");
+  Pass(0.5);
+  EXPECT_THAT(Seen(), ElementsAre("1 2"));
+  EXPECT_EQ(account.Owns(apple, NotifyType_Store), 12);
+}
+
+TEST_F(RanchPlay, DroppingsArePickedUpOneByOne) {
+  Of(own).droppings = 2;
+  Begin({});
+  for (int left = 1; left >= 0; --left) {
+    const Node* dropping = nullptr;
+    for (const auto& thing : Node::Find("Rangeland")->Children()) {
+      if (thing->name.starts_with("BianBian")) dropping = thing.Get();
+    }
+    ASSERT_TRUE(dropping);
+    hand.WalkTo(dropping->World().position);
+    EXPECT_THAT(hand.Read(), Contains("Dung"));
+    hand.PressButton();
+    Pass(0.5);
+    EXPECT_EQ(Of(own).droppings, left);
+    EXPECT_EQ(Droppings(), left);
+  }
+  EXPECT_EQ(account.Owns(dung, NotifyType_Store), 2);
+  EXPECT_THAT(hand.Read(), Not(Contains("Dung")));
+}
+
+TEST_F(RanchPlay, TheRanchIsEnlargedForItsPrice) {
+  constexpr int coins = 2;
+  Begin({{timber, 10}});
+  server.Change(account, {{coins, 400}});
+  for (const char* const sign : {"(0/4)", "(0/8)"}) {
+    OpenRanch();
+    EXPECT_THAT(hand.Read(), Contains("扩展牧场需要消耗"));
+    hand.Press("确定");
+    Pass(0.5);
+    EXPECT_EQ(Sign(), sign);
+  }
+  EXPECT_EQ(account.Owns(coins), 0);
+  OpenRanch();
+  EXPECT_THAT(hand.Read(), Contains("牧场已达最高等级"));
+  hand.Press("确定");
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RangelandPanel));
 }
