@@ -58,6 +58,23 @@ void Tour::Work() {
   hand.Press("种植");
   nextFrame();
   tell("sows a plot");
+  FeedAnimal();
+}
+
+// It comes out of its egg hungry, and eats from the store.
+void Tour::FeedAnimal() {
+  constexpr int egg = 60001, hay = 21002;
+  server.Change(server.Account(Login_Module::Uin), {{egg, 1}, {hay, 1}}, NotifyType_Store);
+  hand.WalkTo({-12, 0, 7});  // into the ranch
+  hand.PressButton();
+  nextFrame();
+  hand.Press("Egg");
+  hand.Press("放养");
+  hand.Use(*Node::Find("Entrance/50014"));  // its store
+  nextFrame();
+  hand.Press("+", "确定");
+  hand.Press("确定");
+  tell("feeds an animal");
 }
 
 void Tour::SetOut() {

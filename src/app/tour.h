@@ -24,6 +24,7 @@ class Tour {
  private:
   void WaitForScene();
   void Visit(const char* opens, const char* closes);  // a window, by its buttons
+  void FeedAnimal();
   void ClaimAchievement();
   LobbyServer server;
   std::function<void()> nextFrame;

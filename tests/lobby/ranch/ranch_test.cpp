@@ -15,6 +15,7 @@
 #include "proto/zone.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
+#include "view/model_mask.h"
 
 using enum E_MSG_ID;
 using testing::Contains;
@@ -25,7 +26,17 @@ using testing::Not;
 
 namespace {
 
-enum { egg = 60001, hay = 21002, dung = 204, wheat = 30201, apple = 30102, timber = 30202, hen = 1, goat = 2 };
+enum {
+  egg = 60001,
+  hay = 21002,
+  dung = 204,
+  wheat = 30201,
+  apple = 30102,
+  timber = 30202,
+  hen = 1,
+  goat = 2,
+  lamb = 11
+};
 constexpr int64_t own = 77, ming = 88;
 
 struct RanchTest : LobbyTest {
@@ -72,17 +83,18 @@ TEST_F(RanchTest, TheSceneFollowsWhatTheServerSays) {
   EXPECT_THAT(Seen(), ElementsAre("1 1", "2 2"));
   EXPECT_EQ(Sign(), "(2/4)");
   EXPECT_EQ(Droppings(), 30);
-  Of(own).animals = {Animal(2, goat), Animal(3, 999), Animal(4, hen)};  // one of no known kind
+  Of(own).animals = {Animal(2, goat), Animal(3, 999), Animal(4, lamb)};  // one of no known kind
   module.SendQueryPastureInfoReq();
   Pass(0.5);
-  EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "1 4"));
+  EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "11 4"));
+  EXPECT_EQ(Node::Find("Rangeland")->Below<ModelMask>().size(), 2u);
   EXPECT_THAT(TakeFailures(), IsEmpty());
   for (int run = 0; run < 3; ++run) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) Frame();
     Pass(1);
     Come();
-    EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "1 4"));
+    EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "11 4"));
     EXPECT_EQ(Droppings(), 30);
   }
 }
