@@ -7,7 +7,11 @@
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
 #include "ui/framework/app_panel.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
 #include "view/town/town_scene.h"
+
+static constexpr int gunsmith = 2006;
 
 Tour::Tour(std::function<void()> nextFrame, std::function<void(const std::string&)> tell)
     : nextFrame(nextFrame), tell(std::move(tell)), hand(std::move(nextFrame)) {
@@ -78,6 +82,8 @@ void Tour::FeedAnimal() {
 }
 
 void Tour::SetOut() {
+  TalkTo(gunsmith);
+  tell("promises to fell chasers");
   hand.Press("开始战斗");
   nextFrame();
   WaitForScene();
@@ -88,7 +94,22 @@ void Tour::SetOut() {
 void Tour::ComeBack() {
   WaitForScene();
   tell("stands in the town again");
+  TalkTo(gunsmith);
+  nextFrame();
+  hand.Press("返回");
+  tell("is paid for the chasers");
   ClaimAchievement();
+}
+
+void Tour::TalkTo(int person) {
+  constexpr float street = -8.5f;
+  const MarlGameViewMgr& views = MarlGameViewMgr::Get();
+  const Node& body = views.ViewOfConfig(person)->GetNode();
+  hand.WalkTo({views.HostView()->GetNode().World().position.x, 0, street});
+  hand.WalkTo({body.World().position.x, 0, street});
+  hand.Use(body);
+  for (nextFrame(); App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcTaskPanel); nextFrame())
+    hand.Press("继续");
 }
 
 void Tour::ClaimAchievement() {

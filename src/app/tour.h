@@ -25,6 +25,7 @@ class Tour {
   void WaitForScene();
   void Visit(const char* opens, const char* closes);  // a window, by its buttons
   void FeedAnimal();
+  void TalkTo(int person);  // to the end, about his task
   void ClaimAchievement();
   LobbyServer server;
   std::function<void()> nextFrame;

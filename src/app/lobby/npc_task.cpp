@@ -113,8 +113,9 @@ void OnAccept(LobbyClient& client, const TMsgReqAcceptTask& request) {
 }
 
 void OnProgress(LobbyClient& client, const TMsgReqReportTaskProgress& request) {
-  for (const auto& task : PeopleOf(client).tasks) Advance(*task, request.iEventID, request.iDisireId);
-  for (const auto& task : BountiesOf(client.Account())) Advance(*task, request.iEventID, request.iDisireId);
+  for (const auto& task : PeopleOf(client).tasks) Advance(*task, request.iEventID, request.iDisireId, request.iValue);
+  for (const auto& task : BountiesOf(client.Account()))
+    Advance(*task, request.iEventID, request.iDisireId, request.iValue);
   const auto reply = Make<TMsgResReportTaskProgress>();
   reply->iEventID = request.iEventID;
   client.Answer(E_MSG_ID_REPORT_TASK_PROGRESS, reply);

@@ -41,11 +41,18 @@ static void Judge(TUserTaskInfo& task) {
   task.bTaskState = std::ranges::all_of(task.vecDesire, isDone) ? Finished : Running;
 }
 
-void Advance(TUserTaskInfo& task, int kind, int desire) {
+// The last of its conditions.
+static bool IsVictim(const TSimpleDesire& desire, int victim) {
+  const auto row = CDTMgr::Instance().DT_TaskDesire.GetDesire(desire.iDesireId);
+  return row && CDTMgr::SpliteStrToInt(row->sConditions, '&').back() == victim;
+}
+
+void Advance(TUserTaskInfo& task, int kind, int desire, int victim) {
   if (task.bTaskState != Running) return;
   for (const auto& one : task.vecDesire) {
     const bool isMeant = one->iCommonId == kind && (desire == 0 || one->iDesireId == desire);
-    if (isMeant && one->iCurrentNum < one->iDesireNum) ++one->iCurrentNum;
+    if (!isMeant || one->iCurrentNum >= one->iDesireNum || (kind == Kill && !IsVictim(*one, victim))) continue;
+    ++one->iCurrentNum;
   }
   Judge(task);
 }

@@ -10,7 +10,7 @@ enum TaskState { Offered, Running, Finished, Claimed };
 enum TaskKind { Talk = 1001, Kill, WinAlone, Rescue, Deliver, WinInTeam };
 
 Ref<TUserTaskInfo> TaskOf(int id);
-void Advance(TUserTaskInfo& task, int kind, int desire = 0);        // 0: whatever it wants of that kind
-void CountGoods(const LobbyAccount& account, TUserTaskInfo& task);  // for what is to be delivered
+void Advance(TUserTaskInfo& task, int kind, int desire = 0, int victim = 0);  // 0: whatever it wants of that kind
+void CountGoods(const LobbyAccount& account, TUserTaskInfo& task);            // for what is to be delivered
 // Gives the reward, and takes what was to be delivered. None: it is not finished, or was claimed.
 std::optional<Records<TItemInfo>> Claim(LobbyClient& client, TUserTaskInfo& task, int times = 1);
