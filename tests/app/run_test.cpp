@@ -86,7 +86,8 @@ TEST(Run, BeginsAtTheFirstScreenAndEndsInTheTown) {
   const RunOptions options{
       .content = SampleGameFolder(), .fromTheFirstScreen = true, .threads = eDemoThreadMode::LMN, .fast = true};
   EXPECT_EQ(PlayRun(options, [&](const std::string& line) { told.push_back(line); }).result, "won");
-  EXPECT_THAT(told, testing::IsSupersetOf({"stands in the town", "sets out", "collects", "stands in the town again"}));
+  EXPECT_THAT(told, testing::IsSupersetOf({"stands in the town", "sets out", "collects", "stands in the town again",
+                                           "is paid for the chasers", "claims what the run has achieved"}));
 }
 
 // Devices differ in when their views come, and in how many pictures they show.

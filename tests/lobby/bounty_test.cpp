@@ -6,6 +6,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/ads.h"
 #include "lobby/services/analytics.h"
+#include "lobby/warehouse/ware_house_module.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
@@ -126,4 +127,22 @@ TEST_F(BountyTest, WhatIsUnderWayStandsInTheBar) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"进行中", "2"}));  // what it brings
   Press("关闭");
   EXPECT_THAT(hand.Read(), Not(Contains("进行中")));
+}
+
+TEST_F(BountyTest, ADeliveryIsDoneForAsLongAsHeOwnsEnough) {
+  WareHouse_Module::GetModule().SendStoreQueryReq();
+  NPCTask_Module& people = NPCTask_Module::GetModule();
+  NPCTask_Module::SetCurNpcID(2002, people.GetTaskByID(3));
+  people.FinishTalk(0);
+  Frames();
+  const auto state = [&] {
+    Frames();
+    return int(people.GetTaskByID(3)->bTaskState);
+  };
+  server.Change(Own(), {{timber, 3}});
+  EXPECT_EQ(state(), 1);
+  server.Change(Own(), {{timber, 2}}, NotifyType_Store);
+  EXPECT_EQ(state(), 2);
+  server.Change(Own(), {{timber, -1}});
+  EXPECT_EQ(state(), 1);
 }

@@ -129,6 +129,19 @@ void OnRun(LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
   client.Answer(E_MSG_ID_SINGLE_PLAY_FINISH, Make<TMsgResSinglePlayFinish>());
 }
 
+// Somebody new comes to know the player.
+void OnAdd(LobbyClient& client, const TMsgReqAddNpc& request) {
+  auto& known = PeopleOf(client).known;
+  const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(request.iNpcID);
+  if (!row || std::ranges::any_of(known, [&](const auto& one) { return one->iNpcID == request.iNpcID; }))
+    return client.Refuse(E_MSG_ID_ADD_NPC, E_SVR_RET_UNKNOW_NPC);
+  known.push_back(Make<TBaseNpcInfo>());
+  known.back()->iNpcID = request.iNpcID;
+  const auto reply = Make<TMsgResAddNpc>();
+  reply->iNpcID = request.iNpcID;
+  client.Answer(E_MSG_ID_ADD_NPC, reply);
+}
+
 // --- gifts
 
 void TellFavour(LobbyClient& client, const TBaseNpcInfo& person, int levelBefore) {
@@ -301,6 +314,7 @@ void ListNpcTask(LobbyServer& server) {
   server.On(E_MSG_ID_REPORT_TASK_PROGRESS, OnProgress);
   server.On(E_MSG_ID_SINGLE_PLAY_FINISH, OnRun);
   server.On(E_MSG_ID_USE_ITEM, OnGift);
+  server.On(E_MSG_ID_ADD_NPC, OnAdd);
   server.On(E_MSG_ID_DRAW_TASK_AWARD, OnAward);
   server.On(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, OnTour);
   server.On(E_MSG_ID_DISPATCH_TOUR, OnDispatch);

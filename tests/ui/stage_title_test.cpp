@@ -1,0 +1,19 @@
+#include <gmock/gmock.h>
+
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::Contains;
+using testing::Not;
+
+struct StageTitle : LobbyTest {};
+
+TEST_F(StageTitle, NamesTheMapForASecondOnceItCanBeSeen) {
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  EXPECT_THAT(hand.Read(), Not(Contains("The Old Road")));
+  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+  EXPECT_THAT(hand.Read(), Contains("The Old Road"));
+  Pass(1.1);
+  EXPECT_THAT(hand.Read(), Not(Contains("The Old Road")));
+}
