@@ -1,7 +1,9 @@
 // What the board and the people of the town want, and what they think of who does it.
 #include <gmock/gmock.h>
 
-#include "lobby/bag/backpack_module.h"
+#include "battle/entity/player.h"
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/world_mgr.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/ads.h"
@@ -9,6 +11,8 @@
 #include "lobby/warehouse/ware_house_module.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
 
 using testing::Contains;
 using testing::IsSupersetOf;
@@ -25,8 +29,9 @@ struct BountyTest : LobbyTest {
     board.ReqGetDayTaskInfo(0);
     Frames();
   }
-  void Frames() {
-    for (int i = 0; i < 5; ++i) Frame();
+  ~BountyTest() override { FrameSyncMgr::pilot = nullptr; }
+  void Frames(int count = 5) {
+    for (; count > 0; --count) Frame();
   }
   void Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
@@ -145,4 +150,33 @@ TEST_F(BountyTest, ADeliveryIsDoneForAsLongAsHeOwnsEnough) {
   EXPECT_EQ(state(), 2);
   server.Change(Own(), {{timber, -1}});
   EXPECT_EQ(state(), 1);
+}
+
+TEST_F(BountyTest, WhoeverIsToBeMetWaitsInTheRun) {
+  NPCTask_Module& people = NPCTask_Module::GetModule();
+  NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(5));
+  people.FinishTalk(14);
+  Frames();
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) Frame();
+  Frames(200);
+  const BaseEntityView& wanderer = *MarlGameViewMgr::Get().ViewOfConfig(2003);
+  WorldMgr::Get()->EntHost()->SetPosition(wanderer.BaseEntSelf->Position() - TSVector{1, 0, 0});
+  TSVector2 step;
+  FrameSyncMgr::pilot = [&](PlayerInput& input) { input.inputDir = std::exchange(step, {}); };
+  const auto talk = [&] {
+    step = {1, 0};  // at which he turns to the hero
+    Frames(30);
+    hand.PressButton();
+    Frames();
+  };
+  talk();
+  EXPECT_THAT(hand.Read(), Contains("So soon? Then I shall turn back."));
+  server.Refuse(E_MSG_ID::E_MSG_ID_REPORT_TASK_PROGRESS, E_SVR_RET_FAILED);
+  Press("继续");
+  EXPECT_TRUE(wanderer.GetNode().Active());  // who has not been heard stays
+  talk();
+  Press("继续");
+  EXPECT_FALSE(wanderer.GetNode().Active());
+  EXPECT_EQ(people.GetTaskByID(5)->bTaskState, 2);  // he is paid at home
 }

@@ -66,7 +66,7 @@ People& PeopleOf(LobbyClient& client) {
     people.known.push_back(person);
   }
   constexpr int bread = 30101;
-  for (const int task : {3, 4, 5}) people.tasks.push_back(TaskOf(task));
+  for (const int task : {3, 4, 5, 6}) people.tasks.push_back(TaskOf(task));
   people.tour->vecDayAward = {Items(bread, 2)};
   people.store->shFreeCnt = 1;
   people.store->iNextRefreshCost = 20;

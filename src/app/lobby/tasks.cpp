@@ -22,6 +22,7 @@ Ref<TUserTaskInfo> TaskOf(int id) {
     desire->iDesireNum = wanted.iDesireValue;
     desire->iItemId = wanted.iItemId;
     desire->iCommonId = wanted.iCommonId;
+    desire->sJumpTo = wanted.sJumpTo;
     task->vecDesire.push_back(desire);
   }
   for (const TTaskAward& award : DataTableMgr::Instance().GetAllTaskAward()) {

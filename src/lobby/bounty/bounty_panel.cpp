@@ -61,7 +61,10 @@ void TargetModel::Show(const Target* target) {
   GetNode().SetActive(target);
   if (!target) return Reset();
   progress->text = ProgressOf(*target);
-  if (std::exchange(shown, target->ProgTargetShowResPath) == target->ProgTargetShowResPath) return;
+  if (shown == target->ProgTargetShowResPath) return;
+  Reset();  // nobody knows how the next one looks, if it has no path
+  shown = target->ProgTargetShowResPath;
+  if (shown.empty()) return;
   view->modelLocalScale = target->UIScale;
   view->modelLocalPos = target->UIPos;
   view->Initialize(target->ProgTargetShowResPath, false, 0);

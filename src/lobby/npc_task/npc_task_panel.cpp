@@ -45,10 +45,17 @@ class NpcTask_Panel : public CPanelBase {
     });
   }
 
+  static Ref<TUserTaskInfo> Task() { return NPCTask_Module::GetModule().GetModuleData().CurTaskInfo; }
+  static Row<TTaskInfo> TaskRow() {
+    return Task() ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(Task()->iTaskId) : nullptr;
+  }
+  bool Concerns(const TTaskInfo& row) const {
+    return NpcID == row.iNpcID || NpcID == row.iNpcCompleteID || NpcID == row.iNpcSubmitID;
+  }
   std::vector<int> Lines() const {
-    const auto& task = NPCTask_Module::GetModule().GetModuleData().CurTaskInfo;
-    const auto row = task ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId) : nullptr;
-    if (!row || (NpcID != row->iNpcID && NpcID != row->iNpcCompleteID && NpcID != row->iNpcSubmitID)) return {};
+    const auto task = Task();
+    const auto row = TaskRow();
+    if (!row || !Concerns(*row)) return {};
     const std::string_view talk = !CGameBootState::IsLobbyState() ? row->sTaskDialog
                                   : task->bTaskState == 0         ? row->sDialog
                                                                   : row->sFinishDialog;
@@ -59,6 +66,7 @@ class NpcTask_Panel : public CPanelBase {
   void Next() {
     if (++CurPlayIndex < lines.size()) return FillLater();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel);
+    if (const auto row = TaskRow(); row && !Concerns(*row)) return;  // somebody else's
     NPCTask_Module::GetModule().FinishTalk(lines.empty() ? 0 : lines.back());
   }
 
