@@ -8,10 +8,12 @@
 #include <thread>
 
 #include "platform/net/http.h"
+#include "platform/net/http_stream.h"
 #include "platform/net/network.h"
 #include "platform/net/socket.h"
 #include "platform/thread.h"
 #include "support/peer.h"
+#include "support/web_server.h"
 
 using namespace std::chrono_literals;
 
@@ -115,6 +117,37 @@ TEST(Http, AnswersWithTheBodyOfAnErrorStatus) {
   EXPECT_TRUE(asked.starts_with("GET /a?b=c ")) << asked;
   EXPECT_NE(asked.find("Key: value\r\n"), std::string::npos) << asked;
   EXPECT_FALSE(HttpGet("file:///etc/hostname", {}, 5).error.empty());
+}
+
+TEST(HttpStream, ReadsAsMuchAsThereIs) {
+  WebServer server;
+  const std::string file = "0123456789";
+  std::atomic<bool> stopped = false;
+  const auto read = [&](const char* path, int64_t start, int64_t end) {
+    HttpStream stream(server.Url(path), start, end, stopped);
+    char bytes[32];
+    return std::to_string(stream.status) + " " + std::string(bytes, stream.Read(bytes, sizeof bytes)) +
+           (stream.Error().empty() ? "" : " and breaks off") + stream.location;
+  };
+  server.Put("/file", {{.bytes = file}});
+  server.Put("/breaks", {{.bytes = file, .breaksAfter = 4}});
+  server.Put("/moved", {{.bytes = "there", .status = 302, .headers = "Location: file?a=b\r\n"}});
+  EXPECT_EQ(read("/file", -1, -1), "200 0123456789");
+  EXPECT_EQ(read("/file", 2, 5), "206 2345");
+  EXPECT_EQ(read("/file", 7, -1), "206 789");
+  EXPECT_EQ(read("/breaks", 1, -1), "206 1234 and breaks off");
+  EXPECT_EQ(read("/moved", -1, -1), "302 there" + server.Url("/file?a=b"));
+  EXPECT_EQ(read("/none", -1, -1), "404 nothing here");
+
+  server.Put("/silent", {{.silent = true}});
+  std::thread stops([&] {
+    std::this_thread::sleep_for(30ms);
+    stopped = true;
+  });
+  const auto before = std::chrono::steady_clock::now();
+  EXPECT_EQ(read("/silent", -1, -1), "0  and breaks off");
+  EXPECT_LT(std::chrono::steady_clock::now() - before, 130ms);
+  stops.join();
 }
 
 TEST(Http, PostsAFormWhoseFileNameCannotBreakOut) {

@@ -1,0 +1,135 @@
+#include "platform/net/http_stream.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/failure.h"
+
+using Clock = std::chrono::steady_clock;
+
+struct HttpStream::Transfer {
+  explicit Transfer(const std::atomic<bool>& stopped) : stopped(stopped) {
+    static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+    if (ready == CURLE_OK) curl = curl_easy_init(), multi = curl_multi_init();
+    if (!curl || !multi) throw Failure("no HTTP client");
+  }
+  ~Transfer() {
+    curl_multi_remove_handle(multi, curl);
+    curl_easy_cleanup(curl);
+    curl_multi_cleanup(multi);
+  }
+  Transfer(const Transfer&) = delete;
+
+  static std::size_t TakeBody(char* bytes, std::size_t, std::size_t size, void* self) {
+    static_cast<Transfer*>(self)->body.append(bytes, size);
+    return size;
+  }
+  static std::size_t TakeHead(char*, std::size_t, std::size_t size, void* self) {
+    static_cast<Transfer*>(self)->lastByte = Clock::now();
+    return size;
+  }
+
+  bool Fail(const char* why) {
+    error = why;
+    over = true;
+    return false;
+  }
+
+  // Waits for the next bytes of the body; false: there are none.
+  bool Advance() {
+    body.clear();
+    read = 0;
+    while (!over) {
+      if (stopped) return Fail("stopped");
+      int running = 0, waiting = 0;
+      curl_multi_perform(multi, &running);
+      while (const CURLMsg* const message = curl_multi_info_read(multi, &waiting)) {
+        if (message->msg != CURLMSG_DONE) continue;
+        over = true;
+        if (message->data.result != CURLE_OK) error = curl_easy_strerror(message->data.result);
+      }
+      if (!body.empty()) {
+        lastByte = Clock::now();
+        return true;
+      }
+      if (over) break;
+      curl_off_t asked = 0;  // when: connecting has a limit of its own
+      curl_easy_getinfo(curl, CURLINFO_PRETRANSFER_TIME_T, &asked);
+      if (asked == 0) lastByte = Clock::now();
+      if (Clock::now() - lastByte > silenceLimit) return Fail("the server says nothing");
+      constexpr int between = 20;  // ms, in which nobody looks whether it shall stop
+      curl_multi_poll(multi, nullptr, 0, between, nullptr);
+    }
+    return false;
+  }
+
+  std::string Header(const char* name) const {
+    curl_header* found = nullptr;
+    return curl_easy_header(curl, name, 0, CURLH_HEADER, -1, &found) == CURLHE_OK ? found->value : "";
+  }
+
+  const std::atomic<bool>& stopped;
+  CURL* curl = nullptr;
+  CURLM* multi = nullptr;
+  std::string body, error;  // what has come and was not read yet
+  std::size_t read = 0;     // of the body
+  bool over = false;
+  Clock::time_point lastByte = Clock::now();
+};
+
+static std::string Resolve(const std::string& url, const std::string& location) {
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> address(curl_url(), curl_url_cleanup);
+  char* whole = nullptr;
+  if (location.empty() || curl_url_set(address.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK ||
+      curl_url_set(address.get(), CURLUPART_URL, location.c_str(), 0) != CURLUE_OK ||
+      curl_url_get(address.get(), CURLUPART_URL, &whole, 0) != CURLUE_OK)
+    return "";
+  const std::string result = whole;
+  curl_free(whole);
+  return result;
+}
+
+HttpStream::HttpStream(const std::string& url, int64_t start, int64_t end, const std::atomic<bool>& stopped)
+    : transfer(new Transfer(stopped)) {
+  CURL* const curl = transfer->curl;
+  const std::string range = std::to_string(start) + "-" + (end < start ? "" : std::to_string(end));
+  curl_easy_setopt(curl, CURLOPT_URL, url.c_str());
+  curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
+  if (start >= 0) curl_easy_setopt(curl, CURLOPT_RANGE, range.c_str());
+  curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);    // signals would reach other threads
+  curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L);  // who stops does not wait until a host's name is found
+  curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, long(connectLimit.count()));
+  curl_easy_setopt(curl, CURLOPT_BUFFERSIZE, 262'144L);
+  curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, Transfer::TakeBody);
+  curl_easy_setopt(curl, CURLOPT_WRITEDATA, transfer.get());
+  curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, Transfer::TakeHead);
+  curl_easy_setopt(curl, CURLOPT_HEADERDATA, transfer.get());
+  curl_multi_add_handle(transfer->multi, curl);
+
+  if (!transfer->Advance() && !transfer->error.empty()) return;
+  long code = 0;
+  curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &code);
+  status = int(code);
+  contentType = transfer->Header("Content-Type");
+  contentRange = transfer->Header("Content-Range");
+  location = Resolve(url, transfer->Header("Location"));
+  curl_off_t length = -1;
+  curl_easy_getinfo(curl, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+  contentLength = length;
+}
+HttpStream::~HttpStream() = default;
+
+std::size_t HttpStream::Read(char* bytes, std::size_t size) {
+  std::size_t done = 0;
+  while (done < size && (transfer->read < transfer->body.size() || transfer->Advance())) {
+    const std::size_t part = std::min(size - done, transfer->body.size() - transfer->read);
+    std::memcpy(bytes + done, transfer->body.data() + transfer->read, part);
+    transfer->read += part;
+    done += part;
+  }
+  return done;
+}
+
+const std::string& HttpStream::Error() const { return transfer->error; }
