@@ -36,3 +36,9 @@ std::string FrameConfig::GetPath(const std::string& defaut, const std::string& p
   } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
   return defaut;
 }
+
+int64_t FreeSpace(const std::string& folder) {
+  std::error_code error;
+  const auto space = std::filesystem::space(folder.empty() ? "." : folder, error);
+  return error ? 0 : int64_t(space.available);
+}

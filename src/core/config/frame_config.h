@@ -1,6 +1,7 @@
 // The product's fixed settings.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 struct FrameConfig {
@@ -23,6 +24,8 @@ struct CommonDefines {
   static constexpr const char* MapObj_Theme_Sky = "Images/Map0101/cubemaps/";       // and the theme
 };
 
+int64_t FreeSpace(const std::string& folder);
+
 // What only phones have behind them.
 struct Native {
   // For calls into the phone's own system, which must know the calling thread where there is one.
@@ -30,7 +33,7 @@ struct Native {
   static auto JNICall(const Call& call) {
     return call();
   }
-  static int GetAvailableSize(const std::string&) { return 0x7FFFFFFF; }  // bytes
+  static inline int64_t (*GetAvailableSize)(const std::string& folder) = FreeSpace;  // bytes; a test may have less
   static const char* GetNetWorkType() { return "UNKNOWN"; }
   static void RestartApplication() {}
 };

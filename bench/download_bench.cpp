@@ -1,0 +1,55 @@
+// Files from a web server on this machine.
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "platform/formats/digest.h"
+#include "resources/download/http_download_service.h"
+#include "shell/app/game_boot.h"
+#include "support/config.h"
+#include "support/web_server.h"
+#include "ui/framework/app_panel.h"
+
+namespace {
+
+// Checked and in its place. Targets: 1 s, and no frame above 5 ms meanwhile.
+void HundredMegabytes(benchmark::State& state) {
+  using Time = std::chrono::steady_clock;
+  Console::write = [](ConsoleLevel, const std::string&) {};
+  LoadSampleGame();
+  ListScenes();
+  Scenes::Load("Boot");
+  Engine::Frame();
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+  WebServer web;
+  const std::string file(100'000'000, 'x');
+  web.Put("/file", {{.bytes = file}});
+  double worst = 0;  // ms
+  for (auto _ : state) {
+    bool done = false;
+    const auto service = Make<HttpDownloadService>();
+    service->startDownloadService(
+        {.fileURL = web.Url("/file"),
+         .destPath = Folders::persistent + "/downloaded",
+         .totalSize = int(file.size()),
+         .max_thread_count = -1,
+         .verifyCRC = Crc32(file)},
+        {.notifyDownloadEnd = [&](int, int, const std::string&) { done = true; },
+         .notifyDownloadFailed = [&](const std::string& why) { done = true, state.SkipWithError(why.c_str()); }});
+    while (!done) {
+      const auto start = Time::now();
+      Engine::Frame();
+      worst = std::max(worst, std::chrono::duration<double, std::milli>(Time::now() - start).count());
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  }
+  state.counters["longest frame, ms"] = worst;
+  Engine::Quit();
+  Console::write = nullptr;
+}
+BENCHMARK(HundredMegabytes)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace

@@ -1,0 +1,234 @@
+#include "resources/download/http_download_service.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+
+#include "core/config/frame_config.h"
+#include "core/files/file_util.h"
+#include "core/framework/timer.h"
+#include "core/log/diagnostic.h"
+#include "platform/failure.h"
+#include "platform/formats/digest.h"
+#include "platform/text.h"
+#include "shell/app/game_boot.h"
+
+namespace fs = std::filesystem;
+
+// --- start and end
+
+HttpDownloadService::~HttpDownloadService() { Stop(); }
+
+void HttpDownloadService::startDownloadService(DownloadOrder what, DownloadListener whoHears) {
+  if (!CGameBoot::IsInMainThead()) {
+    CGameBoot::AddTaskInMainThread([self = Ref(this), what, whoHears] { self->startDownloadService(what, whoHears); });
+    return;
+  }
+  order = std::move(what);
+  listener = std::move(whoHears);
+  Start();
+}
+
+void HttpDownloadService::restartDownloadService(bool forceChangeProxy) {
+  constexpr int triesEach = 2;
+  if (++_retryTimes > triesEach || forceChangeProxy) {
+    _retryTimes = 0;
+    ++_proxyIndex;
+  }
+  Start();
+}
+
+// An address as the proxies take it: theirs, and then the file's without its scheme.
+static std::vector<std::string> CreateProxyUrlList(const std::string& fileURL) {
+  std::vector<std::string> urls{fileURL};
+  const std::size_t scheme = fileURL.find("://");
+  const std::size_t host = scheme == fileURL.npos ? 0 : scheme + 3;
+  for (const std::string& proxy : HttpDownloadService::ProxyList) {
+    urls.push_back((host == 0 ? "http://" : fileURL.substr(0, host)) + proxy + "/" + fileURL.substr(host));
+  }
+  return urls;
+}
+
+void HttpDownloadService::Start() {
+  Stop();
+  const std::vector<std::string> urls = CreateProxyUrlList(order.fileURL);
+  url = urls[_proxyIndex %= urls.size()];
+  cfgPath = order.destPath + ".ccfg";
+  tempPath = order.destPath + ".ctmp";
+  ID_HASH = int(Crc32(Format("{0} {1}", order.fileURL, order.verifyCRC)));  // another file may lie at an old address
+  flagMgr = std::make_unique<FlagmentManager>();
+  tableIsGone = isOtherFile = false;
+  failure = {};
+  thisRun = run;
+  self = this;
+  thread = std::thread([this] { Work(); });
+  if (!order.gameObject.Present() && CGameBoot::Instance()) order.gameObject = &CGameBoot::Instance()->GetNode();
+  if (Node* const host = order.gameObject.Get())
+    progressTimer = Timer::StartTimer(host, {this, &HttpDownloadService::OnProgress}, order.freCallback, true);
+}
+
+void HttpDownloadService::close() {
+  ++run;
+  if (flagMgr) flagMgr->close();
+  if (progressTimer) progressTimer->StopTimer();
+  progressTimer = {};
+}
+
+void HttpDownloadService::Stop() {
+  close();
+  if (thread.joinable()) thread.join();
+}
+
+// --- news
+
+void HttpDownloadService::Tell(std::function<void(const DownloadListener&)> news, bool isLast) {
+  CGameBoot::AddTaskInMainThread([self = self, run = thisRun, news = std::move(news), isLast] {
+    if (!self || self->run != run) return;
+    if (isLast) self->close();
+    const DownloadListener whoHears = self->listener;  // who may let go of the download
+    news(whoHears);
+  });
+}
+
+void HttpDownloadService::OnProgress(Timer&, const TKEventArgs&) {
+  if (flagMgr->getTotalSize() == 0) return;  // it is not known yet
+  SaveTable();
+  const DownloadListener whoHears = listener;
+  if (whoHears.notifyDownloadProgress)
+    whoHears.notifyDownloadProgress(flagMgr->getDownloadedCount(), flagMgr->getTotalSize(), flagMgr->getNetworkSpeed());
+}
+
+void HttpDownloadService::SaveTable() {
+  const std::lock_guard hold(lock);
+  if (!tableIsGone) flagMgr->SerializeToFile(cfgPath, ID_HASH);
+}
+
+// --- failures. The first one counts: the threads run into the same.
+
+void HttpDownloadService::Fail(const std::string& record, const std::string& des) {
+  {
+    const std::lock_guard hold(lock);
+    if (failure) return;
+    failure = des;
+  }
+  Diagnostic::Error("{0}", record);
+  flagMgr->close();
+}
+
+void HttpDownloadService::notifyDownloadError(int downloadedCount, int totalSize, const std::string& des) {
+  Fail(Format("notifyDownloadError:{0} downloadedCount:{1} totalSize:{2}", des, downloadedCount, totalSize), des);
+}
+void HttpDownloadService::notifyWebAuth(const std::string& des) { Fail("notifyWebAuth:" + des, des); }
+void HttpDownloadService::notifyMemoryFull(int, int, const std::string& des, int64_t usable) {
+  Fail(Format("notifyMemoryFull:{0} space_usable:{1}", des, usable), des);
+}
+
+// --- the download
+
+void HttpDownloadService::Work() {
+  constexpr const char* text = "网络请求异常，请重试！";
+  try {
+    if (createFlagmentManager()) {
+      Download();
+    } else if (!flagMgr->Exit) {
+      Fail("[ERROR]FlagmentManager is NULL", text);
+    }
+  } catch (const std::exception& error) { Fail(std::string("[ERROR]HttpDownloadService ") + error.what(), text); }
+  if (isOtherFile) RemoveStateFiles();
+  // Only now that nobody writes to its files: whoever hears it may begin anew.
+  if (failure) {
+    Tell(
+        [des = *failure](const DownloadListener& hears) {
+          if (hears.notifyDownloadFailed) hears.notifyDownloadFailed(des);
+        },
+        true);
+  }
+}
+
+bool HttpDownloadService::createFlagmentManager() {
+  const fs::path folder = fs::path(order.destPath).parent_path();
+  if (!folder.empty()) fs::create_directories(folder);
+  std::error_code none;
+  if (FileUtil::IsExistsFile(tempPath) &&
+      flagMgr->DeserializeFromFile(cfgPath, ID_HASH, int64_t(fs::file_size(tempPath, none))) &&
+      (order.totalSize < 1 || order.totalSize == flagMgr->getTotalSize()))
+    return true;
+
+  // What another download has left belongs to its table.
+  fs::remove_all(cfgPath);
+  fs::remove_all(tempPath);
+  int totalSize = order.totalSize;
+  constexpr int Retry_Times = 3;
+  for (int tries = 0; totalSize < 1 && tries < Retry_Times && !flagMgr->Exit; ++tries) {
+    totalSize = HttpDownloader(this, flagMgr->Exit).getTotalSizeInNetStream(url);
+    if (totalSize < 1) Diagnostic::Error("HttpDownloadService: GetFileSize Error");
+  }
+  if (totalSize < 1 || flagMgr->Exit) return false;
+  constexpr int64_t reserve = 51'200, MiB = 1 << 20;
+  const int64_t usable = Native::GetAvailableSize(folder.string()) - reserve;
+  if (totalSize >= usable) {
+    notifyMemoryFull(0, totalSize, Format("存储空间不足,请清理{0}M以上，然后重试！", (totalSize - usable) / MiB + 1),
+                     usable);
+    return false;
+  }
+  std::ofstream(tempPath, std::ios::binary);
+  fs::resize_file(tempPath, std::uintmax_t(totalSize));
+  flagMgr->Divide(totalSize, FlagmentManager::SizeOfFlagments(totalSize));
+  SaveTable();
+  return true;
+}
+
+void HttpDownloadService::Download() {
+  const int totalSize = flagMgr->getTotalSize();
+  Tell([downloaded = flagMgr->getDownloadedCount(), totalSize](const DownloadListener& hears) {
+    if (hears.notifyDownloadStart) hears.notifyDownloadStart(downloaded, totalSize, "开始下载");
+  });
+  constexpr int mostThreads = 8;
+  const int flagments = flagMgr->getFlagmentCount();
+  const int wanted = order.max_thread_count >= 1 ? order.max_thread_count : std::max(flagments / 3, 1);
+  {
+    std::vector<std::jthread> workers;
+    DownloadTask task{url, tempPath, *flagMgr, *this};
+    for (int i = std::min({wanted, mostThreads, flagments}); i > 0; --i)
+      workers.emplace_back([task]() mutable { task.run(); });
+  }
+  if (flagMgr->Exit) return SaveTable();
+  handleDownloadEnd();
+}
+
+void HttpDownloadService::RemoveStateFiles() {
+  const std::lock_guard hold(lock);
+  tableIsGone = true;
+  std::error_code none;
+  fs::remove(cfgPath, none);
+  fs::remove(tempPath, none);
+}
+
+static std::string Digits(uint32_t crc) {
+  char text[9];
+  std::snprintf(text, sizeof text, "%08X", crc);
+  return text;
+}
+
+void HttpDownloadService::handleDownloadEnd() {
+  const uint32_t crc = order.verifyCRC != 0 ? FileUtils::getCRC(tempPath) : 0;
+  if (crc != order.verifyCRC) {
+    uint32_t first = 0;
+    const int64_t covered = FileUtils::TryGetCRC(tempPath, first, 0, 1024);
+    Diagnostic::ReportError("crc_mismatch", Format("[right]={0},[wrong]={1},[{2}]={3}", Digits(order.verifyCRC),
+                                                   Digits(crc), covered, Digits(first)));
+    RemoveStateFiles();
+    return Fail(
+        Format("验证CRC失败 verifyCRC:{0}, crc:{1} tempPath:{2}", Digits(order.verifyCRC), Digits(crc), tempPath),
+        "网络响应异常，请重试！");
+  }
+  std::error_code error;
+  fs::rename(tempPath, order.destPath, error);
+  RemoveStateFiles();
+  if (error) return Fail(Format("[ERROR]MoveTo:{0} at:{1}", order.destPath, error.message()), error.message());
+  Tell(
+      [totalSize = flagMgr->getTotalSize()](const DownloadListener& hears) {
+        if (hears.notifyDownloadEnd) hears.notifyDownloadEnd(totalSize, totalSize, "下载完成");
+      },
+      true);
+}

@@ -1,0 +1,170 @@
+#include "resources/download/http_downloader.h"
+
+#include <fcntl.h>
+#include <strings.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <limits>
+#include <vector>
+
+#include "core/log/diagnostic.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+#include "platform/thread.h"
+
+namespace {
+
+constexpr int block = 262'144;  // bytes that are written at once
+
+struct File {  // several write to it at a time, each to his own places
+  explicit File(const std::string& path) : number(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644)) {
+    if (number < 0) Diagnostic::Error("getFileStream at OpenWrite:{0}   path:{1}", std::strerror(errno), path);
+  }
+  ~File() {
+    if (number >= 0) close(number);
+  }
+  File(const File&) = delete;
+  const int number;
+};
+
+void WriteAt(int file, const char* bytes, int size, int64_t place) {
+  while (size > 0) {
+    const ssize_t written = pwrite(file, bytes, std::size_t(size), place);
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) throw Failure(std::string("cannot write: ") + std::strerror(errno));
+    bytes += written;
+    size -= int(written);
+    place += written;
+  }
+}
+
+// Where the bytes of an answer begin in the file, or -1. A server may ignore the range and send the whole.
+int64_t StartOf(const HttpStream& answer) {
+  if (answer.status != 206) return 0;
+  constexpr std::string_view unit = "bytes ";
+  if (strncasecmp(answer.contentRange.c_str(), unit.data(), unit.size()) != 0) return -1;
+  const std::string range = answer.contentRange.substr(unit.size());
+  return ParseLong(range.substr(0, range.find('-'))).value_or(-1);
+}
+
+// Of the file, as an answer tells it; below 1: not at all.
+int64_t TotalOf(const HttpStream& answer) {
+  const int64_t total = HttpDownloader::getTotalSizeInRange(answer.contentRange);
+  return total < 1 && answer.status != 206 ? answer.contentLength : total;
+}
+
+}  // namespace
+
+// --- asking
+
+std::unique_ptr<HttpStream> HttpDownloader::Report(const char* text) {
+  if (listener) listener->notifyDownloadError(0, 0, text);
+  return nullptr;
+}
+
+std::unique_ptr<HttpStream> HttpDownloader::getNetStream(std::string fileURL, int startRange, int endRange) {
+  constexpr int mostRedirects = 10;
+  for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
+    auto answer = std::make_unique<HttpStream>(fileURL, startRange, endRange, stopped);
+    const int status = answer->status;
+    if (status == 0) return nullptr;
+    if (status >= 200 && status <= 206) {
+      constexpr std::string_view page = "text/html";
+      if (strncasecmp(answer->contentType.c_str(), page.data(), page.size()) != 0) return answer;
+      if (listener) listener->notifyWebAuth("网络异常，可能是弹出了页面需要您登录认证，建议您打开浏览器检查状态。");
+      return nullptr;
+    }
+    if (status == 416 && listener) listener->notifyOtherFile();
+    if (status >= 400 && status <= 417) return Report("网络请求异常，请重试！");
+    if (status >= 500 && status <= 505) return Report("发现服务器错误，请重试！");
+    if (status < 300 || status > 307 || answer->location.empty()) return Report("网络未知异常，请重试！");
+    fileURL = answer->location;
+  }
+  return Report("网络未知异常，请重试！");  // in a circle
+}
+
+int64_t HttpDownloader::getTotalSizeInRange(const std::string& rangeStr) {
+  const std::size_t slash = rangeStr.rfind('/');
+  if (slash == rangeStr.npos || slash < 1) return -1;
+  const std::string total = rangeStr.substr(slash + 1);
+  if (total == "*") return -1;  // it does not know
+  const auto size = ParseLong(total);
+  if (!size) Diagnostic::Error("[ERROR]getTotalSizeInRange:{0} at:{1}", rangeStr, "no number");
+  return size.value_or(-1);
+}
+
+int HttpDownloader::getTotalSizeInNetStream(const std::string& fileURL) {
+  const auto answer = getNetStream(fileURL, 0, -1);
+  const int64_t total = answer ? TotalOf(*answer) : 0;
+  return total >= 1 && total < std::numeric_limits<int>::max() ? int(total) : 0;
+}
+
+// --- a fragment
+
+bool HttpDownloader::startDownloadFile(const std::string& fileURL, const std::string& savePath, DownFlagment& flagment,
+                                       FlagmentManager& flagmentManager) {
+  const File file(savePath);
+  if (file.number < 0) {
+    Diagnostic::Error("[Flagment]Index:{0} 打开本地文件异常", flagment.mFlagmentIndex);
+    return false;
+  }
+  try {
+    Fetch(fileURL, file.number, flagment, flagmentManager);
+  } catch (const std::exception& failure) {
+    Diagnostic::Error("[ThreadID:{0}] [Flagment]Index:{1} [ERROR]HttpDownloader url={2} Exception:{3}", ThreadId(),
+                      flagment.mFlagmentIndex, fileURL, failure.what());
+  }
+  return flagment.mDownloadedCount == flagment.mFlagmentSizeTotal || stopped;
+}
+
+void HttpDownloader::Fetch(const std::string& fileURL, int file, DownFlagment& flagment,
+                           FlagmentManager& flagmentManager) {
+  const int64_t start = int64_t(flagment.mStartRange) + flagment.mDownloadedCount;
+  const auto answer = getNetStream(fileURL, int(start), flagment.mEndRange);
+  if (!answer) return;
+  if (const int64_t total = TotalOf(*answer); total >= 1 && total != flagmentManager.getTotalSize()) {
+    if (listener) listener->notifyOtherFile();
+    Report("网络响应异常，请重试！");
+    return;
+  }
+  std::vector<char> buffer(block);
+  const int64_t sentFrom = StartOf(*answer);
+  if (sentFrom < 0 || sentFrom > start) throw Failure("the answer is another range: " + answer->contentRange);
+  const auto read = [&](int64_t most) {
+    const int size = int(answer->Read(buffer.data(), std::size_t(std::min<int64_t>(most, block))));
+    if (size < 1 && !stopped)
+      throw Failure(
+          Format("[startDownloadFile] readSize is {0}, but DownloadedCount is not full! {1}", size, answer->Error()));
+    return size;
+  };
+  for (int64_t before = start - sentFrom; before > 0 && !stopped;) before -= read(before);
+  while (!stopped && flagment.mDownloadedCount < flagment.mFlagmentSizeTotal) {
+    const int size = read(flagment.mFlagmentSizeTotal - flagment.mDownloadedCount);
+    WriteAt(file, buffer.data(), size, int64_t(flagment.mStartRange) + flagment.mDownloadedCount);
+    flagmentManager.addDownloadCount(flagment, size);
+  }
+}
+
+// --- a thread
+
+void DownloadTask::run() {
+  int failures = 0;
+  while (DownFlagment* const flagment = flagmentManager.fetchNextFlagment()) {
+    bool done = false;
+    try {
+      HttpDownloader downloader(&exceptionListener, flagmentManager.Exit);
+      done = downloader.startDownloadFile(fileURL, savePath, *flagment, flagmentManager);
+    } catch (const std::exception& failure) { Diagnostic::Error("[ERROR]startDownloadFile {0}", failure.what()); }
+    flagmentManager.releaseFlagment(*flagment);
+    if (done) {
+      failures = 0;
+    } else if (++failures == mostFailures) {
+      exceptionListener.notifyDownloadError(0, 0, "网络多次异常，请重试！");
+    } else {
+      flagmentManager.Pause(1);
+    }
+  }
+}

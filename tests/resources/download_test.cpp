@@ -1,0 +1,238 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <numeric>
+
+#include "core/config/frame_config.h"
+#include "core/files/file_util.h"
+#include "platform/chance.h"
+#include "platform/formats/digest.h"
+#include "resources/download/http_download_service.h"
+#include "support/lobby_test.h"
+#include "support/web_server.h"
+
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+constexpr const char *badRequest = "网络请求异常，请重试！", *badServer = "发现服务器错误，请重试！",
+                     *unknown = "网络未知异常，请重试！", *oftenFailed = "网络多次异常，请重试！",
+                     *otherAnswer = "网络响应异常，请重试！";
+
+class DownloadTest : public LobbyTest {
+ protected:
+  DownloadTest() {
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
+    for (char& byte : file) byte = char(Chance::Next());
+    HttpStream::silenceLimit = std::chrono::milliseconds(100);
+    order.fileURL = web.Url("/file");
+  }
+  ~DownloadTest() override {
+    HttpStream::silenceLimit = std::chrono::seconds(10);
+    Native::GetAvailableSize = FreeSpace;
+  }
+
+  // What it ends with: "done", or why it failed.
+  std::string Download() {
+    Begin();
+    while (ends.empty()) Wait();
+    for (int late = 0; late < 3; ++late) Wait();
+    EXPECT_EQ(ends.size(), 1u);
+    return std::exchange(ends, {}).front();
+  }
+  void Begin() {
+    service = Make<HttpDownloadService>();
+    service->startDownloadService(
+        order, {.notifyDownloadStart = [this](int downloaded, int, const std::string&) { startedWith = downloaded; },
+                .notifyDownloadProgress = [this](int downloaded, int, int) { reported = downloaded; },
+                .notifyDownloadEnd = [this](int, int, const std::string&) { ends.push_back("done"); },
+                .notifyDownloadFailed = [this](const std::string& why) { ends.push_back(why); }});
+  }
+  void Wait() {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    Frame(0.05);
+  }
+  // As after a client that was killed in the middle.
+  void LeaveAHalf() {
+    web.Put("/file", {{.bytes = file, .breaksAfter = 300'000}, {.silent = true}});
+    const int known = std::exchange(order.totalSize, int(file.size()));
+    order.max_thread_count = 1;
+    reported = 0;
+    Begin();
+    while (reported < 300'000) Wait();
+    service = nullptr;
+    order.totalSize = known;
+    web.Take();
+    web.Put("/file", {{.bytes = file}});
+  }
+  void Poke(std::streamoff place, int number) {  // in the table that was left
+    std::fstream table(target + ".ccfg", std::ios::in | std::ios::out | std::ios::binary);
+    table.seekp(place);
+    table.write(reinterpret_cast<const char*>(&number), 4);
+  }
+  std::string Target() const { return FileUtils::getDataFromFile(target).value_or("none"); }
+  bool IsAnythingLeft() const { return FileUtils::Exists(target + ".ccfg") || FileUtils::Exists(target + ".ctmp"); }
+
+  WebServer web;
+  std::string file = std::string(1'300'000, '\0');  // three fragments
+  const std::string folder = Folders::persistent + "/download", target = folder + "/file";
+  DownloadOrder order{.destPath = target};
+  Ref<HttpDownloadService> service;
+  std::vector<std::string> ends;
+  int startedWith = -1, reported = 0;
+};
+
+}  // namespace
+
+TEST_F(DownloadTest, EndsInTheServersFileOrInOneFailure) {
+  using Answers = std::deque<WebServer::Answer>;
+  const std::string circle = "Location: /file\r\n", elsewhere = "Location: /other\r\n";
+  const struct {
+    const char* name;
+    Answers answers;
+    const char* end;
+  } cases[] = {
+      {"ranges", {{.bytes = file}}, "done"},
+      {"no ranges", {{.bytes = file, .ranges = false}}, "done"},
+      {"breaks off each time", {{.bytes = file, .breaksAfter = 200'000}}, "done"},
+      {"no ranges, and breaks off once", {{.bytes = file, .ranges = false, .breaksAfter = 9}, {.bytes = file}}, "done"},
+      {"silent at first", {{.silent = true}, {.bytes = file}}, "done"},
+      {"plain text", {{.bytes = file, .type = "text/plain"}}, "done"},
+      {"lies elsewhere", {{.status = 302, .headers = elsewhere}}, "done"},
+      {"another range", {{.bytes = file, .shift = 7}}, oftenFailed},
+      {"never a word", {{.silent = true}}, oftenFailed},
+      {"missing", {{.status = 404}}, badRequest},
+      {"broken", {{.status = 500}}, badServer},
+      {"in a circle", {{.status = 302, .headers = circle}}, unknown},
+      {"leads nowhere", {{.status = 302}}, unknown},
+      {"opens a file of ours", {{.status = 302, .headers = "Location: file:///etc/hostname\r\n"}}, oftenFailed},
+      {"a login page",
+       {{.bytes = file, .type = "text/html; charset=utf-8"}},
+       "网络异常，可能是弹出了页面需要您登录认证，建议您打开浏览器检查状态。"},
+      {"too short", {{.bytes = file.substr(1)}}, otherAnswer},
+      {"other bytes", {{.bytes = std::string(file.size(), 'x')}}, otherAnswer},
+  };
+  web.Put("/other", {{.bytes = file}});
+  order.verifyCRC = Crc32(file);
+  order.totalSize = int(file.size());
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    FileUtils::SaveFile(target, "the old one");
+    web.Put("/file", one.answers);
+    const std::string end = Download();
+    EXPECT_EQ(end, one.end);
+    EXPECT_TRUE(Target() == (end == "done" ? file : "the old one"));
+    web.Put("/file", {{.bytes = file}});  // whatever it has left
+    EXPECT_EQ(Download(), "done");
+    EXPECT_TRUE(Target() == file);
+    EXPECT_FALSE(IsAnythingLeft());
+  }
+}
+
+TEST_F(DownloadTest, GoesOnWhereAnEarlierRunHasStopped) {
+  LeaveAHalf();
+  EXPECT_EQ(Download(), "done");
+  EXPECT_EQ(startedWith, 300'000);
+  EXPECT_THAT(web.Take(), AllOf(Contains("/file 300000-524287"), Contains("/file 1048576-1299999"),
+                                Not(Contains("/file 0-524287"))));
+  EXPECT_TRUE(Target() == file);
+}
+
+TEST_F(DownloadTest, IsNotSpoiltByWhatLiesThere) {
+  constexpr std::streamoff count = 8, size = 16, start = 20, downloaded = 28;
+  const struct {
+    const char* name;
+    std::function<void()> spoil;
+  } cases[] = {
+      {"no fragments", [&] { Poke(count, 0); }},
+      {"too many", [&] { Poke(count, 1 << 30); }},
+      {"more than there is", [&] { Poke(downloaded, 600'000); }},
+      {"less than nothing", [&] { Poke(downloaded, -5); }},
+      {"a gap", [&] { Poke(start, 7); }},
+      {"another length", [&] { Poke(size, 524'289); }},
+      {"half a table", [&] { std::filesystem::resize_file(target + ".ccfg", 40); }},
+      {"a longer file", [&] { std::filesystem::resize_file(target + ".ctmp", 2'000'000); }},
+      {"no file", [&] { std::filesystem::remove(target + ".ctmp"); }},
+      {"no table", [&] { std::filesystem::remove(target + ".ccfg"); }},
+      {"of another version at the same address", [&] { order.verifyCRC = Crc32(file); }},
+      {"of another size", [&] { order.totalSize = int((file += "!").size()), web.Put("/file", {{.bytes = file}}); }},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    order.verifyCRC = 0;
+    order.totalSize = -1;
+    LeaveAHalf();
+    one.spoil();
+    EXPECT_EQ(Download(), "done");
+    EXPECT_EQ(startedWith, 0);
+    EXPECT_TRUE(Target() == file);
+    EXPECT_FALSE(IsAnythingLeft());
+  }
+  // Nobody knows yet that the server has another one by now: the next start does.
+  order.verifyCRC = 0;
+  order.totalSize = -1;
+  LeaveAHalf();
+  file.resize(200'000);
+  web.Put("/file", {{.bytes = file}});
+  EXPECT_EQ(Download(), badRequest);
+  EXPECT_EQ(Download(), "done");
+  EXPECT_TRUE(Target() == file);
+}
+
+TEST_F(DownloadTest, TellsWhatThePlayerHasToClearAway) {
+  web.Put("/file", {{.bytes = file}});
+  Native::GetAvailableSize = [](const std::string&) { return int64_t(100'000); };
+  EXPECT_EQ(Download(), "存储空间不足,请清理2M以上，然后重试！");
+  Native::GetAvailableSize = FreeSpace;
+  std::filesystem::create_directories(target + "/in the way");
+  EXPECT_NE(Download(), "done");
+  EXPECT_TRUE(std::filesystem::exists(target + "/in the way"));
+}
+
+TEST_F(DownloadTest, TriesAnotherWayWhenItIsAskedTo) {
+  HttpDownloadService::ProxyList = {web.Url("/proxy").substr(7)};
+  const std::string host = web.Url("").substr(7);
+  web.Put("/proxy/" + host + "/file", {{.bytes = file}});
+  EXPECT_EQ(Download(), badRequest);
+  service->restartDownloadService(true);
+  while (ends.empty()) Wait();
+  EXPECT_THAT(ends, ElementsAre("done"));
+  EXPECT_TRUE(Target() == file);
+  HttpDownloadService::ProxyList.clear();
+}
+
+TEST_F(DownloadTest, WhoLetsItGoHearsNothingAndWaitsForNobody) {
+  web.Put("/file", {{.silent = true}});
+  HttpStream::silenceLimit = std::chrono::seconds(10);
+  Begin();
+  while (web.Take().empty()) Wait();
+  const auto before = std::chrono::steady_clock::now();
+  service = nullptr;
+  EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::milliseconds(100));
+  for (int late = 0; late < 3; ++late) Wait();
+  EXPECT_THAT(ends, IsEmpty());
+}
+
+TEST(Flagments, AreLargerInLargerFiles) {
+  constexpr int MiB = 1 << 20;
+  const struct {
+    int file, count, last;
+  } cases[] = {{1, 1, 1},
+               {4 * MiB, 8, MiB / 2},
+               {4 * MiB + 1, 5, 1},
+               {100 * MiB, 25, 4 * MiB},
+               {100 * MiB + 1, 13, 4 * MiB + 1},
+               {std::numeric_limits<int>::max() - 1, 256, 8 * MiB - 2}};
+  for (const auto& one : cases) {
+    const FlagmentManager table(one.file, FlagmentManager::SizeOfFlagments(one.file));
+    EXPECT_EQ(table.getFlagmentCount(), one.count);
+    EXPECT_EQ(table.getFlagmentAt(one.count - 1)->mFlagmentSizeTotal, one.last);
+    EXPECT_EQ(table.getTotalSize(), one.file);
+  }
+}
