@@ -49,11 +49,9 @@ void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
   };
 }
 
-// The tickets for the ad are shown together with what it has paid for.
-static void TakeFree(int saleId) {
-  const auto entry = Shop().Find(saleId);
+// The tickets for the ad are shown together with what it has paid for, which may have left the list meanwhile.
+static void TakeFree(const TSaleItemInfo& entry) {
   Shop().SendBuyAdTicketByWatchAdReq(false);
-  if (!entry) return;
   constexpr int ticket = 12;
   if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(ticket)) {
     const auto tickets = Make<TItemInfo>();
@@ -62,7 +60,7 @@ static void TakeFree(int saleId) {
     tickets->iItemCount = Shop_Module::WatchAdGetTicketNum();
     Shop().GetModuleData().BuySuccessItems.push_back(tickets);
   }
-  Shop().SendBuySaleItemReq(*entry, 1);
+  Shop().SendBuySaleItemReq(entry, 1);
 }
 
 void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
@@ -70,7 +68,7 @@ void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
   residue->text = Format("剩余次数：{0}", Left(entry));
   BtnBuy->onClick = [id = entry.iSaleId, left = Left(entry)] {
     if (left < 1) return FloatTipsManager::Show("剩余购买次数已用完");
-    Shop().PlaySdkAd([id] { TakeFree(id); }, TellUnfinished);
+    if (const auto offered = Shop().Find(id)) Shop().PlaySdkAd([offered] { TakeFree(*offered); }, TellUnfinished);
   };
 }
 
@@ -128,6 +126,7 @@ void AdShop_Panel::OnFill() {
   giftItem.Fill(Goods(AdShopGroupType::Gift), &TSaleItemInfo::iSaleId, &AdShopGiftItem::InitUI);
   freeItem.Fill(Goods(AdShopGroupType::Free), &TSaleItemInfo::iSaleId, &AdShopFreeItem::InitUI);
   buyConfirm->OnFill();
+  if (Shop().GetModuleData().nextAdDay == 0) return;  // the server has not told yet
   const auto words = [](int seconds) { return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
   txtCountdown->Until(Shop().GetModuleData().nextAdDay, words, [] {
     if (Shop().GetModuleData().nextAdDay > Time::Real()) return;  // a new list has come just before

@@ -2,6 +2,7 @@
 
 #include "config/tables.h"
 #include "config/tables/items.h"
+#include "core/log/diagnostic.h"
 #include "core/time/time_util.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
@@ -58,6 +59,7 @@ void BuyConfirm::Awake() {
   BtnOK->onClick = [this] {
     const auto entry = Shop_Module::GetModule().Find(BuySaleId);
     Ask(0);
+    if (!entry && onCannotPay) Diagnostic::Error("[广告商店]购买广告券商品失败 data为空");
     if (entry && !Shop_Module::GetModule().SendBuySaleItemReq(*entry, 1) && onCannotPay) onCannotPay();
   };
 }
@@ -65,6 +67,12 @@ void BuyConfirm::Awake() {
 void BuyConfirm::Ask(int saleId) {
   BuySaleId = saleId;
   OnFill();
+  const auto entry = Shop_Module::GetModule().Find(saleId);
+  if (!entry || !countInName || GetNode().Active()) return;
+  const auto missing = [](bool found) { return found ? "False" : "True"; };
+  Diagnostic::Error("[TopUp_Panel] cant open confirmpanel=>item=={0}   saleitem={1}",
+                    missing(bool(CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId))),
+                    missing(bool(CDTMgr::Instance().DT_SaleItem.GetDataById(saleId))));
 }
 
 void BuyConfirm::OnFill() {

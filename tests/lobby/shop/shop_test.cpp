@@ -5,6 +5,7 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/shop/common_shop_module.h"
 #include "lobby/shop/shop_module.h"
+#include "platform/services/services.h"
 #include "platform/text.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
@@ -188,6 +189,19 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
   hand.Press("看广告刷新");
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：2", "5"}));
+}
+
+TEST_F(ShopTest, AnAdPaysForWhatHasLeftTheListMeanwhile) {
+  Open(PanelType::WindowID_AdShop);
+  hand.Press("免费");
+  Pass(0.1);
+  HeadlessServices::whenShown.clear();  // the ad goes on
+  hand.Press("领取");
+  shop.GetModuleData().AllSaleItemList.clear();
+  HeadlessServices::whenShown = {"1", "4", "3"};
+  HeadlessServices::AnswerAd("4");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Apple", "礼券"}));
 }
 
 TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
