@@ -1,5 +1,7 @@
 #include "lobby/hero_upgrade/upgrade_panel.h"
 
+#include <algorithm>
+
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/items.h"
@@ -26,12 +28,12 @@ void UpgradePanel::OnFill() {
   auto& roster = RoleEditing_Module::GetModule();
   const TCliRoleInfo* const owned = roster.Find(Hero());
   if (!owned) return Diagnostic::Error("没有找到对应角色信息");
-  const std::size_t stars = std::size_t(owned->nLvl);
   SliderItems->UpdateUI(HeroAttributes(*hero, owned->nLvl), 100);
-  for (std::size_t i = 0; i < Stars.size(); ++i) Stars[i].SetActive(i < stars);
+  for (std::size_t i = 0; i < Stars.size(); ++i) Stars[i].SetActive(int(i) < owned->nLvl);
   const auto& steps = roster.GetModuleData().upgradeDatas[Hero()];
   if (steps.empty()) return;
-  const UpgradeData* const next = stars < steps.size() ? &steps[stars] : nullptr;
+  const auto found = std::ranges::find(steps, owned->nLvl + 1, &UpgradeData::index);  // a damaged one is missing
+  const UpgradeData* const next = found == steps.end() ? nullptr : &*found;
   TextPreView->text = next ? next->desc : "已满级";
   for (std::size_t i = 0; i < UpgradeItems.size(); ++i) {
     const bool costs = next && i < next->costType.size();

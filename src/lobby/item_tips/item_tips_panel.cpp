@@ -35,8 +35,9 @@ class ItemTips_Panel : public CPanelBase {
 
  private:
   void OnInitialize() override {
-    mBg->CallBack = [this](Vector2) { Show(false); };
+    mBg->CallBack = [this](Vector2) { Hide(); };
   }
+  void OnOpen() override { isHidden = false; }
   void OnFill() override;
   void OnClose() override { mTxtSubDesc->text = ""; }
   void OnControlNotify(const Notification& news) override;
@@ -44,9 +45,14 @@ class ItemTips_Panel : public CPanelBase {
     mItemBg->GetNode().SetActive(shown);
     mBg->GetNode().SetActive(shown);
   }
+  void Hide() {
+    isHidden = true;
+    Show(false);
+  }
   std::optional<Tip> Describe() const;
   void Place();
 
+  bool isHidden = false;  // until it is asked for again, though the window stays open
   Child<MaskFiltersUI> mBg{this, "mBg"};
   Child<Rectangle> mItemBg{this, "mItemBg"};
   Child<Text> mTxtName{this, "mItemBg/mTxtName"}, mTxtDesc{this, "mItemBg/mTxtDesc"},
@@ -95,6 +101,7 @@ std::optional<Tip> ItemTips_Panel::Describe() const {
 
 void ItemTips_Panel::OnFill() {
   constexpr int signsPerLine = 15;
+  if (isHidden) return;
   const auto tip = Describe();
   Show(bool(tip));
   if (!tip) return;
@@ -113,17 +120,17 @@ void ItemTips_Panel::Place() {
   const float mirror = Data().isReverse ? -1 : 1;
   const float width = std::max(mTxtName->PreferredWidth(), mTxtDesc->PreferredWidth());
   const auto* const place = target->Get<Rectangle>();
-  Placement world = target->World();
-  world.position = world.position + Vector3{mirror * ((width + 60) / 2 - Data().offsetX),
-                                            (place ? place->Size().y : 0) + Data().offsetY, 0};
-  box.SetWorld({.position = world.position});
+  const Placement parent = box.Parent()->World();  // whose units may be larger or smaller than the scene's
+  const Vector3 offset{mirror * ((width + 60) / 2 - Data().offsetX), (place ? place->Size().y : 0) + Data().offsetY, 0};
+  box.SetWorld(parent * Placement{.position = target->World().Inside(parent).position + offset});
   box.local.scale = {mirror, 1, 1};  // the box is turned round, what one reads in it is not
   for (const auto& child : box.Children()) child->local.scale = {mirror, 1, 1};
   mTxtSubDesc->GetNode().local.position.x = Data().isReverse ? 20 - mItemBg->Size().x : -20;
 }
 
 void ItemTips_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::Mode_ItemTip::Close) Show(false);
+  if (news.Name == N::Mode_ItemTip::ReOpenUI) isHidden = false;
+  if (news.Name == N::Mode_ItemTip::Close) Hide();
   if (news.Name == N::Mode_ItemTip::AddCustomStr && news.Body.Is<std::string>())
     Data().addtionalContent = news.Body.As<std::string>();
 }

@@ -5,11 +5,13 @@
 #include "lobby/bag/backpack_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/warehouse/ware_house_module.h"
+#include "platform/text.h"
 #include "shell/app/common_function.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
 
 using testing::Contains;
 using testing::IsSupersetOf;
@@ -59,6 +61,20 @@ TEST_F(HeroUpgradeTest, StarsArePaidFromTheWarehouse) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused
 }
 
+TEST_F(HeroUpgradeTest, ADamagedStepLeavesTheOthersInTheirPlaces) {
+  auto& steps = RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[ranger];
+  for (UpgradeData& step : steps) step.desc = Format("star {0}", step.index);
+  ASSERT_GT(steps.size(), 2u);
+  steps.erase(steps.begin() + 1);
+  const auto hero = Make<TCliRoleInfo>();
+  hero->iRoleID = ranger;
+  hero->nLvl = 2;
+  RoleEditing_Module::GetModule().AddRoleInfo(hero);
+  hand.Press("升级");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains("star 3"));
+}
+
 TEST_F(HeroUpgradeTest, ATipTellsWhatAwakesAndGoesWithTheFinger) {
   bool shown = false;
   Hand finger([&] {
@@ -83,6 +99,9 @@ TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
   EXPECT_NEAR(box.World().position.x - target->World().position.x, (width + 60) / 2 - 75, 0.1);
   hand.Press("Ranger");
   EXPECT_THAT(hand.Read(), Not(Contains("Name")));
+  CUIFrame::SendNotification(N::Mode_ItemTip::AddCustomStr, std::string("more"));
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Not(Contains("Name")));  // it stays away
   CommonFunction::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains("Wheat"));
