@@ -64,6 +64,7 @@ TEST_F(AdsTest, EachOfferIsAnsweredOnceToBothSides) {
   EXPECT_EQ(Answers(), Both(ShowADSuccess));
   EXPECT_TRUE(WorldMgr::Get()->EntHost()->AllowMove());
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AdPop));
+  EXPECT_FALSE(ads.GetModuleData().offer.CallBackInMain);  // nor what it would keep alive
 }
 
 TEST_F(AdsTest, TheServerCountsThemAndTheTownKnowsWhatIsLeft) {

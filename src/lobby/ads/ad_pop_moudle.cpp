@@ -113,9 +113,16 @@ void AdPopMoudle::ShowOffer(Offer offer) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_AdPop);
 }
 
+// What waits for the answer is kept no longer than that.
+static AdPopMoudle::Offer Take(AdPopMoudle::Offer& offer) {
+  const AdPopMoudle::Offer taken = offer;
+  offer.CallBackInLogic = offer.CallBackInMain = {};
+  return taken;
+}
+
 void AdPopMoudle::Answer(OptStatusEnum answer) {
   if (!std::exchange(GetModuleData().isOpen, false)) return;
-  const Offer offer = GetModuleData().offer;
+  const Offer offer = Take(GetModuleData().offer);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
   Tell(offer, answer);
 }
@@ -123,7 +130,7 @@ void AdPopMoudle::Answer(OptStatusEnum answer) {
 // It may take minutes, and what he earned without a connection comes with the next login. So the hero does not wait.
 void AdPopMoudle::Watch() {
   if (!std::exchange(GetModuleData().isOpen, false)) return;
-  const Offer offer = GetModuleData().offer;
+  const Offer offer = Take(GetModuleData().offer);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
   const auto over = [offer](AdPlayState state) {
     Tell(offer, state == AdPlayState::Suc ? OptStatusEnum::ShowADSuccess : OptStatusEnum::ShowAdFail);

@@ -17,6 +17,7 @@ void AloneRevive_Moudle::OnFall() {
   ModuleData& data = GetModuleData();
   ++data.fall;
   data.waitsUntil = 0;
+  data.isAsked = false;  // an answer that is still to come has been paid for, and helps him up all the same
 }
 
 void AloneRevive_Moudle::OnOver() { ++GetModuleData().fall; }

@@ -92,7 +92,7 @@ void WareHouse_Panel::ResetItems() {
   if (!data.msgRspStoreQuery) return;
   struct Entry {
     Row<TItem> item;
-    int count = 0;
+    int64_t count = 0;
     int id = -1;  // of a cell that stays empty
   };
   std::vector<Entry> entries;
@@ -105,7 +105,7 @@ void WareHouse_Panel::ResetItems() {
     }
     const int sort = item->iWarehouseSort;
     if (sort < 1 || sort >= int(std::size(wanted)) || !wanted[sort]->toggle->isOn) continue;
-    entries.push_back({item, int(stored->uItemCount), item->iID});
+    entries.push_back({item, stored->uItemCount, item->iID});
   }
   std::ranges::stable_sort(entries, std::greater(),
                            [](const Entry& entry) { return std::tuple(entry.item->iQuality, entry.id); });
