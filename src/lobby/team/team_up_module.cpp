@@ -48,6 +48,10 @@ std::string TeamUp_Module::GetRoomID(int64_t room) { return Format("{0:D6}", roo
 void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   if (dismissal) dismissal->StopTimer();
   dismissal = {};
+  if (IsInTeam() && room && room->lRoomID != myRoomInfo->lRoomID) {  // he goes from one to the other
+    ShowMembers(false);
+    SelkoVoiceSdk::LeaveChannelAll();
+  }
   myRoomInfo = std::move(room);
   const double left = double(dismissTime - GlobalTimer::GetGlobalTimeStamp());
   const bool ends = IsInTeam() && left > 0;

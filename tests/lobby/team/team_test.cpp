@@ -86,6 +86,18 @@ TEST_F(TeamTest, ARoomEndsThoughItsWindowIsClosed) {
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
+TEST_F(TeamTest, WhoGoesIntoAnotherRoomLeavesTheVoicesOfHisOwn) {
+  Make();
+  MakeRoom(server, ming);
+  InviteToRoom(server, ming, own);
+  Pass(0.5);
+  Requests::Take();
+  hand.Press("同意");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
+  EXPECT_THAT(Requests::Take(), Contains("voice LeaveChannelAll"));
+}
+
 TEST_F(TeamTest, AnInvitationIsAcceptedRefusedOrForgotten) {
   MakeRoom(server, ming);
   Rooms().SendQueryCurrentRoomReq();  // the server learns who he is
