@@ -85,7 +85,9 @@ void Chat_Module::OnRedPoint(const TMsgReqGetMsgRedPoint&, const Ref<TMsgResGetM
 }
 
 void Chat_Module::SendDelMsgRedPoint(int64_t uin) {
-  GetModuleData().FriendChatRedpointDic.erase(uin);
+  auto& unread = GetModuleData().FriendChatRedpointDic;
+  unread.erase(uin);
+  GetModuleData().bHasUnread = !unread.empty();
   const auto request = Make<TMsgReqDelMsgRedPoint>();
   request->uin = uin;
   ProtoController::AskOnce(E_MSG_ID_DEL_MSG_RED_POINT, request, this, &Chat_Module::OnRedPointGone,

@@ -28,14 +28,16 @@ void FriendVisit_Module::AskToVisit(const Ref<TFriendAccountID>& host) {
 
 void FriendVisit_Module::SendReqVisitFriend(const Ref<TFriendAccountID>& host) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_FriendVisit);  // with it he comes back
+  GetModuleData().awaited = host->uUin;
   const auto request = Make<TMsgReqVisitFriend>();
   request->stFriend = host;
   ProtoController::AskOnce(E_MSG_ID_VISIT_FRIEND, request, this, &FriendVisit_Module::OnVisiting);
 }
 
 // Also a refusal leaves him at the door: the way back then restores what is his own.
-void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgResVisitFriend>& answer) {
-  if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_FriendVisit)) return;  // he has gone home already
+void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref<TMsgResVisitFriend>& answer) {
+  if (request.stFriend->uUin != GetModuleData().awaited) return;  // he has turned back
+  GetModuleData().awaited = 0;
   SetVisiting(true);
   if (!answer) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
@@ -46,6 +48,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgRes
 }
 
 void FriendVisit_Module::GoHome() {
+  GetModuleData().awaited = 0;
   if (!GetModuleData().InFreindLobby) return;
   Farm_Module::GetModule().ShowOwn();
   Rangeland_Module::GetModule().ShowOwn();

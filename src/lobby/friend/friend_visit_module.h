@@ -9,6 +9,7 @@ class FriendVisit_Module : public Module<FriendVisit_Module> {
  public:
   struct ModuleData {
     Ref<TFriendAccountID> host;  // whom he is about to visit
+    int64_t awaited = 0;         // whose home he has asked for, until the answer comes or he turns back
     bool InFreindLobby = false;  // from the answer on, and also when it is a refusal
   };
 

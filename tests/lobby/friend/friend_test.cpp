@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "battle/town/town_run.h"
+#include "core/framework/game_common_funs.h"
 #include "lobby/friend/friend_module.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
@@ -75,6 +76,17 @@ TEST_F(FriendTest, AVisitEndsWhateverClosesIt) {
   visit();
   App_Panel::Instance().TempCloseAllWindow();  // as an invitation does
   EXPECT_FALSE(TownRun::Get().visitsFriend);
+
+  Weak<LobbyClient> asked;
+  server.On(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, [&](LobbyClient& client, const TMsgReqVisitFriend&) { asked = &client; });
+  visit();
+  hand.Press("返回");  // before the answer comes
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
+  Frame();
+  hand.Press("拜访", "小明");
+  asked->Answer(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, Make<TMsgResVisitFriend>());
+  Pass(1);
+  EXPECT_FALSE(TownRun::Get().visitsFriend);  // he is still asked whether he means it
 }
 
 TEST_F(FriendTest, FriendsWriteToEachOther) {
@@ -82,8 +94,15 @@ TEST_F(FriendTest, FriendsWriteToEachOther) {
   MakeFriends(server, own, ming);
   WriteToFriend(server, ming, own, "<s03>你好");
   Open();
+  const auto isUnread = [] {
+    return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ChatBtn")->Child("RedDot").Active();
+  };
+  EXPECT_TRUE(isUnread());
   hand.Press("好友聊天");
   EXPECT_THAT(hand.Read(), Contains("你好"));  // the unread one comes first
+  hand.Press("我的好友");
+  EXPECT_FALSE(isUnread());
+  hand.Press("好友聊天");
   hand.Type("请输入内容", "在吗");
   WriteToFriend(server, ming, own, "一二三四五六七八九十一二三四五");
   Pass(1);
