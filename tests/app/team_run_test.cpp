@@ -12,7 +12,10 @@
 
 #include "app/hand.h"
 #include "app/lobby/battles.h"
+#include "app/lobby/friend.h"
+#include "app/lobby/heroes.h"
 #include "app/lobby/lobby_server.h"
+#include "app/lobby/sign_in.h"
 #include "app/pilot.h"
 #include "app/test_room.h"
 #include "battle/entity/player.h"
@@ -27,8 +30,12 @@
 #include "config/tables/events.h"
 #include "core/config/frame_application.h"
 #include "core/config/frame_game_config.h"
+#include "core/framework/game_common_funs.h"
+#include "lobby/features.h"
+#include "lobby/friend/friend_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/team/battle_module.h"
+#include "lobby/team/team_up_module.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
 #include "platform/clock.h"
@@ -49,6 +56,8 @@
 #include "ui/gm/gm_tool_module.h"
 #include "ui/hud/dps.h"
 #include "ui/run/event_npc_panel.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
 
 using enum E_MSG_ID;
 
@@ -96,9 +105,56 @@ void PressDebugCommands() {
   }
 }
 
+// --- the way into the battle, by the buttons of the town
+
+// One makes a room and invites the other, who is his friend; then he uses the portal.
+void Meet(int64_t uin, const std::function<void()>& nextFrame) {
+  Hand hand(nextFrame);
+  const auto until = [&](const char* what, const std::function<bool()>& condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    while (!condition()) {
+      if (std::chrono::steady_clock::now() > end) throw Failure(Format("{0} never sees {1}", uin, what));
+      nextFrame();
+    }
+  };
+  const auto reads = [&](const char* text) {
+    return [&hand, text] {
+      const auto texts = hand.Read();
+      return std::ranges::find(texts, text) != texts.end();
+    };
+  };
+  App_Panel& windows = App_Panel::Instance();
+  const TeamUp_Module& team = TeamUp_Module::GetModule();
+  until("the server", [] { return NetWorkMgr::IsConnected(); });
+  SendFirstQueries();
+  until("the town", [&] {
+    return !CGameBoot::Instance()->IsSwitching() && !windows.IsWindowOpened(PanelType::WindowID_Loading) &&
+           team.weapons && !Friend_Module::GetModule().GetModuleData().friendList.empty();
+  });
+  windows.ShowWindow(PanelType::WindowID_Lobby);
+  if (uin != members[0]) {
+    until("an invitation", reads("同意"));
+    return hand.Press("同意");
+  }
+  windows.ShowWindow(PanelType::WindowID_TeamUp);
+  nextFrame();
+  hand.Press("创建队伍");
+  until("his room", [&] { return team.IsInTeam() && windows.IsWindowOpened(PanelType::WindowID_Friend_Invite); });
+  nextFrame(), nextFrame();
+  hand.Press(*GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Btn_openFrientList"));
+  until("his friend", [&] {
+    hand.Press("刷新");
+    return reads("邀请")();
+  });
+  hand.Press("邀请");
+  until("his friend's coming", [&] { return team.myRoomInfo->vecMemInfo.size() == 2; });
+  hand.Use(MarlGameViewMgr::Get().ViewOfConfig(50000)->GetNode());
+  until("the way into the battle", [] { return bool(Battle_Module::GetModule().match); });
+}
+
 // --- a member's client
 
-std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
+std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
   Console::write = [](ConsoleLevel, const std::string&) {};
   FastTime time;
   LoadSampleGame();
@@ -112,6 +168,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
   Pilot pilot([](const std::string&) {});
   std::string result;
   TSVector start;
+  std::atomic<int> townWeapon = 0;
   std::atomic<int> played = 0, ahead = 0;  // frames; the second of them is how many inputs are still on their way
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
     if (!CGameBoot::IsBattleState()) return;
@@ -123,7 +180,9 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
       X2LBridge::Post(MLEvent_AddSkill{.skillID = uin == members[0] ? 2002 : 2005});
       const Player& first = *world.GetPlayerByUin(members[0]);
       start = first.Position();
-      if (first.WeaponComp->GetMainWeaponID() != ownWeapon) result += "he has not what he brought\n";
+      const int brought = meets ? townWeapon.load() : ownWeapon;
+      const Player& armed = meets ? *world.EntHost() : first;
+      if (armed.WeaponComp->GetMainWeaponID() != brought) result += "he has not what he brought\n";
     }
     ahead = GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - tick;
     if (tick > frames - framesToCompare && tick <= frames) {
@@ -142,7 +201,15 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
   NetWorkMgr::Instance()->ConnectedToServer(true, false);
 
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(4);
-  bool armed = false, debugged = false, bargained = false;
+  if (meets) {
+    Meet(uin, [&] {
+      time.Pass();
+      Engine::Frame();
+      MLogicCore::Settle();
+    });
+    townWeapon = TeamUp_Module::GetModule().weapons->back()->iWeaponID;
+  }
+  bool armed = meets, debugged = false, bargained = false;
   while (played < frames && std::chrono::steady_clock::now() < end) {
     if (NetWorkMgr::IsConnected() && !std::exchange(armed, true)) {
       const auto weapons = Make<TMsgReqSetWeapon>();
@@ -158,7 +225,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
     }
     if (breaksOff > 0 && played > breaksOff) _exit(0);  // without a word
     if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();
-    time.Pass(std::max(1, 16 / (1 + ahead / 10)));  // who is faster waits for the other
+    time.Pass(std::max(1, 16 / (1 + std::max(0, int(ahead)) / 10)));  // who is faster waits for the other
     Engine::Frame();
     MLogicCore::Settle();
     if (const auto& match = Battle_Module::GetModule().match; match && match->udpConnectTimes == 6)
@@ -177,11 +244,14 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff) {
 }
 
 struct Member {
-  explicit Member(int64_t uin, int lobbyPort, int breaksOff = 0) {
+  explicit Member(int64_t uin, int lobbyPort, int breaksOff = 0, bool meets = false) {
     int ends[2];
     if (pipe(ends) != 0 || (process = fork()) < 0) throw Failure("no process");
     if (process == 0) {
-      const std::string result = Play(uin, lobbyPort, breaksOff);
+      std::string result;
+      try {
+        result = Play(uin, lobbyPort, breaksOff, meets);
+      } catch (const std::exception& failure) { result = failure.what(); }
       const bool told = write(ends[1], result.data(), result.size()) == ssize_t(result.size());
       _exit(told ? 0 : 1);
     }
@@ -220,6 +290,7 @@ std::map<int, std::string> StatesByFrame(const std::string& result) {
 // They meet at a lobby, which sends them into a battle.
 struct Lobby : LobbyServer {
   Lobby() { ListBattles(*this); }
+  bool sendsThem = true;  // as soon as both are there
   void Serve(Member& first, Member& second, Link link, int64_t patience) {
     FastTime time;
     BattleRoom* room = nullptr;
@@ -228,7 +299,8 @@ struct Lobby : LobbyServer {
       time.Pass();
       Poll();
       const bool all = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
-      if (all && !room) {
+      if (!room) room = LastBattle(*this);  // that the players began
+      if (all && !room && sendsThem) {
         room = &StartBattle(*this, *RoomOf(members), link);
         room->patience = patience;
       }
@@ -238,10 +310,8 @@ struct Lobby : LobbyServer {
   }
 };
 
-TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
-  Lobby lobby;
-  Member first(members[0], lobby.port), second(members[1], lobby.port);
-  lobby.Serve(first, second, Link(17, 20), 5'000'000'000);  // their clocks differ, too
+// In each frame of which both tell, and both do to the end.
+void ExpectAlike(Member& first, Member& second) {
   const auto ofFirst = StatesByFrame(first.Result()), ofSecond = StatesByFrame(second.Result());
   int compared = 0;
   for (const auto& [frame, state] : ofFirst) {
@@ -253,6 +323,29 @@ TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
   }
   EXPECT_GT(compared, 1);
   EXPECT_TRUE(ofFirst.contains(frames + 1) && ofSecond.contains(frames + 1));
+}
+
+TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
+  Lobby lobby;
+  Member first(members[0], lobby.port), second(members[1], lobby.port);
+  lobby.Serve(first, second, Link(17, 20), 5'000'000'000);  // their clocks differ, too
+  ExpectAlike(first, second);
+}
+
+TEST(TeamRun, TwoFriendsMeetInTheTownAndPlayWithWhatTheyCarryThere) {
+  LoadSampleGame();
+  Lobby lobby;
+  ListAnswers(lobby);
+  lobby.sendsThem = false;
+  MakeFriends(lobby, members[0], members[1]);
+  const FastTime today;  // the first day, as for both
+  for (const int64_t uin : members) {
+    GiveHero(lobby.Account(uin), uin == members[0] ? 1101 : 1001);
+    ClaimTodaysSignIn(lobby.Account(uin));
+  }
+  Member first(members[0], lobby.port, 0, true), second(members[1], lobby.port, 0, true);
+  lobby.Serve(first, second, {}, 5'000'000'000);
+  ExpectAlike(first, second);
 }
 
 TEST(TeamRun, GoesOnWithoutWhoFallsSilent) {

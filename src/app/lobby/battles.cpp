@@ -57,6 +57,11 @@ BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room, Link lin
   return battle;
 }
 
+BattleRoom* LastBattle(LobbyServer& lobby) {
+  const auto& rooms = lobby.Keeps<Battles>().rooms;
+  return rooms.empty() ? nullptr : rooms.back().get();
+}
+
 void ListBattles(LobbyServer& server) {
   server.On(E_MSG_ID_SET_WEAPON, OnSetWeapon);
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, OnMemberInfo);

@@ -9,3 +9,4 @@ void ListBattles(LobbyServer& server);
 
 // Opens its server, sends the room's members there, and looks after it as long as somebody plays.
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room, Link link = {});
+BattleRoom* LastBattle(LobbyServer& lobby);  // that has begun and is not over; or none
