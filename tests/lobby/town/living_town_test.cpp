@@ -1,6 +1,7 @@
 // The town as the lobby server has it.
 #include <gmock/gmock.h>
 
+#include "app/lobby/friend.h"
 #include "battle/entity/player.h"
 #include "battle/town/award_box.h"
 #include "battle/town/objects.h"
@@ -11,8 +12,10 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/friend/friend_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/npc_task/npc_tips.h"
+#include "platform/failure.h"
 #include "shell/app/global_timer.h"
 #include "shell/events/battle.h"
 #include "support/lobby_test.h"
@@ -223,6 +226,29 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   hand.PressButton();
   Pass(0.5);
   EXPECT_NE(sales(), before);
+}
+
+TEST_F(LivingTown, AtAFriendsNobodyAndNothingCanBeUsed) {
+  constexpr int friends = 50004, merchant = 2005, ming = 88;
+  const int all[] = {friends, merchant, CLobbyObjEntity50015::First, CLobbyObjEntity50250::Type};
+  server.Account(ming).nick = "小明";
+  MakeFriends(server, 77, ming);
+  Friend_Module::GetModule().SendGetFriendListReq();
+  OpenWindow();
+  for (int visit = 0; visit < 2; ++visit) {
+    Use(friends);
+    hand.Press("拜访", "小明");
+    hand.Press("确定");
+    Pass(1);
+    for (const int id : all) EXPECT_THROW(Use(id), Failure) << id;
+    hand.Press("返回");
+    Pass(1);
+  }
+  for (const int id : all) {
+    Use(id);
+    App_Panel::Instance().CloseWindow(id == friends ? PanelType::WindowID_Friend : PanelType::WindowID_AdPop);
+    Pass(0.5);
+  }
 }
 
 TEST_F(LivingTown, AnAnimalComesHomeWithTheTravellerAndLeavesAfterItsEvent) {
