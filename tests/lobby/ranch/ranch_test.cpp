@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/friend.h"
+#include "battle/entity/player.h"
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_module.h"
@@ -15,6 +16,8 @@
 #include "proto/zone.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
+#include "ui/hud/skill_btns.h"
+#include "view/marl_game_view_mgr.h"
 #include "view/model_mask.h"
 
 using enum E_MSG_ID;
@@ -306,4 +309,28 @@ TEST_F(RanchPlay, TheRanchIsEnlargedForItsPrice) {
   EXPECT_THAT(hand.Read(), Contains("牧场已达最高等级"));
   hand.Press("确定");
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RangelandPanel));
+}
+
+TEST_F(RanchPlay, AtAFriendsRanchHisHandsAreTied) {
+  const auto button = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
+  server.Account(ming).nick = "小明";
+  MakeFriends(server, own, ming);
+  Of(ming).animals = {Animal(1, hen, EN_ANIMAL_STATUS_GROWN)};
+  Begin({});
+  WalkToFreeGrass();
+  EXPECT_EQ(button(), SkillBtnState::eGraze);
+  Friend_Module::GetModule().SendGetFriendListReq();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
+  Pass(0.5);
+  hand.Press("拜访", "小明");
+  hand.Press("确定");
+  Pass(0.5);
+  EXPECT_EQ(button(), SkillBtnState::eNull);
+  ASSERT_THAT(Seen(), ElementsAre("1 1"));
+  hand.WalkTo(Node::Find("Rangeland")->Below<RL_Lobby_Animal>()[0]->GetNode().World().position);
+  EXPECT_EQ(button(), SkillBtnState::eNull);
+  EXPECT_THAT(hand.Read(), Not(Contains("Hen")));
+  hand.Press("返回");
+  Pass(0.5);
+  EXPECT_EQ(button(), SkillBtnState::eGraze);
 }
