@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "config/tables.h"
 #include "net/qv_network.h"
 #include "platform/failure.h"
 #include "proto/account.h"
@@ -103,6 +104,15 @@ bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, 
   }
   Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *changes.notice);
   return true;
+}
+
+std::vector<LobbyServer::Item> LobbyServer::PriceOf(std::string_view cell) {
+  std::vector<Item> price;
+  for (const std::string& entry : CDTMgr::SpliteStrToString(cell, '|')) {
+    const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');
+    if (numbers.size() > 2) price.push_back({numbers[1], -numbers[2]});
+  }
+  return price;
 }
 
 LobbyAccount& LobbyServer::Account(int64_t uin) {

@@ -116,6 +116,7 @@ class LobbyServer : public Notes {
   // Gives or takes what an account owns, all of it or nothing, and tells its client. False when it has not so much.
   // What is no balance lies in the bag, or in the warehouse (NotifyType_Store).
   bool Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place = NotifyType_Item);
+  static std::vector<Item> PriceOf(std::string_view cell);  // kind;item;count of each, to be taken
 
   // --- bad days
   void Refuse(E_MSG_ID id, int code) { refused[id] = code; }  // the next request of that number

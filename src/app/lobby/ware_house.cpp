@@ -31,12 +31,7 @@ void OnRaise(LobbyClient& client, const TMsgReqStoreUp&) {
   WareHouse& house = client.Account().Keeps<WareHouse>();
   const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(house.level + 1);
   if (!row) return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_ERR_INVALIDPARAM);
-  std::vector<LobbyServer::Item> price;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sUpgradeCost, '|')) {
-    const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');  // kind, item, count
-    if (numbers.size() > 2) price.push_back({numbers[1], -numbers[2]});
-  }
-  if (!client.server.Change(client.Account(), price))
+  if (!client.server.Change(client.Account(), LobbyServer::PriceOf(row->sUpgradeCost)))
     return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   const auto reply = Make<TMsgRspStoreUp>();
   reply->iStoreLv = ++house.level;
