@@ -63,6 +63,11 @@ void OnList(LobbyClient& client, const TMsgReqBagList&) {
   client.Answer(E_MSG_ID_GET_BAG_LIST, reply);
 }
 
+void Change(LobbyClient& client, TBagSlot& slot, int count) {
+  slot.iItemCount += count;
+  Tell(client, slot, count);
+}
+
 void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   Bag& bag = client.Account().bag;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(request.iItemID);
@@ -78,8 +83,7 @@ void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
     return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM,
                          request.iItemCount > 0 ? E_SVR_RET_BAG_ITEM_FULL : E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   }
-  slot->iItemCount += request.iItemCount;
-  Tell(client, *slot, request.iItemCount);
+  Change(client, *slot, request.iItemCount);
   const auto reply = Make<TMsgRspGetItem>();
   reply->iItemID = slot->iItemID;
   reply->iItemCount = request.iItemCount;
@@ -139,6 +143,10 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
   for (const auto& item : request.vecChangeItem) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->iItemID);
     if (!row || item->iItemCount == 0) continue;
+    if (item->iItemCount > 0 && row->iWarehouseSort == 0 && !client.Account().balances.contains(item->iItemID)) {
+      if (const auto slot = PlaceFor(client.Account().bag, *item, *row)) Change(client, *slot, item->iItemCount);
+      continue;
+    }
     client.server.Change(client.Account(), {{item->iItemID, item->iItemCount}},
                          row->iWarehouseSort != 0 ? NotifyType_Store : NotifyType_Item);
   }

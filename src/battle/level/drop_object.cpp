@@ -11,6 +11,8 @@
 
 static constexpr int energy = 3, experience = 5;  // no items, but written as such
 
+bool IsLoot(const TItem& item, int64_t uid) { return item.iWarehouseSort != 0 && uid == 0; }
+
 Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, int nCount, int price, int16_t wear,
                                                       int64_t uid, EDropItemFrom itemFrom, int64_t uin) {
   const auto make = [](EGameObjFoodType type, EventArg data) { return Make<BattleDropObject>(type, std::move(data)); };

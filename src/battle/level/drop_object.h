@@ -18,6 +18,10 @@ enum class EGameObjFoodType {  // the config id of the pickup
 enum class PropType { eCurrency = 1, eItem = 2, eWeapon = 3, eSkill = 4, eBuff = 5, eBox = 6, eWarehourseItem = 17 };
 enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
 
+// What a run picks up for the warehouse. A tool that was in a bag before has a number of its own, and goes back there.
+struct TItem;
+bool IsLoot(const TItem& item, int64_t uid);
+
 struct DropItemData : Object {
   int ItemId = 0, ItemCout = 0, SalePrice = 0;
   int16_t Wear = 0;

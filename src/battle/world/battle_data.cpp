@@ -74,7 +74,7 @@ void CBattleData::AddItem(int id, int num, int pos, bool bUdpRsp, int16_t wear, 
   CSoundMgr::LPlaySound(20031);
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
   if (!row) return;
-  auto& list = row->iWarehouseSort != 0 ? _ItemOutBPList : _ItemInBPList;
+  auto& list = IsLoot(*row, uid) ? _ItemOutBPList : _ItemInBPList;
   const auto same = FindItem(list, id, uid);
   if (same != list.end()) {
     same->Numebr += num;
@@ -122,7 +122,8 @@ std::vector<PropData> CBattleData::GainedItems(bool keepPlace) const {
   std::vector<PropData> gained;
   for (const PropData& item : _ItemInBPList) {
     const auto before = std::ranges::find_if(_ItemListOut, [&](const PropData& other) {
-      return other.IiD == item.IiD && other.Locaposint == item.Locaposint && other.UID == item.UID;
+      const bool isSame = item.UID != 0 || other.Locaposint == item.Locaposint;  // it may have come to another place
+      return other.IiD == item.IiD && other.UID == item.UID && isSame;
     });
     const int gain = item.Numebr - (before != _ItemListOut.end() ? before->Numebr : 0);
     if (gain < 1 || item.IiD < 1) continue;

@@ -24,11 +24,13 @@ void BackPack_Item::Show(int slot, const PropData* item) {
   canvasGroup->GetNode().SetActive(data.has_value());
   if (!data) return;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(data->IiD);
-  Title->SetActive(isShortcutOrBox && isAtHand);
+  if (!dragged) ShowTitle();
   MarlGameViewMgr::SetQualityFrame(Image_Quality.Get(), row ? row->iQuality : 0);
   Icon->sprite = row ? MarlGameViewMgr::GetItemIcon(row->sIcon) : nullptr;
   SetText(*data);
 }
+
+void BackPack_Item::ShowTitle() { Title->SetActive(isShortcutOrBox && backboxId < BackPack_Module::shortcuts); }
 
 // Tools show what is left of them, in per cent.
 void BackPack_Item::SetText(const PropData& item) {
@@ -51,6 +53,9 @@ bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   Node* const root = Node::Find("UIRoot");
   if (!data || !root) return false;
   dragged = data;
+  wasSelected = masking->GetNode().Active();
+  SetSelect(false);
+  Title->SetActive(false);
   Node& item = canvasGroup->GetNode();
   item.SetParent(root, true);
   canvasGroup->blocksRaycasts = false;
@@ -73,6 +78,8 @@ void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   canvasGroup->GetNode().local = {};
   canvasGroup->blocksRaycasts = true;
   canvasGroup->alpha = 1;
+  SetSelect(wasSelected);
+  ShowTitle();
   UseBtn->GetNode().SetActive(false);
   if (!GetNode().ActiveInScene()) return;
   if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // it has gone meanwhile

@@ -28,6 +28,7 @@ class BackPack_Item : public Component {
   bool OnBeginDrag(const PointerEvent& event) override;
   void OnDrag(const PointerEvent& event) override;
   void OnEndDrag(const PointerEvent& event) override;
+  void ShowTitle();
   void SetText(const PropData& item);
   void Drop(const BackPack_Item& target) const;
 
@@ -37,5 +38,6 @@ class BackPack_Item : public Component {
   Child<Text> numbertext{this, "item/numbertext"};
   Child<Node> Title{this, "item/Title"};  // of what is at hand
   std::optional<PropData> data, dragged;
-  Vector2 offset;  // of what is dragged from the finger
+  Vector2 offset;            // of what is dragged from the finger
+  bool wasSelected = false;  // before that
 };

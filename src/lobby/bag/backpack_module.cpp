@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <climits>
 
+#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
+#include "battle/level/drop_object.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_run.h"
@@ -38,6 +40,19 @@ PropData ItemOf(const TBagSlot& slot) {
           .UID = slot.lUniqID};
 }
 
+PropData ItemOf(const TMsgReqGetItem& request) {
+  return {.Numebr = request.iItemCount,
+          .Locaposint = request.usIndex,
+          .IiD = request.iItemID,
+          .Wear = request.shWear,
+          .UID = request.lUniqID};
+}
+
+int CountOf(const std::vector<PropData>& items, int id) {
+  int count = 0;
+  for (const PropData& item : items) count += item.IiD == id ? item.Numebr : 0;
+  return count;
+}
 // What the server says of a slot. An empty one may name any item.
 bool IsSound(const char* what, int id, int count, int slot) {
   if (slot >= 0 && count >= 0 && (count == 0 || CDTMgr::Instance().DT_Item.GetItemByID(id))) return true;
@@ -82,7 +97,7 @@ std::optional<int> BackPack_Module::Capacity() {
   constexpr int capacity = 2001;
   const auto row = CDTMgr::Instance().DT_Global.GetItemByID(capacity);
   const auto slots = row ? ParseInt(row->sParam1) : std::nullopt;
-  if (!slots) Diagnostic::Error("BackPack: no capacity");
+  if (!slots) ReportOnce("BackPack capacity", "BackPack: no capacity");  // each box asks
   return slots;
 }
 
@@ -139,7 +154,10 @@ void BackPack_Module::SendChangeItemReq(int itemID, int count, int index, bool i
   request->usIndex = index;
   request->lUniqID = uid;
   request->shWear = wear;
-  if (count < 0) GetModuleData().removals.push_back({request, isDiscard});
+  if (count < 0)
+    GetModuleData().removals.push_back({request, isDiscard});
+  else
+    GetModuleData().pickUps.push_back({request, CountOf(GetModuleData()._Item, itemID)});
   ProtoController::Ask(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnChanged, Refusals::HandedOver);
 }
 
@@ -206,6 +224,16 @@ void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& a
   if (!answer || !answer->vBagList.Present()) return Diagnostic::Error("TBagSlot error! BackPack");
   Replace(answer->vBagList);
 }
+  FindLost();
+}
+
+// What he had picked up when the connection broke lies there again, unless it has come into the bag.
+void BackPack_Module::FindLost() {
+  for (const auto& [id, lost] : std::exchange(GetModuleData().lost, {})) {
+    PropData item = lost.item;
+    item.Numebr = std::min(item.Numebr, lost.had + item.Numebr - CountOf(GetModuleData()._Item, id));
+    if (item.Numebr > 0) LieThereAgain(item);
+  }
 
 void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer) {
   if (answer && answer->iRet == 0 && answer->vBagList.Present()) Replace(answer->vBagList);
@@ -243,14 +271,17 @@ bool BackPack_Module::IsDiscarded(const TMsgReqGetItem& request, const TMsgRspGe
 void BackPack_Module::OnChanged(const TMsgReqGetItem& request, const Ref<TMsgRspGetItem>& answer) {
   const bool isDiscard = IsDiscarded(request, answer.Get());
   if (!answer) return;
+  auto& pickUps = GetModuleData().pickUps;
+  const auto pickUp = std::ranges::find(pickUps, &request, [](const auto& one) { return one.request.Get(); });
+  const int had = pickUp != pickUps.end() ? pickUp->had : 0;
+  if (pickUp != pickUps.end()) pickUps.erase(pickUp);
+  if (!answer && request.iItemCount > 0) {
+    const auto [lost, isFirst] =
+        GetModuleData().lost.try_emplace(request.iItemID, ModuleData::Lost{had, ItemOf(request)});
+    if (!isFirst) lost->second.item.Numebr += request.iItemCount;
+  }
   if (answer->iRet != 0) {
-    if (request.iItemCount > 0) {
-      LieThereAgain({.Numebr = request.iItemCount,
-                     .Locaposint = request.usIndex,
-                     .IiD = request.iItemID,
-                     .Wear = request.shWear,
-                     .UID = request.lUniqID});
-    }
+    if (request.iItemCount > 0) LieThereAgain(ItemOf(request));
     return ProtoErrorTip::ShowTips(answer->iRet);
   }
   if (isDiscard && answer->iItemCount < 0) {
@@ -303,7 +334,7 @@ void BackPack_Module::TellPicked(const PropData& item) const {
   if (!worldStands) return;
   if (CGameBoot::IsBattleState()) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-    if (item.Numebr < 1 || !row || row->iWarehouseSort != 0) return;
+    if (item.Numebr < 1 || !row || IsLoot(*row, item.UID)) return;
   }
   X2LBridge::Send_MLEvent_PropPick(item);
 }

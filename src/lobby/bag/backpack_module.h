@@ -2,6 +2,7 @@
 // (battle/world/battle_run.h).
 #pragma once
 
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -27,7 +28,17 @@ class BackPack_Module : public Module<BackPack_Module> {
       bool isDiscard;  // it goes to the ground
     };
     std::vector<Removal> removals;  // under way, the oldest first
-    std::vector<PropData> eaten;    // one of each: the logic has not said yet whether he may
+    struct PickUp {
+      Ref<TMsgReqGetItem> request;
+      int had;  // of this item, when he asked
+    };
+    std::vector<PickUp> pickUps;  // under way
+    struct Lost {
+      int had;
+      PropData item;
+    };
+    std::map<int, Lost> lost;     // whose answers went with the connection, by item: the next list tells
+    std::vector<PropData> eaten;  // one of each: the logic has not said yet whether he may
     struct Grant {
       int weapon, number;
     };
@@ -61,6 +72,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
   void OnSwapBagItem(const TBagSlot& slot);
   void Take(const TChangeItem& change);
+  void FindLost();
   void OnGranted(int weapon);
   void Give(ModuleData::Grant grant);
   void TellPicked(const PropData& item) const;

@@ -1,5 +1,6 @@
 #include "shell/battle/m_battle_logic.h"
 
+#include "battle/level/drop_object.h"
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -87,7 +88,7 @@ bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
   if (CGameBoot::IsBattleState()) {
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD);
     if (!item) onFailure("MBattleLogic.PropPickUp", ("no item " + std::to_string(prop.IiD)).c_str());
-    if (item && item->iWarehouseSort != 0) {
+    if (item && IsLoot(*item, prop.UID)) {
       X2LBridge::Send_MLEvent_PropPick(prop);
       return true;
     }

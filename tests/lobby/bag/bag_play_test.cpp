@@ -309,3 +309,39 @@ TEST_F(BagPlay, AWeaponWaitsForAHeroInTheTown) {
   EXPECT_EQ(std::ranges::count(held, 80003), 1);
   EXPECT_TRUE(bag.GetModuleData().grants.empty());
 }
+
+TEST_F(BagPlay, WhatGotLostWithTheConnectionLiesThereAgain) {
+  Lies(1, bread, 5);
+  EnterBattle();
+  const std::size_t before = OnTheGround().size();
+  server.Damage(E_MSG_ID_CHANGE_ITEM_NUM);  // it has come, though the answer has not
+  bag.SendChangeItemReq(bread, 1, 0, true, 100, 0);
+  Frames();
+  server.silent = true;
+  bag.SendChangeItemReq(bread, 2, 0, true, 100, 0);
+  Frames();
+  server.silent = false;
+  server.Drop();
+  Frames(30);
+  bag.SendPropAllDataReq();  // as after each login
+  Frames(30);
+  EXPECT_EQ(CountAt(1), 6);
+  ASSERT_EQ(OnTheGround().size(), before + 1);
+  EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
+}
+
+TEST_F(BagPlay, HisOwnToolGoesBackIntoTheBag) {
+  Lies(6, axe, 1, 60, 9);
+  EnterBattle();
+  bag.SendChangeItemReq(axe, -1, 6, true, 60, 9);
+  Frames(10);
+  EXPECT_TRUE(account.bag.empty());
+  Player& hero = *WorldMgr::Get()->EntHost();
+  X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = axe, .Wear = 60, .UID = 9}});
+  Frames(10);
+  ASSERT_EQ(account.bag.size(), 1u);
+  EXPECT_EQ(account.bag.begin()->second->shWear, 60);
+  EXPECT_TRUE(hero.BattleData().GetOutItemList().empty());
+  ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);
+  EXPECT_TRUE(hero.BattleData().GainedItems(true).empty());
+}
