@@ -18,6 +18,8 @@
 #include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/ware_house_module.h"
+#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/workshop/workshop_module.h"
 #include "proto/enums.h"
 #include "ui/hud/hud.h"
 #include "ui/run/run_windows.h"
@@ -45,14 +47,16 @@ void ListWindows() {
   ListEntityTemplates();
 }
 
-// In this order: heroes, the team's room, warehouse, bag, museum, workshops, friends, real name, pasture, day tasks,
-// activities, ads, shop. Each feature adds its line.
+// In this order: heroes, the team's room, warehouse, bag, museum, workshops with the rack, friends, real name, pasture,
+// day tasks, activities, ads, shop. Each feature adds its line.
 void SendFirstQueries() {
   RoleEditing_Module::GetModule().SendGetAllRoleReq();
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
   WareHouse_Module::GetModule().SendStoreQueryReq();
   BackPack_Module::GetModule().SendPropAllDataReq();
   Achievement_Module::GetModule().SendQueryMuseumReq();
+  WorkShop_Module::GetModule().SendGetWorkshopInfoReq();
+  WeaponPlatform_Module::GetModule().OnLogin();
   Friend_Module::GetModule().SendGetFriendListReq();
   RealName_Module::GetModule().SendQueryRealNameInfo();
   Rangeland_Module::GetModule().SendQueryPastureInfoReq();

@@ -22,6 +22,7 @@
 #include "proto/battle_items.h"
 #include "proto/frame_sync.h"
 #include "proto/single_play.h"
+#include "proto/weapon.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "shell/events/network.h"
@@ -63,7 +64,8 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     LoadSampleGame();
     ListScenes();
-    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };  // in place of a world
+    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };            // in place of a world
+    lobby.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [](LobbyClient&, const TMsgReqUpdateWeaponSlot&) {});  // each battle does
     Scenes::Load("Boot");
     Frame(), Frame();
     RecordFailures();

@@ -289,9 +289,16 @@ void CGameObjFoodEntity4001::TakeInHand(Player& player, TSVector place) {
   player.WeaponComp->OnPickWeapon(dropData->ItemId, dropData->ItemCout, place, dropData->SalePrice > 0, true, true);
 }
 
+void CGameObjFoodEntity4002::OnPress(Player& player) {
+  const bool isFree = !player.WeaponComp->IsWeasponReplacing();
+  if (isFree && HasPickCondition && !(PickCondition && PickCondition(*this))) return;
+  if (!isFree || !BindReplacePickAction) return CGameObjFoodEntity4001::OnPress(player);
+  CanOperate = false;
+  Withdraw();
+  BindReplacePickAction(*this);
+}
+
 void CGameObjFoodEntity4002::TakeInHand(Player& player, TSVector place) {
-  if (HasPickCondition && !(PickCondition && PickCondition(*this))) return;
-  if (HasPickCondition && BindReplacePickAction) return BindReplacePickAction(*this);
   CGameObjFoodEntity4001::TakeInHand(player, ChangeCreatePos2PlayerPos ? player.Position() : place);
 }
 

@@ -153,11 +153,13 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
 class CGameObjFoodEntity4002 : public CGameObjFoodEntity4001 {  // a weapon
  public:
   bool HasPickCondition = false;
-  std::function<bool(CGameObjFoodEntity4002&)> PickCondition;
-  std::function<void(CGameObjFoodEntity4002&)> BindReplacePickAction;  // in place of the pick
+  std::function<bool(CGameObjFoodEntity4002&)> PickCondition;          // asked at the press
+  std::function<void(CGameObjFoodEntity4002&)> BindReplacePickAction;  // in place of the pick: it lies there, and
+                                                                       // nobody takes it before CanOperate is set again
   bool ChangeCreatePos2PlayerPos = false;
 
  protected:
+  void OnPress(Player& player) override;
   void TakeInHand(Player& player, TSVector place) override;
 };
 

@@ -6,6 +6,7 @@
 #include "battle/town/award_box.h"
 #include "battle/town/fields.h"
 #include "battle/town/shelves.h"
+#include "battle/town/weapon_rack.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
@@ -30,12 +31,15 @@ constexpr TownObject rows[] = {
 }  // namespace
 
 void ListTownObjects(EntityClasses& classes) {
+  const auto isOf = [](int id, int first, int last) { return id >= first && id <= last; };
   for (const TownObject& row : rows) {
-    if (row.id < CLobbyObjEntity50015::First || row.id > CLobbyObjEntity50015::Last) {
+    if (!isOf(row.id, CLobbyObjEntity50015::First, CLobbyObjEntity50015::Last) &&
+        !isOf(row.id, CLobbyObjEntity50031::First, CLobbyObjEntity50031::Last)) {
       classes.AddStill<CLobbyObjEntityBase>(row.id);
     }
   }
   classes.AddStill<CLobbyObjEntity50015>(CLobbyObjEntity50015::First, CLobbyObjEntity50015::Last);
+  classes.AddStill<CLobbyObjEntity50031>(CLobbyObjEntity50031::First, CLobbyObjEntity50031::Last);
   classes.AddStill<CLobbyObjEntity50100>(CLobbyObjEntity50100::Type);
   classes.AddStill<CLobbyObjEntity50150>(CLobbyObjEntity50150::Type);
   classes.AddStill<CLobbyObjEntity50250>(50250);

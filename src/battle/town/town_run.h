@@ -2,6 +2,7 @@
 // the newest; a reference to it stays good until the same thread asks again.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <map>
 #include <optional>
@@ -21,8 +22,13 @@ struct TownRun {
     std::vector<int> sales;  // what is on each shelf; 0: nothing
     int refreshCost = 0, freeRefreshes = 0;
   };
+  struct Rack {
+    std::array<int, 5> weapons{};  // on each of its places; 0: none
+    bool isOpen = false;           // else the smithy has to be raised before anybody takes one
+  };
   std::optional<bool> isOnTour;         // the traveller; none as long as the server has not said it
   std::optional<Store> store;           // the merchant's; likewise
+  Rack rack;                            // for the player's weapons
   std::map<ShowTypeEnum, int> adsLeft;  // today, by what they pay for; what is missing has no limit
   bool visitsFriend = false;            // then nothing and nobody here is to be used
 

@@ -17,6 +17,7 @@ void CDT_Formula::ResetIfMade() {
 }
 void CDT_Formula::Reset() {
   m_formulaDic.clear();
+  m_formulaDetailsDic.clear();
   for (const auto kind : {FormulaFactoryType::WorkShop, FormulaFactoryType::Weapon, FormulaFactoryType::Kitchen}) {
     m_formulaDic[kind];
   }

@@ -17,6 +17,7 @@
 #include "lobby/bag/player_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
+#include "lobby/weapon_platform/weapon_platform_module.h"
 #include "net/proto_controller.h"
 #include "proto/bag.h"
 #include "proto/enums.h"
@@ -39,7 +40,6 @@ PropData ItemOf(const TBagSlot& slot) {
           .Wear = slot.shWear,
           .UID = slot.lUniqID};
 }
-
 PropData ItemOf(const TMsgReqGetItem& request) {
   return {.Numebr = request.iItemCount,
           .Locaposint = request.usIndex,
@@ -53,6 +53,7 @@ int CountOf(const std::vector<PropData>& items, int id) {
   for (const PropData& item : items) count += item.IiD == id ? item.Numebr : 0;
   return count;
 }
+
 // What the server says of a slot. An empty one may name any item.
 bool IsSound(const char* what, int id, int count, int slot) {
   if (slot >= 0 && count >= 0 && (count == 0 || CDTMgr::Instance().DT_Item.GetItemByID(id))) return true;
@@ -223,7 +224,6 @@ void BackPack_Module::OnCreate() {
 void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer) {
   if (!answer || !answer->vBagList.Present()) return Diagnostic::Error("TBagSlot error! BackPack");
   Replace(answer->vBagList);
-}
   FindLost();
 }
 
@@ -234,6 +234,7 @@ void BackPack_Module::FindLost() {
     item.Numebr = std::min(item.Numebr, lost.had + item.Numebr - CountOf(GetModuleData()._Item, id));
     if (item.Numebr > 0) LieThereAgain(item);
   }
+}
 
 void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer) {
   if (answer && answer->iRet == 0 && answer->vBagList.Present()) Replace(answer->vBagList);
@@ -270,7 +271,6 @@ bool BackPack_Module::IsDiscarded(const TMsgReqGetItem& request, const TMsgRspGe
 
 void BackPack_Module::OnChanged(const TMsgReqGetItem& request, const Ref<TMsgRspGetItem>& answer) {
   const bool isDiscard = IsDiscarded(request, answer.Get());
-  if (!answer) return;
   auto& pickUps = GetModuleData().pickUps;
   const auto pickUp = std::ranges::find(pickUps, &request, [](const auto& one) { return one.request.Get(); });
   const int had = pickUp != pickUps.end() ? pickUp->had : 0;
@@ -280,6 +280,7 @@ void BackPack_Module::OnChanged(const TMsgReqGetItem& request, const Ref<TMsgRsp
         GetModuleData().lost.try_emplace(request.iItemID, ModuleData::Lost{had, ItemOf(request)});
     if (!isFirst) lost->second.item.Numebr += request.iItemCount;
   }
+  if (!answer) return;
   if (answer->iRet != 0) {
     if (request.iItemCount > 0) LieThereAgain(ItemOf(request));
     return ProtoErrorTip::ShowTips(answer->iRet);
@@ -380,12 +381,17 @@ void BackPack_Module::OnWorld(bool stands) {
   if (!stands) return;
   GetModuleData().eaten.clear();  // whoever was asked has gone
   for (const PropData& item : std::exchange(thrown, {})) ThrowDown(item);
-  if (CGameBoot::IsBattleState()) return;
+}
+
+void BackPack_Module::GiveGrants() {
   for (const auto& grant : std::vector(GetModuleData().grants)) Give(grant);
 }
 
-// In a team's run it has to wait for the town: the others would not know of it.
+// In a team's run it has to wait for the town: the others would not know of it. There his own weapons come first, or
+// they would take its place.
 void BackPack_Module::Give(ModuleData::Grant grant) {
+  using Bar = WeaponPlatform_Module::Bar;
+  if (!CGameBoot::IsBattleState() && WeaponPlatform_Module::GetModule().GetModuleData().bar != Bar::Known) return;
   DoOnLogicCore([grant] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<Player> hero(world && !BattleRun::Get().team ? world->EntHost() : nullptr);

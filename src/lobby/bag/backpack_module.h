@@ -59,6 +59,8 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Eat(const PropData& food);
   void OnWeaponsChanged(std::vector<int> bar) { GetModuleData().held = std::move(bar); }
   void OnWorld(bool stands);  // with its hero, who has brought along what lay in the bag
+  void OnGranted(int weapon);
+  void GiveGrants();  // he has his own weapons by now
 
  private:
   void OnCreate() override;
@@ -70,10 +72,9 @@ class BackPack_Module : public Module<BackPack_Module> {
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
   bool IsDiscarded(const TMsgReqGetItem& request, const TMsgRspGetItem* answer);
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
+  void FindLost();
   void OnSwapBagItem(const TBagSlot& slot);
   void Take(const TChangeItem& change);
-  void FindLost();
-  void OnGranted(int weapon);
   void Give(ModuleData::Grant grant);
   void TellPicked(const PropData& item) const;
   void LieThereAgain(const PropData& item);

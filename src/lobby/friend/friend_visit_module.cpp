@@ -4,7 +4,7 @@
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/ranch/rangeland_module.h"
-#include "lobby/requests.h"
+#include "lobby/weapon_platform/weapon_platform_module.h"
 #include "net/proto_controller.h"
 #include "proto/farm.h"
 #include "ui/framework/app_panel.h"
@@ -44,7 +44,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref
   Farm_Module::GetModule().ShowFriends(answer->stFarm);
   Rangeland_Module::GetModule().ShowFriends(answer->stPasture);
   Achievement_Module::GetModule().SetMuseumData(answer->stMuseum);
-  Requests::Make("WeaponPlatform_Module.OnEnter2FriendHome");
+  WeaponPlatform_Module::GetModule().OnEnter2FriendHome();
 }
 
 void FriendVisit_Module::GoHome() {
@@ -54,5 +54,5 @@ void FriendVisit_Module::GoHome() {
   Rangeland_Module::GetModule().ShowOwn();
   Achievement_Module::GetModule().SendQueryMuseumReq();
   SetVisiting(false);
-  Requests::Make("WeaponPlatform_Module.OnLeaveFriendHome");
+  WeaponPlatform_Module::GetModule().OnLeaveFriendHome();
 }

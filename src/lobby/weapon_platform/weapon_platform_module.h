@@ -1,13 +1,51 @@
-// The weapons that the player takes along.
+// The weapons that the hero carries in the town, and those that wait for him on its rack. The lobby server keeps both:
+// it hears of each change, and each town begins as he left the last one.
 #pragma once
 
-#include "lobby/requests.h"
-#include "platform/text.h"
+#include <array>
+#include <functional>
+#include <optional>
+#include <vector>
 
-struct WeaponPlatform_Module {
-  static void OnEnterFight() { Requests::Make("WeaponPlatform_Module.OnEnterFight"); }
-  static void OnWeaponChangeInLobby(const std::vector<int>& bar) {
-    Requests::Make(Format("WeaponPlatform_Module.OnWeaponChangeInLobby {0}", bar.size()));
-  }
-  static void SendQueryWeaponInfoReq() { Requests::Make("WeaponPlatform_Module.SendQueryWeaponInfoReq"); }
+#include "battle/forward.h"
+#include "lobby/module.h"
+#include "proto/weapon.h"
+
+class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
+ public:
+  enum WeaponPlatformSlotType { None, Slot_1, Slot_2, Slot_3, Slot_4, Slot_5, Slot_Max };
+
+  // Whether the hero's weapons are the player's: only then the server hears of them.
+  enum class Bar { NoTown, Unknown, Known };
+
+  struct ModuleData {
+    std::array<int, Slot_Max> WeaponPlatforms{};  // what lies on each slot; 0: nothing
+    Bar bar = Bar::NoTown;
+    std::optional<std::vector<int>> told;  // the hero's weapons as the server knows them; none: that got lost
+    bool IsGameStart = true;               // no town has come up since the login
+  };
+
+  void SendQueryWeaponInfoReq();  // a town has come up
+  void OnWorldGone();
+  void OnEnterFight();                                       // he takes his weapons along
+  void OnWeaponChangeInLobby(const std::vector<int>& list);  // the hero's, slot by slot
+  void OnLogin();  // also in the middle of a town or run: what was lost is said again
+  void OnEnter2FriendHome() { UpdateWeaponPlatform(); }
+  void OnLeaveFriendHome() { UpdateWeaponPlatform(); }
+  void UpdateWeaponPlatform();  // shows what there is by now
+
+  bool OnTriggerWeaponPlatformCondition() const;  // there is a smithy: his weapons may be taken
+  bool CheckPlatformIsFullOnMerge();              // it has no place for another one
+  void Add2Platform(int slot, int item);
+  void SendWeaponPlatPickReq(int slot);  // asks for what lies there
+
+ private:
+  void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer);
+  void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& answer);
+  void SendUpdateWeaponSlot(const std::vector<int>& list);
+  void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& answer);
+  void Rearm(std::function<void(Player& hero)> change);
+  void OnRearmed(int change);
+  void Report(const std::vector<int>& list);
+  int lastChange = 0;
 };

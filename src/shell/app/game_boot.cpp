@@ -256,6 +256,7 @@ void CGameBoot::TellEntered() {
 void CGameBoot::TearDownLauncher() {
   if (SceneLauncher* old = launcher.Get()) old->Destroy();
   BackPack_Module::GetModule().OnWorld(false);
+  WeaponPlatform_Module::GetModule().OnWorldGone();
 }
 
 template <class Launcher>
@@ -274,7 +275,7 @@ Routine CGameBoot::LoadBattleScene() {
   co_await Until(Scenes::Load("BattleStart"));
   TellEntered();
   if (GoesOn()) co_return;  // no world wakes for it
-  WeaponPlatform_Module::OnEnterFight();
+  WeaponPlatform_Module::GetModule().OnEnterFight();
   AddLauncher<BattleLauncher>();
   CSoundMgr::Instance().MPlaySound(30002);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
@@ -321,7 +322,7 @@ void CGameBoot::OnBattleInited() {
   BackPack_Module::GetModule().OnWorld(true);
   if (IsBattleState()) return;
   Farm_Module::SendReqQueryFarmInfo();
-  WeaponPlatform_Module::SendQueryWeaponInfoReq();
+  WeaponPlatform_Module::GetModule().SendQueryWeaponInfoReq();
 }
 
 // --- what the scenes consist of

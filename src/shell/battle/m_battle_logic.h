@@ -129,6 +129,9 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnAdAnswer(const struct LMEvent_AdAnswer& evt);
   bool OnButtonHolder(const struct LMEvent_ButtonHolder& evt);
   bool OnChangeEcoMonsterUI(const struct LMEvent_ChangeEcoMonsterUI& evt);
+  bool LobbyObjFly(const struct LMEvent_MoveLobbyObj& evt);
+  bool LobbyOnWorkShopPlayAniFinish(const struct LMEvent_OnWorkShopPlayAniFinish& evt);
+  bool OnWorkShopMakAniFinish(const struct LMEvent_OnWorkShopMakAniFinish& evt);
 };
 
 // Tells the battle's screen of gold, after the battle node has had the event.

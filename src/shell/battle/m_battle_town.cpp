@@ -14,6 +14,8 @@
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/use_item_panel.h"
 #include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/workshop/workshop_module.h"
+#include "platform/engine/tween.h"
 #include "proto/battle_items.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/reports.h"
@@ -22,6 +24,8 @@
 #include "ui/framework/app_panel.h"
 #include "ui/game_over_module.h"
 #include "view/creatures/creature_views.h"
+#include "view/objects/pickup_views.h"
+#include "view/to_scene.h"
 
 using namespace EventId;
 
@@ -29,10 +33,10 @@ std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
   static constexpr Row rows[] = {
       {L2M_NPCHintStateChange, none, goesOn},
       {L2M_NPCInfoChange, none, goesOn},
-      {L2M_LobbyObjFly, none, done},
-      {L2M_OnWorkShopPlayAniFinish, none, done},
       On<&MBattleLogic::OnChangeEcoMonsterUI>(),
-      {L2M_OnWorkShopMakAniFinish, none, done},
+      On<&MBattleLogic::LobbyObjFly>(),
+      On<&MBattleLogic::LobbyOnWorkShopPlayAniFinish>(),
+      On<&MBattleLogic::OnWorkShopMakAniFinish>(),
       On<&MBattleLogic::OnChangeBagItem>(),
       On<&MBattleLogic::OnReportKill>(),
       On<&MBattleLogic::OnWeaponsChanged>(),
@@ -74,7 +78,7 @@ bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
 bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
   BackPack_Module::GetModule().OnWeaponsChanged(evt.bar);
   if (CGameBoot::IsBattleState()) return true;
-  WeaponPlatform_Module::OnWeaponChangeInLobby(evt.bar);
+  WeaponPlatform_Module::GetModule().OnWeaponChangeInLobby(evt.bar);
   TeamUp_Module& team = TeamUp_Module::GetModule();
   team.weapons = evt.weapons;
   if (team.IsInTeam()) team.SendWeaponToBattle();
@@ -121,5 +125,31 @@ bool MBattleLogic::OnAdAnswer(const LMEvent_AdAnswer& evt) {
   if (!watched) return true;
   if (evt.ShowType != ShowTypeEnum::SignDaily) AdPopMoudle::GetModule().SendReqCostCnt(evt.ShowType);
   Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(evt.ShowType == ShowTypeEnum::DIQIFreeRefresh);
+  return true;
+}
+
+// --- what the workshops make
+
+bool MBattleLogic::LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
+  auto* const view = dynamic_cast<CGameObjFoodView4001*>(evt.View.Get());
+  if (!view || !view->Alive()) return true;
+  view->UpdateSelf = view->UpdateRotation = view->UpdateScale = false;
+  Node& node = view->GetNode();
+  Tween::Start(view).To<Vector3>([&node] { return node.World().position; }, ToScene(evt.TargetWorldPos), evt.FlyTime,
+                                 [&node](Vector3 now) {
+                                   Placement world = node.World();
+                                   world.position = now;
+                                   node.SetWorld(world);
+                                 });
+  return true;
+}
+
+bool MBattleLogic::LobbyOnWorkShopPlayAniFinish(const LMEvent_OnWorkShopPlayAniFinish& evt) {
+  WorkShop_Module::GetModule().OnWorkshopMergerFlyAniFinish(evt.ItemId);
+  return true;
+}
+
+bool MBattleLogic::OnWorkShopMakAniFinish(const LMEvent_OnWorkShopMakAniFinish& evt) {
+  WorkShop_Module::GetModule().WorkshopAniFinish(evt.ShType);
   return true;
 }

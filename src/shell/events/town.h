@@ -9,7 +9,6 @@
 
 struct TBaseNpcInfo;
 struct TUserTaskInfo;
-class CGameObjFoodView4001;
 class EcoMonsterView;
 enum E_WORKSHOP_TYPE : int32_t;
 enum class NPCHintState;
@@ -39,7 +38,7 @@ struct LMEvent_DiQoShopOrInfoRefresh : EventKey<EventId::L2M_DiQoShopRefresh> {
 struct LMEvent_DailyBoxOpen : EventKey<EventId::L2M_DailyBoxOpen> {};
 struct LMEvent_NPCInfoChange : EventKey<EventId::L2M_NPCInfoChange> { int EntityID = 0; Ref<TBaseNpcInfo> Info; };
 struct LMEvent_MoveLobbyObj : EventKey<EventId::L2M_LobbyObjFly> {
-  Ref<CGameObjFoodView4001> View;
+  Ref<BaseEntityView> View;                  // no longer follows its entity
   TSVector TargetWorldPos;
   float FlyTime = 0;
 };

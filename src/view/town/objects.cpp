@@ -61,6 +61,10 @@ void OpenWorkshop(E_WORKSHOP_TYPE shop, QVTrackUITypeEnum click) {
 void OpenPropWorkshop() { OpenWorkshop(E_WORKSHOP_TYPE_PROP, QVTrackUITypeEnum::WorkShopProp); }
 void OpenSmithy() { OpenWorkshop(E_ITEM_USE_TYPE_SMITHY, QVTrackUITypeEnum::WorkShopWeapon); }
 void OpenKitchen() { OpenWorkshop(E_ITEM_USE_TYPE_KITCHEN, QVTrackUITypeEnum::WorkShopCook); }
+template <int slot>
+void TakeFromRack() {
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(slot);
+}
 void OpenBounties() {
   if (!NpcRewardTask_Module::GetModule().CheckOpen()) return FloatTipsManager::Show("与旅行者的好感度达到一级后开放");
   Open(PanelType::WindowID_NpcRewardTaskPanel, QVTrackUITypeEnum::RewardTask);

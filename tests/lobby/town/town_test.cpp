@@ -134,9 +134,9 @@ TEST_F(TownTest, EachHouseHasItsNameAndItsWindow) {
                           {50007, "仓库", "opens WareHouse", 2.8_fp},
                           {50009, "图腾", "opens TrophyPanel", 2},
                           {50010, "成就", "opens AchievementPanel", 1.7_fp},
-                          {50011, "道具作坊", "WorkShop_Module.OpenWorkShopPanel 0", 1.8_fp},
-                          {50012, "铁匠铺", "WorkShop_Module.OpenWorkShopPanel 1", 1.8_fp},
-                          {50013, "厨房", "WorkShop_Module.OpenWorkShopPanel 2", 1.8_fp},
+                          {50011, "道具作坊", "opens WorkShopPanel", 1.8_fp},
+                          {50012, "铁匠铺", "opens WorkShopPanel", 1.8_fp},
+                          {50013, "厨房", "opens WorkShopPanel", 1.8_fp},
                           {50018, "悬赏公告", "tip 与旅行者的好感度达到一级后开放"}};
   for (const House& house : houses) {
     SCOPED_TRACE(house.name);

@@ -1,0 +1,59 @@
+#include "battle/town/weapon_rack.h"
+
+#include "battle/entity/player.h"
+#include "battle/level/drop_object.h"
+#include "battle/objects/pickups.h"
+#include "battle/town/town_run.h"
+#include "battle/world/world_mgr.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+
+CLobbyObjEntity50031::CLobbyObjEntity50031() = default;
+CLobbyObjEntity50031::~CLobbyObjEntity50031() = default;
+
+void CLobbyObjEntity50031::ShowAll() {
+  for (int id = First; id <= Last; ++id) {
+    if (auto* const place = dynamic_cast<CLobbyObjEntity50031*>(GetLobbyEntity(id))) place->Show();
+  }
+}
+
+void CLobbyObjEntity50031::CallStart() {
+  CLobbyObjEntityBase::CallStart();
+  Show();
+}
+
+int CLobbyObjEntity50031::Weapon() const {
+  const TownRun& town = TownRun::Get();
+  return town.visitsFriend ? 0 : town.rack.weapons[std::size_t(IDType - First)];
+}
+
+void CLobbyObjEntity50031::Show() {
+  constexpr int tellsWhatIsMissing = 50033;
+  if (IDType == tellsWhatIsMissing) UpdateOperateEnable(!TownRun::Get().rack.isOpen);
+  const int weapon = Weapon();
+  if (shown && !IsGone(shown.Get()) && shown->dropData->ItemId == weapon) {
+    shown->CanOperate = true;  // whoever was asked for it has answered
+    return;
+  }
+  if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) {
+    old->CanOperate = true;  // what is only looked at would stay
+    old->SetIsDeleate(true);
+  }
+  if (weapon == 0) return;
+  const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, weapon, 1, 0, 100, 0, EDropItemFrom::eSale, 0);
+  for (const auto& made : mWorldMgr->LobbyDrop(Position(), {drop}, 1, true, true)) {
+    shown = Ref(dynamic_cast<CGameObjFoodEntity4002*>(made.Get()));
+  }
+  if (!shown) return;
+  shown->HasPickCondition = true;
+  shown->PickCondition = [this](CGameObjFoodEntity4002&) { return MayTake(); };
+  shown->BindReplacePickAction = [this](CGameObjFoodEntity4002&) { TellPress(*mWorldMgr->EntHost()); };
+}
+
+bool CLobbyObjEntity50031::MayTake() const {
+  const char* const obstacle = !TownRun::Get().rack.isOpen ? "需要武器锻造台达到一级"
+                               : Weapon() == 0             ? "槽位上没有武器 无法取走武器"
+                                                           : nullptr;
+  if (obstacle) X2MBridge::Post(LMEvent_FloatTip{.TipContent = obstacle});
+  return !obstacle;
+}

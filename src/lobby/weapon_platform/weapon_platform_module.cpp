@@ -1,0 +1,191 @@
+#include "lobby/weapon_platform/weapon_platform_module.h"
+
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/town/town_run.h"
+#include "battle/town/weapon_rack.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/items.h"
+#include "core/log/diagnostic.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/workshop/workshop_module.h"
+#include "net/proto_controller.h"
+#include "shell/app/game_boot.h"
+#include "shell/do.h"
+#include "ui/texts/float_tips.h"
+
+using enum E_MSG_ID;
+
+// What the server says may be damaged, or newer than this client.
+static bool IsKnown(int weapon) {
+  if (WeaponData::IsWeapon(weapon) && CDTMgr::Instance().DT_Item.GetItemByID(weapon)) return true;
+  Diagnostic::Error("【武器台】无法识别的武器 id:{0}", weapon);
+  return false;
+}
+
+// --- the hero's weapons
+
+void WeaponPlatform_Module::SendQueryWeaponInfoReq() {
+  GetModuleData().bar = Bar::Unknown;
+  ProtoController::Ask(E_MSG_ID_QUERY_WEAPON_INFO, Make<TMsgReqQueryWeaponInfo>(), this,
+                       &WeaponPlatform_Module::OnInfo);
+}
+
+void WeaponPlatform_Module::OnWorldGone() {
+  ++lastChange;
+  GetModuleData().bar = Bar::NoTown;
+  TownRun::Publish([](TownRun& town) { town.rack.weapons = {}; });  // the next town asks
+}
+
+void WeaponPlatform_Module::OnEnterFight() {
+  if (CGameBoot::IsBattleState()) SendUpdateWeaponSlot({0, 0});
+}
+
+void WeaponPlatform_Module::OnLogin() {
+  if (!GetModuleData().told) OnEnterFight();
+  if (GetModuleData().bar == Bar::Unknown) SendQueryWeaponInfoReq();
+  if (GetModuleData().bar == Bar::Known) Report(BackPack_Module::GetModule().GetModuleData().held);
+}
+
+void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer) {
+  ModuleData& data = GetModuleData();
+  const bool isOfThisTown = !ProtoController::IsAsked(E_MSG_ID_QUERY_WEAPON_INFO, request);
+  if (!answer || !isOfThisTown || data.bar == Bar::NoTown) return;
+  data.WeaponPlatforms = {};
+  for (const auto& place : answer->vecWeaponPlat) {
+    if (place->cID == None) continue;
+    if (place->cID >= Slot_Max) {
+      Diagnostic::Error("【武器台】无法识别的类型 type:{0}", place->cID);
+    } else if (place->iEquipID != 0 && IsKnown(place->iEquipID)) {
+      data.WeaponPlatforms[place->cID] = place->iEquipID;
+    }
+  }
+  UpdateWeaponPlatform();
+  std::vector<int> list = answer->vecWeaponSlot;
+  std::erase(list, 0);
+  data.told = list;
+  std::erase_if(list, [](int weapon) { return !IsKnown(weapon); });
+  Rearm([list](Player& hero) {
+    const auto slots = std::size_t(std::max<int64_t>(hero.DataEntity->attribute->WeaponSlotNum.ValueCount(), 0));
+    if (list.empty()) return;  // he keeps what he came with
+    hero.WeaponComp->DestroyAllWeapon();
+    for (std::size_t i = std::min(list.size(), slots); i-- > 0;) {  // each comes to lie before the others
+      hero.WeaponComp->OnPickWeapon(list[i], 1, hero.Position(), false, false, true);
+    }
+  });
+}
+
+// The hero's weapons change in several steps; the server hears of the last one.
+void WeaponPlatform_Module::Rearm(std::function<void(Player& hero)> change) {
+  GetModuleData().bar = Bar::Unknown;
+  DoOnLogicCore([change = std::move(change), number = ++lastChange] {
+    WorldMgr* const world = WorldMgr::Get();
+    const Ref<Player> hero(world ? world->EntHost() : nullptr);
+    if (!hero || !hero->WeaponComp) return Diagnostic::Error("【武器台】无法获得主角角色");
+    change(*hero);
+    DoOnMainCore([number] { GetModule().OnRearmed(number); });
+  });
+}
+
+// A new player's hero has his first weapon wherever he comes from.
+static bool IsFirstWeapon(const std::vector<int>& list) {
+  const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
+  const auto row = hero ? CDTMgr::Instance().DT_Character_Char.GetItemByID(hero->iRoleID) : nullptr;
+  return row && list.size() == 1 &&
+         (list[0] == row->iWeaponID || list[0] == CWeaponComp::GetRoleInitWeaponId(hero->iRoleID, hero->nLvl));
+}
+
+void WeaponPlatform_Module::OnRearmed(int change) {
+  if (change != lastChange) return;
+  ModuleData& data = GetModuleData();
+  const auto& list = BackPack_Module::GetModule().GetModuleData().held;
+  data.bar = Bar::Known;
+  if (std::exchange(data.IsGameStart, false) && IsFirstWeapon(list)) data.told = list;
+  Report(list);
+  BackPack_Module::GetModule().GiveGrants();
+}
+
+void WeaponPlatform_Module::OnWeaponChangeInLobby(const std::vector<int>& list) {
+  if (GetModuleData().bar == Bar::Known) Report(list);
+}
+
+void WeaponPlatform_Module::Report(const std::vector<int>& list) {
+  if (GetModuleData().told != list) SendUpdateWeaponSlot(list);
+}
+
+void WeaponPlatform_Module::SendUpdateWeaponSlot(const std::vector<int>& list) {
+  const auto request = Make<TMsgReqUpdateWeaponSlot>();
+  request->vecWeaponSlot = list;
+  GetModuleData().told = list;
+  ProtoController::Ask(E_MSG_ID_UPDATE_WEAPON_SLOT, request, this, &WeaponPlatform_Module::OnUpdated);
+}
+
+void WeaponPlatform_Module::OnUpdated(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>& answer) {
+  if (!answer) GetModuleData().told = std::nullopt;
+}
+
+// --- the rack
+
+void WeaponPlatform_Module::UpdateWeaponPlatform() {
+  TownRun::Publish([&](TownRun& town) {
+    std::ranges::copy(GetModuleData().WeaponPlatforms.begin() + Slot_1, GetModuleData().WeaponPlatforms.end(),
+                      town.rack.weapons.begin());
+    town.rack.isOpen = OnTriggerWeaponPlatformCondition();
+  });
+  DoOnLogicCore(&CLobbyObjEntity50031::ShowAll);
+}
+
+bool WeaponPlatform_Module::OnTriggerWeaponPlatformCondition() const {
+  return WorkShop_Module::GetModule().GetWorkShopLv(E_ITEM_USE_TYPE_SMITHY) > 0;
+}
+
+bool WeaponPlatform_Module::CheckPlatformIsFullOnMerge() {
+  const auto& slots = GetModuleData().WeaponPlatforms;  // the third one stays free
+  return std::ranges::all_of(std::array{Slot_1, Slot_2, Slot_4, Slot_5}, [&](int slot) { return slots[slot] != 0; });
+}
+
+void WeaponPlatform_Module::Add2Platform(int slot, int item) {
+  if (slot <= None || slot >= Slot_Max) return Diagnostic::Error("【武器台】不存在的类型info type:{0}", slot);
+  if (!IsKnown(item)) return;
+  GetModuleData().WeaponPlatforms[slot] = item;
+  UpdateWeaponPlatform();
+}
+
+void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
+  const auto request = Make<TMsgReqQueryWeaponPlatPick>();
+  request->iID = slot;
+  ProtoController::AskOnce(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked);
+}
+
+// What he gives up for it lies in its place from now on, and not on the floor.
+void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Ref<TMsgResWeaponPlatPick>& answer) {
+  UpdateWeaponPlatform();  // what still lies there may be asked for again
+  if (!answer) return;
+  if (!answer->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
+  const int slot = answer->stWeaponPlat->cID, givenUp = answer->stWeaponPlat->iEquipID;
+  const int weapon = slot < Slot_Max ? GetModuleData().WeaponPlatforms[slot] : 0;
+  if (weapon == 0) {
+    FloatTipsManager::Show("槽位上没有武器 无法取走武器");
+    return Diagnostic::Error("【武器台】没有找到武器台槽位 无法取走武器 slot:{0}", slot);
+  }
+  GetModuleData().WeaponPlatforms[slot] = givenUp != 0 && IsKnown(givenUp) ? givenUp : 0;
+  if (CGameBoot::IsBattleState()) return BackPack_Module::GetModule().OnGranted(weapon);  // he could not wait
+  UpdateWeaponPlatform();
+  Rearm([=](Player& hero) {
+    CWeaponComp& arms = *hero.WeaponComp;
+    arms.TmpResumeWeapon();  // else he could take none
+    const auto& list = arms.WeaponList();
+    const auto old = std::ranges::find(list, givenUp, [](const auto& one) { return one->ID; });
+    if (old != list.end()) {
+      arms.ChangeWeapon(int(old - list.begin()));
+      arms.DestroyMainWeapon(hero.Position(), false);
+    }
+    arms.OnPickWeapon(weapon, 1, hero.Position(), false, false, true);
+  });
+}

@@ -1,0 +1,210 @@
+#include "lobby/workshop/workshop_module.h"
+
+#include <algorithm>
+
+#include "battle/combat/cells.h"
+#include "battle/town/item_flight.h"
+#include "battle/town/objects.h"
+#include "battle/world/timer_system.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "core/log/diagnostic.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "net/proto_controller.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/do.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/town/town_scene.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct Workshop {
+  const char* name;
+  int object;  // of the town
+  Child<Animator> LobbySceneMgr::*building;
+  const char* atWork;  // the animator's parameter
+  int craftSound;
+};
+constexpr Workshop workshops[] = {
+    {"道具作坊", BuildingPROP, &LobbySceneMgr::m_buildingTiejiang, "workShopAniExit_wangtiejiang", 20036},
+    {"铁匠铺", BuildingSMITHY, &LobbySceneMgr::m_buildingWuqi, "workShopAniExit_wuqizhizaoshang", 20048},
+    {"厨房", BuildingKITCHEN, &LobbySceneMgr::m_buildingChuFang, "workShopAniExit_chuniang", 20036}};
+const Workshop* Find(int type) { return type >= 0 && type < E_WORKSHOP_TYPE_MAX ? &workshops[type] : nullptr; }
+
+void SetAtWork(const Workshop& shop, int on) {
+  if (auto* const town = LobbySceneMgr::Instance()) (town->*shop.building)->SetParameter(shop.atWork, on);
+}
+
+}  // namespace
+
+const char* WorkShop_Module::NameOf(E_WORKSHOP_TYPE type) { return Find(type) ? Find(type)->name : ""; }
+
+void WorkShop_Module::OpenWorkShopPanel(E_WORKSHOP_TYPE type) {
+  GetModule().GetModuleData().CurrentType = type;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_WorkShopPanel);
+}
+
+// --- what the player has reached
+
+const TWorkshopInfo* WorkShop_Module::GetWorkShopInfoByType(E_WORKSHOP_TYPE type) {
+  const auto& all = GetModuleData().vWorkshopList;
+  const auto found = std::ranges::find(all, type, [](const auto& info) { return info->shType; });
+  return found == all.end() ? nullptr : found->Get();
+}
+
+TWorkshopInfo& WorkShop_Module::InfoOf(int type) {
+  auto& all = GetModuleData().vWorkshopList;
+  auto found = std::ranges::find(all, type, [](const auto& info) { return info->shType; });
+  if (found == all.end()) {
+    found = all.insert(all.end(), Make<TWorkshopInfo>());
+    (*found)->shType = int16_t(type);
+  }
+  return **found;
+}
+
+int WorkShop_Module::GetWorkShopLv(E_WORKSHOP_TYPE type) {
+  const TWorkshopInfo* const info = GetWorkShopInfoByType(type);
+  return info ? info->shLevel : 0;
+}
+
+bool WorkShop_Module::IsUnlocked(E_WORKSHOP_TYPE type, int formula) {
+  const TWorkshopInfo* const info = GetWorkShopInfoByType(type);
+  return info && std::ranges::find(info->vUnlock, formula) != info->vUnlock.end();
+}
+
+// Who isn't in the town likes nobody.
+static int FavourOf(int npc) {
+  const auto& all = NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos;
+  const auto found = std::ranges::find(all, npc, [](const auto& info) { return info->iNpcID; });
+  return found == all.end() || (*found)->bVanish ? 0 : (*found)->iLvl;
+}
+
+std::vector<MakeCondition> WorkShop_Module::ConditionsOf(const TFormula& formula) {
+  std::vector<MakeCondition> conditions;
+  for (const std::string& entry : CDTMgr::SpliteStrToString(formula.sMakeCondition, '|')) {
+    const auto fields = CellNumbers(entry, ';');
+    if (fields.size() < 2) {
+      Diagnostic::Error("[配方] 配置错误");
+      continue;
+    }
+    const int id = fields[0];
+    conditions.push_back(
+        {id, fields[1], NPCTask_Module::IsNPC(id) ? FavourOf(id) : GetWorkShopLv(E_WORKSHOP_TYPE(id))});
+  }
+  return conditions;
+}
+
+eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula) {
+  const auto stops = [](const MakeCondition& one) { return NPCTask_Module::IsNPC(one.id) && !one.IsMet(); };
+  if (GetWorkShopLv(type) < level || std::ranges::any_of(ConditionsOf(formula), stops)) return eFormulaState::eLocked;
+  return IsUnlocked(type, formula.iID) ? eFormulaState::eUnLocked : eFormulaState::eCanUnlock;
+}
+
+void WorkShop_Module::SendGetWorkshopInfoReq() {
+  ProtoController::AskOnce(E_MSG_ID_GET_WORKSHOP_INFO, Make<TMsgReqGetWorkshopInfo>(), this, &WorkShop_Module::OnInfo);
+}
+
+void WorkShop_Module::OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& answer) {
+  if (!answer) return;
+  GetModuleData().vWorkshopList = answer->vWorkshopList;
+  CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
+  WeaponPlatform_Module::GetModule().UpdateWeaponPlatform();
+}
+
+// --- raising one
+
+void WorkShop_Module::SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level) {
+  const auto request = Make<TMsgReqWorkshopUpLevel>();
+  request->shType = int16_t(type);
+  request->shLevel = int16_t(level);
+  ProtoController::AskOnce(E_MSG_ID_WORKSHOP_UP_LEVEL, request, this, &WorkShop_Module::OnRaised);
+}
+
+void WorkShop_Module::OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& answer) {
+  if (!answer) return;
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
+  PlayWorkShopBuildingEff(E_WORKSHOP_TYPE(answer->shType), 0, {});
+  InfoOf(answer->shType).shLevel = answer->shLevel;
+  CUIFrame::SendNotification(N::Mode_WorkShop::WS_UpgradeWorkShop);
+  if (answer->shType == E_ITEM_USE_TYPE_SMITHY) WeaponPlatform_Module::GetModule().UpdateWeaponPlatform();
+}
+
+// --- unlocking a formula, and making what it stands for
+
+void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock) {
+  if (type == E_ITEM_USE_TYPE_SMITHY && !isUnlock && WeaponPlatform_Module::GetModule().CheckPlatformIsFullOnMerge()) {
+    return FloatTipsManager::Show("当前武器台已满，请先取走武器台上的武器");
+  }
+  const auto request = Make<TMsgReqWorkshopMerger>();
+  request->shType = int16_t(type);
+  request->iItemID = itemID;
+  ProtoController::AskOnce(E_MSG_ID_WORKSHOP_MERGER, request, this, &WorkShop_Module::OnMade);
+}
+
+// The formula counts as unlocked from now on: the rest takes some seconds, and ends with the town.
+void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& answer) {
+  if (!answer) return;
+  const auto type = E_WORKSHOP_TYPE(answer->shType);
+  const int item = answer->iItemID;
+  const bool isNew = !IsUnlocked(type, item);
+  if (isNew) InfoOf(type).vUnlock.push_back(item);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
+  const Workshop* const shop = Find(type);
+  if (shop) CSoundMgr::Instance().MPlaySound(shop->craftSound);
+
+  const auto arrive = [type, unlocked = isNew ? item : -1] {
+    X2MBridge::Post(LMEvent_OnWorkShopPlayAniFinish{.ShType = type, .ItemId = unlocked});
+  };
+  if (type != E_ITEM_USE_TYPE_SMITHY) {
+    return PlayWorkShopBuildingEff(type, 2, [=] {
+      const BaseEntity* const building = shop ? GetLobbyEntity(shop->object) : nullptr;
+      if (item <= 0 || !building) return arrive();
+      LobbyItemFly(item, building->Position(), -3, 2, arrive, arrive);
+    });
+  }
+  const Ref<TWeaponPlat> weapon = answer->stWeapon;
+  PlayWorkShopBuildingEff(type, 2, [=] {
+    if (weapon && weapon->iEquipID > 0) {
+      DoOnMainCore([=] { WeaponPlatform_Module::GetModule().Add2Platform(weapon->cID, weapon->iEquipID); });
+    }
+    arrive();
+  });
+}
+
+void WorkShop_Module::OnWorkshopMergerFlyAniFinish(int unlocked) {
+  CUIFrame::SendNotification(N::Mode_WorkShop::WS_WorkshopMerger, unlocked);
+}
+
+// --- the building
+
+void WorkShop_Module::PlayWorkShopBuildingEff(E_WORKSHOP_TYPE type, FP delayActTime, std::function<void()> act) {
+  const Workshop* const shop = Find(type);
+  const Node* const place = shop ? Node::Find("Entrance/" + std::to_string(shop->object)) : nullptr;
+  if (!place) {
+    if (act) DoOnLogicCore(std::move(act));
+    return Diagnostic::Error("[配方] 无法得到角色或对应的建筑物 的 entityBase");
+  }
+  SetAtWork(*shop, 1);
+  constexpr int smoke = 6000001;
+  const Placement world = place->World();
+  MarlGameViewMgr::Get().EffPlay(smoke, world.position, world.rotation, 1);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
+  DoOnLogicCore([type, delayActTime, act = std::move(act)] {
+    TimerSystem* const timers = TimerSystem::Get();
+    if (!timers) return;  // he has left the town
+    timers->AddDelayToTrrgger([=](FP) { X2MBridge::Post(LMEvent_OnWorkShopMakAniFinish{.ShType = type}); }, 1.3_fp);
+    if (act) timers->AddDelayToTrrgger([act](FP) { act(); }, delayActTime);
+  });
+}
+
+void WorkShop_Module::WorkshopAniFinish(E_WORKSHOP_TYPE type) {
+  if (const Workshop* const shop = Find(type)) SetAtWork(*shop, 0);
+}

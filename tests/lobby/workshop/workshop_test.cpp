@@ -1,0 +1,234 @@
+// The workshops and the weapon rack of the town in a player's hands, against the lobby server.
+#include <gmock/gmock.h>
+
+#include "app/lobby/friend.h"
+#include "battle/entity/player.h"
+#include "battle/objects/pickups.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/world_mgr.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/friend/friend_visit_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/workshop/workshop_module.h"
+#include "proto/friend.h"
+#include "proto/weapon.h"
+#include "support/lobby_test.h"
+#include "support/recorder.h"
+#include "ui/framework/app_panel.h"
+#include "view/town/town_scene.h"
+
+using enum E_MSG_ID;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
+using testing::Not;
+
+namespace {
+
+enum { coins = 2, wheat = 30201, timber = 30202, pickaxe = 30302, gun = 80001, bow = 80004, blade = 90001 };
+constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
+
+struct WorkshopTest : LobbyTest {
+  WorkshopTest() { Come(); }
+  void Come() {
+    player.EnterTown();
+    WorkShop_Module::GetModule().SendGetWorkshopInfoReq();
+    WareHouse_Module::GetModule().SendStoreQueryReq();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+    Pass(4);
+  }
+  void ComeAnew() {  // after another login
+    ModuleBase::ForgetAll(true);
+    Come();
+  }
+  void Use(const std::string& house) {
+    hand.Use(*Node::Find("Entrance/" + house));
+    Pass(0.5);
+  }
+  void Own(int item, int count) { server.Change(account, {{item, count}}, NotifyType_Store); }
+  void Raise(const std::string& house) {
+    Use(house);
+    hand.Press("升级");
+    Pass(2);
+  }
+  void Order(const std::string& house, const char* formula, const char* press) {
+    Use(house);
+    hand.Press("配方");
+    Pass(0.1);
+    hand.Press(formula);
+    Pass(0.1);
+    hand.Press(press);
+  }
+  static std::vector<int> Bar() {
+    std::vector<int> bar;
+    for (const auto& weapon : WorldMgr::Get()->EntHost()->WeaponComp->WeaponList()) bar.push_back(weapon->ID);
+    return bar;
+  }
+  template <class Pickup = CGameObjFoodEntity4002>
+  static std::vector<int> OnTheGround() {
+    std::vector<int> items;
+    for (const auto* const item : WorldMgr::Get()->GetEntities<Pickup>()) {
+      if (!IsGone(item)) items.push_back(item->dropData->ItemId);
+    }
+    return items;
+  }
+  LobbyAccount& account = server.Account(77);
+};
+
+}  // namespace
+
+TEST_F(WorkshopTest, IsRaisedAndMakesWhatItsFormulasSay) {
+  Use(carpenter);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"道具作坊", "Carpenter's yard", "0/50"}));
+  hand.Press("升级");  // he can't pay
+  Pass(1);
+  EXPECT_EQ(WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE_PROP), 0);
+  Own(coins, 60);
+  Own(timber, 7);
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains("60/50"));
+  hand.Press("升级");
+  Pass(0.5);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_WorkShopPanel));
+  const auto isAtWork = [] {
+    return LobbySceneMgr::Instance()->m_buildingTiejiang->GetParameter<int>("workShopAniExit_wangtiejiang");
+  };
+  EXPECT_EQ(isAtWork(), 1);
+  Pass(1.5);
+  EXPECT_EQ(isAtWork(), 0);
+
+  Order(carpenter, "Pickaxe", "解锁");
+  Pass(2.5);
+  EXPECT_THAT(OnTheGround<CGameObjFoodEntity4001>(), Contains(pickaxe));
+  Pass(4);
+  EXPECT_THAT(OnTheGround<CGameObjFoodEntity4001>(), Not(Contains(pickaxe)));
+  EXPECT_EQ(account.Owns(pickaxe, NotifyType_Store), 1);
+  Order(carpenter, "Pickaxe", "制作");
+  Pass(1);
+  EXPECT_EQ(account.Owns(pickaxe, NotifyType_Store), 2);
+  EXPECT_EQ(account.Owns(timber, NotifyType_Store), 1);
+}
+
+TEST_F(WorkshopTest, AFormulaStaysUnlockedForWhoLeavesRightAfterThePress) {
+  Own(coins, 60);
+  Own(wheat, 5);
+  Raise(kitchen);
+  Order(kitchen, "Porridge", "解锁");
+  Frame(), Frame(), Frame();
+  player.EnterTown();
+  Pass(4);
+  EXPECT_TRUE(WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_KITCHEN, 5101));
+}
+
+TEST_F(WorkshopTest, ALockedFormulaSaysWhatIsMissing) {
+  Own(coins, 60);
+  Raise(smithy);
+  Use(smithy);
+  hand.Press("配方");
+  Pass(0.1);
+  hand.Press("Longbow");
+  Pass(0.1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"铁匠铺等级达到1级", "(1/1)", "Gunsmith好感度达到2级", "(1/2)"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("解锁")));
+  hand.Press("Warden's blade");
+  Pass(0.1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"铁匠铺等级达到2级", "(1/2)"}));
+  EXPECT_THAT(hand.Read(), Not(Contains("Gunsmith好感度达到2级")));
+}
+
+struct RackTest : WorkshopTest {
+  RackTest() {
+    Own(coins, 1000);
+    Own(timber, 50);
+    Raise(smithy);
+    Order(smithy, "Ranger's gun", "解锁");
+    Pass(3);
+  }
+  void Forge() {
+    Order(smithy, "Ranger's gun", "购买");
+    Pass(3);
+  }
+  static std::vector<int> Rack() {
+    const auto& slots = WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms;
+    return {slots.begin() + 1, slots.end()};
+  }
+};
+
+TEST_F(RackTest, AForgedWeaponLiesThereUntilTheServerGivesIt) {
+  EXPECT_THAT(OnTheGround(), IsEmpty());  // a formula alone is no weapon
+  Forge();
+  EXPECT_THAT(OnTheGround(), ElementsAre(gun));
+  EXPECT_THAT(Bar(), ElementsAre(blade));
+  server.Refuse(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_FAILED);
+  Use("50031");
+  EXPECT_THAT(OnTheGround(), ElementsAre(gun));
+  EXPECT_THAT(Bar(), ElementsAre(blade));
+  Use("50031");
+  EXPECT_THAT(OnTheGround(), IsEmpty());
+  EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+}
+
+TEST_F(RackTest, WhatHeGivesUpLiesOnTheRackAlone) {
+  Forge();
+  Forge();
+  Use("50031");
+  ASSERT_THAT(Bar(), ElementsAre(gun, blade));
+  Use("50032");
+  EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+  EXPECT_THAT(OnTheGround(), ElementsAre(gun));
+  EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
+}
+
+TEST_F(RackTest, BarAndRackAreAsHeLeftThem) {
+  for (int i = 0; i < 3; ++i) Forge();
+  Use("50031");
+  WorldMgr::Get()->EntHost()->WeaponComp->ChangeWeapon(1);
+  WorldMgr::Get()->EntHost()->WeaponComp->DestroyMainWeapon({}, false);  // his blade
+  Pass(0.5);
+  Use("50032");
+  ASSERT_THAT(Bar(), ElementsAre(gun, gun));
+  for (int i = 0; i < 2; ++i) {
+    ComeAnew();
+    EXPECT_THAT(Bar(), ElementsAre(gun, gun));
+    EXPECT_THAT(Rack(), ElementsAre(0, 0, 0, gun, 0));
+    EXPECT_THAT(OnTheGround(), ElementsAre(gun));
+  }
+}
+
+TEST_F(RackTest, IsEmptyWhileHeVisitsAFriend) {
+  constexpr int friendly = 78;
+  MakeFriends(server, 77, friendly);
+  Forge();
+  const auto host = Make<TFriendAccountID>();
+  host->uUin = friendly;
+  FriendVisit_Module::GetModule().SendReqVisitFriend(host);
+  Pass(0.5);
+  EXPECT_THAT(OnTheGround(), IsEmpty());
+  FriendVisit_Module::GetModule().GoHome();
+  Pass(0.5);
+  EXPECT_THAT(OnTheGround(), ElementsAre(gun));
+}
+
+TEST_F(RackTest, HeTakesItIntoARun) {
+  Forge();
+  Use("50031");
+  hand.Press("开始战斗");
+  while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
+  Pass(1);
+  EXPECT_THAT(Bar(), testing::UnorderedElementsAre(gun, blade));
+  Come();
+  EXPECT_THAT(Bar(), ElementsAre(blade));  // it stayed there
+}
+
+TEST_F(RackTest, AFullRackTakesNoMore) {
+  for (int i = 0; i < 4; ++i) Forge();
+  EXPECT_THAT(Rack(), ElementsAre(gun, gun, 0, gun, gun));
+  const int money = account.Owns(coins);
+  Recorder recorder;
+  Order(smithy, "Ranger's gun", "购买");
+  Pass(1);
+  EXPECT_THAT(Recorder::Take(), Contains("tip 当前武器台已满，请先取走武器台上的武器"));
+  EXPECT_EQ(account.Owns(coins), money);
+}
