@@ -243,6 +243,7 @@ class Client {
       tour->ComeIn();
       tour->LookIn();
       tour->Work();
+      tour->Forge();
       isOver = false;
       tour->SetOut();
       return;

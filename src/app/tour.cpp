@@ -81,6 +81,32 @@ void Tour::FeedAnimal() {
   tell("feeds an animal");
 }
 
+void Tour::Wait(int frames) {
+  for (; frames > 0; --frames) nextFrame();
+}
+
+// The smithy is raised, unlocks the formula and makes the weapon; each time its window closes.
+void Tour::Forge() {
+  constexpr int coins = 2, timber = 30202, hammering = 150;  // frames
+  const Node &smithy = *Node::Find("Entrance/50012"), &rack = *Node::Find("Entrance/50031");
+  server.Change(server.Account(Login_Module::Uin), {{coins, 100}, {timber, 5}}, NotifyType_Store);
+  for (const char* const step : {"升级", "解锁", "购买"}) {
+    hand.Use(smithy);
+    Wait(10);
+    if (step != std::string_view("升级")) {
+      hand.Press("配方");
+      Wait(2);
+      hand.Press("Ranger's gun");
+      Wait(2);
+    }
+    hand.Press(step);
+    Wait(hammering);
+  }
+  hand.Use(rack);
+  Wait(30);
+  tell("forges a weapon");
+}
+
 void Tour::SetOut() {
   TalkTo(gunsmith);
   tell("promises to fell chasers");

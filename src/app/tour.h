@@ -18,11 +18,13 @@ class Tour {
   void ComeIn();    // registers, logs in, and stands in the town
   void LookIn();    // at what he owns, and at what is for sale
   void Work();      // at what grows there between his runs
+  void Forge();     // a weapon, which he takes along
   void SetOut();    // begins a run
   void ComeBack();  // from the run
 
  private:
   void WaitForScene();
+  void Wait(int frames);
   void Visit(const char* opens, const char* closes);  // a window, by its buttons
   void FeedAnimal();
   void TalkTo(int person);  // to the end, about his task
