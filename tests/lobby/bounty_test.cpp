@@ -154,12 +154,15 @@ TEST_F(BountyTest, ADeliveryIsDoneForAsLongAsHeOwnsEnough) {
 
 TEST_F(BountyTest, WhoeverIsToBeMetWaitsInTheRun) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
-  NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(5));
-  people.FinishTalk(14);
-  Frames();
+  for (const int task : {5, 6}) {
+    NPCTask_Module::SetCurNpcID(2006, people.GetTaskByID(task));
+    people.FinishTalk(0);
+    Frames();
+  }
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) Frame();
   Frames(200);
+  EXPECT_TRUE(MarlGameViewMgr::Get().ViewOfConfig(10900));  // a cage, and the trader in it
   const BaseEntityView& wanderer = *MarlGameViewMgr::Get().ViewOfConfig(2003);
   WorldMgr::Get()->EntHost()->SetPosition(wanderer.BaseEntSelf->Position() - TSVector{1, 0, 0});
   TSVector2 step;
