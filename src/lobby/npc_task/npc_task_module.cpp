@@ -43,6 +43,7 @@ void NPCTask_Module::OnCreate() {
 
 void NPCTask_Module::Forget() {
   Module::Forget();
+  leaver = {};
   TellWorld();
   TownRun::Publish([](TownRun& town) {
     town.isOnTour = {};
