@@ -4,6 +4,8 @@
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "lobby/bag/backpack_item.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/ads.h"
@@ -120,6 +122,29 @@ TEST_F(BountyTest, GiftsWinSomebodyOver) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"Gardener", "2", "0/60"}));
   Press("返回");
   EXPECT_EQ(Own().Owns(scarf), 1);
+}
+
+// What lies in his bar is given to whoever stands before him.
+TEST_F(BountyTest, AGiftGoesToWhomeverHeMeets) {
+  const auto slot = Own().bag[0] = Make<TBagSlot>();
+  slot->iItemID = scarf;
+  slot->iItemCount = 1;
+  slot->shWear = 100;
+  BackPack_Module::GetModule().SendPropAllDataReq();
+  player.EnterTown();
+  App_Panel::Instance().ShowWindow(WindowID_Lobby);
+  Pass(6);  // until all can be seen
+  const auto place = [] { return MarlGameViewMgr::Get().ViewOfConfig(gardener)->GetNode().World().position; };
+  hand.WalkTo({place().x, 0, -8.5f});                // by the street
+  for (int i = 0; i < 5; ++i) hand.WalkTo(place());  // he goes on meanwhile, until they meet
+  for (BackPack_Item* const box : Node::Find("UIRoot")->Below<BackPack_Item>()) {
+    if (box->backboxId != 0 || box->isShortcutOrBox) continue;
+    for (int tap = 0; tap < 2; ++tap) hand.Press(box->GetNode());
+    break;
+  }
+  Press("赠送");
+  EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
+  EXPECT_EQ(Own().Owns(scarf), 0);
 }
 
 TEST_F(BountyTest, WhatIsUnderWayStandsInTheBar) {
