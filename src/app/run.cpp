@@ -248,7 +248,8 @@ class Client {
       tour->SetOut();
       return;
     }
-    Node::Find("NetWorkMgr")->Destroy();  // nobody to talk to
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);  // nor the way to a login
+    Node::Find("NetWorkMgr")->Destroy();                                     // nobody to talk to
     player.emplace(options.map ? 1 : 3);
     isOver = false;
     CGameBoot::Instance()->EnterToBattle();

@@ -268,11 +268,7 @@ void QVNetwork::HandleMessageQueue() {
 void NetWorkMgr::Awake() {
   instance = this;
   GetNode().Add<HeartbeatMgr>();
-}
-
-void NetWorkMgr::Start() {
-  if (QVNetwork::Instance()) return;
-  GetNode().Add<QVNetwork>().netStateNotifyer = Make<NetworkStateHandler>();
+  GetNode().Add<QVNetwork>().netStateNotifyer = Make<NetworkStateHandler>();  // the first window has a request already
 }
 
 bool NetWorkMgr::IsConnected() {

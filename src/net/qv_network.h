@@ -99,6 +99,5 @@ class NetWorkMgr : public Component {
 
  private:
   void Awake() override;
-  void Start() override;
   static inline Weak<NetWorkMgr> instance;
 };

@@ -76,6 +76,7 @@ struct Client {
     ListScenes();
     Scenes::Load("Boot");
     Frame();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
     RecordFailures();
     CGameBoot::Instance()->EnterToLobby();
     Frame();

@@ -83,6 +83,7 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     MLogicCore::MakeBattleNodes.push_back([]() -> Ref<ObjLogicNode> { return Make<Answers>(); });
     Scenes::Load("Boot");
     Frame();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
     RecordFailures();
   }
   ~FreeRun() override {

@@ -195,6 +195,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
   ListScenes();
   Scenes::Load("Boot");
   Engine::Frame();
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
   Engine::Frame();
   RecordFailures();
   CGameBoot::Instance()->EnterToLobby();

@@ -41,7 +41,6 @@ struct TestBuild {
 
 struct GmTest : TestBuild, LobbyTest {
   GmTest() : LobbyTest(0) {
-    FrameGameConfig::testSvr = {"127.0.0.1", server.port};
     BattleRun::Publish([](BattleRun& run) { run = {}; });
     SignIn{}.Play(server, hand, [this] { Frame(); });
     Pass(3);  // until he sees the town

@@ -67,7 +67,9 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };            // in place of a world
     lobby.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [](LobbyClient&, const TMsgReqUpdateWeaponSlot&) {});  // each battle does
     Scenes::Load("Boot");
-    Frame(), Frame();
+    Frame();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+    Frame();
     RecordFailures();
     Login_Module::Uin = 501;
     heardByLogic.clear();

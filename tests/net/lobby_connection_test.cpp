@@ -59,6 +59,7 @@ class Lobby : public testing::Test {
     ListScenes();
     Scenes::Load("Boot");
     Frame();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
     Frame();
     RecordFailures();
     errors.clear();

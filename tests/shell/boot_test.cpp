@@ -16,6 +16,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "core/config/build.h"
 #include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
@@ -74,7 +75,10 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     LoadSampleGame();
     ListScenes();
     Scenes::Load("Boot");
+    Build::IsEditor = true;  // which asks no server whether there are new data
     Frame();
+    Build::IsEditor = false;
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
     Node::Find("NetWorkMgr")->Destroy();  // there is no server to talk to
     RecordFailures();                     // which the client's log has taken over
   }

@@ -25,8 +25,9 @@
 #include "shell/nodes/m_logic_core.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "ui/framework/app_panel.h"
 
-// Plays on the account of that number, without a login; 0: he stands before the login.
+// Plays on the account of that number, without a login; 0: he has just started, and the login window is to come.
 class LobbyPlayer {
  public:
   LobbyPlayer(int port, int64_t uin, std::function<void()> settle, eDemoThreadMode threads = eDemoThreadMode::LMN)
@@ -34,13 +35,15 @@ class LobbyPlayer {
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = threads;
-    FrameGameConfig::releaseSvr = {"127.0.0.1", port};
+    FrameGameConfig::releaseSvr = FrameGameConfig::testSvr = {"127.0.0.1", port};
     LoadSampleGame();
     ListScenes();
     Scenes::Load("Boot");
-    Frame(), Frame();
+    Frame();
     RecordFailures();
     if (uin == 0) return;
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+    Frame();
     Login_Module::Uin = uin;
     NetWorkMgr::Instance()->ConnectedToServer(true, false);
     while (!NetWorkMgr::IsConnected()) Frame();
@@ -79,13 +82,14 @@ class LobbyPlayer {
 class LobbyTest : public testing::Test {
  protected:
   explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.Settle(); }) {
-    ListAnswers(server);
     ClaimTodaysSignIn(server.Account(uin));
   }
   void Frame(double seconds = 0.016) { player.Frame(seconds); }
   void Pass(double seconds) { player.Pass(seconds); }
 
-  LobbyServer server;
+  struct AllFeatures : LobbyServer {
+    AllFeatures() { ListAnswers(*this); }
+  } server;
   LobbyPlayer player;
   Hand hand{[this] { Frame(); }};
 };

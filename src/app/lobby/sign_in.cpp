@@ -17,10 +17,10 @@ void SignIn::Play(LobbyServer& server, Hand& hand, const std::function<void()>& 
       nextFrame();
     }
   };
-  until("first screen", [] {
-    return !CGameBoot::Instance()->IsSwitching() && !App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
+  until("login window", [] {
+    const auto isOpen = [](PanelType window) { return App_Panel::Instance().IsWindowOpened(window); };
+    return isOpen(PanelType::WindowID_Login) && !isOpen(PanelType::WindowID_Loading);
   });
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_Login);
   nextFrame();
   hand.Type("账号", account);
   hand.Type("密码", password);

@@ -42,6 +42,10 @@ struct LoginTest : LobbyTest {
     Login_Module::bFirstLogin = true;
   }
   ~LoginTest() override { FrameSyncMgr::pilot = {}; }
+  void ComeToTheLogin() {
+    while (!IsOpen(WindowID_Login)) Frame();
+    Frame();
+  }
   void LogIn(const std::string& account, bool isNew = false) {
     SignIn{.account = account, .isNew = isNew}.Play(server, hand, [this] { Frame(); });
   }
@@ -54,8 +58,7 @@ struct LoginTest : LobbyTest {
   // A part of the login window that no button leads to.
   template <class Part>
   Part& Show() {
-    App_Panel::Instance().ShowWindow(WindowID_Login);
-    Frame();
+    ComeToTheLogin();
     for (const auto& root : Node::Roots()) {
       for (Part* const part : root->Below<Part>(true)) {
         part->GetNode().SetActive(true);
@@ -101,8 +104,7 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
 }
 
 TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
-  App_Panel::Instance().ShowWindow(WindowID_Login);
-  Frame();
+  ComeToTheLogin();
   struct Case {
     const char *account, *password;
     int told;
@@ -201,8 +203,7 @@ TEST_F(LoginTest, TheNextPlayerFindsNothingOfTheOneBefore) {
 }
 
 TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
-  App_Panel::Instance().ShowWindow(WindowID_Login);
-  Frame();
+  ComeToTheLogin();
   for (const char* const account : {"player_1", "player_2", "player_3"}) {
     hand.Type("账号", account);
     hand.Type("密码", "password");
@@ -322,13 +323,17 @@ TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
   });
   StoredSettings::Delete("AnnoucementTitle");
   StoredSettings::Delete("AnnoucementContent");
-  const auto open = [&] {
-    App_Panel::Instance().CloseWindow(WindowID_Login);
-    App_Panel::Instance().ShowWindow(WindowID_Login);
+  const auto isShown = [&] {
     for (int i = 0; i < 30; ++i) Frame();
     return std::ranges::count(hand.Read(), "新的城镇") > 0;
   };
-  EXPECT_TRUE(open());
+  const auto open = [&] {
+    App_Panel::Instance().CloseWindow(WindowID_Login);
+    App_Panel::Instance().ShowWindow(WindowID_Login);
+    return isShown();
+  };
+  ComeToTheLogin();
+  EXPECT_TRUE(isShown());
   hand.Press("关闭");
   EXPECT_THAT(hand.Read(), Contains("登录"));
   EXPECT_FALSE(open());
@@ -409,7 +414,7 @@ TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
       SignIn{.account = "player_9"}.Play(server, hand, [&] { player.Frame(); });
       continue;
     }
-    App_Panel::Instance().ShowWindow(WindowID_Login);
+    while (!App_Panel::Instance().IsWindowOpened(WindowID_Login)) player.Frame();
     player.Frame();
     hand.Press("登录");
     player.Pass(3);

@@ -33,6 +33,7 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/recorder.h"
+#include "ui/framework/app_panel.h"
 #include "ui/hud/skill_btns.h"
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
@@ -55,6 +56,7 @@ struct TownTest : testing::Test {
     ListScenes();
     Scenes::Load("Boot");
     Frame();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
     Node::Find("NetWorkMgr")->Destroy();  // the tests answer in the server's place
     Node& network = Node::Create("network");
     network.KeepAcrossScenes();

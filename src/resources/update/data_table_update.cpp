@@ -1,0 +1,183 @@
+#include "resources/update/data_table_update.h"
+
+#include <charconv>
+#include <filesystem>
+#include <optional>
+
+#include "battle/world/config_mgr.h"
+#include "config/data_table_mgr.h"
+#include "config/tables.h"
+#include "core/config/frame_application.h"
+#include "core/files/file_util.h"
+#include "core/framework/resource_mgr.h"
+#include "core/log/diagnostic.h"
+#include "net/proto_controller.h"
+#include "platform/failure.h"
+#include "platform/formats/digest.h"
+#include "platform/text.h"
+#include "proto/enums.h"
+#include "proto/zone.h"
+#include "resources/download/http_download_service.h"
+#include "resources/update/game_update_panel.h"
+#include "shell/app/game_boot.h"
+#include "ui/framework/app_panel.h"
+
+namespace fs = std::filesystem;
+using enum E_MSG_ID;
+using STATE = GameUpdatePanel::STATE;
+
+static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
+
+static std::string UnpackFolder() { return FrameApplication::StoragePath() + "ClientDataTable/china/"; }
+static std::string ArchivePath() { return UnpackFolder() + "all_table_data.zip"; }
+
+// --- which ones are current
+
+void DataTableUpdateManager::CheckDataTableUpdate(std::function<void(bool)> onComplete,
+                                                  std::function<void(bool)> onGotMsgRsp,
+                                                  std::function<void()> onStartDownload) {
+  GameUpdatePanel::SeTitleInfo(CommonText(200029), CommonText(200017));
+  OnComplete = std::move(onComplete);
+  OnGotMsgRsp = std::move(onGotMsgRsp);
+  OnStartDownload = std::move(onStartDownload);
+  send_B_FILE_Req();
+}
+
+void DataTableUpdateManager::send_B_FILE_Req() {
+  constexpr int china = 0, high = 1;
+  const auto request = Make<TMsgReqResDownload>();
+  request->eLang = china;
+  request->eDeviceQuality = high;
+  ProtoController::Ask(E_MSG_ID_RES_DOWNLOAD, request, this, &DataTableUpdateManager::parse_B_FILE_Download_Rsp,
+                       Refusals::HandedOver);
+}
+
+static uint32_t ParseCRC(const std::string& text) {
+  const std::string_view digits = Trim(text);
+  uint32_t crc = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), crc, 16);
+  if (error != std::errc() || end != digits.data() + digits.size()) throw Failure("no check sum: " + text);
+  return crc;
+}
+
+void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
+  if (!rsp || !OnGotMsgRsp) return;  // lost: whoever asked waits no longer than he likes
+  std::optional<Update> found;
+  for (const auto& file : rsp->vecResFileData) {
+    if (file->eResType != E_RES_PKG_TYPE_CONF) continue;
+    const Update offered{file->sUrl, ParseCRC(file->sZipCRC), ParseCRC(file->sCRC), file->iFileSize};
+    if (!found && CheckDataTableCRC(offered.blobCRC)) found = offered;
+  }
+  std::exchange(OnGotMsgRsp, {})(found.has_value());
+  if (found) return StartUpdate(*found);
+  if (const auto complete = std::exchange(OnComplete, {})) complete(false);
+}
+
+uint32_t DataTableUpdateManager::B_FILE_CRC() {
+  if (_B_FILE_CRC == 0) {
+    const std::string downloaded = FrameApplication::DATATABLE_FILE_PATH();
+    _B_FILE_CRC = FileUtils::Exists(downloaded) ? FileUtils::getCRC(downloaded)
+                                                : getResourcesCRC(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
+  }
+  return _B_FILE_CRC;
+}
+
+uint32_t DataTableUpdateManager::getResourcesCRC(const std::string& path) {
+  const auto bytes = ResourceMgr::LoadTextBytes(path);
+  return bytes ? Crc32(*bytes) : 0;
+}
+
+// --- fetching them
+
+void DataTableUpdateManager::StartUpdate(Update found) {
+  update = std::move(found);
+  if (const auto starts = std::exchange(OnStartDownload, {})) starts();
+  StartDownload();
+}
+
+void DataTableUpdateManager::StartDownload() {
+  const auto show = [](int downloaded, int total, int speed) {
+    GameUpdatePanel::SetProgressInfo(STATE::DOWNLAOD, downloaded, total, speed);
+  };
+  _downloaded = Make<HttpDownloadService>();
+  _downloaded->startDownloadService(
+      {.fileURL = update.url,
+       .destPath = ArchivePath(),
+       .totalSize = update.size,
+       .max_thread_count = -1,
+       .verifyCRC = update.archiveCRC},
+      {.notifyDownloadStart = [=](int downloaded, int total, const std::string&) { show(downloaded, total, -1); },
+       .notifyDownloadProgress = show,
+       .notifyDownloadEnd =
+           [this](int, int total, const std::string&) {
+             GameUpdatePanel::SetProgressInfo(STATE::UNZIP, total, total, -1);
+             Install();
+           },
+       .notifyDownloadFailed = [this](const std::string&) { OnDownloaded(false); }});
+}
+
+// In later frames, so that the player sees what goes on.
+void DataTableUpdateManager::Install() {
+  installing = &Tween::Start(this)
+                    .Wait(0)
+                    .Call([this] { isUnzipped = Unzip(); })
+                    .Wait(0.2)
+                    .Call([this] { OnDownloaded(isUnzipped); })
+                    .Unscaled();
+}
+
+// Beside the ones in force: those are replaced by whole and right ones only.
+bool DataTableUpdateManager::Unzip() {
+  const std::string beside = FrameApplication::StoragePath() + "ClientDataTable/new";
+  const fs::path target = FrameApplication::DATATABLE_FILE_PATH(), blob = beside / target.filename();
+  try {
+    fs::remove_all(beside);
+    FileUtils::ExtractZipFile(ArchivePath(), beside);
+    fs::remove(ArchivePath());
+    if (FileUtils::getCRC(blob.string()) != update.blobCRC) throw Failure("the new data are not what they should be");
+    fs::rename(blob, target);
+    fs::copy(beside, UnpackFolder(), fs::copy_options::recursive | fs::copy_options::overwrite_existing);  // the rest
+    fs::remove_all(beside);
+  } catch (const std::exception& failure) {
+    Diagnostic::Error("{0}", failure.what());
+    return false;
+  }
+  GameUpdatePanel::SetProgressInfo(STATE::RELOAD, 0, 0, -1);
+  return true;
+}
+
+void DataTableUpdateManager::OnDownloaded(bool success) {
+  _B_FILE_CRC = 0;
+  if (success) {
+    Reload();
+  } else {
+    Diagnostic::Error("DataTable Download failed");
+    question = App_Panel::Instance().ShowCommonPopPanel("", CommonText(200025), [this] { StartDownload(); });
+  }
+  if (const auto complete = std::exchange(OnComplete, {})) complete(success);
+}
+
+// Who plays already goes on with the old ones until the next start: his world reads them, and all its players have the
+// same.
+void DataTableUpdateManager::Reload() {
+  const CGameBoot& boot = *CGameBoot::Instance();
+  if (boot.Launcher() || boot.IsSwitching()) return;
+  DataTableMgr::Instance().Init(true);
+  CDTMgr::Instance().Reset();
+  ConfigMgr::Get().CallAwake();
+}
+
+// --- the end
+
+void DataTableUpdateManager::Cancel() {
+  App_Panel::Instance().TakeBack(std::exchange(question, 0));
+  Forget();
+}
+
+void DataTableUpdateManager::Forget() {
+  OnComplete = OnGotMsgRsp = {};
+  OnStartDownload = {};
+  _B_FILE_CRC = 0;
+  _downloaded = nullptr;
+  if (installing) installing->Kill();
+}

@@ -1,0 +1,34 @@
+// What the player sees while the client looks for updates. Whoever updates something tells it here, whether or not the
+// window is open.
+#pragma once
+
+#include <string>
+
+#include "ui/framework/panel.h"
+#include "ui/widgets/progress.h"
+
+class GameUpdatePanel : public CPanelBase {
+ public:
+  enum class STATE { NONE, DOWNLAOD, PATCH, CHECK_CRC, SETUP, UNZIP, RELOAD, REINIT };
+  static void SetProgressInfo(STATE state, int downloaded, int total, int speed);  // bytes; KiB/s, -1 for none
+  static void SeTitleInfo(const std::string& title, const std::string& tips);
+
+ private:
+  void OnInitialize() override;
+  void OnOpen() override;
+  void OnClose() override;
+  void SetHide();
+  void SetShowProgress(bool show) { loadingProgress->GetNode().SetActive(show); }
+  void ShowProgress();
+  void ShowTexts();
+  static std::string DownloadInfo();
+  static std::string SpeedInfo();
+
+  Child<ProgressLabelEvent> loadingProgress{this, "loadingProgress"};
+  Child<Text> TipsText{this, "TipsText"}, netWork_Speed{this, "netWork_Speed"};
+  int timesCount = 0;  // pictures so far: the dots move on with each
+
+  static inline STATE State = STATE::NONE;
+  static inline int DownloadedBytes = 0, TotalBytes = 0, Net_Speed = -1;
+  static inline std::string TitleStr, TipsStr;
+};

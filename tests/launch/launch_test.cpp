@@ -1,0 +1,344 @@
+// The client from its start to the login window. A client loads its data once, so each start is a process of its own,
+// and nothing else may load them in this program.
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <random>
+
+#include "app/hand.h"
+#include "app/lobby/lobby_server.h"
+#include "app/lobby/update.h"
+#include "battle/entity/player.h"
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/sync/state_hash.h"
+#include "battle/world/config_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/content_writer.h"
+#include "config/data_table_mgr.h"
+#include "core/config/frame_application.h"
+#include "core/config/frame_game_config.h"
+#include "core/files/file_util.h"
+#include "lobby/login/login_module.h"
+#include "platform/clock.h"
+#include "platform/engine/assets.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "platform/formats/digest.h"
+#include "platform/formats/zip.h"
+#include "platform/net/http_stream.h"
+#include "platform/text.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
+#include "shell/events/battle.h"
+#include "shell/nodes/m_logic_core.h"
+#include "shell/post.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "support/web_server.h"
+#include "ui/framework/app_panel.h"
+
+using testing::AllOf;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+constexpr int newcomer = 119901;  // a monster that the new data bring along, with a body of its own
+constexpr const char* newRows = R"(
+[Character_Char]
+iID     sName     iTypeID  iBoiType  iWeaponID  iAttackrangetype  iSpeed  iRotateSpeed  iAttack  iHP  iBodyAttack  iQuality  sHpTeamAdd  sBodyScale  sBackRatio  sActionSpeed         sAttackRange  sscoutRange  STRINGBossSkill  iReadCollider
+119901  Newcomer  2        2         0          2                 250     360           8        100  4            2         2;5000      1           1000        1|1|1|1|1|1|1|1|1|1  8             12           ""               1
+[Soldier_soldier]
+iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList    sDropList1
+119901   2            0           2            1;0;8;10000  2;3;12;6000
+)";
+
+std::string Body() {  // a broad capsule
+  std::string file;
+  for (const int number : {1, 0, 500, 0, 1500, 1000, 1500}) file.append(reinterpret_cast<const char*>(&number), 4);
+  return file;
+}
+
+struct Client {
+  explicit Client(const std::function<void(LobbyServer&)>& prepare = {}) {
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
+    ListAnswers(lobby);
+    if (prepare) prepare(lobby);
+    FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
+    SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
+    Assets::SetRoot(SampleGameFolder());
+    Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(newcomer), Body());
+    ListScenes();
+    Scenes::Load("Boot");
+    Frame();
+    RecordFailures();
+  }
+  ~Client() { Engine::Quit(); }
+  void Frame() {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));  // downloads take real time
+    clock.Advance(33'000'000);
+    MLogicCore::Settle();
+    lobby.Settle();
+    Engine::Frame();
+    MLogicCore::Settle();
+  }
+  void Pass(double seconds) {
+    for (double passed = 0; passed < seconds; passed += 0.033) Frame();
+  }
+  bool Until(const std::function<bool()>& condition) {
+    for (int frame = 0; frame < 20'000; ++frame) {
+      if (condition()) return true;
+      Frame();
+    }
+    return false;
+  }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  static bool HasNewData() { return bool(DataTableMgr::Instance().Find<TCharacter_Char>(newcomer)); }
+  bool ComesToTheLogin() {
+    return Until([] { return IsOpen(PanelType::WindowID_Login); }) && !IsOpen(PanelType::WindowID_DataTableUpdate);
+  }
+
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  LobbyServer lobby;
+  Hand hand{[this] { Frame(); }};
+};
+
+class Launch : public testing::Test {
+ protected:
+  Launch() {
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
+    Assets::SetRoot(SampleGameFolder());
+    blob = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
+    std::string padding(3 << 20, '\0');  // so that there is something to download
+    std::mt19937 random(7);
+    for (char& byte : padding) byte = char(random());
+    archive = MakeZip({{"data.bytes", blob, {}}, {"padding", padding, {}}});
+  }
+  void Open(const WebServer::Answer& answer) {
+    if (!web) web = std::make_unique<WebServer>();
+    web->Put("/data.zip", {answer});
+  }
+  // What holds in it must hold for the test.
+  template <class Steps>
+  pid_t Start(const Steps& steps) {
+    const pid_t process = fork();
+    if (process != 0) return process;
+    if (!web) Open({.bytes = archive});
+    Folders::persistent = folder;
+    try {
+      steps();
+    } catch (const std::exception& failure) { ADD_FAILURE() << failure.what(); }
+    for (const std::string& failure : TakeFailures()) ADD_FAILURE() << failure;
+    std::fflush(nullptr);
+    _exit(HasFailure() ? 1 : 0);
+  }
+  static void End(pid_t process) {
+    int status = 0;
+    waitpid(process, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  template <class Steps>
+  void Run(const Steps& steps) {
+    End(Start(steps));
+  }
+
+  Ref<TResFileData> NewData() const {
+    const auto file = Make<TResFileData>();
+    file->eResType = E_RES_PKG_TYPE_CONF;
+    file->sUrl = web->Url("/data.zip");
+    file->iFileSize = int(archive.size());
+    file->sZipCRC = Digits(Crc32(archive));
+    file->sCRC = Digits(Crc32(blob));
+    return file;
+  }
+  static std::string Digits(uint32_t crc) {
+    char text[9];
+    std::snprintf(text, sizeof text, "%08x", crc);
+    return text;
+  }
+  std::function<void(LobbyServer&)> Offer() const {
+    return [file = NewData()](LobbyServer& lobby) { lobby.Keeps<CurrentFiles>().all = {file}; };
+  }
+
+  static inline const std::string folder = Folders::persistent + "/launch";
+  std::unique_ptr<WebServer> web;  // each process has one of its own, unless there is one before it starts
+  std::string blob, archive;
+};
+
+constexpr const char *again = "游戏数据更新失败,是否重试？", *nobody = "服务器没有响应,请重试";
+
+}  // namespace
+
+TEST_F(Launch, FetchesNewDataOnceAndShowsHowFarItIs) {
+  Run([&] {
+    Open({.bytes = archive, .waits = true});
+    Client client(Offer());
+    const auto shows = [&] {
+      return std::ranges::any_of(client.hand.Read(),
+                                 [](const std::string& text) { return text.starts_with("正在更新 0.1MB/3."); });
+    };
+    EXPECT_TRUE(client.Until(shows));
+    EXPECT_FALSE(Client::HasNewData());
+    web->Go();
+    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(Client::HasNewData());
+  });
+  Run([&] {
+    Client client(Offer());
+    EXPECT_TRUE(Client::HasNewData());
+    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_THAT(web->Take(), IsEmpty());
+  });
+}
+
+TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
+  std::string damaged = archive, other = MakeZip({{"data.bytes", blob + " ", {}}}), empty = MakeZip({{"a", "b", {}}});
+  damaged[damaged.size() / 2] ^= 1;
+  const struct {
+    const char* name;
+    WebServer::Answer answer;
+    std::string archive;  // whose check sum the lobby tells
+  } cases[] = {
+      {"missing", {.status = 404}, archive},
+      {"damaged", {.bytes = damaged}, archive},
+      {"cut off", {.bytes = archive, .breaksAfter = 0}, archive},
+      {"never coming", {.silent = true}, archive},
+      {"no archive", {.bytes = blob}, blob},
+      {"with other data", {.bytes = other}, other},
+      {"without data", {.bytes = empty}, empty},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
+    Run([&] {
+      Open(one.answer);
+      HttpStream::silenceLimit = std::chrono::milliseconds(20);
+      const auto file = NewData();
+      file->iFileSize = int(one.archive.size());
+      file->sZipCRC = Digits(Crc32(one.archive));
+      Client client([&](LobbyServer& lobby) { lobby.Keeps<CurrentFiles>().all = {file}; });
+      EXPECT_TRUE(client.ComesToTheLogin());
+      EXPECT_THAT(client.hand.Read(), AllOf(Contains(again), Contains("登录")));
+      EXPECT_FALSE(Client::HasNewData());
+      client.hand.Press("确定");
+      EXPECT_TRUE(client.Until([&] { return testing::Matches(Contains(again))(client.hand.Read()); }));
+      if (one.archive != archive) return;
+      Open({.bytes = archive});
+      client.hand.Press("确定");
+      EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
+      EXPECT_THAT(client.hand.Read(), AllOf(Not(Contains(again)), Contains("登录")));
+    });
+  }
+}
+
+TEST_F(Launch, ComesUpHoweverItWasKilledBefore) {
+  Open({.bytes = archive});
+  std::mt19937 random(11);
+  for (int round = 0; round < 10; ++round) {
+    const pid_t process = Start([&] {
+      Client client(Offer());
+      client.Until([] { return false; });
+    });
+    while (web->Take().empty() && waitpid(process, nullptr, WNOHANG) == 0) usleep(100);
+    usleep(random() % 60'000);
+    kill(process, SIGKILL);
+    waitpid(process, nullptr, 0);
+    const std::string data = folder + "/tulk/ClientDataTable/china/data.bytes";
+    if (FileUtils::Exists(data)) {
+      EXPECT_TRUE(FileUtils::getDataFromFile(data) == blob);
+      std::filesystem::remove(data);  // so that the next one has something to do, too
+    }
+  }
+  Run([&] {
+    Client client(Offer());
+    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(Client::HasNewData());
+  });
+}
+
+TEST_F(Launch, WhoHasJustUpdatedPlaysTheSameBattle) {
+  const auto play = [&](const std::string& result, bool isNew) {
+    Client client(Offer());
+    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(ConfigMgr::Get().GetColliderData(newcomer));
+    Login_Module::Uin = 77;
+    FrameSyncMgr::battleSeed = 17;
+    CGameBoot::Instance()->EnterToBattle();
+    EXPECT_TRUE(client.Until([] { return !CGameBoot::Instance()->IsSwitching(); }));
+    client.Pass(3);
+    const TSVector place = WorldMgr::Get()->EntHost()->Position();
+    X2LBridge::Post(MLEvent_CreateEntity{.pos = place, .EntityType = ETypeEntity::Monster, .EntityID = newcomer});
+    EXPECT_TRUE(client.Until([] { return WorldMgr::Get()->CurTick >= 300; }));
+    EXPECT_FALSE(WorldMgr::Get()->GetMonsters().empty());
+    FileUtils::SaveFile(result, std::to_string(StateHash(*WorldMgr::Get())));
+    EXPECT_EQ(web->Take().empty(), isNew);
+  };
+  Run([&] { play(folder + "/updated", false); });
+  Run([&] { play(folder + "/started", true); });
+  EXPECT_EQ(FileUtils::getDataFromFile(folder + "/updated"), FileUtils::getDataFromFile(folder + "/started"));
+}
+
+// Its world reads them.
+TEST_F(Launch, LeavesTheDataAloneOnceSomebodyPlays) {
+  Run([&] {
+    Open({.status = 404});
+    Client client(Offer());
+    EXPECT_TRUE(client.ComesToTheLogin());
+    Login_Module::Uin = 77;
+    CGameBoot::Instance()->EnterToLobby();
+    EXPECT_TRUE(client.Until(
+        [] { return !CGameBoot::Instance()->IsSwitching() && !Client::IsOpen(PanelType::WindowID_Loading); }));
+    Open({.bytes = archive});
+    client.hand.Press("确定");
+    EXPECT_TRUE(client.Until([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
+    client.Pass(1);
+    EXPECT_FALSE(Client::HasNewData());
+  });
+  Run([&] {
+    Client client(Offer());
+    EXPECT_TRUE(Client::HasNewData());
+  });
+}
+
+TEST_F(Launch, AsksThePlayerWhenNoLobbyAnswers) {
+  Run([&] {
+    Client client([](LobbyServer& lobby) { lobby.hangsUp = true; });
+    client.Pass(20);
+    EXPECT_EQ(client.lobby.accepted, 4);
+    EXPECT_THAT(client.hand.Read(), Contains(nobody));
+    client.lobby.hangsUp = false;
+    client.lobby.silent = true;
+    client.hand.Press("确定");
+    client.Pass(4);
+    EXPECT_THAT(client.hand.Read(), Not(Contains(nobody)));
+    client.Pass(2);
+    client.lobby.silent = false;
+    client.hand.Press("确定");
+    EXPECT_TRUE(client.ComesToTheLogin());
+    client.Pass(10);
+    EXPECT_THAT(client.hand.Read(), Not(Contains(nobody)));
+  });
+}
+
+TEST_F(Launch, EndsWithItsWindowWhereverItIs) {
+  for (const int frames : {0, 3, 20, 60}) {
+    Run([&] {
+      Open({.bytes = archive, .waits = true});
+      Client client(Offer());
+      for (int frame = 0; frame < frames; ++frame) client.Frame();
+      App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+      if (frames == 3) Node::Find("NetWorkMgr")->Destroy();
+      client.Pass(10);
+      EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));
+      EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
+    });
+  }
+}
