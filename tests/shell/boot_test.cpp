@@ -17,6 +17,7 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/config/build.h"
+#include "core/framework/game_updater.h"
 #include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
@@ -168,6 +169,29 @@ TEST_P(Client, GoesFromSceneToSceneAndBack) {
   EXPECT_FALSE(CGameBoot::IsBattleState() || GameMgr::PauseGame());
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
   EXPECT_EQ(ThreadCount(), threads);
+}
+
+// Each way out of a battle, in the middle of a pause, with a window open that only belongs there.
+TEST_P(Client, LeavesNothingOfASceneToTheNext) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  CGameMgr& game = CGameMgr::Instance();
+  const std::function<void()> ways[] = {[&] { boot.EnterToLobby(); }, [&] { boot.EnterToInitRole(); },
+                                        [&] { boot.EnterToBattle(); }, [&] { boot.EnterMainStartScene(); }};
+  for (const auto& leave : ways) {
+    boot.EnterToBattle();
+    FinishSwitch();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_DPS);
+    game.SetPause(true);
+    leave();
+    FinishSwitch();
+    EXPECT_FALSE(CGameMgr::Paused());
+    EXPECT_EQ(Time::scale, 1);
+    EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_DPS));
+    game.SetPause(false);  // by whoever paused, too late
+    game.SetPause(true);
+    EXPECT_TRUE(CGameMgr::Paused());
+    game.SetPause(false);
+  }
 }
 
 // Nobody waits for anybody here: scenes end while their worlds are being built, and in the middle of frames.

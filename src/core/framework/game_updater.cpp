@@ -1,5 +1,7 @@
 #include "core/framework/game_updater.h"
 
+#include <algorithm>
+
 #include "platform/device.h"
 #include "platform/engine/engine.h"
 
@@ -20,7 +22,7 @@ void CGameMgr::Init() {
 
 void CGameMgr::SetPause(bool pause) {
   if (pause && onPause) onPause();
-  bPause += pause ? 1 : -1;
+  bPause = std::max(bPause + (pause ? 1 : -1), 0);  // who paused may end after the scene, and its pauses with it
   SetTimeScale(Paused() ? 0 : 1);
 }
 

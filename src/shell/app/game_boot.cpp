@@ -7,17 +7,13 @@
 #include "battle/world/config_mgr.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
-#include "config/tables/constants.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/framework/game_updater.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
-#include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/farm/farm_module.h"
-#include "lobby/features.h"
-#include "lobby/first_steps/select_role_scene.h"
 #include "lobby/module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
@@ -27,33 +23,20 @@
 #include "net/game_udp_client.h"
 #include "net/qv_network.h"
 #include "platform/device.h"
-#include "platform/engine/animator.h"
-#include "platform/engine/camera.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/settings.h"
-#include "platform/engine/widgets.h"
 #include "platform/failure.h"
 #include "platform/take_out.h"
-#include "platform/text.h"
 #include "platform/thread.h"
 #include "resources/asset_service.h"
 #include "shell/app/launchers.h"
 #include "shell/app/sound_mgr.h"
-#include "shell/battle/l_battle_logic.h"
-#include "shell/battle/m_battle_logic.h"
-#include "shell/battle/n_battle_logic.h"
 #include "shell/events/battle.h"
-#include "shell/nodes/m_logic_core.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
-#include "ui/game_over_module.h"
 #include "ui/texts/float_tips.h"
-#include "ui/widgets/screen_adapter.h"
-#include "ui/widgets/ui_helpers.h"
-#include "view/camera/camera_targets.h"
 #include "view/marl_game_view_mgr.h"
-#include "view/town/town_scene.h"
 
 // --- random numbers
 
@@ -207,8 +190,8 @@ void CGameBoot::OnDestroy() {
 void CGameBoot::SetSceneState(ESceneState state) {
   SceneState = state;
   if (state == ESceneState::Battle) {
-    Battle_Module::GetModule().SendSingleGameStartReq();
-    return;
+    X2LBridge::Post(MLEvent_ExitLobby{});
+    return Battle_Module::GetModule().SendSingleGameStartReq();
   }
   if (Battle_Module::IsTeamMode()) SelkoVoiceSdk::LeaveChannelAll();
   Battle_Module::GetModule().Reset();
@@ -216,8 +199,8 @@ void CGameBoot::SetSceneState(ESceneState state) {
 
 void CGameBoot::Switch(SceneSwitch next) {
   if (!switches.empty()) {
-    if (switches.front().load == next.load) switches.front().callback = nullptr;
-    const auto overtaken = [&](const SceneSwitch& waiting) { return waiting.load == next.load; };
+    if (switches.front().scene == next.scene) switches.front().callback = nullptr;
+    const auto overtaken = [&](const SceneSwitch& waiting) { return waiting.scene == next.scene; };
     switches.erase(std::remove_if(switches.begin() + 1, switches.end(), overtaken), switches.end());
   }
   switches.push_back(std::move(next));
@@ -226,11 +209,11 @@ void CGameBoot::Switch(SceneSwitch next) {
 
 Routine CGameBoot::RunSwitches() {
   while (!switches.empty()) {
-    const auto load = switches.front().load;
-    co_await Ended(Run((this->*load)()));
+    const bool isBattle = switches.front().scene->IsBattle();
+    co_await Ended(Run(LoadScene()));
     switches.pop_front();
     // A battle that has come up uncovers itself. Any other scene is to be seen, and so is what was left of a failure.
-    if (load != &CGameBoot::LoadBattleScene || !launcher) App_Panel::Instance().CloseLoading();
+    if (!isBattle || !launcher) App_Panel::Instance().CloseLoading();
   }
 }
 
@@ -240,10 +223,10 @@ void CGameBoot::ForgetSwitches() {
   switches.erase(switches.begin() + 1, switches.end());
 }
 
-void CGameBoot::EnterToBattle(Action callback) { Switch({&CGameBoot::LoadBattleScene, std::move(callback)}); }
-void CGameBoot::EnterToLobby(Action callback) { Switch({&CGameBoot::LoadLobbyScene, std::move(callback)}); }
-void CGameBoot::EnterToInitRole(Action callback) { Switch({&CGameBoot::LoadRoleSelectScene, std::move(callback)}); }
-void CGameBoot::EnterMainStartScene() { Switch({&CGameBoot::LoadMainStartScene, {}}); }
+void CGameBoot::EnterToBattle(Action callback) { Switch({&battleScene, std::move(callback)}); }
+void CGameBoot::EnterToLobby(Action callback) { Switch({&lobbyScene, std::move(callback)}); }
+void CGameBoot::EnterToInitRole(Action callback) { Switch({&selectRoleScene, std::move(callback)}); }
+void CGameBoot::EnterMainStartScene() { Switch({&mainStartScene, {}}); }
 
 // The scene comes up even when who asked for it fails.
 void CGameBoot::TellEntered() {
@@ -259,61 +242,28 @@ void CGameBoot::TearDownLauncher() {
   WeaponPlatform_Module::GetModule().OnWorldGone();
 }
 
-template <class Launcher>
-void CGameBoot::AddLauncher() {
-  launcher = &GetNode().Add<Launcher>();
-}
-
-Routine CGameBoot::LoadBattleScene() {
-  SetSceneState(ESceneState::Battle);
-  X2LBridge::Post(MLEvent_ExitLobby{});
-  GameOver_Module::Count = 0;
-  ++GameOver_Module::run;
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
-  TearDownLauncher();
-  App_Panel::Instance().CloseOfScene();
-  co_await Until(Scenes::Load("BattleStart"));
-  TellEntered();
-  if (GoesOn()) co_return;  // no world wakes for it
-  WeaponPlatform_Module::GetModule().OnEnterFight();
-  AddLauncher<BattleLauncher>();
-  CSoundMgr::Instance().MPlaySound(30002);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
-  const auto ratio = ParseInt(CDTMgr::Instance().DT_Global.GetItemByID(3001)->sParam1);
-  if (!ratio) throw Failure("the reward ratio is no number");
-  Active_Moudle::RewardRadio = Active_Moudle::GetActiveResidueTime(10001) > 0 ? *ratio : 1;
-}
-
-Routine CGameBoot::LoadLobbyScene() {
+// Whichever scene it was, and whatever led out of it: nothing is left of its pauses, its slow motion and its windows.
+void CGameBoot::LeaveScene(const SceneRow& next) {
+  App_Panel& windows = App_Panel::Instance();
+  windows.ShowWindow(PanelType::WindowID_Loading);
   MarlGameViewMgr::Get().FinishZoom(1);
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_DPS);
-  SetSceneState(ESceneState::Lobby);
-  TearDownLauncher();
-  App_Panel::Instance().CloseOfScene();
-  co_await Until(Scenes::Load("LobbyScene"));
-  TellEntered();
-  App_Panel::Instance().CloseGameIn();  // whichever way led out of the battle
-  if (GoesOn()) co_return;              // no town wakes for it
-  AddLauncher<LobbyLauncher>();
-  CSoundMgr::Instance().MPlaySound(30001);
-}
-
-Routine CGameBoot::LoadRoleSelectScene() {
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
-  TearDownLauncher();
-  co_await Until(Scenes::Load("SelectRoleScene"));
-  if (!GoesOn()) AddLauncher<SelectRoleLauncher>();
-  TellEntered();
-}
-
-Routine CGameBoot::LoadMainStartScene() {
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
-  SetSceneState(ESceneState::Lobby);
   CGameMgr::Instance().EndAllPauses();
   CGameMgr::Instance().SetTimeScale(1);
+  if (next.state) SetSceneState(*next.state);
   TearDownLauncher();
-  co_await Until(Scenes::Load("MainStart"));
+  windows.CloseOfScene();
+}
+
+Routine CGameBoot::LoadScene() {
+  const SceneRow& scene = *switches.front().scene;
+  LeaveScene(scene);
+  co_await Until(Scenes::Load(scene.name));
+  TellEntered();
+  if (!scene.IsBattle()) App_Panel::Instance().CloseGameIn();
+  if (GoesOn() || !scene.launch) co_return;  // no world wakes for it
+  if (scene.begin) scene.begin();
+  launcher = &scene.launch(GetNode());
+  if (scene.music != 0) CSoundMgr::Instance().MPlaySound(scene.music);
 }
 
 void CGameBoot::OnBattleInited() {
@@ -323,85 +273,4 @@ void CGameBoot::OnBattleInited() {
   if (IsBattleState()) return;
   Farm_Module::SendReqQueryFarmInfo();
   WeaponPlatform_Module::GetModule().SendQueryWeaponInfoReq();
-}
-
-// --- what the scenes consist of
-
-static void BuildPlayScene() {
-  for (const char* name : {"GameManager", "SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
-                           "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
-    Node::Create(name);
-  }
-  Node& camera = *Node::Find("MainCamera");
-  camera.Add<Camera>();
-  camera.Add<Skybox>();
-  camera.local = {{0, 14, -9}, Quaternion::Euler(57, 0, 0)};
-  camera.Add<CamFollowTarget>().Offset = camera.local.position;
-  camera.Add<CamZoomTarget>();
-  ClipPlayer& shaker = Node::Find("CameraMgr")->Add<ClipPlayer>();
-  for (const char* const clip : {"Crit", "BridgeDown", "FirstDrop", "EquipDrop", "Doudong", "Doudong_02"}) {
-    shaker.Add(std::string("CamShake_") + clip, Make<AnimationClip>());
-  }
-}
-
-// What windows and labels stand in. It stays from scene to scene.
-static void BuildScreen() {
-  const CGameMgr& screen = CGameMgr::Instance();
-  constexpr float height = CGameMgr::DesignHeight;  // that the camera sees, whatever the pixels
-  for (const char* const name : {"UIRoot", "PanelTop"}) {
-    Node& layer = Node::Create(name);
-    layer.KeepAcrossScenes();
-    layer.Add<Rectangle>().SetSize({height / screen.ScreenRatio, height});
-    layer.Add<CanvasScaler>();
-  }
-  Node& camera = Node::Create("UICamera");
-  camera.KeepAcrossScenes();
-  camera.Add<Camera>().orthographicSize = CGameMgr::DesignHeight / 2;
-  Node::Create("UIModelMgr").Add<UIModelMgr>();
-  SpecialScreenAdapter::initScreenConfig();
-}
-
-template <class T>
-static Ref<ObjLogicNode> MakeNode() {
-  return Make<T>();
-}
-
-// One voice of music: with two, the town's would go on under the battle's.
-static void BuildSound() {
-  Node& root = Node::Create("SoundMgr");
-  root.KeepAcrossScenes();
-  CSoundMgr& sounds = root.Add<CSoundMgr>();
-  sounds.SoundGroups = {{"Music", SoundType::Music}, {"UI_1", SoundType::UISound}, {"UI_2", SoundType::UISound}};
-  for (int i = 1; i <= 8; ++i) sounds.SoundGroups.push_back({Format("Sound_{0}", i), SoundType::Sound});
-  sounds.AudioMixer = Make<AudioMixer>();
-  for (const SoundGroup& voice : sounds.SoundGroups) sounds.AudioMixer->AddGroup(voice.MixerPath());
-}
-
-void ListScenes() {
-  LLogicCore::MakeBattleNode = MakeNode<LBattleLogic>;
-  NLogicCore::MakeBattleNode = MakeNode<NBattleLogic>;
-  MLogicCore::MakeBattleNodes = {MakeNode<MBattleLogic>, MakeNode<MUISys>};
-  ListWindows();
-  Scenes::Add("Boot", [] {
-    Node& root = Node::Create("ObjRoot");
-    root.Add<CGameBoot>();
-    root.Add<ShowFPS>();
-    root.Add<VUDEVIzorazo>();
-    BuildScreen();
-    BuildSound();
-    Node& network = Node::Create("NetWorkMgr");
-    network.KeepAcrossScenes();
-    network.Add<NetWorkMgr>();
-  });
-  Scenes::Add("MainStart", [] {});
-  Scenes::Add("BattleStart", BuildPlayScene);
-  Scenes::Add("LobbyScene", [] {
-    BuildPlayScene();
-    BuildTownScene();
-  });
-  Scenes::Add("SelectRoleScene", [] {
-    BuildPlayScene();
-    BuildTownScene();
-    SelectInitRoleMgr::Build();
-  });
 }

@@ -11,7 +11,7 @@
 
 #include "platform/chance.h"
 #include "platform/engine/node.h"
-#include "shell/app/scene_state.h"
+#include "shell/app/scenes.h"
 
 class SceneLauncher;
 
@@ -56,7 +56,7 @@ class CGameBoot : public Component, public CGameBootState {
   void OnApplicationQuit() override;
 
   struct SceneSwitch {
-    Routine (CGameBoot::*load)();
+    const SceneRow* scene;
     Action callback;
   };
   void SetSceneState(ESceneState state);
@@ -64,13 +64,9 @@ class CGameBoot : public Component, public CGameBootState {
   Routine RunSwitches();
   void TellEntered();
   Routine InitFrame();
-  Routine LoadBattleScene();
-  Routine LoadLobbyScene();
-  Routine LoadRoleSelectScene();
-  Routine LoadMainStartScene();
+  Routine LoadScene();
+  void LeaveScene(const SceneRow& next);
   void TearDownLauncher();
-  template <class Launcher>
-  void AddLauncher();
 
   std::deque<SceneSwitch> switches;  // the first is under way
   Weak<SceneLauncher> launcher;
@@ -78,6 +74,3 @@ class CGameBoot : public Component, public CGameBootState {
   static inline Weak<CGameBoot> _Instance;
   static inline std::atomic<int> ID_MainThread = -1;
 };
-
-// Lists the scenes of the client; loading "Boot" starts it.
-void ListScenes();

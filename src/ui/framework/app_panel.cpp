@@ -141,7 +141,7 @@ void App_Panel::CloseAllWindows() {
 
 void App_Panel::CloseOfScene() {
   for (const PanelType id : {PanelType::WindowID_Battle, PanelType::WindowID_NpcTaskPanel,
-                             PanelType::WindowID_GameEventNpcPanel, PanelType::WindowID_AdPop})
+                             PanelType::WindowID_GameEventNpcPanel, PanelType::WindowID_AdPop, PanelType::WindowID_DPS})
     CloseWindow(id);
 }
 
