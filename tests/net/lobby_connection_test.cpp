@@ -525,12 +525,19 @@ TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {
   EXPECT_EQ(addresses.GetNextIpPort().ip, "c");
   addresses.SetIpPortConnectSuccess("d", 4);
   EXPECT_EQ(addresses.vecPollIpPortList.size(), 4u);
+  EXPECT_EQ(addresses.SearchIpPortIndex({"d", 4}), 3);
+  EXPECT_EQ(addresses.SearchIpPortIndex({"d", 5}), -1);
+  addresses.reset();
+  EXPECT_EQ(addresses.GetNextIpPort().ip, "a");
 
   addresses.SaveIpPortToCache({"c", 3});
   IpPollManager next;
   next.Init("main", 1, {}, file, true);
   EXPECT_EQ(next.GetCacheMatchIpPort().ip, "c");
   EXPECT_EQ(next.vecCachedIpPortList.at(0).saveTime, 1777593600);
+  ASSERT_TRUE(next.CheckNetWorkTypeHasCacheIpPort("UNKNOWN"));
+  EXPECT_EQ(next.CheckNetWorkTypeHasCacheIpPort("UNKNOWN")->port, 3);
+  EXPECT_FALSE(next.CheckNetWorkTypeHasCacheIpPort("WIFI"));
   clock.Advance(86'400'000'000'000);
   EXPECT_EQ(next.GetCacheMatchIpPort().ip, "");
   Clock::Set(nullptr);
