@@ -38,13 +38,15 @@ void TakeOne(const PropData& item) {
   BackPack_Module::GetModule().SendChangeItemReq(item.IiD, -1, item.Locaposint, false, 100, 0);
 }
 
-// The creature may have gone by then.
-void TellCreature(int creature, void (*tell)(const Ref<MonsterEntity>& creature, int item), int item) {
-  DoOnLogicCore([=] {
+// Once for each time that the hero comes to it. It may have gone by then.
+void TellCreature(void (*tell)(const Ref<MonsterEntity>& creature, int item), int item) {
+  Neutral_Module& at = Neutral_Module::GetModule();
+  DoOnLogicCore([=, creature = at.GetModuleData().NeutralMonster] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<MonsterEntity> found(world ? dynamic_cast<MonsterEntity*>(world->GetEntityByID(creature)) : nullptr);
     if (found) tell(found, item);
   });
+  at.StandsAt(&Neutral_Module::ModuleData::NeutralMonster, 0);
 }
 
 void Eat(const PropData& food) {
@@ -77,14 +79,12 @@ void UseShortcut(const PropData& item) {
     case Fertiliser: return Farm_Module::SendReqFarmSF(item.IiD, item.Locaposint);
     case CatchGun:
       TakeOne(item);
-      TellCreature(
-          at.NeutralMonster, [](const Ref<MonsterEntity>& creature, int) { creature->CatchByGun(); }, item.IiD);
+      TellCreature([](const Ref<MonsterEntity>& creature, int) { creature->CatchByGun(); }, item.IiD);
       return Achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_CATCH_ANIMAL);
     case Feed:
       if (at.animal != 0) return void(RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint));
       TakeOne(item);
       return TellCreature(
-          at.NeutralMonster,
           [](const Ref<MonsterEntity>& creature, int food) { X2LBridge::Send_MLEvent_EcoMonsterFeed(creature, food); },
           item.IiD);
     case Gift: return NpcRewardTask_Module::GetModule().SendReqAddUseItemToNPC(item.IiD, 1, at.person, item.Locaposint);

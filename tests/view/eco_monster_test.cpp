@@ -1,0 +1,44 @@
+// What hangs over a creature of the pastures.
+#include <gmock/gmock.h>
+
+#include "app/hand.h"
+#include "battle/creatures/eco_monster.h"
+#include "support/stage.h"
+#include "view/creatures/creature_views.h"
+#include "view/creatures/eco_monster_label.h"
+
+using testing::AnyOf;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct EcoMonsterViews : Stage {
+  const Ref<MonsterEntity> lamb = Enter<MonsterEntity>(ETypeEntity::Monster, 210001);
+  const Hand hand{[this] { Frame(0.016); }};
+};
+
+TEST_F(EcoMonsterViews, SayTheirNamesToWhoIsNearAndALineNowAndThen) {
+  using enum AIBehaviorTree_EcoMonster::Operation;
+  EcoMonsterView& view = *ViewOf<EcoMonsterView>(*lamb);
+  EXPECT_THAT(hand.Read(), IsEmpty());
+  view.SetUICtrl(NameLabel, true);
+  EXPECT_THAT(hand.Read(), ElementsAre("Lamb"));
+  view.SetUICtrl(WalkingLine, true);
+  EXPECT_THAT(hand.Read(), AnyOf(ElementsAre("Baa."), ElementsAre("Is there more grass over there?")));
+  Frame(2.9);
+  EXPECT_FALSE(hand.Read().empty());
+  Frame(0.2);
+  EXPECT_THAT(hand.Read(), IsEmpty());
+
+  view.SetUICtrl(TamedLine, true);
+  view.SetUICtrl(NameLabel, true);  // at once in its place
+  EXPECT_THAT(hand.Read(), ElementsAre("Lamb"));
+  Leave(*lamb);  // and its display with it
+  Frame(0.016);
+  EXPECT_THAT(hand.Read(), IsEmpty());
+}
+
+TEST(EcoMonsterLines, AreThoseOfACellWithTwoNumbersEach) {
+  LoadSampleGame();
+  EXPECT_THAT(EcoMonsterUICtrl::GetDialog("1103;1|1104|1104;1;1|9999;1|1201;5"),
+              ElementsAre("I'll come with you!", "Cluck."));
+}
