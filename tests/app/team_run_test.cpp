@@ -226,7 +226,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
     }
     if (breaksOff > 0 && played > breaksOff) _exit(0);  // without a word
     if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();
-    time.Pass(std::max(1, 16 / (1 + std::max(0, int(ahead)) / 10)));  // who is faster waits for the other
+    time.Pass(16 / (1 + std::clamp(int(ahead), 0, 150) / 10));  // who is faster waits for the other
     Engine::Frame();
     MLogicCore::Settle();
     if (const auto& match = Battle_Module::GetModule().match; match && match->udpConnectTimes == 6)
@@ -351,7 +351,7 @@ TEST(TeamRun, TwoFriendsMeetInTheTownAndPlayWithWhatTheyCarryThere) {
 
 TEST(TeamRun, GoesOnWithoutWhoFallsSilent) {
   Lobby lobby;
-  Member first(members[0], lobby.port), second(members[1], lobby.port, 200);
+  Member first(members[0], lobby.port), second(members[1], lobby.port, 20);
   lobby.Serve(first, second, {}, 200'000'000);
   const auto states = StatesByFrame(first.Result());
   ASSERT_GT(states.size(), 1u);
