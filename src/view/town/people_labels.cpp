@@ -4,6 +4,7 @@
 #include "battle/entity/base_entity.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
+#include "core/framework/resource_mgr.h"
 #include "platform/engine/engine.h"
 #include "shell/app/common_function.h"
 #include "view/base_entity_view.h"
@@ -29,6 +30,18 @@ void NpcHintView::LateUpdate() {
   const Node* const camera = Node::Find("MainCamera");
   const Vector3 way = camera ? camera->World().position - place : Vector3();
   GetNode().SetWorld({place, Quaternion::Facing({way.x, 0, way.z}), GetNode().World().scale});
+}
+
+void NPCHPSlider::SetHintImage(const std::string& path, bool gray) {
+  const auto sprite = ResourceMgr::LoadRes<Sprite>(path);
+  if (!sprite) return;
+  HintImg->sprite = sprite;
+  HintImg->SetNativeSize();
+  CommonFunction::SetImageGray(*HintImg, gray, defaultMat);
+}
+
+Vector3 NPCHPSlider::GetUpOffset() const {  // a little behind him
+  return HpSlider::GetUpOffset() + Target->World().rotation * Vector3{0, 0, -0.4f};
 }
 
 // --- his name

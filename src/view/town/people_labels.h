@@ -3,6 +3,7 @@
 
 #include "ui/widgets/favour_bar.h"
 #include "view/hud/event_name.h"
+#include "view/hud/hp_slider.h"
 
 class NpcHintView : public Component {  // turns to the camera
  public:
@@ -15,6 +16,17 @@ class NpcHintView : public Component {  // turns to the camera
   Cells<Node> ViewArr{this, "state", 3};
   Weak<Node> Target;
   Vector3 UpOffset;
+};
+
+class NPCHPSlider : public HpSlider {  // with a picture of what he wants
+ public:
+  void SetHintImage(const std::string& path, bool gray);
+
+ private:
+  void Awake() override { defaultMat = HintImg->material; }
+  Vector3 GetUpOffset() const override;
+  Child<Image> HintImg{this, "HintImg"};
+  Ref<Material> defaultMat;
 };
 
 class CRoomObjNpcView : public CRoomObjEventName {

@@ -37,6 +37,7 @@
 #include "ui/hud/skill_btns.h"
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/town/people_labels.h"
 #include "view/town/town_scene.h"
 
 using testing::Contains;
@@ -264,6 +265,20 @@ TEST_F(TownTest, InARunTheTravellerIsLikeEverybody) {
   PutIntoTown(ETypeEntity::NPC, 2001, Node::Create("place"));
   Seconds(1);
   EXPECT_TRUE(GetNpc(2001)->IsActive);
+}
+
+TEST_F(TownTest, ABarShowsWhatSomebodyWants) {
+  NPCHPSlider& bar = Node::Create("bar", MarlGameViewMgr::Get().UIRoot_Common()).Add<NPCHPSlider>();
+  bar.SetTarget(Node::Create("person"), false);
+  const Image& hint = bar.GetNode().Child("HintImg").Require<Image>();
+  const auto usual = hint.material;
+  bar.SetHintImage("Images/Npc/bread", true);
+  EXPECT_EQ(hint.sprite->path, "Images/Npc/bread");
+  EXPECT_NE(hint.material, usual);
+  bar.SetHintImage("Images/Npc/bread", false);
+  EXPECT_EQ(hint.material, usual);
+  Frame();
+  EXPECT_NE(bar.GetNode().local.position.x, 0);  // over him
 }
 
 TEST_F(TownTest, AGiftSendsTheTravellerAwayUntilTheServerBringsHerBack) {
