@@ -177,6 +177,7 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
   GetModuleData().WeaponPlatforms[slot] = givenUp != 0 && IsKnown(givenUp) ? givenUp : 0;
   if (CGameBoot::IsBattleState()) return BackPack_Module::GetModule().OnGranted(weapon);  // he could not wait
   UpdateWeaponPlatform();
+  if (GetModuleData().bar == Bar::NoTown) return;  // the next one begins with it
   Rearm([=](Player& hero) {
     CWeaponComp& arms = *hero.WeaponComp;
     arms.TmpResumeWeapon();  // else he could take none

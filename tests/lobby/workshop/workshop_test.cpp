@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/friend.h"
+#include "app/lobby/sign_in.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/weapon/weapon_comp.h"
@@ -30,6 +31,16 @@ namespace {
 enum { coins = 2, wheat = 30201, timber = 30202, pickaxe = 30302, gun = 80001, bow = 80004, blade = 90001 };
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
 
+void Order(Hand& hand, LobbyPlayer& player, const std::string& house, const char* formula, const char* press) {
+  hand.Use(*Node::Find("Entrance/" + house));
+  player.Pass(0.5);
+  hand.Press("配方");
+  player.Pass(0.1);
+  hand.Press(formula);
+  player.Pass(0.1);
+  hand.Press(press);
+}
+
 struct WorkshopTest : LobbyTest {
   WorkshopTest() { Come(); }
   void Come() {
@@ -54,12 +65,7 @@ struct WorkshopTest : LobbyTest {
     Pass(2);
   }
   void Order(const std::string& house, const char* formula, const char* press) {
-    Use(house);
-    hand.Press("配方");
-    Pass(0.1);
-    hand.Press(formula);
-    Pass(0.1);
-    hand.Press(press);
+    ::Order(hand, player, house, formula, press);
   }
   static std::vector<int> Bar() {
     std::vector<int> bar;
@@ -231,4 +237,48 @@ TEST_F(RackTest, AFullRackTakesNoMore) {
   Pass(1);
   EXPECT_THAT(Recorder::Take(), Contains("tip 当前武器台已满，请先取走武器台上的武器"));
   EXPECT_EQ(account.Owns(coins), money);
+}
+
+TEST_F(RackTest, WhatHeAskedForComesWithHimWhereverHeIsByThen) {
+  Forge();
+  Forge();
+  const auto askAndLeave = [&](const char* place, void (CGameBoot::*leave)(CGameBoot::Action)) {
+    hand.Use(*Node::Find(std::string("Entrance/") + place));
+    for (int i = 0; i < 4; ++i) Frame();
+    (CGameBoot::Instance().Get()->*leave)({});
+    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    Pass(4);
+  };
+  askAndLeave("50031", &CGameBoot::EnterToLobby);
+  EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+  EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
+}
+
+// The logic works beside the pictures, or among them.
+TEST(RackThreads, MakeNoDifferenceToWhatHeCarries) {
+  for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
+    LobbyServer server;
+    ListAnswers(server);
+    LobbyPlayer player(
+        server.port, 77, [&] { server.Settle(); }, threads);
+    ClaimTodaysSignIn(server.Account(77));
+    Hand hand([&] { player.Frame(); });
+    player.EnterTown();
+    WorkShop_Module::GetModule().SendGetWorkshopInfoReq();
+    WareHouse_Module::GetModule().SendStoreQueryReq();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+    player.Pass(4);
+    server.Change(server.Account(77), {{coins, 1000}, {timber, 50}}, NotifyType_Store);
+    hand.Use(*Node::Find("Entrance/50012"));
+    player.Pass(0.5);
+    hand.Press("升级");
+    player.Pass(2);
+    for (const char* const press : {"解锁", "购买"}) {
+      Order(hand, player, smithy, "Ranger's gun", press);
+      player.Pass(3);
+    }
+    hand.Use(*Node::Find("Entrance/50031"));
+    player.Pass(0.5);
+    EXPECT_THAT(BackPack_Module::GetModule().GetModuleData().held, ElementsAre(gun, blade));
+  }
 }
