@@ -15,6 +15,8 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
 
 using enum E_MSG_ID;
 using testing::Contains;
@@ -205,6 +207,24 @@ TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
   Frames();
   EXPECT_EQ(account.bag.at(6)->shWear, 40);
   EXPECT_EQ(account.bag.at(6)->lUniqID, 9);
+}
+
+TEST_F(BagPlay, HeWalksBackToWhatHeHasThrownAway) {
+  Lies(6, axe, 1, 40, 9);
+  bag.SendPropAllDataReq();
+  player.EnterTown();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+  Pass(4);
+  bag.SendChangeItemReq(axe, -1, 6, true, 40, 9);
+  Frames(10);
+  EXPECT_TRUE(account.bag.empty());
+  const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().World().position;
+  hand.WalkTo({place.x, 0, place.z - 4});
+  hand.WalkTo(place);
+  hand.PressButton();
+  Frames(100);
+  ASSERT_EQ(account.bag.size(), 1u);
+  EXPECT_EQ(account.bag.begin()->second->shWear, 40);
 }
 
 TEST_F(BagPlay, AFullBagLeavesThingsOnTheGround) {
