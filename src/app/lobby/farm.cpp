@@ -125,12 +125,7 @@ void OnUnlock(LobbyClient& client, const TMsgReqFarmUnlock&) {
   const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(farm.unlocked + 1);
   if (!row || farm.unlocked == int(farm.soils.size()))
     return client.Refuse(E_MSG_ID_FARM_UNLOCK, E_SVR_RET_ERR_INVALIDPARAM);
-  std::vector<LobbyServer::Item> price;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sUnlockCost, '|')) {
-    const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');  // kind, item, count
-    if (numbers.size() > 2) price.push_back({numbers[1], -numbers[2]});
-  }
-  if (!client.server.Change(client.Account(), price))
+  if (!client.server.Change(client.Account(), LobbyServer::PriceOf(row->sUnlockCost)))
     return client.Refuse(E_MSG_ID_FARM_UNLOCK, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   Answer<TMsgRspFarmUnlock>(client, E_MSG_ID_FARM_UNLOCK, ++farm.unlocked);
 }

@@ -85,8 +85,10 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(request.iSaleId);
   if (!row) return refuse(E_SVR_RET_SALE_CONF_NOT_FOUND);
   int& bought = Of(client).bought[row->iID];
+  constexpr int most = 9999;  // at once: all of it has to be a number still
   const int times = request.iBuyNum;
-  if (times < 1 || (row->iLimitBuyNum > 0 && times > row->iLimitBuyNum - bought)) return refuse(E_SVR_RET_SALE_INVALID);
+  if (times < 1 || times > most || (row->iLimitBuyNum > 0 && times > row->iLimitBuyNum - bought))
+    return refuse(E_SVR_RET_SALE_INVALID);
   const bool isMerchants = row->iSaleType == EN_SALE_TYPE_HHZ, isFree = request.bAdFree && isMerchants;
   if (isMerchants && !MerchantOffers(client, row->iID)) return refuse(E_SVR_RET_SALE_INVALID);
   const bool isHero = row->iItemType == E_SERVER_ITEM_TYPE_ROLE;
