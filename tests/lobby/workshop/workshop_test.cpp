@@ -28,7 +28,16 @@ using testing::Not;
 
 namespace {
 
-enum { coins = 2, wheat = 30201, timber = 30202, pickaxe = 30302, gun = 80001, bow = 80004, blade = 90001 };
+enum {
+  coins = 2,
+  wheat = 30201,
+  timber = 30202,
+  pickaxe = 30302,
+  gun = 80001,
+  bow = 80004,
+  blade = 90001,
+  unknown = 99999
+};
 constexpr const char *carpenter = "50011", *smithy = "50012", *kitchen = "50013";
 
 void Order(Hand& hand, LobbyPlayer& player, const std::string& house, const char* formula, const char* press) {
@@ -252,6 +261,39 @@ TEST_F(RackTest, WhatHeAskedForComesWithHimWhereverHeIsByThen) {
   askAndLeave("50031", &CGameBoot::EnterToLobby);
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
+}
+
+TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
+  const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
+    const auto reply = Make<TMsgResQueryWeaponInfo>();
+    reply->vecWeaponSlot = {unknown, gun, -1, bow, gun, gun};
+    for (const auto& [slot, item] : {std::pair(9, +gun), {0, +gun}, {1, +unknown}, {2, +timber}, {4, +bow}}) {
+      reply->vecWeaponPlat.push_back(Make<TWeaponPlat>());
+      reply->vecWeaponPlat.back()->cID = uint8_t(slot);
+      reply->vecWeaponPlat.back()->iEquipID = item;
+    }
+    client.Answer(E_MSG_ID_QUERY_WEAPON_INFO, reply);
+  };
+  server.On(E_MSG_ID_QUERY_WEAPON_INFO, weapons);
+  Come();
+  EXPECT_THAT(Bar(), ElementsAre(gun, bow));
+  EXPECT_THAT(OnTheGround(), ElementsAre(bow));
+
+  // A weapon for a place that does not exist, and an item that nobody knows.
+  server.On(E_MSG_ID_WORKSHOP_MERGER, [](LobbyClient& client, const TMsgReqWorkshopMerger& request) {
+    const auto reply = Make<TMsgResWorkshopMerger>();
+    reply->shType = request.shType;
+    reply->iItemID = unknown;
+    reply->stWeapon = Make<TWeaponPlat>();
+    reply->stWeapon->cID = 77;
+    reply->stWeapon->iEquipID = gun;
+    client.Answer(E_MSG_ID_WORKSHOP_MERGER, reply);
+  });
+  for (const int shop : {0, 1, 2, 5}) {
+    WorkShop_Module::GetModule().SendWorkshopMergerReq(E_WORKSHOP_TYPE(shop), 1, true);
+    Pass(6);
+  }
+  EXPECT_THAT(OnTheGround(), ElementsAre(bow));
 }
 
 // The logic works beside the pictures, or among them.
