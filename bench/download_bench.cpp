@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <thread>
 
+#include "platform/device.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/formats/digest.h"

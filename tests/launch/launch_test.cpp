@@ -30,6 +30,7 @@
 #include "platform/formats/zip.h"
 #include "platform/net/http_stream.h"
 #include "platform/text.h"
+#include "resources/update/update_controller.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "shell/events/battle.h"
@@ -325,6 +326,31 @@ TEST_F(Launch, AsksThePlayerWhenNoLobbyAnswers) {
     EXPECT_TRUE(client.ComesToTheLogin());
     client.Pass(10);
     EXPECT_THAT(client.hand.Read(), Not(Contains(nobody)));
+  });
+}
+
+// Those that nothing starts yet.
+TEST_F(Launch, FurtherStepsWaitForTheServerAndLeadToTheLogin) {
+  Run([&] {
+    Client client;
+    client.lobby.silent = true;  // about the data
+    CheckVersion::Told hasAnswered, isOver;
+    int asked = 0;
+    CheckVersion::CheckResourceUpdate = [&](CheckVersion::Told onComplete, CheckVersion::Told onGetMssage, int) {
+      isOver = onComplete, hasAnswered = onGetMssage;
+      ++asked;
+    };
+    UpdateController::GetModule().startResUpdate();
+    client.Pass(6);
+    EXPECT_THAT(client.hand.Read(), Contains(nobody));
+    client.hand.Press("确定");
+    EXPECT_EQ(asked, 2);
+    hasAnswered(true);
+    client.Pass(10);
+    EXPECT_THAT(client.hand.Read(), Not(Contains(nobody)));
+    EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));
+    isOver(true);
+    EXPECT_TRUE(client.ComesToTheLogin());
   });
 }
 

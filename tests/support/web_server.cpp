@@ -40,7 +40,8 @@ WebServer::~WebServer() {
 
 void WebServer::Put(const std::string& path, std::deque<Answer> answers) {
   const std::lock_guard hold(lock);
-  pages[path] = std::move(answers);
+  pages[path].clear();
+  for (Answer& answer : answers) pages[path].push_back(std::make_shared<Answer>(std::move(answer)));
 }
 
 std::vector<std::string> WebServer::Take() {
@@ -48,12 +49,13 @@ std::vector<std::string> WebServer::Take() {
   return std::exchange(asked, {});
 }
 
-WebServer::Answer WebServer::Next(const std::string& path, const std::string& range) {
+std::shared_ptr<const WebServer::Answer> WebServer::Next(const std::string& path, const std::string& range) {
   const std::lock_guard hold(lock);
   asked.push_back(range.empty() ? path : path + " " + range);
   const auto page = pages.find(path);
-  if (page == pages.end() || page->second.empty()) return {.bytes = "nothing here", .status = 404};
-  Answer answer = page->second.front();
+  if (page == pages.end() || page->second.empty())
+    return std::make_shared<Answer>(Answer{.bytes = "nothing here", .status = 404});
+  const auto answer = page->second.front();
   if (page->second.size() > 1) page->second.pop_front();
   return answer;
 }
@@ -79,7 +81,8 @@ void WebServer::Reply(int client, const std::string& request) {
   const std::size_t path = request.find(' ') + 1, range = request.find("Range: bytes=");
   const std::string asksFor =
       range == request.npos ? "" : request.substr(range + 13, request.find("\r\n", range) - range - 13);
-  const Answer answer = Next(request.substr(path, request.find(' ', path) - path), asksFor);
+  const auto next = Next(request.substr(path, request.find(' ', path) - path), asksFor);
+  const Answer& answer = *next;
   while (answer.silent && wait()) {}
   if (answer.silent) return;
 
@@ -103,10 +106,10 @@ void WebServer::Reply(int client, const std::string& request) {
                            "Content-Length: " + std::to_string(length) + "\r\n\r\n";
   send(client, head.data(), head.size(), MSG_NOSIGNAL);
   while (answer.waits && !going && wait()) {}
-  const char* next = answer.bytes.data() + first;
+  const char* bytes = answer.bytes.data() + first;
   int64_t left = answer.breaksAfter < 0 ? length : std::min(length, answer.breaksAfter);
-  for (ssize_t sent; left > 0 && (sent = send(client, next, std::size_t(left), MSG_NOSIGNAL)) > 0;) {
-    next += sent;
+  for (ssize_t sent; left > 0 && (sent = send(client, bytes, std::size_t(left), MSG_NOSIGNAL)) > 0;) {
+    bytes += sent;
     left -= sent;
   }
 }

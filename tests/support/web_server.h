@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <deque>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -38,12 +39,12 @@ class WebServer {
  private:
   void Serve(int client);
   void Reply(int client, const std::string& request);
-  Answer Next(const std::string& path, const std::string& range);
+  std::shared_ptr<const Answer> Next(const std::string& path, const std::string& range);
 
   int listener, port = 0;
   std::atomic<bool> ends = false, going = false;
   std::mutex lock;
-  std::map<std::string, std::deque<Answer>> pages;
+  std::map<std::string, std::deque<std::shared_ptr<const Answer>>> pages;
   std::vector<std::string> asked;
   std::vector<int> clients;
   std::vector<std::thread> threads;
