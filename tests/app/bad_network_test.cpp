@@ -26,6 +26,7 @@
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "shell/nodes/m_logic_core.h"
+#include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
@@ -74,9 +75,7 @@ struct Client {
     Login_Module::Uin = uin;
     LoadSampleGame();
     ListScenes();
-    Scenes::Load("Boot");
-    Frame();
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+    BootWithoutLogin([this] { Frame(); });
     RecordFailures();
     CGameBoot::Instance()->EnterToLobby();
     Frame();

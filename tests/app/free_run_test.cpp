@@ -24,6 +24,7 @@
 #include "shell/events/screen.h"
 #include "shell/nodes/bridge_listener.h"
 #include "shell/nodes/m_logic_core.h"
+#include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
@@ -81,9 +82,7 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     LoadSampleGame();
     ListScenes();
     MLogicCore::MakeBattleNodes.push_back([]() -> Ref<ObjLogicNode> { return Make<Answers>(); });
-    Scenes::Load("Boot");
-    Frame();
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+    BootWithoutLogin([this] { Frame(); });
     RecordFailures();
   }
   ~FreeRun() override {

@@ -49,6 +49,7 @@
 #include "shell/events/battle.h"
 #include "shell/nodes/m_logic_core.h"
 #include "shell/post.h"
+#include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
@@ -193,9 +194,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
     played = tick;
   };
   ListScenes();
-  Scenes::Load("Boot");
-  Engine::Frame();
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+  BootWithoutLogin(Engine::Frame);
   Engine::Frame();
   RecordFailures();
   CGameBoot::Instance()->EnterToLobby();

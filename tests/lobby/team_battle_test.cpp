@@ -28,6 +28,7 @@
 #include "shell/events/network.h"
 #include "shell/nodes/bridge_listener.h"
 #include "shell/nodes/m_logic_core.h"
+#include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
@@ -66,9 +67,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     ListScenes();
     LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };            // in place of a world
     lobby.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [](LobbyClient&, const TMsgReqUpdateWeaponSlot&) {});  // each battle does
-    Scenes::Load("Boot");
-    Frame();
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+    BootWithoutLogin([this] { Frame(); });
     Frame();
     RecordFailures();
     Login_Module::Uin = 501;

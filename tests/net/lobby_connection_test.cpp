@@ -23,6 +23,7 @@
 #include "proto/mail.h"
 #include "proto/zone.h"
 #include "shell/app/game_boot.h"
+#include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "ui/framework/app_panel.h"
@@ -57,9 +58,7 @@ class Lobby : public testing::Test {
     FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
     LoadSampleGame();
     ListScenes();
-    Scenes::Load("Boot");
-    Frame();
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+    BootWithoutLogin([this] { Frame(); });
     Frame();
     RecordFailures();
     errors.clear();

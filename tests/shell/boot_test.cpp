@@ -42,6 +42,7 @@
 #include "shell/events/windows.h"
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/m_logic_core.h"
+#include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/level_run.h"
@@ -75,11 +76,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     SceneLauncher::SelectThreadMode = GetParam();
     LoadSampleGame();
     ListScenes();
-    Scenes::Load("Boot");
-    Build::IsEditor = true;  // which asks no server whether there are new data
-    Frame();
-    Build::IsEditor = false;
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+    BootWithoutLogin([this] { Frame(); });
     Node::Find("NetWorkMgr")->Destroy();  // there is no server to talk to
     RecordFailures();                     // which the client's log has taken over
   }

@@ -23,9 +23,9 @@
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
 #include "shell/nodes/m_logic_core.h"
+#include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
-#include "ui/framework/app_panel.h"
 
 // Plays on the account of that number, without a login; 0: he has just started, and the login window is to come.
 class LobbyPlayer {
@@ -38,11 +38,12 @@ class LobbyPlayer {
     FrameGameConfig::releaseSvr = FrameGameConfig::testSvr = {"127.0.0.1", port};
     LoadSampleGame();
     ListScenes();
-    Scenes::Load("Boot");
-    Frame();
+    if (uin != 0)
+      BootWithoutLogin([this] { Frame(); });
+    else
+      Scenes::Load("Boot"), Frame();
     RecordFailures();
     if (uin == 0) return;
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
     Frame();
     Login_Module::Uin = uin;
     NetWorkMgr::Instance()->ConnectedToServer(true, false);

@@ -30,6 +30,7 @@
 #include "shell/events/town.h"
 #include "shell/events/windows.h"
 #include "shell/nodes/m_logic_core.h"
+#include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/recorder.h"
@@ -55,9 +56,7 @@ struct TownTest : testing::Test {
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     LoadSampleGame();
     ListScenes();
-    Scenes::Load("Boot");
-    Frame();
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+    BootWithoutLogin([this] { Frame(); });
     Node::Find("NetWorkMgr")->Destroy();  // the tests answer in the server's place
     Node& network = Node::Create("network");
     network.KeepAcrossScenes();
