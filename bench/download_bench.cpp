@@ -29,6 +29,7 @@ void HundredMegabytes(benchmark::State& state) {
   WebServer web;
   const std::string file(100'000'000, 'x');
   web.Put("/file", {{.bytes = file}});
+  const uint32_t crc = Crc32(file);
   double worst = 0;  // ms
   for (auto _ : state) {
     bool done = false;
@@ -38,7 +39,7 @@ void HundredMegabytes(benchmark::State& state) {
          .destPath = Folders::persistent + "/downloaded",
          .totalSize = int(file.size()),
          .max_thread_count = -1,
-         .verifyCRC = Crc32(file)},
+         .verifyCRC = crc},
         {.notifyDownloadEnd = [&](int, int, const std::string&) { done = true; },
          .notifyDownloadFailed = [&](const std::string& why) { done = true, state.SkipWithError(why.c_str()); }});
     while (!done) {
