@@ -125,18 +125,20 @@ class Launch : public testing::Test {
   void Open(const WebServer::Answer& answer) {
     if (!web) web = std::make_unique<WebServer>();
     web->Put("/data.zip", {answer});
+    url = web->Url("/data.zip");
   }
   // What holds in it must hold for the test.
   template <class Steps>
   pid_t Start(const Steps& steps) {
     const pid_t process = fork();
     if (process != 0) return process;
-    if (!web) Open({.bytes = archive});
+    if (url.empty()) Open({.bytes = archive});
     Folders::persistent = folder;
     try {
       steps();
     } catch (const std::exception& failure) { ADD_FAILURE() << failure.what(); }
     for (const std::string& failure : TakeFailures()) ADD_FAILURE() << failure;
+    web = nullptr;  // its threads end with it
     std::fflush(nullptr);
     _exit(HasFailure() ? 1 : 0);
   }
@@ -153,7 +155,7 @@ class Launch : public testing::Test {
   Ref<TResFileData> NewData() const {
     const auto file = Make<TResFileData>();
     file->eResType = E_RES_PKG_TYPE_CONF;
-    file->sUrl = web->Url("/data.zip");
+    file->sUrl = url;
     file->iFileSize = int(archive.size());
     file->sZipCRC = Digits(Crc32(archive));
     file->sCRC = Digits(Crc32(blob));
@@ -169,7 +171,8 @@ class Launch : public testing::Test {
   }
 
   static inline const std::string folder = Folders::persistent + "/launch";
-  std::unique_ptr<WebServer> web;  // each process has one of its own, unless there is one before it starts
+  std::unique_ptr<WebServer> web;  // of each process; none here, whose threads a fork would lose
+  std::string url;
   std::string blob, archive;
 };
 
@@ -241,16 +244,21 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
 }
 
 TEST_F(Launch, ComesUpHoweverItWasKilledBefore) {
-  Open({.bytes = archive});
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const pid_t server = Start([&] {  // one for all of them: they go on with what is there
+    if (write(ends[1], url.data(), url.size()) > 0) pause();
+  });
+  char address[100];
+  url.assign(address, std::size_t(std::max<ssize_t>(read(ends[0], address, sizeof address), 0)));
   std::mt19937 random(11);
   for (int round = 0; round < 10; ++round) {
+    const auto life = random() % 80'000;  // us; it takes a little more for all
     const pid_t process = Start([&] {
       Client client(Offer());
+      std::thread([=] { usleep(life), kill(getpid(), SIGKILL); }).detach();
       client.Until([] { return false; });
     });
-    while (web->Take().empty() && waitpid(process, nullptr, WNOHANG) == 0) usleep(100);
-    usleep(random() % 60'000);
-    kill(process, SIGKILL);
     waitpid(process, nullptr, 0);
     const std::string data = folder + "/tulk/ClientDataTable/china/data.bytes";
     if (FileUtils::Exists(data)) {
@@ -263,6 +271,9 @@ TEST_F(Launch, ComesUpHoweverItWasKilledBefore) {
     EXPECT_TRUE(client.ComesToTheLogin());
     EXPECT_TRUE(Client::HasNewData());
   });
+  kill(server, SIGKILL);
+  waitpid(server, nullptr, 0);
+  close(ends[0]), close(ends[1]);
 }
 
 TEST_F(Launch, WhoHasJustUpdatedPlaysTheSameBattle) {
