@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <system_error>
 
 #include "core/config/frame_config.h"
 #include "core/files/file_util.h"
@@ -186,12 +187,13 @@ void HttpDownloadService::Download() {
   constexpr int mostThreads = 8;
   const int flagments = flagMgr->getFlagmentCount();
   const int wanted = order.max_thread_count >= 1 ? order.max_thread_count : std::max(flagments / 3, 1);
-  {
-    std::vector<std::jthread> workers;
-    DownloadTask task{url, tempPath, *flagMgr, *this};
-    for (int i = std::min({wanted, mostThreads, flagments}); i > 0; --i)
-      workers.emplace_back([task]() mutable { task.run(); });
-  }
+  const DownloadTask task{url, tempPath, *flagMgr, *this};
+  std::vector<std::thread> workers;
+  try {
+    for (int i = std::min({wanted, mostThreads, flagments}); i > 1; --i) workers.emplace_back([&] { task.run(); });
+  } catch (const std::system_error&) {}  // the device has no more of them: fewer do it, too
+  task.run();
+  for (std::thread& worker : workers) worker.join();
   if (flagMgr->Exit) return SaveTable();
   handleDownloadEnd();
 }

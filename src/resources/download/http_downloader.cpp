@@ -150,7 +150,7 @@ void HttpDownloader::Fetch(const std::string& fileURL, int file, DownFlagment& f
 
 // --- a thread
 
-void DownloadTask::run() {
+void DownloadTask::run() const {
   int failures = 0;
   while (DownFlagment* const flagment = flagmentManager.fetchNextFlagment()) {
     bool done = false;

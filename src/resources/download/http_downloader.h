@@ -44,5 +44,5 @@ struct DownloadTask {
   std::string fileURL, savePath;
   FlagmentManager& flagmentManager;
   ExceptionListener& exceptionListener;
-  void run();  // until nothing is left to do
+  void run() const;  // until nothing is left to do
 };
