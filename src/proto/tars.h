@@ -31,6 +31,10 @@ template <class T>
 class List : public std::vector<T> {
  public:
   using std::vector<T>::vector;
+  List() = default;
+  List(const List&) = default;
+  List(List&&) = default;
+  List& operator=(List values) { return *this = static_cast<std::vector<T>&&>(values); }
   List& operator=(std::vector<T> values) {
     std::vector<T>::operator=(std::move(values));
     present = true;

@@ -88,6 +88,10 @@ TEST(Tars, AListGoesOutOnceSomebodyHasAssignedIt) {
   EXPECT_EQ(request->Encoded(), "") << "nothing is said";
   request->vecUinList = {};
   EXPECT_EQ(request->Encoded(), Bytes("09 0C")) << "there is nobody";
+  const auto another = Make<TMsgReqGetMemberInfoBatch>();
+  const decltype(another->vecUinList) nobody;
+  another->vecUinList = nobody;
+  EXPECT_EQ(another->Encoded(), Bytes("09 0C"));
 }
 
 TEST(Tars, BytesOfAListComeInBothFormsAndNewerFieldsAreSkipped) {
