@@ -16,7 +16,6 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "core/config/build.h"
 #include "core/framework/game_updater.h"
 #include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
