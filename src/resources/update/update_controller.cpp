@@ -59,7 +59,7 @@ void UpdateController::Later(double seconds, std::function<void()> action) {
 void UpdateController::WaitForAnswer() {
   Later(step.patience, [this] {
     CloseConnection();
-    const auto again = [this] { (this->*step.start)(); };
+    const auto again = [this] { std::invoke(step.start, this); };
     question = App_Panel::Instance().ShowCommonPopPanel(CommonText(800030), CommonText(1700128), again, again);
   });
 }
