@@ -304,7 +304,7 @@ void PlayTogether(int number) {
     const auto* const hashes = reinterpret_cast<const uint64_t*>(result.data());
     EXPECT_NE(hashes[frames], 0u) << "never came to the end";
     const bool isOut = battle.noticed < frames - 5;  // the last ones may still be on their way
-    if (isOut || battle.noticed >= frames) EXPECT_EQ(hashes[frames + 1], battle.team - isOut) << "heroes are left";
+    if (isOut || battle.noticed >= frames) { EXPECT_EQ(hashes[frames + 1], battle.team - isOut) << "heroes are left"; }
     for (std::size_t frame = 0; frame < known.size(); ++frame) {
       if (known[frame] == 0) known[frame] = hashes[frame];
       if (hashes[frame] == 0) continue;

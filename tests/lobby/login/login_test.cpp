@@ -285,7 +285,7 @@ TEST_F(LoginTest, ANewPasswordIsTypedTwice) {
     part.GetNode().Child("input_Pwd").Require<InputField>().Set(first);
     part.GetNode().Child("input_PwdVertify").Require<InputField>().Set(second);
     hand.Press("确定");
-    if (told != 0) EXPECT_THAT(hand.Read(), Contains(ProtoErrorTip::GetErrorText(told)));
+    if (told != 0) { EXPECT_THAT(hand.Read(), Contains(ProtoErrorTip::GetErrorText(told))); }
     EXPECT_EQ(data._sPassword, told == 0 ? "123456" : "");
     Pass(5);
   }
