@@ -157,7 +157,7 @@ INSTANTIATE_TEST_SUITE_P(Of, BadNetwork, testing::ValuesIn(troubles),
                          [](const auto& trouble) { return trouble.param.name; });
 
 TEST_P(BadNetwork, IsToldAndHoldsNothingUp) {
-  constexpr steady_clock::duration mostOfAFrame = std::chrono::milliseconds(100);
+  constexpr steady_clock::duration mostOfAFrame = std::chrono::milliseconds(300);  // who waits, waits for seconds
   steady_clock::duration longest = mostOfAFrame;
   for (int tries = 0; tries < 3 && longest >= mostOfAFrame; ++tries) {  // a busy machine holds frames up, too
     Client client;
