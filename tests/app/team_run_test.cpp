@@ -293,19 +293,19 @@ struct Lobby : LobbyServer {
   bool sendsThem = true;  // as soon as both are there
   void Serve(Member& first, Member& second, Link link, int64_t patience) {
     FastTime time;
-    BattleRoom* room = nullptr;
+    bool began = false;
     int frames = 0;
     while (!first.HasEnded() || !second.HasEnded()) {
       time.Pass();
       Poll();
       const bool all = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
-      if (!room) room = LastBattle(*this);  // that the players began
-      if (all && !room && sendsThem) {
-        room = &StartBattle(*this, *RoomOf(members), link);
-        room->patience = patience;
+      if (all && sendsThem && !std::exchange(began, true)) {
+        StartBattle(*this, *RoomOf(members), link).patience = patience;
       }
       // Its clock may fall behind theirs on a busy machine, but not behind what they play.
-      if (room) time.PassFrames(room->Frames() - std::exchange(frames, room->Frames()));
+      if (const BattleRoom* const room = LastBattle(*this)) {
+        time.PassFrames(room->Frames() - std::exchange(frames, room->Frames()));
+      }
     }
   }
 };
