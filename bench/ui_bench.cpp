@@ -33,7 +33,8 @@ struct Screen {
     for (const auto& row : GamePanelList::windowClass()) {
       if (!row.ClassName || GamePanelList::NeedCache(row.id) || ids.size() == count) continue;
       if (!known.insert(row.ClassName).second) continue;
-      windows.Add<Plain_Panel>(row.ClassName, row.ClassName, {"news"});
+      const WindowClass* const real = Windows::Find(row.ClassName);  // of a client that ran before
+      windows.Add<Plain_Panel>(row.ClassName, real ? real->UI_Prefab_Path.c_str() : row.ClassName, {"news"});
       ids.push_back(row.id);
     }
     for (const PanelType id : ids) App_Panel::Instance().ShowWindow(id);

@@ -170,7 +170,7 @@ class Launch : public testing::Test {
     return [file = NewData()](LobbyServer& lobby) { lobby.Keeps<CurrentFiles>().all = {file}; };
   }
 
-  static inline const std::string folder = Folders::persistent + "/launch";
+  const std::string folder = Folders::persistent + "/launch";
   std::unique_ptr<WebServer> web;  // of each process; none here, whose threads a fork would lose
   std::string url;
   std::string blob, archive;
@@ -224,7 +224,8 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
     std::filesystem::create_directories(folder);
     Run([&] {
       Open(one.answer);
-      HttpStream::silenceLimit = std::chrono::milliseconds(20);
+      const auto patience = HttpStream::silenceLimit;
+      if (one.answer.silent) HttpStream::silenceLimit = std::chrono::milliseconds(20);
       const auto file = NewData();
       file->iFileSize = int(one.archive.size());
       file->sZipCRC = Digits(Crc32(one.archive));
@@ -235,6 +236,7 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
       client.hand.Press("确定");
       EXPECT_TRUE(client.Until([&] { return testing::Matches(Contains(again))(client.hand.Read()); }));
       if (one.archive != archive) return;
+      HttpStream::silenceLimit = patience;
       Open({.bytes = archive});
       client.hand.Press("确定");
       EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
