@@ -32,9 +32,7 @@ static Row<TWeapon_weapon> RowOf(int id) {
 }
 
 BulletBaseEntity::BulletBaseEntity()
-    : _MoveMgr(Make<CBulletMoveMgr>()),
-      _DataMgr(Make<CBulletDataMgr>()),
-      _ShowMgr(Make<CBulletShowMgr>()) {
+    : _MoveMgr(Make<CBulletMoveMgr>()), _DataMgr(Make<CBulletDataMgr>()), _ShowMgr(Make<CBulletShowMgr>()) {
   TypeEntity = ETypeEntity::Bullet;
   _DataMgr->Init(*this);
   _ShowMgr->Init(*this);
