@@ -39,9 +39,9 @@ void NPCEntity2001::OnDispose() {
 
 void NPCEntity2001::FrameTick() {
   if (const auto told = TownRun::Get().isOnTour; told && told != tour && BattleRun::Get().InTown()) {
-    const bool isFirst = !std::exchange(tour, told);
-    // Who leaves later is called out, and walks.
-    if (*told == isHere && (isFirst || !*told)) OnTour(*told);
+    const auto before = std::exchange(tour, told);
+    // Who leaves later is called out, and walks. She may also be hidden for another reason.
+    if (*told ? !before && isHere : before == true && !isHere) OnTour(*told);
   }
   NPCEntity::FrameTick();
 }

@@ -62,7 +62,10 @@ void NPCTask_Module::TellWorld() {
 
 // --- people
 
-void NPCTask_Module::SetNPCCreated() { GetModule().GetModuleData().isDailyAwardBoxCreated = false; }
+void NPCTask_Module::SetNPCCreated() {
+  auto& data = GetModule().GetModuleData();
+  data.isDailyAwardBoxCreated = data.knowsTasks = false;
+}
 
 void NPCTask_Module::SendReqQueryTaskInfo() {
   ProtoController::AskOnce(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, Make<TMsgReqQueryAllNpcBaseInfo>(), &GetModule(),
@@ -166,6 +169,7 @@ void NPCTask_Module::SendReqGetTaskInfo(int task) {
 void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer) {
   if (!answer) return;
   auto& data = GetModuleData();
+  data.knowsTasks = true;
   if (request.iTaskId == 0) data.TaskDic.clear();
   std::vector<int> changed;
   for (const auto& task : answer->vecTaskData) {

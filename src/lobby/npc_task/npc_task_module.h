@@ -24,6 +24,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
     std::map<int, Records<TUserTaskInfo>> TaskDic;  // by who gives them
     int CurNpcID = 0;                               // who talks to the player, and about what
     Ref<TUserTaskInfo> CurTaskInfo;
+    bool knowsTasks = false;              // of those who stand in the town now, not at the last visit
     std::map<int, bool> wasFinished;      // as the server last said of each task
     Ref<TTumeimeiInfo> TumeimeiInfo;      // of the traveller; none before the server has told
     Records<TItemInfo> AwardItemList;     // given last

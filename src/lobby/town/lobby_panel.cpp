@@ -70,8 +70,8 @@ void Lobby_Panel::OnFill() {
 
 // A new player is shown who has something for him to do, once he sees the town. The tasks may come later.
 void Lobby_Panel::GuideToFirstTask() {
-  const auto& tasks = NPCTask_Module::GetModule().GetModuleData().TaskDic;
-  if (!guides || tasks.empty()) return;
+  const auto& data = NPCTask_Module::GetModule().GetModuleData();
+  if (!guides || !data.knowsTasks || data.TaskDic.empty()) return;
   guides = false;
   const auto task = NPCTask_Module::GetModule().GetTaskByID(1);
   if (task && task->bTaskState == 0) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});

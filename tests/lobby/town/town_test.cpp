@@ -121,6 +121,14 @@ struct TownTest : testing::Test {
     Frame(6);
     return GetNpc(id);
   }
+  void LearnFirstTask() {
+    const auto tasks = Make<TMsgResGetTaskInfo>();
+    tasks->vecTaskData = {Make<TUserTaskInfo>()};
+    tasks->vecTaskData[0]->iTaskId = 1;
+    NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+    EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+    Frame(6);
+  }
 };
 
 TEST_F(TownTest, EachHouseHasItsNameAndItsWindow) {
@@ -241,20 +249,28 @@ TEST_F(TownTest, TheServerSaysWhoLivesHereAndWhatTheyWant) {
 // A new player is shown who it is; then he stays.
 TEST_F(TownTest, WhoHasTheFirstTaskWaitsForHisScene) {
   const NPCEntity& smith = *Invite(2001);
-  const auto learnTasks = [&] {
-    const auto tasks = Make<TMsgResGetTaskInfo>();
-    tasks->vecTaskData = {Make<TUserTaskInfo>()};
-    tasks->vecTaskData[0]->iTaskId = 1;
-    NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
-    EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
-    Frame(6);
-  };
-  learnTasks();
+  LearnFirstTask();
+  TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
+  Frame(6);
   EXPECT_FALSE(smith.IsActive);
   X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
   Seconds(5);
   EXPECT_TRUE(smith.IsActive);
-  learnTasks();
+  LearnFirstTask();
+  EXPECT_TRUE(smith.IsActive);
+}
+
+// After a run the task is known from before, and the town is seen before the server has said who lives there.
+TEST_F(TownTest, WhoStillHasTheFirstTaskIsShownAfterARun) {
+  Invite(2001);
+  LearnFirstTask();
+  Enter(&CGameBoot::EnterToBattle);
+  CGameBoot::Instance()->EnterToLobby([] { App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby); });
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  Seconds(2);
+  const NPCEntity& smith = *Invite(2001);
+  LearnFirstTask();
+  Seconds(5);
   EXPECT_TRUE(smith.IsActive);
 }
 
