@@ -116,8 +116,9 @@ bool MBattleLogic::OnAdAnswer(const LMEvent_AdAnswer& evt) {
   switch (evt.ShowType) {
     case ShowTypeEnum::DIQIFreeRefresh: NPCTask_Module::SendReqHHZStoreRefresh(watched); break;
     case ShowTypeEnum::DIQIFreeBuy:
-      if (!store || store->sales.empty() || store->sales[0] <= 0) return true;  // sold meanwhile
-      CommonShop_Module::GetModule().SendReqBuySaleItem(store->sales[0], 1, watched);
+      if (store && !store->sales.empty() && store->sales[0] > 0) {  // else sold meanwhile
+        CommonShop_Module::GetModule().SendReqBuySaleItem(store->sales[0], 1, watched);
+      }
       break;
     case ShowTypeEnum::SignDaily: NPCTask_Module::SendNpcDaliyAward(watched); break;
     default: return true;

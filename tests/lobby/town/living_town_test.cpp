@@ -15,9 +15,12 @@
 #include "lobby/friend/friend_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/npc_task/npc_tips.h"
+#include "lobby/shop/common_shop_module.h"
 #include "platform/failure.h"
 #include "shell/app/global_timer.h"
 #include "shell/events/battle.h"
+#include "shell/events/reports.h"
+#include "shell/post.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
@@ -249,6 +252,18 @@ TEST_F(LivingTown, AtAFriendsNobodyAndNothingCanBeUsed) {
     App_Panel::Instance().CloseWindow(id == friends ? PanelType::WindowID_Friend : PanelType::WindowID_AdPop);
     Pass(0.5);
   }
+}
+
+TEST_F(LivingTown, AnAdBringsItsTicketsThoughTheOfferWasSoldMeanwhile) {
+  constexpr int beans = 10, coins = 2, tickets = 12;
+  server.Change(server.Account(77), {{beans, 1000}, {coins, 1000}});
+  CommonShop_Module::GetModule().SendReqBuySaleItem(TownRun::Get().store->sales[0], 1, false);
+  Pass(1);
+  ASSERT_EQ(TownRun::Get().store->sales[0], 0);
+  const int owned = Owns(tickets);
+  X2MBridge::Post(LMEvent_AdAnswer{.ShowType = ShowTypeEnum::DIQIFreeBuy, .answer = OptStatusEnum::ShowADSuccess});
+  Pass(0.5);
+  EXPECT_GT(Owns(tickets), owned);
 }
 
 TEST_F(LivingTown, AnAnimalComesHomeWithTheTravellerAndLeavesAfterItsEvent) {
