@@ -110,6 +110,7 @@ void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(Sale());
   const int item = sale ? sale->iItemId : 0;
   if (std::exchange(lies, item) == item) return;
+  if (canBuy) SetTipsShow(false), SetNameShow(true);  // the question was about something else
   std::optional<PropData> prop;
   if (item != 0) prop = PropData{.Numebr = 1, .IiD = item};
   X2LBridge::Send_MLEvent_PropShopCreate(EntID, prop, ToBattle(GetNode().World().position));

@@ -347,6 +347,17 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
   Press();
   StandAt({0, 0, -25});  // who goes away is asked anew
   EXPECT_EQ(presses(50016), 1);
+
+  StandAt({0, 0, -25});
+  StandBefore(*GetLobbyEntity(50016));
+  Press();
+  store->vecSaleID = {9001, 9003, 9002};
+  NPCTask_Module::GetModule().SendReqHHZStore();
+  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
+  Frame(6);
+  Recorder::Take();
+  Press();  // he was asked about something else
+  EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqBuySaleItem")));
 }
 
 TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
