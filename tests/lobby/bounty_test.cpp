@@ -175,6 +175,21 @@ TEST_F(BountyTest, ADeliveryIsDoneForAsLongAsHeOwnsEnough) {
   EXPECT_EQ(state(), 2);
   server.Change(Own(), {{timber, -1}});
   EXPECT_EQ(state(), 1);
+
+  // What he missed while there was no connection comes with the next lists.
+  BackPack_Module& bag = BackPack_Module::GetModule();
+  Own().store[timber] = 3;
+  WareHouse_Module::GetModule().SendStoreQueryReq();
+  EXPECT_EQ(state(), 2);
+  const int slot = Own().bag.begin()->first;
+  Own().bag.at(slot)->iItemCount = 1;
+  bag.SendPropAllDataReq();
+  EXPECT_EQ(state(), 1);
+
+  server.Change(Own(), {{timber, 2}});
+  EXPECT_EQ(state(), 2);
+  bag.SendChangeItemReq(timber, -1, slot, false, 100, 0);  // one too many
+  EXPECT_EQ(state(), 2);
 }
 
 TEST_F(BountyTest, WhoeverIsToBeMetWaitsInTheRun) {

@@ -116,6 +116,7 @@ void BackPack_Module::Changed() {
   BattleRun::Publish([&](BattleRun& run) { run.bag = items; });
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackProp);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
+  NPCTask_Module::RefreshCostTask();
 }
 
 void BackPack_Module::Forget() {
@@ -326,7 +327,6 @@ void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
   }
   std::erase_if(GetModuleData()._Item, [](const PropData& item) { return item.Numebr < 1; });
   Changed();
-  NPCTask_Module::RefreshCostTask();
 }
 
 // A run counts what its hero picks up; what waits for the warehouse it has counted already. One that begins takes the

@@ -58,6 +58,7 @@ void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer
   data.StoreLevel = answer->usStoreLv;
   data.UsedCapacity = answer->iUseCapacity;
   CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_QueryAll);
+  NPCTask_Module::RefreshCostTask();
 }
 
 void M::OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& answer) {
