@@ -256,6 +256,8 @@ void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
   BattleRun::Renew();
   const auto task = FilterTaskInfo(row->iNpcID);
   if (!task) return;
+  const auto own = FilterTaskInfo(IDType);
+  if (task->bTaskState == HandedIn && own && own->bTaskState != HandedIn) return OnTasksChanged();  // that one is over
   TaskInfo = task;
   HintState = NPCHintState::None;
   if (task->bTaskState == Running || task->bTaskState == Finished) {

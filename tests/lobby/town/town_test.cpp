@@ -246,6 +246,24 @@ TEST_F(TownTest, TheServerSaysWhoLivesHereAndWhatTheyWant) {
   EXPECT_THAT(Recorder::Take(), Contains("opens NpcTaskPanel"));
 }
 
+// Whoever took somebody else's task still has his own.
+TEST_F(TownTest, ATaskThatIsOverLeavesRoomForTheNext) {
+  constexpr int gunsmiths = 4, traders = 3, trader = 2002;
+  const NPCEntity& npc = *Invite(trader);
+  const auto tasks = Make<TMsgResGetTaskInfo>();
+  for (const int id : {gunsmiths, traders}) {
+    tasks->vecTaskData.push_back(Make<TUserTaskInfo>());
+    tasks->vecTaskData.back()->iTaskId = id;
+    tasks->vecTaskData.back()->bTaskState = id == gunsmiths ? 3 : 0;
+  }
+  NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+  EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
+  Frame(6);
+  X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = tasks->vecTaskData[0]});
+  Frame(6);
+  EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
+}
+
 // A new player is shown who it is; then he stays.
 TEST_F(TownTest, WhoHasTheFirstTaskWaitsForHisScene) {
   const NPCEntity& smith = *Invite(2001);
