@@ -60,7 +60,20 @@ void QVNetwork::SetState(EConnectState state) {
 void QVNetwork::OnError(const char* description) {
   Diagnostic::Log("QVNetwork error: {0}", description);
   Error = true;
-  SetState(EConnectState::ERROR);
+  if (!HearsWhyItEnds()) SetState(EConnectState::ERROR);
+}
+
+// Who was thrown out must not come back by himself: he would throw out whoever plays on his account now.
+bool QVNetwork::HearsWhyItEnds() {
+  if (connection && unreadable < mostUnreadable) FetchMessages();
+  const auto push = std::ranges::find(msgQueue, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT,
+                                      [](const Received& one) { return MsgDecoder::IdOf(one.envelope); });
+  if (push == msgQueue.end()) return false;
+  const MsgPackage package = MsgDecoder::DecodePackage(push->envelope);
+  if (!package.msgBody) return false;
+  DropMessages();
+  ProtoController::simuRecvMsg(package.eMsgID, package.msgBody);
+  return true;
 }
 
 void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description) {

@@ -49,6 +49,7 @@ class QVNetwork : public QVBehaviour {
   void CloseConnection();
   void OnSocketEvent(SocketEvent event, const std::string& description);
   void OnError(const char* description);
+  bool HearsWhyItEnds();  // false: nobody has said
   void SetState(EConnectState state);
   void FetchMessages();
   void HandleMessageQueue();

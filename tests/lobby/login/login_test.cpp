@@ -21,6 +21,7 @@
 #include "proto/role.h"
 #include "proto/zone.h"
 #include "support/lobby_test.h"
+#include "support/recorder.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/hud/skill_btns.h"
@@ -200,6 +201,19 @@ TEST_F(LoginTest, TheNextPlayerFindsNothingOfTheOneBefore) {
   EXPECT_NE(Login_Module::Uin, first.uin);
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 0u);
   EXPECT_THAT(Accounts(), testing::UnorderedElementsAre("player_1", "player_2"));
+}
+
+TEST_F(LoginTest, WhoIsThrownOutByHisSecondDeviceLeavesItAlone) {
+  LogIn("player_1");
+  Pass(1);  // until nothing is on its way
+  const auto recorder = Make<Recorder>();
+  LobbyClient& client = *server.Account(Login_Module::Uin).client;
+  client.Push(E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
+  client.Close();  // before he has heard it
+  Pass(10);
+  EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqEnterGame")));
+  EXPECT_FALSE(Login_Control::IsLogined);
+  EXPECT_THAT(hand.Read(), Contains("账号被踢下线，请退出游戏！"));
 }
 
 TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
