@@ -206,8 +206,8 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp);
 }
 
-void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp) {
-  if (!rsp) return;
+void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<TMsgResEnterGame>& rsp) {
+  if (!rsp || request.stTokenInfo->sAccessToken != GetToken()) return;  // he has logged in as somebody else since
   SendFlageCfgReq();
   GetModuleData()._enterGameRsp = rsp;
   BattleGuide_Module::GetModule().GetModuleData().finishSteps = rsp->vCurrFinishedStep;

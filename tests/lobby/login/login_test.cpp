@@ -252,6 +252,21 @@ TEST_F(LoginTest, WhoHasJustRegisteredAGuestLogsInAsWhomHeTyped) {
   EXPECT_THAT(Accounts(), testing::UnorderedElementsAre("player_1", testing::StartsWith("guest")));
 }
 
+TEST_F(LoginTest, WhoLogsInTwiceBeginsWhereTheSecondAccountStands) {
+  LogIn("player_1");
+  Login_Module& login = Login_Module::GetModule();
+  login.LogOut();
+  login.SendPlatRegistReq("player_2", "password");  // who has seen nothing yet
+  Pass(2);
+  login.SendLoginReq("player_2", "password", E_LOGIN_TYPE_USERNAME);
+  login.SendLoginReq("player_1", "password", E_LOGIN_TYPE_USERNAME);
+  Pass(2);
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  EXPECT_EQ(login.GetModuleData()._sUserName, "player_1");
+  EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsLobbyState());
+  EXPECT_FALSE(IsOpen(WindowID_RoleInit));
+}
+
 TEST_F(LoginTest, APhoneLogsInByAWayOfItsOwn) {
   Login_Module::GetModule().SendPlatRegistReq("13800000000", "password");
   Show<LoginPhone_Panel>();
