@@ -44,9 +44,12 @@ TEST(CommonFunction, ChecksIdentityNumbers) {
 }
 
 TEST(CommonFunction, ChecksAccountNames) {
-  EXPECT_TRUE(CommonFunction::IsInputAccountValid("a12345"));
-  EXPECT_TRUE(CommonFunction::IsInputAccountValid("Abcdefghijklmnop_9"));
-  for (const char* wrong : {"a1234", "1abcde", "Abcdefghijklmnop_90", "abc def", "abc'--x", ""}) {
+  for (const char* right :
+       {"a12345", "Abcdefghijklmnop_9", "a晨风小石头", "a晨风小石头晨风小石头晨风小石头云雀", "aéßЯ٣あ"}) {
+    EXPECT_TRUE(CommonFunction::IsInputAccountValid(right)) << right;
+  }
+  for (const char* wrong : {"a1234", "1abcde", "Abcdefghijklmnop_90", "abc def", "abc'--x", "", "晨风小石头云", "a晨风",
+                            "a晨风，小石头", "abcde😀"}) {
     EXPECT_FALSE(CommonFunction::IsInputAccountValid(wrong)) << wrong;
   }
 }

@@ -1,5 +1,8 @@
 #include "shell/app/common_function.h"
 
+#include <locale.h>
+#include <wctype.h>
+
 #include <algorithm>
 #include <array>
 
@@ -57,9 +60,12 @@ int CommonFunction::IsIDNumberAdult(std::string_view validIdNumber) {
 }
 
 bool CommonFunction::IsInputAccountValid(std::string_view account) {
-  const auto isWord = [](char sign) { return CheckIsEnch(char16_t(sign)) || IsDigit(sign) || sign == '_'; };
-  return account.size() >= 6 && account.size() <= 18 && CheckIsEnch(char16_t(account[0])) &&
-         std::ranges::all_of(account, isWord);
+  static const locale_t allLanguages = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);  // whatever the device's is
+  const auto isWord = [](char16_t sign) {
+    return sign == '_' || (allLanguages ? iswalnum_l(sign, allLanguages) : iswalnum(sign)) != 0;
+  };
+  const std::u16string signs = ToUtf16(account);
+  return signs.size() >= 6 && signs.size() <= 18 && CheckIsEnch(signs[0]) && std::ranges::all_of(signs, isWord);
 }
 
 // --- numbers and texts
