@@ -203,11 +203,13 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   const auto request = Make<TMsgReqEnterGame>();
   request->stTokenInfo = login->stTokenInfo;
   request->stMobilePhoneInfo = phone;
-  ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp);
+  ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp, Refusals::HandedOver);
 }
 
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<TMsgResEnterGame>& rsp) {
-  if (!rsp || request.stTokenInfo->sAccessToken != GetToken()) return;  // he has logged in as somebody else since
+  if (request.stTokenInfo->sAccessToken != GetToken()) return;  // he has logged in as somebody else since
+  if (!rsp) return EnterAgainLater();
+  if (rsp->iRet != 0) return ProtoErrorTip::ShowTips(rsp->iRet);
   SendFlageCfgReq();
   GetModuleData()._enterGameRsp = rsp;
   BattleGuide_Module::GetModule().GetModuleData().finishSteps = rsp->vCurrFinishedStep;
@@ -276,6 +278,14 @@ void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
   App_Panel::Instance().HideLoadingUI();
   if (!Login_Control::IsLogined || std::exchange(Login_Control::IsReconnLogining, true)) return;
   ReConnection(true);
+}
+
+// The answer to his return was damaged or lost, and much waits for it. Who looks for the connection asks anyway.
+void Login_Module::EnterAgainLater() {
+  if (!Login_Control::IsLogined || Login_Control::IsReconnLogining || !NetWorkMgr::IsConnected()) return;
+  reconnect = CGameBoot::Instance()->Run(After(5, [this] {
+    if (NetWorkMgr::IsConnected()) SendEnterGameReqRelogin();
+  }));
 }
 
 // Looks for the connection ten times. Bringing it back is the work of the connection itself.

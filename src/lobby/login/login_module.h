@@ -106,6 +106,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   void OnLoginSuccessed();
   void EnterFirstScene();
   void OnReConnect();
+  void EnterAgainLater();
   static void Connect();
 
   std::function<void(bool)> _onIdetifyCodeRsp;

@@ -104,6 +104,24 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
   EXPECT_THAT(paid, ElementsAre("first", "second"));
 }
 
+TEST_F(LoginTest, ADamagedAnswerToHisReturnHoldsNothingBack) {
+  LogIn("player_1");
+  server.Close();
+  Pass(1);
+  bool isPaid = false;
+  RIZeRezeded::ShowAd([&](AdPlayState) { isPaid = true; }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
+  Pass(59);
+  ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
+  server.Damage(E_MSG_ID_ENTER_GAME);
+  server.Open();
+  hand.Press("确定");
+  Pass(2);
+  EXPECT_FALSE(isPaid);
+  TakeFailures();
+  Pass(6);
+  EXPECT_TRUE(isPaid);
+}
+
 TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
   ComeToTheLogin();
   struct Case {
