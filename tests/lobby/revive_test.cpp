@@ -53,6 +53,21 @@ TEST_F(ReviveTest, HePaysOnceHoweverOftenHePresses) {
   EXPECT_EQ(account.balances[2], before - 50);
 }
 
+TEST_F(ReviveTest, AnOldQuestionThatIsGivenUpFreesNoButton) {
+  account.balances[2] = 120;
+  Fall();
+  server.silent = true;
+  hand.Press("50");
+  Pass(11);
+  hand.Press("50");
+  Pass(5);  // the first one counts as lost
+  server.silent = false;
+  hand.Press("50");
+  Frames();
+  EXPECT_EQ(account.balances[2], 120);
+  EXPECT_TRUE(IsOpen());
+}
+
 TEST_F(ReviveTest, AnAdBringsHimBackForNothing) {
   account.balances[2] = 60;
   Fall();

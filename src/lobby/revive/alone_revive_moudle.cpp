@@ -17,7 +17,7 @@ void AloneRevive_Moudle::OnFall() {
   ModuleData& data = GetModuleData();
   ++data.fall;
   data.waitsUntil = 0;
-  data.isAsked = false;  // an answer that is still to come has been paid for, and helps him up all the same
+  data.asked = nullptr;  // an answer that is still to come has been paid for, and helps him up all the same
 }
 
 void AloneRevive_Moudle::OnOver() { ++GetModuleData().fall; }
@@ -42,7 +42,7 @@ void AloneRevive_Moudle::WatchAd() {
     AloneRevive_Moudle& revive = GetModule();
     const bool isHere = revive.GetModuleData().fall == fall;
     if (state == AdPlayState::Suc) X2MBridge::Post(LMEvent_AdWatched{});
-    if (!isHere || revive.GetModuleData().isAsked) return;
+    if (!isHere || revive.GetModuleData().asked) return;
     revive.GetModuleData().waitsUntil = 0;
     if (state == AdPlayState::Suc) revive.SendReqRebirth(ReviveType::Ad);
   };
@@ -53,17 +53,20 @@ void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {
   ModuleData& data = GetModuleData();
   data.CurReviceType = way;
   data.waitsUntil = Time::Real() + patience;
-  data.isAsked = true;
-  const auto request = Make<TMsgReqRebirth>();
+  const auto request = data.asked = Make<TMsgReqRebirth>();
   request->iRebirthWay = int(way);
-  ProtoController::Ask(E_MSG_ID::E_MSG_ID_REBIRTH, request, this, &AloneRevive_Moudle::OnResRebirth);
+  ProtoController::Ask(E_MSG_ID::E_MSG_ID_REBIRTH, request, this, &AloneRevive_Moudle::OnResRebirth,
+                       Refusals::HandedOver);
 }
 
-void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth&, const Ref<TMsgResRebirth>& answer) {
+void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth& request, const Ref<TMsgResRebirth>& answer) {
   ModuleData& data = GetModuleData();
-  data.isAsked = false;
-  data.waitsUntil = answer ? std::numeric_limits<double>::infinity() : 0;  // he is back: the window only has to close
+  if (!answer && data.asked.Get() != &request) return;  // lost, and he waits for a newer one
+  data.asked = nullptr;
+  data.waitsUntil = 0;
   if (!answer) return;
+  if (answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
+  data.waitsUntil = std::numeric_limits<double>::infinity();  // he is back: the window only has to close
   X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});
   X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, false);
   VUDEVIzorazo::TrackRevive(data.CurReviceType);

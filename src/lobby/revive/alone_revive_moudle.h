@@ -11,7 +11,7 @@ class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
     ReviveType CurReviceType = ReviveType::Ad;  // that he chose last
     int fall = 0;                               // counts them: an ad may end when another one is asked about
     double waitsUntil = 0;                      // by Time::Real: nothing can be pressed before
-    bool isAsked = false;                       // the server decides
+    Ref<TMsgReqRebirth> asked;                  // the newest request, while the server decides
   };
   void OnFall();  // the window opens
   void OnOver();  // and closes
