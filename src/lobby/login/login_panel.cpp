@@ -13,6 +13,7 @@
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "shell/app/common_function.h"
+#include "ui/framework/app_panel.h"
 #include "ui/framework/windows.h"
 #include "ui/texts/float_tips.h"
 #include "ui/texts/player_texts.h"
@@ -127,6 +128,7 @@ void Login_Panel::OnOpen() {
   CallLater("SendHeartBeat", 10, hello, 20);
   const auto askForZones = [this] {
     if (!Login_Module::mFirstRequestZone) return CancelCalls("SendZoneListReqRepeat");
+    if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) return;  // he is asked whether to try
     Login_Module::GetModule().SendZoneListReq();
   };
   CallLater("SendZoneListReqRepeat", 5, askForZones, 5);

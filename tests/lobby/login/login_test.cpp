@@ -148,6 +148,21 @@ TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
+TEST_F(LoginTest, NothingConnectsBehindTheQuestionWhetherToTryAgain) {
+  server.On(E_MSG_ID_QUERY_ZONE_LIST, [](LobbyClient&, const TMsgReqQueryZoneList&) {});
+  ComeToTheLogin();
+  server.Close();
+  Pass(30);
+  ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
+  const int before = QVNetwork::Instance()->Connections();
+  Pass(12);
+  EXPECT_EQ(QVNetwork::Instance()->Connections(), before);
+  server.Open();
+  hand.Press("确定");
+  Pass(2);
+  EXPECT_TRUE(NetWorkMgr::IsConnected());
+}
+
 TEST_F(LoginTest, WhoIsThrownOutOfABattleLeavesNothingOfIt) {
   LogIn("player_1");
   CGameBoot::Instance()->EnterToBattle();
