@@ -8,6 +8,7 @@
 #include "lobby/bag/player_module.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/chat/chat_module.h"
+#include "lobby/farm/farm_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_module.h"
@@ -21,6 +22,7 @@
 #include "lobby/weapon_platform/weapon_platform_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "proto/enums.h"
+#include "shell/app/game_boot.h"
 #include "ui/hud/hud.h"
 #include "ui/run/run_windows.h"
 #include "ui/windows/windows.h"
@@ -64,6 +66,9 @@ void SendFirstQueries() {
   Active_Moudle::GetModule().SendReqActiveList();
   AdPopMoudle::GetModule().SendQueryADCnt();
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+  if (CGameBoot::Instance()->IsSwitching()) return;  // the next scene asks for what it shows
+  NPCTask_Module::SendReqQueryTaskInfo();            // this one's questions may have got lost with the connection
+  if (CGameBoot::IsLobbyState()) Farm_Module::SendReqQueryFarmInfo();
 }
 
 void CreateFirstModules() {

@@ -3,10 +3,12 @@
 #include "app/lobby/sign_in.h"
 #include "app/pilot.h"
 #include "battle/sync/frame_sync_mgr.h"
+#include "battle/town/people.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "core/config/save_local_data.h"
 #include "lobby/bag/player_module.h"
+#include "lobby/farm/farm_module.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -120,6 +122,21 @@ TEST_F(LoginTest, ADamagedAnswerToHisReturnHoldsNothingBack) {
   TakeFailures();
   Pass(6);
   EXPECT_TRUE(isPaid);
+}
+
+// What his town asked for when it came up got lost.
+TEST_F(LoginTest, WhoComesHomeOffLineFindsHisTownWhenTheConnectionIsBack) {
+  LogIn("player_1");
+  Pass(5);
+  server.Close();
+  player.EnterTown();
+  Pass(60);
+  EXPECT_FALSE(GetNpc(2002));
+  server.Open();
+  hand.Press("确定");
+  Pass(45);
+  EXPECT_TRUE(GetNpc(2002));
+  EXPECT_EQ(Farm_Module::GetModule().GetModuleData().lands.size(), 18u);
 }
 
 TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
