@@ -141,9 +141,11 @@ void Farm_Module::SendReqFarmGet(int soil, bool doubled) {
   ProtoController::AskOnce(E_MSG_ID_FARM_GET, request, &GetModule(), &Farm_Module::OnHarvested);
 }
 
+// Without an answer he may have harvested it all the same, and the server would refuse what he still sees there.
 void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFarmGet>& answer) {
+  if (!answer) return SendReqQueryOneFarm(request.iSoilID);
   OnPlot(request, answer);
-  if (!answer || IsVisit()) return;
+  if (IsVisit()) return;
   if (const Node* const land = LandOf(request.iSoilID)) {
     FlyIntoWarehouse(land->World().position, answer->iFruitID, answer->iGetNum);
   }

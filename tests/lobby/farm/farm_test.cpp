@@ -173,6 +173,17 @@ TEST_F(FarmTest, ALostAnswerIsAskedForAgain) {
   EXPECT_EQ(Name().substr(0, 6), "Sprout");
 }
 
+// Else he would harvest nothing there, again and again.
+TEST_F(FarmTest, AHarvestWithoutAnAnswerIsSeenAllTheSame) {
+  Sow(1);
+  Pass(110);
+  server.Damage(E_MSG_ID_FARM_GET);
+  Farm_Module::SendReqFarmGet(1, false);
+  Pass(0.5);
+  EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
+  EXPECT_EQ(Look(1), "default");
+}
+
 TEST_F(FarmTest, EachPlotHasOneLandAndOneCrop) {
   for (int run = 0; run < 3; ++run) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // as an invitation does
