@@ -155,6 +155,8 @@ TEST_F(AchievementTest, AVisitorSeesHisHostsMuseum) {
   FriendVisit_Module& visit = FriendVisit_Module::GetModule();
   visit.SendReqVisitFriend(account);
   Frames();
+  museum.SendQueryMuseumReq();  // as after each loss of the connection
+  Frames();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 500);
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);  // his own
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));

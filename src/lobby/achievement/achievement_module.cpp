@@ -88,7 +88,7 @@ void M::SendQueryMuseumReq() {
 }
 
 void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer) {
-  if (!answer) return;
+  if (!answer || TownRun::Get().visitsFriend) return;  // a login during the visit; the way home asks again
   Apply(*answer);
   TellWorld();
 }
