@@ -198,7 +198,8 @@ class FriendVisit_Panel : public CPanelBase {
     backBtn->GetNode().SetActive(!on);
   }
   void OnOpen() override { AskHim(true); }
-  void OnClose() override { Visit().GoHome(); }  // whoever closes it, a match or an invitation, too
+  void OnAskedAgain() override { AskHim(true); }  // for somebody else, after a refusal
+  void OnClose() override { Visit().GoHome(); }   // whoever closes it, a match or an invitation, too
 };
 
 }  // namespace

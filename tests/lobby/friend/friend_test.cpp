@@ -89,6 +89,19 @@ TEST_F(FriendTest, AVisitEndsWhateverClosesIt) {
   EXPECT_FALSE(TownRun::Get().visitsFriend);  // he is still asked whether he means it
 }
 
+TEST_F(FriendTest, AfterARefusedVisitHeMayAskForAnother) {
+  MakeFriends(server, own, ming);
+  MakeFriends(server, own, hua);
+  Open();
+  server.Refuse(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FAILED);
+  for (const char* const host : {"小明", "小华"}) {
+    hand.Press("拜访", host);
+    hand.Press("确定");
+    Pass(0.5);
+  }
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));  // he is there
+}
+
 TEST_F(FriendTest, FriendsWriteToEachOther) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
