@@ -298,6 +298,12 @@ TEST_P(TeamBattle, BeginsWithAllItsMembersOrNotAtAll) {
   EXPECT_FALSE(CGameBoot::IsBattleState());
 }
 
+// Whoever believes that he is on his way into a battle does not listen to what becomes of his room.
+TEST_P(TeamBattle, AServerWithoutAnAddressIsGivenUp) {
+  StartMatch("nowhere");
+  EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
+}
+
 TEST_P(TeamBattle, ARefusedRoomIsLeftForGood) {
   StartMatch();
   Pass(2.2);

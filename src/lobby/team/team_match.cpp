@@ -75,7 +75,10 @@ void TeamMatch::Connect() {
   const std::string address = start->sPvpUrl;
   const auto parts = Split(address, ':');
   const auto port = parts.size() < 2 ? std::nullopt : ParseInt(parts[1]);
-  if (!port) return Diagnostic::Error("OnNotifyMatchStartRsp ip addr error:{0}", address);
+  if (!port) {
+    Diagnostic::Error("OnNotifyMatchStartRsp ip addr error:{0}", address);
+    return GiveUp();
+  }
   knocked = false;
   X2NBridge::Send_MNEvent_StopUDP();
   X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
