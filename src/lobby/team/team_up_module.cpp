@@ -51,6 +51,8 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   if (IsInTeam() && room && room->lRoomID != myRoomInfo->lRoomID) {  // he goes from one to the other
     ShowMembers(false);
     SelkoVoiceSdk::LeaveChannelAll();
+  } else if (IsInTeam() && room) {
+    ShowDifference(*myRoomInfo, *room);
   }
   myRoomInfo = std::move(room);
   const double left = double(dismissTime - GlobalTimer::GetGlobalTimeStamp());
@@ -92,6 +94,20 @@ void TeamUp_Module::ShowMember(const TMatchRoomMemInfo& member, bool show) {
 
 void TeamUp_Module::ShowMembers(bool show) {
   for (const auto& member : Records<TMatchRoomMemInfo>(myRoomInfo->vecMemInfo)) ShowMember(*member, show);
+}
+
+static bool IsIn(const TMatchRoomInfo& room, int64_t uin) {
+  return std::ranges::any_of(room.vecMemInfo, [&](const auto& member) { return member->lMemGid == uin; });
+}
+
+// Who came and went while he was off line: nobody tells him of them one by one.
+void TeamUp_Module::ShowDifference(const TMatchRoomInfo& before, const TMatchRoomInfo& now) {
+  for (const auto& member : before.vecMemInfo) {
+    if (!IsIn(now, member->lMemGid)) ShowMember(*member, false);
+  }
+  for (const auto& member : now.vecMemInfo) {
+    if (!IsIn(before, member->lMemGid)) ShowMember(*member, true);
+  }
 }
 
 void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member) {
@@ -304,9 +320,7 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
 // Also a refusal is answered. It is a join if the room lists the player, and is not the one that he is in.
 void TeamUp_Module::OnAccepted(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& answer) {
   const Ref<TMatchRoomInfo> room = answer ? answer->stMatchRoomInfo : nullptr;
-  const auto isHe = [](const auto& member) { return member->lMemGid == Login_Module::Uin; };
-  if (!room || std::ranges::none_of(room->vecMemInfo, isHe) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID))
-    return;
+  if (!room || !IsIn(*room, Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
   SetRoom(room, answer->lDismissTM);
   if (!IsInTown()) return SendCancelTempTeamReq(Login_Module::Uin);  // he plays by now
   DropInvitations();

@@ -58,6 +58,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OpenMyRoom();
   void ShowMembers(bool show);
   void ShowMember(const TMatchRoomMemInfo& member, bool show);
+  void ShowDifference(const TMatchRoomInfo& before, const TMatchRoomInfo& now);
   void ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member);
 
   void OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer);

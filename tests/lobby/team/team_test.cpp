@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/heroes.h"
+#include "battle/world/world_mgr.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "platform/engine/widgets.h"
@@ -27,6 +28,13 @@ class TeamTest : public LobbyTest {
     App_Panel::Instance().ShowWindow(WindowID_TeamUp);
     hand.Press("创建队伍");
     Pass(1);
+  }
+  Ref<TMatchRoomInfo> GetInvited() {  // by a friend, into his room
+    GiveHero(server.Account(ming), 1001);
+    const auto room = MakeRoom(server, ming);
+    InviteToRoom(server, ming, own);
+    Pass(0.5);
+    return room;
   }
 };
 
@@ -119,4 +127,24 @@ TEST_F(TeamTest, AnInvitationIsAcceptedRefusedOrForgotten) {
   Pass(1);
   EXPECT_TRUE(Rooms().IsInTeam());
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
+}
+
+TEST_F(TeamTest, WhoCameAndWentWhileHeWasOffLineIsSeenInTheTown) {
+  constexpr int64_t hua = 99;
+  player.EnterTown();
+  Pass(5);
+  App_Panel::Instance().ShowWindow(WindowID_Lobby);
+  const auto room = GetInvited();
+  hand.Press("同意");
+  Pass(2);
+  const auto isSeen = [](int64_t uin) { return WorldMgr::Get()->GetPlayerByUin(uin) != nullptr; };
+  EXPECT_TRUE(isSeen(ming));
+  const auto another = ::Make<TMatchRoomMemInfo>();
+  another->lMemGid = hua;
+  another->stPlayingInfo = room->vecMemInfo[0]->stPlayingInfo;
+  room->vecMemInfo[0] = another;  // and nobody tells him
+  Rooms().SendQueryCurrentRoomReq();
+  Pass(3);
+  EXPECT_FALSE(isSeen(ming));
+  EXPECT_TRUE(isSeen(hua));
 }
