@@ -109,10 +109,17 @@ void Rangeland_Module::AskWhoHasGrown() {
 void Rangeland_Module::SendPastureQueryOneReq(int slot) {
   const auto request = Make<TMsgReqPastureQueryOne>();
   request->iSlotID = slot;
-  ProtoController::AskOnce(E_MSG_ID_PASTURE_QUERY_ONE, request, this, &Rangeland_Module::OnQueriedOne);
+  ProtoController::AskOnce(E_MSG_ID_PASTURE_QUERY_ONE, request, this, &Rangeland_Module::OnQueriedOne,
+                           Refusals::HandedOver);
 }
 
-void Rangeland_Module::OnQueriedOne(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer) {
+// Were a lost answer not asked for again, the animal would stay as it is for as long as he is in the town.
+void Rangeland_Module::OnQueriedOne(const TMsgReqPastureQueryOne& request, const Ref<TMsgResPastureQueryOne>& answer) {
+  constexpr double untilNextTry = 10;  // s
+  if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
+  auto& growths = GetModuleData().growths;
+  const auto growth = growths.find(request.iSlotID);
+  if (!answer && growth != growths.end()) growth->second.asked = Time::Real() + untilNextTry;
   if (!Counts(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
   GetModuleData().iFodderNum = answer->iFodderNum;
   Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);

@@ -16,7 +16,7 @@ enum E_RANGELAND_PANEL_TYPE { E_RANGELAND_UPGRADE, E_RANGELAND_FEED };  // the p
 class Rangeland_Module : public Module<Rangeland_Module> {
  public:
   struct Growth {             // on the clock of Time::Real
-    double nextStage, asked;  // the server is asked then, once
+    double nextStage, asked;  // the server is asked then, until it answers
   };
   struct ModuleData {
     E_RANGELAND_PANEL_TYPE CurrentType = E_RANGELAND_FEED;

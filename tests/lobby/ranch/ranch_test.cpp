@@ -125,6 +125,14 @@ TEST_F(RanchTest, AnAnimalGrowsByTheServersTimesAndIsAskedForOnce) {
   EXPECT_EQ(asked, 1);
 }
 
+TEST_F(RanchTest, AnAnimalIsAskedForAgainWhenItsAnswerIsLost) {
+  Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
+  Come();
+  server.Damage(E_MSG_ID_PASTURE_QUERY_ONE);
+  Pass(35);
+  EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
+}
+
 TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
   server.Account(ming).nick = "小明";
   MakeFriends(server, own, ming);
