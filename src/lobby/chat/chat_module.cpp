@@ -63,9 +63,13 @@ const Records<TMsgCont>& Chat_Module::GetChatDataByID(int64_t id) {
 }
 
 void Chat_Module::KeepOnly(const Records<TSimpleProfile>& friends) {
-  std::erase_if(GetModuleData().FriendChatContDic, [&](const auto& conversation) {
+  const auto isOver = [&](const auto& conversation) {
     return std::ranges::none_of(friends, [&](const auto& one) { return one->uUin == conversation.first; });
-  });
+  };
+  ModuleData& data = GetModuleData();
+  std::erase_if(data.FriendChatContDic, isOver);
+  std::erase_if(data.FriendChatRedpointDic, isOver);
+  data.bHasUnread = !data.FriendChatRedpointDic.empty();
 }
 
 // --- what is unread

@@ -24,7 +24,7 @@ class Chat_Module : public Module<Chat_Module> {
 
   const Records<TMsgCont>& GetChatDataByID(int64_t id);
   bool IsUnread(int64_t id);
-  void KeepOnly(const Records<TSimpleProfile>& friends);  // conversations with others go
+  void KeepOnly(const Records<TSimpleProfile>& friends);  // of others nothing stays
 
  private:
   void OnCreate() override;

@@ -60,7 +60,6 @@ void Chat_Panel::Awake() {
 void Chat_Panel::Fill() {
   if (!Chat().GetModuleData().bEnableToUpdate) return;
   auto friends = Friend_Module::GetModule().GetModuleData().friendList;
-  Chat().KeepOnly(friends);
   const auto place = [](const Ref<TSimpleProfile>& one) {  // unread ones first, and the latest of them
     const auto& messages = Chat().GetChatDataByID(one->uUin);
     return std::pair(Chat().IsUnread(one->uUin), messages.empty() ? 0 : messages.back()->time);

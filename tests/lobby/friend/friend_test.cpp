@@ -29,6 +29,9 @@ class FriendTest : public LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
     Pass(1);
   }
+  static bool IsUnread() {
+    return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ChatBtn")->Child("RedDot").Active();
+  }
 };
 
 }  // namespace
@@ -102,19 +105,27 @@ TEST_F(FriendTest, AfterARefusedVisitHeMayAskForAnother) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));  // he is there
 }
 
+TEST_F(FriendTest, WhoIsNoFriendAnyMoreLeavesNothingUnread) {
+  MakeFriends(server, own, ming);
+  WriteToFriend(server, ming, own, "你好");
+  Open();
+  EXPECT_TRUE(IsUnread());
+  hand.Press("删除", "小明");
+  hand.Press("确定");
+  Pass(1);
+  EXPECT_FALSE(IsUnread());
+}
+
 TEST_F(FriendTest, FriendsWriteToEachOther) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   WriteToFriend(server, ming, own, "<s03>你好");
   Open();
-  const auto isUnread = [] {
-    return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ChatBtn")->Child("RedDot").Active();
-  };
-  EXPECT_TRUE(isUnread());
+  EXPECT_TRUE(IsUnread());
   hand.Press("好友聊天");
   EXPECT_THAT(hand.Read(), Contains("你好"));  // the unread one comes first
   hand.Press("我的好友");
-  EXPECT_FALSE(isUnread());
+  EXPECT_FALSE(IsUnread());
   hand.Press("好友聊天");
   hand.Type("请输入内容", "在吗");
   WriteToFriend(server, ming, own, "一二三四五六七八九十一二三四五");
