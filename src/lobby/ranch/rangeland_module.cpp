@@ -43,6 +43,10 @@ void Rangeland_Module::SendQueryPastureInfoReq() {
 void Rangeland_Module::OnQueried(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer) {
   if (!Counts(answer)) return;
   Take(*answer);
+  TellAll();
+}
+
+void Rangeland_Module::TellAll() {
   Tell(E_MSG_UpdateAnimalNum);
   Tell(E_MSG_UpdateAllAnimals);
   Tell(E_MSG_UpdateShitNum);
@@ -246,15 +250,18 @@ void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMs
 
 void Rangeland_Module::ShowFriends(const Ref<TMsgResQueryPastureInfo>& ranch) {
   if (!ranch) return;
+  ModuleData& data = GetModuleData();
+  if (!data.own) data.own = Pasture(data);
   Take(*ranch);
   Tell(E_MSG_UpdateAnimalNum);
   Tell(E_MSG_VisitFriend);
 }
 
 void Rangeland_Module::ShowOwn() {
-  GetModuleData().vAnimal.clear();  // they stay at the friend's, and are never asked for here
-  GetModuleData().growths.clear();
-  GetModuleData().usShitNum = 0;
+  ModuleData& data = GetModuleData();
+  if (data.own) static_cast<Pasture&>(data) = *data.own;
+  data.own.reset();
   Tell(E_MSG_ExitVisitFriend);
+  TellAll();
   SendQueryPastureInfoReq();
 }

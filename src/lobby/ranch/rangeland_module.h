@@ -4,6 +4,7 @@
 
 #include <array>
 #include <map>
+#include <optional>
 
 #include "lobby/module.h"
 #include "platform/engine/space.h"
@@ -18,13 +19,16 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   struct Growth {             // on the clock of Time::Real
     double nextStage, asked;  // the server is asked then, until it answers
   };
-  struct ModuleData {
-    E_RANGELAND_PANEL_TYPE CurrentType = E_RANGELAND_FEED;
+  struct Pasture {
     int usLevel = 1;
     Records<TAnimalSlot> vAnimal;
     std::map<int, Growth> growths;  // by their slots; who is hungry does not grow
     int usShitNum = 0;              // droppings
     int iFodderNum = 0;
+  };
+  struct ModuleData : Pasture {
+    E_RANGELAND_PANEL_TYPE CurrentType = E_RANGELAND_FEED;
+    std::optional<Pasture> own;  // while that is a friend's
   };
 
   void SendQueryPastureInfoReq();
@@ -47,7 +51,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
 
   // --- a visit to a friend
   void ShowFriends(const Ref<TMsgResQueryPastureInfo>& ranch);
-  void ShowOwn();  // as soon as the server has told it again
+  void ShowOwn();  // as it was, until the server has told it again
 
  private:
   void OnCreate() override;
@@ -61,6 +65,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   void OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>& news);
   void Take(const TMsgResQueryPastureInfo& ranch);
+  static void TellAll();
   void Learn(const TAnimalSlot& animal);
   bool Replace(const Ref<TAnimalSlot>& animal);  // false: nobody has its slot
 };

@@ -165,7 +165,7 @@ TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
     Pass(30);
     isHis();
     FriendVisit_Module::GetModule().GoHome();
-    EXPECT_THAT(Seen(), IsEmpty());
+    isOwn();  // before the server has answered, if it does
     Of(own).animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)};
     Pass(0.5);
     isOwn();
