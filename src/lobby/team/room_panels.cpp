@@ -170,6 +170,7 @@ class MyRoomTip_Panel : public CPanelBase {
   Child<CButtonVok> btnExitConfirm{this, "closeConfirmPanel/bg/BtnOK", "确定"},
       btnCloseConfirmPanel{this, "closeConfirmPanel/bg/BtnClose", "取消"};
   bool isHis = false;  // what the toggles do is the player's wish
+  Ref<RunningRoutine> goodbye;
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
@@ -202,10 +203,12 @@ class MyRoomTip_Panel : public CPanelBase {
     auto& friends = Friend_Module::GetModule().GetModuleData();
     friends.IsShowTrue = friends.ShowInviteBtn = true;
   }
+  void OnAskedAgain() override { TakeBackGoodbye(); }
   void OnClose() override { CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseFriendInvite); }
 
   void OnControlNotify(const Notification& news) override {
     if (news.Name == News::KickFromMyRoom) SayGoodbye();
+    if (news.Name == News::ReEnterRoomSuc) TakeBackGoodbye();
     using Voice = N::Mode_Voice_Sdk;
     if (news.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
     if (news.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
@@ -218,10 +221,17 @@ class MyRoomTip_Panel : public CPanelBase {
     mainPanel->SetActive(false);
     transKickTip->SetActive(true);
     Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
-    Run(After(1, [] {
+    goodbye = Run(After(1, [] {
       App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
       App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp);
     }));
+  }
+
+  // He is in a room again before it is said.
+  void TakeBackGoodbye() {
+    if (!goodbye || !goodbye->Running()) return;
+    goodbye->Stop();
+    OnOpen();
   }
 
   void OnFill() override {

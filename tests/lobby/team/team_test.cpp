@@ -148,3 +148,16 @@ TEST_F(TeamTest, WhoCameAndWentWhileHeWasOffLineIsSeenInTheTown) {
   EXPECT_FALSE(isSeen(ming));
   EXPECT_TRUE(isSeen(hua));
 }
+
+TEST_F(TeamTest, WhoIsBackInHisRoomAtOnceKeepsItsWindow) {
+  Make();
+  const auto push = ::Make<TMsgNotifyPVPMatchTempTeam>();
+  push->stRoomMemInfo = ::Make<TMatchRoomMemInfo>();
+  push->stRoomMemInfo->lMemGid = own;
+  server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *push);
+  Pass(0.3);
+  EXPECT_THAT(hand.Read(), Contains("您已离开队伍"));
+  Rooms().SendQueryCurrentRoomReq();  // to the server he is still in it
+  Pass(2);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小红", "退出队伍"}));
+}
