@@ -77,6 +77,11 @@ void TeamUp_Module::OnBattleEntered() {
   SetRoom(nullptr);
 }
 
+// He may have been taken into one during his run, and could not get out of it.
+void TeamUp_Module::OnTown() {
+  if (IsInTeam()) SendQueryCurrentRoomReq();
+}
+
 void TeamUp_Module::OpenMyRoom() {
   Friend_Module::GetModule().GetModuleData().ShowInviteBtn = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_MyRoomTip);

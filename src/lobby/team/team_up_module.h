@@ -48,6 +48,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
 
   void StartAlone();       // a run, with the town's weapons
   void OnBattleEntered();  // which takes the place of the room
+  void OnTown();           // a new one has come up
 
  private:
   void OnCreate() override;

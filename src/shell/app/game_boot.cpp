@@ -19,6 +19,7 @@
 #include "lobby/services/analytics.h"
 #include "lobby/services/voice.h"
 #include "lobby/team/battle_module.h"
+#include "lobby/team/team_up_module.h"
 #include "lobby/weapon_platform/weapon_platform_module.h"
 #include "net/game_udp_client.h"
 #include "net/qv_network.h"
@@ -271,6 +272,7 @@ void CGameBoot::OnBattleInited() {
   MarlGameViewMgr::Get().CamDirectFocusTarget();
   BackPack_Module::GetModule().OnWorld(true);
   if (IsBattleState()) return;
+  TeamUp_Module::GetModule().OnTown();
   Farm_Module::SendReqQueryFarmInfo();
   WeaponPlatform_Module::GetModule().SendQueryWeaponInfoReq();
 }

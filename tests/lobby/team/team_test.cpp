@@ -161,3 +161,18 @@ TEST_F(TeamTest, WhoIsBackInHisRoomAtOnceKeepsItsWindow) {
   Pass(2);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小红", "退出队伍"}));
 }
+
+TEST_F(TeamTest, ARoomThatHeCouldNotLeaveDuringHisRunAwaitsHimInTheTown) {
+  player.EnterTown();
+  Pass(5);
+  GetInvited();
+  server.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
+  Rooms().SendAcceptJoinRoomReq(true, ming);
+  Rooms().StartAlone();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  Pass(1);
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
+  player.EnterTown();
+  Pass(4);
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
+}
