@@ -44,6 +44,7 @@ void RL_Lobby_Randland::OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const 
 void RL_Lobby_Randland::VisitFriend() {
   Own().Leave();
   Own().ShowOrHideSelf(false);
+  friends.DestroyAll();  // of whom he visited before
   friends.UpdateAllAnimals(GetNode());
   friends.UpdateAllShit(GetNode());
 }

@@ -40,7 +40,7 @@ enum {
   goat = 2,
   lamb = 11
 };
-constexpr int64_t own = 77, ming = 88;
+constexpr int64_t own = 77, ming = 88, hua = 99;
 
 struct RanchTest : LobbyTest {
   Ranch& Of(int64_t uin) { return server.Account(uin).Keeps<Ranch>(); }
@@ -56,6 +56,12 @@ struct RanchTest : LobbyTest {
     WareHouse_Module::GetModule().SendStoreQueryReq();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     Pass(2);
+  }
+  void Visit(int64_t host) {
+    const auto friendship = Make<TFriendAccountID>();
+    friendship->uUin = host;
+    FriendVisit_Module::GetModule().SendReqVisitFriend(friendship);
+    Pass(0.5);
   }
   // Who is seen on the ranch: "1 2" is the hen of the slot 2.
   static std::vector<std::string> Seen() {
@@ -151,10 +157,7 @@ TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
   };
   isOwn();
   for (int visit = 0; visit < 3; ++visit) {
-    const auto friendship = Make<TFriendAccountID>();
-    friendship->uUin = ming;
-    FriendVisit_Module::GetModule().SendReqVisitFriend(friendship);
-    Pass(0.5);
+    Visit(ming);
     isHis();
     // Answers about the own one that were on their way, and the server's midnight.
     module.SendPastureQueryOneReq(1);
@@ -171,6 +174,16 @@ TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
     isOwn();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
   }
+}
+
+TEST_F(RanchTest, FromOneFriendToTheNextNothingStaysOfTheFirst) {
+  for (const int64_t host : {ming, hua}) MakeFriends(server, own, host);
+  Of(ming).droppings = 3;
+  Of(hua).droppings = 1;
+  Come();
+  Visit(ming);
+  Visit(hua);
+  EXPECT_EQ(Droppings(), 1);
 }
 
 // --- what the player does there
