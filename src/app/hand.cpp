@@ -157,7 +157,7 @@ void Hand::Walk(const std::function<Vector3()>& to) {
   if (!views.HostView()) throw Failure("there is no hero to walk");
   constexpr int patience = 20;  // frames without coming closer
   float closest = std::numeric_limits<float>::max();
-  for (int idle = 0; idle < patience; ++idle) {
+  for (int idle = 0; views.HostView() && idle < patience; ++idle) {  // a run may end on his way
     const Vector3 way = to() - views.HostView()->GetNode().World().position;
     const Vector3 heading = Vector3{way.x, 0, way.z}.Normalized();
     const float distance = std::hypot(way.x, way.z);

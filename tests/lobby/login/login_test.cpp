@@ -482,6 +482,13 @@ TEST_F(LoginTest, ALostAnswerToHisFirstChoiceKeepsNobodyOut) {
   EXPECT_TRUE(RoleEditing_Module::GetModule().IsSelected(1001));
 }
 
+TEST_F(LoginTest, AScriptsWalkEndsWhenHisHeroGoes) {
+  LogIn("player_1");
+  server.Push(Login_Module::Uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
+  hand.WalkTo({40, 0, 0});
+  EXPECT_FALSE(MarlGameViewMgr::Get().HostView());
+}
+
 TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
   LobbyServer server;
   ListAnswers(server);
