@@ -19,7 +19,7 @@ static constexpr int64_t second = 1'000'000'000;
 
 // The machine's states are of the game's own making: there is nothing to see in them.
 void QVNetwork::Awake() {
-  instance = this;
+  Services::AddService(this);
   constexpr const char* path = "prefab/statemachine/net_state_machine";
   const auto controller = Make<AnimationController>();
   VisualFSM::StateNames names;

@@ -10,10 +10,11 @@
 #include "net/svr_address.h"
 #include "platform/engine/node.h"
 #include "platform/handler.h"
+#include "platform/services/services.h"
 
 class QVNetwork : public QVBehaviour {
  public:
-  static QVNetwork* Instance() { return instance.Get(); }
+  static QVNetwork* Instance() { return Services::GetService<QVNetwork>(); }
 
   void RequestConnect();  // the next frame opens it. What waited to be sent is dropped
   void Close();
@@ -77,8 +78,6 @@ class QVNetwork : public QVBehaviour {
   bool EnableMsgProcess = true;
   int64_t MsgLockStartTime = 0, LockTimeOut = 0;
   int SpeedMsgTime = 0, sentBefore = 0, receivedBefore = 0;
-
-  static inline Weak<QVNetwork> instance;
 };
 
 // What the game's features talk to. Stands in the boot scene and stays.

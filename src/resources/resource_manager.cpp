@@ -4,16 +4,10 @@
 
 #include "platform/text.h"
 
-static std::string Lower(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower) c = c >= 'A' && c <= 'Z' ? char(c + 32) : c;
-  return lower;
-}
-
 bool ResourceManager::ShouldLoadByAb(std::string_view path) {
   static constexpr std::string_view begins[] = {"uipanel",   "atlas",  "resource",           "effect", "images",
                                                 "materials", "shader", "animatorcontroller", "sound"};
-  const std::string lower = Lower(path);
+  const std::string lower = LowerCase(path);
   return std::ranges::any_of(begins, [&](auto begin) { return lower.starts_with(begin); });
 }
 
@@ -21,15 +15,27 @@ std::string ResourceManager::GetAbName(std::string_view path, std::string& asset
   const std::size_t slash = path.rfind('/');
   assetName = slash == path.npos ? "" : path.substr(slash + 1);
   if (slash == path.npos) return "";
-  std::string bundle = Lower(path.substr(0, slash));
+  std::string bundle = LowerCase(path.substr(0, slash));
   std::ranges::replace(bundle, '/', '_');
   const bool hasItsOwn =
       bundle.starts_with("atlas") || assetName.ends_with("UIPanel") || assetName.ends_with("UIPanel2");
-  return hasItsOwn ? bundle + "_" + Lower(assetName) : bundle;
+  return hasItsOwn ? bundle + "_" + LowerCase(assetName) : bundle;
 }
 
-std::string ResourceManager::AssetName(std::string_view path) {
-  std::string name;
-  GetAbName(path, name);
-  return name;
+Ref<AssetBundleInfo> ResourceManager::BundleOf(std::string_view path, std::string& assetName) {
+  ABManager* const manager = ABManager::Instance();
+  if (!manager || !ShouldLoadByAb(path)) return nullptr;
+  const auto bundle = manager->LoadSync(GetAbName(path, assetName));
+  return assetName.empty() ? nullptr : bundle;
+}
+
+void ResourceManager::UnloadUnused(bool inBattle) {
+  if (ABManager* const manager = ABManager::Instance()) manager->UnloadUnusedBundle(inBattle);
+}
+
+Ref<Bundle> ResourceManager::GetAssetBundle(const std::string& file) {
+  static std::map<std::string, Ref<Bundle>> bundleDict;
+  Ref<Bundle>& bundle = bundleDict[file];
+  if (!bundle) bundle = Bundle::Open(file, 0);
+  return bundle;
 }

@@ -1,5 +1,5 @@
-// Pictures, materials and sounds by their paths. Most lie in bundles, whose names come from the path; there is no art
-// yet, so that these, too, are the built-in placeholders of platform/engine/assets.h. Main thread.
+// Pictures, materials and sounds by their paths. Most lie in bundles, whose names come from the path; the others, and
+// all before there is a manager of bundles, are built in. Main thread.
 #pragma once
 
 #include <functional>
@@ -7,27 +7,30 @@
 #include <string_view>
 
 #include "core/log/diagnostic.h"
-#include "platform/engine/assets.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
+#include "resources/bundles/ab_manager.h"
 
 class ResourceManager {
  public:
   template <class T>
   static Ref<T> Load(const std::string& path) {  // the same object each time; none when it is missing
-    const Ref<T> asset = LoadInternal<T>(path);
-    if (!asset && IsInBundle(path)) {
-      Diagnostic::Warn(
-          "[ResourceManager.Load] asset null name = {0}, type = {1} => 请确定是否已经设置AB名并打了AB资源 ",
-          AssetName(path), ClassName(typeid(T)));
-    }
-    return asset;
+    std::string name;
+    const Ref<AssetBundleInfo> bundle = BundleOf(path, name);
+    return bundle ? Take<T>(*bundle, name, path) : LoadInternal<T>(path);
   }
   // In a later frame. Only for what lies in a bundle: for other paths the callback never comes.
   template <class T>
   static void LoadAnsyc(const std::string& path, std::function<void(Ref<T>)> callback) {
-    if (!IsInBundle(path)) return;
-    Engine::NextFrame([path, callback = std::move(callback)] { callback(Load<T>(path)); });
+    std::string name;
+    const std::string bundleName = GetAbName(path, name);
+    if (!ShouldLoadByAb(path) || name.empty()) return;
+    if (ABManager* const manager = ABManager::Instance()) {
+      manager->LoadAbAsync(bundleName, 0,
+                           [=](const Ref<AssetBundleInfo>& bundle) { callback(Take<T>(*bundle, name, path)); });
+    } else {
+      Engine::NextFrame([=] { callback(LoadInternal<T>(path)); });
+    }
   }
   template <class T>
   static bool TryLoad(const std::string& path, Ref<T>& asset) {
@@ -42,8 +45,19 @@ class ResourceManager {
   static bool ShouldLoadByAb(std::string_view path);
   // "Images/ItemIcon/sword_01" is sword_01 in the bundle images_itemicon; atlases and panels have bundles of their own.
   static std::string GetAbName(std::string_view path, std::string& assetName);
+  static void UnloadUnused(bool inBattle);                     // bundles: an asset goes with its last user
+  static Ref<Bundle> GetAssetBundle(const std::string& file);  // stays open
 
  private:
-  static std::string AssetName(std::string_view path);
-  static bool IsInBundle(std::string_view path) { return ShouldLoadByAb(path) && !AssetName(path).empty(); }
+  template <class T>
+  static Ref<T> Take(AssetBundleInfo& bundle, const std::string& name, const std::string& path) {
+    const Ref<T> asset = bundle.Load<T>(name, path);
+    if (!asset) {
+      Diagnostic::Warn(
+          "[ResourceManager.Load] asset null name = {0}, type = {1} => 请确定是否已经设置AB名并打了AB资源 ", name,
+          ClassName(typeid(T)));
+    }
+    return asset;
+  }
+  static Ref<AssetBundleInfo> BundleOf(std::string_view path, std::string& assetName);  // none for what is built in
 };

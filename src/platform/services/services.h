@@ -9,6 +9,9 @@
 #include <variant>
 #include <vector>
 
+#include "platform/failure.h"
+#include "platform/object.h"
+
 // Static methods of the Java class "com.dorn.lumo.qvsdk.QVSDKPluginUtil". It answers with the message "OnAdResult" to a
 // scene object, whose text is a JSON object: ResultType, AdID, AdType, IsReward, ErrorCode and ErrorMsg.
 class AdPlugin {
@@ -56,10 +59,25 @@ class VoiceChat {
   virtual bool IsSpeakerMute() = 0;
 };
 
-struct Services {  // none of them is ever missing
-  static std::unique_ptr<AdPlugin> ads;
+struct Services {
+  static std::unique_ptr<AdPlugin> ads;  // none of these is ever missing
   static std::unique_ptr<Analytics> analytics;
   static std::unique_ptr<VoiceChat> voice;
+
+  // The client's own, one for each type, and only under that. They may end, and others take their places. Main thread.
+  template <class T>
+  static void AddService(T* service) {
+    if (registered<T>) throw Failure("there is one already: " + ClassName(typeid(T)));
+    registered<T> = service;
+  }
+  template <class T>
+  static T* GetService() {  // none before it is there
+    return registered<T>.Get();
+  }
+
+ private:
+  template <class T>
+  static inline Weak<T> registered;
 };
 
 // For tests of the headless forms.

@@ -30,7 +30,7 @@
 #include "platform/failure.h"
 #include "platform/take_out.h"
 #include "platform/thread.h"
-#include "resources/asset_service.h"
+#include "resources/service/asset_service.h"
 #include "shell/app/launchers.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/battle.h"
@@ -154,9 +154,9 @@ void CGameBoot::PrintDeviceInfo() {
 }
 
 Routine CGameBoot::InitFrame() {
-  AssetService::Initialize();
+  auto& assets = GetNode().Add<AssetService>();
+  co_await Ended(assets.Run(assets.Initialize()));
   VUDEVIzorazo::TrackLoadOver();
-  co_return;
 }
 
 void CGameBoot::Start() {

@@ -1,0 +1,27 @@
+// What it costs to look up a picture that is known already.
+#include <benchmark/benchmark.h>
+
+#include "platform/engine/engine.h"
+#include "resources/resource_manager.h"
+#include "support/bundles.h"
+
+namespace {
+
+// Among 500 of its bundle that are in use. At most 1 us.
+void KnownPicture(benchmark::State& state) {
+  const PackedBundles packed;
+  std::string lines;
+  for (int i = 0; i < 500; ++i) lines += "Sprite icon_" + std::to_string(i) + "\n";
+  packed.Write("images_itemicon", lines);
+  packed.Open("Bundle images_itemicon\n");
+  std::vector<Ref<Sprite>> shown;
+  for (int i = 0; i < 500; ++i)
+    shown.push_back(ResourceManager::Load<Sprite>("Images/ItemIcon/icon_" + std::to_string(i)));
+  const std::string path = "Images/ItemIcon/icon_250";
+  for (auto _ : state) benchmark::DoNotOptimize(ResourceManager::Load<Sprite>(path));
+  if (ResourceManager::Load<Sprite>(path) != shown[250]) state.SkipWithError("another picture");
+  Engine::Quit();
+}
+BENCHMARK(KnownPicture);
+
+}  // namespace

@@ -1,0 +1,249 @@
+#include "resources/bundles/ab_manager.h"
+
+#include <algorithm>
+
+#include "core/config/frame_config.h"
+#include "core/config/platform_choose.h"
+#include "core/files/file_util.h"
+#include "core/log/diagnostic.h"
+#include "platform/device.h"
+#include "resources/bundles/collection_pools.h"
+#include "resources/bundles/qv_asset_pool.h"
+#include "resources/bundles/qv_enc_util.h"
+
+std::string LowerCase(std::string_view name) {
+  std::string lower(name);
+  for (char& c : lower) c = c >= 'A' && c <= 'Z' ? char(c + 32) : c;
+  return lower;
+}
+
+Ref<BundleRequest> ABManager::Initialize(const std::string& manifestBundle) {
+  Node& node = Node::Create("ABManager");
+  node.KeepAcrossScenes();
+  node.Add<ABManager>();
+  SetManifest(nullptr);
+  SetManifest(nullptr, true);
+  return BundleRequest::Start(manifestBundle, 0);
+}
+
+// --- where they lie
+
+std::string ABManager::PlatformFolder() {
+  switch (PlatformChoose::OnChooseWhichPlatfrom()) {
+    case Platform::IOS: return "iOS";
+    case Platform::Win32: return "Windows";
+    default: return "Android";  // the editor looks into the same folder
+  }
+}
+
+std::string ABManager::EXTERNAL_FOLDER() {
+  return Folders::persistent + "/" + FrameConfig::AssetBundlesFolder + "//" + PlatformFolder() + "/";
+}
+
+std::string ABManager::GetAndroidAssetRelativePath() {
+  return Format("{0}/{1}/", FrameConfig::AssetBundlesFolder, PlatformFolder());
+}
+
+std::string ABManager::GetAssetBundleUrl(const std::string& name, bool& external) {
+  const std::string packed = BaseDownloadingURL + name, downloaded = EXTERNAL_FOLDER() + name;
+  const QVAssetPool& pool = QVAssetPool::Instance();
+  const auto *const newer = pool.GetAssetbundleDesc(name, true), *const own = pool.GetAssetbundleDesc(name, false);
+  external = false;
+  if (!newer) return packed;
+  const bool isSame = own && own->CRC == newer->CRC;
+  if (isSame && FileUtils::Exists(packed)) return packed;
+  external = FileUtils::Exists(downloaded);
+  if (external) return downloaded;
+  if (isSame || !FileUtils::Exists(packed)) HandleBundleMissLogic(name);
+  return packed;
+}
+
+std::string ABManager::GetAbPath(const std::string& name, bool& external) {
+  const std::string path = GetAssetBundleUrl(name, external);
+  return external ? path : GetInPkgAssetBundlePath(name);
+}
+
+void ABManager::HandleBundleMissLogic(const std::string& name) {
+  Diagnostic::Error("AssetBundleManager: bundle {0} is missing", name);
+}
+
+bool ABManager::CheckAssetBundleExist(const std::string& name) {
+  const QVAssetPool& pool = QVAssetPool::Instance();
+  return pool.GetAssetbundleDesc(name, false) || pool.GetAssetbundleDesc(name, true);
+}
+
+// --- what they need
+
+static std::vector<std::string> NeedsOf(const Ref<BundleManifest>& manifest, const std::string& name) {
+  if (!manifest) return {};
+  const auto found = manifest->needs.find(name);
+  return found == manifest->needs.end() ? std::vector<std::string>() : found->second;
+}
+
+std::vector<std::string> ABManager::GetAllDepPaths(const std::string& name) {
+  bool external = false;
+  if (m_AssetBundleManifestExternal) GetAssetBundleUrl(name, external);
+  return NeedsOf(external ? m_AssetBundleManifestExternal : m_AssetBundleManifest, name);
+}
+
+static std::string CircleIn(const Ref<BundleManifest>& manifest) {
+  std::string circle;
+  for (const auto& bundle : manifest->needs) {
+    const auto needsIt = [&](const std::string& other) {
+      const auto back = NeedsOf(manifest, other);
+      return std::ranges::find(back, bundle.first) != back.end();
+    };
+    if (std::ranges::any_of(bundle.second, needsIt)) circle += " " + bundle.first;
+  }
+  return circle;
+}
+
+// Those that need each other are opened all the same, but it is a mistake of whoever packed them.
+void ABManager::SetManifest(Ref<BundleManifest> manifest, bool external) {
+  if (const std::string circle = manifest ? CircleIn(manifest) : ""; !circle.empty())
+    Diagnostic::Error("AssetBundleManager: bundles need each other:{0}", circle);
+  (external ? m_AssetBundleManifestExternal : m_AssetBundleManifest) = std::move(manifest);
+}
+
+// --- opening at once
+
+// The file may be on its way already.
+Ref<Bundle> ABManager::Open(const std::string& name) {
+  const auto loader = mLoaderCache.find(name);
+  if (loader != mLoaderCache.end() && loader->second->request) return loader->second->request->Get();
+  bool external = false;
+  return Bundle::Open(GetAbPath(name, external), QVEncUtil::ENC_OFFSET);
+}
+
+Ref<AssetBundleInfo> ABManager::LoadSync(const std::string& name) {
+  if (const auto known = _loadedAssetBundle.find(name); known != _loadedAssetBundle.end()) return known->second;
+  const auto record = Make<AssetBundleInfo>(name);
+  record->_isReady = false;
+  _loadedAssetBundle[name] = record;  // first: what it needs may need it in turn
+  for (const std::string& needed : GetAllDepPaths(name)) {
+    if (const auto other = LoadSync(needed); other->_isReady) record->AddDependency(other);
+  }
+  record->bundle = Open(name);
+  record->_isReady = true;
+  return record;
+}
+
+// --- opening over several frames
+
+Ref<AssetBundleLoader> ABManager::CreateLoader(const std::string& name) {
+  Ref<AssetBundleLoader>& loader = mLoaderCache[name];
+  if (!loader) loader = Make<AssetBundleLoader>(name);
+  return loader;
+}
+
+static void AddOnce(std::vector<Ref<AssetBundleLoader>>& loaders, const Ref<AssetBundleLoader>& loader) {
+  if (std::ranges::find(loaders, loader) == loaders.end()) loaders.push_back(loader);
+}
+
+Ref<AssetBundleLoader> ABManager::LoadAbAsync(const std::string& name, int prority, Callback complete) {
+  const Ref<AssetBundleLoader> loader = CreateLoader(name);
+  loader->SetPrority(prority);
+  if (complete) loader->onComplete.push_back(std::move(complete));
+  AddOnce(_nonCompleteLoaderSet, loader);
+  AddOnce(_thisTimeLoaderSet, loader);
+  return loader;
+}
+
+void ABManager::StartNew() {
+  const Loaders fresh = std::exchange(_nonCompleteLoaderSet, {});
+  if (fresh.empty()) return;
+  for (const auto& loader : fresh) AddOnce(_currentLoadQueue, loader);
+  _progress = {.total = int(_currentLoadQueue.size()), .loader = {}};
+  for (const auto& loader : fresh) loader->Start();
+}
+
+void ABManager::Update() {
+  for (const auto& loader : Loaders(opening)) {
+    if (loader->request && !loader->request->IsDone()) continue;
+    std::erase(opening, loader);
+    if (loader->request) loader->Complete();
+  }
+  StartNew();
+  std::ranges::sort(_requestQueue, AssetBundleLoader::ComesFirst);
+  while (int(opening.size()) < MAX_REQUEST && !_requestQueue.empty()) {
+    const Ref<AssetBundleLoader> next = _requestQueue.front();
+    _requestQueue.erase(_requestQueue.begin());
+    if (next->isComplete()) continue;
+    if (_loadedAssetBundle.contains(next->bundleName)) {
+      next->Complete();
+      continue;
+    }
+    next->LoadBundle();
+    opening.push_back(next);
+  }
+}
+
+// Somebody may have needed it at once in the meantime.
+Ref<AssetBundleInfo> ABManager::CreateBundleInfo(const std::string& name, const Ref<Bundle>& bundle) {
+  Ref<AssetBundleInfo>& record = _loadedAssetBundle[name];
+  if (!record) record = Make<AssetBundleInfo>(name, bundle);
+  return record;
+}
+
+void ABManager::LoadComplete(const Ref<AssetBundleLoader>& loader) {
+  std::erase(_currentLoadQueue, loader);
+  if (onProgress) {
+    _progress.loader = loader;
+    _progress.complete = _progress.total - int(_currentLoadQueue.size());
+    onProgress(_progress);
+  }
+  if (!_currentLoadQueue.empty() || !_nonCompleteLoaderSet.empty()) return;
+  for (const auto& one : std::exchange(_thisTimeLoaderSet, {})) {
+    if (one->bundleInfo) one->bundleInfo->ResetLifeTime();
+  }
+}
+
+// --- closing
+
+Ref<AssetBundleInfo> ABManager::GetBundleInfo(const std::string& name) const {
+  const auto found = _loadedAssetBundle.find(LowerCase(name));
+  return found == _loadedAssetBundle.end() ? nullptr : found->second;
+}
+
+void ABManager::RemoveBundleInfo(const Ref<AssetBundleInfo>& bundle) {
+  _loadedAssetBundle.erase(bundle->bundleName);
+  bundle->Dispose();
+}
+
+void ABManager::RemoveBundle(const std::string& name) {
+  if (const auto bundle = GetBundleInfo(name)) RemoveBundleInfo(bundle);
+}
+
+// None has to stay in a battle so far.
+void ABManager::UnloadUnusedBundle(bool /*inBattle*/) {
+  auto all = ListPool<Ref<AssetBundleInfo>>::Get();
+  for (const auto& [name, bundle] : _loadedAssetBundle) all.push_back(bundle);
+  for (const auto& bundle : all) {
+    if (bundle->isUnused()) RemoveBundleInfo(bundle);
+  }
+  ListPool<Ref<AssetBundleInfo>>::Release(std::move(all));
+}
+
+void ABManager::RemoveAll() {
+  opening.clear();
+  _requestQueue.clear();
+  _currentLoadQueue.clear();
+  for (const auto& [name, bundle] : std::exchange(_loadedAssetBundle, {})) bundle->Dispose();
+  for (const auto& [name, loader] : mLoaderCache) {
+    if (loader->state != AssetBundleLoader::LoadState::State_Loading) continue;
+    const int prority = loader->prority();
+    loader->Reset();
+    if (!loader->onComplete.empty()) loader->SetPrority(prority), AddOnce(_nonCompleteLoaderSet, loader);
+  }
+}
+
+Ref<BundleRequest> ABManager::LoadManifestExternal(const std::string& manifestBundle) {
+  QVAssetPool::Instance().LoadExternal();
+  bool external = false;
+  const std::string path = GetAssetBundleUrl(manifestBundle, external);
+  if (!external) return nullptr;
+  if (const auto known = _loadedAssetBundle.find(path); known != _loadedAssetBundle.end() && known->second->bundle)
+    known->second->bundle->Unload(true);
+  Bundle::UnloadAll(false);
+  return BundleRequest::Start(path, 0);
+}

@@ -1,0 +1,87 @@
+#include "resources/bundles/asset_bundle_loader.h"
+
+#include <algorithm>
+
+#include "platform/failure.h"
+#include "resources/bundles/ab_manager.h"
+#include "resources/bundles/qv_enc_util.h"
+
+bool AssetBundleLoader::ComesFirst(const Ref<AssetBundleLoader>& one, const Ref<AssetBundleLoader>& other) {
+  return one->_prority != other->_prority ? one->_prority > other->_prority : one->id < other->id;
+}
+
+void AssetBundleLoader::SetPrority(int value) {
+  if (std::exchange(_prority, value) != value) RefreshPrority();
+}
+
+void AssetBundleLoader::RefreshPrority() {
+  for (const auto& needed : depLoaders) {
+    if (needed && needed->_prority < _prority) needed->SetPrority(_prority);
+  }
+}
+
+void AssetBundleLoader::Start() {
+  if (state == LoadState::State_Complete) return Complete();
+  if (state == LoadState::State_Loading) return;
+  state = LoadState::State_Loading;
+  ABManager& manager = *ABManager::Instance();
+  depLoaders.clear();
+  for (const std::string& name : ABManager::GetAllDepPaths(bundleName))
+    depLoaders.push_back(manager.CreateLoader(name));
+  RefreshPrority();
+  _currentLoadingDepCount = 1;  // until all are counted
+  for (const auto& needed : std::vector(depLoaders)) {
+    // Of two that need each other, the first one waits.
+    const auto& others = needed->depLoaders;
+    const bool needsThis = std::ranges::find(others, Weak<AssetBundleLoader>(this)) != others.end();
+    if (needed->isComplete() || (needed->state == LoadState::State_Loading && needsThis)) continue;
+    ++_currentLoadingDepCount;
+    needed->dependents.push_back(this);
+    needed->Start();
+  }
+  OnDepComplete();
+}
+
+void AssetBundleLoader::OnDepComplete() {
+  if (--_currentLoadingDepCount == 0) ABManager::Instance()->Enqueue(Ref(this));
+}
+
+void AssetBundleLoader::LoadBundle() {
+  bool external = false;
+  request = BundleRequest::Start(ABManager::GetAbPath(bundleName, external), QVEncUtil::ENC_OFFSET);
+}
+
+void AssetBundleLoader::Complete() {
+  const Ref<AssetBundleLoader> self(this);
+  ABManager& manager = *ABManager::Instance();
+  if (!bundleInfo) {
+    state = LoadState::State_Complete;
+    const Ref<BundleRequest> opened = std::exchange(request, nullptr);
+    bundleInfo = manager.CreateBundleInfo(bundleName, opened ? opened->Get() : nullptr);
+    bundleInfo->onUnloaded = [loader = Weak<AssetBundleLoader>(this)] {
+      if (loader) loader->Reset();
+    };
+    for (const auto& needed : depLoaders) {
+      if (needed) bundleInfo->AddDependency(needed->bundleInfo);
+    }
+  }
+  const Ref<AssetBundleInfo> record = bundleInfo;
+  for (const auto& waiting : std::exchange(dependents, {})) {
+    if (waiting) waiting->OnDepComplete();
+  }
+  for (const Callback& callback : std::exchange(onComplete, {})) {
+    try {
+      callback(record);
+    } catch (...) { ReportFailure("bundle callback"); }
+  }
+  manager.LoadComplete(self);
+}
+
+// Its bundle was closed, or is no longer wanted. The next request opens it again.
+void AssetBundleLoader::Reset() {
+  state = LoadState::State_None;
+  request = nullptr;
+  bundleInfo = nullptr;
+  dependents.clear();
+  _prority = 0;
+}

@@ -1,0 +1,103 @@
+#include "resources/bundles/qv_asset_pool.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "core/config/frame_config.h"
+#include "core/log/diagnostic.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+#include "resources/bundles/ab_manager.h"
+
+QVAssetPool& QVAssetPool::Instance() {
+  static QVAssetPool& instance = *new QVAssetPool;
+  return instance;
+}
+
+int QVAssetPool::ToBaseVersion(int resourceVersion) { return resourceVersion / FrameConfig::BaseVersionSpliter; }
+
+static std::optional<std::string_view> NextLine(std::string_view& text) {
+  if (text.empty() || text[0] == '\0') return {};
+  const std::size_t end = text.find('\n');
+  std::string_view line = text.substr(0, end);
+  text.remove_prefix(end == text.npos ? text.size() : end + 1);
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return line;
+}
+
+void QVAssetPool::Load(std::string_view text) {
+  const std::string_view first = NextLine(text).value_or("");
+  if (first.empty()) return;
+  const auto version = ParseInt(first.substr(first.find('=') + 1));  // the whole line when it has none
+  if (!version) throw Failure("no resource version: " + std::string(first));
+  ResourceVersion = *version;
+  NextLine(text);
+  CreateDict(text, _assetDatabaseDict, false);
+}
+
+static bool ReadBundle(std::string_view line, QVDescAssetbundle& bundle) {
+  const auto fields = Split(line, '|');
+  if (fields.size() < 3) return false;
+  const auto crc = ParseLong(fields[1]);
+  const bool isHash = fields[2].size() == 32 && fields[2].find_first_not_of("0123456789abcdefABCDEF") == line.npos;
+  if (!crc || *crc < 0 || *crc > UINT32_MAX || !isHash) return false;
+  bundle = {.Name = std::string(fields[0]), .CRC = uint32_t(*crc), .Hash = std::string(fields[2]), .Assets = {}};
+  return true;
+}
+
+static std::vector<QVDescAsset> ReadAssets(std::string_view line) {
+  std::vector<QVDescAsset> assets;
+  for (const std::string_view entry : Split(line, '|')) {
+    const auto parts = Split(entry, ',');
+    if (parts.size() != 2) continue;
+    assets.push_back({.AssetName = std::string(parts[0]), .MemorySize = ParseInt(parts[1]).value_or(0)});
+  }
+  return assets;
+}
+
+void QVAssetPool::CreateDict(std::string_view text, Database& database, bool external) {
+  const auto add = [&](QVDescAssetbundle bundle) {
+    const std::string name = bundle.Name;
+    if (!database.emplace(name, std::move(bundle)).second) throw Failure("a bundle is described twice: " + name);
+  };
+  database.clear();
+  while (const auto line = NextLine(text)) {
+    QVDescAssetbundle bundle;
+    if (!ReadBundle(*line, bundle)) {
+      Diagnostic::Error("no description of a bundle: {0}", *line);
+      break;
+    }
+    const auto assets = NextLine(text);
+    if (!assets) throw Failure("no assets are described of " + bundle.Name);
+    bundle.Assets = ReadAssets(*assets);
+    add(std::move(bundle));
+  }
+  add({.Name = ABManager::PlatformFolder(), .CRC = external ? 1U : 0U, .Assets = {}});  // of the manifest itself
+}
+
+const QVDescAssetbundle* QVAssetPool::GetAssetbundleDesc(std::string_view name, bool external) const {
+  const Database& database = external ? _assetDatabaseDictExternal : _assetDatabaseDict;
+  const auto found = database.find(name);
+  return found == database.end() ? nullptr : &found->second;
+}
+uint32_t QVAssetPool::GetAssetBundleCRC(std::string_view name, bool external) const {
+  const auto* const bundle = GetAssetbundleDesc(name, external);
+  return bundle ? bundle->CRC : 0;
+}
+std::string QVAssetPool::GetAssetBundleHash(std::string_view name, bool external) const {
+  const auto* const bundle = GetAssetbundleDesc(name, external);
+  return bundle ? bundle->Hash : QVDescAssetbundle().Hash;
+}
+
+// The package describes the assets of downloaded bundles, too. The very name comes before one in other letters.
+const QVDescAsset* QVAssetPool::GetAssetDesc(std::string_view name, std::string_view asset, bool external) const {
+  if (asset.empty() || !GetAssetbundleDesc(name, external)) return nullptr;
+  const auto* const bundle = GetAssetbundleDesc(name, false);
+  if (!bundle) return nullptr;
+  const QVDescAsset* alike = nullptr;
+  for (const QVDescAsset& one : bundle->Assets) {
+    if (one.AssetName == asset) return &one;
+    if (!alike && one.AssetName.size() == asset.size() && EndsWithIgnoreCase(one.AssetName, asset)) alike = &one;
+  }
+  return alike;
+}

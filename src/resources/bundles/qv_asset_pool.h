@@ -1,0 +1,45 @@
+// What the package says of its bundles, in the text file AssetDatabase.manifest. Main thread.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct QVDescAsset {
+  std::string AssetName;
+  int MemorySize = 0;  // bytes
+  int MemoryUsageFlag = 0;
+  int64_t lastWriteTime = 0;
+};
+struct QVDescAssetbundle {
+  std::string Name;
+  uint32_t CRC = 0;
+  std::string Hash = std::string(32, '0');  // hexadecimal
+  std::vector<QVDescAsset> Assets;
+};
+
+class QVAssetPool {
+ public:
+  static QVAssetPool& Instance();
+  static int ToBaseVersion(int resourceVersion);
+
+  // "ver=120003", a line that says nothing, and two for each bundle: "ui/main|4096|(its hash)" and
+  // "icon,2048|bg,512". A Failure for another version, a bundle named twice and a missing line.
+  void Load(std::string_view text);
+  void LoadExternal() {}  // nobody describes downloaded bundles yet
+
+  // External: downloaded ones. None, 0 or zeros for what nobody has described.
+  const QVDescAssetbundle* GetAssetbundleDesc(std::string_view name, bool external) const;
+  uint32_t GetAssetBundleCRC(std::string_view name, bool external) const;
+  std::string GetAssetBundleHash(std::string_view name, bool external) const;
+  const QVDescAsset* GetAssetDesc(std::string_view name, std::string_view asset, bool external) const;
+
+  int ResourceVersion = 0;
+
+ private:
+  using Database = std::map<std::string, QVDescAssetbundle, std::less<>>;
+  static void CreateDict(std::string_view text, Database& database, bool external);
+  Database _assetDatabaseDict, _assetDatabaseDictExternal;
+};

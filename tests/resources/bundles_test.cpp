@@ -1,0 +1,197 @@
+#include <gmock/gmock.h>
+
+#include "lobby/bag/backpack_module.h"
+#include "platform/failure.h"
+#include "proto/bag.h"
+#include "resources/bundles/collection_pools.h"
+#include "resources/bundles/qv_asset_pool.h"
+#include "resources/resource_manager.h"
+#include "support/bundles.h"
+#include "support/config.h"
+#include "support/engine.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class BundlesTest : public EngineTest {
+ protected:
+  BundlesTest() {
+    packed.Write("images_itemicon", "Sprite sword_01\nTexture sword_01\nSprite shield\n");
+    packed.Write("shader_ui", "Material ui\n");
+    packed.Write("shader_common", "Material common\n");
+    packed.Open("Bundle images_itemicon shader_ui\nBundle shader_ui shader_common\n");
+  }
+  static ABManager& Manager() { return *ABManager::Instance(); }
+  static bool IsOpen(const std::string& name) { return bool(Manager().GetBundleInfo(name)); }
+  void LoadLater(const std::string& name, int prority = 0) {
+    Manager().LoadAbAsync(name, prority, [this, name](const auto& bundle) {
+      loaded.push_back(name);
+      EXPECT_EQ(bundle, Manager().GetBundleInfo(name));
+    });
+  }
+
+  PackedBundles packed;
+  std::vector<std::string> loaded;
+};
+
+}  // namespace
+
+TEST_F(BundlesTest, PicturesComeWithWhatTheyNeed) {
+  const auto sword = ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01");
+  ASSERT_TRUE(sword);
+  EXPECT_EQ(ResourceManager::Load<Sprite>("images/itemicon/sword_01"), sword);
+  EXPECT_TRUE(ResourceManager::Load<Texture>("Images/ItemIcon/sword_01"));
+  EXPECT_FALSE(ResourceManager::Load<Material>("Images/ItemIcon/sword_01"));
+  EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/ItemIcon/Sword_01"));
+  EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/Missing/sword_01"));
+  EXPECT_EQ(Manager().GetBundleInfo("shader_common")->refCount, 2);
+  EXPECT_THAT(Manager().GetBundleInfo("shader_ui")->depChildren, ElementsAre("images_itemicon"));
+}
+
+TEST_F(BundlesTest, CloseFiveSecondsAfterTheirLastUse) {
+  const auto unload = [&] {
+    Manager().UnloadUnusedBundle();
+    Manager().UnloadUnusedBundle();  // what the first ones needed
+  };
+  Frame(10);
+  auto sword = ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01");
+  Frame(6);
+  unload();
+  EXPECT_TRUE(IsOpen("images_itemicon") && IsOpen("shader_common"));  // it is still shown
+  ResourceManager::Load<Sprite>("Images/ItemIcon/shield");
+  sword = nullptr;
+  Frame(4.9);
+  unload();
+  EXPECT_TRUE(IsOpen("images_itemicon"));
+  Frame(0.2);
+  unload();
+  EXPECT_FALSE(IsOpen("images_itemicon") || IsOpen("shader_ui") || IsOpen("shader_common"));
+  EXPECT_TRUE(ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01"));
+}
+
+TEST_F(BundlesTest, OpenOverSeveralFramesAfterWhatTheyNeed) {
+  LoadLater("images_itemicon");
+  LoadLater("shader_common");
+  LoadLater("images_itemicon");
+  Frame(0);
+  EXPECT_THAT(loaded, IsEmpty());
+  for (int i = 0; i < 5; ++i) Frame(0);
+  EXPECT_THAT(loaded, ElementsAre("shader_common", "images_itemicon", "images_itemicon"));
+  EXPECT_EQ(Manager().GetBundleInfo("shader_common")->refCount, 2);
+  LoadLater("images_itemicon");
+  Frame(0);
+  EXPECT_EQ(loaded.size(), 4u);
+}
+
+TEST_F(BundlesTest, WhatIsUrgentComesFirst) {
+  packed.Write("sound_a", "AudioClip a\n");
+  LoadLater("sound_a");
+  LoadLater("shader_common");
+  LoadLater("images_itemicon", 1);  // and with it all that it needs
+  for (int i = 0; i < 5; ++i) Frame(0);
+  EXPECT_THAT(loaded, ElementsAre("shader_common", "sound_a", "images_itemicon"));
+}
+
+TEST_F(BundlesTest, MayBeNeededAtOnceOrClosedWhileTheyOpen) {
+  for (int frames = 0; frames < 4; ++frames) {
+    SCOPED_TRACE(frames);
+    loaded.clear();
+    LoadLater("images_itemicon");
+    for (int i = 0; i < frames; ++i) Frame(0);
+    EXPECT_TRUE(ResourceManager::Load<Sprite>("Images/ItemIcon/shield"));
+    for (int i = 0; i < 5; ++i) Frame(0);
+    EXPECT_EQ(loaded.size(), 1u);
+
+    Manager().RemoveAll();
+    LoadLater("images_itemicon");
+    for (int i = 0; i < frames; ++i) Frame(0);
+    Manager().RemoveAll();
+    for (int i = 0; i < 6; ++i) Frame(0);
+    EXPECT_EQ(loaded.size(), 2u);
+    EXPECT_TRUE(IsOpen("images_itemicon") && IsOpen("shader_common"));
+    EXPECT_TRUE(ResourceManager::Load<Sprite>("Images/ItemIcon/shield"));
+    Manager().RemoveAll();
+  }
+}
+
+TEST_F(BundlesTest, OpenOnceWhenTheyNeedEachOther) {
+  packed.Write("atlas_a", "Sprite a\n");
+  packed.Write("atlas_b", "Sprite b\n");
+  packed.Write("atlas_c", "Sprite c\n");
+  ErrorLog log;
+  packed.Open("Bundle atlas_a atlas_b\nBundle atlas_b atlas_c\nBundle atlas_c atlas_a\n");
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("atlas_a atlas_b atlas_c")));
+  LoadLater("atlas_b");
+  LoadLater("atlas_a");
+  for (int i = 0; i < 8; ++i) Frame(0);
+  EXPECT_EQ(loaded.size(), 2u);
+  EXPECT_TRUE(ResourceManager::Load<Sprite>("Atlas/c"));
+  Manager().RemoveAll();
+  EXPECT_TRUE(ResourceManager::Load<Sprite>("Atlas/c"));
+  EXPECT_TRUE(IsOpen("atlas_a") && IsOpen("atlas_b"));
+  EXPECT_THAT(log.Take(), IsEmpty());
+}
+
+TEST_F(LobbyTest, AWindowDoesWithoutItsPictures) {
+  const PackedBundles packed;
+  packed.Open("");
+  const auto bread = server.Account(77).bag[1] = Make<TBagSlot>();
+  bread->usIndex = 1;
+  bread->iItemID = 30101;
+  bread->iItemCount = 7;
+  BackPack_Module::GetModule().SendPropAllDataReq();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
+  for (int i = 0; i < 9; ++i) Frame();
+  EXPECT_THAT(hand.Read(), testing::Contains("7"));
+  EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/ItemIcon/icon_coin"));
+}
+
+TEST(QVAssetPool, ReadsWhatThePackageSaysOfItsBundles) {
+  const std::string hash = "0123456789abcdef0123456789abcdef";
+  QVAssetPool pool;
+  pool.Load("ver=120003\r\nignored\r\nui/main|4096|" + hash + "\r\nIcon,9|icon,2048|bg,x|bad\r\n");
+  EXPECT_EQ(pool.ResourceVersion, 120003);
+  EXPECT_EQ(QVAssetPool::ToBaseVersion(pool.ResourceVersion), 1);
+  EXPECT_EQ(pool.GetAssetBundleCRC("ui/main", false), 4096u);
+  EXPECT_EQ(pool.GetAssetBundleHash("ui/main", false), hash);
+  EXPECT_EQ(pool.GetAssetDesc("ui/main", "icon", false)->MemorySize, 2048);
+  EXPECT_EQ(pool.GetAssetDesc("ui/main", "ICON", false)->MemorySize, 9);
+  EXPECT_EQ(pool.GetAssetDesc("ui/main", "bg", false)->MemorySize, 0);
+  EXPECT_FALSE(pool.GetAssetDesc("ui/main", "bad", false) || pool.GetAssetbundleDesc("ui/main", true));
+  EXPECT_TRUE(pool.GetAssetbundleDesc("Android", false));
+
+  ErrorLog log;
+  pool.Load("7\n\na|1|" + hash + "\n\nb|-1|" + hash + "\n\nc|1|" + hash + "\n\n");
+  EXPECT_EQ(log.Take().size(), 1u);
+  EXPECT_TRUE(pool.GetAssetbundleDesc("a", false) && pool.GetAssetbundleDesc("Android", false));
+  EXPECT_FALSE(pool.GetAssetbundleDesc("b", false) || pool.GetAssetbundleDesc("c", false));
+  EXPECT_THROW(pool.Load("ver=x\n"), Failure);
+  EXPECT_THROW(pool.Load("1\n\na|1|" + hash), Failure);
+  EXPECT_THROW(pool.Load("1\n\na|1|" + hash + "\n\na|1|" + hash + "\n\n"), Failure);
+}
+
+TEST(QVEncUtil, UndoesWhatThePackingSideDoes) {
+  const std::string text = "a bundle";
+  std::string packed = std::string(QVEncUtil::ENC_HEAD) + text;
+  QVEncUtil::PackXorWithHead(packed, 4, packed.size(), QVEncUtil::ENC_KEY);
+  EXPECT_TRUE(QVEncUtil::IsEncryped(packed, 0));
+  EXPECT_FALSE(QVEncUtil::IsEncryped(packed.substr(0, 7), 0) || QVEncUtil::IsEncryped(packed, 1));
+  EXPECT_EQ(packed[4], text[0] ^ QVEncUtil::ENC_KEY[0]);
+  EXPECT_EQ(QVEncUtil::DecryptBytesWithHead(packed), text);
+  EXPECT_THAT(GameEnvironment::AssemblyPath(), testing::EndsWith("/Game/AssetsAssemblyFolder/AssemblyFile"));
+}
+
+TEST(CollectionPool, GivesBackEmptyOnes) {
+  auto names = ListPool<std::string>::Get();
+  names.resize(100);
+  const auto* const room = names.data();
+  ListPool<std::string>::Release(std::move(names));
+  names = ListPool<std::string>::Get();
+  EXPECT_TRUE(names.empty());
+  EXPECT_EQ(names.data(), room);
+}
