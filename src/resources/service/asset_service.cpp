@@ -1,8 +1,10 @@
 #include "resources/service/asset_service.h"
 
+#include <algorithm>
+
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
-#include "resources/bundles/ab_manager.h"
+#include "resources/resource_manager.h"
 
 Routine AssetService::Initialize() {
   GetNode().KeepAcrossScenes();
@@ -15,4 +17,160 @@ Routine AssetService::Initialize() {
   if (const Ref<Bundle> bundle = manifest->Get())
     ABManager::SetManifest(bundle->Load<BundleManifest>(BundleManifest::name));
   Services::AddService<IAssetService>(this);
+}
+
+void AssetService::OnDestroy() {
+  UnloadAssetService();
+  for (auto& [path, assets] : std::exchange(_BundleAssetContainerDict, {})) assets.Dispose();
+  ClearCacheAssets();
+  UnloadAssetBundleManager();
+  QVBehaviour::OnDestroy();
+}
+
+// --- requests
+
+bool AssetService::IsNamed(const std::string& bundlePath, const std::string& assetName) {
+  if (!bundlePath.empty() && !assetName.empty()) return true;
+  Diagnostic::Error(" load asset bundle path {0} error {1}", bundlePath, assetName);
+  return false;
+}
+
+Ref<LoadedAsset> AssetService::Record(const std::string& bundlePath, const std::string& assetName, bool cacheable) {
+  LoadedAssetContainer& assets = _BundleAssetContainerDict[bundlePath];
+  const Ref<LoadedAsset> known = assets.GetLoaedAsset(assetName);
+  if (!known) return assets.NewLoaedAsset(bundlePath, assetName, cacheable);
+  known->Reset();
+  return known;
+}
+
+Ref<LoadedAsset> AssetService::GetLoadedAsset(const std::string& bundlePath, const std::string& assetName) {
+  const auto found = _BundleAssetContainerDict.find(bundlePath);
+  return found == _BundleAssetContainerDict.end() ? nullptr : found->second.GetLoaedAsset(assetName);
+}
+
+Ref<AssetBundleLoadRequest> AssetService::LoadAssetBundle(const std::string& bundlePath,
+                                                          AssetBundleLoadRequest::AssetBundleLoadCallback callback) {
+  const auto request = AssetBundleLoadRequest::Get(bundlePath, std::move(callback));
+  Enqueue(request, false);
+  return request;
+}
+
+// What waits in the background comes forward when somebody needs it now.
+void AssetService::Enqueue(const Request& request, bool background) {
+  const auto isIn = [&](const auto& requests) { return std::ranges::find(requests, request) != requests.end(); };
+  request->isUnderWay = true;
+  if (isIn(_LoadingQueue) || isIn(_channelConcurrency)) return;
+  if (background && isIn(_lowPriorityLoadingLst)) return;
+  std::erase(_lowPriorityLoadingLst, request);
+  (background ? _lowPriorityLoadingLst : _LoadingQueue).push_back(request);
+}
+
+bool AssetService::Loading() const {
+  return !_LoadingQueue.empty() || !_lowPriorityLoadingLst.empty() || _MarlCoro ||
+         std::ranges::any_of(_channelConcurrency, [](const Request& request) { return bool(request); });
+}
+
+// --- each frame
+
+void AssetService::Update() {
+  ExcDelayCallback();
+  if (step == Step::Loading) return ConcurrencyLoadAsset();
+  if (step == Step::Level) {
+    if (_MarlCoro->Running()) return;
+    _MarlCoro = nullptr;
+  } else {
+    if (FinishLoads()) return;
+    ResourceManager::UnloadUnused(false);
+  }
+  step = Step::Loading;
+}
+
+void AssetService::ExcDelayCallback() {
+  for (const auto& record : std::exchange(_callbackDelyEexList, {})) {
+    if (record->IsLoaded() && record->LoadRequest) record->LoadRequest->DoDoneAction();
+  }
+}
+
+void AssetService::ConcurrencyLoadAsset() {
+  const auto take = [](std::deque<Request>& waiting, Request& channel) {
+    if (channel || waiting.empty()) return;
+    channel = waiting.front();
+    waiting.pop_front();
+  };
+  FinishLoads();
+  for (std::size_t i = 0; i < _channelConcurrency.size(); ++i) {
+    Request& channel = _channelConcurrency[i];
+    if (_loadConcurrency) take(_LoadingQueue, channel);
+    if (i < _lowPriorityChannelNumber) take(_lowPriorityLoadingLst, channel);
+    if (!channel || channel->mLoadOperation) continue;
+    channel->RequestLoad();
+    if (!channel->mLoadOperation) std::exchange(channel, nullptr)->OnLoadFailed();
+  }
+}
+
+bool AssetService::FinishLoads() {
+  bool isLoading = false;
+  for (Request& channel : _channelConcurrency) {
+    if (!channel || !channel->mLoadOperation) continue;
+    if (channel->mLoadOperation->IsDone)
+      std::exchange(channel, nullptr)->OnLoadSuccessful();
+    else
+      isLoading = true;
+  }
+  return isLoading;
+}
+
+// --- scenes
+
+void AssetService::loadLevel(const std::string& bundlePath, const std::string& sceneName) {
+  if (_MarlCoro) return Diagnostic::Error(" current in level loading... ");
+  step = Step::Level;
+  _MarlCoro = Run(LoadLevel(bundlePath, sceneName));
+}
+
+Routine AssetService::LoadLevel(std::string bundlePath, std::string sceneName) {
+  const auto areThere = [this] { return !FinishLoads(); };
+  co_await Until(areThere);
+  const auto opened = AssetBundleManager::LoadAssetAsync(LowerCase(bundlePath), "", nullptr);
+  if (!opened) co_return;
+  const auto isOpen = [opened] { return opened->IsDone; };
+  co_await Until(isOpen);
+  if (opened->bundle) co_await Until(Scenes::Load(sceneName));
+  AssetBundleManager::UnloadAssetBundle(LowerCase(bundlePath));
+}
+
+// --- letting go
+
+void AssetService::UnloadAssetBundle(const std::string& bundlePath) {
+  const auto isOfIt = [&](const Request& request) { return request && request->AssetBundlePath == bundlePath; };
+  if (std::ranges::any_of(_LoadingQueue, isOfIt) || std::ranges::any_of(_channelConcurrency, isOfIt))
+    return Diagnostic::Error(" assetbundle{0} in loading can not unload ", bundlePath);
+  AssetBundleManager::UnloadAssetBundle(bundlePath);
+}
+
+void AssetService::UnLoadBundleAllAsset(const std::string& bundlePath) {
+  const auto found = _BundleAssetContainerDict.find(bundlePath);
+  if (found != _BundleAssetContainerDict.end()) found->second.Dispose();
+}
+
+void AssetService::UnloadAll() {
+  for (auto& [bundlePath, assets] : std::exchange(_BundleAssetContainerDict, {})) {
+    assets.Dispose();
+    UnloadAssetBundle(bundlePath);
+  }
+}
+
+void AssetService::UnloadAssetService() {
+  for (auto* const waiting : {&_lowPriorityLoadingLst, &_LoadingQueue}) {
+    for (const Request& request : std::exchange(*waiting, {})) request->isUnderWay = false;
+  }
+  _callbackDelyEexList.clear();
+}
+
+void AssetService::UnloadUnusedLoadedAsset() {
+  for (auto& [bundlePath, assets] : _BundleAssetContainerDict) assets.UnloadUnusedAsset();
+}
+
+void AssetService::RequestUnloadMarlUnusedAsset() {
+  if (step == Step::Loading) step = Step::Unloading;
 }

@@ -1,0 +1,135 @@
+// What the asset service was asked to load, and who hears of it: once, in the order in which they asked, and only those
+// that still exist. Main thread.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "platform/handler.h"
+#include "resources/bundles/collection_pools.h"
+#include "resources/service/loaded_asset.h"
+
+template <class T>
+using AssetLoadCallback = Handler<const Ref<T>&, const std::string&>;  // the asset or none, and its bundle
+
+class AssetLoadRequest : public Object {
+ public:
+  using ObjectCallback = std::function<void(const Ref<Asset>&, const std::string&)>;
+
+  virtual void RequestLoad() = 0;  // leaves no operation when it cannot begin
+  virtual void OnLoadSuccessful() = 0;
+  virtual void OnLoadFailed() = 0;
+  virtual void DoDoneAction() {}  // tells whoever waits
+  virtual void Dispose() = 0;
+  virtual void AddObjectCallback(ObjectCallback /*callback*/) {
+    throw Failure("current asset load not support object callback");
+  }
+  template <class T>
+  void AddCallback(AssetLoadCallback<T> callback) {
+    AddObjectCallback([callback](const Ref<Asset>& asset, const std::string& path) {
+      const Ref<T> fits(dynamic_cast<T*>(asset.Get()));
+      if (!fits) throw Failure("AssetLoad Callback type mismatch");
+      callback(fits, path);
+    });
+  }
+  bool Done() const { return _isDone; }
+  bool isUnderWay = false;  // waits for its turn, or is being loaded
+
+  std::string AssetBundlePath, AssetName;
+  Ref<AssetBundleLoadAssetOperation> mLoadOperation;  // while it is on its way
+
+ protected:
+  bool _isDone = false;
+};
+
+template <class T>
+class TSAssetLoadRequestTyped : public AssetLoadRequest {
+ public:
+  explicit TSAssetLoadRequestTyped(const Ref<LoadedAsset>& record) : record(record) {
+    AssetBundlePath = record->BundlePath;
+    AssetName = record->AssetName;
+  }
+  HandlerList<const Ref<T>&, const std::string&> CB;
+
+  void RequestLoad() override {
+    _isDone = false;
+    mLoadOperation = AssetBundleManager::LoadAssetAsync(AssetBundlePath, AssetName, &AssetBundleManager::TakeAs<T>);
+  }
+  // The bundle itself is needed no longer; what it needs is, as long as the asset.
+  void OnLoadSuccessful() override {
+    const Ref<Asset> asset = std::exchange(mLoadOperation, nullptr)->Asset;
+    AssetBundleManager::UnloadAssetBundleSelfOnly(AssetBundlePath);
+    ReleaseDependencies();  // of the time before
+    holdsDependencies = true;
+    End(asset);
+  }
+  void OnLoadFailed() override { End(nullptr); }
+  void DoDoneAction() override {
+    const auto waiting = std::exchange(CB, {});
+    const auto held = std::exchange(objectCallbacks, {});
+    waiting(record ? record->template GetAsset<T>() : nullptr, AssetBundlePath);
+  }
+  void Dispose() override {
+    _isDone = isUnderWay = false;
+    CB.Clear();
+    ReleaseDependencies();
+  }
+  void AddObjectCallback(ObjectCallback callback) override {
+    if constexpr (std::is_same_v<T, Asset>)
+      objectCallbacks.push_back(CB.Listen(std::move(callback)));
+    else
+      AssetLoadRequest::AddObjectCallback(std::move(callback));
+  }
+
+ private:
+  void End(const Ref<Asset>& asset) {
+    _isDone = true;
+    isUnderWay = false;
+    if (!record || !record->isAlive) return ReleaseDependencies();  // it was put away meanwhile
+    record->SetAsset(asset);
+    DoDoneAction();
+  }
+  void ReleaseDependencies() {
+    if (std::exchange(holdsDependencies, false)) AssetBundleManager::UnloadAssetbundleDependencies(AssetBundlePath);
+  }
+  const Weak<LoadedAsset> record;
+  std::vector<Subscription> objectCallbacks;
+  bool holdsDependencies = false;
+};
+
+// A bundle alone, which stays open until somebody unloads it.
+class AssetBundleLoadRequest : public AssetLoadRequest {
+ public:
+  using AssetBundleLoadCallback = std::function<void(const std::string&)>;  // its name, or "Error"
+  static Ref<AssetBundleLoadRequest> Get(std::string bundlePath, AssetBundleLoadCallback callback) {
+    const auto request = pool.Get();
+    request->AssetBundlePath = std::move(bundlePath);
+    request->callback = std::move(callback);
+    return request;
+  }
+  Ref<Bundle> AB;
+
+  void RequestLoad() override { mLoadOperation = AssetBundleManager::LoadAssetAsync(AssetBundlePath, "", nullptr); }
+  void OnLoadSuccessful() override {
+    AB = std::exchange(mLoadOperation, nullptr)->bundle;
+    End(AB ? AssetBundlePath : "Error");
+  }
+  void OnLoadFailed() override { End("Error"); }
+  void Dispose() override {  // whoever has it uses it no more
+    callback = nullptr;
+    mLoadOperation = nullptr;
+    AB = nullptr;
+    _isDone = isUnderWay = false;
+    pool.Release(Ref(this));
+  }
+
+ private:
+  void End(const std::string& result) {
+    _isDone = true;
+    isUnderWay = false;
+    if (const auto told = std::exchange(callback, nullptr)) told(result);
+  }
+  AssetBundleLoadCallback callback;
+  static inline ObjectPool<AssetBundleLoadRequest> pool;
+};

@@ -1,0 +1,164 @@
+#include "resources/service/asset_service.h"
+
+#include <gmock/gmock.h>
+
+#include "support/bundles.h"
+#include "support/config.h"
+#include "support/engine.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr const char* icons = "images_itemicon";
+
+class AssetServiceTest : public EngineTest {
+ protected:
+  // Whoever asks, and hears of it.
+  struct Asker : Object {
+    Asker(std::vector<std::string>& heard, std::string name) : heard(heard), name(std::move(name)) {}
+    void Hear(const Ref<Sprite>& asset, const std::string& bundle) {
+      heard.push_back(name + " " + (asset ? asset->path : "none") + " " + bundle);
+    }
+    std::vector<std::string>& heard;
+    const std::string name;
+  };
+
+  AssetServiceTest() {
+    std::string lines;
+    for (int i = 0; i < 60; ++i) lines += "Sprite s" + std::to_string(i) + "\n";
+    packed.Write(icons, lines);
+    packed.Write("shader_ui", "Material ui\n");
+    packed.Open("Bundle images_itemicon shader_ui\n");
+  }
+  ~AssetServiceTest() override { LoadedAssetContainer::ClearAssetCache(); }
+  static bool IsOpen(const std::string& name) { return bool(ABManager::Instance()->GetBundleInfo(name)); }
+  AssetLoadCallback<Sprite> Tell(const Ref<Asker>& asker) { return {asker.Get(), &Asker::Hear}; }
+  Ref<LoadedAsset> Load(int sprite, bool cacheable = true) {
+    return service.LoadAsset<Sprite>(icons, "s" + std::to_string(sprite), Tell(a), cacheable);
+  }
+  void Finish() {
+    for (int i = 0; i < 5 || service.Loading(); ++i) Frame(0.01);
+  }
+
+  PackedBundles packed;
+  AssetService& service = Node::Create("Root").Add<AssetService>();
+  std::vector<std::string> heard;
+  Ref<Asker> a = Make<Asker>(heard, "a"), b = Make<Asker>(heard, "b");
+};
+
+}  // namespace
+
+TEST_F(AssetServiceTest, EachHearsOnceOfWhatHeAskedFor) {
+  auto gone = Make<Asker>(heard, "gone");
+  const auto record = Load(1);
+  service.LoadAsset<Sprite>(icons, "s1", Tell(gone));
+  service.LoadAssetBackground<Sprite>(icons, "s1", Tell(b));
+  service.LoadAsset<Sprite>(icons, "missing", Tell(b));
+  service.LoadAsset<Sprite>("no_bundle", "s1", Tell(b));
+  gone = nullptr;
+  EXPECT_FALSE(record->IsLoaded());
+  Finish();
+  EXPECT_THAT(
+      heard, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b s1 images_itemicon", "b none images_itemicon"));
+  EXPECT_EQ(record->GetAsset<Sprite>()->path, "s1");
+  EXPECT_TRUE(!IsOpen(icons) && IsOpen("shader_ui"));  // which the picture still needs
+
+  heard.clear();
+  EXPECT_EQ(Load(1), record);
+  EXPECT_THAT(heard, IsEmpty());
+  Finish();
+  EXPECT_EQ(heard.size(), 1u);
+  service.UnLoadBundleAllAsset(icons);
+  EXPECT_FALSE(IsOpen("shader_ui"));
+  Load(1);
+  Frame(0);
+  service.UnLoadBundleAllAsset(icons);  // in the middle
+  Finish();
+  EXPECT_EQ(heard.size(), 1u);
+  EXPECT_FALSE(IsOpen(icons) || IsOpen("shader_ui"));
+}
+
+TEST_F(AssetServiceTest, SixteenAtATimeAndTwoInTheBackground) {
+  service.LoadConcurrency(false);
+  for (int i = 0; i < 20; ++i) Load(i);
+  for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), Tell(b));
+  Load(24);  // comes forward
+  for (int i = 0; i < 30; ++i) Frame(0);
+  EXPECT_EQ(heard.size(), 4u);
+  heard.clear();
+  service.LoadConcurrency(true);
+  while (heard.empty()) Frame(0);
+  EXPECT_EQ(heard.size(), 16u);
+  Finish();
+  EXPECT_EQ(heard.size(), 22u);
+}
+
+TEST_F(AssetServiceTest, KeepsWhatWasUsedLast) {
+  std::vector<Weak<Asset>> pictures;
+  for (int i = 0; i < 45; ++i) Load(i);  // more than the cache holds, and nobody goes without an answer
+  Finish();
+  EXPECT_EQ(heard.size(), 45u);
+  for (int i = 0; i < 45; ++i)
+    pictures.push_back(service.GetLoadedAsset(icons, "s" + std::to_string(i))->GetAsset<Sprite>());
+  Frame(1);
+  Load(0);
+  Frame(1);
+  Load(50);
+  Finish();
+  EXPECT_TRUE(pictures[0]);
+  EXPECT_FALSE(pictures[1]);
+
+  const Ref<Asset> shown(pictures[44].Get());
+  service.ClearCacheAssets();
+  service.UnloadUnusedLoadedAsset();
+  EXPECT_FALSE(pictures[0]);
+  EXPECT_EQ(service.GetLoadedAsset(icons, "s43")->GetAsset<Sprite>(), nullptr);
+  EXPECT_EQ(Load(43)->GetAsset<Sprite>(), nullptr);
+  Finish();
+  EXPECT_TRUE(Load(43)->IsLoaded());
+}
+
+TEST_F(AssetServiceTest, RefusesWhatDoesNotFit) {
+  ErrorLog log;
+  EXPECT_FALSE(service.LoadAsset<Sprite>("", "s1", Tell(a)));
+  EXPECT_THAT(heard, ElementsAre("a none path empty"));
+  Load(1);
+  service.LoadAsset<Texture>(icons, "s1");
+  service.UnloadAssetBundle(icons);
+  EXPECT_EQ(service.LoadAssetSync<Sprite>(icons, "S1"), service.GetLoadedAsset(icons, "s1"));
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("load asset bundle path"), HasSubstr("load asset type error"),
+                                      HasSubstr("in loading can not unload"), HasSubstr("Not match case")));
+}
+
+TEST_F(AssetServiceTest, OpensBundlesAloneAndWithTheirScenes) {
+  std::vector<std::string> ends;
+  const auto tell = [&](const std::string& end) { ends.push_back(end); };
+  const auto opened = service.LoadAssetBundle("shader_ui", tell), missing = service.LoadAssetBundle("none", tell);
+  Finish();
+  EXPECT_THAT(ends, ElementsAre("shader_ui", "Error"));
+  EXPECT_TRUE(opened->AB && !missing->AB);
+  service.UnloadAssetBundle("shader_ui");
+  EXPECT_FALSE(IsOpen("shader_ui"));
+
+  Scenes::Add("Cave", [] {});
+  service.GetNode().KeepAcrossScenes();
+  Load(1);
+  Frame(0);
+  service.loadLevel(icons, "Cave");
+  service.RequestUnloadMarlUnusedAsset();  // not now
+  EXPECT_FALSE(service.AssetUnloading());
+  Finish();
+  EXPECT_EQ(Scenes::Current(), "Cave");
+  EXPECT_EQ(heard.size(), 1u);
+  EXPECT_FALSE(IsOpen(icons));
+  Load(2);
+  Frame(0);
+  service.RequestUnloadMarlUnusedAsset();
+  EXPECT_TRUE(service.AssetUnloading());
+  Finish();
+  EXPECT_FALSE(service.AssetUnloading());
+  EXPECT_EQ(heard.size(), 2u);
+}
