@@ -33,6 +33,10 @@ class ResourceManager {
     }
   }
   template <class T>
+  static bool TryLoad(const std::string& path) {  // whether it is built in
+    return bool(LoadInternal<T>(path));
+  }
+  template <class T>
   static bool TryLoad(const std::string& path, Ref<T>& asset) {
     asset = Load<T>(path);
     return bool(asset);

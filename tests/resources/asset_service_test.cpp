@@ -59,6 +59,7 @@ TEST_F(AssetServiceTest, EachHearsOnceOfWhatHeAskedFor) {
   service.LoadAsset<Sprite>(icons, "missing", Tell(b));
   service.LoadAsset<Sprite>("no_bundle", "s1", Tell(b));
   gone = nullptr;
+  service.LoadAsset<Sprite>(icons, "s1", Tell(b))->CancelCallback(Tell(b));  // one of the two
   EXPECT_FALSE(record->IsLoaded());
   Finish();
   EXPECT_THAT(
@@ -106,12 +107,13 @@ TEST_F(AssetServiceTest, KeepsWhatWasUsedLast) {
   Frame(1);
   Load(0);
   Frame(1);
+  const Ref<Asset> shown(pictures[2].Get());
   Load(50);
   Finish();
   EXPECT_TRUE(pictures[0]);
   EXPECT_FALSE(pictures[1]);
+  EXPECT_EQ(service.GetLoadedAsset(icons, "s2")->GetAsset<Asset>(), shown);  // without being loaded again
 
-  const Ref<Asset> shown(pictures[44].Get());
   service.ClearCacheAssets();
   service.UnloadUnusedLoadedAsset();
   EXPECT_FALSE(pictures[0]);

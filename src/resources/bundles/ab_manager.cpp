@@ -182,6 +182,7 @@ void ABManager::Update() {
 Ref<AssetBundleInfo> ABManager::CreateBundleInfo(const std::string& name, const Ref<Bundle>& bundle) {
   Ref<AssetBundleInfo>& record = _loadedAssetBundle[name];
   if (!record) record = Make<AssetBundleInfo>(name, bundle);
+  record->MarkAbUsed();  // whoever needs it may still wait for others
   return record;
 }
 

@@ -98,6 +98,11 @@ class TSAssetLoadRequestTyped : public AssetLoadRequest {
   bool holdsDependencies = false;
 };
 
+template <class T>
+void LoadedAsset::CancelCallback(const Handler<const Ref<T>&, const std::string&>& callback) {
+  if (auto* const typed = dynamic_cast<TSAssetLoadRequestTyped<T>*>(LoadRequest.Get())) typed->CB.Remove(callback);
+}
+
 // A bundle alone, which stays open until somebody unloads it.
 class AssetBundleLoadRequest : public AssetLoadRequest {
  public:

@@ -1,6 +1,7 @@
 #include "resources/service/loaded_asset.h"
 
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 #include "platform/engine/engine.h"

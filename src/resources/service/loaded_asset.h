@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/framework/pools.h"
+#include "platform/handler.h"
 #include "resources/bundles/qv_asset_pool.h"
 #include "resources/service/asset_bundle_manager.h"
 
@@ -24,6 +25,8 @@ class LoadedAsset : public Object, public IRefCounter {
   Ref<T> GetAsset() const {
     return Ref<T>(IsLoaded() ? dynamic_cast<T*>(_Asset.Get()) : nullptr);
   }
+  template <class T>
+  void CancelCallback(const Handler<const Ref<T>&, const std::string&>& callback);  // in asset_load_request.h
   const QVDescAsset* AssetDesc() const;  // null when the package does not describe it
   void Dispose() override;
   using IRefCounter::Release;  // not the one of its references
