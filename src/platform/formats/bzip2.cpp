@@ -1,0 +1,30 @@
+#include "platform/formats/bzip2.h"
+
+#include <bzlib.h>
+
+#include <cstdio>
+
+#include "platform/failure.h"
+
+struct Bzip2Reader::Stream {
+  FILE* file;
+  BZFILE* packed;
+  ~Stream() {
+    int none;
+    if (packed) BZ2_bzReadClose(&none, packed);
+    if (file) fclose(file);
+  }
+};
+
+Bzip2Reader::Bzip2Reader(const std::string& path, int64_t start) : stream(new Stream{fopen(path.c_str(), "rb")}) {
+  int error = BZ_IO_ERROR;
+  if (stream->file && fseeko(stream->file, start, SEEK_SET) == 0)
+    stream->packed = BZ2_bzReadOpen(&error, stream->file, 0, 0, nullptr, 0);
+  if (error != BZ_OK) throw Failure("cannot unpack " + path);
+}
+Bzip2Reader::~Bzip2Reader() = default;
+
+void Bzip2Reader::Read(char* bytes, int size) {
+  int error;
+  if (BZ2_bzRead(&error, stream->packed, bytes, size) != size) throw Failure("the packed data end, or are damaged");
+}

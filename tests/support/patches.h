@@ -1,0 +1,59 @@
+// Makes application packages with their channel's mark, and patches between them.
+#pragma once
+
+#include <bzlib.h>
+
+#include <cstdint>
+#include <random>
+#include <string>
+#include <vector>
+
+inline std::string Noise(std::size_t size, unsigned seed) {
+  std::mt19937 random(seed);
+  std::string bytes(size, '\0');
+  for (char& byte : bytes) byte = char(random());
+  return bytes;
+}
+
+// A zip archive without a comment gets one.
+inline std::string Marked(std::string package, const std::string& mark) {
+  package.resize(package.size() - 2);
+  return package + char(mark.size()) + char(mark.size() >> 8) + mark;
+}
+
+inline std::string Packed(std::string bytes) {
+  unsigned size = unsigned(bytes.size()) * 2 + 600;
+  std::string packed(size, '\0');
+  BZ2_bzBuffToBuffCompress(packed.data(), &size, bytes.data(), unsigned(bytes.size()), 9, 0, 0);
+  packed.resize(size);
+  return packed;
+}
+
+inline std::string Number(int64_t value) {  // as patches have them
+  uint64_t bits = value < 0 ? uint64_t(1) << 63 | uint64_t(-value) : uint64_t(value);
+  std::string bytes;
+  for (int i = 0; i < 8; ++i, bits >>= 8) bytes += char(bits);
+  return bytes;
+}
+
+struct PatchPiece {
+  int64_t oldStart, length;  // what changes bytes of the old file
+  int64_t added;             // new ones after them; -1: all that are left
+};
+inline std::string MakePatch(const std::string& before, const std::string& after, std::vector<PatchPiece> pieces) {
+  std::string control, diff, extra;
+  std::size_t at = 0;
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    PatchPiece& piece = pieces[i];
+    for (int64_t place = piece.oldStart; place < piece.oldStart + piece.length; ++place)
+      diff += char(after[at++] - (place < int64_t(before.size()) ? before[std::size_t(place)] : 0));
+    if (piece.added < 0) piece.added = int64_t(after.size() - at);
+    extra += after.substr(at, std::size_t(piece.added));
+    at += std::size_t(piece.added);
+    const int64_t next = i + 1 < pieces.size() ? pieces[i + 1].oldStart : 0;
+    control += Number(piece.length) + Number(piece.added) + Number(next - piece.oldStart - piece.length);
+  }
+  control = Packed(control), diff = Packed(diff), extra = Packed(extra);
+  return "BSDIFF40" + Number(int64_t(control.size())) + Number(int64_t(diff.size())) + Number(int64_t(after.size())) +
+         control + diff + extra;
+}
