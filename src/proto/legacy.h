@@ -42,6 +42,11 @@ struct TPkgVerConfigReq {
   RouterClient::E_LANGUAGE_TYPE eLang{};
   std::string sOpenID;
 };
+struct TPkgVerConfigRsp {
+  int32_t iResult = 0, iUpdateFlag = 0;      // E_CLIENT_VERSION_UPDATE_TYPE
+  int32_t iClientPkgSize = 0;                // bytes; 0: there is no file to download, only a page
+  std::string sUpdateURL, sClientPkgCRC, sPkgUpdateInfo, sNewestCltVersion, sUpdateURLBak;
+};
 struct TFindAccountReq { std::string sPhoneNumber; int32_t iAreaCode = 0; };
 struct TGetFlagConfReq {};
 enum EN_FLAG_TYPE : int32_t { EN_FLAG_TYPE_AUTH = 1, EN_FLAG_TYPE_AD };

@@ -107,11 +107,19 @@ class HeadlessVoice : public VoiceChat {
   bool microphone = false, speaker = false;
 };
 
+class HeadlessPhone : public Phone {
+  std::string PackagePath() override { return HeadlessServices::package; }
+  void InstallPackage(const std::string& path) override { Note("phone InstallPackage " + path); }
+  void Restart(int delay) override { Note(Format("phone Restart {0}", delay)); }
+  void OpenURL(const std::string& url) override { Note("phone OpenURL " + url); }
+};
+
 }  // namespace
 
 std::unique_ptr<AdPlugin> Services::ads = std::make_unique<HeadlessAds>();
 std::unique_ptr<Analytics> Services::analytics = std::make_unique<HeadlessAnalytics>();
 std::unique_ptr<VoiceChat> Services::voice = std::make_unique<HeadlessVoice>();
+std::unique_ptr<Phone> Services::phone = std::make_unique<HeadlessPhone>();
 
 void HeadlessServices::AnswerAd(const std::string& result, int kind) {
   const nlohmann::json answer{{"ResultType", result}, {"AdID", ""},     {"AdType", kind},

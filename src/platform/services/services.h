@@ -1,5 +1,6 @@
-// What the game uses of services of others: rewarded ads, analytics and voice chat. A build for a device puts its own
-// in place; without one there is the headless form, which notes each call and answers as a test wants it to.
+// What the game uses of services of others: rewarded ads, analytics, voice chat, and the phone's own. A build for a
+// device puts its own in place; without one there is the headless form, which notes each call and answers as a test
+// wants it to.
 #pragma once
 
 #include <functional>
@@ -59,10 +60,22 @@ class VoiceChat {
   virtual bool IsSpeakerMute() = 0;
 };
 
+class Phone {
+ public:
+  virtual ~Phone() = default;
+  virtual std::string PackagePath() = 0;  // the file that this application was installed from
+  // Shows the system's installer, which asks the player. Above API level 23 it may only read what the application's
+  // file provider (the package's name and ".fileprovider") grants it.
+  virtual void InstallPackage(const std::string& path) = 0;
+  virtual void Restart(int delay) = 0;               // "doRestart" of the host's activity
+  virtual void OpenURL(const std::string& url) = 0;  // in the browser, or in the store
+};
+
 struct Services {
   static std::unique_ptr<AdPlugin> ads;  // none of these is ever missing
   static std::unique_ptr<Analytics> analytics;
   static std::unique_ptr<VoiceChat> voice;
+  static std::unique_ptr<Phone> phone;
 
   // The client's own, one for each type, and only under that. They may end, and others take their places. Main thread.
   template <class T>
@@ -86,5 +99,6 @@ struct HeadlessServices {
   // What the plugin answers, one in each frame from the next one on: the result's number.
   static inline std::vector<std::string> whenLoaded{"5"}, whenShown{"1", "4", "3"};
   static inline int voiceCode = 0;
+  static inline std::string package;                              // path of the phone's
   static void AnswerAd(const std::string& result, int kind = 1);  // as if the plugin had something to tell
 };

@@ -1,7 +1,6 @@
 #include "resources/download/http_download_service.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <system_error>
 
@@ -12,6 +11,7 @@
 #include "platform/failure.h"
 #include "platform/formats/digest.h"
 #include "platform/text.h"
+#include "resources/download/check_sum.h"
 #include "shell/app/game_boot.h"
 
 namespace fs = std::filesystem;
@@ -204,12 +204,6 @@ void HttpDownloadService::RemoveStateFiles() {
   std::error_code none;
   fs::remove(cfgPath, none);
   fs::remove(tempPath, none);
-}
-
-static std::string Digits(uint32_t crc) {
-  char text[9];
-  std::snprintf(text, sizeof text, "%08X", crc);
-  return text;
 }
 
 void HttpDownloadService::handleDownloadEnd() {

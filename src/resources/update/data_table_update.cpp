@@ -1,6 +1,5 @@
 #include "resources/update/data_table_update.h"
 
-#include <charconv>
 #include <filesystem>
 #include <optional>
 
@@ -14,9 +13,9 @@
 #include "net/proto_controller.h"
 #include "platform/failure.h"
 #include "platform/formats/digest.h"
-#include "platform/text.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
+#include "resources/download/check_sum.h"
 #include "resources/download/http_download_service.h"
 #include "resources/update/game_update_panel.h"
 #include "shell/app/game_boot.h"
@@ -50,14 +49,6 @@ void DataTableUpdateManager::send_B_FILE_Req() {
   request->eDeviceQuality = high;
   ProtoController::Ask(E_MSG_ID_RES_DOWNLOAD, request, this, &DataTableUpdateManager::parse_B_FILE_Download_Rsp,
                        Refusals::HandedOver);
-}
-
-static uint32_t ParseCRC(const std::string& text) {
-  const std::string_view digits = Trim(text);
-  uint32_t crc = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), crc, 16);
-  if (error != std::errc() || end != digits.data() + digits.size()) throw Failure("no check sum: " + text);
-  return crc;
 }
 
 void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {

@@ -3,8 +3,8 @@
 #include "config/data_table_mgr.h"
 #include "core/config/build.h"
 #include "net/qv_network.h"
+#include "resources/packs/package_update.h"
 #include "resources/update/data_table_update.h"
-#include "resources/update/game_update_panel.h"
 #include "ui/framework/app_panel.h"
 
 static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
@@ -31,9 +31,8 @@ void UpdateController::startResUpdate() {
 }
 
 void UpdateController::startPkgUpdate() {
-  if (Build::IsEditor || Build::govVersion || !CheckVersion::CheckPackageUpdate) return gotoLoginStage();
+  if (Build::IsEditor || Build::govVersion) return gotoLoginStage();
   Start({8, &UpdateController::startPkgUpdate, [this] {
-           GameUpdatePanel::SeTitleInfo(CommonText(200030), CommonText(200017));
            CheckVersion::CheckPackageUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnAnswer(); });
          }});
 }
@@ -98,6 +97,7 @@ void UpdateController::End() {
   App_Panel::Instance().TakeBack(question);
   CloseConnection();
   DataTableUpdateManager::GetModule().Cancel();
+  PackageUpdateManager::GetModule().Cancel();
 }
 
 void UpdateController::Forget() {

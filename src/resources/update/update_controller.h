@@ -8,12 +8,11 @@
 #include "net/network_state_handler.h"
 #include "platform/engine/tween.h"
 
-// Who looks for new resource packs and for a new application. Until there is somebody, nothing is new. Both tell that
-// the server has answered, and that all is over.
+// Whoever is asked tells that the server has answered, and that all is over.
 struct CheckVersion {
   using Told = std::function<void(bool)>;
   static inline std::function<void(Told onComplete, Told onGetMssage, int versionNumber)> CheckResourceUpdate;
-  static inline std::function<void(Told onComplete, Told onGetMssage)> CheckPackageUpdate;
+  static void CheckPackageUpdate(Told onComplete, Told onGetMssage);
 };
 
 class UpdateController : public Module<UpdateController>, public IReconnection {
