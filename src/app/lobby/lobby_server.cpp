@@ -215,24 +215,36 @@ void LobbyClient::Close() { closing = true; }
 
 // --- hearing and answering
 
-LobbyServer::LobbyServer() { Open(); }
-LobbyServer::~LobbyServer() { Close(); }
-
-void LobbyServer::Open() {
-  if (listener >= 0) return;
-  listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-  const int yes = 1;  // its own old connections do not keep it from its port
-  setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+static int Bind(int& port) {  // 0 becomes a free one
+  const int bound = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  const int yes = 1;  // another one that does not listen is not in the way
+  setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
   sockaddr_in own{.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
   socklen_t size = sizeof own;
-  if (bind(listener, reinterpret_cast<sockaddr*>(&own), size) != 0 || listen(listener, 64) != 0)
-    throw Failure("no port");
-  getsockname(listener, reinterpret_cast<sockaddr*>(&own), &size);
+  if (bind(bound, reinterpret_cast<sockaddr*>(&own), size) != 0) throw Failure("no port");
+  getsockname(bound, reinterpret_cast<sockaddr*>(&own), &size);
   port = ntohs(own.sin_port);
+  return bound;
+}
+
+// Only who has asked for a port by its number keeps it from others while he is closed.
+LobbyServer::LobbyServer() {
+  const int finder = Bind(port);
+  listener = Bind(port);
+  close(finder);
+  Open();
+}
+LobbyServer::~LobbyServer() {
+  Close();
+  close(listener);
+}
+
+void LobbyServer::Open() {
+  if (listen(listener, 64) != 0) throw Failure("no port");
 }
 
 void LobbyServer::Close() {
-  if (listener >= 0) close(std::exchange(listener, -1));
+  shutdown(listener, SHUT_RDWR);
   Drop();
 }
 
