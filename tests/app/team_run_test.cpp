@@ -52,6 +52,7 @@
 #include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 #include "ui/gm/gm_commands.h"
 #include "ui/gm/gm_tool_module.h"
@@ -112,11 +113,7 @@ void PressDebugCommands() {
 void Meet(int64_t uin, const std::function<void()>& nextFrame) {
   Hand hand(nextFrame);
   const auto until = [&](const char* what, const std::function<bool()>& condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-    while (!condition()) {
-      if (std::chrono::steady_clock::now() > end) throw Failure(Format("{0} never sees {1}", uin, what));
-      nextFrame();
-    }
+    if (!WaitFor(condition, nextFrame)) throw Failure(Format("{0} never sees {1}", uin, what));
   };
   const auto reads = [&](const char* text) {
     return [&hand, text] {

@@ -38,6 +38,7 @@
 #include "shell/post.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/wait_for.h"
 #include "support/web_server.h"
 #include "ui/framework/app_panel.h"
 
@@ -82,7 +83,7 @@ struct Client {
   }
   ~Client() { Engine::Quit(); }
   void Frame() {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));  // downloads take real time
+    RestAWhile();  // downloads take real time
     clock.Advance(33'000'000);
     MLogicCore::Settle();
     lobby.Settle();
@@ -93,11 +94,7 @@ struct Client {
     for (double passed = 0; passed < seconds; passed += 0.033) Frame();
   }
   bool Until(const std::function<bool()>& condition) {
-    for (int frame = 0; frame < 20'000; ++frame) {
-      if (condition()) return true;
-      Frame();
-    }
-    return false;
+    return WaitFor(condition, [this] { Frame(); });
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   static bool HasNewData() { return bool(DataTableMgr::Instance().Find<TCharacter_Char>(newcomer)); }

@@ -31,6 +31,7 @@
 #include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 
 using testing::ElementsAre;
@@ -98,13 +99,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   }
   template <class Condition>
   bool Until(Condition condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);  // it hangs
-    while (!condition()) {
-      if (std::chrono::steady_clock::now() > end) return false;
-      Frame(0.001);
-      std::this_thread::sleep_for(std::chrono::microseconds(200));
-    }
-    return true;
+    return WaitFor(condition, [this] { Frame(0.001), RestAWhile(); });
   }
   std::vector<E_MSG_ID> Asked() {  // of the battle server, since the last time
     std::vector<E_MSG_ID> ids;

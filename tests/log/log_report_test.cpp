@@ -10,6 +10,7 @@
 #include "platform/device.h"
 #include "support/engine.h"
 #include "support/peer.h"
+#include "support/wait_for.h"
 
 struct LogReportTest : EngineTest {
   struct Root : Component {};
@@ -26,8 +27,7 @@ TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
   FrameGameConfig::uploadLogAddress = "http://127.0.0.1:" + std::to_string(peer.port) + "/html/upload_file.php?type=2";
   int version = 0;
   LogReportMgr::instance().ReportLogFileToServer(7, "1001", "abc", [&](int arrived) { version = arrived; });
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  while (version == 0 && std::chrono::steady_clock::now() < end) Frame(0.016);
+  WaitFor([&] { return version != 0; }, [&] { Frame(0.016); });
   EXPECT_EQ(version, 7);
   Diagnostic::Error("second");
   EXPECT_EQ(Diagnostic::CurrentFilePath(), current);

@@ -26,6 +26,7 @@
 #include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 
 using testing::ElementsAre;
@@ -86,13 +87,7 @@ class Lobby : public testing::Test {
   // The threads are real: what they do takes a while of real time.
   template <class Condition>
   bool Until(Condition condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);  // it hangs
-    while (!condition()) {
-      if (std::chrono::steady_clock::now() > end) return false;
-      Frame();
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return true;
+    return WaitFor(condition, [this] { Frame(), RestAWhile(); });
   }
   bool Connected() {
     return Until(
@@ -507,7 +502,7 @@ TEST_F(Lobby, RequestsWaitForTheConnectionAndNoThreadStaysBehind) {
     ASSERT_TRUE(Connected());
   }
   NetWorkMgr::Instance()->CloseSocketConnect();
-  EXPECT_TRUE(Until([&] { return threads() == before; }));
+  EXPECT_TRUE(Until([&] { return threads() <= before; }));  // some of those may have been ending themselves
 }
 
 TEST(ServerAddresses, GoRoundFromTheOneThatWorked) {

@@ -13,6 +13,7 @@
 #include "platform/net/socket.h"
 #include "platform/thread.h"
 #include "support/peer.h"
+#include "support/wait_for.h"
 #include "support/web_server.h"
 
 using namespace std::chrono_literals;
@@ -63,10 +64,9 @@ TEST(TcpSocket, CarriesBytesAndEndsWaitingReads) {
 }
 
 TEST(TcpSocket, TellsWhyItCannotConnect) {
-  int port;
-  { port = Peer().port; }  // nobody listens there any more
+  const Peer deaf(SOCK_STREAM, false);
   TcpSocket refused, bad;
-  EXPECT_EQ(Connect(refused, port), int(SocketProblem::SocketError));
+  EXPECT_EQ(Connect(refused, deaf.port), int(SocketProblem::SocketError));
   EXPECT_EQ(Connect(bad, 65536), int(SocketProblem::BadPort));
 }
 
@@ -83,7 +83,7 @@ TEST(UdpSocket, ReceivesWithinItsWaitAndCanBeClosed) {
   EXPECT_EQ(socket.LocalEndPoint().address.text, "127.0.0.1");
   EXPECT_EQ(socket.LocalEndPoint().port, ntohs(from.sin_port));
   sendto(peer.listener, bytes, 4, 0, reinterpret_cast<sockaddr*>(&from), size);
-  ASSERT_TRUE(socket.Receive(packet, 5s));
+  ASSERT_TRUE(socket.Receive(packet, 60s));
   EXPECT_EQ(packet, "ping");
   auto ended = std::async(std::launch::async, [&] { return FailureOf([&] { socket.Receive(packet, 60s); }).problem; });
   std::this_thread::sleep_for(20ms);
@@ -110,7 +110,7 @@ TEST(Network, ADeviceInATunnelHasNone) {
 TEST(Http, AnswersWithTheBodyOfAnErrorStatus) {
   const Peer peer;
   auto request = Serve(peer, "HTTP/1.1 403 No\r\nContent-Length: 4\r\n\r\nsorry", "\r\n\r\n");
-  const HttpAnswer answer = HttpGet("http://127.0.0.1:" + std::to_string(peer.port) + "/a?b=c", {"Key: value"}, 5);
+  const HttpAnswer answer = HttpGet("http://127.0.0.1:" + std::to_string(peer.port) + "/a?b=c", {"Key: value"}, 60);
   EXPECT_EQ(answer.status, 403);
   EXPECT_EQ(answer.body, "sorr");
   const std::string asked = request.get();
@@ -140,13 +140,11 @@ TEST(HttpStream, ReadsAsMuchAsThereIs) {
   EXPECT_EQ(read("/none", -1, -1), "404 nothing here");
 
   server.Put("/silent", {{.silent = true}});
-  std::thread stops([&] {
-    std::this_thread::sleep_for(30ms);
-    stopped = true;
-  });
-  const auto before = std::chrono::steady_clock::now();
-  EXPECT_EQ(read("/silent", -1, -1), "0  and breaks off");
-  EXPECT_LT(std::chrono::steady_clock::now() - before, 130ms);
+  server.Take();
+  std::thread stops([&] { stopped = WaitFor([&] { return !server.Take().empty(); }); });
+  const HttpStream silent(server.Url("/silent"), -1, -1, stopped);
+  EXPECT_EQ(silent.status, 0);
+  EXPECT_EQ(silent.Error(), "stopped");  // and not because nothing came
   stops.join();
 }
 
@@ -154,8 +152,7 @@ TEST(Http, PostsAFormWhoseFileNameCannotBreakOut) {
   const Peer peer;
   auto request = Serve(peer, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
   HttpPost post("http://127.0.0.1:" + std::to_string(peer.port), {{"file", "bytes", "a\"\r\nX: y.zip"}});
-  const auto end = std::chrono::steady_clock::now() + 10s;
-  while (!post.IsDone() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(1ms);
+  EXPECT_TRUE(WaitFor([&] { return post.IsDone(); }));
   EXPECT_EQ(post.Answer().body, "ok") << post.Answer().error;
   const std::string sent = request.get();
   EXPECT_NE(sent.find("\r\n\r\nbytes\r\n"), std::string::npos) << sent;

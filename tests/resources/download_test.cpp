@@ -10,6 +10,7 @@
 #include "platform/formats/digest.h"
 #include "resources/download/http_download_service.h"
 #include "support/lobby_test.h"
+#include "support/wait_for.h"
 #include "support/web_server.h"
 
 using testing::AllOf;
@@ -30,13 +31,9 @@ class DownloadTest : public LobbyTest {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
     for (char& byte : file) byte = char(Chance::Next());
-    HttpStream::silenceLimit = std::chrono::milliseconds(100);
     order.fileURL = web.Url("/file");
   }
-  ~DownloadTest() override {
-    HttpStream::silenceLimit = std::chrono::seconds(10);
-    Native::GetAvailableSize = FreeSpace;
-  }
+  ~DownloadTest() override { Native::GetAvailableSize = FreeSpace; }
 
   // What it ends with: "done", or why it failed.
   std::string Download() {
@@ -55,7 +52,7 @@ class DownloadTest : public LobbyTest {
                 .notifyDownloadFailed = [this](const std::string& why) { ends.push_back(why); }});
   }
   void Wait() {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    RestAWhile();
     Frame(0.05);
   }
   // As after a client that was killed in the middle.
@@ -125,7 +122,10 @@ TEST_F(DownloadTest, EndsInTheServersFileOrInOneFailure) {
     SCOPED_TRACE(one.name);
     FileUtils::SaveFile(target, "the old one");
     web.Put("/file", one.answers);
+    const auto patience = HttpStream::silenceLimit;
+    if (one.answers.front().silent) HttpStream::silenceLimit = std::chrono::milliseconds(100);
     const std::string end = Download();
+    HttpStream::silenceLimit = patience;
     EXPECT_EQ(end, one.end);
     EXPECT_TRUE(Target() == (end == "done" ? file : "the old one"));
     web.Put("/file", {{.bytes = file}});  // whatever it has left
@@ -209,12 +209,11 @@ TEST_F(DownloadTest, TriesAnotherWayWhenItIsAskedTo) {
 
 TEST_F(DownloadTest, WhoLetsItGoHearsNothingAndWaitsForNobody) {
   web.Put("/file", {{.silent = true}});
-  HttpStream::silenceLimit = std::chrono::seconds(10);
   Begin();
   while (web.Take().empty()) Wait();
   const auto before = std::chrono::steady_clock::now();
   service = nullptr;
-  EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::milliseconds(100));
+  EXPECT_LT(std::chrono::steady_clock::now() - before, HttpStream::silenceLimit / 2);
   for (int late = 0; late < 3; ++late) Wait();
   EXPECT_THAT(ends, IsEmpty());
 }

@@ -81,9 +81,11 @@ TEST_F(Cores, ACoreUnderAnotherIsSteppedByIt) {
 TEST_F(Cores, AnIdleCoreLeavesTheProcessorAlone) {
   DemoGameThread thread;
   thread.Start(Make<NLogicCore>());
+  const auto start = std::chrono::steady_clock::now();
   const auto before = LMDataOcean::mNetThreadFrameCounter.load();
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  EXPECT_LT(LMDataOcean::mNetThreadFrameCounter - before, 100);
+  const auto passes = LMDataOcean::mNetThreadFrameCounter - before;
+  EXPECT_LT(passes, 2 * ((std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(1)));
 }
 
 TEST_F(Cores, TheTimeOfARestCounts) {

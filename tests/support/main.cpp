@@ -5,6 +5,7 @@
 
 #include <filesystem>
 
+#include "platform/chance.h"
 #include "platform/device.h"
 #include "platform/net/network.h"
 #include "shell/nodes/cores.h"
@@ -12,8 +13,11 @@
 
 namespace {
 
-class UnexpectedFailures : public testing::EmptyTestEventListener {
-  void OnTestStart(const testing::TestInfo&) override { TakeFailures(); }
+class EachTest : public testing::EmptyTestEventListener {
+  void OnTestStart(const testing::TestInfo&) override {
+    TakeFailures();
+    Chance::Seed(1);  // what fails by chance fails each time, or never
+  }
   void OnTestEnd(const testing::TestInfo&) override {
     for (const std::string& failure : TakeFailures()) ADD_FAILURE() << "unexpected failure: " << failure;
   }
@@ -32,7 +36,7 @@ int main(int count, char** arguments) {
   LMDataOcean::raisePriority = false;
   IsNetworkReachable = [] { return true; };  // this machine is enough
   RecordFailures();
-  testing::UnitTest::GetInstance()->listeners().Append(new UnexpectedFailures);
+  testing::UnitTest::GetInstance()->listeners().Append(new EachTest);
   const int result = RUN_ALL_TESTS();
   std::error_code inUse;
   std::filesystem::remove_all(data, inUse);

@@ -9,15 +9,15 @@
 #include <future>
 #include <string>
 
-// Takes one connection at a time.
+// Takes one connection at a time, or refuses all who come to its port.
 struct Peer {
-  explicit Peer(int type = SOCK_STREAM) : listener(socket(AF_INET, type, 0)) {
+  explicit Peer(int type = SOCK_STREAM, bool listens = true) : listener(socket(AF_INET, type, 0)) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof address;
     EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-    if (type == SOCK_STREAM) listen(listener, 1);
+    if (type == SOCK_STREAM && listens) listen(listener, 1);
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     port = ntohs(address.sin_port);
   }

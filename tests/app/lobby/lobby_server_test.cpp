@@ -11,6 +11,7 @@
 #include "proto/mail.h"
 #include "proto/zone.h"
 #include "support/lobby_test.h"
+#include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 
 using enum E_MSG_ID;
@@ -142,15 +143,13 @@ TEST(LobbyServerProcesses, AreServedAtOnceAndFindTheirAccounts) {
   const auto start = [&](int64_t uin) {
     const pid_t process = fork();
     if (process != 0) return process;
-    LobbyPlayer player(server.port, uin, [] { std::this_thread::sleep_for(std::chrono::milliseconds(1)); });
+    LobbyPlayer player(server.port, uin, RestAWhile);
     const auto asker = Make<Asker>();
     for (;;) asker->Ask(), player.Frame();
   };
   const auto asked = [&](int64_t uin) { return server.Account(uin).Keeps<Count>().asked; };
   const auto until = [&](int64_t uin, int times) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
-    while (asked(uin) < times && std::chrono::steady_clock::now() < end) server.Poll();
-    return asked(uin) >= times;
+    return WaitFor([&] { return server.Poll(), asked(uin) >= times; }, [] {});
   };
   const auto stop = [](pid_t process) {
     kill(process, SIGKILL);

@@ -5,12 +5,11 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <thread>
-
 #include "battle/sync/compressor.h"
 #include "battle/sync/network_mgr.h"
 #include "support/config.h"
 #include "support/failures.h"
+#include "support/wait_for.h"
 
 namespace {
 
@@ -103,14 +102,7 @@ TEST(BattleMessages, ReachADevelopmentServerAndBack) {
   } handler;
   Server server;
   BattleMsgMgr battle(handler, server.port);
-  const auto update = [&](auto done) {
-    for (int i = 0; i < 2000; ++i) {
-      battle.Update();
-      if (done()) return true;
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return false;
-  };
+  const auto update = [&](auto done) { return WaitFor([&] { return battle.Update(), done(); }); };
   battle.ConnectToGameServer(false);  // before there is a connection
   server.Accept();
   EXPECT_EQ(server.Read(9), "\7\0\0\x19\0\0\0\0\0"_b);

@@ -7,6 +7,7 @@
 #include "proto/account.h"
 #include "support/lobby_test.h"
 #include "support/peer.h"
+#include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 
 using enum E_MSG_ID;
@@ -85,8 +86,7 @@ TEST_F(RealNameTest, StaysAwayAfterTheCheck) {
   hand.Type("身份证号", "11010519491231002X");
   hand.Press("确定");
   asked.wait();
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  while (!RealName_Module::GetModule().IsVerified() && std::chrono::steady_clock::now() < end) Frame();
+  WaitFor([] { return RealName_Module::GetModule().IsVerified(); }, [this] { Frame(); });
   EXPECT_THAT(hand.Read(), Contains("实名认证成功"));
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
   hand.Press("确定");
