@@ -11,7 +11,7 @@
 
 static const char* const usage =
     "play [--content FOLDER] [--run | --map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
-    "  a player comes in by the first screen, works in the town, wins a run and is back; the lobby server comes along\n"
+    "  a new player goes all the way from the first screen to the log-out; the lobby server comes along\n"
     "  --content  the packed game (content)\n"
     "  --run      a run alone, without the way there\n"
     "  --map      plays this map alone: the name of a drawing without its extension, as Ruins\n"

@@ -1,7 +1,9 @@
 #include "app/tour.h"
 
-#include "app/lobby/sign_in.h"
-#include "core/config/frame_game_config.h"
+#include <algorithm>
+
+#include "battle/world/game_mgr.h"
+#include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/login/login_module.h"
 #include "platform/failure.h"
 #include "platform/text.h"
@@ -9,142 +11,223 @@
 #include "ui/framework/app_panel.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
-#include "view/town/town_scene.h"
+
+using enum PanelType;
+
+static constexpr struct {
+  const char* what;
+  void (Tour::*step)();
+} steps[] = {
+    {"registers", &Tour::Register},
+    {"chooses a hero", &Tour::ChooseHero},
+    {"learns to fight", &Tour::LearnToFight},
+    {"wins a run", &Tour::WinRun},
+    {"collects what it has brought", &Tour::Collect},
+    {"signs in for the day", &Tour::SignInForTheDay},
+    {"looks into his bag", &Tour::LookIntoBag},
+    {"sows a plot", &Tour::Sow},
+    {"feeds an animal", &Tour::FeedAnimal},
+    {"forges a weapon and takes it along", &Tour::ForgeWeapon},
+    {"buys bread", &Tour::Buy},
+    {"promises to fell chasers", &Tour::TakeOnTask},
+    {"sets out again", &Tour::SetOut},
+    {"wins another run", &Tour::WinRun},
+    {"collects what it has brought", &Tour::Collect},
+    {"is paid for the chasers", &Tour::TakePay},
+    {"claims what came by mail", &Tour::ClaimMail},
+    {"claims an achievement", &Tour::ClaimAchievement},
+    {"logs out", &Tour::LogOut},
+};
 
 static constexpr int gunsmith = 2006;
 
-Tour::Tour(std::function<void()> nextFrame, std::function<void(const std::string&)> tell)
-    : nextFrame(nextFrame), tell(std::move(tell)), hand(std::move(nextFrame)) {
-  ListAnswers(server);
-  FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
-}
-Tour::~Tour() {
-  FrameGameConfig::releaseSvr = {};
-  Login_Module::Uin = 0;
-}
+static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+static bool IsThere() { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading); }
 
-void Tour::ComeIn() {
-  SignIn{}.Play(server, hand, nextFrame);
-  WaitForScene();
-  if (!CGameBoot::IsLobbyState()) throw Failure("the way in does not lead into the town");
-  tell("stands in the town");
-}
+Tour::Tour(Client& client, Client::Tell tell, std::function<void()> closingTime)
+    : client(client), tell(std::move(tell)), closingTime(std::move(closingTime)), hand([&client] { client.Frame(); }) {}
 
-void Tour::WaitForScene() {
-  constexpr int patience = 2000;  // frames
-  for (int frame = 0;
-       CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
-       ++frame) {
-    if (frame == patience) throw Failure("the next scene never comes");
-    nextFrame();
+void Tour::Play() {
+  for (const auto& [what, step] : steps) {
+    tell(what);
+    (this->*step)();
+    if (client.Result().result == "stopped") return;
   }
 }
 
-void Tour::LookIn() {
-  Visit("背包", "关闭");
-  Visit("商店", "返回");
+// --- from the first screen into the town
+
+void Tour::Register() {
+  WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
+  hand.Type("账号", account);
+  hand.Type("密码", "password");
+  Press("注册");
+  WaitUntil("account", [this] { return std::ranges::count(hand.Read(), "注册成功") > 0; });
+  Press("登录");
 }
 
-void Tour::Visit(const char* opens, const char* closes) {
-  hand.Press(opens);
-  nextFrame();
-  hand.Press(closes);
-  nextFrame();
-  tell(Format("looks into {0}", opens));
+void Tour::ChooseHero() {
+  Press("妮妮");  // after the film
+  Press("随机");
+  Press("进入游戏");
+  WaitUntil("first run", [] { return CGameBoot::IsBattleState() && IsThere(); });
 }
 
-void Tour::Work() {
-  constexpr int seed = 1001, plot = 1;
-  server.Change(server.Account(Login_Module::Uin), {{seed, 1}}, NotifyType_Store);
-  hand.Use(*LandOf(plot));
-  nextFrame();
-  hand.Press("Wheat seed");
-  hand.Press("种植");
-  nextFrame();
-  tell("sows a plot");
-  FeedAnimal();
+void Tour::LearnToFight() {
+  client.Fight([] { return !BattleGuideManager::Instance().isStart; });
 }
 
-// It comes out of its egg hungry, and eats from the store.
+void Tour::WinRun() {
+  while (client.Fight() && client.Result().result == "lost") {
+    Collect();
+    SetOut();
+  }
+}
+
+void Tour::Collect() {
+  client.Collect();
+  WaitUntil("town", [] { return CGameBoot::IsLobbyState() && IsThere(); });
+}
+
+// --- in the town
+
+void Tour::SignInForTheDay() {
+  Press("第1天");
+  Dismiss(WindowID_CommonReward_Panel);
+  Press("返回");
+}
+
+void Tour::LookIntoBag() {
+  Press("背包");
+  Press("关闭");
+}
+
+void Tour::Sow() {
+  Use("Lands/50100");
+  Press("Wheat seed");
+  Press("种植");
+}
+
 void Tour::FeedAnimal() {
-  constexpr int egg = 60001, hay = 21002;
-  server.Change(server.Account(Login_Module::Uin), {{egg, 1}, {hay, 1}}, NotifyType_Store);
   hand.WalkTo({-12, 0, 7});  // into the ranch
-  hand.PressButton();
-  nextFrame();
-  hand.Press("Egg");
-  hand.Press("放养");
-  hand.Use(*Node::Find("Entrance/50014"));  // its store
-  nextFrame();
-  hand.Press("+", "确定");
-  hand.Press("确定");
-  tell("feeds an animal");
-}
-
-void Tour::Wait(int frames) {
-  for (; frames > 0; --frames) nextFrame();
+  Retry([this] { hand.PressButton(); });
+  Press("Egg");
+  Press("放养");
+  Use("Entrance/50014");  // its store
+  Press("+", "确定");
+  Press("确定");
 }
 
 // The smithy is raised, unlocks the formula and makes the weapon; each time its window closes.
-void Tour::Forge() {
-  constexpr int coins = 2, timber = 30202, hammering = 150;  // frames
-  const Node &smithy = *Node::Find("Entrance/50012"), &rack = *Node::Find("Entrance/50031");
-  server.Change(server.Account(Login_Module::Uin), {{coins, 100}, {timber, 5}}, NotifyType_Store);
+void Tour::ForgeWeapon() {
   for (const char* const step : {"升级", "解锁", "购买"}) {
-    hand.Use(smithy);
-    Wait(10);
+    Use("Entrance/50012");
     if (step != std::string_view("升级")) {
-      hand.Press("配方");
-      Wait(2);
-      hand.Press("Ranger's gun");
-      Wait(2);
+      Press("配方");
+      Press("Ranger's gun");
     }
-    hand.Press(step);
-    Wait(hammering);
+    Press(step);
   }
-  hand.Use(rack);
-  Wait(30);
-  tell("forges a weapon");
+  Use("Entrance/50031");  // the rack
 }
+
+void Tour::Buy() {
+  Press("商店");
+  Press("剩余购买次数:2", "Bread");
+  Press("购买");
+  Press("确定");  // what he has bought
+  Press("返回");
+}
+
+void Tour::TakeOnTask() { TalkTo(gunsmith); }
 
 void Tour::SetOut() {
-  TalkTo(gunsmith);
-  tell("promises to fell chasers");
-  hand.Press("开始战斗");
-  nextFrame();
-  WaitForScene();
-  if (!CGameBoot::IsBattleState()) throw Failure("no run begins");
-  tell("sets out");
+  Retry([this] {
+    if (IsOpen(WindowID_SignIn_SevenDay)) hand.Press("返回");  // it opens by itself, and takes the click
+    hand.Press("开始战斗");
+    if (!CGameBoot::Instance()->IsSwitching()) throw Failure("he stays in the town");
+  });
+  WaitUntil("run", [] { return CGameBoot::IsBattleState() && IsThere(); });
 }
 
-void Tour::ComeBack() {
-  WaitForScene();
-  tell("stands in the town again");
+void Tour::TakePay() {
   TalkTo(gunsmith);
-  nextFrame();
-  hand.Press("返回");
-  tell("is paid for the chasers");
-  ClaimAchievement();
+  Dismiss(WindowID_NpcAwardPanel);
 }
 
-void Tour::TalkTo(int person) {
-  constexpr float street = -8.5f;
-  const MarlGameViewMgr& views = MarlGameViewMgr::Get();
-  const Node& body = views.ViewOfConfig(person)->GetNode();
-  hand.WalkTo({views.HostView()->GetNode().World().position.x, 0, street});
-  hand.WalkTo({body.World().position.x, 0, street});
-  hand.Use(body);
-  for (nextFrame(); App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcTaskPanel); nextFrame())
-    hand.Press("继续");
+void Tour::ClaimMail() {
+  Press("邮件");
+  Press("欢迎");
+  Press("领取");
+  Dismiss(WindowID_CommonReward_Panel);
+  Press("关闭");
 }
 
 void Tour::ClaimAchievement() {
-  hand.Use(*Node::Find("Entrance/50010"));  // where they hang
-  nextFrame();
-  hand.Press("First steps");
-  hand.Press("激活");
-  nextFrame();
-  hand.Press("返回");  // what it has brought
-  hand.Press("返回");
-  tell("claims what the run has achieved");
+  Use("Entrance/50010");  // where they hang
+  Press("First steps");
+  Press("激活");
+  Dismiss(WindowID_ActivateAchieve);
+  Press("返回");
+}
+
+void Tour::LogOut() {
+  closingTime();
+  Press("确定");
+  WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
+}
+
+// --- what steps consist of
+
+void Tour::WaitUntil(const char* what, const std::function<bool()>& isSo) {
+  constexpr int patience = 2000;  // frames
+  for (int frame = 0; frame < patience; ++frame) {
+    if (isSo()) return;
+    client.Frame();
+  }
+  std::string failure = Format("the {0} never comes, only:", what);
+  for (const std::string& text : hand.Read()) failure += " " + text;
+  throw Failure(failure);
+}
+
+void Tour::Retry(const std::function<void()>& act) {
+  constexpr int patience = 300;  // frames
+  for (int frame = 0;; ++frame) {
+    try {
+      return act();
+    } catch (const Failure&) {
+      if (frame == patience) throw;
+    }
+    client.Frame();
+  }
+}
+
+void Tour::Press(std::string_view text, std::string_view inLine) {
+  Retry([&] { hand.Press(text, inLine); });
+}
+
+void Tour::Use(const char* thing) {
+  Retry([&] {
+    const Node* const node = Node::Find(thing);
+    if (!node) throw Failure(Format("there is no {0}", thing));
+    hand.Use(*node);
+  });
+}
+
+void Tour::Dismiss(PanelType shown) {
+  WaitUntil("reward", [=] { return IsOpen(shown); });
+  Press("返回");
+}
+
+// Along the street: straight ways lead through houses.
+void Tour::TalkTo(int person) {
+  constexpr float street = -8.5f;
+  const MarlGameViewMgr& views = MarlGameViewMgr::Get();
+  WaitUntil("person", [&] { return views.ViewOfConfig(person); });
+  const Node& body = views.ViewOfConfig(person)->GetNode();
+  hand.WalkTo({views.HostView()->GetNode().World().position.x, 0, street});
+  hand.WalkTo({body.World().position.x, 0, street});
+  Retry([&] { hand.Use(body); });
+  WaitUntil("talk", [] { return IsOpen(WindowID_NpcTaskPanel); });
+  while (IsOpen(WindowID_NpcTaskPanel)) Press("继续");
 }

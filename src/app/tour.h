@@ -1,36 +1,56 @@
-// What a player does around a run, by the client's own buttons and against a lobby server on this machine: the way into
-// the town, what there is to do there, and the way into the run. Each feature adds its steps.
+// A player's way through the whole game, from the first screen to the log-out, by the client's own buttons. Each
+// feature adds its step to the table in tour.cpp. Whoever plays another way, as a team does, takes single steps.
 #pragma once
 
 #include <functional>
 #include <string>
+#include <string_view>
 
+#include "app/client.h"
 #include "app/hand.h"
-#include "app/lobby/lobby_server.h"
+#include "ui/framework/window_table.h"
 
 class Tour {
  public:
-  // The client connects to it once it boots.
-  Tour(std::function<void()> nextFrame, std::function<void(const std::string&)> tell);
-  ~Tour();
-  void Settle() { server.Settle(); }  // before each picture
+  // At the end the servers let nobody play any longer: there is no other way out of the game.
+  Tour(Client& client, Client::Tell tell, std::function<void()> closingTime);
+  void Play();  // all steps, or until the client is stopped
 
-  void ComeIn();    // registers, logs in, and stands in the town
-  void LookIn();    // at what he owns, and at what is for sale
-  void Work();      // at what grows there between his runs
-  void Forge();     // a weapon, which he takes along
-  void SetOut();    // begins a run
-  void ComeBack();  // from the run
+  std::string account = "player_1";
+
+  // --- from the first screen into the town
+  void Register();
+  void ChooseHero();
+  void LearnToFight();  // on the first map of his first run
+  void WinRun();        // that he stands in; another one when he has lost it
+  void Collect();       // and he is in the town
+
+  // --- in the town
+  void SignInForTheDay();
+  void LookIntoBag();
+  void Sow();
+  void FeedAnimal();
+  void ForgeWeapon();  // which he takes along
+  void Buy();
+  void TakeOnTask();
+  void SetOut();  // alone, on his next run
+  void TakePay();
+  void ClaimMail();
+  void ClaimAchievement();
+  void LogOut();
+
+  // --- what steps consist of
+  // A person looks again until it is there.
+  void Press(std::string_view text, std::string_view inLine = {});
+  void Use(const char* thing);    // of the town, by its place in the scene
+  void TalkTo(int person);        // to the end
+  void Dismiss(PanelType shown);  // once it has come: it only tells what he was given
+  void WaitUntil(const char* what, const std::function<bool()>& isSo);
 
  private:
-  void WaitForScene();
-  void Wait(int frames);
-  void Visit(const char* opens, const char* closes);  // a window, by its buttons
-  void FeedAnimal();
-  void TalkTo(int person);  // to the end, about his task
-  void ClaimAchievement();
-  LobbyServer server;
-  std::function<void()> nextFrame;
-  std::function<void(const std::string&)> tell;
+  void Retry(const std::function<void()>& act);
+  Client& client;
+  const Client::Tell tell;
+  const std::function<void()> closingTime;
   Hand hand;
 };

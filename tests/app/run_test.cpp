@@ -81,13 +81,14 @@ TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   EXPECT_NE(Play(17, &other, first.frames).hash, first.hash);
 }
 
-TEST(Run, BeginsAtTheFirstScreenAndEndsInTheTown) {
+TEST(Run, GoesAllTheWayFromTheFirstScreenToTheLogOut) {
   std::vector<std::string> told;
   const RunOptions options{
       .content = SampleGameFolder(), .fromTheFirstScreen = true, .threads = eDemoThreadMode::LMN, .fast = true};
-  EXPECT_EQ(PlayRun(options, [&](const std::string& line) { told.push_back(line); }).result, "won");
-  EXPECT_THAT(told, testing::IsSupersetOf({"stands in the town", "sets out", "collects", "stands in the town again",
-                                           "is paid for the chasers", "claims what the run has achieved"}));
+  const RunResult run = PlayRun(options, [&](const std::string& line) { told.push_back(line); });
+  EXPECT_EQ(run.result, "won");
+  EXPECT_EQ(run.maps, 6);
+  EXPECT_THAT(told, testing::IsSupersetOf({"registers", "wins another run", "logs out"}));
 }
 
 // Devices differ in when their views come, and in how many pictures they show.

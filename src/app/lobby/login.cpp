@@ -187,6 +187,13 @@ void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // for statistics
 
 }  // namespace
 
+void EndPlayTime(LobbyServer& server) {
+  const auto notice = Make<TMsgNotifyAnti>();
+  notice->iType = 2;      // not a minute longer
+  notice->iTips = 10003;  // a row of Global
+  server.PushToAll(E_MSG_ID_PUSH_MSG_ANTI, *notice);
+}
+
 // For players who have played before.
 void SkipFirstSteps(LobbyServer& server, const std::string& account) {
   const auto& uins = server.Keeps<Names>().uins;

@@ -19,3 +19,4 @@ struct SignIn {
 };
 
 void ClaimTodaysSignIn(LobbyAccount& account);  // or its window opens by itself in the town
+void EndPlayTime(LobbyServer& server);          // for today: whoever plays is sent out

@@ -435,9 +435,10 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   EXPECT_FALSE(IsOpen(WindowID_RoleInit));
   EXPECT_TRUE(BattleGuideManager::Instance().isStart);
   EXPECT_FALSE(Login_Module::GetModule().PlayerName().empty());
-  for (int i = 0; i < 200 && !IsOpen(WindowID_BattleGuide); ++i) Frame();
+  const auto& finished = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
+  for (int i = 0; i < 200 && (!IsOpen(WindowID_BattleGuide) || finished[1] == 0); ++i) Frame();
   EXPECT_TRUE(IsOpen(WindowID_BattleGuide));
-  EXPECT_THAT(BattleGuide_Module::GetModule().GetModuleData().finishSteps, ElementsAre(1, 1, 0));
+  EXPECT_THAT(finished, ElementsAre(1, 1, 0));
 
   Pilot pilot([](const std::string&) {});
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
