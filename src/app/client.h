@@ -29,7 +29,8 @@ class Client {
 
   // Until the run is over, or that is so. True when it is over: Result tells how.
   bool Fight(const std::function<bool()>& until = [] { return false; });
-  void Collect();            // what the run has brought, and back into the town
+  void Collect();  // what the run has brought, and back into the town
+  const Pilot& Played() const { return pilot; }
   RunResult Result() const;  // of all runs so far
 
  private:
