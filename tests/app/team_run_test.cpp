@@ -1,5 +1,6 @@
 // Two clients, each a process of its own, play one battle over a link that loses datagrams.
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -80,20 +81,34 @@ iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList                  sDropL
 101106   2            0           2            1;0;5;10000|2;5;4;10000    2;3;12;6000
 )";
 
-// Time passes faster than ours, and alike for all three processes; on a busy machine it waits for them.
+// Time passes faster than ours, and alike for the lobby and both members, each a process: whoever is ahead waits for
+// the others, however busy the machine is.
 class FastTime {
  public:
-  FastTime() { Clock::Set(&clock); }
+  explicit FastTime(int64_t whose = 0) : own(Of(whose)) { Clock::Set(&clock); }
   ~FastTime() { Clock::Set(nullptr); }
-  void Pass(int speed = 16) {
+  static void Begin() {  // before anybody is there
+    std::fill(all, all + processes, 0);
+  }
+  static void End(int64_t whose) { Of(whose) = std::numeric_limits<int64_t>::max(); }  // nobody waits for him any more
+  void Pass() {
+    constexpr int speed = 16;
+    constexpr int64_t frame = 16'000'000, lead = 6 * frame;  // ns
     std::this_thread::sleep_for(std::chrono::microseconds(100));
     const auto before = std::exchange(now, std::chrono::steady_clock::now());
-    clock.Advance(std::min<int64_t>((now - before) / std::chrono::nanoseconds(1) * speed, 16'000'000));
+    if (own - *std::min_element(all, all + processes) > lead) return RestAWhile();
+    clock.Advance(std::min((now - before) / std::chrono::nanoseconds(1) * speed, frame));
+    own = clock.Monotonic();
   }
-  void PassFrames(int count) { clock.Advance(count * 66'000'000ll); }
 
  private:
+  using Shared = std::atomic<int64_t>;  // ns
+  static constexpr int processes = 3;
+  static Shared& Of(int64_t whose) { return all[std::ranges::find(members, whose) - members.begin()]; }
+  static inline Shared* const all = static_cast<Shared*>(
+      mmap(nullptr, processes * sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   ManualClock clock{0};
+  Shared& own;
   std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now();
 };
 
@@ -154,7 +169,7 @@ void Meet(int64_t uin, const std::function<void()>& nextFrame) {
 
 std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
   Console::write = [](ConsoleLevel, const std::string&) {};
-  FastTime time;
+  FastTime time(uin);
   LoadSampleGame();
   const auto packed = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
   Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
@@ -167,7 +182,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
   std::string result;
   TSVector start;
   std::atomic<int> townWeapon = 0;
-  std::atomic<int> played = 0, ahead = 0;  // frames; the second of them is how many inputs are still on their way
+  std::atomic<int> played = 0;  // frames
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
     if (!CGameBoot::IsBattleState()) return;
     WorldMgr& world = *WorldMgr::Get();
@@ -182,7 +197,6 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
       const Player& armed = meets ? *world.EntHost() : first;
       if (armed.WeaponComp->GetMainWeaponID() != brought) result += "he has not what he brought\n";
     }
-    ahead = GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID() - tick;
     if (tick > frames - framesToCompare && tick <= frames) {
       const bool moved = world.GetPlayerByUin(members[0])->Position() != start;
       result += Format("{0} {1} {2} {3}\n", tick, moved ? "moved" : "stood still", world.GetPlayers().size(),
@@ -222,7 +236,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
     }
     if (breaksOff > 0 && played > breaksOff) _exit(0);  // without a word
     if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();
-    time.Pass(16 / (1 + std::clamp(int(ahead), 0, 150) / 10));  // who is faster waits for the other
+    time.Pass();
     Engine::Frame();
     MLogicCore::Settle();
     if (const auto& match = Battle_Module::GetModule().match; match && match->udpConnectTimes == 6)
@@ -241,7 +255,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
 }
 
 struct Member {
-  explicit Member(int64_t uin, int lobbyPort, int breaksOff = 0, bool meets = false) {
+  explicit Member(int64_t uin, int lobbyPort, int breaksOff = 0, bool meets = false) : uin(uin) {
     int ends[2];
     if (pipe(ends) != 0 || (process = fork()) < 0) throw Failure("no process");
     if (process == 0) {
@@ -255,7 +269,10 @@ struct Member {
     close(ends[1]);
     output = ends[0];
   }
-  bool HasEnded() { return ended || (ended = waitpid(process, nullptr, WNOHANG) != 0); }
+  bool HasEnded() {
+    if (!ended && waitpid(process, nullptr, WNOHANG) != 0) ended = true, FastTime::End(uin);
+    return ended;
+  }
   std::string Result() {
     char text[4000];
     const ssize_t size = read(output, text, sizeof text);
@@ -264,6 +281,7 @@ struct Member {
   }
 
  private:
+  const int64_t uin;
   pid_t process;
   int output;
   bool ended = false;
@@ -286,22 +304,24 @@ std::map<int, std::string> StatesByFrame(const std::string& result) {
 
 // They meet at a lobby, which sends them into a battle.
 struct Lobby : LobbyServer {
-  Lobby() { ListBattles(*this); }
+  Lobby() {
+    ListBattles(*this);
+    FastTime::Begin();
+  }
   bool sendsThem = true;  // as soon as both are there
   void Serve(Member& first, Member& second, Link link, int64_t patience) {
     FastTime time;
     bool began = false;
-    int frames = 0;
-    while (!first.HasEnded() || !second.HasEnded()) {
+    const auto haveEnded = [&] {  // each is asked: who has must not be waited for
+      const bool one = first.HasEnded(), other = second.HasEnded();
+      return one && other;
+    };
+    while (!haveEnded()) {
       time.Pass();
       Poll();
       const bool all = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
       if (all && sendsThem && !std::exchange(began, true)) {
         StartBattle(*this, *RoomOf(members), link).patience = patience;
-      }
-      // Its clock may fall behind theirs on a busy machine, but not behind what they play.
-      if (const BattleRoom* const room = LastBattle(*this)) {
-        time.PassFrames(room->Frames() - std::exchange(frames, room->Frames()));
       }
     }
   }
