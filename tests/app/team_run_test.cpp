@@ -91,25 +91,23 @@ class FastTime {
     std::fill(all, all + processes, 0);
   }
   static void End(int64_t whose) { Of(whose) = std::numeric_limits<int64_t>::max(); }  // nobody waits for him any more
-  void Pass() {
-    constexpr int speed = 16;
-    constexpr int64_t frame = 16'000'000, lead = 6 * frame;  // ns
-    std::this_thread::sleep_for(std::chrono::microseconds(100));
-    const auto before = std::exchange(now, std::chrono::steady_clock::now());
-    if (own - *std::min_element(all, all + processes) > lead) return RestAWhile();
-    clock.Advance(std::min((now - before) / std::chrono::nanoseconds(1) * speed, frame));
+  bool IsAhead() const { return own - *std::min_element(all, all + processes) > 6 * frame; }
+  void Pass() {  // a picture
+    do RestAWhile();
+    while (IsAhead());
+    clock.Advance(frame);
     own = clock.Monotonic();
   }
 
  private:
   using Shared = std::atomic<int64_t>;  // ns
   static constexpr int processes = 3;
+  static constexpr int64_t frame = 16'000'000;  // ns
   static Shared& Of(int64_t whose) { return all[std::ranges::find(members, whose) - members.begin()]; }
   static inline Shared* const all = static_cast<Shared*>(
       mmap(nullptr, processes * sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   ManualClock clock{0};
   Shared& own;
-  std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now();
 };
 
 // What a tester may change when he plays alone. In a team nothing of it may come about, or the devices disagree.
@@ -317,7 +315,7 @@ struct Lobby : LobbyServer {
       return one && other;
     };
     while (!haveEnded()) {
-      time.Pass();
+      time.IsAhead() ? RestAWhile() : time.Pass();
       Poll();
       const bool all = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
       if (all && sendsThem && !std::exchange(began, true)) {

@@ -85,7 +85,7 @@ TEST_F(Files, ALongRecordIsCutAndAFatalOneStandsTwice) {
 }
 
 TEST_F(Files, TheNewestLogsArePacked) {
-  const std::string day = root + "log/2027_01_01/";
+  const std::string day = root + "log/2100_01_01/";  // no real one has it
   fs::create_directories(day);
   for (int i = 0; i < 310; ++i) std::ofstream(day + std::to_string(i)) << i;
   EXPECT_EQ(Diagnostic::SearchNewestLogFilePath(1, 300).size(), 302u);
@@ -95,7 +95,7 @@ TEST_F(Files, TheNewestLogsArePacked) {
   for (const auto& file : fs::directory_iterator(root + "logs")) {
     EXPECT_EQ(FileUtil::FsReadAllText(file.path()), file.path().filename());
   }
-  for (const char* other : {"2027_01_02/", "2027_01_03/"}) {
+  for (const char* other : {"2100_01_02/", "2100_01_03/"}) {
     fs::create_directories(root + "log/" + other);
     std::ofstream(root + "log/" + other + "14_03_59") << other;
   }
