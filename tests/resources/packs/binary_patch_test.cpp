@@ -84,7 +84,7 @@ TEST_F(BinaryPatch, RefusesWhatIsNone) {
 
 TEST_F(BinaryPatch, GivesADownloadedPackageTheMarkAndThePlaceOfTheInstalledOne) {
   Save("old", Marked(oldPackage, "channel 7"));
-  for (const std::string& mark : {"", "of an earlier try, and longer"}) {
+  for (const char* const mark : {"", "of an earlier try, and longer"}) {
     Save("downloaded", Marked(newPackage, mark));
     std::filesystem::remove(folder + "full");
     BinaryPatchUtility::ResetComment(folder + "old", folder + "downloaded", folder + "full");
