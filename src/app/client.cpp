@@ -216,7 +216,7 @@ void Client::Frame() {
 
 void Client::Picture() {
   MLogicCore::Settle();
-  settle();
+  if (settle) settle();
   Engine::Frame();
   MLogicCore::Settle();
 }

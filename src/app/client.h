@@ -19,8 +19,7 @@ class Client {
  public:
   using Tell = std::function<void(const std::string& line)>;
   // Before each picture it waits until all that was sent has arrived: settle does so for what is beside it.
-  Client(
-      const RunOptions& options, Tell tell, std::function<void()> settle = [] {});
+  Client(const RunOptions& options, Tell tell, std::function<void()> settle = {});
   ~Client();
   Client(const Client&) = delete;
 

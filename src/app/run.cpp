@@ -12,6 +12,8 @@
 #include "core/config/frame_game_config.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/login/login_module.h"
+#include "platform/clock.h"
+#include "platform/date_time.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/node.h"
 #include "platform/failure.h"
@@ -87,6 +89,10 @@ RunResult PlayAlone(const RunOptions& options, const Client::Tell& tell) {
 
 // What happens in its battles stands below the step that leads there.
 RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
+  // At noon: a new day on his way would open a window before him.
+  constexpr int64_t day = 24 * 60 * 60 * DateTime::ticksPerSecond;
+  ManualClock noon(Clock::Get().UtcTicks() / day * day + day / 2);
+  Clock::Set(&noon);
   LobbyServer server;
   ListAnswers(server);
   FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};

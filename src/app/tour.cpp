@@ -19,6 +19,7 @@ static constexpr struct {
   void (Tour::*step)();
 } steps[] = {
     {"registers", &Tour::Register},
+    {"logs in", &Tour::LogIn},
     {"chooses a hero", &Tour::ChooseHero},
     {"learns to fight", &Tour::LearnToFight},
     {"wins a run", &Tour::WinRun},
@@ -26,8 +27,12 @@ static constexpr struct {
     {"signs in for the day", &Tour::SignInForTheDay},
     {"looks into his bag", &Tour::LookIntoBag},
     {"sows a plot", &Tour::Sow},
-    {"feeds an animal", &Tour::FeedAnimal},
-    {"forges a weapon and takes it along", &Tour::ForgeWeapon},
+    {"lets an animal out of its egg", &Tour::HatchAnimal},
+    {"feeds it", &Tour::FeedAnimal},
+    {"raises the smithy", &Tour::RaiseSmithy},
+    {"learns to make a gun", &Tour::UnlockGun},
+    {"forges it", &Tour::ForgeGun},
+    {"takes it along", &Tour::TakeGun},
     {"buys bread", &Tour::Buy},
     {"promises to fell chasers", &Tour::TakeOnTask},
     {"sets out again", &Tour::SetOut},
@@ -63,7 +68,13 @@ void Tour::Register() {
   hand.Type("密码", "password");
   Press("注册");
   WaitUntil("account", [this] { return std::ranges::count(hand.Read(), "注册成功") > 0; });
+}
+
+// The window still knows him.
+void Tour::LogIn() {
+  WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
   Press("登录");
+  WaitUntil("way into the game", [] { return Login_Control::IsLogined && IsThere(); });
 }
 
 void Tour::ChooseHero() {
@@ -108,28 +119,37 @@ void Tour::Sow() {
   Press("种植");
 }
 
-void Tour::FeedAnimal() {
+void Tour::HatchAnimal() {
   hand.WalkTo({-12, 0, 7});  // into the ranch
   Retry([this] { hand.PressButton(); });
   Press("Egg");
   Press("放养");
-  Use("Entrance/50014");  // its store
+}
+
+void Tour::FeedAnimal() {
+  Use("Entrance/50014");  // their store
   Press("+", "确定");
   Press("确定");
 }
 
-// The smithy is raised, unlocks the formula and makes the weapon; each time its window closes.
-void Tour::ForgeWeapon() {
-  for (const char* const step : {"升级", "解锁", "购买"}) {
-    Use("Entrance/50012");
-    if (step != std::string_view("升级")) {
-      Press("配方");
-      Press("Ranger's gun");
-    }
-    Press(step);
-  }
-  Use("Entrance/50031");  // the rack
+// --- in the smithy, whose window closes each time
+
+void Tour::RaiseSmithy() {
+  Use("Entrance/50012");
+  Press("升级");
 }
+
+void Tour::ChooseGun(const char* todo) {
+  Use("Entrance/50012");
+  Press("配方");
+  Press("Ranger's gun");
+  Press(todo);
+}
+void Tour::UnlockGun() { ChooseGun("解锁"); }
+void Tour::ForgeGun() { ChooseGun("购买"); }
+void Tour::TakeGun() { Use("Entrance/50031"); }  // from the rack
+
+// --- with others
 
 void Tour::Buy() {
   Press("商店");

@@ -20,6 +20,7 @@ class Tour {
 
   // --- from the first screen into the town
   void Register();
+  void LogIn();
   void ChooseHero();
   void LearnToFight();  // on the first map of his first run
   void WinRun();        // that he stands in; another one when he has lost it
@@ -29,8 +30,12 @@ class Tour {
   void SignInForTheDay();
   void LookIntoBag();
   void Sow();
+  void HatchAnimal();
   void FeedAnimal();
-  void ForgeWeapon();  // which he takes along
+  void RaiseSmithy();
+  void UnlockGun();
+  void ForgeGun();
+  void TakeGun();
   void Buy();
   void TakeOnTask();
   void SetOut();  // alone, on his next run
@@ -48,6 +53,7 @@ class Tour {
   void WaitUntil(const char* what, const std::function<bool()>& isSo);
 
  private:
+  void ChooseGun(const char* todo);
   void Retry(const std::function<void()>& act);
   Client& client;
   const Client::Tell tell;
