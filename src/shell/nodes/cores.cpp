@@ -157,8 +157,7 @@ void NLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
     client->RunSenderSync();
     constexpr std::chrono::milliseconds rest{1};
     if (!ParentNode()) client->RunReciveSync(rest);
-    // Its parent's frames are few: all that has come since the last one.
-    for (int most = 64; ParentNode() && most > 0 && client->RunReciveSync(); --most) {}
+    for (int most = 64; most > 0 && client->RunReciveSync(); --most) {}  // all that has come since the last pass
   }
   ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
 }
