@@ -6,14 +6,16 @@
 #include <string_view>
 
 #include "app/run.h"
+#include "app/team.h"
 #include "platform/engine/console.h"
 #include "platform/failure.h"
 
 static const char* const usage =
-    "play [--content FOLDER] [--run | --map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
+    "play [--content FOLDER] [--run | --team N] [--map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
     "  a new player goes all the way from the first screen to the log-out; the lobby server comes along\n"
     "  --content  the packed game (content)\n"
     "  --run      a run alone, without the way there\n"
+    "  --team     2 to 4 friends, each with a client of his own, find each other in the town and play a run together\n"
     "  --map      plays this map alone: the name of a drawing without its extension, as Ruins\n"
     "  --fast     as fast as the machine can; else in real time\n"
     "  --seed     of the battle's chance (17)\n"
@@ -38,6 +40,7 @@ static void Tell(const std::string& line) {
 int main(int count, char** arguments) try {
   RunOptions options{.content = "content", .fromTheFirstScreen = true};
   std::optional<eDemoThreadMode> threads;
+  std::optional<int> players;
   for (int i = 1; i < count; ++i) {
     const std::string_view option = arguments[i];
     if (option == "--help" || option == "-h") return std::fputs(usage, stdout), 0;
@@ -56,6 +59,8 @@ int main(int count, char** arguments) try {
     } else if (option == "--map") {
       options.map = value;
       options.fromTheFirstScreen = false;
+    } else if (option == "--team") {
+      players = int(Read<unsigned>(option, value, 1u << 30));
     } else if (option == "--seed") {
       options.seed = Read<uint64_t>(option, value, ~uint64_t());
     } else if (option == "--threads") {
@@ -76,6 +81,11 @@ int main(int count, char** arguments) try {
   Console::write = [](ConsoleLevel level, const std::string& text) {
     if (level == ConsoleLevel::Error) std::fprintf(stderr, "%s\n", text.c_str());
   };
+  if (players) {
+    const TeamResult team = Team(options, *players, Tell).Play();
+    Tell(team.ToString());
+    return team.faults.empty() ? 0 : 4;
+  }
   const RunResult run = PlayRun(options, Tell);
   Tell(run.ToString());
   return run.result == "stopped" ? 3 : 0;

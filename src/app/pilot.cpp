@@ -76,7 +76,9 @@ CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInst
 
 void Pilot::Watch() {
   WorldMgr& world = *WorldMgr::Get();
-  hash = (hash ^ StateHash(world)) * 1099511628211u;
+  tick = world.CurTick;
+  state = StateHash(world);
+  hash = (hash ^ state) * 1099511628211u;
   ++frames;
   if (world.EntHost()) Note(*world.EntHost());
 }

@@ -20,6 +20,8 @@ class Pilot {
   int frames = 0, kills = 0, gold = 0, maps = 0;
   int idle = 0;       // frames in a row with nothing left to do, and no way out
   uint64_t hash = 0;  // of all frames: two battles are alike when this is
+  int tick = 0;       // of the battle, when he has looked last, and its state
+  uint64_t state = 0;
 
  private:
   void Note(const Player& hero);

@@ -24,10 +24,15 @@
 #include "shell/app/game_boot.h"
 #include "ui/framework/app_panel.h"
 
-std::string RunResult::ToString() const {
+std::string HashText(uint64_t hash) {
   char text[17];
   std::snprintf(text, sizeof text, "%016llx", static_cast<unsigned long long>(hash));
-  return Format("result={0} maps={1} frames={2} kills={3} gold={4} hash={5}", result, maps, frames, kills, gold, text);
+  return text;
+}
+
+std::string RunResult::ToString() const {
+  return Format("result={0} maps={1} frames={2} kills={3} gold={4} hash={5}", result, maps, frames, kills, gold,
+                HashText(hash));
 }
 
 namespace {
@@ -89,9 +94,7 @@ RunResult PlayAlone(const RunOptions& options, const Client::Tell& tell) {
 
 // What happens in its battles stands below the step that leads there.
 RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
-  // At noon: a new day on his way would open a window before him.
-  constexpr int64_t day = 24 * 60 * 60 * DateTime::ticksPerSecond;
-  ManualClock noon(Clock::Get().UtcTicks() / day * day + day / 2);
+  ManualClock noon(TodayAtNoon());
   Clock::Set(&noon);
   LobbyServer server;
   ListAnswers(server);
@@ -104,11 +107,20 @@ RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
 
 }  // namespace
 
-RunResult PlayRun(const RunOptions& options, std::function<void(const std::string&)> tell) {
+int64_t TodayAtNoon() {
+  constexpr int64_t day = 24 * 60 * 60 * DateTime::ticksPerSecond;
+  return Clock::Get().UtcTicks() / day * day + day / 2;
+}
+
+void OpenGame(const RunOptions& options) {
   Assets::SetRoot(options.content);
   const auto data = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
   if (!data) throw Failure("no game in " + options.content);
   ConfigBlob{*data};  // throws when it is damaged: without its data the game would run, but end nowhere
   if (options.map && !Assets::Bytes(CMapMgr::FileOf(*options.map))) throw Failure("no map " + *options.map);
+}
+
+RunResult PlayRun(const RunOptions& options, std::function<void(const std::string&)> tell) {
+  OpenGame(options);
   return options.fromTheFirstScreen ? PlayTour(options, tell) : PlayAlone(options, tell);
 }

@@ -33,6 +33,7 @@ struct RunOptions {
   const RunRecord* replay = nullptr;  // in the player's place
 };
 
+std::string HashText(uint64_t hash);
 struct RunResult {
   std::string result;  // "won", "lost", or "stopped" at the limit, or where nothing is left to do
   int maps = 0, frames = 0, kills = 0, gold = 0;
@@ -40,6 +41,9 @@ struct RunResult {
   RunRecord record;
   std::string ToString() const;
 };
+
+void OpenGame(const RunOptions& options);  // throws a Failure when it cannot run
+int64_t TodayAtNoon();                     // UTC ticks. A new day on a player's way would open a window before him
 
 // Throws a Failure when the game cannot run. Lines are what a player would notice.
 RunResult PlayRun(const RunOptions& options, std::function<void(const std::string& line)> tell);

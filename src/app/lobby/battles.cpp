@@ -16,7 +16,7 @@ struct Arms {  // of one account
 };
 struct Battles {  // of all
   std::vector<std::unique_ptr<BattleRoom>> rooms;
-  int started = 0;
+  int seed = 0;  // of the last one
 };
 
 void OnSetWeapon(LobbyClient& client, const TMsgReqSetWeapon& request) {
@@ -41,7 +41,7 @@ void OnMemberInfo(LobbyClient& client, const TMsgReqGetMemberInfoBatch& request)
 
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room, Link link) {
   Battles& battles = lobby.Keeps<Battles>();
-  const auto told = BattleRoom::Of(room, ++battles.started);
+  const auto told = BattleRoom::Of(room, ++battles.seed);
   for (const auto& member : told->PVPRoomMemInfo) {  // the room may know older ones
     const auto& weapons = lobby.Account(member->lMemGid).Keeps<Arms>().weapons;
     if (!weapons.empty()) member->weapon = weapons;
@@ -56,6 +56,8 @@ BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room, Link lin
   for (const auto& member : room.vecMemInfo) lobby.Push(member->lMemGid, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
   return battle;
 }
+
+void SeedBattles(LobbyServer& lobby, uint64_t seed) { lobby.Keeps<Battles>().seed = int(seed % (1u << 30)); }
 
 BattleRoom* LastBattle(LobbyServer& lobby) {
   const auto& rooms = lobby.Keeps<Battles>().rooms;

@@ -9,4 +9,5 @@ void ListBattles(LobbyServer& server);
 
 // Opens its server, sends the room's members there, and looks after it as long as somebody plays.
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room, Link link = {});
-BattleRoom* LastBattle(LobbyServer& lobby);  // that has begun and is not over; or none
+void SeedBattles(LobbyServer& lobby, uint64_t seed);  // those to come, each with another chance
+BattleRoom* LastBattle(LobbyServer& lobby);           // that has begun and is not over; or none

@@ -301,6 +301,11 @@ void LobbyServer::Settle() {
   for (Poll(); !HasArrived() && steady_clock::now() < end; Poll()) std::this_thread::yield();
 }
 
+bool LobbyServer::HasArrived(int port, int64_t sent, int64_t received) const {
+  const auto client = std::ranges::find(clients, port, [](const Ref<LobbyClient>& one) { return one->port; });
+  return client != clients.end() && (*client)->received == sent && (*client)->sent == received;
+}
+
 bool LobbyServer::HasArrived() const {
   const QVNetwork* const network = QVNetwork::Instance();
   const Ref connection = network ? network->Connection() : nullptr;

@@ -95,6 +95,8 @@ class LobbyServer : public Notes {
   // Polls until all that was sent either way has arrived: nothing waits to be sent by this program's client, and
   // nothing has come that it has not taken apart. So a reply is heard in the same frame of every run.
   void Settle();
+  // The same for a client in another process, by its port and what it has sent and received, in bytes.
+  bool HasArrived(int port, int64_t sent, int64_t received) const;
 
   // The last answer for a number counts: a test's own takes the place of a feature's.
   template <class Answer>

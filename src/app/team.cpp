@@ -1,0 +1,169 @@
+#include "app/team.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+
+#include "app/lobby/battles.h"
+#include "app/lobby/sign_in.h"
+#include "core/config/frame_game_config.h"
+#include "platform/device.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+
+std::string TeamResult::ToString() const {
+  return Format("result={0} players={1} maps={2} frames={3} hash={4}", result, players, maps, frames, HashText(hash));
+}
+
+// --- the processes
+
+[[noreturn]] static void PlayAs(const Seat& seat, RunOptions options) {
+  try {
+    Folders::persistent += "/" + seat.Name();
+    std::filesystem::create_directories(Folders::persistent);
+    FrameGameConfig::releaseSvr = {"127.0.0.1", seat.lobbyPort};
+    options.seed += uint64_t(seat.player);  // of what he does alone
+    Companion player(seat, options);
+    player.Play();
+    seat.Report({.kind = PlayerReport::HasPlayed, .maps = player.ofTeam.maps}, player.ofTeam.result);
+  } catch (const std::exception& failure) { seat.Report({.kind = PlayerReport::Fails}, failure.what()); }
+  _exit(0);  // what else stands in this process is the team's
+}
+
+Team::Team(const RunOptions& options, int players, std::function<void(const std::string&)> tell)
+    : tell(std::move(tell)), clock(TodayAtNoon()) {
+  if (players < 2 || players > most) throw Failure(Format("a team has 2 to {0} players, not {1}", most, players));
+  OpenGame(options);
+  Clock::Set(&clock);
+  for (int i = 0; i < players; ++i) Start(members.emplace_back(), options);
+  ListAnswers(server);
+  SeedBattles(server, options.seed);
+}
+
+Team::~Team() {
+  for (Member& member : members) {
+    if (member.socket >= 0) kill(member.process, SIGKILL), End(member, nullptr);
+  }
+  Clock::Set(nullptr);
+}
+
+void Team::Start(Member& member, const RunOptions& options) {
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) throw Failure("no socket");
+  const Seat seat{.player = int(members.size()), .socket = ends[1], .lobbyPort = server.port};
+  member.name = seat.Name();
+  if ((member.process = fork()) < 0) throw Failure("no process");
+  if (member.process == 0) {
+    for (const Member& other : members) {
+      if (other.socket >= 0) close(other.socket);
+    }
+    close(ends[0]);
+    PlayAs(seat, options);
+  }
+  close(ends[1]);
+  member.socket = ends[0];
+}
+
+void Team::End(Member& member, const char* fault) {
+  close(std::exchange(member.socket, -1));
+  int status = 0;
+  waitpid(member.process, &status, 0);
+  if (!fault) return;
+  const std::string signal = WIFSIGNALED(status) ? Format(", signal {0}", WTERMSIG(status)) : "";
+  tell(team.faults.emplace_back(Format("{0} is lost: {1}{2}", member.name, fault, signal)));
+}
+
+// --- what they say
+
+void Team::Hear(Member& member) {
+  std::string message(65536, '\0');
+  while (member.socket >= 0 && !member.waits) {
+    pollfd next{.fd = member.socket, .events = POLLIN};
+    if (poll(&next, 1, int(std::chrono::milliseconds(patience).count())) == 0) {
+      kill(member.process, SIGKILL);
+      return End(member, "he hangs");
+    }
+    const ssize_t size = recv(member.socket, message.data(), message.size(), 0);
+    if (size < 0 && errno == EINTR) continue;
+    PlayerReport report;
+    if (size < ssize_t(sizeof report)) return End(member, "his client has ended");
+    std::memcpy(&report, message.data(), sizeof report);
+    const std::string text = message.substr(sizeof report, std::size_t(size) - sizeof report);
+    switch (report.kind) {
+      case PlayerReport::Tells: tell(text); break;
+      case PlayerReport::Fails: return End(member, text.c_str());
+      case PlayerReport::Waits:
+        member.waits = true;
+        member.last = report;
+        Compare(member);
+        break;
+      case PlayerReport::HasPlayed:
+        team.result = text;
+        team.maps = report.maps;
+        cameThrough.insert(member.name);
+        return End(member, nullptr);
+    }
+  }
+}
+
+void Team::Compare(const Member& member) {
+  if (member.last.frame == 0) return;
+  Frame& frame = frames.try_emplace({member.last.battle, member.last.frame}, Frame{member.last.state}).first->second;
+  frame.players.insert(member.name);
+  if (frame.state == member.last.state) return;
+  throw Failure(Format("{0} and {1} do not play the same battle from frame {2} on", *frame.players.begin(),
+                       *frame.players.rbegin(), member.last.frame));
+}
+
+// --- the common time
+
+bool Team::HasArrived(const Member& member) const {
+  const PlayerReport& last = member.last;
+  return last.isQuiet && (last.port == 0 || server.HasArrived(last.port, last.sent, last.received));
+}
+
+TeamResult Team::Play() {
+  using std::chrono::steady_clock;
+  constexpr std::chrono::seconds forAnswers{5};  // who waits for something else waits for ever
+  bool hasClosed = false;
+  for (auto since = steady_clock::now();;) {
+    for (Member& member : members) Hear(member);
+    const auto first = std::ranges::find_if(members, &Member::waits);
+    if (first == members.end()) break;
+    server.Poll();
+    const bool hasArrived =
+        std::ranges::all_of(members, [this](const Member& member) { return !member.waits || HasArrived(member); });
+    const bool goesOn = hasArrived || steady_clock::now() - since > forAnswers;
+    int64_t now = first->last.time;
+    for (const Member& member : members) {
+      if (member.waits) now = std::min(now, member.last.time);
+    }
+    const bool isClosing =
+        std::ranges::all_of(members, [](const Member& member) { return !member.waits || member.last.isDone; });
+    if (!std::exchange(hasClosed, isClosing) && isClosing) EndPlayTime(server);
+    if (goesOn) {
+      since = steady_clock::now();
+      clock.Advance(std::max<int64_t>(now - clock.Monotonic(), 0));
+    }
+    const TeamWord word{.goesOn = goesOn,
+                        .players = int(std::ranges::count_if(members, &Member::waits)),
+                        .first = int(first - members.begin()) + 1,
+                        .uin = first->last.uin};
+    for (Member& member : members) {
+      if (!member.waits || (goesOn ? member.last.time > now : HasArrived(member))) continue;
+      member.waits = false;
+      send(member.socket, &word, sizeof word, MSG_NOSIGNAL);  // he may have gone
+    }
+  }
+  const auto last = std::ranges::find_if(frames.rbegin(), frames.rend(), [this](const auto& frame) {
+    return std::ranges::includes(frame.second.players, cameThrough);
+  });
+  if (last != frames.rend()) team.frames = last->first.second, team.hash = last->second.state;
+  team.players = int(cameThrough.size());
+  return team;
+}

@@ -1,0 +1,62 @@
+// Friends who play on this machine, each with a client in a process of its own. They share a lobby server and its
+// battle servers, which stand here. One time holds for all: it passes when everybody has drawn his picture, so that a
+// run comes out alike however busy the machine is.
+#pragma once
+
+#include <sys/types.h>
+
+#include <chrono>
+#include <deque>
+#include <map>
+#include <set>
+
+#include "app/companion.h"
+#include "app/lobby/lobby_server.h"
+#include "app/run.h"
+#include "platform/clock.h"
+
+struct TeamResult {
+  std::string result;  // "won", "lost", or "stopped" when nobody came so far
+  int players = 0;     // who did
+  int maps = 0, frames = 0;
+  uint64_t hash = 0;                // of the battle, as the last frame left it that all of them have played
+  std::vector<std::string> faults;  // who was lost, and where two battles were not the same
+  std::string ToString() const;
+};
+
+class Team {
+ public:
+  static constexpr int most = 4;  // that a room holds
+  Team(const RunOptions& options, int players, std::function<void(const std::string& line)> tell);
+  ~Team();  // ends whoever still plays
+  TeamResult Play();
+
+  LobbyServer server;
+  std::chrono::seconds patience{60};  // of the machine's, with one picture: who takes longer hangs, and is ended
+  pid_t ProcessOf(int player) const { return members[std::size_t(player - 1)].process; }
+
+ private:
+  struct Member {
+    std::string name;
+    pid_t process = 0;
+    int socket = -1;     // -1: he has ended
+    bool waits = false;  // for the next picture
+    PlayerReport last;
+  };
+  void Start(Member& member, const RunOptions& options);
+  void Hear(Member& member);  // until he waits, or is gone
+  void Compare(const Member& member);
+  void End(Member& member, const char* fault);
+  bool HasArrived(const Member& member) const;
+
+  const std::function<void(const std::string&)> tell;
+  ManualClock clock;
+  std::deque<Member> members;
+  struct Frame {
+    uint64_t state;  // in which they found the battle
+    std::set<std::string> players;
+  };
+  std::map<std::pair<int, int>, Frame> frames;  // by the battle, and their number there
+  std::set<std::string> cameThrough;
+  TeamResult team;
+};
