@@ -152,7 +152,7 @@ void M::GMSendActivateAchiReq(int achievement) {
 }
 
 void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& answer) {
-  if (!answer) return;
+  if (!answer) return SendQueryMuseumReq();  // it may have been claimed all the same
   if (!answer->stItemList || !answer->stAchiInfo) return Diagnostic::Error("TBagSlot error! ParseActivateRsp");
   ModuleData& data = GetModuleData();
   data.activateAchiID = answer->stAchiInfo->iAchiID;
@@ -175,7 +175,7 @@ void M::SendGetHonorAwardReq(int award, bool doubled) {
 }
 
 void M::OnAward(const TMsgReqGetHonorAward&, const Ref<TMsgRspGetHonorAward>& answer) {
-  if (!answer) return;
+  if (!answer) return SendQueryMuseumReq();
   ModuleData& data = GetModuleData();
   data.HonorGetIDList.push_back(answer->iID);
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
@@ -194,7 +194,7 @@ void M::SendChangeShowreq(int achievement, int place) {
 }
 
 void M::OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer) {
-  if (!answer) return;
+  if (!answer) return SendQueryMuseumReq();
   for (const auto& shown : answer->vShowAchiID) {
     if (shown) GetModuleData().showList[shown->iPos] = shown->iAchiID;
   }
@@ -209,7 +209,8 @@ void M::SendActivateCupReq(int cup) {
 }
 
 void M::OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) {
-  if (!answer || !answer->stCupInfo) return;
+  if (!answer) return SendQueryMuseumReq();
+  if (!answer->stCupInfo) return;
   GetModuleData().CupInfoList.push_back(answer->stCupInfo);
   TellWorld();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateCup);

@@ -70,9 +70,11 @@ void Farm_Module::ShowOwn() {
 }
 
 // An answer that comes during a visit is about the player's own plot, and he asks for all of them when he is back.
+// Without one it may have been done all the same, and the server would refuse what he still sees there.
 template <class Request, class Reply>
 void Farm_Module::OnPlot(const Request&, const Ref<Reply>& answer) {
-  if (!answer || !answer->stSoilInfo || IsVisit() || !ReplaceItem(answer->stSoilInfo)) return;
+  if (!answer) return SendReqQueryFarmInfo();
+  if (!answer->stSoilInfo || IsVisit() || !ReplaceItem(answer->stSoilInfo)) return;
   Show(answer->stSoilInfo->iSoilID);
 }
 
@@ -127,9 +129,9 @@ void Farm_Module::SendReqFarmUnlock() {
 }
 
 void Farm_Module::OnUnlocked(const TMsgReqFarmUnlock& request, const Ref<TMsgRspFarmUnlock>& answer) {
+  OnPlot(request, answer);
   if (!answer || !answer->stSoilInfo || IsVisit()) return;
   CSoundMgr::Instance().MPlaySound(10002);
-  OnPlot(request, answer);
   const int next = answer->stSoilInfo->iSoilID + 1;  // can be unlocked by now
   if (next <= MaxSoildNum) SendReqQueryOneFarm(next);
 }
@@ -141,11 +143,9 @@ void Farm_Module::SendReqFarmGet(int soil, bool doubled) {
   ProtoController::AskOnce(E_MSG_ID_FARM_GET, request, &GetModule(), &Farm_Module::OnHarvested);
 }
 
-// Without an answer he may have harvested it all the same, and the server would refuse what he still sees there.
 void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFarmGet>& answer) {
-  if (!answer) return SendReqQueryOneFarm(request.iSoilID);
   OnPlot(request, answer);
-  if (IsVisit()) return;
+  if (!answer || IsVisit()) return;
   if (const Node* const land = LandOf(request.iSoilID)) {
     FlyIntoWarehouse(land->World().position, answer->iFruitID, answer->iGetNum);
   }

@@ -299,14 +299,15 @@ void NPCTask_Module::Agreed(E_MSG_ID id, bool yes) {
   }
 }
 
+// Without an answer a step may have been done all the same.
 void NPCTask_Module::OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer) {
   Agreed(E_MSG_ID_ACCEPT_TASK, bool(answer));
-  if (answer) SendReqGetTaskInfo(0);
+  SendReqGetTaskInfo(0);
 }
 
 void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer) {
   Agreed(E_MSG_ID_REPORT_TASK_PROGRESS, bool(answer));
-  if (answer) SendReqGetTaskInfo(0);
+  SendReqGetTaskInfo(0);
 }
 
 void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer) {

@@ -29,6 +29,13 @@ static bool Counts(const Ref<Answer>& answer) {
   return answer && !TownRun::Get().visitsFriend;
 }
 
+// What was refused may have been done before, and what was lost has been all the same: he would see it for ever.
+template <class Answer>
+static bool IsDone(const Ref<Answer>& answer) {
+  if (!answer) Rangeland_Module::GetModule().SendQueryPastureInfoReq();
+  return Counts(answer);
+}
+
 void Rangeland_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &Rangeland_Module::OnZeroTime);
 }
@@ -138,7 +145,7 @@ void Rangeland_Module::SendPastureFeedReq(int slot, int item, int cell) {
 }
 
 void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& answer) {
-  if (!Counts(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
+  if (!IsDone(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
   Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
 }
 
@@ -150,7 +157,7 @@ void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {
 }
 
 void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer) {
-  if (!Counts(answer)) return;
+  if (!IsDone(answer)) return;
   auto& animals = GetModuleData().vAnimal;
   if (const auto gone = GetAnimalSlotBySlotID(answer->iSlotID)) animals.erase(std::ranges::find(animals, gone));
   GetModuleData().growths.erase(answer->iSlotID);
@@ -189,7 +196,7 @@ void Rangeland_Module::SendPastureGrazeReq(int animal, int index) {
 }
 
 void Rangeland_Module::OnGrazes(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer) {
-  if (!Counts(answer) || !answer->stAniMalInfo) return;
+  if (!IsDone(answer) || !answer->stAniMalInfo) return;
   const Ref<TAnimalSlot>& animal = answer->stAniMalInfo;
   if (!Replace(animal)) {
     GetModuleData().vAnimal.push_back(animal);
@@ -214,7 +221,7 @@ void Rangeland_Module::SendPastureUpReq() {
 
 void Rangeland_Module::OnRaised(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer) {
   constexpr int raised = 10002;
-  if (!Counts(answer)) return;
+  if (!IsDone(answer)) return;
   CSoundMgr::Instance().MPlaySound(raised);
   GetModuleData().usLevel = answer->usLevel;
   Tell(E_MSG_UpdateAnimalNum);
@@ -228,7 +235,7 @@ void Rangeland_Module::SendPastureAddFodderReq(int count) {
 
 void Rangeland_Module::OnFodder(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer) {
   constexpr int poured = 20040;
-  if (!Counts(answer)) return;
+  if (!IsDone(answer)) return;
   CSoundMgr::Instance().MPlaySound(poured);
   GetModuleData().iFodderNum = answer->iFodderNum;
   SendQueryPastureInfoReq();  // who was hungry has eaten
@@ -240,7 +247,7 @@ void Rangeland_Module::SendPasturePickupShitReq() {
 }
 
 void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer) {
-  if (!Counts(answer)) return;
+  if (!IsDone(answer)) return;
   GetModuleData().usShitNum = answer->usShitNum;
   RL_Lobby_AnimalManager::Instance().OnPickUpShit();
   Tell(E_MSG_UpdateShitNum);  // of very many not all are seen

@@ -173,8 +173,8 @@ TEST_F(FarmTest, ALostAnswerIsAskedForAgain) {
   EXPECT_EQ(Name().substr(0, 6), "Sprout");
 }
 
-// Else he would harvest nothing there, again and again.
-TEST_F(FarmTest, AHarvestWithoutAnAnswerIsSeenAllTheSame) {
+// Else he would sow and harvest nothing there, again and again.
+TEST_F(FarmTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
   Sow(1);
   Pass(110);
   server.Damage(E_MSG_ID_FARM_GET);
@@ -182,6 +182,10 @@ TEST_F(FarmTest, AHarvestWithoutAnAnswerIsSeenAllTheSame) {
   Pass(0.5);
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
   EXPECT_EQ(Look(1), "default");
+  server.Damage(E_MSG_ID_FARMING);
+  Farm_Module::SendReqFarming(seed);
+  Pass(0.5);
+  EXPECT_EQ(Look(1), "using");
 }
 
 TEST_F(FarmTest, EachPlotHasOneLandAndOneCrop) {

@@ -139,6 +139,21 @@ TEST_F(RanchTest, AnAnimalIsAskedForAgainWhenItsAnswerIsLost) {
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
 }
 
+// Else a reaped animal would stand there, and a new one be missing, until the next login.
+TEST_F(RanchTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
+  Of(own).animals = {Animal(5, hen, EN_ANIMAL_STATUS_GROWN)};
+  server.Account(own).store[egg] = 1;
+  Come();
+  server.Damage(E_MSG_ID_PASTURE_REAP);
+  module.SendPastureReapReq(5, false);
+  Pass(0.5);
+  EXPECT_THAT(Seen(), IsEmpty());
+  server.Damage(E_MSG_ID_PASTURE_GRAZE);
+  module.SendPastureGrazeReq(egg, 0);
+  Pass(0.5);
+  EXPECT_THAT(Seen(), ElementsAre("1 1"));
+}
+
 TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
   server.Account(ming).nick = "小明";
   MakeFriends(server, own, ming);

@@ -185,6 +185,16 @@ TEST_F(RackTest, AForgedWeaponLiesThereUntilTheServerGivesIt) {
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }
 
+// Else the server would hear from his next change that he has it no more.
+TEST_F(RackTest, AWeaponGivenWithoutAnAnswerIsHisAllTheSame) {
+  Forge();
+  server.Damage(E_MSG_ID_WEAPON_PLAT_PICK);
+  Use("50031");
+  Pass(1);
+  EXPECT_THAT(OnTheGround(), IsEmpty());
+  EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+}
+
 TEST_F(RackTest, WhatHeGivesUpLiesOnTheRackAlone) {
   Forge();
   Forge();
