@@ -312,15 +312,14 @@ void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsg
 
 void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer) {
   Agreed(E_MSG_ID_DRAW_TASK_AWARD, bool(answer));
-  if (!answer) return;
+  if (!answer) return SendReqGetTaskInfo(0);
   auto& data = GetModuleData();
-  data.AwardItemList = answer->vecRewards;
-  std::erase(data.AwardItemList, nullptr);
   if (CGameBootState::IsLobbyState()) {
-    App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcAwardPanel);
+    ShowAward(answer->vecRewards);
   } else {
     MLEvent_PropCreate props;
-    for (const auto& item : data.AwardItemList) {
+    for (const auto& item : answer->vecRewards) {
+      if (!item) continue;
       props.PropDataList.push_back({.Numebr = int(item->iItemCount), .IiD = int(item->iItemId)});
     }
     if (Battle_Module::IsTeamMode()) {
@@ -338,6 +337,12 @@ void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgRe
   }
   Tell({request.iTaskId});
   SendReqGetTaskInfo(0);
+}
+
+// Its window waits for the one before. What comes meanwhile is added to what it will show.
+void NPCTask_Module::ShowAward(const Records<TItemInfo>& items) {
+  std::ranges::copy_if(items, std::back_inserter(GetModuleData().AwardItemList), &Ref<TItemInfo>::operator bool);
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcAwardPanel);
 }
 
 // --- the traveller
@@ -422,15 +427,15 @@ void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward&, const Ref<TMsgResG
   if (App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_NpcAwardPanel)) {  // the box stays
     return Diagnostic::Error("[NPCTask_Module] WindowID_NpcAwardPanel is showing");
   }
-  data.AwardItemList = answer->vecRewards;
+  Records<TItemInfo> award = answer->vecRewards;
   if (std::exchange(data.IsAdReward, false)) {
     const auto tickets = Make<TItemInfo>();
     tickets->iItemId = 12;
     tickets->iItemType = 1;
     tickets->iItemCount = 2;
-    data.AwardItemList.push_back(tickets);
+    award.push_back(tickets);
   }
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcAwardPanel);
+  ShowAward(award);
   data.isDailyAwardBoxCreated = false;
   DoOnLogicCore(CLobbyObjEntity50250::Open);
 }
@@ -453,10 +458,9 @@ void NPCTask_Module::SendDoAnimalEvent(int option) {
 
 void NPCTask_Module::OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer) {
   if (!answer) return;
-  auto& data = GetModuleData();
-  data.AwardItemList = answer->vecRewards;
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcAwardPanel);
-  if (data.TumeimeiInfo) X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = data.TumeimeiInfo->iZoonID});
+  ShowAward(answer->vecRewards);
+  const auto& tour = GetModuleData().TumeimeiInfo;
+  if (tour) X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = tour->iZoonID});
   Achievement_Module::SendAchiValuereq(int(EN_ACHI_TYPE::EN_ACHI_TYPE_RECEIVE_ANIMAL_COUNT), 1);
 }
 

@@ -27,7 +27,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
     bool knowsTasks = false;              // of those who stand in the town now, not at the last visit
     std::map<int, bool> wasFinished;      // as the server last said of each task
     Ref<TTumeimeiInfo> TumeimeiInfo;      // of the traveller; none before the server has told
-    Records<TItemInfo> AwardItemList;     // given last
+    Records<TItemInfo> AwardItemList;     // given, and not shown yet
     Ref<TChangeItem> ChangeItem;          // of who has got to know the player last
     Ref<TChangeItem> ChangeItemLv;        // of who likes him better
     bool IsAdReward = false;              // the day's award comes with the tickets for an ad
@@ -72,6 +72,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer);
   void SendAway(int npc, E_MSG_ID agreement);
   void Agreed(E_MSG_ID id, bool yes);
+  void ShowAward(const Records<TItemInfo>& items);
   void Tell(const std::vector<int>& tasks);
   void OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer);
   void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer);

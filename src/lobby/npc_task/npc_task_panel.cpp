@@ -107,13 +107,15 @@ class NpcAward_Panel : public CPanelBase {
   Child<LayoutGroup> PropTransform{this, "PropTransform"};
   Rows<AwardCell> cells{this, "PropTransform/own:cell"};
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
+  Records<TItemInfo> shown;
 
-  void OnInitialize() override {
-    BakcBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcAwardPanel); };
+  static void Leave() { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcAwardPanel); }
+  void OnInitialize() override { BakcBtn->onClick = Leave; }
+  void OnOpen() override {
+    shown = std::exchange(NPCTask_Module::GetModule().GetModuleData().AwardItemList, {});
+    if (shown.empty()) Run(After(0, Leave));  // the last one has shown it all
   }
-  void OnFill() override {
-    cells.Fill(NPCTask_Module::GetModule().GetModuleData().AwardItemList, &TItemInfo::iItemId, &AwardCell::Show);
-  }
+  void OnFill() override { cells.Fill(shown, &TItemInfo::iItemId, &AwardCell::Show); }
 };
 
 }  // namespace

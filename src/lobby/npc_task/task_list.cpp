@@ -20,22 +20,21 @@ static void ShowDetail(int task) { CUIFrame::SendNotification(N::Mode_NPCTask::M
 
 // --- the list
 
+void NPCTask_DescItem::Show(const TSimpleDesire& desire) {
+  const bool isDone = desire.iCurrentNum >= desire.iDesireNum;
+  TxtName->text = Format("<color=#9FD3F6>{0}</color><color=#{1}>({2}/{3})</color>", desire.sDesireName,
+                         isDone ? "00FF00" : "9FD3F6", desire.iCurrentNum, desire.iDesireNum);
+  Arrow->SetActive(false);
+}
+
 void NPCTask_SummaryItem::Show(const TUserTaskInfo& task) {
   TxtName->text = task.sTaskName;
   TxtDesc->text = task.sTaskDesc;
   ImgTag->GetNode().SetActive(task.bTaskState >= finished);
   ImgTag->sprite = MarlGameViewMgr::GetTaskStateBg(task.bTaskState);
   TxtTag->text = GetTaskStateStr(task.bTaskState);
-  const auto& desires = task.vecDesire;
-  for (std::size_t i = 0; i < goals.size(); ++i) {
-    const TSimpleDesire* const desire = i < desires.size() ? desires[i].Get() : nullptr;
-    goals[i].GetNode().SetActive(desire);
-    if (!desire) continue;
-    const bool isDone = desire->iCurrentNum >= desire->iDesireNum;
-    goals[i].TxtName->text = Format("<color=#9FD3F6>{0}</color><color=#{1}>({2}/{3})</color>", desire->sDesireName,
-                                    isDone ? "00FF00" : "9FD3F6", desire->iCurrentNum, desire->iDesireNum);
-    goals[i].Arrow->SetActive(i + 1 == desires.size());
-  }
+  goals.Fill(task.vecDesire, &TSimpleDesire::iDesireId, &NPCTask_DescItem::Show);
+  if (goals.size() > 0) goals[goals.size() - 1].Arrow->SetActive(true);
   BtnSelf->onClick = [id = task.iTaskId] { ShowDetail(id); };
 }
 

@@ -11,6 +11,8 @@
 struct NPCTask_DescItem : Component {  // what it wants
   Child<Text> TxtName{this, "TxtName"};
   Child<Node> Arrow{this, "Arrow"};  // on the last one
+
+  void Show(const TSimpleDesire& desire);
 };
 
 struct NPCTask_SummaryItem : Component {
@@ -18,7 +20,7 @@ struct NPCTask_SummaryItem : Component {
   Child<Text> TxtName{this, "TxtName"}, TxtDesc{this, "TxtDesc"};
   Child<Image> ImgTag{this, "ImgTag"};
   Child<Text> TxtTag{this, "ImgTag/TxtTag"};
-  Cells<NPCTask_DescItem> goals{this, "TransItemRoot/goal", 4};
+  Rows<NPCTask_DescItem> goals{this, "TransItemRoot/goal"};
 
   void Show(const TUserTaskInfo& task);
 };

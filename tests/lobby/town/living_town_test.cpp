@@ -159,6 +159,51 @@ TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcAwardPanel));
 }
 
+TEST_F(LivingTown, EachOfManyAwardsIsSeen) {
+  constexpr int apple = 30102, stew = 30103;
+  server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, [](LobbyClient& client, const TMsgReqGetTaskInfo& request) {
+    const auto reply = Make<TMsgResDrawTaskAward>();
+    reply->vecRewards = {Make<TItemInfo>()};
+    reply->vecRewards[0]->iItemId = std::array{bread, apple, stew}[std::size_t(request.iTaskId - 4)];
+    client.Answer(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
+  });
+  OpenWindow();
+  for (const int id : {4, 5, 6}) {
+    const auto task = Make<TUserTaskInfo>();
+    task->iTaskId = id;
+    task->bTaskState = 2;
+    NPCTask_Module::SetCurNpcID(2006, task);
+    NPCTask_Module::GetModule().FinishTalk(0);
+  }
+  Pass(1);
+  EXPECT_THAT(hand.Read(), testing::Contains("Bread"));
+  hand.Press("返回");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), testing::IsSupersetOf({"Apple", "Stew"}));
+  hand.Press("返回");
+  Pass(0.5);
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
+}
+
+TEST_F(LivingTown, ATaskShowsAllItsGoals) {
+  const auto task = Make<TUserTaskInfo>();
+  task->iTaskId = 4;
+  task->bTaskState = 1;
+  for (const char* const goal : {"One", "Two", "Three", "Four", "Five"}) {
+    task->vecDesire.push_back(Make<TSimpleDesire>());
+    task->vecDesire.back()->sDesireName = goal;
+  }
+  server.On(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, [task](LobbyClient& client, const TMsgReqGetTaskInfo&) {
+    const auto reply = Make<TMsgResGetTaskInfo>();
+    reply->vecTaskData = {task};
+    client.Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, reply);
+  });
+  OpenWindow();
+  NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+  Pass(0.5);
+  for (const char* const goal : {"One", "Five"}) EXPECT_THAT(hand.Read(), testing::Contains(testing::HasSubstr(goal)));
+}
+
 TEST_F(LivingTown, TheDaysAwardIsTakenOrDoubledForAnAd) {
   constexpr int box = CLobbyObjEntity50250::Type;
   const auto boxes = [] { return WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(); };
