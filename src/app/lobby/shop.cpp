@@ -92,10 +92,12 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   const bool isMerchants = row->iSaleType == EN_SALE_TYPE_HHZ, isFree = request.bAdFree && isMerchants;
   if (isMerchants && !MerchantOffers(client, row->iID)) return refuse(E_SVR_RET_SALE_INVALID);
   const bool isHero = row->iItemType == E_SERVER_ITEM_TYPE_ROLE;
+  const auto good = CDTMgr::Instance().DT_Item.GetItemByID(row->iItemId);
+  const auto place = good && good->iWarehouseSort != 0 ? NotifyType_Store : NotifyType_Item;
   std::vector<LobbyServer::Item> items;
   if (!isFree && row->iSaleMoney > 0) items.push_back({row->iPriceType, -row->iSaleMoney * times});
   if (!isHero) items.push_back({row->iItemId, row->iItemNum * times});
-  if (!client.server.Change(client.Account(), items)) return refuse(E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT);
+  if (!client.server.Change(client.Account(), items, place)) return refuse(E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT);
   if (isHero) GiveHero(client.Account(), row->iItemId);
   if (isMerchants) TakeFromMerchant(client, row->iID);
   bought += times;

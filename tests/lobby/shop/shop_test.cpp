@@ -59,6 +59,18 @@ TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"60", "售罄"}));
 }
 
+// They are sown, laid out and fed from there.
+TEST_F(ShopTest, SeedsEggsAndHayGoIntoTheWarehouse) {
+  server.Change(account, {{beans, 100}});
+  Open(PanelType::WindowID_Shop);
+  for (const auto& [thing, left, item] : {std::tuple("Wheat seed", 5, 1001), {"Egg", 2, 60001}, {"Hay", 5, 21002}}) {
+    Buy(thing, left);
+    hand.Press("确定");
+    Pass(0.5);
+    EXPECT_GT(account.Owns(item, NotifyType_Store), 0) << thing;
+  }
+}
+
 TEST_F(ShopTest, ItsCountdownAsksOnceForNewGoods) {
   int asked = 0;
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
@@ -106,7 +118,7 @@ TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
   merchant.SendReqBuySaleItem(9003, 1, false);
   merchant.SendReqBuySaleItem(101, 1, false);
   Pass(0.5);
-  EXPECT_EQ(account.Owns(30201), 10);
+  EXPECT_EQ(account.Owns(30201, NotifyType_Store), 10);
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
 }
 
@@ -176,7 +188,7 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
   hand.Press("购买");
   Pass(0.5);
   hand.Press("确定");
-  EXPECT_EQ(account.Owns(30302), 1);
+  EXPECT_EQ(account.Owns(30302, NotifyType_Store), 1);
 
   hand.Press("免费");
   Pass(0.1);

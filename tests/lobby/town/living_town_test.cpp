@@ -65,6 +65,7 @@ struct LivingTown : LobbyTest {
     Pass(0.5);
   }
   int Owns(int item) { return server.Account(77).Owns(item); }
+  int Stored(int item) { return server.Account(77).Owns(item, NotifyType_Store); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   static constexpr int bread = 30101;
 };
@@ -239,19 +240,19 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   const auto offers = sales();
   const int items[] = {CDTMgr::Instance().DT_SaleItem.GetDataById(offers[0])->iItemId,
                        CDTMgr::Instance().DT_SaleItem.GetDataById(offers[1])->iItemId};
-  const int owned[] = {Owns(items[0]), Owns(items[1])};
+  const int owned[] = {Stored(items[0]), Stored(items[1])};
   Use(first + 1);
   EXPECT_EQ(sales(), offers);  // it only asks
   hand.PressButton();
   Pass(0.5);
-  EXPECT_GT(Owns(items[1]), owned[1]);
+  EXPECT_GT(Stored(items[1]), owned[1]);
   EXPECT_EQ(sales()[1], 0);
   hand.Press("返回");
   const int64_t money = Owns(coins);
   Use(first);
   hand.Press("观看广告");
   Pass(1.5);
-  EXPECT_GT(Owns(items[0]), owned[0]);
+  EXPECT_GT(Stored(items[0]), owned[0]);
   EXPECT_EQ(Owns(coins), money);
   EXPECT_EQ(sales()[0], 0);
   hand.Press("返回");
