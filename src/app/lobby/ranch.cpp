@@ -93,10 +93,7 @@ void OnRaise(LobbyClient& client, const TMsgReqPastureUp& request) {
   Ranch& ranch = Own(client);
   const auto row = CDTMgr::Instance().DT_Pasture.GetItemByID(ranch.level + 1);
   if (!row || request.usLevel != ranch.level + 1) return client.Refuse(E_MSG_ID_PASTURE_UP, E_SVR_RET_ERR_INVALIDPARAM);
-  std::vector<LobbyServer::Item> price;
-  for (const TDropItem& cost : CommonFunction::ParseDropItemList(row->sUpgradeCost))
-    price.push_back({cost.iID, -cost.iCount});
-  if (!client.server.Change(client.Account(), price, NotifyType_Store))
+  if (!client.server.Change(client.Account(), LobbyServer::PriceOf(row->sUpgradeCost), NotifyType_Store))
     return client.Refuse(E_MSG_ID_PASTURE_UP, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   const auto reply = Make<TMsgResPastureUp>();
   reply->usLevel = ++ranch.level;

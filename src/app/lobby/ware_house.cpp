@@ -31,7 +31,7 @@ void OnRaise(LobbyClient& client, const TMsgReqStoreUp&) {
   WareHouse& house = client.Account().Keeps<WareHouse>();
   const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(house.level + 1);
   if (!row) return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(client.Account(), LobbyServer::PriceOf(row->sUpgradeCost)))
+  if (!client.server.Change(client.Account(), LobbyServer::PriceOf(row->sUpgradeCost), NotifyType_Store))
     return client.Refuse(E_MSG_ID_STORE_UP, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   const auto reply = Make<TMsgRspStoreUp>();
   reply->iStoreLv = ++house.level;

@@ -7,7 +7,6 @@
 #include "battle/entity/entity_kind.h"
 #include "battle/town/fields.h"
 #include "battle/town/town_run.h"
-#include "battle/world/prop_data.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
@@ -22,6 +21,7 @@
 #include "shell/events/rooms.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
+#include "ui/windows/questions.h"
 #include "view/town/farm_item.h"
 #include "view/town/town_scene.h"
 
@@ -215,14 +215,7 @@ void Farm_Module::StandsAt(int soil) {
 
 static void OfferUnlock(int soil) {
   const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(soil);
-  std::vector<PropData> price;
-  for (const std::string& entry : CDTMgr::SpliteStrToString(row ? row->sUnlockCost : "", '|')) {
-    const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');  // kind, item, count
-    if (numbers.size() < 3) return Diagnostic::Error("FramCfg error");
-    price.push_back({.Numebr = numbers[2], .IiD = numbers[1]});
-  }
-  if (price.empty()) return Diagnostic::Error("FramCfg.sUpgradeCost error");
-  App_Panel::Instance().ShowPopPanelConst("扩建这块土地需要消耗", std::move(price), &Farm_Module::SendReqFarmUnlock);
+  AskWhetherHePays("扩建这块土地需要消耗", row ? row->sUnlockCost : "", &Farm_Module::SendReqFarmUnlock);
 }
 
 void Farm_Module::Oprate(int soil) {

@@ -1,8 +1,6 @@
 // The ranch's window: fodder goes from the warehouse into its store, or it is enlarged for its price.
 #include <algorithm>
 
-#include "battle/combat/cells.h"
-#include "battle/world/prop_data.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
@@ -13,6 +11,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/windows.h"
 #include "ui/widgets/button_vok.h"
+#include "ui/windows/questions.h"
 #include "view/marl_game_view_mgr.h"
 
 namespace {
@@ -79,20 +78,11 @@ class Rangeland_UpgradePage : public Component {
 int Rangeland_UpgradePage::UpdateSelf(const TPasture* next) {
   Obj_FullLevel->SetActive(!next);
   if (!next) return 0;
-  std::vector<PropData> costs;
-  for (const std::string_view entry : Split(next->sUpgradeCost, '|')) {
-    const auto numbers = entry.empty() ? std::vector<int>() : CellNumbers(entry, ';');  // kind, item, count
-    if (numbers.size() < 3) {
-      Diagnostic::Error(next->sUpgradeCost.empty() ? "FramCfg.sUpgradeCost error" : "FramCfg error");
-      return 0;
-    }
-    costs.push_back({.Numebr = numbers[2], .IiD = numbers[1]});
-  }
   const auto accept = [] {
     Rangeland_Module::GetModule().SendPastureUpReq();
     Close();
   };
-  return App_Panel::Instance().ShowPopPanelConst("扩展牧场需要消耗", costs, accept, Close);
+  return AskWhetherHePays("扩展牧场需要消耗", next->sUpgradeCost, accept, Close);
 }
 
 // --- the window

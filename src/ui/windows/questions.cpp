@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "battle/combat/cells.h"
 #include "config/common_text.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
+#include "core/log/diagnostic.h"
 #include "ui/framework/app_panel.h"
 
 int Questions::Ask(Question question) {
@@ -74,6 +76,24 @@ int App_Panel::ShowPopPanelConst(std::string title, std::vector<PropData> props,
                                  std::function<void()> cancel) {
   Questions& questions = PopPanelCost_Module::GetModule().GetModuleData();
   return questions.Ask({std::move(title), {}, std::move(props), std::move(ok), std::move(cancel)});
+}
+
+int AskWhetherHePays(std::string title, std::string_view price, std::function<void()> ok,
+                     std::function<void()> cancel) {
+  std::vector<PropData> props;
+  for (const std::string& entry : CDTMgr::SpliteStrToString(price, '|')) {
+    const auto numbers = CellNumbers(entry, ';');
+    if (numbers.size() < 3) {
+      Diagnostic::Error("FramCfg error");
+      return 0;
+    }
+    props.push_back({.Numebr = numbers[2], .IiD = numbers[1]});
+  }
+  if (!props.empty())
+    return App_Panel::Instance().ShowPopPanelConst(std::move(title), std::move(props), std::move(ok),
+                                                   std::move(cancel));
+  Diagnostic::Error("FramCfg.sUpgradeCost error");
+  return 0;
 }
 
 void App_Panel::TakeBack(int question) {  // the numbers of all questions differ

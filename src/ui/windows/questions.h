@@ -37,6 +37,11 @@ class Questions {
   std::deque<Question> waiting;
 };
 
+// Whether he pays what a cell kind;item;count|… says. Answers the question's number; 0: it can't be read, and nobody
+// asks.
+int AskWhetherHePays(std::string title, std::string_view price, std::function<void()> ok,
+                     std::function<void()> cancel = {});
+
 class CommonPopPanel_Module : public Module<CommonPopPanel_Module> {
  public:
   struct ModuleData : Questions {
