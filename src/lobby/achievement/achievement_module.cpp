@@ -95,6 +95,7 @@ void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answe
 
 void M::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {
   if (museum && museum->iRet != 0) ProtoErrorTip::ShowTips(museum->iRet);
+  if (auto& data = GetModuleData(); !data.own) data.own = Museum(data);
   Apply(museum && museum->iRet == 0 ? *museum : *Make<TMsgRspQueryMuseum>());  // else he would show what is not his
 }
 
@@ -113,6 +114,18 @@ void M::Apply(const TMsgRspQueryMuseum& museum) {
     if (shown) data.showList[shown->iPos] = shown->iAchiID;
   }
   SortAchiList();
+  TellTown();
+}
+
+void M::ShowOwn() {
+  ModuleData& data = GetModuleData();
+  if (data.own) static_cast<Museum&>(data) = *data.own;
+  data.own.reset();
+  TellTown();
+  SendQueryMuseumReq();
+}
+
+void M::TellTown() {
   for (const auto& tell : Achi_Lobby_Controller::recvSwitch) tell();
 }
 

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,13 +40,16 @@ struct AchievementStruct {
 
 class Achievement_Module : public Module<Achievement_Module> {
  public:
-  struct ModuleData {
+  struct Museum {
     std::vector<AchievementStruct> totalAchiList;  // the latest claim first, then what can be claimed, then by ids
     std::map<int, int> showList;                   // achievements by their places, from 1
     std::vector<int> HonorGetIDList;               // awards that were claimed
     Records<TCupInfo> CupInfoList;                 // trophies
     int HonorValue = 0;
-    int activateAchiID = 0;  // claimed last, and what it has brought
+  };
+  struct ModuleData : Museum {
+    std::optional<Museum> own;  // while that is a friend's
+    int activateAchiID = 0;     // claimed last, and what it has brought
     Records<TItemParam> activateAchiItemList;
     bool IsAdReward = false;  // the next award comes with the tickets for an ad
 
@@ -61,7 +65,10 @@ class Achievement_Module : public Module<Achievement_Module> {
   void SendChangeShowreq(int achievement, int place);
   void SendGetHonorAwardReq(int award, bool doubled);
   void SendActivateCupReq(int cup);
-  void SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum);  // the one of a friend, whom the player visits
+
+  // --- a visit to a friend
+  void SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum);  // his
+  void ShowOwn();                                             // as it was, until the server has told it again
 
  private:
   void Forget() override;
@@ -73,6 +80,7 @@ class Achievement_Module : public Module<Achievement_Module> {
   void OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer);
   void Apply(const TMsgRspQueryMuseum& museum);
   void SortAchiList();
+  static void TellTown();
   void TellWorld();
 };
 

@@ -52,7 +52,7 @@ void FriendVisit_Module::GoHome() {
   if (!GetModuleData().InFreindLobby) return;
   Farm_Module::GetModule().ShowOwn();
   Rangeland_Module::GetModule().ShowOwn();
-  Achievement_Module::GetModule().SendQueryMuseumReq();
+  Achievement_Module::GetModule().ShowOwn();
   SetVisiting(false);
   WeaponPlatform_Module::GetModule().OnLeaveFriendHome();
 }
