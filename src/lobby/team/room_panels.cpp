@@ -204,7 +204,10 @@ class MyRoomTip_Panel : public CPanelBase {
     friends.IsShowTrue = friends.ShowInviteBtn = true;
   }
   void OnAskedAgain() override { TakeBackGoodbye(); }
-  void OnClose() override { CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseFriendInvite); }
+  void OnClose() override {
+    CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseFriendInvite);
+    Friend_Module::GetModule().GetModuleData().ShowInviteBtn = false;  // the side bar may be closed by now
+  }
 
   void OnControlNotify(const Notification& news) override {
     if (news.Name == News::KickFromMyRoom) SayGoodbye();

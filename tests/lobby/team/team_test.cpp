@@ -67,10 +67,13 @@ TEST_F(TeamTest, TheCaptainLeadsHisRoomIntoItsBattle) {
   player.EnterTown();
   Pass(5);  // until it is uncovered
   Make();
+  EXPECT_THAT(hand.Read(), Contains("好友"));  // whom he may invite
   Rooms().SendPvpMatchStartReq();
   for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) Frame();
   EXPECT_TRUE(Battle_Module::IsTeamMode());
   EXPECT_FALSE(Rooms().IsInTeam());
+  Pass(5);
+  EXPECT_THAT(hand.Read(), Not(Contains("好友")));
 }
 
 TEST_F(TeamTest, ARefusedChangeOfTheStatusIsNotShown) {
