@@ -76,7 +76,7 @@ void Mail_Module::SendGetMailAccessoryReq(int mailID, int mailType) {
 
 void Mail_Module::OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TMsgResGetMailAccessory>& answer) {
   GetModuleData().MailAlreayHandAwardList.erase(request.iMailId);
-  if (!answer) return;  // it can be claimed again
+  if (!answer) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // it can be claimed again
   if (TMailData* const mail = Find(answer->iMailId)) mail->iStatus = E_MAIL_STATUS_AWARD;
   LightRedPoint();
   if (answer->reptRewards.empty()) return;

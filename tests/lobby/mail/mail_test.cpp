@@ -91,6 +91,20 @@ TEST_F(MailTest, WhatCameWithAMailIsClaimedOnce) {
   EXPECT_EQ(Badge(), "");
 }
 
+TEST_F(MailTest, WhoReadsItAgainSeesARefusedClaimReturn) {
+  Post("礼物", 3);
+  Open();
+  Weak<LobbyClient> asked;
+  server.On(E_MSG_ID_GET_MAILACCESSORY, [&](LobbyClient& client, const TMsgReqGetMailAccessory&) { asked = &client; });
+  hand.Press("礼物");
+  hand.Press("领取");
+  hand.Press("礼物");
+  EXPECT_THAT(hand.Read(), Not(Contains("领取")));  // the server has not decided
+  asked->Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_FAILED);
+  for (int i = 0; i < 3; ++i) Frame();
+  EXPECT_THAT(hand.Read(), Contains("领取"));
+}
+
 TEST_F(MailTest, AllIsClaimedAtOnce) {
   Post("木头", 2), Post("更多木头", 5), Post("你好");
   Open();
