@@ -58,6 +58,16 @@ TEST_F(WareHouseTest, ShowsWhatLiesThereAndGrowsForItsPrice) {
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
 }
 
+TEST_F(WareHouseTest, AListThatWasRefusedIsAskedForWhenHeLooks) {
+  account.store[wheat] = 3;
+  server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
+  WareHouse_Module::GetModule().SendStoreQueryReq();
+  Frames();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse);
+  Frames();
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"Wheat", "3/20"}));
+}
+
 TEST_F(WareHouseTest, OneSeedIsChosenForAPlotAndOneEggForThePasture) {
   player.EnterTown();
   while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();

@@ -132,6 +132,10 @@ void BackPack_Module::SendPropAllDataReq() {
                        Refusals::HandedOver);
 }
 
+void BackPack_Module::LookAgain() {
+  if (std::exchange(GetModuleData().isStale, false)) SendPropAllDataReq();
+}
+
 void BackPack_Module::ThrowDown(const PropData& item) {
   if (worldStands)
     X2LBridge::Send_MLEvent_PropDiscard(item);
@@ -223,7 +227,8 @@ void BackPack_Module::OnCreate() {
 }
 
 void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer) {
-  if (!answer || !answer->vBagList.Present()) return Diagnostic::Error("TBagSlot error! BackPack");
+  GetModuleData().isStale = !answer || !answer->vBagList.Present();
+  if (GetModuleData().isStale) return Diagnostic::Error("TBagSlot error! BackPack");
   Replace(answer->vBagList);
   FindLost();
 }

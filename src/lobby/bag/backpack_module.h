@@ -44,9 +44,11 @@ class BackPack_Module : public Module<BackPack_Module> {
     };
     std::vector<Grant> grants;  // of the server, for whoever is the hero in the town next
     std::vector<int> held;      // the hero's weapons, slot by slot
+    bool isStale = false;       // the server's last list could not be read, or was refused
   };
 
   void SendPropAllDataReq();
+  void LookAgain();  // for whoever looks into it: asks for what did not come
   // A count below 0 takes out. What finds no place, or is thrown away, lies before the hero.
   void SendChangeItemReq(int itemID, int count, int index, bool isDiscard, int16_t wear, int64_t uid);
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);

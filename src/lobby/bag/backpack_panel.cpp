@@ -22,6 +22,11 @@ void BackPack_Panel::OnInitialize() {
   clearupbtn->onClick = [] { BackPack_Module::GetModule().SendPropTidyReq(); };
 }
 
+void BackPack_Panel::OnOpen() {
+  chosen = std::nullopt;
+  BackPack_Module::GetModule().LookAgain();
+}
+
 void BackPack_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::Mode_BagItem::UpdateDataRefesh) chosen = std::nullopt;
   if (!news.Body.Is<int>()) return;

@@ -16,7 +16,7 @@ class BackPack_Panel : public CPanelBase {
 
  private:
   void OnInitialize() override;
-  void OnOpen() override { chosen = std::nullopt; }
+  void OnOpen() override;
   void OnControlNotify(const Notification& news) override;
   void OnFill() override;
   void OnPropDes(const PropData* item);  // null: nothing is chosen

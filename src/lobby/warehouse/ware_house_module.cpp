@@ -30,6 +30,9 @@ int M::ModuleData::GetItemCount(int id) const {
 void M::SendStoreQueryReq() {
   ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried);
 }
+void M::LookAgain() {
+  if (std::exchange(GetModuleData().isStale, false)) SendStoreQueryReq();
+}
 void M::SendStoreUpReq() { ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &M::OnRaised); }
 
 void M::SendStoreDeleteReq(int item, int count) {
@@ -51,6 +54,7 @@ void M::SendStoreExtractReq(int item, int count) {
 void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify); }
 
 void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer) {
+  GetModuleData().isStale = !answer;
   if (!answer) return;
   if (!answer->stItemList) answer->stItemList = Make<TItemListParam>();
   ModuleData& data = GetModuleData();

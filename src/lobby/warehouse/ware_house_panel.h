@@ -35,7 +35,7 @@ class WareHouse_Expansion : public Component {  // what the next level takes and
 
 class WareHouse_Panel : public CPanelBase {
   void OnInitialize() override;
-  void OnOpen() override { ShowDetails(nullptr); }
+  void OnOpen() override;
   void OnFill() override;
   void ResetItems();
   void ResetCapacity();

@@ -94,6 +94,17 @@ struct BagPlay : LobbyTest {
 
 }  // namespace
 
+TEST_F(BagPlay, AListThatCameDamagedIsAskedForWhenHeLooks) {
+  Lies(0, bread, 5);
+  server.Damage(E_MSG_ID_GET_BAG_LIST);
+  bag.SendPropAllDataReq();
+  Frames();
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 0);
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
+  Frames();
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5);
+}
+
 TEST_F(BagPlay, ThingsComeToLieWhereTheyAreDropped) {
   Lies(6, bread, 5);
   Lies(7, seeds, 3);
