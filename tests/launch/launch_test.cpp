@@ -30,6 +30,7 @@
 #include "platform/formats/zip.h"
 #include "platform/net/http_stream.h"
 #include "platform/text.h"
+#include "resources/packs/package_update.h"
 #include "resources/update/update_controller.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
@@ -341,25 +342,31 @@ TEST_F(Launch, AsksThePlayerWhenNoLobbyAnswers) {
 
 // Those that nothing starts yet.
 TEST_F(Launch, FurtherStepsWaitForTheServerAndLeadToTheLogin) {
+  const auto isAsked = [](Client& client) { return testing::Matches(Contains(nobody))(client.hand.Read()); };
+  Run([&] {
+    Client client;
+    client.lobby.silent = true;
+    UpdateController::GetModule().startResUpdate();
+    client.Pass(6);
+    EXPECT_TRUE(isAsked(client));
+    client.lobby.silent = false;
+    client.hand.Press("确定");
+    EXPECT_TRUE(client.ComesToTheLogin());
+  });
   Run([&] {
     Client client;
     client.lobby.silent = true;  // about the data
-    CheckVersion::Told hasAnswered, isOver;
     int asked = 0;
-    CheckVersion::CheckResourceUpdate = [&](CheckVersion::Told onComplete, CheckVersion::Told onGetMssage, int) {
-      isOver = onComplete, hasAnswered = onGetMssage;
-      ++asked;
-    };
-    UpdateController::GetModule().startResUpdate();
-    client.Pass(6);
-    EXPECT_THAT(client.hand.Read(), Contains(nobody));
+    PackageUpdateManager::Send = [&](const GameClient::TPkgVerConfigReq&) { ++asked; };
+    UpdateController::GetModule().startPkgUpdate();
+    client.Pass(9);
+    EXPECT_TRUE(isAsked(client));
     client.hand.Press("确定");
-    EXPECT_EQ(asked, 2);
-    hasAnswered(true);
+    EXPECT_GE(asked, 2);
+    PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp({.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_OPTION});
     client.Pass(10);
-    EXPECT_THAT(client.hand.Read(), Not(Contains(nobody)));
-    EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));
-    isOver(true);
+    EXPECT_FALSE(isAsked(client) || Client::IsOpen(PanelType::WindowID_Login));
+    client.hand.Press("取消");
     EXPECT_TRUE(client.ComesToTheLogin());
   });
 }

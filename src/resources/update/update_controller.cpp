@@ -4,6 +4,7 @@
 #include "core/config/build.h"
 #include "net/qv_network.h"
 #include "resources/packs/package_update.h"
+#include "resources/packs/resource_update.h"
 #include "resources/update/data_table_update.h"
 #include "ui/framework/app_panel.h"
 
@@ -23,7 +24,7 @@ void UpdateController::startDataTableUpdate() {
 }
 
 void UpdateController::startResUpdate() {
-  if (Build::IsEditor || Build::IsIOS() || !CheckVersion::CheckResourceUpdate) return gotoLoginStage();
+  if (Build::IsEditor || Build::IsIOS()) return gotoLoginStage();
   Start({5, &UpdateController::startResUpdate, [this] {
            CheckVersion::CheckResourceUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnAnswer(); },
                                              Build::versionNumber());
@@ -97,6 +98,7 @@ void UpdateController::End() {
   App_Panel::Instance().TakeBack(question);
   CloseConnection();
   DataTableUpdateManager::GetModule().Cancel();
+  ResourceUpdateManager::GetModule().Cancel();
   PackageUpdateManager::GetModule().Cancel();
 }
 

@@ -11,7 +11,7 @@
 // Whoever is asked tells that the server has answered, and that all is over.
 struct CheckVersion {
   using Told = std::function<void(bool)>;
-  static inline std::function<void(Told onComplete, Told onGetMssage, int versionNumber)> CheckResourceUpdate;
+  static void CheckResourceUpdate(Told onComplete, Told onGetMssage, int versionNumber);
   static void CheckPackageUpdate(Told onComplete, Told onGetMssage);
 };
 
