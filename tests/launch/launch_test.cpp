@@ -18,6 +18,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/content_writer.h"
 #include "config/data_table_mgr.h"
+#include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/config/frame_game_config.h"
 #include "core/files/file_util.h"
@@ -30,7 +31,9 @@
 #include "platform/formats/zip.h"
 #include "platform/net/http_stream.h"
 #include "platform/text.h"
+#include "resources/bundles/qv_enc_util.h"
 #include "resources/packs/package_update.h"
+#include "resources/resource_manager.h"
 #include "resources/update/update_controller.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
@@ -68,14 +71,15 @@ std::string Body() {  // a broad capsule
 }
 
 struct Client {
-  explicit Client(const std::function<void(LobbyServer&)>& prepare = {}) {
+  explicit Client(const std::function<void(LobbyServer&)>& prepare = {},
+                  const std::string& package = SampleGameFolder()) {
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     ListAnswers(lobby);
     if (prepare) prepare(lobby);
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
-    Assets::SetRoot(SampleGameFolder());
+    Assets::SetRoot(package);
     Assets::Provide(ConfigMgr::ColliderCfgPath + std::to_string(newcomer), Body());
     ListScenes();
     Scenes::Load("Boot");
@@ -368,6 +372,65 @@ TEST_F(Launch, FurtherStepsWaitForTheServerAndLeadToTheLogin) {
     EXPECT_FALSE(isAsked(client) || Client::IsOpen(PanelType::WindowID_Login));
     client.hand.Press("取消");
     EXPECT_TRUE(client.ComesToTheLogin());
+  });
+}
+
+// A package with bundles of its own, and a pack that changes one of them.
+TEST_F(Launch, ShowsThePicturesOfANewPackFromThenOn) {
+  const std::string package = folder + "/package", bundles = package + "/AssetBundles/Android/",
+                    hash = "|0123456789abcdef0123456789abcdef\n\n";
+  FileUtils::CreateDirectory(bundles);
+  for (const auto& entry : std::filesystem::directory_iterator(SampleGameFolder()))
+    std::filesystem::create_symlink(entry.path(), std::filesystem::path(package) / entry.path().filename());
+  FileUtils::SaveFile(bundles + "Android", "Bundle images_itemicon\nBundle images_common\n");
+  FileUtils::SaveFile(bundles + "AssetDatabase.manifest",
+                      "ver=5\n\nimages_itemicon|1" + hash + "images_common|1" + hash);
+  FileUtils::SaveFile(bundles + "images_itemicon", QVEncUtil::PackOffset("Sprite old\n"));
+  FileUtils::SaveFile(bundles + "images_common", QVEncUtil::PackOffset("Sprite same\n"));
+  const std::string pack =
+      MakeZip({{"Android", "Bundle images_itemicon shader_new\nBundle images_common\n", {}},
+               {"AssetDatabase.manifest",
+                "ver=7\n\nimages_itemicon|2" + hash + "shader_new|1" + hash + "images_common|1" + hash,
+                {}},
+               {"images_itemicon", QVEncUtil::PackOffset("Sprite new\n"), {}},
+               {"shader_new", QVEncUtil::PackOffset("Material new\n"), {}}});
+  const auto pictures = [] {
+    std::string there;
+    for (const char* const name : {"ItemIcon/old", "ItemIcon/new", "Common/same"})
+      there += ResourceManager::Load<Sprite>(std::string("Images/") + name) ? std::string(" ") + name : "";
+    return there;
+  };
+  Run([&] {
+    Client client({}, package);
+    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_EQ(pictures(), " ItemIcon/old Common/same");
+    const std::string list = "[" + std::to_string(Build::versionNumber() / 100'000) +
+                             "]\nResPkgMinVer=1\nResPkgMaxVer=7\nFullResPkgUrl=" + web->Url("/pack") +
+                             "\nFullResPkgCRC=" + Digits(Crc32(pack)) +
+                             "\nFullResPkgSize=" + std::to_string(pack.size());
+    web->Put("/pack", {{.bytes = pack}});
+    web->Put("/list", {{.bytes = list, .type = "text/plain"}});
+    const auto file = Make<TResFileData>();
+    file->eResType = 6;  // the list of packs
+    file->sUrl = web->Url("/list");
+    file->iFileSize = int(list.size());
+    file->sCRC = Digits(Crc32(list));
+    client.lobby.Keeps<CurrentFiles>().all = {file};
+    UpdateController::GetModule().startResUpdate();
+    EXPECT_TRUE(client.Until([&] { return pictures() == " ItemIcon/new Common/same"; }));
+    EXPECT_TRUE(ABManager::Instance()->GetBundleInfo("shader_new"));
+  });
+  Run([&] {
+    Client client({}, package);
+    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_EQ(pictures(), " ItemIcon/new Common/same");
+  });
+  // A newer package has newer ones.
+  FileUtils::SaveFile(bundles + "AssetDatabase.manifest", "ver=8\n\nimages_itemicon|3" + hash);
+  Run([&] {
+    Client client({}, package);
+    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_EQ(pictures(), " ItemIcon/old Common/same");
   });
 }
 

@@ -105,6 +105,11 @@ void ABManager::SetManifest(Ref<BundleManifest> manifest, bool external) {
   (external ? m_AssetBundleManifestExternal : m_AssetBundleManifest) = std::move(manifest);
 }
 
+void ABManager::TakeManifest(const Ref<BundleRequest>& opened, bool external) {
+  if (const Ref<Bundle> bundle = opened ? opened->Get() : nullptr)
+    SetManifest(bundle->Load<BundleManifest>(BundleManifest::name), external);
+}
+
 // --- opening at once
 
 // The file may be on its way already.

@@ -44,6 +44,7 @@ class ABManager : public Component {
 
   // Of the downloaded bundles; none when there are none. What is open closes.
   Ref<BundleRequest> LoadManifestExternal(const std::string& manifestBundle);
+  static void TakeManifest(const Ref<BundleRequest>& opened, bool external = false);  // nothing from none
   static void SetManifest(Ref<BundleManifest> manifest, bool external = false);
 
   std::function<void(const AssetBundleLoadProgress&)> onProgress;

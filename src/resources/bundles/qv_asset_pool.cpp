@@ -4,10 +4,12 @@
 #include <optional>
 
 #include "core/config/frame_config.h"
+#include "core/files/file_util.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "resources/bundles/ab_manager.h"
+#include "resources/bundles/qv_enc_util.h"
 
 QVAssetPool& QVAssetPool::Instance() {
   static QVAssetPool& instance = *new QVAssetPool;
@@ -73,6 +75,36 @@ void QVAssetPool::CreateDict(std::string_view text, Database& database, bool ext
     add(std::move(bundle));
   }
   add({.Name = ABManager::PlatformFolder(), .CRC = external ? 1U : 0U, .Assets = {}});  // of the manifest itself
+}
+
+// Without a sound description the client does with what it knows.
+template <class Read>
+static void ReadDescription(const std::string& folder, const Read& read) {
+  const std::string file = folder + GameEnvironment::Instance().assetConfigFile;
+  if (!FileUtils::Exists(file)) return;
+  try {
+    read(FileUtil::FsReadAllText(file));
+  } catch (const std::exception& failure) { Diagnostic::Error("{0}: {1}", file, failure.what()); }
+}
+
+void QVAssetPool::LoadInternal() {
+  ReadDescription(ABManager::BaseDownloadingURL, [this](const std::string& text) { Load(text); });
+}
+
+void QVAssetPool::LoadExternal() {
+  _assetDatabaseDictExternal.clear();
+  if (DownloadedVersion() <= ResourceVersion) return;
+  ReadDescription(ABManager::EXTERNAL_FOLDER(), [this](std::string_view text) {
+    NextLine(text), NextLine(text);
+    Database described;
+    CreateDict(text, described, true);
+    _assetDatabaseDictExternal = std::move(described);
+  });
+}
+
+std::string QVAssetPool::VersionFile() { return ABManager::EXTERNAL_FOLDER() + "version"; }
+int QVAssetPool::DownloadedVersion() {
+  return ParseInt(FileUtils::getDataFromFile(VersionFile()).value_or("")).value_or(0);
 }
 
 const QVDescAssetbundle* QVAssetPool::GetAssetbundleDesc(std::string_view name, bool external) const {

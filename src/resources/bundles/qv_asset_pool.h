@@ -1,4 +1,5 @@
-// What the package says of its bundles, in the text file AssetDatabase.manifest. Main thread.
+// What is told of bundles in the text file AssetDatabase.manifest beside them: of those in the package, and of those
+// that an update has downloaded. Main thread.
 #pragma once
 
 #include <cstdint>
@@ -28,7 +29,11 @@ class QVAssetPool {
   // "ver=120003", a line that says nothing, and two for each bundle: "ui/main|4096|(its hash)" and
   // "icon,2048|bg,512". A Failure for another version, a bundle named twice and a missing line.
   void Load(std::string_view text);
-  void LoadExternal() {}  // nobody describes downloaded bundles yet
+  void LoadInternal();  // the package's own file, if it has one
+  void LoadExternal();  // the one of the downloaded bundles, unless those of the package are newer
+
+  static std::string VersionFile();  // stands beside the downloaded bundles once all of them are in place
+  static int DownloadedVersion();    // 0: none are
 
   // External: downloaded ones. None, 0 or zeros for what nobody has described.
   const QVDescAssetbundle* GetAssetbundleDesc(std::string_view name, bool external) const;

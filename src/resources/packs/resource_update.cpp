@@ -31,8 +31,6 @@ static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommo
 
 static std::string DownloadFolder() { return FrameApplication::StoragePath() + "ResUpdateCache/"; }
 static fs::path BundleFolder() { return fs::path(ABManager::EXTERNAL_FOLDER()).lexically_normal().parent_path(); }
-// Of the last pack, once all of it is in place.
-static std::string VersionFile() { return (BundleFolder() / "version").string(); }
 
 std::string ResourceUpdateManager::CONFIG_FILE_PATH() { return FrameApplication::StoragePath() + "ResUpdate.cfg"; }
 void ResourceUpdateManager::clearConfigFile() { FileUtils::Delete(CONFIG_FILE_PATH()); }
@@ -87,8 +85,7 @@ void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, co
 
 int ResourceUpdateManager::InstalledVersion() const {
   const int packed = QVAssetPool::Instance().ResourceVersion;
-  const int downloaded = ParseInt(FileUtils::getDataFromFile(VersionFile()).value_or("")).value_or(0);
-  return packed > 0 ? std::max(packed, downloaded) : 0;
+  return packed > 0 ? std::max(packed, QVAssetPool::DownloadedVersion()) : 0;
 }
 
 void ResourceUpdateManager::CheckUpdate() {
@@ -190,7 +187,7 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
   fs::create_directories(beside);
   FileUtils::ExtractZipFile(pack.path, beside.string());
   fs::create_directories(target);
-  fs::remove(VersionFile());
+  fs::remove(QVAssetPool::VersionFile());
   if (pack.isIncrement) {
     MoveInto(target, beside);
   } else {
@@ -210,7 +207,7 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
     fs::remove(code);
     needsRestart = true;
   }
-  FileUtil::FsWriteAllText(VersionFile(), std::to_string(NewResourceVersion));
+  FileUtil::FsWriteAllText(QVAssetPool::VersionFile(), std::to_string(NewResourceVersion));
   GameUpdatePanel::SetProgressInfo(STATE::RELOAD, 0, 0, -1);
   if (!needsRestart) {
     installing = &Tween::Start(this).Wait(0.2).Call([this] { Reload(); }).Unscaled();
@@ -234,9 +231,9 @@ void ResourceUpdateManager::Reload() {
   if (ABManager* const bundles = ABManager::Instance()) {
     bundles->UnloadUnusedBundle();
     bundles->RemoveAll();
-    const auto request = bundles->LoadManifestExternal(ABManager::PlatformFolder());
-    if (const Ref<Bundle> manifest = request ? request->Get() : nullptr)
-      ABManager::SetManifest(manifest->Load<BundleManifest>(BundleManifest::name), true);
+    const auto manifest = bundles->LoadManifestExternal(ABManager::PlatformFolder());
+    if (!manifest) Diagnostic::Error("the new pack does not describe its bundles");
+    ABManager::TakeManifest(manifest, true);
   }
   if (NetworkStateHandler* const handler = NetWorkMgr::GetNetStateHandler()) handler->RemoveAllListener();
   GameUpdatePanel::SetProgressInfo(STATE::REINIT, 0, 0, -1);

@@ -11,11 +11,13 @@ Routine AssetService::Initialize() {
   const std::string folder = "/" + ABManager::GetAndroidAssetRelativePath(), packed = FrameApplication::AssetPath();
   ABManager::BaseDownloadingURL = packed + folder;
   ABManager::FilesRootPath = (Build::IsEditor ? FrameConfig::EditorAssetBundleFileRelativePath() : packed) + folder;
+  QVAssetPool::Instance().LoadInternal();
   const auto manifest = ABManager::Initialize(ABManager::BaseDownloadingURL + ABManager::PlatformFolder());
-  const auto isOpen = [manifest] { return manifest->IsDone(); };
-  co_await Until(isOpen);
-  if (const Ref<Bundle> bundle = manifest->Get())
-    ABManager::SetManifest(bundle->Load<BundleManifest>(BundleManifest::name));
+  const auto downloaded = ABManager::Instance()->LoadManifestExternal(ABManager::PlatformFolder());
+  const auto areOpen = [=] { return manifest->IsDone() && (!downloaded || downloaded->IsDone()); };
+  co_await Until(areOpen);
+  ABManager::TakeManifest(manifest);
+  ABManager::TakeManifest(downloaded, true);
   Services::AddService<IAssetService>(this);
 }
 
