@@ -8,10 +8,12 @@
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "lobby/event_npc/event_npc_module.h"
+#include "platform/engine/camera.h"
 #include "platform/failure.h"
 #include "shell/events/battle.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"
+#include "support/bundles.h"
 #include "support/config.h"
 #include "support/ui.h"
 #include "ui/hud/boss_hp.h"
@@ -136,6 +138,23 @@ TEST_F(HudTest, ARingOfRoomsIsOnTheMapAsAWhole) {
   EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west", "far"));
   EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").Active());
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
+}
+
+// Which updates replace.
+TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
+  const PackedBundles packed;
+  packed.Write("images_battleinui", "Sprite icon_talk\n");
+  packed.Write("images_map0101_cubemaps", "Texture 3\n");
+  packed.Open("");
+  SkillBtn& button = Node::Create("button", &screen).Add<SkillBtn>();
+  button.ChangeState(SkillBtnState::eTalk);
+  EXPECT_EQ(button.ImgIcon->sprite->path, "icon_talk");
+  Node& camera = Node::Create("MainCamera");
+  camera.Add<Camera>();
+  auto& sky = camera.Add<Skybox>().material->properties;
+  MiniMapPanel::OnMapChangeThemeID(3);
+  for (int i = 0; i < 5; ++i) Frame(0.02);
+  EXPECT_EQ(std::get<Ref<Texture>>(sky["_UpTex"])->path, "3");
 }
 
 TEST_F(HudTest, RanksATeamByWhatItHasDone) {

@@ -3,9 +3,9 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
-#include "core/framework/resource_mgr.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/text.h"
+#include "resources/resource_manager.h"
 #include "shell/app/scene_state.h"
 #include "shell/do.h"
 #include "ui/framework/app_panel.h"
@@ -72,7 +72,7 @@ class NpcTask_Panel : public CPanelBase {
 
   static void Show(Image& portrait, std::string_view picture, int id, bool speaks) {
     constexpr float quiet = 144 / 255.0f;
-    portrait.sprite = ResourceMgr::LoadRes<Sprite>(Format(picture, id));
+    portrait.sprite = ResourceManager::Load<Sprite>(Format(picture, id));
     portrait.color = speaks ? Color{} : Color{quiet, quiet, quiet, 1};
     const float size = speaks ? 1.2f : 1;
     portrait.GetNode().local.scale = {size, size, size};

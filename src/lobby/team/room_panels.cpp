@@ -8,6 +8,7 @@
 #include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "proto/enums.h"
+#include "resources/resource_manager.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/sound_mgr.h"
 #include "ui/framework/app_panel.h"
@@ -67,7 +68,8 @@ struct TeamUp_SingleRoomCtrl : Component {
   Cells<TeamUp_MemCtrl> members{this, "Members/Member", 4};
 
   void Show(const TMatchRoomInfo& room, bool isFound) {
-    bg->sprite = ResourceMgr::LoadRes<Sprite>(isFound ? "Images/TeamUp/group-db-2" : "Images/Common/group-db-1");
+    bg->sprite = isFound ? ResourceMgr::LoadRes<Sprite>("Images/TeamUp/group-db-2")
+                         : ResourceManager::Load<Sprite>("Images/Common/group-db-1");
     TxtMode->text = "冒险模式";
     TxtRoomID->text = "队伍ID:" + TeamUp_Module::GetRoomID(room.lRoomID);
     ShowMembers(members, room);

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "core/framework/resource_mgr.h"
 #include "lobby/team/battle_module.h"
 #include "platform/text.h"
 #include "proto/battle_room.h"
+#include "resources/resource_manager.h"
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -35,7 +35,7 @@ void DPSItem::Show(const DPS_Moudle::Member& member, std::size_t rank) {
   TxtRank->text = std::to_string(rank + 1);
   TxtName->text = member.name;
   TxtDPS->text = std::to_string(member.TotalHurt);
-  ImgHead->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", member.hero));
+  ImgHead->sprite = ResourceManager::Load<Sprite>(Format("Images/RoleIcon/{0}", member.hero));
   ImgRank->GetNode().SetActive(rank == 0);
   outline->SetEnabled(rank == 0);
   constexpr std::size_t honoured = 3;

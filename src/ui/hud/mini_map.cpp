@@ -4,9 +4,9 @@
 
 #include "battle/level/map_file.h"
 #include "battle/level/room_relation.h"
-#include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "platform/engine/camera.h"
+#include "resources/resource_manager.h"
 #include "shell/events/rooms.h"
 
 static const std::string sPathPre = "Images/BattleInUI/";
@@ -14,7 +14,7 @@ static const std::string sPathPre = "Images/BattleInUI/";
 // --- one room
 
 void MiniMapRoomItem::Show(Image& image, const std::string& path) {
-  image.sprite = ResourceMgr::LoadRes<Sprite>(path);
+  image.sprite = ResourceManager::Load<Sprite>(path);
   image.GetNode().SetActive(true);
 }
 
@@ -118,7 +118,7 @@ void MiniMapPanel::OnMapChangeThemeID(int themeID) {
   const Camera* const camera = Camera::Find("MainCamera");
   Skybox* const sky = camera ? camera->GetNode().Get<Skybox>() : nullptr;
   if (!sky) return;
-  ResourceMgr::LoadResAsync<Texture>(
+  ResourceManager::LoadAnsyc<Texture>(
       "Images/Map0101/cubemaps/" + std::to_string(themeID), [sky = Weak<Skybox>(sky)](const Ref<Texture>& picture) {
         if (!sky || !picture) return;
         for (const char* const side : {"_FrontTex", "_BackTex", "_LeftTex", "_RightTex", "_UpTex", "_DownTex"}) {

@@ -11,9 +11,9 @@
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
 #include "config/tables/weapons.h"
-#include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "platform/engine/engine.h"
+#include "resources/resource_manager.h"
 #include "shell/events/hud.h"
 #include "shell/post.h"
 #include "ui/framework/ui_frame.h"
@@ -67,7 +67,7 @@ void SkillBtn::ChangeState(SkillBtnState state) {
   static constexpr const char* icons[] = {"null", "pick", "break", "talk", "portal", "talk", "pick", "talk"};
   State = state;
   if (std::size_t(state) >= std::size(icons)) return;
-  ImgIcon->sprite = ResourceMgr::LoadRes<Sprite>(std::string("Images/BattleInUI/icon_") + icons[int(state)]);
+  ImgIcon->sprite = ResourceManager::Load<Sprite>(std::string("Images/BattleInUI/icon_") + icons[int(state)]);
 }
 
 void SkillBtn::StartCDTime(float length, float passed) {

@@ -7,13 +7,13 @@
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "config/tables/town.h"
-#include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/event_npc/event_npc_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/failure.h"
 #include "platform/text.h"
 #include "proto/enums.h"
+#include "resources/resource_manager.h"
 #include "shell/events/battle.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"
@@ -154,7 +154,7 @@ static std::function<void()> Answer(int choice) {  // 0: it has no effect
 
 void GameEventNpc_Panel::InitAnimal(const TAnimalTask& task) {
   Diagnostic::Error("[小动物事件] npcid= {0}   eventid={1}", task.iNpcID, task.iEventID);
-  _ImgCent->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/Npc/img_animal_{0}", task.iNpcID));
+  _ImgCent->sprite = ResourceManager::Load<Sprite>(Format("Images/Npc/img_animal_{0}", task.iNpcID));
   const auto cells = [](std::string_view text) { return CDTMgr::SpliteStrToString(text, '|'); };  // of none: none
   std::vector<std::string> lines;
   for (const std::string& id : cells(task.sDialogue)) lines.push_back(Dialog(ParseInt(id).value_or(0)));

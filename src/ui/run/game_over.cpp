@@ -5,7 +5,6 @@
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
-#include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "core/time/time_util.h"
 #include "lobby/achievement/achievement_module.h"
@@ -17,6 +16,7 @@
 #include "net/qv_network.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
+#include "resources/resource_manager.h"
 #include "shell/app/common_function.h"
 #include "shell/app/sound_mgr.h"
 #include "ui/game_over_module.h"
@@ -147,7 +147,7 @@ Routine GameOver_Panel::UpdateWeaponPanel(std::vector<int> carried) {
 static constexpr Vector2 m_stageGridPivot{-420, -40}, m_stageGridSize{60, 40}, m_stageFlagOffset{0, 50};
 
 void GameOver_Panel::InitStageGrids() {
-  const auto ground = ResourceMgr::LoadRes<Sprite>(CommonFunction::GetMapSpritePathById(1, 10101));
+  const auto ground = ResourceManager::Load<Sprite>(CommonFunction::GetMapSpritePathById(1, 10101));
   for (std::size_t i = 0; i < bg.size(); ++i) bg[i].sprite = ground;
   for (int stage = 1; stage <= StageTrack::count; ++stage) {
     const Vector2 place = m_stageGridSize * Vector2{float(stage - 1), float(StageTrack::HeightOf(stage))};
