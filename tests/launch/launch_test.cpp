@@ -22,6 +22,7 @@
 #include "core/config/frame_application.h"
 #include "core/config/frame_game_config.h"
 #include "core/files/file_util.h"
+#include "lobby/bag/neutral_module.h"
 #include "lobby/login/login_module.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
@@ -63,6 +64,9 @@ iID     sName     iTypeID  iBoiType  iWeaponID  iAttackrangetype  iSpeed  iRotat
 iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList    sDropList1
 119901   2            0           2            1;0;8;10000  2;3;12;6000
 )";
+
+// A hen of the pastures, with bread.
+constexpr std::string_view wasCaught = "2;30201;1;100", isCaught = "2;30201;1;050";
 
 std::string Body() {  // a broad capsule
   std::string file;
@@ -119,6 +123,7 @@ class Launch : public testing::Test {
     std::filesystem::create_directories(folder);
     Assets::SetRoot(SampleGameFolder());
     blob = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
+    blob.replace(blob.find(wasCaught), wasCaught.size(), isCaught);
     std::string padding(3 << 20, '\0');  // so that there is something to download
     std::mt19937 random(7);
     for (char& byte : padding) byte = char(random());
@@ -285,6 +290,7 @@ TEST_F(Launch, WhoHasJustUpdatedPlaysTheSameBattle) {
     Client client(Offer());
     EXPECT_TRUE(client.ComesToTheLogin());
     EXPECT_TRUE(ConfigMgr::Get().GetColliderData(newcomer));
+    EXPECT_EQ(Neutral_Module::CatchCondis[210002].GetCatchPRbyFeedID(30201), 50);
     Login_Module::Uin = 77;
     FrameSyncMgr::battleSeed = 17;
     CGameBoot::Instance()->EnterToBattle();

@@ -10,6 +10,7 @@
 #include "core/files/file_util.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
+#include "lobby/bag/neutral_module.h"
 #include "net/proto_controller.h"
 #include "platform/failure.h"
 #include "platform/formats/digest.h"
@@ -149,13 +150,14 @@ void DataTableUpdateManager::OnDownloaded(bool success) {
 }
 
 // Who plays already goes on with the old ones until the next start: his world reads them, and all its players have the
-// same.
+// same. Whatever is made of the data when the client starts is made anew here.
 void DataTableUpdateManager::Reload() {
   const CGameBoot& boot = *CGameBoot::Instance();
   if (boot.Launcher() || boot.IsSwitching()) return;
   DataTableMgr::Instance().Init(true);
   CDTMgr::Instance().Reset();
   ConfigMgr::Get().CallAwake();
+  Neutral_Module::ReadCreatures();
 }
 
 // --- the end
