@@ -173,7 +173,8 @@ void Hand::Walk(const std::function<Vector3()>& to) {
 
 // The button belongs to the nearest of all things.
 void Hand::Use(const Node& thing) {
-  Walk([&] { return thing.World().position; });  // people go on meanwhile
+  // People go on meanwhile, or away.
+  Walk([there = Weak<Node>(const_cast<Node*>(&thing))] { return there->World().position; });
   PressButton();
 }
 

@@ -1,0 +1,304 @@
+// A player who never rests: he presses, drags and types at random whatever he finds on the screen, in the town and in
+// battles, while his server has good days and bad ones. Nothing may fail, and he always finds back into the town. Each
+// number is another player, who does the same in every run:
+//   RESTLESS_PLAYERS=1-20 build/debug/tests/test_restless
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <random>
+#include <set>
+
+#include "app/pilot.h"
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "core/config/save_local_data.h"
+#include "lobby/bag/backpack_item.h"
+#include "platform/chance.h"
+#include "platform/engine/input.h"
+#include "platform/engine/widgets.h"
+#include "proto/account.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+#include "ui/hud/skill_btns.h"
+#include "ui/widgets/button_vok.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+using enum PanelType;
+
+namespace {
+
+class RestlessPlayer {
+ public:
+  explicit RestlessPlayer(int number) : random(unsigned(number)), player(server.port, 0, [this] { Settle(); }) {
+    ListAnswers(server);
+    SaveLocalData::DeleteKey("dorn_vok_account_number");  // of the one before
+    Chance::Seed(uint64_t(number));
+    Console::write = [](ConsoleLevel level, const std::string& text) {
+      if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
+    };
+    FrameSyncMgr::pilot = [this](PlayerInput& input) {
+      pilot.Watch();
+      if (fights) pilot.Play(input);
+    };
+    while (!IsOpen(WindowID_Login)) Frame();
+  }
+  ~RestlessPlayer() {
+    FrameSyncMgr::pilot = {};
+    Input::axes.clear();
+    errors.clear();
+  }
+
+  void Play(int steps) {
+    fights = Draw(2);
+    for (; steps > 0; --steps) {
+      if (Draw(40) == 0) goodDay ? HaveBadDay() : HaveGoodDay();
+      Act(&RestlessPlayer::DoAnything);
+    }
+  }
+  bool FindsHome() {
+    HaveGoodDay();
+    fights = true;
+    for (int steps = 0; steps < 1500; ++steps) {
+      if (IsHome()) return true;
+      Act(&RestlessPlayer::GoHome);
+    }
+    return false;
+  }
+  std::string Surroundings() const {
+    std::string all = Format("after {0}, he reads", last);
+    for (const std::string& text : hand.Read()) all += " " + text;
+    return all;
+  }
+
+ private:
+  int Draw(int below) { return int(random() % unsigned(below)); }
+  template <class Things>
+  auto& Any(Things& things) {
+    if (std::empty(things)) throw Failure("nothing of the kind");
+    return things[std::size_t(Draw(int(std::size(things))))];
+  }
+  template <class... Kinds>
+  std::vector<Weak<Node>> Seen() {
+    std::vector<Weak<Node>> seen;
+    for (const auto& root : Node::Roots()) {
+      const auto take = [&](const auto& things) {
+        for (const auto* const thing : things) seen.emplace_back(&thing->GetNode());
+      };
+      if (root->Active()) (take(root->Below<Kinds>()), ...);
+    }
+    return seen;
+  }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindhwoShowing(window); }
+
+  // --- time
+
+  void Settle() {
+    if (!isSlow || !NetWorkMgr::IsConnected() || ++frames % 20 == 0) server.Settle();
+  }
+  void Frame(double seconds = 0.033) { player.Frame(seconds); }
+  void Wait(int frames) {
+    for (; frames > 0; --frames) Frame();
+  }
+
+  // --- what he does
+
+  void Act(void (RestlessPlayer::*act)()) {
+    try {
+      (this->*act)();
+    } catch (const Failure&) {  // there is nothing of the kind, or it lies behind something else
+      Input::PointerUp();
+      Input::axes.clear();
+      Frame();
+    }
+    for (const std::string& failure : TakeFailures()) Tell(failure);
+    for (const std::string& error : std::exchange(errors, {})) {
+      if (!IsExpected(error)) Tell(error);
+    }
+  }
+  void Tell(const std::string& fault) {
+    if (told.insert(fault).second) ADD_FAILURE() << fault << "\nafter " << last;
+  }
+  // What the client writes down about its server's bad days, a new player's first battle, and a trader's last offers.
+  static bool IsExpected(const std::string& error) {
+    static constexpr std::string_view beginnings[] = {"MainThreadDecode Exception", "TBagSlot error!",
+                                                      "InitWeapon error! weapons is null",
+                                                      "CRoomObjGoodEntity10722 DropItems"};
+    return std::ranges::any_of(beginnings, [&](std::string_view begin) { return error.starts_with(begin); });
+  }
+
+  void DoAnything() {
+    static constexpr struct {
+      int often;
+      void (RestlessPlayer::*act)();
+    } habits[] = {{45, &RestlessPlayer::Press}, {17, &RestlessPlayer::PressText}, {6, &RestlessPlayer::Type},
+                  {8, &RestlessPlayer::Drag},   {6, &RestlessPlayer::Walk},       {6, &RestlessPlayer::UseSomething},
+                  {9, &RestlessPlayer::Rest},   {3, &RestlessPlayer::FallAsleep}};
+    if (IsOpen(WindowID_Login) && Draw(4) == 0) return SignIn();
+    int choice = Draw(100);
+    for (const auto& habit : habits) {
+      if ((choice -= habit.often) < 0) return (this->*habit.act)();
+    }
+  }
+  void Press() {
+    auto things = Seen<Button, CButtonVok, Toggle, SkillBtn, BackPack_Item>();
+    for (int looks = 0; looks < 12; ++looks) {
+      Node& thing = *Any(things);
+      if (Input::IsCovered(thing, {})) continue;
+      Note("pressing", thing);
+      return Draw(10) ? hand.Press(thing) : Draw(2) ? hand.Hold(thing, Draw(40)) : PressTwice(thing);
+    }
+  }
+  void PressTwice(Node& thing) {  // within one frame
+    const Weak<Node> same(&thing);
+    for (int i = 0; i < 2 && same; ++i) Input::PointerDown(*same), Input::PointerUp();
+    Wait(4);
+  }
+  void PressText() {
+    const auto texts = hand.Read();
+    last = "pressing " + Any(texts);
+    hand.Press(last.substr(9));
+  }
+  void Type() {
+    static const std::string odd[] = {"",     "0",      "-1",       "2147483647",         "99999999999999",
+                                      "<b>x", "{0}{9}", "晨风",     "player_1",           "' OR 1",
+                                      "\n",   "&help",  "😀😀😀😀😀😀😀😀", std::string(300, 'x')};
+    auto fields = Seen<InputField>();
+    Node& field = *Any(fields);
+    const std::string& text = Any(odd);
+    Note("typing " + text.substr(0, 20) + " into", field);
+    hand.Press(field);
+    InputField& typed = field.Require<InputField>();
+    if (!typed.IsSelected()) return;
+    typed.Set("");
+    typed.Insert(text);
+    typed.Deselect(Draw(2));
+    Frame();
+  }
+  void Drag() {
+    auto things = Seen<Image>();
+    const Weak<Node> from = Any(things), to = Any(things);
+    if (Input::IsCovered(*from, {})) return;
+    Note("dragging", *from);
+    hand.Put(*from);
+    const Vector2 by{float(Draw(600) - 300), float(Draw(600) - 300)};
+    hand.Move(by, Draw(2) ? to.Get() : nullptr);
+    hand.Lift();
+  }
+  void Walk() {
+    last = "walking";
+    Input::axes = {{"Horizontal", float(Draw(3) - 1)}, {"Vertical", float(Draw(3) - 1)}};
+    Wait(Draw(60));
+    Input::axes.clear();
+    hand.PressButton();
+  }
+  void UseSomething() {
+    auto views = Seen<BaseEntityView>();
+    Node& thing = *Any(views);
+    Note("using", thing);
+    hand.Use(thing);
+  }
+  void Rest() { Wait(Draw(40)); }
+  void FallAsleep() { player.Pass(Draw(20)); }
+  void SignIn() {
+    const std::string name = "player_" + std::to_string(Draw(3));
+    last = "signing in as " + name;
+    hand.Type("账号", name);
+    hand.Type("密码", "password");
+    if (Draw(2)) hand.Press("注册");
+    Wait(5);
+    hand.Press("登录");
+    Wait(20);
+  }
+  void Note(const std::string& action, const Node& thing) {
+    last.clear();
+    for (const Node* at = &thing; at; at = at->Parent()) last = "/" + at->name + last;
+    last = action + " " + last;
+  }
+
+  // --- the way back
+
+  bool IsHome() {
+    const Weak<BaseEntityView> hero(MarlGameViewMgr::Get().HostView());
+    if (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching() || !hero || !IsOpen(WindowID_Lobby))
+      return false;
+    for (const float way : {1.f, -1.f}) {  // one of them is free
+      const Vector3 from = hero->GetNode().World().position;
+      Input::axes["Horizontal"] = way;
+      Wait(15);
+      Input::axes.clear();
+      Frame();
+      if (!hero) return false;
+      if ((hero->GetNode().World().position - from).Length() > 0.3f) return true;
+    }
+    return false;
+  }
+  void GoHome() {
+    static constexpr std::string_view waysOut[] = {"关闭", "返回", "确定",     "取消", "领取",     "继续", "跳过",
+                                                   "放弃", "退出", "继续游戏", "稍后", "进入游戏", "随机"};
+    if (Draw(2)) return DoAnything();
+    if (CGameBoot::IsBattleState() && Draw(3) == 0) {
+      if (!IsOpen(WindowID_Pause)) hand.Press("暂停");
+      for (const auto& button : Seen<Button>()) {
+        if (button->name == "Button_Home") return hand.Press(*button);
+      }
+    }
+    auto texts = hand.Read();
+    std::erase_if(texts, [](const std::string& text) { return std::ranges::find(waysOut, text) == std::end(waysOut); });
+    last = "pressing " + Any(texts);
+    hand.Press(last.substr(9));
+  }
+
+  // --- his server
+
+  void HaveBadDay() {
+    const auto someRequests = [this](int oneOf, const auto& spoil) {
+      for (int id = 1; id < 20'000; ++id) {
+        const bool isAnswered = ProtobufMsgID::RequestOf(E_MSG_ID(id)) && ProtobufMsgID::RecordOf(E_MSG_ID(id));
+        if (isAnswered && Draw(oneOf) == 0) spoil(E_MSG_ID(id));
+      }
+    };
+    goodDay = false;
+    switch (Draw(8)) {
+      case 0: return someRequests(4, [this](E_MSG_ID id) { server.Refuse(id, 1 + Draw(60)); });
+      case 1: return someRequests(6, [this](E_MSG_ID id) { server.Damage(id); });
+      case 2: server.silent = true; return;
+      case 3: return server.Drop();
+      case 4: return server.Close();
+      case 5: server.hangsUp = true; return server.Drop();
+      case 6: isSlow = true; return;
+      case 7: server.Push(Login_Module::Uin, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
+    }
+  }
+  void HaveGoodDay() {
+    goodDay = true;
+    server.silent = server.hangsUp = isSlow = false;
+    server.Open();
+  }
+
+  static inline std::vector<std::string> errors;
+  std::mt19937 random;
+  LobbyServer server;
+  bool goodDay = true, isSlow = false, fights = false;
+  int frames = 0;
+  LobbyPlayer player;
+  Hand hand{[this] { Frame(); }};
+  Pilot pilot{[](const std::string&) {}};
+  std::string last;  // what he did
+  std::set<std::string> told;
+};
+
+TEST(Restless, AlwaysFindsBackIntoTheTown) {
+  int first = 1, last = 1;
+  if (const char* const asked = std::getenv("RESTLESS_PLAYERS")) std::sscanf(asked, "%d-%d", &first, &last);
+  for (int number = first; number <= last; ++number) {
+    SCOPED_TRACE("player " + std::to_string(number));
+    RestlessPlayer player(number);
+    for (int round = 0; round < 3; ++round) {
+      player.Play(200);
+      ASSERT_TRUE(player.FindsHome()) << player.Surroundings();
+    }
+  }
+}
+
+}  // namespace
