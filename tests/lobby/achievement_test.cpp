@@ -65,6 +65,17 @@ TEST_F(AchievementTest, NewsComeOneByOneAlsoWhenARunBegins) {
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
+TEST_F(AchievementTest, WhatCountedWithoutAnAnswerIsKnownAllTheSame) {
+  server.Damage(E_MSG_ID::E_MSG_ID_REPORT_ACHI);
+  Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
+  EXPECT_EQ(museum.GetModuleData().Find(3)->mAchiInfo->iProgress, 19);
+  Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
+  server.Damage(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI);
+  museum.SendActivateAchiReq(3);
+  Frames();
+  EXPECT_TRUE(museum.GetModuleData().Find(3)->IsActivated());
+}
+
 TEST_F(AchievementTest, WhatItAsksForDecidesWhatCanBeClaimed) {
   ErrorLog errors;
   const struct {

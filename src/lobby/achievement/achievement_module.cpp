@@ -139,7 +139,8 @@ void M::SendAchiValuereq(int type, int value) {
 }
 
 void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer) {
-  if (!answer || TownRun::Get().visitsFriend) return;  // these are the host's
+  if (!answer) return SendQueryMuseumReq();
+  if (TownRun::Get().visitsFriend) return;  // these are the host's
   if (!answer->vUpdateList.Present()) return Diagnostic::Error("TBagSlot error! ParseAchievementValueRsp");
   for (const auto& update : answer->vUpdateList) {
     auto& all = GetModuleData().totalAchiList;
