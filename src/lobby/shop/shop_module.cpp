@@ -50,8 +50,16 @@ void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFl
 static double In(int seconds) { return Time::Real() + std::max(seconds, 1); }
 
 void Shop_Module::OnList(const TMsgReqQuerySaleItemList&, const Ref<TMsgResQuerySaleItemList>& answer) {
-  if (!answer) return;
   auto& data = GetModuleData();
+  if (!answer) {  // an open shop that has counted down to it counts once more, and asks again
+    constexpr int pause = 30;
+    bool isAwaited = false;
+    for (double* const end : {&data.nextDay, &data.nextAdDay}) {
+      if (*end > 0 && *end <= Time::Real()) *end = In(pause), isAwaited = true;
+    }
+    if (isAwaited) CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
+    return;
+  }
   data.nextDay = In(answer->iChangeDaySec);
   data.nextAdDay = In(answer->iADStoreCountDown);
   data.AdFreshShopCnt = answer->iADFreshCnt;

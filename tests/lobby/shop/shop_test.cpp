@@ -90,6 +90,22 @@ TEST_F(ShopTest, ItsCountdownAsksOnceForNewGoods) {
   EXPECT_EQ(asked, 4);
 }
 
+TEST_F(ShopTest, ItsCountdownAsksAgainAfterARefusal) {
+  int asked = 0;
+  server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
+    const auto reply = Make<TMsgResQuerySaleItemList>();
+    reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
+    reply->iChangeDaySec = ++asked < 2 ? 3 : 1000;
+    client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+  });
+  Open(PanelType::WindowID_Shop);
+  server.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
+  Pass(5);
+  EXPECT_EQ(asked, 1);
+  Pass(32);
+  EXPECT_EQ(asked, 2);
+}
+
 TEST_F(ShopTest, HidesItsCoverWhenNobodyAnswers) {
   server.silent = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Shop);
