@@ -33,6 +33,7 @@ static bool IsKnown(int weapon) {
 
 void WeaponPlatform_Module::SendQueryWeaponInfoReq() {
   GetModuleData().bar = Bar::Unknown;
+  GetModuleData().areAtHome = true;
   ProtoController::Ask(E_MSG_ID_QUERY_WEAPON_INFO, Make<TMsgReqQueryWeaponInfo>(), this,
                        &WeaponPlatform_Module::OnInfo);
 }
@@ -44,7 +45,7 @@ void WeaponPlatform_Module::OnWorldGone() {
 }
 
 void WeaponPlatform_Module::OnEnterFight() {
-  if (CGameBoot::IsBattleState()) SendUpdateWeaponSlot({0, 0});
+  if (CGameBoot::IsBattleState() && !GetModuleData().areAtHome) SendUpdateWeaponSlot({0, 0});
 }
 
 void WeaponPlatform_Module::OnLogin() {
@@ -106,6 +107,7 @@ void WeaponPlatform_Module::OnRearmed(int change) {
   ModuleData& data = GetModuleData();
   const auto& list = BackPack_Module::GetModule().GetModuleData().held;
   data.bar = Bar::Known;
+  data.areAtHome = false;
   if (std::exchange(data.IsGameStart, false) && IsFirstWeapon(list)) data.told = list;
   Report(list);
   BackPack_Module::GetModule().GiveGrants();

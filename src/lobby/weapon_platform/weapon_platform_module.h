@@ -23,6 +23,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
     Bar bar = Bar::NoTown;
     std::optional<std::vector<int>> told;  // the hero's weapons as the server knows them; none: that got lost
     bool IsGameStart = true;               // no town has come up since the login
+    bool areAtHome = false;                // his hero does not have them yet: a run goes without them
   };
 
   void SendQueryWeaponInfoReq();  // a town has come up

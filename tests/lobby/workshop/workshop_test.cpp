@@ -247,6 +247,19 @@ TEST_F(RackTest, HeTakesItIntoARun) {
   EXPECT_THAT(Bar(), ElementsAre(blade));  // it stayed there
 }
 
+TEST_F(RackTest, WhoLeavesBeforeHisWeaponsHaveComeKeepsThem) {
+  Forge();
+  Use("50031");
+  server.Refuse(E_MSG_ID_QUERY_WEAPON_INFO, E_SVR_RET_FAILED);
+  Come();
+  ASSERT_THAT(Bar(), ElementsAre(blade));
+  hand.Press("开始战斗");
+  while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
+  Pass(1);
+  Come();
+  EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+}
+
 TEST_F(RackTest, AFullRackTakesNoMore) {
   for (int i = 0; i < 4; ++i) Forge();
   EXPECT_THAT(Rack(), ElementsAre(gun, gun, 0, gun, gun));
