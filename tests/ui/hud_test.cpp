@@ -27,6 +27,7 @@
 #include "ui/run/skill_select.h"
 #include "ui/run/stage_track.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/town/people_labels.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -149,6 +150,9 @@ TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
   SkillBtn& button = Node::Create("button", &screen).Add<SkillBtn>();
   button.ChangeState(SkillBtnState::eTalk);
   EXPECT_EQ(button.ImgIcon->sprite->path, "icon_talk");
+  NPCHPSlider& wish = Node::Create("wish", &screen).Add<NPCHPSlider>();
+  wish.SetHintImage("Images/BattleInUI/icon_talk", false);
+  EXPECT_EQ(wish.GetNode().Child("HintImg").Require<Image>().sprite->path, "icon_talk");
   Node& camera = Node::Create("MainCamera");
   camera.Add<Camera>();
   auto& sky = camera.Add<Skybox>().material->properties;

@@ -4,8 +4,8 @@
 #include "battle/entity/base_entity.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
-#include "core/framework/resource_mgr.h"
 #include "platform/engine/engine.h"
+#include "resources/resource_manager.h"
 #include "shell/app/common_function.h"
 #include "view/base_entity_view.h"
 
@@ -33,7 +33,7 @@ void NpcHintView::LateUpdate() {
 }
 
 void NPCHPSlider::SetHintImage(const std::string& path, bool gray) {
-  const auto sprite = ResourceMgr::LoadRes<Sprite>(path);
+  const auto sprite = ResourceManager::Load<Sprite>(path);
   if (!sprite) return;
   HintImg->sprite = sprite;
   HintImg->SetNativeSize();
