@@ -189,6 +189,16 @@ TEST_F(ResourceUpdate, AsksAgainAndKeepsTheOldBundlesWhenThePackIsBad) {
   EXPECT_TRUE(Ends(true));
 }
 
+TEST_F(ResourceUpdate, CanAskBeforeItDownloads) {
+  QVAssetPool::Instance().ResourceVersion = 7;
+  Start();
+  EXPECT_TRUE(Ends(false));
+  ResourceUpdateManager::GetModule().ShowTips();
+  EXPECT_TRUE(Reads("需要下载0.00MB的游戏资源,是否继续？"));
+  hand.Press("确定");
+  EXPECT_TRUE(Until([] { return Read("new_bundle") == "new"; }));
+}
+
 TEST_F(ResourceUpdate, KnowsWhichVersionsAreNecessary) {
   Start();
   EXPECT_TRUE(Ends(true));  // 7 by now
