@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "config/data_table_mgr.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/files/file_util.h"
@@ -18,8 +17,6 @@
 #include "resources/packs/binary_patch.h"
 #include "resources/update/update_controller.h"
 #include "ui/framework/app_panel.h"
-
-static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
 
 static std::string Folder() { return FrameApplication::StoragePath() + "PkgUpgradeCache/"; }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "config/data_table_mgr.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/files/file_util.h"
@@ -26,8 +25,6 @@
 
 namespace fs = std::filesystem;
 using STATE = GameUpdatePanel::STATE;
-
-static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
 
 static std::string DownloadFolder() { return FrameApplication::StoragePath() + "ResUpdateCache/"; }
 static fs::path BundleFolder() { return fs::path(ABManager::EXTERNAL_FOLDER()).lexically_normal().parent_path(); }

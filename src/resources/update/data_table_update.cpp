@@ -26,8 +26,6 @@ namespace fs = std::filesystem;
 using enum E_MSG_ID;
 using STATE = GameUpdatePanel::STATE;
 
-static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
-
 static std::string UnpackFolder() { return FrameApplication::StoragePath() + "ClientDataTable/china/"; }
 static std::string ArchivePath() { return UnpackFolder() + "all_table_data.zip"; }
 

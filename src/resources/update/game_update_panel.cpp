@@ -10,7 +10,7 @@
 #include "resources/update/update_controller.h"
 #include "ui/framework/windows.h"
 
-static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
+std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
 
 void GameUpdatePanel::SetProgressInfo(STATE state, int downloaded, int total, int speed) {
   State = state;

@@ -1,14 +1,11 @@
 #include "resources/update/update_controller.h"
 
-#include "config/data_table_mgr.h"
 #include "core/config/build.h"
 #include "net/qv_network.h"
 #include "resources/packs/package_update.h"
 #include "resources/packs/resource_update.h"
 #include "resources/update/data_table_update.h"
 #include "ui/framework/app_panel.h"
-
-static std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
 
 // --- the steps
 
