@@ -1,6 +1,7 @@
 // The road through a run: from room to room, with the whole party, and from map to map until it is won.
 #include <algorithm>
 
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
@@ -67,7 +68,9 @@ void CMapMgr::OnEnterRoom(Player& player) {
   } else {
     wayFinding->Init(Ref(room));
   }
-  if (fights() && room->IsBossRoom()) {
+  // A box that was broken after his end may have made it a fight again.
+  const MonsterEntity* const boss = room->GetBossEntity();
+  if (fights() && room->IsBossRoom() && !(boss && IsGone(boss))) {
     DispatchEvent(QVMapEvent::EnterBossRoom, 0);
     room->OnEnterBossRoom();
   }

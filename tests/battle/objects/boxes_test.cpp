@@ -164,6 +164,28 @@ TEST_F(Boxes, BehindTheHeroesKeepTheirMonsterForTheNextVisit) {
   EXPECT_EQ(map.Fight().Room(), hall.Get());
 }
 
+// His entrance is over for good; who came out of the box is fought at once.
+TEST_F(Boxes, OfADeadBossBringNoEntranceBack) {
+  CMapMgr& map = run.Map();
+  const Ref<CRoomInstance> lair = map.GetRoomInsts()[2];
+  run.Kill(*lair->GetBossEntity());
+  lair->CurLayer = lair->TotalLayer;
+  lair->SetRoomState(ERoomState::ePassed);
+  run.Step(60);
+  const auto enemy = Target({0, 0, -3});
+  ASSERT_TRUE(map.Fight().Begin(*map.GetCurRoomInstance(), middle));
+  const auto box = lair->AddMonsterToRoom(cage, {5, 26});
+  Fire(shot)->SetPosition(box->Position());
+  run.Step();
+  ASSERT_NE(lair->RoomState(), ERoomState::ePassed);
+  run.Kill(*enemy);
+  ASSERT_TRUE(run.StepUntil([&] { return !map.Fight().Room() && !run.World().PauseAction(); }));
+  Hero().SetPosition(lair->GetRoomCenterWorldPos());
+  Hero().MoveComp->InvokePlayerMove();
+  EXPECT_EQ(map.Fight().Room(), lair.Get());
+  EXPECT_FALSE(run.World().PauseAction());
+}
+
 struct Traps : RoomObjects {
   void StepOn(Player& player, const BaseEntity& trap) {
     player.SetPosition(trap.Position());
