@@ -166,6 +166,7 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {  // unseen, to where i
     LaterInRun(0.1_fp, [this] {
       if (State() != RUNNING) return;
       Entity->SetActive(false);
+      SetLayer(CLayerMgr::Bullet);  // a slam right before it may have ended that
       AtEnd("unseen", [this] { Entity->SetActive(true); });
     });
   }

@@ -188,6 +188,23 @@ TEST_F(BossesTest, ADashIsUnseenAndARowOfBulletsFollows) {
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 1)));
 }
 
+// Also right after a slam, which keeps him out of reach for a moment of its own.
+TEST_F(BossesTest, NobodyAimsAtAnUnseenDash) {
+  for (const int pause : {0, 10}) {
+    SCOPED_TRACE(pause);
+    const auto boss = Boss(150003, "15000302");
+    ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 1; }));
+    ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
+    Step(pause);
+    KeepTo("15000304", *boss);
+    ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
+    for (; !boss->IsActive; Step()) ASSERT_EQ(boss->GoLogic->Layer(), CLayerMgr::Bullet);
+    EXPECT_EQ(boss->GoLogic->Layer(), CLayerMgr::Monster);
+    boss->DisposeAll();
+    Step(60);
+  }
+}
+
 TEST_F(BossesTest, FiveMarkedPlacesAreStruckOneAfterTheOther) {
   Boss(150003, "15000305");
   const auto births = Births(15000305, 50);

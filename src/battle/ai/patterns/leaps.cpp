@@ -346,9 +346,13 @@ void AIBehavior_move_FlyAndFallAttack::Initialize() {
   StartWalk();
   if (!Entity->GoLogic) return;
   Entity->GoLogic->SetLayer(CLayerMgr::Bullet);
-  AtEnd("layer", [this] {
-    const auto back = [this] { Entity->GoLogic->SetLayer(CLayerMgr::Monster); };
-    Living() ? Later(1.5_fp, back) : back();
+  AtEnd("layer", [this] { Living() ? BeHitAgain(1.5_fp) : Entity->GoLogic->SetLayer(CLayerMgr::Monster); });
+}
+
+void AIBehavior_move_FlyAndFallAttack::BeHitAgain(FP delay) {
+  Later(delay, [this] {
+    constexpr FP untilNextLook = 0.1_fp;
+    Entity->IsActive ? Entity->GoLogic->SetLayer(CLayerMgr::Monster) : BeHitAgain(untilNextLook);
   });
 }
 

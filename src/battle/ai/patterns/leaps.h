@@ -184,7 +184,8 @@ class AIBehavior_move_FlyAndFallAttack : public AIBehavior_move {
  private:
   void Rising();
   void Dive();
-  bool Falling();  // whether it has landed
+  bool Falling();             // whether it has landed
+  void BeHitAgain(FP delay);  // but not while it is unseen in its next dash
 
   const FP upSpeed, downSpeed, maxHeight, fallInterval;  // fallInterval: s in the air
   const char* const FallAnimName;
