@@ -54,7 +54,7 @@ void CHeroSkillRandom::InitSkillList() {
     if (mNewbiePlayerLev >= mCurPlayerLev) weight = row.iNewbieWeight;
     if (weight < 1) continue;
     _SkillRandomList.push_back({row.iSkillID, row.iWeight, row.iNewbieWeight, row.iPrevSkillID});
-    WeightAll += weight;
+    WeightAll += GetNewbieWeight(_SkillRandomList.back());  // what a draw goes by; the level's weight only lets it in
   }
 }
 

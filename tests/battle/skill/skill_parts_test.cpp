@@ -465,6 +465,10 @@ TEST_F(SkillPartsTest, NineSkillsAreOfferedTheLikeliestEachInItsColumn) {
   LoadConfig("[Skill_slotin]\niID iSkillID iWeight sSpecialWeight\n1 1 10 1|5\n2 2 10 1|5\n3 3 10 1|-5\n");
   draw.Init(Hero());
   EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(1, 2));
+  // Nor does a higher one make it miss.
+  LoadConfig("[Skill_slotin]\niID iSkillID iWeight sSpecialWeight\n1 1 10 1|999999\n2 2 10 1|999999\n3 3 10 \"\"\n");
+  draw.Init(Hero());
+  EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(1, 2, 3));
   LoadSampleGame();
 }
 
