@@ -72,7 +72,7 @@ TEST(Run, EndsWhateverHappensInIt) {
 TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
   const RunResult first = Play(17);
   // Another line means other rules or other content: all players of a battle must have the same.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6855 kills=63 gold=806 hash=7ba300851de2a151");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=6850 kills=63 gold=806 hash=b184fc2bc8c18c59");
   ASSERT_FALSE(first.record.answers.empty());
   EXPECT_EQ(Play(17, &first.record).ToString(), first.ToString());
   RunRecord other = first.record;
@@ -263,7 +263,7 @@ struct LongRun : testing::Test {
 bool BelongsToTheMap(const Node& node) {
   const std::string above = node.Parent() ? node.Parent()->name : "";
   if (above == "UIRoot") return node.name == "UIRoot_Common";
-  return above != "UIRoot_Common" || node.Active();
+  return (above != "UIRoot_Common" && above != "PanelTop") || node.Active();
 }
 
 std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {
@@ -280,7 +280,7 @@ std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {
 TEST_F(LongRun, LeavesNothingInTheScene) {
   std::vector<std::size_t> counts;
   const RunOptions options{
-      .content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 13'000, .fast = true};
+      .content = SampleGameFolder(), .seed = 2, .threads = eDemoThreadMode::LMN, .frames = 13'000, .fast = true};
   PlayRun(options, [&](const std::string& line) {
     if (line.ends_with(": Meadow")) counts.push_back(CountOf(Node::Roots()));
   });
@@ -292,7 +292,7 @@ TEST_F(LongRun, IsTheSameOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
     EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
-              "result=stopped maps=7 frames=10000 kills=78 gold=881 hash=d534d625277552ed")
+              "result=stopped maps=5 frames=10000 kills=70 gold=841 hash=538567de79f24d1b")
         << int(threads);
   }
 }

@@ -126,6 +126,13 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
       EXPECT_TRUE(tables.DT_Character_Char.GetItemByID(CDTMgr::SpliteStrToInt(entry, ';').at(0))) << entry;
     }
   }
+  for (const TEvent_Custom& event : tables.DT_Event_Custom.GetAllItems()) {  // who takes a weapon, for another one
+    if (event.iNpcId != 2002) continue;
+    std::vector<int> weapons{-1};
+    for (const TWeapon_Remote& gun : tables.DT_Weapon_Remote.GetAllItems()) weapons.push_back(gun.iWeaponID);
+    for (const TWeapon_Near& blade : tables.DT_Weapon_Near.GetAllItems()) weapons.push_back(blade.iWeaponID);
+    for (const int weapon : weapons) EXPECT_TRUE(tables.DT_Npc2002Reward.GetItemByID(event.iNpcLev, weapon)) << weapon;
+  }
   for (const TFormula& formula : DataTableMgr::Instance().GetAllFormula()) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(formula.iID)) << formula.iID;
   }
