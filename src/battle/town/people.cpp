@@ -78,7 +78,11 @@ void NPCEntity::CallDestroy() {
   AIEntity::CallDestroy();
 }
 
-void NPCEntity::FrameTick() { TickAndMove(); }
+void NPCEntity::FrameTick() {
+  const Player* const host = mWorldMgr->EntHost();
+  if (inHisWay != 0 && !(host && host->ID == inHisWay)) StandInHisWay(nullptr);  // a body that ends parts from nobody
+  TickAndMove();
+}
 
 void NPCEntity::SetActive(bool bActive) {
   isHere = bActive;
@@ -156,12 +160,16 @@ void NPCEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionEnter(col);
   const auto* const player = col.gameObject->EntityAs<Player>();
   const bool stays = BattleRun::Get().InTown() && MoveState != NpcMoveState::OutDoor;
-  if (player && player->IsSelf && stays) EnableMove(false);
+  if (player && player->IsSelf && stays) StandInHisWay(player);
 }
 void NPCEntity::OnCustomCollisionExit(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionExit(col);
   const auto* const player = col.gameObject->EntityAs<Player>();
-  if (player && player->IsSelf && BattleRun::Get().InTown()) EnableMove(true);
+  if (player && player->IsSelf && BattleRun::Get().InTown()) StandInHisWay(nullptr);
+}
+void NPCEntity::StandInHisWay(const Player* hero) {
+  inHisWay = hero ? hero->ID : 0;
+  EnableMove(!hero);
 }
 
 // --- the hero's button

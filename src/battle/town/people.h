@@ -74,10 +74,12 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
 
  private:
   void OnPlayerMove(Player& player);
+  void StandInHisWay(const Player* hero);
   void OnTasksChanged();
   void OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event);
   void OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event);
   NpcMoveState MoveState = NpcMoveState::Stay;
+  int inHisWay = 0;            // the hero who has bumped into him; 0: nobody
   bool pressed = false;        // since the hero's last step. He goes on facing him, without his button
   bool waitsForScene = false;  // the first task's giver was hidden for it, once
 };

@@ -112,6 +112,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
     if (!walks) Go();
     constexpr FP near = 0.5_fp;
     if (npc.Position().DistanceTo(path[at]) < near) {
+      last = at;
       if (at == goal) {
         OnArrived();
         if (State() != EAIBehaviorState::RUNNING) return EAIBehaviorState::RUNNING;  // it has sent him elsewhere
@@ -130,7 +131,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
   }
 
   AIBehaviorTree_Npc::Path path;
-  std::size_t at = 0, goal = 0;  // where he goes now, and at last
+  std::size_t last = 0, at = 0, goal = 0;  // where he was last, where he goes now, and in the end
 
  private:
   void Go() {
@@ -153,6 +154,8 @@ class Patrol : public AIBehavior_MoveWorldPath {
   void Begin() override {
     if (path.size() < 2) path.clear();  // nowhere to go
     at = goal = 0;
+    const auto distance = [this](TSVector place) { return npc.Position().DistanceTo(place); };
+    last = std::size_t(std::ranges::min_element(path, {}, distance) - path.begin());
   }
   // Somewhere else. Who draws his own place too often goes to the next one.
   void OnArrived() override {
@@ -165,7 +168,7 @@ class Patrol : public AIBehavior_MoveWorldPath {
     at = next > here ? at + 1 : at - 1;
   }
   void Terminate() override {
-    npc.PatrolPosIndex = int(at);
+    npc.PatrolPosIndex = int(last);
     AIBehavior_MoveWorldPath::Terminate();
   }
 };

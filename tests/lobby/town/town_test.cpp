@@ -208,6 +208,40 @@ TEST_F(TownTest, PeopleWalkAboutAndWaitForTheHero) {
   EXPECT_LT(trader.Position().DistanceTo(talk), 0.5_fp);
 }
 
+TEST_F(TownTest, WhoTouchedAHeroGoesOnWhenAnotherTakesHisPlace) {
+  NPCEntity& trader = *Invite(2002);
+  Seconds(3);
+  for (int moment = 0; moment < 6; ++moment) {
+    SCOPED_TRACE(moment);
+    for (int step = 30; step > 0 && trader.IsEnableMove; --step) {  // until he just touches him
+      Hero().SetPosition(trader.Position() - TSVector{0, 0, FP(step) / 10});
+      Frame(3);
+    }
+    ASSERT_FALSE(trader.IsEnableMove);
+    clock.Advance(moment * 11'000'000);
+    Frame(moment);
+    BattleRun::Publish([](BattleRun& run) { run.iRoleID = Hero().IDType == 1001 ? 1101 : 1001; });
+    DoOnLogicCore([] { World().OnChangeHero(); });
+    Frame(6);
+    StandAt({0, 0, -25});
+    EXPECT_TRUE(trader.IsEnableMove);
+    trader.EnableMove(true);
+  }
+}
+
+// From the end of his patrol that is the nearer one to where he stands, wherever he was about to go.
+TEST_F(TownTest, WhoLeavesTakesTheShortWay) {
+  NPCEntity& trader = *Invite(2002);
+  const TSVector start = trader.Position();
+  trader.PatrolPosList = {start + TSVector{-9, 0, 0}, start + TSVector{-6, 0, 0}, start + TSVector{-3, 0, 0}, start};
+  trader.OutDoorPosList = {start + TSVector{3, 0, 0}};
+  trader.SetMoveState(NpcMoveState::Patrol);
+  Frame(6);
+  trader.SetMoveState(NpcMoveState::OutDoor);
+  Seconds(1);
+  EXPECT_GT(trader.Position().x, start.x);
+}
+
 // Only who speaks could end it; who has gone counts as silent.
 TEST_F(TownTest, OneSpeaksAtATime) {
   NPCEntity &trader = *Invite(2002), &smith = *Invite(2001);
