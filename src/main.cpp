@@ -84,7 +84,7 @@ int main(int count, char** arguments) try {
   if (players) {
     const TeamResult team = Team(options, *players, Tell).Play();
     Tell(team.ToString());
-    return team.faults.empty() ? 0 : 4;
+    return !team.faults.empty() ? 4 : team.result == "stopped" ? 3 : 0;
   }
   const RunResult run = PlayRun(options, Tell);
   Tell(run.ToString());

@@ -45,16 +45,17 @@ void Companion::Settle() {
   MLogicCore::Settle();  // what they have sent is here, for every core
 }
 
+// What happens to him stands below the step that he takes.
+void Companion::Tell(const std::string& line) const {
+  seat.Report({.kind = PlayerReport::Tells}, "  " + seat.Name() + " " + line);
+}
+
 // --- his way
 
 Companion::Companion(const Seat& seat, const RunOptions& options)
     : seat(seat),
       client(
-          options,
-          [&seat](const std::string& line) {
-            seat.Report({.kind = PlayerReport::Tells}, "  " + seat.Name() + " " + line);
-          },
-          [this] { Settle(); }),
+          options, [this](const std::string& line) { Tell(line); }, [this] { Settle(); }),
       tour(client, {},
            [this] {
              isDone = true;
@@ -86,6 +87,7 @@ void Companion::Play() {
   for (const auto& [what, act] : steps) {
     seat.Report({.kind = PlayerReport::Tells}, seat.Name() + " " + what);
     act();
+    if (client.Result().result == "stopped") return;
   }
 }
 
@@ -123,50 +125,92 @@ void Companion::LookForFriends() {
   tour.Press("添加好友");
 }
 
-// The first tells the others his number, by which they find him.
+// The first of them leads. He tells the others his number, by which they find him.
 void Companion::Befriend() {
-  if (word.first != seat.player) {
+  leader = word.first;
+  if (leader != seat.player) {
     LookForFriends();
     hand.Type("请输入账号ID", std::to_string(word.uin));
     tour.Press("搜索");
     tour.Press("添加");
     return tour.Press("返回");
   }
-  const auto& friends = Friend_Module::GetModule().GetModuleData().friendList;
-  while (int(friends.size()) + 1 < word.players) {
+  const auto& data = Friend_Module::GetModule().GetModuleData();
+  const auto isHere = [](const auto& player) { return player->iState != 0; };
+  while (std::ranges::count_if(data.friendList, isHere) + 1 < word.players) {
     LookForFriends();
-    for (int left = Reads("同意"); left > 0; --left) {
-      tour.Press("同意");
-      WaitUntil("a friend", [&] { return Reads("同意") < left; });
-    }
+    for (const auto& player : Records<TSimpleProfile>(data.applyList)) tour.Press("同意", player->sNickName);
     tour.Press("返回");
     WaitUntil("the town", [this] { return Reads("添加好友") == 0; });
   }
 }
 
-void Companion::GatherFriends() {
-  const TeamUp_Module& team = TeamUp_Module::GetModule();
-  tour.Use("Entrance/50000");
-  tour.Press("多人游戏");
-  tour.Press("创建队伍");
-  tour.Press("好友");
-  for (const auto& player : Records<TSimpleProfile>(Friend_Module::GetModule().GetModuleData().friendList)) {
-    if (player->iState != 0) tour.Press("邀请", player->sNickName);
-  }
-  WaitUntil("his friends", [&] { return int(team.myRoomInfo->vecMemInfo.size()) == word.players; });
+// --- into the battle
+
+static bool IsCalled() {
+  const auto& match = Battle_Module::GetModule().match;
+  return match && match->stage != TeamMatch::Stage::Over;
 }
 
+// Whoever leads may be lost on the way: then it is the next one.
 void Companion::SetOut() {
   ++battles;
-  if (word.first == seat.player) {
-    GatherFriends();
-    tour.Use("Entrance/50000");
-  } else {
-    WaitUntil("an invitation", [this] { return Reads("同意") > 0; });
-    tour.Press("同意");
+  while (!IsCalled()) {
+    if (word.first != leader) {
+      LeaveRoom();
+      Befriend();
+    } else if (leader == seat.player) {
+      Lead();
+    } else {
+      Follow();
+    }
   }
   WaitUntil("the battle", [] {
     return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching() &&
            !App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
   });
+}
+
+void Companion::LeaveRoom() {
+  if (!TeamUp_Module::GetModule().IsInTeam()) return;
+  tour.Press("退出队伍");
+  tour.Press("确定");
+  WaitUntil("the door", [] { return !TeamUp_Module::GetModule().IsInTeam(); });
+}
+
+// Who is not in the town yet hears no invitation, and gets another one.
+void Companion::Lead() {
+  constexpr int again = 100;  // frames
+  const TeamUp_Module& team = TeamUp_Module::GetModule();
+  tour.Use("Entrance/50000");
+  tour.Press("多人游戏");
+  tour.Press("创建队伍");
+  tour.Press("好友");
+  const auto isThere = [&](int64_t uin) {
+    return std::ranges::count(team.myRoomInfo->vecMemInfo, uin, [](const auto& member) { return member->lMemGid; }) > 0;
+  };
+  for (int frame = 0; int(team.myRoomInfo->vecMemInfo.size()) < word.players; ++frame) {
+    if (frame % again == 0) {
+      for (const auto& player : Records<TSimpleProfile>(Friend_Module::GetModule().GetModuleData().friendList)) {
+        if (player->iState != 0 && !isThere(player->uUin)) tour.Press("邀请", player->sNickName);
+      }
+    }
+    client.Frame();
+  }
+  Tell("has them around him");
+  tour.Use("Entrance/50000");
+  WaitUntil("the way into the battle", IsCalled);
+}
+
+void Companion::Follow() {
+  const auto isOver = [this] { return IsCalled() || word.first != leader; };
+  WaitUntil("an invitation", [&] {
+    const auto& invitations = TeamUp_Module::GetModule().GetModuleData().InviteFriendPVPNotifyList;
+    return isOver() || std::ranges::count(invitations, word.uin, &TeamUp_Module::Invitation::From) > 0;
+  });
+  if (isOver()) return;
+  tour.Press("同意", Seat{.player = leader}.Name());
+  WaitUntil("his room", [&] { return isOver() || TeamUp_Module::GetModule().IsInTeam(); });
+  Tell("follows " + Seat{.player = leader}.Name());
+  WaitUntil("the battle", isOver);
 }

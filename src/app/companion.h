@@ -40,7 +40,7 @@ class Companion {
   Companion(const Seat& seat, const RunOptions& options);
   ~Companion();
   void Play();
-  RunResult ofTeam;  // what became of the run with the others
+  RunResult ofTeam{.result = "stopped"};  // what became of the run with the others
 
   // --- beside those of the tour
   void ChooseHero();  // each his own, and his own name
@@ -52,11 +52,15 @@ class Companion {
   void Settle();  // before each picture: the others are as far as he is
   void WaitUntil(const char* what, const std::function<bool()>& isSo);
   int Reads(std::string_view text) const;  // how often
+  void Tell(const std::string& line) const;
   void LookForFriends();
-  void GatherFriends();
+  void Lead();
+  void Follow();
+  void LeaveRoom();
   const Seat& seat;
   TeamWord word;
   bool isDone = false;
+  int leader = 0;   // whom he has made friends with, or himself
   int battles = 0;  // with the others
   Client client;
   Tour tour;

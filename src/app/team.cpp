@@ -22,25 +22,11 @@ std::string TeamResult::ToString() const {
 
 // --- the processes
 
-[[noreturn]] static void PlayAs(const Seat& seat, RunOptions options) {
-  try {
-    Folders::persistent += "/" + seat.Name();
-    std::filesystem::create_directories(Folders::persistent);
-    FrameGameConfig::releaseSvr = {"127.0.0.1", seat.lobbyPort};
-    options.seed += uint64_t(seat.player);  // of what he does alone
-    Companion player(seat, options);
-    player.Play();
-    seat.Report({.kind = PlayerReport::HasPlayed, .maps = player.ofTeam.maps}, player.ofTeam.result);
-  } catch (const std::exception& failure) { seat.Report({.kind = PlayerReport::Fails}, failure.what()); }
-  _exit(0);  // what else stands in this process is the team's
-}
-
 Team::Team(const RunOptions& options, int players, std::function<void(const std::string&)> tell)
-    : tell(std::move(tell)), clock(TodayAtNoon()) {
+    : options(options), players(players), tell(std::move(tell)), clock(TodayAtNoon()) {
   if (players < 2 || players > most) throw Failure(Format("a team has 2 to {0} players, not {1}", most, players));
   OpenGame(options);
   Clock::Set(&clock);
-  for (int i = 0; i < players; ++i) Start(members.emplace_back(), options);
   ListAnswers(server);
   SeedBattles(server, options.seed);
 }
@@ -52,21 +38,34 @@ Team::~Team() {
   Clock::Set(nullptr);
 }
 
-void Team::Start(Member& member, const RunOptions& options) {
+void Team::Start(int player) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) throw Failure("no socket");
-  const Seat seat{.player = int(members.size()), .socket = ends[1], .lobbyPort = server.port};
-  member.name = seat.Name();
-  if ((member.process = fork()) < 0) throw Failure("no process");
-  if (member.process == 0) {
-    for (const Member& other : members) {
-      if (other.socket >= 0) close(other.socket);
-    }
+  const Seat seat{.player = player, .socket = ends[1], .lobbyPort = server.port};
+  const pid_t process = fork();
+  if (process < 0) throw Failure("no process");
+  if (process == 0) {
+    for (const Member& other : members) close(other.socket);
     close(ends[0]);
-    PlayAs(seat, options);
+    PlayAs(seat);
   }
   close(ends[1]);
-  member.socket = ends[0];
+  members.push_back({.name = seat.Name(), .process = process, .socket = ends[0]});
+}
+
+void Team::PlayAs(const Seat& seat) const {
+  try {
+    Folders::persistent += "/" + seat.Name();
+    std::filesystem::create_directories(Folders::persistent);
+    FrameGameConfig::releaseSvr = {"127.0.0.1", seat.lobbyPort};
+    if (prepare) prepare(seat.player);
+    RunOptions own = options;
+    own.seed += uint64_t(seat.player);  // of what he does alone
+    Companion player(seat, own);
+    player.Play();
+    seat.Report({.kind = PlayerReport::HasPlayed, .maps = player.ofTeam.maps}, player.ofTeam.result);
+  } catch (const std::exception& failure) { seat.Report({.kind = PlayerReport::Fails}, failure.what()); }
+  _exit(0);  // what else stands in this process is the team's
 }
 
 void Team::End(Member& member, const char* fault) {
@@ -103,6 +102,7 @@ void Team::Hear(Member& member) {
         Compare(member);
         break;
       case PlayerReport::HasPlayed:
+        if (text == "stopped") return End(member, nullptr);
         team.result = text;
         team.maps = report.maps;
         cameThrough.insert(member.name);
@@ -129,8 +129,10 @@ bool Team::HasArrived(const Member& member) const {
 
 TeamResult Team::Play() {
   using std::chrono::steady_clock;
+  for (int player = 1; player <= players; ++player) Start(player);
   constexpr std::chrono::seconds forAnswers{5};  // who waits for something else waits for ever
-  bool hasClosed = false;
+  constexpr int64_t closing = 10'000'000'000;    // ns, after which it is told again: somebody was not connected
+  int64_t closed = -closing;
   for (auto since = steady_clock::now();;) {
     for (Member& member : members) Hear(member);
     const auto first = std::ranges::find_if(members, &Member::waits);
@@ -145,7 +147,10 @@ TeamResult Team::Play() {
     }
     const bool isClosing =
         std::ranges::all_of(members, [](const Member& member) { return !member.waits || member.last.isDone; });
-    if (!std::exchange(hasClosed, isClosing) && isClosing) EndPlayTime(server);
+    if (isClosing && now - closed > closing) {
+      closed = now;
+      EndPlayTime(server);
+    }
     if (goesOn) {
       since = steady_clock::now();
       clock.Advance(std::max<int64_t>(now - clock.Monotonic(), 0));

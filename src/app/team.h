@@ -16,8 +16,8 @@
 #include "platform/clock.h"
 
 struct TeamResult {
-  std::string result;  // "won", "lost", or "stopped" when nobody came so far
-  int players = 0;     // who did
+  std::string result = "stopped";  // or "won", when somebody came so far
+  int players = 0;                 // who did
   int maps = 0, frames = 0;
   uint64_t hash = 0;                // of the battle, as the last frame left it that all of them have played
   std::vector<std::string> faults;  // who was lost, and where two battles were not the same
@@ -32,7 +32,8 @@ class Team {
   TeamResult Play();
 
   LobbyServer server;
-  std::chrono::seconds patience{60};  // of the machine's, with one picture: who takes longer hangs, and is ended
+  std::function<void(int player)> prepare;  // in his process, before he begins
+  std::chrono::seconds patience{60};        // of the machine's, with one picture: who takes longer hangs, and is ended
   pid_t ProcessOf(int player) const { return members[std::size_t(player - 1)].process; }
 
  private:
@@ -43,12 +44,15 @@ class Team {
     bool waits = false;  // for the next picture
     PlayerReport last;
   };
-  void Start(Member& member, const RunOptions& options);
+  void Start(int player);
+  [[noreturn]] void PlayAs(const Seat& seat) const;
   void Hear(Member& member);  // until he waits, or is gone
   void Compare(const Member& member);
   void End(Member& member, const char* fault);
   bool HasArrived(const Member& member) const;
 
+  const RunOptions options;
+  const int players;
   const std::function<void(const std::string&)> tell;
   ManualClock clock;
   std::deque<Member> members;

@@ -2,7 +2,13 @@
 #include "app/team.h"
 
 #include <gmock/gmock.h>
+#include <signal.h>
 
+#include "config/content_writer.h"
+#include "config/data_table_mgr.h"
+#include "config/tables.h"
+#include "core/config/frame_application.h"
+#include "platform/engine/assets.h"
 #include "platform/engine/console.h"
 #include "platform/failure.h"
 #include "support/config.h"
@@ -11,6 +17,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::StartsWith;
 
 namespace {
 
@@ -19,25 +26,29 @@ struct TeamTest : testing::Test {
     Console::write = [](ConsoleLevel, const std::string&) {};  // of the players
     LoadSampleGame();
   }
-  ~TeamTest() override { Console::write = written; }
+  ~TeamTest() override {
+    Console::write = written;
+    LoadSampleGame();
+  }
 
-  TeamResult Play(int players, const std::function<void(Team& team, const std::string& line)>& onLine = {}) {
+  Team& Gather(int players) {
     const RunOptions options{
         .content = SampleGameFolder(), .map = "Ruins", .threads = eDemoThreadMode::LMN, .fast = true};
-    Team* playing = nullptr;
-    Team team(options, players, [&](const std::string& line) {
+    return team.emplace(options, players, [this](const std::string& line) {
       told.push_back(line);
-      if (playing && onLine) onLine(*playing, line);
+      if (const auto found = events.find(line); found != events.end()) found->second();
     });
-    playing = &team;
-    return team.Play();
   }
+  void Kill(int player) { kill(team->ProcessOf(player), SIGKILL); }
+
+  std::optional<Team> team;
   std::vector<std::string> told;
+  std::map<std::string, std::function<void()>> events;  // when that is told
   const decltype(Console::write) written = Console::write;
 };
 
 TEST_F(TeamTest, FriendsFindEachOtherAndWinARunTogether) {
-  const TeamResult run = Play(2);
+  const TeamResult run = Gather(2).Play();
   EXPECT_THAT(run.faults, IsEmpty());
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.players, 2);
@@ -49,12 +60,40 @@ TEST_F(TeamTest, FriendsFindEachOtherAndWinARunTogether) {
   }
 }
 
-TEST_F(TeamTest, HasRoomForFour) {
-  EXPECT_THROW(Play(1), Failure);
-  EXPECT_THROW(Play(5), Failure);
-  const TeamResult run = Play(4);
-  EXPECT_THAT(run.faults, IsEmpty());
-  EXPECT_EQ(run.players, 4);
+TEST_F(TeamTest, FourGoOnWithoutThoseWhoAreLost) {
+  EXPECT_THROW(Gather(1), Failure);
+  EXPECT_THROW(Gather(5), Failure);
+  Gather(4);
+  events["  player_1 has them around him"] = [this] { Kill(1); };  // who leads: the others find another way
+  events["  player_4 room crypt"] = [this] { Kill(4); };
+  const TeamResult run = team->Play();
+  EXPECT_THAT(run.faults, ElementsAre(StartsWith("player_1 is lost"), StartsWith("player_4 is lost")));
+  EXPECT_EQ(run.result, "won");
+  EXPECT_EQ(run.players, 2);
+}
+
+TEST_F(TeamTest, GoesOnWhenTheLobbyWasOutOfReach) {
+  Gather(2);
+  for (const char* const moment : {"  player_2 follows player_1", "  player_2 room crypt", "player_2 logs out"})
+    events[moment] = [this] { team->server.Drop(); };
+  EXPECT_THAT(team->Play().faults, IsEmpty());
+}
+
+TEST_F(TeamTest, NoticesThatADeviceComputesAnotherBattle) {
+  Gather(2).prepare = [](int player) {
+    if (player == 1) return;
+    const char* const poorer = "[Soldier_soldier]\niCharID sDropList\n100101 1;0;1;10000\n";
+    const auto packed = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
+    Assets::Provide(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(poorer) + packed);
+    DataTableMgr::Instance().Init(false);
+    CDTMgr::Instance().Reset();
+  };
+  try {
+    team->Play();
+    FAIL() << "nobody has noticed";
+  } catch (const Failure& failure) {
+    EXPECT_THAT(failure.what(), HasSubstr("player_1 and player_2 do not play the same battle"));
+  }
 }
 
 }  // namespace
