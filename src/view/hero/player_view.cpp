@@ -35,20 +35,31 @@ void PlayerView::BindView(Ref<BaseEntity> entity) {
   MakeModel("ModelPrefab/Hero/entity" + std::to_string(entity->IDType));
   TellBound();
   CreateName();
-  if (IsSelf) { App_Panel::Instance().AddEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput}); }
+  if (IsSelf) App_Panel::Instance().AddEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput});
 }
 
 void PlayerView::UnbindView() {
   if (const auto bridge = X2MBridge::Instance()) {
     for (const auto key : heard) bridge->DetachListener(key, this);
   }
-  if (IsSelf) App_Panel::Instance().RemoveEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput});
+  ForgetStick();
   if (mHeroReviveSld) mHeroReviveSld->GetNode().Destroy();
   if (mNameCtrl) ViewPool::GiveBack(mNameCtrl->GetNode());
   ReviveEffect.LetGo();
   mNameCtrl = {};
   isDown = false;
   EntityView::UnbindView();
+}
+
+// With its scene it goes unbound, and the windows' bus outlives them all.
+void PlayerView::OnDestroy() {
+  ForgetStick();
+  EntityView::OnDestroy();
+}
+
+void PlayerView::ForgetStick() {
+  if (!App_Panel::HasInstance()) return;
+  App_Panel::Instance().RemoveEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput});
 }
 
 void PlayerView::InitSlider() {

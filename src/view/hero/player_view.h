@@ -34,6 +34,8 @@ class PlayerView : public EntityView, public IGEventListener {
 
  private:
   void Update() override;
+  void OnDestroy() override;
+  void ForgetStick();
   const char* SliderPath() const override { return "Prefab/UI/HeroHpSlider"; }
   void InitSlider() override;
   bool IsSliderSeen() const override { return !isDown && EntityView::IsSliderSeen(); }
