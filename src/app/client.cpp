@@ -82,13 +82,18 @@ class BattleWindows : public Object, public IGEventListener {
       }
       return;
     }
-    constexpr int spins = 40;  // frames: then the columns stand still, however many pictures a device shows
-    chooseFor = Open(PanelType::WindowID_ChooseSkill) ? chooseFor + 1 : 0;
-    if (chooseFor >= spins && Answer(RunRecord::Answer::Learn)) chooseFor = 0;
+    Choose();
     if (Open(PanelType::WindowID_EventNpc)) Answer(RunRecord::Answer::Bargain);
     if (isAtCage && Answer(RunRecord::Answer::Free)) isAtCage = false;
     if (Open(PanelType::WindowID_BattleGuide) && !Open(PanelType::WindowID_Loading)) FollowGuide();
     if (isDead && Answer(RunRecord::Answer::Live)) isDead = false;
+  }
+
+  bool Choose() {              // a skill; false when nobody asks
+    constexpr int spins = 40;  // frames: then the columns stand still, however many pictures a device shows
+    chooseFor = Open(PanelType::WindowID_ChooseSkill) ? chooseFor + 1 : 0;
+    if (chooseFor >= spins && Answer(RunRecord::Answer::Learn)) chooseFor = 0;
+    return Open(PanelType::WindowID_ChooseSkill);
   }
 
  private:
@@ -243,10 +248,20 @@ bool Client::Fight(const std::function<bool()>& until) {
 }
 
 void Client::Collect() {
-  Hand([this] { Picture(); }).Press("领取");
+  const auto collects = [this] {
+    try {
+      Hand([this] { Picture(); }).Press("领取");
+    } catch (const Failure&) {
+      if (!windows->Choose()) throw;
+      return false;  // who has risen in his last moment is asked before he sees what he has
+    }
+    return true;
+  };
+  while (!collects()) Frame();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   if (!CGameBoot::IsLobbyState()) throw Failure("there is no way back into the town");
   before = Result();
+  record = {};
   windows = nullptr;
   pilot = Pilot(tell);
   pilot.hash = before.hash;
@@ -260,7 +275,9 @@ RunResult Client::Result() const {
   run.kills += pilot.kills;
   run.gold += pilot.gold;
   run.hash = pilot.hash;
-  run.record = record;
-  if (windows) run.result = windows->result;
+  if (windows) {
+    run.result = windows->result;
+    run.record = record;
+  }
   return run;
 }

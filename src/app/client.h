@@ -30,7 +30,7 @@ class Client {
   bool Fight(const std::function<bool()>& until = [] { return false; });
   void Collect();  // what the run has brought, and back into the town
   const Pilot& Played() const { return pilot; }
-  RunResult Result() const;  // of all runs so far
+  RunResult Result() const;  // of all runs so far, with the record of the last one
 
  private:
   const RunOptions options;
@@ -44,5 +44,5 @@ class Client {
   Ref<BattleWindows> windows;        // while he fights
   std::atomic<bool> isOver = false;  // his run, and it still goes on behind the last window
   RunResult before;                  // of the runs that he has come back from
-  RunRecord record;
+  RunRecord record;                  // of this one
 };
