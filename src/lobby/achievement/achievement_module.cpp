@@ -84,7 +84,7 @@ void M::Forget() {
 // --- the museum as a whole
 
 void M::SendQueryMuseumReq() {
-  ProtoController::AskOnce(E_MSG_ID_QUERY_MUSEUM, Make<TMsgReqQueryMuseum>(), this, &M::OnMuseum);
+  ProtoController::Ask(E_MSG_ID_QUERY_MUSEUM, Make<TMsgReqQueryMuseum>(), this, &M::OnMuseum);
 }
 
 void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer) {

@@ -120,7 +120,7 @@ void M::CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID)
 void M::ReqGetDayTaskInfo(int task) {
   const auto request = Make<TMsgReqGetDayTaskInfo>();
   request->iTaskId = task;
-  ProtoController::AskOnce(E_MSG_ID_GET_DAY_TASK_INFO, request, this, &M::OnTasks);
+  ProtoController::Ask(E_MSG_ID_GET_DAY_TASK_INFO, request, this, &M::OnTasks);
 }
 void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer) {
   if (answer) RefreshAllTasks(answer->vecTaskData);

@@ -51,7 +51,7 @@ bool Farm_Module::ModuleData::IsCanFertItem() const {
 static bool IsVisit() { return TownRun::Get().visitsFriend; }
 
 void Farm_Module::SendReqQueryFarmInfo() {
-  ProtoController::AskOnce(E_MSG_ID_QUERY_FARM_INFO, Make<TMsgReqQueryFarmInfo>(), &GetModule(), &Farm_Module::OnFarm);
+  ProtoController::Ask(E_MSG_ID_QUERY_FARM_INFO, Make<TMsgReqQueryFarmInfo>(), &GetModule(), &Farm_Module::OnFarm);
 }
 
 void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& answer) {

@@ -68,8 +68,8 @@ void NPCTask_Module::SetNPCCreated() {
 }
 
 void NPCTask_Module::SendReqQueryTaskInfo() {
-  ProtoController::AskOnce(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, Make<TMsgReqQueryAllNpcBaseInfo>(), &GetModule(),
-                           &NPCTask_Module::OnPeople);
+  ProtoController::Ask(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, Make<TMsgReqQueryAllNpcBaseInfo>(), &GetModule(),
+                       &NPCTask_Module::OnPeople);
 }
 
 void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer) {
@@ -163,7 +163,7 @@ void NPCTask_Module::SetCurNpcID(int npc, Ref<TUserTaskInfo> task) {
 void NPCTask_Module::SendReqGetTaskInfo(int task) {
   const auto request = Make<TMsgReqGetTaskInfo>();
   request->iTaskId = task;
-  ProtoController::AskOnce(E_MSG_ID_GET_TASK_INFO, request, this, &NPCTask_Module::OnTasks);
+  ProtoController::Ask(E_MSG_ID_GET_TASK_INFO, request, this, &NPCTask_Module::OnTasks);
 }
 
 void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer) {

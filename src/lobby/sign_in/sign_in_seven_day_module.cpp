@@ -74,7 +74,7 @@ void M::Tell() {
 void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify); }
 
 void M::ReqGetSevenDaySignInInfo() {
-  ProtoController::AskOnce(E_MSG_ID_SIGN_PANEL, Make<TMsgReqSignPanel>(), this, &M::OnState);
+  ProtoController::Ask(E_MSG_ID_SIGN_PANEL, Make<TMsgReqSignPanel>(), this, &M::OnState);
 }
 
 void M::ReqSevenDaySignTaskAward(int day) {

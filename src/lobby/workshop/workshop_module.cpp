@@ -109,7 +109,7 @@ eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, int level, const TF
 }
 
 void WorkShop_Module::SendGetWorkshopInfoReq() {
-  ProtoController::AskOnce(E_MSG_ID_GET_WORKSHOP_INFO, Make<TMsgReqGetWorkshopInfo>(), this, &WorkShop_Module::OnInfo);
+  ProtoController::Ask(E_MSG_ID_GET_WORKSHOP_INFO, Make<TMsgReqGetWorkshopInfo>(), this, &WorkShop_Module::OnInfo);
 }
 
 void WorkShop_Module::OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& answer) {

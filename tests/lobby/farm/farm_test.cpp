@@ -188,6 +188,22 @@ TEST_F(FarmTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
   EXPECT_EQ(Look(1), "using");
 }
 
+// What he asks after a login is not held back by what nobody will answer any more.
+TEST_F(FarmTest, AnUnansweredQuestionKeepsNobodyFromAskingAnew) {
+  int asked = 0;
+  server.On(E_MSG_ID_QUERY_FARM_INFO, [&](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
+    if (++asked > 1) client.Answer(E_MSG_ID_QUERY_FARM_INFO, FarmOf(account));
+  });
+  Use(1);
+  server.Damage(E_MSG_ID_FARMING);
+  Farm_Module::SendReqFarming(seed);
+  Pass(0.5);
+  EXPECT_EQ(Look(1), "default");
+  Farm_Module::SendReqQueryFarmInfo();
+  Pass(0.5);
+  EXPECT_EQ(Look(1), "using");
+}
+
 TEST_F(FarmTest, EachPlotHasOneLandAndOneCrop) {
   for (int run = 0; run < 3; ++run) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // as an invitation does
