@@ -173,7 +173,8 @@ static void JoinVoice(int64_t room) {
 }
 
 void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer) {
-  if (!answer || !answer->stMatchRoomInfo) return;
+  if (!answer) return SendQueryCurrentRoomReq();  // a slow server may have made it all the same
+  if (!answer->stMatchRoomInfo) return;
   SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
   OpenMyRoom();
   JoinVoice(myRoomInfo->lRoomID);
@@ -192,7 +193,8 @@ void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t r
 }
 
 void TeamUp_Module::OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer) {
-  if (!answer || !answer->stMatchRoomInfo) return;
+  if (!answer) return SendQueryCurrentRoomReq();
+  if (!answer->stMatchRoomInfo) return;
   SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
   SendWeaponToBattle();
   OpenMyRoom();
@@ -324,7 +326,8 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
 
 // Also a refusal is answered. It is a join if the room lists the player, and is not the one that he is in.
 void TeamUp_Module::OnAccepted(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& answer) {
-  const Ref<TMatchRoomInfo> room = answer ? answer->stMatchRoomInfo : nullptr;
+  if (!answer) return SendQueryCurrentRoomReq();
+  const Ref<TMatchRoomInfo> room = answer->stMatchRoomInfo;
   if (!room || !IsIn(*room, Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
   SetRoom(room, answer->lDismissTM);
   if (!IsInTown()) return SendCancelTempTeamReq(Login_Module::Uin);  // he plays by now

@@ -165,6 +165,28 @@ TEST_F(TeamTest, WhoIsBackInHisRoomAtOnceKeepsItsWindow) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小红", "退出队伍"}));
 }
 
+TEST_F(TeamTest, WhomTheServerTookInWithoutAWordFindsHisRoom) {
+  server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
+            [&](LobbyClient&, const TMsgReqPvpMatchAddTempTeam&) { MakeRoom(server, own); });
+  Make();
+  EXPECT_FALSE(Rooms().IsInTeam());
+  Pass(17);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小红", "退出队伍"}));
+
+  hand.Press("退出队伍");
+  hand.Press("确定");
+  Pass(1);
+  const auto room = GetInvited();
+  server.On(E_MSG_ID_ACCEPT_JOIN_ROOM, [&](LobbyClient&, const TMsgReqAcceptJoinRoom&) {
+    const auto member = ::Make<TMatchRoomMemInfo>();
+    member->lMemGid = own;
+    room->vecMemInfo.push_back(member);
+  });
+  hand.Press("同意");
+  Pass(17);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "退出队伍"}));
+}
+
 TEST_F(TeamTest, ARoomThatHeCouldNotLeaveDuringHisRunAwaitsHimInTheTown) {
   player.EnterTown();
   Pass(5);
