@@ -50,6 +50,7 @@ class NPCTask_SummaryPanel : public Component {
  public:
   void Fill();
   void ShowDetailPanel(int task) { detailed = task; }  // from the next filling on; 0: none
+  bool ShowsDetail() const { return DetailPanel->GetNode().Active(); }
 
  private:
   Child<ScrollRect> list{this, "own:list"};

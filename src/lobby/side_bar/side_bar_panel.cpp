@@ -141,6 +141,7 @@ class Friend_Invite_Panel : public CPanelBase {
     const bool hasTasks = !Tasks().empty();
     Obj_TaskList->SetActive(showsTasks);
     if (showsTasks) TaskPanel->Fill();
+    Btn_closeTaskList->GetNode().SetActive(!TaskPanel->ShowsDetail());  // which has a button of its own
     ImgRedPoint->GetNode().SetActive(Count(finished) > 0);
     Btn_openTask->GetNode().SetActive(hasTasks);
     Btn_openFrientList->GetNode().SetActive(Friends().ShowInviteBtn);

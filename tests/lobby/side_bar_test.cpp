@@ -1,0 +1,74 @@
+// The bar at the side of the town: friends to be invited, and the player's tasks.
+#include <gmock/gmock.h>
+
+#include "app/lobby/friend.h"
+#include "app/lobby/tasks.h"
+#include "app/lobby/team.h"
+#include "lobby/friend/friend_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/team/team_up_module.h"
+#include "support/lobby_test.h"
+
+using testing::Contains;
+using testing::IsSupersetOf;
+using testing::Not;
+using enum E_MSG_ID;
+
+namespace {
+
+constexpr int64_t own = 77, ming = 88, hua = 99;
+
+struct SideBarTest : LobbyTest {
+  SideBarTest() {
+    player.EnterTown();
+    Pass(5);  // until it is uncovered
+  }
+};
+
+}  // namespace
+
+TEST_F(SideBarTest, CountsWhoIsOnLineAndSlowsHastyInvitations) {
+  server.Account(ming).nick = "小明", server.Account(hua).nick = "小华";
+  server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
+    const auto reply = Make<TMsgResGetFriendList>();
+    reply->vecFriendList = {ProfileOf(server, hua), ProfileOf(server, ming)};
+    reply->vecFriendList[1]->iState = 2;
+    client.Answer(E_MSG_ID_GET_FRIEND_LIST, reply);
+  });
+  int invitations = 0;
+  server.On(E_MSG_ID_INVITE_FRIEND_PVP, [&](LobbyClient& client, const TMsgReqInviteFriendPVP& request) {
+    invitations += request.uFriendUin == ming;
+    client.Answer(E_MSG_ID_INVITE_FRIEND_PVP, Make<TMsgResInviteFriendPVP>());
+  });
+  MakeRoom(server, own);
+  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
+  Pass(1);
+  hand.Press("好友");
+  hand.Press("刷新");
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"1/2", "离线"}));
+  for (const int sent : {1, 1}) {
+    hand.Press("邀请");
+    EXPECT_EQ(invitations, sent);
+  }
+  Pass(6);
+  hand.Press("邀请");
+  EXPECT_EQ(invitations, 2);
+}
+
+TEST_F(SideBarTest, OpensWithANewTaskAndShowsWhatItIs) {
+  const auto task = TaskOf(2);
+  task->bTaskState = Running;
+  server.On(E_MSG_ID_GET_TASK_INFO, [&](LobbyClient& client, const TMsgReqGetTaskInfo&) {
+    const auto reply = Make<TMsgResGetTaskInfo>();
+    reply->vecTaskData = {task};
+    client.Answer(E_MSG_ID_GET_TASK_INFO, reply);
+  });
+  NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
+  Pass(0.5);
+  hand.Press(task->sTaskName);
+  EXPECT_THAT(hand.Read(), Not(Contains("收起")));  // the task has to be closed first
+  hand.Press("关闭");
+  hand.Press("收起");
+  EXPECT_THAT(hand.Read(), Not(Contains(task->sTaskName)));
+}
