@@ -136,6 +136,9 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
   for (const TFormula& formula : DataTableMgr::Instance().GetAllFormula()) {
     EXPECT_TRUE(tables.DT_Item.GetItemByID(formula.iID)) << formula.iID;
   }
+  for (const int sound : {10001, 10002, 10003, 20021, 20023, 20026, 20027, 20028, 20030, 20031, 20033, 20034, 20035,
+                          20045, 20046, 20049, 20050})
+    EXPECT_TRUE(tables.DT_Sound_Sound.GetItemByID(sound)) << sound;
   for (const int curve : {100006, 100011, 100021, 100025, 200002}) tables.DT_Curve_Curve.GetCurve(curve);
 }
 

@@ -213,8 +213,8 @@ void Player::InitWeapon() {
     weapons = member->weapon;
   } else {
     const auto& alone = BattleRun::Get().weapons;
-    if (!alone) {
-      Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
+    if (!alone) {  // as in a new player's first run, to which he comes from no town
+      if (!BattleRun::Get().isGuided) Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
       return pickOwn();
     }
     weapons = *alone;

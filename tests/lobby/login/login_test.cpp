@@ -425,6 +425,7 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   ASSERT_TRUE(IsOpen(WindowID_RoleInit));
   EXPECT_THAT(hand.Read(), Not(Contains("进入游戏")));
   Pass(11);  // the film
+  ErrorLog errors;
   hand.Press("妮妮");
   hand.Press("进入游戏");
   EXPECT_THAT(hand.Read(), Contains("名字不能为空"));
@@ -439,6 +440,7 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   for (int i = 0; i < 200 && (!IsOpen(WindowID_BattleGuide) || finished[1] == 0); ++i) Frame();
   EXPECT_TRUE(IsOpen(WindowID_BattleGuide));
   EXPECT_THAT(finished, ElementsAre(1, 1, 0));
+  EXPECT_THAT(errors.Take(), testing::IsEmpty());
 
   Pilot pilot([](const std::string&) {});
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
