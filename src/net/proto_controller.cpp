@@ -27,8 +27,22 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- questions
 
+// These only tell how things are, and nobody would ask for them before the next town, which would stay empty so long.
+static bool IsLook(E_MSG_ID id) {
+  using enum E_MSG_ID;
+  constexpr E_MSG_ID looks[] = {
+      E_MSG_ID_GET_ALL_ROLE,         E_MSG_ID_QUERY_CURRENT_ROOM,      E_MSG_ID_QUERY_CNT,
+      E_MSG_ID_QUERY_FARM_INFO,      E_MSG_ID_QUERY_PASTURE_INFO,      E_MSG_ID_QUERY_MUSEUM,
+      E_MSG_ID_GET_WORKSHOP_INFO,    E_MSG_ID_QUERY_WEAPON_INFO,       E_MSG_ID_GET_FRIEND_LIST,
+      E_MSG_ID_GET_TASK_INFO,        E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, E_MSG_ID_HHZ_STORE,
+      E_MSG_ID_GET_TUMEIMEI_NPC_INFO};
+  return std::ranges::find(looks, id) != std::end(looks);
+}
+
 void ProtoController::Ask(Ref<Question> question) {
   sendMsg(question->id, question->request);
+  ++question->times;
+  question->waited = 0;
   const QVNetwork* const network = QVNetwork::Instance();
   if (!network) return;  // nobody will ever answer
   question->connection = network->Connections();
@@ -46,6 +60,13 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   if (oldest == questions.end()) return false;
   const Ref question = *oldest;
   questions.erase(oldest);  // first: the answer may lead to the next question
+  constexpr int patience = 3;
+  const QVNetwork* const network = QVNetwork::Instance();
+  const bool lives = network && network->IsConnected() && question->connection == network->Connections();
+  if (!reply && lives && question->times < patience && IsLook(id)) {  // with a new connection all is asked anew
+    Ask(question);
+    return true;
+  }
   try {
     question->Answer(reply);
   } catch (...) { ReportFailure(NameOf(id)); }

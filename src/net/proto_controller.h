@@ -41,7 +41,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   }
   static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
 
-  // For the connection. A reply takes the oldest question of its number, if there is one.
+  // For the connection. A reply takes the oldest question of its number, if there is one. Without a reply, what town
+  // and player are shown by is asked again a few times.
   static bool Answer(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void LoseQuestions(int connection);   // of connections before this one
   static void LoseUnanswered(double seconds);  // the server has had so much more time, and all that it said is heard
@@ -55,6 +56,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     const Ref<TarsStruct> request;
     int connection = 0;  // that it was sent on
     double waited = 0;   // s
+    int times = 0;       // that it was sent
   };
   template <class Request, class Reply>
   struct AskedBy : Question {

@@ -4,6 +4,7 @@
 #include "app/pilot.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/town/people.h"
+#include "battle/town/town_run.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "core/config/save_local_data.h"
@@ -137,6 +138,29 @@ TEST_F(LoginTest, WhoComesHomeOffLineFindsHisTownWhenTheConnectionIsBack) {
   Pass(45);
   EXPECT_TRUE(GetNpc(2002));
   EXPECT_EQ(Farm_Module::GetModule().GetModuleData().lands.size(), 18u);
+}
+
+// Damaged ones, and those that never come.
+TEST_F(LoginTest, LostAnswersLeaveNoTownEmpty) {
+  const auto isFull = [] {
+    return GetNpc(2002) && TownRun::Get().store && !BattleRun::Get().tasks.empty() &&
+           Farm_Module::GetModule().GetModuleData().lands.size() == 18u;
+  };
+  LogIn("player_1");
+  Pass(5);  // until all is answered
+  for (const auto id :
+       {E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, E_MSG_ID_GET_TASK_INFO, E_MSG_ID_HHZ_STORE, E_MSG_ID_QUERY_FARM_INFO})
+    server.Damage(id);
+  player.EnterTown();
+  Pass(10);
+  EXPECT_TRUE(isFull());
+  server.silent = true;
+  player.EnterTown();
+  Pass(25);
+  EXPECT_FALSE(GetNpc(2002));
+  server.silent = false;
+  Pass(20);
+  EXPECT_TRUE(isFull());
 }
 
 TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
