@@ -83,21 +83,23 @@ Node& Hand::Find(std::string_view text, std::string_view inLine) const {
 }
 
 void Hand::Put(Node& thing, Vector2 at) {
+  const std::string name = thing.name;  // it may go under the finger
   touched = &thing;
   Input::PointerDown(thing, position = at, finger);
   nextFrame();
   const Node* const under = Input::UnderPointer(finger);
-  if (under == &thing) return;
+  if (under && under == touched.Get()) return;
   Lift();
   std::string window;
   for (const Node* node = under; node && node->Parent(); node = node->Parent()) window = node->name;
-  throw Failure(thing.name + " lies behind " + window);
+  throw Failure(name + " lies behind " + window);
 }
 
 void Hand::Move(Vector2 by, Node* over) {
   constexpr int steps = 4;
+  const Weak<Node> last(over ? over : touched.Get());
   for (int i = 1; i <= steps; ++i) {
-    Input::PointerMove(i == steps && over ? over : touched.Get(), position + by * (float(i) / steps), finger);
+    Input::PointerMove((i == steps ? last : touched).Get(), position + by * (float(i) / steps), finger);
     nextFrame();
   }
   position = position + by;
@@ -133,16 +135,16 @@ void Hand::Type(std::string_view label, std::string_view text) {
     const auto things = node->Below<Component>();
     auto thing = std::ranges::find(things, &reading, [](const Component* one) { return &one->GetNode(); });
     while (thing != things.end() && !dynamic_cast<InputField*>(*thing)) ++thing;
-    InputField& field = thing == things.end() ? *fields.back() : dynamic_cast<InputField&>(**thing);
-    Press(field.GetNode());
-    if (!field.IsSelected()) throw Failure("nothing can be typed into " + std::string(label));
-    field.Set("");
+    const Weak<InputField> field(thing == things.end() ? fields.back() : dynamic_cast<InputField*>(*thing));
+    Press(field->GetNode());
+    if (!field->IsSelected()) throw Failure("nothing can be typed into " + std::string(label));
+    field->Set("");
     const std::u16string signs = ToUtf16(text);
     for (std::size_t i = 0, length = 1; i < signs.size(); i += length) {
       length = (signs[i] & 0xFC00) == 0xD800 ? 2 : 1;
-      field.Insert(ToUtf8(signs.substr(i, length)));
+      field->Insert(ToUtf8(signs.substr(i, length)));
     }
-    field.Deselect(true);
+    field->Deselect(true);
     return nextFrame();
   }
   throw Failure("there is no field at " + std::string(label));

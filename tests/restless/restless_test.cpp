@@ -164,11 +164,11 @@ class RestlessPlayer {
                                       "<b>x", "{0}{9}", "晨风",     "player_1",           "' OR 1",
                                       "\n",   "&help",  "😀😀😀😀😀😀😀😀", std::string(300, 'x')};
     auto fields = Seen<InputField>();
-    Node& field = *Any(fields);
+    const Weak<Node> field = Any(fields);
     const std::string& text = Any(odd);
-    Note("typing " + text.substr(0, 20) + " into", field);
-    hand.Press(field);
-    InputField& typed = field.Require<InputField>();
+    Note("typing " + text.substr(0, 20) + " into", *field);
+    hand.Press(*field);
+    InputField& typed = field->Require<InputField>();
     if (!typed.IsSelected()) return;
     typed.Set("");
     typed.Insert(text);
