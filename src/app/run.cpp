@@ -118,6 +118,7 @@ void OpenGame(const RunOptions& options) {
   if (!data) throw Failure("no game in " + options.content);
   ConfigBlob{*data};  // throws when it is damaged: without its data the game would run, but end nowhere
   if (options.map && !Assets::Bytes(CMapMgr::FileOf(*options.map))) throw Failure("no map " + *options.map);
+  if (options.map == "Level1_M_3_0000") throw Failure(*options.map + " is the town: a player without --map goes there");
 }
 
 RunResult PlayRun(const RunOptions& options, std::function<void(const std::string&)> tell) {

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
 
+#include <filesystem>
 #include <map>
 #include <set>
 
@@ -112,19 +113,36 @@ TEST(Run, IsLostByWhoDoesNothing) {
 }
 
 // For who works on one, and wants to see it without the way to it.
-TEST(Run, MayBeOneMapAlone) {
+struct OneMap : testing::Test {
+  static constexpr const char* town = "Level1_M_3_0000";
   std::vector<std::string> seen;
-  const auto play = [&](const char* map) {
+  RunResult Play(std::string map) {
     const RunOptions options{.content = SampleGameFolder(), .map = map, .threads = eDemoThreadMode::LMN, .fast = true};
     return PlayRun(options, [&](const std::string& line) { seen.push_back(line); });
-  };
-  const RunResult run = play("Ruins");
-  EXPECT_EQ(run.result, "won");
-  EXPECT_EQ(run.maps, 1);
-  EXPECT_THAT(seen, Contains("map 1: Ruins"));
-  EXPECT_EQ(play("Level1_M_3_0000").result, "stopped");  // the town: nobody to fight, and no way out
+  }
+};
+
+TEST_F(OneMap, IsWonWhicheverItIs) {
+  int maps = 0;
+  for (const auto& file : std::filesystem::directory_iterator(SampleGameFolder() + "/Map/Cfg/eChapter/Main1")) {
+    const std::string map = file.path().stem();
+    if (map == town) continue;
+    const RunResult run = Play(map);
+    EXPECT_EQ(run.result, "won") << map;
+    EXPECT_EQ(run.maps, 1) << map;
+    EXPECT_THAT(seen, Contains("map 1: " + map));
+    ++maps;
+  }
+  EXPECT_GT(maps, 20);
+}
+
+TEST_F(OneMap, EndsWhereNobodyFightsAndNothingLeadsOut) {
+  LoadSampleGame();
+  EXPECT_THROW(Play(town), Failure);
+  EXPECT_THROW(Play("Nowhere"), Failure);
+  Assets::Provide(CMapMgr::FileOf("Yard"), Assets::Bytes(CMapMgr::FileOf(town)).value());
+  EXPECT_EQ(Play("Yard").result, "stopped");
   EXPECT_THAT(seen, Contains("nothing left to do here"));
-  EXPECT_THROW(play("Nowhere"), Failure);
 }
 
 // Compares in each frame what is seen with what the battle knows.
