@@ -91,9 +91,10 @@ class BattleWindows : public Object, public IGEventListener {
 
   bool Choose() {              // a skill; false when nobody asks
     constexpr int spins = 40;  // frames: then the columns stand still, however many pictures a device shows
-    chooseFor = Open(PanelType::WindowID_ChooseSkill) ? chooseFor + 1 : 0;
+    const bool isAsked = Open(PanelType::WindowID_ChooseSkill);
+    chooseFor = isAsked ? chooseFor + 1 : 0;
     if (chooseFor >= spins && Answer(RunRecord::Answer::Learn)) chooseFor = 0;
-    return Open(PanelType::WindowID_ChooseSkill);
+    return isAsked;
   }
 
  private:

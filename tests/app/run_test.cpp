@@ -117,7 +117,11 @@ struct OneMap : testing::Test {
   static constexpr const char* town = "Level1_M_3_0000";
   std::vector<std::string> seen;
   RunResult Play(std::string map) {
-    const RunOptions options{.content = SampleGameFolder(), .map = map, .threads = eDemoThreadMode::LMN, .fast = true};
+    const RunOptions options{.content = SampleGameFolder(),
+                             .map = map,
+                             .seed = 7,  // somebody rises a level at the very end
+                             .threads = eDemoThreadMode::LMN,
+                             .fast = true};
     return PlayRun(options, [&](const std::string& line) { seen.push_back(line); });
   }
 };
