@@ -78,7 +78,7 @@ TEST_F(Evening, LeavesNothingBehind) {
   EXPECT_LT(mallinfo2().uordblks, bytes + 1000 * (rounds - warm));
 }
 
-TEST_F(EveningOnThreeThreads, EndsThoseOfEachScene) {
+TEST_F(EveningOnThreeThreads, EndsThemWithEachScene) {
   const std::size_t threads = CountThreads();
   for (int round = 1; round <= 3; ++round) {
     player.SetOut();
@@ -86,5 +86,5 @@ TEST_F(EveningOnThreeThreads, EndsThoseOfEachScene) {
     player.Press("返回大厅");
     player.WaitUntil("town", [] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); });
   }
-  EXPECT_EQ(CountThreads(), threads);
+  player.WaitUntil("end of its threads", [=] { return CountThreads() <= threads; });  // they are listed a while longer
 }
