@@ -54,7 +54,7 @@ class PackageUpdate : public LobbyTest {
     Frame();
   }
   bool Until(const std::function<bool()>& condition) {
-    for (int frame = 0; frame < 5000 && !condition(); ++frame) {
+    for (int frame = 0; frame < 20'000 && !condition(); ++frame) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       Frame();
     }

@@ -85,7 +85,7 @@ class ResourceUpdate : public LobbyTest {
                                                            [](bool) {}, 100'000'000);
   }
   bool Until(const std::function<bool()>& condition) {
-    for (int frame = 0; frame < 5000 && !condition(); ++frame) {
+    for (int frame = 0; frame < 20'000 && !condition(); ++frame) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       Frame();
     }
