@@ -60,7 +60,8 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   if (oldest == questions.end()) return false;
   const Ref question = *oldest;
   questions.erase(oldest);  // first: the answer may lead to the next question
-  constexpr int patience = 3;
+
+  constexpr int patience = 6;  // a connection does not live through longer silence
   const QVNetwork* const network = QVNetwork::Instance();
   const bool lives = network && network->IsConnected() && question->connection == network->Connections();
   if (!reply && lives && question->times < patience && IsLook(id)) {  // with a new connection all is asked anew

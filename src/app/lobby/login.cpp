@@ -3,6 +3,7 @@
 #include <array>
 #include <utility>
 
+#include "app/lobby/heroes.h"
 #include "app/lobby/lobby_server.h"
 #include "app/lobby/sign_in.h"
 #include "core/time/time_util.h"
@@ -201,6 +202,7 @@ void SkipFirstSteps(LobbyServer& server, const std::string& account) {
   if (uin == uins.end()) throw Failure("no account " + account);
   LobbyAccount& player = server.Account(uin->second);
   player.Keeps<Identity>().steps = {1, 1, 1};
+  if (HeroOf(player) == 0) GiveHero(player, 1101);  // or he comes into a team's battle as nobody
   ClaimTodaysSignIn(player);
 }
 

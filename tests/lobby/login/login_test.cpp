@@ -81,6 +81,7 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
   EXPECT_FALSE(IsOpen(WindowID_Login));
   EXPECT_GT(Login_Module::Uin, 0);
   EXPECT_EQ(Login_Module::ZoneId, 1);
+  EXPECT_TRUE(RoleEditing_Module::GetModule().GetModuleData().currSelectRole);
 
   int entries = 0, hellos = 0;
   server.WhenOneComes([&](LobbyAccount&) { ++entries; });
@@ -156,7 +157,7 @@ TEST_F(LoginTest, LostAnswersLeaveNoTownEmpty) {
   EXPECT_TRUE(isFull());
   server.silent = true;
   player.EnterTown();
-  Pass(25);
+  Pass(70);
   EXPECT_FALSE(GetNpc(2002));
   server.silent = false;
   Pass(20);
