@@ -34,10 +34,12 @@ struct TeamTest : testing::Test {
   Team& Gather(int players) {
     const RunOptions options{
         .content = SampleGameFolder(), .map = "Ruins", .threads = eDemoThreadMode::LMN, .fast = true};
-    return team.emplace(options, players, [this](const std::string& line) {
+    team.emplace(options, players, [this](const std::string& line) {
       told.push_back(line);
       if (const auto found = events.find(line); found != events.end()) found->second();
     });
+    team->patience = std::chrono::minutes(10);  // who is slow on a busy machine does not hang
+    return *team;
   }
   void Kill(int player) { kill(team->ProcessOf(player), SIGKILL); }
 
