@@ -43,6 +43,8 @@ bool TeamUp_Module::IsCaptain_ForSelf() const { return IsCaptain(Login_Module::U
 
 std::string TeamUp_Module::GetRoomID(int64_t room) { return Format("{0:D6}", room); }
 
+static bool IsInTown() { return CGameBoot::SceneState == ESceneState::Lobby; }
+
 // --- in and out of his room
 
 void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
@@ -61,6 +63,13 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   if (ends)
     dismissal = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left, false, true);
   BattleRun::Publish([this](BattleRun& run) { run.isInTeam = IsInTeam(); });
+}
+
+// Who has begun a run meanwhile leaves it again.
+bool TeamUp_Module::Joins(const Ref<TMatchRoomInfo>& room, int64_t dismissTime) {
+  SetRoom(room, dismissTime);
+  if (!IsInTown()) SendCancelTempTeamReq(Login_Module::Uin);
+  return IsInTown();
 }
 
 void TeamUp_Module::LeaveRoom() {
@@ -174,8 +183,7 @@ static void JoinVoice(int64_t room) {
 
 void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer) {
   if (!answer) return SendQueryCurrentRoomReq();  // a slow server may have made it all the same
-  if (!answer->stMatchRoomInfo) return;
-  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
+  if (!answer->stMatchRoomInfo || !Joins(answer->stMatchRoomInfo, answer->lDismissTM)) return;
   OpenMyRoom();
   JoinVoice(myRoomInfo->lRoomID);
   CUIFrame::SendNotification(News::CreateRoomSuc);
@@ -194,8 +202,7 @@ void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t r
 
 void TeamUp_Module::OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer) {
   if (!answer) return SendQueryCurrentRoomReq();
-  if (!answer->stMatchRoomInfo) return;
-  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
+  if (!answer->stMatchRoomInfo || !Joins(answer->stMatchRoomInfo, answer->lDismissTM)) return;
   SendWeaponToBattle();
   OpenMyRoom();
   JoinVoice(myRoomInfo->lRoomID);
@@ -253,8 +260,6 @@ void TeamUp_Module::OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push) {
 }
 
 // --- back into it, after a login. What the server knows holds.
-
-static bool IsInTown() { return CGameBoot::SceneState == ESceneState::Lobby; }
 
 void TeamUp_Module::SendQueryCurrentRoomReq() {
   const auto request = Make<TMsgReqQueryCurrentRoom>();
@@ -329,8 +334,7 @@ void TeamUp_Module::OnAccepted(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAc
   if (!answer) return SendQueryCurrentRoomReq();
   const Ref<TMatchRoomInfo> room = answer->stMatchRoomInfo;
   if (!room || !IsIn(*room, Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
-  SetRoom(room, answer->lDismissTM);
-  if (!IsInTown()) return SendCancelTempTeamReq(Login_Module::Uin);  // he plays by now
+  if (!Joins(room, answer->lDismissTM)) return;
   DropInvitations();
   App_Panel::Instance().TempCloseAllWindow();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);

@@ -54,7 +54,8 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OnCreate() override;
   void Forget() override;
   void SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime = 0);  // Unix seconds
-  void LeaveRoom();                                                 // he is out of it, whoever wanted that
+  bool Joins(const Ref<TMatchRoomInfo>& room, int64_t dismissTime);
+  void LeaveRoom();  // he is out of it, whoever wanted that
   void OnDismissed(Timer&, const TKEventArgs&) { LeaveRoom(); }
   void OpenMyRoom();
   void ShowMembers(bool show);

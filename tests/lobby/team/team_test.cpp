@@ -187,6 +187,24 @@ TEST_F(TeamTest, WhomTheServerTookInWithoutAWordFindsHisRoom) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "退出队伍"}));
 }
 
+TEST_F(TeamTest, WhoPlaysWhenHisRoomIsReadyLeavesItAgain) {
+  player.EnterTown();
+  Pass(5);
+  Weak<LobbyClient> asked;
+  server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
+            [&](LobbyClient& client, const TMsgReqPvpMatchAddTempTeam&) { asked = &client; });
+  Make();
+  Rooms().StartAlone();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  const auto reply = ::Make<TMsgResPvpMatchAddTempTeam>();
+  reply->stMatchRoomInfo = MakeRoom(server, own);
+  asked->Answer(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, reply);
+  Pass(1);
+  EXPECT_FALSE(Rooms().IsInTeam());
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
+  EXPECT_TRUE(reply->stMatchRoomInfo->vecMemInfo.empty());
+}
+
 TEST_F(TeamTest, ARoomThatHeCouldNotLeaveDuringHisRunAwaitsHimInTheTown) {
   player.EnterTown();
   Pass(5);
