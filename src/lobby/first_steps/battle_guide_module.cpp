@@ -23,14 +23,23 @@ bool BattleGuide_Module::IsDone(NewbieType type) {
   return std::size_t(type) < steps.size() && steps[std::size_t(type)] >= GUIDE_STEPS[int(type)];
 }
 
+// What the server has not heard because the connection was gone is told again, or he would be led a second time.
+void BattleGuide_Module::OnEntered(const std::vector<int>& steps) {
+  GetModuleData().finishSteps = steps;
+  for (const auto& [type, step] : std::map(GetModuleData().untold)) SendSetNewBieStepReq(step, type);
+}
+
 void BattleGuide_Module::SendSetNewBieStepReq(int step, NewbieType type) {
+  GetModuleData().untold[type] = step;
   const auto request = Make<TSetNewbieStepReq>();
   request->iStep = step;
   request->iNewBieType = int(type);
   ProtoController::AskOnce(E_MSG_ID_SET_NEWBIE_STEP, request, this, &BattleGuide_Module::SetNewBieStepRsp);
 }
-void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp) {
-  if (rsp) GetModuleData().finishSteps = rsp->vCurrFinishedStep;
+void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq& request, const Ref<TSetNewbieStepRsp>& rsp) {
+  if (!rsp) return;
+  GetModuleData().finishSteps = rsp->vCurrFinishedStep;
+  GetModuleData().untold.erase(NewbieType(request.iNewBieType));
 }
 
 void BattleGuide_Module::SendQueryNewbieStepReq() {

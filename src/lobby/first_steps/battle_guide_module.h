@@ -1,6 +1,7 @@
 // The first steps of a new player, as the lobby server counts them: the intro, his first hero, and the tutorial battle.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -23,13 +24,15 @@ enum class NewPlayerReport {
 class BattleGuide_Module : public Module<BattleGuide_Module> {
  public:
   struct ModuleData {
-    std::vector<int> finishSteps;  // by NewbieType
+    std::vector<int> finishSteps;      // by NewbieType
+    std::map<NewbieType, int> untold;  // steps whose answers have not come
     std::vector<std::string> recommandNames;
   };
   static constexpr int GUIDE_STEPS[] = {1, 1, 1};  // what counts as done, by NewbieType
   std::optional<NewbieType> CheckToStartGuide();   // the first one that is left
   bool IsDone(NewbieType type);
 
+  void OnEntered(const std::vector<int>& steps);  // the game, with what the server knows
   void SendSetNewBieStepReq(int step, NewbieType type);
   void SendQueryNewbieStepReq();
   void SendModifyNickNameReq(const std::string& name);

@@ -212,7 +212,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame& request, const Ref<
   if (rsp->iRet != 0) return ProtoErrorTip::ShowTips(rsp->iRet);
   SendFlageCfgReq();
   GetModuleData()._enterGameRsp = rsp;
-  BattleGuide_Module::GetModule().GetModuleData().finishSteps = rsp->vCurrFinishedStep;
+  BattleGuide_Module::GetModule().OnEntered(rsp->vCurrFinishedStep);
   svrTime = rsp->lSvrTime;
   svrTimeCame = Clock::Get().Monotonic();
   if (rsp->stBasicInfo) {

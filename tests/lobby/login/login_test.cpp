@@ -493,6 +493,21 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   EXPECT_THAT(BattleGuide_Module::GetModule().GetModuleData().finishSteps, ElementsAre(1, 1, 1));
 }
 
+TEST_F(LoginTest, WhatHeHasLearntOffLineCounts) {
+  LogIn("player_1", true);
+  Pass(5);
+  const auto& finished = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
+  server.Close();
+  Pass(1);
+  BattleGuide_Module::GetModule().SendSetNewBieStepReq(1, NewbieType::TutorialBattle);
+  Pass(60);
+  ASSERT_EQ(finished.back(), 0);
+  server.Open();
+  hand.Press("确定");
+  Pass(5);
+  EXPECT_EQ(finished.back(), 1);
+}
+
 TEST_F(LoginTest, ALostAnswerToHisFirstChoiceKeepsNobodyOut) {
   LogIn("player_1", true);
   Pass(11);  // the film
