@@ -5,6 +5,8 @@
 #include "battle/world/entity_classes.h"
 #include "platform/engine/animator.h"
 #include "platform/engine/renderer.h"
+#include "shell/battle/m_battle_logic.h"
+#include "shell/events/effects.h"
 #include "support/failures.h"
 #include "support/stage.h"
 #include "ui/widgets/effects.h"
@@ -217,13 +219,15 @@ TEST_F(BulletViewsTest, WarnAndShine) {
   views.Earlywarning(view, false);
   EXPECT_TRUE(clips.IsPlaying("pevoclose"));
 
-  views.StartEffectShine(warning->ID, 0.2f);
+  const auto battle = Make<MBattleLogic>();
+  const auto tell = [&](auto event) { battle->HandleEvent(*Make<EventOf<decltype(event)>>(event)); };
+  tell(LMEvent_StartEffectShine{.ID = warning->ID, .Interval = 0.2_fp});
   Frame(0.1);
   const auto& line = view.GetNode().Child("line").Require<SpriteRenderer>();
   const float alpha = std::get<Color>(line.sharedMaterial->properties.at("_Color")).a;
   Frame(0.05);
   EXPECT_NE(std::get<Color>(line.sharedMaterial->properties.at("_Color")).a, alpha);
-  views.EndEffectShine(warning->ID);
+  tell(LMEvent_EndEffectShine{.ID = warning->ID});
   EXPECT_FALSE(view.GetNode().Require<RenderShine>().Enabled());
 }
 

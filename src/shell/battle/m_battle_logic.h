@@ -37,6 +37,8 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnEntityBeHit(const struct LMEvent_EnityBeHit& evt);
   bool OnBodyAddElem(const struct LMEvent_BodyAddElem& evt);
   bool OnBodyChangeShader(const struct LMEvent_BodyChangeShader& evt);
+  bool OnStartEffectShine(const struct LMEvent_StartEffectShine& evt);
+  bool OnEndEffectShine(const struct LMEvent_EndEffectShine& evt);
   bool OnStartInvisible(const struct LMEvent_StartInvisible& evt);
   bool OnResumeVisible(const struct LMEvent_ResumeVisible& evt);
   bool OnChangeWeaponView(const struct LMEvent_ChangeWeaponView& evt);

@@ -48,6 +48,8 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       On<&MBattleLogic::PlayActiveDisableEff>(),
       On<&MBattleLogic::DestroyActiveFxOnDisableEff>(),
       On<&MBattleLogic::OnChangeWeaponScale>(),
+      On<&MBattleLogic::OnStartEffectShine>(),
+      On<&MBattleLogic::OnEndEffectShine>(),
       On<&MBattleLogic::OnPlayEffByID>(),
       On<&MBattleLogic::OnPlayEffByPath>(),
       On<&MBattleLogic::OnEntityPlayEff>(),
@@ -234,6 +236,15 @@ bool MBattleLogic::OnBodyAddElem(const LMEvent_BodyAddElem& evt) {
 
 bool MBattleLogic::OnBodyChangeShader(const LMEvent_BodyChangeShader& evt) {
   Views().BodyChangeShader(evt.ShaderType, evt.entityID);
+  return false;
+}
+
+bool MBattleLogic::OnStartEffectShine(const LMEvent_StartEffectShine& evt) {
+  Views().StartEffectShine(evt.ID, evt.Interval.ToFloat());
+  return false;
+}
+bool MBattleLogic::OnEndEffectShine(const LMEvent_EndEffectShine& evt) {
+  Views().EndEffectShine(evt.ID);
   return false;
 }
 
