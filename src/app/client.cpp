@@ -10,6 +10,7 @@
 #include "battle/sync/frame_time.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
+#include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
 #include "core/config/build.h"
@@ -218,6 +219,21 @@ void Client::Frame() {
     Picture();
     if (!options.fast) std::this_thread::sleep_until(start += std::chrono::nanoseconds(length));
   }
+  TryToReconnect();
+}
+
+// Whatever he does: the question whether to try again lies in front of everything.
+void Client::TryToReconnect() {
+  constexpr int pause = 100;  // frames: as long as the server is away, it asks again at once
+  if (untilRetry > 0) --untilRetry;
+  if (untilRetry > 0 || !App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_CommonPopPanel)) return;
+  Hand other([this] { Picture(); }, 1);  // the first finger may hold something
+  constexpr ECommonText lost{200013};
+  if (!std::ranges::count(other.Read(), DataTableMgr::Instance().GetCommonTextById(lost))) return;
+  try {
+    other.Press("确定");
+    untilRetry = pause;
+  } catch (const Failure&) {}  // it is still on its way in or out
 }
 
 void Client::Picture() {

@@ -33,6 +33,8 @@ class Client {
   RunResult Result() const;  // of all runs so far, with the record of the last one
 
  private:
+  void TryToReconnect();
+  int untilRetry = 0;  // frames
   const RunOptions options;
   const Tell tell;
   const std::function<void()> settle;

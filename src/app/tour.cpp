@@ -96,7 +96,7 @@ void Tour::WinRun() {
 }
 
 void Tour::Collect() {
-  client.Collect();
+  Retry([this] { client.Collect(); });  // without a connection he stays
   WaitUntil("town", [] { return CGameBoot::IsLobbyState() && IsThere(); });
 }
 

@@ -76,8 +76,10 @@ TEST_F(TeamTest, FourGoOnWithoutThoseWhoAreLost) {
 
 TEST_F(TeamTest, GoesOnWhenTheLobbyWasOutOfReach) {
   Gather(2);
-  for (const char* const moment : {"  player_2 follows player_1", "  player_2 room crypt", "player_2 logs out"})
+  for (const char* const moment : {"  player_2 follows player_1", "player_2 logs out"})
     events[moment] = [this] { team->server.Drop(); };
+  events["  player_2 room crypt"] = [this] { team->server.Close(); };
+  events["player_1 collects what it has brought"] = [this] { team->server.Open(); };
   EXPECT_THAT(team->Play().faults, IsEmpty());
 }
 
