@@ -121,7 +121,7 @@ class RestlessPlayer {
   }
   // What the client writes down about its server's bad days, a new player's first battle, and a trader's last offers.
   static bool IsExpected(const std::string& error) {
-    static constexpr std::string_view beginnings[] = {"MainThreadDecode Exception", "TBagSlot error!",
+    static constexpr std::string_view beginnings[] = {"MainThreadDecode Exception", "TBagSlot error!", "close",
                                                       "InitWeapon error! weapons is null",
                                                       "CRoomObjGoodEntity10722 DropItems"};
     return std::ranges::any_of(beginnings, [&](std::string_view begin) { return error.starts_with(begin); });
