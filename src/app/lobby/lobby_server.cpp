@@ -175,7 +175,7 @@ void LobbyClient::Refuse(E_MSG_ID id, int code) {
 void LobbyClient::Push(E_MSG_ID id, const TarsStruct& news) { Write(LobbyServer::Frame(id, news, E_MSG_TYPE_NOTIFY)); }
 
 void LobbyClient::Write(std::string_view bytes) {
-  if (closing) return;
+  if (closing || server.losesAnswers) return;
   sent += int64_t(bytes.size());
   unsent += bytes;
   Flush();

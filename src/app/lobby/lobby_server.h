@@ -128,6 +128,7 @@ class LobbyServer : public Notes {
   void Open();                                                // it is there again
   bool silent = false;                                        // hears, and answers nobody
   bool hangsUp = false;                                       // on whoever comes
+  bool losesAnswers = false;                                  // on their way, as a breaking connection does
 
   int port = 0;
   int accepted = 0;  // so far

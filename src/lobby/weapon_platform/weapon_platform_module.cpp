@@ -48,10 +48,11 @@ void WeaponPlatform_Module::OnEnterFight() {
   if (CGameBoot::IsBattleState() && !GetModuleData().areAtHome) SendUpdateWeaponSlot({0, 0});
 }
 
+// What was forged or taken just before the connection was lost, the server alone knows.
 void WeaponPlatform_Module::OnLogin() {
   if (!GetModuleData().told) OnEnterFight();
-  if (GetModuleData().bar == Bar::Unknown) SendQueryWeaponInfoReq();
   if (GetModuleData().bar == Bar::Known) Report(BackPack_Module::GetModule().GetModuleData().held);
+  if (GetModuleData().bar != Bar::NoTown) SendQueryWeaponInfoReq();
 }
 
 void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& answer) {
@@ -74,7 +75,8 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
   std::erase_if(list, [](int weapon) { return !IsKnown(weapon); });
   Rearm([list](Player& hero) {
     const auto slots = std::size_t(std::max<int64_t>(hero.DataEntity->attribute->WeaponSlotNum.ValueCount(), 0));
-    if (list.empty()) return;  // he keeps what he came with
+    const auto isOwn = [](const auto& weapon, int id) { return weapon->ID == id; };
+    if (list.empty() || std::ranges::equal(hero.WeaponComp->WeaponList(), list, isOwn)) return;  // he keeps his own
     hero.WeaponComp->DestroyAllWeapon();
     for (std::size_t i = std::min(list.size(), slots); i-- > 0;) {  // each comes to lie before the others
       hero.WeaponComp->OnPickWeapon(list[i], 1, hero.Position(), false, false, true);

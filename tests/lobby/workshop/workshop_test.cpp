@@ -286,6 +286,25 @@ TEST_F(RackTest, WhatHeAskedForComesWithHimWhereverHeIsByThen) {
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
 }
 
+// What the server has given, while nobody heard of it.
+TEST_F(RackTest, IsRightAgainAfterALostConnection) {
+  const auto lose = [&](const std::function<void()>& answer) {
+    server.losesAnswers = true;
+    answer();
+    server.losesAnswers = false;
+    server.Drop();
+    Pass(2);
+    WeaponPlatform_Module::GetModule().OnLogin();
+    Pass(1);
+  };
+  lose([&] { Order(smithy, "Ranger's gun", "购买"); });
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
+  EXPECT_THAT(OnTheGround(), ElementsAre(gun));
+  lose([&] { Use("50031"); });
+  EXPECT_THAT(OnTheGround(), IsEmpty());
+  EXPECT_THAT(Bar(), ElementsAre(gun, blade));
+}
+
 TEST_F(WorkshopTest, OddRowsCostNothingButThemselves) {
   const auto weapons = [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
     const auto reply = Make<TMsgResQueryWeaponInfo>();
