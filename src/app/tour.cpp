@@ -62,15 +62,19 @@ void Tour::Play() {
 
 // --- from the first screen into the town
 
-void Tour::Register() {
+void Tour::TypeAccount() {
   WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
   hand.Type("账号", account);
   hand.Type("密码", "password");
+}
+
+void Tour::Register() {
+  TypeAccount();
   Press("注册");
   WaitUntil("account", [this] { return std::ranges::count(hand.Read(), "注册成功") > 0; });
 }
 
-// The window still knows him.
+// The window still knows who has registered or been here before.
 void Tour::LogIn() {
   WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
   Press("登录");

@@ -19,6 +19,7 @@ class Tour {
   std::string account = "player_1";
 
   // --- from the first screen into the town
+  void TypeAccount();
   void Register();
   void LogIn();
   void ChooseHero();

@@ -1,0 +1,288 @@
+// A player's way through the game while things break: the connection, the client, its data. He goes on where he was,
+// and owns what the server says that he owns.
+#include <gmock/gmock.h>
+
+#include <cinttypes>
+#include <filesystem>
+#include <optional>
+#include <random>
+
+#include "app/client.h"
+#include "app/lobby/achievement.h"
+#include "app/lobby/lobby_server.h"
+#include "app/lobby/mail.h"
+#include "app/tour.h"
+#include "core/config/frame_game_config.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/bag/player_module.h"
+#include "lobby/first_steps/battle_guide_manager.h"
+#include "lobby/login/login_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/shop/shop_module.h"
+#include "lobby/sign_in/sign_in_seven_day_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/workshop/workshop_module.h"
+#include "net/qv_network.h"
+#include "platform/date_time.h"
+#include "platform/device.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+#include "shell/app/game_boot.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "ui/framework/app_panel.h"
+
+using enum PanelType;
+
+namespace {
+
+constexpr const char* newRows = R"(
+[Museum]
+iID  iType  iSort  sTitle      sDes              sIcon  iConditionValue  iHonorValue  sReward   sJudgment
+6    3      1      "Far away"  "Win three runs"  steps  3                10           1;2;100   >=
+[SaleItem]
+iID  iItemId  iItemNum  iPriceType  iRawSaleMoney  iSaleMoney  iSaleType  iItemType  iLimitBuyNum  sPicRes
+399  30103    1         10          15             15          3          2          3             stew
+[Workshop]
+iID  iLevel  sUpgradeCost  IType  sDes
+23   3       1;2;500       1      "Royal forge"
+)";
+
+const char* const told = std::getenv("ROUGH_WAYS");
+struct Killed {};  // the client, with all that it knew
+
+class RoughWay {
+ public:
+  explicit RoughWay(uint64_t seed) : chance(seed) {
+    ListAnswers(server);
+    server.WhenOneComes([this](LobbyAccount&) { calm = 0; });
+    FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
+    LoadSampleGame();
+    Start();
+  }
+  ~RoughWay() {
+    End();
+    FrameGameConfig::releaseSvr = {};
+    Clock::Set(nullptr);
+    LoadSampleGame();
+  }
+
+  void Play() {
+    constexpr int most = 400;
+    for (int tries = 0;; ++tries) {
+      if (tries == most) throw Failure(Format("he never comes further than: {0}", at->what));
+      try {
+        if (!GoOn()) return;
+      } catch (const Killed&) {
+        End();
+        Start();
+      } catch (const Failure& failure) {
+        Say(Format("  {0}", failure.what()));
+        isStuck = true;
+      }
+    }
+  }
+
+ private:
+  struct Step {
+    const char* what;
+    std::function<bool()> isDue;
+    std::function<void()> act;
+  };
+
+  // --- the client
+
+  void Start() {
+    Clock::Set(&time);
+    client.emplace(
+        RunOptions{.content = SampleGameFolder(), .map = "OldRoad", .threads = eDemoThreadMode::LMN, .fast = true},
+        [](const std::string&) {}, [this] { Settle(); });
+    RecordFailures();
+    tour.emplace(
+        *client, [](const std::string&) {}, [] {});
+  }
+  // What it writes at its end is not there after a real one. The next one finds newer data.
+  void End() {
+    namespace fs = std::filesystem;
+    if (!client) return;
+    const int64_t now = Clock::Get().UtcTicks();
+    const fs::path data = Folders::persistent, kept = Folders::persistent + ".kept";
+    fs::copy(data, kept, fs::copy_options::recursive);
+    tour.reset();
+    client.reset();
+    fs::remove_all(data);
+    fs::rename(kept, data);
+    time.SetWallClock(now);
+    if (!std::exchange(hasNewData, true)) AddToSampleGame(newRows);
+  }
+
+  void Settle() {
+    ++calm;
+    if (back > 0 && --back == 0) {
+      if (std::exchange(server.losesAnswers, false)) server.Drop();
+      server.Open();
+      calm = 0;
+    }
+    if (tour && left-- == 0) Break();
+    server.Settle();
+  }
+  int Draw(int most) { return int(chance() % uint64_t(most)); }
+  void Break() {
+    const bool fights = CGameBoot::IsBattleState();
+    left = 20 + Draw(fights ? 1500 : 300);
+    calm = 0;
+    switch (Draw(4)) {
+      case 0:
+        if (fights && Draw(6) > 0) return;  // or he would never see the end of a run
+        Say("    killed");
+        throw Killed();
+      case 1: Say("    dropped"); return server.Drop();
+      case 2:
+        Say("    out of reach");
+        server.Close();
+        break;
+      case 3:
+        Say("    answers are lost");
+        server.losesAnswers = true;
+        break;
+    }
+    back = 1 + Draw(200);
+  }
+  void Say(const std::string& what) const {
+    if (told) std::puts(what.c_str());
+  }
+
+  // --- what he has to do next, as the server sees it
+
+  static constexpr int64_t first = 100'001;  // account of the server
+  LobbyAccount& Account() { return server.Account(first); }
+  bool Has(int item, EN_NotifyType place = NotifyType_Store) { return Account().Owns(item, place) > 0; }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+
+  // False: nothing is left to do.
+  bool GoOn() {
+    if (std::exchange(isStuck, false)) MakeWay();
+    Rest();
+    if (IsOpen(WindowID_Login)) {
+      Say("comes in");
+      if (!server.Knows(first)) {
+        tour->Register();
+      } else if (std::ranges::count(Hand({}).Read(), tour->account) == 0) {
+        tour->TypeAccount();  // the client went before it had heard of him
+      }
+      tour->LogIn();
+    } else if (IsOpen(WindowID_RoleInit)) {
+      Say("chooses a hero");
+      tour->ChooseHero();
+    } else if (CGameBoot::IsBattleState()) {
+      Say("fights");
+      client->Fight();
+      tour->Collect();
+    } else {
+      Compare();
+      while (!at->isDue()) {
+        if (++at == steps.end()) return false;
+      }
+      Say(at->what);
+      at->act();
+    }
+    return true;
+  }
+
+  // Until nothing has happened for a while, and he is in the game again.
+  void Rest() {
+    constexpr int enough = 80, patience = 4000;  // pictures
+    int waited = 0;
+    for (calm = 0; calm < enough; client->Frame()) {
+      const bool isThere = !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading);
+      const bool isBack = NetWorkMgr::IsConnected() && !Login_Control::IsReEnterGame;
+      if (back > 0 || !isThere || (Login_Control::IsLogined && !isBack)) calm = 0;
+      if (++waited == patience) throw Failure("he is not back in the game");
+    }
+  }
+
+  // Closes what stands before the town. A workshop's window has no button for that: he presses beside it.
+  void MakeWay() {
+    Hand hand([this] { client->Frame(); });
+    for (const char* const leave : {"返回", "关闭", "取消", "离开", "确定"}) {
+      try {
+        return hand.Press(leave);
+      } catch (const Failure&) {}
+    }
+    if (IsOpen(WindowID_WorkShopPanel)) App_Panel::Instance().CloseWindow(WindowID_WorkShopPanel);
+  }
+
+  // What he sees of his own is what the server keeps for him.
+  void Compare() {
+    const auto& balances = Player_Module::GetModule().GetModuleData();
+    const std::map<int, int> money{
+        {2, int(balances.LumoCoin)}, {10, int(balances.LumoBean)}, {12, int(balances.AdTicket)}};
+    std::map<int, std::pair<int, int>> bag, serversBag;  // item and count, by their places
+    for (const PropData& item : BackPack_Module::GetModule().GetModuleData()._Item)
+      bag[item.Locaposint] = {item.IiD, item.Numebr};
+    for (const auto& [place, slot] : Account().bag) serversBag[place] = {slot->iItemID, slot->iItemCount};
+    std::map<int, int> store;
+    for (const auto& item : WareHouse_Module::GetModule().GetModuleData().GetAllItem())
+      store[item->iItemID] = int(item->uItemCount);
+    EXPECT_EQ(money, Account().balances);
+    EXPECT_EQ(bag, serversBag);
+    EXPECT_EQ(store, Account().store);
+    if (testing::Test::HasFailure()) throw std::runtime_error("he owns something else");
+  }
+
+  static int TaskState() {
+    const auto task = NPCTask_Module::GetModule().GetTaskByID(4);
+    return task ? task->bTaskState : 3;
+  }
+  static bool IsOnRack(int weapon) {
+    return std::ranges::count(WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms, weapon) > 0;
+  }
+
+  ManualClock time{DateTime::Of(2026, 5, 1).ticks + 12 * 60 * 60 * DateTime::ticksPerSecond};
+  std::mt19937_64 chance;
+  LobbyServer server;
+  std::optional<Client> client;
+  std::optional<Tour> tour;
+  bool isStuck = false, hasNewData = false;
+  int left = 50 + Draw(400), back = 0;  // pictures until something breaks, and until it is there again
+  int calm = 0;                         // pictures since something has happened
+
+  const std::vector<Step> steps{
+      {"signs in for the day", [] { return SignIn_SevenDayModule::GetModule().CheckRedNode(); },
+       [this] {
+         if (!IsOpen(WindowID_SignIn_SevenDay)) tour->Press("七日签到");
+         tour->SignInForTheDay();
+       }},
+      {"sows a plot", [this] { return Has(1001); }, [this] { tour->Sow(); }},
+      {"lets an animal out", [this] { return Has(60001); }, [this] { tour->HatchAnimal(); }},
+      {"feeds it", [this] { return Has(21002); }, [this] { tour->FeedAnimal(); }},
+      {"raises the smithy", [] { return WorkShop_Module::GetModule().GetWorkShopLv(E_ITEM_USE_TYPE_SMITHY) == 0; },
+       [this] { tour->RaiseSmithy(); }},
+      {"learns to make a gun", [] { return !WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_SMITHY, 80001); },
+       [this] { tour->UnlockGun(); }},
+      {"forges it", [] { return !IsOnRack(80001); }, [this] { tour->ForgeGun(); }},
+      {"takes it along", [] { return IsOnRack(80001); }, [this] { tour->TakeGun(); }},
+      {"buys bread", [this] { return Account().Owns(30101) == 0; }, [this] { tour->Buy(); }},
+      {"takes on a task", [] { return TaskState() == 0; }, [this] { tour->TakeOnTask(); }},
+      {"sets out", [] { return TaskState() == 1; }, [this] { tour->SetOut(); }},
+      {"is paid", [] { return TaskState() == 2; }, [this] { tour->TakePay(); }},
+      {"claims a mail", [this] { return Account().Keeps<Mails>().all[0]->iStatus != E_MAIL_STATUS_AWARD; },
+       [this] { tour->ClaimMail(); }},
+      {"claims an achievement", [this] { return MuseumOf(Account())->vAchiInfoList[0]->iGetTime == 0; },
+       [this] { tour->ClaimAchievement(); }},
+  };
+  std::vector<Step>::const_iterator at = steps.begin();
+};
+
+}  // namespace
+
+// ROUGH_WAYS=21-40 goes these, and tells what happens; else it is the second one.
+TEST(RoughWay, LeadsToItsEndAllTheSame) {
+  uint64_t way = 2, last = 2;
+  if (told) std::sscanf(told, "%" SCNu64 "-%" SCNu64, &way, &last);
+  for (; way <= last && !HasFailure(); ++way) {
+    SCOPED_TRACE(way);
+    RoughWay(way).Play();
+  }
+}
