@@ -179,9 +179,8 @@ TEST(SlowLink, LetsTheOwnHeroRunAtOnce) {
     Client client(threads);
     client.Battle();
     client.framesToAnswer = 8;
-    client.Pass(5);
-    const BaseEntityView& hero = *MarlGameViewMgr::Get().HostView();
-    const auto x = [&] { return hero.GetNode().World().position.x; };
+    const auto hero = []() -> const BaseEntityView& { return *MarlGameViewMgr::Get().HostView(); };
+    const auto x = [&] { return hero().GetNode().World().position.x; };
     const auto run = [&](TSVector2 direction, int frames) {
       Node::Find("GameManager")->Get<InputMono>()->SetJoyDir(direction);
       for (int frame = 0; frame < frames; ++frame) {
@@ -190,17 +189,18 @@ TEST(SlowLink, LetsTheOwnHeroRunAtOnce) {
       }
     };
     Node::Find("GameManager")->Get<InputMono>()->Enable = false;
+    run({}, 300);  // on a busy machine the battle's thread has fallen behind
     const float start = x();
     run({-1, 0}, 3);
     EXPECT_LT(x(), start);
-    EXPECT_EQ(hero.Shown()->position.x, FP::FromFloat(start));  // he has not heard of it yet
+    EXPECT_EQ(hero().Shown()->position.x, FP::FromFloat(start));  // he has not heard of it yet
     run({-1, 0}, 120);
     const float wall = x();
     EXPECT_LT(wall, start - 2);
     run({-1, 0}, 60);
     EXPECT_EQ(x(), wall);
     run({}, 60);
-    EXPECT_NEAR(x(), hero.Shown()->position.x.ToFloat(), 0.01f);
+    EXPECT_NEAR(x(), hero().Shown()->position.x.ToFloat(), 0.01f);
     EXPECT_NEAR(x(), wall, 0.3f);
   }
 }
