@@ -34,6 +34,7 @@ class RestlessPlayer {
     ListAnswers(server);
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // of the one before
     Chance::Seed(uint64_t(number));
+    errors.clear();  // also what the one before has written while leaving
     Console::write = [](ConsoleLevel level, const std::string& text) {
       if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
     };
@@ -46,7 +47,6 @@ class RestlessPlayer {
   ~RestlessPlayer() {
     FrameSyncMgr::pilot = {};
     Input::axes.clear();
-    errors.clear();
   }
 
   void Play(int steps) {
