@@ -10,6 +10,7 @@
 #include "platform/services/services.h"
 #include "support/lobby_test.h"
 #include "support/patches.h"
+#include "support/wait_for.h"
 #include "support/web_server.h"
 
 using testing::Contains;
@@ -54,11 +55,7 @@ class PackageUpdate : public LobbyTest {
     Frame();
   }
   bool Until(const std::function<bool()>& condition) {
-    for (int frame = 0; frame < 20'000 && !condition(); ++frame) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      Frame();
-    }
-    return condition();
+    return WaitFor(condition, [this] { RestAWhile(), Frame(); });
   }
   std::string InstallerCall() const { return "phone InstallPackage " + package; }
   bool IsInstalled() {

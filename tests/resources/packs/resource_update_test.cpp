@@ -17,6 +17,7 @@
 #include "resources/bundles/qv_enc_util.h"
 #include "resources/download/check_sum.h"
 #include "support/lobby_test.h"
+#include "support/wait_for.h"
 #include "support/web_server.h"
 
 using testing::Contains;
@@ -85,11 +86,7 @@ class ResourceUpdate : public LobbyTest {
                                                            [](bool) {}, 100'000'000);
   }
   bool Until(const std::function<bool()>& condition) {
-    for (int frame = 0; frame < 20'000 && !condition(); ++frame) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      Frame();
-    }
-    return condition();
+    return WaitFor(condition, [this] { RestAWhile(), Frame(); });
   }
   bool Reads(const std::string& text) {
     return Until([&] { return testing::Matches(Contains(text))(hand.Read()); });
