@@ -34,7 +34,6 @@
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
 
-using testing::AnyOf;
 using testing::Contains;
 using testing::Each;
 using testing::IsEmpty;
@@ -63,10 +62,7 @@ TEST(Run, EndsWhateverHappensInIt) {
   }
   EXPECT_EQ(ends["stopped"], 0);
   EXPECT_GT(ends["won"], ends["lost"]);
-  EXPECT_THAT(errors.Take(),
-              Each(AnyOf(StartsWith("找不到指定Control脚本："),               // windows that do not exist yet
-                         StartsWith("释放npc"),                               // somebody left his cage
-                         StartsWith("CRoomObjGoodEntity10722 DropItems"))));  // not every weapon is taken
+  EXPECT_THAT(errors.Take(), Each(StartsWith("释放npc")));  // somebody left his cage
 }
 
 // What a player did is all that a battle takes in, beside its seed.
