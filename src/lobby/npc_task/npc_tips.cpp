@@ -10,7 +10,7 @@
 #include "proto/task.h"
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
-#include "view/town/people.h"
+#include "view/town/people_views.h"
 
 static bool IsInView(const NPCView& npc) {
   const Camera* const camera = Camera::Find("MainCamera");

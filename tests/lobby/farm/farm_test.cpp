@@ -15,7 +15,7 @@
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/town/farm_item.h"
-#include "view/town/fields.h"
+#include "view/town/field_views.h"
 #include "view/town/town_scene.h"
 
 using testing::Contains;

@@ -1,4 +1,4 @@
-#include "view/town/people.h"
+#include "view/town/people_views.h"
 
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"

@@ -1,4 +1,4 @@
-#include "view/town/merchant.h"
+#include "view/town/merchant_views.h"
 
 #include <algorithm>
 

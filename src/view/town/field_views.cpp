@@ -1,4 +1,4 @@
-#include "view/town/fields.h"
+#include "view/town/field_views.h"
 
 #include "battle/town/fields.h"
 #include "battle/town/town_run.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "view/objects/operable_view.h"
-#include "view/town/people.h"
+#include "view/town/people_views.h"
 #include "view/town/shop_labels.h"
 
 class CLobbyObjViewDiQi : public CPlayerOprateViewBase {  // a shelf

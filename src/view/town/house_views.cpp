@@ -1,4 +1,4 @@
-#include "view/town/objects.h"
+#include "view/town/house_views.h"
 
 #include <algorithm>
 
@@ -20,9 +20,9 @@
 #include "ui/texts/float_tips.h"
 #include "view/entity_templates.h"
 #include "view/town/farm_item.h"
-#include "view/town/fields.h"
-#include "view/town/merchant.h"
-#include "view/town/people.h"
+#include "view/town/field_views.h"
+#include "view/town/merchant_views.h"
+#include "view/town/people_views.h"
 
 // --- what a press opens
 
