@@ -14,7 +14,7 @@
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/team/battle_module.h"
-#include "lobby/town/people.h"
+#include "lobby/town/arrivals.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "net/proto_controller.h"
 #include "platform/text.h"

@@ -9,7 +9,7 @@
 #include "lobby/shop/shop_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "lobby/team/team_up_module.h"
-#include "lobby/town/people.h"
+#include "lobby/town/arrivals.h"
 #include "proto/enums.h"
 #include "proto/task.h"
 #include "shell/events/battle.h"

@@ -1,4 +1,4 @@
-#include "lobby/town/people.h"
+#include "lobby/town/arrivals.h"
 
 #include "battle/entity/entity_kind.h"
 #include "battle/town/town_run.h"
