@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "lobby/ranch/animals.h"
+#include "lobby/ranch/animal_views.h"
 
 class BaseEntityView;
 enum class OptStatusEnum;

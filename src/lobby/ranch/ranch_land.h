@@ -1,7 +1,7 @@
 // The ranch in the town's scene: its land, on which animals and droppings stand, and the sign that counts them.
 #pragma once
 
-#include "lobby/ranch/animals.h"
+#include "lobby/ranch/animal_views.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "platform/engine/widgets.h"
 

@@ -1,4 +1,4 @@
-#include "lobby/ranch/animals.h"
+#include "lobby/ranch/animal_views.h"
 
 #include <algorithm>
 #include <cctype>
