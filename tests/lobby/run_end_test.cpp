@@ -17,8 +17,8 @@
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
-#include "ui/game_over_module.h"
 #include "ui/hud/skill_btns.h"
+#include "ui/run/game_over_module.h"
 #include "view/marl_game_view_mgr.h"
 
 using testing::Contains;

@@ -11,7 +11,7 @@
 #include "support/failures.h"
 #include "support/recorder.h"
 #include "support/ui.h"
-#include "ui/game_over_module.h"
+#include "ui/run/game_over_module.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

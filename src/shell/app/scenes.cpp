@@ -23,7 +23,7 @@
 #include "shell/battle/n_battle_logic.h"
 #include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"
-#include "ui/game_over_module.h"
+#include "ui/run/game_over_module.h"
 #include "ui/widgets/screen_adapter.h"
 #include "ui/widgets/ui_helpers.h"
 #include "view/camera/camera_targets.h"

@@ -19,7 +19,7 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
-#include "ui/game_over_module.h"
+#include "ui/run/game_over_module.h"
 #include "ui/run/leave_battle.h"
 #include "view/marl_game_view_mgr.h"
 

@@ -22,7 +22,7 @@
 #include "shell/events/town.h"
 #include "shell/events/windows.h"
 #include "ui/framework/app_panel.h"
-#include "ui/game_over_module.h"
+#include "ui/run/game_over_module.h"
 #include "view/creatures/creature_views.h"
 #include "view/objects/pickup_views.h"
 #include "view/to_scene.h"

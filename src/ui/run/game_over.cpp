@@ -19,7 +19,7 @@
 #include "resources/resource_manager.h"
 #include "shell/app/common_function.h"
 #include "shell/app/sound_mgr.h"
-#include "ui/game_over_module.h"
+#include "ui/run/game_over_module.h"
 #include "ui/run/leave_battle.h"
 #include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"

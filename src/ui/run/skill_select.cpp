@@ -13,7 +13,7 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
-#include "ui/game_over_module.h"
+#include "ui/run/game_over_module.h"
 #include "ui/texts/float_tips.h"
 #include "view/marl_game_view_mgr.h"
 
