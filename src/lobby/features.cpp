@@ -25,7 +25,7 @@
 #include "shell/app/game_boot.h"
 #include "ui/hud/hud.h"
 #include "ui/run/run_windows.h"
-#include "ui/windows/windows.h"
+#include "ui/windows/common_windows.h"
 #include "view/entity_templates.h"
 #include "view/model_mask.h"
 

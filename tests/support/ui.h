@@ -7,7 +7,7 @@
 #include "support/engine.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
-#include "ui/windows/windows.h"
+#include "ui/windows/common_windows.h"
 
 class UiTest : public EngineTest {
  protected:

@@ -26,7 +26,7 @@
 #include "support/stage.h"
 #include "ui/framework/app_panel.h"
 #include "ui/texts/text_tips.h"
-#include "ui/windows/windows.h"
+#include "ui/windows/common_windows.h"
 #include "view/hud/event_name.h"
 #include "view/objects/mechanism_views.h"
 #include "view/objects/pickup_labels.h"

@@ -1,4 +1,4 @@
-#include "ui/windows/windows.h"
+#include "ui/windows/common_windows.h"
 
 #include "ui/texts/float_tips.h"
 #include "ui/texts/text_tips.h"
