@@ -2,7 +2,7 @@
 
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/activity/active_moudle.h"
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bag/player_module.h"

@@ -10,7 +10,7 @@
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/warehouse/use_item_panel.h"

@@ -8,7 +8,7 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "core/framework/resource_mgr.h"
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/shop/shop_module.h"

@@ -15,7 +15,7 @@
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/activity/active_moudle.h"
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"

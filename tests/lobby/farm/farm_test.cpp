@@ -4,7 +4,7 @@
 #include "app/lobby/farm.h"
 #include "app/lobby/friend.h"
 #include "battle/town/fields.h"
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/farm/farm_module.h"

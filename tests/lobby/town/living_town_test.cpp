@@ -11,7 +11,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/npc_task/npc_tips.h"

@@ -11,7 +11,7 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/team_up_module.h"
 #include "net/qv_network.h"

@@ -38,7 +38,7 @@ void OnWatched(LobbyClient& client, const TMsgReqCostCnt& request) {
 
 }  // namespace
 
-void ListAds(LobbyServer& server) {
+void ListAdOffers(LobbyServer& server) {
   server.On(E_MSG_ID_QUERY_CNT, OnQuery);
   server.On(E_MSG_ID_CNT_COST, OnWatched);
 }

@@ -4,7 +4,7 @@
 #include "battle/entity/player.h"
 #include "battle/town/town_run.h"
 #include "battle/world/world_mgr.h"
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"

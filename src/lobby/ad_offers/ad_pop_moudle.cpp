@@ -1,4 +1,4 @@
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 
 #include <utility>
 

@@ -4,7 +4,7 @@
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
-#include "lobby/ads/ad_pop_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/services/ads.h"
 #include "ui/framework/windows.h"
 #include "ui/widgets/button_vok.h"
@@ -93,4 +93,4 @@ bool AdPopPanel::ShowReward(const AdPopMoudle::Offer& offer) {
 
 }  // namespace
 
-void ListAds(Windows& windows) { windows.Add<AdPopPanel>("AdPopControl", "AdPop/AdPopPanel"); }
+void ListAdOffers(Windows& windows) { windows.Add<AdPopPanel>("AdPopControl", "AdPop/AdPopPanel"); }
