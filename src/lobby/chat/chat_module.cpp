@@ -3,9 +3,13 @@
 #include <algorithm>
 
 #include "core/log/diagnostic.h"
+#include "lobby/chat/chat_text.h"
 #include "lobby/friend/friend_module.h"
 #include "net/proto_controller.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
 
 using enum E_MSG_ID;
 using News = N::Mode_Friend;
@@ -13,6 +17,23 @@ using News = N::Mode_Friend;
 void Chat_Module::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_PUSH_FRIEND_MSG, this, &Chat_Module::OnPush); }
 
 // --- messages
+
+bool Chat_Module::Write(int64_t friendID, const std::string& typed) {
+  constexpr int longest = 50;       // signs, as UTF-16 counts them
+  constexpr double interval = 5.0;  // s
+  const auto refuse = [](std::string why) {
+    FloatTipsManager::Show(std::move(why));
+    return false;
+  };
+  double& last = GetModuleData().lastSendMsgTime;
+  const std::string content = ChatText::ToSend(typed);
+  if (content.empty()) return refuse("请输入信息");
+  if (ToUtf16(content).size() > longest) return refuse(Format("字数超过限制{0}字", longest));
+  if (Time::Real() - last < interval) return refuse("发送消息过于频繁，请稍后再试");
+  if (friendID <= 0 || !SendFriendMsgReq(friendID, content)) return false;
+  last = Time::Real();
+  return true;
+}
 
 bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& content) {
   const TSimpleProfile* const friendData = Friend_Module::GetModule().GetFriendDataByUin(friendID);
@@ -99,3 +120,12 @@ void Chat_Module::SendDelMsgRedPoint(int64_t uin) {
 }
 
 bool Chat_Module::IsUnread(int64_t id) { return GetModuleData().FriendChatRedpointDic.contains(id); }
+
+Records<TSimpleProfile> Chat_Module::FriendsToShow() {
+  auto friends = Friend_Module::GetModule().GetModuleData().friendList;
+  std::ranges::stable_sort(friends, std::greater(), [this](const auto& one) {
+    const auto& messages = GetChatDataByID(one->uUin);
+    return std::pair(IsUnread(one->uUin), messages.empty() ? 0 : messages.back()->time);
+  });
+  return friends;
+}

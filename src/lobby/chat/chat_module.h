@@ -12,9 +12,13 @@ class Chat_Module : public Module<Chat_Module> {
     std::map<int64_t, Records<TMsgCont>> FriendChatContDic;          // by friend, the newest message last
     std::map<int64_t, Records<TMsgRedPoint>> FriendChatRedpointDic;  // who has written what he has not read yet
     bool bHasUnread = false;
-    bool bEnableToUpdate = true;  // false: many conversations are being fetched,
-                                  // and windows wait for the last one
+    bool bEnableToUpdate = true;    // false: many conversations are being fetched,
+                                    // and windows wait for the last one
+    double lastSendMsgTime = -1e9;  // by Time::Real
   };
+
+  // Sends what he has typed. False: it is no message, or comes too soon, and he reads why.
+  bool Write(int64_t friendID, const std::string& typed);
 
   bool SendFriendMsgReq(int64_t friendID,
                         const std::string& content);  // false: he is no friend
@@ -24,6 +28,7 @@ class Chat_Module : public Module<Chat_Module> {
 
   const Records<TMsgCont>& GetChatDataByID(int64_t id);
   bool IsUnread(int64_t id);
+  Records<TSimpleProfile> FriendsToShow();                // unread ones first, and the latest of them
   void KeepOnly(const Records<TSimpleProfile>& friends);  // of others nothing stays
 
  private:

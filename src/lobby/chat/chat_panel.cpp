@@ -7,9 +7,7 @@
 #include "lobby/chat/chat_text.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/login/login_module.h"
-#include "platform/engine/engine.h"
 #include "platform/text.h"
-#include "ui/texts/float_tips.h"
 #include "ui/texts/player_texts.h"
 
 static Chat_Module& Chat() { return Chat_Module::GetModule(); }
@@ -59,12 +57,7 @@ void Chat_Panel::Awake() {
 
 void Chat_Panel::Fill() {
   if (!Chat().GetModuleData().bEnableToUpdate) return;
-  auto friends = Friend_Module::GetModule().GetModuleData().friendList;
-  const auto place = [](const Ref<TSimpleProfile>& one) {  // unread ones first, and the latest of them
-    const auto& messages = Chat().GetChatDataByID(one->uUin);
-    return std::pair(Chat().IsUnread(one->uUin), messages.empty() ? 0 : messages.back()->time);
-  };
-  std::ranges::stable_sort(friends, std::greater(), place);
+  const auto friends = Chat().FriendsToShow();
   if (!Friend_Module::GetModule().GetFriendDataByUin(CurSelectFirendID))
     Select(friends.empty() ? 0 : friends.front()->uUin);
   if (Chat().IsUnread(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
@@ -108,14 +101,6 @@ void Chat_Panel::OnInputValueChanged() {
 }
 
 void Chat_Panel::OnBtnSendMsg() {
-  constexpr int longest = 50;       // signs, as UTF-16 counts them
-  constexpr double interval = 5.0;  // s
   EmojiPanel->SetActive(false);
-  const std::string content = ChatText::ToSend(InputCtrl->text);
-  if (content.empty()) return FloatTipsManager::Show("请输入信息");
-  if (ToUtf16(content).size() > longest) return FloatTipsManager::Show(Format("字数超过限制{0}字", longest));
-  if (Time::Real() - lastSendMsgTime < interval) return FloatTipsManager::Show("发送消息过于频繁，请稍后再试");
-  if (CurSelectFirendID <= 0 || !Chat().SendFriendMsgReq(CurSelectFirendID, content)) return;
-  InputCtrl->Set("");
-  lastSendMsgTime = Time::Real();
+  if (Chat().Write(CurSelectFirendID, InputCtrl->text)) InputCtrl->Set("");
 }

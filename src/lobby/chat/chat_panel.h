@@ -62,5 +62,4 @@ class Chat_Panel : public Component {
 
   int64_t CurSelectFirendID = 0;
   std::size_t shownMessages = 0;  // of the conversation
-  double lastSendMsgTime = -1e9;  // by Time::Real
 };
