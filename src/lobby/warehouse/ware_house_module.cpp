@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <climits>
+#include <tuple>
 
+#include "config/tables.h"
+#include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "net/proto_controller.h"
@@ -23,6 +26,20 @@ int M::ModuleData::GetItemCount(int id) const {
     if (item->iItemID == id) return int(std::clamp<int64_t>(item->uItemCount, 0, INT_MAX));
   }
   return 0;
+}
+
+std::vector<M::ModuleData::Stored> M::ModuleData::GetSortedItems() const {
+  std::vector<Stored> items;
+  for (const auto& stored : GetAllItem()) {
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(stored->iItemID);
+    if (item)
+      items.push_back({item, stored->uItemCount});
+    else
+      Diagnostic::Error("ResetItems error iId:{0}", stored->iItemID);
+  }
+  std::ranges::stable_sort(items, std::greater(),
+                           [](const Stored& one) { return std::tuple(one.item->iQuality, one.item->iID); });
+  return items;
 }
 
 // --- what he asks for

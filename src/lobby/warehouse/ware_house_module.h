@@ -1,9 +1,11 @@
 // What the player keeps in the warehouse of the town, as the lobby server tells it: crops, materials and tools.
 #pragma once
 
+#include "config/row.h"
 #include "lobby/module.h"
 #include "proto/bag.h"
 
+struct TItem;
 struct TMsgChangeNotify;
 
 class WareHouse_Module : public Module<WareHouse_Module> {
@@ -15,6 +17,12 @@ class WareHouse_Module : public Module<WareHouse_Module> {
     bool isStale = false;  // the server's last list could not be read, or was refused
     const Records<TItemParam>& GetAllItem() const;
     int GetItemCount(int id) const;
+
+    struct Stored {
+      Row<TItem> item;
+      int64_t count = 0;
+    };
+    std::vector<Stored> GetSortedItems() const;  // the best quality first
   };
 
   void SendStoreQueryReq();

@@ -1,7 +1,6 @@
 #include "lobby/warehouse/ware_house_panel.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "battle/combat/cells.h"
 #include "config/tables.h"
@@ -95,28 +94,16 @@ void WareHouse_Panel::OnFill() {
 void WareHouse_Panel::ResetItems() {
   const auto& data = WareHouse_Module::GetModule().GetModuleData();
   if (!data.msgRspStoreQuery) return;
-  struct Entry {
-    Row<TItem> item;
-    int64_t count = 0;
-    int id = -1;  // of a cell that stays empty
-  };
-  std::vector<Entry> entries;
+  std::vector<WareHouse_Module::ModuleData::Stored> entries;
   const Category* const wanted[] = {nullptr, Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()};
-  for (const auto& stored : data.GetAllItem()) {
-    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(stored->iItemID);
-    if (!item) {
-      Diagnostic::Error("ResetItems error iId:{0}", stored->iItemID);
-      continue;
-    }
-    const int sort = item->iWarehouseSort;
-    if (sort < 1 || sort >= int(std::size(wanted)) || !wanted[sort]->toggle->isOn) continue;
-    entries.push_back({item, stored->uItemCount, item->iID});
+  for (const auto& stored : data.GetSortedItems()) {
+    const int sort = stored.item->iWarehouseSort;
+    if (sort >= 1 && sort < int(std::size(wanted)) && wanted[sort]->toggle->isOn) entries.push_back(stored);
   }
-  std::ranges::stable_sort(entries, std::greater(),
-                           [](const Entry& entry) { return std::tuple(entry.item->iQuality, entry.id); });
-  constexpr std::size_t inARow = 6;
+  constexpr std::size_t inARow = 6;  // empty cells fill the last one
   entries.resize((entries.size() + inARow - 1) / inARow * inARow);
-  BoxItem.Fill(entries, &Entry::id, [this](WareHouse_Item& cell, const Entry& entry) {
+  const auto id = [](const auto& entry) { return entry.item ? entry.item->iID : -1; };
+  BoxItem.Fill(entries, id, [this](WareHouse_Item& cell, const auto& entry) {
     cell.Btn->GetNode().SetActive(bool(entry.item));
     if (!entry.item) return;
     const TItem& item = *entry.item;
