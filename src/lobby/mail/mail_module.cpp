@@ -38,6 +38,13 @@ void Mail_Module::SendGetMailListReq(int mailType, int pageId, int pageSize) {
   ProtoController::Ask(E_MSG_ID_GET_MAIL_LIST, request, this, &Mail_Module::OnList);
 }
 
+Routine Mail_Module::AskNowAndThen() {
+  for (;;) {
+    SendGetMailListReq();
+    co_await Seconds(30);
+  }
+}
+
 void Mail_Module::OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& answer) {
   if (!answer) return;
   GetModuleData() = {.MailDatas = answer->vecMailList};
@@ -102,6 +109,26 @@ void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TM
 }
 
 // --- deleting
+
+bool Mail_Module::Delete(const std::set<int>& mails) {
+  std::vector<int> ids, types;
+  bool allClaimed = true;
+  for (const int id : mails) {
+    const TMailData* const mail = Find(id);
+    if (!mail) continue;
+    if (!mail->vecAccessoryData.empty() && StatusOf(*mail) != E_MAIL_STATUS_AWARD) {
+      allClaimed = false;
+      continue;
+    }
+    ids.push_back(id);
+    types.push_back(mail->iMailType);
+  }
+  if (ids.size() == 1)
+    SendDelMailReq(ids[0], types[0]);
+  else
+    SendBatDelMailReq(ids, types);
+  return allClaimed;
+}
 
 void Mail_Module::SendDelMailReq(int deleteMailID, int type) {
   const auto request = Make<TMsgReqDelMail>();

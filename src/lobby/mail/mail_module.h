@@ -5,6 +5,7 @@
 
 #include "lobby/module.h"
 #include "lobby/reward/common_reward_module.h"
+#include "platform/engine/routine.h"
 #include "proto/enums.h"
 #include "proto/mail.h"
 
@@ -27,6 +28,8 @@ class Mail_Module : public Module<Mail_Module> {
   void SendDelMailReq(int deleteMailID, int type);
   void SendBatDelMailReq(const std::vector<int>& deleteMailIDs,
                          const std::vector<int>& types);  // one type for each
+  bool Delete(const std::set<int>& mails);                // false: some stay, for what is still in them
+  Routine AskNowAndThen();                                // for the town, as long as he is there
 
   const Records<TMailData>& GetAllMailInfo() { return GetModuleData().MailDatas; }
   int GetMailTotalCount() { return int(GetAllMailInfo().size()); }

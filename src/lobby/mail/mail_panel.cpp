@@ -193,24 +193,9 @@ class Mail_Panel : public CPanelBase {
   }
 
   void DeleteChecked() {
-    std::vector<int> ids, types;
-    bool someUnclaimed = false;
-    for (const int id : CheckMailItems) {
-      const TMailData* const mail = Mails().Find(id);
-      if (!mail) continue;
-      if (!mail->vecAccessoryData.empty() && Mails().StatusOf(*mail) != E_MAIL_STATUS_AWARD) {
-        someUnclaimed = true;
-        continue;
-      }
-      ids.push_back(id);
-      types.push_back(mail->iMailType);
-    }
+    const std::set<int> checked = CheckMailItems;
     SetDeleting(false);
-    if (ids.size() == 1)
-      Mails().SendDelMailReq(ids[0], types[0]);
-    else
-      Mails().SendBatDelMailReq(ids, types);
-    if (someUnclaimed) FloatTipsManager::Show("含有未接收邮件");
+    if (!Mails().Delete(checked)) FloatTipsManager::Show("含有未接收邮件");
   }
 };
 

@@ -44,15 +44,8 @@ void Lobby_Panel::OnInitialize() {
 
 void Lobby_Panel::OnOpen() {
   joyStick->SetInitPos(JoyPos->GetNode().World().position);
-  Run(AskForMails());
+  Run(Mail_Module::GetModule().AskNowAndThen());
   SignIn_SevenDayModule::GetModule().ReqGetSevenDaySignInInfo();
-}
-
-Routine Lobby_Panel::AskForMails() {
-  for (;;) {
-    Mail_Module::GetModule().SendGetMailListReq();
-    co_await Seconds(30);
-  }
 }
 
 void Lobby_Panel::OnFill() {

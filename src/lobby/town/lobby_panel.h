@@ -14,7 +14,6 @@ class Lobby_Panel : public CPanelBase {
   void OnOpen() override;
   void OnControlNotify(const Notification& news) override;
   void OnFill() override;
-  Routine AskForMails();
   void GuideToFirstTask();
 
   Child<QVJoyStick> joyStick{this, "joyStick"};
