@@ -8,7 +8,6 @@
 #include "core/log/diagnostic.h"
 #include "core/time/time_util.h"
 #include "lobby/achievement/achievement_module.h"
-#include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/services/ads.h"
@@ -21,34 +20,9 @@
 #include "shell/app/sound_mgr.h"
 #include "ui/run/game_over_module.h"
 #include "ui/run/leave_battle.h"
+#include "ui/run/run_earnings.h"
 #include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
-
-static constexpr int beans = 10, adTicket = 12;  // items
-
-// --- what the run has brought
-
-int GameOver_Panel::Beans(const LMEvent_OnGameOver& run, int map) {
-  const int count = 30 * map + run.Golds / 4 - (run.bWin ? 0 : 30);
-  return run.CoinAddPercent > 0 ? (count * (1 + run.CoinAddPercent)).Floor() : count;
-}
-
-std::vector<PropData> GameOver_Panel::Stacks(const LMEvent_OnGameOver& run, int tickets) {
-  constexpr int largest = 99, most = 30;
-  std::vector<PropData> items = run.Items, stacks;
-  if (tickets > 0) items.push_back({.Numebr = tickets, .IiD = adTicket});
-  for (PropData item : items) {
-    const auto isTripled = [&](const PropData& out) {
-      return out.IiD == item.IiD && out.Numebr == int64_t(item.Numebr) * 3;
-    };
-    if (std::ranges::any_of(run.OutBPItems, isTripled)) item.Numebr *= 3;
-    for (int i = 0, left = item.Numebr; i < most && left > 0; ++i, left -= largest) {
-      item.Numebr = std::min(left, largest);
-      stacks.push_back(item);
-    }
-  }
-  return stacks;
-}
 
 void GameOverIcon::Show(int id, int count) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
@@ -86,7 +60,7 @@ void GameOver_Panel::OnOpen() {
   victoryEffect->SetActive(run->bWin);
   UpdateStatusPanel(*run);
   UpdateRoleModel(run->bWin);
-  Run(UpdateItemPanel(Stacks(*run, GameOver_Module::Count)));
+  Run(UpdateItemPanel(StacksOf(*run, GameOver_Module::Count)));
   std::vector<int> carried{run->curWeapon.ID};
   for (const WeaponShown& weapon : run->weapons) {
     if (weapon.ID != run->curWeapon.ID) carried.push_back(weapon.ID);
@@ -113,7 +87,7 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
   txtTime->text = TimeUtil::ConvertSecsToTimeString(FP::FromRaw(gameClockState.aliveTime).Floor());
   GoldCountCtrl->StartAnimation(run.Golds);
   KillCountCtrl->StartAnimation(run.KillMonster);
-  lumoCount = Beans(run, gameClockState.curMapIndex);
+  lumoCount = BeansOf(run, gameClockState.curMapIndex);
   GCoinCountCtrl->StartAnimation(lumoCount);
   constexpr int gameCountGold = 18;
   Achievement_Module::SendAchiValuereq(gameCountGold, run.Golds);
@@ -180,10 +154,7 @@ void GameOver_Panel::OnBtnDraw() {
     return;
   }
   isCollected = true;
-  const int ratio = Active_Moudle::RewardRadio;
-  for (PropData& item : OutBPItems) item.Numebr *= ratio;
-  OutBPItems.push_back({.Numebr = lumoCount * (lumoRadio + ratio - 1), .IiD = beans});
-  BackPack_Module::GetModule().SendChangeItemReq(OutBPItems, OrginType::Battle);
+  BackPack_Module::GetModule().SendChangeItemReq(Collected(OutBPItems, lumoCount, lumoRadio), OrginType::Battle);
   LeaveBattle();
 }
 

@@ -17,12 +17,6 @@ struct GameOverIcon : Component {
 };
 
 class GameOver_Panel : public CPanelBase {
- public:
-  static int Beans(const LMEvent_OnGameOver& run, int map);
-  // What its icons show: no stack is larger than 99, and nothing has more than 30 of them.
-  static std::vector<PropData> Stacks(const LMEvent_OnGameOver& run, int tickets);
-
- private:
   void OnInitialize() override;
   void OnOpen() override;
   void OnClose() override;
