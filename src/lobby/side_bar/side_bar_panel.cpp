@@ -7,13 +7,11 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/npc_task/task_list.h"
 #include "lobby/team/team_up_module.h"
-#include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "shell/app/scene_state.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
-#include "ui/texts/float_tips.h"
 #include "ui/widgets/button_vok.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -29,7 +27,6 @@ struct Friend_Invite_Item : Component {
   Child<Image> Icon{this, "Icon"}, Mask{this, "Icon/Mask"};
   Child<Text> Name{this, "Name"}, Status{this, "Status"};
   Child<CButtonVok> InviteBtn{this, "InviteBtn", "邀请"};
-  double lastInvitedTime = -1e9;  // by Time::Real
 
   void Show(const TSimpleProfile& player) {
     const bool isOnline = player.iState != 0;
@@ -39,24 +36,7 @@ struct Friend_Invite_Item : Component {
     Status->color = isOnline ? green : grey;
     Icon->color = Mask->color = isOnline ? white : grey;
     InviteBtn->GetNode().SetActive(isOnline);
-    InviteBtn->onClick = [this, account = Friend_Module::AccountOf(player)] { Invite(*account); };
-  }
-
-  void Invite(const TFriendAccountID& player) {
-    constexpr double pause = 5;  // s
-    const Ref<TMatchRoomInfo> room = TeamUp_Module::GetModule().myRoomInfo;
-    if (!room) return;
-    if (Time::Real() - lastInvitedTime <= pause) return FloatTipsManager::Show("邀请太频繁了");
-    lastInvitedTime = Time::Real();
-    const auto invitation = Make<TMsgReqInviteFriendPVP>();
-    invitation->uFriendUin = player.uUin;
-    invitation->iFriendZoneID = player.iZoneID;
-    invitation->eFriendOpenPlatType = player.eOpenPlatType;
-    invitation->lRoomID = room->lRoomID;
-    invitation->iMapID = room->iMapID;
-    invitation->iModeType = room->iModeType;
-    invitation->iMatchType = room->iMatchType;
-    Friend_Module::GetModule().SendInviteFriendPVPReq(invitation);
+    InviteBtn->onClick = [account = Friend_Module::AccountOf(player)] { TeamUp_Module::GetModule().Invite(*account); };
   }
 };
 

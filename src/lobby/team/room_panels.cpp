@@ -15,7 +15,6 @@
 #include "ui/framework/panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
-#include "ui/texts/float_tips.h"
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/time_left.h"
 #include "ui/widgets/ui_helpers.h"
@@ -74,7 +73,6 @@ struct TeamUp_SingleRoomCtrl : Component {
     TxtRoomID->text = "队伍ID:" + TeamUp_Module::GetRoomID(room.lRoomID);
     ShowMembers(members, room);
     BtnJoin->onClick = [mode = room.iModeType, match = room.iMatchType, map = room.iMapID, id = room.lRoomID] {
-      if (Rooms().IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
       Rooms().SendEnterTempTeamReq(mode, match, map, id);
     };
   }
@@ -120,14 +118,9 @@ class TeamUp_Panel : public CPanelBase {
     queryPanel->GetNode().SetActive(false);
   }
 
-  // Once in a while, however often he opens it.
   void AskForRooms() {
-    constexpr double pause = 4;  // s
-    double& end = Rooms().GetModuleData().refreshEnd;
-    if (Time::Real() < end) return;
-    end = Time::Real() + pause;
-    Rooms().SendQueryRoomListReq();
-    FillLater();
+    Rooms().AskForRooms();
+    FillLater();  // the button counts down
   }
 
   void OnControlNotify(const Notification& news) override {

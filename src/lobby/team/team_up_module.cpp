@@ -191,6 +191,7 @@ void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsg
 }
 
 void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t room, int64_t inviter) {
+  if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
   const auto request = Make<TMsgReqPvpMatchEnterTempTeam>();
   request->iModeType = mode;
   request->iMatchType = match;
@@ -220,6 +221,14 @@ void TeamUp_Module::OnFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvp
   if (!answer) return;
   GetModuleData().myQueryRoom = answer->stMatchRoomInfo;
   CUIFrame::SendNotification(News::QueryRoomSuc);
+}
+
+void TeamUp_Module::AskForRooms() {
+  constexpr double pause = 4;  // s
+  double& end = GetModuleData().refreshEnd;
+  if (Time::Real() < end) return;
+  end = Time::Real() + pause;
+  SendQueryRoomListReq();
 }
 
 void TeamUp_Module::SendQueryRoomListReq(int64_t room, int count) {
@@ -293,6 +302,24 @@ void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResRe
 
 // --- invitations
 
+void TeamUp_Module::Invite(const TFriendAccountID& player) {
+  constexpr double pause = 5;  // s
+  if (!IsInTeam()) return;
+  auto& invited = GetModuleData().invited;
+  const auto last = invited.find(player.uUin);
+  if (last != invited.end() && Time::Real() - last->second <= pause) return FloatTipsManager::Show("邀请太频繁了");
+  invited[player.uUin] = Time::Real();
+  const auto invitation = Make<TMsgReqInviteFriendPVP>();
+  invitation->uFriendUin = player.uUin;
+  invitation->iFriendZoneID = player.iZoneID;
+  invitation->eFriendOpenPlatType = player.eOpenPlatType;
+  invitation->lRoomID = myRoomInfo->lRoomID;
+  invitation->iMapID = myRoomInfo->iMapID;
+  invitation->iModeType = myRoomInfo->iModeType;
+  invitation->iMatchType = myRoomInfo->iMatchType;
+  Friend_Module::GetModule().SendInviteFriendPVPReq(invitation);
+}
+
 void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
   if (!push || !push->stSimpleProfile || !IsInTown()) return;
   auto& pending = GetModuleData().InviteFriendPVPNotifyList;
@@ -358,6 +385,7 @@ void TeamUp_Module::SendWeaponToBattle() {
 }
 
 void TeamUp_Module::SendPvpMatchStartReq() {
+  if (!IsCaptain_ForSelf()) return FloatTipsManager::Show("队长才可以开始！");
   const auto request = Make<TMsgReqPvpMatchStart>();
   request->lGID = Login_Module::Uin;
   ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_START, request, this, &TeamUp_Module::OnStarted);

@@ -1,6 +1,7 @@
 // The rooms in which players gather before a battle. The server decides who is in one; here is what it has said last.
 #pragma once
 
+#include <map>
 #include <optional>
 
 #include "core/framework/timer.h"
@@ -20,6 +21,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
     Records<TMatchRoomInfo> matchRoomInfoList;
     Ref<TMatchRoomInfo> myQueryRoom;                    // that was looked for
     double refreshEnd = 0;                              // from when on he may ask for the list again
+    std::map<int64_t, double> invited;                  // when he last invited whom
     double dismissEnd = 0;                              // of his room; 0: never
     std::vector<Invitation> InviteFriendPVPNotifyList;  // the oldest first
   };
@@ -36,10 +38,12 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void SendCancelTempTeamReq(int64_t uin);  // himself, or, for the captain, somebody else
   void SendEnterTempTeamReq(int mode, int match, int map, int64_t room, int64_t inviter = 0);
   void SendSetRoomStatusReq(int openStatus);
-  void SendPvpMatchStartReq();
+  void SendPvpMatchStartReq();  // for the captain
   void SendFindMatchRoomReq(int64_t room);
   void SendQueryRoomListReq(int64_t room = 0, int count = 50);
+  void AskForRooms();  // once in a while, however often he wants to see them
   void SendQueryCurrentRoomReq();
+  void Invite(const TFriendAccountID& player);  // into his room; not again at once
   void SendAcceptJoinRoomReq(bool accept, int64_t inviter);
   void DropInvitations(int64_t inviter = 0);  // 0: of all
 

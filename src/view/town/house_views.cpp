@@ -7,7 +7,6 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "lobby/bounty/npc_reward_task_module.h"
-#include "lobby/login/login_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/team/team_up_module.h"
@@ -36,10 +35,9 @@ void Open(PanelType window, QVTrackUITypeEnum click) {
 
 void OpenNothing() {}
 void OpenPortal() {
-  const TeamUp_Module& team = TeamUp_Module::GetModule();
+  TeamUp_Module& team = TeamUp_Module::GetModule();
   if (!team.IsInTeam()) return Open(PanelType::WindowID_FuBenEntrance, QVTrackUITypeEnum::Battle);
-  if (!team.IsCaptain(Login_Module::Uin)) return FloatTipsManager::Show("队长才可以开始！");
-  TeamUp_Module::GetModule().SendPvpMatchStartReq();
+  team.SendPvpMatchStartReq();
 }
 void OpenRanch() {
   VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Rangeland);
