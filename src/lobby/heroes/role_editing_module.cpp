@@ -7,12 +7,14 @@
 #include "config/tables/characters.h"
 #include "core/log/diagnostic.h"
 #include "lobby/services/analytics.h"
+#include "lobby/team/team_up_module.h"
 #include "net/proto_controller.h"
 #include "proto/enums.h"
 #include "shell/app/scene_state.h"
 #include "shell/events/battle.h"
 #include "shell/post.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
 
 using enum E_MSG_ID;
 
@@ -35,6 +37,12 @@ const TCliRoleInfo* RoleEditing_Module::Find(int hero) {
 bool RoleEditing_Module::IsSelected(int hero) {
   const auto& selected = GetModuleData().currSelectRole;
   return selected && selected->iRoleID == hero;
+}
+
+bool RoleEditing_Module::MayChoose() {
+  const bool inTeam = TeamUp_Module::GetModule().IsInTeam();
+  if (inTeam) FloatTipsManager::Show("组队状态下不可切换角色");
+  return !inTeam;
 }
 
 static bool IsSound(const Ref<TCliRoleInfo>& hero) {

@@ -34,6 +34,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   };
   const TCliRoleInfo* Find(int hero);  // none: he does not own him
   bool IsSelected(int hero);
+  static bool MayChoose();                         // not while he is in a team's room, which he is told
   Additional_Attributes Sum(int hero, int stars);  // what his first steps add
   int GetAddtionalHP(int hero) { return GetModuleData().additionalAttributes[hero].addHP; }
   int GetAddtionalMP(int hero) { return GetModuleData().additionalAttributes[hero].addMP; }

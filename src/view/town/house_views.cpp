@@ -7,6 +7,7 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "lobby/bounty/npc_reward_task_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/team/team_up_module.h"
@@ -46,8 +47,7 @@ void OpenRanch() {
 void OpenFeedStore() { Rangeland_Module::OpenRangelandPanel(E_RANGELAND_FEED); }
 void OpenFriends() { Open(PanelType::WindowID_Friend, QVTrackUITypeEnum::Friend); }
 void OpenHeroes() {
-  if (TeamUp_Module::GetModule().IsInTeam()) return FloatTipsManager::Show("组队状态下不可切换角色");
-  Open(PanelType::WindowID_RoleEditing);
+  if (RoleEditing_Module::MayChoose()) Open(PanelType::WindowID_RoleEditing);
 }
 void OpenWarehouse() { Open(PanelType::WindowID_WareHouse, QVTrackUITypeEnum::WareHouse); }
 void OpenTrophies() { Open(PanelType::WindowID_TrophyPanel, QVTrackUITypeEnum::Trophy); }
