@@ -108,6 +108,21 @@ eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, int level, const TF
   return IsUnlocked(type, formula.iID) ? eFormulaState::eUnLocked : eFormulaState::eCanUnlock;
 }
 
+// The first level with the formula decides on its state.
+eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, const TFormula& formula) {
+  const auto conditions = ConditionsOf(formula);
+  const auto level = std::ranges::find(conditions, int(type), &MakeCondition::id);
+  return StateOf(type, level == conditions.end() ? 0 : level->level, formula);
+}
+
+// Only the smithy's weapons have a price of their own once they are unlocked.
+bool WorkShop_Module::IsBought(E_WORKSHOP_TYPE type, const TFormula& formula) {
+  return type == E_ITEM_USE_TYPE_SMITHY && StateOf(type, formula) == eFormulaState::eUnLocked;
+}
+std::string_view WorkShop_Module::PriceOf(E_WORKSHOP_TYPE type, const TFormula& formula) {
+  return IsBought(type, formula) ? formula.sWeaponPrices : formula.sMakeFormula;
+}
+
 void WorkShop_Module::SendGetWorkshopInfoReq() {
   ProtoController::Ask(E_MSG_ID_GET_WORKSHOP_INFO, Make<TMsgReqGetWorkshopInfo>(), this, &WorkShop_Module::OnInfo);
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <string_view>
 
 #include "lobby/module.h"
 #include "platform/fixed.h"
@@ -35,7 +36,10 @@ class WorkShop_Module : public Module<WorkShop_Module> {
   bool IsUnlocked(E_WORKSHOP_TYPE type, int formula);
   std::vector<MakeCondition> ConditionsOf(const TFormula& formula);
   eFormulaState StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula);  // of those that a level brings
-  static const char* NameOf(E_WORKSHOP_TYPE type);                                  // "" for none
+  eFormulaState StateOf(E_WORKSHOP_TYPE type, const TFormula& formula);
+  bool IsBought(E_WORKSHOP_TYPE type, const TFormula& formula);  // and no longer made
+  std::string_view PriceOf(E_WORKSHOP_TYPE type, const TFormula& formula);
+  static const char* NameOf(E_WORKSHOP_TYPE type);  // "" for none
   static void OpenWorkShopPanel(E_WORKSHOP_TYPE type);
 
   // The building is at work, and after so many seconds the logic core does what comes of it.

@@ -161,13 +161,6 @@ class WS_FormulaDetailsPage : public Component {
   Child<Text> Txt_Make{this, "Btn_Make/Text"};
 };
 
-// The first level with the formula decides on its state.
-static eFormulaState StateOf(E_WORKSHOP_TYPE type, const TFormula& formula) {
-  const auto conditions = Shops().ConditionsOf(formula);
-  const auto level = std::ranges::find(conditions, int(type), &MakeCondition::id);
-  return Shops().StateOf(type, level == conditions.end() ? 0 : level->level, formula);
-}
-
 void WS_FormulaDetailsPage::UpdateSelfUI(E_WORKSHOP_TYPE type, int id) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
   const auto formula = CDT_Formula::Instance().GetItemByID(id);
@@ -176,12 +169,11 @@ void WS_FormulaDetailsPage::UpdateSelfUI(E_WORKSHOP_TYPE type, int id) {
   Txt_Title->text = item->sName;
   Txt_ItemDesc->text = WithLineBreaks(std::string(item->sDec));
 
-  const eFormulaState state = StateOf(type, *formula);
+  const eFormulaState state = Shops().StateOf(type, *formula);
   const bool isLocked = state == eFormulaState::eLocked, isKnown = state == eFormulaState::eUnLocked;
-  const bool isBought = isKnown && type == E_ITEM_USE_TYPE_SMITHY;
-  Btn_Make->SetEnable(ShowCost(MakeCostItems, isBought ? formula->sWeaponPrices : formula->sMakeFormula, false));
+  Btn_Make->SetEnable(ShowCost(MakeCostItems, Shops().PriceOf(type, *formula), false));
   Btn_Make->GetNode().SetActive(!isLocked);
-  Txt_Make->text = isBought ? "购买" : isKnown ? "制作" : "解锁";
+  Txt_Make->text = Shops().IsBought(type, *formula) ? "购买" : isKnown ? "制作" : "解锁";
   Btn_Make->onClick = [=] { Shops().SendWorkshopMergerReq(type, id, !isKnown); };
   Obj_UnlockCondition->SetActive(isLocked);
   if (isLocked) ShowConditions(*formula);
