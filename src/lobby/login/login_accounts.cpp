@@ -4,8 +4,8 @@
 
 #include "core/config/save_local_data.h"
 #include "core/time/time_util.h"
+#include "lobby/login/login_input.h"
 #include "lobby/login/login_module.h"
-#include "lobby/login/login_panel.h"
 #include "platform/text.h"
 
 // Each entry's keys end in its place in the list.

@@ -5,22 +5,11 @@
 #include <vector>
 
 #include "lobby/login/login_accounts.h"
+#include "lobby/login/login_input.h"
 #include "lobby/login/zone_list_panel.h"
 #include "proto/zone.h"
 #include "ui/framework/panel.h"
 #include "ui/widgets/button_vok.h"
-
-enum class ECommonText : int32_t;
-
-// What a player may type. The first thing that is wrong is told.
-struct LoginInput {
-  static bool IsInputPhone(const std::string& text);  // looks like one
-  static bool IsInputAccount(const std::string& text) { return !IsInputPhone(text); }
-  static bool IsInputAccountValid(const std::string& text);
-  static bool IsInputPasswordValid(const std::string& text);
-  static bool IsInputPhoneNumValid(const std::string& text);
-  static bool Tell(int commonText);  // false
-};
 
 // The parts of the window that lie over each other: the top one is shown.
 class LoginPanelMgr {

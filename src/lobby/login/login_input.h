@@ -1,0 +1,13 @@
+// How accounts, passwords and phone numbers have to look. The first thing that is wrong is told.
+#pragma once
+
+#include <string>
+
+struct LoginInput {
+  static bool IsInputPhone(const std::string& text);  // looks like one
+  static bool IsInputAccount(const std::string& text) { return !IsInputPhone(text); }
+  static bool IsInputAccountValid(const std::string& text);
+  static bool IsInputPasswordValid(const std::string& text);
+  static bool IsInputPhoneNumValid(const std::string& text);
+  static bool Tell(int commonText);  // false
+};
