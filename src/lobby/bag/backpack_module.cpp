@@ -182,6 +182,16 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
   ProtoController::sendMsg(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request);
 }
 
+bool BackPack_Module::Discard(const PropData& item) {
+  const ModuleData& data = GetModuleData();
+  const PropData* const now = data.At(item.Locaposint);
+  if (!now || now->IiD != item.IiD || now->UID != item.UID) return false;
+  if (std::ranges::find(data.held, item.IiD) != data.held.end()) return false;
+  const int count = data.Left(*now);
+  if (count > 0) SendChangeItemReq(now->IiD, -count, now->Locaposint, true, now->Wear, now->UID);
+  return true;
+}
+
 void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   if (index1 == index2) return;
   const auto request = Make<TMsgReqSwapBagItem>();

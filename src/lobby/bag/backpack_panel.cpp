@@ -81,15 +81,8 @@ void BackPack_Panel::OnPropDes(const PropData* item) {
 }
 
 void BackPack_Panel::Ondiscard() {
-  BackPack_Module& bag = BackPack_Module::GetModule();
-  const PropData* const item = chosen ? bag.GetModuleData().At(chosen->Locaposint) : nullptr;
-  if (!item || item->IiD != chosen->IiD || item->UID != chosen->UID) return;
-  const auto& held = bag.GetModuleData().held;
-  if (std::ranges::find(held, item->IiD) != held.end()) return;  // a weapon of the hero
-  const PropData thrown = *item;
-  const int count = bag.GetModuleData().Left(thrown);
+  if (!chosen || !BackPack_Module::GetModule().Discard(*chosen)) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack);
-  if (count > 0) bag.SendChangeItemReq(thrown.IiD, -count, thrown.Locaposint, true, thrown.Wear, thrown.UID);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
 }
 
