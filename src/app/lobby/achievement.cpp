@@ -113,7 +113,7 @@ void OnAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
 
 // Who stood elsewhere leaves that place.
 void OnShow(LobbyClient& client, const TMsgReqChangeShowAchi& request) {
-  constexpr int places = 3;
+  constexpr int places = Achievement_Module::showPlaces;
   const auto museum = MuseumOf(client.Account());
   const bool isOwn = std::ranges::any_of(
       museum->vAchiInfoList, [&](const auto& info) { return info->iAchiID == request.iAchiID && info->iGetTime > 0; });

@@ -58,6 +58,27 @@ const AchievementStruct* M::ModuleData::Find(int achievement) const {
   return found == totalAchiList.end() ? nullptr : &*found;
 }
 
+bool M::ModuleData::IsClaimed(const THonorValue& award) const {
+  return std::ranges::count(HonorGetIDList, award.iID) > 0;
+}
+bool M::ModuleData::IsReached(const THonorValue& award) const { return HonorValue >= award.iHonorValue; }
+
+Row<THonorValue> M::ModuleData::NextAward() const {
+  for (const THonorValue& award : CDTMgr::Instance().DT_HonorValue.GetAllItems()) {
+    if (!IsClaimed(award)) return &award;
+  }
+  return nullptr;
+}
+
+std::vector<Row<THonorValue>> M::ModuleData::GetSortedAwards() const {
+  std::vector<Row<THonorValue>> awards;
+  for (const THonorValue& award : CDTMgr::Instance().DT_HonorValue.GetAllItems()) awards.push_back(&award);
+  std::ranges::stable_sort(awards, {}, [this](const auto& one) {
+    return IsClaimed(*one) ? 2 : IsReached(*one) ? 0 : 1;
+  });
+  return awards;
+}
+
 void M::SortAchiList() {
   std::ranges::sort(GetModuleData().totalAchiList, {}, [](const AchievementStruct& one) {
     return std::tuple(-int64_t(one.mAchiInfo->iGetTime), !one.CanGet, one.mAchiId);
@@ -68,6 +89,10 @@ int M::GetMaxActivedAchiId() {
   int highest = 0;
   for (const auto& cup : GetModuleData().CupInfoList) highest = std::max(highest, cup->iCupID);
   return highest;
+}
+
+bool M::CanActivateCup(const TCup& cup) {
+  return cup.iID == GetMaxActivedAchiId() + 1 && GetModuleData().HonorValue >= cup.iHonorValue;
 }
 
 std::string M::StarTime(int64_t unixTime) { return TimeUtil::GetDataTimeByTimestamp(unixTime).ToString("yyyy.MM.dd"); }

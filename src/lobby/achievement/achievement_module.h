@@ -15,6 +15,8 @@
 #include "proto/bag.h"
 #include "proto/museum.h"
 
+struct TCup;
+struct THonorValue;
 struct TMuseum;
 
 // What the town shows of the museum hears of it here, and asks the module.
@@ -54,7 +56,13 @@ class Achievement_Module : public Module<Achievement_Module> {
     bool IsAdReward = false;  // the next award comes with the tickets for an ad
 
     const AchievementStruct* Find(int achievement) const;  // or none
+    bool IsClaimed(const THonorValue& award) const;
+    bool IsReached(const THonorValue& award) const;
+    Row<THonorValue> NextAward() const;                     // that he has not claimed, reached or not; or none
+    std::vector<Row<THonorValue>> GetSortedAwards() const;  // what can be claimed first, what has been last
   };
+  static constexpr int showPlaces = 3;            // for achievements in the town
+  bool CanActivateCup(const TCup& cup);           // one after the other
   int GetMaxActivedAchiId();                      // his highest trophy, or 0
   static std::string StarTime(int64_t unixTime);  // "2021.03.07"
 

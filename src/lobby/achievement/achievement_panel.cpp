@@ -54,9 +54,6 @@ constexpr Color shadow{0, 0, 0, 0.5f};  // of what the player does not have yet
 
 // --- awards for honour
 
-bool IsClaimed(const THonorValue& award) { return std::ranges::count(Known().HonorGetIDList, award.iID) > 0; }
-bool IsReached(const THonorValue& award) { return Known().HonorValue >= award.iHonorValue; }
-
 struct HonorReward : Component {
   Child<Image> Icon{this, "Icon"};
   Child<Text> Number{this, "Number"};
@@ -71,10 +68,10 @@ struct Achievement_AwardItem : Component {
 
   void Show(const THonorValue& award) {
     textReachCondition->text = Format("荣耀值达成<color=orange>{0}</color>点", award.iHonorValue);
-    haveGotAward->SetActive(IsClaimed(award));
-    btnGetAward->GetNode().SetActive(!IsClaimed(award));
-    label->text = IsReached(award) ? "领取" : "未达成";
-    btnGetAward->SetGray(IsReached(award));
+    haveGotAward->SetActive(Known().IsClaimed(award));
+    btnGetAward->GetNode().SetActive(!Known().IsClaimed(award));
+    label->text = Known().IsReached(award) ? "领取" : "未达成";
+    btnGetAward->SetGray(Known().IsReached(award));
     btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id, false); };
     const Rewards rewards = RewardsOf(award.sReward);
     for (std::size_t i = 0; i < AwardItems.size(); ++i) {
@@ -96,12 +93,7 @@ class AwardAchie_Panel : public CPanelBase {
   void OnInitialize() override {
     BackBtn->onClick = [] { Leave(PanelType::WindowID_AwardAchie); };
   }
-  void OnFill() override {
-    std::vector<Row<THonorValue>> rows;
-    for (const THonorValue& award : CDTMgr::Instance().DT_HonorValue.GetAllItems()) rows.push_back(&award);
-    std::ranges::stable_sort(rows, {}, [](const auto& row) { return IsClaimed(*row) ? 2 : IsReached(*row) ? 0 : 1; });
-    awards.Fill(rows, &THonorValue::iID, &Achievement_AwardItem::Show);
-  }
+  void OnFill() override { awards.Fill(Known().GetSortedAwards(), &THonorValue::iID, &Achievement_AwardItem::Show); }
 };
 
 // --- all achievements
@@ -151,19 +143,11 @@ class Achievement_Panel : public CPanelBase {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   }
   void OnFill() override;
-  static Row<THonorValue> NextAward();  // or none
   static Row<THonorValue> Claimable() {
-    const auto award = NextAward();
-    return award && IsReached(*award) ? award : nullptr;
+    const auto award = Known().NextAward();
+    return award && Known().IsReached(*award) ? award : nullptr;
   }
 };
-
-Row<THonorValue> Achievement_Panel::NextAward() {
-  for (const THonorValue& award : CDTMgr::Instance().DT_HonorValue.GetAllItems()) {
-    if (!IsClaimed(award)) return &award;
-  }
-  return nullptr;
-}
 
 void Achievement_Panel::OnInitialize() {
   BackBtn->onClick = [] { Leave(PanelType::WindowID_AchievementPanel); };
@@ -177,7 +161,7 @@ void Achievement_Panel::OnInitialize() {
     const auto award = Claimable();
     if (!award) return;
     ClaimForAd(AdSituationEnum::Achievement, [award] {
-      if (!IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
+      if (!Known().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
     });
   };
 }
@@ -192,7 +176,7 @@ void Achievement_Panel::OnFill() {
   mItems.Fill(shown, &AchievementStruct::mAchiId, &Achievement_Item::Show);
 
   HonorValue->text = std::to_string(Known().HonorValue);
-  const auto next = NextAward();
+  const auto next = Known().NextAward();
   const auto all = CDTMgr::Instance().DT_HonorValue.GetAllItems();
   Label(GetAwardBtn->GetNode(), next ? "领取奖励" : "已领取");
   GetAwardBtn->SetGray(bool(Claimable()));

@@ -13,8 +13,6 @@ static Achievement_Module::ModuleData& Known() { return Achievement_Module::GetM
 
 namespace {
 
-constexpr int places = 3;
-
 struct ShownAchievement : Component {  // a place
   Child<Node> Empty{this, "Empty"};
   Child<CButtonVok> Button{this, "Empty/Button", "添加展示"}, Item{this, "Item"};
@@ -40,7 +38,7 @@ struct AchievementPanel_Item : Component {  // one that could be shown
 
 class ShowAchie_Panel : public CPanelBase {
   Child<Node> ShowPage{this, "ShowPage"}, ChangePage{this, "ChangePage"};
-  Cells<ShownAchievement> ShowItems{this, "ShowPage/ShowItems/item", places};
+  Cells<ShownAchievement> ShowItems{this, "ShowPage/ShowItems/item", Achievement_Module::showPlaces};
   Child<CButtonVok> Btn_ClosePanel{this, "ShowPage/Btn_ClosePanel", "返回"},
       Btn_SureChange{this, "ChangePage/Btn_SureChange", "确定"},
       Btn_CancelChange{this, "ChangePage/Btn_CancelChange", "取消"},
@@ -73,7 +71,7 @@ void ShowAchie_Panel::OnInitialize() {
   Btn_SureChange->onClick = [this] { Confirm(); };
   Btn_CancelChange->onClick = Btn_CloseChange->onClick = [this] { OpenChangePage(0); };
   BtnTags->onChosen = [this] { FillLater(); };
-  for (int i = 0; i < places; ++i) {
+  for (int i = 0; i < Achievement_Module::showPlaces; ++i) {
     const ShownAchievement& place = ShowItems[std::size_t(i)];
     place.Button->onClick = place.Item->onClick = [this, i] { OpenChangePage(i + 1); };
   }
@@ -91,7 +89,7 @@ void ShowAchie_Panel::OnFill() {
   ShowPage->SetActive(CurrPos == 0);
   ChangePage->SetActive(CurrPos != 0);
   const auto& showList = Known().showList;
-  for (int i = 0; i < places; ++i) {
+  for (int i = 0; i < Achievement_Module::showPlaces; ++i) {
     const auto shown = showList.find(i + 1);
     ShowItems[std::size_t(i)].Show(shown == showList.end() ? nullptr
                                                            : CDTMgr::Instance().DT_Museum.GetItemByID(shown->second));

@@ -22,8 +22,6 @@ Ref<TCupInfo> Owned(int cup) {  // or none
   const auto found = std::ranges::find(owned, cup, [](const auto& one) { return one->iCupID; });
   return found == owned.end() ? nullptr : *found;
 }
-bool IsNext(const TCup& cup) { return cup.iID == Museum().GetMaxActivedAchiId() + 1; }
-bool IsReached(const TCup& cup) { return Museum().GetModuleData().HonorValue >= cup.iHonorValue; }
 
 // --- what they add: "Speed% + 5"
 
@@ -91,7 +89,7 @@ struct TrophyPanel_Item : Component {
     Icon->material = LookOf(bool(owned));
     Actived->SetActive(bool(owned));
     UnActive->SetActive(!owned);
-    RedPoint->SetActive(!owned && IsNext(cup) && IsReached(cup));
+    RedPoint->SetActive(Museum().CanActivateCup(cup));
     if (owned) Time->text = Achievement_Module::StarTime(owned->iGetTime) + "获得";
     Condition->text = Format("荣耀值达成{0}获得", cup.iHonorValue);
     NumberValue->text = Format("{0}/{1}", Museum().GetModuleData().HonorValue, cup.iHonorValue);
@@ -162,7 +160,7 @@ void TrophyPanel_Panel::OnFill() {
 void TrophyPanel_Panel::FillDetails(const TCup& cup) {
   constexpr Color blue{0.3f, 0.45f, 0.55f}, gray{0.5f, 0.5f, 0.5f};
   const Ref<TCupInfo> owned = Owned(cup.iID);
-  const bool canUpgrade = !owned && IsNext(cup) && IsReached(cup);
+  const bool canUpgrade = Museum().CanActivateCup(cup);
   DetailsName->text = cup.sTitle;
   DetailsIcon->sprite = IconOf(cup.iID);
   DetailsIcon->material = DetailsTrophiesSit->material = LookOf(bool(owned));
