@@ -42,6 +42,22 @@ void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
   CUIFrame::SendNotification(N::RealNameVerify::NotifyMsgAnti, notice);
 }
 
+bool RealName_Module::IsLimit(const TMsgNotifyAnti& notice) { return notice.iTips >= 10002 && notice.iTips <= 10006; }
+
+void RealName_Module::Accept() {
+  constexpr int mayGoOn = 1, mayNot = 2;
+  const Ref<TMsgNotifyAnti> notice = GetModuleData().NotifyMsgAnti;
+  const bool timeLeft = GetModuleData().noticeEnd > Time::Real();
+  App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
+  if (!notice) return;
+  if (IsLimit(*notice)) {
+    if (notice->iType == mayNot) Login_Module::GetModule().LogOut();
+    return;
+  }
+  sIsConstraint = notice->iType != mayGoOn || !timeLeft;
+  App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
+}
+
 void RealName_Module::SendQueryRealNameInfo() {
   ProtoController::AskOnce(E_MSG_ID_QUERY_REAL_NAME_AUTH, Make<TMsgReqQueryRealNameAuth>(), this,
                            &RealName_Module::ParseQueryRealNameRsp);

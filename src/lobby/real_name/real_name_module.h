@@ -16,6 +16,9 @@ class RealName_Module : public Module<RealName_Module> {
   bool IsVerified() const;                  // who plays now, in this run
   static inline bool sIsConstraint = true;  // the check cannot be left without passing it
 
+  static bool IsLimit(const TMsgNotifyAnti& notice);  // for the young, and not for who has not been checked
+  void Accept();  // the notice: who may not play any longer is sent out, or has to pass the check
+
   void SendQueryRealNameInfo();
   // The name and the number belong together, says a service that may take its time; then the server hears of it.
   void Verify(const std::string& name, const std::string& idNumber);

@@ -1,9 +1,7 @@
 // The notice of how long the player may still play, and the check of who he is.
 #include "config/tables.h"
 #include "config/tables/constants.h"
-#include "lobby/login/login_module.h"
 #include "lobby/real_name/real_name_module.h"
-#include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
@@ -25,18 +23,17 @@ class RealName_VerifyTipsPanel : public CPanelBase {
   Child<Text> text_cancel{this, "btn_cancel/text_cancel"}, text_ok{this, "btn_ok/text_ok"};
 
   static const TMsgNotifyAnti* Notice() { return RealName_Module::GetModule().GetModuleData().NotifyMsgAnti.Get(); }
-  static bool IsLimit(const TMsgNotifyAnti& notice) { return notice.iTips >= 10002 && notice.iTips <= 10006; }
 
   void OnInitialize() override {
     btn_cancel->onClick = [] { CloseWindow(WindowID_RealNameVerifyTips); };
-    btn_ok->onClick = [this] { OnOk(); };
+    btn_ok->onClick = [] { RealName_Module::GetModule().Accept(); };
   }
   void OnFill() override {
     const TMsgNotifyAnti* const notice = Notice();
     if (!notice) return;
     const auto row = CDTMgr::Instance().DT_Global.GetItemByID(notice->iTips);
     txtContent->text = row ? std::string(row->sParam1) : "";
-    const bool limit = IsLimit(*notice);
+    const bool limit = RealName_Module::IsLimit(*notice);
     if (notice->iType == 1) {
       text_cancel->text = limit ? "继续游戏" : "继续体验";
       btn_cancel->interactable = true;
@@ -48,19 +45,6 @@ class RealName_VerifyTipsPanel : public CPanelBase {
     }
     TxtLeftTime->Until(RealName_Module::GetModule().GetModuleData().noticeEnd,
                        [](int seconds) { return Format("剩余时间：{0}分钟", (seconds + 59) / 60); });
-  }
-
-  void OnOk() {
-    const Ref notice(Notice() ? RealName_Module::GetModule().GetModuleData().NotifyMsgAnti : nullptr);
-    const bool timeLeft = RealName_Module::GetModule().GetModuleData().noticeEnd > Time::Real();
-    CloseWindow(WindowID_RealNameVerifyTips);
-    if (!notice) return;
-    if (IsLimit(*notice)) {
-      if (notice->iType == 2) Login_Module::GetModule().LogOut();
-      return;
-    }
-    RealName_Module::sIsConstraint = notice->iType != 1 || !timeLeft;
-    App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
   }
 };
 
