@@ -2,7 +2,7 @@
 
 #include "app/client.h"
 #include "app/lobby/lobby_server.h"
-#include "app/lobby/sign_in.h"
+#include "app/lobby/real_name.h"
 #include "app/tour.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"

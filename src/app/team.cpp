@@ -10,7 +10,7 @@
 #include <filesystem>
 
 #include "app/lobby/battles.h"
-#include "app/lobby/sign_in.h"
+#include "app/lobby/real_name.h"
 #include "core/config/frame_game_config.h"
 #include "platform/device.h"
 #include "platform/failure.h"

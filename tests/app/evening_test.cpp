@@ -6,8 +6,8 @@
 
 #include "app/client.h"
 #include "app/hand.h"
+#include "app/into_town.h"
 #include "app/lobby/lobby_server.h"
-#include "app/lobby/sign_in.h"
 #include "app/tour.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "core/config/frame_game_config.h"
@@ -22,7 +22,7 @@ struct Evening : testing::Test {
   explicit Evening(eDemoThreadMode threads = eDemoThreadMode::LMN)
       : client(Options(threads), ignore, [this] { server.Settle(); }) {
     Hand hand([this] { client.Frame(); });
-    SignIn().Play(server, hand, [this] { client.Frame(); });
+    IntoTown().Play(server, hand, [this] { client.Frame(); });
   }
   ~Evening() override { FrameGameConfig::releaseSvr = {}; }
 

@@ -5,7 +5,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "app/lobby/sign_in.h"
+#include "app/into_town.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
@@ -42,7 +42,7 @@ struct TestBuild {
 struct GmTest : TestBuild, LobbyTest {
   GmTest() : LobbyTest(0) {
     BattleRun::Publish([](BattleRun& run) { run = {}; });
-    SignIn{}.Play(server, hand, [this] { Frame(); });
+    IntoTown{}.Play(server, hand, [this] { Frame(); });
     Pass(3);  // until he sees the town
     hand.Press("GM");
   }

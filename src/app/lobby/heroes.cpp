@@ -2,11 +2,9 @@
 
 #include <algorithm>
 
-#include "app/lobby/mail.h"
 #include "battle/combat/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
-#include "shell/app/global_timer.h"
 
 using enum E_MSG_ID;
 
@@ -102,34 +100,10 @@ static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
   Answer<TMsgResUpgradeRole>(client, E_MSG_ID_UPGRADE_ROLE, hero);
 }
 
-// What a new player finds in his warehouse and his mailbox.
-static void Welcome(LobbyServer& server, LobbyAccount& account) {
-  constexpr int coins = 2, seed = 1001, egg = 60001, hay = 21002, timber = 30202, bread = 30101;
-  server.Change(account, {{coins, 100}, {seed, 1}, {egg, 1}, {hay, 1}, {timber, 5}}, NotifyType_Store);
-  const auto mail = Make<TMailData>();
-  mail->sTitle = "欢迎";
-  mail->sContent = "祝你旅途愉快！";
-  mail->iMailType = E_MAIL_TYPE_SYS_MAIL;
-  mail->iExpireTime = int(GlobalTimer::GetGlobalTimeStamp()) + 7 * 24 * 60 * 60;
-  mail->vecAccessoryData = {Make<TItemInfo>()};
-  mail->vecAccessoryData[0]->iItemId = bread;
-  mail->vecAccessoryData[0]->iItemCount = 3;
-  SendMail(account, mail);
-}
-
-static void OnFirst(LobbyClient& client, const TMsgReqSelectRoleNewBie& request) {
-  if (request.iRoleID != 1001 && request.iRoleID != 1101)
-    return client.Refuse(E_MSG_ID_SELECT_ROLE_NEWBIE, E_SVR_RET_ROLE_CONF_NOT_FOUND);
-  if (!Of(client).owned.empty()) return client.Refuse(E_MSG_ID_SELECT_ROLE_NEWBIE, E_SVR_RET_ROLE_EXIST);
-  Answer<TMsgResSelectRoleNewBie>(client, E_MSG_ID_SELECT_ROLE_NEWBIE, GiveHero(client.Account(), request.iRoleID));
-  Welcome(client.server, client.Account());
-}
-
 void ListHeroes(LobbyServer& server) {
   server.On(E_MSG_ID_GET_ALL_ROLE, OnAll);
   server.On(E_MSG_ID_GET_ROLE_INFO, OnOne);
   server.On(E_MSG_ID_SELECT_ROLE, OnSelect);
   server.On(E_MSG_ID_UNLOCK_ROLE, OnUnlock);
   server.On(E_MSG_ID_UPGRADE_ROLE, OnUpgrade);
-  server.On(E_MSG_ID_SELECT_ROLE_NEWBIE, OnFirst);
 }

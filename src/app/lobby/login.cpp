@@ -1,11 +1,9 @@
-// Who may play: accounts, the way into the game, and the first steps of a new player.
+#include "app/lobby/login.h"
+
 #include <algorithm>
-#include <array>
 #include <utility>
 
-#include "app/lobby/heroes.h"
-#include "app/lobby/lobby_server.h"
-#include "app/lobby/sign_in.h"
+#include "app/lobby/first_steps.h"
 #include "core/time/time_util.h"
 #include "platform/failure.h"
 #include "platform/text.h"
@@ -20,13 +18,6 @@ namespace {
 struct Identity {  // of one account
   std::string name, password;
   int64_t registered = 0;  // Unix seconds
-  std::array<int, 3> steps{};
-  int ageStatus = 0;  // 0: nobody has checked
-};
-
-struct Names {  // of all accounts
-  std::map<std::string, int64_t> uins;
-  int64_t last = 100'000;
 };
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
@@ -102,7 +93,8 @@ void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
   const auto reply = Make<TMsgResEnterGame>();
   reply->lSvrTime = Now();
   reply->lRegistryTM = identity.registered;
-  reply->vCurrFinishedStep.assign(identity.steps.begin(), identity.steps.end());
+  const auto& steps = account.Keeps<FirstSteps>().done;
+  reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
   reply->stBasicInfo = Make<TBasic>();
   reply->stBasicInfo->sName = account.nick;
   reply->stBasicInfo->uDiamonds = account.Owns(2);
@@ -132,78 +124,13 @@ void OnNotices(LobbyClient& client, const TMsgReqSysNotices&) {  // nothing is n
   client.Answer(E_MSG_ID_SYS_NOTICES, Make<TMsgResSysNotices>());
 }
 
-// --- who he is
-
-void OnVerify(LobbyClient& client, const TMsgReqAntiAuthentication& request) {
-  Identity& identity = client.Account().Keeps<Identity>();
-  if (request.sIdCard.empty()) return client.Refuse(E_MSG_ID_ANTI_AUTHENTICATION, E_SVR_RET_ERR_INVALIDPARAM);
-  identity.ageStatus = request.iAgeStatus;
-  client.Answer(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
-}
-
-void OnQueryRealName(LobbyClient& client, const TMsgReqQueryRealNameAuth&) {
-  const auto reply = Make<TMsgResQueryRealNameAuth>();
-  reply->iAgeStatus = client.Account().Keeps<Identity>().ageStatus;
-  client.Answer(E_MSG_ID_QUERY_REAL_NAME_AUTH, reply);
-}
-
-// --- first steps
-
-void OnSetStep(LobbyClient& client, const TSetNewbieStepReq& request) {
-  auto& steps = client.Account().Keeps<Identity>().steps;
-  const auto type = std::size_t(request.iNewBieType);
-  if (type >= steps.size()) return client.Refuse(E_MSG_ID_SET_NEWBIE_STEP, E_SVR_RET_ERR_INVALIDPARAM);
-  steps[type] = std::max(steps[type], request.iStep);
-  const auto reply = Make<TSetNewbieStepRsp>();
-  reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
-  client.Answer(E_MSG_ID_SET_NEWBIE_STEP, reply);
-}
-
-void OnQuerySteps(LobbyClient& client, const TQueryNewbieStepReq&) {
-  const auto& steps = client.Account().Keeps<Identity>().steps;
-  const auto reply = Make<TQueryNewbieStepRsp>();
-  reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
-  client.Answer(E_MSG_ID_QUERY_NEWBIE_STEP, reply);
-}
-
-void OnNick(LobbyClient& client, const TModifyNickReq& request) {
-  constexpr std::size_t longest = 12;  // signs
-  if (ToUtf16(request.sNewNick).size() > longest) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_TOO_LONG);
-  const LobbyAccount& account = client.Account();
-  for (const auto& [name, uin] : client.server.Keeps<Names>().uins) {
-    if (uin != account.uin && client.server.Account(uin).nick == request.sNewNick)
-      return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_IS_USE);
-  }
-  client.Account().nick = request.sNewNick;
-  client.Answer(E_MSG_ID_MODIFY_NICK, Make<TModifyNickRsp>());
-}
-
-void OnRecommend(LobbyClient& client, const TMsgReqGetRecommandName&) {
-  const auto reply = Make<TMsgRspGetRecommandName>();
-  reply->vNameList = {"晨风", "小石头", "云雀"};
-  client.Answer(E_MSG_ID_GET_RECOMMAND_NAME, reply);
-}
-
-void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // for statistics alone
-
 }  // namespace
 
-void EndPlayTime(LobbyServer& server) {
-  const auto notice = Make<TMsgNotifyAnti>();
-  notice->iType = 2;      // not a minute longer
-  notice->iTips = 10003;  // a row of Global
-  server.PushToAll(E_MSG_ID_PUSH_MSG_ANTI, *notice);
-}
-
-// For players who have played before.
-void SkipFirstSteps(LobbyServer& server, const std::string& account) {
+LobbyAccount& AccountOf(LobbyServer& server, const std::string& name) {
   const auto& uins = server.Keeps<Names>().uins;
-  const auto uin = uins.find(account);
-  if (uin == uins.end()) throw Failure("no account " + account);
-  LobbyAccount& player = server.Account(uin->second);
-  player.Keeps<Identity>().steps = {1, 1, 1};
-  if (HeroOf(player) == 0) GiveHero(player, 1101);  // or he comes into a team's battle as nobody
-  ClaimTodaysSignIn(player);
+  const auto uin = uins.find(name);
+  if (uin == uins.end()) throw Failure("no account " + name);
+  return server.Account(uin->second);
 }
 
 void ListLogin(LobbyServer& server) {
@@ -215,17 +142,4 @@ void ListLogin(LobbyServer& server) {
   server.On(E_MSG_ID_QUERY_ZONE_LIST, OnZones);
   server.On(E_MSG_ID_SYS_NOTICES, OnNotices);
   server.On(E_MSG_ID_ENTER_GAME, OnEnterGame);
-}
-
-void ListFirstSteps(LobbyServer& server) {
-  server.On(E_MSG_ID_SET_NEWBIE_STEP, OnSetStep);
-  server.On(E_MSG_ID_QUERY_NEWBIE_STEP, OnQuerySteps);
-  server.On(E_MSG_ID_MODIFY_NICK, OnNick);
-  server.On(E_MSG_ID_GET_RECOMMAND_NAME, OnRecommend);
-  server.On(E_MSG_ID_REPORT_NEW_PLAYER, OnReport);
-}
-
-void ListRealName(LobbyServer& server) {
-  server.On(E_MSG_ID_ANTI_AUTHENTICATION, OnVerify);
-  server.On(E_MSG_ID_QUERY_REAL_NAME_AUTH, OnQueryRealName);
 }

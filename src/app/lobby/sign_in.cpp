@@ -1,33 +1,50 @@
 #include "app/lobby/sign_in.h"
 
-#include "app/hand.h"
-#include "app/lobby/lobby_server.h"
-#include "lobby/login/login_module.h"
-#include "platform/failure.h"
-#include "shell/app/game_boot.h"
-#include "ui/framework/app_panel.h"
+#include "config/tables.h"
+#include "config/tables/activities.h"
+#include "platform/date_time.h"
+#include "proto/activity.h"
 
-void SkipFirstSteps(LobbyServer& server, const std::string& account);  // login.cpp
+using enum E_MSG_ID;
 
-void SignIn::Play(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const {
-  const auto until = [&](const char* what, const std::function<bool()>& condition) {
-    constexpr int patience = 2000;  // frames
-    for (int frame = 0; !condition(); ++frame) {
-      if (frame == patience) throw Failure(std::string("sign-in: no ") + what);
-      nextFrame();
-    }
-  };
-  until("login window", [] {
-    const auto isOpen = [](PanelType window) { return App_Panel::Instance().IsWindowOpened(window); };
-    return isOpen(PanelType::WindowID_Login) && !isOpen(PanelType::WindowID_Loading);
-  });
-  nextFrame();
-  hand.Type("账号", account);
-  hand.Type("密码", password);
-  hand.Press("注册");
-  until("account", [] { return bool(Login_Module::GetModule().GetModuleData()._RegistRsp); });
-  if (!isNew) SkipFirstSteps(server, account);
-  hand.Press("登录");
-  until("entry", [] { return Login_Control::IsLogined; });
-  until("scene", [] { return !CGameBoot::Instance()->IsSwitching(); });
+namespace {
+
+struct SignIns {
+  int days = 0;
+  int64_t last = 0;  // on which he claimed
+};
+int64_t Today() { return DateTime::Now().ticks / (86400 * DateTime::ticksPerSecond); }
+
+template <class Reply>
+void Answer(LobbyClient& client, E_MSG_ID id) {
+  const SignIns& signIns = client.Account().Keeps<SignIns>();
+  const auto reply = Make<Reply>();
+  reply->shSignDay = int16_t(signIns.days);
+  reply->bTodayGet = signIns.last == Today();
+  client.Answer(id, reply);
+}
+
+void OnState(LobbyClient& client, const TMsgReqSignPanel&) { Answer<TMsgResSignPanel>(client, E_MSG_ID_SIGN_PANEL); }
+
+void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
+  SignIns& signIns = client.Account().Keeps<SignIns>();
+  const auto row = CDT_Activity_SignSevenDay::Instance().GetSignDataByDay(signIns.days + 1);
+  if (signIns.last == Today() || !row) return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, E_SVR_RET_ERR_INVALIDPARAM);
+  std::vector<LobbyServer::Item> award;
+  for (const std::string& entry : CDTMgr::SpliteStrToString(row->sAward, '|')) {
+    const auto fields = CDTMgr::SpliteStrToInt(entry, ';');  // type, item, count
+    if (fields.size() > 2) award.push_back({fields[1], fields[2]});
+  }
+  client.server.Change(client.Account(), award);
+  signIns = {signIns.days + 1, Today()};
+  Answer<TMsgResGetSignAward>(client, E_MSG_ID_GET_SIGN_AWARD);
+}
+
+}  // namespace
+
+void ClaimTodaysSignIn(LobbyAccount& account) { account.Keeps<SignIns>().last = Today(); }
+
+void ListSignIn(LobbyServer& server) {
+  server.On(E_MSG_ID_SIGN_PANEL, OnState);
+  server.On(E_MSG_ID_GET_SIGN_AWARD, OnClaim);
 }

@@ -1,22 +1,6 @@
-// The way from the first screen into the town, by the client's own buttons: for scripts, for the fast host and for
-// tests that begin there.
+// The seven days on which an account gets something for coming.
 #pragma once
 
-#include <functional>
-#include <string>
-
-class Hand;
-class LobbyServer;
-struct LobbyAccount;
-
-struct SignIn {
-  std::string account = "player_1", password = "password";
-  bool isNew = false;  // with the intro, his first hero and the tutorial before him, which are the caller's
-
-  // Registers, logs in and comes back when he stands in the town, or in what comes before it. Throws a Failure when he
-  // does not get there.
-  void Play(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const;
-};
+#include "app/lobby/lobby_server.h"
 
 void ClaimTodaysSignIn(LobbyAccount& account);  // or its window opens by itself in the town
-void EndPlayTime(LobbyServer& server);          // for today: whoever plays is sent out

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "app/lobby/sign_in.h"
+#include "app/into_town.h"
+#include "app/lobby/first_steps.h"
+#include "app/lobby/login.h"
 #include "app/pilot.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/town/people.h"
@@ -36,8 +38,6 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
 
-void SkipFirstSteps(LobbyServer& server, const std::string& account);  // of the lobby server's login
-
 namespace {
 
 struct LoginTest : LobbyTest {
@@ -51,7 +51,7 @@ struct LoginTest : LobbyTest {
     Frame();
   }
   void LogIn(const std::string& account, bool isNew = false) {
-    SignIn{.account = account, .isNew = isNew}.Play(server, hand, [this] { Frame(); });
+    IntoTown{.account = account, .isNew = isNew}.Play(server, hand, [this] { Frame(); });
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   std::vector<std::string> Accounts() {
@@ -346,7 +346,7 @@ TEST_F(LoginTest, APhoneLogsInByAWayOfItsOwn) {
   Login_Module::GetModule().SendPlatRegistReq("13800000000", "password");
   Show<LoginPhone_Panel>();
   Pass(5);  // until the tip has gone
-  SkipFirstSteps(server, "13800000000");
+  SkipFirstSteps(AccountOf(server, "13800000000"));
   hand.Type("手机号", "1380000000");
   hand.Type("密码", "password");
   hand.Press("手机登录");
@@ -540,7 +540,7 @@ TEST(Login, TheNextStartKnowsTheAccountAndGoesIntoTheTown) {
     Hand hand([&] { player.Frame(); });
     if (!again) {
       SaveLocalData::DeleteKey("dorn_vok_account_number");
-      SignIn{.account = "player_9"}.Play(server, hand, [&] { player.Frame(); });
+      IntoTown{.account = "player_9"}.Play(server, hand, [&] { player.Frame(); });
       continue;
     }
     while (!App_Panel::Instance().IsWindowOpened(WindowID_Login)) player.Frame();

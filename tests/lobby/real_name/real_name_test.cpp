@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "app/lobby/sign_in.h"
+#include "app/into_town.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/real_name/real_name_module.h"
 #include "platform/text.h"
@@ -18,7 +18,7 @@ namespace {
 
 struct RealNameTest : LobbyTest {
   RealNameTest() : LobbyTest(0) {
-    SignIn{}.Play(server, hand, [this] { Frame(); });
+    IntoTown{}.Play(server, hand, [this] { Frame(); });
     Pass(3);  // the answers to the first queries come one a picture
   }
   void Notice(int type, int tips, int seconds) {
@@ -66,7 +66,7 @@ TEST_F(RealNameTest, ANoticeOfThePlayerBeforeOpensNothing) {
   Login_Module::GetModule().LogOut();
   Pass(1);
   hand.Press("确定");
-  SignIn{.account = "player_2"}.Play(server, hand, [this] { Frame(); });
+  IntoTown{.account = "player_2"}.Play(server, hand, [this] { Frame(); });
   Pass(3);
   Notice(1, 10001, 100);
   Pass(9);

@@ -1,0 +1,32 @@
+#include "app/into_town.h"
+
+#include "app/hand.h"
+#include "app/lobby/first_steps.h"
+#include "app/lobby/login.h"
+#include "lobby/login/login_module.h"
+#include "platform/failure.h"
+#include "shell/app/game_boot.h"
+#include "ui/framework/app_panel.h"
+
+void IntoTown::Play(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const {
+  const auto until = [&](const char* what, const std::function<bool()>& condition) {
+    constexpr int patience = 2000;  // frames
+    for (int frame = 0; !condition(); ++frame) {
+      if (frame == patience) throw Failure(std::string("on the way into the town: no ") + what);
+      nextFrame();
+    }
+  };
+  until("login window", [] {
+    const auto isOpen = [](PanelType window) { return App_Panel::Instance().IsWindowOpened(window); };
+    return isOpen(PanelType::WindowID_Login) && !isOpen(PanelType::WindowID_Loading);
+  });
+  nextFrame();
+  hand.Type("账号", account);
+  hand.Type("密码", password);
+  hand.Press("注册");
+  until("account", [] { return bool(Login_Module::GetModule().GetModuleData()._RegistRsp); });
+  if (!isNew) SkipFirstSteps(AccountOf(server, account));
+  hand.Press("登录");
+  until("entry", [] { return Login_Control::IsLogined; });
+  until("scene", [] { return !CGameBoot::Instance()->IsSwitching(); });
+}

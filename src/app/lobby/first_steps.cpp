@@ -1,0 +1,96 @@
+#include "app/lobby/first_steps.h"
+
+#include <algorithm>
+
+#include "app/lobby/heroes.h"
+#include "app/lobby/login.h"
+#include "app/lobby/mail.h"
+#include "app/lobby/sign_in.h"
+#include "platform/text.h"
+#include "proto/account.h"
+#include "shell/app/global_timer.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+void OnSetStep(LobbyClient& client, const TSetNewbieStepReq& request) {
+  auto& steps = client.Account().Keeps<FirstSteps>().done;
+  const auto type = std::size_t(request.iNewBieType);
+  if (type >= steps.size()) return client.Refuse(E_MSG_ID_SET_NEWBIE_STEP, E_SVR_RET_ERR_INVALIDPARAM);
+  steps[type] = std::max(steps[type], request.iStep);
+  const auto reply = Make<TSetNewbieStepRsp>();
+  reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
+  client.Answer(E_MSG_ID_SET_NEWBIE_STEP, reply);
+}
+
+void OnQuerySteps(LobbyClient& client, const TQueryNewbieStepReq&) {
+  const auto& steps = client.Account().Keeps<FirstSteps>().done;
+  const auto reply = Make<TQueryNewbieStepRsp>();
+  reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
+  client.Answer(E_MSG_ID_QUERY_NEWBIE_STEP, reply);
+}
+
+void OnNick(LobbyClient& client, const TModifyNickReq& request) {
+  constexpr std::size_t longest = 12;  // signs
+  if (ToUtf16(request.sNewNick).size() > longest) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_TOO_LONG);
+  const LobbyAccount& account = client.Account();
+  for (const auto& [name, uin] : client.server.Keeps<Names>().uins) {
+    if (uin != account.uin && client.server.Account(uin).nick == request.sNewNick)
+      return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_IS_USE);
+  }
+  client.Account().nick = request.sNewNick;
+  client.Answer(E_MSG_ID_MODIFY_NICK, Make<TModifyNickRsp>());
+}
+
+void OnRecommend(LobbyClient& client, const TMsgReqGetRecommandName&) {
+  const auto reply = Make<TMsgRspGetRecommandName>();
+  reply->vNameList = {"晨风", "小石头", "云雀"};
+  client.Answer(E_MSG_ID_GET_RECOMMAND_NAME, reply);
+}
+
+void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // for statistics alone
+
+// --- his first hero
+
+// What a new player finds in his warehouse and his mailbox.
+void Welcome(LobbyServer& server, LobbyAccount& account) {
+  constexpr int coins = 2, seed = 1001, egg = 60001, hay = 21002, timber = 30202, bread = 30101;
+  server.Change(account, {{coins, 100}, {seed, 1}, {egg, 1}, {hay, 1}, {timber, 5}}, NotifyType_Store);
+  const auto mail = Make<TMailData>();
+  mail->sTitle = "欢迎";
+  mail->sContent = "祝你旅途愉快！";
+  mail->iMailType = E_MAIL_TYPE_SYS_MAIL;
+  mail->iExpireTime = int(GlobalTimer::GetGlobalTimeStamp()) + 7 * 24 * 60 * 60;
+  mail->vecAccessoryData = {Make<TItemInfo>()};
+  mail->vecAccessoryData[0]->iItemId = bread;
+  mail->vecAccessoryData[0]->iItemCount = 3;
+  SendMail(account, mail);
+}
+
+void OnFirstHero(LobbyClient& client, const TMsgReqSelectRoleNewBie& request) {
+  if (request.iRoleID != 1001 && request.iRoleID != 1101)
+    return client.Refuse(E_MSG_ID_SELECT_ROLE_NEWBIE, E_SVR_RET_ROLE_CONF_NOT_FOUND);
+  if (HeroOf(client.Account()) != 0) return client.Refuse(E_MSG_ID_SELECT_ROLE_NEWBIE, E_SVR_RET_ROLE_EXIST);
+  const auto reply = Make<TMsgResSelectRoleNewBie>();
+  reply->stCliRoleInfo = GiveHero(client.Account(), request.iRoleID);
+  client.Answer(E_MSG_ID_SELECT_ROLE_NEWBIE, reply);
+  Welcome(client.server, client.Account());
+}
+
+}  // namespace
+
+void SkipFirstSteps(LobbyAccount& account) {
+  account.Keeps<FirstSteps>().done = {1, 1, 1};
+  if (HeroOf(account) == 0) GiveHero(account, 1101);  // or he comes into a team's battle as nobody
+  ClaimTodaysSignIn(account);
+}
+
+void ListFirstSteps(LobbyServer& server) {
+  server.On(E_MSG_ID_SET_NEWBIE_STEP, OnSetStep);
+  server.On(E_MSG_ID_QUERY_NEWBIE_STEP, OnQuerySteps);
+  server.On(E_MSG_ID_MODIFY_NICK, OnNick);
+  server.On(E_MSG_ID_GET_RECOMMAND_NAME, OnRecommend);
+  server.On(E_MSG_ID_REPORT_NEW_PLAYER, OnReport);
+  server.On(E_MSG_ID_SELECT_ROLE_NEWBIE, OnFirstHero);
+}

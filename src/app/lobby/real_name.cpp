@@ -1,0 +1,37 @@
+#include "app/lobby/real_name.h"
+
+#include "proto/account.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct AgeCheck {  // of one account
+  int status = 0;  // 0: nobody has checked
+};
+
+void OnVerify(LobbyClient& client, const TMsgReqAntiAuthentication& request) {
+  if (request.sIdCard.empty()) return client.Refuse(E_MSG_ID_ANTI_AUTHENTICATION, E_SVR_RET_ERR_INVALIDPARAM);
+  client.Account().Keeps<AgeCheck>().status = request.iAgeStatus;
+  client.Answer(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
+}
+
+void OnQueryRealName(LobbyClient& client, const TMsgReqQueryRealNameAuth&) {
+  const auto reply = Make<TMsgResQueryRealNameAuth>();
+  reply->iAgeStatus = client.Account().Keeps<AgeCheck>().status;
+  client.Answer(E_MSG_ID_QUERY_REAL_NAME_AUTH, reply);
+}
+
+}  // namespace
+
+void EndPlayTime(LobbyServer& server) {
+  const auto notice = Make<TMsgNotifyAnti>();
+  notice->iType = 2;      // not a minute longer
+  notice->iTips = 10003;  // a row of Global
+  server.PushToAll(E_MSG_ID_PUSH_MSG_ANTI, *notice);
+}
+
+void ListRealName(LobbyServer& server) {
+  server.On(E_MSG_ID_ANTI_AUTHENTICATION, OnVerify);
+  server.On(E_MSG_ID_QUERY_REAL_NAME_AUTH, OnQueryRealName);
+}
