@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/lobby/heroes.h"
+#include "app/lobby/merchant.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
@@ -75,9 +76,6 @@ static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request)
   }
   client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
 }
-
-bool MerchantOffers(LobbyClient& client, int sale);  // npc_task.cpp
-void TakeFromMerchant(LobbyClient& client, int sale);
 
 // What the town's merchant sells is free after an ad.
 static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {

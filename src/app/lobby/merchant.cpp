@@ -1,0 +1,82 @@
+#include "app/lobby/merchant.h"
+
+#include <algorithm>
+
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "proto/shop.h"
+#include "proto/zone.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+struct Shelves {  // of one account
+  Ref<TMsgResHHZStore> store;
+  std::size_t offered = 0;  // so many of his goods so far
+};
+
+// The next ones of what he has.
+void Restock(Shelves& shelves) {
+  constexpr std::size_t places = 3;
+  std::vector<int> goods;
+  for (const TSaleItem& row : CDTMgr::Instance().DT_SaleItem.GetAllData()) {
+    if (row.iSaleType == EN_SALE_TYPE_HHZ) goods.push_back(row.iID);
+  }
+  shelves.store->vecSaleID.clear();
+  for (std::size_t i = 0; i < places && !goods.empty(); ++i) {
+    shelves.store->vecSaleID.push_back(goods[shelves.offered++ % goods.size()]);
+  }
+}
+
+Shelves& Of(LobbyClient& client) {
+  constexpr int beans = 10;
+  Shelves& shelves = client.Account().Keeps<Shelves>();
+  if (shelves.store) return shelves;
+  shelves.store = Make<TMsgResHHZStore>();
+  shelves.store->shFreeCnt = 1;
+  shelves.store->iNextRefreshCost = 20;
+  shelves.store->iCoinID = beans;
+  Restock(shelves);
+  return shelves;
+}
+
+void OnStore(LobbyClient& client, const TMsgReqHHZStore&) { client.Answer(E_MSG_ID_HHZ_STORE, Of(client).store); }
+
+void OnRestock(LobbyClient& client, const TMsgReqHHZStoreRefresh& request) {
+  Shelves& shelves = Of(client);
+  TMsgResHHZStore& store = *shelves.store;
+  if (!request.bAdFree && store.shFreeCnt > 0) {
+    --store.shFreeCnt;
+  } else if (!request.bAdFree && !client.server.Change(client.Account(), {{store.iCoinID, -store.iNextRefreshCost}})) {
+    return client.Refuse(E_MSG_ID_HHZ_STORE_REFRESH, E_SVR_RET_LUMO_BEAN_NOT_ENOUGH);
+  }
+  Restock(shelves);
+  const auto reply = Make<TMsgResHHZStoreRefresh>();
+  reply->stPanel = shelves.store;
+  client.Answer(E_MSG_ID_HHZ_STORE_REFRESH, reply);
+}
+
+}  // namespace
+
+bool MerchantOffers(LobbyClient& client, int sale) {
+  const auto& sales = Of(client).store->vecSaleID;
+  return std::ranges::find(sales, sale) != sales.end();
+}
+
+// The client looks at his shelves again whenever it hears of him.
+void TakeFromMerchant(LobbyClient& client, int sale) {
+  std::ranges::replace(Of(client).store->vecSaleID, sale, 0);
+  constexpr int merchant = 2005, people = 16;
+  const auto news = Make<TMsgChangeNotify>();
+  news->astChangeTypeList.push_back(Make<TChangeTypeInfo>());
+  news->astChangeTypeList[0]->usType = people;
+  news->astChangeTypeList[0]->astChangeItemlist.push_back(Make<TChangeItem>());
+  news->astChangeTypeList[0]->astChangeItemlist[0]->iID = merchant;
+  client.Push(E_MSG_ID_CHANGE_NOTIFY, *news);
+}
+
+void ListMerchant(LobbyServer& server) {
+  server.On(E_MSG_ID_HHZ_STORE, OnStore);
+  server.On(E_MSG_ID_HHZ_STORE_REFRESH, OnRestock);
+}
