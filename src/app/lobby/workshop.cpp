@@ -1,8 +1,8 @@
-// An account's workshops, the rack where the smithy's weapons wait, and the weapons that its hero carries in the town.
+// An account's workshops. The smithy's weapons wait on the rack.
 #include <algorithm>
 #include <array>
 
-#include "app/lobby/lobby_server.h"
+#include "app/lobby/weapon_platform.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "proto/weapon.h"
@@ -17,13 +17,11 @@ struct Workshops {
     std::vector<int64_t> unlocked;
   };
   std::array<Workshop, E_WORKSHOP_TYPE_MAX> all;
-  std::vector<int> bar;       // slot by slot, without the free ones
-  std::array<int, 6> rack{};  // from 1 on; 0: nothing lies there
 };
-Workshops& Of(LobbyClient& client) { return client.Account().Keeps<Workshops>(); }
 
 Workshops::Workshop* Find(LobbyClient& client, int type) {
-  return type >= 0 && type < E_WORKSHOP_TYPE_MAX ? &Of(client).all[std::size_t(type)] : nullptr;
+  auto& all = client.Account().Keeps<Workshops>().all;
+  return type >= 0 && type < E_WORKSHOP_TYPE_MAX ? &all[std::size_t(type)] : nullptr;
 }
 
 void OnInfo(LobbyClient& client, const TMsgReqGetWorkshopInfo&) {
@@ -61,16 +59,15 @@ bool IsOffered(const TFormula& formula, int type, int level) {
 
 // Who unlocks a formula gets its first item, too; only the smithy's weapons are bought one by one.
 void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
-  constexpr std::array places{1, 2, 4, 5};
   Workshops::Workshop* const shop = Find(client, request.shType);
   const auto formula = CDT_Formula::Instance().GetItemByID(request.iItemID);
   if (!shop || !formula || !IsOffered(*formula, request.shType, shop->level))
     return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_ERR_INVALIDPARAM);
   const bool isKnown = std::ranges::find(shop->unlocked, request.iItemID) != shop->unlocked.end();
   const bool isBought = isKnown && request.shType == E_ITEM_USE_TYPE_SMITHY;
-  auto& rack = Of(client).rack;
-  const auto place = std::ranges::find_if(places, [&](int one) { return rack[std::size_t(one)] == 0; });
-  if (isBought && place == places.end()) return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_WEAPON_PLAT_IS_FULL);
+  TownWeapons& weapons = client.Account().Keeps<TownWeapons>();
+  const int place = weapons.FreePlace();
+  if (isBought && place == 0) return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_WEAPON_PLAT_IS_FULL);
   const auto price = LobbyServer::PriceOf(isBought ? formula->sWeaponPrices : formula->sMakeFormula);
   if (!client.server.Change(client.Account(), price, NotifyType_Store))
     return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
@@ -81,53 +78,13 @@ void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
   reply->stWeapon = Make<TWeaponPlat>();
   if (!isKnown) shop->unlocked.push_back(request.iItemID);
   if (isBought) {
-    rack[std::size_t(*place)] = request.iItemID;
-    reply->stWeapon->cID = uint8_t(*place);
+    weapons.rack[std::size_t(place)] = request.iItemID;
+    reply->stWeapon->cID = uint8_t(place);
     reply->stWeapon->iEquipID = request.iItemID;
   } else if (request.shType != E_ITEM_USE_TYPE_SMITHY) {
     client.server.Change(client.Account(), {{request.iItemID, 1}}, NotifyType_Store);
   }
   client.Answer(E_MSG_ID_WORKSHOP_MERGER, reply);
-}
-
-// --- weapons
-
-void OnBar(LobbyClient& client, const TMsgReqUpdateWeaponSlot& request) {
-  Of(client).bar = request.vecWeaponSlot;
-  std::erase(Of(client).bar, 0);
-  const auto reply = Make<TMsgResUpdateWeaponSlot>();
-  reply->vecWeaponSlot = request.vecWeaponSlot;
-  client.Answer(E_MSG_ID_UPDATE_WEAPON_SLOT, reply);
-}
-
-void OnWeapons(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
-  const auto reply = Make<TMsgResQueryWeaponInfo>();
-  reply->vecWeaponSlot = Of(client).bar;
-  for (std::size_t place = 1; place < Of(client).rack.size(); ++place) {
-    reply->vecWeaponPlat.push_back(Make<TWeaponPlat>());
-    reply->vecWeaponPlat.back()->cID = uint8_t(place);
-    reply->vecWeaponPlat.back()->iEquipID = Of(client).rack[place];
-  }
-  client.Answer(E_MSG_ID_QUERY_WEAPON_INFO, reply);
-}
-
-// Who has no hand free gives up his first weapon for it.
-void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& request) {
-  constexpr std::size_t hands = 2;
-  auto& [all, bar, rack] = Of(client);
-  const auto place = std::size_t(request.iID);
-  if (place >= rack.size() || rack[place] == 0)
-    return client.Refuse(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_ERR_INVALIDPARAM);
-  const int weapon = std::exchange(rack[place], 0);
-  if (bar.size() < hands)
-    bar.insert(bar.begin(), weapon);
-  else
-    rack[place] = std::exchange(bar[0], weapon);
-  const auto reply = Make<TMsgResWeaponPlatPick>();
-  reply->stWeaponPlat = Make<TWeaponPlat>();
-  reply->stWeaponPlat->cID = uint8_t(place);
-  reply->stWeaponPlat->iEquipID = rack[place];
-  client.Answer(E_MSG_ID_WEAPON_PLAT_PICK, reply);
 }
 
 }  // namespace
@@ -136,7 +93,4 @@ void ListWorkShop(LobbyServer& server) {
   server.On(E_MSG_ID_GET_WORKSHOP_INFO, OnInfo);
   server.On(E_MSG_ID_WORKSHOP_UP_LEVEL, OnRaise);
   server.On(E_MSG_ID_WORKSHOP_MERGER, OnMake);
-  server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, OnBar);
-  server.On(E_MSG_ID_QUERY_WEAPON_INFO, OnWeapons);
-  server.On(E_MSG_ID_WEAPON_PLAT_PICK, OnPick);
 }

@@ -1,0 +1,61 @@
+#include "app/lobby/weapon_platform.h"
+
+#include <utility>
+
+#include "proto/weapon.h"
+
+using enum E_MSG_ID;
+
+// The one in the middle stays free.
+int TownWeapons::FreePlace() const {
+  for (const int place : {1, 2, 4, 5}) {
+    if (rack[std::size_t(place)] == 0) return place;
+  }
+  return 0;
+}
+
+static TownWeapons& Of(LobbyClient& client) { return client.Account().Keeps<TownWeapons>(); }
+
+static void OnBar(LobbyClient& client, const TMsgReqUpdateWeaponSlot& request) {
+  Of(client).bar = request.vecWeaponSlot;
+  std::erase(Of(client).bar, 0);
+  const auto reply = Make<TMsgResUpdateWeaponSlot>();
+  reply->vecWeaponSlot = request.vecWeaponSlot;
+  client.Answer(E_MSG_ID_UPDATE_WEAPON_SLOT, reply);
+}
+
+static void OnWeapons(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
+  const auto reply = Make<TMsgResQueryWeaponInfo>();
+  reply->vecWeaponSlot = Of(client).bar;
+  for (std::size_t place = 1; place < Of(client).rack.size(); ++place) {
+    reply->vecWeaponPlat.push_back(Make<TWeaponPlat>());
+    reply->vecWeaponPlat.back()->cID = uint8_t(place);
+    reply->vecWeaponPlat.back()->iEquipID = Of(client).rack[place];
+  }
+  client.Answer(E_MSG_ID_QUERY_WEAPON_INFO, reply);
+}
+
+// Who has no hand free gives up his first weapon for it.
+static void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& request) {
+  constexpr std::size_t hands = 2;
+  auto& [bar, rack] = Of(client);
+  const auto place = std::size_t(request.iID);
+  if (place >= rack.size() || rack[place] == 0)
+    return client.Refuse(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_ERR_INVALIDPARAM);
+  const int weapon = std::exchange(rack[place], 0);
+  if (bar.size() < hands)
+    bar.insert(bar.begin(), weapon);
+  else
+    rack[place] = std::exchange(bar[0], weapon);
+  const auto reply = Make<TMsgResWeaponPlatPick>();
+  reply->stWeaponPlat = Make<TWeaponPlat>();
+  reply->stWeaponPlat->cID = uint8_t(place);
+  reply->stWeaponPlat->iEquipID = rack[place];
+  client.Answer(E_MSG_ID_WEAPON_PLAT_PICK, reply);
+}
+
+void ListWeaponPlatform(LobbyServer& server) {
+  server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, OnBar);
+  server.On(E_MSG_ID_QUERY_WEAPON_INFO, OnWeapons);
+  server.On(E_MSG_ID_WEAPON_PLAT_PICK, OnPick);
+}
