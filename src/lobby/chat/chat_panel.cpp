@@ -8,7 +8,7 @@
 #include "lobby/friend/friend_module.h"
 #include "lobby/login/login_module.h"
 #include "platform/text.h"
-#include "ui/texts/player_texts.h"
+#include "ui/texts/dirty_text_filter.h"
 
 static Chat_Module& Chat() { return Chat_Module::GetModule(); }
 

@@ -8,8 +8,9 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
+#include "ui/texts/dirty_text_filter.h"
 #include "ui/texts/float_tips.h"
-#include "ui/texts/player_texts.h"
+#include "ui/texts/random_nick_name.h"
 #include "ui/widgets/button_vok.h"
 
 namespace {

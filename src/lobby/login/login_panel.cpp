@@ -13,7 +13,7 @@
 #include "proto/enums.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/windows.h"
-#include "ui/texts/player_texts.h"
+#include "ui/texts/dirty_text_filter.h"
 
 // --- the parts of the window
 

@@ -6,7 +6,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
-#include "ui/texts/player_texts.h"
+#include "ui/texts/dirty_text_filter.h"
 #include "ui/widgets/time_left.h"
 
 namespace {

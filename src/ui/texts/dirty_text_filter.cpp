@@ -1,10 +1,9 @@
-#include "ui/texts/player_texts.h"
+#include "ui/texts/dirty_text_filter.h"
 
 #include <algorithm>
 
 #include "config/tables.h"
 #include "core/log/diagnostic.h"
-#include "platform/chance.h"
 #include "platform/engine/assets.h"
 #include "platform/text.h"
 
@@ -34,13 +33,3 @@ std::string DirtyTextFilter::FilterText(std::string sIn, bool& hasDirtyText) {
 }
 
 std::string DirtyTextFilter::GetReplaceText(int nSize) { return std::string(std::size_t(std::max(nSize, 0)), '*'); }
-
-std::string RandomNickNameMgr::GetRandomName(int length) {
-  constexpr int ASCII_a = 'a', ASCII_z = 'z', ASCII_A = 'A', ASCII_Z = 'Z';  // a Z of either kind never comes
-  std::string name;
-  for (int last = 3; length > 0; --length) {
-    last = last % 3 == 0 ? Chance::Next(ASCII_A, ASCII_Z) : Chance::Next(ASCII_a, ASCII_z);
-    name += char(last);
-  }
-  return name;
-}
