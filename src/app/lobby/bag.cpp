@@ -6,6 +6,7 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
+#include "lobby/bag/backpack_module.h"
 #include "platform/text.h"
 #include "proto/zone.h"
 
@@ -13,7 +14,7 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int stack = 99, firstBox = 6;
+constexpr int stack = BackPack_Module::stack, firstBox = BackPack_Module::shortcuts;
 using Bag = std::map<int, Ref<TBagSlot>>;
 
 int Capacity() {

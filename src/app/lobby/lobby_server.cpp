@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "config/tables.h"
+#include "lobby/bag/backpack_module.h"
 #include "net/qv_network.h"
 #include "platform/failure.h"
 #include "proto/account.h"
@@ -43,7 +44,7 @@ class Changes {
     Tell(NotifyType_Store, id, count, left);
   }
   void Bag(int id, int count) {
-    constexpr int stack = 99, firstBox = 6;  // those before it are the bar's
+    constexpr int stack = BackPack_Module::stack, firstBox = BackPack_Module::shortcuts;
     for (auto place = account.bag.begin(); count != 0 && place != account.bag.end();) {
       const Ref slot = place->second;
       const int change = slot->iItemID == id ? std::clamp(count, -slot->iItemCount, stack - slot->iItemCount) : 0;

@@ -103,7 +103,6 @@ std::optional<int> BackPack_Module::Capacity() {
 }
 
 bool BackPack_Module::IsBackPackFull(int id, int count) {
-  constexpr int stack = 99;
   const auto& items = GetModuleData()._Item;
   const auto capacity = Capacity();
   if (!capacity || int(items.size()) < *capacity) return false;

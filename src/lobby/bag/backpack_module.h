@@ -15,6 +15,7 @@ enum class OrginType : int16_t { Other, Battle };  // where several items at onc
 class BackPack_Module : public Module<BackPack_Module> {
  public:
   static constexpr int shortcuts = 6;  // so many slots are at hand in town and run: 0 to 5
+  static constexpr int stack = 99;     // so many of a kind lie in one slot
 
   struct ModuleData {
     std::vector<PropData> _Item;         // one for each slot in use, in no order

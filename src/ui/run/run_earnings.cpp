@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lobby/activity/active_moudle.h"
+#include "lobby/bag/backpack_module.h"
 #include "shell/events/battle.h"
 
 static constexpr int bean = 10, adTicket = 12;  // items
@@ -13,7 +14,7 @@ int BeansOf(const LMEvent_OnGameOver& run, int maps) {
 }
 
 std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
-  constexpr int largest = 99, most = 30;
+  constexpr int largest = BackPack_Module::stack, most = 30;
   std::vector<PropData> items = run.Items, stacks;
   if (tickets > 0) items.push_back({.Numebr = tickets, .IiD = adTicket});
   for (PropData item : items) {
