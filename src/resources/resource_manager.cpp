@@ -36,6 +36,6 @@ void ResourceManager::UnloadUnused(bool inBattle) {
 Ref<Bundle> ResourceManager::GetAssetBundle(const std::string& file) {
   static std::map<std::string, Ref<Bundle>> bundleDict;
   Ref<Bundle>& bundle = bundleDict[file];
-  if (!bundle) bundle = Bundle::Open(file, 0);
+  if (!bundle || !bundle->IsOpen()) bundle = Bundle::Open(file, 0);
   return bundle;
 }

@@ -135,6 +135,23 @@ TEST_F(AssetServiceTest, RefusesWhatDoesNotFit) {
                                       HasSubstr("in loading can not unload"), HasSubstr("Not match case")));
 }
 
+TEST_F(AssetServiceTest, OpensAnewWhatOthersHaveClosed) {
+  for (int frames = 0; frames < 5; ++frames) {
+    SCOPED_TRACE(frames);
+    const auto opened = service.LoadAssetBundle(icons, [](const std::string&) {});
+    for (int i = 0; i < frames; ++i) Frame(0);
+    const bool isOver = opened->Done();
+    ABManager::Instance()->RemoveAll();
+    Finish();
+    if (!isOver) EXPECT_TRUE(opened->AB->Load<Sprite>("s1"));
+    ABManager::Instance()->RemoveAll();
+    const std::string next = "s" + std::to_string(frames);
+    EXPECT_TRUE(service.LoadAssetSync<Sprite>(icons, next, false)->IsLoaded());
+    service.UnLoadAssetBundle(icons);
+    EXPECT_FALSE(IsOpen(icons));
+  }
+}
+
 TEST_F(AssetServiceTest, OpensBundlesAloneAndWithTheirScenes) {
   std::vector<std::string> ends;
   const auto tell = [&](const std::string& end) { ends.push_back(end); };

@@ -119,6 +119,46 @@ TEST_F(BundlesTest, MayBeNeededAtOnceOrClosedWhileTheyOpen) {
   }
 }
 
+TEST_F(BundlesTest, OpenAnewForWhoStillWaitsWhenOthersCloseThem) {
+  const auto need = [] { ResourceManager::Load<Sprite>("Images/ItemIcon/shield"); };
+  const struct {
+    const char* name;
+    std::function<void()> closes;
+  } cases[] = {
+      {"what it needs", [] { Manager().RemoveBundle("shader_common"); }},
+      {"itself", [&] { need(), Manager().RemoveBundle("images_itemicon"); }},
+      {"itself, and needs it again", [&] { need(), Manager().RemoveBundle("images_itemicon"), need(); }},
+  };
+  for (const auto& one : cases) {
+    for (int frames = 0; frames < 5; ++frames) {
+      SCOPED_TRACE(std::string(one.name) + " after frames: " + std::to_string(frames));
+      loaded.clear();
+      LoadLater("images_itemicon");
+      for (int i = 0; i < frames; ++i) Frame(0);
+      const bool isOver = !loaded.empty();
+      one.closes();
+      for (int i = 0; i < 6; ++i) Frame(0);
+      EXPECT_EQ(loaded.size(), 1u);
+      if (!isOver) {
+        EXPECT_TRUE(Manager().GetBundleInfo("images_itemicon")->Load<Sprite>("shield"));
+        EXPECT_TRUE(IsOpen("shader_common"));
+      }
+      Manager().RemoveAll();
+    }
+  }
+  // One who has waited, too.
+  std::vector<Ref<Sprite>> taken;
+  for (int i = 0; i < 2; ++i) {
+    Manager().LoadAbAsync("images_itemicon", 0, [&](const Ref<AssetBundleInfo>& bundle) {
+      taken.push_back(bundle->Load<Sprite>("shield"));
+      Manager().RemoveBundle("images_itemicon");
+    });
+  }
+  for (int i = 0; i < 9; ++i) Frame(0);
+  EXPECT_EQ(taken.size(), 2u);
+  EXPECT_THAT(taken, testing::Each(testing::IsTrue()));
+}
+
 TEST_F(BundlesTest, OpenOnceWhenTheyNeedEachOther) {
   packed.Write("atlas_a", "Sprite a\n");
   packed.Write("atlas_b", "Sprite b\n");

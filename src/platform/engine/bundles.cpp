@@ -57,8 +57,12 @@ void Collect(const Needs& direct, const std::string& name, std::vector<std::stri
 
 Bundle::Bundle(std::string name) : file(std::move(name)) { OpenBundles()[file] = this; }
 Bundle::~Bundle() {
+  if (IsOpen()) OpenBundles().erase(file);
+}
+
+bool Bundle::IsOpen() const {
   const auto found = OpenBundles().find(file);
-  if (found != OpenBundles().end() && found->second == this) OpenBundles().erase(found);
+  return found != OpenBundles().end() && found->second == this;
 }
 
 Ref<Bundle> Bundle::Open(const std::string& file, int64_t offset) {
@@ -137,7 +141,7 @@ void Bundle::Unload(bool withAssets) {
   }
   manifest = nullptr;
   isBuiltIn = false;
-  OpenBundles().erase(file);
+  if (IsOpen()) OpenBundles().erase(file);
 }
 
 void Bundle::UnloadAll(bool withAssets) {
@@ -154,6 +158,6 @@ Ref<BundleRequest> BundleRequest::Start(const std::string& file, int64_t offset)
 }
 
 const Ref<Bundle>& BundleRequest::Get() {
-  if (!std::exchange(done, true)) bundle = Bundle::Open(file, offset);
+  if (!std::exchange(done, true) || (bundle && !bundle->IsOpen())) bundle = Bundle::Open(file, offset);
   return bundle;
 }

@@ -36,6 +36,7 @@ class Bundle : public Object {
     return all;
   }
   void Unload(bool withAssets);  // or without those that somebody uses. It gives nothing more
+  bool IsOpen() const;
 
  private:
   using Test = bool (*)(const Asset*);
@@ -60,7 +61,8 @@ class Bundle : public Object {
   Ref<Asset> manifest;
 };
 
-// A file that is opened in the next frame, or as soon as somebody needs it. Who lets go of the request ends it.
+// A file that is opened in the next frame, or as soon as somebody needs it; and again when somebody has closed it
+// since. Who lets go of the request ends it.
 class BundleRequest : public Object {
  public:
   static Ref<BundleRequest> Start(const std::string& file, int64_t offset);

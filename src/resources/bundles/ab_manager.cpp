@@ -183,14 +183,6 @@ void ABManager::Update() {
   }
 }
 
-// Somebody may have needed it at once in the meantime.
-Ref<AssetBundleInfo> ABManager::CreateBundleInfo(const std::string& name, const Ref<Bundle>& bundle) {
-  Ref<AssetBundleInfo>& record = _loadedAssetBundle[name];
-  if (!record) record = Make<AssetBundleInfo>(name, bundle);
-  record->MarkAbUsed();  // whoever needs it may still wait for others
-  return record;
-}
-
 void ABManager::LoadComplete(const Ref<AssetBundleLoader>& loader) {
   std::erase(_currentLoadQueue, loader);
   if (onProgress) {

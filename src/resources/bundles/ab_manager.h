@@ -57,7 +57,6 @@ class ABManager : public Component {
   Ref<AssetBundleLoader> CreateLoader(const std::string& name);
   void Enqueue(const Ref<AssetBundleLoader>& loader) { _requestQueue.push_back(loader); }
   void LoadComplete(const Ref<AssetBundleLoader>& loader);
-  Ref<AssetBundleInfo> CreateBundleInfo(const std::string& name, const Ref<Bundle>& bundle);
   Ref<Bundle> Open(const std::string& name);
 
   using Loaders = std::vector<Ref<AssetBundleLoader>>;

@@ -54,22 +54,22 @@ void AssetBundleLoader::LoadBundle() {
 void AssetBundleLoader::Complete() {
   const Ref<AssetBundleLoader> self(this);
   ABManager& manager = *ABManager::Instance();
-  if (!bundleInfo) {
-    state = LoadState::State_Complete;
-    const Ref<BundleRequest> opened = std::exchange(request, nullptr);
-    bundleInfo = manager.CreateBundleInfo(bundleName, opened ? opened->Get() : nullptr);
-    bundleInfo->onUnloaded = [loader = Weak<AssetBundleLoader>(this)] {
-      if (loader) loader->Reset();
-    };
-    for (const auto& needed : depLoaders) {
-      if (needed) bundleInfo->AddDependency(needed->bundleInfo);
-    }
-  }
-  const Ref<AssetBundleInfo> record = bundleInfo;
+  // All is open by now, unless somebody has closed it since: then this opens it again.
+  const Ref<AssetBundleInfo> record = bundleInfo = manager.LoadSync(bundleName);
+  record->MarkAbUsed();  // whoever needs it may still wait for others
+  record->onUnloaded = [loader = Weak<AssetBundleLoader>(this)] {
+    if (loader) loader->Reset();
+  };
+  request = nullptr;
+  state = LoadState::State_Complete;
   for (const auto& waiting : std::exchange(dependents, {})) {
     if (waiting) waiting->OnDepComplete();
   }
   for (const Callback& callback : std::exchange(onComplete, {})) {
+    if (bundleInfo != record) {  // the one before has closed it
+      manager.LoadAbAsync(bundleName, 0, callback);
+      continue;
+    }
     try {
       callback(record);
     } catch (...) { ReportFailure("bundle callback"); }

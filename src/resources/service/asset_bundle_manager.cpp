@@ -1,18 +1,22 @@
 #include "resources/service/asset_bundle_manager.h"
 
-void AssetBundleManager::Hold(const std::string& bundleName) {
+// Others may have closed it since it was loaded.
+Ref<AssetBundleInfo> AssetBundleManager::Open(const std::string& bundleName) {
   const auto bundle = ABManager::Instance()->LoadSync(bundleName);
-  bundle->Retain();
-  m_LoadedAssetBundles[bundleName].push_back(bundle);
+  if (std::exchange(m_LoadedAssetBundles[bundleName].m_AssetBundle, bundle) != bundle) bundle->Retain();
+  return bundle;
 }
 
-// The bundle may have been closed, and opened again by others.
+void AssetBundleManager::Hold(const std::string& bundleName) {
+  Open(bundleName);
+  ++m_LoadedAssetBundles[bundleName].m_ReferencedCount;
+}
+
 void AssetBundleManager::LetGo(const std::string& bundleName) {
   const auto found = m_LoadedAssetBundles.find(bundleName);
-  if (found == m_LoadedAssetBundles.end()) return;
-  const Ref<AssetBundleInfo> bundle = found->second.back();
-  found->second.pop_back();
-  if (found->second.empty()) m_LoadedAssetBundles.erase(found);
+  if (found == m_LoadedAssetBundles.end() || --found->second.m_ReferencedCount > 0) return;
+  const Ref<AssetBundleInfo> bundle = found->second.m_AssetBundle;
+  m_LoadedAssetBundles.erase(found);
   bundle->Release();
   ABManager* const manager = ABManager::Instance();
   const bool isUsed = bundle->refCount > 0 || bundle->UpdateReference() > 0;
@@ -27,7 +31,6 @@ Ref<AssetBundleLoadAssetOperation> AssetBundleManager::LoadAssetAsync(const std:
   manager->LoadAbAsync(bundleName, 0, [=](const Ref<AssetBundleInfo>& loaded) {
     Hold(bundleName);
     for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) Hold(needed);
-    operation->bundle = loaded->bundle;
     if (loaded->bundle && !assetName.empty()) operation->Asset = take(*loaded->bundle, assetName);
     operation->IsDone = true;
   });
@@ -35,13 +38,17 @@ Ref<AssetBundleLoadAssetOperation> AssetBundleManager::LoadAssetAsync(const std:
 }
 
 Ref<Asset> AssetBundleManager::LoadAssetSync(const std::string& bundleName, const std::string& assetName, Take take) {
+  const Ref<Bundle> bundle = LoadAndGetAbSync(bundleName);
+  return bundle ? take(*bundle, assetName) : nullptr;
+}
+
+Ref<Bundle> AssetBundleManager::LoadAndGetAbSync(const std::string& bundleName) {
   if (!ABManager::Instance()) return nullptr;
   if (!m_LoadedAssetBundles.contains(bundleName)) {
     for (const std::string& needed : ABManager::GetAllDepPaths(bundleName)) Hold(needed);
     Hold(bundleName);
   }
-  const Ref<Bundle> bundle = m_LoadedAssetBundles[bundleName].back()->bundle;
-  return bundle ? take(*bundle, assetName) : nullptr;
+  return Open(bundleName)->bundle;
 }
 
 void AssetBundleManager::UnloadAssetBundle(const std::string& bundleName) {

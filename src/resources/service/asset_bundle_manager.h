@@ -7,7 +7,6 @@
 // An asset on its way, or only its bundle.
 struct AssetBundleLoadAssetOperation : Object {
   bool IsDone = false;
-  Ref<Bundle> bundle;  // none when it could not be opened
   Ref<::Asset> Asset;
 };
 
@@ -23,6 +22,7 @@ class AssetBundleManager {
   static Ref<AssetBundleLoadAssetOperation> LoadAssetAsync(const std::string& bundleName, const std::string& assetName,
                                                            Take take);
   static Ref<Asset> LoadAssetSync(const std::string& bundleName, const std::string& assetName, Take take);
+  static Ref<Bundle> LoadAndGetAbSync(const std::string& bundleName);  // no load of its own when there is one
 
   // What was taken stays with its users.
   static void UnloadAssetBundle(const std::string& bundleName);
@@ -31,7 +31,12 @@ class AssetBundleManager {
   static void UnloadAllAssetBundle();
 
  private:
+  struct LoadedAssetBundle {
+    Ref<AssetBundleInfo> m_AssetBundle;
+    int m_ReferencedCount = 0;  // loads
+  };
   static void Hold(const std::string& bundleName);
   static void LetGo(const std::string& bundleName);
-  static inline std::map<std::string, std::vector<Ref<AssetBundleInfo>>> m_LoadedAssetBundles;  // one for each load
+  static Ref<AssetBundleInfo> Open(const std::string& bundleName);
+  static inline std::map<std::string, LoadedAssetBundle> m_LoadedAssetBundles;
 };

@@ -117,7 +117,8 @@ class AssetBundleLoadRequest : public AssetLoadRequest {
 
   void RequestLoad() override { mLoadOperation = AssetBundleManager::LoadAssetAsync(AssetBundlePath, "", nullptr); }
   void OnLoadSuccessful() override {
-    AB = std::exchange(mLoadOperation, nullptr)->bundle;
+    mLoadOperation = nullptr;
+    AB = AssetBundleManager::LoadAndGetAbSync(AssetBundlePath);
     End(AB ? AssetBundlePath : "Error");
   }
   void OnLoadFailed() override { End("Error"); }

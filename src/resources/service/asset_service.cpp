@@ -137,7 +137,7 @@ Routine AssetService::LoadLevel(std::string bundlePath, std::string sceneName) {
   if (!opened) co_return;
   const auto isOpen = [opened] { return opened->IsDone; };
   co_await Until(isOpen);
-  if (opened->bundle) co_await Until(Scenes::Load(sceneName));
+  if (AssetBundleManager::LoadAndGetAbSync(LowerCase(bundlePath))) co_await Until(Scenes::Load(sceneName));
   AssetBundleManager::UnloadAssetBundle(LowerCase(bundlePath));
 }
 
