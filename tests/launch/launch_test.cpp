@@ -212,6 +212,8 @@ TEST_F(Launch, FetchesNewDataOnceAndShowsHowFarItIs) {
 TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
   std::string damaged = archive, other = MakeZip({{"data.bytes", blob + " ", {}}}), empty = MakeZip({{"a", "b", {}}});
   damaged[damaged.size() / 2] ^= 1;
+  std::string half = MakeZip({{"data.bytes", blob, {}}, {"padding", std::string(100, 'n'), {}}});
+  half[half.find("padding") + 9] ^= 1;
   const struct {
     const char* name;
     WebServer::Answer answer;
@@ -222,6 +224,7 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
       {"cut off", {.bytes = archive, .breaksAfter = 0}, archive},
       {"never coming", {.silent = true}, archive},
       {"no archive", {.bytes = blob}, blob},
+      {"packed badly", {.bytes = half}, half},
       {"with other data", {.bytes = other}, other},
       {"without data", {.bytes = empty}, empty},
   };
@@ -242,6 +245,9 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
       EXPECT_FALSE(Client::HasNewData());
       client.hand.Press("确定");
       EXPECT_TRUE(client.Until([&] { return testing::Matches(Contains(again))(client.hand.Read()); }));
+      const std::string unpacked = folder + "/tulk/ClientDataTable/";
+      EXPECT_FALSE(FileUtils::IsExistsDirectory(unpacked + "new"));
+      EXPECT_FALSE(FileUtils::Exists(unpacked + "china/all_table_data.zip"));
       if (one.archive != archive) return;
       HttpStream::silenceLimit = patience;
       Open({.bytes = archive});

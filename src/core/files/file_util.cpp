@@ -223,6 +223,12 @@ void FileUtils::Move(const std::string& sourceFileName, const std::string& destF
   if (fs::exists(destFileName)) throw Failure("there is a file already: " + destFileName);
   fs::rename(sourceFileName, destFileName);
 }
+void FileUtils::MoveAll(const std::string& fromFolder, const std::string& toFolder) {
+  for (const auto& entry : fs::recursive_directory_iterator(fromFolder)) {
+    const fs::path place = fs::path(toFolder) / entry.path().lexically_relative(fromFolder);
+    entry.is_directory() ? void(fs::create_directories(place)) : fs::rename(entry.path(), place);
+  }
+}
 void FileUtils::DeletedDirectory(const std::string& foldPath) {
   if (IsExistsDirectory(foldPath)) fs::remove_all(foldPath);
 }

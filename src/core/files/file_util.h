@@ -47,6 +47,7 @@ class FileUtils {
   static void Delete(const std::string& path);
   static bool Exists(const std::string& path) { return FileUtil::IsExistsFile(path); }
   static void Move(const std::string& sourceFileName, const std::string& destFileName);  // onto no existing file
+  static void MoveAll(const std::string& fromFolder, const std::string& toFolder);  // onto files of the same names, too
   static bool IsExistsDirectory(const std::string& path) { return FileUtil::IsExistsDirectory(path); }
   static void CreateDirectory(const std::string& path) { FileUtil::CreateDirectory(path); }
   static void DeletedDirectory(const std::string& foldPath);

@@ -6,6 +6,7 @@
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/files/file_util.h"
+#include "core/files/temporary_folder.h"
 #include "core/log/diagnostic.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
@@ -169,41 +170,39 @@ void ResourceUpdateManager::Install(const Pack& pack) {
   installing = &Tween::Start(this).Wait(0).Call([=, this] { Try([=, this] { Unzip(pack); }); }).Unscaled();
 }
 
-static void MoveInto(const fs::path& target, const fs::path& folder) {
-  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
-    const fs::path place = target / entry.path().lexically_relative(folder);
-    entry.is_directory() ? void(fs::create_directories(place)) : fs::rename(entry.path(), place);
-  }
+static void Replace(const fs::path& target, const fs::path& fresh, const fs::path& old) {
+  fs::rename(target, old);
+  std::error_code error;
+  fs::rename(fresh, target, error);
+  if (!error) return;
+  fs::rename(old, target);
+  throw fs::filesystem_error("cannot replace the bundles", fresh, target, error);
 }
 
 // Beside the ones in force, which a pack that cannot be unpacked leaves alone. Its version is written last: an update
 // that was cut off is done again.
 void ResourceUpdateManager::Unzip(const Pack& pack) {
-  const fs::path target = BundleFolder(), beside = target.string() + ".new", old = target.string() + ".old";
-  fs::remove_all(beside);
-  fs::create_directories(beside);
-  FileUtils::ExtractZipFile(pack.path, beside.string());
-  fs::create_directories(target);
-  fs::remove(QVAssetPool::VersionFile());
-  if (pack.isIncrement) {
-    MoveInto(target, beside);
-  } else {
-    fs::remove_all(old);
-    fs::rename(target, old);
-    fs::rename(beside, target);
-  }
-  for (const fs::path& done : {beside, old}) fs::remove_all(done);
-  const std::string removals = (target / "remove.txt").string();
-  FileUtils::removeFileList(removals, target.string());
-  fs::remove(removals);
-  bool needsRestart = fs::remove(target / "restart");
-  if (const fs::path code = target / GameEnvironment::Instance().assemblyFile; fs::exists(code)) {
-    const std::string installed = GameEnvironment::AssemblyPath();
-    fs::copy_file(code, installed + ".new", fs::copy_options::overwrite_existing);  // perhaps onto another disk
-    fs::rename(installed + ".new", installed);
+  const fs::path target = BundleFolder();
+  const TemporaryFolder beside(target.string() + ".new");
+  const fs::path fresh = beside.path / "new";
+  fs::create_directories(fresh);
+  FileUtils::ExtractZipFile(pack.path, fresh.string());
+  bool needsRestart = fs::remove(fresh / "restart");
+  const std::string code = (fresh / GameEnvironment::Instance().assemblyFile).string();
+  if (const auto bytes = FileUtils::getDataFromFile(code)) {
+    FileUtil::FsWriteAllText(GameEnvironment::AssemblyPath(), *bytes);  // perhaps on another disk
     fs::remove(code);
     needsRestart = true;
   }
+  fs::create_directories(target);
+  fs::remove(QVAssetPool::VersionFile());
+  if (pack.isIncrement)
+    FileUtils::MoveAll(fresh.string(), target.string());
+  else
+    Replace(target, fresh, beside.path / "old");
+  const std::string removals = (target / "remove.txt").string();
+  FileUtils::removeFileList(removals, target.string());
+  fs::remove(removals);
   FileUtil::FsWriteAllText(QVAssetPool::VersionFile(), std::to_string(NewResourceVersion));
   GameUpdatePanel::SetProgressInfo(STATE::RELOAD, 0, 0, -1);
   if (!needsRestart) {

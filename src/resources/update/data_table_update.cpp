@@ -8,6 +8,7 @@
 #include "config/tables.h"
 #include "core/config/frame_application.h"
 #include "core/files/file_util.h"
+#include "core/files/temporary_folder.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/bag/neutral_module.h"
@@ -118,18 +119,17 @@ void DataTableUpdateManager::Install() {
 
 // Beside the ones in force: those are replaced by whole and right ones only.
 bool DataTableUpdateManager::Unzip() {
-  const std::string beside = FrameApplication::StoragePath() + "ClientDataTable/new";
-  const fs::path target = FrameApplication::DATATABLE_FILE_PATH(), blob = beside / target.filename();
   try {
-    fs::remove_all(beside);
-    FileUtils::ExtractZipFile(ArchivePath(), beside);
+    const TemporaryFolder beside(FrameApplication::StoragePath() + "ClientDataTable/new");
+    FileUtils::ExtractZipFile(ArchivePath(), beside.path.string());
     fs::remove(ArchivePath());
+    const fs::path blob = beside.path / fs::path(FrameApplication::DATATABLE_FILE_PATH()).filename();
     if (FileUtils::getCRC(blob.string()) != update.blobCRC) throw Failure("the new data are not what they should be");
-    fs::rename(blob, target);
-    fs::copy(beside, UnpackFolder(), fs::copy_options::recursive | fs::copy_options::overwrite_existing);  // the rest
-    fs::remove_all(beside);
+    FileUtils::MoveAll(beside.path.string(), UnpackFolder());
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
+    std::error_code ignored;
+    fs::remove(ArchivePath(), ignored);  // the next try fetches it anew, and may need its room
     return false;
   }
   GameUpdatePanel::SetProgressInfo(STATE::RELOAD, 0, 0, -1);

@@ -177,6 +177,9 @@ TEST_F(ResourceUpdate, AsksAgainAndKeepsTheOldBundlesWhenThePackIsBad) {
     EXPECT_TRUE(Reads(again));
     hand.Press("取消");
     EXPECT_THAT(ends, ElementsAre(false));
+    EXPECT_FALSE(FileUtils::IsExistsDirectory(FrameApplication::StoragePath() + "ResUpdateCache"));
+    const std::filesystem::directory_iterator bundles(Folders::persistent + "/AssetBundles");
+    EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // nothing lies beside those in force
   }
   Offer(7, "full", {{"new_bundle", "new", {}}});
   web.Put("/full", {{.status = 404}, {.bytes = archive}});
