@@ -95,16 +95,23 @@ void ReadAll(std::string_view text, std::vector<Config>& configs, const Read& re
   }
 }
 
+// All sections end alike, and their records have the same shape: three versions, and where the pack is to be had.
+template <class Config>
+bool Add(std::vector<Config>& configs, std::string_view first, std::string_view second, std::string_view third,
+         Section& section, const std::string& kind) {
+  const auto url = section.Address(kind + "ResPkgUrl", kind + "ResPkgCRC");
+  const auto crc = section.CheckSum(kind + "ResPkgCRC");
+  const auto size = section.Number(kind + "ResPkgSize");
+  if (section.Fits())
+    configs.push_back({ToInt(first), ToInt(second), ToInt(third), std::string(url), std::string(crc), ToInt(size)});
+  return section.Fits();
+}
+
 bool ReadFull(Section& section, std::vector<FullConfig>& configs) {
   const auto version = section.Number();
   section.SkipBlanks().Expect("]");
   const auto min = section.Number("ResPkgMinVer"), max = section.Number("ResPkgMaxVer");
-  const auto url = section.Address("FullResPkgUrl", "FullResPkgCRC");
-  const auto crc = section.CheckSum("FullResPkgCRC");
-  const auto size = section.Number("FullResPkgSize");
-  if (section.Fits())
-    configs.push_back({ToInt(version), ToInt(min), ToInt(max), std::string(url), std::string(crc), ToInt(size)});
-  return section.Fits();
+  return Add(configs, version, min, max, section, "Full");
 }
 
 bool ReadInc(Section& section, std::vector<IncConfig>& configs) {
@@ -112,25 +119,14 @@ bool ReadInc(Section& section, std::vector<IncConfig>& configs) {
   const auto to = section.SkipBlanks().Expect("-").Number();
   section.SkipBlanks().Expect("]");
   const auto version = section.Number("BaseGameVer");
-  const auto url = section.Address("IncResPkgUrl", "IncResPkgCRC");
-  const auto crc = section.CheckSum("IncResPkgCRC");
-  const auto size = section.Number("IncResPkgSize");
-  if (section.Fits())
-    configs.push_back({ToInt(version), ToInt(from), ToInt(to), std::string(url), std::string(crc), ToInt(size)});
-  return section.Fits();
+  return Add(configs, version, from, to, section, "Inc");
 }
 
 bool ReadSub(Section& section, std::vector<SubConfig>& configs) {
   const auto subVersion = section.Number();
   section.SkipBlanks().Expect("]");
   const auto version = section.Number("BaseGameVer"), index = section.Number("Index");
-  const auto url = section.Address("SubResPkgUrl", "SubResPkgCRC");
-  const auto crc = section.CheckSum("SubResPkgCRC");
-  const auto size = section.Number("SubResPkgSize");
-  if (section.Fits())
-    configs.push_back(
-        {ToInt(version), ToInt(subVersion), ToInt(index), std::string(url), std::string(crc), ToInt(size)});
-  return section.Fits();
+  return Add(configs, version, subVersion, index, section, "Sub");
 }
 
 template <class Config, class Fits>
