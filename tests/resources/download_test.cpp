@@ -108,6 +108,7 @@ TEST_F(DownloadTest, EndsInTheServersFileOrInOneFailure) {
       {"broken", {{.status = 500}}, badServer},
       {"in a circle", {{.status = 302, .headers = circle}}, unknown},
       {"leads nowhere", {{.status = 302}}, unknown},
+      {"not modified", {{.status = 304, .headers = elsewhere}}, unknown},
       {"opens a file of ours", {{.status = 302, .headers = "Location: file:///etc/hostname\r\n"}}, oftenFailed},
       {"a login page",
        {{.bytes = file, .type = "text/html; charset=utf-8"}},
