@@ -50,7 +50,7 @@ void Team::Start(int player) {
     PlayAs(seat);
   }
   close(ends[1]);
-  members.push_back({.name = seat.Name(), .process = process, .socket = ends[0]});
+  members.push_back({.player = player, .name = seat.Name(), .process = process, .socket = ends[0]});
 }
 
 void Team::PlayAs(const Seat& seat) const {
@@ -122,48 +122,13 @@ void Team::Compare(const Member& member) {
 
 // --- the common time
 
-bool Team::HasArrived(const Member& member) const {
-  const PlayerReport& last = member.last;
-  return last.isQuiet && (last.port == 0 || server.HasArrived(last.port, last.sent, last.received));
-}
-
 TeamResult Team::Play() {
-  using std::chrono::steady_clock;
   for (int player = 1; player <= players; ++player) Start(player);
-  constexpr std::chrono::seconds forAnswers{5};  // who waits for something else waits for ever
-  constexpr int64_t closing = 10'000'000'000;    // ns, after which it is told again: somebody was not connected
-  int64_t closed = -closing;
-  for (auto since = steady_clock::now();;) {
-    for (Member& member : members) Hear(member);
-    const auto first = std::ranges::find_if(members, &Member::waits);
-    if (first == members.end()) break;
+  for (auto here = HearAll(); !here.empty(); here = HearAll()) {
     server.Poll();
-    const bool hasArrived =
-        std::ranges::all_of(members, [this](const Member& member) { return !member.waits || HasArrived(member); });
-    const bool goesOn = hasArrived || steady_clock::now() - since > forAnswers;
-    int64_t now = first->last.time;
-    for (const Member& member : members) {
-      if (member.waits) now = std::min(now, member.last.time);
-    }
-    const bool isClosing =
-        std::ranges::all_of(members, [](const Member& member) { return !member.waits || member.last.isDone; });
-    if (isClosing && now - closed > closing) {
-      closed = now;
-      EndPlayTime(server);
-    }
-    if (goesOn) {
-      since = steady_clock::now();
-      clock.Advance(std::max<int64_t>(now - clock.Monotonic(), 0));
-    }
-    const TeamWord word{.goesOn = goesOn,
-                        .players = int(std::ranges::count_if(members, &Member::waits)),
-                        .first = int(first - members.begin()) + 1,
-                        .uin = first->last.uin};
-    for (Member& member : members) {
-      if (!member.waits || (goesOn ? member.last.time > now : HasArrived(member))) continue;
-      member.waits = false;
-      send(member.socket, &word, sizeof word, MSG_NOSIGNAL);  // he may have gone
-    }
+    const int64_t now = std::ranges::min(here, {}, [](const Member* member) { return member->last.time; })->last.time;
+    CloseTown(here, now);
+    GoOn(here, now);
   }
   const auto last = std::ranges::find_if(frames.rbegin(), frames.rend(), [this](const auto& frame) {
     return std::ranges::includes(frame.second.players, cameThrough);
@@ -171,4 +136,44 @@ TeamResult Team::Play() {
   if (last != frames.rend()) team.frames = last->first.second, team.hash = last->second.state;
   team.players = int(cameThrough.size());
   return team;
+}
+
+std::vector<Team::Member*> Team::HearAll() {
+  std::vector<Member*> here;
+  for (Member& member : members) {
+    Hear(member);
+    if (member.waits) here.push_back(&member);
+  }
+  return here;
+}
+
+void Team::CloseTown(const std::vector<Member*>& here, int64_t now) {
+  constexpr int64_t again = 10'000'000'000;  // ns: somebody was not connected
+  if (now < nextClosing || !std::ranges::all_of(here, [](const Member* member) { return member->last.isDone; })) return;
+  nextClosing = now + again;
+  EndPlayTime(server);
+}
+
+bool Team::HasArrived(const Member& member) const {
+  const PlayerReport& last = member.last;
+  return last.isQuiet && (last.port == 0 || server.HasArrived(last.port, last.sent, last.received));
+}
+
+// Who is ahead of the others waits for them. As long as something is under way, only those look again whom it concerns.
+void Team::GoOn(const std::vector<Member*>& here, int64_t now) {
+  using std::chrono::steady_clock;
+  constexpr std::chrono::seconds forAnswers{5};  // who waits for something else waits for ever
+  const bool hasArrived = std::ranges::all_of(here, [this](const Member* member) { return HasArrived(*member); });
+  const bool goesOn = hasArrived || steady_clock::now() - wentOn > forAnswers;
+  if (goesOn) {
+    wentOn = steady_clock::now();
+    clock.Advance(std::max<int64_t>(now - clock.Monotonic(), 0));
+  }
+  const TeamWord word{
+      .goesOn = goesOn, .players = int(here.size()), .first = here.front()->player, .uin = here.front()->last.uin};
+  for (Member* const member : here) {
+    if (goesOn ? member->last.time > now : HasArrived(*member)) continue;
+    member->waits = false;
+    send(member->socket, &word, sizeof word, MSG_NOSIGNAL);  // he may have gone
+  }
 }

@@ -9,6 +9,7 @@
 #include <deque>
 #include <map>
 #include <set>
+#include <vector>
 
 #include "app/companion.h"
 #include "app/lobby/lobby_server.h"
@@ -38,6 +39,7 @@ class Team {
 
  private:
   struct Member {
+    int player = 0;
     std::string name;
     pid_t process = 0;
     int socket = -1;     // -1: he has ended
@@ -46,15 +48,20 @@ class Team {
   };
   void Start(int player);
   [[noreturn]] void PlayAs(const Seat& seat) const;
-  void Hear(Member& member);  // until he waits, or is gone
+  std::vector<Member*> HearAll();  // who still play
+  void Hear(Member& member);       // until he waits, or is gone
   void Compare(const Member& member);
   void End(Member& member, const char* fault);
   bool HasArrived(const Member& member) const;
+  void CloseTown(const std::vector<Member*>& here, int64_t now);  // when all of them are done
+  void GoOn(const std::vector<Member*>& here, int64_t now);       // lets them draw their next pictures
 
   const RunOptions options;
   const int players;
   const std::function<void(const std::string&)> tell;
   ManualClock clock;
+  int64_t nextClosing = 0;  // ns of that clock
+  std::chrono::steady_clock::time_point wentOn = std::chrono::steady_clock::now();
   std::deque<Member> members;
   struct Frame {
     uint64_t state;  // in which they found the battle
