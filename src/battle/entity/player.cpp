@@ -214,7 +214,7 @@ void Player::InitWeapon() {
   } else {
     const auto& alone = BattleRun::Get().weapons;
     if (!alone) {  // as in a new player's first run, to which he comes from no town
-      if (!BattleRun::Get().isGuided) Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
+      Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
       return pickOwn();
     }
     weapons = *alone;

@@ -465,7 +465,8 @@ TEST_F(LoginTest, ANewPlayerSeesTheIntroPicksHisHeroAndIsLed) {
   for (int i = 0; i < 200 && (!IsOpen(WindowID_BattleGuide) || finished[1] == 0); ++i) Frame();
   EXPECT_TRUE(IsOpen(WindowID_BattleGuide));
   EXPECT_THAT(finished, ElementsAre(1, 1, 0));
-  EXPECT_THAT(errors.Take(), testing::IsEmpty());
+  EXPECT_THAT(errors.Take(),
+              ElementsAre(testing::StartsWith("InitWeapon error! weapons is null")));  // he has seen no town yet
 
   Pilot pilot([](const std::string&) {});
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
