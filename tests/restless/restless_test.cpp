@@ -1,7 +1,7 @@
 // A player who never rests: he presses, drags and types at random whatever he finds on the screen, in the town and in
 // battles, while his server has good days and bad ones. Nothing may fail, and he always finds back into the town. Each
-// number is another player, who does the same in every run:
-//   RESTLESS_PLAYERS=1-20 build/debug/tests/test_restless
+// number is another player, who does the same in every run, and plays a few minutes or, by his own clock, longer:
+//   RESTLESS_PLAYERS=1-10 RESTLESS_MINUTES=60 build/debug/tests/test_restless
 #include <gtest/gtest.h>
 
 #include <cstdio>
@@ -65,6 +65,7 @@ class RestlessPlayer {
     }
     return false;
   }
+  double Minutes() const { return double(player.clock.Monotonic()) / 60e9; }  // that he has played
   std::string Surroundings() const {
     std::string all = Format("after {0}, he reads", last);
     for (const std::string& text : hand.Read()) all += " " + text;
@@ -119,11 +120,10 @@ class RestlessPlayer {
   void Tell(const std::string& fault) {
     if (told.insert(fault).second) ADD_FAILURE() << fault << "\nafter " << last;
   }
-  // What the client writes down about its server's bad days, a new player's first battle, and a trader's last offers.
+  // What the client writes down about its server's bad days, and a new player's first battle.
   static bool IsExpected(const std::string& error) {
     static constexpr std::string_view beginnings[] = {"MainThreadDecode Exception", "TBagSlot error!", "close",
-                                                      "InitWeapon error! weapons is null",
-                                                      "CRoomObjGoodEntity10722 DropItems"};
+                                                      "InitWeapon error! weapons is null"};
     return std::ranges::any_of(beginnings, [&](std::string_view begin) { return error.starts_with(begin); });
   }
 
@@ -290,11 +290,13 @@ class RestlessPlayer {
 
 TEST(Restless, AlwaysFindsBackIntoTheTown) {
   int first = 1, last = 1;
+  double minutes = 0;
   if (const char* const asked = std::getenv("RESTLESS_PLAYERS")) std::sscanf(asked, "%d-%d", &first, &last);
+  if (const char* const asked = std::getenv("RESTLESS_MINUTES")) minutes = std::atof(asked);
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE("player " + std::to_string(number));
     RestlessPlayer player(number);
-    for (int round = 0; round < 3; ++round) {
+    for (int round = 0; round < 3 || player.Minutes() < minutes; ++round) {
       player.Play(200);
       ASSERT_TRUE(player.FindsHome()) << player.Surroundings();
     }
