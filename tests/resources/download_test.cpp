@@ -196,6 +196,22 @@ TEST_F(DownloadTest, TellsWhatThePlayerHasToClearAway) {
   EXPECT_TRUE(std::filesystem::exists(target + "/in the way"));
 }
 
+TEST_F(DownloadTest, WaitsForAnotherOneIntoTheSamePlace) {
+  web.Put("/file", {{.bytes = file, .waits = true}});
+  order.totalSize = int(file.size());
+  order.max_thread_count = 1;
+  Begin();
+  const auto first = service;
+  while (web.Take().empty()) Wait();
+  Begin();
+  for (int i = 0; i < 20; ++i) Wait();
+  EXPECT_THAT(web.Take(), IsEmpty());
+  web.Go();
+  while (ends.size() < 2) Wait();
+  EXPECT_THAT(ends, ElementsAre("done", "done"));
+  EXPECT_TRUE(Target() == file);
+}
+
 TEST_F(DownloadTest, TriesAnotherWayWhenItIsAskedTo) {
   HttpDownloadService::ProxyList = {web.Url("/proxy").substr(7)};
   const std::string host = web.Url("").substr(7);

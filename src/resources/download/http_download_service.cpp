@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 #include <system_error>
 
 #include "core/config/frame_config.h"
@@ -126,8 +127,37 @@ void HttpDownloadService::notifyMemoryFull(int, int, const std::string& des, int
 
 // --- the download
 
+namespace {
+
+// Two into one place would write into each other's files: the later one waits.
+class Turn {
+ public:
+  Turn(const std::string& place, FlagmentManager& whoWaits) : place(place) {
+    while (!(isMine = Take()) && whoWaits.Pause(0.1)) {}
+  }
+  ~Turn() {
+    const std::lock_guard hold(lock);
+    if (isMine) taken.erase(place);
+  }
+  Turn(const Turn&) = delete;
+
+ private:
+  bool Take() const {
+    const std::lock_guard hold(lock);
+    return taken.insert(place).second;
+  }
+  static inline std::mutex& lock = *new std::mutex;  // for threads that outlive all else
+  static inline std::set<std::string>& taken = *new std::set<std::string>;
+  const std::string place;
+  bool isMine = false;
+};
+
+}  // namespace
+
 void HttpDownloadService::Work() {
   constexpr const char* text = "网络请求异常，请重试！";
+  const Turn turn(order.destPath, *flagMgr);
+  if (flagMgr->Exit) return;
   try {
     if (createFlagmentManager()) {
       Download();
