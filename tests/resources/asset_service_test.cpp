@@ -123,6 +123,25 @@ TEST_F(AssetServiceTest, KeepsWhatWasUsedLast) {
   EXPECT_TRUE(Load(43)->IsLoaded());
 }
 
+TEST_F(AssetServiceTest, PutsNothingAwayThatSomebodyWaitsFor) {
+  const auto clear = [&] {
+    service.ClearCacheAssets();
+    service.UnloadUnusedLoadedAsset();
+  };
+  const auto record = Load(1, false);
+  Load(2);
+  clear();  // while it waits for its turn
+  Frame(0);
+  clear();  // while it is being loaded
+  Finish();
+  Load(1);
+  clear();  // while it is there, and nobody has been told
+  Finish();
+  EXPECT_EQ(heard.size(), 3u);
+  clear();
+  EXPECT_FALSE(record->IsLoaded());
+}
+
 TEST_F(AssetServiceTest, RefusesWhatDoesNotFit) {
   ErrorLog log;
   EXPECT_FALSE(service.LoadAsset<Sprite>("", "s1", Tell(a)));

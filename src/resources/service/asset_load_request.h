@@ -34,7 +34,7 @@ class AssetLoadRequest : public Object {
     });
   }
   bool Done() const { return _isDone; }
-  bool isUnderWay = false;  // waits for its turn, or is being loaded
+  bool isUnderWay = false;  // somebody waits for it: nobody may put it away
 
   std::string AssetBundlePath, AssetName;
   Ref<AssetBundleLoadAssetOperation> mLoadOperation;  // while it is on its way

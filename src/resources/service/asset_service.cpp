@@ -89,7 +89,8 @@ void AssetService::Update() {
 
 void AssetService::ExcDelayCallback() {
   for (const auto& record : std::exchange(_callbackDelyEexList, {})) {
-    if (record->IsLoaded() && record->LoadRequest) record->LoadRequest->DoDoneAction();
+    record->LoadRequest->isUnderWay = false;
+    if (record->IsLoaded()) record->LoadRequest->DoDoneAction();
   }
 }
 
@@ -166,7 +167,7 @@ void AssetService::UnloadAssetService() {
   for (auto* const waiting : {&_lowPriorityLoadingLst, &_LoadingQueue}) {
     for (const Request& request : std::exchange(*waiting, {})) request->isUnderWay = false;
   }
-  _callbackDelyEexList.clear();
+  for (const auto& record : std::exchange(_callbackDelyEexList, {})) record->LoadRequest->isUnderWay = false;
 }
 
 void AssetService::UnloadUnusedLoadedAsset() {

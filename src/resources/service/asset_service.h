@@ -80,10 +80,12 @@ class AssetService : public QVBehaviour {
     auto* const typed = dynamic_cast<TSAssetLoadRequestTyped<T>*>(request.Get());
     if (!typed) Diagnostic::Error(" load asset type error....  path:{0} name:{1}", bundlePath, assetName);
     if (callback) typed ? typed->CB.Add(*callback) : request->AddCallback<T>(*callback);
-    if (!record->IsLoaded())
+    if (!record->IsLoaded()) {
       Enqueue(request, background);
-    else if (callback)
+    } else if (callback) {
+      request->isUnderWay = true;
       _callbackDelyEexList.push_back(record);
+    }
     return record;
   }
   static bool IsNamed(const std::string& bundlePath, const std::string& assetName);

@@ -65,7 +65,12 @@ void AssetCache::CheckCapacity() {
 }
 
 void AssetCache::ClearCache() {
-  for (const auto& record : std::exchange(cachePool, {})) record->Release();
+  for (const auto& record : std::exchange(cachePool, {})) {
+    if (record->IsLoading())
+      cachePool.push_back(record);
+    else
+      record->Release();
+  }
 }
 
 // --- the records of a bundle
