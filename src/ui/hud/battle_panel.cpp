@@ -1,7 +1,6 @@
 #include "ui/hud/battle_panel.h"
 
 #include "battle/level/room_instance.h"
-#include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "lobby/team/battle_module.h"
 #include "platform/text.h"
@@ -9,6 +8,7 @@
 #include "ui/framework/battle_listener.h"
 #include "ui/framework/control.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/run/game_pause.h"
 #include "view/marl_game_view_mgr.h"
 
 void Battle_Panel::OnControlNotify(const Notification& news) {
@@ -55,7 +55,7 @@ void Battle_Panel::OnOpen() {
   MarlGameViewMgr::Get().BattlePanel = texts;
   joyStick->SetInitPos(JoyPos->GetNode().World().position);
   const bool team = Battle_Module::IsTeamMode();
-  Btn_Pause->GetNode().SetActive(!team && !BattleRun::Get().isGuided);
+  Btn_Pause->GetNode().SetActive(GamePause_Panel::IsAllowed());
   BtnDPS->GetNode().SetActive(team);
   voiceOprate->GetNode().SetActive(team);
 }

@@ -2,6 +2,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/skill/skill_agent.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
@@ -35,6 +36,9 @@ void GamePauseSkill_Panel::Init(int skill) {
 void GamePauseSkill_Panel::OnClick() const {
   if (!imageSelect->GetNode().Active()) CUIFrame::SendNotification(selected, mSkillID);
 }
+
+// A team goes on without him, and a new player is led through to the end.
+bool GamePause_Panel::IsAllowed() { return !Battle_Module::IsTeamMode() && !BattleRun::Get().isGuided; }
 
 void GamePause_Panel::OnInitialize() {
   Button_Continue->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Pause); };

@@ -18,6 +18,9 @@ class GamePauseSkill_Panel : public Component {  // one skill
 };
 
 class GamePause_Panel : public CPanelBase {
+ public:
+  static bool IsAllowed();  // in this run
+
  private:
   void OnInitialize() override;
   void OnOpen() override;
