@@ -2,7 +2,7 @@
 #pragma once
 
 #include "lobby/bag/shortcut_bar.h"
-#include "lobby/npc_task/npc_tips.h"
+#include "lobby/npc_task/people_arrows.h"
 #include "ui/framework/windows.h"
 #include "ui/hud/skill_btns.h"
 #include "ui/widgets/button_vok.h"

@@ -14,7 +14,7 @@
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/npc_task/npc_task_module.h"
-#include "lobby/npc_task/npc_tips.h"
+#include "lobby/npc_task/people_arrows.h"
 #include "lobby/shop/common_shop_module.h"
 #include "platform/failure.h"
 #include "shell/app/global_timer.h"

@@ -1,4 +1,4 @@
-#include "lobby/npc_task/npc_tips.h"
+#include "lobby/npc_task/people_arrows.h"
 
 #include <cmath>
 
