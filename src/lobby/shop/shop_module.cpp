@@ -10,7 +10,6 @@
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
-#include "lobby/shop/common_shop_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
 #include "proto/counts.h"
@@ -124,6 +123,22 @@ void Shop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResB
   }
   CUIFrame::SendNotification(N::Mode_Shopping::BuySuccess, answer);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_ShopSuccess);
+}
+
+// --- the merchant
+
+void CommonShop_Module::SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree) {
+  const auto request = Make<TMsgReqBuySaleItem>();
+  request->iSaleId = iSaleId;
+  request->iBuyNum = iBuyNum;
+  request->bAdFree = isFree;
+  Shop_Module::GetModule().Buy(request);
+}
+
+void CommonShop_Module::ShowBought(const TMsgReqBuySaleItem& request, const TMsgResBuySaleItem& answer) {
+  Rewards items = RewardsOf(answer.vecItemInfo);
+  if (request.bAdFree) items.push_back(adTickets);
+  CommonReward_Module::ShowWindow(std::move(items));
 }
 
 // --- ads

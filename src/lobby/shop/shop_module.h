@@ -42,3 +42,10 @@ class Shop_Module : public Module<Shop_Module> {
   template <bool show>
   void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer);
 };
+
+// The merchant of the town sells for money, or for an ad that the player has watched. What he gave shows at once.
+class CommonShop_Module : public Module<CommonShop_Module> {
+ public:
+  void SendReqBuySaleItem(int iSaleId, int iBuyNum, bool isFree);  // free: after an ad
+  static void ShowBought(const TMsgReqBuySaleItem& request, const TMsgResBuySaleItem& answer);
+};

@@ -8,7 +8,6 @@
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/npc_task/npc_task_module.h"
-#include "lobby/shop/common_shop_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"

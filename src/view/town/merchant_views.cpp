@@ -10,7 +10,7 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "lobby/npc_task/npc_task_module.h"
-#include "lobby/shop/common_shop_module.h"
+#include "lobby/shop/shop_module.h"
 #include "proto/npc.h"
 #include "proto/task.h"
 #include "shell/app/game_boot.h"

@@ -3,7 +3,6 @@
 #include "lobby/bag/player_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
-#include "lobby/shop/common_shop_module.h"
 #include "lobby/shop/shop_module.h"
 #include "platform/services/services.h"
 #include "platform/text.h"

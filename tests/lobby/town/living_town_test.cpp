@@ -15,7 +15,7 @@
 #include "lobby/friend/friend_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/npc_task/people_arrows.h"
-#include "lobby/shop/common_shop_module.h"
+#include "lobby/shop/shop_module.h"
 #include "platform/failure.h"
 #include "shell/app/global_timer.h"
 #include "shell/events/battle.h"
