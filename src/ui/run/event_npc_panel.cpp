@@ -8,7 +8,6 @@
 #include "config/tables/events.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
-#include "lobby/event_npc/event_npc_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/failure.h"
 #include "platform/text.h"
@@ -18,6 +17,7 @@
 #include "shell/events/rooms.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
+#include "ui/run/event_npc_module.h"
 #include "ui/texts/float_tips.h"
 
 // --- what a choice brings

@@ -3,11 +3,11 @@
 #include "battle/objects/room_events.h"
 #include "battle/objects/traders.h"
 #include "config/tables/events.h"
-#include "lobby/event_npc/event_npc_module.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/rooms.h"
 #include "ui/framework/app_panel.h"
+#include "ui/run/event_npc_module.h"
 
 // --- the merchant
 
