@@ -7,6 +7,7 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
+#include "lobby/farm/farm_module.h"
 #include "platform/date_time.h"
 
 using enum E_MSG_ID;
@@ -22,7 +23,7 @@ struct Soil {
 
 struct Farm {
   int unlocked = 3;
-  std::array<Soil, 18> soils;
+  std::array<Soil, Farm_Module::MaxSoildNum> soils;
   Soil* Find(int id) { return id >= 1 && id <= unlocked ? &soils[std::size_t(id - 1)] : nullptr; }
 };
 Farm& Of(LobbyClient& client) { return client.Account().Keeps<Farm>(); }

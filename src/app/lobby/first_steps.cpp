@@ -6,6 +6,7 @@
 #include "app/lobby/login.h"
 #include "app/lobby/mail.h"
 #include "app/lobby/sign_in.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "platform/text.h"
 #include "proto/account.h"
 #include "shell/app/global_timer.h"
@@ -69,7 +70,7 @@ void Welcome(LobbyServer& server, LobbyAccount& account) {
 }
 
 void OnFirstHero(LobbyClient& client, const TMsgReqSelectRoleNewBie& request) {
-  if (request.iRoleID != 1001 && request.iRoleID != 1101)
+  if (std::ranges::count(RoleEditing_Module::firstHeroes, request.iRoleID) == 0)
     return client.Refuse(E_MSG_ID_SELECT_ROLE_NEWBIE, E_SVR_RET_ROLE_CONF_NOT_FOUND);
   if (HeroOf(client.Account()) != 0) return client.Refuse(E_MSG_ID_SELECT_ROLE_NEWBIE, E_SVR_RET_ROLE_EXIST);
   const auto reply = Make<TMsgResSelectRoleNewBie>();

@@ -5,6 +5,7 @@
 #include "battle/combat/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
+#include "lobby/heroes/role_editing_module.h"
 
 using enum E_MSG_ID;
 
@@ -78,12 +79,12 @@ static void OnUnlock(LobbyClient& client, const TMsgReqUnlockRole& request) {
 
 // Each star costs what its step says: balances, and what lies in the warehouse.
 static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
-  constexpr int highest = 7;
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_UPGRADE_ROLE, code); };
   const auto hero = Of(client).Find(request.iRoleID);
   if (!hero) return refuse(E_SVR_RET_ROLE_NOT_FOUND);
   const int level = hero->nLvl + request.iUpgradeLvl;
-  if (request.iUpgradeLvl < 1 || level > highest) return refuse(E_SVR_RET_MAX_ROLE_LVL_LIMIT);
+  if (request.iUpgradeLvl < 1 || level > RoleEditing_Module::ROLE_MAX_LEVEL)
+    return refuse(E_SVR_RET_MAX_ROLE_LVL_LIMIT);
   std::vector<LobbyServer::Item> costs;
   const auto& tables = CDTMgr::Instance();
   for (int step = hero->nLvl + 1; step <= level; ++step) {

@@ -2,6 +2,7 @@
 // runs forward to the middle.
 #pragma once
 
+#include "lobby/heroes/role_editing_module.h"
 #include "platform/engine/animator.h"
 #include "platform/engine/node.h"
 #include "platform/engine/video.h"
@@ -26,7 +27,7 @@ class RoleInitMoveCtrl : public Component {
 
 class SelectInitRoleMgr : public Component {
  public:
-  static constexpr int ID_NINI = 1001, ID_KAKA = 1101;
+  static constexpr int ID_NINI = RoleEditing_Module::firstHeroes[0], ID_KAKA = RoleEditing_Module::firstHeroes[1];
   static void Build();  // on a node of its own, with its places and the film
   static SelectInitRoleMgr* Find();
   void MoveForward(int hero);  // and the other one back

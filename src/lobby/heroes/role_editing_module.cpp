@@ -18,8 +18,6 @@
 
 using enum E_MSG_ID;
 
-static constexpr int firstHeroes[] = {1001, 1101};  // a player begins with one of them, and never sees the other
-
 void RoleEditing_Module::Forget() {
   Module::Forget();
   CDT_Character_Char::RemovedRoleID = 0;

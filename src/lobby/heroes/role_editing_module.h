@@ -23,7 +23,8 @@ struct Additional_Attributes {  // what all steps reached so far add
 
 class RoleEditing_Module : public Module<RoleEditing_Module> {
  public:
-  static constexpr int ROLE_MAX_LEVEL = 7;  // stars
+  static constexpr int ROLE_MAX_LEVEL = 7;            // stars
+  static constexpr int firstHeroes[] = {1001, 1101};  // he begins with one of them, and never sees the other
   static constexpr int AWAKEN1ST_UNLOCK_LVL = 5, AWAKEN2ND_UNLOCK_LVL = 7;
 
   struct ModuleData {
@@ -45,7 +46,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   void SendSelectRoleReq(int hero);
   void SendUnlockRoleReq(int hero);
   void SendUpgradeRoleReq(int hero, int upgradelvl);  // by so many stars
-  void SendSelectRoleNewbieReq(int hero);             // his first one, 1001 or 1101
+  void SendSelectRoleNewbieReq(int hero);             // his first one
 
   void AddRoleInfo(Ref<TCliRoleInfo> newInfo);  // in place of what was known of him
   void AddRoleInfo(int newInfoId);              // whom he has just been given
