@@ -13,6 +13,7 @@
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/reward/common_reward_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/town/arrivals.h"
 #include "lobby/warehouse/ware_house_module.h"
@@ -430,9 +431,9 @@ void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward&, const Ref<TMsgResG
   Records<TItemInfo> award = answer->vecRewards;
   if (std::exchange(data.IsAdReward, false)) {
     const auto tickets = Make<TItemInfo>();
-    tickets->iItemId = 12;
-    tickets->iItemType = 1;
-    tickets->iItemCount = 2;
+    tickets->iItemId = adTickets.ItemId;
+    tickets->iItemType = adTickets.ItemType;
+    tickets->iItemCount = adTickets.ItemCount;
     award.push_back(tickets);
   }
   ShowAward(award);

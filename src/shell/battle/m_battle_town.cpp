@@ -8,6 +8,7 @@
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/reward/common_reward_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
@@ -86,7 +87,7 @@ bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
 
 bool MBattleLogic::OnAdWatched(const LMEvent_AdWatched&) {
   Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
-  GameOver_Module::Count += 2;
+  GameOver_Module::Count += adTickets.ItemCount;
   return true;
 }
 

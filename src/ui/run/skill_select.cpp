@@ -3,6 +3,7 @@
 #include "battle/skill/skill_offers.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
+#include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
@@ -146,7 +147,7 @@ void SkillSelectPanel::OnBtnAds() {
                       run = GameOver_Module::run](AdPlayState state) {
     if (state != AdPlayState::Suc) return;
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
-    if (GameOver_Module::run == run) GameOver_Module::Count += 2;
+    if (GameOver_Module::run == run) GameOver_Module::Count += adTickets.ItemCount;
     if (!self || !self->bOpen || self->opening != asked) return;
     self->BtnAds->GetNode().SetActive(false);
     self->ShowDraw();
