@@ -17,7 +17,6 @@
 #include <set>
 #include <string>
 #include <string_view>
-#include <typeindex>
 #include <vector>
 
 #include "proto/bag.h"
@@ -33,13 +32,14 @@ class Notes {
  public:
   template <class T>
   T& Keeps() {
-    auto& kept = notes[typeid(T)];
+    static const char key = 0;  // typeid would take two sources' structs of one name for the same
+    auto& kept = notes[&key];
     if (!kept) kept = std::make_shared<T>();
     return *static_cast<T*>(kept.get());
   }
 
  private:
-  std::map<std::type_index, std::shared_ptr<void>> notes;
+  std::map<const void*, std::shared_ptr<void>> notes;
 };
 
 struct LobbyAccount : Object, Notes {
