@@ -24,15 +24,17 @@ class AIEntity : public Entity {
   void SetRoomIndex();
   void DisposeAI();
   void UpdateAttackManager(int idWeapon, bool needRotate, bool isSpecial);
-  const std::vector<Ref<BattleDropObject>>& dropItemList();
-  void OnDeadAnimEnd();  // it dissolves, and is gone
 
   void CallAwake() override;
   void CallDestroy() override;
   void FrameTick() override;
-  void OnDead() override;
   void OnBindView() override;
   void LetGo() override;
+
+  // --- its end (monster_death.cpp)
+  void OnDead() override;
+  const std::vector<Ref<BattleDropObject>>& dropItemList();
+  void OnDeadAnimEnd();  // it dissolves, and is gone
 
  protected:
   void BindBody(int id, FP defaultRadius, int layer);

@@ -1,0 +1,117 @@
+// A monster falls: what it leaves behind, and the scene in which everybody watches a boss's end.
+#include "battle/ai/engine/behavior_tree.h"
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/level/drop_object.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "shell/app/sound_mgr.h"
+
+void AIEntity::OnDead() {
+  Entity::OnDead();
+  if (const auto tree = BehaviorTree) tree->Abort();  // takes back what it has changed: the dead are seen
+  GameMgr::RemoveEvent(QVMapEvent::CreateRoomOver, {this, &AIEntity::OnMapCreate});
+}
+
+// What the soldier's row lets fall, drawn when it is first asked for.
+const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
+  if (std::exchange(dropsMade, true)) return _dropItemList;
+  if (!m_SoldierData) return _dropItemList;
+  const auto add = [&](std::string_view cell, bool bAlone) {
+    if (cell.empty()) return;  // some let nothing fall
+    const auto drops =
+        BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eMonsterDead);
+    _dropItemList.insert(_dropItemList.end(), drops.begin(), drops.end());
+  };
+  if (m_SoldierData->iRandomType != 1) add(m_SoldierData->sDropList, true);
+  if (m_SoldierData->iRandomType != 0) add(m_SoldierData->sDropList1, false);
+  std::erase_if(_dropItemList, [](const auto& drop) { return !drop || drop->ItemCount == 0; });
+  return _dropItemList;
+}
+
+void AIEntity::DropLocal() {
+  const auto& drops = dropItemList();
+  if (drops.empty()) return;
+  mWorldMgr->BattleDrop(Position(), drops, m_SoldierData->iDropRadius, true, CMapMgr::IsBoss(IDType));
+}
+
+void AIEntity::LeaveAfterDeath() {
+  const Ref<AIEntity> self(this);
+  mTimerSys->AddDelayToTrrgger([self](FP) { self->DisposeFollowEntities(); }, 0.2_fp);
+  mTimerSys->AddDelayToTrrgger(
+      [self](FP) {
+        self->RemoveAllBuffs();
+        self->OnDeadAnimEnd();
+      },
+      1);
+}
+
+void AIEntity::OnDeadAnimEnd() {
+  mTimerSys->AddDelayToTrrgger(
+      [self = Ref<AIEntity>(this)](FP) {
+        self->StartDissolve();
+        self->DelayDisposeAll();
+      },
+      1);
+}
+
+void AIEntity::LeaveAlive() {
+  AIEntity::OnDead();
+  DisposeAI();
+  RemoveAllBuffs();
+  DisposeAll();
+}
+
+void MonsterEntity::OnDisappear() { LeaveAlive(); }
+
+// A boss ends in a scene of its own: everybody stands still while the camera looks at him.
+void MonsterEntity::OnDead() {
+  AIEntity::OnDead();
+  const Ref<MonsterEntity> self(this);
+  const auto later = [&](FP delay, auto action) {
+    mTimerSys->AddDelayToTrrgger([self, action](FP) { action(*self); }, delay);
+  };
+  if (TypeEntity != ETypeEntity::Boss) return later(deadDelay, [](MonsterEntity& monster) { monster.DeadProper(); });
+  for (const auto& bullet : std::vector(mWorldMgr->BulletList)) {  // nothing of him hurts who stands there
+    if (bullet->EntityOwn.Get() == this) bullet->DisposeAll();
+  }
+  if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusTarget(*this);
+  for (Player* const player : mWorldMgr->GetPlayers()) {
+    player->DataEntity->UpdateInvincible(true);  // he cannot evade
+    if (!player->IsDead()) player->AnimComp->ForceState("Idle");
+  }
+  mWorldMgr->Pause(Pauses::Fall, this);
+  later(5, [](MonsterEntity& boss) {
+    boss.mWorldMgr->Pause(Pauses::Fall, &boss, false);
+    for (Player* const player : boss.mWorldMgr->GetPlayers()) player->DataEntity->UpdateInvincible(false);
+    if (boss.mWorldMgr->PauseAction()) return;  // another scene goes on, as of a boss who fell meanwhile
+    if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
+  });
+  later(1, [](MonsterEntity& boss) {
+    boss.PlayEffect(FXID_BOMB, boss.Position(), boss.transform->GetRotation(), true, true);
+  });
+  later(3, [](MonsterEntity& boss) { boss.DeadProper(); });
+}
+
+void MonsterEntity::DeadProper() {
+  SetPosition({Position().x, 0, Position().z});  // who dies in a leap falls, with all that he leaves
+  DropLocal();
+  DisposeAI();
+  bodyGoes = true;
+  if (playAnimWhenDead && DataEntity->DizzyCount < 1) {
+    if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
+    AnimComp->ForceState("Dead");
+  }
+  GameMgr::DispatchEvent(EntityEvent::MonsterDead, 0, {Ref<BaseEntity>(this)});
+  if (Player* const host = mWorldMgr->EntHost()) ++host->BattleData().KillMonsterCount;
+  LeaveAfterDeath();
+}
