@@ -10,6 +10,7 @@ class AIEntity : public Entity {
   AIEntity();
   ~AIEntity() override;
 
+  static constexpr int restAtFirst = 1000;  // ms. Who appears in a fight stands still for a moment
   int RoomIndex = 0;
   int DivideID = 0;
   int ActionMode = 0;

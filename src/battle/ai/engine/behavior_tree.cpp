@@ -2,8 +2,8 @@
 
 #include "battle/ai/engine/grid_walk.h"
 #include "battle/ai/engine/turning.h"
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/entity.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -13,7 +13,7 @@ void AIBehaviorTree::FrameTick(FP deltaTime) {
   if (const BehaviorNode root = _root) root->Tick(deltaTime);  // which may be replaced meanwhile
 }
 
-// Who appears in a fight stands still for a second. In a room whose fight begins later nobody waits.
+// Who appears in a fight rests before it acts. In a room whose fight begins later nobody does.
 void AIBehaviorTree::SetRoot(BehaviorNode root) {
   if (TimerSystem* const timers = TimerSystem::Get()) {
     timers->AddDelayToTrrgger(
@@ -23,7 +23,7 @@ void AIBehaviorTree::SetRoot(BehaviorNode root) {
         2);
   }
   const BehaviorNode gate =
-      Sequence({Condi([this] { return isInit; }), Pause(1000), Callback([this] { isInit = false; })});
+      Sequence({Condi([this] { return isInit; }), Pause(AIEntity::restAtFirst), Callback([this] { isInit = false; })});
   _root = root ? Selector({gate, root}) : Selector({gate});
 }
 
