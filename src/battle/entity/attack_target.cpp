@@ -1,9 +1,12 @@
 // Whom somebody attacks, and how one hides from it.
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
+#include "battle/objects/neutral_trap.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/characters.h"
 #include "platform/text.h"
+#include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 
@@ -28,6 +31,73 @@ void Entity::SetAttackTarget(Entity* target) {
 int Entity::RowWeapon() const { return Data_table ? Data_table->iWeaponID : 0; }
 FP Entity::GetAttackRange() const { return Data_table ? ParseFP(Data_table->sAttackRange) : FP(0); }
 FP Entity::GetScoutRange() const { return Data_table ? ParseFP(Data_table->sscoutRange) : FP(0); }
+
+// --- whom he finds
+
+namespace {
+
+// The nearest, and of two as near the weaker one.
+struct Choice {
+  FP curDis;
+  Entity* target = nullptr;
+  bool Better(FP distance, const Entity& candidate) const {
+    return distance < curDis || (distance == curDis && target && candidate.HPValue() < target->HPValue());
+  }
+};
+
+Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist, bool ignoreObstacle) {
+  Choice best{.curDis = dist};
+  const auto look = [&](Entity& other) {
+    if (other.IsDead() || !other.GoLogic || other.GoLogic->Layer() != CLayerMgr::Monster) return;
+    const FP d = other.Position().DistanceTo(entSelf.Position());
+    if (d <= minDist || d >= dist || !best.Better(d, other)) return;
+    if (!ignoreObstacle && world.CheckHasObstacle(entSelf, other)) return;
+    best = {.curDis = d, .target = &other};
+  };
+  for (MonsterEntity* const monster : world.GetMonsters()) look(*monster);
+  if (best.target) return best.target;
+  for (NeutralTrapEntity* const trap : world.GetEntities<NeutralTrapEntity>()) {
+    if (trap->StopTheDoor) look(*trap);
+  }
+  return best.target;
+}
+
+// The last one in range, not the nearest.
+Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist) {
+  Entity* target = nullptr;
+  for (Player* const player : world.GetPlayers()) {
+    const FP d = player->Position().DistanceTo(entSelf.Position());
+    if (!player->IsDead() && d >= minDist && d <= dist) target = player;
+  }
+  return target;
+}
+
+bool OnHeroesSide(const Entity& e) { return e.TypeEntity == ETypeEntity::Hero || e.TypeEntity == ETypeEntity::Assist; }
+
+}  // namespace
+
+Entity* WorldQueries::FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle) {
+  if (OnHeroesSide(entSelf)) {
+    return FindMonsterInRange(World(), entSelf, 0, dist, availableForMonster || ignoreObstacle);
+  }
+  return entSelf.IsMonster() && availableForMonster ? FindPlayerInRange(World(), entSelf, 0, dist) : nullptr;
+}
+
+Entity* WorldQueries::FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist) {
+  if (entSelf.IsMonster()) return FindMonsterInRange(World(), entSelf, minDist, dist, true);
+  return OnHeroesSide(entSelf) ? FindPlayerInRange(World(), entSelf, minDist, dist) : nullptr;
+}
+
+Player* WorldQueries::FindTarget(Entity& ent, FP nearDis) {
+  Player* nearest = nullptr;
+  for (Player* const player : World().GetPlayers()) {
+    const FP d = player->Position().DistanceTo(ent.Position());
+    if (player->IsDead() || d >= nearDis) continue;
+    nearDis = d;
+    nearest = player;
+  }
+  return nearest;
+}
 
 // --- hidden: monsters lose him until he is seen again
 

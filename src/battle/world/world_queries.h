@@ -1,4 +1,4 @@
-// Who is near, and whom somebody would attack.
+// Who is near somebody or some place, and whom one would attack.
 #pragma once
 
 #include <vector>
@@ -13,6 +13,8 @@ class WorldQueries {
   std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
   std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
   bool CheckHasObstacle(Entity& entSelf, Entity& entTarget);
+
+  // --- whom one attacks (entity/attack_target.cpp)
   Entity* FindTargetInRange(Entity& entSelf, FP dist, bool availableForMonster, bool ignoreObstacle);
   Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);
   Player* FindTarget(Entity& ent, FP nearDis);
