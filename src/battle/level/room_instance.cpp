@@ -3,9 +3,7 @@
 
 #include <algorithm>
 
-#include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_fight.h"
 #include "battle/objects/boxes.h"
@@ -13,11 +11,8 @@
 #include "battle/objects/pickups.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/world/game_mgr.h"
-#include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
-#include "shell/app/sound_mgr.h"
-#include "shell/events/effects.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"
 
@@ -139,50 +134,6 @@ void CRoomInstance::HideEntities(bool bHide) {
   }
   for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {  // whoever created them
     if (IsPosInRoomForHide(monster->Position())) monster->SetHide(bHide);
-  }
-}
-
-// --- the entrance of a boss: everybody stands still while the camera looks at him
-
-void CRoomInstance::OnEnterBossRoom() {
-  const Ref<MonsterEntity> boss(GetBossEntity());
-  if (!boss) return Diagnostic::Error("[CRoomInstance] 进入boss房间,找不到boss");
-  WorldMgr& world = *WorldMgr::Get();
-  world.Pause(Pauses::Entrance, boss.Get());
-  for (Player* const player : world.GetPlayers()) {
-    if (!player->GetIsDead()) player->AnimComp->ForceState("Idle");
-  }
-  SendCamFocusTarget(*boss);
-  TimerSystem& timers = *TimerSystem::Get();
-  timers.AddDelayToTrrgger([room = Ref(this)](FP) { room->SendCamFocusHost(); }, 4);
-  timers.AddDelayToTrrgger(
-      [boss](FP) {
-        WorldMgr::Get()->Pause(Pauses::Entrance, boss.Get(), false);
-        if (!IsGone(boss.Get())) boss->InitBossHP();
-      },
-      5);
-}
-
-static void FocusCamera(Entity& target) {
-  X2MBridge::Post(LMEvent_CamFocusEntity{.Target = Ref<BaseEntity>(&target), .SpeedFactor = 0.5_fp});
-}
-
-static void Pose(Entity& target) {
-  if (target.AnimComp && target.AnimComp->AniFSMMachine)
-    target.AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill06", .canAbort = true});
-  if (target.AttackCtrl) target.AttackCtrl->RotateHero(target.AttackTarget());
-}
-
-void CRoomInstance::SendCamFocusTarget(Entity& target) {
-  FocusCamera(target);
-  Pose(target);
-}
-
-// Each device looks at another hero, but all of them must see all heroes do the same.
-void CRoomInstance::SendCamFocusHost() {
-  for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-    if (player->IsSelf) FocusCamera(*player);
-    if (!player->IsDead()) Pose(*player);  // the others lie where they fell
   }
 }
 

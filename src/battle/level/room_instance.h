@@ -40,14 +40,16 @@ class CRoomInstance : public Object {
   bool CreateNextLayer();  // false: there was no wave left
   bool CreateOneLayerMap(const std::string& sName);
   void OnMonsterDead();
-  void OnEnterBossRoom();
-  void SendCamFocusTarget(Entity& target);
-  void SendCamFocusHost();  // back to one's own hero
   void SetDoorState(EDoorState doorState);
   void HideEntities(bool bHide);
   void Dispose();
   Ref<BaseEntity> AddMonsterToRoom(int nMonsterID, Vector2Int posCenter);  // on a map cell
   Ref<AssistCalledEntity> AddRoleToRoom(int goodsID, Vector2Int posCenter, Entity* callerEntity);
+
+  // --- a boss appears (boss_entrance.cpp), or falls
+  void OnEnterBossRoom();
+  void SendCamFocusTarget(Entity& target);
+  void SendCamFocusHost();  // back to one's own hero
 
   // --- who is here
   MonsterEntity* GetBossEntity() const;

@@ -1,0 +1,53 @@
+// The heroes come to a boss: everybody stands still while the camera looks at him.
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/facing.h"
+#include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "shell/events/effects.h"
+#include "shell/post.h"
+
+void CRoomInstance::OnEnterBossRoom() {
+  const Ref<MonsterEntity> boss(GetBossEntity());
+  if (!boss) return Diagnostic::Error("[CRoomInstance] 进入boss房间,找不到boss");
+  WorldMgr& world = *WorldMgr::Get();
+  world.Pause(Pauses::Entrance, boss.Get());
+  for (Player* const player : world.GetPlayers()) {
+    if (!player->GetIsDead()) player->AnimComp->ForceState("Idle");
+  }
+  SendCamFocusTarget(*boss);
+  TimerSystem& timers = *TimerSystem::Get();
+  timers.AddDelayToTrrgger([room = Ref(this)](FP) { room->SendCamFocusHost(); }, 4);
+  timers.AddDelayToTrrgger(
+      [boss](FP) {
+        WorldMgr::Get()->Pause(Pauses::Entrance, boss.Get(), false);
+        if (!IsGone(boss.Get())) boss->InitBossHP();
+      },
+      5);
+}
+
+static void FocusCamera(Entity& target) {
+  X2MBridge::Post(LMEvent_CamFocusEntity{.Target = Ref<BaseEntity>(&target), .SpeedFactor = 0.5_fp});
+}
+
+static void Pose(Entity& target) {
+  if (target.AnimComp && target.AnimComp->AniFSMMachine)
+    target.AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill06", .canAbort = true});
+  if (target.AttackCtrl) target.AttackCtrl->RotateHero(target.AttackTarget());
+}
+
+void CRoomInstance::SendCamFocusTarget(Entity& target) {
+  FocusCamera(target);
+  Pose(target);
+}
+
+// Each device looks at another hero, but all of them must see all heroes do the same.
+void CRoomInstance::SendCamFocusHost() {
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+    if (player->IsSelf) FocusCamera(*player);
+    if (!player->IsDead()) Pose(*player);  // the others lie where they fell
+  }
+}
