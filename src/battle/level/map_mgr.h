@@ -119,7 +119,6 @@ class CMapMgr : public IMgr {
 
   // from room to room
   bool GetEntityEnteredRoom(const BaseEntity& entity, int index) const;
-  bool AreDoorsFree(const CRoomInstance& room) const;  // of all heroes
   void OnEnterRoom(Player& player);
   void SetBeenRoom(const CRoomInstance* room);
   CRoomInstance* RoomAt(int index, const char* error) const;

@@ -1,11 +1,18 @@
 #include "battle/level/room_fight.h"
 
+#include <algorithm>
+
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
+#include "battle/objects/neutral_trap.h"
+#include "battle/objects/portal.h"
+#include "battle/objects/walls_and_doors.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
 #include "shell/app/sound_mgr.h"
 
 static constexpr int doorSound = 20030;
@@ -16,6 +23,21 @@ CRoomInstance* RoomFight::Room() const {
 }
 
 void RoomFight::WalkTo(int room) { map.CurRoomIndex = room; }
+
+bool RoomFight::AreDoorsFree(const CRoomInstance& room) {
+  const auto touch = [](const CustomTSCollider& a, const CustomTSCollider& b) {
+    const TSVector aLow = a.Low(), aHigh = a.High(), bLow = b.Low(), bHigh = b.High();
+    return aLow.x <= bHigh.x && bLow.x <= aHigh.x && aLow.y <= bHigh.y && bLow.y <= aHigh.y && aLow.z <= bHigh.z &&
+           bLow.z <= aHigh.z;
+  };
+  for (const auto& door : room.doorList) {
+    for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+      if (door->GoLogic && player->GoLogic && touch(*door->GoLogic->Collider(), *player->GoLogic->Collider()))
+        return false;
+    }
+  }
+  return true;
+}
 
 bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   if (!MayBegin(room)) return false;
@@ -48,3 +70,31 @@ void RoomFight::End() {
 }
 
 void RoomFight::Cover(BaseEntity& entity, bool cover) { entity.SetHide(cover, dynamic_cast<Entity*>(&entity)); }
+
+// --- its waves
+
+bool CRoomInstance::CreateNextLayer() {
+  if (++CurLayer > TotalLayer) {
+    SetRoomState(ERoomState::ePassed);
+    return false;
+  }
+  Diagnostic::Log("CreateNextLayer : {0},total layer:{1}", CurLayer, TotalLayer);
+  return CreateOneLayerMap("monster" + std::to_string(CurLayer));
+}
+
+void CRoomInstance::OnMonsterDead() {
+  const auto traps = WorldMgr::Get()->GetEntities<NeutralTrapEntity>();
+  const auto holds = [this](const NeutralTrapEntity* trap) {  // one that woke elsewhere locks nobody in here
+    return trap->StopTheDoor && !trap->IsHidden() && IsPosInRoom(trap->Position());
+  };
+  if (std::ranges::any_of(traps, holds)) return;
+  if (state == ERoomState::ePassed || GetCurRoomMonsterCount() > 0) return;
+  GuideAfterWave();
+  CreateNextLayer();
+  if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);
+  if (state != ERoomState::ePassed) return;
+  CMapMgr& map = *CMapMgr::Get();
+  map.Fight().End();
+  map.DispatchEvent(QVMapEvent::PassRoom, 0, {CurLayer});
+  if (IsBossRoom()) OpenPortal(*this);
+}

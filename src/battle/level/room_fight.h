@@ -9,6 +9,7 @@ class RoomFight {
   explicit RoomFight(CMapMgr& map) : map(map) {}
   CRoomInstance* Room() const;  // none in peace
   bool MayBegin(const CRoomInstance& room) const { return !Room() || Room() == &room; }
+  static bool AreDoorsFree(const CRoomInstance& room);  // of all heroes. Until then nobody has entered it
 
   // A room becomes a fight, or one again: its doors close with all heroes and their helpers inside. Who is elsewhere
   // comes to this place. They open at once when nobody is there to fight. False while another room fights.

@@ -1,4 +1,4 @@
-// A room's objects, waves, doors and fight. Its cells stand in room_cells.cpp.
+// A room's objects, doors, and who is in it. Its waves stand in room_fight.cpp, its cells in room_cells.cpp.
 #include "battle/level/room_instance.h"
 
 #include <algorithm>
@@ -7,23 +7,18 @@
 #include "battle/entity/player.h"
 #include "battle/level/room_fight.h"
 #include "battle/objects/boxes.h"
-#include "battle/objects/neutral_trap.h"
-#include "battle/objects/pickups.h"
 #include "battle/objects/walls_and_doors.h"
-#include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"
-
-static constexpr int portalID = 10501;
 
 void CRoomInstance::SetRoomState(ERoomState value) {
   state = value;
   X2MBridge::Post(LMEvent_RoomStateChange{.roomState = value});
 }
 
-// --- building and waves
+// --- building
 
 // Some tiles look different in each theme, and are objects of their own there.
 static int InTheme(int id, int theme) {
@@ -56,43 +51,6 @@ bool CRoomInstance::CreateOneLayerMap(const std::string& sName) {
     }
   }
   return true;
-}
-
-bool CRoomInstance::CreateNextLayer() {
-  if (++CurLayer > TotalLayer) {
-    SetRoomState(ERoomState::ePassed);
-    return false;
-  }
-  Diagnostic::Log("CreateNextLayer : {0},total layer:{1}", CurLayer, TotalLayer);
-  return CreateOneLayerMap("monster" + std::to_string(CurLayer));
-}
-
-void CRoomInstance::OnMonsterDead() {
-  const auto traps = WorldMgr::Get()->GetEntities<NeutralTrapEntity>();
-  const auto holds = [this](const NeutralTrapEntity* trap) {  // one that woke elsewhere locks nobody in here
-    return trap->StopTheDoor && !trap->IsHidden() && IsPosInRoom(trap->Position());
-  };
-  if (std::ranges::any_of(traps, holds)) return;
-  if (state == ERoomState::ePassed || GetCurRoomMonsterCount() > 0) return;
-  GuideAfterWave();
-  CreateNextLayer();
-  if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);
-  if (state != ERoomState::ePassed) return;
-  CMapMgr& map = *CMapMgr::Get();
-  map.Fight().End();
-  map.DispatchEvent(QVMapEvent::PassRoom, 0, {CurLayer});
-  const bool hasPortal = std::ranges::any_of(entities, [](const auto& entity) { return entity->IDType == portalID; });
-  if (!IsBossRoom() || hasPortal) return;
-  const Vector2Int center = GetCenterPos();
-  const auto portal = map.CreateOneGoods(portalID, center.x, center.y);
-  if (!portal) return;
-  entities.push_back(portal);
-  // What the boss left right there would be as near as the portal from everywhere, and keep the context button.
-  WorldMgr::Get()->VisitAll([&](BaseEntity& entity) {
-    const TSVector place = portal->Position();
-    if (dynamic_cast<OfferedPickup*>(&entity) && entity.Position().DistanceTo(place) < 0.5_fp)
-      entity.SetPosition(NearestFree(place + TSVector{0, 0, -1}));
-  });
 }
 
 Ref<BaseEntity> CRoomInstance::AddMonsterToRoom(int nMonsterID, Vector2Int posCenter) {

@@ -34,12 +34,14 @@ class CRoomInstance : public Object {
   std::vector<Ref<CRoomObjGoodEntity10500>> doorList;
   std::vector<Ref<BaseEntity>> entities;  // its other objects and its monsters
 
-  // --- building and waves
+  // --- its waves (room_fight.cpp)
+  bool CreateNextLayer();  // false: there was none left
+  void OnMonsterDead();
+
+  // --- building
   void SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info);
   bool CreateRoomBase() { return CreateOneLayerMap("obstacle"); }
-  bool CreateNextLayer();  // false: there was no wave left
   bool CreateOneLayerMap(const std::string& sName);
-  void OnMonsterDead();
   void SetDoorState(EDoorState doorState);
   void HideEntities(bool bHide);
   void Dispose();

@@ -31,7 +31,7 @@ void CMapMgr::OnPlayerMove(Player& player) {
   if (fight->Room()) return;  // nobody leaves it
   const int index = GetEntityRoomIndex(player.Position());
   if (index == -1 || index == player.CurRoomIndex || !GetEntityEnteredRoom(player, index)) return;
-  if (!AreDoorsFree(*RoomInsts[std::size_t(index)])) return;
+  if (!RoomFight::AreDoorsFree(*RoomInsts[std::size_t(index)])) return;
   fight->WalkTo(player.CurRoomIndex = index);
   OnEnterRoom(player);
 }
@@ -42,21 +42,6 @@ bool CMapMgr::GetEntityEnteredRoom(const BaseEntity& entity, int index) const {
   const auto* const body = entity.GoLogic ? entity.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   if (body) back = back * body->Radius();
   return GetEntityRoomIndex(entity.Position() + back) == index;
-}
-
-bool CMapMgr::AreDoorsFree(const CRoomInstance& room) const {
-  const auto touch = [](const CustomTSCollider& a, const CustomTSCollider& b) {
-    const TSVector aLow = a.Low(), aHigh = a.High(), bLow = b.Low(), bHigh = b.High();
-    return aLow.x <= bHigh.x && bLow.x <= aHigh.x && aLow.y <= bHigh.y && bLow.y <= aHigh.y && aLow.z <= bHigh.z &&
-           bLow.z <= aHigh.z;
-  };
-  for (const auto& door : room.doorList) {
-    for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-      if (door->GoLogic && player->GoLogic && touch(*door->GoLogic->Collider(), *player->GoLogic->Collider()))
-        return false;
-    }
-  }
-  return true;
 }
 
 void CMapMgr::OnEnterRoom(Player& player) {

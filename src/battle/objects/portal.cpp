@@ -1,8 +1,13 @@
 #include "battle/objects/portal.h"
 
+#include <algorithm>
+
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/objects/pickups.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/world_mgr.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
@@ -22,4 +27,20 @@ void CRoomObjGoodEntity10501::OnTranslate(Player& player) {
   if (Served() != &player) return;
   bEnableOprate = false;  // a second press would leave out a map
   CMapMgr::Get()->GotoNextMap(false);
+}
+
+void OpenPortal(CRoomInstance& room) {
+  constexpr int portalID = 10501;
+  const auto isPortal = [](const auto& entity) { return entity->IDType == portalID; };
+  if (std::ranges::any_of(room.entities, isPortal)) return;
+  const Vector2Int center = room.GetCenterPos();
+  const auto portal = CMapMgr::Get()->CreateOneGoods(portalID, center.x, center.y);
+  if (!portal) return;
+  room.entities.push_back(portal);
+  // What the boss left right there would be as near as the portal from everywhere, and keep the context button.
+  WorldMgr::Get()->VisitAll([&](BaseEntity& entity) {
+    const TSVector place = portal->Position();
+    if (dynamic_cast<OfferedPickup*>(&entity) && entity.Position().DistanceTo(place) < 0.5_fp)
+      entity.SetPosition(room.NearestFree(place + TSVector{0, 0, -1}));
+  });
 }

@@ -1,5 +1,4 @@
-// The portal to the next map. A boss's room gets it once it is cleared (level/room_instance.cpp); who presses takes
-// everybody along.
+// The portal to the next map. A boss's room gets it once it is cleared; who presses takes everybody along.
 #pragma once
 
 #include "battle/objects/operable.h"
@@ -13,3 +12,5 @@ class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {
   void OnButton(Player&, bool) override {}  // it has no name
   void OnPress(Player& player) override;
 };
+
+void OpenPortal(CRoomInstance& room);  // in its middle, if it has none
