@@ -1,11 +1,10 @@
-// The level: choosing its map, building and clearing it, and where things are in it. How players walk through it stands
-// in room_transitions.cpp, what its cells become in map_objects.cpp.
+// The level: building and clearing it, and where things are in it. How players walk through it stands in
+// room_transitions.cpp, what its cells become in map_objects.cpp, and which one comes next in next_map.cpp.
 #include "battle/level/map_mgr.h"
 
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/combat/cells.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_fight.h"
@@ -19,17 +18,11 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"
-#include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
-#include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/effects.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"
-
-static constexpr const char *LobbyMapName = "Level1_M_3_0000", *TutorialMapName = "Level1_M_1_0000";
-static constexpr int mapsPerStage = 5;
 
 CMapMgr* CMapMgr::Get() {
   const auto game = GameMgr::Get();
@@ -54,36 +47,7 @@ void CMapMgr::OnMonsterDead(const std::string&, int, const EventArgs&) {
   if (CRoomInstance* const room = GetCurRoomInstance()) room->OnMonsterDead();
 }
 
-int CMapMgr::CurStage() const { return (CurMapIndex - 1) / mapsPerStage + 1; }
-int CMapMgr::CurLayer() const { return CurMapIndex % mapsPerStage != 0 ? CurMapIndex % mapsPerStage : mapsPerStage; }
-
 // --- building a map
-
-// Draws the map of the current level, and with a stage's first one the theme of the stage.
-void CMapMgr::ResetMap() {
-  if (BattleRun::Get().isGuided && !TutorialEnds) {
-    MapName = TutorialMapName;
-    return X2MBridge::Send_LMEvent_MapChangeTheme(1);
-  }
-  const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
-  RandomMgr& random = RandomMgr::Get();
-  auto names = row ? CDTMgr::SpliteStrToString(row->sRoomIDs, '|') : std::vector<std::string>();
-  if (onlyMap) names = {*onlyMap};
-  const auto isPassed = [this](const std::string& name) {
-    return std::ranges::find(PassedMapNames, name) != PassedMapNames.end();
-  };
-  if (!names.empty()) {
-    const bool mayRepeat = std::ranges::all_of(names, isPassed);
-    do { MapName = names[std::size_t(random.Range(0, int(names.size())))]; } while (!mayRepeat && isPassed(MapName));
-    PassedMapNames.push_back(MapName);
-  }
-  if (!BattleRun::Get().InBattle()) MapName = LobbyMapName;
-  if (CurMapIndex % mapsPerStage != 1 || !row) return;
-  const auto themes = CellNumbers(row->sTheme, '|');
-  if (themes.empty()) return;
-  ThemeID = themes[std::size_t(random.Range(0, int(themes.size())))];
-  X2MBridge::Send_LMEvent_MapChangeTheme(ThemeID);
-}
 
 std::string CMapMgr::FileOf(std::string_view map, int stage) {
   return Format("Map/Cfg/{0}/Main{1}/{2}", "eChapter", stage, map);

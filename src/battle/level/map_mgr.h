@@ -52,8 +52,9 @@ class CMapMgr : public IMgr {
     mEventMgr.DispatchEvent(eventKey, nType, args);
   }
 
-  // --- the road through the run (room_transitions.cpp)
-  void GotoNextMap(bool bInitGame);
+  void GotoNextMap(bool bInitGame);  // next_map.cpp
+
+  // --- from room to room (room_transitions.cpp)
   void OnPlayerMove(Player& player);
   void ResetPlayerPos(TSVector position);  // zero: into the start room
   // On the floor, where it can move: it stays, or comes to the nearest free cell of its room. Draws nothing.
@@ -105,7 +106,7 @@ class CMapMgr : public IMgr {
  private:
   void OnMonsterDead(const std::string& eventStr, int nType, const EventArgs& args);
 
-  // the next map
+  // the next map (next_map.cpp)
   void GotoNextMapInternal(bool bInitGame);
   void ResetMap();
   void OnGotoNextRoom();

@@ -1,4 +1,4 @@
-// The road through a run: from room to room, with the whole party, and from map to map until it is won.
+// From room to room with the whole party, and where it stands when a map begins.
 #include <algorithm>
 
 #include "battle/entity/ai_entity.h"
@@ -9,19 +9,10 @@
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/walls_and_doors.h"
-#include "battle/weapon/weapon_comp.h"
-#include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
-#include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
-#include "config/tables/levels.h"
-#include "core/log/diagnostic.h"
-#include "proto/enums.h"
-#include "shell/app/sound_mgr.h"
-#include "shell/events/battle.h"
 #include "shell/events/rooms.h"
 #include "shell/post.h"
 
@@ -142,69 +133,4 @@ TSVector CMapMgr::GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorM
   }
   midpoint = {};
   return TSVector::forward;
-}
-
-// --- to the next map
-
-void CMapMgr::GotoNextMap(bool bInitGame) {
-  if (bInitGame || !BattleRun::Get().InBattle()) return GotoNextMapInternal(bInitGame);
-  constexpr FP vanishing = 0.7_fp;
-  for (Player* const player : WorldMgr::Get()->GetPlayers()) player->SetFlashShow(false, {}, {}, vanishing);
-  // Whoever leaves the game meanwhile must not keep the others here.
-  TimerSystem::Get()->AddDelayToTrrgger(
-      [this](FP) {
-        if (BattleRun::Get().team && WorldMgr::Get()->AllPlayerIsDead()) return;  // they have lost on their way
-        GotoNextMapInternal(false);
-      },
-      vanishing);
-}
-
-void CMapMgr::GotoNextMapInternal(bool bInitGame) {
-  const bool isLast = CurMapIndex == CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
-  if (isLast || (onlyMap && CurMapIndex > 0)) {
-    // Without any levels the run would be won before it begins.
-    if (bInitGame) return Diagnostic::Error("GotoNextMap: there is no level {0}", CurMapIndex + 1);
-    return OnRunWon();
-  }
-  X2MBridge::Send_LMEvent_ShowLoading(true);
-  ++CurMapIndex;
-  ResetMap();
-  if (bInitGame) {
-    OnGotoNextRoom();
-  } else {
-    GotoNextRoom = true;
-  }
-}
-
-void CMapMgr::FrameTick() {
-  if (std::exchange(GotoNextRoom, false)) OnGotoNextRoom();
-}
-
-void CMapMgr::OnGotoNextRoom() {
-  ClearMap();
-  LMEvent_GotoNextMap event{.MapTitle = ""};
-  if (const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex)) {
-    event.MapName = row->sRoomID;
-    const auto notes = CDTMgr::SpliteStrToString(row->sNotes, '|'),
-               themes = CDTMgr::SpliteStrToString(row->sTheme, '|');
-    const auto theme = std::ranges::find(themes, std::to_string(ThemeID));
-    const std::size_t note = theme != themes.end() ? std::size_t(theme - themes.begin()) : 0;
-    if (note < notes.size()) event.MapTitle = notes[note];
-  }
-  X2MBridge::Post(std::move(event));
-  for (const Player* const player : WorldMgr::Get()->GetPlayers()) {  // of all heroes, or the devices disagree
-    if (player->WeaponComp) player->WeaponComp->OnGotoNextMap();
-  }
-  CreateMap();
-}
-
-void CMapMgr::OnRunWon() {
-  LMEvent_OnGameOver event{.bWin = true};
-  if (Player* const host = WorldMgr::Get()->EntHost()) {
-    event = host->BuildGameOverEvent(true);
-    event.bWin = true;
-    event.Items = host->BattleData().GainedItems(true);
-  }
-  X2MBridge::Post(std::move(event));
-  if (BattleRun::Get().team) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_GROUP_PASS_COUNT, 1);
 }

@@ -1,0 +1,114 @@
+// From map to map until the run is won: which one comes next, in which theme, and how the heroes get there.
+#include <algorithm>
+
+#include "battle/combat/cells.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/levels.h"
+#include "core/log/diagnostic.h"
+#include "proto/enums.h"
+#include "shell/events/battle.h"
+#include "shell/events/rooms.h"
+#include "shell/post.h"
+
+static constexpr const char *LobbyMapName = "Level1_M_3_0000", *TutorialMapName = "Level1_M_1_0000";
+static constexpr int mapsPerStage = 5;
+
+int CMapMgr::CurStage() const { return (CurMapIndex - 1) / mapsPerStage + 1; }
+int CMapMgr::CurLayer() const { return CurMapIndex % mapsPerStage != 0 ? CurMapIndex % mapsPerStage : mapsPerStage; }
+
+// Draws the map of the current level, and with a stage's first one the theme of the stage.
+void CMapMgr::ResetMap() {
+  if (BattleRun::Get().isGuided && !TutorialEnds) {
+    MapName = TutorialMapName;
+    return X2MBridge::Send_LMEvent_MapChangeTheme(1);
+  }
+  const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
+  RandomMgr& random = RandomMgr::Get();
+  auto names = row ? CDTMgr::SpliteStrToString(row->sRoomIDs, '|') : std::vector<std::string>();
+  if (onlyMap) names = {*onlyMap};
+  const auto isPassed = [this](const std::string& name) {
+    return std::ranges::find(PassedMapNames, name) != PassedMapNames.end();
+  };
+  if (!names.empty()) {
+    const bool mayRepeat = std::ranges::all_of(names, isPassed);
+    do { MapName = names[std::size_t(random.Range(0, int(names.size())))]; } while (!mayRepeat && isPassed(MapName));
+    PassedMapNames.push_back(MapName);
+  }
+  if (!BattleRun::Get().InBattle()) MapName = LobbyMapName;
+  if (CurMapIndex % mapsPerStage != 1 || !row) return;
+  const auto themes = CellNumbers(row->sTheme, '|');
+  if (themes.empty()) return;
+  ThemeID = themes[std::size_t(random.Range(0, int(themes.size())))];
+  X2MBridge::Send_LMEvent_MapChangeTheme(ThemeID);
+}
+
+void CMapMgr::GotoNextMap(bool bInitGame) {
+  if (bInitGame || !BattleRun::Get().InBattle()) return GotoNextMapInternal(bInitGame);
+  constexpr FP vanishing = 0.7_fp;
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) player->SetFlashShow(false, {}, {}, vanishing);
+  // Whoever leaves the game meanwhile must not keep the others here.
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [this](FP) {
+        if (BattleRun::Get().team && WorldMgr::Get()->AllPlayerIsDead()) return;  // they have lost on their way
+        GotoNextMapInternal(false);
+      },
+      vanishing);
+}
+
+void CMapMgr::GotoNextMapInternal(bool bInitGame) {
+  const bool isLast = CurMapIndex == CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
+  if (isLast || (onlyMap && CurMapIndex > 0)) {
+    // Without any levels the run would be won before it begins.
+    if (bInitGame) return Diagnostic::Error("GotoNextMap: there is no level {0}", CurMapIndex + 1);
+    return OnRunWon();
+  }
+  X2MBridge::Send_LMEvent_ShowLoading(true);
+  ++CurMapIndex;
+  ResetMap();
+  if (bInitGame) {
+    OnGotoNextRoom();
+  } else {
+    GotoNextRoom = true;
+  }
+}
+
+void CMapMgr::FrameTick() {
+  if (std::exchange(GotoNextRoom, false)) OnGotoNextRoom();
+}
+
+void CMapMgr::OnGotoNextRoom() {
+  ClearMap();
+  LMEvent_GotoNextMap event{.MapTitle = ""};
+  if (const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex)) {
+    event.MapName = row->sRoomID;
+    const auto notes = CDTMgr::SpliteStrToString(row->sNotes, '|'),
+               themes = CDTMgr::SpliteStrToString(row->sTheme, '|');
+    const auto theme = std::ranges::find(themes, std::to_string(ThemeID));
+    const std::size_t note = theme != themes.end() ? std::size_t(theme - themes.begin()) : 0;
+    if (note < notes.size()) event.MapTitle = notes[note];
+  }
+  X2MBridge::Post(std::move(event));
+  for (const Player* const player : WorldMgr::Get()->GetPlayers()) {  // of all heroes, or the devices disagree
+    if (player->WeaponComp) player->WeaponComp->OnGotoNextMap();
+  }
+  CreateMap();
+}
+
+void CMapMgr::OnRunWon() {
+  LMEvent_OnGameOver event{.bWin = true};
+  if (Player* const host = WorldMgr::Get()->EntHost()) {
+    event = host->BuildGameOverEvent(true);
+    event.bWin = true;
+    event.Items = host->BattleData().GainedItems(true);
+  }
+  X2MBridge::Post(std::move(event));
+  if (BattleRun::Get().team) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_GROUP_PASS_COUNT, 1);
+}
