@@ -95,13 +95,15 @@ class CMapMgr : public IMgr {
   static bool IsLiquid(int id) { return id >= 10600 && id <= 10699; }
   Ref<BaseEntity> CreateOneGoods(int GoodsID, int x, int y);
   Ref<BaseEntity> CreateGood(int goodID, int x, int y);
-  Ref<BaseEntity> CreateNpc(const CreateInfo& info);  // whom a player's task puts into a room of this type
-  Ref<BaseEntity> CreateCage(const CreateInfo& info);
   Ref<AssistCalledEntity> AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity);
   void KeepEntity(Ref<BaseEntity> entity) {  // it ends with the map
     if (entity) baseEntitys.push_back(std::move(entity));
   }
   void CacheBullet(BulletBaseEntity& bullet);
+
+  // --- whom a player's task puts into a room of this type (task_guests.cpp)
+  Ref<BaseEntity> CreateNpc(const CreateInfo& info);
+  Ref<BaseEntity> CreateCage(const CreateInfo& info);
 
  private:
   void OnMonsterDead(const std::string& eventStr, int nType, const EventArgs& args);

@@ -4,18 +4,11 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/cells.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/entity/facing.h"
-#include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
-#include "battle/level/room_instance.h"
-#include "battle/objects/cage.h"
 #include "battle/objects/neutral_trap.h"
 #include "battle/objects/room_objects.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_util.h"
-#include "battle/town/people.h"
-#include "battle/world/battle_data.h"
-#include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
@@ -23,7 +16,6 @@
 #include "config/tables.h"
 #include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
-#include "shell/events/town.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
 
@@ -108,57 +100,7 @@ int CMapMgr::GetLiquidID(int x, int y) const {
   return 1501;
 }
 
-// --- whom players' tasks put here, and their helpers
-
-CRoomInstance* CMapMgr::FindRoom(ERoomType roomType) const {
-  const auto room = std::ranges::find(RoomInsts, roomType, [](const auto& each) { return each->RoomType(); });
-  return room != RoomInsts.end() ? room->Get() : nullptr;
-}
-
-void CMapMgr::CheckCreateNpcOrCage() {
-  Player* const host = WorldMgr::Get()->EntHost();
-  if (!host) return;
-  const CBattleData& run = host->BattleData();
-  if (run.Npc.Level == CurMapIndex) CreateNpc(run.Npc);
-  if (run.Cage.Level == CurMapIndex) CreateCage(run.Cage);
-}
-
-Ref<BaseEntity> CMapMgr::CreateNpc(const CreateInfo& info) {
-  CRoomInstance* const room = FindRoom(info.RoomType);
-  if (info.ID == 0 || !room) return nullptr;
-  TSVector door;
-  const TSVector toDoor = GetFaceToDoorDirection(&door);
-  const FP angle = MathUtils::getAngle(toDoor);
-  const Vector2Int cell = room->RandomPosCenterVec(0);
-  const TSVector position = room->TmxInfo()->IsStart()
-                                ? door - toDoor * 3
-                                : GetWorldPosition(room->StartX() + cell.x, room->StartY() + cell.y);
-  const auto entity =
-      WorldMgr::Get()->CreateEntityByTypeID(info.ID, ETypeEntity::NPC, position, Rotation::Euler(0, angle, 0));
-  if (auto* const npc = dynamic_cast<NPCEntity*>(entity.Get())) {
-    npc->OwnerPlayerID = info.UinID;
-    if (npc->AttackCtrl) npc->AttackCtrl->RotateHero(angle);
-  }
-  X2LBridge::Post(
-      MLEvent_M2L_BattleUpdateNPCTaskInfo{.PlyerUID = info.UinID, .NPCID = info.ID, .TaskInfo = info.TaskInfo});
-  KeepEntity(entity);
-  return entity;
-}
-
-Ref<BaseEntity> CMapMgr::CreateCage(const CreateInfo& info) {
-  CRoomInstance* const room = FindRoom(info.RoomType);
-  if (!room) return nullptr;
-  constexpr int cageID = 10900;
-  const Vector2Int cell = room->RandomPosCenterVec(3);
-  const auto entity = CreateGood(cageID, room->StartX() + cell.x, room->StartY() + cell.y);
-  if (auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(entity.Get())) {
-    cage->NpcID = info.ID;
-    cage->OwnerPlayerID = info.UinID;
-    cage->BattleInTask = info.TaskInfo;
-  }
-  KeepEntity(entity);
-  return entity;
-}
+// --- who comes later, and what sticks there
 
 Ref<AssistCalledEntity> CMapMgr::AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity) {
   const auto role =

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <span>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
@@ -15,12 +14,9 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
-#include "config/tables.h"
-#include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "proto/battle_items.h"
 #include "proto/battle_room.h"
-#include "proto/task.h"
 #include "shell/events/network.h"
 #include "shell/post.h"
 
@@ -108,42 +104,6 @@ TSVector WorldPlayers::GetPlayerPos(int index) {
 }
 TSVector WorldPlayers::GetPlayerPosByLobby(int index) {
   return PlaceOf(lobbyPlaces, GetPlayers().size(), index, "[WorldMgr] GetPlayerPosByLobby 角色数量超过最大值");
-}
-
-void WorldPlayers::CreateDynamicNpc(bool isTeamMode) {
-  if (!BattleRun::Get().InBattle() || !EntHost()) return;
-  if (isTeamMode) {
-    const auto leader = BattleRun::Get().CaptainProfile();
-    if (!leader) return;
-    for (const auto& task : leader->vecTaskData) CreateDynamicNpcInternal(task, leader->uUin);
-  } else {
-    for (const auto& [npc, tasks] : BattleRun::Get().tasks) {
-      for (const auto& task : tasks) CreateDynamicNpcInternal(task, -1);
-    }
-  }
-}
-
-void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID) {
-  constexpr int running = 1, toFindHim = 1001, toFreeHim = 1004;
-  if (!info || info->bTaskState != running) return;
-  const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(info->iTaskId);
-  if (!row || row->iNpcCompleteID == 0) return;
-  CMapMgr& map = *CMapMgr::Get();
-  CBattleData& run = EntHost()->BattleData();
-  for (const auto& desire : info->vecDesire) {
-    const bool placesHim = desire && (desire->iCommonId == toFindHim || desire->iCommonId == toFreeHim);
-    if (!placesHim || desire->sJumpTo.empty()) continue;  // other desires jump to other things than levels
-    const auto place = CellNumbers(desire->sJumpTo, ';');
-    if (place.size() < 2 || place[0] <= 0) continue;
-    const CreateInfo guest{place[0], row->iNpcCompleteID, ERoomType(place[1]), uinID, info};
-    if (desire->iCommonId == toFindHim) {
-      run.Npc = guest;
-      if (guest.Level == map.CurMapIndex) map.CreateNpc(guest);
-    } else {
-      run.Cage = guest;
-      if (guest.Level == map.CurMapIndex) map.CreateCage(guest);
-    }
-  }
 }
 
 void WorldPlayers::OnChangeHero() {

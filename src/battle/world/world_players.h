@@ -17,7 +17,7 @@ class WorldPlayers {
   Player* EntHost();  // the local player's hero, or none
   Ref<Player> CreatePlayerSelf(TSVector pos, Rotation quaternion);
   void CreateTeamAllPlayer();
-  void CreateDynamicNpc(bool isTeamMode);  // whom the tasks of the player, or of the team's captain, put into levels
+  void CreateDynamicNpc(bool isTeamMode);  // level/task_guests.cpp
   TSVector GetPlayerPos(int index);
   TSVector GetPlayerPosByLobby(int index);
   void OnChangeHero();

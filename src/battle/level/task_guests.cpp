@@ -1,0 +1,106 @@
+// Whom a player's task puts into a run: somebody whom he shall find in a certain map and room, or free from a cage.
+#include <algorithm>
+
+#include "battle/combat/cells.h"
+#include "battle/entity/facing.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/objects/cage.h"
+#include "battle/town/people.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "proto/battle_room.h"
+#include "proto/task.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
+
+void WorldPlayers::CreateDynamicNpc(bool isTeamMode) {
+  if (!BattleRun::Get().InBattle() || !EntHost()) return;
+  if (isTeamMode) {
+    const auto leader = BattleRun::Get().CaptainProfile();
+    if (!leader) return;
+    for (const auto& task : leader->vecTaskData) CreateDynamicNpcInternal(task, leader->uUin);
+  } else {
+    for (const auto& [npc, tasks] : BattleRun::Get().tasks) {
+      for (const auto& task : tasks) CreateDynamicNpcInternal(task, -1);
+    }
+  }
+}
+
+void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID) {
+  constexpr int running = 1, toFindHim = 1001, toFreeHim = 1004;
+  if (!info || info->bTaskState != running) return;
+  const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(info->iTaskId);
+  if (!row || row->iNpcCompleteID == 0) return;
+  CMapMgr& map = *CMapMgr::Get();
+  CBattleData& run = EntHost()->BattleData();
+  for (const auto& desire : info->vecDesire) {
+    const bool placesHim = desire && (desire->iCommonId == toFindHim || desire->iCommonId == toFreeHim);
+    if (!placesHim || desire->sJumpTo.empty()) continue;  // other desires jump to other things than levels
+    const auto place = CellNumbers(desire->sJumpTo, ';');
+    if (place.size() < 2 || place[0] <= 0) continue;
+    const CreateInfo guest{place[0], row->iNpcCompleteID, ERoomType(place[1]), uinID, info};
+    if (desire->iCommonId == toFindHim) {
+      run.Npc = guest;
+      if (guest.Level == map.CurMapIndex) map.CreateNpc(guest);
+    } else {
+      run.Cage = guest;
+      if (guest.Level == map.CurMapIndex) map.CreateCage(guest);
+    }
+  }
+}
+
+CRoomInstance* CMapMgr::FindRoom(ERoomType roomType) const {
+  const auto room = std::ranges::find(RoomInsts, roomType, [](const auto& each) { return each->RoomType(); });
+  return room != RoomInsts.end() ? room->Get() : nullptr;
+}
+
+void CMapMgr::CheckCreateNpcOrCage() {
+  Player* const host = WorldMgr::Get()->EntHost();
+  if (!host) return;
+  const CBattleData& run = host->BattleData();
+  if (run.Npc.Level == CurMapIndex) CreateNpc(run.Npc);
+  if (run.Cage.Level == CurMapIndex) CreateCage(run.Cage);
+}
+
+Ref<BaseEntity> CMapMgr::CreateNpc(const CreateInfo& info) {
+  CRoomInstance* const room = FindRoom(info.RoomType);
+  if (info.ID == 0 || !room) return nullptr;
+  TSVector door;
+  const TSVector toDoor = GetFaceToDoorDirection(&door);
+  const FP angle = MathUtils::getAngle(toDoor);
+  const Vector2Int cell = room->RandomPosCenterVec(0);
+  const TSVector position = room->TmxInfo()->IsStart()
+                                ? door - toDoor * 3
+                                : GetWorldPosition(room->StartX() + cell.x, room->StartY() + cell.y);
+  const auto entity =
+      WorldMgr::Get()->CreateEntityByTypeID(info.ID, ETypeEntity::NPC, position, Rotation::Euler(0, angle, 0));
+  if (auto* const npc = dynamic_cast<NPCEntity*>(entity.Get())) {
+    npc->OwnerPlayerID = info.UinID;
+    if (npc->AttackCtrl) npc->AttackCtrl->RotateHero(angle);
+  }
+  X2LBridge::Post(
+      MLEvent_M2L_BattleUpdateNPCTaskInfo{.PlyerUID = info.UinID, .NPCID = info.ID, .TaskInfo = info.TaskInfo});
+  KeepEntity(entity);
+  return entity;
+}
+
+Ref<BaseEntity> CMapMgr::CreateCage(const CreateInfo& info) {
+  CRoomInstance* const room = FindRoom(info.RoomType);
+  if (!room) return nullptr;
+  constexpr int cageID = 10900;
+  const Vector2Int cell = room->RandomPosCenterVec(3);
+  const auto entity = CreateGood(cageID, room->StartX() + cell.x, room->StartY() + cell.y);
+  if (auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(entity.Get())) {
+    cage->NpcID = info.ID;
+    cage->OwnerPlayerID = info.UinID;
+    cage->BattleInTask = info.TaskInfo;
+  }
+  KeepEntity(entity);
+  return entity;
+}
