@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <span>
 
-#include "battle/entity/animator.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
@@ -12,7 +11,6 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/physics_objects.h"
-#include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 #include "proto/battle_items.h"
@@ -29,10 +27,6 @@ constexpr TSVector bornPlaces[] = {{2, 0, 0},  {3, 0, 0}, {1, 0, 0}, {4, 0, 0}, 
 constexpr TSVector lobbyPlaces[] = {{5, 0, 0},  {5, 0, 0}, {5, 0, 0}, {5, 0, 0}, {5, 0, 2},
                                     {5, 0, -2}, {5, 0, 0}, {5, 0, 2}, {5, 0, 0}, {5, 0, -2}};
 Places For(Places all, std::size_t players) { return all.subspan(players * (players - 1) / 2, players); }
-
-// Where those who walk into the town stop.
-constexpr TSVector birthDestinations[] = {
-    {5, 0, -1.65_fpf}, {6.3_fpf, 0, -1.65_fpf}, {7.6_fpf, 0, -1.65_fpf}, {8.9_fpf, 0, -1.65_fpf}};
 
 TSVector PlaceOf(Places all, std::size_t players, int index, const char* tooMany) {
   if (players > WorldPlayers::MAX_TEAM_MEM_NUM) {
@@ -170,62 +164,4 @@ Player* WorldPlayers::GetPlayerByUin(int64_t uin) {
   const auto players = GetPlayers();
   const auto found = std::ranges::find(players.begin(), players.end(), uin, &Player::PlayerUinID);
   return found != players.end() ? *found : nullptr;
-}
-
-// --- team members walk into the town and out of it
-
-namespace {
-
-void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
-  if (!BattleRun::Get().InTown()) return;
-  player.SetPosition(startPos);
-  player.SyncViewPos();
-  player.SetActive(true);
-  player.Stay(Stays::WalksIn);
-  player.AllowAttack = false;
-  player.AnimComp->ForceState("Run");
-  player.GuideMove(birthDestinations[slot] - startPos, 3, [walker = Ref<Player>(&player)] {
-    walker->Stay(Stays::WalksIn, false);
-    walker->AllowAttack = true;
-    walker->AnimComp->ForceState("Idle");
-  });
-}
-
-}  // namespace
-
-void WorldPlayers::EntityBirth(bool isHost, bool, int entityID, TSVector startPos, int64_t uin, bool isShow) {
-  constexpr int64_t freed = -1;
-  auto& slots = LobbyPosStateList;
-  if (!isShow) {
-    std::ranges::replace(slots, uin, freed);
-    const Ref<Player> player(isHost ? EntHost() : GetPlayerByUin(uin));
-    if (player)
-      player->SetFlashShow(
-          false, {}, [player] { player->SetIsDeleate(true); }, 0.7_fp);
-    return;
-  }
-  std::size_t slot =
-      std::size_t(std::ranges::find_if(slots, [](int64_t holder) { return holder < 0; }) - slots.begin());
-  if (slot == slots.size() || (isHost && !BattleRun::Get().isInTeam)) slot = 0;
-  slots[slot] = uin;
-  const FP angle = (birthDestinations[slot] - startPos).AngleTo(TSVector::forward);
-  const Rotation rotation = Rotation::Euler(0, angle, 0);
-  if (isHost) {
-    Player* const host = EntHost();
-    if (!host) return;
-    host->SetActive(false);  // he isn't seen on the way to the gate
-    host->transform->SetRotation(rotation);
-    return WalkIn(*host, startPos, slot);
-  }
-  const auto player = World().CreateEntity<Player>(entityID, startPos, rotation);
-  player->PlayerUinID = uin;
-  player->InitWeapon();
-  player->nMaxCupID = 0;
-  TimerSystem::Get()->AddDelayToTrrgger(
-      [player, rotation, startPos, slot](FP) {
-        if (IsGone(player.Get())) return;
-        player->transform->SetRotation(rotation);
-        WalkIn(*player, startPos, slot);
-      },
-      1);
 }

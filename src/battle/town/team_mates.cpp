@@ -1,0 +1,69 @@
+// The members of a team walk into the town and out of it.
+#include <algorithm>
+
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+
+namespace {
+
+// Where those who walk into the town stop.
+constexpr TSVector birthDestinations[] = {
+    {5, 0, -1.65_fpf}, {6.3_fpf, 0, -1.65_fpf}, {7.6_fpf, 0, -1.65_fpf}, {8.9_fpf, 0, -1.65_fpf}};
+
+void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
+  if (!BattleRun::Get().InTown()) return;
+  player.SetPosition(startPos);
+  player.SyncViewPos();
+  player.SetActive(true);
+  player.Stay(Stays::WalksIn);
+  player.AllowAttack = false;
+  player.AnimComp->ForceState("Run");
+  player.GuideMove(birthDestinations[slot] - startPos, 3, [walker = Ref<Player>(&player)] {
+    walker->Stay(Stays::WalksIn, false);
+    walker->AllowAttack = true;
+    walker->AnimComp->ForceState("Idle");
+  });
+}
+
+}  // namespace
+
+void WorldPlayers::EntityBirth(bool isHost, bool, int entityID, TSVector startPos, int64_t uin, bool isShow) {
+  constexpr int64_t freed = -1;
+  auto& slots = LobbyPosStateList;
+  if (!isShow) {
+    std::ranges::replace(slots, uin, freed);
+    const Ref<Player> player(isHost ? EntHost() : GetPlayerByUin(uin));
+    if (player)
+      player->SetFlashShow(
+          false, {}, [player] { player->SetIsDeleate(true); }, 0.7_fp);
+    return;
+  }
+  std::size_t slot =
+      std::size_t(std::ranges::find_if(slots, [](int64_t holder) { return holder < 0; }) - slots.begin());
+  if (slot == slots.size() || (isHost && !BattleRun::Get().isInTeam)) slot = 0;
+  slots[slot] = uin;
+  const FP angle = (birthDestinations[slot] - startPos).AngleTo(TSVector::forward);
+  const Rotation rotation = Rotation::Euler(0, angle, 0);
+  if (isHost) {
+    Player* const host = EntHost();
+    if (!host) return;
+    host->SetActive(false);  // he isn't seen on the way to the gate
+    host->transform->SetRotation(rotation);
+    return WalkIn(*host, startPos, slot);
+  }
+  const auto player = World().CreateEntity<Player>(entityID, startPos, rotation);
+  player->PlayerUinID = uin;
+  player->InitWeapon();
+  player->nMaxCupID = 0;
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [player, rotation, startPos, slot](FP) {
+        if (IsGone(player.Get())) return;
+        player->transform->SetRotation(rotation);
+        WalkIn(*player, startPos, slot);
+      },
+      1);
+}
