@@ -2,7 +2,7 @@
 
 #include "battle/level/drop_object.h"
 #include "battle/objects/pickups.h"
-#include "battle/town/objects.h"
+#include "battle/town/houses.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/timer_system.h"

@@ -2,7 +2,7 @@
 // buys. The first shelf's offer is free for who watches an ad, as long as there are ads for it.
 #pragma once
 
-#include "battle/town/objects.h"
+#include "battle/town/houses.h"
 
 class CGameObjFoodEntity4001;
 struct PropData;

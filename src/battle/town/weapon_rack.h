@@ -2,7 +2,7 @@
 // decides who takes it: a press only asks.
 #pragma once
 
-#include "battle/town/objects.h"
+#include "battle/town/houses.h"
 
 class CGameObjFoodEntity4002;
 

@@ -8,7 +8,7 @@
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/skill/spell_objects.h"
-#include "battle/town/objects.h"
+#include "battle/town/houses.h"
 #include "battle/town/people.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/entity_classes.h"

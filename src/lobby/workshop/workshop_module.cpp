@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "battle/combat/cells.h"
+#include "battle/town/houses.h"
 #include "battle/town/item_flight.h"
-#include "battle/town/objects.h"
 #include "battle/world/timer_system.h"
 #include "config/tables.h"
 #include "config/tables/town.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "battle/sync/frame_time.h"
-#include "battle/town/objects.h"
+#include "battle/town/houses.h"
 #include "config/curve_group.h"
 #include "config/tables.h"
 #include "config/tables/curves.h"

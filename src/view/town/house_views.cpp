@@ -76,7 +76,7 @@ struct Look {
 };
 constexpr Look looks[] = {
 #define OBJECT(id, width, height, depth, reach, operable, name, x, y, open) {id, name, x, y, open},
-#include "battle/town/objects.inc"
+#include "battle/town/houses.inc"
 #undef OBJECT
 };
 const Look& LookOf(const BaseEntity& entity) { return *std::ranges::find(looks, entity.IDType, &Look::id); }

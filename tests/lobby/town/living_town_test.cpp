@@ -4,7 +4,7 @@
 #include "app/lobby/friend.h"
 #include "battle/entity/player.h"
 #include "battle/town/award_box.h"
-#include "battle/town/objects.h"
+#include "battle/town/houses.h"
 #include "battle/town/people.h"
 #include "battle/town/shelves.h"
 #include "battle/town/town_run.h"

@@ -4,7 +4,7 @@
 #include "battle/entity/player.h"
 #include "battle/sync/input_mono.h"
 #include "battle/town/award_box.h"
-#include "battle/town/objects.h"
+#include "battle/town/houses.h"
 #include "battle/town/people.h"
 #include "battle/town/town_run.h"
 #include "battle/weapon/weapon_comp.h"

@@ -1,4 +1,4 @@
-// The houses, boards, racks and walls of the town. What each is made of stands in objects.inc.
+// The houses, boards, racks and walls of the town. What each is made of stands in houses.inc.
 #pragma once
 
 #include "battle/objects/operable.h"

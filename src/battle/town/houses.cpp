@@ -1,4 +1,4 @@
-#include "battle/town/objects.h"
+#include "battle/town/houses.h"
 
 #include <algorithm>
 
@@ -24,7 +24,7 @@ struct TownObject {
 };
 constexpr TownObject rows[] = {
 #define OBJECT(id, width, height, depth, reach, operable, ...) {id, {width, height, depth}, reach, operable},
-#include "battle/town/objects.inc"
+#include "battle/town/houses.inc"
 #undef OBJECT
 };
 
