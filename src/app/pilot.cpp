@@ -12,7 +12,7 @@
 #include "battle/level/way_finding.h"
 #include "battle/objects/boxes.h"
 #include "battle/objects/cage.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/portal.h"
 #include "battle/objects/room_events.h"

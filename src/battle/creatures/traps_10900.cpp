@@ -7,7 +7,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/physics_objects.h"

@@ -1,7 +1,7 @@
 // Whom somebody attacks, and how one hides from it.
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/characters.h"

@@ -11,7 +11,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/level/room_relation.h"
 #include "battle/level/way_finding.h"
-#include "battle/objects/hazard_turns.h"
+#include "battle/objects/theme_hazard_turns.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/battle_data.h"

@@ -5,7 +5,7 @@
 #include "battle/combat/cells.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/level/map_mgr.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/objects/room_objects.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_util.h"

@@ -7,7 +7,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/objects/portal.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/world/physics_objects.h"

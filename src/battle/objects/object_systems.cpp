@@ -2,9 +2,9 @@
 
 #include <span>
 
-#include "battle/objects/hazard_turns.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/objects/pickups.h"
+#include "battle/objects/theme_hazard_turns.h"
 #include "battle/skill/spell_objects.h"
 #include "battle/town/people.h"
 #include "battle/world/systems.h"

@@ -2,10 +2,10 @@
 
 #include "battle/objects/boxes.h"
 #include "battle/objects/cage.h"
+#include "battle/objects/floor_traps.h"
 #include "battle/objects/portal.h"
 #include "battle/objects/reward_box.h"
 #include "battle/objects/traders.h"
-#include "battle/objects/traps.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/world/entity_classes.h"

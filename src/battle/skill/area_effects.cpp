@@ -9,7 +9,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
 #include "battle/objects/boxes.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/skill/skill_util.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/physics_objects.h"

@@ -8,7 +8,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"

@@ -5,7 +5,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/boxes.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"

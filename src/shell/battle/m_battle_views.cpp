@@ -1,7 +1,7 @@
 #include "shell/battle/m_battle_logic.h"
 
 #include "battle/entity/player.h"
-#include "battle/objects/room_hazards.h"
+#include "battle/objects/theme_hazards.h"
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_normal.h"
 #include "lobby/team/battle_module.h"

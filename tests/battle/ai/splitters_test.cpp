@@ -7,7 +7,7 @@
 #include "battle/ai/patterns/leaps.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/assist_entity.h"
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 #include "battle/weapon/monster_weapon.h"
 #include "support/great_hall.h"
 

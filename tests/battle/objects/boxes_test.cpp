@@ -6,8 +6,8 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/level/room_fight.h"
-#include "battle/objects/neutral_trap.h"
-#include "battle/objects/traps.h"
+#include "battle/objects/fighting_trap.h"
+#include "battle/objects/floor_traps.h"
 #include "battle/world/battle_data.h"
 #include "shell/events/views.h"
 

@@ -1,5 +1,5 @@
 // The hazards of themed rooms, each kind in a hall of nine cells square.
-#include "battle/objects/hazard_turns.h"
+#include "battle/objects/theme_hazard_turns.h"
 
 #include <gmock/gmock.h>
 

@@ -7,7 +7,7 @@
 #include "battle/entity/animator.h"
 #include "battle/level/room_instance.h"
 #include "battle/objects/cage.h"
-#include "battle/objects/hazard_turns.h"
+#include "battle/objects/theme_hazard_turns.h"
 #include "battle/sync/state_hash.h"
 #include "config/tables/characters.h"
 #include "proto/npc.h"

@@ -1,5 +1,5 @@
 // The hazards of themed rooms: spikes, quicksand, sharks, tiles and lightning plates. They have no body, but watch the
-// heroes' steps. The room's helper (hazard_turns.h) ticks them, and switches them on and off.
+// heroes' steps. The room's helper (theme_hazard_turns.h) ticks them, and switches them on and off.
 #pragma once
 
 #include <map>

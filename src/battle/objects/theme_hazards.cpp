@@ -1,10 +1,10 @@
-#include "battle/objects/room_hazards.h"
+#include "battle/objects/theme_hazards.h"
 
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
-#include "battle/objects/hazard_turns.h"
 #include "battle/objects/operable.h"
+#include "battle/objects/theme_hazard_turns.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/effects.h"

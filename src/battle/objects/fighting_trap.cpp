@@ -1,4 +1,4 @@
-#include "battle/objects/neutral_trap.h"
+#include "battle/objects/fighting_trap.h"
 
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_fight.h"

@@ -1,4 +1,4 @@
-#include "battle/objects/traps.h"
+#include "battle/objects/floor_traps.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "battle/objects/hazard_turns.h"
+#include "battle/objects/theme_hazard_turns.h"
 
 #include <algorithm>
 

@@ -8,7 +8,7 @@
 
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
-#include "battle/objects/room_hazards.h"
+#include "battle/objects/theme_hazards.h"
 #include "battle/world/life_cycle.h"
 
 using MechanismList = std::vector<Ref<MechanismEntity>>;

@@ -1,5 +1,5 @@
 // Traps in the floor, for heroes who stand on them: spikes (10400 on), which rest between their turns, and mud (10406).
-// They have no body. Hazards of themed rooms, such as quicksand: room_hazards.h. Traps that fight: neutral_trap.h.
+// They have no body. Hazards of themed rooms, such as quicksand: theme_hazards.h. Traps that fight: fighting_trap.h.
 #pragma once
 
 #include <vector>
