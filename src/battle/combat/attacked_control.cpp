@@ -6,7 +6,6 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/physics_objects.h"
-#include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
@@ -25,30 +24,6 @@ void CAttackedControl::ExeCmd(GameBattleActType action, const BattleCommand& dat
   } else {
     Diagnostic::Error("[CAttackedControl] a hit without its record");
   }
-}
-
-bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& hitData, int64_t& value) {
-  Entity& self = *_EntBelong;
-  if (!record.bulletdata || !record.bulletdata->weaponCfg) return false;
-  const Entity* const source = record.source.Get();
-  FP v = FP(record.attack_Before) * hitData.hitratio;
-  if (source) {
-    const CAttributeBase& a = *source->DataEntity->attribute;
-    const FP r = self.Position().DistanceTo(source->Position()) / FP(a.DistanceAttackValueDis.Value());
-    if (r < 1) v *= 1 + (1 - r) * a.DistanceAttackValuePercent.Value();
-  }
-  record.attack_Before = v.Floor();
-  record = self.DataEntity->GetHurt(record);
-  value = record.attack_Real;
-
-  if (record.type == EAttackType::Rebound || self.TypeEntity == ETypeEntity::Boss || !source) return true;
-  const CAttributeBase& a = *source->DataEntity->attribute;
-  if (self.DataEntity->GetHPPercent() >= a.KillMonsterLessHP.Value()) return true;
-  if (RandomMgr::Get().Range(FP(0), FP(1)) < a.KillMonsterLessHPRatio.Value()) {
-    value = -8888888888888888888;  // kills at once: what is left of it in 32 bits is shown
-    record.type = EAttackType::HeadShot;
-  }
-  return true;
 }
 
 bool CAttackedControl::CheckPassHit() const {
@@ -109,18 +84,4 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   self->BeHitAdd(sourceGo, int(value), {}, snapshot ? snapshot->BackRatio : FP(0), true, record.type);
   for (const auto& debuff : record.debuffs)
     WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);
-}
-
-void CAttackedControl::Rebound(const CAttackData& record, int64_t value) {
-  Entity* const source = record.source.Get();
-  if (!source || value >= 0 || record.type == EAttackType::Rebound) return;
-  const CAttributeBase& own = *_EntBelong->DataEntity->attribute;
-  int64_t amount = std::max<int64_t>(own.ReboundHit.Value(), 0);
-  const FP share = own.ReboundTargetPercent.Value();
-  if (share > 0 && source->TypeEntity != ETypeEntity::Boss) amount += (FP(source->DataEntity->MaxHP) * share).Floor();
-  if (amount < 1) return;
-  CAttackData back = record;
-  back.attack_Before = -amount;
-  back.attack_Real = value;
-  WorldMgr::Get()->SendHit_Rebound(source, _EntBelong, back);
 }

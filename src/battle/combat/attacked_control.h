@@ -11,6 +11,8 @@ class CAttackedControl : public CAttackedBase {
  private:
   bool CheckPassHit() const;  // true: nobody is there who can be hurt
   void OnEntityHittedOnce(CAttackData record);
+
+  // How much it is (damage_formulas.cpp).
   bool ValueOfBullet(CAttackData& record, const CAttackedData& hitData, int64_t& value);  // false: nothing happens
   void Rebound(const CAttackData& record, int64_t value);
 };

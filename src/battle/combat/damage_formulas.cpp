@@ -4,8 +4,10 @@
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
+#include "battle/combat/attacked_control.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
@@ -268,3 +270,67 @@ FP CEntityData::GetBuffValueInternal(std::string_view name, FP value) const {
   const Element* const element = FindElement(name);
   return element ? Resisted(*attribute, element->resist, value) : FP(value.Ceil());
 }
+
+// --- a bullet's hit: more from nearby, and the end of who has little left
+
+bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& hitData, int64_t& value) {
+  Entity& self = *_EntBelong;
+  if (!record.bulletdata || !record.bulletdata->weaponCfg) return false;
+  const Entity* const source = record.source.Get();
+  FP v = FP(record.attack_Before) * hitData.hitratio;
+  if (source) {
+    const CAttributeBase& a = *source->DataEntity->attribute;
+    const FP r = self.Position().DistanceTo(source->Position()) / FP(a.DistanceAttackValueDis.Value());
+    if (r < 1) v *= 1 + (1 - r) * a.DistanceAttackValuePercent.Value();
+  }
+  record.attack_Before = v.Floor();
+  record = self.DataEntity->GetHurt(record);
+  value = record.attack_Real;
+
+  if (record.type == EAttackType::Rebound || self.TypeEntity == ETypeEntity::Boss || !source) return true;
+  const CAttributeBase& a = *source->DataEntity->attribute;
+  if (self.DataEntity->GetHPPercent() >= a.KillMonsterLessHP.Value()) return true;
+  if (RandomMgr::Get().Range(FP(0), FP(1)) < a.KillMonsterLessHPRatio.Value()) {
+    value = -8888888888888888888;  // kills at once: what is left of it in 32 bits is shown
+    record.type = EAttackType::HeadShot;
+  }
+  return true;
+}
+
+// --- what hurts the attacker himself
+
+void CAttackedControl::Rebound(const CAttackData& record, int64_t value) {
+  Entity* const source = record.source.Get();
+  if (!source || value >= 0 || record.type == EAttackType::Rebound) return;
+  const CAttributeBase& own = *_EntBelong->DataEntity->attribute;
+  int64_t amount = std::max<int64_t>(own.ReboundHit.Value(), 0);
+  const FP share = own.ReboundTargetPercent.Value();
+  if (share > 0 && source->TypeEntity != ETypeEntity::Boss) amount += (FP(source->DataEntity->MaxHP) * share).Floor();
+  if (amount < 1) return;
+  CAttackData back = record;
+  back.attack_Before = -amount;
+  back.attack_Real = value;
+  WorldMgr::Get()->SendHit_Rebound(source, _EntBelong, back);
+}
+
+// --- less of heavy blows
+
+int CEntityData::ChangeDecreaseHurt(int damage) const {
+  const FP hundred = 100;
+  const auto [from, less, enabled] = DecreaseData;
+  if (!enabled || Int128(damage) * hundred.raw < Int128(GetHpMaxValue()) * from.raw) return damage;
+  return damage - int(Int128(damage) * less.raw / hundred.raw);
+}
+
+// --- how strong somebody is
+
+int64_t CEntityData::GetAttackBase(int64_t extra) const {
+  ValueBase attack = attribute->AttackValue;
+  attack.AddValueCount(extra);
+  return (FP(attack.Value()) * (1 + attribute->AttackValuePercent.Value())).Floor();
+}
+int64_t CEntityData::GetAttack(int64_t extra) const {
+  return (FP(GetAttackBase(extra)) * (1 + mHP2AttackRatio * (1 - GetHPPercent())) * attribute->AttackModify.Value())
+      .Floor();
+}
+int64_t CEntityData::GetBodyHit() const { return attribute->BodyHit.Value(); }

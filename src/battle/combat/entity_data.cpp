@@ -184,15 +184,6 @@ void CEntityData::SendChangeHPView() {
   X2MBridge::Post(LMEvent_HpValueChange{.View = ViewOf(EntSelf), .HpValue = int(CurrentHP), .HpValueMax = int(MaxHP)});
 }
 
-// --- less damage
-
-int CEntityData::ChangeDecreaseHurt(int damage) const {
-  const FP hundred = 100;
-  const auto [from, less, enabled] = DecreaseData;
-  if (!enabled || Int128(damage) * hundred.raw < Int128(GetHpMaxValue()) * from.raw) return damage;
-  return damage - int(Int128(damage) * less.raw / hundred.raw);
-}
-
 // --- changes by key
 
 bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine) {
@@ -289,21 +280,9 @@ void CEntityData::CanLevelUp() {
   Exp = exp_data->currentvalue;
 }
 
-// --- attack
-
 FP CEntityData::GetSpeed() const {
   return FP(attribute->MoveSpeed.Value()) * accelerateFactor * (1 + attribute->MoveSpeedPercent.Value()) / 100;
 }
-int64_t CEntityData::GetAttackBase(int64_t extra) const {
-  ValueBase attack = attribute->AttackValue;
-  attack.AddValueCount(extra);
-  return (FP(attack.Value()) * (1 + attribute->AttackValuePercent.Value())).Floor();
-}
-int64_t CEntityData::GetAttack(int64_t extra) const {
-  return (FP(GetAttackBase(extra)) * (1 + mHP2AttackRatio * (1 - GetHPPercent())) * attribute->AttackModify.Value())
-      .Floor();
-}
-int64_t CEntityData::GetBodyHit() const { return attribute->BodyHit.Value(); }
 
 // --- elements of the arrows
 

@@ -96,7 +96,6 @@ class CEntityData : public Object {
   void Attribute_HPPercent(int64_t value);
   void Attribute_HPBasePercent(int64_t value);
   void SendChangeHPView();
-  int ChangeDecreaseHurt(int damage) const;
 
   // --- shield (shield.cpp)
   int CurrentShield = 0;
@@ -116,6 +115,8 @@ class CEntityData : public Object {
   int GetLevel() const { return Level; }
   bool IsMaxLevel() const { return Level >= MaxLevel; }
 
+  FP GetSpeed() const;  // units a second
+
   // --- changes by key, of this data or of the attributes
   bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // false: nobody knows it
   bool ExcuteAttributes(const GoodData& good);
@@ -133,11 +134,11 @@ class CEntityData : public Object {
   bool GetInvincible() const { return InvincibleCount > 0; }
   void UpdateInvincible(bool on) { InvincibleCount += on ? 1 : -1; }
 
-  // --- attack
-  FP GetSpeed() const;
+  // --- attack (damage_formulas.cpp)
   int64_t GetAttackBase(int64_t extra = 0) const;
   int64_t GetAttack(int64_t extra = 0) const;
   int64_t GetBodyHit() const;
+  int ChangeDecreaseHurt(int damage) const;
   void Modify_HP2Attack(FP v) { mHP2AttackRatio += v; }
   CAttackData GetHurt(CAttackData record);  // the damage formulas: this entity is the one who is hit
   FP GetBuffValueInternal(std::string_view name, FP value) const;  // less what the entity resists of an element
