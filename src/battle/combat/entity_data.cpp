@@ -1,38 +1,23 @@
 #include "battle/combat/entity_data.h"
 
-#include <algorithm>
-
 #include "battle/combat/buff_records.h"
 #include "battle/combat/cells.h"
-#include "battle/combat/exp_data.h"
+#include "battle/combat/experience.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/player.h"
-#include "battle/level/room_instance.h"
+#include "battle/entity/entity.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/battle_run.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
-#include "config/tables/constants.h"
 #include "config/tables/effects.h"
 #include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
-#include "shell/events/hud.h"
-#include "shell/post.h"
 
 namespace {
 
 bool IsHero(const Entity* entity) { return entity->TypeEntity == ETypeEntity::Hero; }
-
-Ref<PlayerView> ViewOf(Entity* entity) {
-  auto* const player = dynamic_cast<Player*>(entity);
-  return player ? player->mPlayerView : nullptr;
-}
-
-// So many ten-thousandths of it.
-FP Share(int64_t part, int64_t whole) { return Quotient(Int128(part) * whole, 10000); }
 
 std::vector<FP> Numbers(std::string_view text) { return CellDecimals(text, ';'); }
 
@@ -121,69 +106,6 @@ void CEntityData::InitAttribute() {
   attribute->OnMPMaxUpdate = [this](int64_t before) { OnMPMaxUpdate(before); };
 }
 
-// The more heroes, the stronger everybody else.
-void CEntityData::AddAttrOnTeamModle() {
-  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
-  if (!row) return;
-  const auto apply = [&](std::string_view list, const char* key) {
-    for (const std::string& entry : CDTMgr::SpliteStrToString(list, '|')) {
-      const auto v = CellNumbers(entry, ';');
-      if (v.size() >= 2 && v[0] == BattleRun::Get().TeamCount()) {
-        attribute->Excute(key, v[1]);
-        return;
-      }
-    }
-  };
-  apply(row->sAttackTeamAdd, "Attack");
-  apply(row->sHpTeamAdd, "HPMax%");
-}
-
-// --- hit points and mana
-
-int64_t CEntityData::GetHpMaxValue() const {
-  return (FP(attribute->HPValue.Value()) * (1 + attribute->HPValuePercent.Value())).Floor();
-}
-int64_t CEntityData::GetMPValueMax() const {
-  return (FP(attribute->MPValueMax.Value()) * (1 + attribute->MPValueMaxPercent.Value())).Floor();
-}
-FP CEntityData::GetHPPercent() const { return MaxHP == 0 ? FP(1) : FP(CurrentHP) / FP(MaxHP); }
-
-namespace {
-
-// A raised maximum raises what there is, a lowered one cuts it.
-void Follow(int64_t& current, int64_t& max, int64_t before, int64_t after) {
-  max = after;
-  current = after > before ? current + after - before : std::min(current, after);
-}
-
-}  // namespace
-
-void CEntityData::OnHPUpdate(int64_t before) {
-  Follow(CurrentHP, MaxHP, before, std::max<int64_t>(GetHpMaxValue(), 1));
-  EntSelf->DispatchEvent(EntityEvent::MaxHpChange, 0, {before, MaxHP, CurrentHP});
-}
-void CEntityData::OnMPMaxUpdate(int64_t before) {
-  Follow(CurrentMP, MpMax, before, std::max<int64_t>(GetMPValueMax(), 1));
-  EntSelf->DispatchEvent(EntityEvent::MaxMPChange, 0, {before, MpMax, CurrentMP});
-}
-
-void CEntityData::SendMPView(int64_t change) {
-  if (IsHero(EntSelf)) X2MBridge::Send_LMEvent_MPValueChange(ViewOf(EntSelf), int(CurrentMP), int(MpMax), int(change));
-}
-void CEntityData::ChangeMPValue(int64_t cost) {
-  CurrentMP = std::min(std::max<int64_t>(CurrentMP - cost, 0), MpMax);
-  SendMPView(-cost);
-}
-void CEntityData::Attribute_MP(int64_t value) {
-  CurrentMP = std::min(CurrentMP + value, MpMax);
-  SendMPView(value);
-}
-
-void CEntityData::SendChangeHPView() {
-  if (!IsHero(EntSelf)) return;
-  X2MBridge::Post(LMEvent_HpValueChange{.View = ViewOf(EntSelf), .HpValue = int(CurrentHP), .HpValueMax = int(MaxHP)});
-}
-
 // --- changes by key
 
 bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine) {
@@ -206,78 +128,9 @@ void CEntityData::Hold(const std::vector<GoodData>& changes, int symbol) {
   }
 }
 
-bool CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
-  if (name == "HPRecover" || name == "HPRecover ") {
-    Attribute_HP(value + (isUseMedicine ? attribute->ExtraRecoverHP.ValueCount() : 0));
-  } else if (name == "HPRecover%") {
-    Attribute_HPPercent(value);
-  } else if (name == "HPRecoverBase%") {
-    Attribute_HPBasePercent(value);
-  } else if (name == "HPRecoverFixed") {
-    WorldMgr::Get()->SendRecover(EntSelf, value);
-  } else if (name == "HPRecoverFixed%") {
-    WorldMgr::Get()->SendRecover(EntSelf, Share(value, attribute->GetHPBase()).Ceil());
-  } else if (name == "MPRecover" || name == "MPRecover ") {
-    Attribute_MP(value + (isUseMedicine ? attribute->ExtraRecoverMP.ValueCount() : 0));
-  } else if (name == "MaxLevel") {
-    MaxLevel += int(value);
-  } else if (name == "Exp") {
-    AddExp(FP(value) * (1 + attribute->ExpGet.Value()));
-  } else if (name == "Invincible") {
-    UpdateInvincible(value > 0);
-  } else {
-    if (!name.empty()) Diagnostic::Error("[CEntityData] nobody knows the attribute {0}", name);  // else it is reported
-    return false;
-  }
-  return true;
-}
-
-FP CEntityData::GetHP2HPAddPercent() const { return attribute->HP2HPAddPercent.Value() * (1 - GetHPPercent()); }
-
-void CEntityData::SendHeal(FP value) {
-  int64_t heal = value.Floor();
-  if (heal < 0) heal = std::max(heal, 1 - CurrentHP);  // it never kills
-  WorldMgr::Get()->SendRecover(EntSelf, heal);
-}
-void CEntityData::Attribute_HP(int64_t value) {
-  SendHeal(FP(value) +
-           FP(attribute->HPAdd.Value()) * (1 + attribute->HPAddPercent.Value()) * (1 + GetHP2HPAddPercent()));
-}
-void CEntityData::Attribute_HPPercent(int64_t value) {
-  SendHeal((Share(value, GetHpMaxValue()) + FP(attribute->HPAdd.Value())) * (1 + attribute->HPAddPercent.Value()) *
-           (1 + GetHP2HPAddPercent()));
-}
-void CEntityData::Attribute_HPBasePercent(int64_t value) {
-  SendHeal((Share(value, attribute->GetHPBase()) + FP(attribute->HPAdd.Value())) *
-           (1 + attribute->HPAddPercent.Value()));
-}
-
 void CEntityData::ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value) {
   const FP hit = GetBuffValueInternal(name, value.Ceil());
   WorldMgr::Get()->SendHit_Buff(EntSelf, source, hit.Floor(), WorldMgr::GetElement(name), buffId);
-}
-
-// --- levels
-
-void CEntityData::InitExp() {
-  Exp = 0;
-  explist.clear();
-  for (const TExp_exp& row : CDTMgr::Instance().DT_Exp_Exp.GetAllItems()) explist[row.iID] = row.iExp;
-  exp_data->Init(Level, Exp, explist);
-}
-
-void CEntityData::AddExp(FP value) {
-  ExpAdd += value;
-  const CMapMgr* const map = CMapMgr::Get();
-  const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
-  if (!room || room->RoomState() != ERoomState::eFight) CanLevelUp();  // else when the room is passed
-}
-
-void CEntityData::CanLevelUp() {
-  if (Level == MaxLevel) return;
-  exp_data->Play(std::exchange(ExpAdd, 0), *EntSelf);
-  Level = exp_data->currentlevel;
-  Exp = exp_data->currentvalue;
 }
 
 FP CEntityData::GetSpeed() const {

@@ -84,7 +84,7 @@ class CEntityData : public Object {
   int EntityID = 0;
   Entity* EntSelf = nullptr;  // owns this
 
-  // --- HP and MP
+  // --- HP and MP (life_and_energy.cpp)
   int64_t MaxHP = 0, CurrentHP = 0, MpMax = 0, CurrentMP = 0;
   int64_t GetHpMaxValue() const;
   int64_t GetMPValueMax() const;
@@ -106,7 +106,7 @@ class CEntityData : public Object {
   int ChangeShieldValue(int damage, bool bRecove);  // the damage that is left
   void ReviveShieldValeToMax();
 
-  // --- level
+  // --- level (experience.cpp)
   int Level = 1, MaxLevel = 11;
   FP Exp, ExpAdd;
   void InitExp();
@@ -165,7 +165,7 @@ class CEntityData : public Object {
 
  private:
   void InitAttribute();
-  void AddAttrOnTeamModle();
+  void AddAttrOnTeamModle();  // team_strength.cpp
   void OnHPUpdate(int64_t before);
   void OnMPMaxUpdate(int64_t before);
   void OnAddCurShield(int64_t value);

@@ -1,4 +1,4 @@
-// What a hero gets for hits and kills: mana, tasks, achievements and levels.
+// What a hero gets for hits and kills: energy, tasks and achievements.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
@@ -55,13 +55,4 @@ void Player::CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID
     reported.push_back(desire->iDesireId);
   }
   X2MBridge::Post(LMEvent_ReportKill{.desires = std::move(reported), .victim = deadID});
-}
-
-// The experience of the fight counts now.
-void Player::OnPassRoom(const std::string&, int, const EventArgs&) {
-  if (!IsDead()) DataEntity->CanLevelUp();
-}
-
-void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {
-  if (!args.empty()) PlayEffect(FX_ID_LEVUP, Position(), transform->GetRotation(), true, true);
 }

@@ -101,9 +101,11 @@ class Player : public Entity {
   // kill_rewards.cpp
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
   void OnMonsterBeHitBeHit(const std::string& eventString, int nType, const EventArgs& args);
+  void CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID);
+
+  // combat/experience.cpp
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
   void OnLevelUpEvent(const std::string& eventString, int nType, const EventArgs& args);
-  void CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID);
 
   void StandUp(int64_t hp);
   void ShowRevived();

@@ -1,8 +1,13 @@
-#include "battle/combat/exp_data.h"
+#include "battle/combat/experience.h"
 
 #include "battle/combat/entity_data.h"
-#include "battle/entity/entity.h"
+#include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
 #include "shell/events/windows.h"
@@ -42,4 +47,34 @@ void ExpData::Play(FP amount, Entity& entity) {
     entity.DataEntity->ExcuteAttributes("MaxLevel", 1);
     amount = total - max;
   }
+}
+
+void CEntityData::InitExp() {
+  Exp = 0;
+  explist.clear();
+  for (const TExp_exp& row : CDTMgr::Instance().DT_Exp_Exp.GetAllItems()) explist[row.iID] = row.iExp;
+  exp_data->Init(Level, Exp, explist);
+}
+
+void CEntityData::AddExp(FP value) {
+  ExpAdd += value;
+  const CMapMgr* const map = CMapMgr::Get();
+  const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
+  if (!room || room->RoomState() != ERoomState::eFight) CanLevelUp();  // else when the room is passed
+}
+
+void CEntityData::CanLevelUp() {
+  if (Level == MaxLevel) return;
+  exp_data->Play(std::exchange(ExpAdd, 0), *EntSelf);
+  Level = exp_data->currentlevel;
+  Exp = exp_data->currentvalue;
+}
+
+// The experience of the fight counts now.
+void Player::OnPassRoom(const std::string&, int, const EventArgs&) {
+  if (!IsDead()) DataEntity->CanLevelUp();
+}
+
+void Player::OnLevelUpEvent(const std::string&, int, const EventArgs& args) {
+  if (!args.empty()) PlayEffect(FX_ID_LEVUP, Position(), transform->GetRotation(), true, true);
 }

@@ -1,4 +1,4 @@
-// Turns the experience of a run into levels.
+// Turns the experience of a run into levels. What a fight brings counts when its room is passed.
 #pragma once
 
 #include <map>

@@ -1,0 +1,116 @@
+// Hit points and energy: how many there are, what heals, and by how much.
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "shell/events/hud.h"
+#include "shell/post.h"
+
+static Ref<PlayerView> ViewOf(Entity* entity) {
+  auto* const player = dynamic_cast<Player*>(entity);
+  return player ? player->mPlayerView : nullptr;
+}
+
+int64_t CEntityData::GetHpMaxValue() const {
+  return (FP(attribute->HPValue.Value()) * (1 + attribute->HPValuePercent.Value())).Floor();
+}
+
+int64_t CEntityData::GetMPValueMax() const {
+  return (FP(attribute->MPValueMax.Value()) * (1 + attribute->MPValueMaxPercent.Value())).Floor();
+}
+
+FP CEntityData::GetHPPercent() const { return MaxHP == 0 ? FP(1) : FP(CurrentHP) / FP(MaxHP); }
+
+// A raised maximum raises what there is, a lowered one cuts it.
+static void Follow(int64_t& current, int64_t& max, int64_t before, int64_t after) {
+  max = after;
+  current = after > before ? current + after - before : std::min(current, after);
+}
+
+void CEntityData::OnHPUpdate(int64_t before) {
+  Follow(CurrentHP, MaxHP, before, std::max<int64_t>(GetHpMaxValue(), 1));
+  EntSelf->DispatchEvent(EntityEvent::MaxHpChange, 0, {before, MaxHP, CurrentHP});
+}
+
+void CEntityData::OnMPMaxUpdate(int64_t before) {
+  Follow(CurrentMP, MpMax, before, std::max<int64_t>(GetMPValueMax(), 1));
+  EntSelf->DispatchEvent(EntityEvent::MaxMPChange, 0, {before, MpMax, CurrentMP});
+}
+
+void CEntityData::SendMPView(int64_t change) {
+  if (EntSelf->TypeEntity == ETypeEntity::Hero)
+    X2MBridge::Send_LMEvent_MPValueChange(ViewOf(EntSelf), int(CurrentMP), int(MpMax), int(change));
+}
+
+void CEntityData::ChangeMPValue(int64_t cost) {
+  CurrentMP = std::min(std::max<int64_t>(CurrentMP - cost, 0), MpMax);
+  SendMPView(-cost);
+}
+
+void CEntityData::Attribute_MP(int64_t value) {
+  CurrentMP = std::min(CurrentMP + value, MpMax);
+  SendMPView(value);
+}
+
+void CEntityData::SendChangeHPView() {
+  if (EntSelf->TypeEntity != ETypeEntity::Hero) return;
+  X2MBridge::Post(LMEvent_HpValueChange{.View = ViewOf(EntSelf), .HpValue = int(CurrentHP), .HpValueMax = int(MaxHP)});
+}
+
+// --- healing
+
+// So many ten-thousandths of it.
+static FP Share(int64_t part, int64_t whole) { return Quotient(Int128(part) * whole, 10000); }
+
+FP CEntityData::GetHP2HPAddPercent() const { return attribute->HP2HPAddPercent.Value() * (1 - GetHPPercent()); }
+
+void CEntityData::SendHeal(FP value) {
+  int64_t heal = value.Floor();
+  if (heal < 0) heal = std::max(heal, 1 - CurrentHP);  // it never kills
+  WorldMgr::Get()->SendRecover(EntSelf, heal);
+}
+
+void CEntityData::Attribute_HP(int64_t value) {
+  SendHeal(FP(value) +
+           FP(attribute->HPAdd.Value()) * (1 + attribute->HPAddPercent.Value()) * (1 + GetHP2HPAddPercent()));
+}
+
+void CEntityData::Attribute_HPPercent(int64_t value) {
+  SendHeal((Share(value, GetHpMaxValue()) + FP(attribute->HPAdd.Value())) * (1 + attribute->HPAddPercent.Value()) *
+           (1 + GetHP2HPAddPercent()));
+}
+
+void CEntityData::Attribute_HPBasePercent(int64_t value) {
+  SendHeal((Share(value, attribute->GetHPBase()) + FP(attribute->HPAdd.Value())) *
+           (1 + attribute->HPAddPercent.Value()));
+}
+
+// --- what changes by a name of its own
+
+bool CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
+  if (name == "HPRecover" || name == "HPRecover ") {
+    Attribute_HP(value + (isUseMedicine ? attribute->ExtraRecoverHP.ValueCount() : 0));
+  } else if (name == "HPRecover%") {
+    Attribute_HPPercent(value);
+  } else if (name == "HPRecoverBase%") {
+    Attribute_HPBasePercent(value);
+  } else if (name == "HPRecoverFixed") {
+    WorldMgr::Get()->SendRecover(EntSelf, value);
+  } else if (name == "HPRecoverFixed%") {
+    WorldMgr::Get()->SendRecover(EntSelf, Share(value, attribute->GetHPBase()).Ceil());
+  } else if (name == "MPRecover" || name == "MPRecover ") {
+    Attribute_MP(value + (isUseMedicine ? attribute->ExtraRecoverMP.ValueCount() : 0));
+  } else if (name == "MaxLevel") {
+    MaxLevel += int(value);
+  } else if (name == "Exp") {
+    AddExp(FP(value) * (1 + attribute->ExpGet.Value()));
+  } else if (name == "Invincible") {
+    UpdateInvincible(value > 0);
+  } else {
+    if (!name.empty()) Diagnostic::Error("[CEntityData] nobody knows the attribute {0}", name);  // else it is reported
+    return false;
+  }
+  return true;
+}

@@ -1,0 +1,23 @@
+// The more heroes, the stronger everybody else.
+#include "battle/combat/cells.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/entity.h"
+#include "battle/world/battle_run.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+
+void CEntityData::AddAttrOnTeamModle() {
+  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
+  if (!row) return;
+  const auto apply = [&](std::string_view list, const char* key) {
+    for (const std::string& entry : CDTMgr::SpliteStrToString(list, '|')) {
+      const auto v = CellNumbers(entry, ';');
+      if (v.size() >= 2 && v[0] == BattleRun::Get().TeamCount()) {
+        attribute->Excute(key, v[1]);
+        return;
+      }
+    }
+  };
+  apply(row->sAttackTeamAdd, "Attack");
+  apply(row->sHpTeamAdd, "HPMax%");
+}
