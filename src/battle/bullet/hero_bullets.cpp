@@ -9,6 +9,7 @@
 #include "battle/bullet/lasers.h"
 #include "battle/bullet/lightning_bullet.h"
 #include "battle/bullet/orbit_bullet.h"
+#include "battle/bullet/piercing_bullet.h"
 #include "battle/bullet/splitting_bullets.h"
 #include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"

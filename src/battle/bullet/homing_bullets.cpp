@@ -4,7 +4,6 @@
 
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/entity.h"
-#include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
 
@@ -38,61 +37,4 @@ void BulletTracker::OnTick() {
     launchTime += mChangeDirInterval();
   }
   if (d.Length() < mStopTrackDistance()) ableToTrack = false;
-}
-
-void BulletThroughTrace::OnThroughEntity(Entity&, bool) {
-  TraceTarget = nullptr;
-  EndTarget = nullptr;
-  if (++ThroughedTimes > MaxTraceTime()) return CallReachWall(true, true, true);
-  AngleStart = MoveMgr()._Angle;
-  AngleDest = AngleStart + TotalAngle();
-  RangeRadius = RowRange();
-  InCurveState = true;
-  if (IsOpenInCurveAni()) return;
-  Reset();
-  ChooseTarget();
-}
-
-void BulletThroughTrace::Reset() {
-  InCurveState = false;
-  CurvePastTime = 0;
-}
-
-void BulletThroughTrace::OnTick() {
-  if (!IsOpenInCurveAni() || !InCurveState) return;
-  CurvePastTime += LogicFrameDeltaFP;
-  const FP angle = AngleStart + TotalAngle() * CurvePastTime / 2 * 3;
-  const bool turned = angle > AngleDest;
-  if (!turned) {
-    SetDir(angle);
-    transform->SetRotation(Rotation::Euler(0, angle, 0));
-    RefreshDir();
-  }
-  if (!turned && CurvePastTime <= CurveTotalTime) return;
-  Reset();
-  ChooseTarget();
-}
-
-void BulletThroughTrace::ChooseTarget() {
-  const auto around = mWorldMgr->GetRoundMonstersByPos(Position(), RangeRadius, nullptr);
-  if (around.empty()) {
-    TraceTarget = nullptr;
-    return;
-  }
-  auto chosen = around.begin();
-  if (IsIgnoreHasAttackTarget()) {
-    const auto isNew = [this](const Ref<Entity>& e) {
-      return std::ranges::find(RecorderAttackEntities, Weak<Entity>(e)) == RecorderAttackEntities.end();
-    };
-    const auto fresh = std::ranges::find_if(around, isNew);
-    if (fresh != around.end()) chosen = fresh;
-    RecorderAttackEntities.push_back(*chosen);
-  }
-  TraceTarget = *chosen;
-  TraceTargetList.push_back(*chosen);
-}
-
-void BulletThroughTrace::LetGo() {
-  RecorderAttackEntities.clear();
-  BulletBaseEntity::LetGo();
 }

@@ -17,22 +17,3 @@ class BulletTracker : public BulletBaseEntity {  // turns to its owner's target,
   bool ableToTrack = false;
   Weak<Entity> target;
 };
-
-class BulletThroughTrace : public BulletBaseEntity {
- public:
-  virtual FP TotalAngle() const { return 180; }  // of a swing
-  virtual int MaxTraceTime() const { return 3; }
-  virtual bool IsOpenInCurveAni() const { return true; }          // else it turns at once
-  virtual bool IsIgnoreHasAttackTarget() const { return false; }  // prefers whom it has not chosen before
-  void OnTick() override;
-  void OnThroughEntity(Entity& entity, bool) override;
-  void LetGo() override;
-
- private:
-  void Reset();
-  void ChooseTarget();
-  bool InCurveState = false;
-  FP CurveTotalTime = 2, CurvePastTime, AngleStart, AngleDest, RangeRadius;  // s, degrees
-  int ThroughedTimes = 0;
-  std::vector<Weak<Entity>> RecorderAttackEntities;
-};
