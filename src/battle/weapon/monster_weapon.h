@@ -3,7 +3,7 @@
 #pragma once
 
 #include "battle/entity/entity.h"
-#include "battle/weapon/bullet_patterns.h"
+#include "battle/weapon/monster_volleys.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/event_mgr.h"
 #include "platform/classes.h"

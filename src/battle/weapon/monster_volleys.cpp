@@ -1,4 +1,4 @@
-#include "battle/weapon/bullet_patterns.h"
+#include "battle/weapon/monster_volleys.h"
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
