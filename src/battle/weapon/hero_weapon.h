@@ -49,7 +49,7 @@ class HeroWeapon : public Object {
 
 class HeroWeaponNear : public HeroWeapon {};
 
-// A gun. What it does with a shot is told by the attack type of its row.
+// A gun. What it does with a shot is told by the attack type of its row (gun_volleys.cpp).
 class HeroWeaponRemote : public HeroWeapon {
  public:
   virtual FP SeparateAngle() const { return 15; }       // between the bullets of a fan

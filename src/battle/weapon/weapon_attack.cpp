@@ -1,5 +1,5 @@
-// When the weapons of a hero fire: cooldowns, energy, the target and beams. Shots that wait: weapon_shots.cpp; charges:
-// weapon_charge.cpp; melee: weapon_swings.cpp.
+// When the weapons of a hero fire, and what that costs: cooldowns, energy, the target, beams, and shots that wait.
+// Charges: weapon_charge.cpp; melee: weapon_swings.cpp; how the bullets of a shot spread: gun_volleys.cpp.
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -17,6 +17,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables/weapons.h"
 
 // --- each logic frame
 
@@ -72,6 +73,13 @@ FP CWeaponComp::GetAttackSpeed(const WeaponData* weapon) const {
 FP CWeaponComp::GetCD(const WeaponData* weapon) const {
   const FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
   return (weapon ? weapon->CDTime : FP(1)) / (speed != 0 ? speed : FP(1));
+}
+
+int WeaponData::GetMPCost(bool) const {
+  const auto& attribute = *EntSelf->DataEntity->attribute;
+  int cost = Both(&TWeapon_Remote::iAttackCost, &TWeapon_Near::iAttackCost);
+  if (Gun(&TWeapon_Remote::iCostType) == 2) cost *= GetBulletNum(true) + int(attribute.Bullet_ForSide.ValueCount());
+  return std::max(cost + int(attribute.MPCostAdd.ValueCount()), 0);
 }
 
 bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
@@ -300,4 +308,38 @@ Ref<BulletBaseEntity> CWeaponComp::CreateBulletByID(int bulletID, FP critFac, TS
                                                             .hitEffectID = bullet->HitEffect(),
                                                             .isSkill = isSkill}));
   return bullet;
+}
+
+// --- shots: the animation says when one leaves, and it waits until the last one has cooled
+
+void CWeaponComp::OnAttack(const std::string&, int, const EventArgs& args) {
+  PushAttackBullet(args.empty() ? nullptr : args[0].Entity<WeaponData>());
+}
+
+void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
+  if (!weapon || weapon->WpType != WeaponType::Gun || weapon->IsLaserWeapon() || IsInHandMode()) return;
+  const auto& hero = weapon->HeroWeapon;
+  if (weapon->IsIgnoreCD()) {
+    if (hero && hero->AttackCondition() && CostMP(weapon)) hero->Attack();
+    return;
+  }
+  const bool boomerang = weapon->GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang;
+  if (boomerang && !EntSelf->WeaponHolded) return;
+  const FP leastCharge = weapon->GetCumulateAttackMinTime();
+  if (weapon->IsCumulateWeapon() && leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge) return;
+  if (hero && !hero->AttackCondition()) return;
+  ShootFuncList.push_back([this, weapon = Ref<WeaponData>(weapon)] {
+    if (!CostMP(weapon.Get())) return;
+    if (weapon->HeroWeapon) weapon->HeroWeapon->Attack();
+    weapon->LastShootTime = mTimerSys->AliveTime();
+  });
+}
+
+void CWeaponComp::TickShootList(WeaponData& weapon) {
+  const FP now = mTimerSys->AliveTime();
+  if (ShootFuncList.empty() || now - weapon.LastShootTime < GetCD(&weapon)) return;
+  const auto shoot = ShootFuncList.front();
+  ShootFuncList.erase(ShootFuncList.begin());
+  weapon.LastShootTime = now;
+  shoot();
 }

@@ -153,7 +153,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void NearAttackBullet(const ExtraBulletData& bulletData, WeaponData& weapon);
   void OnCumulateTriggerAttack(WeaponData& weapon);
   void FaceTarget();
-  // --- shots that wait (weapon_shots.cpp)
+  // --- shots that wait
   void OnAttack(const std::string& eventString, int nType, const EventArgs& args);
   void PushAttackBullet(WeaponData* weapon);
   void TickShootList(WeaponData& weapon);

@@ -98,13 +98,6 @@ int WeaponData::GetCritDebuffID() const {
   return ids[std::size_t(RandomMgr::Get().Range(0, int(ids.size())))];
 }
 
-int WeaponData::GetMPCost(bool) const {
-  const auto& attribute = *EntSelf->DataEntity->attribute;
-  int cost = Both(&TWeapon_Remote::iAttackCost, &TWeapon_Near::iAttackCost);
-  if (Gun(&TWeapon_Remote::iCostType) == 2) cost *= GetBulletNum(true) + int(attribute.Bullet_ForSide.ValueCount());
-  return std::max(cost + int(attribute.MPCostAdd.ValueCount()), 0);
-}
-
 int WeaponData::GetShowMpCost() const {
   return WpType == WeaponType::None ? -1 : Both(&TWeapon_Remote::iShowAttackCost, &TWeapon_Near::iShowAttackCost);
 }

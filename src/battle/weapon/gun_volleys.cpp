@@ -1,0 +1,313 @@
+// What a gun does with a shot: volleys, fans and rings of bullets, hits without a bullet, and bombs from above.
+#include <algorithm>
+
+#include "battle/bullet/bullet_base_entity.h"
+#include "battle/bullet/bullet_creater.h"
+#include "battle/combat/cells.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/skill/pure_effect_entity.h"
+#include "battle/skill/skill_util.h"
+#include "battle/weapon/hero_weapon.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/bullets.h"
+
+namespace {
+
+constexpr FP timeBetweenShots = 0.1_fpf;
+
+// The number of a cell that holds one.
+int WholeNumber(std::string_view text) { return ParseInt(text).value_or(0); }
+
+Rotation Heading(FP angle) { return Rotation::Euler(0, angle, 0); }
+
+}  // namespace
+
+// The weapon may be gone from the hero's hands by then. In the next map nothing of it falls any more.
+void HeroWeaponRemote::Later(FP delay, std::function<void()> action) {
+  TimerSystem::Get()->AddDelayToTrrgger(
+      [this, weapon = Ref<WeaponData>(CurData), map = CMapMgr::Get()->CurMapIndex, action = std::move(action)](FP) {
+        if (player && CMapMgr::Get()->CurMapIndex == map) action();
+      },
+      delay);
+}
+
+void HeroWeaponRemote::OnPickUp() {
+  for (std::size_t i = 0; i < CreatedBullets.size(); ++i) CreatedBullets[i]->OnWeaponPickUp();
+}
+
+void HeroWeaponRemote::OnThrow() {
+  HeroWeapon::OnThrow();
+  for (std::size_t i = 0; i < CreatedBullets.size(); ++i) CreatedBullets[i]->OnWeaponBeThrow();
+}
+
+void HeroWeaponRemote::OnChange() {
+  if (CurData->GetPickWeaponAttack()) Attack();
+}
+
+void HeroWeaponRemote::OnAttack() {
+  CWeaponComp& comp = *player->WeaponComp;
+  switch (CurData->GetRemoteAttackType()) {
+    case WeaponRemoteAttackType::Bullet:
+    case WeaponRemoteAttackType::Boomerang:
+      InitBullets();
+      LastAtkBulletNum = CurData->GetBulletNum(true);
+      CreateBullets(LastAtkBulletNum);
+      CurData->UpdateCumulateVal(CurData->GetBulletNum(false));
+      break;
+    case WeaponRemoteAttackType::Magic: AttackMagic(); break;
+    case WeaponRemoteAttackType::CumulateBulletNotAttack:
+      LastAtkBulletNum = std::max(CurData->CumulateVal, 1);
+      CreateBullets(LastAtkBulletNum);
+      comp.SetCumulateInfo(*CurData, 1);
+      break;
+    case WeaponRemoteAttackType::CummulateBulletAttack: AttackCumulate(); break;
+    case WeaponRemoteAttackType::CustomBullets: AttackListedBullets(); break;
+    case WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne:
+      LastAtkBulletNum = 0;
+      if (CurData->CumulateVal < 1) break;
+      LastAtkBulletNum = CurData->GetBulletNum(true);
+      CreateBullets(LastAtkBulletNum);
+      comp.SetCumulateInfo(*CurData, CurData->CumulateVal - 1);
+      break;
+    case WeaponRemoteAttackType::CenterSeparateBullet: AttackRing(); break;
+    case WeaponRemoteAttackType::CenterAroundCumulate: AttackCustom(); break;
+    case WeaponRemoteAttackType::SpecialAction:
+      if (CurData->IsInvisibleWeapon()) player->SetInvisible();
+      break;
+    case WeaponRemoteAttackType::CallBullet:
+      PlayCastEffect();
+      AttackCallBullets();
+      break;
+  }
+}
+
+HeroWeaponRemote::Frame HeroWeaponRemote::CurrentFrame() const {
+  const CustomTSTransform& transform = *player->transform;
+  return {transform.Right(), transform.Up(), transform.Forward(), transform.Position()};
+}
+
+FP HeroWeaponRemote::GetStartAngle(int bulletNum) const {
+  const FP middle = bulletNum % 2 == 0 ? bulletNum / 2 - 0.5_fp : FP(bulletNum / 2);
+  return -middle * CurSeparateAngle;
+}
+
+FP HeroWeaponRemote::GetAngleOffset(int index) const {
+  const auto& attribute = *player->DataEntity->attribute;
+  const FP reduction = CurData->GetDecRandAngleByTime(player->LastCumulatedTime);
+  const auto bullet = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(CurData->GetBulletID(index));
+  const FP base = bullet ? ParseFP(bullet->sRandomAngle) : FP(0);
+  FP spread = Max(base + attribute.HitOffset.ValueCount() - reduction, 0);
+  const FP accuracy = Min(attribute.AccuracyAddPercent.Value(), 1);
+  if (accuracy > 0) spread = Max(spread - spread * accuracy, 0);
+  return RandomMgr::Get().Range(-spread, spread);
+}
+
+void HeroWeaponRemote::CreateBullets(int bulletNum) {
+  const Frame frame = CurrentFrame();
+  const auto& attribute = *player->DataEntity->attribute;
+  int n = bulletNum;
+  if (CurData->GetSubType() == WeaponSubType::Cast) n += int(attribute.CastNumAdd.ValueCount());
+  CurSeparateAngle = SeparateAngle();
+  if (CurData->EnableSeparate()) n += int(attribute.Bullet_ForSide.ValueCount());
+
+  if (n == 1) {
+    const FP offset = GetAngleOffset(0);
+    CreateBullet(frame, Heading(MathUtils::getAngle(frame.forward) + offset), true, FirstHitEffect(), 0, 0, {});
+  } else {
+    const int interval = CurData->GetBulletInterval();
+    const bool random = CurData->IsRandomOrder();
+    if (random && interval > 0) CurSeparateAngle = 0;  // one after another, all along one line
+    const FP start = GetStartAngle(n);
+    if (interval > 0) n += int(attribute.Bullet_Continue.Value());
+    std::vector<int> pool;
+    for (int i = 0; i < n; ++i) pool.push_back(i);
+    for (int k = 0; k < n; ++k) {
+      int slot = k;
+      if (random) {
+        const auto drawn = pool.begin() + RandomMgr::Get().Range(0, n - k);
+        slot = *drawn;
+        pool.erase(drawn);
+      }
+      if (interval <= 0) {
+        CreateBulletOne(frame, start, slot, {}, k == 0);
+      } else {
+        Later(FP(k * interval) / 1000, [=, this] { CreateBulletOne(frame, start, slot, {}, k == 0); });
+      }
+    }
+  }
+  player->LastCumulatedTime = 0;
+}
+
+void HeroWeaponRemote::CreateBulletOne(const Frame& frame, FP startAngle, int index, OnCreate onCreate, bool showEff) {
+  const FP offset = GetAngleOffset(0);
+  const FP angle = MathUtils::getAngle(frame.forward) + startAngle + CurSeparateAngle * index + offset;
+  CreateBullet(frame, Heading(angle), showEff, FirstHitEffect(), index, 0, std::move(onCreate));
+}
+
+void HeroWeaponRemote::Shoot(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
+                             int customBulletID, const OnCreate& onCreate) {
+  const auto bullet = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
+                                                           .player = *player,
+                                                           .rot = rot,
+                                                           .from = frame,
+                                                           .showEffect = showEff,
+                                                           .hitEffectID = hitEffectID,
+                                                           .index = index,
+                                                           .bulletID = customBulletID,
+                                                           .bullets = &BulletList});
+  if (!bullet) return;
+  CheckRecordBullet(*bullet);
+  if (onCreate) onCreate(*bullet);
+}
+
+void HeroWeaponRemote::CreateBullet(const Frame& frame, Rotation rot, bool showEff, int hitEffectID, int index,
+                                    int customBulletID, OnCreate onCreate) {
+  if (player->IsContinusAttackState) return;
+  Shoot(frame, rot, showEff, hitEffectID, index, customBulletID, onCreate);
+  if (!CurData->EnableContinue()) return;
+  const int64_t repeats = player->DataEntity->attribute->Bullet_QuickShoot.ValueCount();
+  for (int k = 1; k <= repeats; ++k) {
+    Later(timeBetweenShots * k,
+          [=, this] { Shoot(frame, rot, showEff, hitEffectID, index, customBulletID, onCreate); });
+  }
+}
+
+Ref<BulletBaseEntity> HeroWeaponRemote::CreateBullet(Rotation rot, bool showEff, int hitEffectID, int index,
+                                                     int customBulletID) {
+  if (player->IsContinusAttackState) return nullptr;
+  auto bullet = WorldMgr::Get()->WeaponCreateBullet({.weapon = *CurData,
+                                                     .player = *player,
+                                                     .rot = rot,
+                                                     .showEffect = showEff,
+                                                     .hitEffectID = hitEffectID,
+                                                     .index = index,
+                                                     .bulletID = customBulletID,
+                                                     .bullets = &BulletList});
+  if (bullet) CheckRecordBullet(*bullet);
+  return bullet;
+}
+
+void HeroWeaponRemote::CheckRecordBullet(BulletBaseEntity& bullet) {
+  if (RecordBullets()) CreatedBullets.push_back(Ref<BulletBaseEntity>(&bullet));
+}
+
+// --- the types of attack
+
+void HeroWeaponRemote::PlayCastEffect() {
+  const CustomTSTransform& transform = *player->transform;
+  player->PlayEffect(CurData->GetMagicCastFxID(), transform.Position() + transform.Forward() * 0.5_fp,
+                     transform.GetRotation(), true, false, 0.5_fp);
+}
+
+int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
+  for (const std::string& entry : CDTMgr::SpliteStrToString(sMultipleTargetAttact, '|')) {
+    const auto parts = Split(entry, ';');
+    if (parts.size() >= 2 && WholeNumber(parts[0]) <= targetNum) return WholeNumber(parts[1]);
+  }
+  return 0;
+}
+
+void HeroWeaponRemote::AttackMagic() {
+  PlayCastEffect();
+  WorldMgr& world = *WorldMgr::Get();
+  const auto targets = EnemiesInRange();
+  const std::size_t count = std::min(std::size_t(std::max(CurData->GetMaxAttackNum(), 0)), targets.size());
+  BulletHurtArgs hurt{.HittedFxID = FirstHitEffect()};
+  if (BulletCfg) hurt.hurtNum = GetMulTargetHurt(BulletCfg->sMultipleTargetAttact, int(count));
+  for (std::size_t i = 0; i < count; ++i) world.TrigBulletHurt(*player, *targets[i], hurt);
+}
+
+void HeroWeaponRemote::AttackCumulate() {
+  const auto data = CurData->AtkData_CumulateAttack;
+  if (!data) return;
+  CWeaponComp& comp = *player->WeaponComp;
+  if (CurData->CumulateVal >= data->GridNum) {
+    LastAtkBulletNum = 1;
+    CreateBullet(player->transform->GetRotation(), true, FirstHitEffect(), 0, data->FullBulletID);
+    comp.SetCumulateInfoByCumulateAttack(*CurData, 1);
+    return;
+  }
+  LastAtkBulletNum = data->BulletNumOnce + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
+  for (int k = 0; k < LastAtkBulletNum; ++k) {
+    Later(timeBetweenShots * k,
+          [this] { CreateBullet(player->transform->GetRotation(), true, FirstHitEffect(), 0, 0); });
+  }
+  comp.SetCumulateInfoByCumulateAttack(*CurData, CurData->CumulateVal + 1);
+}
+
+void HeroWeaponRemote::AttackListedBullets() {
+  const int n = LastAtkBulletNum = CurData->GetBulletNum(true);
+  const auto ids = CellNumbers(CurData->GetAttackExtraParam(), '|');
+  const FP step = SeparateAngle(), start = -(n % 2 == 0 ? n / 2 - 0.5_fp : FP(n / 2)) * step;
+  const int64_t count = n + player->DataEntity->attribute->Bullet_Continue.ValueCount();
+  for (int i = 0; i < count && std::size_t(i) < ids.size(); ++i) {  // no more than there are ids
+    const int id = ids[std::size_t(i)];
+    const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
+    const FP angle = MathUtils::getAngle(player->transform->Forward()) + start + step * i;
+    CreateBullet(Heading(angle), true, row ? row->iHittedEffectID : 0, 0, id);
+  }
+}
+
+void HeroWeaponRemote::AttackRing() {
+  const int count = CurData->GetBulletNum(true) + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
+  if (count <= 0) return;
+  const FP step = FP::FromFloat(360.0f / float(count));
+  for (int i = 0; i < count; ++i) {
+    CreateBullet(Heading(MathUtils::getAngle(player->transform->Forward()) + step * i), true, FirstHitEffect(), 0, 0);
+  }
+}
+
+void HeroWeaponRemote::AttackCallBullets() {
+  const int n = CurData->GetBulletNum(true);
+  const FP range = CurData->GetAttackRange();
+  TSVector center = player->Position() + player->GetOffsetPos({0, 0, range});
+  FP best = 99999;
+  for (const auto& monster : EnemiesInRange()) {
+    const FP distance = monster->Position().DistanceTo(player->Position());
+    if (distance < best) best = distance, center = monster->Position();
+  }
+  const TSVector start = center + TSVector{8, 8, 0};
+  UpdateCallBulletTargetPos(center, n);
+  for (const TSVector& point : BulletTargetPosList) ShowEffect(8100005, point);
+  for (int k = 0; k < n; ++k) {
+    const TSVector end = BulletTargetPosList[std::size_t(k)];
+    Later(timeBetweenShots * k, [=, this] {
+      const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
+          {.EntSelf = player.Get(), .BulletID = BulletID, .pos = start});
+      if (!bullet) return;
+      bullet->SetPosition(start);
+      bullet->SetEndPos(end);
+    });
+  }
+}
+
+void HeroWeaponRemote::UpdateCallBulletTargetPos(TSVector center, int count) {
+  BulletTargetPosList.clear();
+  RandomMgr& random = RandomMgr::Get();
+  for (int i = 0; i < count; ++i) {
+    const int sx = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
+    const int sz = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
+    const int x = random.Range(1, 1000);
+    const int z = random.Range(1, 1000);
+    BulletTargetPosList.push_back(center + TSVector{sx * x, 0, sz * z}.Normalized() * 3);
+  }
+}
+
+void HeroWeaponRemote::ShowEffect(int fxID, TSVector at) {
+  WorldMgr::Get()->CreateEffect<PureEffectEntity>(
+      {.pos = at, .effPath = CSkillUtil::EffectPath(fxID), .caller = player.Get(), .AutoDeletLogic = 2000});
+}
+
+std::vector<Ref<Entity>> HeroWeaponRemote::EnemiesInRange() const {
+  return WorldMgr::Get()->GetRoundMonstersByPos(player->Position(), CurData->GetAttackRange(), nullptr);
+}
+
+int HeroWeaponRemote::FirstHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }
