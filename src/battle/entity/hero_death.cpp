@@ -1,5 +1,4 @@
 // A hero falls, and the battle is lost with the last one, or he comes back. Whom a friend helps up: teammate_revive.h.
-
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
@@ -116,4 +115,19 @@ void Player::ReviveInAlone() {
 
 void Player::OnRoleReviveSucc() {
   if (WeaponComp) WeaponComp->OnRoleReviveSucc();
+}
+
+// --- a weapon gives itself for his life
+
+bool CWeaponComp::LimitDead() {
+  const auto saviour =
+      std::ranges::find_if(WeaponList(), [](const auto& weapon) { return weapon->GetReviveHpVal() >= 1; });
+  if (saviour == WeaponList().end()) return false;
+  const auto weapon = *saviour;
+  EntSelf->DataEntity->ExcuteAttributes("HPRecover", weapon->GetReviveHpVal());
+  weapon->OnWeaponUseReviveAct();
+  Lose(*weapon);
+  OnSelected(UseUp(weapon));
+  if (!CurData()) ReportWeapons();
+  return true;
 }

@@ -24,9 +24,6 @@
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
-#include "proto/battle_room.h"
-#include "proto/enums.h"
-#include "proto/weapon.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
 #include "shell/events/hud.h"
@@ -192,42 +189,6 @@ void Player::SetAttrOnStrenthen(int nLevel) {
     SkillComp->ChangeActiveSkill(row->iAwakenSkillID);
   } else {
     AddPassiveSkill(row->iAwakenSkillID);
-  }
-}
-
-// --- weapons at the start
-
-void Player::InitWeapon() {
-  WeaponComp->InitHandData();
-  if (!WeaponComp->WeaponList().empty()) WeaponComp->DestroyAllWeapon();
-  const auto pick = [this](int id) { return WeaponComp->OnPickWeapon(id, 1, {}, false, false, false); };
-  const auto pickOwn = [&] {
-    if (Data_table) pick(Data_table->iWeaponID);
-  };
-  if (!BattleRun::Get().InBattle()) return pickOwn();
-
-  std::vector<Ref<TWeapon>> weapons;
-  if (BattleRun::Get().team) {
-    const TOnePVPRoomMemInfo* const member = BattleRun::Get().Member(PlayerUinID);
-    if (!member) return Diagnostic::Error("InitWeapon error! uin:{0}", PlayerUinID);
-    weapons = member->weapon;
-  } else {
-    const auto& alone = BattleRun::Get().weapons;
-    if (!alone) {  // as in a new player's first run, to which he comes from no town
-      Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
-      return pickOwn();
-    }
-    weapons = *alone;
-  }
-  for (const auto& row : weapons) {
-    if (!row || row->iWeaponID <= 0) continue;
-    WeaponNormal* const weapon = pick(row->iWeaponID);
-    if (weapon && row->iAccesoryID > 0) weapon->InstallWeaponPart(row->iAccesoryID, false);
-  }
-  constexpr int magicLamp = 90015;
-  const auto isLamp = [](const auto& weapon) { return weapon && weapon->ID == magicLamp; };
-  if (IsSelf && std::ranges::any_of(WeaponComp->WeaponList(), isLamp)) {
-    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_MAGIC_LAMP, 1);
   }
 }
 

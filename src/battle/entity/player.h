@@ -42,7 +42,7 @@ class Player : public Entity {
   CBattleData& BattleData();
   bool HasBattleData() const { return bool(_BattleData); }
   using Entity::InitWeapon;
-  void InitWeapon();
+  void InitWeapon();  // weapon/starting_weapons.cpp
   void ExcludeSkillInRandList(int skillid);
   void ExcuteLevelUpAttributes(std::string_view name, int64_t value) {
     mLevelUps.push_back({std::string(name), value});

@@ -94,26 +94,6 @@ std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
   return weapons;
 }
 
-int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
-  constexpr int strongerFrom = 2014;
-  const auto& tables = CDTMgr::Instance();
-  const auto hero = tables.DT_Character_Char.GetItemByID(charId);
-  if (!hero) return -1;
-  const auto global = tables.DT_Global.GetItemByID(strongerFrom);
-  const auto number = [](std::string_view field) {
-    const auto value = ParseInt(field);
-    if (!value) Diagnostic::Error("[CWeaponComp] 类型转换错误");
-    return value.value_or(0);
-  };
-  for (const auto& entry : CDTMgr::SpliteStrToString(global ? global->sParam1 : std::string_view(), '|')) {
-    const auto pair = Split(entry, ';');
-    if (pair.size() < 2 || number(pair[0]) != charId) continue;
-    const int level = number(pair[1]), stronger = WeaponNormal::GetStrengthWeapon(hero->iWeaponID);
-    return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;
-  }
-  return hero->iWeaponID;
-}
-
 // --- changes
 
 // The view may still be missing: then it is told once it is there.
@@ -245,62 +225,6 @@ void CWeaponComp::TmpResumeWeapon() {
   const auto [temporary, change] = GiveBack();
   Lose(*temporary);
   if (change.before != change.now) OnMainWeaponChanged(change);  // else another one is in hand by now
-}
-
-// The new hero takes over the weapons, but the old one's own weapon becomes his own.
-void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> weapons) {
-  if (weapons.empty()) return;
-  const int oldInit = GetRoleInitWeaponId(beReplaceCharId, beReplaceRoleLv);
-  if (oldInit == -1) return;
-  const auto isOwn = [&](const Ref<WeaponNormal>& weapon) { return weapon && weapon->ComparisonId() == oldInit; };
-  const bool found = std::ranges::any_of(weapons, isOwn);
-  struct Wanted {
-    int id, part;
-    bool isMain;
-  };
-  std::vector<Wanted> wanted;
-  Ref<WeaponNormal> own;
-  if (found || SlotCount() >= int(weapons.size()) + 1) {
-    const int id = EntSelf->RowWeapon();
-    const int stronger = WeaponNormal::GetStrengthWeapon(id);
-    const auto match = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
-      return stronger == 0 || weapon->ComparisonId() == id || weapon->ComparisonId() == stronger;
-    });
-    if (match != WeaponList().end()) own = *match;
-  }
-  for (const auto& weapon : weapons) {
-    if (!weapon) continue;
-    const bool replaced = own && isOwn(weapon);
-    const WeaponNormal& taken = replaced ? *own : *weapon;
-    wanted.push_back({taken.ID, taken.Part->PartId, own ? replaced : weapon->IsMainWeapon});
-  }
-  DestroyAllWeapon();
-  const Wanted* main = nullptr;
-  const auto pick = [this](const Wanted& weapon) {
-    WeaponNormal* const fresh = OnPickWeapon(weapon.id, 1, EntSelf->Position(), false, false, true);
-    if (fresh && weapon.part != 0) fresh->InstallWeaponPart(weapon.part, false);
-  };
-  for (const Wanted& weapon : wanted) {
-    if (weapon.isMain) {
-      main = &weapon;
-    } else {
-      pick(weapon);
-    }
-  }
-  if (main) pick(*main);
-}
-
-bool CWeaponComp::LimitDead() {
-  const auto saviour =
-      std::ranges::find_if(WeaponList(), [](const auto& weapon) { return weapon->GetReviveHpVal() >= 1; });
-  if (saviour == WeaponList().end()) return false;
-  const auto weapon = *saviour;
-  EntSelf->DataEntity->ExcuteAttributes("HPRecover", weapon->GetReviveHpVal());
-  weapon->OnWeaponUseReviveAct();
-  Lose(*weapon);
-  OnSelected(UseUp(weapon));
-  if (!CurData()) ReportWeapons();
-  return true;
 }
 
 void CWeaponComp::OnGotoNextMap() {

@@ -37,7 +37,6 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   }
   std::vector<Ref<TWeapon>> GetWeapons() const;  // his own, the main one last
   void ReportWeapons() const;
-  static int GetRoleInitWeaponId(int charId, int lv);  // -1 for no such hero
   WeaponShown Shown(const WeaponNormal* weapon) const;
 
   // --- changes
@@ -50,8 +49,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void ChangeTransforWeaponNext();
   void TmpReplaceWeapon(int newWeaponID);
   void TmpResumeWeapon();
-  void OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> beReplaceWeapons);
-  bool LimitDead();  // a weapon gives itself for the hero's life
+  bool LimitDead();  // a weapon gives itself for the hero's life (entity/hero_death.cpp)
   void OnGotoNextMap();
   void OnRoleDead();
   void BreakOff();  // beams, swings and waiting shots
@@ -60,6 +58,10 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void OnRoleReviveSucc();
   void ShowCannotPickTip();
   void KeepSkill(int skill);  // he has learnt it himself: it does not go with the weapon that has brought it
+
+  // --- with which a hero begins (starting_weapons.cpp)
+  static int GetRoleInitWeaponId(int charId, int lv);  // -1 for no such hero
+  void OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> beReplaceWeapons);
 
   // --- parts (weapon_parts.cpp)
   static WeaponPartErr CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId);

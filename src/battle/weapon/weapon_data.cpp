@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "battle/combat/cells.h"
-#include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/hero_weapon.h"

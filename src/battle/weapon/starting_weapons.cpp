@@ -1,0 +1,113 @@
+// The weapons with which a hero begins, and those that he takes over from the one whose place he takes.
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_run.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/constants.h"
+#include "core/log/diagnostic.h"
+#include "platform/text.h"
+#include "proto/battle_room.h"
+#include "proto/enums.h"
+#include "proto/weapon.h"
+#include "shell/events/reports.h"
+#include "shell/post.h"
+
+void Player::InitWeapon() {
+  WeaponComp->InitHandData();
+  if (!WeaponComp->WeaponList().empty()) WeaponComp->DestroyAllWeapon();
+  const auto pick = [this](int id) { return WeaponComp->OnPickWeapon(id, 1, {}, false, false, false); };
+  const auto pickOwn = [&] {
+    if (Data_table) pick(Data_table->iWeaponID);
+  };
+  if (!BattleRun::Get().InBattle()) return pickOwn();
+
+  std::vector<Ref<TWeapon>> weapons;
+  if (BattleRun::Get().team) {
+    const TOnePVPRoomMemInfo* const member = BattleRun::Get().Member(PlayerUinID);
+    if (!member) return Diagnostic::Error("InitWeapon error! uin:{0}", PlayerUinID);
+    weapons = member->weapon;
+  } else {
+    const auto& alone = BattleRun::Get().weapons;
+    if (!alone) {  // as in a new player's first run, to which he comes from no town
+      Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
+      return pickOwn();
+    }
+    weapons = *alone;
+  }
+  for (const auto& row : weapons) {
+    if (!row || row->iWeaponID <= 0) continue;
+    WeaponNormal* const weapon = pick(row->iWeaponID);
+    if (weapon && row->iAccesoryID > 0) weapon->InstallWeaponPart(row->iAccesoryID, false);
+  }
+  constexpr int magicLamp = 90015;
+  const auto isLamp = [](const auto& weapon) { return weapon && weapon->ID == magicLamp; };
+  if (IsSelf && std::ranges::any_of(WeaponComp->WeaponList(), isLamp)) {
+    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_MAGIC_LAMP, 1);
+  }
+}
+
+int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
+  constexpr int strongerFrom = 2014;
+  const auto& tables = CDTMgr::Instance();
+  const auto hero = tables.DT_Character_Char.GetItemByID(charId);
+  if (!hero) return -1;
+  const auto global = tables.DT_Global.GetItemByID(strongerFrom);
+  const auto number = [](std::string_view field) {
+    const auto value = ParseInt(field);
+    if (!value) Diagnostic::Error("[CWeaponComp] 类型转换错误");
+    return value.value_or(0);
+  };
+  for (const auto& entry : CDTMgr::SpliteStrToString(global ? global->sParam1 : std::string_view(), '|')) {
+    const auto pair = Split(entry, ';');
+    if (pair.size() < 2 || number(pair[0]) != charId) continue;
+    const int level = number(pair[1]), stronger = WeaponNormal::GetStrengthWeapon(hero->iWeaponID);
+    return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;
+  }
+  return hero->iWeaponID;
+}
+
+// The new hero takes over the weapons, but the old one's own weapon becomes his own.
+void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> weapons) {
+  if (weapons.empty()) return;
+  const int oldInit = GetRoleInitWeaponId(beReplaceCharId, beReplaceRoleLv);
+  if (oldInit == -1) return;
+  const auto isOwn = [&](const Ref<WeaponNormal>& weapon) { return weapon && weapon->ComparisonId() == oldInit; };
+  const bool found = std::ranges::any_of(weapons, isOwn);
+  struct Wanted {
+    int id, part;
+    bool isMain;
+  };
+  std::vector<Wanted> wanted;
+  Ref<WeaponNormal> own;
+  if (found || SlotCount() >= int(weapons.size()) + 1) {
+    const int id = EntSelf->RowWeapon();
+    const int stronger = WeaponNormal::GetStrengthWeapon(id);
+    const auto match = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
+      return stronger == 0 || weapon->ComparisonId() == id || weapon->ComparisonId() == stronger;
+    });
+    if (match != WeaponList().end()) own = *match;
+  }
+  for (const auto& weapon : weapons) {
+    if (!weapon) continue;
+    const bool replaced = own && isOwn(weapon);
+    const WeaponNormal& taken = replaced ? *own : *weapon;
+    wanted.push_back({taken.ID, taken.Part->PartId, own ? replaced : weapon->IsMainWeapon});
+  }
+  DestroyAllWeapon();
+  const Wanted* main = nullptr;
+  const auto pick = [this](const Wanted& weapon) {
+    WeaponNormal* const fresh = OnPickWeapon(weapon.id, 1, EntSelf->Position(), false, false, true);
+    if (fresh && weapon.part != 0) fresh->InstallWeaponPart(weapon.part, false);
+  };
+  for (const Wanted& weapon : wanted) {
+    if (weapon.isMain) {
+      main = &weapon;
+    } else {
+      pick(weapon);
+    }
+  }
+  if (main) pick(*main);
+}
