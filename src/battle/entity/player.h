@@ -48,7 +48,7 @@ class Player : public Entity {
     mLevelUps.push_back({std::string(name), value});
   }
 
-  // --- the context button, felling (tree_felling.cpp), strengthening
+  // --- the context button, felling (tree_felling.cpp), strengthening (hero_strength.cpp)
   SkillBtnState GetSkillBtnState() const { return skill1BtnState; }
   void SetSkillBtnState(SkillBtnState nState);
   bool IsCanFell() const { return skill1BtnState == SkillBtnState::eFell && OptTarget; }
