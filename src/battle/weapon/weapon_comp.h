@@ -39,7 +39,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void ReportWeapons() const;
   WeaponShown Shown(const WeaponNormal* weapon) const;
 
-  // --- changes
+  // --- changes (weapon_changes.cpp)
   WeaponNormal* OnPickWeapon(int id, int num, TSVector createPos, bool bRandPos, bool pickOnMap, bool playSound);
   void DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon);
   void DestroyAllWeapon();

@@ -1,0 +1,287 @@
+// A hero picks up a weapon, drops one, or changes the one in his hand: what becomes of the old one, and what the new
+// one brings.
+#include <algorithm>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/weapon/hero_weapon.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/timer_system.h"
+#include "core/log/diagnostic.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/hud.h"
+#include "shell/events/views.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+
+static constexpr int changeSound = 20023;
+
+void CWeaponComp::ShowCannotPickTip() { X2MBridge::Post(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"}); }
+
+bool CWeaponComp::IsLocked() {
+  if (IsWeasponReplacing() && EntSelf->IsSelf) ShowCannotPickTip();
+  return IsWeasponReplacing();
+}
+
+WeaponNormal* CWeaponComp::OnPickWeapon(int id, int, TSVector createPos, bool bRandPos, bool pickOnMap,
+                                        bool playSound) {
+  if (IsLocked()) return nullptr;
+  if (playSound) CSoundMgr::LPlaySound(changeSound);
+  UseHands(false);
+  Player& player = *GetPlayer();
+  const Change change = Add(Make<WeaponNormal>(id, player), SlotCount());
+  const auto& [old, fresh] = change;
+  if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {
+    player.BattleData().RemoveItem(old->ComparisonId(), 1, createPos, bRandPos);
+    OnThrowWeapon(*old, createPos, bRandPos);
+  }
+  fresh->IsBeThrow = false;
+  OnMainWeaponChanged(change, pickOnMap);
+  OnSecondaryWeaponChanged(pickOnMap);
+  player.BattleData().OnPickWeapon(id);
+  if (fresh->HeroWeapon) fresh->HeroWeapon->WeaponPickUp();
+  PlayActiveDisableWeaponEff(fresh.Get(), true);
+  PlayActiveDisableWeaponEff(old.Get(), false);
+  ReportWeapons();
+  return fresh.Get();
+}
+
+void CWeaponComp::Lose(WeaponNormal& weapon) {
+  if (weapon.HeroWeapon) weapon.HeroWeapon->WeaponThrow();
+}
+
+void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos) {
+  old.IsBeThrow = true;
+  Lose(old);
+  ThrowPartByWeapon(old, createPos, bRandPos);
+}
+
+void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos) {
+  const int part = weapon.Part->PartId;
+  if (!weapon.IsMainWeapon || part == 0 || InstallWeaponPart(&weapon, 0) != WeaponPartErr::Succ) return;
+  GetPlayer()->BattleData().RemoveItem(part, 1, createPos - TSVector{0.5_fp, 0.5_fp, 0}, bRandPos);
+}
+
+void CWeaponComp::DestroyMainWeapon(TSVector createPos, bool isChange2NextWeapon) {
+  if (!CurData()) return;
+  const Change change = Drop();
+  Lose(*change.before);
+  ThrowPartByWeapon(*change.before, createPos, true);
+  OnMainWeaponChanged(change);
+  if (isChange2NextWeapon) ChangeWeapon(0);
+  if (!CurData()) ReportWeapons();
+}
+
+void CWeaponComp::DestroyAllWeapon() {
+  for (const auto& weapon : Clear()) {
+    Lose(*weapon);
+    if (weapon->IsMainWeapon) OnMainWeaponChanged({weapon, nullptr});
+  }
+  OnSecondaryWeaponChanged(false);
+}
+
+void CWeaponComp::ChangeWeapon() {
+  if (IsLocked()) return;
+  ChangeWeapon(CurIndex() + 1 < int(WeaponList().size()) ? CurIndex() + 1 : 0);
+  if (CurData() && CurData()->HeroWeapon) CurData()->HeroWeapon->OnChange();
+  CSoundMgr::LPlaySound(changeSound);
+}
+
+void CWeaponComp::ChangeWeapon(int index) { OnSelected(Select(index)); }
+
+void CWeaponComp::OnSelected(const Change& change) {
+  OnMainWeaponChanged(change);
+  OnSecondaryWeaponChanged(false);
+  PlayActiveDisableWeaponEff(change.now.Get(), true);
+  PlayActiveDisableWeaponEff(change.before.Get(), false);
+}
+
+bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
+  const auto slot = std::ranges::find(WeaponList(), oWpUuid, [](const auto& weapon) { return weapon->UID; });
+  if (slot == WeaponList().end()) return false;
+  const auto old = *slot, fresh = Make<WeaponNormal>(wpId, *GetPlayer());
+  Lose(*old);
+  const int part = old->Part->PartId;  // moves on to the new form
+  if (part != 0) old->InstallWeaponPart(0, false);
+  OnSelected(Exchange(old, fresh));
+  if (part != 0) fresh->InstallWeaponPart(part, false);
+  if (!fresh->IsMainWeapon) fresh->OnWeaponNoMainUse();
+  return true;
+}
+
+void CWeaponComp::ChangeTransforWeaponNext() {
+  const Weapon weapon = CurData();
+  if (!weapon || !weapon->IsTransforWeapon) {
+    return Diagnostic::Error("[CWeaponComp]切换变换武器失败 weaponId:{0}", weapon ? weapon->ID : 0);
+  }
+  const int next = weapon->GetTransforNextWeapon();
+  if (next < 1) return Diagnostic::Error("[CWeaponComp]切换变换武器失败 nextWeaponId <= 0");
+  Replace2NewWeapon(weapon->UID, next);
+}
+
+void CWeaponComp::TmpReplaceWeapon(int newWeaponID) {
+  if (IsWeasponReplacing() || std::size_t(CurIndex()) >= WeaponList().size()) return;
+  OnMainWeaponChanged(Lend(Make<WeaponNormal>(newWeaponID, *GetPlayer())));
+}
+
+void CWeaponComp::TmpResumeWeapon() {
+  if (!IsWeasponReplacing()) return;
+  const auto [temporary, change] = GiveBack();
+  Lose(*temporary);
+  if (change.before != change.now) OnMainWeaponChanged(change);  // else another one is in hand by now
+}
+
+void CWeaponComp::PutAway(WeaponNormal& weapon) {
+  AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
+  if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");  // the charge is its own
+  EntSelf->IsInCumulateState = false;  // nor does one go on that was still to be drawn
+  ShootFuncList.clear();               // and no shot leaves it that still waited
+  ExitAttack(&weapon);
+  ClearHitInfos(weapon);
+  RemoveColliderAI(weapon);
+  RemoveSkills(weapon);
+  if (std::exchange(weapon.IsMainWeapon, false)) weapon.OnWeaponNoMainUse();
+}
+
+// --- what follows a change
+
+void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
+  static const std::vector<std::string_view> gun = {"Idle",           "Run",         "AttackPrev",   "FowardAttackPrev",
+                                                    "BackAttackPrev", "Prepare",     "Cumulate",     "FowardPrepare",
+                                                    "FowardCumulate", "BackPrepare", "BackCumulate", "AttackEnd",
+                                                    "Hitted"};
+  static const std::vector<std::string_view> sword = {"Idle",           "Run",         "Skill",       "FowardSkill",
+                                                      "BackSkill",      "Prepare",     "Cumulate",    "FowardPrepare",
+                                                      "FowardCumulate", "BackPrepare", "BackCumulate"};
+  static const std::vector<std::string_view> none = {"Idle", "Run"};
+  if (weapon && weapon->WpType == WeaponType::None) return;
+  AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
+  const auto& states = !weapon ? none : weapon->WpType == WeaponType::Gun ? gun : sword;
+  const std::string current(machine.CurStateName());
+  for (const std::string_view state : states) {
+    machine.ChangeAni(state, weapon ? weapon->GetAnimName(state) : std::string(state));
+    const bool charges = state.ends_with("Prepare") || state.ends_with("Cumulate") || state == "AttackEnd";
+    if (weapon && charges) machine.ChangeCumulateClipLen(state, weapon->GetCumulateClipLen(state));
+  }
+  const bool shown =
+      std::ranges::find(states, current) != states.end() && current != "AttackEnd" && current != "Hitted";
+  if (shown) machine.ForceState(current);  // with its new clip
+}
+
+void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
+  WeaponNormal* const weapon = change.now.Get();
+  WeaponNormal* const old = change.before.Get();
+  ExitAttack(old);
+  if (old && old != weapon) PutAway(*old);  // first: both may have the same part
+  // What stays in his hand keeps its part's buff: a second one would add to it.
+  if (weapon && !std::exchange(weapon->IsMainWeapon, true)) weapon->OnWeaponBeMainUse();
+  ChangeAnims(weapon);
+  if (weapon && weapon->WpType == WeaponType::Sword) UseHands(false);
+  SwitchSpeed(weapon);
+  if (weapon) {
+    weapon->FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + weapon->GetAttackSpeed();
+    EntSelf->OffsetBullet = weapon->GetOffsetPos();
+  }
+  NearData.clear();
+  NearCumulateAtkData = nullptr;
+  if (weapon && weapon->WpType == WeaponType::Sword) {
+    SetFxData(*weapon);
+    if (weapon->mFxBean) NearData.emplace_back(*weapon->mFxBean);
+    for (const auto& row : weapon->MoreFxBean) NearData.emplace_back(*row);
+    if (weapon->mCumulateAtkFxBean)
+      NearCumulateAtkData = std::make_shared<EffectShapeData>(*weapon->mCumulateAtkFxBean);
+  } else {
+    InitHandData();
+  }
+  SendChangeView(old, weapon, WeaponGroupType::MainWeapon);
+  ClearSecondaryWeapon(weapon);
+  OnWeaponChanged(weapon, pickOnMap);
+}
+
+// The first of the other weapons that names one brings a second weapon along.
+void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
+  Ref<WeaponNormal> second;
+  for (std::size_t i = 0; i < WeaponList().size() && !second; ++i) {
+    const auto& weapon = WeaponList()[i];
+    if (int(i) == CurIndex() || weapon->GetSecondWeaponId() == 0) continue;
+    auto& made = weaponRelationMap[weapon->ID];
+    if (!made) made = Make<WeaponNormal>(weapon->GetSecondWeaponId(), *GetPlayer());
+    second = made;
+  }
+  const Ref<WeaponNormal> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
+  if (old && old != second) PutAway(*old);
+  SendChangeView(old.Get(), second.Get(), WeaponGroupType::SecondaryWeapon);
+  OnWeaponChanged(second.Get(), pickOnMap);
+  SecondWeaponDatas.clear();
+  if (second) SecondWeaponDatas.push_back(second);
+}
+
+void CWeaponComp::ClearSecondaryWeapon(WeaponNormal* weapon) {
+  const auto second = weapon ? weaponRelationMap.find(weapon->ID) : weaponRelationMap.end();
+  if (second == weaponRelationMap.end()) return;
+  RemoveColliderAI(*second->second);
+  weaponRelationMap.erase(second);
+}
+
+void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
+  if (!weapon) return;
+  if (EntSelf->IsSelf && weapon->IsMainWeapon) {
+    WithView([this, show = weapon->IsTransforWeapon] {
+      X2MBridge::Post(LMEvent_ChangeTransforWeaponView{.View = EntSelf->EntView, .IsShowTransforBtn = show});
+    });
+  }
+  CreateColliderAI(*weapon);
+  if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_UnUseBullets{.BulletIDs = weapon->PreloadBullets});
+  weapon->PreloadBullets = weapon->GetPreloadBullets();
+  if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_PreloadBullets{.BulletIDs = weapon->PreloadBullets});
+  ExitLaserAttack(weapon);
+  weapon->AtkData_CumulateAttack = nullptr;
+  mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
+  const WeaponRemoteAttackType type = weapon->GetRemoteAttackType();
+  const bool storesOnce = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
+  if (type == WeaponRemoteAttackType::CumulateBulletNotAttack || storesOnce) {
+    SetCumulateInfo(*weapon, 1);
+    if (!std::exchange(weapon->IsCumulateBulletUIShow, true)) {
+      SetCumulateBulletUIShow(*weapon, true, true, storesOnce && pickOnMap ? weapon->GetCumulateGridNum() : 0);
+    }
+  } else if (type == WeaponRemoteAttackType::CummulateBulletAttack) {
+    weapon->AtkData_CumulateAttack = std::make_shared<RemoteAttackExtraData_CumulateAttack>();
+    weapon->AtkData_CumulateAttack->Parse(weapon->GetAttackExtraParam());
+    SetCumulateInfoByCumulateAttack(*weapon, 1);
+  } else {
+    SetCumulateInfo(*weapon, 1);
+    weapon->IsCumulateBulletUIShow = false;
+    SetCumulateBulletUIShow(*weapon, false, true, 0);
+  }
+  if (chargesByTime && CurData()) SetCumulateBulletUIShow(*CurData(), true, false, 0);  // from the start
+  RefreshSkills(*weapon);
+  ReportWeapons();
+}
+
+// It takes along what it has brought, and not what he knew before.
+void CWeaponComp::RefreshSkills(WeaponNormal& weapon) {
+  const auto knows = [&](int skill) { return EntSelf->SkillAgent->GetSkillByID(skill) != nullptr; };
+  for (const int skill : weapon.GetAddSkills()) {
+    if (knows(skill)) continue;
+    EntSelf->AddPassiveSkill(skill);
+    if (knows(skill)) weapon.SkillList.push_back(skill);
+  }
+}
+
+void CWeaponComp::KeepSkill(int skill) {
+  for (const auto& weapon : InUse()) std::erase(weapon->SkillList, skill);
+}
+
+void CWeaponComp::RemoveSkills(WeaponNormal& weapon) {
+  CEntityData& data = *EntSelf->DataEntity;
+  const int64_t max = data.MaxHP, hp = data.CurrentHP;
+  const auto skills = std::exchange(weapon.SkillList, {});
+  for (std::size_t i = skills.size(); i-- > 0;) EntSelf->RemovePassiveSkill(skills[i]);
+  // What they had added to his maximum they had given him, too: each change of weapons would heal him.
+  if (data.MaxHP >= max || hp <= 1) return;
+  data.CurrentHP = std::max<int64_t>(hp - (max - data.MaxHP), 1);
+  data.SendChangeHPView();
+}
