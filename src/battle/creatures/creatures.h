@@ -4,7 +4,7 @@
 //     all.bullets.Add<Bullet15000601>(15000601);
 //     all.trees.Add<AIBehaviorTree_150006>(150006);
 //   }
-// creatures.inc has a line for each source.
+// creatures.inc has a line for each source. A boss has his name in the sample game in that of his source.
 #pragma once
 
 #include "battle/ai/engine/behavior_tree.h"

@@ -1,5 +1,5 @@
 // A trap that can be destroyed: it fights like a monster, for itself alone, and while it is awake no door opens. Their
-// minds: creatures/traps_10900.cpp.
+// minds: creatures/fighting_traps_10900.cpp.
 #pragma once
 
 #include "battle/entity/ai_entity.h"

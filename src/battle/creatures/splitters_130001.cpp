@@ -1,4 +1,4 @@
-// Monsters 130001 to 130006, who fall into two halves. Those have minds of their own: beasts_111002.cpp.
+// Monsters 130001 to 130006, who fall into two halves. Those have minds of their own: halves_111002.cpp.
 #include <array>
 #include <utility>
 
@@ -283,7 +283,7 @@ struct AIBehaviorTree_130006 : AIBehaviorTree_shooter {
 
 }  // namespace
 
-void ListBeasts130001(const CreatureClasses& all) {
+void ListSplitters130001(const CreatureClasses& all) {
   all.bullets.Add<Bullet13000101>(13000101);
   all.bullets.Add<Bullet13000401>(13000401);
   all.bullets.Add<Bullet11000201>(13000501);

@@ -111,7 +111,7 @@ struct AIBehaviorTree_10905 : AIBehaviorTree_10901 {
 
 }  // namespace
 
-void ListTraps10900(const CreatureClasses& all) {
+void ListFightingTraps10900(const CreatureClasses& all) {
   all.trees.Add<AIBehaviorTree_10900>(10900);
   all.trees.Add<AIBehaviorTree_10901>(10901);
   all.trees.Add<AIBehaviorTree_10902>(10902);
