@@ -7,7 +7,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
-#include "battle/level/drop_manager.h"
+#include "battle/level/drop_spread.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/boxes.h"

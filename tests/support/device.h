@@ -2,7 +2,7 @@
 #pragma once
 
 #include "battle/combat/entity_data.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/objects/portal.h"
 #include "battle/sync/state_hash.h"
 #include "battle/world/battle_data.h"

@@ -4,7 +4,7 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"

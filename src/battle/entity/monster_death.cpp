@@ -5,7 +5,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"

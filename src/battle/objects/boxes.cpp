@@ -5,7 +5,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/cells.h"
 #include "battle/entity/ai_entity.h"
-#include "battle/level/drop_manager.h"
+#include "battle/level/drop_spread.h"
 #include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/area_effects.h"

@@ -1,7 +1,7 @@
 #include "battle/objects/pickups.h"
 
 #include "battle/entity/player.h"
-#include "battle/level/drop_manager.h"
+#include "battle/level/drop_spread.h"
 #include "battle/objects/operable.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/weapon_comp.h"

@@ -8,7 +8,7 @@
 
 #include "battle/entity/base_entity.h"
 #include "battle/entity/context_button.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "config/row.h"
 
 enum class OptStatusEnum;

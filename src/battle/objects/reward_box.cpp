@@ -1,6 +1,6 @@
 #include "battle/objects/reward_box.h"
 
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "battle/level/drop_manager.h"
+#include "battle/level/drop_spread.h"
 #include "battle/objects/room_objects.h"
 
 struct TEvent_Custom_Task;

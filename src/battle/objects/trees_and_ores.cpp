@@ -4,7 +4,7 @@
 
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

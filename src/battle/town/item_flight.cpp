@@ -1,6 +1,6 @@
 #include "battle/town/item_flight.h"
 
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
 #include "battle/town/houses.h"
 #include "battle/weapon/weapon_data.h"

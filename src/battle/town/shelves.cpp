@@ -1,7 +1,7 @@
 #include "battle/town/shelves.h"
 
 #include "battle/entity/player.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
 #include "battle/town/ad_offer.h"
 #include "battle/town/town_run.h"

@@ -1,7 +1,7 @@
 #include "battle/town/weapon_rack.h"
 
 #include "battle/entity/player.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
 #include "battle/town/town_run.h"
 #include "battle/world/world_mgr.h"

@@ -5,7 +5,7 @@
 
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_run.h"

@@ -5,7 +5,7 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/input_mgr.h"
 #include "battle/weapon/weapon_data.h"

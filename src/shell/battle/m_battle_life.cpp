@@ -1,6 +1,6 @@
 #include "shell/battle/m_battle_logic.h"
 
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"

@@ -4,7 +4,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/monster_weapon.h"

@@ -1,4 +1,4 @@
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

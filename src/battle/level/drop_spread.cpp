@@ -1,4 +1,4 @@
-#include "battle/level/drop_manager.h"
+#include "battle/level/drop_spread.h"
 
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"

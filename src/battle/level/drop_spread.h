@@ -4,7 +4,7 @@
 #include <functional>
 #include <vector>
 
-#include "battle/level/drop_object.h"
+#include "battle/level/drop_chances.h"
 #include "battle/level/vector2_int.h"
 #include "battle/world/life_cycle.h"
 
