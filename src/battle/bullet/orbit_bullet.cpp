@@ -213,3 +213,8 @@ void BulletRasengan::LetGo() {
   _subBullets.clear();
   BulletBaseEntity::LetGo();
 }
+
+RasenganData ConfigMgr::GetRasenganCfgByID(int bulletID) {
+  if (bulletID != 10210901) return {};
+  return {.subBulletID = 10210902, .numSubBullet = 2, .angular = 7000, .radiusMin = 1000, .radiusMax = 1000};
+}

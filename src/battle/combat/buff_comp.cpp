@@ -118,3 +118,14 @@ void BuffComp::FrameTick() {
 }
 
 void BuffComp::CallDestroy() { mBuffList.clear(); }
+
+BuffEffectCfgBase ConfigMgr::GetBuffCfgByID(int buffID) {
+  using enum BuffOverlayType;
+  using enum BuffEffectType;
+  switch (buffID) {
+    case 1: return {.mCfgID = 1, .mDuration = 10000, .mOverlayType = NotOver_Refresh, .mEffectType = Dizzy};
+    case 2: return {.mCfgID = 2, .mDuration = -1, .mEffectType = IntervalAddBuff, .mIntervals = {5000}, .mArgs = {"3"}};
+    case 3: return {.mCfgID = 3, .mDuration = 3000, .mOverlayType = NotOver_Refresh, .mEffectType = Invincible};
+    default: return {.mCfgID = buffID};
+  }
+}

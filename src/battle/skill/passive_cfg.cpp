@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/entity/entity.h"
+#include "battle/world/config_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables/goods.h"
 #include "core/log/diagnostic.h"
@@ -40,4 +41,21 @@ void LayerRecoverData::Init(const std::vector<std::string>& argArr) {
   mSymbol = CDT_Goods_Goods::GetSymbol(attr[1]);
   mValue = ParseFloat(attr[2]).value_or(0);
   if (mAttrStr.find('%') != std::string::npos) mValue /= 100;
+}
+
+PassiveSkillCfg ConfigMgr::GetPassiveSkillCfgByID(int skillID) {
+  PassiveSkillCfg cfg;
+  cfg.SkillID = skillID;
+  if (skillID == 1) {
+    PassiveSkillEventCfgBase stun;
+    stun.mInterestEvents = {PassiveSkillEventType::EnterMonsRoom};
+    stun.mAddBuffs = {1};
+    stun.mTargetCfgs = {{.mTargetType = PassiveTargetType::RoomEnemy}};
+    cfg.mEventList = {stun};
+  } else if (skillID == 2) {
+    cfg.AttrList = {"Attack + 5"};
+  } else if (skillID == 3) {
+    cfg.Buffs = {2};
+  }
+  return cfg;
 }

@@ -1,8 +1,6 @@
 #include "battle/world/config_mgr.h"
 
-#include "battle/combat/buff_comp.h"
 #include "battle/skill/active_skill.h"
-#include "battle/skill/passive_cfg.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/levels.h"
@@ -150,37 +148,4 @@ const CustomColliderData* ConfigMgr::GetColliderData(int charID) const {
 std::string ConfigMgr::LoadTmxStr(const std::string& sPath) const {
   const auto found = TmxDic.find(sPath);
   return found != TmxDic.end() ? found->second : ResourceMgr::LoadText(sPath);
-}
-
-PassiveSkillCfg ConfigMgr::GetPassiveSkillCfgByID(int skillID) {
-  PassiveSkillCfg cfg;
-  cfg.SkillID = skillID;
-  if (skillID == 1) {
-    PassiveSkillEventCfgBase stun;
-    stun.mInterestEvents = {PassiveSkillEventType::EnterMonsRoom};
-    stun.mAddBuffs = {1};
-    stun.mTargetCfgs = {{.mTargetType = PassiveTargetType::RoomEnemy}};
-    cfg.mEventList = {stun};
-  } else if (skillID == 2) {
-    cfg.AttrList = {"Attack + 5"};
-  } else if (skillID == 3) {
-    cfg.Buffs = {2};
-  }
-  return cfg;
-}
-
-BuffEffectCfgBase ConfigMgr::GetBuffCfgByID(int buffID) {
-  using enum BuffOverlayType;
-  using enum BuffEffectType;
-  switch (buffID) {
-    case 1: return {.mCfgID = 1, .mDuration = 10000, .mOverlayType = NotOver_Refresh, .mEffectType = Dizzy};
-    case 2: return {.mCfgID = 2, .mDuration = -1, .mEffectType = IntervalAddBuff, .mIntervals = {5000}, .mArgs = {"3"}};
-    case 3: return {.mCfgID = 3, .mDuration = 3000, .mOverlayType = NotOver_Refresh, .mEffectType = Invincible};
-    default: return {.mCfgID = buffID};
-  }
-}
-
-RasenganData ConfigMgr::GetRasenganCfgByID(int bulletID) {
-  if (bulletID != 10210901) return {};
-  return {.subBulletID = 10210902, .numSubBullet = 2, .angular = 7000, .radiusMin = 1000, .radiusMax = 1000};
 }

@@ -52,7 +52,7 @@ class ConfigMgr : public IMgr {
   static AnimatorConfig ReadAnimatorCfg(std::string file);
   static CustomColliderData ReadColliderCfg(std::string file);
 
-  // Built in; any other id gets an empty one.
+  // Built in, each beside who asks for it; any other id gets an empty one.
   static PassiveSkillCfg GetPassiveSkillCfgByID(int skillID);
   static BuffEffectCfgBase GetBuffCfgByID(int buffID);
   static RasenganData GetRasenganCfgByID(int bulletID);

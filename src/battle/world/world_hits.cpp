@@ -16,7 +16,6 @@
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 #include "config/tables/characters.h"
-#include "config/tables/skills.h"
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "shell/app/layers.h"
@@ -97,18 +96,6 @@ void WorldHits::SendBuff(Entity* target, int buffid, std::vector<FP> args) {
 void WorldHits::RemoveBuff(Entity* target, int buffid) {
   Send(target, GameBattleActType::EBattle_Action_Remove_Buff,
        GameBattleTransle::BuffStruct{.entity = Ref(target), .buffId = buffid, .args = {}});
-}
-
-bool WorldHits::CheckImmuneElem(Entity* target, int buffid) {
-  if (buffid == 0 || !target || !target->DataEntity) return false;
-  const CAttributeBase& attribute = *target->DataEntity->attribute;
-  const bool fire = attribute.ImmuneElemFire.Value() >= 1, poison = attribute.ImmuneElemPoison.Value() >= 1;
-  const bool ice = attribute.ImmuneElemIce.Value() >= 1;
-  if (!fire && !poison && !ice) return false;
-  const auto buff = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buffid);
-  const auto names = [&](std::string_view element) { return buff->sAttribute.find(element) != std::string::npos; };
-  return buff && ((fire && names("Att_Fire")) || (poison && names("Att_Poison")) ||
-                  (ice && (names("Att_Ice") || buff->iDizzyChance == 100)));
 }
 
 GameBattleElementEnum WorldHits::GetElement(std::string_view text) {

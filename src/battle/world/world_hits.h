@@ -34,7 +34,7 @@ class WorldHits {
   void SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args = {});
   void SendBuff(Entity* target, int buffid, std::vector<FP> args = {});
   void RemoveBuff(Entity* target, int buffid);
-  bool CheckImmuneElem(Entity* target, int buffid);
+  bool CheckImmuneElem(Entity* target, int buffid);  // combat/buff_immunity.cpp
   static GameBattleElementEnum GetElement(std::string_view text);
   static int GetTeam(BaseEntity* entity);
   static bool IsSameTeam(BaseEntity* a, BaseEntity* b) { return GetTeam(a) == GetTeam(b); }
