@@ -74,7 +74,7 @@ class MonsterEntity : public AIEntity {
   void CatchByGun();
   void Talk();
 
-  // --- the boss's bar (boss_bar.cpp)
+  // --- the life of bosses (boss_life.cpp)
   virtual int64_t GetBossHp();
   void InitBossHP();
 

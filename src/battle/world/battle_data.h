@@ -91,7 +91,7 @@ class CBattleData {
   std::vector<int> GetWeaponIDList;
 };
 
-class CGameData {  // the bar of its bosses: entity/boss_bar.cpp
+class CGameData {  // the bar of its bosses: entity/boss_life.cpp
  public:
   int ChapterLevel = 1;
   int ChapterStage() const { return 1; }  // there is one
