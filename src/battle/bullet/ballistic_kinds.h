@@ -92,7 +92,6 @@ class CBulletMoveMgr : public Object {
   uint32_t FilterMask() const;
   Touch TrigTestOne(const CustomTSRaycastHit& hit) const;
   Step TrigTest(TSVector originDelta);
-  TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
   void CheckThroughWall();
   FP UpToNext(FP distance) const;  // a fast body steps over nobody whom it would touch
   void TickRaycast();
@@ -100,10 +99,13 @@ class CBulletMoveMgr : public Object {
   void CrossTo(const Step& step, TSVector delta);
   Course Meet(const BulletTrigData& hit, Step& step);
   Course MeetEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step);
-  Course MeetShield(const BaseEntity& shield, TSVector delta, Step& step);
   Course MeetWall(TSVector delta, const Step& step);
-  void CallReachWall();
   void TickTraceTarget();
+
+  // --- what turns it back (rebounds.cpp)
+  TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
+  Course MeetShield(const BaseEntity& shield, TSVector delta, Step& step);
+  void CallReachWall();
 
   // --- bullets that come back (boomerang.cpp)
   void TickReturn(FP flown);

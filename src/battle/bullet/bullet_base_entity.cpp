@@ -11,7 +11,6 @@
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/math_utils.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
@@ -207,18 +206,6 @@ void BulletBaseEntity::SetEndPos(TSVector endPos) {
   EndPos = endPos;
   EndPosSeted = true;
   StartPos = Position();
-}
-void BulletBaseEntity::MoveReverse() {
-  _MoveMgr->_Angle += 180;
-  _MoveMgr->_UpdateMoveDir();
-}
-
-void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
-  if (WeaponCfg->iHitWallEffectID != 0) {
-    CBulletShowMgr::PlayEffect(WeaponCfg->iHitWallEffectID, Position(), transform->GetRotation(), 0);
-  }
-  _MoveMgr->_Angle = MathUtils::getAngle(reflectDir);
-  _MoveMgr->_UpdateMoveDir();
 }
 
 // --- the end

@@ -5,7 +5,6 @@
 
 #include "battle/bullet/bullet_data.h"
 #include "battle/entity/entity.h"
-#include "battle/level/room_instance.h"
 #include "battle/objects/boxes.h"
 #include "battle/skill/area_effects.h"
 #include "battle/sync/frame_time.h"
@@ -109,20 +108,6 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
                               LockTransformOnRaycast ? mBullet->Position() : mBullet->Position() + step.delta);
   }
   return step;
-}
-
-// Off the face that was hit, or when that would leave the room, off another side of the wall.
-TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const {
-  TSVector reflected = way.ReflectedAt(wall.normal);
-  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (!mBullet->EntityOwn || !room || !room->IsPosInRoom(mBullet->EntityOwn->Position())) return reflected;
-  const CustomTSTransform* const body = wall.gameObject->Transform();
-  if (!body) return reflected;
-  for (const TSVector normal : {body->Forward(), -body->Forward(), body->Right(), -body->Right()}) {
-    if (room->IsPosInRoom(at + reflected * 3)) break;
-    reflected = way.ReflectedAt(normal);
-  }
-  return reflected;
 }
 
 // Who has been left since the last step, and who was entered in this one.
@@ -231,23 +216,6 @@ CBulletMoveMgr::Course CBulletMoveMgr::MeetEnemy(IAttackable& target, const Bull
   return ends ? Course::Ends : Course::On;
 }
 
-// An enemy's sends it back against its former side, or stops it.
-CBulletMoveMgr::Course CBulletMoveMgr::MeetShield(const BaseEntity& shield, TSVector delta, Step& step) {
-  const auto* const effect = dynamic_cast<const EffectEntity*>(&shield);
-  const auto* const blow = dynamic_cast<const BulletBaseEntity*>(&shield);
-  const Ref<Entity> holder = effect ? effect->Caller : blow ? blow->EntityOwn : nullptr;
-  if (WorldMgr::IsSameTeam(holder.Get(), mBullet->EntityOwn.Get())) return Course::On;
-  if (mBullet->WeaponCfg->iCanBeRebound < 1) {
-    step.blocked = step.blocked || mBullet->WeaponCfg->iCanBeResist >= 1;
-    return Course::On;
-  }
-  CrossTo(step, delta);
-  mBullet->EntityOwn = holder;
-  mBullet->WeaponData = nullptr;
-  mBullet->MoveReverse();
-  return Course::Turns;
-}
-
 CBulletMoveMgr::Course CBulletMoveMgr::MeetWall(TSVector delta, const Step& step) {
   if (!step.blocked) return Course::On;
   if (LockTransformOnRaycast) return Course::Ends;
@@ -255,16 +223,6 @@ CBulletMoveMgr::Course CBulletMoveMgr::MeetWall(TSVector delta, const Step& step
   if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
   CallReachWall();
   return Course::Ends;
-}
-
-void CBulletMoveMgr::CallReachWall() {
-  if (mBullet->IsInProtecting) return;
-  CBulletDataMgr& data = mBullet->DataMgr();
-  if (data._ReboundWallCnt < data._ReboundWallCntMax) {
-    ++data._ReboundWallCnt;
-  } else {
-    mBullet->CallReachWall(true, true, true);
-  }
 }
 
 void CBulletMoveMgr::TickTraceTarget() {

@@ -1,0 +1,63 @@
+// What turns a bullet back: walls, as often as it may bounce off them, and shields that throw it at its own side.
+#include "battle/bullet/ballistic_kinds.h"
+#include "battle/bullet/bullet_data.h"
+#include "battle/entity/entity.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/area_effects.h"
+#include "battle/world/math_utils.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables/bullets.h"
+
+// Off the face that was hit, or when that would leave the room, off another side of the wall.
+TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const {
+  TSVector reflected = way.ReflectedAt(wall.normal);
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (!mBullet->EntityOwn || !room || !room->IsPosInRoom(mBullet->EntityOwn->Position())) return reflected;
+  const CustomTSTransform* const body = wall.gameObject->Transform();
+  if (!body) return reflected;
+  for (const TSVector normal : {body->Forward(), -body->Forward(), body->Right(), -body->Right()}) {
+    if (room->IsPosInRoom(at + reflected * 3)) break;
+    reflected = way.ReflectedAt(normal);
+  }
+  return reflected;
+}
+
+// An enemy's sends it back against its former side, or stops it.
+CBulletMoveMgr::Course CBulletMoveMgr::MeetShield(const BaseEntity& shield, TSVector delta, Step& step) {
+  const auto* const effect = dynamic_cast<const EffectEntity*>(&shield);
+  const auto* const blow = dynamic_cast<const BulletBaseEntity*>(&shield);
+  const Ref<Entity> holder = effect ? effect->Caller : blow ? blow->EntityOwn : nullptr;
+  if (WorldMgr::IsSameTeam(holder.Get(), mBullet->EntityOwn.Get())) return Course::On;
+  if (mBullet->WeaponCfg->iCanBeRebound < 1) {
+    step.blocked = step.blocked || mBullet->WeaponCfg->iCanBeResist >= 1;
+    return Course::On;
+  }
+  CrossTo(step, delta);
+  mBullet->EntityOwn = holder;
+  mBullet->WeaponData = nullptr;
+  mBullet->MoveReverse();
+  return Course::Turns;
+}
+
+void CBulletMoveMgr::CallReachWall() {
+  if (mBullet->IsInProtecting) return;
+  CBulletDataMgr& data = mBullet->DataMgr();
+  if (data._ReboundWallCnt < data._ReboundWallCntMax) {
+    ++data._ReboundWallCnt;
+  } else {
+    mBullet->CallReachWall(true, true, true);
+  }
+}
+
+void BulletBaseEntity::MoveReverse() {
+  _MoveMgr->_Angle += 180;
+  _MoveMgr->_UpdateMoveDir();
+}
+
+void BulletBaseEntity::OnReboundWall(TSVector reflectDir) {
+  if (WeaponCfg->iHitWallEffectID != 0) {
+    CBulletShowMgr::PlayEffect(WeaponCfg->iHitWallEffectID, Position(), transform->GetRotation(), 0);
+  }
+  _MoveMgr->_Angle = MathUtils::getAngle(reflectDir);
+  _MoveMgr->_UpdateMoveDir();
+}
