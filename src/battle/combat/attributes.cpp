@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/combat/cells.h"
+#include "battle/weapon/weapon_slots.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
@@ -167,8 +168,8 @@ int ValueRange::Value() const { return count < 1 ? 0 : RandomMgr::Get().Range(mi
 CAttributeBase::CAttributeBase(int CharID) {
   HitRate = CritValue = BodyScale = CritSuperValue = ValueFPBase(0, 10000);
   Bullet_Forward = ValueBase(1);
-  WeaponSlotNum = ValueBase(2);
-  Monster_DizzyDelay = ValueTime(3000);
+  WeaponSlotNum = ValueBase(WeaponSlots::slotsAtFirst);
+  Monster_DizzyDelay = ValueTime(restBetweenStuns);
   InitAttributeData(CharID);
 }
 
@@ -188,7 +189,7 @@ void CAttributeBase::InitAttributeData(int CharID) {
   Excute("AttackSpeed%", row->iAttackSpeed);
   Excute("CritRate%", row->iCritRate);
   Excute("AddShieldValue", row->iShield);
-  for (const char* key : {"BulletEjectCeof%", "BulletThroughCeof%", "BulletReboundCeof%"}) Excute(key, -3000);
+  for (const char* key : {"BulletEjectCeof%", "BulletThroughCeof%", "BulletReboundCeof%"}) Excute(key, lostByDetour);
   for (const int skill : CellNumbers(row->sSkills, '|')) {
     const auto skillRow = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
     if (!skillRow) continue;

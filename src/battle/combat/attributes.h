@@ -124,6 +124,8 @@ class CAttributeBase : public Object, public AttributeValues {
  public:
   static const FP NUM_TO_MULTIPLY;  // a ten-thousandth
   static constexpr int64_t MAX_CUMULATE_DUR = 5000;
+  static const int restBetweenStuns;  // stuns.cpp
+  static const int lostByDetour;      // damage_formulas.cpp
 
   explicit CAttributeBase(int CharID = -1);
   void InitAttributeData(int CharID);

@@ -150,6 +150,10 @@ bool CEntityData::GetMiss(const Entity* source) const {
   return Draw() >= hits;
 }
 
+// Ten-thousandths, with each wall off which a bullet has bounced, and each enemy whom it has passed or left for
+// another.
+const int CAttributeBase::lostByDetour = -3000;
+
 FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
   Entity* const source = record.source.Get();
   if (!source) return v * record.attackRatio;

@@ -107,7 +107,8 @@ class CEntityData : public Object {
   void ReviveShieldValeToMax();
 
   // --- level (experience.cpp)
-  int Level = 1, MaxLevel = 11;
+  static const int levelsAtFirst;
+  int Level = 1, MaxLevel = levelsAtFirst;
   FP Exp, ExpAdd;
   void InitExp();
   void AddExp(FP value);

@@ -49,6 +49,8 @@ void ExpData::Play(FP amount, Entity& entity) {
   }
 }
 
+const int CEntityData::levelsAtFirst = 11;  // each that he reaches opens another one
+
 void CEntityData::InitExp() {
   Exp = 0;
   explist.clear();

@@ -18,6 +18,8 @@ void CBuffEffect::ReleaseStun() {
   if (std::exchange(holdsStun, false)) _EntSelf->DataEntity->UpdateDizzy(-1);
 }
 
+const int CAttributeBase::restBetweenStuns = 3000;  // ms
+
 void CEntityData::UpdateDizzy(int delta) {
   const int before = DizzyCount;
   if (before == 0 && (delta < 0 || attribute->DizzyImmune.ValueCount() > 0)) return;

@@ -10,6 +10,7 @@ class WeaponNormal;
 
 class WeaponSlots {
  public:
+  static constexpr int slotsAtFirst = 2;
   using Weapon = Ref<WeaponNormal>;
   struct Change {
     Weapon before, now;
