@@ -9,7 +9,6 @@
 #include "battle/entity/facing.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/skill/skill_util.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"
@@ -152,19 +151,4 @@ bool MonsterEntity::IsAttack() const { return !BehaviorTree || BehaviorTree->IsH
 void MonsterEntity::LetGo() {
   crazyEff = nullptr;
   AIEntity::LetGo();
-}
-
-// --- a lure
-
-void MonsterEntity::OnSetHatred(TSVector targetPos, int effID) {
-  AIEntity::OnSetHatred(targetPos, effID);
-  if (HatredEff) HatredEff->DisposeAll();
-  if (effID > 0) HatredEff = CSkillUtil::CreateEffect(effID, *this, TSVector::one, true);
-  if (BehaviorTree) BehaviorTree->ReplaceRoot(AIBehaviorTree_entity::LureRoot(*this, targetPos));
-}
-
-void MonsterEntity::OnCancelHatred() {
-  AIEntity::OnCancelHatred();
-  if (const auto effect = std::exchange(HatredEff, nullptr)) effect->DisposeAll();
-  if (BehaviorTree) BehaviorTree->ResumeRoot();
 }

@@ -97,7 +97,7 @@ TSVector CallBulletAction::FindTargetPos(Entity& caller) const {
   return {target.x, position.y, target.z};
 }
 
-// --- buff, hatred, charge
+// --- buff, charge
 
 AddBuffAction::AddBuffAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 1)) return;
@@ -106,37 +106,6 @@ AddBuffAction::AddBuffAction(const ActionRecord& record) : SkillAction(record) {
 }
 void AddBuffAction::OnStart(Entity& caller, Skill*, FP) {
   if (buffID != 0) caller.AddBuff(buffID);
-}
-
-RangeHatredAction::RangeHatredAction(const ActionRecord& record) : SkillAction(record) {
-  if (!HasArgs(record, 2)) return;
-  Radius = FP(IntArg(record, 0)) / 1000;
-  TargetFxID = IntArg(record, 1);
-}
-
-void RangeHatredAction::OnStart(Entity& caller, Skill*, FP) { CenterPos = caller.Position(); }
-
-TweenState RangeHatredAction::OnUpdate(Entity& caller, Skill*, FP) {
-  const auto near = WorldMgr::Get()->GetRoundMonstersByPos(CenterPos, Radius, &caller);
-  const auto isIn = [](const auto& list, const auto& entity) { return std::ranges::find(list, entity) != list.end(); };
-  for (std::size_t i = TargetList.size(); i-- > 0;) {
-    const Ref<Entity> target = TargetList[i];
-    if (target->TypeEntity == ETypeEntity::Boss || isIn(near, target)) continue;
-    TargetList.erase(TargetList.begin() + std::ptrdiff_t(i));
-    if (!target->IsDisposed()) target->CancelHatred();
-  }
-  for (const auto& target : near) {
-    if (target->TypeEntity == ETypeEntity::Boss || isIn(TargetList, target)) continue;
-    target->SetHatred(CenterPos, TargetFxID);
-    TargetList.push_back(target);
-  }
-  return TweenState::STARTED;
-}
-
-void RangeHatredAction::OnStop(Entity&, Skill*, FP) {
-  for (const auto& target : std::exchange(TargetList, {})) {
-    if (!target->IsDisposed()) target->CancelHatred();
-  }
 }
 
 ChargeAction::ChargeAction(const ActionRecord& record) : SkillAction(record) {

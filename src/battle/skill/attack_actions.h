@@ -56,7 +56,7 @@ class AddBuffAction : public SkillAction {
   int buffID = 0;
 };
 
-// Draws the monsters around to where the caller stood at its start. Bosses don't mind.
+// Draws the monsters around to where the caller stood at its start (lure.cpp). Bosses don't mind.
 class RangeHatredAction : public SkillAction {
  public:
   explicit RangeHatredAction(const QVSkillEditor::SkillAction& record);

@@ -29,10 +29,6 @@ void AIBehaviorTree::SetRoot(BehaviorNode root) {
 
 // --- of an entity
 
-BehaviorNode AIBehaviorTree_entity::LureRoot(::Entity& entity, TSVector target) {
-  return Sequence({Make<AIBehavior_FindPathToPosition>(entity, 1, target), Pause(10000)});
-}
-
 void AIBehaviorTree_entity::Initialize(::Entity& entity) {
   Entity = &entity;
   handles = DicEntityEventNHandle();

@@ -27,7 +27,6 @@ class AIBehaviorTree : public Object {
 class AIBehaviorTree_entity : public AIBehaviorTree {
  public:
   static Ref<AIBehaviorTree_entity> Create(int id);  // creatures.cpp. An unknown id gets one that does nothing
-  static BehaviorNode LureRoot(::Entity& entity, TSVector target);  // walks there, and stays a while
   virtual void Initialize(::Entity& entity);
   void Terminate() override;
   void FrameTick(FP deltaTime) override;
