@@ -12,6 +12,7 @@
 #include "net/proto_controller.h"
 #include "platform/text.h"
 #include "proto/counts.h"
+#include "proto/zone.h"
 #include "shell/do.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
@@ -21,6 +22,7 @@ using enum E_MSG_ID;
 // --- how many are left today
 
 void AdPopMoudle::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &AdPopMoudle::OnZeroTime);
   ReadLimits();
   Publish();
 }
@@ -98,6 +100,9 @@ void AdPopMoudle::OnCounted(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& an
   GetModuleData().AdCount = answer->vecCnt;
   Publish();
 }
+
+// The server counts by its own day, and begins anew.
+void AdPopMoudle::OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { SendQueryADCnt(); }
 
 // --- the offer
 

@@ -35,6 +35,7 @@ class AdPopMoudle : public Module<AdPopMoudle> {
   void Forget() override;
   void OnQueried(const TMsgReqQueryCnt&, const Ref<TMsgResQueryCnt>& answer);
   void OnCounted(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& answer);
+  void OnZeroTime(const Ref<TMsgZeroTimeNotify>&);
   void ReadLimits();
   void Publish();  // to the town, which asks on its own thread
   int Left(ShowTypeEnum kind);

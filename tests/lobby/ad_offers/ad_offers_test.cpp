@@ -86,3 +86,15 @@ TEST_F(AdsTest, TheServerCountsThemAndTheTownKnowsWhatIsLeft) {
   ads.AddAdCount();
   EXPECT_EQ(ads.GetAdCountInfo(DIQIFreeBuy), Format("剩余次数:1/{0}", most + 1));
 }
+
+TEST_F(AdsTest, WhoStaysOnOverMidnightHasAllOfTheNextDay) {
+  const auto hasOne = [] { return TownRun::Get().CanPlayAd(DIQIFreeBuy); };
+  for (int i = 0; hasOne() && i < 100; ++i) {
+    ads.SendReqCostCnt(DIQIFreeBuy);
+    Frames();
+  }
+  EXPECT_FALSE(hasOne());
+  player.clock.SetWallClock(DateTime::Of(2026, 5, 2).ticks);
+  Frames();
+  EXPECT_TRUE(hasOne());
+}
