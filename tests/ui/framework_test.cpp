@@ -290,6 +290,14 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
 }
 
+TEST_F(WindowsTest, WhatHeIsAskedStaysInFrontOfWindowsThatOpenLater) {
+  panels.ShowPopPanelConst("build?", {}, [] { heard += "built;"; });
+  panels.ShowWindow(WindowID_Mail);
+  Heard();
+  hand.Press("确定");
+  EXPECT_EQ(Heard(), "built;");
+}
+
 TEST_F(WindowsTest, AHandPressesWhatCanBeReadAndReached) {
   panels.ShowWindow(WindowID_Mail);
   EXPECT_THAT([&] { hand.Press("领取"); }, ThrowsMessage<Failure>("nothing reads 领取, only: 删除 没有邮件"));

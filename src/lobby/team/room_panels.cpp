@@ -276,7 +276,7 @@ struct TeamUp_NotifyInvite_Item : Component {
 class TeamUp_NotifyInvite_Panel : public CPanelBase {
   Child<LayoutGroup> itemParent{this, "itemParent"};
   Rows<TeamUp_NotifyInvite_Item> items{this, "itemParent/item"};
-  void OnInitBefore() override { letsPointerThrough = true; }
+  void OnInitBefore() override { letsPointerThrough = staysInFront = true; }
   void OnFill() override {
     const auto& pending = Rooms().GetModuleData().InviteFriendPVPNotifyList;
     items.Fill(pending, &TeamUp_Module::Invitation::From, &TeamUp_NotifyInvite_Item::Show);

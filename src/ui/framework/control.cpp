@@ -32,6 +32,9 @@ void CControlBase::OnInit() {
     ViewObj = cached.obj = &model->Clone(GetParent(ControlerName));
     OnCreateOnce();
   }
+  for (const auto& [name, other] : mCacheUIPanel) {  // an answer that came late may be what opens this one
+    if (other.panel && other.panel->bOpen && other.panel->staysInFront) other.obj->SetIndex(std::size_t(-1));
+  }
   const auto isOpen = [this] { return CUIFrame::Instance().GetControl(ControlerName) == this; };
   if (ctrl() && isOpen()) OnCreateEvery();  // its hooks may close it
   if (isOpen()) SwitchLanguage();

@@ -43,6 +43,7 @@ class CPanelBase : public Component {
 
   bool bInitSize = true;            // it is made as large as the screen
   bool letsPointerThrough = false;  // to what lies behind it, beside its own buttons
+  bool staysInFront = false;        // of windows that open later, for it asks him something
 
  private:
   friend class CControlBase;

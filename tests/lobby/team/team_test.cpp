@@ -132,6 +132,19 @@ TEST_F(TeamTest, AnInvitationIsAcceptedRefusedOrForgotten) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
 }
 
+TEST_F(TeamTest, AnInvitationStaysInFrontOfWhatOpensByItself) {
+  Make();
+  MakeRoom(server, ming);
+  Rooms().SendCancelTempTeamReq(own);
+  Pass(0.3);
+  InviteToRoom(server, ming, own);
+  Pass(2);
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));  // the list of rooms, after the goodbye
+  hand.Press("同意");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
+}
+
 TEST_F(TeamTest, WhoCameAndWentWhileHeWasOffLineIsSeenInTheTown) {
   constexpr int64_t hua = 99;
   player.EnterTown();
