@@ -13,6 +13,10 @@ void SendMail(LobbyAccount& account, const Ref<TMailData>& mail) {
   mails.all.push_back(mail);
 }
 
+static bool IsOver(const TMailData& mail) {
+  return mail.iExpireTime > 0 && mail.iExpireTime <= GlobalTimer::GetGlobalTimeStamp();
+}
+
 static Ref<TMailData> Find(LobbyClient& client, int id) {
   const auto& mails = client.Account().Keeps<Mails>().all;
   const auto found = std::ranges::find(mails, id, [](const auto& mail) { return mail->iMailId; });
@@ -21,7 +25,8 @@ static Ref<TMailData> Find(LobbyClient& client, int id) {
 
 static void OnList(LobbyClient& client, const TMsgReqGetMailList& request) {
   const auto reply = Make<TMsgResGetMailList>();
-  const auto& mails = client.Account().Keeps<Mails>().all;
+  auto mails = client.Account().Keeps<Mails>().all;
+  std::erase_if(mails, [](const auto& mail) { return IsOver(*mail); });
   const int first = (std::max(request.iPageId, 1) - 1) * request.iPageSize;
   for (int i = first; i < int(mails.size()) && i < first + request.iPageSize; ++i)
     reply->vecMailList.push_back(mails[std::size_t(i)]);
@@ -35,6 +40,7 @@ static void OnList(LobbyClient& client, const TMsgReqGetMailList& request) {
 static void OnRead(LobbyClient& client, const TMsgReqReadMail& request) {
   const Ref<TMailData> mail = Find(client, request.iMailId);
   if (!mail) return client.Refuse(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_NOT_EXIST);
+  if (IsOver(*mail)) return client.Refuse(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_HAS_OVER);
   if (mail->iStatus != E_MAIL_STATUS_NORMAL) return client.Refuse(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_DUPLICATE_READ);
   mail->iStatus = E_MAIL_STATUS_READ;
   const auto reply = Make<TMsgResReadMail>();
@@ -62,6 +68,7 @@ static void Claim(LobbyClient& client, TMailData& mail, Records<TItemInfo>& rewa
 static void OnClaim(LobbyClient& client, const TMsgReqGetMailAccessory& request) {
   const Ref<TMailData> mail = Find(client, request.iMailId);
   if (!mail) return client.Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_NOT_EXIST);
+  if (IsOver(*mail)) return client.Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
   if (!CanBeClaimed(*mail)) return client.Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_DUPLICATE_ACCESSORY);
   const auto reply = Make<TMsgResGetMailAccessory>();
   reply->iMailId = mail->iMailId;
@@ -74,7 +81,7 @@ static void OnClaimAll(LobbyClient& client, const TMsgReqBatchGetMailAccessory& 
   const auto reply = Make<TMsgResBatchGetMailAccessory>();
   reply->iMailType = request.iMailType;
   for (const auto& mail : client.Account().Keeps<Mails>().all) {
-    if (!CanBeClaimed(*mail)) continue;
+    if (IsOver(*mail) || !CanBeClaimed(*mail)) continue;
     Claim(client, *mail, reply->vecRewards);
     reply->vecGetAccessoryMailId.push_back(mail->iMailId);
   }

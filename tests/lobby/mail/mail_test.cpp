@@ -113,3 +113,15 @@ TEST_F(MailTest, AllIsClaimedAtOnce) {
   hand.Press("更多木头");
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
 }
+
+TEST_F(MailTest, WhatIsNotClaimedInTimeIsLost) {
+  Post("礼物", 3);
+  Open();
+  hand.Press("礼物");
+  player.clock.SetWallClock(DateTime::Of(2026, 5, 3).ticks);
+  hand.Press("领取");
+  hand.Press("一键领取");  // and sees the list anew
+  Pass(1);
+  EXPECT_EQ(server.Account(77).Owns(timber), 0);
+  EXPECT_THAT(hand.Read(), Not(Contains("礼物")));
+}
