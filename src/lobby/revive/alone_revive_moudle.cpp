@@ -30,13 +30,16 @@ void AloneRevive_Moudle::GiveUp() {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
 }
 
+// A slow server would be paid for both.
+bool AloneRevive_Moudle::CanAsk() { return !Waits() && !GetModuleData().asked; }
+
 void AloneRevive_Moudle::Pay() {
-  if (!Waits()) SendReqRebirth(ReviveType::LumoCoin);
+  if (CanAsk()) SendReqRebirth(ReviveType::LumoCoin);
 }
 
 // One that ends later than the window only pays its tickets.
 void AloneRevive_Moudle::WatchAd() {
-  if (Waits()) return;
+  if (!CanAsk()) return;
   GetModuleData().waitsUntil = Time::Real() + patience;
   const auto over = [fall = GetModuleData().fall](AdPlayState state) {
     AloneRevive_Moudle& revive = GetModule();

@@ -21,6 +21,7 @@ class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
   void WatchAd();
 
  private:
+  bool CanAsk();
   void SendReqRebirth(ReviveType way);
   void OnResRebirth(const TMsgReqRebirth&, const Ref<TMsgResRebirth>& answer);
 };

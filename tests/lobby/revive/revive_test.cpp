@@ -4,6 +4,7 @@
 #include "battle/entity/player.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "proto/counts.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
@@ -40,7 +41,7 @@ TEST_F(ReviveTest, HePaysOnceHoweverOftenHePresses) {
   hand.Press("放弃");  // too late
   EXPECT_TRUE(IsOpen());
   server.silent = false;
-  Pass(11);  // nobody has answered
+  Pass(16);  // nobody has answered
   server.Refuse(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
   hand.Press("50");
   Frames();
@@ -53,12 +54,27 @@ TEST_F(ReviveTest, HePaysOnceHoweverOftenHePresses) {
   EXPECT_EQ(account.balances[2], before - 50);
 }
 
+TEST_F(ReviveTest, ASlowServerIsAskedOnce) {
+  Fall();
+  std::vector<Weak<LobbyClient>> asked;
+  server.On(E_MSG_ID_REBIRTH, [&](LobbyClient& client, const TMsgReqRebirth&) { asked.push_back(&client); });
+  hand.Press("50");
+  Pass(11);
+  for (const char* const way : {"50", "看广告复活"}) hand.Press(way);
+  EXPECT_EQ(asked.size(), 1u);
+  asked[0]->Answer(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
+  Frames();
+  EXPECT_FALSE(IsOpen());
+}
+
 TEST_F(ReviveTest, AnOldQuestionThatIsGivenUpFreesNoButton) {
   account.balances[2] = 120;
   Fall();
   server.silent = true;
   hand.Press("50");
   Pass(11);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
+  Fall();
   hand.Press("50");
   Pass(5);  // the first one counts as lost
   server.silent = false;
