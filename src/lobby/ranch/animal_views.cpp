@@ -234,7 +234,10 @@ void RanchHerd::UpdateAnimal(const Ref<TAnimalSlot>& animal) {
 
 void RanchHerd::UpdateAllShit(Node& ranch) {
   constexpr int most = 30;
-  const int count = std::min(Rangeland_Module::GetModule().GetModuleData().usShitNum, most);
+  const int count = std::clamp(Rangeland_Module::GetModule().GetModuleData().usShitNum, 0, most);
+  for (; int(droppings.size()) > count; droppings.pop_back()) {  // picked up, and the answer was lost
+    if (droppings.back()) droppings.back()->Destroy();
+  }
   while (int(droppings.size()) < count) {
     droppings.push_back(Put(droppingPath, Format("BianBian_{0}", droppings.size()), ranch));
   }

@@ -74,7 +74,7 @@ class RanchHerd {
   void AddAnimal(const Ref<TAnimalSlot>& animal, Node& ranch);
   void UpdateAllAnimals(Node& ranch);  // who is missing comes, who has gone goes
   void UpdateAnimal(const Ref<TAnimalSlot>& animal);
-  void UpdateAllShit(Node& ranch);  // takes none away
+  void UpdateAllShit(Node& ranch);
   void ShowOrHideSelf(bool shown);
   void DestroyAll();
   RL_Lobby_Animal* Find(int slot) const;

@@ -141,7 +141,7 @@ TEST_F(RanchTest, AnAnimalIsAskedForAgainWhenItsAnswerIsLost) {
 
 // Else a reaped animal would stand there, and a new one be missing, until the next login.
 TEST_F(RanchTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
-  Of(own).animals = {Animal(5, hen, EN_ANIMAL_STATUS_GROWN)};
+  Of(own) = {.droppings = 2, .animals = {Animal(5, hen, EN_ANIMAL_STATUS_GROWN)}};
   server.Account(own).store[egg] = 1;
   Come();
   server.Damage(E_MSG_ID_PASTURE_REAP);
@@ -152,6 +152,10 @@ TEST_F(RanchTest, WhatWasDoneWithoutAnAnswerIsSeenAllTheSame) {
   module.SendPastureGrazeReq(egg, 0);
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("1 1"));
+  server.Damage(E_MSG_ID_PASTURE_PICKUP_SHIT);
+  module.SendPasturePickupShitReq();
+  Pass(0.5);
+  EXPECT_EQ(Droppings(), 1);
 }
 
 TEST_F(RanchTest, AFriendsRanchIsTheFriendsForAsLongAsTheVisitLasts) {
