@@ -55,7 +55,7 @@ void WorldPlayers::EntityBirth(bool isHost, bool, int entityID, TSVector startPo
     host->transform->SetRotation(rotation);
     return WalkIn(*host, startPos, slot);
   }
-  const auto player = World().CreateEntity<Player>(entityID, startPos, rotation);
+  const auto player = World().CreateEntity<Player>(KnownHero(entityID), startPos, rotation);
   player->PlayerUinID = uin;
   player->InitWeapon();
   player->nMaxCupID = 0;

@@ -12,6 +12,8 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
 #include "core/log/diagnostic.h"
 #include "proto/battle_items.h"
 #include "proto/battle_room.h"
@@ -41,6 +43,14 @@ void Appear(Player& player) { player.SetFlashShow(true, {}, {}, 3); }
 }  // namespace
 
 WorldMgr& WorldPlayers::World() { return static_cast<WorldMgr&>(*this); }
+
+int WorldPlayers::KnownHero(int id) {
+  constexpr int hero = 1;
+  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
+  if (row && row->iTypeID == hero) return id;
+  Diagnostic::Error("[WorldMgr] no hero {0}", id);
+  return BattleRun().iRoleID;
+}
 
 EntityList<Player> WorldPlayers::GetPlayers() { return World().GetEntities<Player>(); }
 
@@ -77,7 +87,7 @@ void WorldPlayers::CreateTeamAllPlayer() {
     }
     const TOnePVPRoomMemInfo& member = *members[i];
     const TPVPPlayingInfo& playing = *member.stPlayingInfo;
-    const auto player = World().CreateEntity<Player>(playing.iPlayerID, For(bornPlaces, members.size())[i],
+    const auto player = World().CreateEntity<Player>(KnownHero(playing.iPlayerID), For(bornPlaces, members.size())[i],
                                                      Rotation::identity, nullptr, member.lMemGid == run.uin);
     player->PlayerUinID = member.lMemGid;
     player->Name.assign(member.sNickName.begin(), member.sNickName.end());

@@ -35,6 +35,9 @@ class WorldPlayers {
 
  private:
   WorldMgr& World();
+  // The server may name a hero whom this client's tables do not have. Who plays as long as none is selected stands in
+  // for him, on all devices alike.
+  static int KnownHero(int id);
   void CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID);
 
   std::array<int64_t, MAX_TEAM_MEM_NUM> LobbyPosStateList{-1, -1, -1, -1};  // who walks to which place in the town

@@ -316,4 +316,22 @@ TEST_F(WorldTest, AMemberWithoutAHeroDoesNotKeepTheOthersFromPlaying) {
   EXPECT_TRUE(world.GetPlayerByUin(8));
 }
 
+// Of a newer client, or of nobody.
+TEST_F(WorldTest, AnotherHeroStandsInForOneWhomNobodyHereKnows) {
+  const auto room = Make<TMsgResPVPEnterRoom>();
+  room->PVPRoomMemInfo = {Member(8, 1), Member(9, 2)};
+  room->PVPRoomMemInfo[0]->stPlayingInfo->iPlayerID = 1999;
+  run.Tell([&](BattleRun& run) { run.room = room; });
+  world.CreateTeamAllPlayer();
+  run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
+  world.EntityBirth(false, false, 0, {5, 0, -5}, 10, true);
+  for (const auto& [uin, hero] : {std::pair(8, 1101), {9, 1001}, {10, 1101}}) {
+    const Player* const player = world.GetPlayerByUin(uin);
+    ASSERT_TRUE(player) << uin;
+    EXPECT_EQ(player->IDType, hero);
+  }
+  run.Step(75);
+  EXPECT_TRUE(world.GetPlayerByUin(10)->AllowMove());
+}
+
 }  // namespace
