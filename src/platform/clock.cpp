@@ -14,9 +14,11 @@ std::atomic<const Clock*> current = &machine;
 
 }  // namespace
 
+// Not the usual steady clock: that one stands still while a phone sleeps, and plants grow on.
 int64_t Clock::Monotonic() const {
-  return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::steady_clock::now().time_since_epoch())
-      .count();
+  std::timespec now{};
+  clock_gettime(CLOCK_BOOTTIME, &now);
+  return int64_t(now.tv_sec) * 1'000'000'000 + now.tv_nsec;
 }
 
 int64_t Clock::UtcTicks() const {

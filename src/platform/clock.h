@@ -7,7 +7,7 @@
 class Clock {
  public:
   virtual ~Clock() = default;
-  virtual int64_t Monotonic() const;                    // nanoseconds since some moment: for pacing and measuring
+  virtual int64_t Monotonic() const;                    // nanoseconds since some moment, the device's sleep included
   virtual int64_t UtcTicks() const;                     // 100 ns since year 1: for dates only
   virtual int64_t LocalOffset(int64_t utcTicks) const;  // what the local time is ahead of UTC, in ticks
 

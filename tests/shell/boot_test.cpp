@@ -714,6 +714,14 @@ TEST(GlobalTimerTest, CallsBackOneEventASecondInTheOrderOfTheirTimes) {
   EXPECT_THAT(called, ElementsAre(1, 2, 3, 4));
   EXPECT_THAT(counts, ElementsAre(0, 1, 2, 2, 3, 4, 4, 4, 4));
   EXPECT_THAT(TakeFailures(), ElementsAre("GlobalTimer: nobody home"));
+
+  EXPECT_TRUE(timer.AddTimerEventInTime(1, 3600, note(5), false));
+  clock.Advance(4000'000'000'000);  // the device sleeps
+  for (int second = 0; second < 2; ++second) {
+    Engine::Frame();
+    clock.Advance(1'000'000'000);
+  }
+  EXPECT_EQ(called.back(), 5);
   timer.DestroyTimer();
   EXPECT_FALSE(timer.AddTimerEvent(1, now + 99, note(0), false));
   Engine::Quit();

@@ -4,6 +4,7 @@
 
 #include "core/log/diagnostic.h"
 #include "lobby/login/login_module.h"
+#include "platform/engine/engine.h"
 #include "platform/failure.h"
 
 int64_t GlobalTimer::GetGlobalTimeStamp() { return Login_Module::ServerTime(); }
@@ -20,7 +21,8 @@ bool GlobalTimer::AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler ha
 }
 
 Routine GlobalTimer::StartGlobalTimer() {
-  for (;;) {
+  const int64_t start = m_globalTimeStamp;
+  for (const double begin = Time::Real();;) {
     if (!GlobalTimerEvents.empty() && GlobalTimerEvents.front().timeStamp < m_globalTimeStamp) {
       const Handler handler = std::move(GlobalTimerEvents.front().eventHandler);
       GlobalTimerEvents.erase(GlobalTimerEvents.begin());  // first: the handler may ask for the next event
@@ -28,7 +30,8 @@ Routine GlobalTimer::StartGlobalTimer() {
         handler();
       } catch (...) { ReportFailure("GlobalTimer"); }
     }
-    ++m_globalTimeStamp;
+    // More than one when the game stood still, as on a phone that slept.
+    m_globalTimeStamp = std::max(m_globalTimeStamp, start + int64_t(Time::Real() - begin)) + 1;
     co_await Seconds(1);
   }
 }
