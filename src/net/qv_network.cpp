@@ -190,7 +190,8 @@ void QVNetwork::Update() {
   }
   if (!Error && IsConnected()) CheckConnection();  // a message may have closed it
   ProtoController::LoseQuestions(msgQueue.empty() ? connections : msgQueue.front().connection);
-  if (IsConnected() && msgQueue.empty()) ProtoController::LoseUnanswered(Time::UnscaledDelta());
+  // Of a time that the device slept through, the answers may only now be read.
+  if (IsConnected() && msgQueue.empty()) ProtoController::LoseUnanswered(std::min(Time::UnscaledDelta(), 1.0));
   if (connection) connection->EndSpeedTest(2 * second);  // no answer is one, too
   if (const int speed = connection ? int(connection->SpeedMsgTime) : -1; speed >= 0 && speed != SpeedMsgTime) {
     SpeedMsgTime = speed;

@@ -401,6 +401,16 @@ TEST_F(Questions, WhatAServerNeverAnswersMayBeAskedAgain) {
   ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
 }
 
+TEST_F(Questions, AnAnswerIsHeardThoughTheDeviceSleptMeanwhile) {
+  Connect();
+  asker->Ask(1);
+  ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
+  Frame(60);
+  server.Write(Reply(0));
+  ASSERT_TRUE(Hears(1));
+  EXPECT_THAT(asker->heard, ElementsAre("1 0"));
+}
+
 TEST_F(Questions, NobodyHearsAfterALogOut) {
   Connect();
   asker->Ask(1);
