@@ -61,7 +61,7 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   const Ref question = *oldest;
   questions.erase(oldest);  // first: the answer may lead to the next question
 
-  constexpr int patience = 6;  // a connection does not live through longer silence
+  constexpr int patience = 7;  // the last time comes after the longest silence that a connection lives through
   const QVNetwork* const network = QVNetwork::Instance();
   const bool lives = network && network->IsConnected() && question->connection == network->Connections();
   if (!reply && lives && question->times < patience && IsLook(id)) {  // with a new connection all is asked anew

@@ -59,6 +59,10 @@ struct LoginTest : LobbyTest {
     for (const auto& account : LoginAccounts::GetModule().All()) names.push_back(account.sAccount);
     return names;
   }
+  static bool HasFullTown() {
+    return GetNpc(2002) && TownRun::Get().store && !BattleRun::Get().tasks.empty() &&
+           Farm_Module::GetModule().GetModuleData().lands.size() == 18u;
+  }
   // A part of the login window that no button leads to.
   template <class Part>
   Part& Show() {
@@ -143,10 +147,6 @@ TEST_F(LoginTest, WhoComesHomeOffLineFindsHisTownWhenTheConnectionIsBack) {
 
 // Damaged ones, and those that never come.
 TEST_F(LoginTest, LostAnswersLeaveNoTownEmpty) {
-  const auto isFull = [] {
-    return GetNpc(2002) && TownRun::Get().store && !BattleRun::Get().tasks.empty() &&
-           Farm_Module::GetModule().GetModuleData().lands.size() == 18u;
-  };
   LogIn("player_1");
   Pass(5);  // until all is answered
   for (const auto id :
@@ -154,14 +154,27 @@ TEST_F(LoginTest, LostAnswersLeaveNoTownEmpty) {
     server.Damage(id);
   player.EnterTown();
   Pass(10);
-  EXPECT_TRUE(isFull());
+  EXPECT_TRUE(HasFullTown());
   server.silent = true;
   player.EnterTown();
   Pass(70);
   EXPECT_FALSE(GetNpc(2002));
   server.silent = false;
   Pass(20);
-  EXPECT_TRUE(isFull());
+  EXPECT_TRUE(HasFullTown());
+}
+
+TEST_F(LoginTest, TheLongestSilenceThatAConnectionLivesThroughLeavesNoTownEmpty) {
+  LogIn("player_1");
+  Pass(5);
+  server.silent = true;
+  player.EnterTown();
+  Pass(80);
+  server.silent = false;
+  const int before = server.accepted;
+  Pass(20);
+  EXPECT_TRUE(HasFullTown());
+  EXPECT_EQ(server.accepted, before);
 }
 
 TEST_F(LoginTest, TellsWhatIsWrongAndLetsHimTryAgain) {
