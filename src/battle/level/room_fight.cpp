@@ -63,6 +63,12 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   return true;
 }
 
+// In a room that was cleared: now, or with the next visit when the heroes fight elsewhere.
+void RoomFight::BeginAgain(CRoomInstance& room, TSVector place) {
+  if (!room.IsMonstRoom() || room.RoomState() != ERoomState::ePassed || room.GetCurRoomMonsterCount() == 0) return;
+  if (!Begin(room, place)) room.WaitAgain();
+}
+
 void RoomFight::End() {
   CSoundMgr::LPlaySound(doorSound);
   if (CRoomInstance* const room = map.GetCurRoomInstance()) room->SetDoorState(EDoorState::eOpen);

@@ -14,6 +14,7 @@ class RoomFight {
   // A room becomes a fight, or one again: its doors close with all heroes and their helpers inside. Who is elsewhere
   // comes to this place. They open at once when nobody is there to fight. False while another room fights.
   bool Begin(CRoomInstance& room, TSVector place);
+  void BeginAgain(CRoomInstance& room, TSVector place);  // a monster has come into a room, as out of a box
   void End();
   void WalkTo(int room);  // the party goes on, in peace
 

@@ -93,10 +93,7 @@ bool CRoomObjGoodEntity10300::DropMonster() {
   return false;
 }
 
-// In a room that was cleared, the fight begins again: now, or with the next visit when the heroes fight elsewhere.
 void CRoomObjGoodEntity10300::OnDropMonster() {
   CMapMgr& map = *CMapMgr::Get();
-  CRoomInstance* const room = map.GetEntityRoomInstance(this);
-  if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
-  if (room->GetCurRoomMonsterCount() > 0 && !map.Fight().Begin(*room, Position())) room->WaitAgain();
+  if (CRoomInstance* const room = map.GetEntityRoomInstance(this)) map.Fight().BeginAgain(*room, Position());
 }
