@@ -52,7 +52,8 @@ class CBattleData {
   const std::vector<PropData>& GetItemList() const { return _ItemInBPList; }
   const std::vector<PropData>& GetOutItemList() const { return _ItemOutBPList; }
   const std::vector<PropData>& ItemListOut() const { return _ItemListOut; }
-  std::vector<PropData> GainedItems(bool keepPlace) const;  // else the wear stands where the place in the bag does
+  // gained_items.cpp. Where the place in the bag is not kept, the wear stands there.
+  std::vector<PropData> GainedItems(bool keepPlace) const;
   void OnPickWeapon(int nID);
 
   void AddItemFrame(int nID, int count, int pos, bool bAdd, int16_t wear, int64_t uid);

@@ -1,0 +1,29 @@
+// What a hero brings home from a run: more than he took along, by item, and all that waits for the warehouse.
+#include <algorithm>
+
+#include "battle/world/battle_data.h"
+
+std::vector<PropData> CBattleData::GainedItems(bool keepPlace) const {
+  std::vector<PropData> gained;
+  for (const PropData& item : _ItemInBPList) {
+    const auto before = std::ranges::find_if(_ItemListOut, [&](const PropData& other) {
+      const bool isSame = item.UID != 0 || other.Locaposint == item.Locaposint;  // it may have come to another place
+      return other.IiD == item.IiD && other.UID == item.UID && isSame;
+    });
+    const int gain = item.Numebr - (before != _ItemListOut.end() ? before->Numebr : 0);
+    if (gain < 1 || item.IiD < 1) continue;
+    const auto same = std::ranges::find(gained, item.IiD, &PropData::IiD);
+    if (same != gained.end()) {
+      same->Numebr += gain;
+    } else {
+      gained.push_back({.Numebr = gain,
+                        .Locaposint = keepPlace ? item.Locaposint : item.Wear,
+                        .IiD = item.IiD,
+                        .Wear = item.Wear,
+                        .Enable = false,
+                        .UID = item.UID});
+    }
+  }
+  gained.insert(gained.end(), _ItemOutBPList.begin(), _ItemOutBPList.end());
+  return gained;
+}
