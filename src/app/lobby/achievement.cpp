@@ -35,7 +35,7 @@ Ref<TItemListParam> Give(LobbyClient& client, std::string_view reward, int times
     given->vItemList.push_back(item);
     items.push_back({id, count * times});
   }
-  client.server.Change(client.Account(), items);
+  client.server.Give(client.Account(), items);
   return given;
 }
 

@@ -39,8 +39,9 @@ void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
 }
 
 // A stack that has room for all of it, or a free place: materials come to hand, tools and what is larger do not.
-Ref<TBagSlot> PlaceFor(Bag& bag, const TMsgReqGetItem& item, const TItem& row) {
-  const bool isTool = row.iUseType == 1 || row.iUseType == 2;
+Ref<TBagSlot> PlaceFor(LobbyAccount& account, const TMsgReqGetItem& item, const TItem& row) {
+  Bag& bag = account.bag;
+  const bool isTool = LobbyServer::IsTool(item.iItemID);
   for (const auto& [index, slot] : bag) {
     if (!isTool && slot->iItemID == item.iItemID && slot->iItemCount + item.iItemCount <= stack) return slot;
   }
@@ -51,8 +52,7 @@ Ref<TBagSlot> PlaceFor(Bag& bag, const TMsgReqGetItem& item, const TItem& row) {
   slot->iItemID = item.iItemID;
   slot->usIndex = index;
   slot->shWear = item.shWear;
-  static int64_t last = 0;
-  slot->lUniqID = item.lUniqID != 0 || !isTool ? item.lUniqID : ++last;
+  slot->lUniqID = item.lUniqID != 0 || !isTool ? item.lUniqID : ++account.lastTool;
   return slot;
 }
 
@@ -75,7 +75,7 @@ void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   if (!row || request.iItemCount == 0) return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_ERR_INVALIDPARAM);
   Ref<TBagSlot> slot;
   if (request.iItemCount > 0) {
-    slot = PlaceFor(bag, request, *row);
+    slot = PlaceFor(client.Account(), request, *row);
   } else if (const auto found = bag.find(request.usIndex); found != bag.end()) {
     if (found->second->iItemID == request.iItemID && found->second->iItemCount + request.iItemCount >= 0)
       slot = found->second;
@@ -144,8 +144,13 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
   for (const auto& item : request.vecChangeItem) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->iItemID);
     if (!row || item->iItemCount == 0) continue;
-    if (item->iItemCount > 0 && row->iWarehouseSort == 0 && !client.Account().balances.contains(item->iItemID)) {
-      if (const auto slot = PlaceFor(client.Account().bag, *item, *row)) Change(client, *slot, item->iItemCount);
+    const bool isTool = LobbyServer::IsTool(row->iID), isWare = row->iWarehouseSort != 0 && !isTool;
+    if (item->iItemCount > 0 && !isWare && !client.Account().balances.contains(item->iItemID)) {
+      const auto slot = isTool && item->lUniqID == 0 ? nullptr : PlaceFor(client.Account(), *item, *row);
+      if (slot)
+        Change(client, *slot, item->iItemCount);
+      else  // what finds no room waits behind the last box until he tidies up
+        client.server.Give(client.Account(), {{row->iID, item->iItemCount}});
       continue;
     }
     client.server.Change(client.Account(), {{item->iItemID, item->iItemCount}},

@@ -140,7 +140,7 @@ void OnHarvest(LobbyClient& client, const TMsgReqFarmGet& request) {
   const auto reply = Make<TMsgRspFarmGet>();
   reply->iFruitID = crop->iFruitID;
   reply->iGetNum = crop->iFruitNum * (request.bDouble ? 2 : 1);
-  client.server.Change(client.Account(), {{reply->iFruitID, reply->iGetNum}}, NotifyType_Store);
+  client.server.Give(client.Account(), {{reply->iFruitID, reply->iGetNum}});
   *soil = {};
   reply->stSoilInfo = Record(farm, request.iSoilID);
   client.Answer(E_MSG_ID_FARM_GET, reply);

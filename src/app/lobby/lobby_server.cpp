@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "config/tables.h"
+#include "config/tables/items.h"
 #include "lobby/bag/backpack_module.h"
 #include "net/qv_network.h"
 #include "platform/failure.h"
@@ -29,6 +30,11 @@ int LobbyAccount::Owns(int item, EN_NotifyType place) const {
   return count;
 }
 
+bool LobbyServer::IsTool(int item) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
+  return row && (row->iUseType == 1 || row->iUseType == 2);
+}
+
 namespace {
 
 // What message 1029 tells, and the change itself.
@@ -37,6 +43,7 @@ class Changes {
   explicit Changes(LobbyAccount& account) : account(account) {}
   Ref<TMsgChangeNotify> notice = Make<TMsgChangeNotify>();
 
+  void Weapon(int id) { Tell(NotifyType_EquipmentAdd, id, 1, 1); }
   void Balance(int id, int count) { Tell(NotifyType_Profile, id, count, account.balances[id] += count); }
   void Store(int id, int count) {
     const int left = account.store[id] += count;
@@ -45,9 +52,11 @@ class Changes {
   }
   void Bag(int id, int count) {
     constexpr int stack = BackPack_Module::stack, firstBox = BackPack_Module::shortcuts;
+    const bool isTool = LobbyServer::IsTool(id);
     for (auto place = account.bag.begin(); count != 0 && place != account.bag.end();) {
       const Ref slot = place->second;
-      const int change = slot->iItemID == id ? std::clamp(count, -slot->iItemCount, stack - slot->iItemCount) : 0;
+      const bool isMeant = slot->iItemID == id && (count < 0 || !isTool);
+      const int change = isMeant ? std::clamp(count, -slot->iItemCount, stack - slot->iItemCount) : 0;
       if (change != 0) Move(*slot, change), count -= change;
       place = slot->iItemCount == 0 ? account.bag.erase(place) : std::next(place);
     }
@@ -57,7 +66,8 @@ class Changes {
       slot->iItemID = id;
       slot->usIndex = index;
       slot->shWear = 100;
-      const int change = std::min(count, stack);
+      if (isTool) slot->lUniqID = ++account.lastTool;
+      const int change = isTool ? 1 : std::min(count, stack);
       Move(*slot, change), count -= change;
     }
   }
@@ -105,6 +115,23 @@ bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, 
   }
   Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *changes.notice);
   return true;
+}
+
+void LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items) {
+  constexpr int weapon = 3;
+  Changes changes(account);
+  for (const auto& [id, count] : items) {
+    const auto row = account.balances.contains(id) ? nullptr : CDTMgr::Instance().DT_Item.GetItemByID(id);
+    if (account.balances.contains(id))
+      changes.Balance(id, count);
+    else if (row && row->iItemType == weapon)
+      changes.Weapon(id);
+    else if (row && row->iWarehouseSort != 0 && !IsTool(id))
+      changes.Store(id, count);
+    else
+      changes.Bag(id, count);
+  }
+  Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *changes.notice);
 }
 
 std::vector<LobbyServer::Item> LobbyServer::PriceOf(std::string_view cell) {

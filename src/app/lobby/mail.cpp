@@ -61,7 +61,7 @@ static void Claim(LobbyClient& client, TMailData& mail, Records<TItemInfo>& rewa
     items.push_back({item->iItemId, item->iItemCount});
     rewards.push_back(item);
   }
-  client.server.Change(client.Account(), items);
+  client.server.Give(client.Account(), items);
   mail.iStatus = E_MAIL_STATUS_AWARD;
 }
 

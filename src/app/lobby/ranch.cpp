@@ -175,7 +175,7 @@ void OnReap(LobbyClient& client, const TMsgReqPastureReap& request) {
   reply->iItemID = row->iFruitID;
   reply->iCount = row->iFruitNum * (request.bDouble ? 2 : 1);
   std::erase_if(ranch.animals, [&](const Ranch::Animal& one) { return one.slot == request.iSlotID; });
-  client.server.Change(client.Account(), {{reply->iItemID, reply->iCount}}, NotifyType_Store);
+  client.server.Give(client.Account(), {{reply->iItemID, reply->iCount}});
   client.Answer(E_MSG_ID_PASTURE_REAP, reply);
 }
 

@@ -90,13 +90,13 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   const bool isMerchants = row->iSaleType == EN_SALE_TYPE_HHZ, isFree = request.bAdFree && isMerchants;
   if (isMerchants && !MerchantOffers(client, row->iID)) return refuse(E_SVR_RET_SALE_INVALID);
   const bool isHero = row->iItemType == E_SERVER_ITEM_TYPE_ROLE;
-  const auto good = CDTMgr::Instance().DT_Item.GetItemByID(row->iItemId);
-  const auto place = good && good->iWarehouseSort != 0 ? NotifyType_Store : NotifyType_Item;
-  std::vector<LobbyServer::Item> items;
-  if (!isFree && row->iSaleMoney > 0) items.push_back({row->iPriceType, -row->iSaleMoney * times});
-  if (!isHero) items.push_back({row->iItemId, row->iItemNum * times});
-  if (!client.server.Change(client.Account(), items, place)) return refuse(E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT);
-  if (isHero) GiveHero(client.Account(), row->iItemId);
+  const int price = isFree ? 0 : row->iSaleMoney * times;
+  if (price > 0 && !client.server.Change(client.Account(), {{row->iPriceType, -price}}))
+    return refuse(E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT);
+  if (isHero)
+    GiveHero(client.Account(), row->iItemId);
+  else
+    client.server.Give(client.Account(), {{row->iItemId, row->iItemNum * times}});
   if (isMerchants) TakeFromMerchant(client, row->iID);
   bought += times;
   const auto item = Make<TItemInfo>();

@@ -35,7 +35,7 @@ void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
     const auto fields = CDTMgr::SpliteStrToInt(entry, ';');  // type, item, count
     if (fields.size() > 2) award.push_back({fields[1], fields[2]});
   }
-  client.server.Change(client.Account(), award);
+  client.server.Give(client.Account(), award);
   signIns = {signIns.days + 1, Today()};
   Answer<TMsgResGetSignAward>(client, E_MSG_ID_GET_SIGN_AWARD);
 }

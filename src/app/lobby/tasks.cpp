@@ -80,12 +80,14 @@ std::optional<Records<TItemInfo>> Claim(LobbyClient& client, TUserTaskInfo& task
       client.server.Change(account, {{one->iItemId, fromBag - one->iDesireNum}}, NotifyType_Store);
   }
   Records<TItemInfo> given;
+  std::vector<LobbyServer::Item> items;
   for (const auto& award : task.vecAwardInfo) {
     const auto item = Make<TItemInfo>();
     item->ReadFrom(award->Encoded());
     item->iItemCount *= times;
-    client.server.Change(account, {{item->iItemId, item->iItemCount}});
+    items.push_back({item->iItemId, item->iItemCount});
     given.push_back(item);
   }
+  client.server.Give(account, items);
   return given;
 }

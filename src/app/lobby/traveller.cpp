@@ -84,7 +84,7 @@ void OnAnimalEvent(LobbyClient& client, const TMsgReqDoAnimalEvent& request) {
   const auto reply = Make<TMsgResDoAnimalEvent>();
   for (const std::string& award : CDTMgr::SpliteStrToString(effects[choice], '|')) {
     const auto fields = CDTMgr::SpliteStrToInt(award, ';');  // type, item, count
-    client.server.Change(client.Account(), {{fields.at(1), fields.at(2)}});
+    client.server.Give(client.Account(), {{fields.at(1), fields.at(2)}});
     reply->vecRewards.push_back(Items(fields[1], fields[2]));
   }
   tour.iZoonID = 0;
@@ -97,7 +97,7 @@ void OnDayAward(LobbyClient& client, const TMsgReqGetNpcDayAward& request) {
   const auto reply = Make<TMsgResGetNpcDayAward>();
   for (const auto& item : tour.vecDayAward) {
     const auto given = Items(int(item->iItemId), int(item->iItemCount) * (request.bAdDouble ? 2 : 1));
-    client.server.Change(client.Account(), {{int(given->iItemId), int(given->iItemCount)}});
+    client.server.Give(client.Account(), {{int(given->iItemId), int(given->iItemCount)}});
     reply->vecRewards.push_back(given);
   }
   client.Answer(E_MSG_ID_GET_NPC_DAY_AWARD, reply);

@@ -82,7 +82,7 @@ void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
     reply->stWeapon->cID = uint8_t(place);
     reply->stWeapon->iEquipID = request.iItemID;
   } else if (request.shType != E_ITEM_USE_TYPE_SMITHY) {
-    client.server.Change(client.Account(), {{request.iItemID, 1}}, NotifyType_Store);
+    client.server.Give(client.Account(), {{request.iItemID, 1}});
   }
   client.Answer(E_MSG_ID_WORKSHOP_MERGER, reply);
 }

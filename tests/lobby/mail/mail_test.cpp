@@ -87,7 +87,7 @@ TEST_F(MailTest, WhatCameWithAMailIsClaimedOnce) {
   hand.Press("领取");  // it is there again
   hand.Press("礼物");
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
-  EXPECT_EQ(server.Account(77).Owns(timber), 3);
+  EXPECT_EQ(server.Account(77).Owns(timber, NotifyType_Store), 3);
   EXPECT_EQ(Badge(), "");
 }
 
@@ -109,7 +109,7 @@ TEST_F(MailTest, AllIsClaimedAtOnce) {
   Post("木头", 2), Post("更多木头", 5), Post("你好");
   Open();
   hand.Press("一键领取");
-  EXPECT_EQ(server.Account(77).Owns(timber), 7);
+  EXPECT_EQ(server.Account(77).Owns(timber, NotifyType_Store), 7);
   hand.Press("更多木头");
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));
 }

@@ -293,7 +293,7 @@ TEST_F(RanchPlay, AnAnimalIsRaisedFromItsEggAndReaped) {
   Pass(0.5);
   EXPECT_THAT(Seen(), IsEmpty());
   EXPECT_EQ(Sign(), "(0/2)");
-  EXPECT_EQ(account.Owns(apple, NotifyType_Store), 3);
+  EXPECT_EQ(account.Owns(apple), 3);
 }
 
 TEST_F(RanchPlay, AfterAnAdAllGrownOnesAreReapedTwofold) {
@@ -310,7 +310,7 @@ TEST_F(RanchPlay, AfterAnAdAllGrownOnesAreReapedTwofold) {
   hand.Press("观看广告");
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("1 2"));
-  EXPECT_EQ(account.Owns(apple, NotifyType_Store), 12);
+  EXPECT_EQ(account.Owns(apple), 12);
 }
 
 TEST_F(RanchPlay, DroppingsArePickedUpOneByOne) {

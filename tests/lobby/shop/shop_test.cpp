@@ -203,7 +203,7 @@ TEST_F(ShopTest, TheAdShopTakesTicketsAndAds) {
   hand.Press("购买");
   Pass(0.5);
   hand.Press("确定");
-  EXPECT_EQ(account.Owns(30302, NotifyType_Store), 1);
+  EXPECT_EQ(account.Owns(30302), 1);
 
   hand.Press("免费");
   Pass(0.1);

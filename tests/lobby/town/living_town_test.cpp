@@ -245,7 +245,7 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   EXPECT_EQ(sales(), offers);  // it only asks
   hand.PressButton();
   Pass(0.5);
-  EXPECT_GT(Stored(items[1]), owned[1]);
+  EXPECT_GT(Stored(items[1]) + Owns(items[1]), owned[1]);
   EXPECT_EQ(sales()[1], 0);
   hand.Press("返回");
   const int64_t money = Owns(coins);

@@ -119,11 +119,34 @@ TEST_F(WorkshopTest, IsRaisedAndMakesWhatItsFormulasSay) {
   EXPECT_THAT(OnTheGround<CGameObjFoodEntity4001>(), Contains(pickaxe));
   Pass(4);
   EXPECT_THAT(OnTheGround<CGameObjFoodEntity4001>(), Not(Contains(pickaxe)));
-  EXPECT_EQ(account.Owns(pickaxe, NotifyType_Store), 1);
+  EXPECT_EQ(account.Owns(pickaxe), 1);
   Order(carpenter, "Pickaxe", "制作");
   Pass(1);
-  EXPECT_EQ(account.Owns(pickaxe, NotifyType_Store), 2);
+  EXPECT_EQ(account.Owns(pickaxe), 2);
   EXPECT_EQ(account.Owns(timber, NotifyType_Store), 1);
+}
+
+// He takes nothing out of the warehouse himself.
+TEST_F(WorkshopTest, WhatHeGetsIsWhereHeCanUseIt) {
+  constexpr int porridge = 5101, axe = 30301;
+  Own(coins, 50);
+  Own(wheat, 2);
+  Raise(kitchen);
+  Order(kitchen, "Porridge", "解锁");
+  Pass(1);
+  EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(porridge), 1);
+
+  server.Give(account, {{bow, 1}, {axe, 2}, {timber, 1}});
+  Pass(1);
+  EXPECT_THAT(Bar(), Contains(bow));
+  EXPECT_EQ(account.Owns(timber, NotifyType_Store), 1);
+  const auto& items = BackPack_Module::GetModule().GetModuleData()._Item;
+  PropData tool = *std::ranges::find(items, axe, &PropData::IiD);
+  tool.Wear = 0;
+  BackPack_Module::GetModule().UpdateItemWear(tool);
+  Pass(1);
+  EXPECT_EQ(account.Owns(axe), 1);  // each wears by itself
+  EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(axe), 1);
 }
 
 TEST_F(WorkshopTest, AFormulaStaysUnlockedForWhoLeavesRightAfterThePress) {
