@@ -30,12 +30,23 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 // These only tell how things are, and nobody would ask for them before the next town, which would stay empty so long.
 static bool IsLook(E_MSG_ID id) {
   using enum E_MSG_ID;
-  constexpr E_MSG_ID looks[] = {
-      E_MSG_ID_GET_ALL_ROLE,         E_MSG_ID_QUERY_CURRENT_ROOM,      E_MSG_ID_QUERY_CNT,
-      E_MSG_ID_QUERY_FARM_INFO,      E_MSG_ID_QUERY_PASTURE_INFO,      E_MSG_ID_QUERY_MUSEUM,
-      E_MSG_ID_GET_WORKSHOP_INFO,    E_MSG_ID_QUERY_WEAPON_INFO,       E_MSG_ID_GET_FRIEND_LIST,
-      E_MSG_ID_GET_TASK_INFO,        E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, E_MSG_ID_HHZ_STORE,
-      E_MSG_ID_GET_TUMEIMEI_NPC_INFO};
+  constexpr E_MSG_ID looks[] = {E_MSG_ID_GET_ALL_ROLE,
+                                E_MSG_ID_QUERY_CURRENT_ROOM,
+                                E_MSG_ID_QUERY_CNT,
+                                E_MSG_ID_QUERY_FARM_INFO,
+                                E_MSG_ID_QUERY_PASTURE_INFO,
+                                E_MSG_ID_QUERY_MUSEUM,
+                                E_MSG_ID_GET_WORKSHOP_INFO,
+                                E_MSG_ID_QUERY_WEAPON_INFO,
+                                E_MSG_ID_GET_FRIEND_LIST,
+                                E_MSG_ID_GET_TASK_INFO,
+                                E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO,
+                                E_MSG_ID_HHZ_STORE,
+                                E_MSG_ID_GET_TUMEIMEI_NPC_INFO,
+                                E_MSG_ID_STORE_QUERY,
+                                E_MSG_ID_GET_BAG_LIST,
+                                E_MSG_ID_SIGN_PANEL,
+                                E_MSG_ID_GET_ACTIVITY_LIST};
   return std::ranges::find(looks, id) != std::end(looks);
 }
 

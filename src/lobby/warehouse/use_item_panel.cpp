@@ -34,6 +34,7 @@ void UseItem_Panel::OnInitialize() {
 }
 
 void UseItem_Panel::OnOpen() {
+  WareHouse_Module::GetModule().LookAgain();
   CurUseItem = 0;
   Parent->Set({0, 1});
   const Use* const use = Current();

@@ -142,5 +142,5 @@ void ListWareHouse(Windows& windows) {
   windows.Add<WareHouse_Panel>("WareHouse_Control", "WareHouse/WareHouse_Panel",
                                {M::WareHouse_ChangeItem, M::WareHouse_DeleteItem, M::WareHouse_QueryAll,
                                 M::WareHouse_StoreUP, N::Mode_BagItem::UpdateBackProp, N::Player_Data::LumoCoinChange});
-  windows.Add<UseItem_Panel>("UseItem_Control", "WareHouse/UseItem_Panel");
+  windows.Add<UseItem_Panel>("UseItem_Control", "WareHouse/UseItem_Panel", {M::WareHouse_QueryAll});
 }

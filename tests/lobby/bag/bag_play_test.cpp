@@ -94,9 +94,9 @@ struct BagPlay : LobbyTest {
 
 }  // namespace
 
-TEST_F(BagPlay, AListThatCameDamagedIsAskedForWhenHeLooks) {
+TEST_F(BagPlay, AListThatWasRefusedIsAskedForWhenHeLooks) {
   Lies(0, bread, 5);
-  server.Damage(E_MSG_ID_GET_BAG_LIST);
+  server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_FAILED);
   bag.SendPropAllDataReq();
   Frames();
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 0);

@@ -68,6 +68,26 @@ TEST_F(WareHouseTest, AListThatWasRefusedIsAskedForWhenHeLooks) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"Wheat", "3/20"}));
 }
 
+TEST_F(WareHouseTest, WhoWantsToSowSeesHisSeedsHoweverTheListGotLost) {
+  player.EnterTown();
+  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+  account.store[seed] = 3;
+  const std::function<void()> losses[] = {
+      [&] { server.Damage(E_MSG_ID::E_MSG_ID_STORE_QUERY); },
+      [&] { server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED); },
+  };
+  for (const auto& lose : losses) {
+    WareHouse_Module::GetModule().GetModuleData().msgRspStoreQuery = nullptr;
+    lose();
+    WareHouse_Module::GetModule().SendStoreQueryReq();
+    Frames();
+    X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0});
+    Frames();
+    EXPECT_THAT(hand.Read(), Contains("Wheat seed"));
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
+  }
+}
+
 TEST_F(WareHouseTest, OneSeedIsChosenForAPlotAndOneEggForThePasture) {
   player.EnterTown();
   while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
