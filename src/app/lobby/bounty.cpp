@@ -21,7 +21,8 @@ const Records<TUserTaskInfo>& BountiesOf(LobbyAccount& account) {
   constexpr int64_t dayLength = 86400;  // s
   constexpr int bounty = 2;
   Bounties& bounties = account.Keeps<Bounties>();
-  if (std::exchange(bounties.day, TimeUtil::GetLocationTimeStamp() / dayLength) != bounties.day) {
+  const int64_t today = TimeUtil::GetLocationTimeStamp() / dayLength;
+  if (std::exchange(bounties.day, today) != today) {
     bounties.tasks.clear();
     for (const TTaskInfo& row : DataTableMgr::Instance().GetAllTaskInfo()) {
       if (row.iTaskType != bounty) continue;
