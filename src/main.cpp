@@ -19,8 +19,7 @@ static const char* const usage =
     "  --map      plays this map alone: the name of a drawing without its extension, as Ruins\n"
     "  --fast     as fast as the machine can; else in real time\n"
     "  --seed     of the battle's chance (17)\n"
-    "  --threads  0: one thread, 1: the network on its own, 2: the battle on its own, too (2; with --fast 0, which\n"
-    "             spares it all waiting)\n"
+    "  --threads  0: one thread, 1: the network on its own, 2: the battle on its own, too (2; with --fast 0)\n"
     "  --frames   stops after so many logic frames\n";
 
 template <class Number>
