@@ -153,6 +153,7 @@ void OnHasRead(LobbyClient& client, const TMsgReqDelMsgRedPoint& request) {
 }  // namespace
 
 void MakeFriends(LobbyServer& server, int64_t one, int64_t other) {
+  if (Has(FriendsOf(server, one).all, other)) return;  // each had asked the other
   FriendsOf(server, one).all.push_back(other);
   FriendsOf(server, other).all.push_back(one);
 }
