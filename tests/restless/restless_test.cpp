@@ -3,14 +3,19 @@
 // number is another player, who does the same in every run, and plays a few minutes or, by his own clock, longer:
 //   RESTLESS_PLAYERS=1-10 RESTLESS_MINUTES=60 build/debug/tests/test_restless
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cstdio>
+#include <map>
 #include <random>
 #include <set>
 
+#include "app/lobby/friend.h"
 #include "app/pilot.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/game_mgr.h"
+#include "config/records.h"
+#include "config/tables/items.h"
 #include "core/config/save_local_data.h"
 #include "lobby/bag/backpack_item.h"
 #include "platform/chance.h"
@@ -32,6 +37,7 @@ class RestlessPlayer {
  public:
   explicit RestlessPlayer(int number) : random(unsigned(number)), player(server.port, 0, [this] { Settle(); }) {
     ListAnswers(server);
+    server.WhenOneComes([this](LobbyAccount& account) { Welcome(account); });
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // of the one before
     Chance::Seed(uint64_t(number));
     errors.clear();  // also what the one before has written while leaving
@@ -77,7 +83,7 @@ class RestlessPlayer {
   template <class Things>
   auto& Any(Things& things) {
     if (std::empty(things)) throw Failure("nothing of the kind");
-    return things[std::size_t(Draw(int(std::size(things))))];
+    return *std::next(std::begin(things), Draw(int(std::size(things))));
   }
   template <class... Kinds>
   std::vector<Weak<Node>> Seen() {
@@ -131,8 +137,8 @@ class RestlessPlayer {
     static constexpr struct {
       int often;
       void (RestlessPlayer::*act)();
-    } habits[] = {{45, &RestlessPlayer::Press}, {17, &RestlessPlayer::PressText}, {6, &RestlessPlayer::Type},
-                  {8, &RestlessPlayer::Drag},   {6, &RestlessPlayer::Walk},       {6, &RestlessPlayer::UseSomething},
+    } habits[] = {{41, &RestlessPlayer::Press}, {15, &RestlessPlayer::PressText}, {5, &RestlessPlayer::Type},
+                  {7, &RestlessPlayer::Drag},   {5, &RestlessPlayer::Walk},       {15, &RestlessPlayer::UseSomething},
                   {9, &RestlessPlayer::Rest},   {3, &RestlessPlayer::FallAsleep}};
     if (IsOpen(WindowID_Login) && Draw(4) == 0) return SignIn();
     int choice = Draw(100);
@@ -193,8 +199,9 @@ class RestlessPlayer {
     hand.PressButton();
   }
   void UseSomething() {
-    auto views = Seen<BaseEntityView>();
-    Node& thing = *Any(views);
+    std::map<std::string, std::vector<Weak<Node>>> kinds;  // most of all that stands there are walls and plots
+    for (const auto& view : Seen<BaseEntityView>()) kinds[view->name].push_back(view);
+    Node& thing = *Any(Any(kinds).second);
     Note("using", thing);
     hand.Use(thing);
   }
@@ -251,6 +258,17 @@ class RestlessPlayer {
 
   // --- his server
 
+  // He can afford whatever he presses, and others want something of him.
+  void Welcome(LobbyAccount& account) {
+    constexpr int64_t someFriend = 1, stranger = 2;
+    for (auto& [coin, balance] : account.balances) balance = 10'000;
+    for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
+      if (item.iWarehouseSort != 0) account.store[item.iID] = 100;
+    }
+    MakeFriends(server, account.uin, someFriend);
+    ApplyForFriend(server, stranger, account.uin);
+    WriteToFriend(server, someFriend, account.uin, "<b>{0}");
+  }
   void HaveBadDay() {
     const auto someRequests = [this](int oneOf, const auto& spoil) {
       for (int id = 1; id < 20'000; ++id) {
@@ -296,9 +314,12 @@ TEST(Restless, AlwaysFindsBackIntoTheTown) {
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE("player " + std::to_string(number));
     RestlessPlayer player(number);
+    std::size_t bytes = 0;  // in use after his first round; none under the sanitizers
     for (int round = 0; round < 3 || player.Minutes() < minutes; ++round) {
       player.Play(200);
       ASSERT_TRUE(player.FindsHome()) << player.Surroundings();
+      if (round == 0) bytes = mallinfo2().uordblks;
+      ASSERT_LE(mallinfo2().uordblks, 2 * bytes) << "something grows without an end";
     }
   }
 }
