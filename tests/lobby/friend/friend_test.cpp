@@ -4,6 +4,7 @@
 
 #include "battle/town/town_run.h"
 #include "core/framework/game_common_funs.h"
+#include "lobby/chat/chat_module.h"
 #include "lobby/friend/friend_module.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
@@ -61,6 +62,16 @@ TEST_F(FriendTest, APlayerIsFoundAskedAcceptedAndDeleted) {
   EXPECT_THAT(hand.Read(), Not(Contains("小明")));
 }
 
+TEST_F(FriendTest, WhoIsRefusedMayAskAgain) {
+  ApplyForFriend(server, hua, own);
+  Open();
+  hand.Press("添加好友");
+  hand.Press("拒绝", "小华");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Not(Contains("小华")));
+  EXPECT_TRUE(ApplyForFriend(server, hua, own));
+}
+
 TEST_F(FriendTest, AVisitEndsWhateverClosesIt) {
   MakeFriends(server, own, ming);
   Open();
@@ -114,6 +125,20 @@ TEST_F(FriendTest, WhoIsNoFriendAnyMoreLeavesNothingUnread) {
   hand.Press("确定");
   Pass(1);
   EXPECT_FALSE(IsUnread());
+}
+
+TEST_F(FriendTest, PicturesStandAmongTheWords) {
+  MakeFriends(server, own, hua);
+  MakeFriends(server, own, ming);
+  Open();
+  hand.Press("聊天", "小明");
+  hand.Type("请输入内容", "你好");
+  hand.Press("表情");
+  const auto& pictures = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "EmojiPanel")->Children();
+  for (const std::size_t picture : {3, 12}) hand.Press(*pictures.at(picture));
+  hand.Press("发送");
+  Pass(1);
+  EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "你好<s03><s12>");
 }
 
 TEST_F(FriendTest, FriendsWriteToEachOther) {

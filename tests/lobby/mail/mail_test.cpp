@@ -8,6 +8,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 
+using testing::AnyOf;
 using testing::Contains;
 using testing::IsSupersetOf;
 using testing::Not;
@@ -60,6 +61,18 @@ TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
   EXPECT_THAT(hand.Read(), Not(Contains("欢迎")));
   Pass(4);  // the server's refusal has had its time
   EXPECT_THAT(hand.Read(), IsSupersetOf({"礼物", "公告", "含有未接收邮件"}));
+}
+
+TEST_F(MailTest, SeveralAreDeletedAtOnce) {
+  Post("欢迎"), Post("你好"), Post("公告");
+  Open();
+  hand.Press("管理");
+  for (const char* const title : {"欢迎", "你好"}) hand.Press("选择", title);
+  hand.Press("删除");
+  hand.Press("确定");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Contains("公告"));
+  EXPECT_THAT(hand.Read(), Not(AnyOf(Contains("欢迎"), Contains("你好"))));
 }
 
 TEST_F(MailTest, ALongListFollowsTheFingerAndStaysThere) {
