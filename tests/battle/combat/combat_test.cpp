@@ -48,6 +48,12 @@ iID   iBuffID  iOverType  sOverTypeData  iBuffType  iDizzyChance  iBuffNewType  
 9101  9101     0          ""             0          0             1             "HPRecover + 1000/5"                  ""             ""                         10000  ""                ""
 9102  9102     0          ""             0          0             1             "HPRecover + 5"                       ""             ""                         500    ""                ""
 9103  9103     0          ""             0          0             1             "AttackValue + 30"                    ""             ""                         5000   ""                ""
+
+[Buff_alone]
+iID   iBuffID  iOverType  iBuffType  iBuffNewType  sFirstEffects  iTime  sScriptID    sArgs      sArgsContent
+9014  9014     0          0          1             "HP - 0"       1000   Range        4000|9006  ""
+9015  9015     0          0          2             "HP - 4"       1000   Thunder      ""         ""
+9016  9016     0          0          1             ""             1000   ModifySkill  ""         2110|2210|1|90
 )";
 
 struct CombatTest : ArenaTest {
@@ -351,6 +357,28 @@ TEST_F(CombatTest, ScriptsAddToBuffs) {
   hero.DataEntity->ExcuteAttributes("Atack + 10");
   EXPECT_THAT(log.Take(),
               ElementsAre("add buff error for buffID :9999", "[CEntityData] nobody knows the attribute Atack"));
+}
+
+TEST_F(CombatTest, ScriptsReachOthersAndSkills) {
+  Player& hero = Hero();
+  const auto away = Target({0, 0, -5});
+  Give(hero, 9014);  // all around him get the next one
+  EXPECT_EQ(std::pair(Lost(*enemy), Lost(*away)), std::pair(int64_t(3), int64_t(0)));
+  EXPECT_NE(enemy->GetBuffByID(9006), nullptr);
+
+  Give(*enemy, 9015, {2});
+  EXPECT_EQ(Lost(*enemy), 3 + 8);
+
+  constexpr int steadfast = 2110;  // blows of more than 30 % of his hit points hurt half as much
+  hero.AddPassiveSkill(steadfast);
+  const auto blow = [&] {
+    Heal(hero);
+    Send(hero, Hit(EAttackSource::eSkill, int(-hero.HPMaxValue() * 8 / 10), enemy.Get()));
+    return Lost(hero);
+  };
+  const int64_t before = blow();
+  Give(hero, 9016);
+  EXPECT_LT(blow(), before / 3);  // by 90 %
 }
 
 TEST_F(CombatTest, ExperienceOfAFightWaitsForItsEnd) {

@@ -5,6 +5,7 @@
 
 #include "battle/entity/hero_walk.h"
 #include "battle/objects/operable.h"
+#include "battle/skill/skill_agent.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
@@ -120,6 +121,20 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
   EXPECT_TRUE(run.StepUntil([&] { return bread->IsDisposed(); }));
   EXPECT_FALSE(run.Hero().OptTarget);
+}
+
+TEST_F(Pickups, TeachSkills) {
+  constexpr int steadfast = 2110;
+  const auto skill = Make<DropSkillData>();
+  skill->SkillID = steadfast;
+  const auto lesson = Lay<CGameObjFoodEntity6001>(EGameObjFoodType::eSkill, run.Hero().Position(), skill);
+  lesson->stage = CGameObjFoodBaseEntity::Stage::Lies;
+  run.Step(2);
+  Nudge();
+  EXPECT_FALSE(run.Hero().SkillAgent->GetSkillByID(steadfast));
+  run.Step(1, 1);
+  EXPECT_TRUE(run.StepUntil([&] { return lesson->IsDisposed(); }));
+  EXPECT_TRUE(run.Hero().SkillAgent->GetSkillByID(steadfast));
 }
 
 TEST_F(Pickups, ThatChangeAHeroAtOnceFlyToNobodyInATeam) {
