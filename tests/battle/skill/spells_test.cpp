@@ -17,8 +17,8 @@ using testing::SizeIs;
 namespace {
 
 constexpr int first = 2101, last = 2123, bomber = 2106, trailing = 2107, thunderous = 2108, bursting = 2109,
-              steadfast = 2110, overflowing = 2111, shocking = 2112, converting = 2113, warded = 2116, feasting = 2117,
-              eager = 2118, fading = 2120;
+              steadfast = 2110, overflowing = 2111, shocking = 2112, converting = 2113, desperate = 2115, warded = 2116,
+              feasting = 2117, eager = 2118, fading = 2120;
 
 struct SpellsTest : ArenaTest {
   explicit SpellsTest(std::string_view rows = "") : ArenaTest(rows) {}
@@ -199,6 +199,35 @@ TEST_F(SpellsTest, BombsFlyAsFastAsTheirSpellSaysAndHurtByShare) {
   Heal(*target);
   run.Step(200);
   EXPECT_EQ(Lost(*target), 0);
+}
+
+TEST_F(SpellsTest, TheOtherBombsOfAVolleyFollowTheFirst) {
+  Target({3, 0, 0});
+  Learn(bomber);
+  Hero().SkillAgent->GetSkillByID(bomber)->GetSpellEffByID(2206)->ModifyAttr(1, "3");
+  std::set<int> bombs;
+  const auto see = [&] {
+    for (const auto& bullet : Bullets()) {
+      if (bullet->IDType == 1010801) bombs.insert(bullet->ID);
+    }
+    return !bombs.empty();
+  };
+  run.StepUntil(see);
+  EXPECT_THAT(bombs, SizeIs(1));
+  for (int frame = 0; frame < 5; ++frame) run.Step(), see();
+  EXPECT_THAT(bombs, SizeIs(3));
+}
+
+TEST_F(SpellsTest, FewHitPointsMakeHimStrongWhileTheyAreFew) {
+  Learn(desperate);
+  const auto holdsIt = [&](int64_t hp) {
+    Hero().DispatchEvent(EntityEvent::HPChange, 0, {hp, int64_t(100), FP(hp) / 100, int64_t(-1)});
+    return Hero().GetBuffListByID(5001).size();
+  };
+  EXPECT_EQ(holdsIt(30), 0u);
+  EXPECT_EQ(holdsIt(29), 1u);
+  EXPECT_EQ(holdsIt(10), 1u);
+  EXPECT_EQ(holdsIt(50), 0u);
 }
 
 TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
