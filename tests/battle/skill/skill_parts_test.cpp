@@ -546,6 +546,13 @@ TEST_F(SkillPartsTest, ConfiguredSkillsAndEffectsComeAndGo) {
   run.Step(3);
   EXPECT_FALSE(buffs.GetBuffByID(3));
   EXPECT_EQ(Hero().DataEntity->InvincibleCount, invincible);
+  buffs.CreateBuff("Dizzy", 1);
+  EXPECT_EQ(Hero().DataEntity->DizzyCount, 1);
+  buffs.RemoveBuff(1);
+  EXPECT_EQ(Hero().DataEntity->DizzyCount, 0);
+  log.Take();
+  run.Step(30);
+  EXPECT_THAT(log.Take(), Contains("add buff error for buffID :3"));  // the sample game has no such buff
   EXPECT_TRUE(buffs.GetBuffByID(2));
   buffs.RemoveBuff(2);
   EXPECT_FALSE(buffs.GetBuffByID(2));

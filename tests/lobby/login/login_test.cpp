@@ -112,6 +112,18 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
   EXPECT_THAT(paid, ElementsAre("first", "second"));
 }
 
+TEST_F(LoginTest, EntersAgainWhenTheServerAsksForIt) {
+  LogIn("player_1");
+  Pass(3);  // he hears one message a frame
+  int entries = 0;
+  server.WhenOneComes([&](LobbyAccount&) { ++entries; });
+  for (int times = 1; times < 3; ++times) {
+    server.Push(Login_Module::Uin, E_MSG_ID_PUSH_RELOGIN, *Make<TMsgPushReLoginNotify>());
+    Pass(1);
+    EXPECT_EQ(entries, times);
+  }
+}
+
 TEST_F(LoginTest, ADamagedAnswerToHisReturnHoldsNothingBack) {
   LogIn("player_1");
   server.Close();
