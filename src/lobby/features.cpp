@@ -19,7 +19,7 @@
 #include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/ware_house_module.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"

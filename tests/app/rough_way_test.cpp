@@ -21,7 +21,7 @@
 #include "lobby/shop/shop_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "lobby/warehouse/ware_house_module.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "net/qv_network.h"
 #include "platform/date_time.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <array>
 
-#include "app/lobby/weapon_platform.h"
+#include "app/lobby/weapon_rack.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "proto/weapon.h"

@@ -17,7 +17,7 @@
 #include "lobby/bag/player_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
 #include "proto/bag.h"
 #include "proto/enums.h"

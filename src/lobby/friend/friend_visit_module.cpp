@@ -4,7 +4,7 @@
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/ranch/rangeland_module.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
 #include "proto/farm.h"
 #include "ui/framework/app_panel.h"

@@ -10,7 +10,7 @@
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "lobby/npc_task/npc_task_module.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/do.h"

@@ -20,7 +20,7 @@
 #include "lobby/services/voice.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/game_udp_client.h"
 #include "net/qv_network.h"
 #include "platform/device.h"

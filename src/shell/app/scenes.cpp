@@ -8,7 +8,7 @@
 #include "lobby/features.h"
 #include "lobby/first_steps/select_role_scene.h"
 #include "lobby/services/analytics.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/qv_network.h"
 #include "platform/engine/animator.h"
 #include "platform/engine/camera.h"

@@ -13,7 +13,7 @@
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
 #include "lobby/warehouse/use_item_panel.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "platform/engine/tween.h"
 #include "proto/battle_items.h"

@@ -11,7 +11,7 @@
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/team/team_up_module.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "platform/text.h"
 #include "shell/events/rooms.h"

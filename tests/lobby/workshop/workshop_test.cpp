@@ -10,7 +10,7 @@
 #include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_visit_module.h"
 #include "lobby/warehouse/ware_house_module.h"
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "proto/friend.h"
 #include "proto/weapon.h"

@@ -1,4 +1,4 @@
-#include "lobby/weapon_platform/weapon_platform_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
 
 #include <algorithm>
 

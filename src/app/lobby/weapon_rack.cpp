@@ -1,4 +1,4 @@
-#include "app/lobby/weapon_platform.h"
+#include "app/lobby/weapon_rack.h"
 
 #include <utility>
 
@@ -54,7 +54,7 @@ static void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& reques
   client.Answer(E_MSG_ID_WEAPON_PLAT_PICK, reply);
 }
 
-void ListWeaponPlatform(LobbyServer& server) {
+void ListWeaponRack(LobbyServer& server) {
   server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, OnBar);
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, OnWeapons);
   server.On(E_MSG_ID_WEAPON_PLAT_PICK, OnPick);
