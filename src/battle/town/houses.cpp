@@ -5,7 +5,7 @@
 #include "battle/entity/player.h"
 #include "battle/town/award_box.h"
 #include "battle/town/fields.h"
-#include "battle/town/shelves.h"
+#include "battle/town/merchant.h"
 #include "battle/town/weapon_rack.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/physics_objects.h"

@@ -1,17 +1,28 @@
 #include "battle/town/merchant.h"
 
+#include <algorithm>
+
 #include "battle/entity/player.h"
+#include "battle/level/drop_chances.h"
+#include "battle/objects/pickups.h"
 #include "battle/town/ad_offer.h"
 #include "battle/town/town_run.h"
+#include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/prop_data.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
 #include "proto/npc.h"
 #include "proto/task.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
+static constexpr int merchant = 2005;
+
 // Whom he doesn't like, or meets in a run, he only talks to.
 static bool TradesWith(const BattleRun& run) {
-  constexpr int merchant = 2005;
   return run.InTown() &&
          std::ranges::any_of(run.npcs, [](const auto& npc) { return npc->iNpcID == merchant && npc->iLvl > 0; });
 }
@@ -34,4 +45,52 @@ void NPCEntity2005::TriggerOprate(Player& player) {
   const TownRun& town = TownRun::Get();
   if (!isFree || !town.store || !town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) return NPCEntity::TriggerOprate(player);
   OfferAd(player, *this, {.ShowType = ShowTypeEnum::DIQIFreeRefresh, .Count = town.store->refreshCost});
+}
+
+// --- his goods
+
+CLobbyObjEntity50015::CLobbyObjEntity50015() = default;
+CLobbyObjEntity50015::~CLobbyObjEntity50015() = default;
+
+SkillBtnState CLobbyObjEntity50015::Use() const { return SkillBtnState::eTalk; }
+bool CLobbyObjEntity50015::WantsButton() const { return TownRun::Get().store.has_value(); }
+
+int CLobbyObjEntity50015::Offer() const {
+  const auto& run = BattleRun::Get();
+  const auto& store = TownRun::Get().store;
+  const auto him = std::ranges::find(run.npcs, merchant, [](const auto& npc) { return npc->iNpcID; });
+  const auto row = him == run.npcs.end() ? nullptr : CDTMgr::Instance().DT_NPC2005.GetDataByLevel((*him)->iLvl);
+  const auto place = std::size_t(IDType - First);
+  if (!store || !row || std::size_t(std::max(row->iGoodsNum, 0)) <= place || store->sales.size() <= place) return 0;
+  return std::max(store->sales[place], 0);
+}
+
+void CLobbyObjEntity50015::OnOprateStart() { SetNullOnOprate = false; }
+
+void CLobbyObjEntity50015::TriggerOprate(Player& player) {
+  const int offer = Offer();
+  const bool asks = offer != 0 && ++OprateTimes == 1;
+  SetNullOnOprate = !asks;
+  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer);
+  if (asks && sale && IDType == First && TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy)) {
+    return OfferAd(player, *this,
+                   {.ShowType = ShowTypeEnum::DIQIFreeBuy, .ID = sale->iItemId, .Count = sale->iItemNum});
+  }
+  TellPress(player);  // first: the name that goes with the button ends the question
+}
+
+void CLobbyObjEntity50015::ShowProp(const PropData* prop, TSVector place) {
+  if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) {
+    old->CanOperate = true;  // what is only looked at would stay
+    old->SetIsDeleate(true);
+  }
+  if (!prop || IsDisposed()) return;
+  constexpr int item = 4001;
+  const auto drop =
+      BattleDropObject::CreateDropObj(WeaponData::IsWeapon(prop->IiD) ? PropType::eWeapon : PropType::eItem, prop->IiD,
+                                      prop->Numebr, 0, prop->Wear, 0, EDropItemFrom::eDefault, BattleRun::Get().uin);
+  const auto made = mWorldMgr->CreateEntityByTypeID(item, ETypeEntity::Foods, place, Rotation::identity, nullptr, true,
+                                                    drop->DropData);
+  shown = Ref(dynamic_cast<CGameObjFoodEntity4001*>(made.Get()));
+  if (shown) shown->CanOperate = false;
 }

@@ -1,8 +1,8 @@
 // What the town's windows and features want of its world.
 #include "battle/entity/player.h"
 #include "battle/town/fields.h"
+#include "battle/town/merchant.h"
 #include "battle/town/people.h"
-#include "battle/town/shelves.h"
 #include "battle/town/town_run.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/timer_system.h"

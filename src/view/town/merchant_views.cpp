@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "battle/entity/base_entity.h"
-#include "battle/town/shelves.h"
+#include "battle/town/merchant.h"
 #include "battle/town/town_run.h"
 #include "battle/world/battle_run.h"
 #include "config/tables.h"
