@@ -45,31 +45,30 @@ void LoginRegist_Panel::OnLanguageChange() {
 
 void VerifyCodePart::OnBtn_SendVerification() {
   const std::string phone = input_PhoneNum->text;
-  if (!LoginInput::IsInputPhoneNumValid(phone) || _nVerifyCountDown != Idle) return;
+  if (!LoginInput::IsInputPhoneNumValid(phone) || Login().SecondsToNextCode() > 0) return;
   Login().sendIdentifyCodeReq(phone, 0, [self = Weak(this)](bool) {
-    if (self) self->_nVerifyCountDown = 1;  // the next step ends it
+    if (self) self->VerifyCountDown();
   });
-  btn_GetVerifyCode->SetEnable(false);
   VertifySentTip->text = CommonText(200068) + "<color=#ffe400> " + phone + "</color>";
   VerifyCountDown();
 }
 
 void VerifyCodePart::VerifyCountDown() {
-  if (--_nVerifyCountDown >= 1) {
-    Label(btn_GetVerifyCode->GetNode(), Format("{0}\n({1})", CommonText(200066), _nVerifyCountDown));
-    return CallLater("VerifyCountDown", 1, [this] { VerifyCountDown(); });
+  CancelCalls("VerifyCountDown");
+  const int left = Login().SecondsToNextCode();
+  btn_GetVerifyCode->SetEnable(left == 0);
+  if (left == 0) {
+    Write(*btn_GetVerifyCode, 200041);
+    return VertifySentTip->text.clear();
   }
-  _nVerifyCountDown = Idle;
-  Label(btn_GetVerifyCode->GetNode(), CommonText(200041));
-  btn_GetVerifyCode->SetEnable(true);
-  VertifySentTip->text.clear();
+  Label(btn_GetVerifyCode->GetNode(), Format("{0}\n({1})", CommonText(200066), left));
+  CallLater("VerifyCountDown", 1, [this] { VerifyCountDown(); });
 }
 
 void VerifyCodePart::OnLanguageChange() {
   input_PhoneNum->placeholder = CommonText(200043);
   input_Vertify->placeholder = CommonText(200044);
-  Write(*btn_GetVerifyCode, 200041);
-  if (_nVerifyCountDown == Idle) VertifySentTip->text.clear();
+  VerifyCountDown();
 }
 
 bool VerifyCodePart::HasPhoneAndCode() const {

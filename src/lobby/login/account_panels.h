@@ -40,10 +40,9 @@ class LoginRegist_Panel : public AccountPart {
   Child<InputField> input_Account{this, "input_Account", "账号"};
 };
 
-// With a button that sends a code to a phone, and counts until it may be pressed again.
+// With a button that sends a code to a phone, and tells when it may be pressed again.
 class VerifyCodePart : public AccountPart {
  protected:
-  static constexpr int Idle = 120;
   void OnLanguageChange() override;
   void OnBtn_SendVerification();
   bool HasPhoneAndCode() const;
@@ -54,7 +53,6 @@ class VerifyCodePart : public AccountPart {
 
  private:
   void VerifyCountDown();
-  int _nVerifyCountDown = Idle;
 };
 
 class LoginPhoneReg_Panel : public VerifyCodePart {

@@ -17,17 +17,8 @@ static bool IsRefused(int code) {
 
 void Login_Module::sendFindAccountReq(const std::string&, int) { Connect(); }
 void Login_Module::sendFindPasswdReq(const std::string&, int, const std::string&) { Connect(); }
-void Login_Module::sendIdentifyCodeReq(const std::string&, int, std::function<void(bool)> callback) {
-  Connect();
-  _onIdetifyCodeRsp = std::move(callback);
-}
 void Login_Module::SendResetPasswdReq(const std::string&) { Connect(); }
 void Login_Module::SendBindPhoneReq(const std::string&, const std::string&, int, const std::string&) { Connect(); }
-
-void Login_Module::ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp) {
-  if (!IsRefused(rsp.iRet)) return;
-  if (const auto callback = std::exchange(_onIdetifyCodeRsp, nullptr)) callback(false);
-}
 
 void Login_Module::ParseFindAccountRsp(const TMsgResFindAccount& rsp) { IsRefused(rsp.iRet); }
 

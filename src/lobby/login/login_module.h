@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "lobby/login/login_accounts.h"
@@ -47,6 +48,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
     Ref<TMsgResLogin> _loginRsp;
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
+    std::optional<int64_t> codeAsked;  // for a phone, by the monotonic clock; none: or refused
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ads of each way that the game is sold on
   };
   std::string GetToken();
@@ -64,11 +66,12 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   void ReConnection(bool bCall);
   void LogOut();  // to the login window; nothing of this player stays
 
-  // Account services (account_services.cpp). No server offers them yet: a request only sees to the connection, and no
-  // message brings the answers.
+  // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: a request only sees to the
+  // connection, and no message brings the answers.
   void sendFindAccountReq(const std::string& phone, int areaCode);
   void sendFindPasswdReq(const std::string& phone, int areaCode, const std::string& code);
   void sendIdentifyCodeReq(const std::string& phone, int areaCode, std::function<void(bool)> callback);
+  int SecondsToNextCode();  // for a phone; 0: one may be asked for
   void SendResetPasswdReq(const std::string& password);
   void SendBindPhoneReq(const std::string& user, const std::string& phone, int areaCode, const std::string& code);
   void ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp);

@@ -1,0 +1,28 @@
+// The codes that are sent to phones: how long one has to wait for the next.
+#include <algorithm>
+
+#include "lobby/login/login_module.h"
+#include "net/proto_controller.h"
+#include "platform/clock.h"
+
+int Login_Module::SecondsToNextCode() {
+  constexpr int64_t betweenCodes = 120, second = 1'000'000'000;
+  const auto asked = GetModuleData().codeAsked;
+  if (!asked) return 0;
+  const int64_t begun = (Clock::Get().Monotonic() - *asked) / second + 1;
+  return int(std::max<int64_t>(betweenCodes - begun, 0));
+}
+
+void Login_Module::sendIdentifyCodeReq(const std::string&, int, std::function<void(bool)> callback) {
+  Connect();
+  GetModuleData().codeAsked = Clock::Get().Monotonic();
+  _onIdetifyCodeRsp = std::move(callback);
+}
+
+// After a refusal he may ask again at once.
+void Login_Module::ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp) {
+  if (rsp.iRet == 0) return;
+  ProtoErrorTip::ShowTips(rsp.iRet);
+  GetModuleData().codeAsked = std::nullopt;
+  if (const auto callback = std::exchange(_onIdetifyCodeRsp, nullptr)) callback(false);
+}
