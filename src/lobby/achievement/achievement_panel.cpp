@@ -75,7 +75,7 @@ struct Achievement_AwardItem : Component {
     btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id, false); };
     const Rewards rewards = RewardsOf(award.sReward);
     for (std::size_t i = 0; i < AwardItems.size(); ++i) {
-      const auto look = i < rewards.size() ? rewards[i].Find() : std::nullopt;
+      const auto look = i < rewards.size() ? LookOf(rewards[i]) : std::nullopt;
       AwardItems[i].GetNode().SetActive(bool(look));
       if (!look) continue;
       AwardItems[i].Icon->sprite = look->icon;
@@ -225,7 +225,7 @@ void DesPanelAchie_Panel::OnFill() {
                           : Format("{0}({1}/{2})", row.sDes, one->mAchiInfo->iProgress, row.iConditionValue);
   const Rewards rewards = RewardsOf(row.sReward);
   for (std::size_t i = 0; i < std::min(rewards.size(), AdditionValue.size()); ++i) {
-    if (const auto look = rewards[i].Find())
+    if (const auto look = LookOf(rewards[i]))
       AdditionValue[i].text = Format("{0}:{1}", look->name, rewards[i].ItemCount);
   }
 }

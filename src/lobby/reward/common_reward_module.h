@@ -2,27 +2,17 @@
 #pragma once
 
 #include <functional>
-#include <optional>
-#include <string>
+#include <string_view>
 #include <vector>
 
 #include "lobby/module.h"
-#include "platform/engine/assets.h"
 #include "proto/bag.h"
 
 enum class AdSituationEnum;
 
 struct CommonRewardItemInfo {
   int ItemType = 0, ItemId = 0, ItemCount = 0;  // of a hero the type is E_SERVER_ITEM_TYPE_ROLE
-
-  struct Look {
-    Ref<Sprite> icon;
-    std::string name;
-    int quality = 0;
-  };
   bool IsHero() const;
-  std::optional<Look> Find() const;  // none: the data don't know it
-  std::string Number() const;        // one hero needs none
 };
 
 using Rewards = std::vector<CommonRewardItemInfo>;

@@ -1,19 +1,43 @@
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/items.h"
+#include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/reward/reward_cells.h"
+#include "platform/text.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/windows.h"
 #include "ui/widgets/button_vok.h"
 #include "view/marl_game_view_mgr.h"
 
+// A hero has the golden frame, and no number as long as there is one of him.
+std::optional<RewardLook> LookOf(const CommonRewardItemInfo& reward) {
+  if (reward.IsHero()) {
+    constexpr int gold = 5;
+    const auto hero = CDTMgr::Instance().DT_Character_Char.GetItemByID(reward.ItemId);
+    if (!hero) return std::nullopt;
+    return RewardLook{.icon = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero->sIcon)),
+                      .name = std::string(hero->sName),
+                      .number = reward.ItemCount < 2 ? "" : std::to_string(reward.ItemCount),
+                      .quality = gold};
+  }
+  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(reward.ItemId);
+  if (!item) return std::nullopt;
+  return RewardLook{.icon = MarlGameViewMgr::GetItemIcon(item->sIcon),
+                    .name = std::string(item->sName),
+                    .number = std::to_string(reward.ItemCount),
+                    .quality = item->iQuality};
+}
+
 void CommonRewardItem::SetEff(int quality) {
   for (std::size_t i = 0; i < effects.size(); ++i) effects[i].SetActive(int(i) + 1 == quality);
 }
 
-void CommonRewardItem::Show(const CommonRewardItemInfo& reward, const CommonRewardItemInfo::Look& look) {
+void CommonRewardItem::Show(const RewardLook& look) {
   MarlGameViewMgr::SetQualityFrame(frame.Get(), look.quality);
   SetEff(look.quality);
   if (look.icon) Icon->sprite = look.icon;
-  Number->text = reward.Number();
+  Number->text = look.number;
   Name->text = look.name;
   GetNode().SetActive(true);
 }
@@ -21,11 +45,11 @@ void CommonRewardItem::Show(const CommonRewardItemInfo& reward, const CommonRewa
 void RewardCells::Show(const Rewards& rewards, const char* missing) {
   for (std::size_t i = 0; i < cells.size(); ++i) cells[i].GetNode().SetActive(false);
   for (std::size_t i = 0; i < std::min(rewards.size(), cells.size()); ++i) {
-    const auto look = rewards[i].Find();
+    const auto look = LookOf(rewards[i]);
     if (!look && rewards[i].IsHero())
       return Diagnostic::Error("[通用奖励弹窗]没有找到正确的角色配置 {0}", rewards[i].ItemId);
     if (look)
-      cells[i].Show(rewards[i], *look);
+      cells[i].Show(*look);
     else
       Diagnostic::Error("{0}{1}", missing, rewards[i].ItemId);
   }

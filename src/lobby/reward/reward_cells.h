@@ -1,13 +1,23 @@
 // Rewards side by side in a window. Each has the frame and the shine of its quality.
 #pragma once
 
+#include <optional>
+#include <string>
+
 #include "lobby/reward/common_reward_module.h"
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
 
+struct RewardLook {
+  Ref<Sprite> icon;
+  std::string name, number;
+  int quality = 0;
+};
+std::optional<RewardLook> LookOf(const CommonRewardItemInfo& reward);  // none: the data don't know it
+
 class CommonRewardItem : public Component {  // a cell
  public:
-  void Show(const CommonRewardItemInfo& reward, const CommonRewardItemInfo::Look& look);
+  void Show(const RewardLook& look);
   void SetEff(int quality);
 
  private:

@@ -1,6 +1,7 @@
 #include "config/tables.h"
 #include "config/tables/effects.h"
 #include "core/log/diagnostic.h"
+#include "lobby/reward/reward_cells.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/windows.h"
@@ -46,13 +47,13 @@ void SignIn_SevenDayItem::RefreshTaskItem(int day) {
   PlayEffect(isNext);
   if (!SetPicture(*m_bgImg, isNext ? "sign_bg_item_02" : "sign_bg_item_01")) return;
   const CommonRewardItemInfo& reward = info->Rewards[0];
-  const auto look = reward.Find();
+  const auto look = LookOf(reward);
   if (!look) {
     return Diagnostic::Error(reward.IsHero() ? "[七天签到]不存在的角色 id:{0}" : "[七天签到]不存在的道具 id:{0}",
                              reward.ItemId);
   }
   m_itemImg->sprite = look->icon;
-  m_itemNum->text = reward.Number();
+  m_itemNum->text = look->number;
   m_titleText->text = Format("第{0}天", day);
   m_descText->text = look->name;
   m_descText->color = isNext ? Color{0.8f, 0.52f, 0.18f} : Color{0.38f, 0.67f, 0.86f};
