@@ -1,5 +1,8 @@
 #include "lobby/npc_task/task_list.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
@@ -9,7 +12,7 @@
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr int finished = 2;
+static constexpr int running = 1, finished = 2;
 
 static const char* GetTaskStateStr(int state) {
   constexpr const char* names[] = {"未接取", "进行中", "已完成", "已领取"};
@@ -36,6 +39,24 @@ void NPCTask_SummaryItem::Show(const TUserTaskInfo& task) {
   goals.Fill(task.vecDesire, &TSimpleDesire::iDesireId, &NPCTask_DescItem::Show);
   if (goals.size() > 0) goals[goals.size() - 1].Arrow->SetActive(true);
   BtnSelf->onClick = [id = task.iTaskId] { ShowDetail(id); };
+}
+
+static std::ptrdiff_t Count(int state) {
+  return std::ranges::count_if(NPCTask_Module::GetModule().AcceptedTasks(),
+                               [&](const auto& task) { return task->bTaskState == state; });
+}
+bool NPCTask_SummaryPanel::HasFinished() const { return Count(finished) > 0; }
+
+bool NPCTask_SummaryPanel::Unfolds(const Notification& news) {
+  using News = N::Mode_NPCTask;
+  if (news.Name == News::Mode_NPCTaskShowDetail && news.Body.Is<int>()) detailed = news.Body.As<int>();
+  if (news.Name == News::Mode_NPCTaskFinish && news.Body.Is<int>()) {
+    const auto task = NPCTask_Module::GetModule().GetTaskByID(news.Body.As<int>());
+    if (task) MarlGameViewMgr::Get().ShowTaskFinishTextTips("完成：" + task->sTaskName);
+  }
+  if (news.Name != News::Mode_NPCTaskInfoUpdate) return news.Name == News::Mode_ShowTaskList;
+  const auto before = std::exchange(taskCount, Count(running));
+  return taskCount > before;
 }
 
 void NPCTask_SummaryPanel::Fill() {

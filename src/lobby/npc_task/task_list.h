@@ -2,11 +2,15 @@
 // detail, which the bar hears as news.
 #pragma once
 
+#include <cstddef>
+
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
 #include "proto/task.h"
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/ui_helpers.h"
+
+struct Notification;
 
 struct NPCTask_DescItem : Component {  // what it wants
   Child<Text> TxtName{this, "TxtName"};
@@ -49,7 +53,8 @@ class NPCTask_DetailPanel : public Component {
 class NPCTask_SummaryPanel : public Component {
  public:
   void Fill();
-  void ShowDetailPanel(int task) { detailed = task; }  // from the next filling on; 0: none
+  bool Unfolds(const Notification& news);  // the player has taken on a task, or asks for the list
+  bool HasFinished() const;                // one that he can hand in
   bool ShowsDetail() const { return DetailPanel->GetNode().Active(); }
 
  private:
@@ -57,5 +62,6 @@ class NPCTask_SummaryPanel : public Component {
   Child<LayoutGroup> TransItemRoot{this, "own:list/TransItemRoot"};
   Rows<NPCTask_SummaryItem> tasks{this, "own:list/TransItemRoot/own:task"};
   Child<NPCTask_DetailPanel> DetailPanel{this, "DetailPanel"};
-  int detailed = 0;
+  int detailed = 0;              // 0: none
+  std::ptrdiff_t taskCount = 0;  // under way
 };

@@ -1,6 +1,5 @@
 // The bar at the side, in town and in battle: friends whom one may invite into his room, and the player's tasks.
 #include <algorithm>
-#include <utility>
 
 #include "core/log/diagnostic.h"
 #include "lobby/friend/friend_module.h"
@@ -13,7 +12,6 @@
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
 #include "ui/widgets/button_vok.h"
-#include "view/marl_game_view_mgr.h"
 
 using News = N::Mode_Friend;
 
@@ -57,7 +55,6 @@ class Friend_Invite_Panel : public CPanelBase {
   Child<CButtonVok> Btn_closeTaskList{this, "Obj_TaskList/Btn_closeTaskList", "收起"};
   Child<NPCTask_SummaryPanel> TaskPanel{this, "Obj_TaskList/TaskPanel"};
   bool showsTasks = false;
-  std::ptrdiff_t taskCount = 0;  // under way
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
@@ -82,28 +79,10 @@ class Friend_Invite_Panel : public CPanelBase {
     showsTasks = on;
   }
   static Records<TUserTaskInfo> Tasks() { return NPCTask_Module::GetModule().AcceptedTasks(); }
-  static std::ptrdiff_t Count(int state) {
-    return std::ranges::count_if(Tasks(), [&](const auto& task) { return task->bTaskState == state; });
-  }
-  void OnTaskNews(const Notification& news) {
-    if (news.Name == TaskNews::Mode_NPCTaskInfoUpdate) {
-      constexpr int running = 1;
-      const auto before = std::exchange(taskCount, Count(running));
-      if (taskCount > before) ShowTasks(true);
-    } else if (news.Name == TaskNews::Mode_ShowTaskList) {
-      ShowTasks(true);
-    } else if (news.Name == TaskNews::Mode_NPCTaskShowDetail && news.Body.Is<int>()) {
-      TaskPanel->ShowDetailPanel(news.Body.As<int>());
-    } else if (news.Name == News::Friend_CloseTask) {
-      ShowTasks(false);
-    } else if (news.Name == TaskNews::Mode_NPCTaskFinish && news.Body.Is<int>()) {
-      const auto task = NPCTask_Module::GetModule().GetTaskByID(news.Body.As<int>());
-      if (task) MarlGameViewMgr::Get().ShowTaskFinishTextTips("完成：" + task->sTaskName);
-    }
-  }
 
   void OnControlNotify(const Notification& news) override {
-    OnTaskNews(news);
+    if (TaskPanel->Unfolds(news)) ShowTasks(true);
+    if (news.Name == News::Friend_CloseTask) ShowTasks(false);
     if (news.Name == News::Friend_CloseFriendInvite) {
       Diagnostic::Error("close");
       Friends().ShowInviteBtn = isUnfolded = false;
@@ -117,12 +96,11 @@ class Friend_Invite_Panel : public CPanelBase {
     FriendNumber->text = Format("{0}<color=white>/{1}</color>", online, all.size());
     friends.Fill(all, &TSimpleProfile::uUin, &Friend_Invite_Item::Show);
     Obj_FriendList->SetActive(isUnfolded);
-    constexpr int finished = 2;
     const bool hasTasks = !Tasks().empty();
     Obj_TaskList->SetActive(showsTasks);
     if (showsTasks) TaskPanel->Fill();
     Btn_closeTaskList->GetNode().SetActive(!TaskPanel->ShowsDetail());  // which has a button of its own
-    ImgRedPoint->GetNode().SetActive(Count(finished) > 0);
+    ImgRedPoint->GetNode().SetActive(TaskPanel->HasFinished());
     Btn_openTask->GetNode().SetActive(hasTasks);
     Btn_openFrientList->GetNode().SetActive(Friends().ShowInviteBtn);
     Obj_Evocation->SetActive(!isUnfolded && !showsTasks && (Friends().ShowInviteBtn || hasTasks));
