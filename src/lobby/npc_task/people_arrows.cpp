@@ -8,6 +8,8 @@
 #include "lobby/npc_task/npc_task_module.h"
 #include "platform/engine/camera.h"
 #include "proto/task.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/town/people_views.h"
@@ -41,6 +43,21 @@ void NPCTips::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &N
 
 void NPCTips::OnNews(const Notification& news) {
   if (news.Name == N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate) UpdateState();  // the hero has made a step
+  if (news.Name == N::Mode_Loading::CloseLoadingActually) {
+    guides = true;
+    GuideToFirstTask();
+  }
+  if (news.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate) GuideToFirstTask();
+}
+
+// Once he sees the town. The tasks may come later.
+void NPCTips::GuideToFirstTask() {
+  const auto& data = NPCTask_Module::GetModule().GetModuleData();
+  if (!guides || !data.knowsTasks || data.TaskDic.empty()) return;
+  guides = false;
+  constexpr int first = 1;
+  const auto task = NPCTask_Module::GetModule().GetTaskByID(first);
+  if (task && task->bTaskState == 0) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
 }
 
 void NPCTips::UpdateState() {

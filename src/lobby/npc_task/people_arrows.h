@@ -1,5 +1,5 @@
-// Arrows at the edges of the town's picture. One of them points to whoever stands outside and has a task for the
-// player, or takes one.
+// Shows the player who has a task for him, or takes one: arrows at the edges of the town's picture point to whoever
+// stands outside, and a new player is led to his first task by the camera.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -21,8 +21,10 @@ class NPCTips : public Component {
   void OnDisable() override;
   void OnNews(const Notification& news);
   void UpdateState();
+  void GuideToFirstTask();
   void Point(State state, NPCView* npc);
   Child<Arrow> up{this, "Up"}, left{this, "Left"}, right{this, "Right"}, down{this, "Down"};
   Weak<NPCView> m_CurNPCView;
   State m_CurState = None;
+  bool guides = false;  // to the first task, as soon as it is known
 };

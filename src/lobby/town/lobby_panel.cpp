@@ -4,7 +4,6 @@
 #include "config/data_table_mgr.h"
 #include "lobby/bag/player_module.h"
 #include "lobby/mail/mail_module.h"
-#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
@@ -13,8 +12,6 @@
 #include "proto/enums.h"
 #include "proto/task.h"
 #include "shell/events/battle.h"
-#include "shell/events/town.h"
-#include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 
@@ -61,23 +58,9 @@ void Lobby_Panel::OnFill() {
   SignIn_SevenDay_Btn_RedNode->GetNode().SetActive(signIn.CheckRedNode());
 }
 
-// A new player is shown who has something for him to do, once he sees the town. The tasks may come later.
-void Lobby_Panel::GuideToFirstTask() {
-  const auto& data = NPCTask_Module::GetModule().GetModuleData();
-  if (!guides || !data.knowsTasks || data.TaskDic.empty()) return;
-  guides = false;
-  const auto task = NPCTask_Module::GetModule().GetTaskByID(1);
-  if (task && task->bTaskState == 0) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
-}
-
 void Lobby_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::Mode_NPCTask::Mode_CreateSubmitNPC) {
     if (auto* const task = news.Body.Entity<TUserTaskInfo>()) CreateSubmitNPC(Ref(task));
-  } else if (news.Name == N::Mode_Loading::CloseLoadingActually) {
-    guides = true;
-    GuideToFirstTask();
-  } else if (news.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate) {
-    GuideToFirstTask();
   } else if (news.Name == N::Mode_SignIn::SevenDay_RefreshLobbyPanel) {
     Run(After(0.5, [] { SignIn_SevenDayModule::GetModule().LoginAutoPop(); }));
   } else if (news.Name == N::Mode_Role::ShowBirth) {
@@ -91,8 +74,7 @@ void ListTown(Windows& windows) {
   windows.Add<Lobby_Panel>(
       "Lobby_Control", "Lobby/Lobby_Panel",
       {N::Player_Data::AdTicketChange, N::Player_Data::LumoBeanChange, N::Mode_BagItem::UpdateDataDes,
-       N::Mode_NPCTask::Mode_CreateSubmitNPC, N::Mode_NPCTask::Mode_NPCTaskInfoUpdate,
-       N::Mode_SignIn::SevenDay_RefreshLobbyPanel, N::Mode_Shopping::UpdateAll, N::Mode_Loading::CloseLoadingActually,
+       N::Mode_NPCTask::Mode_CreateSubmitNPC, N::Mode_SignIn::SevenDay_RefreshLobbyPanel, N::Mode_Shopping::UpdateAll,
        N::Mode_Role::ShowBirth, N::LobbyUI::UpdateMailRedPoint, N::Mode_Shopping::OpenAdShopPanel,
        N::Mode_Shopping::ResetAdAlertFlag});
 }

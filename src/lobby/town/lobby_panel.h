@@ -14,7 +14,6 @@ class Lobby_Panel : public CPanelBase {
   void OnOpen() override;
   void OnControlNotify(const Notification& news) override;
   void OnFill() override;
-  void GuideToFirstTask();
 
   Child<QVJoyStick> joyStick{this, "joyStick"};
   Child<Rectangle> JoyPos{this, "JoyPos"};  // where it rests
@@ -27,7 +26,6 @@ class Lobby_Panel : public CPanelBase {
   Child<Node> SignIn{this, "SignIn"};  // gone after the seventh day
   Child<Image> SignIn_SevenDay_Btn_RedNode{this, "SignIn/SignIn_SevenDay_Btn/RedNode"};
   Child<NPCTips> Tips{this, "NPCTips"};  // follow the hero's steps
-  bool guides = false;                   // to the first task, as soon as it is known
   Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
   Ref<RunningRoutine> opensMails;
   Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // it has something for nothing
