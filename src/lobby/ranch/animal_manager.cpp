@@ -8,11 +8,8 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "core/framework/resource_mgr.h"
-#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/ranch/rangeland_module.h"
-#include "lobby/shop/shop_module.h"
-#include "proto/enums.h"
 #include "proto/farm.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/windows.h"
@@ -113,28 +110,7 @@ void RL_Lobby_AnimalManager::OnGrazy() {
 void RL_Lobby_AnimalManager::OnRangeLandOperation(std::optional<int> slot) {
   Rangeland_Module& ranch = Rangeland_Module::GetModule();
   if (TownRun::Get().visitsFriend) return;
-  if (!slot) return ranch.SendPasturePickupShitReq();
-  const auto animal = ranch.GetAnimalSlotBySlotID(*slot);
-  if (!animal || animal->iAnimalStatus != EN_ANIMAL_STATUS_GROWN) return;  // reaped by now
-  AdPopMoudle& ads = AdPopMoudle::GetModule();
-  if (!ads.CanPlayAd(ShowTypeEnum::Pasture)) return ranch.SendPastureReapReq(*slot, false);
-  ads.ShowOffer({.ShowType = ShowTypeEnum::Pasture,
-                 .CallBackInMain = [](OptStatusEnum answer) { Instance().OnAdAnswer(answer); }});
-}
-
-// The ordinary way reaps the one that he stands at, an ad all of them.
-void RL_Lobby_AnimalManager::OnAdAnswer(OptStatusEnum answer) {
-  Rangeland_Module& ranch = Rangeland_Module::GetModule();
-  if (answer == OptStatusEnum::NormalOpt) {
-    if (nearestAnimal && nearestAnimal->IsGrown()) ranch.SendPastureReapReq(nearestAnimal->Slot().iSlotID, false);
-    return;
-  }
-  if (answer != OptStatusEnum::ShowADSuccess) return;
-  for (const auto& animal : animals) {
-    if (animal && animal->IsGrown()) ranch.SendPastureReapReq(animal->Slot().iSlotID, true);
-  }
-  AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::Pasture);
-  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(true);
+  slot ? ranch.Reap(*slot) : ranch.SendPasturePickupShitReq();
 }
 
 bool RL_Lobby_AnimalManager::FeedAnimal(int item, int cell) {

@@ -7,7 +7,6 @@
 #include "lobby/ranch/animal_views.h"
 
 class BaseEntityView;
-enum class OptStatusEnum;
 enum class SkillBtnState;
 struct TMsgResPastureReap;
 
@@ -44,7 +43,6 @@ class RL_Lobby_AnimalManager : public RanchHerd {
   void CheckCanOperation(int hero);
   void StandAt(RL_Lobby_Animal* animal);
   void ShowDroppingName(bool show);
-  void OnAdAnswer(OptStatusEnum answer);
 
   Weak<RL_Lobby_Animal> nearestAnimal;
   Weak<Node> nearestDropping;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cctype>
 
-#include "battle/combat/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/town.h"
@@ -14,7 +13,6 @@
 #include "platform/engine/engine.h"
 #include "proto/enums.h"
 #include "shell/app/sound_mgr.h"
-#include "ui/texts/float_tips.h"
 #include "view/hud/hp_slider.h"
 #include "view/hud/object_label.h"
 #include "view/marl_game_view_mgr.h"
@@ -175,15 +173,8 @@ void RL_Lobby_Animal::SetIsNearestAnimal(bool nearest) {
 }
 
 void RL_Lobby_Animal::Feed(int item, int cell) {
-  if (IsGrown()) return FloatTipsManager::Show("我吃不下了");
-  const auto row = GetRow();
-  const auto isItem = [item](std::string_view food) {
-    const auto numbers = CellNumbers(food, ';');  // kind, item, effect
-    return numbers.size() >= 3 && numbers[1] == item;
-  };
-  const bool likes = row && std::ranges::any_of(Split(row->sFeedEffect, '|'), isItem);
-  if (AnimalState) AnimalState->ShowFeedState(likes);
-  if (likes) Rangeland_Module::GetModule().SendPastureFeedReq(mAnimaliSlotData->iSlotID, item, cell);
+  const auto likes = Rangeland_Module::GetModule().Feed(*mAnimaliSlotData, item, cell);
+  if (likes && AnimalState) AnimalState->ShowFeedState(*likes);
 }
 
 void RL_Lobby_Animal::OnDisable() {

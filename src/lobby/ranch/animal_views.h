@@ -41,7 +41,7 @@ class RL_Lobby_Animal : public Component {
   void InitSelfWithSlotData(const Ref<TAnimalSlot>& animal);
   void UpdateSelf(const Ref<TAnimalSlot>& animal);  // what the server says of it now
   void SetIsNearestAnimal(bool nearest);
-  void Feed(int item, int cell);  // out of that place in the bag, if it likes it
+  void Feed(int item, int cell);  // out of that place in the bag
   void Wait() { state = E_Waiting; }
   void DestroySelf() { GetNode().Destroy(); }
   const TAnimalSlot& Slot() const { return *mAnimaliSlotData; }

@@ -3,11 +3,17 @@
 #include <algorithm>
 #include <limits>
 
+#include "battle/combat/cells.h"
 #include "battle/town/town_run.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/ranch/animal_manager.h"
+#include "lobby/shop/shop_module.h"
 #include "net/proto_controller.h"
 #include "platform/chance.h"
 #include "platform/engine/engine.h"
+#include "platform/text.h"
 #include "proto/enums.h"
 #include "proto/farm.h"
 #include "proto/zone.h"
@@ -136,6 +142,24 @@ void Rangeland_Module::OnQueriedOne(const TMsgReqPastureQueryOne& request, const
   Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
 }
 
+// --- feeding and reaping
+
+// A grown one eats nothing more, and the others only what their row lists.
+std::optional<bool> Rangeland_Module::Feed(const TAnimalSlot& animal, int item, int cell) {
+  if (animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN) {
+    FloatTipsManager::Show("我吃不下了");
+    return std::nullopt;
+  }
+  const auto row = CDTMgr::Instance().DT_PastureItem.GetItemByID(animal.iAnimalID);
+  const auto isItem = [item](std::string_view food) {
+    const auto numbers = CellNumbers(food, ';');  // kind, item, effect
+    return numbers.size() >= 3 && numbers[1] == item;
+  };
+  const bool likes = row && std::ranges::any_of(Split(row->sFeedEffect, '|'), isItem);
+  if (likes) SendPastureFeedReq(animal.iSlotID, item, cell);
+  return likes;
+}
+
 void Rangeland_Module::SendPastureFeedReq(int slot, int item, int cell) {
   const auto request = Make<TMsgReqPastureFeed>();
   request->iSlotID = slot;
@@ -147,6 +171,31 @@ void Rangeland_Module::SendPastureFeedReq(int slot, int item, int cell) {
 void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& answer) {
   if (!IsDone(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
   Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
+}
+
+void Rangeland_Module::Reap(int slot) {
+  const auto animal = GetAnimalSlotBySlotID(slot);
+  if (!animal || animal->iAnimalStatus != EN_ANIMAL_STATUS_GROWN) return;  // reaped by now
+  AdPopMoudle& ads = AdPopMoudle::GetModule();
+  if (!ads.CanPlayAd(ShowTypeEnum::Pasture)) return SendPastureReapReq(slot, false);
+  ads.ShowOffer({.ShowType = ShowTypeEnum::Pasture,
+                 .CallBackInMain = [](OptStatusEnum choice) { GetModule().OnReapChoice(choice); }});
+}
+
+// The ordinary way reaps the one that the hero stands at, an ad all of them, twofold.
+void Rangeland_Module::OnReapChoice(OptStatusEnum choice) {
+  const RL_Lobby_AnimalManager& herd = RL_Lobby_AnimalManager::Instance();
+  if (choice == OptStatusEnum::NormalOpt) {
+    const RL_Lobby_Animal* const nearest = herd.GetNearestAnimal();
+    if (nearest && nearest->IsGrown()) SendPastureReapReq(nearest->Slot().iSlotID, false);
+    return;
+  }
+  if (choice != OptStatusEnum::ShowADSuccess) return;
+  for (const auto& animal : herd.animals) {
+    if (animal && animal->IsGrown()) SendPastureReapReq(animal->Slot().iSlotID, true);
+  }
+  AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::Pasture);
+  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(true);
 }
 
 void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {

@@ -12,6 +12,7 @@
 #include "proto/forward.h"
 #include "proto/tars.h"
 
+enum class OptStatusEnum;
 enum E_RANGELAND_PANEL_TYPE { E_RANGELAND_UPGRADE, E_RANGELAND_FEED };  // the pages of its window
 
 class Rangeland_Module : public Module<Rangeland_Module> {
@@ -40,6 +41,10 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   void SendPasturePickupShitReq();
   void SendPastureReapReq(int slot, bool isDouble);
 
+  // Whether it likes that item, which it then gets out of that place in the bag; none: it is full, and says so.
+  std::optional<bool> Feed(const TAnimalSlot& animal, int item, int cell);
+  void Reap(int slot);  // if it has grown. An ad is offered first, as long as there are some
+
   Ref<TAnimalSlot> GetAnimalSlotBySlotID(int slot);  // or none
   double GrowsAt(const TAnimalSlot& animal);         // to its next stage, by Time::Real
   void AskWhoHasGrown();                             // while he is in the town, at home
@@ -64,6 +69,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   void OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer);
   void OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>& news);
+  void OnReapChoice(OptStatusEnum choice);
   void Take(const TMsgResQueryPastureInfo& ranch);
   static void TellAll();
   void Learn(const TAnimalSlot& animal);
