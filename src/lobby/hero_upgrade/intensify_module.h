@@ -6,6 +6,8 @@
 #include "lobby/module.h"
 
 class BaseEntityView;
+struct TCharacter_Char;
+struct UpgradeData;
 
 struct StrengthenData : Object {
   int lv = 0;
@@ -20,4 +22,10 @@ class IntensifyPower_Module : public Module<IntensifyPower_Module> {
     std::map<int, Ref<StrengthenData>> heroes;
   };
   StrengthenData& Of(int hero);
+  bool MayRise(const TCharacter_Char& hero);
+  const UpgradeData* Next(int hero);  // that he can reach; or none
+  bool IsHighest(int hero);
+
+  enum class Rise { Done, Locked, TooHigh, TooPoor, Impossible };
+  Rise Raise(int hero);  // by one class, for what lies in the bag
 };

@@ -4,7 +4,6 @@
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/skills.h"
-#include "lobby/bag/backpack_module.h"
 #include "lobby/hero_upgrade/intensify_module.h"
 #include "lobby/heroes/hero_widgets.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -15,17 +14,9 @@
 #include "ui/models/role_model_ctrl.h"
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/long_press.h"
-#include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-StrengthenData& IntensifyPower_Module::Of(int hero) {
-  ModuleData& data = GetModuleData();
-  const Weak<BaseEntityView> host(MarlGameViewMgr::Get().HostView());
-  if (!(data.host == host)) data = {host, {}};
-  auto& known = data.heroes[hero];
-  if (!known) known = Make<StrengthenData>();
-  return *known;
-}
+static IntensifyPower_Module& Classes() { return IntensifyPower_Module::GetModule(); }
 
 namespace {
 
@@ -64,15 +55,6 @@ class IntensifyPower_Panel : public CPanelBase {
   void Choose(int hero);
   void Upgrade();
   void Hint(const char* words);
-  StrengthenData& Now() { return IntensifyPower_Module::GetModule().Of(NowShadeId); }
-  const std::vector<UpgradeData>& Steps() {
-    return RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[NowShadeId];
-  }
-  const UpgradeData* Next() {
-    const auto next = std::ranges::find(Steps(), Now().lv + 1, &UpgradeData::index);
-    return next == Steps().end() ? nullptr : &*next;
-  }
-  bool MayRise(const TCharacter_Char& hero) { return !hero.sCondi.empty() && Now().isLock; }
 
   int NowShadeId = 1001;
   Ref<RunningRoutine> hint;
@@ -106,7 +88,7 @@ void IntensifyPower_Panel::OnFill() {
   const auto found = std::ranges::find(heroes, NowShadeId, [](const auto& hero) { return hero->iID; });
   if (found == heroes.end()) return;
   const TCharacter_Char& hero = **found;
-  const StrengthenData& now = Now();
+  const StrengthenData& now = Classes().Of(hero.iID);
   Name->text = hero.sName;
   Profession->text = hero.sTitle;
   const auto skills = SkillsOf(hero.sSkills);
@@ -114,43 +96,29 @@ void IntensifyPower_Panel::OnFill() {
   SkillDes->text = skills[0] ? skills[0]->sSkillDesc : "";
   AwakenSkill->UpdateUI(skills[1], skills[1] && skills[1]->iSkillID == now.AwkaeSkill);
   AwakenSkillTwo->UpdateUI(skills[2], skills[2] && skills[2]->iSkillID == now.AwkaeSkillTwo);
-  const UpgradeData* const next = Next();
-  const bool mayRise = MayRise(hero);
+  const UpgradeData* const next = Classes().Next(hero.iID);
+  const bool mayRise = Classes().MayRise(hero);
   NextClass->text = next ? next->desc : "";
   UpGradGold->text = mayRise ? "" : "未解锁";
   UpClass->GetNode().SetActive(mayRise && next);
   UpClass->text = std::to_string(next && !next->costNum.empty() ? next->costNum[0] : 0);
   UpClassText->text = "升级";
   UpgradeBtn->SetGray(mayRise);
-  const bool isHighest = now.lv >= int(Steps().size());
+  const bool isHighest = Classes().IsHighest(hero.iID);
   MaxStar->SetActive(isHighest);
   UpgradeBtn->GetNode().SetActive(!isHighest);
   for (std::size_t i = 0; i < ClassStar.size(); ++i) ClassStar[i].SetActive(int(i) < now.lv);
 }
 
-// One press pays once, with one stack.
 void IntensifyPower_Panel::Upgrade() {
-  const auto hero = CDTMgr::Instance().DT_Character_Char.GetItemByID(NowShadeId);
-  if (!hero || !MayRise(*hero)) return Hint("未解锁");
-  if (Now().lv + 1 >= int(Steps().size())) return Hint("当前等级无法晋升");
-  const UpgradeData* const next = Next();
-  if (!next || next->costType.empty()) return;
-  const int item = next->costType[0], count = next->costNum[0];
-  auto& bag = BackPack_Module::GetModule();
-  std::vector<PropData> stacks;
-  std::ranges::copy_if(bag.GetModuleData()._Item, std::back_inserter(stacks),
-                       [&](const PropData& stack) { return stack.IiD == item; });
-  if (stacks.empty()) return;
-  const auto stack =
-      std::ranges::find_if(stacks, [&](const PropData& one) { return bag.GetModuleData().Left(one) >= count; });
-  if (stack == stacks.end()) {
-    modelCtrl->SetRoleAnimation("Defeat");
-    return Hint("道具不足");
+  using enum IntensifyPower_Module::Rise;
+  switch (Classes().Raise(NowShadeId)) {
+    case Done: modelCtrl->SetRoleAnimation("Victory"); return FillLater();
+    case Locked: return Hint("未解锁");
+    case TooHigh: return Hint("当前等级无法晋升");
+    case TooPoor: modelCtrl->SetRoleAnimation("Defeat"); return Hint("道具不足");
+    case Impossible: return;
   }
-  bag.SendChangeItemReq(item, -count, stack->Locaposint, false, stack->Wear, stack->UID);
-  ++Now().lv;
-  modelCtrl->SetRoleAnimation("Victory");
-  FillLater();
 }
 
 void IntensifyPower_Panel::Hint(const char* words) {

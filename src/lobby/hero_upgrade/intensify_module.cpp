@@ -1,0 +1,55 @@
+#include "lobby/hero_upgrade/intensify_module.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+StrengthenData& IntensifyPower_Module::Of(int hero) {
+  ModuleData& data = GetModuleData();
+  const Weak<BaseEntityView> host(MarlGameViewMgr::Get().HostView());
+  if (!(data.host == host)) data = {host, {}};
+  auto& known = data.heroes[hero];
+  if (!known) known = Make<StrengthenData>();
+  return *known;
+}
+
+static const std::vector<UpgradeData>& StepsOf(int hero) {
+  return RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[hero];
+}
+
+bool IntensifyPower_Module::MayRise(const TCharacter_Char& hero) { return !hero.sCondi.empty() && Of(hero.iID).isLock; }
+
+const UpgradeData* IntensifyPower_Module::Next(int hero) {
+  const auto& steps = StepsOf(hero);
+  const auto next = std::ranges::find(steps, Of(hero).lv + 1, &UpgradeData::index);
+  return next == steps.end() ? nullptr : &*next;
+}
+
+bool IntensifyPower_Module::IsHighest(int hero) { return Of(hero).lv >= int(StepsOf(hero).size()); }
+
+// It is paid once, with one stack.
+IntensifyPower_Module::Rise IntensifyPower_Module::Raise(int hero) {
+  const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(hero);
+  if (!row || !MayRise(*row)) return Rise::Locked;
+  if (Of(hero).lv + 1 >= int(StepsOf(hero).size())) return Rise::TooHigh;
+  const UpgradeData* const next = Next(hero);
+  if (!next || next->costType.empty()) return Rise::Impossible;
+  const int item = next->costType[0], count = next->costNum[0];
+  auto& bag = BackPack_Module::GetModule();
+  std::vector<PropData> stacks;
+  std::ranges::copy_if(bag.GetModuleData()._Item, std::back_inserter(stacks),
+                       [&](const PropData& stack) { return stack.IiD == item; });
+  if (stacks.empty()) return Rise::Impossible;
+  const auto stack =
+      std::ranges::find_if(stacks, [&](const PropData& one) { return bag.GetModuleData().Left(one) >= count; });
+  if (stack == stacks.end()) return Rise::TooPoor;
+  bag.SendChangeItemReq(item, -count, stack->Locaposint, false, stack->Wear, stack->UID);
+  ++Of(hero).lv;
+  return Rise::Done;
+}
