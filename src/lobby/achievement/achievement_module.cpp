@@ -58,6 +58,18 @@ const AchievementStruct* M::ModuleData::Find(int achievement) const {
   return found == totalAchiList.end() ? nullptr : &*found;
 }
 
+bool M::ModuleData::IsShown(int achievement) const {
+  return std::ranges::any_of(showList, [&](const auto& shown) { return shown.second == achievement; });
+}
+
+std::vector<AchievementStruct> M::ModuleData::GetShowable() const {
+  std::vector<AchievementStruct> showable = totalAchiList;
+  std::erase_if(showable, [](const AchievementStruct& one) { return !one.IsActivated() || !one.mAchiCfg; });
+  std::stable_partition(showable.begin(), showable.end(),
+                        [this](const AchievementStruct& one) { return IsShown(one.mAchiId); });
+  return showable;
+}
+
 bool M::ModuleData::IsClaimed(const THonorValue& award) const {
   return std::ranges::count(HonorGetIDList, award.iID) > 0;
 }

@@ -56,6 +56,8 @@ class Achievement_Module : public Module<Achievement_Module> {
     bool IsAdReward = false;  // the next award comes with the tickets for an ad
 
     const AchievementStruct* Find(int achievement) const;  // or none
+    bool IsShown(int achievement) const;                   // in the town
+    std::vector<AchievementStruct> GetShowable() const;    // those that are on show first
     bool IsClaimed(const THonorValue& award) const;
     bool IsReached(const THonorValue& award) const;
     Row<THonorValue> NextAward() const;                     // that he has not claimed, reached or not; or none

@@ -84,7 +84,6 @@ void ShowAchie_Panel::Confirm() {
   OpenChangePage(0);
 }
 
-// Those that are on show come first.
 void ShowAchie_Panel::OnFill() {
   ShowPage->SetActive(CurrPos == 0);
   ChangePage->SetActive(CurrPos != 0);
@@ -94,19 +93,13 @@ void ShowAchie_Panel::OnFill() {
     ShowItems[std::size_t(i)].Show(shown == showList.end() ? nullptr
                                                            : CDTMgr::Instance().DT_Museum.GetItemByID(shown->second));
   }
-  const auto isShown = [&](const AchievementStruct& one) {
-    return std::ranges::any_of(showList, [&](const auto& shown) { return shown.second == one.mAchiId; });
-  };
-  std::vector<AchievementStruct> candidates;
-  for (const AchievementStruct& one : Known().totalAchiList) {
-    if (one.IsActivated() && one.mAchiCfg && BtnTags->Shows(*one.mAchiCfg)) candidates.push_back(one);
-  }
-  std::stable_partition(candidates.begin(), candidates.end(), isShown);
+  auto candidates = Known().GetShowable();
+  std::erase_if(candidates, [this](const AchievementStruct& one) { return !BtnTags->Shows(*one.mAchiCfg); });
   mItems.Fill(candidates, &AchievementStruct::mAchiId, [&](AchievementPanel_Item& line, const AchievementStruct& one) {
     line.Name->text = one.mAchiCfg->sTitle;
     line.GetTime->text = Achievement_Module::StarTime(one.mAchiInfo->iGetTime) + "获取";
     line.Icon->sprite = MarlGameViewMgr::GetAchievementIcon(one.mAchiCfg->sIcon);
-    line.ShowImage->SetActive(isShown(one));
+    line.ShowImage->SetActive(Known().IsShown(one.mAchiId));
     line.PitchOn->SetActive(one.mAchiId == CurrChooseAchie);
     line.Btn->onClick = [id = one.mAchiId] { CUIFrame::SendNotification(News::Achievement_ShowChange, id); };
   });

@@ -1,7 +1,5 @@
 #include "lobby/ad_shop/ad_shop_panel.h"
 
-#include <algorithm>
-
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "core/time/time_util.h"
@@ -113,18 +111,10 @@ void AdShop_Panel::Open(AdShopGroupType group) {
   txtTitle->text = isFree ? "免费商城" : "礼券商城";
 }
 
-static std::vector<Ref<TSaleItemInfo>> Goods(AdShopGroupType group) {
-  std::vector<Ref<TSaleItemInfo>> goods;
-  std::ranges::copy_if(Shop().GetSaleItemList(EN_SALE_TYPE_AD), std::back_inserter(goods),
-                       [&](const auto& entry) { return entry->iGroupID == int(group); });
-  std::ranges::stable_sort(goods, std::greater(), [](const auto& entry) { return entry->iHotSale; });
-  return goods;
-}
-
 void AdShop_Panel::OnFill() {
   txtTicket->text = std::to_string(Player_Module::GetModule().GetModuleData().AdTicket);
-  giftItem.Fill(Goods(AdShopGroupType::Gift), &TSaleItemInfo::iSaleId, &AdShopGiftItem::InitUI);
-  freeItem.Fill(Goods(AdShopGroupType::Free), &TSaleItemInfo::iSaleId, &AdShopFreeItem::InitUI);
+  giftItem.Fill(Shop().AdShopGoods(AdShopGroupType::Gift), &TSaleItemInfo::iSaleId, &AdShopGiftItem::InitUI);
+  freeItem.Fill(Shop().AdShopGoods(AdShopGroupType::Free), &TSaleItemInfo::iSaleId, &AdShopFreeItem::InitUI);
   buyConfirm->OnFill();
   if (Shop().GetModuleData().nextAdDay == 0) return;  // the server has not told yet
   const auto words = [](int seconds) { return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };

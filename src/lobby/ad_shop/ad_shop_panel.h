@@ -4,8 +4,6 @@
 #include "lobby/shop/shop_items.h"
 #include "ui/framework/panel.h"
 
-enum class AdShopGroupType { Gift = 1, Free };  // for tickets; for an ad
-
 class AdShopGiftItem : public Component {
  public:
   void InitUI(const TSaleItemInfo& entry);

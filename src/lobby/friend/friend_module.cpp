@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
+#include "platform/text.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
 
@@ -64,6 +66,16 @@ void Friend_Module::SendDeleteFriendReq(int64_t id) {
 void Friend_Module::OnDeleted(const TMsgReqDeleteFriend&, const Ref<TMsgResDeleteFriend>&) { SendGetFriendListReq(); }
 
 // --- becoming friends
+
+bool Friend_Module::Search(const std::string& typed) {
+  const auto id = ParseLong(typed);
+  if (!id || *id == Login_Module::Uin) return false;
+  const auto player = Make<TFriendAccountID>();
+  player->uUin = *id;
+  player->iZoneID = 0;
+  SendFindUserByUinReq(player);
+  return true;
+}
 
 void Friend_Module::SendFindUserByUinReq(const Ref<TFriendAccountID>& player) {
   ProtoController::AskOnce(E_MSG_ID_FIND_USER_BY_UIN, About<TMsgReqFindUserByUin>(player), this,

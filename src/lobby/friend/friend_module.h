@@ -18,6 +18,7 @@ class Friend_Module : public Module<Friend_Module> {
 
   void SendGetFriendListReq();
   void SendGetFriendProfileReq(const Ref<TFriendAccountID>& player);
+  bool Search(const std::string& typed);  // false: that is no account's number, or his own
   void SendFindUserByUinReq(const Ref<TFriendAccountID>& player);
   void SendApplyForFriendReq(const Ref<TFriendAccountID>& player);
   void SendAgreeForFriendReq(const Ref<TFriendAccountID>& player);

@@ -3,7 +3,6 @@
 #include "lobby/chat/chat_panel.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/friend/friend_visit_module.h"
-#include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
 #include "platform/text.h"
 #include "ui/framework/app_panel.h"
@@ -166,13 +165,7 @@ class Friend_Panel : public CPanelBase {
   }
 
   void Search() {
-    const auto id = ParseLong(Search_InputField->text);
-    if (!id || *id == Login_Module::Uin) return;
-    const auto player = Make<TFriendAccountID>();
-    player->uUin = *id;
-    player->iZoneID = 0;
-    Friends().SendFindUserByUinReq(player);
-    Search_InputField->Set("");
+    if (Friends().Search(Search_InputField->text)) Search_InputField->Set("");
   }
 };
 

@@ -29,6 +29,13 @@ const Records<TSaleItemInfo>& Shop_Module::GetSaleItemList(EN_SALE_TYPE saleType
   return found == lists.end() ? none : found->second;
 }
 
+Records<TSaleItemInfo> Shop_Module::AdShopGoods(AdShopGroupType group) {
+  Records<TSaleItemInfo> goods = GetSaleItemList(EN_SALE_TYPE_AD);
+  std::erase_if(goods, [&](const auto& entry) { return entry->iGroupID != int(group); });
+  std::ranges::stable_sort(goods, std::greater(), [](const auto& entry) { return entry->iHotSale; });
+  return goods;
+}
+
 Ref<TSaleItemInfo> Shop_Module::Find(int saleId) {
   for (const auto& [saleType, list] : GetModuleData().AllSaleItemList) {
     const auto entry = std::ranges::find(list, saleId, &TSaleItemInfo::iSaleId);

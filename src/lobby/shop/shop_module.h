@@ -12,6 +12,8 @@ enum EN_SALE_TYPE : int32_t;
 struct TMsgReqWatchAD;
 struct TMsgResWatchAD;
 
+enum class AdShopGroupType { Gift = 1, Free };  // for tickets; for an ad
+
 class Shop_Module : public Module<Shop_Module> {
  public:
   struct ModuleData {
@@ -22,6 +24,7 @@ class Shop_Module : public Module<Shop_Module> {
     Records<TItemInfo> BuySuccessItems;  // bought, and not seen yet
   };
   const Records<TSaleItemInfo>& GetSaleItemList(EN_SALE_TYPE saleType);  // absent, too
+  Records<TSaleItemInfo> AdShopGoods(AdShopGroupType group);             // the best bargains first
   Ref<TSaleItemInfo> Find(int saleId);                                   // in any list; none: no longer for sale
   static int WatchAdGetTicketNum();                                      // for each ad
 

@@ -131,14 +131,10 @@ class TeamUp_Panel : public CPanelBase {
 
   void OnFill() override {
     const auto& data = Rooms().GetModuleData();
-    Records<TMatchRoomInfo> shown = data.matchRoomInfoList;
-    if (data.myQueryRoom) {  // first, and once
-      std::erase_if(shown, [&](const auto& room) { return room->lRoomID == data.myQueryRoom->lRoomID; });
-      shown.insert(shown.begin(), data.myQueryRoom);
-    }
-    rooms.Fill(shown, &TMatchRoomInfo::lRoomID, [&](TeamUp_SingleRoomCtrl& line, const TMatchRoomInfo& room) {
-      line.Show(room, &room == data.myQueryRoom.Get());
-    });
+    rooms.Fill(Rooms().RoomsToShow(), &TMatchRoomInfo::lRoomID,
+               [&](TeamUp_SingleRoomCtrl& line, const TMatchRoomInfo& room) {
+                 line.Show(room, &room == data.myQueryRoom.Get());
+               });
     const bool waits = Time::Real() < data.refreshEnd;
     btnRefresh->SetGray(!waits);
     Refresh->GetNode().SetActive(!waits);

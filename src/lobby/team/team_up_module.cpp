@@ -223,6 +223,15 @@ void TeamUp_Module::OnFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvp
   CUIFrame::SendNotification(News::QueryRoomSuc);
 }
 
+Records<TMatchRoomInfo> TeamUp_Module::RoomsToShow() {
+  const Ref<TMatchRoomInfo> wanted = GetModuleData().myQueryRoom;
+  Records<TMatchRoomInfo> shown = GetModuleData().matchRoomInfoList;
+  if (!wanted) return shown;
+  std::erase_if(shown, [&](const auto& room) { return room->lRoomID == wanted->lRoomID; });
+  shown.insert(shown.begin(), wanted);
+  return shown;
+}
+
 void TeamUp_Module::AskForRooms() {
   constexpr double pause = 4;  // s
   double& end = GetModuleData().refreshEnd;

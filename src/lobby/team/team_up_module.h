@@ -41,7 +41,8 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void SendPvpMatchStartReq();  // for the captain
   void SendFindMatchRoomReq(int64_t room);
   void SendQueryRoomListReq(int64_t room = 0, int count = 50);
-  void AskForRooms();  // once in a while, however often he wants to see them
+  Records<TMatchRoomInfo> RoomsToShow();  // the one that was looked for first, and once
+  void AskForRooms();                     // once in a while, however often he wants to see them
   void SendQueryCurrentRoomReq();
   void Invite(const TFriendAccountID& player);  // into his room; not again at once
   void SendAcceptJoinRoomReq(bool accept, int64_t inviter);
