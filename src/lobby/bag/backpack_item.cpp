@@ -84,15 +84,7 @@ void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   if (!GetNode().ActiveInScene()) return;
   if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // it has gone meanwhile
   for (const Node* node = event.target.Get(); node; node = node->Parent()) {
-    if (const auto* const target = node->Get<BackPack_Item>()) return Drop(*target);
+    if (const auto* const target = node->Get<BackPack_Item>())
+      return BackPack_Module::GetModule().Move(backboxId, target->backboxId, isShortcutOrBox);
   }
-}
-
-// Large things keep their places in the bag, unless one of them comes to hand.
-void BackPack_Item::Drop(const BackPack_Item& target) const {
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(data->IiD);
-  const bool isLarge = row && row->iItemSortType >= 5;
-  const bool staysInBag = isShortcutOrBox && target.isShortcutOrBox && target.backboxId >= BackPack_Module::shortcuts;
-  if (isLarge && staysInBag && target.data) return;
-  BackPack_Module::GetModule().SendPropSwapReq(backboxId, target.backboxId);
 }

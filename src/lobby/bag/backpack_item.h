@@ -30,7 +30,6 @@ class BackPack_Item : public Component {
   void OnEndDrag(const PointerEvent& event) override;
   void ShowTitle();
   void SetText(const PropData& item);
-  void Drop(const BackPack_Item& target) const;
 
   Child<Node> BoxNullImage{this, "BoxNullImage"}, Tlie{this, "Tlie"};  // something lies in it; it is at hand
   Child<CanvasGroup> canvasGroup{this, "item"};                        // what lies in it, and is dragged

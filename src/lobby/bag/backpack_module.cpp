@@ -191,6 +191,14 @@ bool BackPack_Module::Discard(const PropData& item) {
   return true;
 }
 
+// Large things keep their places in the bag, unless one of them comes to hand.
+void BackPack_Module::Move(int from, int to, bool isInBag) {
+  const PropData* const item = GetModuleData().At(from);
+  const auto row = item ? CDTMgr::Instance().DT_Item.GetItemByID(item->IiD) : nullptr;
+  const bool isLarge = row && row->iItemSortType >= 5, staysInBag = isInBag && to >= shortcuts;
+  if (!isLarge || !staysInBag || !GetModuleData().At(to)) SendPropSwapReq(from, to);
+}
+
 void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   if (index1 == index2) return;
   const auto request = Make<TMsgReqSwapBagItem>();

@@ -53,7 +53,8 @@ class BackPack_Module : public Module<BackPack_Module> {
   // A count below 0 takes out. What finds no place, or is thrown away, lies before the hero.
   void SendChangeItemReq(int itemID, int count, int index, bool isDiscard, int16_t wear, int64_t uid);
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);
-  bool Discard(const PropData& item);  // all of it. False: it has gone, or his hero has it in hand
+  bool Discard(const PropData& item);         // all of it. False: it has gone, or his hero has it in hand
+  void Move(int from, int to, bool isInBag);  // or else in the bar of what is at hand
   void SendPropSwapReq(int index1, int index2);
   void SendPropTidyReq();
   bool IsBackPackFull(int id, int count);     // for so many more of an item
