@@ -49,7 +49,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   static void SendReqReportTaskProgress(int kind, int desire, int value);
   static void RefreshCostTask();  // he owns other things
 
-  // --- the traveller, her day's award, and the animals that come with her
+  // --- the traveller, her day's award, and the animals that come with her (traveller.cpp)
   void SendGetTumeimeiNpcInfo();
   static void SendDispatchTour(int item, int count);
   static void SendNpcDaliyAward(bool doubled);
