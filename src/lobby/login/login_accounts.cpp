@@ -26,6 +26,11 @@ static int Stored() {
   return stored < 0 || stored > most ? most : stored;
 }
 
+std::span<const LoginAccountInfo> LoginAccounts::Offered() const {
+  constexpr std::size_t most = 10;
+  return std::span(accounts).first(std::min(accounts.size(), most));
+}
+
 const LoginAccountInfo* LoginAccounts::FindAccountInfo(const std::string& account) const {
   const auto found = std::ranges::find(accounts, account, &LoginAccountInfo::sAccount);
   return found == accounts.end() ? nullptr : &*found;

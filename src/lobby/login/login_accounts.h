@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,7 @@ struct LoginAccountInfo {
 class LoginAccounts : public Module<LoginAccounts> {
  public:
   const std::vector<LoginAccountInfo>& All() const { return accounts; }
+  std::span<const LoginAccountInfo> Offered() const;  // to whoever logs in
   const LoginAccountInfo* FindAccountInfo(const std::string& account) const;
   const LoginAccountInfo* FindLastGuestAccount() const;  // the last one that is no phone number
   void OnBindPhone(const std::string& account, const std::string& phone, const std::string& password);

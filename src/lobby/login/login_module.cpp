@@ -16,6 +16,8 @@
 #include "net/qv_network.h"
 #include "platform/clock.h"
 #include "platform/device.h"
+#include "platform/engine/settings.h"
+#include "platform/text.h"
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/battle.h"
@@ -175,11 +177,22 @@ void Login_Module::SendSysNoticesReq() {
                            Refusals::HandedOver);
 }
 
+// By itself it shows only what is new, and once in a run.
+static bool IsToBeShown(const TMsgResSysNotices& notice) {
+  constexpr const char *title = "AnnoucementTitle", *content = "AnnoucementContent";
+  if (!Login_Module::bFirstLogin || Trim(notice.sNotices).empty()) return false;
+  if (StoredSettings::Text(title) == notice.sTitle && StoredSettings::Text(content) == notice.sNotices) return false;
+  StoredSettings::Set(title, notice.sTitle);
+  StoredSettings::Set(content, notice.sNotices);
+  Login_Module::bFirstLogin = false;
+  return true;
+}
+
 void Login_Module::SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp) {
   if (!rsp || rsp->iRet != 0) return;  // without a word: nobody has asked for news
   GetModuleData()._SysNoticeRsp = rsp;
   CUIFrame::SendNotification(N::Mode_Login::Annoucement, rsp);
-  CUIFrame::SendNotification(N::Mode_Login::OpenAnnoucement);
+  if (IsToBeShown(*rsp)) CUIFrame::SendNotification(N::Mode_Login::OpenAnnoucement);
 }
 
 // --- into the game

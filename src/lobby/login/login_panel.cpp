@@ -1,14 +1,12 @@
 #include "lobby/login/login_panel.h"
 
 #include <algorithm>
-#include <span>
 
 #include "core/config/build.h"
 #include "lobby/login/login_module.h"
 #include "net/heartbeat_mgr.h"
 #include "net/qv_network.h"
 #include "platform/engine/engine.h"
-#include "platform/engine/settings.h"
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "ui/framework/app_panel.h"
@@ -129,7 +127,7 @@ void Login_Panel::OnControlNotify(const Notification& news) {
   } else if (news.Name == Login::Annoucement && data._SysNoticeRsp) {
     _txtAnnouceContent->text = data._SysNoticeRsp->sNotices;
   } else if (news.Name == Login::OpenAnnoucement) {
-    ShowAnnoucementPanel();
+    ShowAnnoucement(true);
   } else if (news.Name == Login::OfficialLoginFail) {
     loginPanelMgr.OpenNewPanel(&*_AccountLogin);
   }
@@ -167,10 +165,8 @@ void Login_Panel::OnSocialLogin() {
 // --- the accounts that he has used
 
 void Login_Panel::OnFill() {
-  constexpr std::size_t most = 10;
-  const auto& accounts = LoginAccounts::GetModule().All();
   const auto id = [](const LoginAccountInfo& account) { return std::hash<std::string>()(account.sAccount); };
-  accountOption.Fill(std::span(accounts).first(std::min(accounts.size(), most)), id,
+  accountOption.Fill(LoginAccounts::GetModule().Offered(), id,
                      [this](AccountOption& option, const LoginAccountInfo& account) {
                        option.txtAccount->text = account.sAccount;
                        option.choose->onClick = [this, account] { ChooseAccount(account); };
@@ -200,18 +196,6 @@ void Login_Panel::OnBtnAccountOption() {
 void Login_Panel::ShowAnnoucement(bool show) {
   _annoucementPanel->SetActive(show);
   _AccountLogin->SetActive(!show);
-}
-
-// By itself it shows only what is new, and once in a run.
-void Login_Panel::ShowAnnoucementPanel() {
-  constexpr const char *title = "AnnoucementTitle", *content = "AnnoucementContent";
-  const auto& notice = Login_Module::GetModule().GetModuleData()._SysNoticeRsp;
-  if (!Login_Module::bFirstLogin || !notice || Trim(notice->sNotices).empty()) return;
-  if (StoredSettings::Text(title) == notice->sTitle && StoredSettings::Text(content) == notice->sNotices) return;
-  StoredSettings::Set(title, notice->sTitle);
-  StoredSettings::Set(content, notice->sNotices);
-  ShowAnnoucement(true);
-  Login_Module::bFirstLogin = false;
 }
 
 void Logging_Panel::Update() {

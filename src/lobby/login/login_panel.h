@@ -50,7 +50,6 @@ class Login_Panel : public CPanelBase {
   void OnSocialLogin();
   void ShowAnnoucement(bool show);
   void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->Active()); }
-  void ShowAnnoucementPanel();
 
   Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};
   Child<Text> txtAccount{this, "login/bg_InputAcc/own:txtAccount", "账号"};
