@@ -10,14 +10,15 @@
 
 using enum E_MSG_ID;
 
-// Nobody has achieved anything at first.
+// Nobody has achieved anything at first. Newer data may have more to achieve.
 Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account) {
   auto& museum = account.Keeps<Ref<TMsgRspQueryMuseum>>();
-  if (museum) return museum;
-  museum = Make<TMsgRspQueryMuseum>();
+  if (!museum) museum = Make<TMsgRspQueryMuseum>();
+  auto& all = museum->vAchiInfoList;
   for (const TMuseum& row : CDTMgr::Instance().DT_Museum.GetAllMuseum()) {
-    museum->vAchiInfoList.push_back(Make<TAchiInfo>());
-    museum->vAchiInfoList.back()->iAchiID = row.iID;
+    if (std::ranges::count(all, row.iID, [](const auto& info) { return info->iAchiID; }) > 0) continue;
+    all.push_back(Make<TAchiInfo>());
+    all.back()->iAchiID = row.iID;
   }
   return museum;
 }
@@ -56,7 +57,7 @@ void OnReport(LobbyClient& client, const TMsgReqReportAchi& request) {
   reply->vUpdateList.SetPresent(true);
   for (const auto& info : MuseumOf(client.Account())->vAchiInfoList) {
     const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(info->iAchiID);
-    if (row->iType != request.iAchiType || info->iGetTime > 0) continue;
+    if (!row || row->iType != request.iAchiType || info->iGetTime > 0) continue;
     const int before = std::exchange(info->iProgress, Progress(row->iType, info->iProgress, request.iFinishValue));
     if (info->iProgress == before) continue;
     const auto update = Make<TAchiUpdate>();

@@ -39,9 +39,12 @@ struct Crop {
   bool IsRipe(const Soil& soil) const { return soil.plant != 0 && soil.stage >= stages.size(); }
 };
 
+// Newer data may have no such crop, or fewer stages.
 void Grow(Soil& soil) {
   if (soil.plant == 0) return;
   const Crop crop(soil);
+  if (crop.stages.empty()) return void(soil = {});
+  soil.stage = std::min(soil.stage, crop.stages.size());
   while (!crop.IsRipe(soil) && soil.nextStage <= Now()) {
     if (++soil.stage < crop.times.size()) soil.nextStage += crop.times[soil.stage];
   }

@@ -46,6 +46,14 @@ struct AchievementTest : LobbyTest {
 
 }  // namespace
 
+TEST_F(AchievementTest, NewerDataHaveMoreToAchieve) {
+  AddToSampleGame("[Museum]\niID iType iConditionValue sTitle sJudgment\n99 2 1 Novice >=\n");
+  museum.SendQueryMuseumReq();
+  Frames();
+  Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
+  EXPECT_THAT(hand.Read(), ElementsAre("Novice"));
+}
+
 TEST_F(AchievementTest, NewsComeOneByOneAlsoWhenARunBegins) {
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
   Achieve(EN_ACHI_TYPE_TIME_PASS, 70);  // too slow
