@@ -144,7 +144,7 @@ class BattleWindows : public Object, public IGEventListener {
   }
 
   // A new player uses the stick and the buttons that he is shown. The battle stands still until he does.
-  void FollowGuide() {
+  void FollowGuide() try {
     const auto& buttons = *MarlGameViewMgr::Get().SkillButtons;
     const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
     if (step == EBattleGuideStep::EGuide_ControlJoyStick) {
@@ -153,7 +153,7 @@ class BattleWindows : public Object, public IGEventListener {
       const bool isSkill = step == EBattleGuideStep::EGuide_Skill;
       Hand(picture).Press(buttons[isSkill ? SkillBtns::ActiveSkill : SkillBtns::Attack].GetNode());
     }
-  }
+  } catch (const Failure&) {}  // he is asked something else first
 
   static bool Open(PanelType window) { return App_Panel::Instance().IsWindhwoShowing(window); }
   template <class T>

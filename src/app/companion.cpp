@@ -198,19 +198,24 @@ void Companion::Lead() {
     client.Frame();
   }
   Tell("has them around him");
-  tour.Use("Entrance/50000");
-  WaitUntil("the way into the battle", IsCalled);
+  int frame = 0;
+  WaitUntil("the way into the battle", [&] {
+    if (!IsCalled() && frame++ % again == 0) tour.Use("Entrance/50000");  // or again: it may have got lost
+    return IsCalled();
+  });
 }
 
 void Companion::Follow() {
   const auto isOver = [this] { return IsCalled() || word.first != leader; };
-  WaitUntil("an invitation", [&] {
-    const auto& invitations = TeamUp_Module::GetModule().GetModuleData().InviteFriendPVPNotifyList;
-    return isOver() || std::ranges::count(invitations, word.uin, &TeamUp_Module::Invitation::From) > 0;
-  });
+  const auto isIn = [&] { return isOver() || TeamUp_Module::GetModule().IsInTeam(); };
+  while (!isIn()) {  // what he answers may get lost, and he is invited again
+    WaitUntil("an invitation", [&] {
+      const auto& invitations = TeamUp_Module::GetModule().GetModuleData().InviteFriendPVPNotifyList;
+      return isIn() || std::ranges::count(invitations, word.uin, &TeamUp_Module::Invitation::From) > 0;
+    });
+    if (!isIn()) tour.Press("同意", Seat{.player = leader}.Name());
+  }
   if (isOver()) return;
-  tour.Press("同意", Seat{.player = leader}.Name());
-  WaitUntil("his room", [&] { return isOver() || TeamUp_Module::GetModule().IsInTeam(); });
   Tell("follows " + Seat{.player = leader}.Name());
   WaitUntil("the battle", isOver);
 }

@@ -70,15 +70,13 @@ void Tour::TypeAccount() {
 
 void Tour::Register() {
   TypeAccount();
-  Press("注册");
-  WaitUntil("account", [this] { return std::ranges::count(hand.Read(), "注册成功") > 0; });
+  PressUntil("注册", "account", [this] { return std::ranges::count(hand.Read(), "注册成功") > 0; });
 }
 
 // The window still knows who has registered or been here before.
 void Tour::LogIn() {
   WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
-  Press("登录");
-  WaitUntil("way into the game", [] { return Login_Control::IsLogined && IsThere(); });
+  PressUntil("登录", "way into the game", [] { return Login_Control::IsLogined && IsThere(); });
 }
 
 void Tour::ChooseHero() {
@@ -107,8 +105,7 @@ void Tour::Collect() {
 // --- in the town
 
 void Tour::SignInForTheDay() {
-  Press("第1天");
-  Dismiss(WindowID_CommonReward_Panel);
+  Claim("第1天", WindowID_CommonReward_Panel);
   Press("返回");
 }
 
@@ -182,16 +179,14 @@ void Tour::TakePay() {
 void Tour::ClaimMail() {
   Press("邮件");
   Press("欢迎");
-  Press("领取");
-  Dismiss(WindowID_CommonReward_Panel);
+  Claim("领取", WindowID_CommonReward_Panel);
   Press("关闭");
 }
 
 void Tour::ClaimAchievement() {
   Use("Entrance/50010");  // where they hang
   Press("First steps");
-  Press("激活");
-  Dismiss(WindowID_ActivateAchieve);
+  Claim("激活", WindowID_ActivateAchieve);
   Press("返回");
 }
 
@@ -236,6 +231,24 @@ void Tour::Use(const char* thing) {
     if (!node) throw Failure(Format("there is no {0}", thing));
     hand.Use(*node);
   });
+}
+
+void Tour::PressUntil(std::string_view text, const char* what, const std::function<bool()>& isSo) {
+  constexpr int pause = 300;  // frames
+  Press(text);
+  int frame = 0;
+  WaitUntil(what, [&] {
+    if (isSo()) return true;
+    try {
+      if (++frame % pause == 0) hand.Press(text);
+    } catch (const Failure&) {}  // it was heard, and takes its time
+    return false;
+  });
+}
+
+void Tour::Claim(std::string_view text, PanelType shown) {
+  PressUntil(text, "reward", [=] { return IsOpen(shown); });
+  Press("返回");
 }
 
 void Tour::Dismiss(PanelType shown) {

@@ -48,10 +48,13 @@ class Tour {
   // --- what steps consist of
   // A person looks again until it is there.
   void Press(std::string_view text, std::string_view inLine = {});
-  void Use(const char* thing);    // of the town, by its place in the scene
-  void TalkTo(int person);        // to the end
-  void Dismiss(PanelType shown);  // once it has come: it only tells what he was given
+  void Use(const char* thing);                         // of the town, by its place in the scene
+  void TalkTo(int person);                             // to the end
+  void Dismiss(PanelType shown);                       // once it has come: it only tells what he was given
+  void Claim(std::string_view text, PanelType shown);  // and dismisses that
   void WaitUntil(const char* what, const std::function<bool()>& isSo);
+  // Presses it again now and then: a server may not have heard him.
+  void PressUntil(std::string_view text, const char* what, const std::function<bool()>& isSo);
 
  private:
   void ChooseGun(const char* todo);

@@ -8,6 +8,7 @@
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "core/config/frame_application.h"
+#include "platform/clock.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/console.h"
 #include "platform/failure.h"
@@ -80,6 +81,24 @@ TEST_F(TeamTest, GoesOnWhenTheLobbyWasOutOfReach) {
     events[moment] = [this] { team->server.Drop(); };
   events["  player_2 room crypt"] = [this] { team->server.Close(); };
   events["player_1 collects what it has brought"] = [this] { team->server.Open(); };
+  EXPECT_THAT(team->Play().faults, IsEmpty());
+}
+
+// Whatever he has asked for is lost, and he asks again.
+TEST_F(TeamTest, GoesOnWhenTheLobbyWasAwayForAWhile) {
+  constexpr int64_t away = 20'000'000'000;  // ns
+  Gather(2);
+  int64_t back = 0;
+  for (const char* const moment : {"player_1 logs in", "player_1 learns to fight", "player_1 signs in for the day",
+                                   "  player_1 has them around him"}) {
+    events[moment] = [&] {
+      team->server.Close();
+      back = Clock::Get().Monotonic() + away;
+    };
+  }
+  team->server.Beside([&] {
+    if (back > 0 && Clock::Get().Monotonic() > back) team->server.Open(), back = 0;
+  });
   EXPECT_THAT(team->Play().faults, IsEmpty());
 }
 
