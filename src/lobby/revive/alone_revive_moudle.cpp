@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "battle/world/game_mgr.h"
 #include "lobby/services/ads.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
@@ -14,13 +15,17 @@
 static constexpr double patience = 10;  // s, with an ad or a server that says nothing
 
 void AloneRevive_Moudle::OnFall() {
+  GameMgr::SetPauseGame(true, this);
   ModuleData& data = GetModuleData();
   ++data.fall;
   data.waitsUntil = 0;
   data.asked = nullptr;  // an answer that is still to come has been paid for, and helps him up all the same
 }
 
-void AloneRevive_Moudle::OnOver() { ++GetModuleData().fall; }
+void AloneRevive_Moudle::OnOver() {
+  GameMgr::SetPauseGame(false, this);
+  ++GetModuleData().fall;
+}
 
 bool AloneRevive_Moudle::Waits() { return Time::Real() < GetModuleData().waitsUntil; }
 

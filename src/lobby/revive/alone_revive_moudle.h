@@ -13,8 +13,8 @@ class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
     double waitsUntil = 0;                      // by Time::Real: nothing can be pressed before
     Ref<TMsgReqRebirth> asked;                  // the newest request, while the server decides
   };
-  void OnFall();  // the window opens
-  void OnOver();  // and closes
+  void OnFall();  // the window opens: the battle stands still
+  void OnOver();  // until it closes
   bool Waits();
   void GiveUp();
   void Pay();

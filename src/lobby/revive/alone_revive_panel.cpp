@@ -1,6 +1,5 @@
-// Asks whether a hero who fell alone shall come back. The battle waits meanwhile.
+// Asks whether a hero who fell alone shall come back.
 #include "battle/combat/cells.h"
-#include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
@@ -19,14 +18,10 @@ class AloneRevive_Panel : public CPanelBase {
     Btn_Ad->onClick = [] { AloneRevive_Moudle::GetModule().WatchAd(); };
   }
   void OnOpen() override {
-    GameMgr::SetPauseGame(true, this);
     AloneRevive_Moudle::GetModule().OnFall();
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   }
-  void OnClose() override {
-    GameMgr::SetPauseGame(false, this);
-    AloneRevive_Moudle::GetModule().OnOver();
-  }
+  void OnClose() override { AloneRevive_Moudle::GetModule().OnOver(); }
   void OnFill() override {
     const auto row = CDTMgr::Instance().DT_Global.GetItemByID(1003);
     const auto price = row ? CellNumbers(row->sParam1, ';') : std::vector<int>();  // kind, item, count
