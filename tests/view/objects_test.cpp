@@ -10,7 +10,7 @@
 #include "battle/objects/reward_box.h"
 #include "battle/objects/room_events.h"
 #include "battle/objects/theme_hazards.h"
-#include "battle/objects/traders.h"
+#include "battle/objects/townspeople.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/objects/walls_and_doors.h"
 #include "config/tables.h"

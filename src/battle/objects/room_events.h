@@ -1,5 +1,6 @@
 // What stands in rooms of events: wells, wheels and the like, which cost gold, and the challenge. Most take two
-// presses: the first shows the offer and its price, the second takes it. Merchants: traders.h. Whom one frees: cage.h.
+// presses: the first shows the offer and its price, the second takes it. Merchants: traders.h. People of the town:
+// townspeople.h. Whom one frees: cage.h.
 #pragma once
 
 #include <string>

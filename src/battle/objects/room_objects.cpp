@@ -5,6 +5,7 @@
 #include "battle/objects/floor_traps.h"
 #include "battle/objects/portal.h"
 #include "battle/objects/reward_box.h"
+#include "battle/objects/townspeople.h"
 #include "battle/objects/traders.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/objects/walls_and_doors.h"

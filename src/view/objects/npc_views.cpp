@@ -3,7 +3,7 @@
 #include "battle/entity/player.h"
 #include "battle/objects/cage.h"
 #include "battle/objects/reward_box.h"
-#include "battle/objects/traders.h"
+#include "battle/objects/townspeople.h"
 #include "config/common_text.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"

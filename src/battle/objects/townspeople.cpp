@@ -1,0 +1,160 @@
+#include "battle/objects/townspeople.h"
+
+#include "battle/combat/cells.h"
+#include "battle/entity/player.h"
+#include "battle/objects/pickups.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/weapon/weapon_normal.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/events.h"
+#include "core/log/diagnostic.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
+
+// What the view says to a press.
+enum { LacksGold = 1, Stranger, PartIsTaken, PartDoesNotFit, NoWeapon, NoPart, Modified };
+
+static void Drop(TSVector place, const DropList& goods, int radius = 1) {
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(place, goods, radius, true, false);
+}
+
+// --- a gift
+
+void CRoomObjGoodEntity10721::CallStart() {
+  ResetNpcInfo(WorldMgr::Get()->EntHost());
+  if (CfgEventCustom) {
+    if (HasOffer()) Item_Preview_Icon = CfgEventCustom->sPreviewIcon;
+  } else {
+    Diagnostic::Error("{0} GetPreviewItemID error id:eType{1},level:{2}",
+                      IDType < 10725 ? "CRoomObjGoodEntity10722" : "CRoomObjGoodEntity10725", IDType, NpcLevel);
+  }
+  OnAddCacheFuncList([this] {
+    X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType, .EntityID = ID, .icon = Item_Preview_Icon});
+  });
+  RoomEvent::CallStart();
+}
+
+void CRoomObjGoodEntity10721::Describe(LMEvent_MapItemShowName& name) const { name.offer = CfgEventCustom; }
+
+void CRoomObjGoodEntity10721::ResetNpcInfo(Player* hero) {
+  if (!hero) return;
+  NpcLevel = hero->BattleData().GetNpcFavoLevelById(NpcEventID());
+  KnowThisNpc = NpcLevel != 0;
+  if (!KnowThisNpc) NpcLevel = 1;
+  CfgEventCustom = CDTMgr::Instance().DT_Event_Custom.GetItemByID(NpcEventID(), NpcLevel);
+}
+
+void CRoomObjGoodEntity10721::OnOprateStart() { ResetNpcInfo(Served()); }
+
+RoomEvent::Press CRoomObjGoodEntity10721::OnFirstPress(Player& hero) {
+  if (KnowThisNpc && HasOffer()) return Press::Shown;
+  Answer(hero, Stranger);
+  return Press::Withdrawn;
+}
+
+bool CRoomObjGoodEntity10721::HasOffer() const {
+  return CfgEventCustom && (CfgEventCustom->sNpcReward.empty() || !GoodsOf(CfgEventCustom->sNpcReward).empty());
+}
+
+DropList CRoomObjGoodEntity10721::Reward(const Player& hero) const {
+  if (CfgEventCustom->sNpcReward.empty()) return {};
+  return BattleDropObject::CreateDropObjs(GoodsOf(CfgEventCustom->sNpcReward), false, EDropItemFrom::eDefault,
+                                          hero.PlayerUinID);
+}
+
+RoomEvent::Press CRoomObjGoodEntity10721::OnSecondPress(Player& hero) {
+  Drop(Position(), Reward(hero));
+  SetIsDeleate(true);
+  return Press::UsedUp;
+}
+
+// --- a trade
+
+RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
+  CWeaponComp& arms = *hero.WeaponComp;
+  const int weapon = arms.GetMainWeaponID();
+  const auto row = CDTMgr::Instance().DT_Npc2002Reward.GetItemByID(NpcLevel, weapon);
+  if (!row) {
+    Diagnostic::Error("CRoomObjGoodEntity10722 DropItems error id:eType{0},level:{1},WeaponID:{2}", IDType, NpcLevel,
+                      weapon);
+  }
+  const bool lent = weapon != -1 && arms.IsWeasponReplacing();  // by a skill, which wants it back
+  const auto entries = row && !lent ? GoodsOf(row->sReward) : std::vector<std::string>();
+  const auto goods = entries.empty()
+                         ? DropList()
+                         : BattleDropObject::CreateDropObjs(entries, true, EDropItemFrom::eDefault, hero.PlayerUinID);
+  if (goods.empty()) {
+    Answer(hero, NoWeapon);
+    return Press::Again;
+  }
+  arms.DestroyMainWeapon(Position(), false);
+  Drop(InRoom(Position() + TSVector{0, 0, -2}), goods);  // a weapon stays where it drops, and he has to reach it
+  return Press::Again;
+}
+
+// --- a sale
+
+void CRoomObjGoodEntity10725::OnOprateStart() {
+  CRoomObjGoodEntity10721::OnOprateStart();
+  if (!CfgEventCustom) return;
+  for (const auto& entry : CDTMgr::SpliteStrToString(CfgEventCustom->sPrices, '|')) {
+    const auto fields = CellNumbers(entry, ';');
+    if (fields.size() < 2 || fields[0] != CMapMgr::Get()->CurMapIndex) continue;
+    CostMoney = fields[1];
+    return;
+  }
+}
+
+void CRoomObjGoodEntity10725::Describe(LMEvent_MapItemShowName& name) const {
+  CRoomObjGoodEntity10721::Describe(name);
+  name.price = CostMoney;
+}
+
+bool CRoomObjGoodEntity10725::CanPay(Player& hero) const {  // and keeps some
+  if (hero.BattleData().GetGold() > CostMoney) return true;
+  Answer(hero, LacksGold);
+  return false;
+}
+
+void CRoomObjGoodEntity10725::Pay(Player& hero) const {
+  if (CostMoney > 0) hero.BattleData().AddGold(-CostMoney);
+}
+
+RoomEvent::Press CRoomObjGoodEntity10725::OnSecondPress(Player& hero) {
+  if (!CanPay(hero)) return Press::Again;
+  const auto goods = Reward(hero);
+  if (goods.empty()) return Press::Again;  // for nothing he pays nothing
+  Pay(hero);
+  Drop(InRoom(Position() + TSVector{2 - dropedCount++, 0, -2}), goods, 2);  // one beside the other
+  return Press::Again;
+}
+
+// --- a modification
+
+RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
+  const auto refuse = [&](int why) {
+    Answer(hero, why);
+    return Press::Again;
+  };
+  const CWeaponComp& arms = *hero.WeaponComp;
+  const int part = hero.WeaponComp->GetRandomWeaponPart();
+  if (part == 0) return refuse(NoPart);
+  if (part == -1 || !arms.CurData()) return refuse(NoWeapon);
+  switch (arms.CurData()->CheckWeaponPartInstallCond(part)) {
+    case WeaponPartErr::Succ: break;
+    case WeaponPartErr::WeaponNoExist: return refuse(NoWeapon);
+    case WeaponPartErr::PartNoMatching: return refuse(PartDoesNotFit);
+    case WeaponPartErr::PartIsExist: return refuse(PartIsTaken);
+    default: return Press::Again;
+  }
+  if (!CanPay(hero)) return Press::Withdrawn;
+  Pay(hero);
+  Drop(Position(), {BattleDropObject::CreateDropObj(PropType::eItem, part, 1, 0, 100, 0, EDropItemFrom::eDefault,
+                                                    hero.PlayerUinID)});
+  Drop(InRoom(Position()), Reward(hero));  // a weapon inside of him would never be nearer than he is
+  Answer(hero, Modified);
+  return Press::Again;
+}
