@@ -13,6 +13,7 @@
 namespace {
 
 bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+char Lower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 
 std::string Shortest(auto value) {
   if (std::isnan(value)) return "NaN";
@@ -125,10 +126,15 @@ std::string_view Trim(std::string_view text) {
   return text;
 }
 
+std::string LowerCase(std::string_view text) {
+  std::string lower(text);
+  std::ranges::transform(lower, lower.begin(), Lower);
+  return lower;
+}
+
 bool EndsWithIgnoreCase(std::string_view text, std::string_view end) {
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
   return text.size() >= end.size() && std::equal(end.begin(), end.end(), text.end() - std::ptrdiff_t(end.size()),
-                                                 [&](char a, char b) { return lower(a) == lower(b); });
+                                                 [](char a, char b) { return Lower(a) == Lower(b); });
 }
 
 std::optional<int> ParseInt(std::string_view text) { return Parse<int>(text); }

@@ -38,6 +38,7 @@ std::string Format(std::string_view format, const Args&... args) {
 
 std::vector<std::string_view> Split(std::string_view text, char separator);  // "" is one empty piece
 std::string_view Trim(std::string_view text);                                // of white space
+std::string LowerCase(std::string_view text);                                // of A to Z alone
 bool EndsWithIgnoreCase(std::string_view text, std::string_view end);
 
 std::optional<int> ParseInt(std::string_view text);  // surrounding white space allowed

@@ -1,7 +1,6 @@
 #include "lobby/ranch/animal_views.h"
 
 #include <algorithm>
-#include <cctype>
 
 #include "config/tables.h"
 #include "config/tables/characters.h"
@@ -11,6 +10,7 @@
 #include "lobby/ranch/rangeland_module.h"
 #include "platform/chance.h"
 #include "platform/engine/engine.h"
+#include "platform/text.h"
 #include "proto/enums.h"
 #include "shell/app/sound_mgr.h"
 #include "view/hud/hp_slider.h"
@@ -100,8 +100,8 @@ void RL_Lobby_Animal::UpdateSelf(const Ref<TAnimalSlot>& animal) {
   if (const auto row = GetRow(); row && AnimalState) AnimalState->UpdateSelfWithAnimalSlotData(*animal, *row);
 }
 
-static bool IsIdleClip(std::string name) {
-  for (char& letter : name) letter = char(std::tolower(uint8_t(letter)));
+static bool IsIdleClip(std::string_view clip) {
+  const std::string name = LowerCase(clip);
   return name.find("run") == name.npos && name.find("dead") == name.npos && name.find("hit") == name.npos;
 }
 

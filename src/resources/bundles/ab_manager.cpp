@@ -7,15 +7,10 @@
 #include "core/files/file_util.h"
 #include "core/log/diagnostic.h"
 #include "platform/device.h"
+#include "platform/text.h"
 #include "resources/bundles/collection_pools.h"
 #include "resources/bundles/qv_asset_pool.h"
 #include "resources/bundles/qv_enc_util.h"
-
-std::string LowerCase(std::string_view name) {
-  std::string lower(name);
-  for (char& c : lower) c = c >= 'A' && c <= 'Z' ? char(c + 32) : c;
-  return lower;
-}
 
 Ref<BundleRequest> ABManager::Initialize(const std::string& manifestBundle) {
   Node& node = Node::Create("ABManager");

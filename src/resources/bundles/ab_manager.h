@@ -9,8 +9,6 @@
 #include "platform/engine/node.h"
 #include "resources/bundles/asset_bundle_loader.h"
 
-std::string LowerCase(std::string_view name);
-
 class ABManager : public Component {
  public:
   static constexpr int MAX_REQUEST = 100;  // files that are being opened

@@ -4,6 +4,7 @@
 
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
+#include "platform/text.h"
 #include "resources/resource_manager.h"
 
 Routine AssetService::Initialize() {
