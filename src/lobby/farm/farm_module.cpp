@@ -13,7 +13,7 @@
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/shop/shop_module.h"
-#include "lobby/warehouse/use_item_panel.h"
+#include "lobby/warehouse/use_item_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
 #include "proto/enums.h"

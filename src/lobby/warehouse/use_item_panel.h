@@ -1,16 +1,8 @@
-// The player chooses something from the warehouse: a seed for a plot, or an egg for the pasture.
+// The window in which he chooses it.
 #pragma once
 
-#include "lobby/module.h"
 #include "ui/framework/windows.h"
 #include "ui/widgets/button_vok.h"
-
-class UseItem_Module : public Module<UseItem_Module> {
- public:
-  struct ModuleData {
-    int UseType = 0;  // 0: a seed, 1: an egg. Told before the window opens
-  };
-};
 
 struct UseItem : Component {
   Child<CButtonVok> Btn{this, ""};

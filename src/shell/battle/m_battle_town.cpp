@@ -12,7 +12,7 @@
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
-#include "lobby/warehouse/use_item_panel.h"
+#include "lobby/warehouse/use_item_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "platform/engine/tween.h"

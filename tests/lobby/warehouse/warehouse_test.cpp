@@ -3,7 +3,6 @@
 
 #include "lobby/bag/player_module.h"
 #include "lobby/farm/farm_module.h"
-#include "lobby/warehouse/use_item_panel.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"

@@ -1,0 +1,34 @@
+#include "lobby/warehouse/use_item_module.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "lobby/farm/farm_module.h"
+#include "lobby/ranch/rangeland_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+
+const UseItem_Module::Use* UseItem_Module::Current() {
+  static constexpr Use uses[] = {
+      {1000, 4999, "请选择一个种子", "种植", &Farm_Module::SendReqFarming},
+      {60000, 69999, "请选择一个蛋", "放养", [](int egg) { Rangeland_Module::GrazeAnimation(egg); }}};
+  const int type = GetModuleData().UseType;
+  return type >= 0 && type < int(std::size(uses)) ? &uses[type] : nullptr;
+}
+
+std::vector<UseItem_Module::Offer> UseItem_Module::Offers() {
+  std::vector<Offer> offers;
+  const Use* const use = Current();
+  for (const auto& stored : WareHouse_Module::GetModule().GetModuleData().GetAllItem()) {
+    const int id = stored->iItemID;
+    if (!use || id <= use->above || id > use->upTo) continue;
+    auto same = std::ranges::find(offers, id, &Offer::id);
+    if (same == offers.end()) same = offers.insert(same, {id, 0, CDTMgr::Instance().DT_Item.GetItemByID(id)});
+    same->count += stored->uItemCount;
+  }
+  std::ranges::sort(offers, std::greater(), [](const Offer& one) {
+    return std::tuple(bool(one.item), one.item ? one.item->iQuality : 0, one.id);
+  });
+  return offers;
+}
