@@ -14,7 +14,7 @@
 #include "app/tour.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/bag/backpack_module.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/login/login_module.h"
 #include "lobby/npc_task/npc_task_module.h"

@@ -3,7 +3,7 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "core/time/time_util.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "ui/framework/app_panel.h"

@@ -14,7 +14,7 @@
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"

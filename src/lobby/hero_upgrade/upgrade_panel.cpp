@@ -6,7 +6,7 @@
 #include "config/tables/characters.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/hero_upgrade/upgrade_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/warehouse/ware_house_module.h"

@@ -8,7 +8,7 @@
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
 #include "core/framework/game_common_funs.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/hero_upgrade/upgrade_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/item_tips/item_tips_module.h"

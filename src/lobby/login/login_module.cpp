@@ -4,7 +4,7 @@
 #include "core/log/diagnostic.h"
 #include "core/log/log_report_mgr.h"
 #include "core/time/time_util.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/features.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"

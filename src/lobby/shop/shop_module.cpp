@@ -6,7 +6,7 @@
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"

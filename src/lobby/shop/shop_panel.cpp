@@ -2,7 +2,7 @@
 
 #include "config/tables.h"
 #include "config/tables/items.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/windows.h"
 #include "view/marl_game_view_mgr.h"

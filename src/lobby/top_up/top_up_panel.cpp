@@ -1,6 +1,6 @@
 #include "lobby/top_up/top_up_panel.h"
 
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/windows.h"
 

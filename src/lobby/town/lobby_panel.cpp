@@ -2,7 +2,7 @@
 
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/mail/mail_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/shop/shop_module.h"

@@ -6,7 +6,7 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "view/marl_game_view_mgr.h"
 

@@ -4,7 +4,7 @@
 #include "app/lobby/achievement.h"
 #include "app/lobby/friend.h"
 #include "lobby/achievement/achievement_module.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/friend/friend_visit_module.h"
 #include "platform/engine/renderer.h"
 #include "platform/engine/widgets.h"

@@ -3,8 +3,8 @@
 
 #include "battle/world/battle_run.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/bag/neutral_module.h"
-#include "lobby/bag/player_module.h"
 #include "net/proto_controller.h"
 #include "proto/enums.h"
 #include "proto/zone.h"

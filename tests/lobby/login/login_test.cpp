@@ -10,7 +10,7 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "core/config/save_local_data.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"

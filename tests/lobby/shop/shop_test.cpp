@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/shop/shop_module.h"

@@ -3,7 +3,7 @@
 
 #include "app/lobby/activities.h"
 #include "lobby/activity/active_moudle.h"
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/sign_in/sign_in_seven_day_module.h"
 #include "support/lobby_test.h"

@@ -1,7 +1,7 @@
 // The warehouse in a player's hands, against the lobby server.
 #include <gmock/gmock.h>
 
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "shell/events/windows.h"

@@ -1,4 +1,4 @@
-#include "lobby/bag/player_module.h"
+#include "lobby/bag/coins_module.h"
 
 #include "core/log/diagnostic.h"
 #include "net/proto_controller.h"
