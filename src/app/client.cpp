@@ -222,14 +222,18 @@ void Client::Frame() {
   TryToReconnect();
 }
 
-// Whatever he does: the question whether to try again lies in front of everything.
+// Whatever he does: the question whether to try again lies in front of everything, and so does the word that a battle's
+// server has turned him out.
 void Client::TryToReconnect() {
   constexpr int pause = 100;  // frames: as long as the server is away, it asks again at once
   if (untilRetry > 0) --untilRetry;
   if (untilRetry > 0 || !App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_CommonPopPanel)) return;
   Hand other([this] { Picture(); }, 1);  // the first finger may hold something
   constexpr ECommonText lost{200013};
-  if (!std::ranges::count(other.Read(), DataTableMgr::Instance().GetCommonTextById(lost))) return;
+  const auto texts = other.Read();
+  if (!std::ranges::count(texts, DataTableMgr::Instance().GetCommonTextById(lost)) &&
+      !std::ranges::count(texts, "网络不稳定，游戏已掉线"))
+    return;
   try {
     other.Press("确定");
     untilRetry = pause;
@@ -257,6 +261,7 @@ bool Client::Fight(const std::function<bool()>& until) {
       windows->result = "stopped";
     }
     if (pilot.frames == framesToBuildALevel && pilot.maps == 0) throw Failure("no level to play in " + options.content);
+    if (CGameBoot::IsLobbyState()) windows->result = "lost";  // he was turned out
     if (Engine::quitRequested || (options.frames > 0 && before.frames + pilot.frames >= options.frames))
       windows->result = "stopped";
   }
@@ -274,7 +279,7 @@ void Client::Collect() {
     }
     return true;
   };
-  while (!collects()) Frame();
+  while (CGameBoot::IsBattleState() && !collects()) Frame();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   if (!CGameBoot::IsLobbyState()) throw Failure("there is no way back into the town");
   before = Result();

@@ -102,9 +102,9 @@ void Companion::Fight() {
 
 void Companion::ChooseHero() {
   tour.Press(seat.player % 2 == 1 ? "妮妮" : "卡卡");  // after the film
-  hand.Type("名字", seat.Name());
-  tour.Press("进入游戏");
-  tour.WaitUntil("first run", [] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); });
+  tour.Type("名字", seat.Name());
+  tour.PressUntil("进入游戏", "first run",
+                  [] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); });
 }
 
 // For what others do, who may still be on their way.
@@ -130,7 +130,7 @@ void Companion::Befriend() {
   leader = word.first;
   if (leader != seat.player) {
     LookForFriends();
-    hand.Type("请输入账号ID", std::to_string(word.uin));
+    tour.Type("请输入账号ID", std::to_string(word.uin));
     tour.Press("搜索");
     tour.Press("添加");
     return tour.Press("返回");

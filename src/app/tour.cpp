@@ -64,8 +64,8 @@ void Tour::Play() {
 
 void Tour::TypeAccount() {
   WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
-  hand.Type("账号", account);
-  hand.Type("密码", "password");
+  Type("账号", account);
+  Type("密码", "password");
 }
 
 void Tour::Register() {
@@ -82,8 +82,7 @@ void Tour::LogIn() {
 void Tour::ChooseHero() {
   Press("妮妮");  // after the film
   Press("随机");
-  Press("进入游戏");
-  WaitUntil("first run", [] { return CGameBoot::IsBattleState() && IsThere(); });
+  PressUntil("进入游戏", "first run", [] { return CGameBoot::IsBattleState() && IsThere(); });
 }
 
 void Tour::LearnToFight() {
@@ -210,7 +209,7 @@ void Tour::WaitUntil(const char* what, const std::function<bool()>& isSo) {
 }
 
 void Tour::Retry(const std::function<void()>& act) {
-  constexpr int patience = 300;  // frames
+  constexpr int patience = 600;  // frames
   for (int frame = 0;; ++frame) {
     try {
       return act();
@@ -223,6 +222,10 @@ void Tour::Retry(const std::function<void()>& act) {
 
 void Tour::Press(std::string_view text, std::string_view inLine) {
   Retry([&] { hand.Press(text, inLine); });
+}
+
+void Tour::Type(std::string_view field, std::string_view text) {
+  Retry([&] { hand.Type(field, text); });
 }
 
 void Tour::Use(const char* thing) {

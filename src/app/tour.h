@@ -48,6 +48,7 @@ class Tour {
   // --- what steps consist of
   // A person looks again until it is there.
   void Press(std::string_view text, std::string_view inLine = {});
+  void Type(std::string_view field, std::string_view text);
   void Use(const char* thing);                         // of the town, by its place in the scene
   void TalkTo(int person);                             // to the end
   void Dismiss(PanelType shown);                       // once it has come: it only tells what he was given

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include "app/lobby/battles.h"
 #include "config/content_writer.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
@@ -86,11 +87,11 @@ TEST_F(TeamTest, GoesOnWhenTheLobbyWasOutOfReach) {
 
 // Whatever he has asked for is lost, and he asks again.
 TEST_F(TeamTest, GoesOnWhenTheLobbyWasAwayForAWhile) {
-  constexpr int64_t away = 20'000'000'000;  // ns
+  constexpr int64_t away = 10'000'000'000;  // ns
   Gather(2);
   int64_t back = 0;
-  for (const char* const moment : {"player_1 logs in", "player_1 learns to fight", "player_1 signs in for the day",
-                                   "  player_1 has them around him"}) {
+  for (const char* const moment : {"player_1 logs in", "player_1 chooses a hero", "player_1 learns to fight",
+                                   "player_1 signs in for the day", "  player_1 has them around him"}) {
     events[moment] = [&] {
       team->server.Close();
       back = Clock::Get().Monotonic() + away;
@@ -100,6 +101,17 @@ TEST_F(TeamTest, GoesOnWhenTheLobbyWasAwayForAWhile) {
     if (back > 0 && Clock::Get().Monotonic() > back) team->server.Open(), back = 0;
   });
   EXPECT_THAT(team->Play().faults, IsEmpty());
+}
+
+TEST_F(TeamTest, SetsOutAgainWhenItsBattleHasTurnedItOut) {
+  Gather(2);
+  bool isOut = false;
+  events["  player_1 room crypt"] = [&] {
+    if (!std::exchange(isOut, true)) LastBattle(team->server)->Close();
+  };
+  const TeamResult run = team->Play();
+  EXPECT_THAT(run.faults, IsEmpty());
+  EXPECT_EQ(run.players, 2);
 }
 
 TEST_F(TeamTest, NoticesThatADeviceComputesAnotherBattle) {
