@@ -165,7 +165,7 @@ void Tour::SetOut() {
   Retry([this] {
     if (IsOpen(WindowID_SignIn_SevenDay)) hand.Press("返回");  // it opens by itself, and takes the click
     hand.Press("开始战斗");
-    if (!CGameBoot::Instance()->IsSwitching()) throw Failure("he stays in the town");
+    if (!CGameBoot::Instance()->IsSwitching() && CGameBoot::IsLobbyState()) throw Failure("he stays in the town");
   });
   WaitUntil("run", [] { return CGameBoot::IsBattleState() && IsThere(); });
 }

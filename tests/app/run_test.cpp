@@ -80,8 +80,11 @@ TEST(Run, ComesOutAlikeWhenItIsPlayedAgain) {
 
 TEST(Run, GoesAllTheWayFromTheFirstScreenToTheLogOut) {
   std::vector<std::string> told;
-  const RunOptions options{
-      .content = SampleGameFolder(), .fromTheFirstScreen = true, .threads = eDemoThreadMode::LMN, .fast = true};
+  const RunOptions options{.content = SampleGameFolder(),
+                           .fromTheFirstScreen = true,
+                           .threads = eDemoThreadMode::LMN,
+                           .fast = true,
+                           .pictures = 4};  // as in real time
   const RunResult run = PlayRun(options, [&](const std::string& line) { told.push_back(line); });
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.maps, 6);
