@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/text.h"
-
 bool ResourceManager::ShouldLoadByAb(std::string_view path) {
   static constexpr std::string_view begins[] = {"uipanel",   "atlas",  "resource",           "effect", "images",
                                                 "materials", "shader", "animatorcontroller", "sound"};

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "battle/world/prop_data.h"
 #include "lobby/features.h"
 #include "proto/team_room.h"
 #include "shell/app/sound_mgr.h"

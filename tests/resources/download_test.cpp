@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <numeric>
 
 #include "core/config/frame_config.h"
 #include "core/files/file_util.h"

@@ -18,7 +18,6 @@
 #include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "shell/events/views.h"
-#include "support/failures.h"
 #include "support/stage.h"
 #include "view/animator_view.h"
 #include "view/bullets/laser_views.h"

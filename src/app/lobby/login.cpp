@@ -1,7 +1,6 @@
 #include "app/lobby/login.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "app/lobby/first_steps.h"
 #include "core/time/time_util.h"

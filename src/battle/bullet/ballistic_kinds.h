@@ -1,7 +1,6 @@
 // How a bullet flies: its ballistic kind, its steps against walls and targets, and the segments of a laser.
 #pragma once
 
-#include <memory>
 #include <vector>
 
 #include "battle/bullet/bullet_base_entity.h"

@@ -32,7 +32,6 @@
 #include "config/curve_group.h"
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
-#include "platform/text.h"
 #include "shell/app/layers.h"
 
 namespace {

@@ -1,5 +1,6 @@
 // How much a hit hurts. Damage is negative all along: what strengthens it is subtracted, what weakens it is added.
 #include <algorithm>
+#include <memory>
 
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_base_entity.h"

@@ -1,6 +1,5 @@
 // Boss 150003 and his five skills: a blaze, a slam from above, walls of weaving bullets, an unseen dash, and strikes on
 // marked places.
-#include <array>
 #include <vector>
 
 #include "battle/ai/patterns/chases.h"

@@ -8,7 +8,6 @@
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/curving_bullets.h"
 #include "battle/bullet/riding_blades.h"
-#include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"

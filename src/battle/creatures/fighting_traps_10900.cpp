@@ -1,7 +1,6 @@
 // Traps 10900 to 10905, which stand in rooms until somebody destroys them.
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/bullet/lasers.h"
-#include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"

@@ -1,7 +1,5 @@
 #include "battle/entity/player.h"
 
-#include <algorithm>
-
 #include "battle/combat/entity_data.h"
 #include "battle/combat/foods.h"
 #include "battle/entity/animator.h"

@@ -17,7 +17,6 @@ class AssistCalledEntity;
 class CWayFinding;
 class RoomFight;
 struct CreateInfo;
-struct CRoomRelation;
 enum class EDoorState { eOpen, eClose };
 
 class CMapMgr : public IMgr {

@@ -1,7 +1,5 @@
 #include "battle/skill/attack_actions.h"
 
-#include <algorithm>
-
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
 #include "battle/combat/buff_mgr.h"

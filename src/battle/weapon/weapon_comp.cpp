@@ -2,8 +2,6 @@
 // weapon_changes.cpp.
 #include "battle/weapon/weapon_comp.h"
 
-#include <algorithm>
-
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/hero_weapon.h"

@@ -1,13 +1,10 @@
 #include "battle/world/world_hits.h"
 
-#include <algorithm>
-
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
-#include "battle/objects/boxes.h"
 #include "battle/objects/fighting_trap.h"
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_comp.h"

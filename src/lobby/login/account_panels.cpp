@@ -1,6 +1,7 @@
 #include "lobby/login/account_panels.h"
 
 #include "config/data_table_mgr.h"
+#include "lobby/login/login_input.h"
 #include "lobby/login/login_module.h"
 #include "lobby/login/login_panel.h"
 #include "platform/text.h"

@@ -21,7 +21,7 @@
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/battle.h"
-#include "shell/nodes/bridges.h"
+#include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/config/build.h"
+#include "lobby/login/login_input.h"
 #include "lobby/login/login_module.h"
 #include "net/heartbeat_mgr.h"
 #include "net/qv_network.h"

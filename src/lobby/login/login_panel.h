@@ -5,9 +5,7 @@
 #include <vector>
 
 #include "lobby/login/login_accounts.h"
-#include "lobby/login/login_input.h"
 #include "lobby/login/zone_list_panel.h"
-#include "proto/zone.h"
 #include "ui/framework/panel.h"
 #include "ui/widgets/button_vok.h"
 

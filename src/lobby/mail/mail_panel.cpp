@@ -1,5 +1,4 @@
 // The window of the mails. Only the first page is ever shown.
-#include <algorithm>
 
 #include "config/tables.h"
 #include "config/tables/items.h"

@@ -1,7 +1,5 @@
 #include "lobby/ranch/animal_manager.h"
 
-#include <algorithm>
-
 #include "battle/entity/player.h"
 #include "battle/town/town_run.h"
 #include "config/tables.h"

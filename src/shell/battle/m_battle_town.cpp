@@ -16,7 +16,6 @@
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "platform/engine/tween.h"
-#include "proto/battle_items.h"
 #include "shell/app/game_boot.h"
 #include "shell/events/reports.h"
 #include "shell/events/town.h"

@@ -20,7 +20,6 @@
 #include "ui/framework/app_panel.h"
 #include "ui/run/event_npc_module.h"
 #include "ui/texts/float_tips.h"
-#include "view/entity_templates.h"
 #include "view/marl_game_view_mgr.h"
 
 // --- binding

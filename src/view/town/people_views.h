@@ -10,9 +10,7 @@
 struct LMEvent_MapItemShowName;
 struct LMEvent_NPCHintStateChange;
 struct LMEvent_NPCInfoChange;
-struct LMEvent_NPCShowTalk;
 struct LMEvent_OnPlalyerOprate;
-struct TNPC;
 
 class NPCView : public EntityView, public ViewParts {
  public:

@@ -3,8 +3,6 @@
 
 #include <gmock/gmock.h>
 
-#include <map>
-
 #include "battle/combat/arena.h"
 
 using testing::ElementsAre;

@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "app/battle_server.h"
 #include "app/hand.h"
 #include "app/lobby/lobby_server.h"
