@@ -146,13 +146,13 @@ class BulletBaseEntity : public BaseEntity {
   virtual void OnReachWall(bool) {}
   virtual void AttrSet(Ref<CBulletAtkData> atkData);
   virtual void OnAttrSet() {}
-  virtual void OnReboundWall(TSVector reflectDir);
   virtual void OnAttachToTarget(BaseEntity&) { AttachedToTarget = true; }
+  virtual void OnReboundWall(TSVector reflectDir);  // rebounds.cpp
   virtual void MoveReverse();
   virtual void OnReturn() {}
   virtual void OnThroughEntity(Entity&, bool) {}
 
-  void OnCustomCollisionEnter(const CustomTSCollision& col) override;
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // bullet_contacts.cpp
   void CallAwake() override;
   void CallStart() override;
   void CallDestroy() override;

@@ -88,7 +88,7 @@ class MonsterEntity : public AIEntity {
   void OnBeforeBindView() override;
   void OnDisappear() override;
   void OnHpChange(int64_t before, int64_t after, int64_t current) override;
-  void OnSetHatred(TSVector targetPos, int effID) override;
+  void OnSetHatred(TSVector targetPos, int effID) override;  // skill/lure.cpp
   void OnCancelHatred() override;
 
  private:

@@ -17,7 +17,7 @@ class WeaponNormal : public WeaponData {
   const Ref<WeaponParts> Part;
   const bool IsTransforWeapon;  // one form of a chain
 
-  int GetTransforSuperiorWeapon() const;
+  int GetTransforSuperiorWeapon() const;  // weapon_cells.cpp
   int GetTransforNextWeapon() const;
   int ComparisonId() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }
   static int GetStrengthWeapon(int id);  // 0: it has no stronger form

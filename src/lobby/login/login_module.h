@@ -62,9 +62,11 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   void SendZoneListReq();
   void SendSysNoticesReq();
   void SendEnterGameReq(const Ref<TMsgResLogin>& login);
+  void LogOut();  // to the login window; nothing of this player stays
+
+  // After a lost connection (reconnection.cpp).
   void SendEnterGameReqRelogin();
   void ReConnection(bool bCall);
-  void LogOut();  // to the login window; nothing of this player stays
 
   // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: a request only sees to the
   // connection, and no message brings the answers.
@@ -94,7 +96,6 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
  private:
   void OnCreate() override;
   void Forget() override;
-  void NotifyConnectSuc() override;
   void OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp);
   void OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp);
   void ParseLoginRsp(const Ref<TMsgResLogin>& rsp);
@@ -104,13 +105,15 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   void ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp);
   void SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp);
   void ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp);
-  void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
   void ParseTickOutNotify(const Ref<TMsgPushKickedout>&);
   void OnLoginSuccessed();
   void EnterFirstScene();
+  static void Connect();
+  // after a lost connection
+  void NotifyConnectSuc() override;
+  void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
   void OnReConnect();
   void EnterAgainLater();
-  static void Connect();
 
   std::function<void(bool)> _onIdetifyCodeRsp;
   Ref<RunningRoutine> reconnect;
