@@ -135,6 +135,6 @@ TEST_F(MailTest, WhatIsNotClaimedInTimeIsLost) {
   hand.Press("领取");
   hand.Press("一键领取");  // and sees the list anew
   Pass(1);
-  EXPECT_EQ(server.Account(77).Owns(timber), 0);
+  EXPECT_EQ(server.Account(77).Owns(timber, NotifyType_Store), 0);
   EXPECT_THAT(hand.Read(), Not(Contains("礼物")));
 }
