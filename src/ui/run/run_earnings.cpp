@@ -4,9 +4,8 @@
 
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/reward/common_reward_module.h"
 #include "shell/events/battle.h"
-
-static constexpr int bean = 10, adTicket = 12;  // items
 
 int BeansOf(const LMEvent_OnGameOver& run, int maps) {
   const int count = 30 * maps + run.Golds / 4 - (run.bWin ? 0 : 30);
@@ -16,7 +15,7 @@ int BeansOf(const LMEvent_OnGameOver& run, int maps) {
 std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
   constexpr int largest = BackPack_Module::stack, most = 30;
   std::vector<PropData> items = run.Items, stacks;
-  if (tickets > 0) items.push_back({.Numebr = tickets, .IiD = adTicket});
+  if (tickets > 0) items.push_back({.Numebr = tickets, .IiD = adTickets.ItemId});
   for (PropData item : items) {
     const auto isTripled = [&](const PropData& out) {
       return out.IiD == item.IiD && out.Numebr == int64_t(item.Numebr) * 3;
@@ -31,6 +30,7 @@ std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
 }
 
 std::vector<PropData> Collected(std::vector<PropData> items, int beans, int beanTimes) {
+  constexpr int bean = 10;  // the item
   const int ratio = Active_Moudle::RewardRadio;
   for (PropData& item : items) item.Numebr *= ratio;
   items.push_back({.Numebr = beans * (beanTimes + ratio - 1), .IiD = bean});
