@@ -144,17 +144,17 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
   for (const auto& item : request.vecChangeItem) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->iItemID);
     if (!row || item->iItemCount == 0) continue;
-    const bool isTool = LobbyServer::IsTool(row->iID), isWare = row->iWarehouseSort != 0 && !isTool;
-    if (item->iItemCount > 0 && !isWare && !client.Account().balances.contains(item->iItemID)) {
-      const auto slot = isTool && item->lUniqID == 0 ? nullptr : PlaceFor(client.Account(), *item, *row);
+    const bool isWare = LobbyServer::IsWare(row->iID);
+    if (item->iItemCount > 0 && !isWare && !client.Account().balances.contains(row->iID)) {
+      const bool isNewTool = LobbyServer::IsTool(row->iID) && item->lUniqID == 0;
+      const auto slot = isNewTool ? nullptr : PlaceFor(client.Account(), *item, *row);
       if (slot)
         Change(client, *slot, item->iItemCount);
       else  // what finds no room waits behind the last box until he tidies up
         client.server.Give(client.Account(), {{row->iID, item->iItemCount}});
       continue;
     }
-    client.server.Change(client.Account(), {{item->iItemID, item->iItemCount}},
-                         row->iWarehouseSort != 0 ? NotifyType_Store : NotifyType_Item);
+    client.server.Change(client.Account(), {{row->iID, item->iItemCount}}, isWare ? NotifyType_Store : NotifyType_Item);
   }
   const auto reply = Make<TMsgResBatchChangeItemNum>();
   client.Answer(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, reply);

@@ -35,6 +35,11 @@ bool LobbyServer::IsTool(int item) {
   return row && (row->iUseType == 1 || row->iUseType == 2);
 }
 
+bool LobbyServer::IsWare(int item) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
+  return row && row->iWarehouseSort != 0 && !IsTool(item);
+}
+
 namespace {
 
 // What message 1029 tells, and the change itself.
@@ -118,15 +123,18 @@ bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, 
 }
 
 void LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items) {
-  constexpr int weapon = 3;
+  const auto isWeapon = [](int item) {
+    constexpr int weapon = 3;
+    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
+    return row && row->iItemType == weapon;
+  };
   Changes changes(account);
   for (const auto& [id, count] : items) {
-    const auto row = account.balances.contains(id) ? nullptr : CDTMgr::Instance().DT_Item.GetItemByID(id);
     if (account.balances.contains(id))
       changes.Balance(id, count);
-    else if (row && row->iItemType == weapon)
+    else if (isWeapon(id))
       changes.Weapon(id);
-    else if (row && row->iWarehouseSort != 0 && !IsTool(id))
+    else if (IsWare(id))
       changes.Store(id, count);
     else
       changes.Bag(id, count);

@@ -119,10 +119,10 @@ class LobbyServer : public Notes {
   // Gives or takes what an account owns, all of it or nothing, and tells its client. False when it has not so much.
   // What is no balance lies in the bag, or in the warehouse (NotifyType_Store).
   bool Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place = NotifyType_Item);
-  // What he has bought, made or been given comes to where he can use it. Only wares wait in the warehouse: he takes
-  // nothing out of it himself.
+  // What he has bought, made or been given comes to where he can use it.
   void Give(LobbyAccount& account, const std::vector<Item>& items);
   static bool IsTool(int item);
+  static bool IsWare(int item);                             // waits in the warehouse: he takes nothing out himself
   static std::vector<Item> PriceOf(std::string_view cell);  // kind;item;count of each, to be taken
 
   // --- bad days
