@@ -2,21 +2,24 @@
 # A player's way through the game, and the run alone, must each end in the same line whatever built the client, and on
 # one, two or three threads: same_run.sh BUILD_FOLDER...
 set -euo pipefail
-runs() {  # also what was built for phones
-  if [[ $1 = */aarch64/* ]]; then qemu-aarch64 "$@"; else "$@"; fi
+folder=$(mktemp -d)
+trap 'rm -r "$folder"' EXIT
+play() {  # BUILD_FOLDER THREADS
+  local play=("$1/src/play") line
+  if [[ $1 = */aarch64 ]]; then play=(qemu-aarch64 "${play[@]}"); fi  # also what was built for phones
+  line=$(CLIENT_DATA=$(mktemp -d -p "$folder") \
+    "${play[@]}" --content "$1/content" --fast --frames 60000 --threads "$2" $way | tail -n 1) ||
+    { echo "$1, threads $2 $way does not end: $line" >&2; exit 1; }
+  echo "$line  $1, threads $2 $way"
 }
+export folder
+export -f play
 for way in "" --run; do
-  expected=
-  for build in "$@"; do
-    for threads in 0 1 2; do
-      line=$(runs "$build/src/play" --content "$build/content" --fast --frames 60000 --threads $threads $way | tail -n 1) ||
-        { echo "$build, threads $threads $way does not end: $line" >&2; exit 1; }
-      echo "$build, threads $threads $way: $line"
-      : "${expected:=$line}"
-      if [ "$line" != "$expected" ]; then
-        echo "differs from the first one" >&2
-        exit 1
-      fi
-    done
-  done
+  export way
+  for build in "$@"; do printf "$build %s\n" 0 1 2; done |
+    xargs -P "$(nproc)" -n 2 bash -c 'set -o pipefail; play "$@"' play | tee "$folder/lines"
+  if [ "$(sed 's/  .*//' "$folder/lines" | sort -u | wc -l)" != 1 ]; then
+    echo "not all end alike" >&2
+    exit 1
+  fi
 done
