@@ -9,6 +9,9 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/boss_part.h"
 #include "battle/entity/player.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
@@ -24,6 +27,10 @@ uint64_t StateHash(const WorldMgr& world) {
   }
   for (const auto& bullet : world.BulletList) bullet->AddTo(hash);
   for (const auto& part : world.EntityCompList) part->AddTo(hash);
+  if (const CMapMgr* const map = CMapMgr::Get()) {
+    hash(map->CurMapIndex, map->CurRoomIndex);
+    for (const auto& room : map->GetRoomInsts()) hash(int(room->RoomState()), room->CurLayer, room->Hidden);
+  }
   return hash.value;
 }
 
@@ -41,6 +48,13 @@ void Add(StateHasher& hash, const AttributeValues& values) {
 #include "battle/combat/attribute_list.inc"
 }
 
+void Add(StateHasher& hash, const CWeaponComp& weapons) {
+  hash(weapons.GetMainWeaponID(), weapons.IsInHandMode());
+  for (const auto& weapon : weapons.WeaponList()) {
+    hash(weapon->ID, weapon->Part->PartId, weapon->isOnCD, weapon->_cd.raw, weapon->CumulateVal);
+  }
+}
+
 }  // namespace
 
 void BaseEntity::AddTo(StateHasher& hash) const {
@@ -48,6 +62,7 @@ void BaseEntity::AddTo(StateHasher& hash) const {
   hash(int(TypeEntity), IDType, IsDead(), IsDeleate());
   hash(Position());
   hash(rotation.x.raw, rotation.y.raw, rotation.z.raw, rotation.w.raw);
+  if (GoLogic) hash(GoLogic->Layer(), GoLogic->IsInWorld());
 }
 
 void Entity::AddTo(StateHasher& hash) const {
@@ -63,6 +78,11 @@ void Entity::AddTo(StateHasher& hash) const {
 
 void Player::AddTo(StateHasher& hash) const {
   Entity::AddTo(hash);
+  hash(CurRoomIndex, int(skill1BtnState), OptTarget ? OptTarget->IDType : 0);
+  if (WeaponComp) Add(hash, *WeaponComp);
+  if (SkillAgent) {
+    for (const int skill : SkillAgent->GetSkillList()) hash(skill);
+  }
   if (!_BattleData) return;
   hash(_BattleData->GetGold());
   for (const PropData& item : _BattleData->GetItemList()) hash(item.IiD, item.Numebr, item.Wear);

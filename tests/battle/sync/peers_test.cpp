@@ -8,7 +8,9 @@
 #include "battle/level/room_instance.h"
 #include "battle/objects/cage.h"
 #include "battle/objects/theme_hazard_turns.h"
+#include "battle/skill/skill_agent.h"
 #include "battle/sync/state_hash.h"
+#include "battle/weapon/weapon_comp.h"
 #include "config/tables/characters.h"
 #include "proto/npc.h"
 #include "shell/events/rooms.h"
@@ -212,7 +214,11 @@ TEST(Peers, DifferByWhatAHeroHasGot) {
       {"attribute", [&] { hero.DataEntity->ExcuteAttributes("CritRate%", 100); }},
       {"shield", [&] { ++hero.DataEntity->CurrentShield; }},
       {"buff without attributes", [&] { run.World().SendBuff(&hero, 5003); }},
-      {"state", [&] { hero.AnimComp->ForceState("Run"); }}};
+      {"state", [&] { hero.AnimComp->ForceState("Run"); }},
+      {"weapon", [&] { hero.WeaponComp->OnPickWeapon(80002, 1, {}, false, false, false); }},
+      {"skill", [&] { hero.SkillAgent->AddSkillInternal(2106, {}); }},
+      {"body", [&] { hero.GoLogic->SetLayer(0); }},
+      {"room", [&] { run.Map().GetRoomInsts().back()->SetRoomState(ERoomState::ePassed); }}};
   for (const auto& [what, change] : changes) {
     const uint64_t before = StateHash(run.World());
     EXPECT_EQ(StateHash(run.World()), before);
