@@ -50,25 +50,26 @@ void ListWindows() {
 }
 
 // In this order: heroes, the team's room, warehouse, bag, museum, workshops with the rack, friends, real name, pasture,
-// day tasks, activities, ads, shop. Each feature adds its line.
+// day tasks, activities, ads, shop, sign-in. Each feature adds its line.
 void SendFirstQueries() {
-  RoleEditing_Module::GetModule().SendGetAllRoleReq();
-  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
-  WareHouse_Module::GetModule().SendStoreQueryReq();
-  BackPack_Module::GetModule().SendPropAllDataReq();
-  Achievement_Module::GetModule().SendQueryMuseumReq();
-  WorkShop_Module::GetModule().SendGetWorkshopInfoReq();
-  WeaponPlatform_Module::GetModule().OnLogin();
-  Friend_Module::GetModule().SendGetFriendListReq();
-  RealName_Module::GetModule().SendQueryRealNameInfo();
-  Rangeland_Module::GetModule().SendQueryPastureInfoReq();
-  NpcRewardTask_Module::GetModule().ReqGetDayTaskInfo(0);
-  Active_Moudle::GetModule().SendReqActiveList();
-  AdPopMoudle::GetModule().SendQueryADCnt();
-  Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
+  RoleEditing_Module::GetModule().AskAnew();
+  TeamUp_Module::GetModule().AskAnew();
+  WareHouse_Module::GetModule().AskAnew();
+  BackPack_Module::GetModule().AskAnew();
+  Achievement_Module::GetModule().AskAnew();
+  WorkShop_Module::GetModule().AskAnew();
+  WeaponPlatform_Module::GetModule().AskAnew();
+  Friend_Module::GetModule().AskAnew();
+  RealName_Module::GetModule().AskAnew();
+  Rangeland_Module::GetModule().AskAnew();
+  NpcRewardTask_Module::GetModule().AskAnew();
+  Active_Moudle::GetModule().AskAnew();
+  AdPopMoudle::GetModule().AskAnew();
+  Shop_Module::GetModule().AskAnew();
+  SignIn_SevenDayModule::GetModule().AskAnew();
   if (CGameBoot::Instance()->IsSwitching()) return;  // the next scene asks for what it shows
-  NPCTask_Module::SendReqQueryTaskInfo();            // this one's questions may have got lost with the connection
-  if (CGameBoot::IsLobbyState()) Farm_Module::SendReqQueryFarmInfo();
+  NPCTask_Module::GetModule().AskAnew();             // this one's questions may have got lost with the connection
+  if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().AskAnew();
 }
 
 void CreateFirstModules() {

@@ -1,6 +1,7 @@
 #include "net/proto_controller.h"
 
 #include "config/data_table_mgr.h"
+#include "net/heartbeat_mgr.h"
 #include "net/qv_network.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
@@ -59,6 +60,8 @@ void ProtoController::Ask(Ref<Question> question) {
   question->connection = network->Connections();
   questions.push_back(std::move(question));
 }
+
+Handler<> ProtoController::SayHello() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
 
 bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& request) {
   return std::ranges::any_of(questions, [&](const Ref<Question>& question) {

@@ -20,6 +20,7 @@ class AdPopMoudle : public Module<AdPopMoudle> {
     std::vector<int> AdCount;                    // watched today, by kind; empty until the server has told
   };
 
+  void AskAnew() { SendQueryADCnt(); }
   void SendQueryADCnt();
   void SendReqCostCnt(ShowTypeEnum kind);  // one more was watched
   bool CanPlayAd(ShowTypeEnum kind);

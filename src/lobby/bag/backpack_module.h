@@ -48,6 +48,7 @@ class BackPack_Module : public Module<BackPack_Module> {
     bool isStale = false;       // the server's last list could not be read, or was refused
   };
 
+  void AskAnew() { SendPropAllDataReq(); }
   void SendPropAllDataReq();
   void LookAgain();  // for whoever looks into it: asks for what did not come
   // A count below 0 takes out. What finds no place, or is thrown away, lies before the hero.

@@ -63,6 +63,7 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
   bool CheckOpen();                                                               // who pays them knows the player
   void CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID);  // by their desires
 
+  void AskAnew() { ReqGetDayTaskInfo(0); }
   void ReqGetDayTaskInfo(int task);  // 0: all
   void ReqDrawDayTaskAward(int task, bool doubled);
   void SendReqAddUseItemToNPC(int item, int count, int npc, int slot);  // a gift; -1: from no slot of the bag

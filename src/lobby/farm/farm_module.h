@@ -35,6 +35,7 @@ class Farm_Module : public Module<Farm_Module> {
     bool IsCanFertItem() const;
   };
 
+  void AskAnew() { SendReqQueryFarmInfo(); }
   static void SendReqQueryFarmInfo();
   static void SendReqFarming(int seed);              // on the plot for which he chose it
   static void SendReqFarmSF(int item, int bagCell);  // fertilises the plot at the hero

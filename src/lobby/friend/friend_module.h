@@ -16,6 +16,7 @@ class Friend_Module : public Module<Friend_Module> {
     bool ShowInviteBtn = false;  // he is in a room, to which he may invite them
   };
 
+  void AskAnew() { SendGetFriendListReq(); }
   void SendGetFriendListReq();
   void SendGetFriendProfileReq(const Ref<TFriendAccountID>& player);
   bool Search(const std::string& typed);  // false: that is no account's number, or his own

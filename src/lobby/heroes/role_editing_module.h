@@ -41,6 +41,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   int GetAddtionalMP(int hero) { return GetModuleData().additionalAttributes[hero].addMP; }
   int GetAddtionalShield(int hero) { return GetModuleData().additionalAttributes[hero].addShield; }
 
+  void AskAnew() { SendGetAllRoleReq(); }
   void SendGetAllRoleReq();
   void SendGetRoleInfoReq(int hero);
   void SendSelectRoleReq(int hero);

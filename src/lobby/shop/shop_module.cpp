@@ -44,6 +44,8 @@ Ref<TSaleItemInfo> Shop_Module::Find(int saleId) {
   return nullptr;
 }
 
+void Shop_Module::AskAnew() { SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false); }
+
 void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag) {
   const auto request = Make<TMsgReqQuerySaleItemList>();
   request->eSaleType = saleType;

@@ -28,6 +28,7 @@ class Shop_Module : public Module<Shop_Module> {
   Ref<TSaleItemInfo> Find(int saleId);                                   // in any list; none: no longer for sale
   static int WatchAdGetTicketNum();                                      // for each ad
 
+  void AskAnew();
   void SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag);  // of all types, for EN_SALE_TYPE_ALL
   bool SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num);         // false: he can't pay, and has been told
   void Buy(const Ref<TMsgReqBuySaleItem>& request);

@@ -49,7 +49,7 @@ void WeaponPlatform_Module::OnEnterFight() {
 }
 
 // What was forged or taken just before the connection was lost, the server alone knows.
-void WeaponPlatform_Module::OnLogin() {
+void WeaponPlatform_Module::AskAnew() {
   if (!GetModuleData().told) OnEnterFight();
   if (GetModuleData().bar == Bar::Known) Report(BackPack_Module::GetModule().GetModuleData().held);
   if (GetModuleData().bar != Bar::NoTown) SendQueryWeaponInfoReq();

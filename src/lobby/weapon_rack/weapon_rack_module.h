@@ -30,7 +30,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   void OnWorldGone();
   void OnEnterFight();                                       // he takes his weapons along
   void OnWeaponChangeInLobby(const std::vector<int>& list);  // the hero's, slot by slot
-  void OnLogin();  // also in the middle of a town or run: what was lost is said again
+  void AskAnew();  // also in the middle of a town or run: what was lost is said again
   void OnEnter2FriendHome() { UpdateWeaponPlatform(); }
   void OnLeaveFriendHome() { UpdateWeaponPlatform(); }
   void UpdateWeaponPlatform();  // shows what there is by now

@@ -27,6 +27,7 @@ class WorkShop_Module : public Module<WorkShop_Module> {
     Records<TWorkshopInfo> vWorkshopList;  // empty until the server has answered
   };
 
+  void AskAnew() { SendGetWorkshopInfoReq(); }
   void SendGetWorkshopInfoReq();
   void SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level);
   void SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bool isUnlock);  // one request for both

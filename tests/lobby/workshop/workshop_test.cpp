@@ -317,7 +317,7 @@ TEST_F(RackTest, IsRightAgainAfterALostConnection) {
     server.losesAnswers = false;
     server.Drop();
     Pass(2);
-    WeaponPlatform_Module::GetModule().OnLogin();
+    WeaponPlatform_Module::GetModule().AskAnew();
     Pass(1);
   };
   lose([&] { Order(smithy, "Ranger's gun", "购买"); });
