@@ -251,7 +251,7 @@ void MarlGameViewMgr::UnbindEffView(int id) {
 
 void MarlGameViewMgr::PropEntityPick(const PropData& prop) {
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
-  BackPack_Module::GetModule().SendChangeItemReq(prop.IiD, prop.Numebr, prop.Locaposint, true, prop.Wear, prop.UID);
+  BackPack_Module::GetModule().PickUp(prop);
 }
 
 void MarlGameViewMgr::SendCreateLobbyEntity() {

@@ -218,7 +218,7 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
   shrinks = !GetIntoBag;
   if (GetIntoBag) {
     DoOnMainCore([egg = eggID, creature = Entity->IDType] {
-      BackPack_Module::GetModule().SendChangeItemReq(egg, 1, PlaceForEgg(creature), true, 100, 0);
+      BackPack_Module::GetModule().PickUp({.Numebr = 1, .Locaposint = PlaceForEgg(creature), .IiD = egg});
     });
   }
   const auto later = [self = Ref(&Self())](FP delay, auto action) {

@@ -85,6 +85,6 @@ void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // it has gone meanwhile
   for (const Node* node = event.target.Get(); node; node = node->Parent()) {
     if (const auto* const target = node->Get<BackPack_Item>())
-      return BackPack_Module::GetModule().Move(backboxId, target->backboxId, isShortcutOrBox);
+      return BackPack_Module::GetModule().Move(*data, target->backboxId, isShortcutOrBox);
   }
 }

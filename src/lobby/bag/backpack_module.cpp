@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <climits>
+#include <map>
 
 #include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_data.h"
+#include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
@@ -30,6 +32,7 @@
 #include "ui/texts/float_tips.h"
 
 using enum E_MSG_ID;
+using Change = BackPack_Module::ModuleData::Change;
 
 namespace {
 
@@ -40,20 +43,6 @@ PropData ItemOf(const TBagSlot& slot) {
           .Wear = slot.shWear,
           .UID = slot.lUniqID};
 }
-PropData ItemOf(const TMsgReqGetItem& request) {
-  return {.Numebr = request.iItemCount,
-          .Locaposint = request.usIndex,
-          .IiD = request.iItemID,
-          .Wear = request.shWear,
-          .UID = request.lUniqID};
-}
-
-int CountOf(const std::vector<PropData>& items, int id) {
-  int count = 0;
-  for (const PropData& item : items) count += item.IiD == id ? item.Numebr : 0;
-  return count;
-}
-
 // What the server says of a slot. An empty one may name any item.
 bool IsSound(const char* what, int id, int count, int slot) {
   if (slot >= 0 && count >= 0 && (count == 0 || CDTMgr::Instance().DT_Item.GetItemByID(id))) return true;
@@ -70,14 +59,23 @@ const PropData* BackPack_Module::ModuleData::At(int slot) const {
   return found == _Item.end() ? nullptr : &*found;
 }
 
+// His own stack, or else the largest one: it may have been moved, or come together with others.
+const PropData* BackPack_Module::ModuleData::Find(const PropData& item) const {
+  const PropData* found = nullptr;
+  for (const PropData& one : _Item) {
+    if (one.IiD != item.IiD || (item.UID != 0 && one.UID != item.UID)) continue;
+    if (one.Locaposint == item.Locaposint && one.Numebr >= item.Numebr) return &one;
+    if (!found || found->Numebr < one.Numebr) found = &one;
+  }
+  return found;
+}
+
 int BackPack_Module::ModuleData::Left(const PropData& item) const {
   int left = item.Numebr;
-  for (const Removal& removal : removals) {
-    const TMsgReqGetItem& request = *removal.request;
-    if (request.iItemID == item.IiD && request.usIndex == item.Locaposint) left += request.iItemCount;
+  for (const auto& change : changes) {
+    const bool isOut = change->kind != Change::PicksUp;
+    if (isOut && change->item.IiD == item.IiD && change->item.Locaposint == item.Locaposint) left -= change->untold;
   }
-  left -= int(std::ranges::count_if(
-      eaten, [&](const PropData& food) { return food.IiD == item.IiD && food.Locaposint == item.Locaposint; }));
   return std::max(left, 0);
 }
 
@@ -148,22 +146,49 @@ void BackPack_Module::LieThereAgain(const PropData& item) {
   ThrowDown(item);
 }
 
-void BackPack_Module::SendChangeItemReq(int itemID, int count, int index, bool isDiscard, int16_t wear, int64_t uid) {
-  if (count > 0 && IsBackPackFull(itemID, count)) {
-    LieThereAgain({.Numebr = count, .Locaposint = index, .IiD = itemID, .Wear = wear, .UID = uid});
+void BackPack_Module::PickUp(const PropData& item) {
+  if (IsBackPackFull(item.IiD, item.Numebr)) {
+    LieThereAgain(item);
     return FloatTipsManager::Show("背包空间已满，无法拾取");
   }
+  const auto change = Make<Change>(Change::PicksUp, item);
+  GetModuleData().changes.push_back(change);
+  SendChange(change, item.Numebr);
+}
+
+void BackPack_Module::TakeOut(Change::Kind kind, const PropData& item) {
+  const auto change = Make<Change>(kind, item);
+  GetModuleData().changes.push_back(change);
+  WhenStill([=, this] {
+    const PropData* const there = GetModuleData().Find(change->item);
+    if (!there) return void(std::erase(GetModuleData().changes, change));
+    change->item.Locaposint = there->Locaposint;
+    change->item.Numebr = change->untold = std::min(change->item.Numebr, there->Numebr);
+    SendChange(change, -change->item.Numebr);
+  });
+}
+
+void BackPack_Module::SendChange(const Ref<Change>& change, int count) {
   const auto request = Make<TMsgReqGetItem>();
-  request->iItemID = itemID;
+  request->iItemID = change->item.IiD;
   request->iItemCount = count;
-  request->usIndex = index;
-  request->lUniqID = uid;
-  request->shWear = wear;
-  if (count < 0)
-    GetModuleData().removals.push_back({request, isDiscard});
-  else
-    GetModuleData().pickUps.push_back({request, CountOf(GetModuleData()._Item, itemID)});
-  ProtoController::Ask(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnChanged, Refusals::HandedOver);
+  request->usIndex = change->item.Locaposint;
+  request->lUniqID = change->item.UID;
+  request->shWear = change->item.Wear;
+  ProtoController::Ask(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnChanged, change,
+                       Refusals::HandedOver);
+}
+
+void BackPack_Module::Use(const PropData& item) { TakeOut(Change::Uses, item); }
+
+// Whether he may eat now is the battle's matter, and it has the food used. Until it has decided, this one counts as
+// eaten.
+void BackPack_Module::Eat(PropData food) {
+  food.Numebr = 1;
+  const auto wish = Make<Change>(Change::WantsToEat, food);
+  GetModuleData().changes.push_back(wish);
+  X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
+  DoOnLogicCore([wish] { DoOnMainCore([wish] { std::erase(GetModule().GetModuleData().changes, wish); }); });
 }
 
 void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType) {
@@ -187,16 +212,37 @@ bool BackPack_Module::Discard(const PropData& item) {
   if (!now || now->IiD != item.IiD || now->UID != item.UID) return false;
   if (std::ranges::find(data.held, item.IiD) != data.held.end()) return false;
   const int count = data.Left(*now);
-  if (count > 0) SendChangeItemReq(now->IiD, -count, now->Locaposint, true, now->Wear, now->UID);
+  PropData thrown = *now;
+  thrown.Numebr = count;
+  if (count > 0) TakeOut(Change::ThrowsAway, thrown);
   return true;
 }
 
+// --- moving things
+
+void BackPack_Module::WhenStill(std::function<void()> then) {
+  GetModuleData().waiting.push_back(std::move(then));
+  GoOn();
+}
+
+void BackPack_Module::GoOn() {
+  ModuleData& data = GetModuleData();
+  const auto moves = [](const Ref<Change>& change) { return change->kind == Change::Moves; };
+  while (!data.waiting.empty() && std::ranges::none_of(data.changes, moves)) {
+    const auto next = std::move(data.waiting.front());
+    data.waiting.erase(data.waiting.begin());
+    next();
+  }
+}
+
 // Large things keep their places in the bag, unless one of them comes to hand.
-void BackPack_Module::Move(int from, int to, bool isInBag) {
-  const PropData* const item = GetModuleData().At(from);
-  const auto row = item ? CDTMgr::Instance().DT_Item.GetItemByID(item->IiD) : nullptr;
-  const bool isLarge = row && row->iItemSortType >= 5, staysInBag = isInBag && to >= shortcuts;
-  if (!isLarge || !staysInBag || !GetModuleData().At(to)) SendPropSwapReq(from, to);
+void BackPack_Module::Move(const PropData& item, int to, bool isInBag) {
+  WhenStill([=, this] {
+    const PropData* const there = GetModuleData().Find(item);
+    const auto row = there ? CDTMgr::Instance().DT_Item.GetItemByID(item.IiD) : nullptr;
+    const bool isLarge = row && row->iItemSortType >= 5, staysInBag = isInBag && to >= shortcuts;
+    if (there && (!isLarge || !staysInBag || !GetModuleData().At(to))) SendPropSwapReq(there->Locaposint, to);
+  });
 }
 
 void BackPack_Module::SendPropSwapReq(int index1, int index2) {
@@ -204,37 +250,28 @@ void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   const auto request = Make<TMsgReqSwapBagItem>();
   request->usIndex1 = index1;
   request->usIndex2 = index2;
-  ProtoController::Ask(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped);
+  const auto move = GetModuleData().changes.emplace_back(Make<Change>(Change::Moves));
+  ProtoController::Ask(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, move, Refusals::HandedOver);
 }
 
 void BackPack_Module::SendPropTidyReq() {
-  ProtoController::AskOnce(E_MSG_ID_BAG_TIDY, Make<TMsgReqTidyBag>(), this, &BackPack_Module::OnTidied,
-                           Refusals::HandedOver);
-}
-
-// Whether he may eat now is the battle's matter, and it takes the food out of the bag. Until it has decided, this one
-// counts as eaten.
-void BackPack_Module::Eat(const PropData& food) {
-  GetModuleData().eaten.push_back(food);
-  X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
-  DoOnLogicCore([food] {
-    DoOnMainCore([food] {
-      auto& eaten = GetModule().GetModuleData().eaten;
-      const auto one = std::ranges::find(eaten, food);
-      if (one != eaten.end()) eaten.erase(one);
-    });
-  });
+  const auto request = Make<TMsgReqTidyBag>();
+  if (ProtoController::IsAsked(E_MSG_ID_BAG_TIDY, *request)) return;
+  const auto move = GetModuleData().changes.emplace_back(Make<Change>(Change::Moves));
+  ProtoController::Ask(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move, Refusals::HandedOver);
 }
 
 void BackPack_Module::UpdateItemWear(const PropData& tool) {
-  auto& items = GetModuleData()._Item;
-  const auto item =
-      std::ranges::find_if(items, [&](const PropData& one) { return one.IiD == tool.IiD && one.UID == tool.UID; });
-  if (item == items.end()) return;
-  item->Wear = tool.Wear;
-  Battle_Module::GetModule().SendUpdateItemWear(*item);
-  if (item->Wear < 1) items.erase(item);
-  Changed();
+  WhenStill([=, this] {
+    auto& items = GetModuleData()._Item;
+    const auto item =
+        std::ranges::find_if(items, [&](const PropData& one) { return one.IiD == tool.IiD && one.UID == tool.UID; });
+    if (item == items.end()) return;
+    item->Wear = tool.Wear;
+    Battle_Module::GetModule().SendUpdateItemWear(*item);
+    if (item->Wear < 1) items.erase(item);
+    Changed();
+  });
 }
 
 // --- what the server says
@@ -246,21 +283,56 @@ void BackPack_Module::OnCreate() {
 void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer) {
   GetModuleData().isStale = !answer || !answer->vBagList.Present();
   if (GetModuleData().isStale) return Diagnostic::Error("TBagSlot error! BackPack");
+  const std::vector<PropData> before = GetModuleData()._Item;
   Replace(answer->vBagList);
-  FindLost();
+  FindLost(before);
+  GoOn();
 }
 
-// What he had picked up when the connection broke lies there again, unless it has come into the bag.
-void BackPack_Module::FindLost() {
-  for (const auto& [id, lost] : std::exchange(GetModuleData().lost, {})) {
-    PropData item = lost.item;
-    item.Numebr = std::min(item.Numebr, lost.had + item.Numebr - CountOf(GetModuleData()._Item, id));
-    if (item.Numebr > 0) LieThereAgain(item);
+// What the battle missed, and what has come of the changes that got lost. All that he had or picked up lies in the bag
+// now, or before him, or was used.
+void BackPack_Module::FindLost(const std::vector<PropData>& before) {
+  std::map<std::pair<int, int64_t>, int> gains;  // by the item and its number
+  for (const PropData& item : before) gains[{item.IiD, item.UID}] -= item.Numebr;
+  for (const PropData& item : GetModuleData()._Item) {
+    int& gain = gains[{item.IiD, item.UID}];
+    gain += item.Numebr;
+    PropData picked = item;
+    picked.Numebr = std::min(gain, item.Numebr);
+    if (gain > 0) TellPicked(picked);
+  }
+  std::vector<Ref<Change>> lost;
+  std::erase_if(GetModuleData().changes, [&](const Ref<Change>& change) {
+    if (change->isLost) lost.push_back(change);
+    return change->isLost;
+  });
+  for (const auto& change : lost) {
+    if (change->kind == Change::Uses) gains[{change->item.IiD, change->item.UID}] += change->untold;
+  }
+  for (const auto& change : lost) {
+    PropData item = change->item;
+    if (change->kind == Change::PicksUp) {
+      const auto gain = std::ranges::find_if(gains, [&](const auto& one) {  // a new tool gets its number by the server
+        return one.first.first == item.IiD && (item.UID == 0 || one.first.second == item.UID) && one.second > 0;
+      });
+      const int arrived = gain == gains.end() ? 0 : std::min(gain->second, change->untold);
+      if (arrived > 0) gain->second -= arrived;
+      item.Numebr = change->untold - arrived;
+      if (item.Numebr > 0) LieThereAgain(item);
+    } else if (change->kind == Change::ThrowsAway) {
+      int& gain = gains[{item.IiD, item.UID}];
+      item.Numebr = std::clamp(-gain, 0, change->untold);
+      gain += item.Numebr;
+      if (item.Numebr > 0) ThrowDown(item);
+    }
   }
 }
 
-void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer) {
-  if (answer && answer->iRet == 0 && answer->vBagList.Present()) Replace(answer->vBagList);
+void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer, const Ref<Change>& move) {
+  const bool isDone = answer && answer->iRet == 0, isKnown = isDone && answer->vBagList.Present();
+  if (isKnown) Replace(answer->vBagList);
+  if (isDone && !isKnown) SendPropAllDataReq();
+  EndMove(move, answer && isKnown == isDone);
 }
 
 void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
@@ -272,59 +344,34 @@ void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
   Changed();
 }
 
-// Several may be under way for one item, and the server may answer them in any order.
-bool BackPack_Module::IsDiscarded(const TMsgReqGetItem& request, const TMsgRspGetItem* answer) {
-  auto& removals = GetModuleData().removals;
-  auto removal = removals.end();
-  if (answer) {
-    removal = std::ranges::find_if(removals, [&](const auto& one) {
-      const TMsgReqGetItem& other = *one.request;
-      return other.iItemID == answer->iItemID && other.usIndex == answer->usIndex &&
-             other.iItemCount == answer->iItemCount;
-    });
-  }
-  if (removal == removals.end()) {
-    removal = std::ranges::find(removals, &request, [](const auto& one) { return one.request.Get(); });
-  }
-  if (removal == removals.end()) return false;
-  const bool isDiscard = removal->isDiscard;
-  removals.erase(removal);
-  return isDiscard;
-}
-
-void BackPack_Module::OnChanged(const TMsgReqGetItem& request, const Ref<TMsgRspGetItem>& answer) {
-  const bool isDiscard = IsDiscarded(request, answer.Get());
-  auto& pickUps = GetModuleData().pickUps;
-  const auto pickUp = std::ranges::find(pickUps, &request, [](const auto& one) { return one.request.Get(); });
-  const int had = pickUp != pickUps.end() ? pickUp->had : 0;
-  if (pickUp != pickUps.end()) pickUps.erase(pickUp);
-  if (!answer && request.iItemCount > 0) {
-    const auto [lost, isFirst] =
-        GetModuleData().lost.try_emplace(request.iItemID, ModuleData::Lost{had, ItemOf(request)});
-    if (!isFirst) lost->second.item.Numebr += request.iItemCount;
-  }
-  if (!answer) return;
-  if (answer->iRet != 0) {
-    if (request.iItemCount > 0) LieThereAgain(ItemOf(request));
+void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& change) {
+  change->isLost = !answer && change->untold > 0;
+  if (change->isLost) return;
+  std::erase(GetModuleData().changes, change);
+  if (answer && answer->iRet != 0) {
+    if (change->kind == Change::PicksUp) LieThereAgain(change->item);
     return ProtoErrorTip::ShowTips(answer->iRet);
   }
-  if (isDiscard && answer->iItemCount < 0) {
-    ThrowDown({.Numebr = -answer->iItemCount,
-               .Locaposint = answer->usIndex,
-               .IiD = answer->iItemID,
-               .Wear = answer->shWear,
-               .UID = answer->lUniqID});
-  }
+  if (change->kind == Change::ThrowsAway) ThrowDown(change->item);
   Changed();
 }
 
-void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer) {
-  if (answer) {
+void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer,
+                                const Ref<Change>& move) {
+  if (answer && answer->iRet != 0) ProtoErrorTip::ShowTips(answer->iRet);
+  if (answer && answer->iRet == 0) {
     for (const auto& slot : {answer->stSolt1, answer->stSolt2}) {
       if (slot) OnSwapBagItem(*slot);
     }
   }
   Changed();  // also when it was refused: whatever was dragged lies where it was
+  EndMove(move, bool(answer));
+}
+
+void BackPack_Module::EndMove(const Ref<Change>& move, bool isAnswered) {
+  move->isLost = !isAnswered;
+  if (isAnswered) std::erase(GetModuleData().changes, move);
+  GoOn();
 }
 
 void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
@@ -369,6 +416,16 @@ void BackPack_Module::Take(const TChangeItem& change) {
                        .IiD = change.iID,
                        .Wear = change.shWear,
                        .UID = change.lUniqID};
+  int count = change.iChangeCnt;
+  for (const auto& asked : GetModuleData().changes) {
+    const bool isIt = asked->kind == Change::PicksUp
+                          ? count > 0 && (asked->item.UID == 0 || asked->item.UID == change.lUniqID)
+                          : count < 0 && asked->item.Locaposint == change.usIndex;
+    if (!isIt || asked->item.IiD != change.iID) continue;
+    const int part = std::min(asked->untold, std::abs(count));
+    asked->untold -= part;
+    count -= count > 0 ? part : -part;
+  }
   auto& items = GetModuleData()._Item;
   bool found = false;
   for (PropData& item : items) {
@@ -401,7 +458,13 @@ void BackPack_Module::OnGranted(int weapon) {
 void BackPack_Module::OnWorld(bool stands) {
   worldStands = stands;
   if (!stands) return;
-  GetModuleData().eaten.clear();  // whoever was asked has gone
+  DoOnLogicCore([bag = GetModuleData()._Item] {  // as it has become while the world began. A team's bags stay alike
+    WorldMgr* const world = WorldMgr::Get();
+    const Ref<Player> hero(world && !BattleRun::Get().team ? world->EntHost() : nullptr);
+    if (hero) hero->BattleData().InitItemFromBackpack(bag);
+  });
+  std::erase_if(GetModuleData().changes,  // whoever was asked has gone
+                [](const auto& change) { return change->kind == Change::WantsToEat; });
   for (const PropData& item : std::exchange(thrown, {})) ThrowDown(item);
 }
 

@@ -2,7 +2,7 @@
 // (battle/world/battle_run.h).
 #pragma once
 
-#include <map>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -18,28 +18,24 @@ class BackPack_Module : public Module<BackPack_Module> {
   static constexpr int stack = 99;     // so many of a kind lie in one slot
 
   struct ModuleData {
-    std::vector<PropData> _Item;         // one for each slot in use, in no order
-    int GetItemCount(int id) const;      // what he asked to take out counts as gone
-    int GetAllItemCount(int id) const;   // coins by their balance
-    const PropData* At(int slot) const;  // null: nothing
+    std::vector<PropData> _Item;                       // one for each slot in use, in no order
+    int GetItemCount(int id) const;                    // what he asked to take out counts as gone
+    int GetAllItemCount(int id) const;                 // coins by their balance
+    const PropData* At(int slot) const;                // null: nothing
+    const PropData* Find(const PropData& item) const;  // where it lies by now. Null: it has gone
     int Left(const PropData& item) const;
 
-    struct Removal {
-      Ref<TMsgReqGetItem> request;
-      bool isDiscard;  // it goes to the ground
+    // What he has asked for. It ends with its answer; of what got lost, the next list tells what has come.
+    struct Change : Object {
+      enum Kind { PicksUp, ThrowsAway, Uses, WantsToEat, Moves };
+      explicit Change(Kind kind, const PropData& item = {}) : kind(kind), item(item), untold(item.Numebr) {}
+      const Kind kind;
+      PropData item;  // so many of it. None when he moves things
+      int untold;     // so many of them the server has not told yet
+      bool isLost = false;
     };
-    std::vector<Removal> removals;  // under way, the oldest first
-    struct PickUp {
-      Ref<TMsgReqGetItem> request;
-      int had;  // of this item, when he asked
-    };
-    std::vector<PickUp> pickUps;  // under way
-    struct Lost {
-      int had;
-      PropData item;
-    };
-    std::map<int, Lost> lost;     // whose answers went with the connection, by item: the next list tells
-    std::vector<PropData> eaten;  // one of each: the logic has not said yet whether he may
+    std::vector<Ref<Change>> changes;            // under way, the oldest first
+    std::vector<std::function<void()>> waiting;  // for things to lie still
     struct Grant {
       int weapon, number;
     };
@@ -50,19 +46,21 @@ class BackPack_Module : public Module<BackPack_Module> {
 
   void AskAnew() { SendPropAllDataReq(); }
   void SendPropAllDataReq();
-  void LookAgain();  // for whoever looks into it: asks for what did not come
-  // A count below 0 takes out. What finds no place, or is thrown away, lies before the hero.
-  void SendChangeItemReq(int itemID, int count, int index, bool isDiscard, int16_t wear, int64_t uid);
+  void LookAgain();                    // for whoever looks into it: asks for what did not come
+  void PickUp(const PropData& item);   // what finds no place lies before the hero again
+  void Use(const PropData& item);      // so many of it
+  void Eat(PropData food);             // one, if the battle lets him
+  bool Discard(const PropData& item);  // all of it, before the hero. False: it has gone, or he has it in hand
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);
-  bool Discard(const PropData& item);         // all of it. False: it has gone, or his hero has it in hand
-  void Move(int from, int to, bool isInBag);  // or else in the bar of what is at hand
+  // While things change their places, whoever names one waits: by then it may hold something else.
+  void WhenStill(std::function<void()> then);
+  void Move(const PropData& item, int to, bool isInBag);  // or else in the bar of what is at hand
   void SendPropSwapReq(int index1, int index2);
   void SendPropTidyReq();
   bool IsBackPackFull(int id, int count);     // for so many more of an item
   static std::optional<int> Capacity();       // slots; none: the data don't say
   void UpdateItemWear(const PropData& tool);  // of a run, which knows it by the slot that it had then
 
-  void Eat(const PropData& food);
   void OnWeaponsChanged(std::vector<int> bar) { GetModuleData().held = std::move(bar); }
   void OnWorld(bool stands);  // with its hero, who has brought along what lay in the bag
   void OnGranted(int weapon);
@@ -71,14 +69,18 @@ class BackPack_Module : public Module<BackPack_Module> {
  private:
   void OnCreate() override;
   void Forget() override;
+  using Change = ModuleData::Change;
+  void TakeOut(Change::Kind kind, const PropData& item);
+  void SendChange(const Ref<Change>& change, int count);
+  void GoOn();  // with what waits for things to lie still
+  void EndMove(const Ref<Change>& move, bool isAnswered);
   void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer);
-  void OnChanged(const TMsgReqGetItem& request, const Ref<TMsgRspGetItem>& answer);
-  void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer);
-  void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer);
+  void OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& change);
+  void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer, const Ref<Change>& move);
+  void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer, const Ref<Change>& move);
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
-  bool IsDiscarded(const TMsgReqGetItem& request, const TMsgRspGetItem* answer);
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
-  void FindLost();
+  void FindLost(const std::vector<PropData>& before);
   void OnSwapBagItem(const TBagSlot& slot);
   void Take(const TChangeItem& change);
   void Give(ModuleData::Grant grant);

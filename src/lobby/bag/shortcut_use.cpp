@@ -34,8 +34,9 @@ void Achieve(EN_ACHI_TYPE what) {
   if (CGameBoot::IsBattleState()) Achievement_Module::SendAchiValuereq(int(what), 1);
 }
 
-void TakeOne(const PropData& item) {
-  BackPack_Module::GetModule().SendChangeItemReq(item.IiD, -1, item.Locaposint, false, 100, 0);
+void TakeOne(PropData item) {
+  item.Numebr = 1;
+  BackPack_Module::GetModule().Use(item);
 }
 
 // Once for each time that the hero comes to it. It may have gone by then.
@@ -55,24 +56,7 @@ void Eat(const PropData& food) {
   Achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM);
 }
 
-}  // namespace
-
-const char* ShortcutUse(const PropData& item) {
-  if (TownRun::Get().visitsFriend) return nullptr;
-  const auto& at = Neutral_Module::GetModule().GetModuleData();
-  const bool inTown = CGameBoot::IsLobbyState();
-  switch (UseTypeOf(item)) {
-    case Fertiliser: return at.soil != 0 ? "施肥" : nullptr;
-    case CatchGun: return at.NeutralMonster != 0 ? "抓捕" : nullptr;
-    case Feed: return at.animal != 0 || (!inTown && at.NeutralMonster != 0) ? "喂食" : nullptr;
-    case Gift: return at.person != 0 && at.person < firstAnimal ? "赠送" : nullptr;
-    case Food:
-    case FoodOfPeace: return at.person == traveller ? "打包" : inTown ? nullptr : "使用";
-    default: return nullptr;
-  }
-}
-
-void UseShortcut(const PropData& item) {
+void UseNow(const PropData& item) {
   const auto& at = Neutral_Module::GetModule().GetModuleData();
   if (!ShortcutUse(item) || BackPack_Module::GetModule().GetModuleData().Left(item) < 1) return;
   switch (UseTypeOf(item)) {
@@ -95,4 +79,30 @@ void UseShortcut(const PropData& item) {
           LMEvent_TumeimeiDispatchTour{.EntityID = traveller, .CostItemID = item.IiD, .CostItemCnt = 1});
     default: return;
   }
+}
+
+}  // namespace
+
+const char* ShortcutUse(const PropData& item) {
+  if (TownRun::Get().visitsFriend) return nullptr;
+  const auto& at = Neutral_Module::GetModule().GetModuleData();
+  const bool inTown = CGameBoot::IsLobbyState();
+  switch (UseTypeOf(item)) {
+    case Fertiliser: return at.soil != 0 ? "施肥" : nullptr;
+    case CatchGun: return at.NeutralMonster != 0 ? "抓捕" : nullptr;
+    case Feed: return at.animal != 0 || (!inTown && at.NeutralMonster != 0) ? "喂食" : nullptr;
+    case Gift: return at.person != 0 && at.person < firstAnimal ? "赠送" : nullptr;
+    case Food:
+    case FoodOfPeace: return at.person == traveller ? "打包" : inTown ? nullptr : "使用";
+    default: return nullptr;
+  }
+}
+
+// Where he stands is asked again when the bag lies still.
+void UseShortcut(PropData item) {
+  item.Numebr = 1;
+  BackPack_Module::GetModule().WhenStill([item] {
+    const PropData* const there = BackPack_Module::GetModule().GetModuleData().Find(item);
+    if (there) UseNow(*there);
+  });
 }

@@ -4,4 +4,4 @@
 struct PropData;
 
 const char* ShortcutUse(const PropData& item);  // what a player reads on its button; null: nothing
-void UseShortcut(const PropData& item);
+void UseShortcut(PropData item);

@@ -49,7 +49,8 @@ IntensifyPower_Module::Rise IntensifyPower_Module::Raise(int hero) {
   const auto stack =
       std::ranges::find_if(stacks, [&](const PropData& one) { return bag.GetModuleData().Left(one) >= count; });
   if (stack == stacks.end()) return Rise::TooPoor;
-  bag.SendChangeItemReq(item, -count, stack->Locaposint, false, stack->Wear, stack->UID);
+  stack->Numebr = count;
+  bag.Use(*stack);
   ++Of(hero).lv;
   return Rise::Done;
 }

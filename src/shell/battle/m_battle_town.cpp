@@ -47,7 +47,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
 }
 
 bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
-  BackPack_Module::GetModule().SendChangeItemReq(evt.propID, evt.count, evt.localPosInt, false, 100, 0);
+  BackPack_Module::GetModule().Use({.Numebr = -evt.count, .Locaposint = evt.localPosInt, .IiD = evt.propID});
   return true;
 }
 

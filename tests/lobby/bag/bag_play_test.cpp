@@ -21,6 +21,7 @@
 using enum E_MSG_ID;
 using testing::Contains;
 using testing::Not;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -214,7 +215,7 @@ TEST_F(BagPlay, WhatIsThrownAwayLiesBeforeTheHeroAndCanBeTakenAgain) {
   EXPECT_EQ(drop.Wear, 40);
   EXPECT_EQ(drop.UID, 9);
 
-  bag.SendChangeItemReq(drop.ItemId, drop.ItemCout, 0, true, drop.Wear, drop.UID);
+  bag.PickUp({.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID});
   Frames();
   EXPECT_EQ(account.bag.at(6)->shWear, 40);
   EXPECT_EQ(account.bag.at(6)->lUniqID, 9);
@@ -226,7 +227,7 @@ TEST_F(BagPlay, HeWalksBackToWhatHeHasThrownAway) {
   player.EnterTown();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
   Pass(4);
-  bag.SendChangeItemReq(axe, -1, 6, true, 40, 9);
+  bag.Discard(*bag.GetModuleData().At(6));
   Frames(10);
   EXPECT_TRUE(account.bag.empty());
   const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().World().position;
@@ -313,9 +314,9 @@ TEST_F(BagPlay, EachAnswerFindsItsRemoval) {
   Lies(2, bread, 4);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
-  bag.SendChangeItemReq(bread, -1, 1, false, 100, 0);  // eaten
-  bag.SendChangeItemReq(bread, -4, 2, true, 100, 0);
-  bag.SendChangeItemReq(bread, 1, 0, true, 100, 0);  // picked up
+  bag.Use({.Numebr = 1, .Locaposint = 1, .IiD = bread});
+  bag.Discard(*bag.GetModuleData().At(2));
+  bag.PickUp({.Numebr = 1, .IiD = bread});
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 4);
   Frames(30);
   ASSERT_EQ(OnTheGround().size(), before + 1);
@@ -346,10 +347,10 @@ TEST_F(BagPlay, WhatGotLostWithTheConnectionLiesThereAgain) {
   EnterBattle();
   const std::size_t before = OnTheGround().size();
   server.Damage(E_MSG_ID_CHANGE_ITEM_NUM);  // it has come, though the answer has not
-  bag.SendChangeItemReq(bread, 1, 0, true, 100, 0);
+  bag.PickUp({.Numebr = 1, .IiD = bread});
   Frames();
   server.silent = true;
-  bag.SendChangeItemReq(bread, 2, 0, true, 100, 0);
+  bag.PickUp({.Numebr = 2, .IiD = bread});
   Frames();
   server.silent = false;
   server.Drop();
@@ -361,10 +362,58 @@ TEST_F(BagPlay, WhatGotLostWithTheConnectionLiesThereAgain) {
   EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
 }
 
+TEST_F(BagPlay, WhatIsThrownAwayIsInOnePlaceAlsoWhenTheConnectionEnds) {
+  Lies(1, bread, 5);
+  Lies(6, axe, 1, 40, 9);
+  Lies(7, axe, 1, 70, 10);
+  EnterBattle();
+  const std::size_t before = OnTheGround().size();
+  for (const bool arrives : {false, true}) {
+    (arrives ? server.losesAnswers : server.silent) = true;
+    for (const int slot : {1, 6, 7}) bag.Discard(*bag.GetModuleData().At(slot));
+    bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 90});
+    Frames();
+    server.losesAnswers = server.silent = false;
+    server.Drop();
+    Frames(30);
+    bag.SendPropAllDataReq();  // as after each login
+    Frames(30);
+    EXPECT_EQ(account.bag.size(), arrives ? 1u : 3u);
+    EXPECT_EQ(items.size(), account.bag.size());
+    std::vector<int> lying;
+    for (std::size_t i = before; i < OnTheGround().size(); ++i) lying.push_back(OnTheGround()[i]->Wear);
+    if (arrives)
+      EXPECT_THAT(lying, UnorderedElementsAre(90, 100, 40, 70));
+    else
+      EXPECT_THAT(lying, UnorderedElementsAre(90));
+  }
+  Player& hero = *WorldMgr::Get()->EntHost();
+  ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);  // he can use it
+  EXPECT_EQ(hero.BattleData().GetItemList()[0].UID, items[0].UID);
+}
+
+TEST_F(BagPlay, WhoNamesAPlaceWaitsForThingsToLieStill) {
+  Lies(1, bread, 50);
+  Lies(2, seeds, 3);
+  Lies(6, axe, 1, 10, 9);
+  EnterBattle();
+  bag.SendPropSwapReq(1, 6);
+  bag.UpdateItemWear({.Numebr = 1, .Locaposint = 6, .IiD = axe, .Wear = 0, .UID = 9});  // it breaks
+  bag.Move(items[1], 9, true);
+  bag.Use({.Numebr = 1, .Locaposint = 1, .IiD = bread});
+  bag.Discard(items[1]);
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 49);
+  Frames(10);
+  ASSERT_EQ(account.bag.size(), 1u);
+  EXPECT_EQ(CountAt(6), 49);
+  EXPECT_EQ(items[0].Numebr, 49);
+  EXPECT_EQ(OnTheGround().back()->ItemId, seeds);
+}
+
 TEST_F(BagPlay, HisOwnToolGoesBackIntoTheBag) {
   Lies(6, axe, 1, 60, 9);
   EnterBattle();
-  bag.SendChangeItemReq(axe, -1, 6, true, 60, 9);
+  bag.Discard(*bag.GetModuleData().At(6));
   Frames(10);
   EXPECT_TRUE(account.bag.empty());
   Player& hero = *WorldMgr::Get()->EntHost();

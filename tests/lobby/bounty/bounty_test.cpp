@@ -188,7 +188,7 @@ TEST_F(BountyTest, ADeliveryIsDoneForAsLongAsHeOwnsEnough) {
 
   server.Change(Own(), {{timber, 2}});
   EXPECT_EQ(state(), 2);
-  bag.SendChangeItemReq(timber, -1, slot, false, 100, 0);  // one too many
+  bag.Use({.Numebr = 1, .Locaposint = slot, .IiD = timber});  // one too many
   EXPECT_EQ(state(), 2);
 }
 
