@@ -18,6 +18,7 @@ void CPanelBase::Initialize() {
 
 void CPanelBase::Open() {
   bOpen = true;
+  ++openings;
   FillLater();
   OnOpen();
 }
@@ -25,6 +26,12 @@ void CPanelBase::Open() {
 void CPanelBase::Close() {
   bOpen = false;
   OnClose();
+}
+
+std::function<void()> CPanelBase::WhileOpen(std::function<void()> action) {
+  return [self = Weak<CPanelBase>(this), opening = openings, action = std::move(action)] {
+    if (self && self->bOpen && self->openings == opening) action();
+  };
 }
 
 // One that is hidden meanwhile is filled when it is shown again.

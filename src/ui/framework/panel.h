@@ -6,11 +6,14 @@
 //     void OnFill() override { txtTitle->text = Mail_Module::GetModule().GetModuleData().title; }
 //   };
 // Its objects stay for a while when it is closed, and are used again. What it does later ends with its closing:
-//   Run(After(0.15, [] { … }));  // battle_listener.h: what it hears of the battle
+//   Run(After(0.15, [] { … }));                  // battle_listener.h: what it hears of the battle
+//   Ask(question, WhileOpen([this] { … }));      // what others call, however late
 // A part that opens over the rest, such as a confirmation, has a RaycastImage: what lies behind it cannot be pressed.
 //     Child<RaycastImage> confirm{this, "mail_delete_tip_panel"};
 //     Child<CButtonVok> btnYes{this, "mail_delete_tip_panel/btnYes", "确定"};
 #pragma once
+
+#include <functional>
 
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
@@ -40,6 +43,7 @@ class CPanelBase : public Component {
   virtual EventArg OnGetEvent(std::string_view /*eventName*/) { return {}; }
   virtual void SwitchLanguage() {}  // when it opens, and when the player chooses another one
   bool CatchesPointer(Vector2) override { return !letsPointerThrough; }
+  std::function<void()> WhileOpen(std::function<void()> action);  // it does nothing once the window was closed
 
   bool bInitSize = true;            // it is made as large as the screen
   bool letsPointerThrough = false;  // to what lies behind it, beside its own buttons
@@ -50,5 +54,6 @@ class CPanelBase : public Component {
   void OnEnable() final;  // OnOpen is for windows
   Routine Fill();
   bool fills = true, isFilled = true;
+  int openings = 0;
   Ref<RunningRoutine> filling;
 };

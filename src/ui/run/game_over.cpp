@@ -49,7 +49,6 @@ void GameOver_Panel::OnOpen() {
   CSoundMgr::Instance().MPauseMusic();
   if (UIModelMgr* const figures = UIModelMgr::Instance()) figures->SetCameraActive(true);
   GameMgr::SetPauseGame(true, this);
-  ++opening;
   isCollected = false;
   lumoCount = 0;
   lumoRadio = 1;
@@ -161,12 +160,14 @@ void GameOver_Panel::OnBtnDraw() {
 // One that ends after the choice brings its tickets alone.
 void GameOver_Panel::OnBtnDoubleDraw() {
   if (isCollected) return;
-  const auto onEnd = [self = Weak<GameOver_Panel>(this), asked = opening](AdPlayState state) {
+  const auto collects = WhileOpen([this] {
+    if (isCollected) return;
+    lumoRadio = 2;
+    OnBtnDraw();
+  });
+  const auto onEnd = [collects](AdPlayState state) {
     if (state != AdPlayState::Suc) return;
-    if (self && self->bOpen && self->opening == asked && !self->isCollected) {
-      self->lumoRadio = 2;
-      self->OnBtnDraw();
-    }
+    collects();
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(true);
   };
   RIZeRezeded::ShowAd(onEnd, QVAdTypeEnum::Reward, AdSituationEnum::GameOver);

@@ -46,7 +46,6 @@ class GameOver_Panel : public CPanelBase {
   std::vector<PropData> OutBPItems;  // that go into the bag
   int lumoCount = 0, lumoRadio = 1;  // beans, and how often he gets them
   bool isCollected = false;
-  int opening = 0;
   int reached = 0, shown = -1;  // stages
   double openedAt = 0;          // s
 };

@@ -21,6 +21,7 @@
 static constexpr PanelType window = PanelType::WindowID_ChooseSkill;
 
 void SkillSelect_Module::Offer(int level) {
+  if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return;  // too late to use one
   GetModuleData().levels.push_back(level);
   App_Panel::Instance().ShowWindow(window);
 }
@@ -75,7 +76,6 @@ void SkillSelectPanel::OnInitialize() {
 }
 
 void SkillSelectPanel::OnOpen() {
-  ++opening;
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   BtnAds->GetNode().SetActive(!Battle_Module::IsTeamMode());
   ShowDraw();
@@ -143,14 +143,15 @@ void SkillSelectPanel::OnControlNotify(const Notification& news) {
 
 // One that ends after the choice brings its tickets alone.
 void SkillSelectPanel::OnBtnAds() {
-  const auto onEnd = [self = Weak<SkillSelectPanel>(this), asked = opening,
+  const auto onEnd = [draws = WhileOpen([this] {
+                        BtnAds->GetNode().SetActive(false);
+                        ShowDraw();
+                      }),
                       run = GameOver_Module::run](AdPlayState state) {
     if (state != AdPlayState::Suc) return;
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
     if (GameOver_Module::run == run) GameOver_Module::Count += adTickets.ItemCount;
-    if (!self || !self->bOpen || self->opening != asked) return;
-    self->BtnAds->GetNode().SetActive(false);
-    self->ShowDraw();
+    draws();
   };
   RIZeRezeded::ShowAd(onEnd, QVAdTypeEnum::Reward, AdSituationEnum::SkillSelect);
 }

@@ -63,5 +63,4 @@ class SkillSelectPanel : public CPanelBase {
   Child<RaycastImage> cantclickObj{this, "cantclickObj"};  // over all as long as they turn
   double startedAt = 0;                                    // s, unscaled
   int resting = 0;                                         // columns
-  int opening = 0;
 };
