@@ -2,6 +2,7 @@
 // of it within seconds, no server is flooded, and the picture never stands still.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <thread>
@@ -25,7 +26,9 @@
 #include "platform/net/network.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/launchers.h"
+#include "shell/events/battle.h"
 #include "shell/nodes/m_logic_core.h"
+#include "shell/post.h"
 #include "support/boot.h"
 #include "support/config.h"
 #include "support/failures.h"
@@ -171,6 +174,29 @@ TEST_P(BadNetwork, IsToldAndHoldsNothingUp) {
     longest = client.longest;
   }
   EXPECT_LT(longest, mostOfAFrame);
+}
+
+// The question whether he leaves would take with it what the run has brought.
+TEST(SilentRoom, IsForgottenByWhoWinsAllTheSame) {
+  Client client;
+  client.Battle();
+  for (int silences = 0; silences < 2; ++silences) {
+    client.silent = true;
+    client.Pass(10);
+    client.silent = false;
+    client.Pass(2);
+  }
+  EXPECT_TRUE(Client::Asks());
+  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
+  client.Pass(1);
+  EXPECT_FALSE(Client::Asks());
+  client.lobby->Take();
+  client.hand.Press("领取");
+  client.Pass(5);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+  EXPECT_FALSE(Client::Asks());
+  const auto collects = [](const auto& sent) { return sent->iMsgID == int(E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM); };
+  EXPECT_EQ(std::ranges::count_if(client.lobby->Take(), collects), 1);
 }
 
 // The battle waits for its frames, but the own hero's view does not.

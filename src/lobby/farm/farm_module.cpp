@@ -231,7 +231,7 @@ void Farm_Module::Oprate(int soil) {
     case EN_SOIL_STATUS_HUAFEI:
     case EN_SOIL_STATUS_GROWN:
       if (!plot->IsRipe()) {
-        App_Panel::Instance().ShowCommonPopPanel("提示", "确定铲除该作物吗？", [soil] { SendReqUproot(soil); });
+        App_Panel::Instance().AskInScene("提示", "确定铲除该作物吗？", [soil] { SendReqUproot(soil); });
         return;
       }
       if (!AdPopMoudle::GetModule().CanPlayAd(ShowTypeEnum::Fram)) return Harvest(soil, false);

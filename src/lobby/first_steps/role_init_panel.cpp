@@ -1,11 +1,11 @@
 // A new player picks one of two heroes, and a name.
+#include "core/log/diagnostic.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/first_steps/select_role_scene.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "platform/chance.h"
 #include "shell/app/game_boot.h"
-#include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
 #include "ui/texts/dirty_text_filter.h"
@@ -85,7 +85,7 @@ class RoleInit_Panel : public CPanelBase {
     } else if (news.Name == News::EnterGuide && !BattleGuideManager::Instance().isStart && CGameBoot::Instance()) {
       guide.SendSetNewBieStepReq(1, NewbieType::FirstHero);
       BattleGuideManager::Instance().StartGuide();
-      CGameBoot::Instance()->EnterToBattle([] { App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleInit); });
+      CGameBoot::Instance()->EnterToBattle();
     }
   }
 };

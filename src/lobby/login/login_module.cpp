@@ -20,8 +20,6 @@
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
-#include "shell/events/battle.h"
-#include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
@@ -258,26 +256,20 @@ void Login_Module::OnLoginSuccessed() {
 }
 
 void Login_Module::EnterFirstScene() {
-  const auto closeLogin = [] { App_Panel::Instance().CloseWindow(WindowID_Login); };
   const auto step = BattleGuide_Module::GetModule().CheckToStartGuide();
-  if (!step) {
-    return CGameBoot::Instance()->EnterToLobby([=] {
-      App_Panel::Instance().ShowWindow(WindowID_Lobby);
-      closeLogin();
-      VUDEVIzorazo::TrackEnterMain();
-    });
-  }
-  if (step != NewbieType::TutorialBattle) return CGameBoot::Instance()->EnterToInitRole(closeLogin);
+  if (!step) return CGameBoot::Instance()->EnterToLobby(VUDEVIzorazo::TrackEnterMain);
+  if (step != NewbieType::TutorialBattle) return CGameBoot::Instance()->EnterToInitRole();
   BattleGuideManager::Instance().StartGuide();
-  CGameBoot::Instance()->EnterToBattle(closeLogin);
+  CGameBoot::Instance()->EnterToBattle();
 }
 
 // --- out again
 
 void Login_Module::ParseTickOutNotify(const Ref<TMsgPushKickedout>&) { LogOut(); }
 
-// What belongs to him ends first: the login window asks the server at once, and the next player's game begins there.
+// What belongs to him ends first: the next player's game begins with the login window.
 void Login_Module::LogOut() {
+  App_Panel::Instance().ForgetPlayer();  // whoever waits for a window still knows for whom
   VUDEVIzorazo::LogoutAnalytics();
   SelkoVoiceSdk::LeaveChannelAll();
   if (HeartbeatMgr* const hellos = HeartbeatMgr::getInstance()) hellos->stopHeartbeat();
@@ -288,18 +280,9 @@ void Login_Module::LogOut() {
   BattleGuideManager::Instance().Forget();
   RIZeRezeded::Forget();
   ForgetAll(true);
-  App_Panel::Instance().CloseAllWindows();
 
   CGameBoot& boot = *CGameBoot::Instance();
-  boot.ForgetSwitches();  // or the town that he was on his way to would open over the login
-  if (CGameBoot::IsBattleState()) {
-    X2LBridge::Post(MLEvent_Game_Quit{});
-    boot.EnterToLobby([] {
-      App_Panel::Instance().CloseWindow(WindowID_Battle);
-      App_Panel::Instance().CloseWindow(WindowID_StageTitle);
-    });
-  }
+  boot.ForgetSwitches();  // or the town that he was on his way to would come before the login
   boot.EnterMainStartScene();
-  App_Panel::Instance().ShowWindow(WindowID_Login);
   App_Panel::Instance().ShowCommonPopPanel("", "账号被踢下线，请退出游戏！", {});
 }

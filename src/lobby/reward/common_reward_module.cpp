@@ -46,7 +46,8 @@ void ClaimForAd(AdSituationEnum why, std::function<void()> claim) {
   RIZeRezeded::ShowAd(onEnd, QVAdTypeEnum::Reward, why);
 }
 
-void CommonReward_Module::ShowWindow(Rewards items) {
-  GetModule().GetModuleData().ItemList = std::move(items);
+void CommonReward_Module::ShowWindow(const Rewards& items) {
+  Rewards& list = GetModule().GetModuleData().ItemList;
+  list.insert(list.end(), items.begin(), items.end());
   App_Panel::Instance().ShowWindow(PanelType::WindowID_CommonReward_Panel);
 }

@@ -28,7 +28,7 @@ void ClaimForAd(AdSituationEnum why, std::function<void()> claim);
 class CommonReward_Module : public Module<CommonReward_Module> {
  public:
   struct ModuleData {
-    Rewards ItemList;
+    Rewards ItemList;  // that he has not seen yet
   };
-  static void ShowWindow(Rewards items);  // in place of those before
+  static void ShowWindow(const Rewards& items);
 };

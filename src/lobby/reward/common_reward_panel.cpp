@@ -66,6 +66,8 @@ class CommonReward_Panel : public CPanelBase {
     PropTransform->Show(items, "[通用奖励弹窗]没有找到正确的道具配置 ");
   }
 
+  void OnClose() override { CommonReward_Module::GetModule().GetModuleData().ItemList.clear(); }
+
   Child<RewardCells> PropTransform{this, "PropTransform"};
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
 };

@@ -180,10 +180,7 @@ Routine TeamMatch::EnterBattle() {
     return !network || !network->HasEvents();
   });
   CGameBoot::Instance()->EnterToBattle([match = Weak(this)] {
-    if (!match) return;
-    match->stage = Stage::Loads;
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
+    if (match) match->stage = Stage::Loads;
   });
 }
 

@@ -407,7 +407,7 @@ void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& r
 void TeamUp_Module::StartAlone() {
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
   SendWeaponToBattle();
-  CGameBoot::Instance()->EnterToBattle([] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite); });
+  CGameBoot::Instance()->EnterToBattle();
   if (const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole)
     VUDEVIzorazo::TrackRoleUse(hero->iRoleID);
 }

@@ -243,16 +243,16 @@ void CGameBoot::TearDownLauncher() {
   WeaponPlatform_Module::GetModule().OnWorldGone();
 }
 
-// Whichever scene it was, and whatever led out of it: nothing is left of its pauses, its slow motion and its windows.
+// Whichever scene it was, and whatever led out of it: nothing is left of its windows, its pauses and its slow motion.
 void CGameBoot::LeaveScene(const SceneRow& next) {
   App_Panel& windows = App_Panel::Instance();
   windows.ShowWindow(PanelType::WindowID_Loading);
+  windows.LeaveScene();
   MarlGameViewMgr::Get().FinishZoom(1);
   CGameMgr::Instance().EndAllPauses();
   CGameMgr::Instance().SetTimeScale(1);
   if (next.state) SetSceneState(*next.state);
   TearDownLauncher();
-  windows.CloseOfScene();
 }
 
 Routine CGameBoot::LoadScene() {
@@ -260,9 +260,9 @@ Routine CGameBoot::LoadScene() {
   LeaveScene(scene);
   co_await Until(Scenes::Load(scene.name));
   TellEntered();
-  if (!scene.IsBattle()) App_Panel::Instance().CloseGameIn();
-  if (GoesOn() || !scene.launch) co_return;  // no world wakes for it
+  if (GoesOn()) co_return;  // nobody sees it
   if (scene.begin) scene.begin();
+  if (!scene.launch) co_return;
   launcher = &scene.launch(GetNode());
   if (scene.music != 0) CSoundMgr::Instance().MPlaySound(scene.music);
 }

@@ -34,7 +34,7 @@ class CGameBoot : public Component, public CGameBootState {
   static bool IsInMainThead();
 
   // --- scenes, one switch at a time. The callback comes when the scene has loaded; a newer switch to the same scene
-  // takes its place.
+  // takes its place. A window that is opened right after the call belongs to the scene before: open it in the callback.
   void EnterToBattle(Action callback = {});
   void EnterToLobby(Action callback = {});
   void EnterToInitRole(Action callback = {});

@@ -86,7 +86,6 @@ static void BeginBattle() {
   GameOver_Module::Count = 0;
   ++GameOver_Module::run;
   WeaponPlatform_Module::GetModule().OnEnterFight();
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
   const auto row = CDTMgr::Instance().DT_Global.GetItemByID(rewardRatio);
   const auto ratio = row ? ParseInt(row->sParam1) : std::nullopt;
   if (!ratio) Diagnostic::Error("the reward ratio is no number");
@@ -108,8 +107,11 @@ static void BuildRoleSelect() {
   SelectInitRoleMgr::Build();
 }
 
-const SceneRow mainStartScene{"MainStart", [] {}, ESceneState::Lobby};
-const SceneRow lobbyScene{"LobbyScene", BuildLobby, ESceneState::Lobby, Launch<LobbyLauncher>, 30001};
+static void ShowLogin() { App_Panel::Instance().ShowWindow(PanelType::WindowID_Login); }
+static void BeginTown() { App_Panel::Instance().ComeHome(); }
+
+const SceneRow mainStartScene{.name = "MainStart", .build = [] {}, .state = ESceneState::Lobby, .begin = ShowLogin};
+const SceneRow lobbyScene{"LobbyScene", BuildLobby, ESceneState::Lobby, Launch<LobbyLauncher>, 30001, BeginTown};
 const SceneRow battleScene{"BattleStart",          BuildPlayScene, ESceneState::Battle,
                            Launch<BattleLauncher>, 30002,          BeginBattle};
 const SceneRow selectRoleScene{"SelectRoleScene", BuildRoleSelect, std::nullopt, Launch<SelectRoleLauncher>};

@@ -15,7 +15,7 @@ struct SceneRow {
   std::optional<ESceneState> state;                  // none: the one before stays
   SceneLauncher& (*launch)(Node& client) = nullptr;  // none: nobody plays in it
   int music = 0;                                     // 0: none of its own
-  void (*begin)() = nullptr;                         // what else begins with it, before its cores do
+  void (*begin)() = nullptr;                         // what it shows first, and what else begins before its cores do
   bool IsBattle() const { return state == ESceneState::Battle; }
 };
 

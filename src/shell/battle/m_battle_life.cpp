@@ -44,7 +44,7 @@ bool MBattleLogic::OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
 // Who has left the run, or sees what it has brought, needs the others no more.
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
   if (!CGameBoot::IsBattleState() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return true;
-  App_Panel::Instance().ShowCommonPopPanel("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
+  App_Panel::Instance().AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
   return true;
 }
 
@@ -66,6 +66,8 @@ bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
   const auto report = Achievement_Module::SendAchiValuereq;
   App_Panel& windows = App_Panel::Instance();
   if (evt.ShowOverPanel) {
+    windows.TakeBackOfScene();  // what the run asks would lie in front of what it has brought
+    windows.CloseWindow(PanelType::WindowID_ChooseSkill);
     GameOver_Module::gameoverEvt = evt;
     windows.ShowWindow(PanelType::WindowID_GameOver);
   }

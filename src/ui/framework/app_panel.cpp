@@ -6,6 +6,7 @@
 #include "platform/engine/engine.h"
 #include "platform/engine/tween.h"
 #include "platform/failure.h"
+#include "shell/app/scene_state.h"
 #include "ui/framework/control.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
@@ -27,6 +28,7 @@ void App_Panel::ShowWindow(PanelType id) {
   if (id == PanelType::WindowID_Invaild) return;
   if (id == PanelType::WindowID_Main) CloseGameIn();
   if (id == PanelType::WindowID_Battle) CloseGameOut();
+  if (GamePanelList::IsGift(id) && CGameBootState::IsBattleState()) return mAtHome.push_back(id);
   if (GamePanelList::NeedCache(id)) {
     mCacheQueue.push_back(id);
     if (mCacheQueue.size() > 1) return;
@@ -121,12 +123,11 @@ void App_Panel::CloseAll(WindowIds& ids) {
 void App_Panel::CloseGameOut() { CloseAll(mOutGameList); }
 void App_Panel::CloseGameIn() { CloseAll(mInGameList); }
 
-// Questions stay: whoever asked waits for the answer.
 void App_Panel::TempCloseAllWindow() {
   mCacheQueue.clear();
   for (const auto& row : GamePanelList::windowClass()) {
-    const bool isQuestion = row.id == PanelType::WindowID_CommonPopPanel || row.id == PanelType::WindowID_PopPanelCost;
-    if (!isQuestion && row.id != PanelType::WindowID_GM && IsWindhwoShowing(row.id)) CloseWindowPanel(row.id);
+    if (row.IsOfClient() || row.id == PanelType::WindowID_PopPanelCost) continue;
+    if (IsWindhwoShowing(row.id)) CloseWindowPanel(row.id);
   }
 }
 
@@ -139,10 +140,28 @@ void App_Panel::CloseAllWindows() {
   mInGameList.clear();
 }
 
-void App_Panel::CloseOfScene() {
-  for (const PanelType id : {PanelType::WindowID_Battle, PanelType::WindowID_NpcTaskPanel,
-                             PanelType::WindowID_GameEventNpcPanel, PanelType::WindowID_AdPop, PanelType::WindowID_DPS})
-    CloseWindow(id);
+// --- from scene to scene
+
+void App_Panel::LeaveScene() {
+  TakeBackOfScene();
+  mCacheQueue.clear();
+  for (const auto& row : GamePanelList::windowClass()) {
+    if (!row.IsOfClient() && IsWindowOpened(row.id)) CloseWindowPanel(row.id);
+  }
+  mOutGameList.clear();
+  mInGameList.clear();
+}
+
+void App_Panel::ComeHome() {
+  ShowWindow(PanelType::WindowID_Lobby);
+  for (const PanelType gift : std::exchange(mAtHome, {})) ShowWindow(gift);
+}
+
+void App_Panel::ForgetPlayer() {
+  LeaveScene();
+  mAtHome.clear();
+  for (const PanelType id : {PanelType::WindowID_RealNameVerifyTips, PanelType::WindowID_RealNameVerifyPanel})
+    CloseWindow(id);  // they ask who he is
 }
 
 // --- currencies and the mask

@@ -1,5 +1,5 @@
-// The window manager: every window is opened and closed here, by its id. It knows which ones the town and the battle
-// have open, so that entering one closes those of the other. Main thread.
+// The window manager: every window is opened and closed here, by its id. A window belongs to the scene in which it was
+// opened, and ends with it; what the window table puts in front of everything belongs to the client. Main thread.
 #pragma once
 
 #include <deque>
@@ -29,19 +29,24 @@ class App_Panel : public Singleton<App_Panel> {
   // Questions wait for each other. Who asked may take his back until it is answered.
   int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                          std::function<void()> cancel = {});
+  int AskInScene(std::string title, std::string content, std::function<void()> ok,
+                 std::function<void()> cancel = {});  // ends with the scene
   int ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
-                        std::function<void()> cancel = {});  // with what it costs
+                        std::function<void()> cancel = {});  // with what it costs: in its scene, too
   void TakeBack(int question);
+  void TakeBackOfScene();  // all of them, without an answer
   void ShowFriendInvite();
   void CloseLoading();  // as soon as it has been shown long enough
   void HideLoadingUI();
 
+  void LeaveScene();    // for CGameBoot: nobody else closes a window because a scene changes
+  void ComeHome();      // into the town, with what it has given him while he was away
+  void ForgetPlayer();  // who has logged out
   void CloseGameOut();  // all that the town has open
   void CloseGameIn();   // or the battle
   void GameBegin() { CloseGameOut(); }
   void GameOver() { CloseGameIn(); }
-  void CloseOfScene();  // what belongs to town and battle alike, when either goes
-  void TempCloseAllWindow();
+  void TempCloseAllWindow();  // but for what belongs to the client, and questions
   void CloseAllWindows();
 
   // The steps of the above.
@@ -79,6 +84,7 @@ class App_Panel : public Singleton<App_Panel> {
   int mMaskCount = 0;
   WindowIds mInGameList, mOutGameList, mAllList;  // of the battle, of the town, of both and either
   std::deque<PanelType> mCacheQueue;              // of the rewards; the first one is shown
+  WindowIds mAtHome;                              // asked for in a run
   EventMgr eventMgr;
   Weak<Tween> purge;
 };

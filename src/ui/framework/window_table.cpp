@@ -24,6 +24,10 @@ const GamePanelList::WindowData& GamePanelList::Row(PanelType id) {
   return *found;
 }
 
+bool GamePanelList::WindowData::IsOfClient() const {
+  return layer == LayerType::eFrontTopMost && id != PanelType::WindowID_ItemTip;
+}
+
 static const GamePanelList::WindowData* FirstOf(std::string_view className) {
   for (const auto& row : GamePanelList::windowClass()) {
     if (row.ClassName && row.ClassName == className) return &row;
@@ -51,6 +55,10 @@ bool GamePanelList::IsPauseUI(PanelType id) {
 bool GamePanelList::NeedCache(PanelType id) {
   return id == PanelType::WindowID_NpcAwardPanel || id == PanelType::WindowID_NpcKnowPanel ||
          id == PanelType::WindowID_NpcFavorUpPanel;
+}
+
+bool GamePanelList::IsGift(PanelType id) {
+  return NeedCache(id) || id == PanelType::WindowID_CommonReward_Panel || id == PanelType::WindowID_ShopSuccess;
 }
 
 bool GamePanelList::GetReOpenMainClose(PanelType id) {

@@ -43,6 +43,7 @@ struct GamePanelList {
     EPanelUseRange UseRange;
     LayerType layer;
     bool isPop;
+    bool IsOfClient() const;  // and not of the scene in which it was opened
   };
   static std::span<const WindowData> windowClass();
   static const WindowData& Row(PanelType id);  // a Failure for an id without one
@@ -54,5 +55,6 @@ struct GamePanelList {
 
   static bool IsPauseUI(PanelType id);
   static bool NeedCache(PanelType id);  // the rewards of the town's people, which are shown one at a time
+  static bool IsGift(PanelType id);     // what the town gives: nobody wants to see it in the middle of a fight
   static bool GetReOpenMainClose(PanelType id);
 };

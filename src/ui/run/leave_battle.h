@@ -1,4 +1,4 @@
-// The way out of a run, whoever decides it: back into the town, with nothing of the run left on the screen.
+// The way out of a run, whoever decides it: back into the town.
 #pragma once
 
 void LeaveBattle();

@@ -26,6 +26,12 @@ void Questions::TakeBack(int number) {
     waiting.erase(found);
 }
 
+void Questions::TakeBackOfScene() {
+  for (std::size_t i = waiting.size(); i-- > 0;) {  // the one that is shown last: the next one would take its place
+    if (waiting[i].isOfScene) TakeBack(waiting[i].number);
+  }
+}
+
 const Question& Questions::Current() const {
   static const Question none;
   return waiting.empty() ? none : waiting.front();
@@ -72,10 +78,16 @@ int App_Panel::ShowCommonPopPanel(std::string title, std::string content, std::f
   return questions.Ask({std::move(title), std::move(content), {}, std::move(ok), std::move(cancel)});
 }
 
+int App_Panel::AskInScene(std::string title, std::string content, std::function<void()> ok,
+                          std::function<void()> cancel) {
+  Questions& questions = CommonPopPanel_Module::GetModule().GetModuleData();
+  return questions.Ask({std::move(title), std::move(content), {}, std::move(ok), std::move(cancel), true});
+}
+
 int App_Panel::ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
                                  std::function<void()> cancel) {
   Questions& questions = PopPanelCost_Module::GetModule().GetModuleData();
-  return questions.Ask({std::move(title), {}, std::move(props), std::move(ok), std::move(cancel)});
+  return questions.Ask({std::move(title), {}, std::move(props), std::move(ok), std::move(cancel), true});
 }
 
 int AskWhetherHePays(std::string title, std::string_view price, std::function<void()> ok,
@@ -99,4 +111,9 @@ int AskWhetherHePays(std::string title, std::string_view price, std::function<vo
 void App_Panel::TakeBack(int question) {  // the numbers of all questions differ
   CommonPopPanel_Module::GetModule().GetModuleData().TakeBack(question);
   PopPanelCost_Module::GetModule().GetModuleData().TakeBack(question);
+}
+
+void App_Panel::TakeBackOfScene() {
+  CommonPopPanel_Module::GetModule().GetModuleData().TakeBackOfScene();
+  PopPanelCost_Module::GetModule().GetModuleData().TakeBackOfScene();
 }

@@ -18,6 +18,7 @@ struct Question {
   std::string title, content;
   std::vector<PropData> props;  // what it costs
   std::function<void()> okcallback, cancelcallback;
+  bool isOfScene = false;  // else it outlives the scene in which it was asked
   int number = 0;
 };
 
@@ -26,6 +27,7 @@ class Questions {
   explicit Questions(PanelType window) : window(window) {}
   int Ask(Question question);  // answers its number
   void TakeBack(int number);   // without an answer; nothing when it has been answered
+  void TakeBackOfScene();
 
   // For the window that shows them.
   const Question& Current() const;  // an empty one when somebody has opened the window without a question

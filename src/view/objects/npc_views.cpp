@@ -209,10 +209,10 @@ void CRoomObjGoodView10900::OnDestroy() {
 void CRoomObjGoodView10900::PopConfirmBreakPanel() {
   App_Panel& panels = App_Panel::Instance();
   panels.TakeBack(question);
-  question = panels.ShowCommonPopPanel("", DataTableMgr::Instance().GetCommonTextById(ECommonText::eText_2200000),
-                                       [cage = Weak<CRoomObjGoodView10900>(this)] {
-                                         if (cage) cage->Release();
-                                       });
+  question = panels.AskInScene("", DataTableMgr::Instance().GetCommonTextById(ECommonText::eText_2200000),
+                               [cage = Weak<CRoomObjGoodView10900>(this)] {
+                                 if (cage) cage->Release();
+                               });
 }
 
 void CRoomObjGoodView10900::Release() {

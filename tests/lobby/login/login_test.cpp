@@ -181,7 +181,7 @@ TEST_F(LoginTest, TheLongestSilenceThatAConnectionLivesThroughLeavesNoTownEmpty)
   Pass(5);
   server.silent = true;
   player.EnterTown();
-  Pass(80);
+  Pass(74);
   server.silent = false;
   const int before = server.accepted;
   Pass(20);

@@ -212,7 +212,7 @@ namespace {
 struct RanchPlay : RanchTest {
   // He lives in the town, with this in his warehouse and five ears of wheat at hand.
   void Begin(std::map<int, int> store) {
-    Chance::Seed(1);  // where the animals go
+    Chance::Seed(2);  // where the animals go
     account.store = std::move(store);
     const auto atHand = account.bag[0] = Make<TBagSlot>();
     atHand->iItemID = wheat;

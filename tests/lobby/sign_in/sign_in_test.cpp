@@ -88,6 +88,7 @@ TEST_F(SignInTest, WhatIsUnknownCostsItsOwnCell) {
   CommonReward_Module::ShowWindow({{2, 30101, 3}, {2, 777, 1}, {2, 30301, 1}});
   Frames();
   EXPECT_THAT(hand.Read(), IsSupersetOf({"Bread", "3", "Axe", "1"}));
+  hand.Press("返回");
   CommonReward_Module::ShowWindow({{2, 30102, 1}, {7, 777, 1}, {2, 30301, 1}});
   Frames();
   EXPECT_THAT(hand.Read(), Contains("Apple"));

@@ -224,6 +224,7 @@ TEST_F(LivingTown, TheDaysAwardIsTakenOrDoubledForAnAd) {
   EXPECT_EQ(boxes(), 0u);
 
   player.clock.Advance(86400LL * 1'000'000'000);
+  ClaimTodaysSignIn(server.Account(77));
   Come();
   OpenWindow();
   Use(box);

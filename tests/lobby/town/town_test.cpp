@@ -86,7 +86,11 @@ struct TownTest : testing::Test {
     while (CGameBoot::Instance()->IsSwitching()) Frame();
     Seconds(2);
   }
-  void EnterTown() { Enter(&CGameBoot::EnterToLobby); }
+  void EnterTown() {
+    Enter(&CGameBoot::EnterToLobby);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // what a press opens would cover its buttons
+    CControlBase::RemoveCache("Lobby_Control");
+  }
 
   static WorldMgr& World() { return *WorldMgr::Get(); }
   static Player& Hero() { return *World().EntHost(); }

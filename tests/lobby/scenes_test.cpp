@@ -1,0 +1,111 @@
+// What ends with a scene, whatever leads out of it, and what goes on.
+#include <gmock/gmock.h>
+
+#include "app/into_town.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
+#include "lobby/reward/common_reward_module.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+#include "ui/run/leave_battle.h"
+
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+using enum PanelType;
+
+namespace {
+
+struct ScenesTest : LobbyTest {
+  void Arrive() {
+    while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) Frame();
+  }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  // All that there are, and each kind of question.
+  void OpenAll() {
+    for (const auto& row : GamePanelList::windowClass()) {
+      const bool isQuestion = row.id == WindowID_CommonPopPanel || row.id == WindowID_PopPanelCost;
+      if (row.ClassName && !isQuestion && row.id != WindowID_AdPop) windows.ShowWindow(row.id);
+    }
+    const auto told = [this](const char* what) { return [this, what] { answers.push_back(what); }; };
+    windows.AskInScene("", "clear it?", told("clear"), told("no"));
+    windows.ShowCommonPopPanel("", "again?", told("again"));
+    windows.AskInScene("", "leave?", told("leave"), told("no"));
+    for (const char* const what : {"build", "unlock"}) windows.ShowPopPanelConst(what, {}, told(what), told("no"));
+    AdPopMoudle::GetModule().ShowOffer({.ShowType = ShowTypeEnum::Item, .CallBackInMain = [this](OptStatusEnum answer) {
+                                          answers.push_back(Format("ad {0}", int(answer)));
+                                        }});
+  }
+  std::vector<std::string> answers;
+  App_Panel& windows = App_Panel::Instance();
+};
+
+}  // namespace
+
+TEST_F(ScenesTest, WhatBelongsToTheSceneEndsWithItAndTheRestStands) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  const struct {
+    const char* name;
+    std::function<void()> leave;
+  } ways[] = {{"home", LeaveBattle},
+              {"out", [&] { boot.EnterToBattle(); }},
+              {"to the first screen", [&] { boot.EnterMainStartScene(); }},
+              {"log-out", [] { Login_Module::GetModule().LogOut(); }}};
+  for (const auto enter : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
+    for (const auto& [name, leave] : ways) {
+      SCOPED_TRACE(name);
+      (boot.*enter)({});
+      Arrive();
+      OpenAll();
+      leave();
+      const bool logsOut = std::string_view(name) == "log-out";
+      for (const auto& row : GamePanelList::windowClass()) {
+        if (!row.ClassName) continue;
+        const bool asksWhoHeIs = row.id == WindowID_RealNameVerifyTips || row.id == WindowID_RealNameVerifyPanel;
+        EXPECT_EQ(IsOpen(row.id), row.IsOfClient() && !(logsOut && asksWhoHeIs)) << row.ClassName;
+      }
+      EXPECT_THAT(hand.Read(), Contains(logsOut ? "账号被踢下线，请退出游戏！" : "again?"));
+      EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad 0"));
+      windows.CloseAllWindows();
+      Arrive();
+      TakeFailures();  // of windows that had nothing to show
+    }
+  }
+}
+
+TEST_F(ScenesTest, TheTownHasItsWindowWhoeverCalls) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  for (int round = 0; round < 2; ++round) {
+    boot.EnterToLobby();
+    Arrive();
+    EXPECT_TRUE(IsOpen(WindowID_Lobby));
+    boot.EnterToBattle();
+    boot.EnterToLobby();  // under way already
+    Arrive();
+    EXPECT_TRUE(IsOpen(WindowID_Lobby) && !IsOpen(WindowID_Battle));
+  }
+}
+
+TEST_F(ScenesTest, WhatTheTownGivesDuringARunIsSeenAtHome) {
+  CGameBoot::Instance()->EnterToBattle();
+  Arrive();
+  constexpr int bread = 30101, axe = 30301;
+  CommonReward_Module::ShowWindow({{1, bread, 7}});
+  CommonReward_Module::ShowWindow({{1, axe, 8}});
+  Pass(1);
+  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
+  LeaveBattle();
+  Arrive();
+  EXPECT_THAT(hand.Read(), AllOf(Contains("7"), Contains("8")));
+  hand.Press("返回");
+
+  CGameBoot::Instance()->EnterToBattle();
+  Arrive();
+  CommonReward_Module::ShowWindow({{1, bread, 7}});
+  Login_Module::GetModule().LogOut();
+  Arrive();
+  hand.Press("确定");
+  IntoTown{.account = "player_2"}.Play(server, hand, [this] { Frame(); });
+  Arrive();
+  EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
+}
