@@ -4,6 +4,7 @@
 #include "battle/entity/base_entity.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
+#include "platform/engine/camera.h"
 #include "platform/engine/engine.h"
 #include "resources/resource_manager.h"
 #include "shell/app/common_function.h"
@@ -27,8 +28,8 @@ void NpcHintView::LateUpdate() {
   if (!Target) return;
   const Placement body = Target->World();
   const Vector3 place = body.position + body.rotation * UpOffset;
-  const Node* const camera = Node::Find("MainCamera");
-  const Vector3 way = camera ? camera->World().position - place : Vector3();
+  const Camera* const camera = Camera::Find("MainCamera");
+  const Vector3 way = camera ? camera->GetNode().World().position - place : Vector3();
   GetNode().SetWorld({place, Quaternion::Facing({way.x, 0, way.z}), GetNode().World().scale});
 }
 
