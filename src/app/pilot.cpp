@@ -21,6 +21,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_data.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/items.h"
 #include "platform/text.h"
@@ -75,10 +76,13 @@ CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInst
 }  // namespace
 
 void Pilot::Watch() {
+  constexpr int rarely = 8;  // frames; where friends compare theirs, each tells from which one on they differ
   WorldMgr& world = *WorldMgr::Get();
-  tick = world.CurTick;
-  state = StateHash(world);
-  hash = (hash ^ state) * 1099511628211u;
+  if (BattleRun::Get().team || world.CurTick % rarely == 0) {
+    tick = world.CurTick;
+    state = StateHash(world);
+    hash = (hash ^ state) * 1099511628211u;
+  }
   ++frames;
   if (world.EntHost()) Note(*world.EntHost());
 }

@@ -19,7 +19,7 @@ class Pilot {
 
   int frames = 0, kills = 0, gold = 0, maps = 0;
   int idle = 0;       // frames in a row with nothing left to do, and no way out
-  uint64_t hash = 0;  // of all frames: two battles are alike when this is
+  uint64_t hash = 0;  // of frames all the way: two battles are alike when this is
   int tick = 0;       // of the battle, when he has looked last, and its state
   uint64_t state = 0;
 
