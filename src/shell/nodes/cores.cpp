@@ -78,12 +78,16 @@ void ThreadedLogicCore::Pass() {
   }
 }
 
-bool ThreadedLogicCore::FinishPass() {
+void ThreadedLogicCore::AskForPass() {
+  wanted = passes + 2;  // the one under way may have begun too early
+  bridge->WakeUp();
+}
+
+bool ThreadedLogicCore::AwaitPass() {
   for (int tries = 0; tries < 1000; ++tries) {
-    wanted = passes + 2;  // the one under way may have begun too early
-    bridge->WakeUp();
     for (uint32_t seen = passes; IsWaitedFor(); seen = passes) passes.wait(seen);
     if (!bridge->HasEvents()) return true;
+    AskForPass();
   }
   return false;
 }

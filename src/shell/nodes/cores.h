@@ -43,7 +43,12 @@ class ThreadedLogicCore : public ObjLogicNode {
 
   // For a clock that the caller moves: comes back when all that was posted so far is handled and one whole pass has
   // begun and ended since. False when the core posts to itself without end.
-  bool FinishPass();
+  bool FinishPass() {
+    AskForPass();
+    return AwaitPass();
+  }
+  void AskForPass();  // of several cores first, so that they work side by side
+  bool AwaitPass();
 
  protected:
   ThreadedLogicCore(const char* name, ePMGameNodeNameDefs nodeName, eLogicCorePriority priority, int gcGap);

@@ -1,5 +1,8 @@
 #include "shell/nodes/m_logic_core.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "platform/engine/engine.h"
@@ -51,16 +54,17 @@ static bool Waits() {
   return bridge && bridge->HasEvents();
 }
 
-template <class Core>
-static bool FinishThread() {
-  const auto core = Core::Instance();
-  return !core || core->ParentNode() || core->FinishPass();
+static bool FinishThreads() {
+  std::vector<Ref<ThreadedLogicCore>> cores = {NLogicCore::Instance(), LLogicCore::Instance()};
+  std::erase_if(cores, [](const auto& core) { return !core || core->ParentNode(); });
+  for (const auto& core : cores) core->AskForPass();
+  return std::ranges::all_of(cores, [](const auto& core) { return core->AwaitPass(); });
 }
 
 bool MLogicCore::Settle() {
   for (int round = 0; round < 1000; ++round) {
     if (const Ref<MLogicCore> core(Instance().Get()); core) core->Step(0);
-    if (!FinishThread<NLogicCore>() || !FinishThread<LLogicCore>()) return false;
+    if (!FinishThreads()) return false;
     if (!Waits<X2MBridge>() && !Waits<X2LBridge>() && !Waits<X2NBridge>()) return true;
   }
   return false;
