@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "app/battle_server.h"
+#include "app/relay.h"
 #include "net/game_udp_client.h"
-#include "net/relay.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "proto/frame_sync.h"

@@ -103,9 +103,10 @@ bool RUdpClient::IsWaiting(uint64_t seq) const {
 void RUdpClient::Acknowledge(uint64_t seq) {
   if (!IsWaiting(seq)) return;
   const auto place = ReliablePackets.begin() + std::ptrdiff_t(Find(seq));
-  // Nobody knows which one of several was answered: a long time says little.
+  // Nobody knows which one of several was answered: a long time says little, and never that the next may wait so long.
+  constexpr int64_t shortest = 30'000'000, longest = 300'000'000;  // ns. Peers work in frames
   const int64_t longer = Clock::Get().Monotonic() - place->firstTime - roundTrip;
-  roundTrip = std::max<int64_t>(roundTrip + longer / (longer < 0 ? 4 : 64), 30'000'000);  // peers work in frames
+  roundTrip = std::clamp(roundTrip + longer / (longer < 0 ? 4 : 64), shortest, longest);
   ReliablePackets.erase(place);
 }
 

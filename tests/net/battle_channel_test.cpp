@@ -3,8 +3,8 @@
 #include <thread>
 
 #include "app/battle_server.h"
+#include "app/relay.h"
 #include "net/game_udp_client.h"
-#include "net/relay.h"
 #include "net/socket_connection.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
@@ -153,25 +153,28 @@ TEST_F(BattleChannel, AsksUntilNothingIsMissing) {
 
 // The server takes what comes in its turn only. Repeated in one go, most of it overtakes something.
 TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
-  BattleServer server;
-  Relay relay(server.Port(), {.lost = 0.1, .shortest = 200, .longest = 250, .overtaking = true});
-  const auto run = [&](int milliseconds) {
-    for (int passed = 0; passed < milliseconds; passed += 10) {
-      relay.Step(clock.Monotonic());
-      Run(&server, 10);
+  for (const int longest : {250, 600}) {
+    BattleServer server;
+    Relay relay(server.Port(), {.lost = 0.1, .shortest = 200, .longest = longest, .overtaking = true});
+    const auto run = [&](int milliseconds) {
+      for (int passed = 0; passed < milliseconds; passed += 10) {
+        relay.Step(clock.Monotonic());
+        Run(&server, 10);
+      }
+    };
+    while (!server.HasClient()) {
+      GameUdpClient::RudpConnect("127.0.0.1", relay.port);
+      run(2000);
+      if (!server.HasClient()) GameUdpClient::RUdp()->Stop();
     }
-  };
-  while (!server.HasClient()) {
-    GameUdpClient::RudpConnect("127.0.0.1", relay.port);
-    run(2000);
-    if (!server.HasClient()) GameUdpClient::RUdp()->Stop();
+    for (int i = 0; i < 900; ++i) {
+      RUdpTarsHandler::sendMsg(asks, Ask(i));
+      run(i % 3 == 0 ? 60 : 70);
+    }
+    run(4 * longest);
+    EXPECT_EQ(server.Client().received.size(), 900u) << longest;
+    GameUdpClient::RudpDestroy();
   }
-  for (int i = 0; i < 900; ++i) {
-    RUdpTarsHandler::sendMsg(asks, Ask(i));
-    run(i % 3 == 0 ? 60 : 70);
-  }
-  run(1000);
-  EXPECT_EQ(server.Client().received.size(), 900u);
 }
 
 TEST_F(BattleChannel, ASilentServerIsNotFlooded) {

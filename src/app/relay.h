@@ -1,5 +1,5 @@
-// Stands between a client and a server on this machine: it loses datagrams, doubles one in a hundred and keeps each for
-// a while. Its draws are the same in every run.
+// A player's link. Stands between a client and a server on this machine: it loses datagrams, doubles one in a hundred,
+// keeps each for a while and falls silent. Its draws are the same in every run.
 #pragma once
 
 #include <arpa/inet.h>
@@ -18,6 +18,7 @@ class Relay {
  public:
   struct Way {
     double lost = 0;
+    double silences = 0;              // so many for each datagram: a second in which nothing passes
     int shortest = 20, longest = 40;  // ms
     bool overtaking = false;          // each datagram takes its own time; else those next to each other take the same
   };
@@ -45,6 +46,7 @@ class Relay {
     }
   }
   int port = 0;
+  int64_t silentUntil = 0;     // ns
   int64_t bytesOnTheWire = 0;  // those of the addresses included
 
  private:
@@ -60,6 +62,8 @@ class Relay {
     for (ssize_t n; (n = recvfrom(from, bytes, sizeof bytes, MSG_DONTWAIT, Address(sender), &size)) >= 0;) {
       if (from == front) client = sender;
       bytesOnTheWire += n + 28;
+      if (now < silentUntil) continue;
+      if (way.silences > 0 && Draw() < way.silences) silentUntil = now + 1'000'000'000;
       for (int copies = Draw() < way.lost ? 0 : Draw() < 0.01 ? 2 : 1; copies > 0; --copies) {
         const double part = way.overtaking ? Draw() : (1 + std::sin(double(now) / 2e8)) / 2;
         onTheWay.emplace(now + int64_t((way.shortest + part * (way.longest - way.shortest)) * 1e6),
