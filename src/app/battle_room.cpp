@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/sync/frame_time.h"
 #include "net/rudp_packets.h"
 #include "platform/clock.h"
 #include "platform/failure.h"
@@ -150,45 +151,53 @@ void BattleRoom::StartWhenReady() {
 
 // --- frames
 
+// A press counts in the next frame, too.
+static void KeepPress(const TFrameOnePlayerInput& dropped, const TFrameOnePlayerInput& next) {
+  if (!dropped.PlayerInput || !next.PlayerInput) return;
+  const auto &from = dropped.PlayerInput->playerInputAction, &to = next.PlayerInput->playerInputAction;
+  if (!from || !to) return;
+  to->isInputFire |= from->isInputFire;
+  if (to->skillId == 0) to->skillId = from->skillId;
+  if (from->touchState == 3) to->touchState = 3;
+}
+
+// It counts when it comes: its number says how long his own battle has been standing, and nothing about the others'.
 void BattleRoom::TakeInput(Member& member, const BattleServer::Message& message) {
-  constexpr int ahead = 900;  // frames; nobody plays a minute before the others
-  const auto request = Read<TMsgReqSync>(message);
-  const int frame = request->iFrameID, next = int(frames.size());
-  if (!request->FrameData || frame < next || frame > next + ahead) return;
-  member.late = false;
-  request->FrameData->PlayerId = member.uin;  // for nobody else
-  inputs[frame][member.uin] = request->FrameData;
+  constexpr std::size_t most = 3;  // that wait. Each makes his hero obey a frame later
+  const auto input = Read<TMsgReqSync>(message)->FrameData;
+  if (!started || !input) return;
+  input->PlayerId = member.uin;  // for nobody else
+  member.inputs.push_back(input);
+  if (member.inputs.size() <= most) return;
+  KeepPress(*member.inputs[0], *member.inputs[1]);
+  member.inputs.pop_front();
 }
 
 void BattleRoom::SendFrames() {
-  while (started) {
-    const int next = int(frames.size());
-    const auto found = inputs.find(next);
-    if (found == inputs.end()) return;  // nobody plays
-    auto& sent = found->second;
-    const bool waits = !All([&](const Member& member) { return member.late || sent.contains(member.uin); });
-    if (waits && Now() - lastFrame < patience) return;
-    const auto group = Make<TOneGroupFrameData>();
-    group->FrameID = next;
-    for (Member& member : members) {
-      if (member.out) continue;
-      auto& input = sent[member.uin];
-      if (!input) {
-        member.late = true;
-        input = Make<TFrameOnePlayerInput>();  // which says that it is missing
-        input->PlayerId = member.uin;
-        input->FrameID = next;
-      }
-      group->FrameData.push_back(input);
+  constexpr int64_t length = LogicFrameDelta * int64_t(1'000'000);  // ns
+  for (; started && Now() - lastFrame >= length; lastFrame += length) SendFrame();
+}
+
+void BattleRoom::SendFrame() {
+  const auto group = Make<TOneGroupFrameData>();
+  group->FrameID = int(frames.size());
+  for (Member& member : members) {
+    if (member.out) continue;
+    if (member.inputs.empty()) {
+      const auto missing = Make<TFrameOnePlayerInput>();  // which is what it says, too
+      missing->PlayerId = member.uin;
+      missing->FrameID = group->FrameID;
+      group->FrameData.push_back(missing);
+    } else {
+      group->FrameData.push_back(member.inputs.front());
+      member.inputs.pop_front();
     }
-    inputs.erase(found);
-    frames.push_back(group);
-    lastFrame = Now();
-    const auto push = Make<TNotifySync>();
-    push->MaxFrameID = next;
-    push->OneGroupFrameData = {group};
-    server.SendAll(E_MSG_UDP_ID_NOTIFY_SYNC, push->Encoded());
   }
+  frames.push_back(group);
+  const auto push = Make<TNotifySync>();
+  push->MaxFrameID = group->FrameID;
+  push->OneGroupFrameData = {group};
+  server.SendAll(E_MSG_UDP_ID_NOTIFY_SYNC, push->Encoded());
 }
 
 void BattleRoom::Repair(BattleServer::Peer& peer, const BattleServer::Message& message) {

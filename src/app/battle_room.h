@@ -1,8 +1,8 @@
-// The battle of a team on its server. Its members come in, load and play: each frame goes out once those who are there
-// have sent their inputs for it, and nobody is waited for who leaves or falls silent. Whoever holds it polls it.
+// The battle of a team on its server. Its members come in, load and play: a frame goes out each 66 ms with what has
+// come from them by then, and nobody is waited for. Whoever holds it polls it.
 #pragma once
 
-#include <map>
+#include <deque>
 #include <vector>
 
 #include "app/battle_server.h"
@@ -21,7 +21,6 @@ class BattleRoom {
   bool IsOver() const;                               // nobody is left in it
   int Frames() const { return int(frames.size()); }  // that went out
 
-  int64_t patience = 200'000'000;    // ns, with the inputs of a frame. Whose come later repeats his last ones
   int64_t silence = 20'000'000'000;  // ns, after which a member is out
 
  private:
@@ -30,7 +29,7 @@ class BattleRoom {
     uint8_t pos;
     int port = 0;  // of his client, once he has come in
     bool loaded = false, ready = false, out = false;
-    bool late = false;  // not waited for until he is in time again
+    std::deque<Ref<TFrameOnePlayerInput>> inputs;  // that no frame has taken yet
   };
   void Serve(BattleServer::Peer& peer, const BattleServer::Message& message);
   void EnterRoom(BattleServer::Peer& peer);
@@ -41,6 +40,7 @@ class BattleRoom {
   void PutOut(Member& member);
   void StartWhenReady();
   void SendFrames();
+  void SendFrame();
   Member* Find(const BattleServer::Peer& peer);
   template <class Test>
   bool All(Test test) const;  // who are still in it; false for nobody
@@ -48,9 +48,8 @@ class BattleRoom {
   const Ref<TMsgResPVPEnterRoom> room;
   std::vector<Member> members;
   BattleServer server;
-  std::map<int, std::map<int64_t, Ref<TFrameOnePlayerInput>>> inputs;  // to come, by frame and member
-  std::vector<Ref<TOneGroupFrameData>> frames;                         // that went out
-  bool told = false, started = false;                                  // that all have loaded, and are ready
-  const int64_t opened;                                                // ns, as below
+  std::vector<Ref<TOneGroupFrameData>> frames;  // that went out
+  bool told = false, started = false;           // that all have loaded, and are ready
+  const int64_t opened;                         // ns, as below
   int64_t lastFrame = 0, lastSign = 0;
 };

@@ -29,6 +29,7 @@ Team::Team(const RunOptions& options, int players, std::function<void(const std:
   Clock::Set(&clock);
   ListAnswers(server);
   SeedBattles(server, options.seed);
+  SetLinks(server, {.lost = 0.03, .silences = 0.0005, .shortest = 40, .longest = 120});  // as on the way to work
 }
 
 Team::~Team() {

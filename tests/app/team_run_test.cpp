@@ -70,6 +70,7 @@ const std::vector<int64_t> members = {500, 501};
 constexpr int ownWeapon = 80002;     // that they bring along
 constexpr int frames = 900;          // a minute
 constexpr int framesToCompare = 50;  // the last of them. Who catches up plays several at once, and doesn't see each
+constexpr int mostFailures = 45;     // frames: those of a second without a link, and two more until all is well again
 constexpr int framesToFight = 700;   // then they rest until all that monsters left has reached somebody
 
 // Gold, experience and energy, but nothing to be carried.
@@ -165,7 +166,31 @@ void Meet(int64_t uin, const std::function<void()>& nextFrame) {
 
 // --- a member's client
 
-std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
+struct Habits {
+  int breaksOff = 0;  // after so many frames, without a word
+  bool meets = false;
+  bool loadsLater = false;  // by some seconds
+};
+
+// How often a frame doesn't have what he has done just before.
+class Obedience {
+ public:
+  void Watch(int64_t uin) {
+    FrameSyncMgr& sync = *GameMgr::Get()->GetMgr<FrameSyncMgr>();
+    for (; next <= sync.DataMgr().MaxServerTick; ++next) {
+      const auto frame = sync.DataMgr().GetServerFrameByTick(next);
+      const auto own = std::ranges::find(frame->FrameData, uin, [](const auto& input) { return input->PlayerId; });
+      failures += (*own)->IsMiss || sync.ClientFrameID() - (*own)->FrameID > longest;
+    }
+  }
+  int failures = 0;  // frames
+
+ private:
+  static constexpr int longest = 12;  // frames: the link's way there and back takes one or two
+  int next = 1;
+};
+
+std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
   Console::write = [](ConsoleLevel, const std::string&) {};
   FastTime time(uin);
   LoadSampleGame();
@@ -181,18 +206,20 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
   TSVector start;
   std::atomic<int> townWeapon = 0;
   std::atomic<int> played = 0;  // frames
+  Obedience obedience;
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
     if (!CGameBoot::IsBattleState()) return;
     WorldMgr& world = *WorldMgr::Get();
     const int tick = world.CurTick;
     pilot.Watch();
+    obedience.Watch(uin);
     if (tick < framesToFight) pilot.Play(input);
     if (tick >= 100 && played < 100) {  // a new skill travels with the input, too
       X2LBridge::Post(MLEvent_AddSkill{.skillID = uin == members[0] ? 2002 : 2005});
       const Player& first = *world.GetPlayerByUin(members[0]);
       start = first.Position();
-      const int brought = meets ? townWeapon.load() : ownWeapon;
-      const Player& armed = meets ? *world.EntHost() : first;
+      const int brought = habits.meets ? townWeapon.load() : ownWeapon;
+      const Player& armed = habits.meets ? *world.EntHost() : first;
       if (armed.WeaponComp->GetMainWeaponID() != brought) result += "he has not what he brought\n";
     }
     if (tick > frames - framesToCompare && tick <= frames) {
@@ -210,7 +237,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
   NetWorkMgr::Instance()->ConnectedToServer(true, false);
 
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(4);
-  if (meets) {
+  if (habits.meets) {
     Meet(uin, [&] {
       time.Pass();
       Engine::Frame();
@@ -218,7 +245,7 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
     });
     townWeapon = TeamUp_Module::GetModule().weapons->back()->iWeaponID;
   }
-  bool armed = meets, debugged = false, bargained = false;
+  bool armed = habits.meets, debugged = false, bargained = false, hurries = !habits.loadsLater;
   while (played < frames && std::chrono::steady_clock::now() < end) {
     if (NetWorkMgr::IsConnected() && !std::exchange(armed, true)) {
       const auto weapons = Make<TMsgReqSetWeapon>();
@@ -232,19 +259,23 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
         EventEffectData(effect).Apply({});
       }
     }
-    if (breaksOff > 0 && played > breaksOff) _exit(0);  // without a word
+    if (habits.breaksOff > 0 && played > habits.breaksOff) _exit(0);  // without a word
     if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();
     time.Pass();
     Engine::Frame();
     MLogicCore::Settle();
-    if (const auto& match = Battle_Module::GetModule().match; match && match->udpConnectTimes == 6)
-      Hand([] { Engine::Frame(); }).Press("确定");  // tries again
+    const auto& match = Battle_Module::GetModule().match;
+    if (match && match->udpConnectTimes == 6) Hand([] { Engine::Frame(); }).Press("确定");  // tries again
+    if (match && !std::exchange(hurries, true)) {
+      for (int picture = 0; picture < 375; ++picture) time.Pass();
+    }
   }
   result += Format("{0} moved ranking", frames + 1);
   for (const auto& member : DPS_Moudle::GetModule().GetModuleData().members) {
     result += Format(" {0}:{1}", member.UID, member.TotalHurt);
   }
   result += '\n';
+  if (obedience.failures > mostFailures) result += Format("his hero didn't obey in {0} frames\n", obedience.failures);
   if (!GMTool_Module::SaveSyncDataToFile(true) || !GMTool_Module::SaveSyncDataToFile(false))
     result += "its frames are in no file\n";
   Engine::Quit();
@@ -253,13 +284,13 @@ std::string Play(int64_t uin, int lobbyPort, int breaksOff, bool meets) {
 }
 
 struct Member {
-  explicit Member(int64_t uin, int lobbyPort, int breaksOff = 0, bool meets = false) : uin(uin) {
+  explicit Member(int64_t uin, int lobbyPort, const Habits& habits = {}) : uin(uin) {
     int ends[2];
     if (pipe(ends) != 0 || (process = fork()) < 0) throw Failure("no process");
     if (process == 0) {
       std::string result;
       try {
-        result = Play(uin, lobbyPort, breaksOff, meets);
+        result = Play(uin, lobbyPort, habits);
       } catch (const std::exception& failure) { result = failure.what(); }
       const bool told = write(ends[1], result.data(), result.size()) == ssize_t(result.size());
       _exit(told ? 0 : 1);
@@ -307,7 +338,7 @@ struct Lobby : LobbyServer {
     FastTime::Begin();
   }
   bool sendsThem = true;  // as soon as both are there
-  void Serve(Member& first, Member& second, Link link, int64_t patience) {
+  void Serve(Member& first, Member& second) {
     FastTime time;
     bool began = false;
     const auto haveEnded = [&] {  // each is asked: who has must not be waited for
@@ -318,9 +349,7 @@ struct Lobby : LobbyServer {
       time.IsAhead() ? RestAWhile() : time.Pass();
       Poll();
       const bool all = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
-      if (all && sendsThem && !std::exchange(began, true)) {
-        StartBattle(*this, *RoomOf(members), link).patience = patience;
-      }
+      if (all && sendsThem && !std::exchange(began, true)) { StartBattle(*this, *RoomOf(members)); }
     }
   }
 };
@@ -342,8 +371,22 @@ void ExpectAlike(Member& first, Member& second) {
 
 TEST(TeamRun, ComesOutAlikeForAllWhateverTheLinkLoses) {
   Lobby lobby;
+  SetLinks(lobby, {.lost = 0.2});
   Member first(members[0], lobby.port), second(members[1], lobby.port);
-  lobby.Serve(first, second, Link(17, 20), 5'000'000'000);  // their clocks differ, too
+  lobby.Serve(first, second);
+  ExpectAlike(first, second);
+}
+
+TEST(TeamRun, HeroesObeyThoughOneLoadsLaterAndOneLosesHisLinkForASecond) {
+  Lobby lobby;
+  Member first(members[0], lobby.port), second(members[1], lobby.port, {.loadsLater = true});
+  bool isLost = false;
+  lobby.Beside([&] {
+    const BattleRoom* const battle = LastBattle(lobby);
+    if (battle && battle->Frames() > 300 && !std::exchange(isLost, true))
+      LinkOf(lobby, members[0]).silentUntil = Clock::Get().Monotonic() + 1'000'000'000;
+  });
+  lobby.Serve(first, second);
   ExpectAlike(first, second);
 }
 
@@ -358,15 +401,15 @@ TEST(TeamRun, TwoFriendsMeetInTheTownAndPlayWithWhatTheyCarryThere) {
     GiveHero(lobby.Account(uin), uin == members[0] ? 1101 : 1001);
     ClaimTodaysSignIn(lobby.Account(uin));
   }
-  Member first(members[0], lobby.port, 0, true), second(members[1], lobby.port, 0, true);
-  lobby.Serve(first, second, {}, 5'000'000'000);
+  Member first(members[0], lobby.port, {.meets = true}), second(members[1], lobby.port, {.meets = true});
+  lobby.Serve(first, second);
   ExpectAlike(first, second);
 }
 
 TEST(TeamRun, GoesOnWithoutWhoFallsSilent) {
   Lobby lobby;
-  Member first(members[0], lobby.port), second(members[1], lobby.port, 20);
-  lobby.Serve(first, second, {}, 200'000'000);
+  Member first(members[0], lobby.port), second(members[1], lobby.port, {.breaksOff = 20});
+  lobby.Serve(first, second);
   const auto states = StatesByFrame(first.Result());
   ASSERT_GT(states.size(), 1u);
   const std::string& last = std::next(states.rbegin())->second;  // before the ranking

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "app/lobby/lobby_server.h"
+#include "platform/clock.h"
 #include "platform/text.h"
 #include "proto/battle_items.h"
 #include "proto/weapon.h"
@@ -16,7 +17,9 @@ struct Arms {  // of one account
 };
 struct Battles {  // of all
   std::vector<std::unique_ptr<BattleRoom>> rooms;
-  int seed = 0;  // of the last one
+  std::map<int64_t, std::unique_ptr<Relay>> links;  // by whose it is
+  Relay::Way way;                                   // that new ones are
+  int seed = 0;                                     // of the last room
 };
 
 void OnSetWeapon(LobbyClient& client, const TMsgReqSetWeapon& request) {
@@ -39,25 +42,38 @@ void OnMemberInfo(LobbyClient& client, const TMsgReqGetMemberInfoBatch& request)
 
 }  // namespace
 
-BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room, Link link) {
+BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
   Battles& battles = lobby.Keeps<Battles>();
   const auto told = BattleRoom::Of(room, ++battles.seed);
   for (const auto& member : told->PVPRoomMemInfo) {  // the room may know older ones
     const auto& weapons = lobby.Account(member->lMemGid).Keeps<Arms>().weapons;
     if (!weapons.empty()) member->weapon = weapons;
   }
-  BattleRoom& battle = *battles.rooms.emplace_back(std::make_unique<BattleRoom>(told, std::move(link)));
+  BattleRoom& battle = *battles.rooms.emplace_back(std::make_unique<BattleRoom>(told));
   const auto start = Make<TNotifyPvpMatchStart>();
   start->lRoomID = room.lRoomID;
   start->iMapID = room.iMapID;
   start->iModeType = room.iModeType;
   start->iMatchType = room.iMatchType;
-  start->sPvpUrl = Format("127.0.0.1:{0}", battle.Port());
-  for (const auto& member : room.vecMemInfo) lobby.Push(member->lMemGid, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
+  for (const auto& member : room.vecMemInfo) {
+    auto& link = battles.links[member->lMemGid];
+    link = std::make_unique<Relay>(battle.Port(), battles.way);
+    start->sPvpUrl = Format("127.0.0.1:{0}", link->port);
+    lobby.Push(member->lMemGid, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
+  }
   return battle;
 }
 
 void SeedBattles(LobbyServer& lobby, uint64_t seed) { lobby.Keeps<Battles>().seed = int(seed % (1u << 30)); }
+
+void SetLinks(LobbyServer& lobby, const Relay::Way& way) { lobby.Keeps<Battles>().way = way; }
+
+Relay& LinkOf(LobbyServer& lobby, int64_t uin) {
+  const auto& links = lobby.Keeps<Battles>().links;
+  const auto found = links.find(uin);
+  if (found == links.end()) throw Failure("he was never called to a battle");
+  return *found->second;
+}
 
 BattleRoom* LastBattle(LobbyServer& lobby) {
   const auto& rooms = lobby.Keeps<Battles>().rooms;
@@ -67,8 +83,13 @@ BattleRoom* LastBattle(LobbyServer& lobby) {
 void ListBattles(LobbyServer& server) {
   server.On(E_MSG_ID_SET_WEAPON, OnSetWeapon);
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, OnMemberInfo);
-  server.Beside([&battles = server.Keeps<Battles>().rooms] {
-    for (const auto& battle : battles) battle->Poll();
-    std::erase_if(battles, [](const auto& battle) { return battle->IsOver(); });
+  server.Beside([&battles = server.Keeps<Battles>()] {
+    const auto pass = [&] {
+      for (const auto& [uin, link] : battles.links) link->Step(Clock::Get().Monotonic());
+    };
+    pass();
+    for (const auto& room : battles.rooms) room->Poll();
+    pass();
+    std::erase_if(battles.rooms, [](const auto& room) { return room->IsOver(); });
   });
 }
