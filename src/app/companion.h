@@ -22,7 +22,7 @@ struct PlayerReport {
 // The answer. Friends tell each other the rest.
 struct TeamWord {
   bool goesOn = false;  // else he looks again at what has arrived
-  int players = 0;      // who are here
+  int players = 0;      // who are here, and not done
   int first = 0;        // of them: he asks the others into his room
   int64_t uin = 0;      // his account's number
 };

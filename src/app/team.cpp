@@ -170,8 +170,13 @@ void Team::GoOn(const std::vector<Member*>& here, int64_t now) {
     wentOn = steady_clock::now();
     clock.Advance(std::max<int64_t>(now - clock.Monotonic(), 0));
   }
-  const TeamWord word{
-      .goesOn = goesOn, .players = int(here.size()), .first = here.front()->player, .uin = here.front()->last.uin};
+  const auto setsOut = [](const Member* member) { return !member->last.isDone; };
+  const auto found = std::ranges::find_if(here, setsOut);
+  const Member& first = found == here.end() ? *here.front() : **found;
+  const TeamWord word{.goesOn = goesOn,
+                      .players = int(std::ranges::count_if(here, setsOut)),
+                      .first = first.player,
+                      .uin = first.last.uin};
   for (Member* const member : here) {
     if (goesOn ? member->last.time > now : HasArrived(*member)) continue;
     member->waits = false;

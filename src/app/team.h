@@ -36,6 +36,7 @@ class Team {
   std::function<void(int player)> prepare;  // in his process, before he begins
   std::chrono::seconds patience{60};        // of the machine's, with one picture: who takes longer hangs, and is ended
   pid_t ProcessOf(int player) const { return members[std::size_t(player - 1)].process; }
+  int64_t UinOf(int player) const { return members[std::size_t(player - 1)].last.uin; }  // of his account
 
  private:
   struct Member {

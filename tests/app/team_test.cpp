@@ -13,6 +13,7 @@
 #include "platform/engine/assets.h"
 #include "platform/engine/console.h"
 #include "platform/failure.h"
+#include "platform/text.h"
 #include "support/config.h"
 
 using testing::Contains;
@@ -112,6 +113,22 @@ TEST_F(TeamTest, SetsOutAgainWhenItsBattleHasTurnedItOut) {
   const TeamResult run = team->Play();
   EXPECT_THAT(run.faults, IsEmpty());
   EXPECT_EQ(run.players, 2);
+}
+
+// The other one wins without him, and nobody is left to go with.
+TEST_F(TeamTest, WhoAloneWasPutOutSetsOutAgain) {
+  constexpr int64_t silence = 30'000'000'000;  // ns
+  for (const int player : {1, 2}) {
+    Gather(2);
+    bool isOut = false;
+    events = {{Format("  player_{0} room crypt", player), [&] {
+                 if (std::exchange(isOut, true)) return;
+                 LinkOf(team->server, team->UinOf(player)).silentUntil = Clock::Get().Monotonic() + silence;
+               }}};
+    const TeamResult run = team->Play();
+    EXPECT_THAT(run.faults, IsEmpty());
+    EXPECT_EQ(run.players, 2);
+  }
 }
 
 TEST_F(TeamTest, NoticesThatADeviceComputesAnotherBattle) {
