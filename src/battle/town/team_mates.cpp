@@ -42,6 +42,7 @@ void WorldPlayers::EntityBirth(bool isHost, bool, int entityID, TSVector startPo
           false, {}, [player] { player->SetIsDeleate(true); }, 0.7_fp);
     return;
   }
+  if (!isHost && std::ranges::find(slots, uin) != slots.end()) return;  // he is here already
   std::size_t slot =
       std::size_t(std::ranges::find_if(slots, [](int64_t holder) { return holder < 0; }) - slots.begin());
   if (slot == slots.size() || (isHost && !BattleRun::Get().isInTeam)) slot = 0;

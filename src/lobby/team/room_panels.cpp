@@ -158,6 +158,7 @@ class MyRoomTip_Panel : public CPanelBase {
       togSetPub{this, "mainPanel/own:status/togSetPub", "公开"};
   Child<VoiceOpratePanel> voiceOprate{this, "mainPanel/voiceOprate"};
   Child<RaycastImage> closeConfirmPanel{this, "closeConfirmPanel"};
+  Child<Text> exitConfirmTitle{this, "closeConfirmPanel/bg/Title", "确定退出队伍吗？"};
   Child<CButtonVok> btnExitConfirm{this, "closeConfirmPanel/bg/BtnOK", "确定"},
       btnCloseConfirmPanel{this, "closeConfirmPanel/bg/BtnClose", "取消"};
   bool isHis = false;  // what the toggles do is the player's wish
@@ -252,21 +253,17 @@ struct TeamUp_NotifyInvite_Item : Component {
   Child<Text> Txt_Name{this, "Txt_Name"}, Txt_ModeType{this, "Txt_ModeType"};
   Child<Slider> bar{this, "Slider"};
   Child<CButtonVok> Btn_Agree{this, "Btn_Agree", "同意"}, Btn_Refuse{this, "Btn_Refuse", "拒绝"};
-  TeamUp_Module::Invitation invitation;
+  double end = 0;  // by Time::Real
 
   void Show(const TeamUp_Module::Invitation& shown) {
-    invitation = shown;
+    end = shown.end;
     Txt_Name->text = shown.push->stSimpleProfile->sNickName;
     const bool isAdventure = shown.push->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
     Txt_ModeType->text = isAdventure ? "冒险模式组队邀请" : "组队邀请";
     Btn_Agree->onClick = [from = shown.From()] { Rooms().SendAcceptJoinRoomReq(true, from); };
     Btn_Refuse->onClick = [from = shown.From()] { Rooms().SendAcceptJoinRoomReq(false, from); };
   }
-  void Update() override {
-    const double left = invitation.end - Time::Real();
-    bar->Set(float(left / TeamUp_Module::invitationLasts));
-    if (invitation.push && left <= 0) Rooms().DropInvitations(invitation.From());
-  }
+  void Update() override { bar->Set(float((end - Time::Real()) / TeamUp_Module::invitationLasts)); }
 };
 
 class TeamUp_NotifyInvite_Panel : public CPanelBase {

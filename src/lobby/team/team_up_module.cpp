@@ -36,6 +36,7 @@ void TeamUp_Module::OnCreate() {
 void TeamUp_Module::Forget() {
   Module::Forget();
   weapons = std::nullopt;
+  myRoomInfo = nullptr;  // there is no town any more in which something could follow from that
   SetRoom(nullptr);
 }
 
@@ -45,50 +46,93 @@ std::string TeamUp_Module::GetRoomID(int64_t room) { return Format("{0:D6}", roo
 
 static bool IsInTown() { return CGameBoot::SceneState == ESceneState::Lobby; }
 
+// A match that still looks for its server may come to nothing.
+static bool IsPlaying() {
+  const Ref<TeamMatch> match = Battle_Module::GetModule().match;
+  return !IsInTown() || (match && match->stage != TeamMatch::Stage::Connects && match->stage != TeamMatch::Stage::Over);
+}
+
+// --- his mates stand in the town
+
+static void ShowMember(const TMatchRoomMemInfo& member, bool show) {
+  if (member.lMemGid == Login_Module::Uin) return;
+  const int hero = member.stPlayingInfo ? member.stPlayingInfo->iPlayerID : 0;
+  const MLEvent_EntityBirth birth{.needCreate = show, .entityID = hero, .uin = member.lMemGid, .isShow = show};
+  CUIFrame::SendNotification(N::Mode_Role::ShowBirth, birth);
+}
+
+static bool IsIn(const TMatchRoomInfo* room, int64_t uin) {
+  return room && std::ranges::any_of(room->vecMemInfo, [&](const auto& member) { return member->lMemGid == uin; });
+}
+
+static void ShowDifference(const TMatchRoomInfo* before, const TMatchRoomInfo* now) {
+  const auto show = [](const TMatchRoomInfo* room, const TMatchRoomInfo* other, bool show) {
+    if (!room) return;
+    for (const auto& member : room->vecMemInfo) {
+      if (!IsIn(other, member->lMemGid)) ShowMember(*member, show);
+    }
+  };
+  show(before, now, false);
+  show(now, before, true);
+}
+
 // --- in and out of his room
 
+// Whoever says so, all that follows from his being in another room, or in none, follows here.
 void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
+  const Ref<TMatchRoomInfo> before = std::exchange(myRoomInfo, std::move(room));
   if (dismissal) dismissal->StopTimer();
-  dismissal = {};
-  if (IsInTeam() && room && room->lRoomID != myRoomInfo->lRoomID) {  // he goes from one to the other
-    ShowMembers(false);
-    SelkoVoiceSdk::LeaveChannelAll();
-  } else if (IsInTeam() && room) {
-    ShowDifference(*myRoomInfo, *room);
-  }
-  myRoomInfo = std::move(room);
   const double left = double(dismissTime - GlobalTimer::GetGlobalTimeStamp());
   const bool ends = IsInTeam() && left > 0;
   GetModuleData().dismissEnd = ends ? Time::Real() + left : 0;
+  dismissal = {};
   if (ends)
     dismissal = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left, false, true);
   BattleRun::Publish([this](BattleRun& run) { run.isInTeam = IsInTeam(); });
+  ShowDifference(before.Get(), myRoomInfo.Get());
+  if (IsInTeam()) SendWeaponToBattle();
+  if (before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID) return;
+  if (before && !IsPlaying()) SelkoVoiceSdk::LeaveChannelAll();  // a team goes on talking in its battle
+  if (IsInTeam()) {
+    Drop(nullptr);
+    OpenMyRoom();
+  } else if (before) {
+    CUIFrame::SendNotification(News::KickFromMyRoom);
+  }
 }
 
-// Who has begun a run meanwhile leaves it again.
-bool TeamUp_Module::Joins(const Ref<TMatchRoomInfo>& room, int64_t dismissTime) {
-  SetRoom(room, dismissTime);
-  if (!IsInTown()) SendCancelTempTeamReq(Login_Module::Uin);
-  return IsInTown();
+static Ref<TMsgReqCancelPVPMatchTempTeam> RemovalOf(int64_t uin, const TMatchRoomInfo& room) {
+  const auto request = Make<TMsgReqCancelPVPMatchTempTeam>();
+  request->iModeType = room.iModeType;
+  request->iMatchType = room.iMatchType;
+  request->lKickGid = uin;
+  return request;
 }
 
-void TeamUp_Module::LeaveRoom() {
-  if (!IsInTeam()) return;
-  ShowMembers(false);
-  SetRoom(nullptr);
-  SelkoVoiceSdk::LeaveChannelAll();
-  CUIFrame::SendNotification(News::KickFromMyRoom);
+// What he did last holds: who has begun a run meanwhile leaves the room again, and a match that still looks for its
+// server is left for the room.
+bool TeamUp_Module::MayJoin(const TMatchRoomInfo& room) {
+  if (IsPlaying()) {  // a server that refuses is not asked again
+    ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, RemovalOf(Login_Module::Uin, room), this,
+                             &TeamUp_Module::OnDeclined, Refusals::HandedOver);
+    return false;
+  }
+  if (const Ref match = Battle_Module::GetModule().match) match->Leave();
+  return true;
 }
 
 void TeamUp_Module::OnBattleEntered() {
   GetModuleData().matchRoomInfoList.clear();
   GetModuleData().myQueryRoom = nullptr;
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);  // which would offer him another one
+  Drop(nullptr);
   SetRoom(nullptr);
 }
 
-// He may have been taken into one during his run, and could not get out of it.
+// The server may have taken him into a room that he knows nothing of.
 void TeamUp_Module::OnTown() {
-  if (IsInTeam()) SendQueryCurrentRoomReq();
+  ShowDifference(nullptr, myRoomInfo.Get());
+  SendQueryCurrentRoomReq();
 }
 
 void TeamUp_Module::OpenMyRoom() {
@@ -97,32 +141,7 @@ void TeamUp_Module::OpenMyRoom() {
   App_Panel::Instance().ShowFriendInvite();
 }
 
-// --- who is in it. The others also stand in the town.
-
-void TeamUp_Module::ShowMember(const TMatchRoomMemInfo& member, bool show) {
-  if (member.lMemGid == Login_Module::Uin) return;
-  const int hero = member.stPlayingInfo ? member.stPlayingInfo->iPlayerID : 0;
-  const MLEvent_EntityBirth birth{.needCreate = show, .entityID = hero, .uin = member.lMemGid, .isShow = show};
-  CUIFrame::SendNotification(N::Mode_Role::ShowBirth, birth);
-}
-
-void TeamUp_Module::ShowMembers(bool show) {
-  for (const auto& member : Records<TMatchRoomMemInfo>(myRoomInfo->vecMemInfo)) ShowMember(*member, show);
-}
-
-static bool IsIn(const TMatchRoomInfo& room, int64_t uin) {
-  return std::ranges::any_of(room.vecMemInfo, [&](const auto& member) { return member->lMemGid == uin; });
-}
-
-// Who came and went while he was off line: nobody tells him of them one by one.
-void TeamUp_Module::ShowDifference(const TMatchRoomInfo& before, const TMatchRoomInfo& now) {
-  for (const auto& member : before.vecMemInfo) {
-    if (!IsIn(now, member->lMemGid)) ShowMember(*member, false);
-  }
-  for (const auto& member : now.vecMemInfo) {
-    if (!IsIn(before, member->lMemGid)) ShowMember(*member, true);
-  }
-}
+// --- who is in it
 
 void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member) {
   enum { Joined = 1, Left, Changed };
@@ -136,7 +155,7 @@ void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& 
 
 void TeamUp_Module::OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push) {
   if (!push || !IsInTeam()) return;
-  if (push->stRoomMemInfo && push->stRoomMemInfo->lMemGid == Login_Module::Uin) return LeaveRoom();
+  if (push->stRoomMemInfo && push->stRoomMemInfo->lMemGid == Login_Module::Uin) return SetRoom(nullptr);
   myRoomInfo->lRoomOwner = push->lRoomOwner;
   myRoomInfo->iMatchType = push->iMatchType;
   myRoomInfo->iMapID = push->iMapID;
@@ -148,17 +167,14 @@ void TeamUp_Module::OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push) 
 
 void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
   if (!IsInTeam()) return;
-  const auto request = Make<TMsgReqCancelPVPMatchTempTeam>();
-  request->iModeType = myRoomInfo->iModeType;
-  request->iMatchType = myRoomInfo->iMatchType;
-  request->lKickGid = uin;
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, request, this, &TeamUp_Module::OnRemoved);
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, RemovalOf(uin, *myRoomInfo), this,
+                           &TeamUp_Module::OnRemoved);
 }
 
 void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& answer) {
   if (!answer) return SendQueryCurrentRoomReq();  // the server knows whether there is such a room at all
   if (!IsInTeam()) return;
-  if (answer->lKickGid == Login_Module::Uin) return LeaveRoom();
+  if (answer->lKickGid == Login_Module::Uin) return SetRoom(nullptr);
   const auto& members = myRoomInfo->vecMemInfo;
   const auto gone = std::ranges::find(members, answer->lKickGid, [](const auto& one) { return one->lMemGid; });
   if (gone == members.end()) return;
@@ -182,12 +198,11 @@ static void JoinVoice(int64_t room) {
 }
 
 void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer) {
-  if (!answer) return SendQueryCurrentRoomReq();  // a slow server may have made it all the same
-  if (!answer->stMatchRoomInfo || !Joins(answer->stMatchRoomInfo, answer->lDismissTM)) return;
-  OpenMyRoom();
+  if (!answer) return SendQueryCurrentRoomReq();
+  if (!answer->stMatchRoomInfo || !MayJoin(*answer->stMatchRoomInfo)) return;
+  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
   JoinVoice(myRoomInfo->lRoomID);
   CUIFrame::SendNotification(News::CreateRoomSuc);
-  SendWeaponToBattle();
 }
 
 void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t room, int64_t inviter) {
@@ -203,12 +218,10 @@ void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t r
 
 void TeamUp_Module::OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer) {
   if (!answer) return SendQueryCurrentRoomReq();
-  if (!answer->stMatchRoomInfo || !Joins(answer->stMatchRoomInfo, answer->lDismissTM)) return;
-  SendWeaponToBattle();
-  OpenMyRoom();
+  if (!answer->stMatchRoomInfo || !MayJoin(*answer->stMatchRoomInfo)) return;
+  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
   JoinVoice(myRoomInfo->lRoomID);
   CUIFrame::SendNotification(News::JoinRoomSuc);
-  ShowMembers(true);
 }
 
 void TeamUp_Module::SendFindMatchRoomReq(int64_t room) {
@@ -286,23 +299,28 @@ void TeamUp_Module::SendQueryCurrentRoomReq() {
                            Refusals::HandedOver);
 }
 
+// During a run alone there is none for him: its captain would take him out of the run.
 void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer) {
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
-  if (!answer || answer->iRet != 0 || !IsInTown() || (match && match->stage != TeamMatch::Stage::Over)) return;
-  if (!answer->stMatchRoomInfo) return LeaveRoom();
-  SetRoom(answer->stMatchRoomInfo);
+  if (!answer || answer->iRet != 0 || (match && match->stage != TeamMatch::Stage::Over)) return;
+  const Ref<TMatchRoomInfo> room = answer->stMatchRoomInfo;
+  if (!room) return SetRoom(nullptr);
+  if (!MayJoin(*room)) return;
   const auto request = Make<TMsgReqReAddTempTeam>();
-  request->lRoomID = myRoomInfo->lRoomID;
-  request->iModeType = myRoomInfo->iModeType;
-  request->iMatchType = myRoomInfo->iMatchType;
-  request->iMapID = myRoomInfo->iMapID;
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered);
+  request->lRoomID = room->lRoomID;
+  request->iModeType = room->iModeType;
+  request->iMatchType = room->iMatchType;
+  request->iMapID = room->iMapID;
+  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered,
+                           Refusals::HandedOver);
 }
 
 void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer) {
-  if (!answer || !answer->stMatchRoomInfo) return LeaveRoom();
+  if (!answer) return;  // after the next login he asks again
+  if (answer->iRet != 0) ProtoErrorTip::ShowTips(answer->iRet);
+  if (answer->iRet != 0 || !answer->stMatchRoomInfo) return SetRoom(nullptr);
+  if (!MayJoin(*answer->stMatchRoomInfo)) return;
   SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
-  SendWeaponToBattle();
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_MyRoomTip))
     CUIFrame::SendNotification(News::ReEnterRoomSuc);
   else
@@ -332,18 +350,18 @@ void TeamUp_Module::Invite(const TFriendAccountID& player) {
 void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
   if (!push || !push->stSimpleProfile || !IsInTown()) return;
   auto& pending = GetModuleData().InviteFriendPVPNotifyList;
-  std::erase_if(pending, [](const Invitation& one) { return one.end <= Time::Real(); });
   if (std::ranges::find(pending, push->stSimpleProfile->uUin, &Invitation::From) != pending.end()) return;
   constexpr std::size_t most = 3;
   if (pending.size() == most) pending.erase(pending.begin());
   pending.push_back({push, Time::Real() + invitationLasts});
+  CGameBoot::Instance()->Run(After(invitationLasts, [push] { GetModule().Drop(push); }));
   App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp_NotifyInvite);
   CUIFrame::SendNotification(News::Notify_InviteFriendPVP);
 }
 
-void TeamUp_Module::DropInvitations(int64_t inviter) {
+void TeamUp_Module::Drop(Ref<TMsgNotifyInviteFriendPVP> invitation) {
   std::erase_if(GetModuleData().InviteFriendPVPNotifyList,
-                [&](const Invitation& one) { return inviter == 0 || one.From() == inviter; });
+                [&](const Invitation& one) { return !invitation || one.push == invitation; });
   CUIFrame::SendNotification(News::Notify_InviteFriendPVP);
 }
 
@@ -362,21 +380,18 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   request->eInviteOpenPlatType = invitation.stSimpleProfile->eOpenPlatType;
   request->Action = accept ? 0 : 1;
   ProtoController::AskOnce(E_MSG_ID_ACCEPT_JOIN_ROOM, request, this, &TeamUp_Module::OnAccepted);
-  DropInvitations(inviter);
+  Drop(found->push);
 }
 
 // Also a refusal is answered. It is a join if the room lists the player, and is not the one that he is in.
 void TeamUp_Module::OnAccepted(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& answer) {
   if (!answer) return SendQueryCurrentRoomReq();
   const Ref<TMatchRoomInfo> room = answer->stMatchRoomInfo;
-  if (!room || !IsIn(*room, Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
-  if (!Joins(room, answer->lDismissTM)) return;
-  DropInvitations();
+  if (!IsIn(room.Get(), Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
+  if (!MayJoin(*room)) return;
   App_Panel::Instance().TempCloseAllWindow();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-  OpenMyRoom();
-  SendWeaponToBattle();
-  ShowMembers(true);
+  SetRoom(room, answer->lDismissTM);
 }
 
 void TeamUp_Module::OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& push) {

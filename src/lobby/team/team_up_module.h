@@ -47,7 +47,6 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void SendQueryCurrentRoomReq();
   void Invite(const TFriendAccountID& player);  // into his room; not again at once
   void SendAcceptJoinRoomReq(bool accept, int64_t inviter);
-  void DropInvitations(int64_t inviter = 0);  // 0: of all
 
   std::optional<std::vector<Ref<TWeapon>>> weapons;  // what his hero carries in the town; none before the first report
   void SendWeaponToBattle();                         // for the room's next battle, or his own
@@ -59,19 +58,17 @@ class TeamUp_Module : public Module<TeamUp_Module> {
  private:
   void OnCreate() override;
   void Forget() override;
-  void SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime = 0);  // Unix seconds
-  bool Joins(const Ref<TMatchRoomInfo>& room, int64_t dismissTime);
-  void LeaveRoom();  // he is out of it, whoever wanted that
-  void OnDismissed(Timer&, const TKEventArgs&) { LeaveRoom(); }
+  void SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime = 0);  // or none; Unix seconds
+  bool MayJoin(const TMatchRoomInfo& room);
+  void OnDismissed(Timer&, const TKEventArgs&) { SetRoom(nullptr); }
   void OpenMyRoom();
-  void ShowMembers(bool show);
-  void ShowMember(const TMatchRoomMemInfo& member, bool show);
-  void ShowDifference(const TMatchRoomInfo& before, const TMatchRoomInfo& now);
   void ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member);
+  void Drop(Ref<TMsgNotifyInviteFriendPVP> invitation);  // null: all
 
   void OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer);
   void OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& answer);
   void OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer);
+  void OnDeclined(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>&) {}
   void OnStatusSet(const TMsgReqSetRoomStatus&, const Ref<TMsgResSetRoomStatus>& answer);
   void OnStarted(const TMsgReqPvpMatchStart&, const Ref<TMsgResPvpMatchStart>&) {}  // the push brings the battle
   void OnFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& answer);

@@ -274,6 +274,7 @@ TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
   EXPECT_FALSE(hero.AllowMove() || hero.AllowAttack);
   world.EntityBirth(false, false, 1001, gate, 8, true);
   world.EntityBirth(false, false, 1001, gate, 9, true);
+  world.EntityBirth(false, false, 1001, gate, 9, true);  // who is here already stays as he is
   const Ref<Player> friends[] = {Ref(world.GetPlayerByUin(8)), Ref(world.GetPlayerByUin(9))};
   run.Step(15);
   EXPECT_EQ(friends[0]->Position(), gate);  // they wait a second

@@ -76,6 +76,42 @@ TEST_F(TeamTest, TheCaptainLeadsHisRoomIntoItsBattle) {
   EXPECT_THAT(hand.Read(), Not(Contains("好友")));
 }
 
+TEST_F(TeamTest, NothingIsLeftOfARoomWhoseBattleNeverBegan) {
+  player.EnterTown();
+  Pass(5);
+  App_Panel::Instance().ShowWindow(WindowID_Lobby);
+  Make();
+  const auto joins = ::Make<TMsgNotifyPVPMatchTempTeam>();
+  joins->bChangeType = 1;
+  joins->lRoomOwner = own;
+  joins->stRoomMemInfo = ::Make<TMatchRoomMemInfo>();
+  joins->stRoomMemInfo->lMemGid = ming;
+  server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *joins);
+  Pass(2);
+  const auto isSeen = [] { return WorldMgr::Get()->GetPlayerByUin(ming) != nullptr; };
+  EXPECT_TRUE(isSeen());
+  server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, [](LobbyClient&, const TMsgReqGetMemberInfoBatch&) {});
+  Rooms().SendPvpMatchStartReq();
+  Pass(20);
+  EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
+  EXPECT_FALSE(isSeen());
+  EXPECT_THAT(hand.Read(), Not(Contains("退出队伍")));
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
+}
+
+TEST_F(TeamTest, AnInvitationIsWorthMoreThanABattleWhoseServerIsNotFound) {
+  Make();
+  const auto start = ::Make<TNotifyPvpMatchStart>();
+  start->sPvpUrl = "127.0.0.1:9";
+  server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
+  Pass(3);
+  GetInvited();
+  hand.Press("同意");
+  Pass(15);
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_CommonPopPanel));
+}
+
 TEST_F(TeamTest, ARefusedChangeOfTheStatusIsNotShown) {
   Make();
   const auto isPrivate = [&] { return hand.Find("私密").Parent()->Require<Toggle>().isOn; };
@@ -125,6 +161,9 @@ TEST_F(TeamTest, AnInvitationIsAcceptedRefusedOrForgotten) {
   invite();
   Pass(21);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp_NotifyInvite));
+  invite();
+  App_Panel::Instance().CloseWindow(WindowID_TeamUp_NotifyInvite);
+  Pass(21);
   invite();
   hand.Press("同意");
   Pass(1);
@@ -200,6 +239,7 @@ TEST_F(TeamTest, WhomTheServerTookInWithoutAWordFindsHisRoom) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "退出队伍"}));
 }
 
+// Its captain would take him out of his run.
 TEST_F(TeamTest, WhoPlaysWhenHisRoomIsReadyLeavesItAgain) {
   player.EnterTown();
   Pass(5);
@@ -216,6 +256,21 @@ TEST_F(TeamTest, WhoPlaysWhenHisRoomIsReadyLeavesItAgain) {
   EXPECT_FALSE(Rooms().IsInTeam());
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
   EXPECT_TRUE(reply->stMatchRoomInfo->vecMemInfo.empty());
+
+  const auto unknown = MakeRoom(server, own);  // the answer was lost
+  Rooms().SendQueryCurrentRoomReq();
+  Pass(1);
+  EXPECT_TRUE(unknown->vecMemInfo.empty());
+
+  int refused = 0;
+  server.On(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, [&](LobbyClient& client, const TMsgReqCancelPVPMatchTempTeam&) {
+    ++refused;
+    client.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
+  });
+  MakeRoom(server, own);
+  Rooms().SendQueryCurrentRoomReq();
+  Pass(5);
+  EXPECT_EQ(refused, 1);
 }
 
 TEST_F(TeamTest, ARoomThatHeCouldNotLeaveDuringHisRunAwaitsHimInTheTown) {
