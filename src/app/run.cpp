@@ -70,7 +70,7 @@ class SamplePlayer {
       run.nLvl = 5;
       run.weapons = luggage;
       run.npcs = friends;
-      run.tasks = {{2001, {task}}};
+      run.tasks = {task};
       run.bag = bag;
     });
   }

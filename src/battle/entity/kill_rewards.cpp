@@ -33,9 +33,7 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
     const auto leader = IsSelf ? BattleRun::Get().CaptainProfile() : nullptr;
     if (leader && leader->uUin == PlayerUinID) CheckReportKillTask(leader->vecTaskData, deadID);
   } else if (BattleRun::Get().InBattle() && own) {
-    Records<TUserTaskInfo> all;
-    for (const auto& [npc, tasks] : BattleRun::Get().tasks) all.insert(all.end(), tasks.begin(), tasks.end());
-    CheckReportKillTask(all, deadID);
+    CheckReportKillTask(BattleRun::Get().tasks, deadID);
   }
 
   constexpr int keyboard = 83022, bomb = 80021;
@@ -45,7 +43,7 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
   if (weapon == bomb) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
 }
 
-void Player::CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID) {
+void Player::CheckReportKillTask(const std::vector<Ref<TUserTaskInfo>>& tasks, int deadID) {
   constexpr int killDesire = 1002;
   std::vector<int> reported;
   for (const auto& task : tasks) {

@@ -101,7 +101,7 @@ class Player : public Entity {
   // kill_rewards.cpp
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
   void OnMonsterBeHitBeHit(const std::string& eventString, int nType, const EventArgs& args);
-  void CheckReportKillTask(const Records<TUserTaskInfo>& tasks, int deadID);
+  void CheckReportKillTask(const std::vector<Ref<TUserTaskInfo>>& tasks, int deadID);
 
   // combat/experience.cpp
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);

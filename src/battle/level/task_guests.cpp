@@ -26,9 +26,7 @@ void WorldPlayers::CreateDynamicNpc(bool isTeamMode) {
     if (!leader) return;
     for (const auto& task : leader->vecTaskData) CreateDynamicNpcInternal(task, leader->uUin);
   } else {
-    for (const auto& [npc, tasks] : BattleRun::Get().tasks) {
-      for (const auto& task : tasks) CreateDynamicNpcInternal(task, -1);
-    }
+    for (const auto& task : BattleRun::Get().tasks) CreateDynamicNpcInternal(task, -1);
   }
 }
 

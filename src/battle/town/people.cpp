@@ -205,14 +205,13 @@ void NPCEntity::TriggerOprate(Player& player) {
 // --- his task
 
 Ref<TUserTaskInfo> FilterTaskInfo(int npc) {
-  const auto& all = BattleRun::Get().tasks;
-  const auto his = all.find(npc);
-  if (his == all.end() || his->second.empty()) return nullptr;
+  std::vector<Ref<TUserTaskInfo>> his = BattleRun::Get().tasks;
+  std::erase_if(his, [&](const auto& task) { return task->iNpcID != npc; });
   for (const uint8_t first : {Finished, NotReceived}) {
-    const auto task = std::ranges::find(his->second, first, &TUserTaskInfo::bTaskState);
-    if (task != his->second.end()) return *task;
+    const auto task = std::ranges::find(his, first, &TUserTaskInfo::bTaskState);
+    if (task != his.end()) return *task;
   }
-  return his->second[0];
+  return his.empty() ? nullptr : his[0];
 }
 
 static Row<TTaskInfo> RowOf(const Ref<TUserTaskInfo>& task) {
@@ -230,11 +229,13 @@ void NPCEntity::OnTasksChanged() {
   const auto row = RowOf(TaskInfo);
   if (!row) return;
   const auto task = TaskInfo;
-  constexpr int firstTask = 1;
+  constexpr int firstTaskID = 1;
   switch (task->bTaskState) {
     case NotReceived:
       HintState = NPCHintState::NotReceive;
-      if (task->iTaskId == firstTask && !std::exchange(waitsForScene, true)) SetActive(false);
+      if (task->iTaskId != firstTaskID || firstTask != Scene::None) break;
+      firstTask = Scene::Awaited;
+      SetActive(false);
       break;
     case Running:
       HintState = NPCHintState::None;
@@ -256,6 +257,12 @@ void NPCEntity::OnTasksChanged() {
     default: break;
   }
   UpdateState();
+}
+
+bool NPCEntity::EndWaitForScene() {
+  if (firstTask != Scene::Awaited) return false;
+  firstTask = Scene::Over;
+  return true;
 }
 
 void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {

@@ -39,6 +39,7 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
   void SetPaths(const TownPath* patrol, const TownPath* wayOut);
   void Remove();  // in a team's battle for all of its members
   void FlashHide(bool hide);
+  bool EndWaitForScene();  // of who has the first task; false: he doesn't wait
 
   virtual FP GetOprateDistance() const { return 2; }
   virtual void TriggerOprate(Player& player);
@@ -79,9 +80,9 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
   void OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event);
   void OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event);
   NpcMoveState MoveState = NpcMoveState::Stay;
-  int inHisWay = 0;            // the hero who has bumped into him; 0: nobody
-  bool pressed = false;        // since the hero's last step. He goes on facing him, without his button
-  bool waitsForScene = false;  // the first task's giver was hidden for it, once
+  int inHisWay = 0;      // the hero who has bumped into him; 0: nobody
+  bool pressed = false;  // since the hero's last step. He goes on facing him, without his button
+  enum class Scene { None, Awaited, Over } firstTask = Scene::None;  // whoever has it is hidden until then
 };
 
 Ref<TUserTaskInfo> FilterTaskInfo(int npc);  // the one that the player should hear of first

@@ -39,9 +39,9 @@ struct BattleRun : BattleStart {
   int iRoleID = 1101, nLvl = 0;
   int16_t maxCupID = 0;  // his highest achievement
   std::vector<PropData> bag;
-  std::vector<Ref<TBaseNpcInfo>> npcs;                   // who likes him how much
-  std::map<int, std::vector<Ref<TUserTaskInfo>>> tasks;  // by who gave them
-  bool isInTeam = false;                                 // in the town: he waits in a team's room
+  std::vector<Ref<TBaseNpcInfo>> npcs;    // who likes him how much
+  std::vector<Ref<TUserTaskInfo>> tasks;  // as the server lists them
+  bool isInTeam = false;                  // in the town: he waits in a team's room
 
   // --- the tutorial
   bool isGuided = false;

@@ -18,7 +18,8 @@
 #include "proto/enums.h"
 #include "proto/shop.h"
 #include "proto/zone.h"
-#include "shell/app/scene_state.h"
+#include "shell/app/game_boot.h"
+#include "shell/app/launchers.h"
 #include "shell/events/battle.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
@@ -37,7 +38,6 @@ void NPCTask_Module::OnCreate() {
 
 void NPCTask_Module::Forget() {
   Module::Forget();
-  leaver = {};
   TellWorld();
   TownRun::Publish([](TownRun& town) {
     town.isOnTour = {};
@@ -49,17 +49,13 @@ void NPCTask_Module::Forget() {
 void NPCTask_Module::TellWorld() {
   BattleRun::Publish([&](BattleRun& run) {
     run.npcs = GetModuleData().NpcFavoInfos;
-    run.tasks.clear();
-    for (const auto& [npc, tasks] : GetModuleData().TaskDic) run.tasks[npc] = tasks;
+    run.tasks = GetModuleData().TaskList;
   });
 }
 
 // --- people
 
-void NPCTask_Module::SetNPCCreated() {
-  auto& data = GetModule().GetModuleData();
-  data.isDailyAwardBoxCreated = data.knowsTasks = false;
-}
+void NPCTask_Module::SetNPCCreated() { GetModule().GetModuleData().isDailyAwardBoxCreated = false; }
 
 void NPCTask_Module::SendReqQueryTaskInfo() {
   ProtoController::Ask(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, Make<TMsgReqQueryAllNpcBaseInfo>(), &GetModule(),
@@ -76,6 +72,7 @@ void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgR
   SendReqGetTaskInfo(0);
   if (!CGameBootState::IsLobbyState()) return;
   CreateLobbyNPC(people);
+  ShowAward({});  // what he was given while he was away
   for (const auto& person : people) Learn(person);
 }
 
@@ -133,18 +130,14 @@ void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& news) {
 // --- their tasks
 
 Ref<TUserTaskInfo> NPCTask_Module::GetTaskByID(int task) {
-  for (const auto& [npc, tasks] : GetModuleData().TaskDic) {
-    const auto found = std::ranges::find(tasks, task, [](const auto& each) { return each->iTaskId; });
-    if (found != tasks.end()) return *found;
-  }
-  return nullptr;
+  const auto& tasks = GetModuleData().TaskList;
+  const auto found = std::ranges::find(tasks, task, [](const auto& each) { return each->iTaskId; });
+  return found == tasks.end() ? nullptr : *found;
 }
 
 Records<TUserTaskInfo> NPCTask_Module::AcceptedTasks() {
-  Records<TUserTaskInfo> accepted;
-  for (const auto& [npc, tasks] : GetModuleData().TaskDic) {
-    std::ranges::copy_if(tasks, std::back_inserter(accepted), [](const auto& task) { return task->bTaskState != 0; });
-  }
+  Records<TUserTaskInfo> accepted = GetModuleData().TaskList;
+  std::erase_if(accepted, [](const auto& task) { return task->bTaskState == 0; });
   return accepted;
 }
 
@@ -163,16 +156,14 @@ void NPCTask_Module::SendReqGetTaskInfo(int task) {
 void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer) {
   if (!answer) return;
   auto& data = GetModuleData();
-  data.knowsTasks = true;
-  if (request.iTaskId == 0) data.TaskDic.clear();
+  if (request.iTaskId == 0) data.TaskList.clear();
   std::vector<int> changed;
   for (const auto& task : answer->vecTaskData) {
-    const auto row = task ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId) : nullptr;
-    if (!row) continue;
-    auto& his = data.TaskDic[row->iNpcID];
-    const auto known = std::ranges::find(his, task->iTaskId, [](const auto& each) { return each->iTaskId; });
-    if (known == his.end()) {
-      his.push_back(task);
+    if (!task) continue;
+    auto& tasks = data.TaskList;
+    const auto known = std::ranges::find(tasks, task->iTaskId, [](const auto& each) { return each->iTaskId; });
+    if (known == tasks.end()) {
+      tasks.push_back(task);
     } else {
       *known = task;
     }
@@ -192,8 +183,8 @@ void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgRe
 void NPCTask_Module::Tell(const std::vector<int>& tasks) {
   TellWorld();
   for (const int id : tasks) {
-    const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(id);
-    if (row) X2LBridge::Post(MLEvent_UserTaskInfoUpdate{.NPCID = row->iNpcID, .TaskInfo = GetTaskByID(id)});
+    const auto task = GetTaskByID(id);
+    if (task) X2LBridge::Post(MLEvent_UserTaskInfoUpdate{.NPCID = task->iNpcID, .TaskInfo = task});
   }
   CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskInfoUpdate);
 }
@@ -220,23 +211,21 @@ static Ref<TUserTaskInfo> Counted(const TUserTaskInfo& task) {
 
 void NPCTask_Module::RefreshCostTask() {
   std::vector<int> changed;
-  for (auto& [npc, tasks] : GetModule().GetModuleData().TaskDic) {
-    for (auto& task : tasks) {
-      const auto isDelivery = [](const auto& desire) { return desire && desire->iCommonId == Delivery; };
-      if (std::ranges::none_of(task->vecDesire, isDelivery)) continue;
-      const int before = std::exchange(task, Counted(*task))->bTaskState;
-      if (task->bTaskState != before) changed.push_back(task->iTaskId);
-    }
+  for (auto& task : GetModule().GetModuleData().TaskList) {
+    const auto isDelivery = [](const auto& desire) { return desire && desire->iCommonId == Delivery; };
+    if (std::ranges::none_of(task->vecDesire, isDelivery)) continue;
+    const int before = std::exchange(task, Counted(*task))->bTaskState;
+    if (task->bTaskState != before) changed.push_back(task->iTaskId);
   }
   if (!changed.empty()) GetModule().Tell(changed);
 }
 
-void NPCTask_Module::SendReqReportTaskProgress(int kind, int desire, int value) {
+void NPCTask_Module::SendProgress(int kind, int desire, int value, Meeting meeting) {
   const auto request = Make<TMsgReqReportTaskProgress>();
   request->iEventID = kind;
   request->iDisireId = desire;
   request->iValue = value;
-  ProtoController::Ask(E_MSG_ID_REPORT_TASK_PROGRESS, request, &GetModule(), &NPCTask_Module::OnProgress);
+  ProtoController::Ask(E_MSG_ID_REPORT_TASK_PROGRESS, request, &GetModule(), &NPCTask_Module::OnProgress, meeting);
 }
 
 // --- talks
@@ -246,97 +235,93 @@ void NPCTask_Module::FinishTalk(int lastLine) {
   if (!task) return;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
   if (!row) return Diagnostic::Error("对应任务找不到:{0}", task->iTaskId);
+  Meeting meeting{.scene = CGameBoot::Instance()->Launcher()};
   if (task->bTaskState == 0) {
     constexpr int first = 1;
-    if (row->iNpcID == row->iNpcCompleteID || task->iTaskId == first) SendAway(row->iNpcID, E_MSG_ID_ACCEPT_TASK);
+    if (row->iNpcID == row->iNpcCompleteID || task->iTaskId == first) meeting.leaver = row->iNpcID;
     const auto request = Make<TMsgReqAcceptTask>();
     request->iTaskId = task->iTaskId;
-    return ProtoController::AskOnce(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnAccepted);
+    return ProtoController::AskOnce(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnAccepted, meeting);
   }
   if (task->bTaskState > Finished) return;
   const auto desire = task->vecDesire.empty() ? nullptr : task->vecDesire[0];
   const int kind = desire ? desire->iCommonId : 0;
   const bool reports = (kind == Talk && task->bTaskState == Running) || kind == Rescue || kind == Delivery;
   const bool drawsLater = !CGameBootState::IsLobbyState() && row->iNpcSubmitID != 0;
-  if (!CGameBootState::IsLobbyState()) {
-    const int npc = task->bTaskState == Running ? row->iNpcCompleteID : row->iNpcSubmitID;
-    SendAway(npc, drawsLater ? E_MSG_ID_REPORT_TASK_PROGRESS : E_MSG_ID_DRAW_TASK_AWARD);
-  } else if (row->iNpcSubmitID != 0 && std::ranges::none_of(GetModuleData().NpcFavoInfos, [&](const auto& person) {
-               return person->iNpcID == row->iNpcSubmitID;
-             })) {
-    SendAway(row->iNpcSubmitID, E_MSG_ID_DRAW_TASK_AWARD);  // he came for this
-  }
+  const auto livesHere = [&](const auto& person) { return person->iNpcID == row->iNpcSubmitID; };
+  if (!CGameBootState::IsLobbyState())
+    meeting.leaver = task->bTaskState == Running ? row->iNpcCompleteID : row->iNpcSubmitID;
+  else if (std::ranges::none_of(GetModuleData().NpcFavoInfos, livesHere))
+    meeting.leaver = row->iNpcSubmitID;  // he came for this
   if (reports) {
     const int value = kind == Talk ? lastLine : kind == Rescue ? row->iNpcID : desire->iDesireNum;
-    SendReqReportTaskProgress(kind, desire->iDesireId, value);
+    SendProgress(kind, desire->iDesireId, value, drawsLater ? meeting : Meeting());
   }
   if (drawsLater) {
-    if (!reports) Agreed(E_MSG_ID_REPORT_TASK_PROGRESS, true);
+    if (!reports) meeting.SendAway();
     return;
   }
   const auto request = Make<TMsgReqGetTaskInfo>();
   request->iTaskId = task->iTaskId;
-  ProtoController::AskOnce(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnAward);
+  ProtoController::AskOnce(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnAward, meeting);
 }
 
-// Were he gone before the server has agreed, a refused task could never be done.
-void NPCTask_Module::SendAway(int npc, E_MSG_ID agreement) { leaver = {npc, agreement}; }
+bool NPCTask_Module::Meeting::IsSceneThere() const { return scene && scene.Get() == CGameBoot::Instance()->Launcher(); }
 
-void NPCTask_Module::Agreed(E_MSG_ID id, bool yes) {
-  if (leaver.agreement != id) return;
-  const int npc = std::exchange(leaver, {}).npc;
-  if (!yes || npc == 0) return;
+void NPCTask_Module::Meeting::SendAway() const {
+  if (leaver == 0 || !IsSceneThere()) return;
   if (Battle_Module::IsTeamMode()) {
-    X2LBridge::Post(MLEvent_RemoveNpcEntity{.NpcID = npc});
+    X2LBridge::Post(MLEvent_RemoveNpcEntity{.NpcID = leaver});
   } else {
-    X2LBridge::Post(MLEvent_M2L_HideNPC{.Hide = true, .NPCID = npc});
+    X2LBridge::Post(MLEvent_M2L_HideNPC{.Hide = true, .NPCID = leaver});
   }
 }
 
-// Without an answer a step may have been done all the same.
-void NPCTask_Module::OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer) {
-  Agreed(E_MSG_ID_ACCEPT_TASK, bool(answer));
+void NPCTask_Module::OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer, Meeting meeting) {
+  if (!answer) return;
+  meeting.SendAway();
   SendReqGetTaskInfo(0);
 }
 
-void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer) {
-  Agreed(E_MSG_ID_REPORT_TASK_PROGRESS, bool(answer));
+void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer,
+                                Meeting meeting) {
+  if (!answer) return;
+  meeting.SendAway();
   SendReqGetTaskInfo(0);
 }
 
-void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer) {
-  Agreed(E_MSG_ID_DRAW_TASK_AWARD, bool(answer));
-  if (!answer) return SendReqGetTaskInfo(0);
-  auto& data = GetModuleData();
-  if (CGameBootState::IsLobbyState()) {
+void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer,
+                             Meeting meeting) {
+  if (!answer) return;
+  meeting.SendAway();
+  if (CGameBootState::IsBattleState() && meeting.IsSceneThere())
+    DropAward(answer->vecRewards);
+  else
     ShowAward(answer->vecRewards);
-  } else {
-    MLEvent_PropCreate props;
-    for (const auto& item : answer->vecRewards) {
-      if (!item) continue;
-      props.PropDataList.push_back({.Numebr = int(item->iItemCount), .IiD = int(item->iItemId)});
-    }
-    if (Battle_Module::IsTeamMode()) {
-      for (const PropData& prop : props.PropDataList) X2LBridge::Post(MLEvent_PropPick{.propData = prop});
-    } else {
-      X2LBridge::Post(props);
-    }
-  }
-  for (auto& [npc, tasks] : data.TaskDic) {
-    for (auto& task : tasks) {
-      if (task->iTaskId != request.iTaskId) continue;
-      task = CopyOf(*task);
-      task->bTaskState = Finished + 1;  // and claimed
-    }
+  for (auto& task : GetModuleData().TaskList) {
+    if (task->iTaskId != request.iTaskId) continue;
+    task = CopyOf(*task);
+    task->bTaskState = Finished + 1;  // and claimed
   }
   Tell({request.iTaskId});
   SendReqGetTaskInfo(0);
 }
 
-// Its window waits for the one before. What comes meanwhile is added to what it will show.
+void NPCTask_Module::DropAward(const Records<TItemInfo>& items) {
+  MLEvent_PropCreate props;
+  for (const auto& item : items) {
+    if (item) props.PropDataList.push_back({.Numebr = int(item->iItemCount), .IiD = int(item->iItemId)});
+  }
+  if (!Battle_Module::IsTeamMode()) return X2LBridge::Post(props);
+  for (const PropData& prop : props.PropDataList) X2LBridge::Post(MLEvent_PropPick{.propData = prop});
+}
+
+// Its window waits for the one before, and for the town. What comes meanwhile is added to what it will show.
 void NPCTask_Module::ShowAward(const Records<TItemInfo>& items) {
-  std::ranges::copy_if(items, std::back_inserter(GetModuleData().AwardItemList), &Ref<TItemInfo>::operator bool);
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcAwardPanel);
+  auto& shown = GetModuleData().AwardItemList;
+  std::ranges::copy_if(items, std::back_inserter(shown), &Ref<TItemInfo>::operator bool);
+  if (!shown.empty() && CGameBootState::IsLobbyState())
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcAwardPanel);
 }
 
 // --- the merchant

@@ -10,6 +10,7 @@
 #include "proto/npc.h"
 #include "proto/task.h"
 
+class SceneLauncher;
 struct TChangeItem;
 struct TMsgChangeNotify;
 struct TMsgReqHHZStore;
@@ -20,19 +21,22 @@ struct TMsgResHHZStoreRefresh;
 class NPCTask_Module : public Module<NPCTask_Module> {
  public:
   struct ModuleData {
-    Records<TBaseNpcInfo> NpcFavoInfos;             // by their ids
-    std::map<int, Records<TUserTaskInfo>> TaskDic;  // by who gives them
-    int CurNpcID = 0;                               // who talks to the player, and about what
+    Records<TBaseNpcInfo> NpcFavoInfos;  // by their ids
+    Records<TUserTaskInfo> TaskList;     // as the server lists them
+    int CurNpcID = 0;                    // who talks to the player, and about what
     Ref<TUserTaskInfo> CurTaskInfo;
-    bool knowsTasks = false;              // of those who stand in the town now, not at the last visit
     std::map<int, bool> wasFinished;      // as the server last said of each task
     Ref<TTumeimeiInfo> TumeimeiInfo;      // of the traveller; none before the server has told
     Records<TItemInfo> AwardItemList;     // given, and not shown yet
     Ref<TChangeItem> ChangeItem;          // of who has got to know the player last
     Ref<TChangeItem> ChangeItemLv;        // of who likes him better
-    bool IsAdReward = false;              // the day's award comes with the tickets for an ad
     bool isDailyAwardBoxCreated = false;  // it stands in the town
-    bool isTimerOutToComeback = false;    // the traveller should be back
+  };
+  struct Meeting {  // that the player has asked the server something about
+    Weak<SceneLauncher> scene;
+    int leaver = 0;  // goes when the server has agreed, or else a refused task could never be done. 0: nobody
+    bool IsSceneThere() const;
+    void SendAway() const;
   };
   static bool IsNPC(int id) { return id >= 2000 && id <= 3999; }
   Ref<TUserTaskInfo> GetTaskByID(int task);  // or none
@@ -47,7 +51,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void SendReqAddNpc(int npc);        // he knows the player from now on: for the debug tool
   void SendReqGetTaskInfo(int task);  // 0 for all
   void FinishTalk(int lastLine);      // over the task that CurNpcID spoke of
-  static void SendReqReportTaskProgress(int kind, int desire, int value);
+  static void SendReqReportTaskProgress(int kind, int desire, int value) { SendProgress(kind, desire, value, {}); }
   static void RefreshCostTask();  // he owns other things
 
   // --- the traveller, her day's award, and the animals that come with her (traveller.cpp)
@@ -68,29 +72,25 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer);
   void OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer);
   void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer);
-  void OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer);
-  void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer);
-  void OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer);
-  void SendAway(int npc, E_MSG_ID agreement);
-  void Agreed(E_MSG_ID id, bool yes);
+  void OnAccepted(const TMsgReqAcceptTask&, const Ref<TMsgResAcceptTask>& answer, Meeting meeting);
+  void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer, Meeting meeting);
+  void OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer, Meeting meeting);
+  static void SendProgress(int kind, int desire, int value, Meeting meeting);
+  static void DropAward(const Records<TItemInfo>& items);  // before the hero
   void ShowAward(const Records<TItemInfo>& items);
   void Tell(const std::vector<int>& tasks);
   void OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer);
   void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer);
-  void OnDayAward(const TMsgReqGetNpcDayAward&, const Ref<TMsgResGetNpcDayAward>& answer);
+  void OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer);
   void OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer);
   void OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer);
   void OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer);
   void Learn(const Ref<TBaseNpcInfo>& person);
-  void SetTour(Ref<TTumeimeiInfo> tour);
+  void SetTour(Ref<TTumeimeiInfo> now);
+  void ChangeTour(void (*change)(TTumeimeiInfo& tour));
   void SetStore(const TMsgResHHZStore& store);
   void TellWorld();
-  void AskAgainAt(int64_t time);
+  static void AskAgainAt(int64_t time);
   void CreateDailyAwardBox();
-  void CreateAnimalNPC(int animal, bool atExit);
-
-  struct {
-    int npc = 0;
-    E_MSG_ID agreement{};
-  } leaver;  // has done his part, and goes when the server has agreed
+  static void CreateAnimalNPC(int animal, bool atExit);
 };

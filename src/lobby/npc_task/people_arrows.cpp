@@ -10,6 +10,7 @@
 #include "proto/task.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
+#include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/town/people_views.h"
@@ -25,12 +26,10 @@ static bool IsInView(const NPCView& npc) {
 static std::set<int> Awaited() {
   constexpr int offered = 0, finished = 2;
   std::set<int> people;
-  for (const auto& [npc, tasks] : NPCTask_Module::GetModule().GetModuleData().TaskDic) {
-    for (const auto& task : tasks) {
-      const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
-      if (row && task->bTaskState == offered) people.insert(row->iNpcID);
-      if (row && task->bTaskState == finished) people.insert(row->iNpcSubmitID);
-    }
+  for (const auto& task : NPCTask_Module::GetModule().GetModuleData().TaskList) {
+    const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
+    if (row && task->bTaskState == offered) people.insert(row->iNpcID);
+    if (row && task->bTaskState == finished) people.insert(row->iNpcSubmitID);
   }
   return people;
 }
@@ -43,21 +42,16 @@ void NPCTips::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &N
 
 void NPCTips::OnNews(const Notification& news) {
   if (news.Name == N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate) UpdateState();  // the hero has made a step
-  if (news.Name == N::Mode_Loading::CloseLoadingActually) {
-    guides = true;
+  if (news.Name == N::Mode_Loading::CloseLoadingActually || news.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate)
     GuideToFirstTask();
-  }
-  if (news.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate) GuideToFirstTask();
 }
 
-// Once he sees the town. The tasks may come later.
+// Once he sees the town. Who has the task may come later, and waits for this.
 void NPCTips::GuideToFirstTask() {
-  const auto& data = NPCTask_Module::GetModule().GetModuleData();
-  if (!guides || !data.knowsTasks || data.TaskDic.empty()) return;
-  guides = false;
   constexpr int first = 1;
   const auto task = NPCTask_Module::GetModule().GetTaskByID(first);
-  if (task && task->bTaskState == 0) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
+  const bool isCovered = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
+  if (!isCovered && task && task->bTaskState == 0) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
 }
 
 void NPCTips::UpdateState() {

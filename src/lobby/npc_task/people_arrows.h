@@ -21,10 +21,9 @@ class NPCTips : public Component {
   void OnDisable() override;
   void OnNews(const Notification& news);
   void UpdateState();
-  void GuideToFirstTask();
+  static void GuideToFirstTask();
   void Point(State state, NPCView* npc);
   Child<Arrow> up{this, "Up"}, left{this, "Left"}, right{this, "Right"}, down{this, "Down"};
   Weak<NPCView> m_CurNPCView;
   State m_CurState = None;
-  bool guides = false;  // to the first task, as soon as it is known
 };

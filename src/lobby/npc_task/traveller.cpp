@@ -28,41 +28,53 @@ void NPCTask_Module::SendGetTumeimeiNpcInfo() {
                            &NPCTask_Module::OnTour, Refusals::HandedOver);
 }
 
-void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> tour) {
-  TownRun::Publish([&](TownRun& town) { town.isOnTour = tour->Status != 0; });
-  GetModuleData().TumeimeiInfo = std::move(tour);
-}
-
 void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer) {
   constexpr int unknown = 10903;  // the player has not met her
   if (answer && answer->iRet != 0 && answer->iRet != unknown) ProtoErrorTip::ShowTips(answer->iRet);
-  if (!answer || answer->iRet != 0 || !answer->stTumeimeiInfo) return;
+  if (answer && answer->iRet == 0 && answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);
+}
+
+// Who and what stands in the town follows from what the server said last, whichever answer has brought it.
+void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
   auto& data = GetModuleData();
-  const bool wasAway = data.TumeimeiInfo && data.TumeimeiInfo->Status == 1;
-  SetTour(answer->stTumeimeiInfo);
-  const TTumeimeiInfo& tour = *data.TumeimeiInfo;
-  const bool comesHome = wasAway && tour.Status == 0;
-  if (tour.AwardStatus == 0 && !tour.vecDayAward.empty()) CreateDailyAwardBox();
-  constexpr int untilNextTry = 10;  // s
-  if (comesHome) {
-    data.isTimerOutToComeback = false;
-    X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = traveller});
-  } else if (data.isTimerOutToComeback) {
-    AskAgainAt(GlobalTimer::GetGlobalTimeStamp() + untilNextTry);
+  const Ref<TTumeimeiInfo> before = std::exchange(data.TumeimeiInfo, now);
+  const bool isAway = now->Status != 0, wasAway = before && before->Status != 0;
+  if (isAway) {
+    constexpr int untilNextTry = 10;  // s
+    const int64_t time = GlobalTimer::GetGlobalTimeStamp();
+    AskAgainAt(now->uComeBackTM > time ? now->uComeBackTM : time + untilNextTry);
   }
-  if (tour.iZoonID > 0) CreateAnimalNPC(tour.iZoonID, comesHome);
-  AskAgainAt(tour.uComeBackTM);
+  const auto walksOut = [](int who) { X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = who}); };
+  const bool isInTown = CGameBootState::IsLobbyState();
+  if (isInTown && before && isAway && !wasAway) walksOut(traveller);  // before she is taken for somebody far away
+  TownRun::Publish([&](TownRun& town) { town.isOnTour = isAway; });
+  if (!isInTown) return;
+  const bool comesHome = wasAway && !isAway;
+  if (comesHome) X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = traveller});
+  if (before && before->iZoonID > 0 && before->iZoonID != now->iZoonID) walksOut(before->iZoonID);
+  if (now->iZoonID > 0) CreateAnimalNPC(now->iZoonID, comesHome);
+  if (now->AwardStatus == 0 && !now->vecDayAward.empty())
+    CreateDailyAwardBox();
+  else if (std::exchange(data.isDailyAwardBoxCreated, false))
+    DoOnLogicCore(CLobbyObjEntity50250::Open);
+}
+
+// As the server has changed it, too.
+void NPCTask_Module::ChangeTour(void (*change)(TTumeimeiInfo& tour)) {
+  const auto& before = GetModuleData().TumeimeiInfo;
+  if (!before) return;
+  const auto now = Make<TTumeimeiInfo>();
+  now->ReadFrom(before->Encoded());
+  change(*now);
+  SetTour(now);
 }
 
 void NPCTask_Module::AskAgainAt(int64_t time) {
-  if (time <= GlobalTimer::GetGlobalTimeStamp()) return;
-  GlobalTimerSystem::Instance().AddTimerEvent(
-      TumeimeiReturnTimerEventArgs::EventID, time,
-      [] {
-        GetModule().GetModuleData().isTimerOutToComeback = true;
-        GetModule().SendGetTumeimeiNpcInfo();
-      },
-      false);
+  const auto ask = [] {  // another player may be here by then
+    const auto& tour = GetModule().GetModuleData().TumeimeiInfo;
+    if (tour && tour->Status != 0) GetModule().SendGetTumeimeiNpcInfo();
+  };
+  GlobalTimerSystem::Instance().AddTimerEvent(TumeimeiReturnTimerEventArgs::EventID, time, ask, false);
 }
 
 void NPCTask_Module::SendDispatchTour(int item, int count) {
@@ -73,16 +85,13 @@ void NPCTask_Module::SendDispatchTour(int item, int count) {
 }
 
 void NPCTask_Module::OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer) {
-  if (!answer || !answer->stTumeimeiInfo) return;
-  X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = traveller});  // she walks out, so first
-  SetTour(answer->stTumeimeiInfo);
-  AskAgainAt(answer->stTumeimeiInfo->uComeBackTM);
+  if (answer && answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);
 }
 
 // --- her day's award, and her animals
 
 void NPCTask_Module::CreateDailyAwardBox() {
-  const Node* const place = CGameBootState::IsLobbyState() ? Node::Find("DailyAwardBox") : nullptr;
+  const Node* const place = Node::Find("DailyAwardBox");
   if (!place || std::exchange(GetModuleData().isDailyAwardBoxCreated, true)) return;
   PutIntoTown(ETypeEntity::LobbyObj, CLobbyObjEntity50250::Type, *place);
 }
@@ -90,21 +99,16 @@ void NPCTask_Module::CreateDailyAwardBox() {
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
   const auto request = Make<TMsgReqGetNpcDayAward>();
   request->bAdDouble = doubled;
-  if (doubled) GetModule().GetModuleData().IsAdReward = true;
   ProtoController::AskOnce(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
 }
 
-void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward&, const Ref<TMsgResGetNpcDayAward>& answer) {
+void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer) {
   if (!answer) return;
-  auto& data = GetModuleData();
   if (answer->vecRewards.empty()) {
     return Diagnostic::Error("[NPCTask_Module] ParseNpcDailyAward rewardnfos == null");
   }
-  if (App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_NpcAwardPanel)) {  // the box stays
-    return Diagnostic::Error("[NPCTask_Module] WindowID_NpcAwardPanel is showing");
-  }
   Records<TItemInfo> award = answer->vecRewards;
-  if (std::exchange(data.IsAdReward, false)) {
+  if (request.bAdDouble) {  // and with the tickets for the ad
     const auto tickets = Make<TItemInfo>();
     tickets->iItemId = adTickets.ItemId;
     tickets->iItemType = adTickets.ItemType;
@@ -112,15 +116,12 @@ void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward&, const Ref<TMsgResG
     award.push_back(tickets);
   }
   ShowAward(award);
-  data.isDailyAwardBoxCreated = false;
-  DoOnLogicCore(CLobbyObjEntity50250::Open);
+  ChangeTour([](TTumeimeiInfo& tour) { tour.AwardStatus = 1; });
 }
 
 void NPCTask_Module::CreateAnimalNPC(int animal, bool atExit) {
-  const Node* const place = CGameBootState::IsLobbyState() ? Node::Find(atExit ? "exit" : "pos3001") : nullptr;
-  if (place) {
-    PutIntoTown(ETypeEntity::NPCAnimal, animal, *place, GetPosPathList(traveller), GetOutDoorPathList(3001));
-  }
+  const Node* const place = Node::Find(atExit ? "exit" : "pos3001");
+  if (place) PutIntoTown(ETypeEntity::NPCAnimal, animal, *place, GetPosPathList(traveller), GetOutDoorPathList(3001));
 }
 
 void NPCTask_Module::SendDoAnimalEvent(int option) {
@@ -135,7 +136,6 @@ void NPCTask_Module::SendDoAnimalEvent(int option) {
 void NPCTask_Module::OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer) {
   if (!answer) return;
   ShowAward(answer->vecRewards);
-  const auto& tour = GetModuleData().TumeimeiInfo;
-  if (tour) X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = tour->iZoonID});
+  ChangeTour([](TTumeimeiInfo& tour) { tour.iZoonID = 0; });
   Achievement_Module::SendAchiValuereq(int(EN_ACHI_TYPE::EN_ACHI_TYPE_RECEIVE_ANIMAL_COUNT), 1);
 }

@@ -68,16 +68,11 @@ bool LBattleLogic::OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
 bool LBattleLogic::OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   constexpr int firstTask = 1, middleOfTown = 50030;
   BattleRun::Renew();
-  Ref<TUserTaskInfo> task;
-  for (const auto& [npc, tasks] : BattleRun::Get().tasks) {
-    for (const auto& each : tasks) {
-      if (each->iTaskId == firstTask) task = each;
-    }
-  }
-  const auto row = task && task->bTaskState == 0 ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(firstTask) : nullptr;
+  const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(firstTask);
+  NPCEntity* const giver = row ? GetNpc(row->iNpcID) : nullptr;
   BaseEntity* const middle = GetLobbyEntity(middleOfTown);
   const Ref<Player> host(World().EntHost());
-  if (!row || !middle || !host || !World().Timers()) return true;
+  if (!giver || !middle || !host || !World().Timers() || !giver->EndWaitForScene()) return true;
   const auto lookAt = [](const Ref<BaseEntity>& target) {
     X2MBridge::Post(LMEvent_CamFocusEntity{.Target = target, .SpeedFactor = 0.5_fp});
   };

@@ -299,7 +299,7 @@ TEST_F(HeroTest, ReportsWhatHisTasksWantKilled) {
       const auto task = Make<TUserTaskInfo>();
       task->bTaskState = state;
       task->vecDesire = {desire};
-      told.tasks[2001].push_back(task);
+      told.tasks.push_back(task);
     }
   });
   const auto monster = run.World().CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});

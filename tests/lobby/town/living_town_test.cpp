@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/friend.h"
+#include "app/lobby/tasks.h"
 #include "battle/entity/player.h"
 #include "battle/town/award_box.h"
 #include "battle/town/houses.h"
@@ -111,6 +112,30 @@ TEST_F(LivingTown, TheTravellerGoesForAGiftAndComesBackAtTheServersTime) {
   EXPECT_TRUE(IsHere(traveller));
 }
 
+TEST_F(LivingTown, TheTravellerGoesThoughTheAnswerWasLostAndNobodyWaitsForAnotherPlayersOne) {
+  constexpr int traveller = 2001;
+  const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
+  tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
+  tour->stTumeimeiInfo->Status = 1;
+  tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + 60;
+  int asked = 0;
+  server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
+    ++asked;
+    client.Answer(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
+  });
+  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+  Pass(0.5);
+  EXPECT_TRUE(IsHere(traveller));  // on her way
+  Pass(30);
+  EXPECT_FALSE(IsHere(traveller));
+  ModuleBase::ForgetAll(true);
+  tour->stTumeimeiInfo->Status = 0;
+  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+  asked = 0;
+  Pass(60);
+  EXPECT_EQ(asked, 1);
+}
+
 TEST_F(LivingTown, AnotherHeroComesInThroughTheGate) {
   Player& hero = *WorldMgr::Get()->EntHost();
   const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->World().position);
@@ -186,23 +211,52 @@ TEST_F(LivingTown, EachOfManyAwardsIsSeen) {
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
 }
 
-TEST_F(LivingTown, ATaskShowsAllItsGoals) {
-  const auto task = Make<TUserTaskInfo>();
-  task->iTaskId = 4;
-  task->bTaskState = 1;
-  for (const char* const goal : {"One", "Two", "Three", "Four", "Five"}) {
-    task->vecDesire.push_back(Make<TSimpleDesire>());
-    task->vecDesire.back()->sDesireName = goal;
+// The server has put it into his bag already.
+TEST_F(LivingTown, WhatWasGivenInTheTownIsShownThereThoughARunHasBegun) {
+  Weak<LobbyClient> asked;
+  server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD,
+            [&](LobbyClient& client, const TMsgReqGetTaskInfo&) { asked = &client; });
+  const auto task = TaskOf(4);
+  task->bTaskState = Finished;
+  NPCTask_Module::SetCurNpcID(2006, task);
+  NPCTask_Module::GetModule().FinishTalk(0);
+  Pass(0.5);
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  const auto reply = Make<TMsgResDrawTaskAward>();
+  reply->vecRewards = {Make<TItemInfo>()};
+  reply->vecRewards[0]->iItemId = bread;
+  asked->Answer(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
+  Pass(1);
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
+  Come();
+  EXPECT_THAT(hand.Read(), testing::Contains("Bread"));
+}
+
+// Also one of a newer server.
+TEST_F(LivingTown, TasksAreListedAsTheServerHasThemWithAllTheirGoals) {
+  const auto tasks = Make<TMsgResGetTaskInfo>();
+  for (const auto& [id, name] : {std::pair(4, "First"), {9999, "Second"}, {3, "Third"}}) {
+    tasks->vecTaskData.push_back(Make<TUserTaskInfo>());
+    tasks->vecTaskData.back()->iTaskId = id;
+    tasks->vecTaskData.back()->sTaskName = name;
+    tasks->vecTaskData.back()->bTaskState = Running;
   }
-  server.On(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, [task](LobbyClient& client, const TMsgReqGetTaskInfo&) {
-    const auto reply = Make<TMsgResGetTaskInfo>();
-    reply->vecTaskData = {task};
-    client.Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, reply);
+  for (const char* const goal : {"One", "Two", "Three", "Four", "Five"}) {
+    tasks->vecTaskData[0]->vecDesire.push_back(Make<TSimpleDesire>());
+    tasks->vecTaskData[0]->vecDesire.back()->sDesireName = goal;
+  }
+  server.On(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, [=](LobbyClient& client, const TMsgReqGetTaskInfo&) {
+    client.Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks);
   });
   OpenWindow();
   NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
   Pass(0.5);
-  for (const char* const goal : {"One", "Five"}) EXPECT_THAT(hand.Read(), testing::Contains(testing::HasSubstr(goal)));
+  std::string all;
+  for (const std::string& text : hand.Read()) all = text + all;  // from the back
+  for (const char* const goal : {"One", "Five"}) EXPECT_THAT(all, testing::HasSubstr(goal));
+  EXPECT_LT(all.find("First"), all.find("Second"));
+  EXPECT_LT(all.find("Second"), all.find("Third"));
 }
 
 TEST_F(LivingTown, TheDaysAwardIsTakenOrDoubledForAnAd) {

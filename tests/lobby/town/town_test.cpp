@@ -1,6 +1,7 @@
 // The town between two runs, as a player has it: what he walks up to, whom he meets, and the way into the next run.
 #include <gmock/gmock.h>
 
+#include "app/lobby/tasks.h"
 #include "battle/entity/player.h"
 #include "battle/sync/input_mono.h"
 #include "battle/town/award_box.h"
@@ -127,8 +128,7 @@ struct TownTest : testing::Test {
   }
   void LearnFirstTask() {
     const auto tasks = Make<TMsgResGetTaskInfo>();
-    tasks->vecTaskData = {Make<TUserTaskInfo>()};
-    tasks->vecTaskData[0]->iTaskId = 1;
+    tasks->vecTaskData = {TaskOf(1)};
     NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
     EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
     Frame(6);
@@ -271,8 +271,7 @@ TEST_F(TownTest, TheServerSaysWhoLivesHereAndWhatTheyWant) {
   }
   EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people));
   const auto tasks = Make<TMsgResGetTaskInfo>();
-  tasks->vecTaskData = {Make<TUserTaskInfo>()};
-  tasks->vecTaskData[0]->iTaskId = 2;
+  tasks->vecTaskData = {TaskOf(2)};
   EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
   Frame(6);
   EXPECT_FALSE(GetNpc(2004));
@@ -290,8 +289,7 @@ TEST_F(TownTest, ATaskThatIsOverLeavesRoomForTheNext) {
   const NPCEntity& npc = *Invite(trader);
   const auto tasks = Make<TMsgResGetTaskInfo>();
   for (const int id : {gunsmiths, traders}) {
-    tasks->vecTaskData.push_back(Make<TUserTaskInfo>());
-    tasks->vecTaskData.back()->iTaskId = id;
+    tasks->vecTaskData.push_back(TaskOf(id));
     tasks->vecTaskData.back()->bTaskState = id == gunsmiths ? 3 : 0;
   }
   NPCTask_Module::GetModule().SendReqGetTaskInfo(0);
@@ -324,6 +322,7 @@ TEST_F(TownTest, WhoStillHasTheFirstTaskIsShownAfterARun) {
   CGameBoot::Instance()->EnterToLobby([] { App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby); });
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Seconds(2);
+  LearnFirstTask();  // this answer is older than the town
   const NPCEntity& smith = *Invite(2001);
   LearnFirstTask();
   Seconds(5);
@@ -418,7 +417,15 @@ TEST_F(TownTest, AShelfSellsAtTheSecondPress) {
 
 TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
   const auto count = [&] { return World().GetEntities<CLobbyObjEntity50250>().size(); };
-  PutIntoTown(ETypeEntity::LobbyObj, CLobbyObjEntity50250::Type, *Node::Find("DailyAwardBox"));
+  const auto tell = [](int status) {
+    const auto tour = Make<TMsgResGetTumeimeiNpcInfo>();
+    tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
+    tour->stTumeimeiInfo->AwardStatus = uint8_t(status);
+    tour->stTumeimeiInfo->vecDayAward = {Make<TItemInfo>()};
+    NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+    EXPECT_TRUE(ProtoController::Answer(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour));
+  };
+  tell(0);
   Frame(6);
   ASSERT_EQ(count(), 1u);
   StandBefore(*World().GetEntities<CLobbyObjEntity50250>()[0], 1.2_fp);
@@ -432,6 +439,12 @@ TEST_F(TownTest, TheDaysBoxOpensAndGoes) {
   Seconds(1);
   EXPECT_EQ(count(), 1u);
   Seconds(2);
+  EXPECT_EQ(count(), 0u);
+  tell(0);  // the next day
+  Frame(6);
+  EXPECT_EQ(count(), 1u);
+  tell(1);  // the answer that brought the award was lost
+  Seconds(3);
   EXPECT_EQ(count(), 0u);
 }
 
