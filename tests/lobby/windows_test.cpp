@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <set>
 
 #include "lobby/features.h"
 #include "proto/team_room.h"
@@ -29,6 +30,17 @@ class AllWindowsTest : public UiTest {
     sounds.SoundGroups = {{"UI", SoundType::UISound}, {"A", SoundType::Sound}};
     Frame(0);
   }
+  // Who is asked reads what, beside the two buttons.
+  static void ExpectNoEmptyQuestion(const Node& window) {
+    for (const Button* const button : window.Below<Button>(true)) {
+      const Node& question = *button->GetNode().Parent();
+      std::multiset<std::string> words;
+      for (const Text* const text : question.Below<Text>(true)) words.insert(text->text);
+      for (const InputField* const field : question.Below<InputField>(true)) words.insert(field->GetNode().name);
+      words.erase("");
+      if (words.contains("确定") && words.contains("取消")) EXPECT_GT(words.size(), 2u) << window.name;
+    }
+  }
   // All that it wants to hear.
   void TellWithoutBody(const char* window) {
     const std::vector<std::string> names = CUIFrame::Instance().GetControl(window)->GetNotifyStr();
@@ -54,6 +66,8 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
       for (int i = 0; i < 15; ++i) Frame(0.02);
       EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
       if (!panels.IsWindowOpened(row.id)) continue;  // it has nothing to show
+      const bool isTold = row.id == PanelType::WindowID_CommonPopPanel || row.id == PanelType::WindowID_PopPanelCost;
+      if (!isTold) ExpectNoEmptyQuestion(*CUIFrame::Instance().GetControl(row.ClassName)->ViewObj);
       for (const ScrollRect* const list :
            CUIFrame::Instance().GetControl(row.ClassName)->ViewObj->Below<ScrollRect>(true)) {
         const auto& inside = list->GetNode().Children();

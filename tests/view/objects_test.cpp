@@ -275,7 +275,9 @@ TEST_F(ObjectsTest, CagesAskBeforeTheyOpen) {
   const auto cage = Put<CRoomObjGoodEntity10900>(10900);
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 7});
   EXPECT_TRUE(IsShown(*cage, "meshparent") && !IsShown(*cage, "effectparent"));
-  Hand([&] { Frame(0.02); }).Press("确定");
+  Hand hand([&] { Frame(0.02); });
+  EXPECT_THAT(hand.Read(), testing::Contains("确定打开笼子吗？"));
+  hand.Press("确定");
   Deliver();
   EXPECT_EQ(logic->freed, cage->ID);
   EXPECT_TRUE(IsShown(*cage, "meshparent") && IsShown(*cage, "effectparent"));

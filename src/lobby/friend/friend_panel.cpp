@@ -41,15 +41,19 @@ struct Friend_Item : Component {
     Btn_AddFriend->GetNode().SetActive(!Friends().IsFoundOneFriend());
     Txt_TipsFriend->GetNode().SetActive(Friends().IsFoundOneFriend());
 
-    const Ref<TFriendAccountID> account = Friend_Module::AccountOf(player);
-    Btn_AcceptFriend->onClick = [account] { Friends().SendAgreeForFriendReq(account); };
-    Btn_RefuseFriend->onClick = [account] { Friends().SendRefuseForFriendReq(account); };
-    Btn_AddFriend->onClick = [account] {
+    const auto stranger = Make<TFriendAccountID>();  // known by number and zone alone
+    stranger->uUin = player.uUin;
+    stranger->iZoneID = player.iZoneID;
+    Btn_AcceptFriend->onClick = [stranger] { Friends().SendAgreeForFriendReq(stranger); };
+    Btn_RefuseFriend->onClick = [stranger] { Friends().SendRefuseForFriendReq(stranger); };
+    Btn_AddFriend->onClick = [stranger] {
       if (Friends().IsFoundOneFriend()) return FloatTipsManager::Show("该玩家已经是你的好友");
-      Friends().SendApplyForFriendReq(account);
+      Friends().SendApplyForFriendReq(stranger);
       App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint);
     };
-    Btn_Home->onClick = [account] { FriendVisit_Module::GetModule().AskToVisit(account); };
+    Btn_Home->onClick = [account = Friend_Module::AccountOf(player)] {
+      FriendVisit_Module::GetModule().AskToVisit(account);
+    };
   }
 };
 
@@ -75,6 +79,7 @@ class Friend_Panel : public CPanelBase {
   Child<Chat_Panel> ChatPanel{this, "ChatPanel"};
 
   Child<RaycastImage> AffirmPanel{this, "AffirmPanel"};
+  Child<Text> question{this, "AffirmPanel/own:text", "确定删除该好友吗？"};
   Child<CButtonVok> EnterBtn{this, "AffirmPanel/EnterBtn", "确定"}, CancelBtn{this, "AffirmPanel/CancelBtn", "取消"};
 
   bool showsFound = false;       // among the strangers, in place of who has applied
@@ -172,6 +177,7 @@ class Friend_Panel : public CPanelBase {
 // Asks whether he means it, and is then the way back.
 class FriendVisit_Panel : public CPanelBase {
   Child<RaycastImage> affirmPanel{this, "affirmPanel"};
+  Child<Text> question{this, "affirmPanel/own:text", "确定拜访该好友吗？"};
   Child<CButtonVok> okBtn{this, "affirmPanel/okBtn", "确定"}, cancelBtn{this, "affirmPanel/cancelBtn", "取消"};
   Child<CButtonVok> backBtn{this, "backBtn", "返回"};
   static FriendVisit_Module& Visit() { return FriendVisit_Module::GetModule(); }

@@ -112,6 +112,7 @@ class Mail_Panel : public CPanelBase {
       mail_ok_btn{this, "mail_down_selectbtn_bar/mail_ok_btn", "删除"};
   Child<MailReadPanel> mail_read_panel{this, "mail_read_panel"};
   Child<RaycastImage> mail_delete_tip_panel{this, "mail_delete_tip_panel"};
+  Child<Text> question{this, "mail_delete_tip_panel/own:text", "确定删除所选邮件吗？"};
   Child<CButtonVok> mail_second_canel_btn{this, "mail_delete_tip_panel/mail_second_canel_btn", "取消"},
       mail_second_ok_btn{this, "mail_delete_tip_panel/mail_second_ok_btn", "确定"};
 
