@@ -30,12 +30,12 @@ bool Chat_Module::Write(int64_t friendID, const std::string& typed) {
   if (content.empty()) return refuse("请输入信息");
   if (ToUtf16(content).size() > longest) return refuse(Format("字数超过限制{0}字", longest));
   if (Time::Real() - last < interval) return refuse("发送消息过于频繁，请稍后再试");
-  if (friendID <= 0 || !SendFriendMsgReq(friendID, content)) return false;
+  if (friendID <= 0 || !SendFriendMsgReq(friendID, typed)) return false;
   last = Time::Real();
   return true;
 }
 
-bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& content) {
+bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& typed) {
   const TSimpleProfile* const friendData = Friend_Module::GetModule().GetFriendDataByUin(friendID);
   if (!friendData) {
     Diagnostic::Error("[Chat_Module] SendFriendMsgReq=>friendData is null");
@@ -43,15 +43,17 @@ bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& content)
   }
   const auto request = Make<TMsgReqSendMsg>();
   request->uin = friendID;
-  request->sCont = content;
+  request->sCont = ChatText::ToSend(typed);
   request->iZoneID = friendData->iZoneID;
   request->eOpenPlatType = friendData->eOpenPlatType;
-  ProtoController::Ask(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent);
+  ProtoController::Ask(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent, typed);
   return true;
 }
 
-void Chat_Module::OnSent(const TMsgReqSendMsg&, const Ref<TMsgResSendMsg>& answer) {
-  if (answer) AddMsgConts(answer->uin, answer->vstMsgCont);
+void Chat_Module::OnSent(const TMsgReqSendMsg& request, const Ref<TMsgResSendMsg>& answer, std::string typed) {
+  if (answer) return AddMsgConts(answer->uin, answer->vstMsgCont);
+  GetModuleData().unsent[request.uin] = std::move(typed);
+  CUIFrame::SendNotification(News::Friend_UpdateChatContent);
 }
 
 void Chat_Module::SendGetFirendMsgReq(int64_t uin, int startpage, int num) {
@@ -90,6 +92,7 @@ void Chat_Module::KeepOnly(const Records<TSimpleProfile>& friends) {
   ModuleData& data = GetModuleData();
   std::erase_if(data.FriendChatContDic, isOver);
   std::erase_if(data.FriendChatRedpointDic, isOver);
+  std::erase_if(data.unsent, isOver);
   data.bHasUnread = !data.FriendChatRedpointDic.empty();
 }
 

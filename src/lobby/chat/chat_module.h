@@ -12,16 +12,15 @@ class Chat_Module : public Module<Chat_Module> {
     std::map<int64_t, Records<TMsgCont>> FriendChatContDic;          // by friend, the newest message last
     std::map<int64_t, Records<TMsgRedPoint>> FriendChatRedpointDic;  // who has written what he has not read yet
     bool bHasUnread = false;
-    bool bEnableToUpdate = true;    // false: many conversations are being fetched,
-                                    // and windows wait for the last one
-    double lastSendMsgTime = -1e9;  // by Time::Real
+    bool bEnableToUpdate = true;            // false: windows wait for the last of many conversations
+    double lastSendMsgTime = -1e9;          // by Time::Real
+    std::map<int64_t, std::string> unsent;  // what he typed for whom, and the server has not taken
   };
 
   // Sends what he has typed. False: it is no message, or comes too soon, and he reads why.
   bool Write(int64_t friendID, const std::string& typed);
 
-  bool SendFriendMsgReq(int64_t friendID,
-                        const std::string& content);  // false: he is no friend
+  bool SendFriendMsgReq(int64_t friendID, const std::string& typed);  // false: he is no friend
   void SendGetFirendMsgReq(int64_t uin, int startpage = 0, int num = 50);
   void SendGetMsgRedPoint(int64_t uin);
   void SendDelMsgRedPoint(int64_t uin);
@@ -33,7 +32,7 @@ class Chat_Module : public Module<Chat_Module> {
 
  private:
   void OnCreate() override;
-  void OnSent(const TMsgReqSendMsg&, const Ref<TMsgResSendMsg>& answer);
+  void OnSent(const TMsgReqSendMsg& request, const Ref<TMsgResSendMsg>& answer, std::string typed);
   void OnMessages(const TMsgReqGetMsg&, const Ref<TMsgResGetMsg>& answer);
   void OnPush(const Ref<TMsgNotifyFriendMsg>& push);
   void OnRedPoint(const TMsgReqGetMsgRedPoint&, const Ref<TMsgResGetMsgRedPoint>& answer);

@@ -68,6 +68,10 @@ void Chat_Panel::Fill() {
     line.SelectedFrame->SetActive(one.uUin == CurSelectFirendID);
     line.BtnSelf->onClick = [this, id = one.uUin] { JumpToChat(id); };
   });
+  // What could not be sent is his to send again.
+  if (InputCtrl->text.empty()) {
+    if (const auto unsent = Chat().GetModuleData().unsent.extract(CurSelectFirendID)) InputCtrl->Set(unsent.mapped());
+  }
   const auto& messages = Chat().GetChatDataByID(CurSelectFirendID);
   bubbles.Fill(messages, &TMsgCont::time, &ChatContentItem::SetPanel);
   if (std::exchange(shownMessages, messages.size()) != messages.size())

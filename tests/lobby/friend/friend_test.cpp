@@ -141,6 +141,28 @@ TEST_F(FriendTest, PicturesStandAmongTheWords) {
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "你好<s03><s12>");
 }
 
+TEST_F(FriendTest, WhatTheServerDidNotTakeIsStillThereToBeSent) {
+  MakeFriends(server, own, hua);
+  MakeFriends(server, own, ming);
+  Open();
+  hand.Press("聊天", "小明");
+  hand.Type("请输入内容", "你好");
+  server.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FAILED);
+  hand.Press("发送");
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Contains("你好"));
+  Pass(5);
+  Weak<LobbyClient> asked;
+  server.On(E_MSG_ID_SEND_FRIEND_MSG, [&](LobbyClient& client, const TMsgReqSendMsg&) { asked = &client; });
+  hand.Press("发送");
+  hand.Press("小华");
+  asked->Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FAILED);
+  Pass(1);
+  EXPECT_THAT(hand.Read(), Not(Contains("你好")));
+  hand.Press("小明");
+  EXPECT_THAT(hand.Read(), Contains("你好"));
+}
+
 TEST_F(FriendTest, FriendsWriteToEachOther) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
