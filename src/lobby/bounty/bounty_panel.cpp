@@ -61,7 +61,8 @@ void TargetModel::Show(const Target* target) {
   GetNode().SetActive(target);
   if (!target) return Reset();
   progress->text = ProgressOf(*target);
-  if (shown == target->ProgTargetShowResPath) return;
+  const bool isSameSize = view->modelLocalScale == target->UIScale && view->modelLocalPos == target->UIPos;
+  if (isSameSize && shown == target->ProgTargetShowResPath) return;
   Reset();  // nobody knows how the next one looks, if it has no path
   shown = target->ProgTargetShowResPath;
   if (shown.empty()) return;
@@ -89,7 +90,7 @@ class NpcRewardTask_Panel : public CPanelBase {
   Cells<NpcRewardTask_Item> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slots};
   Child<Rectangle> m_selectorImage{this, "m_selectorImage"}, m_offsetTarget{this, "m_offsetTarget"};
   Child<Text> m_title{this, "m_title"}, m_desc{this, "m_desc"};
-  Cells<TargetModel> m_targetType_Models{this, "m_offsetTarget/model", 2};
+  Cells<TargetModel> m_targetType_Models{this, "m_offsetTarget/model", 3};
   Cells<TargetItem> m_targetType_Images{this, "m_offsetTarget/item", 3};
   Cells<Text> m_targetType_Texts{this, "m_offsetTarget/text", 3};
   Child<RewardCells> m_rewards{this, "m_rewards"};

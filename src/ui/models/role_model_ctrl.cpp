@@ -24,6 +24,7 @@ void RoleModelCtrl::Initialize(const std::string& modelpath, bool bShowWeapon, i
   if (!free.empty()) {
     Node& model = *free.front();
     free.pop_front();
+    model.local.position = modelLocalPos;
     model.SetActive(true);
     SetRoleModel(model);
     if (callback) callback(model);

@@ -13,6 +13,8 @@
 #include "lobby/warehouse/ware_house_module.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/models/role_model_ctrl.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -53,6 +55,20 @@ struct BountyTest : LobbyTest {
 };
 
 }  // namespace
+
+TEST_F(BountyTest, EachOfThreeFiguresHasItsOwnSize) {
+  Open(WindowID_NpcRewardTaskPanel);
+  auto& targets = board.GetModuleData().TaskInfos.at(1).TaskTargets;
+  targets.resize(3, targets.at(0));  // chasers all of them
+  for (const float size : {2.f, 3.f}) {
+    for (auto& target : targets) target.UIScale = {size, size, size};
+    CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
+    Frames();
+    const auto figures = Node::Find("UIRoot")->Below<RoleModelCtrl>();
+    ASSERT_EQ(figures.size(), 3u);
+    for (const RoleModelCtrl* const figure : figures) EXPECT_EQ(figure->roleModel()->local.scale.x, size);
+  }
+}
 
 TEST_F(BountyTest, TheDaysBountiesAreDoneAndPaid) {
   EXPECT_TRUE(board.CheckOpen());
