@@ -267,16 +267,18 @@ class AchieveHint_Panel : public CPanelBase {
   void OnClose() override { Hints().achiHitPanelIsOpen = false; }
 
   Routine showAchiTips() {
-    while (!Hints().needShowList.empty()) {
-      const int id = Hints().needShowList.front();
-      Hints().needShowList.erase(Hints().needShowList.begin());
-      const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(id);
-      if (!row) continue;
-      Name->text = row->sTitle;
-      Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
-      co_await Seconds(3);
-    }
-    co_await NextFrame();  // it may have had nothing to show
+    auto& hints = Hints().needShowList;
+    do {
+      while (!hints.empty()) {
+        const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(hints.front());
+        hints.erase(hints.begin());
+        if (!row) continue;
+        Name->text = row->sTitle;
+        Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
+        co_await Seconds(3);
+      }
+      co_await NextFrame();  // it may have had nothing to show
+    } while (!hints.empty());
     Leave(PanelType::WindowID_AchievementHint);
   }
 };
