@@ -30,10 +30,8 @@ std::string FrameConfig::EditorAssetBundleFileRelativePath() {
 
 std::string FrameConfig::GetPath(const std::string& defaut, const std::string& pathKey) {
   if (StoredSettings::Has(pathKey)) return StoredSettings::Text(pathKey);
-  try {
-    StoredSettings::Set(pathKey, defaut);
-    StoredSettings::Save();
-  } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
+  StoredSettings::Set(pathKey, defaut);
+  StoredSettings::Save();
   return defaut;
 }
 

@@ -125,9 +125,7 @@ void Engine::Quit() {
     if (!component->destroyed) Guard("OnApplicationQuit", *component, &Component::OnApplicationQuit);
   }
   while (!roots.empty()) roots.back()->Destroy();
-  try {
-    StoredSettings::Save();
-  } catch (...) { ReportFailure("stored settings"); }
+  StoredSettings::Save();
   for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) list->clear();
   Empty(results, inputs, routines, calls, tweens);
   Input::Reset();

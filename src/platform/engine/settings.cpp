@@ -76,14 +76,12 @@ static bool Flush(const std::string& file) {
   return done;
 }
 
-void StoredSettings::Save() {
-  if (path.empty() || !changed) return;
+static void Write() {
   std::filesystem::create_directories(std::filesystem::path(path).parent_path());
-  const std::string fresh = path + "." + std::to_string(getpid());  // another client may save, too
+  const std::string fresh = path + "." + std::to_string(getpid());   // another client may save, too
+  close(open(fresh.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));  // there are keys among them
   {
     std::ofstream stream(fresh, std::ios::binary);
-    std::error_code missing;                                                     // the stream tells
-    std::filesystem::permissions(fresh, std::filesystem::perms(0600), missing);  // there are keys among them
     stream << Json(Json::Members(table.begin(), table.end())).ToString();
     if (!stream.flush() || !Flush(fresh)) {
       std::filesystem::remove(fresh);
@@ -91,5 +89,12 @@ void StoredSettings::Save() {
     }
   }
   std::filesystem::rename(fresh, path);
-  changed = false;
+}
+
+void StoredSettings::Save() {
+  if (path.empty() || !changed) return;
+  try {
+    Write();
+    changed = false;
+  } catch (...) { ReportFailure("stored settings"); }
 }

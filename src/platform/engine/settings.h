@@ -16,5 +16,5 @@ struct StoredSettings {
   static void Set(std::string_view name, int64_t value);
   static bool Has(std::string_view name);
   static void Delete(std::string_view name);
-  static void Save();  // a Failure when it cannot be written; the former file is whole then
+  static void Save();  // what cannot be written is reported, and the former file stays whole
 };
