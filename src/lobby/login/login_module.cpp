@@ -87,8 +87,10 @@ void Login_Module::Connect() {
 }
 
 void Login_Module::SendLoginReq(const std::string& account, const std::string& password, int loginType) {
+  if (Login_Control::IsLogined) return;
   Connect();
   ModuleData& data = GetModuleData();
+  data._loginRsp = nullptr;  // the last login holds: whose entry is under way comes in no more
   if (loginType == E_LOGIN_TYPE_PHONE_NUMBER) {
     const auto request = Make<TMsgReqLoginByPhone>();
     request->sPhoneNumber = data._sPhoneNumber;
@@ -131,7 +133,9 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   GetModuleData()._loginRsp = rsp;
   Uin = rsp->uUin;
   OpenId = rsp->sOpenID;
+  AppendAccountInfoBySelf();
   CUIFrame::SendNotification(N::Mode_Login::Plat_Login_Rsp, rsp);
+  SendEnterGameReq(rsp);
 }
 
 void Login_Module::SendPlatRegistReq(const std::string& account, const std::string& password) {
@@ -152,7 +156,12 @@ void Login_Module::OnGuest(const TMsgRegistryByTourist&, const Ref<TMsgResRegist
 
 void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
   if (!rsp) return;
-  GetModuleData()._RegistRsp = rsp;
+  ModuleData& data = GetModuleData();
+  data._RegistRsp = rsp;
+  data._sUserName = rsp->sUid;
+  data._sPassword = rsp->sPasswd;
+  data._isPhoneNumber = false;
+  AppendAccountInfoBySelf();
   CUIFrame::SendNotification(N::Mode_Login::Plat_Regist_Rsp, rsp);
   FloatTipsManager::Show(DataTableMgr::Instance().GetCommonTextById(ECommonText(200011)));
 }

@@ -107,16 +107,8 @@ void Login_Panel::OnControlNotify(const Notification& news) {
   using Login = N::Mode_Login;
   Login_Module& login = Login_Module::GetModule();
   auto& data = login.GetModuleData();
-  if (news.Name == Login::Plat_Login_Rsp && data._loginRsp) {
-    login.AppendAccountInfoBySelf();
-    login.SendEnterGameReq(data._loginRsp);
-  } else if (news.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
-    const TMsgResRegistry& account = *data._RegistRsp;
-    data._sUserName = account.sUid;
-    data._sPassword = account.sPasswd;
-    data._isPhoneNumber = false;
-    login.AppendAccountInfoBySelf();
-    FillAccount(account.sUid, account.sPasswd);
+  if (news.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
+    FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
   } else if (news.Name == Login::OfficialWriteLocal) {
     data._sUserName = input_account->text;
     data._sPassword = input_pwd->text;

@@ -367,6 +367,30 @@ TEST_F(LoginTest, WhoLogsInTwiceBeginsWhereTheSecondAccountStands) {
   EXPECT_FALSE(IsOpen(WindowID_RoleInit));
 }
 
+TEST_F(LoginTest, TheLastLoginHoldsAlsoWhenTheEntryBeforeIsUnderWay) {
+  LogIn("player_1");
+  Login_Module& login = Login_Module::GetModule();
+  login.LogOut();
+  login.SendPlatRegistReq("player_2", "password");
+  Pass(2);
+  login.SendLoginReq("player_2", "password", E_LOGIN_TYPE_USERNAME);
+  while (!login.GetModuleData()._loginRsp) Frame();
+  login.SendLoginReq("player_1", "password", E_LOGIN_TYPE_USERNAME);
+  Pass(2);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_1").uin);
+  EXPECT_EQ(login.GetModuleData()._sUserName, "player_1");
+}
+
+TEST_F(LoginTest, WhoCanStoreNothingPlaysAllTheSame) {
+  StoredSettings::Open("/dev/null/settings");
+  LogIn("player_1");
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+  StoredSettings::Open("");
+  EXPECT_THAT(TakeFailures(), testing::AllOf(testing::SizeIs(2),  // he registered, too
+                                             testing::Each(testing::StartsWith("stored settings: "))));
+}
+
 TEST_F(LoginTest, APhoneLogsInByAWayOfItsOwn) {
   Login_Module::GetModule().SendPlatRegistReq("13800000000", "password");
   Show<LoginPhone_Panel>();
