@@ -18,6 +18,12 @@ struct LoginAccountString {
 };
 using Key = LoginAccountString;
 
+void LoginAccounts::Forget() {
+  accounts.clear();
+  _ZoneListInfoRsp = nullptr;
+  Login_Module::ZoneId = 0;
+}
+
 // How many may lie there. A damaged number hides none of them.
 static int Stored() {
   constexpr int most = 1000;
@@ -65,15 +71,15 @@ void LoginAccounts::OnBindPhone(const std::string& account, const std::string& p
     data._sPhonePwd = password;
     data._isPhoneNumber = true;
   }
-  Sort();
+  PutFirst(phone);
 }
 
-void LoginAccounts::Sort() {
-  std::ranges::stable_sort(accounts, std::ranges::greater(), &LoginAccountInfo::nLastLoginTime);
+// By who came last and not by the time, which somebody may have set back.
+void LoginAccounts::PutFirst(const std::string& account) {
+  std::stable_partition(accounts.begin(), accounts.end(), [&](const auto& one) { return one.sAccount == account; });
 }
 
 void LoginAccounts::WriteAccountToLocal() {
-  Sort();
   SaveLocalData::SetInt(Key::sLogin_account_number, int(accounts.size()));
   for (std::size_t i = 0; i < accounts.size(); ++i) {
     const LoginAccountInfo& account = accounts[i];

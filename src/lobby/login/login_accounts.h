@@ -25,6 +25,7 @@ class LoginAccounts : public Module<LoginAccounts> {
   const LoginAccountInfo* FindLastGuestAccount() const;  // the last one that is no phone number
   void OnBindPhone(const std::string& account, const std::string& phone, const std::string& password);
   void AppendAccountInfo(const LoginAccountInfo& account);  // or renews the one of that name
+  void PutFirst(const std::string& account);                // whoever came last
   void DeleteAccount(const std::string& account);           // from the store, too
   void WriteAccountToLocal();
   void ReadAccountFromLocal();
@@ -33,10 +34,6 @@ class LoginAccounts : public Module<LoginAccounts> {
 
  private:
   bool StaysAtLogOut() const override { return true; }
-  void Forget() override {
-    accounts.clear();
-    _ZoneListInfoRsp = nullptr;
-  }
-  void Sort();
+  void Forget() override;
   std::vector<LoginAccountInfo> accounts;
 };

@@ -71,12 +71,14 @@ void Login_Module::SetPlayerName(const std::string& name) {
 void Login_Module::AppendAccountInfoBySelf() {
   ModuleData& data = GetModuleData();
   const bool phone = data._isPhoneNumber;
+  const std::string& name = phone ? data._sPhoneNumber : data._sUserName;
   LoginAccounts& accounts = LoginAccounts::GetModule();
   accounts.AppendAccountInfo({.isPhone = phone,
                               .zoneID = ZoneId,
                               .nLastLoginTime = TimeUtil::GetTimestampByDataTime(DateTime::Now()),
-                              .sAccount = phone ? data._sPhoneNumber : data._sUserName,
+                              .sAccount = name,
                               .sPassword = phone ? data._sPhonePwd : data._sPassword});
+  accounts.PutFirst(name);
   accounts.WriteAccountToLocal();
 }
 

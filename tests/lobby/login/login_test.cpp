@@ -340,6 +340,16 @@ TEST_F(LoginTest, ADeletedAccountIsTheOneThatGoesAndStaysAway) {
   EXPECT_EQ(all.All().size(), 2u);
 }
 
+TEST_F(LoginTest, WhoCameLastIsFirstAlsoWhenTheClockWasSetBack) {
+  LogIn("player_1");
+  Login_Module::GetModule().LogOut();
+  Pass(1);
+  hand.Press("确定");
+  player.clock.SetWallClock(player.clock.UtcTicks() - 86'400 * DateTime::ticksPerSecond);
+  LogIn("player_2");
+  EXPECT_THAT(Accounts(), ElementsAre("player_2", "player_1"));
+}
+
 TEST_F(LoginTest, WhoHasJustRegisteredAGuestLogsInAsWhomHeTyped) {
   LogIn("player_1");
   Login_Module& login = Login_Module::GetModule();
