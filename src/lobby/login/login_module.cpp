@@ -182,26 +182,32 @@ void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgR
 }
 
 void Login_Module::SendSysNoticesReq() {
+  Connect();
   ProtoController::AskOnce(E_MSG_ID_SYS_NOTICES, Make<TMsgReqSysNotices>(), this, &Login_Module::SysNoticesRsp,
                            Refusals::HandedOver);
-}
-
-// By itself it shows only what is new, and once in a run.
-static bool IsToBeShown(const TMsgResSysNotices& notice) {
-  constexpr const char *title = "AnnoucementTitle", *content = "AnnoucementContent";
-  if (!Login_Module::bFirstLogin || Trim(notice.sNotices).empty()) return false;
-  if (StoredSettings::Text(title) == notice.sTitle && StoredSettings::Text(content) == notice.sNotices) return false;
-  StoredSettings::Set(title, notice.sTitle);
-  StoredSettings::Set(content, notice.sNotices);
-  Login_Module::bFirstLogin = false;
-  return true;
 }
 
 void Login_Module::SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp) {
   if (!rsp || rsp->iRet != 0) return;  // without a word: nobody has asked for news
   GetModuleData()._SysNoticeRsp = rsp;
   CUIFrame::SendNotification(N::Mode_Login::Annoucement, rsp);
-  if (IsToBeShown(*rsp)) CUIFrame::SendNotification(N::Mode_Login::OpenAnnoucement);
+  CUIFrame::SendNotification(N::Mode_Login::OpenAnnoucement);
+}
+
+constexpr const char *shownTitle = "AnnoucementTitle", *shownContent = "AnnoucementContent";
+
+// By itself it shows only what is new, and once in a run.
+bool Login_Module::IsToBeShown() {
+  const auto& notice = GetModuleData()._SysNoticeRsp;
+  if (!bFirstLogin || !notice || Trim(notice->sNotices).empty()) return false;
+  return StoredSettings::Text(shownTitle) != notice->sTitle || StoredSettings::Text(shownContent) != notice->sNotices;
+}
+
+void Login_Module::OnNoticeShown() {
+  const TMsgResSysNotices& notice = *GetModuleData()._SysNoticeRsp;
+  StoredSettings::Set(shownTitle, notice.sTitle);
+  StoredSettings::Set(shownContent, notice.sNotices);
+  bFirstLogin = false;
 }
 
 // --- into the game

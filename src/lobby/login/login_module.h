@@ -61,6 +61,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   void SendRegistryByTourist();
   void SendZoneListReq();
   void SendSysNoticesReq();
+  bool IsToBeShown();    // the announcement, without being asked for
+  void OnNoticeShown();  // not again
   void SendEnterGameReq(const Ref<TMsgResLogin>& login);
   void LogOut();  // to the login window; nothing of this player stays
 

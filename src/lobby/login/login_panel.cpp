@@ -119,8 +119,9 @@ void Login_Panel::OnControlNotify(const Notification& news) {
     input_pwd->Set(news.Body.As<std::string>());
   } else if (news.Name == Login::Annoucement && data._SysNoticeRsp) {
     _txtAnnouceContent->text = data._SysNoticeRsp->sNotices;
-  } else if (news.Name == Login::OpenAnnoucement) {
+  } else if (news.Name == Login::OpenAnnoucement && login.IsToBeShown()) {
     ShowAnnoucement(true);
+    login.OnNoticeShown();
   } else if (news.Name == Login::OfficialLoginFail) {
     loginPanelMgr.OpenNewPanel(&*_AccountLogin);
   }

@@ -495,7 +495,12 @@ TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
     App_Panel::Instance().ShowWindow(WindowID_Login);
     return isShown();
   };
-  ComeToTheLogin();
+  while (!IsOpen(WindowID_Login)) Frame();
+  App_Panel::Instance().CloseWindow(WindowID_Login);  // before it has come: nobody sees it
+  EXPECT_FALSE(isShown());
+  Login_Module::GetModule().LogOut();
+  Pass(1);
+  hand.Press("确定");
   EXPECT_TRUE(isShown());
   hand.Press("关闭");
   EXPECT_THAT(hand.Read(), Contains("登录"));
