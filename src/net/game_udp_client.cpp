@@ -47,7 +47,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   early.clear();
   lastAsked = 0, askedUpTo = 0;
   last_server_ack_seq_continue = 0;
-  finished = false;
+  finished = serverNamesUs = false;
   uin = uint32_t(Login_Module::Uin);
   Start(host, port);
   lastPass = Clock::Get().Monotonic();
@@ -56,7 +56,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   check_sum = uint16_t(CGameBoot::Randoms().Next());
   server_rudp_id = -1;
   const auto syn = MakePacket<RUDP_CS_SynPacket>();
-  syn->local_rudp_id = int32_t(CGameBoot::Randoms().Next() % INT32_MAX) + 1;
+  syn->local_rudp_id = local_rudp_id = int32_t(CGameBoot::Randoms().Next() % INT32_MAX) + 1;
   syn->start_seq = GetSeq() + 1;
   syn->local_ts = uint64_t(UnixMilliseconds());
   SendPacket(syn);
@@ -67,6 +67,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
 void GameUdpClient::HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet) {
   if (!IsConnectToSvr) {
     server_rudp_id = packet.local_rudp_id;
+    serverNamesUs = NamesUs(packet);
     last_server_ack_seq_continue = packet.start_seq - 1;
     IsConnectToSvr = true;
   }
@@ -120,7 +121,12 @@ void GameUdpClient::CheckOffLine() {
 
 // --- data
 
+bool GameUdpClient::NamesUs(const PacketBase& packet) const {
+  return packet.check_sum == check_sum && packet.remote_rudp_id == local_rudp_id;
+}
+
 void GameUdpClient::OnHandlePacket(PacketBase& packet) {
+  if (serverNamesUs && !NamesUs(packet)) throw Failure("a packet of somebody else");
   switch (packet.msg_id()) {
     case eRUDP_SC_SYN2: return HandleRUDP_SC_Sync2(static_cast<RUDP_SC_Syn2Packet&>(packet));
     case eRUDP_SC_KEEPALIVE: return HandleAckKeepAliveClient();

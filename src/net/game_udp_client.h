@@ -40,14 +40,16 @@ class GameUdpClient : public RUdpClient {
   void HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet);
   void HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet);
   template <class Packet>
-  Ref<Packet> MakePacket() const;  // with the ids of this connection
+  Ref<Packet> MakePacket() const;                // with the ids of this connection
+  bool NamesUs(const PacketBase& packet) const;  // by what only our server was told
 
   struct CPingValue {
     uint64_t Seq;
     int64_t Time;
   };
   uint16_t check_sum = 0;
-  int32_t server_rudp_id = 0;
+  int32_t server_rudp_id = 0, local_rudp_id = 0;
+  bool serverNamesUs = false;  // it did when it answered, so it always does
   uint32_t uin = 0;
   uint64_t last_server_ack_seq_continue = 0;  // what came in order
   struct Sooner {                             // numbers may go round

@@ -385,6 +385,24 @@ TEST_F(BattleChannel, TellsWhenTheServerClosesByItself) {
   EXPECT_FALSE(GameUdpClient::Get());
 }
 
+TEST_F(BattleChannel, OnlyItsOwnServerIsHeard) {
+  BattleServer server;
+  Connect(server);
+  Run(&server, 100);
+  BattleServer::Peer stranger = server.Client();  // who knows all but the check value, or the id
+  for (const auto& [check, id] : {std::pair(1, 0), {0, 1}}) {
+    stranger.check = uint16_t(server.Client().check + check);
+    stranger.id = server.Client().id + id;
+    server.Control(stranger, eRUDP_SC_FIN2);
+    server.Send(stranger, pushes, Push(1));
+    Run(&server, 50);
+  }
+  EXPECT_THAT(Take(), testing::SizeIs(4));
+  server.Send(server.Client(), pushes, Push(2));
+  Run(&server, 50);
+  EXPECT_THAT(main->heard, ElementsAre(BattleServer::Message{pushes, Push(2)}));
+}
+
 TEST_F(BattleChannel, GoesOnWhenAClosedPortOpensAgain) {
   auto server = std::make_unique<BattleServer>();
   Connect(*server);
