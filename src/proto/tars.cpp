@@ -10,7 +10,8 @@
 #include "proto/tars_visitors.h"
 
 static constexpr int deepestNesting = 64;
-static constexpr int mostRecords = 100'000;  // two bytes of a hostile message can stand for a whole record
+// Records, and what stands in lists: two bytes of a hostile message can take many times their room.
+static constexpr int mostParts = 100'000;
 
 // Between a number and its bytes, the highest first. Both work on eight at once, which is a single step.
 static void PutBigEndian(char* bytes, uint64_t value, int size) {
@@ -153,10 +154,14 @@ void TarsReader::GetRawBytes(List<uint8_t>& list) {
   list.assign(raw.begin(), raw.end());
 }
 
+void TarsReader::CountPart() {
+  if (++parts > mostParts) throw Failure("too many parts in one message");
+}
+
 void TarsReader::BeginRecord() {
   if (type != Wire::Begin) ThrowMismatch();
   if (++depth > deepestNesting) throw Failure("records nested too deep");
-  if (++records > mostRecords) throw Failure("too many records in one message");
+  CountPart();
 }
 
 void TarsReader::Skip(int level) {  // the field whose head was read

@@ -125,6 +125,7 @@ class TarsReader {
   void Get(std::string& value) { value = Text(); }
   template <class T>
   void GetElement(List<T>& list) {
+    if constexpr (sizeof(T) > 1) CountPart();
     T value{};
     Get(value);
     list.push_back(std::move(value));
@@ -171,6 +172,7 @@ class TarsReader {
   std::size_t ListCount();
   std::string_view Text();
   std::string_view RawBytes();
+  void CountPart();
   void BeginRecord();
   void EndRecord() {
     at != end&& Wire(*at) == Wire::End ? void(++at) : SkipToEnd(0);
@@ -182,7 +184,7 @@ class TarsReader {
   const char* at;
   const char* const end;
   Wire type = Wire::Zero;
-  int headTag = 0, depth = 0, records = 0;
+  int headTag = 0, depth = 0, parts = 0;
 };
 
 class TarsPrinter {

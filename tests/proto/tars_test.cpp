@@ -129,13 +129,18 @@ TEST(Tars, DamagedBytesFailWithoutTakingMemory) {
   }
 }
 
-// Two bytes can stand for a record of hundreds.
+// Two bytes can stand for a record of hundreds, or for a text.
 TEST(Tars, AMessageOfEmptyRecordsIsRefused) {
   std::string bytes = Bytes("09 02 00 0F 42 40");
   for (int i = 0; i < 1'000'000; ++i) bytes += "\x0A\x0B";
   const auto push = Make<TNotifySync>();
   EXPECT_THROW(push->ReadFrom(bytes), Failure);
   EXPECT_LE(push->OneGroupFrameData.size(), 100'001u);
+  std::string texts = Bytes("19 02 00 0F 42 40");
+  for (int i = 0; i < 1'000'000; ++i) texts += std::string("\x06\0", 2);
+  const auto names = Make<TMsgRspGetRecommandName>();
+  EXPECT_THROW(names->ReadFrom(texts), Failure);
+  EXPECT_LE(names->vNameList.size(), 100'001u);
 }
 
 TEST(Tars, WhatIsSecretStaysOutOfTheLog) {
