@@ -72,6 +72,7 @@ TEST(Json, ReadsWhatIsThereAndNamesTheDamage) {
                                      std::string("{a: 1}"), std::string("\"\xFF\""), std::string(100'000, '[')}) {
     EXPECT_THROW(Json::Parse(damaged), Failure) << damaged.substr(0, 20);
   }
+  EXPECT_THAT([] { Json::Parse(R"({"key": secret})"); }, testing::ThrowsMessage<Failure>("damaged JSON at byte 9"));
 }
 
 TEST(Xml, ReadsNodesInOrderAndNamesTheDamage) {

@@ -40,7 +40,9 @@ Json Json::Parse(std::string_view text) {
       if (depth > deepest) throw Failure("JSON nested too deeply");
       return true;
     }));
-  } catch (const Tree::exception& error) { throw Failure(std::string("damaged JSON: ") + error.what()); }
+  } catch (const Tree::parse_error& error) {  // it would quote the text, and there are secrets in some
+    throw Failure("damaged JSON at byte " + std::to_string(error.byte));
+  } catch (const Tree::exception&) { throw Failure("damaged JSON: a number that is too large"); }
 }
 
 struct Json::Writer {
