@@ -7,6 +7,7 @@
 #include "core/config/frame_game_config.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
+#include "platform/clock.h"
 #include "platform/device.h"
 #include "support/engine.h"
 #include "support/peer.h"
@@ -17,7 +18,13 @@ struct LogReportTest : EngineTest {
   LogReportTest() { ResourceMgr::root = &Node::Create("root").Add<Root>(); }
 };
 
+struct ChineseClock : Clock {
+  int64_t LocalOffset(int64_t) const override { return 8 * 3600 * DateTime::ticksPerSecond; }
+};
+
 TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
+  const ChineseClock local;
+  Clock::Set(&local);
   Diagnostic::SetLogPath(Folders::persistent + "/log_report/");
   Diagnostic::CloseAndResetLogFile();  // of the test before
   Diagnostic::Error("first");
@@ -44,5 +51,8 @@ TEST_F(LogReportTest, ArrivesAsAnArchiveAndTheNextErrorGoesOnInTheSameFile) {
   std::string text;
   archive.Read(0, [&](std::string_view block) { text += block; });
   EXPECT_NE(text.find("first"), std::string::npos);
+  const int dated = uint8_t(sent[begin + 11]) >> 3, named = std::stoi(archive.Entries()[0].name.substr(11, 2));
+  EXPECT_LE((dated - named + 24) % 24, 1) << "hours of its date and its name";
+  Clock::Set(nullptr);
   FrameGameConfig::uploadLogAddress.clear();
 }

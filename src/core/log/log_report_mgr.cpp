@@ -12,6 +12,7 @@
 #include "core/config/frame_game_config.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
+#include "platform/clock.h"
 #include "platform/device.h"
 #include "platform/net/http.h"
 #include "platform/thread.h"
@@ -63,6 +64,7 @@ void LogReportMgr::ReportCurrenttLogFileToServer(const std::string& url, const s
 void LogReportMgr::ZipLogFolder(std::function<void(const std::string&)> savedAction) {
   Run(Pack(Diagnostic::SearchNewestLogFilePath(5, 300), [=](const std::string& archive) {
     const std::string path = Folders::cache + "/ZippedLogFolder.zip";
+    fs::create_directories(Folders::cache);
     std::ofstream file(path, std::ios::binary | std::ios::trunc);
     if (!file.write(archive.data(), std::streamsize(archive.size())).flush()) throw Failure("cannot write " + path);
     savedAction(path);
@@ -71,10 +73,11 @@ void LogReportMgr::ZipLogFolder(std::function<void(const std::string&)> savedAct
 
 // --- packing
 
-static DateTime LastWritten(const fs::path& path) {
+static DateTime LastWritten(const fs::path& path) {  // local, as its name
   const auto time = std::chrono::file_clock::to_sys(fs::last_write_time(path)).time_since_epoch();
   const int64_t seconds = std::chrono::duration_cast<std::chrono::seconds>(time).count();
-  return DateTime::Of(1970, 1, 1).AddSeconds(double(seconds));
+  const DateTime utc = DateTime::Of(1970, 1, 1).AddSeconds(double(seconds));
+  return {utc.ticks + Clock::Get().LocalOffset(utc.ticks)};
 }
 
 // Its name begins with its day's folder. The current one is closed first, and the next record opens it again.
