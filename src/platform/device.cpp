@@ -11,11 +11,12 @@ static std::string Variable(const char* name, const std::string& otherwise) {
   const char* const value = std::getenv(name);
   return value && *value ? value : otherwise;
 }
-static std::string UsersData() {  // where the programs of a user keep theirs
-  return Variable("XDG_DATA_HOME", Variable("HOME", Folders::cache) + "/.local/share");
+// Where the programs of a user keep theirs: nobody else reads it, or lays something into our way.
+static std::string UsersFolder(const char* name, const char* below) {
+  return Variable(name, Variable("HOME", Variable("TMPDIR", "/tmp")) + below) + "/client";
 }
-std::string Folders::cache = Variable("TMPDIR", "/tmp");
-std::string Folders::persistent = Variable("CLIENT_DATA", UsersData() + "/client");
+std::string Folders::cache = UsersFolder("XDG_CACHE_HOME", "/.cache");
+std::string Folders::persistent = Variable("CLIENT_DATA", UsersFolder("XDG_DATA_HOME", "/.local/share"));
 
 static std::string ProcessorFact(const std::string& fact) {
   std::ifstream file("/proc/cpuinfo");

@@ -33,6 +33,7 @@ int main(int count, char** arguments) {
   std::filesystem::remove_all(data);
   std::filesystem::create_directories(data);
   Folders::persistent = data.string();
+  Folders::cache = data / "cache";
   LMDataOcean::raisePriority = false;
   IsNetworkReachable = [] { return true; };  // this machine is enough
   RecordFailures();
