@@ -102,6 +102,7 @@ RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
   Client client(
       options, [&](const std::string& line) { tell("  " + line); }, [&] { server.Settle(); });
   Tour(client, tell, [&] { EndPlayTime(server); }).Play();
+  if (!server.complaints.empty()) throw Failure("the lobby server complains: " + server.complaints.front());
   return client.Result();
 }
 

@@ -7,7 +7,7 @@
 // Nothing depends on the machine's haste: what was sent has arrived before the next frame begins.
 #pragma once
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "app/hand.h"
 #include "app/lobby/lobby_server.h"
@@ -85,6 +85,7 @@ class LobbyTest : public testing::Test {
   explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.Settle(); }) {
     ClaimTodaysSignIn(server.Account(uin));
   }
+  ~LobbyTest() override { EXPECT_THAT(server.complaints, testing::ElementsAre()); }
   void Frame(double seconds = 0.016) { player.Frame(seconds); }
   void Pass(double seconds) { player.Pass(seconds); }
 

@@ -1,6 +1,5 @@
 // How many ads an account has watched today, by what they paid for.
 #include "app/lobby/lobby_server.h"
-#include "platform/date_time.h"
 #include "proto/counts.h"
 
 using enum E_MSG_ID;
@@ -14,7 +13,7 @@ struct Ads {
 
 std::vector<int>& Watched(LobbyClient& client) {
   Ads& ads = client.Account().Keeps<Ads>();
-  const int64_t today = DateTime::Now().ticks / (86400 * DateTime::ticksPerSecond);
+  const int64_t today = LobbyServer::Today();
   if (ads.watched.empty() || ads.day != today) ads = {today, std::vector<int>(7)};
   return ads.watched;
 }

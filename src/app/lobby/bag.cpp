@@ -82,7 +82,7 @@ void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   }
   if (!slot) {
     return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM,
-                         request.iItemCount > 0 ? E_SVR_RET_BAG_ITEM_FULL : E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
+                         request.iItemCount > 0 ? E_SVR_RET_BAG_ITEM_FULL : E_SVR_RET_BAG_POS_NOT_FOUND);
   }
   Change(client, *slot, request.iItemCount);
   const auto reply = Make<TMsgRspGetItem>();

@@ -4,7 +4,6 @@
 
 #include "config/data_table_mgr.h"
 #include "config/tables/town.h"
-#include "core/time/time_util.h"
 
 using enum E_MSG_ID;
 
@@ -18,10 +17,9 @@ struct Bounties {  // of one account
 }  // namespace
 
 const Records<TUserTaskInfo>& BountiesOf(LobbyAccount& account) {
-  constexpr int64_t dayLength = 86400;  // s
   constexpr int bounty = 2;
   Bounties& bounties = account.Keeps<Bounties>();
-  const int64_t today = TimeUtil::GetLocationTimeStamp() / dayLength;
+  const int64_t today = LobbyServer::Today();
   if (std::exchange(bounties.day, today) != today) {
     bounties.tasks.clear();
     for (const TTaskInfo& row : DataTableMgr::Instance().GetAllTaskInfo()) {

@@ -13,7 +13,9 @@
 #include "config/tables/items.h"
 #include "lobby/bag/backpack_module.h"
 #include "net/qv_network.h"
+#include "platform/date_time.h"
 #include "platform/failure.h"
+#include "platform/text.h"
 #include "proto/account.h"
 #include "proto/zone.h"
 
@@ -151,6 +153,12 @@ std::vector<LobbyServer::Item> LobbyServer::PriceOf(std::string_view cell) {
   return price;
 }
 
+static constexpr int secondsADay = 86'400;
+int64_t LobbyServer::Today() { return DateTime::Now().ticks / DateTime::ticksPerSecond / secondsADay; }
+int LobbyServer::SecondsToTomorrow() {
+  return int(secondsADay - DateTime::Now().ticks / DateTime::ticksPerSecond % secondsADay);
+}
+
 LobbyAccount& LobbyServer::Account(int64_t uin) {
   Ref<LobbyAccount>& account = accounts[uin];
   if (!account) account = Make<LobbyAccount>(uin);
@@ -201,8 +209,39 @@ void LobbyClient::Answer(E_MSG_ID id, const TarsStruct& reply) {
   Write(damaged ? LobbyServer::Frame(id, "\x0D\x01") : LobbyServer::Frame(id, reply));
 }
 
-// The code lies at the same place in every reply.
+// The others are for what it could not know: what others have done meanwhile, what he typed, what he cannot pay.
+static bool IsClientsFault(int code) {
+  constexpr int codes[] = {E_SVR_RET_FAILED,
+                           E_SVR_RET_ERR_INVALIDPARAM,
+                           E_SVR_RET_ANIMAL_FULL,
+                           E_SVR_RET_BAG_POS_ERROR,
+                           E_SVR_RET_BAG_POS_NOT_FOUND,
+                           E_SVR_RET_FARM_SOIL_LOCK,
+                           E_SVR_RET_FARM_SOIL_USEING,
+                           E_SVR_RET_MAIL_DUPLICATE_ACCESSORY,
+                           E_SVR_RET_MAIL_DUPLICATE_READ,
+                           E_SVR_RET_MAIL_NOT_EXIST,
+                           E_SVR_RET_MAX_GRASS,
+                           E_SVR_RET_MAX_ROLE_LVL_LIMIT,
+                           E_SVR_RET_NOT_REACH_CONDITION,
+                           E_SVR_RET_ROLE_CONF_NOT_FOUND,
+                           E_SVR_RET_ROLE_EXIST,
+                           E_SVR_RET_ROLE_NOT_FOUND,
+                           E_SVR_RET_SALE_CONF_NOT_FOUND,
+                           E_SVR_RET_SALE_INVALID,
+                           E_SVR_RET_STRENGTHEN_CFG_ERR,
+                           E_SVR_RET_UNKNOW_NPC,
+                           E_SVR_RET_WEAPON_PLAT_IS_FULL};
+  return std::ranges::find(codes, code) != std::end(codes);
+}
+
 void LobbyClient::Refuse(E_MSG_ID id, int code) {
+  if (IsClientsFault(code)) server.complaints.push_back(Format("{0} refused: {1}", NameOf(id), code));
+  AnswerCode(id, code);
+}
+
+// The code lies at the same place in every reply.
+void LobbyClient::AnswerCode(E_MSG_ID id, int code) {
   const auto reply = Make<TMsgRspVerificationCode>();
   reply->iRet = code;
   Answer(id, *reply);
@@ -318,12 +357,30 @@ void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {
   const auto id = E_MSG_ID(package->iMsgID);
   client.uin = package->uUin;
   if (silent) return;
-  if (const auto refusal = refused.extract(id)) return client.Refuse(id, refusal.mapped());
+  CheckSender(client, *package);
+  if (const auto refusal = refused.extract(id)) return client.AnswerCode(id, refusal.mapped());
   const auto answer = answers.find(id);
   if (answer == answers.end()) return unanswered.push_back(package);
   try {
     answer->second(client, {reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
   } catch (...) { ReportFailure((std::string("lobby server ") + NameOf(id)).c_str()); }
+}
+
+void LobbyServer::CheckSender(const LobbyClient& client, const TCSPackage& package) {
+  using enum E_MSG_ID;
+  constexpr E_MSG_ID first[] = {E_MSG_ID_HELLO,         E_MSG_ID_RES_DOWNLOAD,     E_MSG_ID_QUERY_ZONE_LIST,
+                                E_MSG_ID_SYS_NOTICES,   E_MSG_ID_REGISTRY_BY_NAME, E_MSG_ID_REGISTRY_BY_TOURIST,
+                                E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_LOGIN_BY_PHONE,   E_MSG_ID_ENTER_GAME};
+  const auto id = E_MSG_ID(package.iMsgID);
+  if (std::ranges::find(first, id) != std::end(first)) return;
+  constexpr int zone = 1;
+  const LobbyAccount* const account = client.account ? &*client.account : &Account(package.uUin);
+  const char* const fault = !client.account && (account->uin == 0 || !account->openId.empty())   ? "before the game"
+                            : package.uUin != account->uin || package.sOpenID != account->openId ? "somebody else"
+                            : package.iZoneID != (account->openId.empty() ? 0 : zone)            ? "another zone"
+                            : package.eOpenPlatType != E_OPEN_PLAT_TYPE_TRAVIK                   ? "another platform"
+                                                                                                 : nullptr;
+  if (fault) complaints.push_back(Format("{0} from {1}", NameOf(id), fault));
 }
 
 void LobbyServer::CheckRequest(E_MSG_ID id, const std::type_info& type) {

@@ -47,6 +47,7 @@ struct LobbyAccount : Object, Notes {
   int Owns(int item, EN_NotifyType place = NotifyType_Item) const;
 
   const int64_t uin;
+  std::string openId;                                     // of who has registered; small tests play without
   std::string nick;                                       // that other players read
   Weak<LobbyClient> client;                               // who plays on it now
   std::map<int, int> balances{{2, 0}, {10, 0}, {12, 0}};  // LumoCoin, LumoBean, AdTicket
@@ -72,6 +73,7 @@ class LobbyClient : public Object {
 
  private:
   friend LobbyServer;
+  void AnswerCode(E_MSG_ID id, int code);
   void Write(std::string_view bytes);
   void Flush();
   void Receive();
@@ -124,6 +126,12 @@ class LobbyServer : public Notes {
   static bool IsTool(int item);
   static bool IsWare(int item);                             // waits in the warehouse: he takes nothing out himself
   static std::vector<Item> PriceOf(std::string_view cell);  // kind;item;count of each, to be taken
+  static int64_t Today();                                   // by its number: whatever is counted by days goes by it
+  static int SecondsToTomorrow();
+
+  // What our client should never have sent, by what it was told and by its own data: a thing that the account does not
+  // have, a level or a count that no row allows, another player's name. The request is refused, too.
+  std::vector<std::string> complaints;
 
   // --- bad days
   void Refuse(E_MSG_ID id, int code) { refused[id] = code; }  // the next request of that number
@@ -160,6 +168,7 @@ class LobbyServer : public Notes {
   }
   static void CheckRequest(E_MSG_ID id, const std::type_info& type);
   void Hear(LobbyClient& client, const Ref<TCSPackage>& package);
+  void CheckSender(const LobbyClient& client, const TCSPackage& package);
   bool HasArrived() const;
 
   int listener = -1;

@@ -29,7 +29,9 @@ Ref<TTokenInfo> TokenOf(const LobbyAccount& account) {
 
 Identity& Register(LobbyServer& server, const std::string& name, const std::string& password) {
   Names& names = server.Keeps<Names>();
-  Identity& identity = server.Account(names.uins[name] = ++names.last).Keeps<Identity>();
+  LobbyAccount& account = server.Account(names.uins[name] = ++names.last);
+  account.openId = Format("open{0}", account.uin);
+  Identity& identity = account.Keeps<Identity>();
   identity.name = name;
   identity.password = password;
   identity.registered = Now();
@@ -63,7 +65,7 @@ void LogIn(LobbyClient& client, E_MSG_ID id, const std::string& name, const std:
   if (account.Keeps<Identity>().password != password) return client.Refuse(id, E_SVR_RET_PASSWD_ERROR);
   const auto reply = Make<TMsgResLogin>();
   reply->uUin = account.uin;
-  reply->sOpenID = Format("open{0}", account.uin);
+  reply->sOpenID = account.openId;
   reply->stTokenInfo = TokenOf(account);
   client.Answer(id, reply);
 }

@@ -188,7 +188,7 @@ struct Ranches {
 
 void LookAtTheClock(LobbyServer& server) {
   Ranches& ranches = server.Keeps<Ranches>();
-  const int64_t today = DateTime::Now().ticks / (86400 * DateTime::ticksPerSecond);
+  const int64_t today = LobbyServer::Today();
   if (std::exchange(ranches.day, today) == today) return;
   for (const int64_t owner : ranches.owners) {
     Ranch& ranch = server.Account(owner).Keeps<Ranch>();

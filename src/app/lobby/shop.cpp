@@ -7,16 +7,12 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
-#include "platform/date_time.h"
 #include "proto/counts.h"
 #include "proto/shop.h"
 
 using enum E_MSG_ID;
 
 namespace {
-
-constexpr int secondsADay = 24 * 60 * 60;
-int64_t Now() { return DateTime::UtcNow().ticks / DateTime::ticksPerSecond; }
 
 struct Purchases {  // of an account
   std::map<int, int> bought;
@@ -25,7 +21,7 @@ struct Purchases {  // of an account
 };
 Purchases& Of(LobbyClient& client) {
   auto& purchases = client.Account().Keeps<Purchases>();
-  const int64_t today = Now() / secondsADay;
+  const int64_t today = LobbyServer::Today();
   if (std::exchange(purchases.day, today) != today) purchases = {.day = today};
   return purchases;
 }
@@ -61,7 +57,7 @@ static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request)
   }
   const auto reply = Make<TMsgResQuerySaleItemList>();
   reply->eSaleType = request.eSaleType;
-  reply->iChangeDaySec = reply->iADStoreCountDown = int(secondsADay - Now() % secondsADay);
+  reply->iChangeDaySec = reply->iADStoreCountDown = LobbyServer::SecondsToTomorrow();
   reply->iADFreshCnt = purchases.newAdLists;
   reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
   for (const TSaleItem& row : rows) {

@@ -13,6 +13,7 @@ namespace {
 struct Traveller {  // of one account
   Ref<TTumeimeiInfo> tour;
   std::size_t animals = 0;  // so many came with her
+  int64_t day = 0;          // of the last look
 };
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
@@ -50,8 +51,8 @@ void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
     tour.Status = 0;
     BringAnimal(traveller);
   }
-  constexpr int64_t day = 86400;
-  if (std::exchange(tour.uLastRefreshTM, Now()) / day != Now() / day) tour.AwardStatus = 0;
+  if (std::exchange(traveller.day, LobbyServer::Today()) != LobbyServer::Today()) tour.AwardStatus = 0;
+  tour.uLastRefreshTM = Now();
   const auto reply = Make<TMsgResGetTumeimeiNpcInfo>();
   reply->stTumeimeiInfo = Ref(&tour);
   client.Answer(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, reply);
@@ -60,9 +61,9 @@ void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
 void OnDispatch(LobbyClient& client, const TMsgReqDispatchTour& request) {
   constexpr int length = 60;  // s
   TTumeimeiInfo& tour = *Of(client).tour;
-  if (tour.Status != 0 || !client.server.Change(client.Account(), {{request.iCostItemID, -request.iCostItemCnt}})) {
-    return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_FAILED);
-  }
+  if (tour.Status != 0) return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_FAILED);
+  if (!client.server.Change(client.Account(), {{request.iCostItemID, -request.iCostItemCnt}}))
+    return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   tour.Status = 1;
   tour.iZoonID = 0;
   tour.uTourTM = Now();

@@ -70,6 +70,17 @@ TEST_F(LobbyServerTest, GivesAndTakesWhatAnAccountOwnsAllOfItOrNothing) {
   EXPECT_EQ(account.Owns(wood, NotifyType_Store), 2);
 }
 
+TEST_F(LobbyServerTest, ComplainsOfWhoNamesSomebodyElse) {
+  asker->Ask();
+  Hear();
+  EXPECT_THAT(server.complaints, ElementsAre());
+  Login_Module::Uin = 78;
+  asker->Ask();
+  Hear();
+  Login_Module::Uin = 77;
+  EXPECT_THAT(std::exchange(server.complaints, {}), ElementsAre("E_MSG_ID_DEL_MAIL from somebody else"));
+}
+
 TEST_F(LobbyServerTest, HasBadDaysOnDemand) {
   int comes = 0, goes = 0;
   server.WhenOneComes([&](LobbyAccount&) { ++comes; });

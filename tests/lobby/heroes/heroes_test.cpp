@@ -158,6 +158,7 @@ TEST_F(NewcomerTest, ChoosesHisFirstHeroAndNeverSeesTheOther) {
   roster.SendSelectRoleNewbieReq(scout);
   Pass(0.5);
   EXPECT_EQ(roster.GetModuleData().currSelectRole, nullptr);
+  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);  // no window offers her
   roster.SendSelectRoleNewbieReq(ranger);
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, ranger);

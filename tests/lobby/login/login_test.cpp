@@ -588,6 +588,7 @@ TEST_F(LoginTest, ALostAnswerToHisFirstChoiceKeepsNobodyOut) {
   for (int i = 0; i < 200 && !CGameBoot::IsBattleState(); ++i) Frame();
   EXPECT_TRUE(CGameBoot::IsBattleState());
   EXPECT_TRUE(RoleEditing_Module::GetModule().IsSelected(1001));
+  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);  // he could not know that she was his already
 }
 
 TEST_F(LoginTest, AScriptsWalkEndsWhenHisHeroGoes) {

@@ -113,7 +113,7 @@ TEST_F(MailTest, WhoReadsItAgainSeesARefusedClaimReturn) {
   hand.Press("领取");
   hand.Press("礼物");
   EXPECT_THAT(hand.Read(), Not(Contains("领取")));  // the server has not decided
-  asked->Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_FAILED);
+  asked->Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
   for (int i = 0; i < 3; ++i) Frame();
   EXPECT_THAT(hand.Read(), Contains("领取"));
 }

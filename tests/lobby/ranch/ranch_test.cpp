@@ -121,7 +121,7 @@ TEST_F(RanchTest, AnAnimalGrowsByTheServersTimesAndIsAskedForOnce) {
   int asked = 0;
   server.On(E_MSG_ID_PASTURE_QUERY_ONE, [&](LobbyClient& client, const TMsgReqPastureQueryOne&) {
     ++asked;
-    client.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_FAILED);
+    client.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
   });
   Pass(50);
   EXPECT_EQ(asked, 0);  // who is hungry doesn't grow

@@ -128,6 +128,7 @@ TEST_F(ShopTest, TheMerchantAndEachAdShowWhatTheyGave) {
   merchant.SendReqBuySaleItem(101, 1, false);  // that is sold
   NPCTask_Module::SendReqHHZStoreRefresh(false);
   Pass(0.5);
+  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);
   merchant.SendReqBuySaleItem(101, 1, false);  // he has no coins
   server.Change(account, {{2, 10}});
   merchant.SendReqBuySaleItem(9003, 1, false);

@@ -61,6 +61,7 @@ struct WorkshopTest : LobbyTest {
   }
   void ComeAnew() {  // after another login
     ModuleBase::ForgetAll(true);
+    Login_Module::Uin = account.uin;
     Come();
   }
   void Use(const std::string& house) {
