@@ -41,6 +41,7 @@ void Login_Module::ParsBindPhoneRsp(const TMsgResBinding& rsp) {
 }
 void Login_Module::OnBindPhoneSuc() { CUIFrame::SendNotification(News::Binding_Success); }
 
+void Login_Module::SendBindGuestReq(const std::string&, const std::string&) { Diagnostic::Log("SendBindGuestReq"); }
 void Login_Module::BindGuestRsp(int code) {
   if (IsRefused(code)) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Ostrel);
@@ -48,6 +49,8 @@ void Login_Module::BindGuestRsp(int code) {
   GetModuleData().mIsGuest = false;
   CUIFrame::SendNotification(News::BindOstrel_Success);
 }
+
+void Login_Module::QuickLogin() { Diagnostic::Log("QuickLogin"); }
 
 void Login_Module::ChangeDayNotify() { CUIFrame::SendNotification(N::SignIn::Update_SignIn_RedPoint); }
 
@@ -61,10 +64,14 @@ void Login_Module::ParseFlagCfgRsp(const GameClient::TGetFlagConfRsp& rsp) {
   });
 }
 
+void Login_Module::SendPkgVerUpdateReq() { Diagnostic::Log("SendPkgVerUpdateReq"); }
+
+void Login_Module::SendUserBaseInfoReq() { Diagnostic::Log("SendUserBaseInfoReq"); }
 void Login_Module::ParseBaseInfoRsp(const GameClient::TQueryUserBaseInfoRsp& rsp) {
   if (!IsRefused(rsp.iRet)) CUIFrame::SendNotification(N::MainUIAdTurnTableUI::NotifyUpdatePlayerData);
 }
 
+void Login_Module::SendChannelADReq() { Diagnostic::Log("SendChannelADReq"); }
 void Login_Module::ParseChannelADRsp(const GameClient::TChannelADRsp& rsp) {
   GetModuleData().mChannelADInfoList = rsp.reptADInfo;
 }

@@ -85,11 +85,16 @@ class Login_Module : public Module<Login_Module>, public IReconnection {
   void OnResetPwdSuc();
   void ParsBindPhoneRsp(const TMsgResBinding& rsp);
   void OnBindPhoneSuc();
+  void SendBindGuestReq(const std::string& newOpenId, const std::string& newToken);
   void BindGuestRsp(int code);  // a guest has become an account
+  void QuickLogin();            // without typing
   void ChangeDayNotify();
   void SendFlageCfgReq();
   void ParseFlagCfgRsp(const GameClient::TGetFlagConfRsp& rsp);
+  void SendPkgVerUpdateReq();
+  void SendUserBaseInfoReq();
   void ParseBaseInfoRsp(const GameClient::TQueryUserBaseInfoRsp& rsp);
+  void SendChannelADReq();
   void ParseChannelADRsp(const GameClient::TChannelADRsp& rsp);
   bool IsChannelHasAd() { return !GetModuleData().mChannelADInfoList.empty(); }
   std::string GetAdID(int adType);
