@@ -117,7 +117,7 @@ void Login_Panel::OnControlNotify(const Notification& news) {
     login.AppendAccountInfoBySelf();
   } else if (news.Name == Login::ResetPwd && news.Body.Is<std::string>()) {
     input_pwd->Set(news.Body.As<std::string>());
-  } else if (news.Name == Login::Annoucement && data._SysNoticeRsp) {
+  } else if (news.Name == Login::Annoucement && data._SysNoticeRsp && !data._SysNoticeRsp->sNotices.empty()) {
     _txtAnnouceContent->text = data._SysNoticeRsp->sNotices;
   } else if (news.Name == Login::OpenAnnoucement && login.IsToBeShown()) {
     ShowAnnoucement(true);

@@ -75,7 +75,7 @@ class Login_Panel : public CPanelBase {
   Child<LoginFindAccount_Panel> findAccount{this, "LoginFindAccount_Panel"};
   Child<ZoneList_Panel> zoneList{this, "ZoneList_Panel"};
   Child<Node> _annoucementPanel{this, "AnnoucementPanel"};
-  Child<Text> _txtAnnouceContent{this, "AnnoucementPanel/bg/Content/Viewport/Text"};
+  Child<Text> _txtAnnouceContent{this, "AnnoucementPanel/bg/Content/Viewport/Text", "暂无公告"};
   Child<Button> _btnAnnouceClose{this, "AnnoucementPanel/bg/BtnClose", "关闭"},
       _btnAnnouceConfirm{this, "AnnoucementPanel/bg/BtnOK", "确定"};
 };
