@@ -49,7 +49,9 @@ class IntensifyPower_Panel : public CPanelBase {
   }
   void OnOpen() override {
     HintText->GetNode().SetActive(false);
-    Choose(NowShadeId);
+    // Of the first two heroes he sees only the one that he has chosen.
+    const bool isHidden = NowShadeId == CDT_Character_Char::RemovedRoleID;
+    Choose(isHidden ? CDTMgr::Instance().DT_Character_Char.GetAllHeros().front()->iID : NowShadeId);
   }
   void OnFill() override;
   void Choose(int hero);
