@@ -199,7 +199,7 @@ void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
   const auto request = Make<TMsgReqUpgradeRole>();
   request->iRoleID = hero;
   request->iUpgradeLvl = upgradelvl;
-  ProtoController::Ask(E_MSG_ID_UPGRADE_ROLE, request, this, &RoleEditing_Module::OnUpgraded);
+  ProtoController::AskOnce(E_MSG_ID_UPGRADE_ROLE, request, this, &RoleEditing_Module::OnUpgraded);
 }
 void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& answer) {
   if (!answer || !IsSound(answer->stCliRoleInfo)) return;
