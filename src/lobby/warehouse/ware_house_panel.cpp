@@ -7,7 +7,6 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
-#include "lobby/bag/backpack_module.h"
 #include "lobby/warehouse/use_item_panel.h"
 #include "ui/framework/app_panel.h"
 #include "view/marl_game_view_mgr.h"
@@ -54,8 +53,7 @@ void WareHouse_Expansion::Reset(int level) {
       Diagnostic::Error("WareHouse_Expansion item error:{0}", id);
       continue;
     }
-    const int owned = BackPack_Module::GetModule().GetModuleData().GetAllItemCount(id);
-    CostItem.Add().Init(*item, std::min(need, owned), need);
+    CostItem.Add().Init(*item, std::min(need, WS_Item::Owned(*item)), need);
   }
   Text_Capacity->text = Format("扩展仓库容量到:{0}", row->iCapacity);
 }

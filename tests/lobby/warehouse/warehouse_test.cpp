@@ -53,7 +53,7 @@ TEST_F(WareHouseTest, ShowsWhatLiesThereAndGrowsForItsPrice) {
   EXPECT_THAT(hand.Read(), IsSupersetOf({"19/20", "500/500"}));
   hand.Press("扩建");
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"19/40", "100/1000", "0/20", "扩展仓库容量到:80"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"19/40", "100/1000", "3/20", "扩展仓库容量到:80"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
 }
 
