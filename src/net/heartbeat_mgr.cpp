@@ -14,9 +14,7 @@ static int64_t LocalMilliseconds() {
 
 void HeartbeatMgr::Awake() {
   _lastRTT = LocalMilliseconds() % 1000;
-  if (Instance) return;
-  Instance = this;
-  ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, this, &HeartbeatMgr::recvPack);
+  if (!Instance) Instance = this;
 }
 
 void HeartbeatMgr::Update() {
@@ -32,9 +30,9 @@ void HeartbeatMgr::sendPack() {
   hello->iSeq = ++nIndex_hello;
   hello->lEchoMS = LocalMilliseconds();
   hello->lRtt = _lastRTT;
-  ProtoController::sendMsg(E_MSG_ID::E_MSG_ID_HELLO, hello);
+  ProtoController::Ask(E_MSG_ID::E_MSG_ID_HELLO, hello, this, &HeartbeatMgr::recvPack, Refusals::HandedOver);
 }
 
-void HeartbeatMgr::recvPack(const Ref<TMsgResHello>& rsp) {
-  if (running && Login_Control::IsLogined && rsp->iRet == 0) _lastRTT = LocalMilliseconds() - rsp->lEchoMS;
+void HeartbeatMgr::recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp) {
+  if (running && Login_Control::IsLogined && rsp && rsp->iRet == 0) _lastRTT = LocalMilliseconds() - rsp->lEchoMS;
 }

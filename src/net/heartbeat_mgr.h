@@ -11,7 +11,7 @@ class HeartbeatMgr : public Component {
   void stopHeartbeat() { running = false; }
   void setInterval(float seconds) { interval = seconds; }
   void sendPack();  // one at once
-  void recvPack(const Ref<TMsgResHello>& rsp);
+  void recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp);
 
  private:
   void Awake() override;

@@ -1,19 +1,24 @@
 #include "net/proto_controller.h"
 
 #include "config/data_table_mgr.h"
+#include "lobby/login/login_module.h"
 #include "net/heartbeat_mgr.h"
 #include "net/qv_network.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
 #include "ui/texts/float_tips.h"
 
-static void Send(E_MSG_ID id, const TarsStruct& record) {
-  NetWorkMgr* const server = NetWorkMgr::Instance();
-  if (!server) return;
+static void WantConnection() {
   const NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler();
   const QVNetwork* const network = QVNetwork::Instance();
   const bool underWay = NetWorkMgr::IsConnected() || (network && network->IsConnecting());
-  if (!underWay && state && !state->IsReconnect) server->Reconnect();
+  if (!underWay && state && !state->IsReconnect) NetWorkMgr::Instance()->Reconnect();
+}
+
+static void Send(E_MSG_ID id, const TarsStruct& record) {
+  NetWorkMgr* const server = NetWorkMgr::Instance();
+  if (!server) return;
+  WantConnection();
   server->sendData(MsgEncoder::encodeRequest(record, id));
 }
 
@@ -28,77 +33,122 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- questions
 
-// These only tell how things are, and nobody would ask for them before the next town, which would stay empty so long.
-static bool IsLook(E_MSG_ID id) {
-  using enum E_MSG_ID;
-  constexpr E_MSG_ID looks[] = {E_MSG_ID_GET_ALL_ROLE,
-                                E_MSG_ID_QUERY_CURRENT_ROOM,
-                                E_MSG_ID_QUERY_CNT,
-                                E_MSG_ID_QUERY_FARM_INFO,
-                                E_MSG_ID_QUERY_PASTURE_INFO,
-                                E_MSG_ID_QUERY_MUSEUM,
-                                E_MSG_ID_GET_WORKSHOP_INFO,
-                                E_MSG_ID_QUERY_WEAPON_INFO,
-                                E_MSG_ID_GET_FRIEND_LIST,
-                                E_MSG_ID_GET_TASK_INFO,
-                                E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO,
-                                E_MSG_ID_HHZ_STORE,
-                                E_MSG_ID_GET_TUMEIMEI_NPC_INFO,
-                                E_MSG_ID_STORE_QUERY,
-                                E_MSG_ID_GET_BAG_LIST,
-                                E_MSG_ID_SIGN_PANEL,
-                                E_MSG_ID_GET_ACTIVITY_LIST};
-  return std::ranges::find(looks, id) != std::end(looks);
-}
-
-void ProtoController::Ask(Ref<Question> question) {
-  sendMsg(question->id, question->request);
-  ++question->times;
-  question->waited = 0;
-  const QVNetwork* const network = QVNetwork::Instance();
-  if (!network) return;  // nobody will ever answer
-  question->connection = network->Connections();
-  questions.push_back(std::move(question));
-}
+static constexpr double patience = 15;  // s
 
 Handler<> ProtoController::SayHello() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
 
+void ProtoController::Ask(Ref<Question> question) {
+  const QVNetwork* const network = QVNetwork::Instance();
+  if (!network) return sendMsg(question->id, question->request);  // nobody will ever answer
+  WantConnection();                                               // though this may have to wait for a login
+  question->connection = network->Connections();
+  question->isLook = asksAnew;
+  question->isAlone = asksAlone;
+  const bool isLogin = question->id == E_MSG_ID::E_MSG_ID_ENTER_GAME || question->id == E_MSG_ID::E_MSG_ID_HELLO;
+  if (asksAnew || asksAlone || isLogin) return question->GoOut();
+  held.push_back(std::move(question));
+  SendHeld();
+}
+
+void ProtoController::Question::GoOut() {
+  sendMsg(id, request);
+  connection = QVNetwork::Instance()->Connections();  // it may be the first to want one
+  questions.emplace_back(this);
+}
+
+void ProtoController::Alone(std::function<void()> then) { Ask(Make<Turn>(std::move(then))); }
+
+void ProtoController::Turn::GoOut() {
+  asksAlone = true;
+  try {
+    then();
+  } catch (...) { ReportFailure("alone"); }
+  asksAlone = false;
+}
+
+// After a loss the server knows nobody until he has entered the game again.
+void ProtoController::SendHeld() {
+  if (held.empty() || (Login_Control::IsLogined && entered != QVNetwork::Instance()->Connections())) return;
+  const auto isInTheWay = [](const Ref<Question>& question) {
+    const bool mayNeverEnd = question->isLook || question->isDoubted || question->isUnreadable;
+    return question->isAlone || (dynamic_cast<Turn*>(held.front().Get()) && !mayNeverEnd);
+  };
+  while (!held.empty() && std::ranges::none_of(questions, isInTheWay)) {
+    const Ref next = held.front();
+    held.erase(held.begin());
+    next->GoOut();
+  }
+}
+
 bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& request) {
-  return std::ranges::any_of(questions, [&](const Ref<Question>& question) {
+  const auto isSame = [&](const Ref<Question>& question) {
     return question->id == id && question->request->Encoded() == request.Encoded();
-  });
+  };
+  return !asksAnew && (std::ranges::any_of(questions, isSame) || std::ranges::any_of(held, isSame));
+}
+
+// Once: the answer to another one may have been a log-out.
+void ProtoController::End(const Ref<Question>& question, const Ref<TarsStruct>& reply) {
+  if (std::erase(questions, question) + std::erase(held, question) == 0) return;
+  try {
+    // What was refused may have been done before, and he would see it for ever.
+    if (!question->Answer(reply) && !question->isLook) Look(question->askAnew);
+  } catch (...) { ReportFailure(NameOf(question->id)); }
+}
+
+void ProtoController::Look(const ::Handler<>& askAnew) {
+  asksAnew = true;
+  try {
+    askAnew();
+  } catch (...) { ReportFailure("ask anew"); }
+  asksAnew = false;
 }
 
 bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
-  const auto oldest = std::ranges::find(questions, id, [](const Ref<Question>& question) { return question->id; });
-  if (oldest == questions.end()) return false;
-  const Ref question = *oldest;
-  questions.erase(oldest);  // first: the answer may lead to the next question
-
-  constexpr int patience = 7;  // the last time comes after the longest silence that a connection lives through
-  const QVNetwork* const network = QVNetwork::Instance();
-  const bool lives = network && network->IsConnected() && question->connection == network->Connections();
-  if (!reply && lives && question->times < patience && IsLook(id)) {  // with a new connection all is asked anew
-    Ask(question);
+  const auto asked = std::ranges::find_if(
+      questions, [&](const Ref<Question>& question) { return question->id == id && !question->isUnreadable; });
+  if (asked == questions.end()) return false;
+  const Ref question = *asked;
+  if (!reply) {
+    question->isUnreadable = true;
+    if (!question->isLook) question->waited = patience;  // a list that is always damaged is asked for once in a while
     return true;
   }
-  try {
-    question->Answer(reply);
-  } catch (...) { ReportFailure(NameOf(id)); }
+  for (const auto& older : std::vector(questions.begin(), asked)) {
+    if (older->isDoubted && older->askAnew == question->askAnew) End(older, nullptr);
+  }
+  if (id == E_MSG_ID::E_MSG_ID_ENTER_GAME) entered = question->connection;
+  End(question, reply);
+  SendHeld();
+  // After a login this is the last of the first queries: the connection holds.
+  if (NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler(); state && questions.empty())
+    state->ReconnectCount = 0;
   return true;
 }
 
 void ProtoController::LoseQuestions(int connection) {
-  while (!questions.empty() && questions.front()->connection < connection) Answer(questions.front()->id, nullptr);
+  const auto isLost = [=](const Ref<Question>& question) { return question->connection < connection; };
+  for (const auto* const list : {&questions, &held}) {
+    for (auto lost = std::ranges::find_if(*list, isLost); lost != list->end();
+         lost = std::ranges::find_if(*list, isLost))
+      End(Ref(*lost), nullptr);
+  }
+  SendHeld();
 }
 
-void ProtoController::LoseUnanswered(double seconds) {
-  constexpr double patience = 15;
+void ProtoController::Wait(double seconds) {
   for (const auto& question : questions) question->waited += seconds;
-  const auto isLost = [](const Ref<Question>& question) { return question->waited > patience; };
-  for (auto lost = std::ranges::find_if(questions, isLost); lost != questions.end();
-       lost = std::ranges::find_if(questions, isLost))
-    Answer((*lost)->id, nullptr);  // who was asked first of that number has waited longest
+  const auto isLate = [](const Ref<Question>& question) { return question->waited > patience; };
+  for (auto late = std::ranges::find_if(questions, isLate); late != questions.end();
+       late = std::ranges::find_if(questions, isLate)) {
+    const ::Handler<> askAnew = (*late)->askAnew;
+    for (const auto& question : questions) {
+      if (question->askAnew != askAnew) continue;
+      question->isDoubted |= isLate(question);
+      question->waited = 0;
+    }
+    Look(askAnew);
+  }
 }
 
 std::string ProtoErrorTip::GetErrorText(int code) {

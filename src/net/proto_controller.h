@@ -1,6 +1,7 @@
 // The lobby connection's messages, each with its record.
 #pragma once
 
+#include <functional>
 #include <tuple>
 #include <utility>
 
@@ -24,17 +25,19 @@ class ProtoController : public MessageRouter<ProtoController> {
 
   // Sends a request, and brings its answer together with what was asked:
   //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer);
-  // There is none when the server refused (the player has been told), when nobody can read it, and when it was lost
-  // with the connection. With Refusals::HandedOver a refusal comes as it is, and nobody has been told. After a log-out
-  // nobody hears. Main thread. A number that is asked for here is never sent by sendMsg: its replies would answer the
-  // wrong question.
+  // There is none when the server refused (the player has been told), and when it was lost. With Refusals::HandedOver a
+  // refusal comes as it is, and nobody has been told. After a log-out nobody hears. Main thread. A number that is asked
+  // for here is never sent by sendMsg: its replies would answer the wrong question.
   //
   // What else the answer will need is carried along, and comes back behind it:
   //   ProtoController::Ask(id, request, this, &M::OnAward, IsInTown());
   //   void M::OnAward(const TMsgReqAward& request, const Ref<TMsgResAward>& answer, bool wasInTown);
   //
-  // Who shows what the server decides has a public function AskAnew(), which asks for all of that: after each login
-  // (SendFirstQueries), and when an answer stays away. Whoever hears of no answer asks for nothing himself.
+  // Replies have no number either, so a question waits for its own until the connection ends. It is given up earlier
+  // only when it has waited for long, and the server has answered something of the same feature that was asked later.
+  // To find out, whoever asks has a public function AskAnew(), which asks for all that he shows; else a hello must do.
+  // The same function is called after each login. So whoever hears of no answer asks for nothing himself: what the
+  // server has made of it comes by itself.
   template <class Request, class Owner, class Base, class Reply>
   static void Ask(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                   void (Base::*then)(const Request&, const Ref<Reply>&), Refusals refusals = Refusals::Told) {
@@ -54,25 +57,38 @@ class ProtoController : public MessageRouter<ProtoController> {
     if (!IsAsked(id, *request)) Ask(id, request, std::forward<Rest>(rest)...);
   }
   static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
+  // Calls it as soon as nothing is open that was asked before. What it asks stands alone: all else waits until that has
+  // ended, but for what AskAnew() asks. So one can tell what it has changed. A connection that ends first forgets it.
+  static void Alone(std::function<void()> then);
 
-  // For the connection. A reply takes the oldest question of its number, if there is one. Without a reply, what town
-  // and player are shown by is asked again a few times.
+  // For the connection. A reply takes the oldest question of its number, if there is one; none: nobody can read it.
   static bool Answer(E_MSG_ID id, const Ref<TarsStruct>& reply);
-  static void LoseQuestions(int connection);   // of connections before this one
-  static void LoseUnanswered(double seconds);  // the server has had so much more time, and all that it said is heard
-  static void ForgetQuestions() { questions.clear(); }
+  static void LoseQuestions(int connection);  // of connections before this one
+  static void Wait(double seconds);           // the server has had so much more time, and all that it said is heard
+  static bool IsWaiting() { return !questions.empty(); }
+  static void ForgetQuestions() { questions.clear(), held.clear(); }
 
  private:
   struct Question : Object {
     Question(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> askAnew)
         : id(id), request(std::move(request)), askAnew(askAnew) {}
-    virtual void Answer(const Ref<TarsStruct>& reply) = 0;
+    virtual void GoOut();
+    virtual bool Answer(const Ref<TarsStruct>& reply) = 0;  // false: it was refused, and the player has been told
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
     const ::Handler<> askAnew;  // for what shows whether it was done
-    int connection = 0;         // that it was sent on
-    double waited = 0;          // s
-    int times = 0;              // that it was sent
+    bool isAlone = false;       // all others wait for its end
+    bool isLook = false;        // asks anew for what is shown, and changes nothing
+    int connection = 0;         // that it was asked on
+    double waited = 0;          // s, since what is shown was asked for
+    bool isDoubted = false;     // has waited too long: the next answer after it ends it
+    bool isUnreadable = false;  // has been answered, and nobody knows how
+  };
+  struct Turn : Question {  // of who asks alone
+    explicit Turn(std::function<void()> then) : Question({}, nullptr, SayHello()), then(std::move(then)) {}
+    void GoOut() override;
+    bool Answer(const Ref<TarsStruct>&) override { return true; }
+    const std::function<void()> then;
   };
   template <class Request, class Reply, class... Carried>
   struct AskedBy : Question {
@@ -80,14 +96,16 @@ class ProtoController : public MessageRouter<ProtoController> {
     AskedBy(E_MSG_ID id, const Ref<Request>& request, Refusals refusals, ::Handler<> askAnew, Then then,
             const std::decay_t<Carried>&... carried)
         : Question(id, request, askAnew), refusals(refusals), then(then), carried(carried...) {}
-    void Answer(const Ref<TarsStruct>& record) override {
+    bool Answer(const Ref<TarsStruct>& record) override {
       Ref<Reply> reply(dynamic_cast<Reply*>(record.Get()));
-      if (reply && reply->iRet != 0 && refusals == Refusals::Told) {
+      const bool isRefused = reply && reply->iRet != 0 && refusals == Refusals::Told;
+      if (isRefused) {
         ProtoErrorTip::ShowTips(reply->iRet);
         reply = nullptr;
       }
       std::apply([&](const auto&... carried) { then(static_cast<const Request&>(*request), reply, carried...); },
                  carried);
+      return !isRefused;
     }
     const Refusals refusals;
     const Then then;
@@ -102,5 +120,11 @@ class ProtoController : public MessageRouter<ProtoController> {
   }
   static ::Handler<> SayHello();
   static void Ask(Ref<Question> question);
-  static inline std::vector<Ref<Question>> questions;  // the oldest first
+  static void SendHeld();
+  static void End(const Ref<Question>& question, const Ref<TarsStruct>& reply);
+  static void Look(const ::Handler<>& askAnew);
+  static inline std::vector<Ref<Question>> questions;  // that have been sent, the oldest first
+  static inline std::vector<Ref<Question>> held;       // until they may go out
+  static inline int entered = 0;                       // the connection on which he has entered the game
+  static inline bool asksAnew = false, asksAlone = false;
 };

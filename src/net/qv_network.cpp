@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/log/diagnostic.h"
+#include "lobby/login/login_module.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
 #include "platform/clock.h"
@@ -42,7 +43,7 @@ void QVNetwork::OnDestroy() {
 }
 
 void QVNetwork::OnApplicationQuit() {
-  CloseConnection();
+  CloseConnection(&SocketConnection::Leave);
   SetState(EConnectState::Exit);
 }
 
@@ -102,9 +103,14 @@ void QVNetwork::Close() {
   CloseConnection();
 }
 
-void QVNetwork::CloseConnection() {
+void QVNetwork::Leave() {
+  CloseConnection(&SocketConnection::Leave);
+  Close();
+}
+
+void QVNetwork::CloseConnection(void (SocketConnection::*end)()) {
   waiting.clear();
-  if (connection) connection->Close();
+  if (connection) (*connection.*end)();
   if (connection && unreadable < mostUnreadable) FetchMessages();  // the last one may say why the server has closed
   ++connections;
   if (!connection) return;
@@ -129,6 +135,7 @@ void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
 void QVNetwork::OpenConnection() {
   requestOpenConnect = Error = false;
   unreadable = 0;
+  unanswered = 0;
   SetState(EConnectState::ENotConnected);
   std::string ip;
   int port = 0;
@@ -190,8 +197,11 @@ void QVNetwork::Update() {
   }
   if (!Error && IsConnected()) CheckConnection();  // a message may have closed it
   ProtoController::LoseQuestions(msgQueue.empty() ? connections : msgQueue.front().connection);
-  // Of a time that the device slept through, the answers may only now be read.
-  if (IsConnected() && msgQueue.empty()) ProtoController::LoseUnanswered(std::min(Time::UnscaledDelta(), 1.0));
+  if (IsConnected() && msgQueue.empty()) {
+    const double passed = std::min(Time::UnscaledDelta(), 1.0);  // what came while the device slept is only now read
+    ProtoController::Wait(passed);
+    unanswered = ProtoController::IsWaiting() ? unanswered + passed : 0;
+  }
   if (connection) connection->EndSpeedTest(2 * second);  // no answer is one, too
   if (const int speed = connection ? int(connection->SpeedMsgTime) : -1; speed >= 0 && speed != SpeedMsgTime) {
     SpeedMsgTime = speed;
@@ -207,7 +217,7 @@ void QVNetwork::CheckConnection() {
     lastTime_CheckNetWorkReachable = now;
     unreachable = !IsNetworkReachable();
   }
-  const bool silent = now - connection->decoder.LastMsgTime() > 90 * second;
+  const bool silent = unanswered > 30 || now - connection->decoder.LastMsgTime() > 90 * second;
   if (!unreachable && !silent) return;
   Close();
   OnError(unreachable ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // one loss, however it shows
@@ -246,7 +256,13 @@ void QVNetwork::FetchMessages() {
   for (std::string& envelope : connection->decoder.FetchAllMsgQueue()) {
     msgQueueSize += MsgDecoder::RoomOf(envelope);
     msgQueue.push_back({std::move(envelope), connections});
+    unanswered = 0;
   }
+}
+
+// Before anybody has logged in, news would open windows over the login. Two are about the login itself.
+static bool IsHeard(E_MSG_ID push) {
+  return Login_Module::Uin != 0 || push == E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT || push == E_MSG_ID::E_MSG_ID_PUSH_RELOGIN;
 }
 
 // A record takes many times the room of its bytes, so it is made when its turn comes. What nobody can read takes no
@@ -270,10 +286,9 @@ void QVNetwork::HandleMessageQueue() {
     OnError("no message can be read");
     break;
   }
-  for (const MsgPackage& package : due) {
-    const bool answers =
-        package.eMsgType == E_MSG_TYPE_RESPONSE && ProtoController::Answer(package.eMsgID, package.msgBody);
-    if (!answers && package.msgBody) ProtoController::simuRecvMsg(package.eMsgID, package.msgBody);
+  for (const auto& [id, type, message] : due) {
+    if (type == E_MSG_TYPE_RESPONSE && ProtoController::Answer(id, message)) continue;
+    if (message && (type != E_MSG_TYPE_NOTIFY || IsHeard(id))) ProtoController::simuRecvMsg(id, message);
   }
 }
 
@@ -318,7 +333,7 @@ bool NetWorkMgr::CloseSocketConnect() {
   QVNetwork* const network = QVNetwork::Instance();
   if (!network) return false;
   network->netStateNotifyer = nullptr;
-  network->Close();
+  network->Leave();
   network->DropMessages();
   ProtoController::ForgetQuestions();
   return true;

@@ -18,6 +18,7 @@ class QVNetwork : public QVBehaviour {
 
   void RequestConnect();  // the next frame opens it. What waited to be sent is dropped
   void Close();
+  void Leave();  // for good: what was said before still goes out
   void DropMessages();
   bool IsConnected() const {  // from the frame on that hears of it
     return ConnectState == EConnectState::EConnected && connection && connection->IsConnected();
@@ -47,7 +48,7 @@ class QVNetwork : public QVBehaviour {
   void OnDestroy() override;
   void OnApplicationQuit() override;
   void OpenConnection();
-  void CloseConnection();
+  void CloseConnection(void (SocketConnection::*end)() = &SocketConnection::Close);
   void OnSocketEvent(SocketEvent event, const std::string& description);
   void OnError(const char* description);
   bool HearsWhyItEnds();  // false: nobody has said
@@ -69,7 +70,8 @@ class QVNetwork : public QVBehaviour {
   std::deque<Received> msgQueue;
   std::size_t msgQueueSize = 0;  // bytes
   int connections = 0;
-  int unreadable = 0;  // messages in a row
+  int unreadable = 0;     // messages in a row
+  double unanswered = 0;  // s, since something was asked and nothing at all has come
   static constexpr int mostUnreadable = 100;
   Weak<VisualFSM> netFSM;  // enters the state of the same name; no connection is opened before it has loaded
   bool requestOpenConnect = false, Error = false;

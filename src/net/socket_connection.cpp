@@ -25,14 +25,9 @@ void SocketConnection::ConnectServer() {
   }).detach();  // a lookup can take as long as it likes, and nobody waits for it
 }
 
-std::shared_ptr<TcpSocket> SocketConnection::Client() const {
-  const std::lock_guard hold(lock);
-  return TCP_Client;
-}
-
 int SocketConnection::OwnPort() const {
-  const std::shared_ptr<TcpSocket> client = Client();
-  return client ? client->OwnPort() : 0;
+  const std::lock_guard hold(lock);
+  return TCP_Client ? TCP_Client->OwnPort() : 0;
 }
 
 bool SocketConnection::HasSettled(int64_t hadByPeer, int64_t sentByPeer) const {
@@ -99,9 +94,10 @@ void SocketConnection::OnConnectCompleted(const SocketFailure* failure) {
     const std::lock_guard hold(lock);
     if (closed) return;
     TCP_Client->SetNoDelay(true);
+    TCP_Client->SetPatience(std::chrono::seconds(10));  // a link that dies without a word shows by this alone
     workers = 2;
-    Receiver_Thread = std::thread([self = Ref(this)] { self->RunReceiver(); });
-    Sender_Thread = std::thread([self = Ref(this)] { self->RunSender(); });
+    Receiver_Thread = std::thread([self = Ref(this), client = TCP_Client] { self->RunReceiver(*client); });
+    Sender_Thread = std::thread([self = Ref(this), client = TCP_Client] { self->RunSender(*client); });
   }
   EndSpeedTest();
   Tell(SocketEvent::onReady, "Ready");
@@ -122,32 +118,31 @@ void SocketConnection::SetReceiveTimeOut(std::chrono::milliseconds time) {
   if (TCP_Client) TCP_Client->SetReadTimeout(time);
 }
 
-void SocketConnection::RunSender() {
+void SocketConnection::RunSender(TcpSocket& client) {
   NameThread("Sender");
-  const std::shared_ptr<TcpSocket> client = Client();
   try {
     for (std::unique_lock hold(lock);;) {
-      signalEvent.wait(hold, [this] { return closed || !sendQueue.empty(); });
-      if (closed) break;
+      signalEvent.wait(hold, [this] { return closed || leaves || !sendQueue.empty(); });
+      if (closed || sendQueue.empty()) break;
       const std::string frame = std::move(sendQueue.front());
       sendQueue.pop_front();
       SendFlowCount += int(frame.size());
       hold.unlock();
       StartSpeedTest();
-      client->Write(frame);
+      client.Write(frame);
       hold.lock();
     }
+    client.Close();  // if that has not been done
   } catch (const Failure& failure) { Fail(std::string("发送数据异常:") + failure.what()); }
   --workers;
 }
 
-void SocketConnection::RunReceiver() {
+void SocketConnection::RunReceiver(TcpSocket& client) {
   NameThread("Receiver");
-  const std::shared_ptr<TcpSocket> client = Client();
   char recBuf[10240];
   try {
-    while (client->IsConnected()) {
-      const std::size_t size = client->Read(recBuf, sizeof recBuf);
+    while (client.IsConnected()) {
+      const std::size_t size = client.Read(recBuf, sizeof recBuf);
       if (size == 0) throw Failure("网络异常，读取数据失败。");
       decoder.DecoderFromByteArray({recBuf, size});
       LastReceiveTime = Clock::Get().Monotonic();
@@ -182,7 +177,7 @@ void SocketConnection::Tell(SocketEvent event, const char* description) {
 void SocketConnection::Fail(const std::string& description) {
   {
     const std::lock_guard hold(lock);
-    if (closed || std::exchange(failed, true)) return;
+    if (closed || leaves || std::exchange(failed, true)) return;
   }
   EndSpeedTest();
   listener(SocketID, SocketEvent::onError, description);
@@ -195,11 +190,20 @@ void SocketConnection::Close() {
     const std::lock_guard hold(lock);
     if (std::exchange(closed, true)) return;
     sendQueue.clear();
-    client = TCP_Client;
+    client = std::exchange(TCP_Client, nullptr);  // it ends with its last user
   }
   signalEvent.notify_all();
-  if (client) client->Close();
+  if (client) client->Abort();
   listener(SocketID, SocketEvent::onClose, "关闭连接");
+}
+
+void SocketConnection::Leave() {
+  {
+    const std::lock_guard hold(lock);
+    leaves = workers > 0;
+  }
+  if (!leaves) return Close();  // it has not come about
+  signalEvent.notify_all();
 }
 
 void SocketConnection::Join() {

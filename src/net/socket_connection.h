@@ -26,7 +26,8 @@ class SocketConnection : public Object {
   bool IsConnected() const;
   void SendData(std::string frame);                        // once it is connected
   void SetReceiveTimeOut(std::chrono::milliseconds time);  // acts on a read that waits, too
-  void Close();                                            // any thread; comes back at once
+  void Close();  // any thread; comes back at once. What has not arrived yet never will
+  void Leave();  // the same for good: what was said before still goes out
   bool HasEnded() const { return workers == 0; }
   // For a clock that the caller moves, and a peer on this machine that tells how many bytes it has had and has sent:
   // whether all of them have arrived and nobody here is at work on more.
@@ -48,12 +49,11 @@ class SocketConnection : public Object {
  private:
   bool BeginConnect();  // false when nothing will come of it
   void OnConnectCompleted(const SocketFailure* failure);
-  void RunSender();
-  void RunReceiver();
+  void RunSender(TcpSocket& client);
+  void RunReceiver(TcpSocket& client);
   void Tell(SocketEvent event, const char* description);
   void Fail(const std::string& description);
   void StartSpeedTest();
-  std::shared_ptr<TcpSocket> Client() const;
 
   const std::string ip;
   const Resolver resolve;
@@ -64,7 +64,7 @@ class SocketConnection : public Object {
   IpAddress connecedIpAddress;
   std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
   std::deque<std::string> sendQueue;
-  bool failed = false, closed = false;
+  bool failed = false, leaves = false, closed = false;
   std::thread Sender_Thread, Receiver_Thread;
   std::atomic<int> workers = 0;
   std::atomic<bool> connecting = false;

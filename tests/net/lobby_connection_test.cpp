@@ -1,4 +1,7 @@
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <filesystem>
 #include <thread>
@@ -30,6 +33,7 @@
 #include "ui/framework/app_panel.h"
 
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -347,6 +351,11 @@ struct Questions : Lobby {
     reply->iMailId = mail;
     return LobbyServer::Frame(deletion, *reply);
   }
+  void AnswerHellos() {
+    server.On(E_MSG_ID::E_MSG_ID_HELLO, [](LobbyClient& client, const TMsgReqHello&) {
+      client.Answer(E_MSG_ID::E_MSG_ID_HELLO, Make<TMsgResHello>());
+    });
+  }
   bool Hears(std::size_t count) {
     return Until([&] { return asker->heard.size() >= count; });
   }
@@ -356,6 +365,7 @@ struct Questions : Lobby {
 
 TEST_F(Questions, AReplyComesWithWhatWasAskedAndARefusalIsTold) {
   ProtoController::addRecvCallback(deletion, asker.Get(), &Asker::HearUnasked);
+  AnswerHellos();
   Connect();
   for (const int mail : {1, 2, 1}) asker->Ask(mail);  // pressed twice
   asker->Ask(3, Refusals::HandedOver);
@@ -365,8 +375,8 @@ TEST_F(Questions, AReplyComesWithWhatWasAskedAndARefusalIsTold) {
   server.Write(Reply(0) + Reply(E_SVR_RET_MAIL_NOT_READ) + Reply(E_SVR_RET_MAIL_NOT_READ) +
                LobbyServer::Frame(deletion, "\x0D\x01") + Reply(0, 9));
   ASSERT_TRUE(Hears(5));
-  EXPECT_THAT(asker->heard,
-              ElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)), "4 none", "9 unasked"));
+  EXPECT_THAT(asker->heard, UnorderedElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)),
+                                                 "4 none", "9 unasked"));
   const std::string told = ProtoErrorTip::GetErrorText(E_SVR_RET_MAIL_NOT_READ);
   EXPECT_EQ(std::ranges::count(hand.Read(), told), 1);
 }
@@ -389,16 +399,105 @@ TEST_F(Questions, TheLastWordsOfALostConnectionAnswerBeforeTheRestIsLost) {
   EXPECT_EQ(asker->heard.back(), "3 0");
 }
 
-TEST_F(Questions, WhatAServerNeverAnswersMayBeAskedAgain) {
+// However late: what he presses meanwhile would buy him something twice.
+TEST_F(Questions, WaitForTheirOwnAnswersAsLongAsTheConnectionLives) {
   Connect();
   for (const int seconds : {10, 10}) {
     asker->Ask(1);
     Pass(seconds);
   }
-  EXPECT_THAT(asker->heard, ElementsAre("1 none"));
-  server.Take();
+  server.Write(Reply(0));
+  ASSERT_TRUE(Hears(1));
+  EXPECT_THAT(asker->heard, ElementsAre("1 0"));
+}
+
+TEST_F(Questions, WhatAServerNeverAnswersEndsWithTheHelloAfterIt) {
+  AnswerHellos();
+  Connect();
   asker->Ask(1);
+  Pass(14);
+  EXPECT_THAT(asker->heard, ElementsAre());
+  Pass(2);
+  ASSERT_TRUE(Hears(1));
+  EXPECT_THAT(asker->heard, ElementsAre("1 none"));
+  EXPECT_EQ(server.accepted, 1);
+}
+
+TEST_F(Questions, AServerThatAnswersNothingIsLeft) {
+  Connect();
+  asker->Ask(1);
+  Pass(28);
+  EXPECT_EQ(server.accepted, 1);
+  Pass(3);
+  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  EXPECT_THAT(asker->heard, ElementsAre("1 none"));
+}
+
+// What it shows tells what became of a question.
+TEST_F(Questions, AnOwnerIsAskedForAllThatHeShowsWhenAnAnswerStaysAway) {
+  struct Shop : Object {
+    void AskAnew() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Shop::OnList); }
+    void Buy(int mail) { ProtoController::AskOnce(deletion, Request(mail), this, &Shop::OnBought, mail * 10); }
+    void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) {
+      heard.push_back(list ? list->sTitle : "no list");
+    }
+    void OnBought(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer, int price) {
+      heard.push_back(Format("{0} {1}", price, answer ? "paid" : "none"));
+    }
+    std::vector<std::string> heard;
+  };
+  const auto shop = Make<Shop>();
+  server.On(notices, [](LobbyClient& client, const TMsgReqSysNotices&) {
+    const auto list = Make<TMsgResSysNotices>();
+    list->sTitle = "list";
+    client.Answer(notices, list);
+  });
+  const auto hears = [&](const auto&... words) {
+    EXPECT_TRUE(Until([&] { return shop->heard.size() >= sizeof...(words); }));
+    EXPECT_THAT(std::exchange(shop->heard, {}), ElementsAre(words...));
+  };
+  Connect();
+  shop->Buy(1);
+  Pass(16);
+  hears("10 none", "list");  // never answered
+  shop->Buy(2);
   ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
+  server.Write(LobbyServer::Frame(deletion, "\x0D\x01"));
+  hears("20 none", "list");  // nobody can read it
+  shop->Buy(3);
+  server.Write(Reply(E_SVR_RET_MAIL_NOT_READ));
+  hears("30 none", "list");  // refused: he has seen something wrong
+  shop->Buy(4);
+  server.Write(Reply(0));
+  hears("40 paid");
+}
+
+TEST_F(Questions, WhoAsksAloneWaitsForAllOthersAndTheyForHim) {
+  Connect();
+  std::vector<int> sent;
+  const auto sends = [&](std::size_t count) {
+    EXPECT_TRUE(Until([&] {
+      for (const auto& package : server.Take()) {
+        const auto request = Make<TMsgReqDelMail>();
+        request->ReadFrom({reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
+        sent.push_back(request->iMailId);
+      }
+      return sent.size() >= count;
+    }));
+    return sent;
+  };
+  asker->Ask(1);
+  ProtoController::Alone([&] { asker->Ask(2), asker->Ask(3); });
+  asker->Ask(4);
+  Pass(1);
+  EXPECT_THAT(sends(1), ElementsAre(1));
+  server.Write(Reply(0));
+  EXPECT_THAT(sends(3), ElementsAre(1, 2, 3));
+  server.Write(Reply(0));
+  Pass(1);
+  EXPECT_THAT(sends(3), ElementsAre(1, 2, 3));
+  server.Write(Reply(0));
+  EXPECT_THAT(sends(4), ElementsAre(1, 2, 3, 4));
 }
 
 TEST_F(Questions, AnAnswerIsHeardThoughTheDeviceSleptMeanwhile) {
@@ -477,6 +576,31 @@ TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
   ASSERT_TRUE(Connected());
   Frame(100);  // a device that has slept finds both, and it is one loss
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, before + 1);
+}
+
+// A link can't die on one machine: the system is asked whether it would notice.
+TEST_F(Lobby, ALinkThatConfirmsNothingIsGivenUpAfterTenSeconds) {
+  Connect();
+  const int port = QVNetwork::Instance()->Connection()->OwnPort();
+  std::vector<unsigned> patience;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+    const int socket = std::stoi(entry.path().filename());
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    if (getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size) != 0 || ntohs(own.sin_port) != port) continue;
+    size = sizeof(unsigned);
+    getsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &patience.emplace_back(), &size);
+  }
+  EXPECT_THAT(patience, ElementsAre(10'000u));
+}
+
+TEST_F(Lobby, TheLastWordsOfALogOutStillGoOut) {
+  Connect();
+  constexpr int last = 200;
+  for (int i = 0; i < last; ++i) ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
+  NetWorkMgr::Instance()->CloseSocketConnect();
+  std::size_t heard = 0;
+  EXPECT_TRUE(Until([&] { return (heard += server.Take().size()) == last; }));
 }
 
 TEST_F(Lobby, WhatWasMeantForOneAccountNeverReachesTheNext) {

@@ -265,7 +265,7 @@ void LobbyClient::Flush() {
 void LobbyClient::Receive() {
   char bytes[65536];
   for (ssize_t size; (size = recv(socket, bytes, sizeof bytes, MSG_DONTWAIT)) >= 0 || errno == EINTR;) {
-    if (size == 0) return Close();
+    if (size == 0) return void(hasLeft = true);
     if (size < 0) continue;
     received += size;
     if (!closing) stream.append(bytes, std::size_t(size));
@@ -338,6 +338,7 @@ void LobbyServer::Poll() {
     try {
       client->Receive();
       while (const auto package = client->Next()) Hear(*client, package);
+      if (client->hasLeft) client->Close();  // his last words count
     } catch (...) {
       ReportFailure("lobby server");
       client->Close();

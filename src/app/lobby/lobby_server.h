@@ -81,7 +81,7 @@ class LobbyClient : public Object {
   Ref<TCSPackage> Next();  // that has come as a whole, or none
 
   int socket, port;  // of the client's end
-  bool closing = false;
+  bool closing = false, hasLeft = false;
   int64_t uin = 0;  // that it named last
   Ref<LobbyAccount> account;
   std::string stream, unsent;

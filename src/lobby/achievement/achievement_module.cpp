@@ -176,8 +176,7 @@ void M::SendAchiValuereq(int type, int value) {
 }
 
 void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer) {
-  if (!answer) return SendQueryMuseumReq();
-  if (TownRun::Get().visitsFriend) return;  // these are the host's
+  if (!answer || TownRun::Get().visitsFriend) return;  // these are the host's
   if (!answer->vUpdateList.Present()) return Diagnostic::Error("TBagSlot error! ParseAchievementValueRsp");
   for (const auto& update : answer->vUpdateList) {
     auto& all = GetModuleData().totalAchiList;
@@ -203,7 +202,7 @@ void M::GMSendActivateAchiReq(int achievement) {
 }
 
 void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& answer) {
-  if (!answer) return SendQueryMuseumReq();  // it may have been claimed all the same
+  if (!answer) return;
   if (!answer->stItemList || !answer->stAchiInfo) return Diagnostic::Error("TBagSlot error! ParseActivateRsp");
   ModuleData& data = GetModuleData();
   data.activateAchiID = answer->stAchiInfo->iAchiID;
@@ -226,7 +225,7 @@ void M::SendGetHonorAwardReq(int award, bool doubled) {
 }
 
 void M::OnAward(const TMsgReqGetHonorAward&, const Ref<TMsgRspGetHonorAward>& answer) {
-  if (!answer) return SendQueryMuseumReq();
+  if (!answer) return;
   ModuleData& data = GetModuleData();
   data.HonorGetIDList.push_back(answer->iID);
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
@@ -245,7 +244,7 @@ void M::SendChangeShowreq(int achievement, int place) {
 }
 
 void M::OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer) {
-  if (!answer) return SendQueryMuseumReq();
+  if (!answer) return;
   for (const auto& shown : answer->vShowAchiID) {
     if (shown) GetModuleData().showList[shown->iPos] = shown->iAchiID;
   }
@@ -260,8 +259,7 @@ void M::SendActivateCupReq(int cup) {
 }
 
 void M::OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) {
-  if (!answer) return SendQueryMuseumReq();
-  if (!answer->stCupInfo) return;
+  if (!answer || !answer->stCupInfo) return;
   GetModuleData().CupInfoList.push_back(answer->stCupInfo);
   TellWorld();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateCup);

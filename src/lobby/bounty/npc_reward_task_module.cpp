@@ -135,7 +135,7 @@ void M::ReqDrawDayTaskAward(int task, bool doubled) {
 }
 
 void M::OnAward(const TMsgReqDrawDayTaskAward&, const Ref<TMsgResDrawDayTaskAward>& answer) {
-  if (!answer) return ReqGetDayTaskInfo(0);  // it may have been paid all the same
+  if (!answer) return;
   Rewards rewards = RewardsOf(answer->vecRewards);
   if (std::exchange(GetModuleData().IsAdReward, false)) rewards.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(rewards));

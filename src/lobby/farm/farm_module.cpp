@@ -70,11 +70,9 @@ void Farm_Module::ShowOwn() {
 }
 
 // An answer that comes during a visit is about the player's own plot, and he asks for all of them when he is back.
-// Without one it may have been done all the same, and the server would refuse what he still sees there.
 template <class Request, class Reply>
 void Farm_Module::OnPlot(const Request&, const Ref<Reply>& answer) {
-  if (!answer) return SendReqQueryFarmInfo();
-  if (!answer->stSoilInfo || IsVisit() || !ReplaceItem(answer->stSoilInfo)) return;
+  if (!answer || !answer->stSoilInfo || IsVisit() || !ReplaceItem(answer->stSoilInfo)) return;
   Show(answer->stSoilInfo->iSoilID);
 }
 
@@ -115,13 +113,9 @@ void Farm_Module::AskWhetherGrown(int soil) {
   SendReqQueryOneFarm(soil);
 }
 
-// Were a lost answer not asked for again, he would clear a ripe crop for an unripe one.
 void Farm_Module::OnGrown(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQueryOneFarm>& answer) {
-  constexpr double untilNextTry = 10;  // s
   if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
-  if (answer) return OnPlot(request, answer);
-  const auto plot = GetModuleData().plots.find(request.iSoilID);
-  if (plot != GetModuleData().plots.end()) plot->second.asked = Time::Real() + untilNextTry;
+  OnPlot(request, answer);
 }
 
 void Farm_Module::SendReqFarmUnlock() {

@@ -35,13 +35,6 @@ static bool Counts(const Ref<Answer>& answer) {
   return answer && !TownRun::Get().visitsFriend;
 }
 
-// What was refused may have been done before, and what was lost has been all the same: he would see it for ever.
-template <class Answer>
-static bool IsDone(const Ref<Answer>& answer) {
-  if (!answer) Rangeland_Module::GetModule().SendQueryPastureInfoReq();
-  return Counts(answer);
-}
-
 void Rangeland_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &Rangeland_Module::OnZeroTime);
 }
@@ -130,13 +123,8 @@ void Rangeland_Module::SendPastureQueryOneReq(int slot) {
                            Refusals::HandedOver);
 }
 
-// Were a lost answer not asked for again, the animal would stay as it is for as long as he is in the town.
-void Rangeland_Module::OnQueriedOne(const TMsgReqPastureQueryOne& request, const Ref<TMsgResPastureQueryOne>& answer) {
-  constexpr double untilNextTry = 10;  // s
+void Rangeland_Module::OnQueriedOne(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer) {
   if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
-  auto& growths = GetModuleData().growths;
-  const auto growth = growths.find(request.iSlotID);
-  if (!answer && growth != growths.end()) growth->second.asked = Time::Real() + untilNextTry;
   if (!Counts(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
   GetModuleData().iFodderNum = answer->iFodderNum;
   Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
@@ -169,7 +157,7 @@ void Rangeland_Module::SendPastureFeedReq(int slot, int item, int cell) {
 }
 
 void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& answer) {
-  if (!IsDone(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
+  if (!Counts(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
   Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
 }
 
@@ -206,7 +194,7 @@ void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {
 }
 
 void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer) {
-  if (!IsDone(answer)) return;
+  if (!Counts(answer)) return;
   auto& animals = GetModuleData().vAnimal;
   if (const auto gone = GetAnimalSlotBySlotID(answer->iSlotID)) animals.erase(std::ranges::find(animals, gone));
   GetModuleData().growths.erase(answer->iSlotID);
@@ -245,7 +233,7 @@ void Rangeland_Module::SendPastureGrazeReq(int animal, int index) {
 }
 
 void Rangeland_Module::OnGrazes(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer) {
-  if (!IsDone(answer) || !answer->stAniMalInfo) return;
+  if (!Counts(answer) || !answer->stAniMalInfo) return;
   const Ref<TAnimalSlot>& animal = answer->stAniMalInfo;
   if (!Replace(animal)) {
     GetModuleData().vAnimal.push_back(animal);
@@ -270,7 +258,7 @@ void Rangeland_Module::SendPastureUpReq() {
 
 void Rangeland_Module::OnRaised(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer) {
   constexpr int raised = 10002;
-  if (!IsDone(answer)) return;
+  if (!Counts(answer)) return;
   CSoundMgr::Instance().MPlaySound(raised);
   GetModuleData().usLevel = answer->usLevel;
   Tell(E_MSG_UpdateAnimalNum);
@@ -284,7 +272,7 @@ void Rangeland_Module::SendPastureAddFodderReq(int count) {
 
 void Rangeland_Module::OnFodder(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer) {
   constexpr int poured = 20040;
-  if (!IsDone(answer)) return;
+  if (!Counts(answer)) return;
   CSoundMgr::Instance().MPlaySound(poured);
   GetModuleData().iFodderNum = answer->iFodderNum;
   SendQueryPastureInfoReq();  // who was hungry has eaten
@@ -296,7 +284,7 @@ void Rangeland_Module::SendPasturePickupShitReq() {
 }
 
 void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer) {
-  if (!IsDone(answer)) return;
+  if (!Counts(answer)) return;
   GetModuleData().usShitNum = answer->usShitNum;
   RL_Lobby_AnimalManager::Instance().OnPickUpShit();
   Tell(E_MSG_UpdateShitNum);  // of very many not all are seen

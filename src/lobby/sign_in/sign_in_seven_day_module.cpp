@@ -98,7 +98,7 @@ void M::OnState(const TMsgReqSignPanel&, const Ref<TMsgResSignPanel>& answer) {
 }
 
 void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& answer) {
-  if (!answer) return ReqGetSevenDaySignInInfo();  // he may have got it all the same
+  if (!answer) return;
   GetModuleData().HasSignInDay = answer->shSignDay;
   GetModuleData().AllCanGetRewardHasGet = answer->bTodayGet;
   if (const TaskInfo* const day = GetTaskInfoByDay(answer->shSignDay)) CommonReward_Module::ShowWindow(day->Rewards);

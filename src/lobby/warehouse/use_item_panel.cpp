@@ -16,7 +16,6 @@ void UseItem_Panel::OnInitialize() {
 }
 
 void UseItem_Panel::OnOpen() {
-  WareHouse_Module::GetModule().LookAgain();
   CurUseItem = 0;
   Parent->Set({0, 1});
   const auto* const use = Choice().Current();

@@ -47,9 +47,6 @@ std::vector<M::ModuleData::Stored> M::ModuleData::GetSortedItems() const {
 void M::SendStoreQueryReq() {
   ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried);
 }
-void M::LookAgain() {
-  if (std::exchange(GetModuleData().isStale, false)) SendStoreQueryReq();
-}
 void M::SendStoreUpReq() { ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &M::OnRaised); }
 
 void M::SendStoreDeleteReq(int item, int count) {
@@ -71,7 +68,6 @@ void M::SendStoreExtractReq(int item, int count) {
 void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify); }
 
 void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer) {
-  GetModuleData().isStale = !answer;
   if (!answer) return;
   if (!answer->stItemList) answer->stItemList = Make<TItemListParam>();
   ModuleData& data = GetModuleData();

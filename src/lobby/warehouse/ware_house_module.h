@@ -14,7 +14,6 @@ class WareHouse_Module : public Module<WareHouse_Module> {
     Ref<TMsgRspStoreQuery> msgRspStoreQuery;  // none until the server has answered; its list is kept up to date
     int StoreLevel = 1;
     int UsedCapacity = 0;  // all counts together
-    bool isStale = false;  // the server's last list could not be read, or was refused
     const Records<TItemParam>& GetAllItem() const;
     int GetItemCount(int id) const;
 
@@ -27,7 +26,6 @@ class WareHouse_Module : public Module<WareHouse_Module> {
 
   void AskAnew() { SendStoreQueryReq(); }
   void SendStoreQueryReq();
-  void LookAgain();       // for whoever looks into it: asks for what did not come
   void SendStoreUpReq();  // the next level, for its price
   void SendStoreDeleteReq(int item, int count);
   void SendStoreExtractReq(int item, int count);  // into the bag

@@ -170,10 +170,7 @@ void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
 // What he gives up for it lies in its place from now on, and not on the floor.
 void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Ref<TMsgResWeaponPlatPick>& answer) {
   UpdateWeaponPlatform();  // what still lies there may be asked for again
-  if (!answer) {           // he may have got it all the same, and would lose it with the next change
-    if (GetModuleData().bar == Bar::Known) SendQueryWeaponInfoReq();
-    return;
-  }
+  if (!answer) return;
   if (!answer->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
   const int slot = answer->stWeaponPlat->cID, givenUp = answer->stWeaponPlat->iEquipID;
   const int weapon = slot < Slot_Max ? GetModuleData().WeaponPlatforms[slot] : 0;

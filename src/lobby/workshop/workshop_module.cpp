@@ -143,9 +143,8 @@ void WorkShop_Module::SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level) {
   ProtoController::AskOnce(E_MSG_ID_WORKSHOP_UP_LEVEL, request, this, &WorkShop_Module::OnRaised);
 }
 
-// Without an answer the server may have done it all the same.
 void WorkShop_Module::OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& answer) {
-  if (!answer) return SendGetWorkshopInfoReq();
+  if (!answer) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   PlayWorkShopBuildingEff(E_WORKSHOP_TYPE(answer->shType), 0, {});
   InfoOf(answer->shType).shLevel = answer->shLevel;
@@ -167,7 +166,7 @@ void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bo
 
 // The formula counts as unlocked from now on: the rest takes some seconds, and ends with the town.
 void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& answer) {
-  if (!answer) return SendGetWorkshopInfoReq();
+  if (!answer) return;
   const auto type = E_WORKSHOP_TYPE(answer->shType);
   const int item = answer->iItemID;
   const bool isNew = !IsUnlocked(type, item);

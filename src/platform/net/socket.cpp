@@ -147,6 +147,11 @@ void TcpSocket::SetNoDelay(bool on) {
   setsockopt(state->socket.number, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
 }
 
+void TcpSocket::SetPatience(std::chrono::milliseconds time) {
+  const auto value = unsigned(time.count());
+  setsockopt(state->socket.number, IPPROTO_TCP, TCP_USER_TIMEOUT, &value, sizeof value);
+}
+
 void TcpSocket::SetReadTimeout(std::chrono::milliseconds time) {
   state->timeout = time.count();
   state->Wake();
@@ -187,6 +192,12 @@ void TcpSocket::Close() {
   if (state->closed.exchange(true)) return;
   shutdown(state->socket.number, SHUT_RDWR);
   state->Wake();
+}
+
+void TcpSocket::Abort() {
+  const linger atOnce{.l_onoff = 1, .l_linger = 0};
+  setsockopt(state->socket.number, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+  Close();
 }
 
 struct UdpSocket::State {

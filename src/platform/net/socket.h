@@ -43,10 +43,12 @@ class TcpSocket {
   bool IsConnected() const;
   int OwnPort() const;  // that the peer sees
   void SetNoDelay(bool on);
+  void SetPatience(std::chrono::milliseconds time);  // the connection ends when the peer confirms nothing for so long
   void SetReadTimeout(std::chrono::milliseconds time);  // acts on a read that waits, too; 90 s at first
   std::size_t Read(char* bytes, std::size_t size);      // 0: the peer has closed. One reader at a time
   void Write(std::string_view bytes);                   // all of them
-  void Close();
+  void Close();                                         // what was written before still goes out
+  void Abort();                                         // or not: whatever the peer has not got yet, it never gets
 
  private:
   struct State;

@@ -167,9 +167,8 @@ TEST_F(FarmTest, ALostAnswerIsAskedForAgain) {
   Pass(20);
   server.silent = true;
   Pass(5);
-  server.Drop();
   server.silent = false;
-  Pass(15);
+  Pass(17);
   EXPECT_EQ(Name().substr(0, 6), "Sprout");
 }
 

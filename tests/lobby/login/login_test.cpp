@@ -176,12 +176,12 @@ TEST_F(LoginTest, LostAnswersLeaveNoTownEmpty) {
   EXPECT_TRUE(HasFullTown());
 }
 
-TEST_F(LoginTest, TheLongestSilenceThatAConnectionLivesThroughLeavesNoTownEmpty) {
+TEST_F(LoginTest, ASilenceThatTheConnectionLivesThroughLeavesNoTownEmpty) {
   LogIn("player_1");
   Pass(5);
   server.silent = true;
   player.EnterTown();
-  Pass(74);
+  Pass(20);
   server.silent = false;
   const int before = server.accepted;
   Pass(20);

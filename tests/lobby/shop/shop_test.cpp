@@ -89,7 +89,7 @@ TEST_F(ShopTest, ItsCountdownAsksOnceForNewGoods) {
   EXPECT_EQ(asked, 4);
 }
 
-TEST_F(ShopTest, ItsCountdownAsksAgainAfterARefusal) {
+TEST_F(ShopTest, ItsCountdownAsksAgainAtOnceAfterARefusal) {
   int asked = 0;
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
     const auto reply = Make<TMsgResQuerySaleItemList>();
@@ -100,7 +100,7 @@ TEST_F(ShopTest, ItsCountdownAsksAgainAfterARefusal) {
   Open(PanelType::WindowID_Shop);
   server.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
   Pass(5);
-  EXPECT_EQ(asked, 1);
+  EXPECT_EQ(asked, 2);
   Pass(32);
   EXPECT_EQ(asked, 2);
 }

@@ -274,12 +274,15 @@ TEST_F(RackTest, HeTakesItIntoARun) {
 TEST_F(RackTest, WhoLeavesBeforeHisWeaponsHaveComeKeepsThem) {
   Forge();
   Use("50031");
-  server.Refuse(E_MSG_ID_QUERY_WEAPON_INFO, E_SVR_RET_FAILED);
+  server.On(E_MSG_ID_QUERY_WEAPON_INFO, [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
+    client.Refuse(E_MSG_ID_QUERY_WEAPON_INFO, E_SVR_RET_FAILED);
+  });
   Come();
   ASSERT_THAT(Bar(), ElementsAre(blade));
   hand.Press("开始战斗");
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
+  ListAnswers(server);
   Come();
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }

@@ -1,0 +1,185 @@
+// Evenings on bad links: whatever answers are late, lost, refused or damaged, and however the link dies, in the end the
+// player sees what the server has, and has bought nothing twice. Each number is another evening, the same in every run:
+//   BAD_EVENINGS=1-200 build/debug/tests/test_lobby --gtest_filter=BadLinks.*
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "app/into_town.h"
+#include "app/lobby/heroes.h"
+#include "app/lobby/login.h"
+#include "config/records.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "core/config/save_local_data.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/bag/coins_module.h"
+#include "lobby/features.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/shop/shop_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "lobby/workshop/workshop_module.h"
+#include "net/proto_controller.h"
+#include "proto/shop.h"
+#include "support/bad_link.h"
+#include "support/lobby_test.h"
+
+using enum E_MSG_ID;
+
+namespace {
+
+class Evening {
+ public:
+  explicit Evening(int number) : random(unsigned(number)), player(link.port, 0, [this] { link.Settle(); }) {
+    ListAnswers(server);
+    SaveLocalData::DeleteKey("dorn_vok_account_number");
+    IntoTown{}.Play(server, hand, [this] { player.Frame(); });
+    account = &AccountOf(server, "player_1");
+    for (auto& [coin, balance] : account->balances) balance = 100'000;
+    for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
+      if (item.iWarehouseSort != 0) account->store[item.iID] = 1000;
+    }
+    link.hellosOvertake = Draw(2);
+    Reconnect();
+  }
+
+  void Play(int steps) {
+    for (; steps > 0; --steps) {
+      if (Draw(6) == 0) Spoil();
+      Act();
+      player.Pass(Draw(30) / 10.0);
+    }
+    link.delay = 0;
+    player.Pass(90);  // what is on its way comes, and what is lost shows
+  }
+
+  // What he sees before and after all of it is asked for once more.
+  void ExpectTheTruth() {
+    EXPECT_FALSE(ProtoController::IsWaiting());
+    const std::string seen = Seen();
+    SendFirstQueries();
+    player.Pass(5);
+    EXPECT_EQ(seen, Seen());
+    for (const auto& [coin, balance] : account->balances)
+      EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(coin)), balance) << coin;
+    for (const auto& [what, level] : wanted)
+      EXPECT_LE(LevelOf(what), level) << what << " was raised twice for one press";
+  }
+
+ private:
+  int Draw(int below) { return int(random() % unsigned(below)); }
+
+  void Reconnect() {
+    link.Die();
+    player.Pass(20);
+  }
+
+  void Spoil() {
+    constexpr int changes = 5;  // the first ones. A list that is refused stays so until the next login
+    const E_MSG_ID some[] = {
+        E_MSG_ID_UPGRADE_ROLE, E_MSG_ID_STORE_UP,     E_MSG_ID_BUY_SALE_ITEM, E_MSG_ID_WORKSHOP_UP_LEVEL,
+        E_MSG_ID_STORE_DELETE, E_MSG_ID_GET_ALL_ROLE, E_MSG_ID_STORE_QUERY,   E_MSG_ID_QUERY_SALE_ITEM_LIST};
+    const E_MSG_ID one = some[Draw(int(std::size(some)))];
+    switch (Draw(5)) {
+      case 0: return server.Refuse(some[Draw(changes)], E_SVR_RET_FAILED);
+      case 1: return server.Damage(one);
+      case 2: return link.Die();
+      default: link.delay = Draw(2) ? Draw(25) : 0;
+    }
+  }
+
+  // --- what he does
+
+  void Act() {
+    switch (Draw(5)) {
+      case 0: {
+        const auto& heroes = RoleEditing_Module::GetModule().GetModuleData().rolesInfo;
+        if (heroes.empty()) return;
+        const auto& hero = heroes[std::size_t(Draw(int(heroes.size())))];
+        return Raise(hero->iRoleID, [&] { RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero->iRoleID, 1); });
+      }
+      case 1: return Raise(warehouse, [] { WareHouse_Module::GetModule().SendStoreUpReq(); });
+      case 2: {
+        const auto& items = WareHouse_Module::GetModule().GetModuleData().GetAllItem();
+        if (items.empty()) return;
+        return WareHouse_Module::GetModule().SendStoreDeleteReq(items[std::size_t(Draw(int(items.size())))]->iItemID,
+                                                                1);
+      }
+      case 3: {
+        const auto& offers = Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + Draw(EN_SALE_TYPE_MYSTICAL)));
+        if (!offers.empty())
+          Shop_Module::GetModule().SendBuySaleItemReq(*offers[std::size_t(Draw(int(offers.size())))], 1);
+        return;
+      }
+      case 4: {
+        const auto shop = E_WORKSHOP_TYPE(Draw(E_WORKSHOP_TYPE_MAX));
+        return WorkShop_Module::GetModule().SendWorkshopUpLevelReq(
+            shop, WorkShop_Module::GetModule().GetWorkShopLv(shop) + 1);
+      }
+    }
+  }
+
+  // To the level after the one that he sees.
+  template <class Press>
+  void Raise(int what, Press press) {
+    wanted[what] = std::max(wanted[what], LevelOf(what) + 1);
+    press();
+    if (Draw(3) == 0) press();  // the finger trembles
+  }
+  static constexpr int warehouse = 0;
+  static int LevelOf(int what) {
+    if (what == warehouse) return WareHouse_Module::GetModule().GetModuleData().StoreLevel;
+    const TCliRoleInfo* const hero = RoleEditing_Module::GetModule().Find(what);
+    return hero ? hero->nLvl : 0;
+  }
+
+  static std::string Seen() {
+    const auto& store = WareHouse_Module::GetModule().GetModuleData();
+    std::string seen = Format("warehouse {0}, {1} used:", store.StoreLevel, store.UsedCapacity);
+    std::map<int, int> items;
+    for (const auto& item : store.GetAllItem()) items[item->iItemID] = int(item->uItemCount);
+    for (const auto& [item, count] : items) seen += Format(" {0}x{1}", count, item);
+    seen += "\nheroes:";
+    for (const auto& hero : RoleEditing_Module::GetModule().GetModuleData().rolesInfo)
+      seen += Format(" {0} of {1}", hero->iRoleID, hero->nLvl);
+    seen += "\nworkshops:";
+    for (int shop = 0; shop < E_WORKSHOP_TYPE_MAX; ++shop)
+      seen += Format(" {0}", WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE(shop)));
+    seen += "\nbought:";
+    for (const auto& [kind, list] : Shop_Module::GetModule().GetModuleData().AllSaleItemList) {
+      if (kind == EN_SALE_TYPE_HHZ) continue;  // the merchant has a list of his own
+      for (const auto& offer : list) seen += Format(" {0}x{1}", offer->iBuyNum, offer->iSaleId);
+    }
+    std::map<int, std::string> slots;
+    for (const PropData& item : BackPack_Module::GetModule().GetModuleData()._Item)
+      slots[item.Locaposint] = Format(" {0}: {1}x{2}", item.Locaposint, item.Numebr, item.IiD);
+    seen += "\nbag:";
+    for (const auto& [index, slot] : slots) seen += slot;
+    return seen;
+  }
+
+  std::minstd_rand random;
+  LobbyServer server;
+  BadLink link{server};
+  LobbyPlayer player;
+  Hand hand{[this] { player.Frame(); }};
+  LobbyAccount* account = nullptr;
+  std::map<int, int> wanted;  // the highest levels that he has asked for
+};
+
+}  // namespace
+
+TEST(BadLinks, LeaveHimWithWhatTheServerHas) {
+  const char* const given = std::getenv("BAD_EVENINGS");
+  int first = 1, last = 3;
+  if (given && std::sscanf(given, "%d-%d", &first, &last) == 1) last = first;
+  for (int number = first; number <= last; ++number) {
+    SCOPED_TRACE(number);
+    Evening evening(number);
+    evening.Play(150);
+    evening.ExpectTheTruth();
+    TakeFailures();
+    if (HasFailure()) break;
+  }
+}
