@@ -5,6 +5,7 @@
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/chat/chat_module.h"
@@ -67,6 +68,7 @@ void SendFirstQueries() {
   AdPopMoudle::GetModule().AskAnew();
   Shop_Module::GetModule().AskAnew();
   SignIn_SevenDayModule::GetModule().AskAnew();
+  Earnings_Module::GetModule().AskAnew();
   if (CGameBoot::Instance()->IsSwitching()) return;  // the next scene asks for what it shows
   NPCTask_Module::GetModule().AskAnew();             // this one's questions may have got lost with the connection
   if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().AskAnew();

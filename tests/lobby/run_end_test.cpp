@@ -8,6 +8,8 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
+#include "lobby/bag/coins_module.h"
+#include "lobby/features.h"
 #include "platform/services/services.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
@@ -44,24 +46,28 @@ struct RunEndTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(RunEndTest, CollectsAsSoonAsThereIsAConnection) {
-  Win();
-  server.Close();
-  Frame();
-  hand.Press("领取");
-  Pass(30);  // and asks whether to try again
-  EXPECT_TRUE(IsOpen(PanelType::WindowID_GameOver));
-  server.Open();
-  hand.Press("确定");
-  for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) Pass(1);
-  ASSERT_TRUE(NetWorkMgr::IsConnected());
-  const int owned = Owns(beans);
-  hand.Press("双倍领取");
-  Pass(5);
-  EXPECT_TRUE(CGameBoot::IsLobbyState());
-  EXPECT_EQ(Owns(bread), 2);
-  EXPECT_EQ(Owns(beans) - owned, 2 * (30 + 400 / 4));
-  EXPECT_GT(Owns(ticket), 0);
+TEST_F(RunEndTest, HeGoesHomeAtOnceAndIsPaidOnce) {
+  for (const bool arrives : {false, true}) {
+    SCOPED_TRACE(arrives);
+    Win();
+    const int owned = Owns(beans), breads = Owns(bread);
+    (arrives ? server.losesAnswers : server.silent) = true;
+    hand.Press("领取");
+    Pass(5);
+    EXPECT_TRUE(CGameBoot::IsLobbyState());
+    server.losesAnswers = server.silent = false;
+    server.Drop();
+    Pass(1);
+    for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) Pass(1);
+    for (int login = 0; login < 2; ++login) {
+      Player_Module::GetModule().GetModuleData().LumoBean = uint32_t(Owns(beans));
+      SendFirstQueries();
+      Pass(5);
+      EXPECT_EQ(Owns(bread) - breads, 2);
+      EXPECT_EQ(Owns(beans) - owned, 30 + 400 / 4);
+    }
+    SetOut();
+  }
 }
 
 TEST_F(RunEndTest, AnAdGivesOtherSkillsOnceAndItsTicketsCountForItsRun) {

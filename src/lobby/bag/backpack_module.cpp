@@ -17,6 +17,7 @@
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "lobby/bag/coins_module.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
@@ -203,7 +204,18 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
     item->shFlag = int16_t(orginType);
     request->vecChangeItem.push_back(item);
   }
-  ProtoController::sendMsg(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request);
+  std::vector<int> items;
+  for (const PropData& prop : props) items.push_back(prop.IiD);
+  Earnings_Module::GetModule().Earn(items, [this, request](const Ref<Earning>& earning) {
+    ProtoController::Ask(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnEarned, earning,
+                         Refusals::HandedOver);
+  });
+}
+
+void BackPack_Module::OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>& answer,
+                               const Ref<Earning>& earning) {
+  if (answer && answer->iRet != 0) ProtoErrorTip::ShowTips(answer->iRet);
+  Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
 }
 
 bool BackPack_Module::Discard(const PropData& item) {
@@ -465,7 +477,7 @@ void BackPack_Module::OnWorld(bool stands) {
   });
   std::erase_if(GetModuleData().changes,  // whoever was asked has gone
                 [](const auto& change) { return change->kind == Change::WantsToEat; });
-  for (const PropData& item : std::exchange(thrown, {})) ThrowDown(item);
+  for (const PropData& item : std::exchange(thrown, {})) LieThereAgain(item);
 }
 
 void BackPack_Module::GiveGrants() {

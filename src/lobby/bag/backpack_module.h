@@ -51,7 +51,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Use(const PropData& item);      // so many of it
   void Eat(PropData food);             // one, if the battle lets him
   bool Discard(const PropData& item);  // all of it, before the hero. False: it has gone, or he has it in hand
-  void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);
+  void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);  // what he has earned (earnings.h)
   // While things change their places, whoever names one waits: by then it may hold something else.
   void WhenStill(std::function<void()> then);
   void Move(const PropData& item, int to, bool isInBag);  // or else in the bar of what is at hand
@@ -78,6 +78,8 @@ class BackPack_Module : public Module<BackPack_Module> {
   void OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& change);
   void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& answer, const Ref<Change>& move);
   void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& answer, const Ref<Change>& move);
+  void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>& answer,
+                const Ref<struct Earning>& earning);
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
   void Replace(const std::vector<Ref<TBagSlot>>& slots);
   void FindLost(const std::vector<PropData>& before);

@@ -7,6 +7,7 @@
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "lobby/bag/coins_module.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
@@ -164,13 +165,15 @@ int Shop_Module::WatchAdGetTicketNum() {
 
 // Two ads may pay at the same time: each claim knows by its handler whether the player is shown what it brought.
 void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
-  ProtoController::Ask(E_MSG_ID_WATCH_AD, Make<TMsgReqWatchAD>(), this,
-                       isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>,
-                       Refusals::HandedOver);
+  const auto then = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
+  Earnings_Module::GetModule().Earn({adTicket}, [this, then](const Ref<Earning>& earning) {
+    ProtoController::Ask(E_MSG_ID_WATCH_AD, Make<TMsgReqWatchAD>(), this, then, earning, Refusals::HandedOver);
+  });
 }
 
 template <bool show>
-void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer) {
+void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer, const Ref<Earning>& earning) {
+  Earnings_Module::GetModule().OnAnswer(earning, bool(answer));
   if (!answer || answer->iRet != E_SVR_RET_SUCCESS) return;  // the ad is over: nothing is left to be told
   if constexpr (show) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTicket);

@@ -44,7 +44,7 @@ class Shop_Module : public Module<Shop_Module> {
   void OnList(const TMsgReqQuerySaleItemList&, const Ref<TMsgResQuerySaleItemList>& answer);
   void OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer);
   template <bool show>
-  void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer);
+  void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& answer, const Ref<struct Earning>& earning);
 };
 
 // The merchant of the town sells for money, or for an ad that the player has watched. What he gave shows at once.

@@ -12,7 +12,6 @@
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/services/ads.h"
 #include "lobby/shop/shop_module.h"
-#include "net/qv_network.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "resources/resource_manager.h"
@@ -144,14 +143,8 @@ void GameOver_Panel::ShowTrack(const StageTrack& track) {
 
 // --- collecting
 
-// What waited for a connection would be lost with the next attempt that fails. It is asked for, and the window stays.
 void GameOver_Panel::OnBtnDraw() {
   if (isCollected) return;
-  if (NetWorkMgr* const server = NetWorkMgr::Instance(); server && !NetWorkMgr::IsConnected()) {
-    const QVNetwork* const network = QVNetwork::Instance();
-    if (network && !network->IsConnecting()) server->Reconnect();
-    return;
-  }
   isCollected = true;
   BackPack_Module::GetModule().SendChangeItemReq(Collected(OutBPItems, lumoCount, lumoRadio), OrginType::Battle);
   LeaveBattle();

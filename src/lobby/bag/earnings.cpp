@@ -1,0 +1,70 @@
+#include "lobby/bag/earnings.h"
+
+#include <algorithm>
+
+#include "lobby/bag/backpack_module.h"
+#include "lobby/bag/coins_module.h"
+#include "lobby/login/login_module.h"
+#include "lobby/warehouse/ware_house_module.h"
+#include "net/proto_controller.h"
+
+static std::vector<int64_t> Owned(const std::vector<int>& items) {
+  std::vector<int64_t> owned;
+  for (const int item : items) {
+    owned.push_back(Player_Module::IsCoin(item)
+                        ? Player_Module::GetModule().GetCoinNumById(item)
+                        : int64_t(BackPack_Module::GetModule().GetModuleData().GetItemCount(item)) +
+                              WareHouse_Module::GetModule().GetModuleData().GetItemCount(item));
+  }
+  return owned;
+}
+
+// A message is counted as a whole: where one thing has grown, all have come.
+static bool IsCounted(const Earning& earning) {
+  const auto owned = Owned(earning.items);
+  for (std::size_t i = 0; i < earning.had.size(); ++i) {
+    if (owned[i] > earning.had[i]) return true;
+  }
+  return false;
+}
+
+static bool IsHis(const Ref<Earning>& earning) { return earning->uin == Login_Module::Uin; }
+
+void Earnings_Module::Earn(std::vector<int> items, std::function<void(const Ref<Earning>& earning)> ask) {
+  const auto earning = earnings.emplace_back(Make<Earning>());
+  earning->uin = Login_Module::Uin;
+  earning->items = std::move(items);
+  earning->ask = std::move(ask);
+  AskNext();
+}
+
+// Nothing else that could change what he has is under way meanwhile, or nobody could tell what has been counted.
+void Earnings_Module::AskNext() {
+  ProtoController::Alone([this] {
+    const auto isOpen = [](const Ref<Earning>& earning) { return IsHis(earning) && earning->isOpen; };
+    const auto isDue = [](const Ref<Earning>& earning) { return IsHis(earning) && earning->had.empty(); };
+    const auto next = std::ranges::find_if(earnings, isDue);
+    if (next == earnings.end() || std::ranges::any_of(earnings, isOpen)) return;
+    const Ref earning = *next;
+    earning->had = Owned(earning->items);
+    earning->isOpen = true;
+    earning->ask(earning);
+  });
+}
+
+// What was lost with its connection is looked at after the next login, when all lists are there.
+void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered) {
+  earning->isOpen = false;
+  if (isAnswered || IsCounted(*earning)) std::erase(earnings, earning);
+  AskNext();
+}
+
+void Earnings_Module::AskAnew() {
+  ProtoController::Alone([this] {
+    std::erase_if(earnings, [](const auto& earning) { return IsHis(earning) && IsCounted(*earning); });
+    for (const auto& earning : earnings) {
+      if (IsHis(earning)) earning->had.clear(), earning->isOpen = false;
+    }
+  });
+  AskNext();
+}
