@@ -23,7 +23,7 @@ void VUDEVIzorazo::Awake() {
   constexpr const char* answers = "QVSDKCallback";
   Node::Create("QVSDK", &GetNode());
   Node::Create(answers, &GetNode()).Add<QVSDKCallback>();
-  Services::ads->Init(answers);
+  Services::Try([] { Services::ads->Init(answers); });
   ObtainAd(int(QVAdTypeEnum::Reward), ADID_VIDEO);
 }
 
@@ -33,12 +33,12 @@ void VUDEVIzorazo::Start() {
   GameStartTime = Clock::Get().Monotonic();
   Track("game_start", {});
   Track("Loading_funnel", {{"sdk", 1}});
-  if (IsTold()) {
-    Services::analytics->SetUserOnce({{"channel", ChannelName(channel)}});
-    Services::analytics->SetUserOnce({{"is_shared", false}});
-    Services::analytics->SetUser({{"last_game_start_time", DateTime::Now().ToString("yyyy-MM-dd HH:mm:ss")}});
-    Services::analytics->EnableAutoTrack();
-  }
+  Tell([](Analytics& analytics) {
+    analytics.SetUserOnce({{"channel", ChannelName(channel)}});
+    analytics.SetUserOnce({{"is_shared", false}});
+    analytics.SetUser({{"last_game_start_time", DateTime::Now().ToString("yyyy-MM-dd HH:mm:ss")}});
+    analytics.EnableAutoTrack();
+  });
   SDKInited = true;
 }
 
@@ -52,47 +52,54 @@ void VUDEVIzorazo::OnQuitApp() {
 
 bool VUDEVIzorazo::IsChannelHasAd() { return PlatformChoose::IsAndroidPlatform(); }
 
-static bool HasPlugin() {
-  const auto* const bridge = VUDEVIzorazo::Instance();
-  return bridge && bridge->Channel == QVChannel::eDefault;
+bool VUDEVIzorazo::AskPlugin(const std::function<void(AdPlugin&)>& call) {
+  return instance && instance->Channel == QVChannel::eDefault && Services::Try([&] { call(*Services::ads); });
 }
 void VUDEVIzorazo::ObtainAd(int iAdType, const std::string& sAdID) {
-  if (HasPlugin()) Services::ads->ObtainAd(iAdType, sAdID);
+  AskPlugin([&](AdPlugin& ads) { ads.ObtainAd(iAdType, sAdID); });
 }
 void VUDEVIzorazo::LoadAd(int iAdType) {
-  if (HasPlugin()) Services::ads->LoadAd(iAdType);
+  AskPlugin([=](AdPlugin& ads) { ads.LoadAd(iAdType); });
 }
-void VUDEVIzorazo::ShowAd(int iAdType) {
-  if (HasPlugin()) Services::ads->ShowAd(iAdType);
+bool VUDEVIzorazo::ShowAd(int iAdType) {
+  return AskPlugin([=](AdPlugin& ads) { ads.ShowAd(iAdType); });
 }
 void VUDEVIzorazo::ReleaseAd(int iAdType) {
-  if (HasPlugin()) Services::ads->ReleaseAd(iAdType);
+  AskPlugin([=](AdPlugin& ads) { ads.ReleaseAd(iAdType); });
 }
 
 // --- analytics
 
-bool VUDEVIzorazo::IsTold() { return !PlatformChoose::IsEditorPlatform() && !PlatformChoose::IsWinPlatform(); }
+void VUDEVIzorazo::Tell(const std::function<void(Analytics&)>& call) {
+  if (PlatformChoose::IsEditorPlatform() || PlatformChoose::IsWinPlatform()) return;
+  Services::Try([&] { call(*Services::analytics); });
+}
 
 void VUDEVIzorazo::Track(const std::string& event, Properties properties, const std::string& appId) {
-  if (!IsTold()) return;
-  properties["channel"] = ChannelName(channel);
-  properties["platform"] = PlatformChoose::WhichPlatform();
-  properties["device_id"] = Services::analytics->DeviceId();
-  Services::analytics->Track(event, properties, appId);
+  Tell([&](Analytics& analytics) {
+    properties["channel"] = ChannelName(channel);
+    properties["platform"] = PlatformChoose::WhichPlatform();
+    properties["device_id"] = analytics.DeviceId();
+    analytics.Track(event, properties, appId);
+  });
 }
 
 void VUDEVIzorazo::LoginAnalytics(const std::string& account, const std::string& appId) {
-  if (IsTold()) Services::analytics->Login(account, appId);
+  Tell([&](Analytics& analytics) { analytics.Login(account, appId); });
 }
-void VUDEVIzorazo::LogoutAnalytics() {
-  if (IsTold()) Services::analytics->Logout();
-}
+void VUDEVIzorazo::LogoutAnalytics() { Tell(std::mem_fn(&Analytics::Logout)); }
 void VUDEVIzorazo::TrackRegistTime(DateTime time) {
-  if (IsTold()) Services::analytics->SetUserOnce({{"registered_time", time.ToString("yyyy-MM-dd HH:mm:ss")}});
+  Tell([=](Analytics& analytics) {
+    analytics.SetUserOnce({{"registered_time", time.ToString("yyyy-MM-dd HH:mm:ss")}});
+  });
 }
-std::string VUDEVIzorazo::GetAndroiIMEI() { return IsTold() ? Services::analytics->DeviceId() : ""; }
+std::string VUDEVIzorazo::GetAndroiIMEI() {
+  std::string id;
+  Tell([&](Analytics& analytics) { id = analytics.DeviceId(); });
+  return id;
+}
 void VUDEVIzorazo::FlushTrack(const std::string& appId) {
-  if (IsTold()) Services::analytics->Flush(appId);
+  Tell([&](Analytics& analytics) { analytics.Flush(appId); });
 }
 
 void VUDEVIzorazo::TrackError(const std::string& event, const std::string& reason) {

@@ -43,7 +43,7 @@ class VUDEVIzorazo : public Component {
   // --- ads. Nothing happens on a channel without them
   static void ObtainAd(int iAdType, const std::string& sAdID);
   static void LoadAd(int iAdType);
-  static void ShowAd(int iAdType);
+  static bool ShowAd(int iAdType);  // false: nothing will be shown
   static void ReleaseAd(int iAdType);
   static bool IsChannelHasAd();
 
@@ -74,7 +74,8 @@ class VUDEVIzorazo : public Component {
  private:
   void Awake() override;
   void Start() override;
-  static bool IsTold();
+  static bool AskPlugin(const std::function<void(AdPlugin& ads)>& call);  // false: there is none, or it has failed
+  static void Tell(const std::function<void(Analytics& analytics)>& call);
 
   static inline Weak<VUDEVIzorazo> instance;
   static inline std::atomic<QVChannel> channel = QVChannel::eDefault;

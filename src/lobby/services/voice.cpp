@@ -16,43 +16,51 @@ void SelkoVoiceSdk::OnSelkoError(int errorCode) {
   if (errorCode != 0 && !Build::IsEditor) Diagnostic::Error("【SelkoVoiceSdk 】OnSelkoError errorCode:{0}", errorCode);
 }
 
-void SelkoVoiceSdk::SetCallBack() { OnSelkoError(Services::voice->SetCallBack(GetInstance().GetNode().name)); }
+// Its code. One that throws has failed like one that answers an error.
+template <class... Taken, class... Given>
+static int Ask(int (VoiceChat::*call)(Taken...), const Given&... given) {
+  int code = -1;
+  Services::Try([&] { code = (*Services::voice.*call)(given...); });
+  return code;
+}
+
+void SelkoVoiceSdk::SetCallBack() { OnSelkoError(Ask(&VoiceChat::SetCallBack, GetInstance().GetNode().name)); }
 void SelkoVoiceSdk::InitVoiceSdk() {
   constexpr int defaultRegion = 10001;
-  OnSelkoError(Services::voice->Init(strAPPKey, strAPPSecret, defaultRegion, ""));
+  OnSelkoError(Ask(&VoiceChat::Init, strAPPKey, strAPPSecret, defaultRegion, ""));
 }
 
 void SelkoVoiceSdk::JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID) {
   constexpr int freeTalker = 1;
-  const int code = Services::voice->JoinChannel(sUseId, strChannelID, freeTalker, false);
+  const int code = Ask(&VoiceChat::JoinChannel, sUseId, strChannelID, freeTalker, false);
   if (code != 0) return OnSelkoError(code);
   inChannel = true;
-  OnSelkoError(Services::voice->SetVadCallbackEnabled(true));
+  OnSelkoError(Ask(&VoiceChat::SetVadCallbackEnabled, true));
 }
 
 void SelkoVoiceSdk::LeaveChannelAll() {
   inChannel = false;
-  OnSelkoError(Services::voice->LeaveChannelAll());
+  OnSelkoError(Ask(&VoiceChat::LeaveChannelAll));
   if (!microphoneMute) SetMicrophoneState(true);  // the next channel opens it again
 }
-void SelkoVoiceSdk::SetOutputToSpeaker(bool on) { OnSelkoError(Services::voice->SetOutputToSpeaker(on)); }
-void SelkoVoiceSdk::SetVolume(int percent) { OnSelkoError(Services::voice->SetVolume(percent)); }
+void SelkoVoiceSdk::SetOutputToSpeaker(bool on) { OnSelkoError(Ask(&VoiceChat::SetOutputToSpeaker, on)); }
+void SelkoVoiceSdk::SetVolume(int percent) { OnSelkoError(Ask(&VoiceChat::SetVolume, percent)); }
 int SelkoVoiceSdk::GetVolume() { return Services::voice->Volume(); }
 bool SelkoVoiceSdk::GetMicrophoneMute() { return Services::voice->IsMicrophoneMute(); }
 bool SelkoVoiceSdk::GetSpeakerMute() { return Services::voice->IsSpeakerMute(); }
 
 void SelkoVoiceSdk::SetMicrophoneState(bool mute) {
   microphoneMute = mute;
-  Services::voice->MuteMicrophone(mute);
+  Services::Try([=] { Services::voice->MuteMicrophone(mute); });
 }
 void SelkoVoiceSdk::SetSpeakerState(bool mute) {
   speakerMute = mute;
-  Services::voice->MuteSpeaker(mute);
+  Services::Try([=] { Services::voice->MuteSpeaker(mute); });
 }
 
 void SelkoVoiceSdk::OnDestroy() {
   LeaveChannelAll();
-  OnSelkoError(Services::voice->UnInit());
+  OnSelkoError(Ask(&VoiceChat::UnInit));
 }
 
 void SelkoVoiceSdk::OnMessage(std::string_view name, std::string_view text) {

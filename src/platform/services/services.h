@@ -77,6 +77,16 @@ struct Services {
   static std::unique_ptr<VoiceChat> voice;
   static std::unique_ptr<Phone> phone;
 
+  // Whoever asks a service goes on without it: what it throws is reported. Answers whether it has done it. Any thread.
+  template <class Call>
+  static bool Try(Call call) {
+    try {
+      call();
+      return true;
+    } catch (...) { ReportFailure("outside service"); }
+    return false;
+  }
+
   // The client's own, one for each type, and only under that. They may end, and others take their places. Main thread.
   template <class T>
   static void AddService(T* service) {
