@@ -197,17 +197,13 @@ void OfferedPickup::SetCanAbsorbing(bool bCan, Player& player) {
 // The hero stands still until he has decided.
 void OfferedPickup::OfferAd(Player& player) {
   player.Stay(Stays::Decides);
-  const auto inLogic = [self = Ref(this), hero = Ref<Player>(&player)](OptStatusEnum status) {
+  ShowAd([self = Ref(this), hero = Ref<Player>(&player)](OptStatusEnum status) {
     hero->Stay(Stays::Decides, false);
     if (status != OptStatusEnum::ShowADSuccess || IsGone(self.Get())) return;
     self->CanLookAd = false;
     self->SalePrice() = 0;
     self->SetOprate(*hero);
-  };
-  const auto inMain = [](OptStatusEnum status) {
-    if (status == OptStatusEnum::ShowADSuccess) X2MBridge::Post(LMEvent_AdWatched{});
-  };
-  ShowAd(inLogic, inMain);
+  });
 }
 
 // --- items and weapons
@@ -335,10 +331,8 @@ void CGameObjFoodEntity4001::OnTaken(Player& player) {
   ShowName(player, true);
 }
 
-void CGameObjFoodEntity4001::ShowAd(std::function<void(OptStatusEnum)> inLogic,
-                                    std::function<void(OptStatusEnum)> inMain) {
-  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::Item, dropData->ItemId, dropData->ItemCout, std::move(inLogic),
-                                   std::move(inMain));
+void CGameObjFoodEntity4001::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
+  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::Item, dropData->ItemId, dropData->ItemCout, std::move(onAnswer), {});
 }
 
 // --- skills
@@ -350,10 +344,9 @@ void CGameObjFoodEntity6001::ApplyData() {
 
 void CGameObjFoodEntity6001::GiveTo(Player& player) { player.BattleData().PickSkill(dropData->SkillID, true); }
 
-void CGameObjFoodEntity6001::ShowAd(std::function<void(OptStatusEnum)> inLogic,
-                                    std::function<void(OptStatusEnum)> inMain) {
-  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::SKill, dropData->SkillID, dropData->SkillCout, std::move(inLogic),
-                                   std::move(inMain));
+void CGameObjFoodEntity6001::ShowAd(std::function<void(OptStatusEnum)> onAnswer) {
+  X2MBridge::SendL2MShowAdPopPanel(ShowTypeEnum::SKill, dropData->SkillID, dropData->SkillCout, std::move(onAnswer),
+                                   {});
 }
 
 // --- boxes

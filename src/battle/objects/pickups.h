@@ -104,7 +104,7 @@ class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
   virtual int ContentID() const = 0;
   virtual int& SalePrice() = 0;
   virtual FP Reach() const { return 2.5_fp; }
-  virtual void ShowAd(std::function<void(OptStatusEnum)>, std::function<void(OptStatusEnum)>) {}
+  virtual void ShowAd(std::function<void(OptStatusEnum)>) {}
   virtual void OnOffered(Player&) {}
   virtual void OnWithdrawn(Player&) {}
   virtual void OnTaken(Player&) {}
@@ -137,7 +137,7 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
   bool IsOffered() const override { return CanOperate && !playerObj && Item_Data; }
   int ContentID() const override { return dropData->ItemId; }
   int& SalePrice() override { return dropData->SalePrice; }
-  void ShowAd(std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain) override;
+  void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
   void OnOffered(Player& player) override;
   void OnWithdrawn(Player& player) override;
   void OnTaken(Player& player) override;
@@ -174,7 +174,7 @@ class CGameObjFoodEntity6001 : public OfferedPickup {  // a passive skill
   bool IsOffered() const override { return !playerObj && Skill_Data; }
   int ContentID() const override { return dropData->SkillID; }
   int& SalePrice() override { return dropData->SalePrice; }
-  void ShowAd(std::function<void(OptStatusEnum)> inLogic, std::function<void(OptStatusEnum)> inMain) override;
+  void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
 };
 
 std::vector<Ref<BattleDropObject>> ContentOf(const TBoxItem& box);

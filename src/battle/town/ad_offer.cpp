@@ -1,7 +1,6 @@
 #include "battle/town/ad_offer.h"
 
 #include "battle/entity/player.h"
-#include "shell/events/reports.h"
 #include "shell/post.h"
 
 void OfferAd(Player& hero, BaseEntity& seller, LMEvent_ShowAdPopPanel offer) {
@@ -10,9 +9,6 @@ void OfferAd(Player& hero, BaseEntity& seller, LMEvent_ShowAdPopPanel offer) {
   offer.CallBackInLogic = [player = Weak<Player>(&hero), thing = Weak<BaseEntity>(&seller)](OptStatusEnum) {
     if (player) player->Stay(Stays::Decides, false);
     if (auto* const sold = dynamic_cast<ContextThing*>(thing.Get())) sold->Withdraw();
-  };
-  offer.CallBackInMain = [what = offer.ShowType](OptStatusEnum answer) {
-    X2MBridge::Post(LMEvent_AdAnswer{.ShowType = what, .answer = answer});
   };
   X2MBridge::Post(std::move(offer));
 }

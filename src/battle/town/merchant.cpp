@@ -73,8 +73,9 @@ void CLobbyObjEntity50015::TriggerOprate(Player& player) {
   SetNullOnOprate = !asks;
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer);
   if (asks && sale && IDType == First && TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy)) {
-    return OfferAd(player, *this,
-                   {.ShowType = ShowTypeEnum::DIQIFreeBuy, .ID = sale->iItemId, .Count = sale->iItemNum});
+    return OfferAd(
+        player, *this,
+        {.ShowType = ShowTypeEnum::DIQIFreeBuy, .ID = sale->iItemId, .Count = sale->iItemNum, .Sale = offer});
   }
   TellPress(player);  // first: the name that goes with the button ends the question
 }

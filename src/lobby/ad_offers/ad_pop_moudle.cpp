@@ -137,10 +137,16 @@ void AdPopMoudle::Watch() {
   if (!std::exchange(GetModuleData().isOpen, false)) return;
   const Offer offer = Take(GetModuleData().offer);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
-  const auto over = [offer](AdPlayState state) {
-    Tell(offer, state == AdPlayState::Suc ? OptStatusEnum::ShowADSuccess : OptStatusEnum::ShowAdFail);
+  const ShowTypeEnum kind = offer.ShowType;
+  const auto over = [this, kind, offer](AdPlayState state) {
+    const bool watched = state == AdPlayState::Suc;
+    Tell(offer, watched ? OptStatusEnum::ShowADSuccess : OptStatusEnum::ShowAdFail);
+    if (watched && GetModuleData().AdMaxCountDict.contains(kind)) SendReqCostCnt(kind);
   };
-  if (!RIZeRezeded::ShowAd(over, QVAdTypeEnum::Reward, AdSituationEnum(offer.ShowType))) return over(AdPlayState::Fail);
+  using enum ShowTypeEnum;
+  const bool showsTickets = kind == Fram || kind == Pasture || kind == DIQIFreeRefresh;  // nothing else is shown then
+  if (!RIZeRezeded::ShowAd(over, QVAdTypeEnum::Reward, AdSituationEnum(kind), showsTickets))
+    return over(AdPlayState::Fail);
   DoOnLogicCore([] {
     WorldMgr* const world = WorldMgr::Get();
     if (Player* const hero = world ? world->EntHost() : nullptr) hero->Stay(Stays::Decides, false);

@@ -22,7 +22,7 @@ class AdPopMoudle : public Module<AdPopMoudle> {
 
   void AskAnew() { SendQueryADCnt(); }
   void SendQueryADCnt();
-  void SendReqCostCnt(ShowTypeEnum kind);  // one more was watched
+  void SendReqCostCnt(ShowTypeEnum kind);  // one more was watched; for Watch
   bool CanPlayAd(ShowTypeEnum kind);
   std::string GetAdCountInfo(ShowTypeEnum kind);
   void AddAdCount();  // for the debug tool: one more of each that has a limit

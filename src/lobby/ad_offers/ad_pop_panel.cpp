@@ -1,5 +1,4 @@
 // Offers an ad in place of a price, or of nothing. Whoever closes the window has declined.
-#include "battle/town/town_run.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
@@ -34,13 +33,6 @@ void AdPopPanel::OnInitialize() {
   Btn_Ad->onClick = [] { AdPopMoudle::GetModule().Watch(); };
 }
 
-static int PriceOfFirstSale() {  // of the merchant
-  const auto& store = TownRun::Get().store;
-  const auto sale =
-      store && !store->sales.empty() ? CDTMgr::Instance().DT_SaleItem.GetDataById(store->sales[0]) : Row<TSaleItem>();
-  return sale ? sale->iSaleMoney : 0;
-}
-
 void AdPopPanel::OnFill() {
   using enum ShowTypeEnum;
   AdPopMoudle& ads = AdPopMoudle::GetModule();
@@ -62,7 +54,8 @@ void AdPopPanel::OnFill() {
   Btn_Opt1->GetNode().SetActive(other);
   if (other) Label(Btn_Opt1->GetNode(), other->button);
   Btn_Opt2->GetNode().SetActive(kind == DIQIFreeRefresh || kind == DIQIFreeBuy);
-  Label(Btn_Opt2->GetNode(), std::to_string(kind == DIQIFreeBuy ? PriceOfFirstSale() : offer.Count));
+  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer.Sale);
+  Label(Btn_Opt2->GetNode(), std::to_string(sale ? sale->iSaleMoney : offer.Count));
   Content->SetActive(kind != DIQIFreeRefresh);
   if (other) Text_Content->text = other->content;
   const bool hasReward = kind == DIQIFreeBuy || kind == Item || kind == SKill;

@@ -49,7 +49,6 @@ void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
 
 // The tickets for the ad are shown together with what it has paid for, which may have left the list meanwhile.
 static void TakeFree(const TSaleItemInfo& entry) {
-  Shop().SendBuyAdTicketByWatchAdReq(false);
   constexpr int ticket = 12;
   if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(ticket)) {
     const auto tickets = Make<TItemInfo>();
@@ -136,18 +135,15 @@ void AdShop_Panel::OnControlNotify(const Notification& news) {
 
 // --- ads
 
-void AdShop_Panel::WatchForTickets() {
-  Shop().PlaySdkAd([] { Shop().SendBuyAdTicketByWatchAdReq(true); }, TellUnfinished);
-}
+void AdShop_Panel::WatchForTickets() { Shop().PlaySdkAd({}, TellUnfinished, true); }
 
 void AdShop_Panel::WatchForNewGoods() {
   if (Shop().GetModuleData().AdFreshShopCnt < 1) return FloatTipsManager::Show("刷新次数已用完");
   const auto renew = [] {
-    Shop().SendBuyAdTicketByWatchAdReq(true);
     CUIFrame::SendNotification(N::Mode_Shopping::ResetAdAlertFlag);
     Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true);
   };
-  Shop().PlaySdkAd(renew, {});
+  Shop().PlaySdkAd(renew, {}, true);
 }
 
 void ListAdShop(Windows& windows) {

@@ -12,7 +12,6 @@
 #include "core/log/diagnostic.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/neutral_module.h"
-#include "lobby/shop/shop_module.h"
 #include "lobby/warehouse/use_item_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
@@ -214,8 +213,9 @@ static void OfferUnlock(int soil) {
 
 void Farm_Module::Oprate(int soil) {
   auto& data = GetModuleData();
-  const Plot* const plot = data.FindPlot(soil);
-  if (!plot) return;
+  const auto known = data.plots.find(soil);
+  if (known == data.plots.end() || known->second.isReaped) return;
+  Plot* const plot = &known->second;
   switch (plot->soil->iStatus) {
     case EN_SOIL_STATUS_DEFAULT:
       data.sowsOn = soil;
@@ -228,7 +228,7 @@ void Farm_Module::Oprate(int soil) {
         App_Panel::Instance().AskInScene("提示", "确定铲除该作物吗？", [soil] { SendReqUproot(soil); });
         return;
       }
-      if (!AdPopMoudle::GetModule().CanPlayAd(ShowTypeEnum::Fram)) return Harvest(soil, false);
+      if (!AdPopMoudle::GetModule().CanPlayAd(ShowTypeEnum::Fram)) return Harvest(*plot, false);
       return AdPopMoudle::GetModule().ShowOffer(
           {.ShowType = ShowTypeEnum::Fram,
            .CallBackInMain = [soil](OptStatusEnum choice) { GetModule().OnHarvestChoice(soil, choice); }});
@@ -237,20 +237,19 @@ void Farm_Module::Oprate(int soil) {
   }
 }
 
-void Farm_Module::Harvest(int soil, bool doubled) {
-  const Plot* const plot = GetModuleData().FindPlot(soil);
-  const auto crop = plot ? CDTMgr::Instance().DT_FarmItem.GetItemByID(plot->soil->iPlantID) : nullptr;
+void Farm_Module::Harvest(Plot& plot, bool doubled) {
+  if (!plot.IsRipe() || std::exchange(plot.isReaped, true)) return;
+  const auto crop = CDTMgr::Instance().DT_FarmItem.GetItemByID(plot.soil->iPlantID);
   if (crop) CSoundMgr::Instance().MPlaySound(crop->iOptSoundId);
-  SendReqFarmGet(soil, doubled);
+  SendReqFarmGet(plot.soil->iSoilID, doubled);
 }
 
-// An ad pays for all that is ripe, twofold.
+// An ad pays for all that is ripe, twofold: on his own farm, also when he visits a friend by then.
 void Farm_Module::OnHarvestChoice(int soil, OptStatusEnum choice) {
-  if (choice == OptStatusEnum::NormalOpt) return Harvest(soil, false);
-  if (choice != OptStatusEnum::ShowADSuccess) return;
-  for (const auto& [id, plot] : GetModuleData().plots) {
-    if (plot.IsRipe()) Harvest(id, true);
+  const bool watched = choice == OptStatusEnum::ShowADSuccess;
+  if (!watched && choice != OptStatusEnum::NormalOpt) return;
+  auto& data = GetModuleData();
+  for (auto& [id, plot] : data.own.empty() ? data.plots : data.own) {
+    if (watched || id == soil) Harvest(plot, watched);
   }
-  AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::Fram);
-  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(true);
 }

@@ -17,9 +17,10 @@ class Farm_Module : public Module<Farm_Module> {
   static constexpr int MaxSoildNum = 18;  // plots, from 1 on
   struct Plot {
     static constexpr double never = std::numeric_limits<double>::infinity();
-    Ref<TSoilInfo> soil;   // never changed: the town's world reads the same one
-    double nextStage = 0;  // of the crop, by Time::Real
-    double asked = never;  // when the server is asked for the plot
+    Ref<TSoilInfo> soil;    // never changed: the town's world reads the same one
+    double nextStage = 0;   // of the crop, by Time::Real
+    double asked = never;   // when the server is asked for the plot
+    bool isReaped = false;  // he has asked for that: the answer brings another plot
     bool IsGrowing() const;
     bool IsRipe() const;
     int SecondsLeft() const;
@@ -65,6 +66,6 @@ class Farm_Module : public Module<Farm_Module> {
   bool ReplaceItem(const Ref<TSoilInfo>& soil);
   void Show(int soil);
   void ShowAll();
-  void Harvest(int soil, bool doubled);
+  void Harvest(Plot& plot, bool doubled);
   void OnHarvestChoice(int soil, OptStatusEnum choice);
 };

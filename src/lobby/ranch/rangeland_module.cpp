@@ -9,7 +9,6 @@
 #include "config/tables/town.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/ranch/animal_manager.h"
-#include "lobby/shop/shop_module.h"
 #include "net/proto_controller.h"
 #include "platform/chance.h"
 #include "platform/engine/engine.h"
@@ -63,6 +62,7 @@ void Rangeland_Module::Take(const TMsgResQueryPastureInfo& ranch) {
   data.usLevel = ranch.usLevel;
   data.usShitNum = ranch.usShitNum;
   data.iFodderNum = ranch.iFodderNum;
+  data.reaped.clear();
   if (!ranch.vAnimal.Present()) return;
   data.vAnimal = ranch.vAnimal;
   data.growths.clear();
@@ -161,29 +161,30 @@ void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPasture
   Tell(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
 }
 
-void Rangeland_Module::Reap(int slot) {
-  const auto animal = GetAnimalSlotBySlotID(slot);
-  if (!animal || animal->iAnimalStatus != EN_ANIMAL_STATUS_GROWN) return;  // reaped by now
-  AdPopMoudle& ads = AdPopMoudle::GetModule();
-  if (!ads.CanPlayAd(ShowTypeEnum::Pasture)) return SendPastureReapReq(slot, false);
-  ads.ShowOffer({.ShowType = ShowTypeEnum::Pasture,
-                 .CallBackInMain = [](OptStatusEnum choice) { GetModule().OnReapChoice(choice); }});
+bool Rangeland_Module::Pasture::IsReady(const TAnimalSlot& animal) const {
+  return animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN && !reaped.contains(animal.iSlotID);
 }
 
-// The ordinary way reaps the one that the hero stands at, an ad all of them, twofold.
-void Rangeland_Module::OnReapChoice(OptStatusEnum choice) {
-  const RL_Lobby_AnimalManager& herd = RL_Lobby_AnimalManager::Instance();
-  if (choice == OptStatusEnum::NormalOpt) {
-    const RL_Lobby_Animal* const nearest = herd.GetNearestAnimal();
-    if (nearest && nearest->IsGrown()) SendPastureReapReq(nearest->Slot().iSlotID, false);
-    return;
+void Rangeland_Module::Reap(int slot) {
+  const auto animal = GetAnimalSlotBySlotID(slot);
+  if (!animal || !GetModuleData().IsReady(*animal)) return;
+  AdPopMoudle& ads = AdPopMoudle::GetModule();
+  if (!ads.CanPlayAd(ShowTypeEnum::Pasture)) return OnReapChoice(slot, OptStatusEnum::NormalOpt);
+  ads.ShowOffer({.ShowType = ShowTypeEnum::Pasture,
+                 .CallBackInMain = [slot](OptStatusEnum choice) { GetModule().OnReapChoice(slot, choice); }});
+}
+
+// An ad reaps all that have grown, twofold: his own, also when he visits a friend by then.
+void Rangeland_Module::OnReapChoice(int slot, OptStatusEnum choice) {
+  const bool watched = choice == OptStatusEnum::ShowADSuccess;
+  if (!watched && choice != OptStatusEnum::NormalOpt) return;
+  ModuleData& data = GetModuleData();
+  Pasture& own = data.own ? *data.own : data;
+  for (const auto& animal : own.vAnimal) {
+    if ((!watched && animal->iSlotID != slot) || !own.IsReady(*animal)) continue;
+    own.reaped.insert(animal->iSlotID);
+    SendPastureReapReq(animal->iSlotID, watched);
   }
-  if (choice != OptStatusEnum::ShowADSuccess) return;
-  for (const auto& animal : herd.animals) {
-    if (animal && animal->IsGrown()) SendPastureReapReq(animal->Slot().iSlotID, true);
-  }
-  AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::Pasture);
-  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(true);
 }
 
 void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {
@@ -198,6 +199,7 @@ void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPast
   auto& animals = GetModuleData().vAnimal;
   if (const auto gone = GetAnimalSlotBySlotID(answer->iSlotID)) animals.erase(std::ranges::find(animals, gone));
   GetModuleData().growths.erase(answer->iSlotID);
+  GetModuleData().reaped.erase(answer->iSlotID);
   RL_Lobby_AnimalManager::Instance().OnPastureReap(*answer);
   Tell(E_MSG_UpdateAnimalNum);
 }

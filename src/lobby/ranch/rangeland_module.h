@@ -5,6 +5,7 @@
 #include <array>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "lobby/module.h"
 #include "platform/engine/space.h"
@@ -23,8 +24,10 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   struct Pasture {
     int usLevel = 1;
     Records<TAnimalSlot> vAnimal;
-    std::map<int, Growth> growths;  // by their slots; who is hungry does not grow
-    int usShitNum = 0;              // droppings
+    std::map<int, Growth> growths;                  // by their slots; who is hungry does not grow
+    std::set<int> reaped;                           // slots: he has asked for that
+    bool IsReady(const TAnimalSlot& animal) const;  // to be reaped
+    int usShitNum = 0;                              // droppings
     int iFodderNum = 0;
   };
   struct ModuleData : Pasture {
@@ -70,7 +73,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   void OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer);
   void OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>& news);
-  void OnReapChoice(OptStatusEnum choice);
+  void OnReapChoice(int slot, OptStatusEnum choice);
   void Take(const TMsgResQueryPastureInfo& ranch);
   static void TellAll();
   void Learn(const TAnimalSlot& animal);

@@ -8,7 +8,6 @@
 #include "platform/engine/engine.h"
 #include "proto/counts.h"
 #include "shell/events/battle.h"
-#include "shell/events/reports.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 
@@ -42,15 +41,13 @@ void AloneRevive_Moudle::Pay() {
   if (CanAsk()) SendReqRebirth(ReviveType::LumoCoin);
 }
 
-// One that ends later than the window only pays its tickets.
+// One that ends later than the window only brings its tickets.
 void AloneRevive_Moudle::WatchAd() {
   if (!CanAsk()) return;
   GetModuleData().waitsUntil = Time::Real() + patience;
   const auto over = [fall = GetModuleData().fall](AdPlayState state) {
     AloneRevive_Moudle& revive = GetModule();
-    const bool isHere = revive.GetModuleData().fall == fall;
-    if (state == AdPlayState::Suc) X2MBridge::Post(LMEvent_AdWatched{});
-    if (!isHere || revive.GetModuleData().asked) return;
+    if (revive.GetModuleData().fall != fall || revive.GetModuleData().asked) return;
     revive.GetModuleData().waitsUntil = 0;
     if (state == AdPlayState::Suc) revive.SendReqRebirth(ReviveType::Ad);
   };

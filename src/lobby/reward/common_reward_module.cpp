@@ -2,7 +2,6 @@
 
 #include "battle/combat/cells.h"
 #include "lobby/services/ads.h"
-#include "lobby/shop/shop_module.h"
 #include "platform/text.h"
 #include "proto/enums.h"
 #include "ui/framework/app_panel.h"
@@ -37,13 +36,11 @@ Rewards RewardsOf(std::string_view cell) {
   return rewards;
 }
 
-void ClaimForAd(AdSituationEnum why, std::function<void()> claim) {
+void ClaimForAd(AdSituationEnum why, std::function<void()> claim, bool showsTickets) {
   const auto onEnd = [claim = std::move(claim)](AdPlayState end) {
-    if (end != AdPlayState::Suc) return;
-    Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
-    claim();
+    if (end == AdPlayState::Suc) claim();
   };
-  RIZeRezeded::ShowAd(onEnd, QVAdTypeEnum::Reward, why);
+  RIZeRezeded::ShowAd(onEnd, QVAdTypeEnum::Reward, why, showsTickets);
 }
 
 void CommonReward_Module::ShowWindow(const Rewards& items) {

@@ -21,9 +21,9 @@ Rewards RewardsOf(const Records<TItemInfo>& items);
 Rewards RewardsOf(const Records<TItemParam>& items);
 Rewards RewardsOf(std::string_view cell);  // "type;id;count|…"; what can't be read is reported and left out
 
-// Shows an ad, for which the player gets his tickets and what he claims. That may come long after he has pressed: the
-// connection may have been lost meanwhile, and something else be chosen.
-void ClaimForAd(AdSituationEnum why, std::function<void()> claim);
+// Shows an ad, for which the player gets what he claims. That may come long after he has pressed: the connection may
+// have been lost meanwhile, and something else be chosen.
+void ClaimForAd(AdSituationEnum why, std::function<void()> claim, bool showsTickets = false);
 
 class CommonReward_Module : public Module<CommonReward_Module> {
  public:

@@ -5,8 +5,12 @@
 
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/reward/common_reward_module.h"
 #include "lobby/services/analytics.h"
+#include "lobby/shop/shop_module.h"
 #include "net/qv_network.h"
+#include "platform/failure.h"
+#include "ui/run/game_over_module.h"
 #include "ui/texts/float_tips.h"
 
 static const char* Label(AdSituationEnum situation) {
@@ -33,13 +37,31 @@ void RIZeRezeded::LoadAd(QVAdTypeEnum adType) {
   VUDEVIzorazo::LoadAd(int(adType));
 }
 
-bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation) {
+// Whoever fails to take what it has earned keeps neither its tickets nor the next ad away.
+static void Tell(const RIZeRezeded::PlayCallback& callback, AdPlayState end) {
+  try {
+    callback(end);
+  } catch (...) { ReportFailure("end of an ad"); }
+}
+
+// Its tickets count among the gains of the run that was on when it began.
+static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback, bool showsTickets) {
+  return [callback = std::move(callback), showsTickets, run = GameOver_Module::run](AdPlayState end) {
+    Tell(callback, end);
+    if (end != AdPlayState::Suc) return;
+    Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(showsTickets);
+    if (run == GameOver_Module::run) GameOver_Module::Count += adTickets.ItemCount;
+  };
+}
+
+bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets) {
   if (!VUDEVIzorazo::Instance()) return false;
+  adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);
   if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
   AdSituation = situation;
   if (CurState == LoadState::Loaded) {
     AdPlayCb = std::move(adPlayCb);
-    VUDEVIzorazo::ShowAd(int(adType));
+    if (!VUDEVIzorazo::ShowAd(int(adType))) OnAdPlayFail();
     return true;
   }
   FloatTipsManager::Show("广告加载失败");
@@ -68,28 +90,24 @@ void RIZeRezeded::Report(const PlayCallback& callback) {
 }
 
 void RIZeRezeded::OnAdReward() {
-  LoadAd(QVAdTypeEnum::Reward);  // whatever becomes of the reward
-  const PlayCallback callback = std::exchange(AdPlayCb, nullptr);
-  if (!callback) return;
-  if (NetWorkMgr::IsConnected())
-    Report(callback);
-  else
-    NeedResend.push_back(callback);
+  if (const PlayCallback callback = std::exchange(AdPlayCb, nullptr)) {
+    if (NetWorkMgr::IsConnected())
+      Report(callback);
+    else
+      NeedResend.push_back(callback);
+  }
+  LoadAd(QVAdTypeEnum::Reward);
 }
 
 // After a reward nobody waits any more.
 void RIZeRezeded::OnAdClose() {
-  LoadAd(QVAdTypeEnum::Reward);
   if (const PlayCallback callback = std::exchange(AdPlayCb, nullptr)) callback(AdPlayState::Fail);
+  LoadAd(QVAdTypeEnum::Reward);
 }
 void RIZeRezeded::OnAdPlayFail() { OnAdClose(); }
 
 void RIZeRezeded::TryResend() {
-  for (const PlayCallback& callback : std::exchange(NeedResend, {})) {
-    try {
-      Report(callback);
-    } catch (...) { ReportFailure("reward of an ad"); }
-  }
+  for (const PlayCallback& callback : std::exchange(NeedResend, {})) Report(callback);
 }
 
 void RIZeRezeded::Forget() {

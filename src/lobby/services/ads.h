@@ -1,5 +1,6 @@
-// The one place where the game asks for a rewarded ad. It keeps one loaded, tells whoever showed it how it ended, and
-// holds what was earned while the lobby server could not be reached until it is there again. Main thread.
+// The one place where the game asks for a rewarded ad. It keeps one loaded, claims the tickets that each brings, tells
+// whoever showed it how it ended, and holds what was earned while the lobby server could not be reached until it is
+// there again. By then a window, a run or the town may have gone: pay by ids, from what modules know. Main thread.
 #pragma once
 
 #include <functional>
@@ -32,8 +33,8 @@ class RIZeRezeded {
   using PlayCallback = std::function<void(AdPlayState)>;
   static void LoadAd(QVAdTypeEnum adType);  // a window that offers one asks when it opens
   // Answers whether the callback will come: without a loaded ad the player is told, and may try again. Where there are
-  // no ads, it succeeds at once.
-  static bool ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation);
+  // no ads, it succeeds at once. Its tickets are shown by themselves, or together with what else it has brought.
+  static bool ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets = false);
   static void ObtainAd(QVAdTypeEnum adType, const std::string& sAdID);
   static void ReleaseAd(QVAdTypeEnum adType);
   static void TryResend();  // the server is there again

@@ -185,12 +185,12 @@ void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& an
 
 void Shop_Module::OnOpenAdShop() { RIZeRezeded::LoadAd(QVAdTypeEnum::Reward); }
 
-void Shop_Module::PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail) {
+void Shop_Module::PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail, bool showsTickets) {
   const auto tell = [=](AdPlayState state) {
     const auto& action = state == AdPlayState::Suc ? onPlayFinish : onPlayFail;
     if (action) action();
   };
-  RIZeRezeded::ShowAd(tell, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
+  RIZeRezeded::ShowAd(tell, QVAdTypeEnum::Reward, AdSituationEnum::Shop, showsTickets);
 }
 
 bool Shop_Module::CheckAlert(EN_SALE_TYPE saleType) {

@@ -32,10 +32,10 @@ class Shop_Module : public Module<Shop_Module> {
   void SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFlag);  // of all types, for EN_SALE_TYPE_ALL
   bool SendBuySaleItemReq(const TSaleItemInfo& saleInfo, int num);         // false: he can't pay, and has been told
   void Buy(const Ref<TMsgReqBuySaleItem>& request);
-  void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);  // after each ad, wherever he has seen it
+  void SendBuyAdTicketByWatchAdReq(bool isPopCommonReward);  // for RIZeRezeded, after each ad
 
   void OnOpenAdShop();
-  void PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail);
+  void PlaySdkAd(std::function<void()> onPlayFinish, std::function<void()> onPlayFail, bool showsTickets = false);
   bool CheckAlert(EN_SALE_TYPE saleType);  // the ad shop has something for nothing
   static bool CheckAdAleryBySaleInfo(const TSaleItemInfo& info) { return info.iGroupID == 1 && info.iHotSale != 0; }
 

@@ -127,8 +127,6 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnUpdateItemWear(const struct LMEvent_UpdateItemWear& evt);
   bool OnReportKill(const struct LMEvent_ReportKill& evt);
   bool OnWeaponsChanged(const struct LMEvent_WeaponsChanged& evt);
-  bool OnAdWatched(const struct LMEvent_AdWatched& evt);
-  bool OnAdAnswer(const struct LMEvent_AdAnswer& evt);
   bool OnButtonHolder(const struct LMEvent_ButtonHolder& evt);
   bool OnChangeEcoMonsterUI(const struct LMEvent_ChangeEcoMonsterUI& evt);
   bool LobbyObjFly(const struct LMEvent_MoveLobbyObj& evt);

@@ -1,5 +1,7 @@
 #include "shell/battle/m_battle_logic.h"
 
+#include <algorithm>
+
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/town/town_run.h"
@@ -8,7 +10,6 @@
 #include "lobby/bag/neutral_module.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/npc_task/npc_task_module.h"
-#include "lobby/reward/common_reward_module.h"
 #include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
@@ -21,7 +22,6 @@
 #include "shell/events/town.h"
 #include "shell/events/windows.h"
 #include "ui/framework/app_panel.h"
-#include "ui/run/game_over_module.h"
 #include "view/creatures/creature_views.h"
 #include "view/objects/pickup_views.h"
 #include "view/to_scene.h"
@@ -39,9 +39,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
       On<&MBattleLogic::OnChangeBagItem>(),
       On<&MBattleLogic::OnReportKill>(),
       On<&MBattleLogic::OnWeaponsChanged>(),
-      On<&MBattleLogic::OnAdWatched>(),
       On<&MBattleLogic::OnButtonHolder>(),
-      On<&MBattleLogic::OnAdAnswer>(),
   };
   return rows;
 }
@@ -51,8 +49,27 @@ bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
   return true;
 }
 
+// What somebody in the town offers for an ad can also be had the ordinary way.
+static void Deal(ShowTypeEnum what, int sale, OptStatusEnum answer) {
+  const bool watched = answer == OptStatusEnum::ShowADSuccess;
+  if (!watched && answer != OptStatusEnum::NormalOpt) return;
+  const auto& store = TownRun::Get().store;
+  switch (what) {
+    case ShowTypeEnum::DIQIFreeRefresh: return NPCTask_Module::SendReqHHZStoreRefresh(watched);
+    case ShowTypeEnum::DIQIFreeBuy:
+      if (store && std::ranges::count(store->sales, sale) > 0)  // else sold meanwhile
+        CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, watched);
+      return;
+    case ShowTypeEnum::SignDaily: return NPCTask_Module::SendNpcDaliyAward(watched);
+    default: return;  // its world gives it, if it is still there
+  }
+}
+
 bool MBattleLogic::OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
-  AdPopMoudle::GetModule().ShowOffer(evt);
+  AdPopMoudle::Offer offer = evt;
+  if (!offer.CallBackInMain)
+    offer.CallBackInMain = [what = evt.ShowType, sale = evt.Sale](OptStatusEnum answer) { Deal(what, sale, answer); };
+  AdPopMoudle::GetModule().ShowOffer(std::move(offer));
   return true;
 }
 
@@ -84,12 +101,6 @@ bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
   return true;
 }
 
-bool MBattleLogic::OnAdWatched(const LMEvent_AdWatched&) {
-  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
-  GameOver_Module::Count += adTickets.ItemCount;
-  return true;
-}
-
 bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
   const bool isPerson = evt.configID >= 2000 && evt.configID <= 3999;
   Neutral_Module& at = Neutral_Module::GetModule();
@@ -104,27 +115,6 @@ bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
 
 bool MBattleLogic::OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
   if (evt.view && evt.view->BaseEntSelf) evt.view->SetUICtrl(evt.iOprate, evt.bShow);
-  return true;
-}
-
-// What was offered for an ad can also be had the ordinary way.
-bool MBattleLogic::OnAdAnswer(const LMEvent_AdAnswer& evt) {
-  const bool watched = evt.answer == OptStatusEnum::ShowADSuccess;
-  if (!watched && evt.answer != OptStatusEnum::NormalOpt) return true;
-  const auto& store = TownRun::Get().store;
-  switch (evt.ShowType) {
-    case ShowTypeEnum::DIQIFreeRefresh: NPCTask_Module::SendReqHHZStoreRefresh(watched); break;
-    case ShowTypeEnum::DIQIFreeBuy:
-      if (store && !store->sales.empty() && store->sales[0] > 0) {  // else sold meanwhile
-        CommonShop_Module::GetModule().SendReqBuySaleItem(store->sales[0], 1, watched);
-      }
-      break;
-    case ShowTypeEnum::SignDaily: NPCTask_Module::SendNpcDaliyAward(watched); break;
-    default: return true;
-  }
-  if (!watched) return true;
-  if (evt.ShowType != ShowTypeEnum::SignDaily) AdPopMoudle::GetModule().SendReqCostCnt(evt.ShowType);
-  Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(evt.ShowType == ShowTypeEnum::DIQIFreeRefresh);
   return true;
 }
 

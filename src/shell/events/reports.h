@@ -6,13 +6,11 @@
 #include "shell/events/event.h"
 
 struct TWeapon;
-enum class OptStatusEnum;
-enum class ShowTypeEnum;
 
 // clang-format off
 namespace EventId {
 inline constexpr eFakeEventIdDefs L2M_ChangeBagItem{181}, L2M_ReportKill{182}, L2M_WeaponsChanged{183},
-    L2M_AdWatched{184}, L2M_ButtonHolder{185}, L2M_AdAnswer{186};
+    L2M_ButtonHolder{185};
 }  // namespace EventId
 
 // --- to the main core, X2MBridge
@@ -25,12 +23,7 @@ struct LMEvent_WeaponsChanged : EventKey<EventId::L2M_WeaponsChanged> {  // the 
   std::vector<Ref<TWeapon>> weapons;  // to begin a run with: of equal ones one, and last what he has in his hand
   std::vector<int> bar;               // all, slot by slot
 };
-struct LMEvent_AdWatched : EventKey<EventId::L2M_AdWatched> {};  // during a run
 struct LMEvent_ButtonHolder : EventKey<EventId::L2M_ButtonHolder> {  // what the own hero's context button is for
   int entityID = 0, configID = 0;                                    // 0 for nothing
-};
-struct LMEvent_AdAnswer : EventKey<EventId::L2M_AdAnswer> {  // to what somebody in the town has offered
-  ShowTypeEnum ShowType{};
-  OptStatusEnum answer{};
 };
 // clang-format on

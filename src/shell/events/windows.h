@@ -50,6 +50,7 @@ struct LMEvent_FloatTip : EventKey<EventId::L2M_FloatTip> { std::string TipConte
 struct LMEvent_ShowAdPopPanel : EventKey<EventId::L2M_ShowAdPopPanel> {
   ShowTypeEnum ShowType{};
   int ID = 0, Count = 0;
+  int Sale = 0;  // of the merchant
   std::function<void(OptStatusEnum)> CallBackInLogic, CallBackInMain;
 };
 // clang-format on

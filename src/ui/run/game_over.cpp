@@ -10,8 +10,8 @@
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
-#include "lobby/shop/shop_module.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
 #include "resources/resource_manager.h"
@@ -150,7 +150,6 @@ void GameOver_Panel::OnBtnDraw() {
   LeaveBattle();
 }
 
-// One that ends after the choice brings its tickets alone.
 void GameOver_Panel::OnBtnDoubleDraw() {
   if (isCollected) return;
   const auto collects = WhileOpen([this] {
@@ -158,10 +157,5 @@ void GameOver_Panel::OnBtnDoubleDraw() {
     lumoRadio = 2;
     OnBtnDraw();
   });
-  const auto onEnd = [collects](AdPlayState state) {
-    if (state != AdPlayState::Suc) return;
-    collects();
-    Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(true);
-  };
-  RIZeRezeded::ShowAd(onEnd, QVAdTypeEnum::Reward, AdSituationEnum::GameOver);
+  ClaimForAd(AdSituationEnum::GameOver, collects, true);
 }

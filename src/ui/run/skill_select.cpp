@@ -5,7 +5,6 @@
 #include "config/tables/skills.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
-#include "lobby/shop/shop_module.h"
 #include "lobby/team/battle_module.h"
 #include "platform/engine/engine.h"
 #include "platform/text.h"
@@ -14,7 +13,6 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
-#include "ui/run/game_over_module.h"
 #include "ui/texts/float_tips.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -141,17 +139,9 @@ void SkillSelectPanel::OnControlNotify(const Notification& news) {
   }
 }
 
-// One that ends after the choice brings its tickets alone.
 void SkillSelectPanel::OnBtnAds() {
-  const auto onEnd = [draws = WhileOpen([this] {
-                        BtnAds->GetNode().SetActive(false);
-                        ShowDraw();
-                      }),
-                      run = GameOver_Module::run](AdPlayState state) {
-    if (state != AdPlayState::Suc) return;
-    Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
-    if (GameOver_Module::run == run) GameOver_Module::Count += adTickets.ItemCount;
-    draws();
-  };
-  RIZeRezeded::ShowAd(onEnd, QVAdTypeEnum::Reward, AdSituationEnum::SkillSelect);
+  ClaimForAd(AdSituationEnum::SkillSelect, WhileOpen([this] {
+               BtnAds->GetNode().SetActive(false);
+               ShowDraw();
+             }));
 }

@@ -72,7 +72,7 @@ void CLobbyObjViewDiQi::OnShowName(const LMEvent_MapItemShowName& event) {
 }
 
 void CLobbyObjViewDiQi::SetNameShow(bool show) {
-  canBuy = false;
+  asked = 0;
   if (!offer) return;
   offer->Show(false);
   const int level = MerchantLevel();
@@ -90,10 +90,11 @@ void CLobbyObjViewDiQi::ResetTips() {
 bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   if (TownRun::Get().visitsFriend || Sale() == 0) return true;
-  if (std::exchange(canBuy, !canBuy)) {
-    CommonShop_Module::GetModule().SendReqBuySaleItem(Sale(), 1, false);
+  if (const int sale = std::exchange(asked, 0)) {
+    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);
     return true;
   }
+  asked = Sale();
   if (offer) offer->Show(false);
   ResetTips();
   SetTipsShow(true);
@@ -109,8 +110,8 @@ void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
   if (lockObj) lockObj->SetActive(level && *level < LevelFor(Place() + 1));
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(Sale());
   const int item = sale ? sale->iItemId : 0;
+  if (asked != 0 && asked != Sale()) SetTipsShow(false), SetNameShow(true);  // the question was about something else
   if (std::exchange(lies, item) == item) return;
-  if (canBuy) SetTipsShow(false), SetNameShow(true);  // the question was about something else
   std::optional<PropData> prop;
   if (item != 0) prop = PropData{.Numebr = 1, .IiD = item};
   X2LBridge::Send_MLEvent_PropShopCreate(EntID, prop, ToBattle(GetNode().World().position));

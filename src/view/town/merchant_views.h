@@ -21,8 +21,8 @@ class CLobbyObjViewDiQi : public CPlayerOprateViewBase {  // a shelf
   int Sale() const;           // 0: nothing
   Weak<CLobbyObjEventNPCTips> offer;
   Weak<Node> lockObj;
-  int lies = 0;         // the item on it
-  bool canBuy = false;  // the question is asked
+  int lies = 0;   // the item on it
+  int asked = 0;  // the sale that he is asked about
 };
 
 class NPCView2005 : public NPCView {

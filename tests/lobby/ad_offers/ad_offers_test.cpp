@@ -5,8 +5,12 @@
 #include "battle/town/town_run.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
+#include "lobby/services/ads.h"
+#include "platform/services/services.h"
+#include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
+#include "support/recorder.h"
 #include "ui/framework/app_panel.h"
 
 using testing::ElementsAre;
@@ -97,4 +101,37 @@ TEST_F(AdsTest, WhoStaysOnOverMidnightHasAllOfTheNextDay) {
   player.clock.SetWallClock(DateTime::Of(2026, 5, 2).ticks);
   Frames();
   EXPECT_TRUE(hasOne());
+}
+
+// Whoever sets out while he watches, or is taken along by his captain.
+TEST_F(AdsTest, OneThatEndsWhileScenesChangeIsPaidOnceWithItsTickets) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  Frames();
+  const Recorder recorder;
+  for (int frame = 0; frame < 12; ++frame) {
+    SCOPED_TRACE(frame);
+    HeadlessServices::whenShown = {"1"};  // it lasts
+    X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = 40});
+    Frames();
+    hand.Press("观看广告");
+    const int tickets = server.Account(77).Owns(12);
+    Recorder::Take();
+    if (frame > 2) boot.EnterToBattle();
+    for (int i = 0; i < frame; ++i) Frame();
+    HeadlessServices::AnswerAd("4");
+    HeadlessServices::AnswerAd("3");
+    if (frame <= 2) boot.EnterToBattle();
+    while (boot.IsSwitching()) Frame();
+    player.Pass(1);
+    EXPECT_GT(server.Account(77).Owns(12), tickets);
+    const auto sent = Recorder::Take();
+    for (const char* const request : {"sends TMsgReqWatchAD", "sends TMsgReqHHZStoreRefresh", "sends TMsgReqCostCnt"}) {
+      EXPECT_EQ(std::ranges::count(sent, request), 1) << request;
+    }
+    boot.EnterToLobby();
+    while (boot.IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
+  }
+  HeadlessServices::whenShown = {"1", "4", "3"};
 }

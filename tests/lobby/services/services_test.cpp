@@ -7,6 +7,7 @@
 #include "support/lobby_test.h"
 
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -36,6 +37,24 @@ struct ServicesTest : LobbyTest {
   }
   std::vector<std::string> Take() { return std::exchange(heard, {}); }
   std::vector<std::string> heard;
+};
+
+struct BrokenAds : AdPlugin {
+  void Init(const std::string&) override { throw Failure("no plugin"); }
+  void ObtainAd(int, const std::string&) override { throw Failure("no plugin"); }
+  void LoadAd(int) override { throw Failure("no plugin"); }
+  void ShowAd(int) override { throw Failure("no plugin"); }
+  void ReleaseAd(int) override { throw Failure("no plugin"); }
+};
+struct BrokenAnalytics : Analytics {
+  void Login(const std::string&, const std::string&) override { throw 1; }
+  void Logout() override { throw 1; }
+  void Track(const std::string&, const Properties&, const std::string&) override { throw 1; }
+  void SetUser(const Properties&) override { throw 1; }
+  void SetUserOnce(const Properties&) override { throw 1; }
+  void EnableAutoTrack() override { throw 1; }
+  void Flush(const std::string&) override { throw 1; }
+  std::string DeviceId() override { throw 1; }
 };
 
 struct VoiceButtons : Component {
@@ -81,6 +100,36 @@ TEST_F(ServicesTest, TwoAdsThatPaidOffLinePayOnceEachAfterTheReturn) {
   Build::platform = Build::Platform::IOS;  // without ads
   EXPECT_TRUE(Show("c"));
   EXPECT_THAT(Take(), ElementsAre("c pays"));
+}
+
+TEST_F(ServicesTest, WhoAsksAServiceThatFailsGoesOnWithoutIt) {
+  Load();
+  std::unique_ptr<AdPlugin> ads = std::make_unique<BrokenAds>();
+  std::unique_ptr<Analytics> analytics = std::make_unique<BrokenAnalytics>();
+  std::swap(Services::ads, ads);
+  std::swap(Services::analytics, analytics);
+  EXPECT_TRUE(Show("a"));
+  EXPECT_THAT(Take(), ElementsAre("a fails"));
+  EXPECT_FALSE(Show("b"));  // the next one could not be loaded
+  VUDEVIzorazo::TrackDeath("1001");
+  Login_Module::GetModule().LogOut();
+  Frames();
+  EXPECT_EQ(Scenes::Current(), "MainStart");
+  std::swap(Services::ads, ads);
+  std::swap(Services::analytics, analytics);
+  EXPECT_THAT(TakeFailures(), Each(StartsWith("outside service: ")));
+}
+
+TEST_F(ServicesTest, WhatFailsToTakeItsPayLosesNoOther) {
+  Load();
+  for (const char* const name : {"a", "b"}) {
+    RIZeRezeded::ShowAd([](AdPlayState) { throw Failure("gone"); }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
+    Frames();
+    EXPECT_THAT(TakeFailures(), ElementsAre("end of an ad: gone"));
+    EXPECT_TRUE(Show(name));
+    Frames();
+    EXPECT_THAT(Take(), ElementsAre(std::string(name) + " pays"));
+  }
 }
 
 TEST_F(ServicesTest, DamagedAnswersOfThePluginAreReported) {

@@ -355,14 +355,30 @@ TEST_F(LivingTown, AtAFriendsNobodyAndNothingCanBeUsed) {
   }
 }
 
-TEST_F(LivingTown, AnAdBringsItsTicketsThoughTheOfferWasSoldMeanwhile) {
-  constexpr int beans = 10, coins = 2, tickets = 12;
+// He is asked about one thing, and gets that or nothing.
+TEST_F(LivingTown, TheMerchantSellsWhatHeHasOffered) {
+  constexpr int first = CLobbyObjEntity50015::First, beans = 10, coins = 2, tickets = 12;
   server.Change(server.Account(77), {{beans, 1000}, {coins, 1000}});
-  CommonShop_Module::GetModule().SendReqBuySaleItem(TownRun::Get().store->sales[0], 1, false);
-  Pass(1);
-  ASSERT_EQ(TownRun::Get().store->sales[0], 0);
-  const int owned = Owns(tickets);
-  X2MBridge::Post(LMEvent_AdAnswer{.ShowType = ShowTypeEnum::DIQIFreeBuy, .answer = OptStatusEnum::ShowADSuccess});
+  OpenWindow();
+  const auto offers = [] { return TownRun::Get().store->sales; };
+  const int money = Owns(coins), owned = Owns(tickets);
+  Use(first);
+  const int offered = offers()[0];
+  const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(offered)->iSaleMoney;
+  EXPECT_THAT(hand.Read(), testing::Contains(std::to_string(price)));
+  while (std::ranges::count(offers(), offered) > 0) NPCTask_Module::SendReqHHZStoreRefresh(true), Pass(0.5);
+  EXPECT_THAT(hand.Read(), testing::Contains(std::to_string(price)));
+  hand.Press(std::to_string(price));
+  Pass(0.5);
+  EXPECT_EQ(Owns(coins), money);
+
+  Use(first);
+  HeadlessServices::whenShown = {"1"};  // it lasts
+  hand.Press("观看广告");
+  CommonShop_Module::GetModule().SendReqBuySaleItem(offers()[0], 1, false);
+  Pass(0.5);
+  HeadlessServices::whenShown = {"1", "4", "3"};
+  HeadlessServices::AnswerAd("4");
   Pass(0.5);
   EXPECT_GT(Owns(tickets), owned);
 }
