@@ -73,6 +73,18 @@ TEST_F(ScenesTest, WhatBelongsToTheSceneEndsWithItAndTheRestStands) {
   }
 }
 
+// The notice that his time is up stays, and so do questions.
+TEST_F(ScenesTest, WhoJoinsAFriendsRoomClosesTheTownsWindowsAlone) {
+  CGameBoot::Instance()->EnterToLobby();
+  Arrive();
+  OpenAll();
+  windows.TempCloseAllWindow();
+  for (const auto& row : GamePanelList::windowClass()) {
+    if (row.ClassName) EXPECT_EQ(IsOpen(row.id), row.IsOfClient() || row.id == WindowID_PopPanelCost) << row.ClassName;
+  }
+  TakeFailures();
+}
+
 TEST_F(ScenesTest, TheTownHasItsWindowWhoeverCalls) {
   CGameBoot& boot = *CGameBoot::Instance();
   for (int round = 0; round < 2; ++round) {
