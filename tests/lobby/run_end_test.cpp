@@ -5,6 +5,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/skill_agent.h"
+#include "battle/skill/skill_offers.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
@@ -93,6 +94,29 @@ TEST_F(RunEndTest, AnAdGivesOtherSkillsOnceAndItsTicketsCountForItsRun) {
   Pass(0.5);
   EXPECT_GT(Owns(ticket), before);
   EXPECT_EQ(GameOver_Module::Count, 0);
+}
+
+TEST_F(RunEndTest, AChoiceOfSkillsCoversNoResultsAndNeverStaysWithoutOne) {
+  const auto rises = [] { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); };
+  rises();
+  Pass(0.5);
+  EXPECT_TRUE(IsOpen(PanelType::WindowID_ChooseSkill));
+  Win();
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
+  rises();  // with the last monster
+  Pass(0.5);
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
+  hand.Press("领取");
+  Pass(5);
+
+  SetOut();
+  LoadConfig("[Skill_slotin]\niID iSkillID iWeight iNewbieWeight\n1 99999 10 10\n");
+  CHeroSkillRandom::Instance().Init(*WorldMgr::Get()->EntHost());
+  ErrorLog errors;
+  rises();
+  Pass(0.5);
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
+  EXPECT_THAT(errors.Take(), Contains("[SkillSelectPanel] 1 of the skills have no row"));
 }
 
 TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {

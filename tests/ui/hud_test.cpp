@@ -194,6 +194,7 @@ TEST_F(HudTest, ABargainBringsWhatItSays) {
   EXPECT_THAT(posted, ElementsAre("skill", "done"));
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_EventNpc));
   for (const char* const damaged : {"", "x|1", "10", "10|x", "12"}) EXPECT_THROW(EventEffectData{damaged}, Failure);
+  EXPECT_NO_THROW(EventEffectData{"0"});  // a choice that brings nothing
 }
 
 TEST_F(HudTest, WithNoSkillLeftNoChoiceStays) {

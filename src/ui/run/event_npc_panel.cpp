@@ -24,11 +24,12 @@
 
 EventEffectData::EventEffectData(std::string_view effect) {
   const auto parts = Split(effect, '|');
-  mType = ParseInt(parts[0]).value_or(0);
+  const auto type = ParseInt(parts[0]);
+  mType = type.value_or(0);
   mArg.assign(parts.begin() + 1, parts.end());
   const bool needsNumber = mType == E_SERVER_ITEM_TYPE_SKILL || mType == E_SERVER_ITEM_TYPE_BUFF;
   const bool needsText = mType == E_SERVER_ITEM_TYPE_BASE_ITEM || mType == E_SERVER_ITEM_TYPE_PROP;
-  if (mType == 0 || ((needsNumber || needsText) && mArg.empty()) || (needsNumber && !ParseInt(mArg[0]))) {
+  if (!type || ((needsNumber || needsText) && mArg.empty()) || (needsNumber && !ParseInt(mArg[0]))) {
     throw Failure("no effect of an event: " + std::string(effect));
   }
 }

@@ -3,6 +3,7 @@
 #include "battle/skill/skill_offers.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
+#include "core/log/diagnostic.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/services/ads.h"
 #include "lobby/team/battle_module.h"
@@ -93,9 +94,18 @@ std::vector<int> SkillSelectPanel::Cells9(std::vector<int> drawn) {
   return cells;
 }
 
+// Nobody could choose a skill that the data don't know.
+static std::vector<int> Draw() {
+  std::vector<int> drawn = CHeroSkillRandom::Instance().GetSkill9();
+  const auto isUnknown = [](int skill) { return !CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill); };
+  if (const auto unknown = std::erase_if(drawn, isUnknown))
+    Diagnostic::Error("[SkillSelectPanel] {0} of the skills have no row", unknown);
+  return drawn;
+}
+
 void SkillSelectPanel::ShowDraw() {
   const auto& levels = SkillSelect_Module::GetModule().GetModuleData().levels;
-  const auto drawn = Cells9(levels.empty() ? std::vector<int>() : CHeroSkillRandom::Instance().GetSkill9());
+  const auto drawn = Cells9(levels.empty() ? std::vector<int>() : Draw());
   for (std::size_t c = 0; c < columns.size(); ++c) {
     for (std::size_t i = 0; i < SkillColumns::cells; ++i) {
       columns[c].list[i].Init(drawn[c * SkillColumns::cells + i]);
