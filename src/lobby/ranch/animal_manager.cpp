@@ -59,7 +59,7 @@ void RL_Lobby_AnimalManager::LookAround(const BaseEntityView& hero) {
 void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 hero) {
   if (nearestAnimal && (nearestAnimal->GetNode().World().position - hero).Length() <= reach) return;
   const auto nearest = FindNearest(animals, hero, reach);
-  if (nearest != animals.end() || nearestAnimal) StandAt(nearest == animals.end() ? nullptr : nearest->Get());
+  StandAt(nearest == animals.end() ? nullptr : nearest->Get());  // also when the one before has ceased to be
 }
 
 void RL_Lobby_AnimalManager::StandAt(RL_Lobby_Animal* animal) {
@@ -76,7 +76,7 @@ void RL_Lobby_AnimalManager::CheckNearestShit(Vector3 hero) {
 
 void RL_Lobby_AnimalManager::SetNUll() {
   nearestDropping = {};
-  if (nearestAnimal) StandAt(nullptr);
+  StandAt(nullptr);
 }
 
 void RL_Lobby_AnimalManager::Leave() {

@@ -96,9 +96,9 @@ void Rangeland_Module::Learn(const TAnimalSlot& animal) {
   auto& growths = GetModuleData().growths;
   growths.erase(animal.iSlotID);
   const double stage = double(animal.uiNextStageTime), refresh = double(animal.uiNeedRefreshTime);
-  if (!animal.bIsAte || animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN || stage <= 0 || refresh <= 0) return;
+  if (!animal.bIsAte || animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN || stage <= 0) return;
   const double now = Time::Real();
-  growths[animal.iSlotID] = {.nextStage = now + stage, .asked = now + std::min(stage, refresh)};
+  growths[animal.iSlotID] = {.nextStage = now + stage, .asked = now + (refresh > 0 ? std::min(stage, refresh) : stage)};
 }
 
 double Rangeland_Module::GrowsAt(const TAnimalSlot& animal) {

@@ -7,6 +7,7 @@
 #include "battle/entity/player.h"
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/neutral_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/friend/friend_visit_module.h"
 #include "lobby/ranch/animal_manager.h"
@@ -331,6 +332,32 @@ TEST_F(RanchPlay, DroppingsArePickedUpOneByOne) {
   }
   EXPECT_EQ(account.Owns(dung, NotifyType_Store), 2);
   EXPECT_THAT(hand.Read(), Not(Contains("Dung")));
+}
+
+TEST_F(RanchPlay, HisButtonsFollowWhatTheServerHasTold) {
+  Of(own).animals = {Animal(1, hen)};
+  Begin({});
+  WalkToAnimal(1);
+  EXPECT_EQ(Neutral_Module::GetModule().GetModuleData().animal, hen);
+  Of(own).animals = {};
+  module.SendQueryPastureInfoReq();
+  Pass(0.5);
+  EXPECT_EQ(Neutral_Module::GetModule().GetModuleData().animal, 0);
+}
+
+TEST_F(RanchTest, AFedOneShowsHowLongItGrowsWhateverElseIsToldOfIt) {
+  const auto fed = Make<TAnimalSlot>();
+  fed->iSlotID = 1;
+  fed->iAnimalID = hen;
+  fed->bIsAte = true;
+  fed->uiNextStageTime = 3600;
+  const auto ranch = Make<TMsgResQueryPastureInfo>();
+  ranch->vAnimal = {fed};
+  server.On(E_MSG_ID_QUERY_PASTURE_INFO, [&](LobbyClient& client, const TMsgReqQueryPastureInfo&) {
+    client.Answer(E_MSG_ID_QUERY_PASTURE_INFO, ranch);
+  });
+  Come();
+  EXPECT_NEAR(module.GrowsAt(*fed) - Time::Real(), 3600, 10);
 }
 
 TEST_F(RanchPlay, TheRanchIsEnlargedForItsPrice) {
