@@ -66,6 +66,7 @@ void MarlGameViewMgr::CallDestroy() {
   FloorTiles.clear();
   mFuncList.clear();
   mLastTipTime = 0;
+  ContextUse = {};
   if (mFoodRoot) mFoodRoot->Destroy();
   if (_UIRoot_Common) _UIRoot_Common->Destroy();
   if (const auto pool = std::exchange(_EffectCache, nullptr)) pool->Release();

@@ -31,6 +31,7 @@ enum class BodyShaderType;
 enum class CameraShakeType;
 enum class EAttackType;
 enum class ETypeEntity;
+enum class SkillBtnState;
 
 class MarlGameViewMgr : public Object {
  public:
@@ -77,6 +78,7 @@ class MarlGameViewMgr : public Object {
   void ShowTextTips(Node& target, std::string text);
   void ShowTaskFinishTextTips(std::string text);
   Weak<SkillBtns> SkillButtons;  // of the window that is open in battle or town: the player's controls
+  SkillBtnState ContextUse{};    // what the hero's context button does now
   Weak<TextPool> BattlePanel;    // of the battle's window: texts are used again as long as there is one
   template <class T>
   T* Dequeue() {

@@ -52,8 +52,7 @@ void ContextButton::Choose() {
   if (ContextThing* const before = std::exchange(holder, nearest)) before->OnButton(hero, false);
   BaseEntity* const target = holder && &holder->Thing() != &hero ? &holder->Thing() : nullptr;
   hero.OptTarget = Ref(target);
-  const SkillBtnState use = holder ? holder->Use() : SkillBtnState::eNull;
-  if (hero.GetSkillBtnState() != use) hero.SetSkillBtnState(use);
+  hero.SetSkillBtnState(holder ? holder->Use() : SkillBtnState::eNull);
   if (hero.IsSelf) {
     X2MBridge::Post(target ? LMEvent_ButtonHolder{.entityID = target->ID, .configID = target->IDType}
                            : LMEvent_ButtonHolder());

@@ -86,6 +86,7 @@ bool MBattleLogic::OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
   return Tell(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
 }
 bool MBattleLogic::OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
+  MarlGameViewMgr::Get().ContextUse = evt.state;  // for a window that opens later
   return Tell(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
 }
 bool MBattleLogic::OnRoomStageChange(const LMEvent_RoomStateChange& evt) {

@@ -116,7 +116,7 @@ void SkillBtns::OnEnable() {
   for (std::size_t i = 0; i < SkillBtnArr.size(); ++i) SkillBtnArr[i].Forget();
   Show(Synthesis, false);
   Show(TransforWeapon, false);
-  ChangeSkill1State(SkillBtnState::eNull);
+  ChangeSkill1State(MarlGameViewMgr::Get().ContextUse);
   MarlGameViewMgr::Get().SkillButtons = this;
   CUIFrame::Instance().onNotification.Add({this, &SkillBtns::OnNews});
 }

@@ -21,10 +21,7 @@ using testing::SizeIs;
 
 class Pickups : public testing::Test {
  protected:
-  Pickups() {
-    run.Step(60);
-    run.Hero().SetSkillBtnState(SkillBtnState::eNull);  // a fresh one offers to pick up, though there is nothing yet
-  }
+  Pickups() { run.Step(60); }
 
   template <class T>
   Ref<T> Lay(EGameObjFoodType type, TSVector position, EventArg data) {

@@ -3,6 +3,7 @@
 
 #include "app/lobby/friend.h"
 #include "app/lobby/tasks.h"
+#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/town/award_box.h"
 #include "battle/town/houses.h"
@@ -25,6 +26,7 @@
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/hud/skill_btns.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/to_scene.h"
@@ -145,6 +147,21 @@ TEST_F(LivingTown, AnotherHeroComesInThroughTheGate) {
   EXPECT_LT(hero.Position().DistanceTo(gate), 2);
   Pass(4);
   EXPECT_GT(hero.Position().DistanceTo(gate), 2);
+}
+
+TEST_F(LivingTown, TheButtonShowsWhatItDoesWheneverItsWindowOpens) {
+  OpenWindow();
+  const auto shown = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
+  const NPCEntity& trader = *GetNpc(2002);
+  WorldMgr::Get()->EntHost()->SetPosition(trader.Position() + TSVector{1, 0, 0});
+  WorldMgr::Get()->EntHost()->MoveComp->InvokePlayerMove();
+  Pass(0.3);
+  EXPECT_EQ(shown(), SkillBtnState::eTalk);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
+  Pass(0.3);
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
+  Pass(0.3);
+  EXPECT_EQ(shown(), SkillBtnState::eTalk);
 }
 
 TEST_F(LivingTown, TheMailsOpenOnceForTwoPresses) {
