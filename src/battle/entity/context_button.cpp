@@ -89,7 +89,7 @@ class MainCoreWish : public ContextThing {  // it stands nowhere: he himself tak
 }  // namespace
 
 void ContextButton::Wish(SkillBtnState use, std::function<void()> press) {
-  DoOnLogicCore([use, press = std::move(press)] {
+  ChangeWorld([use, press = std::move(press)] {
     WorldMgr* const world = WorldMgr::Get();
     if (Player* const host = world ? world->EntHost() : nullptr) host->Button.Grant(use, press);
   });

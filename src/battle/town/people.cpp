@@ -118,6 +118,7 @@ void NPCEntity::OnStartAI() {
 }
 
 void NPCEntity::SetMoveState(NpcMoveState state) {
+  if (!BattleRun::Get().InTown()) return;  // elsewhere he only stands
   MoveState = state;
   bEnableOprate = state != NpcMoveState::OutDoor;
   if (state == NpcMoveState::OutDoor) {  // nobody holds him any more
@@ -125,7 +126,7 @@ void NPCEntity::SetMoveState(NpcMoveState state) {
     Withdraw();
   }
   AIBehaviorTree_Npc* const tree = Tree();
-  if (!tree || !BattleRun::Get().InTown()) return;
+  if (!tree) return;
   const FP talkInterval = NpcCfg ? NpcCfg->iTalkInterval : 0;
   const auto then = [this](auto finish) {
     return [self = Weak<NPCEntity>(this), finish] {

@@ -147,7 +147,7 @@ void AdPopMoudle::Watch() {
   const bool showsTickets = kind == Fram || kind == Pasture || kind == DIQIFreeRefresh;  // nothing else is shown then
   if (!RIZeRezeded::ShowAd(over, QVAdTypeEnum::Reward, AdSituationEnum(kind), showsTickets))
     return over(AdPlayState::Fail);
-  DoOnLogicCore([] {
+  ChangeWorld([] {
     WorldMgr* const world = WorldMgr::Get();
     if (Player* const hero = world ? world->EntHost() : nullptr) hero->Stay(Stays::Decides, false);
   });

@@ -489,9 +489,9 @@ void BackPack_Module::GiveGrants() {
 void BackPack_Module::Give(ModuleData::Grant grant) {
   using Bar = WeaponPlatform_Module::Bar;
   if (!CGameBoot::IsBattleState() && WeaponPlatform_Module::GetModule().GetModuleData().bar != Bar::Known) return;
-  DoOnLogicCore([grant] {
+  ChangeWorld([grant] {
     WorldMgr* const world = WorldMgr::Get();
-    const Ref<Player> hero(world && !BattleRun::Get().team ? world->EntHost() : nullptr);
+    const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (!hero || !hero->WeaponComp) return;
     if (!hero->WeaponComp->OnPickWeapon(grant.weapon, 1, hero->Position(), false, false, true)) return;
     DoOnMainCore([grant] {

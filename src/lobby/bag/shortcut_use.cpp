@@ -42,7 +42,7 @@ void TakeOne(PropData item) {
 // Once for each time that the hero comes to it. It may have gone by then.
 void TellCreature(void (*tell)(const Ref<MonsterEntity>& creature, int item), int item) {
   Neutral_Module& at = Neutral_Module::GetModule();
-  DoOnLogicCore([=, creature = at.GetModuleData().NeutralMonster] {
+  ChangeWorld([=, creature = at.GetModuleData().NeutralMonster] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<MonsterEntity> found(world ? dynamic_cast<MonsterEntity*>(world->GetEntityByID(creature)) : nullptr);
     if (found) tell(found, item);

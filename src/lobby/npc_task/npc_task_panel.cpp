@@ -40,7 +40,7 @@ class NpcTask_Panel : public CPanelBase {
   }
   void OnClose() override { LetWalk(true); }
   void LetWalk(bool on) const {
-    DoOnLogicCore([npc = NpcID, on] {
+    ChangeWorld([npc = NpcID, on] {
       if (NPCEntity* const speaker = GetNpc(npc)) speaker->EnableMove(on);
     });
   }

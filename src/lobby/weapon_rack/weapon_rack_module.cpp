@@ -87,7 +87,7 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
 // The hero's weapons change in several steps; the server hears of the last one.
 void WeaponPlatform_Module::Rearm(std::function<void(Player& hero)> change) {
   GetModuleData().bar = Bar::Unknown;
-  DoOnLogicCore([change = std::move(change), number = ++lastChange] {
+  ChangeWorld([change = std::move(change), number = ++lastChange] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (!hero || !hero->WeaponComp) return Diagnostic::Error("【武器台】无法获得主角角色");

@@ -217,8 +217,9 @@ bool LBattleLogic::OnAloneRevive(const MLEvent_AloneRevive& evt) {
 }
 
 bool LBattleLogic::OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
-  if (!WorldMgr::Get()) return true;  // it will come up with him
-  BattleRun::Renew();                 // says which hero
+  if (!WorldMgr::Get()) return true;       // it will come up with him
+  if (BattleRun::Get().team) return true;  // which knows him as he was when it began
+  BattleRun::Renew();                      // says which hero
   if (evt.ChangeID) World().OnChangeHero();
   if (evt.LevelUp) World().OnHeroLevelUp();
   return true;

@@ -78,11 +78,10 @@ Run Flip(bool BattleRun::*flag) {
 
 // --- in the hero's world
 
-// What no frame brings must not change the battle of a team.
 void WithHero(std::function<void(WorldMgr& world, Player& hero)> action) {
-  DoOnLogicCore([action = std::move(action)] {
+  ChangeWorld([action = std::move(action)] {
     WorldMgr* const world = WorldMgr::Get();
-    Player* const hero = world && !BattleRun::Get().team ? world->EntHost() : nullptr;
+    Player* const hero = world ? world->EntHost() : nullptr;
     if (hero) action(*world, *hero);
   });
 }

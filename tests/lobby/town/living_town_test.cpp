@@ -10,6 +10,7 @@
 #include "battle/town/merchant.h"
 #include "battle/town/people.h"
 #include "battle/town/town_run.h"
+#include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -200,6 +201,27 @@ TEST_F(LivingTown, ARefusedAwardIsPaidAtTheNextTalk) {
   EXPECT_EQ(server.Account(77).Owns(bread), 3);
   EXPECT_EQ(server.Account(77).Owns(timber), 0);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcAwardPanel));
+}
+
+// In a team's battle it would hold and free him on this device alone.
+TEST_F(LivingTown, ATalkHoldsWhoSpeaksButInATeam) {
+  constexpr int trader = 2002;
+  CGameBoot::Instance()->EnterToBattle();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  Pass(1);
+  WorldMgr& world = *WorldMgr::Get();
+  world.CreateEntityByTypeID(trader, ETypeEntity::NPC, world.EntHost()->Position(), Rotation::identity);
+  for (const bool team : {false, true}) {
+    BattleRun::Publish([team](BattleRun& run) { run.team = team; });
+    BattleRun::Begin();
+    NPCTask_Module::SetCurNpcID(trader, nullptr);
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
+    Pass(0.3);
+    EXPECT_EQ(GetNpc(trader)->IsEnableMove, team);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel);
+    Pass(0.3);
+    EXPECT_TRUE(GetNpc(trader)->IsEnableMove);
+  }
 }
 
 TEST_F(LivingTown, EachOfManyAwardsIsSeen) {
