@@ -253,7 +253,7 @@ RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
     if (free.empty()) break;
     room->AddMonsterToRoom(soldier, free[std::size_t(RandomMgr::Get().Range(0, int(free.size())))]);
   }
-  const TSVector place = hero.Position();
+  const TSVector place = room->NearestFree(hero.Position());  // he may have reached it from a doorway
   map.Fight().Begin(*room, place);
   if (room->RoomState() == ERoomState::eFight) map.ResetPlayerPos(place);
   return Press::UsedUp;

@@ -33,8 +33,8 @@ struct RoomEvents : ArenaTest {
   RoomEvents() : ArenaTest(rows) {}
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
   template <class T = RoomEvent>
-  Ref<T> Put(int id) {
-    const auto made = Room().AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + TSVector{0, 0, 2}));
+  Ref<T> Put(int id, TSVector from = {0, 0, 2}) {
+    const auto made = Room().AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
     run.Step();
     return Ref(dynamic_cast<T*>(made.Get()));
   }
@@ -179,6 +179,15 @@ TEST_F(RoomEvents, OfAChallengeShutTheHeroInUntilItIsWon) {
   EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 60));
   run.Step(2);
   EXPECT_TRUE(challenge->IsDisposed());
+}
+
+TEST_F(RoomEvents, OfAChallengeTakeInWhoPressesFromTheDoorway) {
+  Room().SetRoomState(ERoomState::ePassed);
+  const auto challenge = Put<CRoomObjGoodEntity10705>(10705, {0, 0, -3});
+  Hero().SetPosition(middle - TSVector{0, 0, 5});
+  for (int press = 0; press < 2; ++press) challenge->TriggerOprate(Hero());
+  EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
+  EXPECT_TRUE(Room().IsFree(Hero().Position()));
 }
 
 TEST_F(RoomEvents, OfAChallengeWaitWhileAnotherRoomFights) {
