@@ -353,7 +353,7 @@ void CGameObjFoodEntity6001::ShowAd(std::function<void(OptStatusEnum)> onAnswer)
 
 DropList ContentOf(const TBoxItem& box) {
   const auto drops = [](std::string_view cell, bool bAlone) {
-    return BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), bAlone, EDropItemFrom::eBox);
+    return BattleDropObject::CreateDropObjs(BattleDropObject::UsableEntries(cell), bAlone, EDropItemFrom::eBox);
   };
   DropList goods;
   if (box.iRandomType != 1) goods = drops(box.sItemId, true);

@@ -284,13 +284,15 @@ TEST_F(Pickups, NobodyPaysForWhatDoesNotExist) {
   box->SetOprate(run.Hero());
   EXPECT_EQ(Gold(), 10);
 
-  TBoxItem unlucky;
-  unlucky.sItemId = "2;30101;1;0";
-  box->Box_Data = Row<TBoxItem>(&unlucky);
-  Nudge();
-  ASSERT_TRUE(run.Hero().OptTarget);
-  run.Step(2, 1);
-  EXPECT_EQ(Gold(), 10);
+  TBoxItem empty;
+  box->Box_Data = Row<TBoxItem>(&empty);
+  for (const char* const unlucky : {"2;30101;1;0", "2;999;1;10000"}) {
+    empty.sItemId = unlucky;
+    Nudge();
+    ASSERT_TRUE(run.Hero().OptTarget);
+    run.Step(2, 1);
+    EXPECT_EQ(Gold(), 10) << unlucky;
+  }
   box->Box_Data = nullptr;
 }
 
