@@ -161,7 +161,7 @@ struct Onlooker : Component {
     if (!WorldMgr::Get()) return;
     for (const auto& [id, entity] : WorldMgr::Get()->EntitiesByID()) {
       const BaseEntityView* const view = views.ViewOf(id);
-      if (!view) continue;  // an area's stands elsewhere
+      if (!view || !entity->BaseEntView) continue;  // an area's stands elsewhere, and a new one has heard nothing yet
       const Node& node = view->GetNode();
       const auto expect = [&, id = entity->IDType](bool shown, const Node& part) {
         if (part.Active() != shown) faults.insert(Format("{0} of {1}", part.name, id));

@@ -185,12 +185,9 @@ void BaseEntity::OnAddCacheFuncList(std::function<void()> action) {
 }
 
 void BaseEntity::SetActive(bool bActive) {
-  if (!mViewBinded) {
-    mCacheFuncList.push_back([this, bActive] { BaseEntity::SetActive(bActive); });  // an override has done its part
-    return;
-  }
-  X2MBridge::Post(LMEvent_ViewSetActive{.View = BaseEntView, .Active = bActive});
   IsActive = bActive;
+  OnAddCacheFuncList(
+      [this, bActive] { X2MBridge::Post(LMEvent_ViewSetActive{.View = BaseEntView, .Active = bActive}); });
 }
 
 void BaseEntity::SetScale(FP scale, bool isDelayCall) {

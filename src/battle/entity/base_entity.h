@@ -27,7 +27,7 @@ class BaseEntity : public Object, public IRollbackAble {
   Ref<CustomTSTransform> transform;
   Ref<LogicGo> GoLogic;             // the body, where there is one
   Ref<BaseEntityView> BaseEntView;  // written by the view before it says that it is bound
-  bool IsActive = true;             // as last told to the view
+  bool IsActive = true;             // seen, once its view has come
   bool ForceResistBullet = false;   // bullets end on it
   bool ReboundBullet = false;
   bool StandsStill = false;  // needs no ticks

@@ -227,10 +227,11 @@ TEST_F(LivingEntity, TellsItsViewLaterWhatCameBeforeIt) {
   run.Take<LMEvent_ViewSetActive>();
   monster->SetActive(false);
   brief->DisposeAll();
-  EXPECT_TRUE(monster->IsActive);
+  EXPECT_FALSE(monster->IsActive);  // rules ask for it, and views come at another time on each device
+  EXPECT_THAT(run.Take<LMEvent_ViewSetActive>(), IsEmpty());
   EXPECT_EQ(Unbound(*brief), 0);
   run.Step(3);
-  EXPECT_FALSE(monster->IsActive);
+  EXPECT_THAT(run.Take<LMEvent_ViewSetActive>(), SizeIs(1));
   EXPECT_EQ(Unbound(*brief), 1);
 }
 
