@@ -5,6 +5,7 @@
 #include "battle/combat/buff.h"
 #include "battle/combat/foods.h"
 #include "battle/entity/animator.h"
+#include "battle/sync/frame_time.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/goods.h"
@@ -279,6 +280,17 @@ TEST_F(CombatTest, StunsEndWithTheLastOfThem) {
   own.UpdateDizzy(1);  // another's
   run.Step(20);
   EXPECT_EQ(own.DizzyCount, 1);
+}
+
+TEST_F(CombatTest, AShieldWaitsAfterAHealToo) {
+  CEntityData& own = *Hero().DataEntity;
+  own.CurrentShield = 0;
+  const int wait = own.recoveShield->cfg_OutTimeBattle / LogicFrameDelta;  // frames
+  run.Step(wait - 5);
+  run.World().SendRecover(&Hero(), 1);
+  run.Step(wait - 5);
+  EXPECT_EQ(own.CurrentShield, 0);
+  EXPECT_TRUE(run.StepUntil([&] { return own.CurrentShield > 0; }));
 }
 
 TEST_F(CombatTest, AStunningBlowThatKillsStillFells) {
