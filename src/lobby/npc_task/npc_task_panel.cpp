@@ -1,4 +1,5 @@
 // The windows of the people: what they say of a task, and what they give.
+#include "battle/combat/cells.h"
 #include "battle/town/people.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -59,7 +60,7 @@ class NpcTask_Panel : public CPanelBase {
     const std::string_view talk = !CGameBootState::IsLobbyState() ? row->sTaskDialog
                                   : task->bTaskState == 0         ? row->sDialog
                                                                   : row->sFinishDialog;
-    return talk.empty() ? std::vector<int>{} : CDTMgr::SpliteStrToInt(talk, '|');
+    return CellNumbers(talk, '|');
   }
 
   // Who has nothing to say gives his task all the same.
