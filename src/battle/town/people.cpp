@@ -376,4 +376,3 @@ void ListPeople(EntityClasses& classes) {
   classes.Add<NPCEntity2001>(2001);
   classes.Add<NPCEntity2005>(2005);
 }
-void ListAnimals(EntityClasses& classes) { classes.Add<NPCAnimalEntity>(3001, 3006); }

@@ -93,4 +93,3 @@ void BeginTalk(NPCEntity& npc);
 
 class EntityClasses;
 void ListPeople(EntityClasses& classes);  // those that differ from the others
-void ListAnimals(EntityClasses& classes);

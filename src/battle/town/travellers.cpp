@@ -71,9 +71,7 @@ void NPCAnimalEntity::CallAwake() {
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<NPCAnimalEntity>(this)](FP) {
         if (self->IsDisposed() || self->GetMoveState() != NpcMoveState::Stay) return;
-        const auto& wayOut = self->OutDoorPosList;
-        const bool isAtExit = !wayOut.empty() && self->Position().DistanceTo(wayOut.back()) < 1;
-        self->SetMoveState(isAtExit ? NpcMoveState::OutDoorBack : NpcMoveState::Stay);
+        self->SetMoveState(self->walksIn ? NpcMoveState::OutDoorBack : NpcMoveState::Stay);
       },
       1);
 }

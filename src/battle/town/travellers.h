@@ -19,6 +19,7 @@ class NPCEntity2001 : public NPCEntity {  // a gift sends her on a tour. The ser
 
 class NPCAnimalEntity : public NPCEntity {  // comes with an event, and goes when that is over
  public:
+  bool walksIn = false;  // else it stands where it has come
   bool HandleEvent(BaseEvent& inEvent) override;
   void CallAwake() override;
   void OnDispose() override;

@@ -10,6 +10,7 @@
 #include "battle/skill/spell_objects.h"
 #include "battle/town/houses.h"
 #include "battle/town/people.h"
+#include "battle/town/travellers.h"
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/entity_classes.h"
 #include "battle/world/id_mgr.h"
@@ -39,7 +40,7 @@ const Kind& KindOf(ETypeEntity type) {
     add(ETypeEntity::Foods, "VIRuziVidod.CGameObjFoodEntity", ListPickups);
     add(ETypeEntity::LobbyObj, "VIRuziVidod.CLobbyObjEntity", ListTownObjects);
     add(ETypeEntity::NPC, "VIRuziVidod.NPCEntity", ListPeople);
-    add(ETypeEntity::NPCAnimal, "VIRuziVidod.NPCAnimalEntity", ListAnimals);
+    add(ETypeEntity::NPCAnimal, "VIRuziVidod.NPCAnimalEntity", nullptr);
     add(ETypeEntity::EntityComp, "VIRuziVidod.EntityComp", ListBossParts);
     return all;
   }();
@@ -75,6 +76,7 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   const bool ownClass = bool(entity);
   if (!ownClass && entityType == ETypeEntity::Bullet) entity = Make<BulletBaseEntity>();
   if (!ownClass && entityType == ETypeEntity::NPC) entity = Make<NPCEntity>();
+  if (!ownClass && entityType == ETypeEntity::NPCAnimal) entity = Make<NPCAnimalEntity>();
   if (!ownClass && entityType == ETypeEntity::SkillGoods) {
     const auto good = Make<SkillGoodBase>();
     good->ShowEff = showEff;

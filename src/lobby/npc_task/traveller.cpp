@@ -121,7 +121,9 @@ void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<
 
 void NPCTask_Module::CreateAnimalNPC(int animal, bool atExit) {
   const Node* const place = Node::Find(atExit ? "exit" : "pos3001");
-  if (place) PutIntoTown(ETypeEntity::NPCAnimal, animal, *place, GetPosPathList(traveller), GetOutDoorPathList(3001));
+  if (place) {
+    PutIntoTown(ETypeEntity::NPCAnimal, animal, *place, GetPosPathList(traveller), GetOutDoorPathList(3001), atExit);
+  }
 }
 
 void NPCTask_Module::SendDoAnimalEvent(int option) {

@@ -4,6 +4,7 @@
 #include "battle/town/merchant.h"
 #include "battle/town/people.h"
 #include "battle/town/town_run.h"
+#include "battle/town/travellers.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -33,6 +34,7 @@ bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
   if (auto* const npc = dynamic_cast<NPCEntity*>(made.Get())) {
     npc->SetPaths(evt.ObjToEntity.Entity<TownPath>(), evt.ObjToEntityExt.Entity<TownPath>());
   }
+  if (auto* const animal = dynamic_cast<NPCAnimalEntity*>(made.Get())) animal->walksIn = evt.walksIn;
   if (auto* const field = dynamic_cast<FieldEntity*>(made.Get())) {
     field->SetSoil(Ref(evt.ObjToEntity.Entity<TSoilInfo>()));
   }

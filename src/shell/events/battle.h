@@ -60,6 +60,7 @@ struct MLEvent_CreateEntity : EventKey<EventId::M2L_CreateEntity> {
   ETypeEntity EntityType{};
   int EntityID = 0;
   EventArg ObjToEntity, ObjToEntityExt;
+  bool walksIn = false;  // from the town's gate
 };
 struct MLEvent_ChangeRoleInfo : EventKey<EventId::M2L_ChangeRoleInfo> { bool ChangeID = false, LevelUp = false; };
 struct MLEvent_EntityBirth : EventKey<EventId::M2L_EntityBirth> {

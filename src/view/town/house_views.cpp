@@ -140,7 +140,7 @@ void ListTownViews() {
   ListViews<BaseEntityView>(town, 50200, 50203);
   ListOthers<NPCView, HasCharacter>("Prefab/Npc/");
   ListView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);
-  ListViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3006);
+  ListViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3999);
   Assets::AddTemplate<NpcHintView>("ModelPrefab/Task/NpcHint");
   Assets::AddTemplate<CGameObjFoodFarmItem>("Prefab/Food/farmPlant");
   ListOnScreen<CRoomObjNpcView>("Prefab/Map/Goods/Event_NpcName");

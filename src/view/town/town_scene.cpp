@@ -82,13 +82,14 @@ void BuildTownScene() {
 
 const Node* LandOf(int soil) { return Node::Find(Format("Lands/{0}", 50099 + soil)); }
 
-void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> more) {
+void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> more, bool walksIn) {
   const Placement world = place.World();
   MLEvent_CreateEntity made{.pos = ToBattle(world.position), .quaternion = ToBattle(world.rotation)};
   made.EntityType = kind;
   made.EntityID = id;
   made.ObjToEntity = std::move(data);
   made.ObjToEntityExt = std::move(more);
+  made.walksIn = walksIn;
   X2LBridge::Post(std::move(made));
 }
 

@@ -21,7 +21,8 @@ const Node* LandOf(int soil);  // the farm's plots are numbered from 1 on; null 
 
 // Asks the town's world for a new entity at a place of the scene.
 enum class ETypeEntity;
-void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data = nullptr, Ref<Object> more = nullptr);
+void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data = nullptr, Ref<Object> more = nullptr,
+                 bool walksIn = false);
 
 struct TownPath;
 Ref<TownPath> GetPosPathList(int npc);      // where he walks about; empty where the scene has nothing for him

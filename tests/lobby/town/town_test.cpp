@@ -8,6 +8,7 @@
 #include "battle/town/houses.h"
 #include "battle/town/people.h"
 #include "battle/town/town_run.h"
+#include "battle/town/travellers.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/physics_objects.h"
@@ -210,6 +211,12 @@ TEST_F(TownTest, PeopleWalkAboutAndWaitForTheHero) {
   const TSVector talk = trader.Position();
   Seconds(3);
   EXPECT_LT(trader.Position().DistanceTo(talk), 0.5_fp);
+}
+
+TEST_F(TownTest, AnAnimalOfAnyNumberMayCome) {
+  PutIntoTown(ETypeEntity::NPCAnimal, 3020, Node::Create("place"));
+  Frame(3);
+  EXPECT_TRUE(dynamic_cast<NPCAnimalEntity*>(GetNpc(3020)));
 }
 
 TEST_F(TownTest, WhoTouchedAHeroGoesOnWhenAnotherTakesHisPlace) {
