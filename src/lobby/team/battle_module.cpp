@@ -139,7 +139,14 @@ void Battle_Module::ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp) {
 }
 
 void Battle_Module::ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp) {
+  constexpr int gone = 5;  // and more
   if (match && match->stage == TeamMatch::Stage::Plays) return PassOn<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
+  if (match && match->stage != TeamMatch::Stage::Over && rsp->Status >= gone) {
+    const auto notice = Make<TNotifyPVPKickOff>();
+    notice->MemPos = rsp->MemPos;
+    notice->iReason = rsp->Status;
+    return match->OnKickOff(notice);
+  }
   Diagnostic::Log("Battle_Module ParserRudpPvpPlayerStateNotify game not start do not deal it");
 }
 

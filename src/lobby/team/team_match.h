@@ -22,6 +22,7 @@ class TeamMatch : public Object {
   void Connect();
   void Leave();                                                // nothing of it goes on
   void OnMembers(const Ref<TMsgResGetMemberInfoBatch>& rsp);   // also when it is over, to know what still comes
+  void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);        // a member is out, or gone
   void ReportProgress(Ref<TMsgReqPopLoadingProgress> report);  // 100 goes on until the start
   bool IsInBattle() const { return stage == Stage::Loads || stage == Stage::Plays; }
   const TOnePVPRoomMemInfo* Own() const;  // the player's place in the room, or none
@@ -42,7 +43,6 @@ class TeamMatch : public Object {
   void OnLoadingProgress(const Ref<TNotifyPopLoadingProgress>& rsp);
   void OnReady(const Ref<TMsgResPVPReady>& rsp);
   void OnStart(const Ref<TNotifyPVPStart>& rsp);
-  void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);
   void ReportAgain();
   void GiveUp();  // the room goes on without him
   void Finish();

@@ -226,9 +226,13 @@ TEST_P(TeamBattle, WhoIsPutOutBeforeTheStartIsPutOutWithIt) {
   };
   putOut(1);
   EnterBattle();
+  const auto gone = Make<TNotifyPVPPlayerStatus>();
+  gone->MemPos = 1, gone->Status = 5;
+  Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, gone);
   EXPECT_THAT(heardByLogic, IsEmpty());
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF,
+                                        E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
