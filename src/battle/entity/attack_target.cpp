@@ -49,7 +49,9 @@ Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist
   Choice best{.curDis = dist};
   const auto look = [&](Entity& other) {
     if (other.IsDead() || !other.GoLogic || other.GoLogic->Layer() != CLayerMgr::Monster) return;
-    const FP d = other.Position().DistanceTo(entSelf.Position());
+    const TSVector way = other.Position() - entSelf.Position();
+    if (way.IsLongerThan(best.curDis)) return;
+    const FP d = way.Length();
     if (d <= minDist || d >= dist || !best.Better(d, other)) return;
     if (!ignoreObstacle && world.CheckHasObstacle(entSelf, other)) return;
     best = {.curDis = d, .target = &other};
@@ -90,11 +92,12 @@ Entity* WorldQueries::FindTargetInRangeBySameType(Entity& entSelf, FP minDist, F
 
 Player* WorldQueries::FindTarget(Entity& ent, FP nearDis) {
   Player* nearest = nullptr;
-  for (Player* const player : World().GetPlayers()) {
-    const FP d = player->Position().DistanceTo(ent.Position());
-    if (player->IsDead() || d >= nearDis) continue;
-    nearDis = d;
+  const auto players = World().GetPlayers();
+  for (Player* const player : players) {
+    const TSVector way = player->Position() - ent.Position();
+    if (player->IsDead() || way.IsLongerThan(nearDis - FP::FromRaw(1))) continue;
     nearest = player;
+    if (players.size() > 1) nearDis = way.Length();
   }
   return nearest;
 }
