@@ -210,7 +210,8 @@ int CMapMgr::GetRoomIndex(Vector2Int cell) const {  // its outer cells, walls an
 
 void CMapMgr::PutOnFreeCell(BaseEntity& entity) {
   const auto* const monster = dynamic_cast<const AIEntity*>(&entity);
-  const CRoomInstance* room = monster && monster->IsMonster() ? GetRoomInstByIndex(monster->RoomIndex) : nullptr;
+  const bool hasRoom = monster && monster->IsMonster() && monster->RoomIndex >= 0;
+  const CRoomInstance* room = hasRoom ? GetRoomInstByIndex(monster->RoomIndex) : nullptr;
   if (!room) room = GetEntityRoomInstance(&entity);
   if (!room) room = GetCurRoomInstance();
   if (room) entity.SetPosition(room->NearestFree({entity.Position().x, 0, entity.Position().z}));

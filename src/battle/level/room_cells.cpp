@@ -19,12 +19,11 @@ void CRoomInstance::SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info) {
 
 Vector2Int CRoomInstance::GetRoomXY(TSVector pos) const {
   pos -= Offset;
-  return {std::clamp(pos.x.Round() - StartX(), 0, RoomWidth()),
-          std::clamp(std::abs(pos.z.Round()) - StartY(), 0, RoomHeight())};
+  return {std::clamp(pos.x.Round() - StartX(), 0, RoomWidth()), std::clamp(-pos.z.Round() - StartY(), 0, RoomHeight())};
 }
 Vector2Int CRoomInstance::GetRoomXY_NoClamp(TSVector pos) const {
   pos -= Offset;
-  return {pos.x.Floor() - StartX(), Abs(pos.z).Floor() - StartY()};
+  return {pos.x.Floor() - StartX(), (-pos.z).Floor() - StartY()};
 }
 
 bool CRoomInstance::IsPosInRoom(TSVector pos) const { return IsPosInRoom(pos, 0, 0, 0, 0); }

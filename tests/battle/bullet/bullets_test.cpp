@@ -658,7 +658,7 @@ TEST_F(MadeBulletsTest, CarryAnAreaAlong) {
     std::vector<int> BuffIDs() const override { return {5003}; }
     int GetTargetMask() const override { return 1; }
   };
-  const auto away = Target({0, 0, 5});
+  const auto away = Target({3, 0, 3});
   const auto carrier = FireAs<Carrier>(still, Hero());
   run.Step(10);
   EXPECT_FALSE(away->GetBuffByID(5003));

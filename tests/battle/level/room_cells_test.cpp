@@ -43,7 +43,8 @@ TEST(RoomCells, KnowWhereAPlaceIs) {
   } cases[] = {{1, 1, {1, 1}, {1, 1}, true},           {0, 3, {0, 3}, {0, 3}, false},
                {0.5_fp, 3, {0, 3}, {0, 3}, true},      {1.5_fp, 2.5_fp, {2, 2}, {1, 2}, true},
                {6.9_fp, 6.9_fp, {7, 7}, {6, 6}, true}, {7, 7, {7, 7}, {7, 7}, false},
-               {99, 99, {7, 7}, {99, 99}, false},      {-5, -5, {0, 0}, {-5, -5}, false}};
+               {99, 99, {7, 7}, {99, 99}, false},      {-5, -5, {0, 0}, {-5, -5}, false},
+               {3, -63, {3, 0}, {3, -63}, false}};  // beyond the map, as far as the room is in it
   for (const auto& [x, y, rounded, cut, isIn] : cases) {
     const TSVector place = At(x, y);
     SCOPED_TRACE(testing::Message() << x.ToFloat() << ", " << y.ToFloat());
