@@ -37,10 +37,10 @@ void WorldPlayers::EntityBirth(bool isHost, bool, int entityID, TSVector startPo
   if (!isShow) {
     std::ranges::replace(slots, uin, freed);
     const Ref<Player> player(isHost ? EntHost() : GetPlayerByUin(uin));
-    if (player)
-      player->SetFlashShow(
-          false, {}, [player] { player->SetIsDeleate(true); }, 0.7_fp);
-    return;
+    if (!player) return;
+    if (!isHost) player->PlayerUinID = freed;  // he may come back before this one has gone
+    return player->SetFlashShow(
+        false, {}, [player] { player->SetIsDeleate(true); }, 0.7_fp);
   }
   if (!isHost && std::ranges::find(slots, uin) != slots.end()) return;  // he is here already
   std::size_t slot =

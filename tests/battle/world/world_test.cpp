@@ -285,7 +285,7 @@ TEST_F(WorldTest, FriendsWalkIntoTheTownAndLeaveIt) {
   };
   EXPECT_TRUE(stands(hero, 5) && stands(*friends[0], 6.3_fp) && stands(*friends[1], 7.6_fp));
 
-  world.EntityBirth(false, false, 0, {}, 8, false);
+  for (const bool comes : {false, true, false}) world.EntityBirth(false, false, 1001, gate, 8, comes);
   run.Step(20);
   EXPECT_FALSE(world.GetPlayerByUin(8));
   world.EntityBirth(false, false, 1001, gate, 10, true);  // takes the free place
