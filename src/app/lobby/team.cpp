@@ -236,6 +236,11 @@ void OnStart(LobbyClient& client, const TMsgReqPvpMatchStart&) {
 
 }  // namespace
 
+Ref<TMatchRoomInfo> RoomWith(LobbyServer& server, int64_t uin) {
+  const Room* const room = RoomOf(server, uin);
+  return room ? room->info : nullptr;
+}
+
 Ref<TMatchRoomInfo> MakeRoom(LobbyServer& server, int64_t captain) {
   Leave(server, captain);
   const auto room = Make<TMatchRoomInfo>();

@@ -1,0 +1,168 @@
+// Two friends who invite, accept, leave, set out, log out and lose their links, in any order. When all is quiet again
+// the client believes what its server knows. Each number is another evening:
+//   TEAM_EVENINGS=1-100 build/debug/tests/test_lobby --gtest_filter=TeamEvening.*
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <random>
+#include <thread>
+
+#include "app/into_town.h"
+#include "app/lobby/heroes.h"
+#include "app/lobby/team.h"
+#include "battle/world/world_mgr.h"
+#include "core/config/save_local_data.h"
+#include "lobby/team/battle_module.h"
+#include "lobby/team/team_up_module.h"
+#include "net/lobby_codec.h"
+#include "platform/net/socket.h"
+#include "platform/text.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+#include "ui/run/leave_battle.h"
+
+using enum E_MSG_ID;
+using enum PanelType;
+
+namespace {
+
+constexpr int64_t ming = 99;
+
+class Evening : public LobbyTest {
+ public:
+  explicit Evening(int number) : LobbyTest(0), random(unsigned(number)) {
+    SaveLocalData::DeleteKey("dorn_vok_account_number");  // of the one before
+    IntoTown{}.Play(server, hand, [this] { Frame(); });
+    own = Login_Module::Uin;
+    for (const int64_t uin : {own, ming}) GiveHero(server.Account(uin), 1001);
+  }
+  void TestBody() override {}
+
+  void Play(int steps) {
+    for (; steps > 0; --steps) {
+      Act();
+      Pass(std::array{0., 0.1, 0.5, 3., 8.}[std::size_t(Draw(5))]);
+    }
+    story += "it gets quiet\n";
+    server.losesAnswers = false;
+    for (int i = 0; i < 9; ++i) {
+      Pass(i == 0 ? 40 : 10);  // what is lost has been noticed by then
+      if (IsOpen(WindowID_CommonPopPanel)) hand.Press("确定");
+      if (CGameBoot::IsBattleState()) LeaveBattle();
+    }
+  }
+  std::string Difference() {  // none is right
+    const Ref<TMatchRoomInfo> known = RoomWith(server, own), believed = Rooms().myRoomInfo;
+    const auto describe = [](const TMatchRoomInfo* room) -> std::string {
+      if (!room) return "no room";
+      const auto isMing = [](const auto& member) { return member->lMemGid == ming; };
+      return Format("room {0}", room->lRoomID) +
+             (std::ranges::any_of(room->vecMemInfo, isMing) ? " with a friend" : "");
+    };
+    const std::string truth = describe(known.Get()), belief = describe(believed.Get());
+    if (truth != belief) return truth + ", and he believes in " + belief;
+    const bool isSeen = WorldMgr::Get()->GetPlayerByUin(ming) != nullptr;
+    if (isSeen != truth.ends_with("friend")) return truth + ", and the town shows something else";
+    if (IsOpen(WindowID_MyRoomTip) != bool(known)) return truth + ", and the windows show something else";
+    const auto match = Battle_Module::GetModule().match;
+    return match && match->stage != TeamMatch::Stage::Over ? "a match goes on" : "";
+  }
+  std::string story;
+
+ private:
+  static TeamUp_Module& Rooms() { return TeamUp_Module::GetModule(); }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  int Draw(int below) { return int(random() % unsigned(below)); }
+
+  void Act() {
+    const auto& invitations = Rooms().GetModuleData().InviteFriendPVPNotifyList;
+    const bool isInTown = CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching();
+    const bool leads = isInTown && Rooms().IsCaptain_ForSelf();
+    const Ref<TMatchRoomInfo> his = RoomWith(server, ming), mine = RoomWith(server, own);
+    const struct {
+      const char* what;
+      int often;  // 0: he can't
+      std::function<void()> act;
+    } habits[] = {
+        {"accepts", invitations.empty() ? 0 : 15, [&] { Rooms().SendAcceptJoinRoomReq(true, ming); }},
+        {"refuses", invitations.empty() ? 0 : 1, [&] { Rooms().SendAcceptJoinRoomReq(false, ming); }},
+        {"makes a room", isInTown && !Rooms().IsInTeam() ? 2 : 0,
+         [] { Rooms().SendMatchAddTempTeamReq(MODE_TYPE_MULTIPLAYER_RATE, MATCH_TYPE_CREATE_ROOM_MULTI, 0, 0); }},
+        {"leaves", isInTown, [&] { Rooms().SendCancelTempTeamReq(own); }},
+        {"puts his friend out", leads, [] { Rooms().SendCancelTempTeamReq(ming); }},
+        {"sets out with him", leads, [] { Rooms().SendPvpMatchStartReq(); }},
+        {"sets out alone", isInTown, [] { Rooms().StartAlone(); }},
+        {"comes home", CGameBoot::IsBattleState() ? 4 : 0, LeaveBattle},
+        {"loses his link", 1, [this] { server.Drop(); }},
+        {"hears answers, or no more", server.losesAnswers ? 4 : 1, [this] { LoseAnswers(); }},
+        {"logs out and in", Draw(3) == 0, [this] { ComeAgain(); }},
+        {"is invited", 3, [&] { his ? InviteToRoom(server, ming, own) : Invite(); }},
+        {"is invited into another room", 1, [this] { Invite(); }},
+        {"his friend comes", mine ? 2 : 0, [&] { Ask(E_MSG_ID_ACCEPT_JOIN_ROOM, Acceptance(*mine)); }},
+        {"his friend leaves", bool(his), [this] { Ask(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, Removal()); }},
+        {"his friend sets out", bool(his), [this] { Ask(E_MSG_ID_PVP_MATCH_START, Make<TMsgReqPvpMatchStart>()); }}};
+    std::vector<int> chances;
+    for (const auto& habit : habits) chances.push_back(habit.often);
+    int drawn = Draw(std::accumulate(chances.begin(), chances.end(), 0));
+    for (const auto& habit : habits) {
+      if ((drawn -= habit.often) >= 0) continue;
+      story += std::string(habit.what) + '\n';
+      return habit.act();
+    }
+  }
+
+  void LoseAnswers() {
+    server.losesAnswers = !server.losesAnswers;
+    if (!server.losesAnswers) server.Drop();  // what is missing never comes
+  }
+  void ComeAgain() {
+    server.losesAnswers = false;
+    Login_Module::GetModule().LogOut();
+    Pass(3);
+    hand.Press("确定");
+    hand.Press("登录");
+    while (!Login_Control::IsLogined || CGameBoot::Instance()->IsSwitching()) Frame();
+  }
+  void Invite() {
+    MakeRoom(server, ming);
+    InviteToRoom(server, ming, own);
+  }
+
+  // --- his friend, as that one's client would ask
+
+  static Ref<TarsStruct> Acceptance(const TMatchRoomInfo& room) {
+    const auto request = Make<TMsgReqAcceptJoinRoom>();
+    request->lRoomID = room.lRoomID;
+    return request;
+  }
+  static Ref<TarsStruct> Removal() {
+    const auto request = Make<TMsgReqCancelPVPMatchTempTeam>();
+    request->lKickGid = ming;
+    return request;
+  }
+  void Ask(E_MSG_ID id, const Ref<TarsStruct>& request) {
+    TcpSocket link;
+    std::atomic<bool> isThere = false;
+    link.Connect({"127.0.0.1"}, server.port, [&](const SocketFailure*) { isThere = true; });
+    while (!isThere) std::this_thread::yield();
+    const int64_t player = Login_Module::Uin.exchange(ming);
+    link.Write(MsgEncoder::encodeNetMsg(MsgEncoder::encodeRequest(*request, id)));
+    Login_Module::Uin = player;
+    for (int i = 0; i < 20; ++i) server.Poll(), std::this_thread::sleep_for(std::chrono::microseconds(100));
+  }
+
+  std::mt19937 random;
+  int64_t own = 0;
+};
+
+}  // namespace
+
+TEST(TeamEvening, EndsWithOneTruthOnBothSides) {
+  int first = 1, last = 3;
+  if (const char* const wanted = std::getenv("TEAM_EVENINGS")) std::sscanf(wanted, "%d-%d", &first, &last);
+  for (int number = first; number <= last; ++number) {
+    Evening evening(number);
+    evening.Play(60);
+    EXPECT_EQ(evening.Difference(), "") << "evening " << number << "\n" << evening.story;
+  }
+}
