@@ -11,6 +11,7 @@
 #include "app/hand.h"
 #include "app/lobby/lobby_server.h"
 #include "app/lobby/update.h"
+#include "app/web_server.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/state_hash.h"
@@ -20,6 +21,7 @@
 #include "config/data_table_mgr.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
+#include "core/config/frame_config.h"
 #include "core/config/frame_game_config.h"
 #include "core/files/file_util.h"
 #include "lobby/bag/neutral_module.h"
@@ -44,7 +46,6 @@
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/wait_for.h"
-#include "support/web_server.h"
 #include "ui/framework/app_panel.h"
 
 using testing::AllOf;
@@ -183,7 +184,7 @@ class Launch : public testing::Test {
   std::string blob, archive;
 };
 
-constexpr const char *again = "游戏数据更新失败,是否重试？", *nobody = "服务器没有响应,请重试";
+constexpr const char* nobody = "服务器没有响应,请重试";
 
 }  // namespace
 
@@ -200,6 +201,8 @@ TEST_F(Launch, FetchesNewDataOnceAndShowsHowFarItIs) {
     web->Go();
     EXPECT_TRUE(client.ComesToTheLogin());
     EXPECT_TRUE(Client::HasNewData());
+    EXPECT_FALSE(
+        FileUtils::Exists(folder + "/tulk/ClientDataTable/china/padding"));  // it could be in the next one's way
   });
   Run([&] {
     Client client(Offer());
@@ -214,19 +217,25 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
   damaged[damaged.size() / 2] ^= 1;
   std::string half = MakeZip({{"data.bytes", blob, {}}, {"padding", std::string(100, 'n'), {}}});
   half[half.find("padding") + 9] ^= 1;
+  const std::string large = MakeZip({{"data.bytes", blob, {}}, {"padding", std::string(8 << 20, 'n'), {}}});
+  static int64_t room;
   const struct {
     const char* name;
     WebServer::Answer answer;
     std::string archive;  // whose check sum the lobby tells
+    const char* question = "游戏数据更新失败,是否重试？";
+    int64_t room = 1 << 30;
   } cases[] = {
-      {"missing", {.status = 404}, archive},
-      {"damaged", {.bytes = damaged}, archive},
-      {"cut off", {.bytes = archive, .breaksAfter = 0}, archive},
-      {"never coming", {.silent = true}, archive},
+      {"missing", {.status = 404}, archive, "网络请求异常，请重试！"},
+      {"damaged", {.bytes = damaged}, archive, "网络响应异常，请重试！"},
+      {"cut off", {.bytes = archive, .breaksAfter = 0}, archive, "网络多次异常，请重试！"},
+      {"never coming", {.silent = true}, archive, "网络多次异常，请重试！"},
       {"no archive", {.bytes = blob}, blob},
       {"packed badly", {.bytes = half}, half},
       {"with other data", {.bytes = other}, other},
       {"without data", {.bytes = empty}, empty},
+      {"too large", {.bytes = archive}, archive, "存储空间不足,请清理3M以上，然后重试！", 1 << 20},
+      {"too large unpacked", {.bytes = large}, large, "存储空间不足,请清理8M以上，然后重试！", 1 << 20},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
@@ -234,6 +243,8 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
     std::filesystem::create_directories(folder);
     Run([&] {
       Open(one.answer);
+      room = one.room;
+      Native::GetAvailableSize = [](const std::string&) { return room; };
       const auto patience = HttpStream::silenceLimit;
       if (one.answer.silent) HttpStream::silenceLimit = std::chrono::milliseconds(20);
       const auto file = NewData();
@@ -241,19 +252,20 @@ TEST_F(Launch, AsksAgainOverTheLoginWhenTheDataAreNotToBeHad) {
       file->sZipCRC = Digits(Crc32(one.archive));
       Client client([&](LobbyServer& lobby) { lobby.Keeps<CurrentFiles>().all = {file}; });
       EXPECT_TRUE(client.ComesToTheLogin());
-      EXPECT_THAT(client.hand.Read(), AllOf(Contains(again), Contains("登录")));
+      EXPECT_THAT(client.hand.Read(), AllOf(Contains(one.question), Contains("登录")));
       EXPECT_FALSE(Client::HasNewData());
       client.hand.Press("确定");
-      EXPECT_TRUE(client.Until([&] { return testing::Matches(Contains(again))(client.hand.Read()); }));
+      EXPECT_TRUE(client.Until([&] { return testing::Matches(Contains(one.question))(client.hand.Read()); }));
       const std::string unpacked = folder + "/tulk/ClientDataTable/";
       EXPECT_FALSE(FileUtils::IsExistsDirectory(unpacked + "new"));
       EXPECT_FALSE(FileUtils::Exists(unpacked + "china/all_table_data.zip"));
       if (one.archive != archive) return;
       HttpStream::silenceLimit = patience;
+      room = 1 << 30;
       Open({.bytes = archive});
       client.hand.Press("确定");
       EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
-      EXPECT_THAT(client.hand.Read(), AllOf(Not(Contains(again)), Contains("登录")));
+      EXPECT_THAT(client.hand.Read(), AllOf(Not(Contains(one.question)), Contains("登录")));
     });
   }
 }

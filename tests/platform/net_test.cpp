@@ -7,6 +7,7 @@
 
 #include <thread>
 
+#include "app/web_server.h"
 #include "platform/net/http.h"
 #include "platform/net/http_stream.h"
 #include "platform/net/network.h"
@@ -14,7 +15,6 @@
 #include "platform/thread.h"
 #include "support/peer.h"
 #include "support/wait_for.h"
-#include "support/web_server.h"
 
 using namespace std::chrono_literals;
 
@@ -138,6 +138,11 @@ TEST(HttpStream, ReadsAsMuchAsThereIs) {
   EXPECT_EQ(read("/breaks", 1, -1), "206 1234 and breaks off");
   EXPECT_EQ(read("/moved", -1, -1), "302 there" + server.Url("/file?a=b"));
   EXPECT_EQ(read("/none", -1, -1), "404 nothing here");
+
+  server.Put("/trickles", {{.trickles = true}});
+  const auto patience = std::exchange(HttpStream::silenceLimit, std::chrono::milliseconds(100));
+  EXPECT_EQ(read("/trickles", -1, -1), "0  and breaks off");
+  HttpStream::silenceLimit = patience;
 
   server.Put("/silent", {{.silent = true}});
   server.Take();

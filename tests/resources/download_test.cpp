@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "app/web_server.h"
 #include "core/config/frame_config.h"
 #include "core/files/file_util.h"
 #include "platform/chance.h"
@@ -10,7 +11,6 @@
 #include "resources/download/http_download_service.h"
 #include "support/lobby_test.h"
 #include "support/wait_for.h"
-#include "support/web_server.h"
 
 using testing::AllOf;
 using testing::Contains;
@@ -193,6 +193,23 @@ TEST_F(DownloadTest, TellsWhatThePlayerHasToClearAway) {
   std::filesystem::create_directories(target + "/in the way");
   EXPECT_NE(Download(), "done");
   EXPECT_TRUE(std::filesystem::exists(target + "/in the way"));
+}
+
+TEST_F(DownloadTest, ADiskThatFillsUpMeanwhileIsNotTriedAgain) {
+  struct Hears : ExceptionListener {
+    std::vector<std::string> heard;
+    void notifyDownloadError(int, int, const std::string& des) override { heard.push_back(des); }
+    void notifyWebAuth(const std::string& des) override { heard.push_back(des); }
+    void notifyMemoryFull(int, int, const std::string& des, int64_t) override { heard.push_back(des); }
+    void notifyOtherFile() override {}
+  } hears;
+  web.Put("/file", {{.bytes = file}});
+  Native::GetAvailableSize = [](const std::string&) { return int64_t(0); };
+  FlagmentManager flagments;
+  flagments.Divide(int(file.size()), int(file.size()));
+  HttpDownloader downloader(&hears, flagments.Exit);
+  EXPECT_FALSE(downloader.startDownloadFile(order.fileURL, "/dev/full", *flagments.fetchNextFlagment(), flagments));
+  EXPECT_THAT(hears.heard, ElementsAre("存储空间不足,请清理2M以上，然后重试！"));
 }
 
 TEST_F(DownloadTest, WaitsForAnotherOneIntoTheSamePlace) {

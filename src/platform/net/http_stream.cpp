@@ -27,7 +27,8 @@ struct HttpStream::Transfer {
     return size;
   }
   static std::size_t TakeHead(char*, std::size_t, std::size_t size, void* self) {
-    static_cast<Transfer*>(self)->lastByte = Clock::now();
+    constexpr std::size_t emptyLine = 2;  // its end: what trickles in before that wins no time
+    if (size == emptyLine) static_cast<Transfer*>(self)->lastByte = Clock::now();
     return size;
   }
 

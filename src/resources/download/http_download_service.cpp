@@ -5,7 +5,6 @@
 #include <set>
 #include <system_error>
 
-#include "core/config/frame_config.h"
 #include "core/files/file_util.h"
 #include "core/framework/timer.h"
 #include "core/log/diagnostic.h"
@@ -195,11 +194,8 @@ bool HttpDownloadService::createFlagmentManager() {
     if (totalSize < 1) Diagnostic::Error("HttpDownloadService: GetFileSize Error");
   }
   if (totalSize < 1 || flagMgr->Exit) return false;
-  constexpr int64_t reserve = 51'200, MiB = 1 << 20;
-  const int64_t usable = Native::GetAvailableSize(folder.string()) - reserve;
-  if (totalSize >= usable) {
-    notifyMemoryFull(0, totalSize, Format("存储空间不足,请清理{0}M以上，然后重试！", (totalSize - usable) / MiB + 1),
-                     usable);
+  if (const DiskSpace space(order.destPath); !space.Fits(totalSize)) {
+    notifyMemoryFull(0, totalSize, space.AskFor(totalSize), space.usable);
     return false;
   }
   std::ofstream(tempPath, std::ios::binary);

@@ -7,9 +7,11 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <limits>
 #include <vector>
 
+#include "core/config/frame_config.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "platform/text.h"
@@ -30,10 +32,15 @@ struct File {  // several write to it at a time, each to his own places
   const int number;
 };
 
+struct DiskIsFull : Failure {
+  using Failure::Failure;
+};
+
 void WriteAt(int file, const char* bytes, int size, int64_t place) {
   while (size > 0) {
     const ssize_t written = pwrite(file, bytes, std::size_t(size), place);
     if (written < 0 && errno == EINTR) continue;
+    if (written < 0 && errno == ENOSPC) throw DiskIsFull("no room");
     if (written <= 0) throw Failure(std::string("cannot write: ") + std::strerror(errno));
     bytes += written;
     size -= int(written);
@@ -57,6 +64,16 @@ int64_t TotalOf(const HttpStream& answer) {
 }
 
 }  // namespace
+
+DiskSpace::DiskSpace(const std::string& file) {
+  constexpr int64_t reserve = 51'200;
+  usable = Native::GetAvailableSize(std::filesystem::path(file).parent_path().string()) - reserve;
+}
+
+std::string DiskSpace::AskFor(int64_t bytes) const {
+  constexpr int64_t MiB = 1 << 20;
+  return Format("存储空间不足,请清理{0}M以上，然后重试！", std::max<int64_t>(bytes - usable, 0) / MiB + 1);
+}
 
 // --- asking
 
@@ -114,6 +131,10 @@ bool HttpDownloader::startDownloadFile(const std::string& fileURL, const std::st
   }
   try {
     Fetch(fileURL, file.number, flagment, flagmentManager);
+  } catch (const DiskIsFull&) {
+    const int downloaded = flagmentManager.getDownloadedCount(), total = flagmentManager.getTotalSize();
+    const DiskSpace space(savePath);
+    if (listener) listener->notifyMemoryFull(downloaded, total, space.AskFor(total - downloaded), space.usable);
   } catch (const std::exception& failure) {
     Diagnostic::Error("[ThreadID:{0}] [Flagment]Index:{1} [ERROR]HttpDownloader url={2} Exception:{3}", ThreadId(),
                       flagment.mFlagmentIndex, fileURL, failure.what());

@@ -18,6 +18,14 @@ class ExceptionListener {
   virtual void notifyOtherFile() = 0;  // the server has one of another size: what is here already belongs to no file
 };
 
+// Where a file shall lie: what still fits there, and what the player reads when that is too little.
+struct DiskSpace {
+  explicit DiskSpace(const std::string& file);
+  bool Fits(int64_t bytes) const { return bytes < usable; }
+  std::string AskFor(int64_t bytes) const;
+  int64_t usable;
+};
+
 class HttpDownloader {
  public:
   HttpDownloader(ExceptionListener* listener, const std::atomic<bool>& stopped)

@@ -124,13 +124,13 @@ void ResourceUpdateManager::Try(const std::function<void()>& step) {
     step();
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
-    OnFailed();
+    OnFailed(CommonText(200025));
   }
 }
 
-void ResourceUpdateManager::OnFailed() {
+void ResourceUpdateManager::OnFailed(const std::string& why) {
   question = App_Panel::Instance().ShowCommonPopPanel(
-      "", CommonText(200025), [this] { Try(std::function(again)); }, [this] { UpdateComplete(false); });
+      "", why, [this] { Try(std::function(again)); }, [this] { UpdateComplete(false); });
 }
 
 void ResourceUpdateManager::Download(const std::string& url, const std::string& path, int size, uint32_t crc,
@@ -144,7 +144,7 @@ void ResourceUpdateManager::Download(const std::string& url, const std::string& 
       {.notifyDownloadStart = [=](int downloaded, int total, const std::string&) { show(downloaded, total, -1); },
        .notifyDownloadProgress = show,
        .notifyDownloadEnd = [this, then = std::move(then)](int, int, const std::string&) { Try(then); },
-       .notifyDownloadFailed = [this](const std::string&) { OnFailed(); }});
+       .notifyDownloadFailed = [this](const std::string& why) { OnFailed(why); }});
 }
 
 void ResourceUpdateManager::StartUpdate() {

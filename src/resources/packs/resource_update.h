@@ -49,7 +49,7 @@ class ResourceUpdateManager : public Module<ResourceUpdateManager> {
   void Unzip(const Pack& pack);
   void Reload();
   void Try(const std::function<void()>& step);
-  void OnFailed();
+  void OnFailed(const std::string& why);
   void UpdateComplete(bool changed);
 
   std::function<void(bool)> OnComplete, OnGetMssage;

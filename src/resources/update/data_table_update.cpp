@@ -104,47 +104,53 @@ void DataTableUpdateManager::StartDownload() {
              GameUpdatePanel::SetProgressInfo(STATE::UNZIP, total, total, -1);
              Install();
            },
-       .notifyDownloadFailed = [this](const std::string&) { OnDownloaded(false); }});
+       .notifyDownloadFailed = [this](const std::string& why) { OnDownloaded(why); }});
 }
 
 // In later frames, so that the player sees what goes on.
 void DataTableUpdateManager::Install() {
   installing = &Tween::Start(this)
                     .Wait(0)
-                    .Call([this] { isUnzipped = Unzip(); })
+                    .Call([this] { unzipFailure = Unzip(); })
                     .Wait(0.2)
-                    .Call([this] { OnDownloaded(isUnzipped); })
+                    .Call([this] { OnDownloaded(unzipFailure); })
                     .Unscaled();
 }
 
 // Beside the ones in force: those are replaced by whole and right ones only.
-bool DataTableUpdateManager::Unzip() {
+std::string DataTableUpdateManager::Unzip() {
+  std::string why = CommonText(200025);
   try {
+    const int64_t size = FileUtils::GetExtractedZipSize(ArchivePath());
+    if (const DiskSpace space(ArchivePath()); !space.Fits(size)) {
+      why = space.AskFor(size);
+      throw Failure("no room for the new data");
+    }
     const TemporaryFolder beside(FrameApplication::StoragePath() + "ClientDataTable/new");
     FileUtils::ExtractZipFile(ArchivePath(), beside.path.string());
     fs::remove(ArchivePath());
     const fs::path blob = beside.path / fs::path(FrameApplication::DATATABLE_FILE_PATH()).filename();
     if (FileUtils::getCRC(blob.string()) != update.blobCRC) throw Failure("the new data are not what they should be");
-    FileUtils::MoveAll(beside.path.string(), UnpackFolder());
+    fs::rename(blob, FrameApplication::DATATABLE_FILE_PATH());
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());
     std::error_code ignored;
     fs::remove(ArchivePath(), ignored);  // the next try fetches it anew, and may need its room
-    return false;
+    return why;
   }
   GameUpdatePanel::SetProgressInfo(STATE::RELOAD, 0, 0, -1);
-  return true;
+  return "";
 }
 
-void DataTableUpdateManager::OnDownloaded(bool success) {
+void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
   _B_FILE_CRC = 0;
-  if (success) {
+  if (failure.empty()) {
     Reload();
   } else {
     Diagnostic::Error("DataTable Download failed");
-    question = App_Panel::Instance().ShowCommonPopPanel("", CommonText(200025), [this] { StartDownload(); });
+    question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { StartDownload(); });
   }
-  if (const auto complete = std::exchange(OnComplete, {})) complete(success);
+  if (const auto complete = std::exchange(OnComplete, {})) complete(failure.empty());
 }
 
 // Who plays already goes on with the old ones until the next start: his world reads them, and all its players have the

@@ -38,8 +38,8 @@ class DataTableUpdateManager : public Module<DataTableUpdateManager> {
   void StartUpdate(Update found);
   void StartDownload();
   void Install();
-  bool Unzip();
-  void OnDownloaded(bool success);
+  std::string Unzip();
+  void OnDownloaded(const std::string& failure);  // for the player to read; none: all is well
   void Reload();
 
   std::function<void(bool)> OnComplete, OnGotMsgRsp;
@@ -48,6 +48,6 @@ class DataTableUpdateManager : public Module<DataTableUpdateManager> {
   Update update;
   Ref<HttpDownloadService> _downloaded;
   Weak<Tween> installing;
-  bool isUnzipped = false;
+  std::string unzipFailure;
   int question = 0;  // to the player
 };

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "app/web_server.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/files/file_util.h"
@@ -11,7 +12,6 @@
 #include "support/lobby_test.h"
 #include "support/patches.h"
 #include "support/wait_for.h"
-#include "support/web_server.h"
 
 using testing::Contains;
 using testing::ElementsAre;

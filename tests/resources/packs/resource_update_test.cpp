@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "app/lobby/update.h"
+#include "app/web_server.h"
 #include "core/config/frame_application.h"
 #include "core/files/file_util.h"
 #include "net/qv_network.h"
@@ -18,7 +19,6 @@
 #include "resources/download/check_sum.h"
 #include "support/lobby_test.h"
 #include "support/wait_for.h"
-#include "support/web_server.h"
 
 using testing::Contains;
 using testing::ElementsAre;

@@ -1,4 +1,4 @@
-#include "support/web_server.h"
+#include "app/web_server.h"
 
 #include <arpa/inet.h>
 #include <poll.h>
@@ -85,6 +85,10 @@ void WebServer::Reply(int client, const std::string& request) {
   const Answer& answer = *next;
   while (answer.silent && wait()) {}
   if (answer.silent) return;
+  constexpr std::string_view more = "Later: more\r\n", begins = "HTTP/1.1 200 Yes\r\n";
+  if (answer.trickles) send(client, begins.data(), begins.size(), MSG_NOSIGNAL);
+  while (answer.trickles && wait()) send(client, more.data(), more.size(), MSG_NOSIGNAL);
+  if (answer.trickles) return;
 
   const int64_t total = int64_t(answer.bytes.size());
   int64_t first = 0, last = total - 1;

@@ -1,4 +1,4 @@
-// A web server on this machine that does what a test has written down for it:
+// A web server on this machine, beside the lobby server. It does what is written down for it:
 //   WebServer server;
 //   server.Put("/new.zip", {{.bytes = archive, .breaksAfter = 100}, {.bytes = archive}});
 // Each request takes the first answer of its page, and the last one stays.
@@ -24,6 +24,7 @@ class WebServer {
     bool ranges = true;                             // false: whatever was asked for, it sends the whole
     int64_t breaksAfter = -1;                       // bytes of the body; then it hangs up
     bool silent = false;                            // hears, and never answers
+    bool trickles = false;                          // its head has no end
     int shift = 0;                                  // what it sends for a range begins so much later
     bool waits = false;                             // sends no byte of the body before Go()
   };
