@@ -13,7 +13,7 @@
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
-#include "core/config/build.h"
+#include "core/config/update_config.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/requests.h"
 #include "platform/chance.h"
@@ -197,10 +197,20 @@ Client::Client(const RunOptions& options, Tell tell, std::function<void()> settl
     record.inputs.push_back(input);
   };
   CGameBoot::Randoms().Seed(options.seed);
-  Build::IsEditor = true;  // the packed game, whatever was downloaded
+  Build::platform = Build::Platform::Editor;
+  UpdateConfig::skipDataTableUpdate = !options.fromTheFirstScreen;  // nobody to ask for them
+  Start();
+}
+
+void Client::Start() {
   ListScenes();
   Scenes::Load("Boot");
   Frame();
+}
+
+void Client::Restart() {
+  Engine::Quit();
+  Start();
 }
 
 Client::~Client() {

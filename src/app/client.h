@@ -25,6 +25,7 @@ class Client {
 
   void Frame();
   void Picture();  // another one, while the time stands still
+  void Restart();  // as who closes the game and comes back
 
   // Until the run is over, or that is so. True when it is over: Result tells how.
   bool Fight(const std::function<bool()>& until = [] { return false; });
@@ -33,6 +34,7 @@ class Client {
   RunResult Result() const;  // of all runs so far, with the record of the last one
 
  private:
+  void Start();
   void TryToReconnect();
   int untilRetry = 0;  // frames
   const RunOptions options;

@@ -3,7 +3,9 @@
 #include "app/client.h"
 #include "app/lobby/lobby_server.h"
 #include "app/lobby/real_name.h"
+#include "app/lobby/update.h"
 #include "app/tour.h"
+#include "app/web_server.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/battle_run.h"
@@ -92,16 +94,28 @@ RunResult PlayAlone(const RunOptions& options, const Client::Tell& tell) {
   return client.Result();
 }
 
+// With a name that the tour reads when they have come. No row that a battle counts with: it would end differently.
+std::string Renewed(std::string data) {
+  constexpr std::string_view was = "First steps", is = "Early steps";
+  const std::size_t at = data.find(was);
+  return at == data.npos ? data : data.replace(at, was.size(), is);
+}
+
 // What happens in its battles stands below the step that leads there.
 RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
   ManualClock noon(TodayAtNoon());
   Clock::Set(&noon);
   LobbyServer server;
   ListAnswers(server);
+  WebServer web;
+  const std::string data = Assets::Bytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
+  Publish(server, web, data);  // else who has played before would begin with his newer ones
   FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
   Client client(
       options, [&](const std::string& line) { tell("  " + line); }, [&] { server.Settle(); });
-  Tour(client, tell, [&] { EndPlayTime(server); }).Play();
+  Tour tour(client, tell, [&] { EndPlayTime(server); });
+  tour.newData = [&] { Publish(server, web, Renewed(data)); };
+  tour.Play();
   if (!server.complaints.empty()) throw Failure("the lobby server complains: " + server.complaints.front());
   return client.Result();
 }

@@ -1,6 +1,7 @@
 #include "app/tour.h"
 
 #include <algorithm>
+#include <thread>
 
 #include "battle/world/game_mgr.h"
 #include "lobby/first_steps/battle_guide_manager.h"
@@ -13,6 +14,7 @@
 #include "view/marl_game_view_mgr.h"
 
 using enum PanelType;
+using namespace std::chrono_literals;
 
 static constexpr struct {
   const char* what;
@@ -24,6 +26,9 @@ static constexpr struct {
     {"learns to fight", &Tour::LearnToFight},
     {"wins a run", &Tour::WinRun},
     {"collects what it has brought", &Tour::Collect},
+    {"logs out", &Tour::LogOut},
+    {"comes back when the game has new data", &Tour::TakeNewData},
+    {"logs in", &Tour::LogIn},
     {"signs in for the day", &Tour::SignInForTheDay},
     {"looks into his bag", &Tour::LookIntoBag},
     {"sows a plot", &Tour::Sow},
@@ -62,8 +67,15 @@ void Tour::Play() {
 
 // --- from the first screen into the town
 
+void Tour::WaitForLogin() {
+  WaitUntil("login window", [] {
+    if (IsOpen(WindowID_DataTableUpdate)) std::this_thread::sleep_for(5ms);  // downloads take real time
+    return IsOpen(WindowID_Login) && IsThere();
+  });
+}
+
 void Tour::TypeAccount() {
-  WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
+  WaitForLogin();
   Type("账号", account);
   Type("密码", "password");
 }
@@ -75,7 +87,7 @@ void Tour::Register() {
 
 // The window still knows who has registered or been here before.
 void Tour::LogIn() {
-  WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
+  WaitForLogin();
   PressUntil("登录", "way into the game", [] { return Login_Control::IsLogined && IsThere(); });
 }
 
@@ -184,7 +196,7 @@ void Tour::ClaimMail() {
 
 void Tour::ClaimAchievement() {
   Use("Entrance/50010");  // where they hang
-  Press("First steps");
+  Press("Early steps");
   Claim("激活", WindowID_ActivateAchieve);
   Press("返回");
 }
@@ -192,7 +204,12 @@ void Tour::ClaimAchievement() {
 void Tour::LogOut() {
   closingTime();
   Press("确定");
-  WaitUntil("login window", [] { return IsOpen(WindowID_Login) && IsThere(); });
+  WaitForLogin();
+}
+
+void Tour::TakeNewData() {
+  newData();
+  client.Restart();
 }
 
 // --- what steps consist of

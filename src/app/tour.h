@@ -17,6 +17,7 @@ class Tour {
   void Play();  // all steps, or until the client is stopped
 
   std::string account = "player_1";
+  std::function<void()> newData;  // come out while he is away
 
   // --- from the first screen into the town
   void TypeAccount();
@@ -44,6 +45,7 @@ class Tour {
   void ClaimMail();
   void ClaimAchievement();
   void LogOut();
+  void TakeNewData();  // at the client's next start
 
   // --- what steps consist of
   // A person looks again until it is there.
@@ -58,6 +60,7 @@ class Tour {
   void PressUntil(std::string_view text, const char* what, const std::function<bool()>& isSo);
 
  private:
+  void WaitForLogin();
   void ChooseGun(const char* todo);
   void Retry(const std::function<void()>& act);
   Client& client;

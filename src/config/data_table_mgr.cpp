@@ -7,8 +7,8 @@
 
 #include "config/tables/characters.h"
 #include "config/tables/texts.h"
-#include "core/config/build.h"
 #include "core/config/frame_application.h"
+#include "core/config/update_config.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
 #include "core/time/time_util.h"
@@ -36,7 +36,7 @@ DataTableMgr& DataTableMgr::Instance() {
   if (!instance.started.exchange(true)) {
     TimeUtil::unitText = [](int id) { return Instance().GetCommonTextById(ECommonText(id)); };
     std::error_code missing;
-    instance.Init(!Build::IsEditor && std::filesystem::exists(instance.B_FILE_PATH, missing));
+    instance.Init(!UpdateConfig::skipDataTableUpdate && std::filesystem::exists(instance.B_FILE_PATH, missing));
   }
   return instance;
 }

@@ -1,7 +1,7 @@
 // Starts the client for a test that needs no login: the way there is closed before it has asked any server.
 #pragma once
 
-#include "core/config/build.h"
+#include "core/config/update_config.h"
 #include "platform/engine/engine.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/control.h"
@@ -9,9 +9,9 @@
 template <class Frame>
 void BootWithoutLogin(const Frame& frame) {
   Scenes::Load("Boot");
-  Build::IsEditor = true;
+  UpdateConfig::skipDataTableUpdate = true;
   frame();
-  Build::IsEditor = false;
+  UpdateConfig::skipDataTableUpdate = false;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
   CControlBase::RemoveCache("DataTableUpdate_Control");  // its objects would go later, while a test may count
 }

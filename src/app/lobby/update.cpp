@@ -1,6 +1,11 @@
 #include "app/lobby/update.h"
 
+#include <cstdio>
+
 #include "app/lobby/lobby_server.h"
+#include "app/web_server.h"
+#include "platform/formats/digest.h"
+#include "platform/formats/zip.h"
 
 using enum E_MSG_ID;
 
@@ -11,3 +16,22 @@ static void OnQuery(LobbyClient& client, const TMsgReqResDownload&) {
 }
 
 void ListUpdate(LobbyServer& server) { server.On(E_MSG_ID_RES_DOWNLOAD, OnQuery); }
+
+static std::string CheckSum(const std::string& bytes) {
+  char text[9];
+  std::snprintf(text, sizeof text, "%08x", Crc32(bytes));
+  return text;
+}
+
+void Publish(LobbyServer& lobby, WebServer& web, const std::string& data) {
+  constexpr const char* page = "/all_table_data.zip";
+  const std::string archive = MakeZip({{"data.bytes", data, {}}});
+  web.Put(page, {{.bytes = archive}});
+  const auto file = Make<TResFileData>();
+  file->eResType = E_RES_PKG_TYPE_CONF;
+  file->sUrl = web.Url(page);
+  file->iFileSize = int(archive.size());
+  file->sZipCRC = CheckSum(archive);
+  file->sCRC = CheckSum(data);
+  lobby.Keeps<CurrentFiles>().all = {file};
+}

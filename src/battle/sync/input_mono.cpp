@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "battle/world/game_mgr.h"
-#include "core/config/build.h"
 #include "platform/engine/input.h"
 #include "shell/events/battle.h"
 #include "shell/post.h"
@@ -25,7 +24,7 @@ void InputMono::Update() {
     input.isLongPress = buttons->IsLongPress();
     input.touchState = buttons->GetTouchState();
   }
-  if (Build::IsEditor && !input.isInputFire) input.isInputFire = Input::keys.contains("F");
+  if (firesByKey && !input.isInputFire) input.isInputFire = Input::keys.contains("F");
   X2LBridge::Post(MLEvent_InputUpdate{.Input = input});
   if (GameMgr::ClientMode()) return;
   // In a team the own hero's view runs ahead by it.

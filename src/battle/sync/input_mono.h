@@ -6,6 +6,7 @@
 
 class InputMono : public Component {
  public:
+  static inline bool firesByKey = false;                 // F, too
   bool Enable = true;                                    // false while the stick on the screen is held
   void SetJoyDir(TSVector2 dirJoy) { DirJoy = dirJoy; }  // offset by radius
 

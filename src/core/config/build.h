@@ -7,7 +7,7 @@
 class Build {
  public:
   enum class BuildMode { None, Dev, Test, Preview, Release };
-  enum class Platform { Android, IOS, Windows };
+  enum class Platform { Android, IOS, Windows, Editor };  // the last: a developer's machine, without ads and analytics
   // Host and tests choose them before the client starts.
   static inline BuildMode mode = BuildMode::Release;
   static inline Platform platform = Platform::Android;
@@ -18,9 +18,9 @@ class Build {
   static bool IsRelease() { return mode == BuildMode::Release; }
   static bool IsIOS() { return platform == Platform::IOS; }
   static bool IsAndroid() { return platform == Platform::Android; }
+  static bool IsEditor() { return platform == Platform::Editor; }
   static constexpr bool govVersion = false, ActiveFirebase = false, IsServerMode = false;
   static inline bool IsChinaVer = false;  // tests look at both regions
-  static inline bool IsEditor = false;    // downloaded data stay unread there
 
   static inline std::string versionName = "1.0.1";  // of the application, as the host knows it
   static int versionNumber() { return ResloveVersionNumber(versionName); }

@@ -7,7 +7,7 @@ enum class Platform { Android, IOS, Win32, Editor };
 
 struct PlatformChoose {
   static Platform OnChooseWhichPlatfrom() {
-    if (Build::IsEditor) return Platform::Editor;
+    if (Build::IsEditor()) return Platform::Editor;
     if (Build::IsAndroid()) return Platform::Android;
     return Build::IsIOS() ? Platform::IOS : Platform::Win32;
   }

@@ -1,6 +1,5 @@
 #include "lobby/services/voice.h"
 
-#include "core/config/build.h"
 #include "core/log/diagnostic.h"
 #include "platform/services/services.h"
 #include "platform/text.h"
@@ -13,7 +12,7 @@ SelkoVoiceSdk& SelkoVoiceSdk::GetInstance() {
 }
 
 void SelkoVoiceSdk::OnSelkoError(int errorCode) {
-  if (errorCode != 0 && !Build::IsEditor) Diagnostic::Error("【SelkoVoiceSdk 】OnSelkoError errorCode:{0}", errorCode);
+  if (errorCode != 0 && reportsErrors) Diagnostic::Error("【SelkoVoiceSdk 】OnSelkoError errorCode:{0}", errorCode);
 }
 
 // Its code. One that throws has failed like one that answers an error.

@@ -12,6 +12,7 @@ class SelkoVoiceSdk : public Component {
   static SelkoVoiceSdk& GetInstance();
   static inline std::string strAPPKey, strAPPSecret, strApiKey;  // settings of whoever runs the service
 
+  static inline bool reportsErrors = true;
   static void SetCallBack();
   static void InitVoiceSdk();
   static void JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "platform/text.h"
 #include "resources/resource_manager.h"
@@ -11,7 +10,7 @@ Routine AssetService::Initialize() {
   GetNode().KeepAcrossScenes();
   const std::string folder = "/" + ABManager::GetAndroidAssetRelativePath(), packed = FrameApplication::AssetPath();
   ABManager::BaseDownloadingURL = packed + folder;
-  ABManager::FilesRootPath = (Build::IsEditor ? FrameConfig::EditorAssetBundleFileRelativePath() : packed) + folder;
+  ABManager::FilesRootPath = (opensWhereItStarted ? FrameConfig::EditorAssetBundleFileRelativePath() : packed) + folder;
   QVAssetPool::Instance().LoadInternal();
   const auto manifest = ABManager::Initialize(ABManager::BaseDownloadingURL + ABManager::PlatformFolder());
   const auto downloaded = ABManager::Instance()->LoadManifestExternal(ABManager::PlatformFolder());

@@ -12,7 +12,8 @@
 
 class AssetService : public QVBehaviour {
  public:
-  Routine Initialize();  // from its end on the others find it among the services
+  static inline bool opensWhereItStarted = false;  // bundles of who builds them, not those in the package
+  Routine Initialize();                            // from its end on the others find it among the services
 
   // The asset's record, which may still have to be loaded. Whoever asks for another type than those before him is an
   // error, and gets a Failure if he wants to be called.

@@ -1,6 +1,6 @@
 #include "resources/update/update_controller.h"
 
-#include "core/config/build.h"
+#include "core/config/update_config.h"
 #include "net/qv_network.h"
 #include "resources/packs/package_update.h"
 #include "resources/packs/resource_update.h"
@@ -10,7 +10,7 @@
 // --- the steps
 
 void UpdateController::startDataTableUpdate() {
-  if (Build::IsEditor) {
+  if (UpdateConfig::skipDataTableUpdate) {
     isUnderWay = true;
     return Later(1, [this] { gotoLoginStage(); });
   }
@@ -21,7 +21,7 @@ void UpdateController::startDataTableUpdate() {
 }
 
 void UpdateController::startResUpdate() {
-  if (Build::IsEditor || Build::IsIOS()) return gotoLoginStage();
+  if (UpdateConfig::skipResourceUpdate()) return gotoLoginStage();
   Start({5, &UpdateController::startResUpdate, [this] {
            CheckVersion::CheckResourceUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnAnswer(); },
                                              Build::versionNumber());
@@ -29,7 +29,7 @@ void UpdateController::startResUpdate() {
 }
 
 void UpdateController::startPkgUpdate() {
-  if (Build::IsEditor || Build::govVersion) return gotoLoginStage();
+  if (UpdateConfig::skipAllUpdate()) return gotoLoginStage();
   Start({8, &UpdateController::startPkgUpdate, [this] {
            CheckVersion::CheckPackageUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnAnswer(); });
          }});
