@@ -48,7 +48,8 @@ void CLobbyObjEventNPCTips::Show(bool show) {
   if (WeaponTips) WeaponTips->GetNode().SetActive(false);
 }
 
-void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& price, Icon icon) {
+void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& price, Icon icon,
+                                 std::string_view description) {
   constexpr float margins = 60, iconWidth = 40;
   Text_01->text = title;
   Text_02->text = price;
@@ -57,15 +58,16 @@ void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& pr
   Image_Xin->SetActive(icon == Heart);
   const float width = Text_01->PreferredWidth() + Text_02->PreferredWidth() + margins + (icon == None ? 0 : iconWidth);
   rect01->SetSize({width, rect01->Size().y});
+  Text_03->text = description;
+  rect02->SetSize({Text_03->PreferredWidth() + margins, rect01->Size().y});
+  rect02->GetNode().SetActive(!description.empty());
   Tips01->SetActive(true);
-  Tips02->SetActive(false);
   Show(true);
   ForceRebuildLayout(*Tips01);
 }
 
 bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {
   constexpr int weapon = 3;  // iItemType
-  constexpr float margins = 60;
   const auto& tables = CDTMgr::Instance();
   const auto offer = sale > 0 ? tables.DT_SaleItem.GetDataById(sale) : nullptr;
   const auto item = offer ? tables.DT_Item.GetItemByID(offer->iItemId) : nullptr;
@@ -79,11 +81,9 @@ bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {
     WeaponTips->Init(offer->iItemId, *objShow, offer->iSaleMoney, isFreeForAd);
     return true;
   }
-  Text_03->text = item->sDec;
   const std::string name = Format("{0}x{1}", item->sName, offer->iItemNum);
   Fill(MarlGameViewMgr::ItemNameFormat(name, item->iQuality), isFreeForAd ? watchAd : std::to_string(offer->iSaleMoney),
-       isFreeForAd ? None : Gold);
-  rect02->SetSize({Text_03->PreferredWidth() + margins, rect01->Size().y});
+       isFreeForAd ? None : Gold, item->sDec);
   return true;
 }
 

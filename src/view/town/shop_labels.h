@@ -30,11 +30,10 @@ class CLobbyObjEventNPCTips : public ObjectLabel {
 
  private:
   enum Icon { None, Gold, Heart };
-  void Fill(const std::string& title, const std::string& price, Icon icon);
-  Child<Node> Tips01{this, "Tips01"}, Image_Gold{this, "Tips01/Image_Gold"}, Image_Xin{this, "Tips01/Image_Xin"},
-      Tips02{this, "Tips02"};
-  Child<Rectangle> rect01{this, "Tips01"}, rect02{this, "Tips02"};
+  void Fill(const std::string& title, const std::string& price, Icon icon, std::string_view description = {});
+  Child<Node> Tips01{this, "Tips01"}, Image_Gold{this, "Tips01/Image_Gold"}, Image_Xin{this, "Tips01/Image_Xin"};
+  Child<Rectangle> rect01{this, "Tips01"}, rect02{this, "Tips01/Description"};
   Child<Text> Text_01{this, "Tips01/Text_01"}, Text_02{this, "Tips01/Text_02"}, Text_level{this, "Tips01/Text_level"},
-      Text_03{this, "Tips02/Text_03"};  // the last one describes the thing
+      Text_03{this, "Tips01/Description/Text_03"};
   Weak<CLobbyObjEventWeaponInfo> WeaponTips;
 };

@@ -35,14 +35,15 @@
 namespace {
 
 // On foot, by the street south of everything.
-void UseInTown(Hand& hand, int id) {
+const Node& WalkUpTo(Hand& hand, int id) {
   const Node& thing = MarlGameViewMgr::Get().ViewOfConfig(id)->GetNode();
   const Vector3 hero = MarlGameViewMgr::Get().HostView()->GetNode().World().position;
   constexpr float street = -8.5f;
   hand.WalkTo({hero.x, 0, street});
   hand.WalkTo({thing.World().position.x, 0, street});
-  hand.Use(thing);
+  return thing;
 }
+void UseInTown(Hand& hand, int id) { hand.Use(WalkUpTo(hand, id)); }
 
 struct LivingTown : LobbyTest {
   LivingTown() {
@@ -335,7 +336,11 @@ TEST_F(LivingTown, TheMerchantSellsWhatLiesThereAndFetchesMore) {
   const int items[] = {CDTMgr::Instance().DT_SaleItem.GetDataById(offers[0])->iItemId,
                        CDTMgr::Instance().DT_SaleItem.GetDataById(offers[1])->iItemId};
   const int owned[] = {Stored(items[0]), Stored(items[1])};
-  Use(first + 1);
+  const std::string description(CDTMgr::Instance().DT_Item.GetItemByID(items[1])->sDec);
+  hand.WalkTo(WalkUpTo(hand, first + 1).World().position);
+  EXPECT_THAT(hand.Read(), testing::Contains(description));
+  hand.PressButton();
+  Pass(0.5);
   EXPECT_EQ(sales(), offers);  // it only asks
   hand.PressButton();
   Pass(0.5);
@@ -449,12 +454,12 @@ TEST_F(LivingTown, AnAnimalComesHomeWithTheTravellerAndLeavesAfterItsEvent) {
 // An arrow points to who has a task for him, as long as he is out of the picture.
 TEST_F(LivingTown, AnArrowPointsToWhoeverWaitsOutside) {
   OpenWindow();
-  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("Trader")));
+  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("胖哒")));
   hand.WalkTo({30, 0, -8.5f});
-  EXPECT_THAT(hand.Read(), testing::Contains("Trader"));
+  EXPECT_THAT(hand.Read(), testing::Contains("胖哒"));
   Use(2002);
   hand.Press("离开");
-  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("Trader")));
+  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("胖哒")));
   const auto points = [](float x, float z) { return NPCTips::GuideState({x, 0, z}); };
   EXPECT_EQ(points(-10, -3), NPCTips::Right);
   EXPECT_EQ(points(-2, -8), NPCTips::Up);
