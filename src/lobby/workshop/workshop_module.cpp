@@ -108,8 +108,9 @@ eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, int level, const TF
   return IsUnlocked(type, formula.iID) ? eFormulaState::eUnLocked : eFormulaState::eCanUnlock;
 }
 
-// The first level with the formula decides on its state.
+// What he has paid for stays his when its person goes away; else the first level with the formula decides.
 eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, const TFormula& formula) {
+  if (IsUnlocked(type, formula.iID)) return eFormulaState::eUnLocked;
   const auto conditions = ConditionsOf(formula);
   const auto level = std::ranges::find(conditions, int(type), &MakeCondition::id);
   return StateOf(type, level == conditions.end() ? 0 : level->level, formula);

@@ -9,10 +9,12 @@
 #include "battle/world/world_mgr.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_visit_module.h"
+#include "lobby/npc_task/npc_task_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
 #include "proto/friend.h"
+#include "proto/npc.h"
 #include "proto/weapon.h"
 #include "support/lobby_test.h"
 #include "support/recorder.h"
@@ -169,12 +171,29 @@ TEST_F(WorkshopTest, ALockedFormulaSaysWhatIsMissing) {
   Pass(0.1);
   hand.Press("Longbow");
   Pass(0.1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"铁匠铺等级达到1级", "(1/1)", "Gunsmith好感度达到2级", "(1/2)"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"铁匠铺等级达到1级", "(1/1)", "墨家小飞好感度达到2级", "(1/2)"}));
   EXPECT_THAT(hand.Read(), Not(Contains("解锁")));
   hand.Press("Warden's blade");
   Pass(0.1);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"铁匠铺等级达到2级", "(1/2)"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("Gunsmith好感度达到2级")));
+  EXPECT_THAT(hand.Read(), Not(Contains("墨家小飞好感度达到2级")));
+}
+
+TEST_F(WorkshopTest, WhatHeHasUnlockedStaysHisWhileItsPersonIsAway) {
+  Own(coins, 500);
+  Own(timber, 20);
+  Raise(smithy);
+  const auto gunsmith = Make<TBaseNpcInfo>();
+  gunsmith->iNpcID = 2006;
+  gunsmith->iLvl = 2;
+  NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos = {gunsmith};
+  Order(smithy, "Longbow", "解锁");
+  Pass(3);
+  const int owned = account.Owns(coins);
+  gunsmith->bVanish = true;
+  Order(smithy, "Longbow", "购买");
+  Pass(3);
+  EXPECT_EQ(account.Owns(coins), owned - 60);
 }
 
 struct RackTest : WorkshopTest {
