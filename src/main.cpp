@@ -1,12 +1,20 @@
 // The host without a screen: plays the packed game by itself and tells what happens.
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cerrno>
 #include <charconv>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <optional>
 #include <string_view>
 
 #include "app/run.h"
 #include "app/team.h"
+#include "core/config/frame_config.h"
+#include "platform/device.h"
 #include "platform/engine/console.h"
 #include "platform/failure.h"
 
@@ -36,15 +44,34 @@ static void Tell(const std::string& line) {
   if (std::puts(line.c_str()) < 0 || std::fflush(stdout) != 0) throw Failure("cannot write what happens");
 }
 
+// A folder of its own for what it stores: of several games at a time each takes the next one.
+static void TakeFolder() {
+  constexpr int64_t room = 4 << 20;
+  const std::string first = Folders::persistent;
+  for (int game = 2;; ++game) {
+    const std::string taken = Folders::persistent + "/taken";
+    std::error_code error;
+    std::filesystem::create_directories(Folders::persistent, error);
+    const int file = open(taken.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);  // until the game ends
+    if (file < 0) throw Failure("cannot write to " + Folders::persistent + ": " + std::strerror(errno));
+    if (FreeSpace(Folders::persistent) < room) throw Failure("the disk of " + Folders::persistent + " is full");
+    if (flock(file, LOCK_EX | LOCK_NB) == 0) return;
+    close(file);
+    Folders::persistent = first + "/" + std::to_string(game);
+  }
+}
+
 int main(int count, char** arguments) try {
   RunOptions options{.content = "content", .fromTheFirstScreen = true};
   std::optional<eDemoThreadMode> threads;
   std::optional<int> players;
+  bool alone = false;
   for (int i = 1; i < count; ++i) {
     const std::string_view option = arguments[i];
     if (option == "--help" || option == "-h") return std::fputs(usage, stdout), 0;
     if (option == "--run") {
       options.fromTheFirstScreen = false;
+      alone = true;
       continue;
     }
     if (option == "--fast") {
@@ -75,6 +102,8 @@ int main(int count, char** arguments) try {
     throw Failure(game.string() + " holds no packed game" +
                   (exists(built / "DataTable") ? ": try --content " + built.string() : ""));
   }
+  if (players && alone) throw Failure("a run alone, or a team: --run and --team do not go together");
+  TakeFolder();
   options.pictures = options.fast ? 1 : 4;
   options.threads = threads.value_or(options.fast ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N);
   Console::write = [](ConsoleLevel level, const std::string& text) {
