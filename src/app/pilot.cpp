@@ -24,6 +24,7 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/items.h"
+#include "config/tables/town.h"
 #include "platform/text.h"
 
 namespace {
@@ -156,7 +157,7 @@ void Pilot::Note(const Player& hero) {
     weapon = inHand;
     known.insert(weapon);
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(weapon);
-    tell(Format("takes {0}", row ? std::string(row->sName) : std::to_string(weapon)));
+    tell(row ? Format("takes {0}", row->sName) : "has nothing in his hand");
   }
 }
 
@@ -281,6 +282,28 @@ bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput
   return false;
 }
 
+// As a player would call it.
+static std::string NameOf(int thing) {
+  constexpr int firstGuest = 10721, lastGuest = 10726, firstPerson = 2001;
+  if (thing >= firstGuest && thing <= lastGuest)
+    return std::string(CDTMgr::Instance().DT_NPC.GetItemByID(thing - firstGuest + firstPerson)->sRoleName);
+  constexpr std::pair<int, const char*> names[] = {{10303, "a tree"},
+                                                   {10304, "an ore"},
+                                                   {10700, "the demon"},
+                                                   {10701, "the booths"},
+                                                   {10703, "the shop"},
+                                                   {10704, "the wheel"},
+                                                   {10705, "the gong"},
+                                                   {10709, "the shop"},
+                                                   {10800, "a gift"},
+                                                   {10900, "a cage"},
+                                                   {10901, "a trap"},
+                                                   {13011, "a crate"},
+                                                   {13012, "a crate that somebody sits in"}};
+  const auto name = std::ranges::find(names, thing, &std::pair<int, const char*>::first);
+  return name == std::end(names) ? Format("thing {0}", thing) : name->second;
+}
+
 // Fells trees, mines ores, and takes each offer once.
 bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input) {
   std::vector<Ref<BaseEntity>> things;
@@ -300,7 +323,7 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input)
     input.skillId = 1;
     const bool tree = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
     const int press = ++presses[thing->ID];
-    if (press == 1) tell(Format("{0} {1}", tree ? "fells" : "tries", thing->IDType));
+    if (press == 1) tell(Format("{0} {1}", tree ? "fells" : "tries", NameOf(thing->IDType)));
     if (press == (tree ? 10 : 2)) tried.insert(thing->ID);
     patience = 0;
   }
@@ -321,7 +344,7 @@ bool Pilot::BreakThings(const Player& hero, const CRoomInstance& at, PlayerInput
   if (thing->Position().DistanceTo(here) >= 3) return true;
   Attack(hero, input);
   const int strokes = ++presses[thing->ID];
-  if (strokes == 1) tell(Format("breaks {0}", thing->IDType));
+  if (strokes == 1) tell(Format("breaks {0}", NameOf(thing->IDType)));
   if (strokes % 100 == 0) input.skillId = changeWeapon;  // not every weapon can
   return true;
 }

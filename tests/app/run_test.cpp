@@ -31,6 +31,7 @@
 #include "ui/framework/control.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/hud/skill_btns.h"
+#include "view/creatures/eco_monster_label.h"
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -155,7 +156,10 @@ struct Onlooker : Component {
     const MarlGameViewMgr& views = MarlGameViewMgr::Get();
     int names = 0;
     for (const ObjectLabel* const label : MarlGameViewMgr::Get().UIRoot_Common()->Below<ObjectLabel>()) {
-      names += !dynamic_cast<const CRoomObjEventPreview*>(label) && !dynamic_cast<const CRoomObjEventTips*>(label);
+      const bool isName = !dynamic_cast<const CRoomObjEventPreview*>(label) &&
+                          !dynamic_cast<const CRoomObjEventTips*>(label) &&
+                          !dynamic_cast<const EcoMonsterUICtrl*>(label);  // a creature's stays over its head
+      names += isName;
     }
     if (names > 1) faults.insert("two names");
     if (!WorldMgr::Get()) return;
@@ -189,10 +193,12 @@ TEST(Run, UsesWhateverStandsInItsRooms) {
   EXPECT_THAT(Onlooker::faults, IsEmpty());
   for (const char* const room : {"start", "store", "fair", "market", "arena", "yard", "lair, the boss's"})
     EXPECT_THAT(seen, Contains(Format("room {0}", room)));
-  for (const int thing : {10303, 10304}) EXPECT_THAT(seen, Contains(Format("fells {0}", thing)));
-  for (const int thing : {10700, 10701, 10703, 10704, 10705, 10721, 10722, 10724, 10725, 10726, 10800, 10900})
+  for (const char* const thing : {"a tree", "an ore"}) EXPECT_THAT(seen, Contains(Format("fells {0}", thing)));
+  for (const char* const thing : {"the demon", "the booths", "the shop", "the wheel", "the gong", "a gift", "a cage",
+                                  "兔美美", "胖哒", "慕斯", "蒂奇", "墨家小飞"})
     EXPECT_THAT(seen, Contains(Format("tries {0}", thing)));
-  for (const int thing : {13011, 13012}) EXPECT_THAT(seen, Contains(Format("breaks {0}", thing)));
+  for (const char* const thing : {"a crate", "a crate that somebody sits in"})
+    EXPECT_THAT(seen, Contains(Format("breaks {0}", thing)));
   EXPECT_THAT(seen, Contains("opens the cage"));
   EXPECT_THAT(seen, Contains(StartsWith("pays ")));
 }

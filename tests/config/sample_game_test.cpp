@@ -3,8 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <map>
 #include <set>
+#include <sstream>
 
 #include "config/tables.h"
 #include "config/tables/activities.h"
@@ -140,6 +145,97 @@ TEST_F(SampleGame, HasWhatItsSkillsAndLevelsName) {
                           20045, 20046, 20049, 20050})
     EXPECT_TRUE(tables.DT_Sound_Sound.GetItemByID(sound)) << sound;
   for (const int curve : {100006, 100011, 100021, 100025, 200002}) tables.DT_Curve_Curve.GetCurve(curve);
+}
+
+// Where a player is told to look for a thing, he finds it, and it is good for something.
+TEST_F(SampleGame, HasASourceAndAUseForEachItem) {
+  const DataTableMgr& data = DataTableMgr::Instance();
+  constexpr const char *workshops[] = {"道具作坊", "铁匠铺", "厨房"}, *ranch = "牧场", *runs = "副本";
+  constexpr int dung = 204, firstOfThePastures = 210001;
+  std::map<std::string_view, std::set<int>> from{{ranch, {dung}}};
+  std::set<int> wanted;
+  const auto take = [](std::string_view cell, std::set<int>& items) {
+    for (const std::string& entry : CDTMgr::SpliteStrToString(cell, '|')) {
+      const auto numbers = CDTMgr::SpliteStrToInt(entry, ';');
+      if (numbers.size() > 1) items.insert(numbers[1]);
+    }
+  };
+  for (const auto& sale : data.GetAllSaleItem()) {
+    if (sale.iSaleType != 0) from["商店"].insert(sale.iItemId);
+  }
+  for (const auto& formula : data.GetAllFormula()) {
+    from[workshops[CDTMgr::SpliteStrToInt(formula.sMakeCondition.substr(0, 1), ';').at(0)]].insert(formula.iID);
+    take(formula.sMakeFormula, wanted);
+  }
+  for (const auto& crop : data.GetAllFarmItem()) from["农场"].insert(crop.iFruitID);
+  std::set<int> caught;
+  for (const auto& animal : data.GetAllPastureItem()) {
+    from[ranch].insert(animal.iFruitID);
+    take(animal.sFeedCost, wanted);
+    if (CDTMgr::SpliteStrToInt(animal.sMonsterID, ';').at(0) >= firstOfThePastures) caught.insert(animal.iID);
+  }
+  for (const auto& monster : data.GetAllSoldier_soldier()) {
+    for (const auto drops : {monster.sDropList, monster.sDropList1}) take(drops, from[runs]);
+  }
+  for (const auto& thing : data.GetAllGoods_Goods()) {
+    for (const auto drops : {thing.sDropItem, thing.sDropItemMid}) take(drops, from[runs]);
+  }
+  for (const TItem& item : tables.DT_Item.GetAllItems()) {
+    if (caught.contains(item.iUseItemID)) from[runs].insert(item.iID);
+    if (!item.sWeaponParts.empty()) from[runs].insert(CDTMgr::SpliteStrToInt(item.sWeaponParts, ';').at(0));
+  }
+  for (const TItem& item : tables.DT_Item.GetAllItems()) {
+    constexpr int thing = 2, weapon = 3;  // iItemType
+    if (item.iItemType != thing && (item.iItemType != weapon || item.sOrigin.empty())) continue;
+    EXPECT_TRUE(from[item.sOrigin].contains(item.iID)) << item.sName << " is not from " << item.sOrigin;
+    EXPECT_TRUE(item.iItemType == weapon || item.iUseType != 0 || !item.sValues.empty() || wanted.contains(item.iID))
+        << item.sName << " is good for nothing";
+  }
+}
+
+// The names and numbers in a source, without its remarks.
+std::vector<std::string> WordsOf(const std::filesystem::path& file) {
+  std::vector<std::string> words;
+  std::ifstream source(file);
+  for (std::string line; std::getline(source, line);) {
+    line.resize(std::min(line.size(), line.find("//")));
+    std::ranges::replace_if(
+        line, [](char sign) { return !std::isalnum(uint8_t(sign)) && sign != '_'; }, ' ');
+    std::istringstream rest(line);
+    for (std::string word; rest >> word;) words.push_back(word);
+  }
+  return words;
+}
+
+// Else a player reads nothing, or the number of an error.
+TEST_F(SampleGame, HasTheTextsThatTheProgramNames) {
+  std::map<std::string, int> numbers;  // by their names in the program
+  for (const char* const file : {"src/config/common_text.h", "src/proto/enums.h"}) {
+    int next = 0;
+    std::string last;
+    for (const std::string& word : WordsOf(file)) {
+      if (const auto number = ParseInt(word)) {
+        numbers[last] = *number;
+        next = *number + 1;
+      } else {
+        if (word == "enum") next = -3;  // and its own name and type
+        numbers[last = word] = next++;
+      }
+    }
+  }
+  ASSERT_EQ(numbers["eText_ok"], 200001);
+  ASSERT_EQ(numbers["E_SVR_RET_PASSWD_ERROR"], 9);
+  for (const auto& entry : std::filesystem::recursive_directory_iterator("src")) {
+    const std::string file = entry.path().string();
+    if (!file.ends_with(".cpp") || file.starts_with("src/battle")) continue;
+    for (const std::string& word : WordsOf(file)) {
+      const bool isRefusal = file.starts_with("src/app") && word.starts_with("E_SVR_RET_");
+      int id = isRefusal || word.starts_with("eText_") ? numbers[word] : ParseInt(word).value_or(0);
+      const int group = id / 1000;
+      if (!isRefusal && group != 200 && group != 800 && group != 1700 && group != 2200 && group != 3000) continue;
+      EXPECT_FALSE(DataTableMgr::Instance().GetCommonTextById(ECommonText(id)).empty()) << word << " in " << file;
+    }
+  }
 }
 
 }  // namespace

@@ -332,7 +332,7 @@ TEST_F(ObjectsTest, PeopleShowWhatTheyGiveUntilTheyHaveGivenIt) {
 
   const auto offer = CDTMgr::Instance().DT_Event_Custom.GetItemByID(2005, 1);
   Tell(LMEvent_MapItemShowName{.entityID = cook->ID, .bShow = true, .offer = offer, .price = 20});
-  EXPECT_THAT(OnScreen(), testing::Contains("Cook"));
+  EXPECT_THAT(OnScreen(), testing::Contains("蒂奇"));
   EXPECT_EQ(previews(), 1);
   Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 8});

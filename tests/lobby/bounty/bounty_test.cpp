@@ -128,14 +128,14 @@ TEST_F(BountyTest, GiftsWinSomebodyOver) {
   };
   give();
   EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Gardener", "1", "0/30"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"慕斯", "1", "0/30"}));
   for (int i = 0; i < 3; ++i) give();
   EXPECT_FALSE(IsOpen(WindowID_NpcFavorUpPanel));  // one after the other
   Press("返回");
   EXPECT_TRUE(IsOpen(WindowID_NpcFavorUpPanel));
   EXPECT_THAT(hand.Read(), Contains("1"));
   Pass(3);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Gardener", "2", "0/60"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"慕斯", "2", "0/60"}));
   Press("返回");
   EXPECT_EQ(Own().Owns(scarf), 1);
 }

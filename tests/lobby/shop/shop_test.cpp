@@ -59,10 +59,11 @@ TEST_F(ShopTest, GoodsOfTheDayAreSoldUntilNoneIsLeft) {
 }
 
 // They are sown, laid out and fed from there.
-TEST_F(ShopTest, SeedsEggsAndHayGoIntoTheWarehouse) {
+TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
   server.Change(account, {{beans, 100}});
   Open(PanelType::WindowID_Shop);
-  for (const auto& [thing, left, item] : {std::tuple("Wheat seed", 5, 1001), {"Egg", 2, 60001}, {"Hay", 5, 21002}}) {
+  for (const auto& [thing, left, item] :
+       {std::tuple("Wheat seed", 5, 1001), {"Egg", 2, 60001}, {"Wheat sheaf", 5, 21002}}) {
     Buy(thing, left);
     hand.Press("确定");
     Pass(0.5);

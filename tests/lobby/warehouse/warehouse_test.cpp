@@ -41,7 +41,7 @@ TEST_F(WareHouseTest, ShowsWhatLiesThereAndGrowsForItsPrice) {
   EXPECT_THAT(hand.Read(), Not(Contains("Timber")));
   hand.Press("材料");
   hand.Press("Timber");
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"来源：Trees", "Builds houses"}));
+  EXPECT_THAT(hand.Read(), IsSupersetOf({"来源：副本", "Builds houses"}));
   hand.Press("确定");
   EXPECT_THAT(hand.Read(), Not(Contains("Builds houses")));
 
