@@ -13,7 +13,9 @@
 #include "battle/skilldata/record_text.h"
 #include "battle/skilldata/skill_records.h"
 #include "battle/sync/serializer.h"
+#include "battle/world/entity_classes.h"
 #include "battle/world/layer_collisions.h"
+#include "battle/world/world_mgr.h"
 #include "config/content_writer.h"
 #include "platform/failure.h"
 #include "platform/formats/json.h"
@@ -44,10 +46,10 @@ static void PackSkills(const std::string& text, const fs::path& target) {
 }
 
 // Lines of cells below a line with the names of the columns; the first cell is an id.
-using Row = std::vector<std::pair<std::string, std::string>>;
-static std::vector<Row> ReadRows(const std::string& text) {
+using TextRow = std::vector<std::pair<std::string, std::string>>;
+static std::vector<TextRow> ReadRows(const std::string& text) {
   std::vector<std::string> columns;
-  std::vector<Row> rows;
+  std::vector<TextRow> rows;
   for (const std::string_view line : Split(text, '\n')) {
     if (line.empty() || line[0] == '#') continue;
     std::istringstream source{std::string(line)};
@@ -58,17 +60,17 @@ static std::vector<Row> ReadRows(const std::string& text) {
       continue;
     }
     if (cells.size() != columns.size()) throw Failure("a row has too few or too many cells: " + std::string(line));
-    Row& row = rows.emplace_back();
+    TextRow& row = rows.emplace_back();
     for (std::size_t i = 0; i < cells.size(); ++i) row.emplace_back(columns[i], cells[i]);
   }
   return rows;
 }
 
 static void PackColliders(const std::string& text, const fs::path& target) {
-  for (const Row& row : ReadRows(text)) {
+  for (const TextRow& row : ReadRows(text)) {
     Serializer file;
     for (const char* const column : {"shape", "centerX", "centerY", "centerZ", "x", "y", "z"}) {
-      const auto cell = std::ranges::find(row, column, &Row::value_type::first);
+      const auto cell = std::ranges::find(row, column, &TextRow::value_type::first);
       const auto number = cell == row.end() ? std::nullopt : ParseInt(cell->second);
       if (!number) throw Failure(row[0].second + " has no number for " + column);
       file.Write(*number);
@@ -88,7 +90,7 @@ static constexpr std::string_view clips[] = {
 // clang-format on
 
 static void PackClips(const std::string& text, const fs::path& target) {
-  for (const Row& row : ReadRows(text)) {
+  for (const TextRow& row : ReadRows(text)) {
     Serializer lengths;
     int count = 0;
     for (std::size_t i = 1; i < row.size(); ++i) {
@@ -113,7 +115,12 @@ static void PackCollisions(const std::string& text, const fs::path& target) {
                                              {"Stone", CLayerMgr::Stone},   {"BulletResist", CLayerMgr::BulletResist}};
   CustomPhysicsConfig config;
   config.physics2DEnabled = false;  // else its matrix would count, which the file does not fill
-  for (const Row& row : ReadRows(text)) config.IgnoreLayerCollision(layers.at(row[0].second), layers.at(row[1].second));
+  const auto layer = [&](const std::string& name) {
+    const auto found = layers.find(name);
+    if (found == layers.end()) throw Failure("there is no layer " + name);
+    return found->second;
+  };
+  for (const TextRow& row : ReadRows(text)) config.IgnoreLayerCollision(layer(row[0].second), layer(row[1].second));
   Write(target / "CollisionCfg.bytes", config.Written());
 }
 
@@ -126,13 +133,18 @@ int main(int count, char** arguments) {
   }
   std::string config;
   ConfigKeys rows;
-  const auto isMonster = [&](int id) { return rows.contains({"Character_Char", id}); };
+  EntityClasses things;
+  ListRoomObjects(things);
+  const auto exists = [&](int id) {  // on a map
+    const bool isFloor = id >= 10100 && id < 10200;
+    return isFloor || things.Has(WorldMgr::GetTypeID(id)) || rows.contains({"Character_Char", id});
+  };
   bool failed = false;
   const auto pack = [&](const fs::path& file) {
     const fs::path name = fs::relative(file, source), folder = *name.begin();
     try {
       if (folder == "config") {
-        config += WriteConfigBlob(Read(file), &rows);
+        config += WriteConfigBlob(Read(file), &rows, file.filename());
       } else if (folder == "skillCfg") {
         PackSkills(Read(file), target / folder);
       } else if (folder == "ColliderCfg") {
@@ -142,7 +154,7 @@ int main(int count, char** arguments) {
       } else if (folder == "CollisionCfg") {
         PackCollisions(Read(file), target / folder);
       } else if (folder == "Map") {
-        Write((target / name).replace_extension("tmx"), WriteLevelMap(Read(file), isMonster));
+        Write((target / name).replace_extension("tmx"), WriteLevelMap(Read(file), exists));
       } else {
         Write(target / name, Read(file));
       }

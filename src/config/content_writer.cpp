@@ -26,7 +26,7 @@ std::vector<std::string> Cells(std::string_view line) {
 
 class Writer {
  public:
-  explicit Writer(ConfigKeys* known) : known(known) {}
+  Writer(ConfigKeys* known, const std::string& name) : known(known), name(name) {}
   void Line(std::string_view line) {
     if (line.starts_with('#') || Trim(line).empty()) return;
     if (line.starts_with('[')) {
@@ -58,9 +58,8 @@ class Writer {
         columns, [&](const ConfigField* column) { return !column->isText && column->offset == sheet->key; });
     if (key == columns.end()) return;
     const int number = ParseInt(cells[std::size_t(key - columns.begin())]).value();
-    if (!known->emplace(sheet->name, number).second) {
-      throw Failure(Format("{0} has a row {1} already", sheet->name, number));
-    }
+    const auto [row, isNew] = known->try_emplace({sheet->name, number}, name);
+    if (!isNew) throw Failure(Format("{0} has a row {1} already, in {2}", sheet->name, number, row->second));
   }
   void Columns(const std::vector<std::string>& names) {
     for (const std::string& name : names) {
@@ -83,12 +82,13 @@ class Writer {
   std::span<const ConfigSheet>::iterator sheet = configSheets.end();
   std::vector<const ConfigField*> columns;
   ConfigKeys* known;
+  const std::string& name;
 };
 
 }  // namespace
 
-std::string WriteConfigBlob(std::string_view text, ConfigKeys* known) {
-  Writer writer(known);
+std::string WriteConfigBlob(std::string_view text, ConfigKeys* known, const std::string& name) {
+  Writer writer(known, name);
   int number = 0;
   for (const std::string_view line : Split(text, '\n')) {
     ++number;

@@ -8,13 +8,14 @@
 // blanks; "" is the empty text. Lines that begin with # are remarks.
 #pragma once
 
-#include <set>
+#include <map>
 #include <string>
 #include <string_view>
 #include <utility>
 
-// The rows of several texts: their sheets and keys. Of two with one key the client would find the first by chance.
-using ConfigKeys = std::set<std::pair<std::string_view, int>>;
+// The rows of several texts: their sheets and keys, and in which text each stands. Of two with one key the client would
+// find the first by chance.
+using ConfigKeys = std::map<std::pair<std::string_view, int>, std::string>;
 
 // A Failure names the line that is wrong; so is a row whose key is known already.
-std::string WriteConfigBlob(std::string_view text, ConfigKeys* known = nullptr);
+std::string WriteConfigBlob(std::string_view text, ConfigKeys* known = nullptr, const std::string& name = "the text");

@@ -162,10 +162,10 @@ TEST(ContentWriter, SaysWhichLineIsWrong) {
       {"[Global]\niID\nten\n", "line 3: iID takes a whole number, not ten"},
       {"[Global]\niID sParam1\n1 \"two\n", "line 3: a quote without an end"},
       {"1 2\n", "line 1: rows before the first sheet"},
-      {"[Global]\niID\n2\n", "line 3: Global has a row 2 already"},
+      {"[Global]\niID\n2\n", "line 3: Global has a row 2 already, in earlier.txt"},
   };
   ConfigKeys known;
-  WriteConfigBlob("[Global]\niID\n1\n2\n[PktItem]\niID\n1\n1\n", &known);  // by an earlier file
+  WriteConfigBlob("[Global]\niID\n1\n2\n[PktItem]\niID\n1\n1\n", &known, "earlier.txt");
   for (const auto& [text, error] : cases) {
     try {
       WriteConfigBlob(text, &known);

@@ -90,7 +90,7 @@ void CEntityData::Attribute_HPBasePercent(int64_t value) {
 // --- what changes by a name of its own
 
 bool CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine) {
-  if (name == "HPRecover" || name == "HPRecover ") {
+  if (name == "HPRecover") {
     Attribute_HP(value + (isUseMedicine ? attribute->ExtraRecoverHP.ValueCount() : 0));
   } else if (name == "HPRecover%") {
     Attribute_HPPercent(value);
@@ -100,7 +100,7 @@ bool CEntityData::ModifyAttrByStr(std::string_view name, int64_t value, bool isU
     WorldMgr::Get()->SendRecover(EntSelf, value);
   } else if (name == "HPRecoverFixed%") {
     WorldMgr::Get()->SendRecover(EntSelf, Share(value, attribute->GetHPBase()).Ceil());
-  } else if (name == "MPRecover" || name == "MPRecover ") {
+  } else if (name == "MPRecover") {
     Attribute_MP(value + (isUseMedicine ? attribute->ExtraRecoverMP.ValueCount() : 0));
   } else if (name == "MaxLevel") {
     MaxLevel += int(value);

@@ -32,7 +32,7 @@ int Tile(std::string_view word) {
 
 class Drawing {
  public:
-  explicit Drawing(const std::function<bool(int)>& isMonster) : isMonster(isMonster) {}
+  explicit Drawing(const std::function<bool(int)>& exists) : exists(exists) {}
   void Line(std::string_view line);
   std::string Write() const;
 
@@ -70,7 +70,7 @@ class Drawing {
   void Check() const;
   void CheckRing(const Room& room) const;
 
-  const std::function<bool(int)>& isMonster;
+  const std::function<bool(int)>& exists;
   std::map<char, Letter> letters;
   std::vector<Room> rooms;
   std::vector<std::string> rows;
@@ -109,10 +109,8 @@ void Drawing::Line(std::string_view line) {
     auto& [floor, tiles] = letter->second;
     for (std::size_t i = 1; i < words.size(); ++i) {
       tiles.push_back(Tile(words[i]));
-      const int monster = tiles.back() - 100000;
-      if (isMonster && monster >= 99998 && monster < 1000000 && !isMonster(monster)) {
-        throw Failure(Format("there is no monster {0}", monster));
-      }
+      if (const auto id = ParseInt(words[i]); exists && id.value_or(0) != 0 && !exists(*id))
+        throw Failure(Format("nothing has the id {0}", *id));
     }
     if (IsFloor(tiles.front())) {
       floor = tiles.front();
@@ -236,8 +234,8 @@ std::string Drawing::Write() const {
 
 }  // namespace
 
-std::string WriteLevelMap(std::string_view text, const std::function<bool(int)>& isMonster) {
-  Drawing drawing(isMonster);
+std::string WriteLevelMap(std::string_view text, const std::function<bool(int)>& exists) {
+  Drawing drawing(exists);
   int number = 0;
   if (text.ends_with('\n')) text.remove_suffix(1);
   for (const std::string_view line : Split(text, '\n')) {

@@ -17,5 +17,5 @@
 #include <string>
 #include <string_view>
 
-// A Failure names the line that is wrong. Whoever knows the game's monsters has others refused.
-std::string WriteLevelMap(std::string_view drawing, const std::function<bool(int)>& isMonster = nullptr);
+// A Failure names the line that is wrong. Whoever knows what the game has lets nothing else stand there.
+std::string WriteLevelMap(std::string_view drawing, const std::function<bool(int)>& exists = nullptr);

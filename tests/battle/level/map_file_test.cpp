@@ -117,13 +117,13 @@ TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
                {"room hall 1 1 12", "room hall 1 1 9", "the rooms start and hall overlap"},
                {"D 0 119999", "d 0 119999", "d stands for something already"},
                {"  #.....#", "  #..d..#", "a monster stands in no room: column 5, row 10"},
-               {"D 0 119999", "D 0 119998", "there is no monster 119998"}};
-  const auto isMonster = [](int id) { return id != 119998; };
+               {"D 0 119999", "D 0 119998", "nothing has the id 119998"}};
+  const auto exists = [](int id) { return id != 119998; };
   for (const auto& [part, changed, error] : cases) {
     std::string text = good;
     text.replace(text.find(part), std::string_view(part).size(), changed);
     try {
-      WriteLevelMap(text, isMonster);
+      WriteLevelMap(text, exists);
       ADD_FAILURE() << changed;
     } catch (const Failure& failure) { EXPECT_THAT(failure.what(), HasSubstr(error)); }
   }
