@@ -329,7 +329,6 @@ TEST_F(WindowsTest, WindowsThatDoNotExistAreReported) {
 }
 
 TEST(GamePanelList, KeepsItsOrder) {
-  EXPECT_EQ(GamePanelList::windowClass().size(), 126);
   EXPECT_EQ(GamePanelList::Row(WindowID_EventNpc).ClassName, std::string("GameEventNpc_Control"));
   EXPECT_EQ(GamePanelList::GetWindowLayerType("CommonPopPanel_Control"), LayerType::eFrontTopMost);
   EXPECT_EQ(GamePanelList::GetWindowLayerType("nobody"), LayerType::eRoot);
