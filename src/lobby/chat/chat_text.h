@@ -7,6 +7,5 @@
 
 struct ChatText {
   static std::string ToSend(std::string_view typed);
-  static std::string ToRead(std::string_view received);  // in lines of at most 13 signs, of which a
-                                                         // picture is one
+  static std::string ToRead(std::string_view received);  // in lines of at most 13 signs; a picture is one
 };

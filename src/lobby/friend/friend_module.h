@@ -11,8 +11,7 @@ class Friend_Module : public Module<Friend_Module> {
     Records<TSimpleProfile> friendList;  // who is on line first
     Records<TSimpleProfile> applyList;   // who has asked and has no answer yet
     Ref<TMsgResFindUserByUin> FindFriendData;
-    bool IsShowTrue = false;     // the window of his room is open, or was when he
-                                 // went into its battle
+    bool IsShowTrue = false;     // the window of his room is open, or was when he went into its battle
     bool ShowInviteBtn = false;  // he is in a room, to which he may invite them
   };
 

@@ -13,24 +13,20 @@ class Mail_Module : public Module<Mail_Module> {
  public:
   struct ModuleData {
     Records<TMailData> MailDatas;
-    std::set<int> MailReadItemList,
-        MailAlreayHandAwardList;       // asked to be read or claimed, without an
-                                       // answer yet
-    bool areAllClaimed = false;        // until the next list says which really are
-    bool bHasAvailableReward = false;  // the red point: some are new
+    std::set<int> MailReadItemList, MailAlreayHandAwardList;  // asked to be read or claimed, without an answer yet
+    bool areAllClaimed = false;                               // until the next list says which really are
+    bool bHasAvailableReward = false;                         // the red point: some are new
   };
 
   void AskAnew() { SendGetMailListReq(); }
   void SendGetMailListReq(int mailType = E_MAIL_TYPE_SYS_MAIL, int pageId = 1, int pageSize = 100);
   void SendReadMailReq(int mailID, int mailType);
-  void SendGetMailAccessoryReq(int mailID,
-                               int mailType);  // claims what came with it
+  void SendGetMailAccessoryReq(int mailID, int mailType);  // claims what came with it
   void SendBatchGetMailAccessoryReq(int mailType);
   void SendDelMailReq(int deleteMailID, int type);
-  void SendBatDelMailReq(const std::vector<int>& deleteMailIDs,
-                         const std::vector<int>& types);  // one type for each
-  bool Delete(const std::set<int>& mails);                // false: some stay, for what is still in them
-  Routine AskNowAndThen();                                // for the town, as long as he is there
+  void SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const std::vector<int>& types);  // one type for each
+  bool Delete(const std::set<int>& mails);  // false: some stay, for what is still in them
+  Routine AskNowAndThen();                  // for the town, as long as he is there
 
   const Records<TMailData>& GetAllMailInfo() { return GetModuleData().MailDatas; }
   int GetMailTotalCount() { return int(GetAllMailInfo().size()); }
