@@ -20,6 +20,7 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
+#include "core/config/frame_application.h"
 #include "core/framework/resource_mgr.h"
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
@@ -89,7 +90,15 @@ TEST(Run, GoesAllTheWayFromTheFirstScreenToTheLogOut) {
   const RunResult run = PlayRun(options, [&](const std::string& line) { told.push_back(line); });
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.maps, 6);
-  EXPECT_THAT(told, testing::IsSupersetOf({"registers", "wins another run", "logs out"}));
+  EXPECT_THAT(told, testing::IsSupersetOf({"registers", "comes back when the game has new data", "wins another run"}));
+
+  // Who has had them from the beginning plays the same battles.
+  constexpr const char* data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
+  constexpr std::string_view was = "First steps";
+  std::string newer = Assets::Bytes(data).value();
+  Assets::Provide(data, newer.replace(newer.find(was), was.size(), "Early steps"));
+  EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(), run.ToString());
+  LoadSampleGame();
 }
 
 // Devices differ in when their views come, and in how many pictures they show.
