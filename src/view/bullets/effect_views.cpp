@@ -92,6 +92,11 @@ void EffectViewTrailRenderer::Update() {
   ResetTrailRenderer();
 }
 
+void EffectParticleView::SetScale(float scale) {
+  BaseEntityView::SetScale(scale);
+  ParticleRoot->GetNode().local.scale = {scale, ScaleY ? scale : 1, scale};
+}
+
 // --- who has which
 
 // On the floor: it opens and closes, and its line is as long as its monster says.

@@ -53,3 +53,14 @@ class EffectViewTrailRenderer : public EffectView {
   int tick = 0;
   bool isResetAtFirst = false;
 };
+
+// Particles that grow along the ground, and upward only where their template says so.
+class EffectParticleView : public BaseEntityView {
+ public:
+  using BaseEntityView::SetScale;
+  void SetScale(float scale) override;
+  bool ScaleY = false;  // of its template
+
+ private:
+  Child<ParticleSystem> ParticleRoot{this, "Particle System"};
+};
