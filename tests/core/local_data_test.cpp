@@ -176,3 +176,15 @@ TEST(MathUtil, KnowsLinesAndCurves) {
   EXPECT_EQ(ViewUtils::GetSecond3String(3725) + " " + ViewUtils::GetSecond2String(3600), "01:02:05 60:00");
   EXPECT_EQ(ViewUtils::GetBulletAngle(2, 3, 90), 45);
 }
+
+TEST(ViewUtils, WhatHitsAWallBouncesOffTheSideThatItHits) {
+  Physics physics;
+  const auto wall = Make<Body>(nullptr, 3, true), other = Make<Body>(nullptr, 3, true);
+  wall->SetBox({4, 2, 4}), other->SetBox({1, 1, 1});
+  physics.Add(*wall), physics.Add(*other);
+  other->MoveTo({0, 0, -6});  // in between
+  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 10, *wall), 170);
+  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {-9, 0, 0}, 80, *wall), -80);
+  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 190, *wall), -190);    // and misses it
+  EXPECT_EQ(ViewUtils::ExcuteReboundWallSkill(physics, {0, 0, -1}, 0, *wall), 180);  // that has just entered it
+}

@@ -17,6 +17,17 @@
 
 using testing::ElementsAre;
 
+void InnerCaller(std::string& names) { names = GetStackTraceModelName(); }
+void OuterCaller(std::string& names) {
+  InnerCaller(names);
+  names += ".";
+}
+TEST(StackTrace, TellsWhoHasCalled) {
+  std::string names;
+  OuterCaller(names);
+  EXPECT_TRUE(names.ends_with("->OuterCaller()->InnerCaller().")) << names;
+}
+
 namespace {
 
 std::string done;

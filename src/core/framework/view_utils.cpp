@@ -28,6 +28,18 @@ float ViewUtils::GetBulletAngle(int index, int count, float totalAngle) {
   return -totalAngle / 2 + totalAngle / float(count - 1) * float(index);
 }
 
+FP ViewUtils::ExcuteReboundWall(const Physics& world, TSVector position, FP heading, const Body& wall, FP offset) {
+  constexpr FP farthest = 100, slope = 1.23_fp;
+  const TSVector way{Sin(heading), 0, Cos(heading)};
+  for (const RayHit& hit : world.CastRay(position + way * offset, way, farthest, 1u << wall.layer)) {
+    if (hit.body != &wall) continue;
+    const TSVector place = hit.point - wall.Position(), size = wall.High() - wall.Low();
+    if (Abs(place.x) < Abs(place.z) * (size.x / (size.z * slope))) return 180 - heading;  // its side across z
+    break;
+  }
+  return -heading;
+}
+
 std::string ViewUtils::GetSecond3String(int64_t seconds) {
   return Format("{0:D2}:{1:D2}:{2:D2}", seconds / 3600, seconds % 3600 / 60, seconds % 60);
 }

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "platform/engine/node.h"
-#include "platform/fixed.h"
+#include "platform/physics.h"
 
 struct ViewUtils {
   static float getAngle(TSVector2 direction) { return HeadingOf(direction.x, direction.y).ToFloat(); }
@@ -13,6 +13,14 @@ struct ViewUtils {
   static Vector3 CovertWorlPosToUIPos(const Node& parent,
                                       Vector3 position);                // inside a rectangle; (0, 0) without cameras
   static float GetBulletAngle(int index, int count, float totalAngle);  // of one of several in a fan
-  static std::string GetSecond3String(int64_t seconds);                 // 01:02:05
-  static std::string GetSecond2String(int seconds);                     // 62:05
+  // The heading of what bounces off a body: it flies there from so far along its way.
+  static FP ExcuteReboundWall(const Physics& world, TSVector position, FP heading, const Body& wall, FP offset = 0);
+  static FP ExcuteReboundWallRedLine(const Physics& world, TSVector position, FP heading, const Body& wall) {
+    return ExcuteReboundWall(world, position, heading, wall);
+  }
+  static FP ExcuteReboundWallSkill(const Physics& world, TSVector position, FP heading, const Body& wall) {
+    return ExcuteReboundWall(world, position, heading, wall, -3);
+  }
+  static std::string GetSecond3String(int64_t seconds);  // 01:02:05
+  static std::string GetSecond2String(int seconds);      // 62:05
 };

@@ -1,10 +1,14 @@
 #include "core/lockstep/utilities.h"
 
 #include <arpa/inet.h>
+#include <cxxabi.h>
+#include <dlfcn.h>
+#include <execinfo.h>
 #include <netdb.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 
 #include "platform/text.h"
@@ -50,4 +54,18 @@ std::string NetworkHelper::GetLocalIP() {
   if (found) inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr, text, sizeof text);
   freeaddrinfo(found);
   return text;
+}
+
+std::string GetStackTraceModelName() {
+  void* callers[100];
+  std::string names;
+  for (int i = backtrace(callers, int(std::size(callers))); --i > 0;) {  // the first one is this function
+    Dl_info function;
+    if (!dladdr(callers[i], &function) || !function.dli_sname) continue;
+    char* const readable = abi::__cxa_demangle(function.dli_sname, nullptr, nullptr, nullptr);
+    const std::string name = readable ? readable : function.dli_sname;
+    std::free(readable);
+    names += (names.empty() ? "" : "->") + name.substr(0, name.find('(')) + "()";
+  }
+  return names;
 }

@@ -44,6 +44,19 @@ struct PathUtil {
                    const std::function<void(const std::string&)>& callback, bool allDirectories = false);
 };
 
+// From the logic core to the profiler of the engine's editor: there is none here.
+struct MarlProfile {
+  static void Initialize() {}
+  static void OnStart() {}
+  static void OnEnd() {}
+  static void OnDestroy() {}
+  static void BeginSample(std::string_view) {}
+  static void EndSample() {}
+};
+
 struct NetworkHelper {
   static std::string GetLocalIP();  // of this device, or why there is none
 };
+
+// Who has called, outermost first: "main()->Play()". Functions whose names the program doesn't export are left out.
+std::string GetStackTraceModelName();

@@ -28,6 +28,11 @@ void LogReportMgr::Run(Routine routine) {
   if (ResourceMgr::root) ResourceMgr::root->Run(std::move(routine));
 }
 
+void LogReportMgr::CopyStream(std::istream& input, std::ostream& output) {
+  char bytes[32768];
+  while (input.read(bytes, sizeof bytes), input.gcount() > 0) output.write(bytes, input.gcount());
+}
+
 std::string LogReportMgr::GenerateUploadName(const std::string& filePrefix, const std::string& uin,
                                              const std::string& openId) {
   return filePrefix + "_" + uin + "_" + openId;

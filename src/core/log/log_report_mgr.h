@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <iosfwd>
 #include <string>
 #include <vector>
 
@@ -24,6 +25,7 @@ class LogReportMgr {
   void ZipLogFolder(std::function<void(const std::string& path)> savedAction);
   static std::string GenerateUploadName(const std::string& filePrefix, const std::string& uin,
                                         const std::string& openId);
+  static void CopyStream(std::istream& input, std::ostream& output);
 
  private:
   using Told = std::function<void(bool arrived, const std::string& answer)>;
