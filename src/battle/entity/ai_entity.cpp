@@ -79,6 +79,12 @@ void AIEntity::FrameTick() {
   if (tree->IsUpdate()) tree->FallAsleep();
 }
 
+void AIEntity::RangelandAnimalFrameTick() {
+  const Ref<AIEntity> keep(this);
+  Entity::FrameTick();
+  if (const auto tree = BehaviorTree; tree && !IsDisposed()) tree->FrameTick(LogicFrameDeltaFP);
+}
+
 void AIEntity::DisposeAI() {
   if (!std::exchange(CallManager, nullptr)) return;
   DivideManager = nullptr;

@@ -29,6 +29,7 @@ class AIEntity : public Entity {
   void CallAwake() override;
   void CallDestroy() override;
   void FrameTick() override;
+  void RangelandAnimalFrameTick();  // in place of that: it thinks wherever it is, in peace, too
   void OnBindView() override;
   void LetGo() override;
 
