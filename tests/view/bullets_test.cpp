@@ -4,6 +4,7 @@
 #include "battle/skill/area_effects.h"
 #include "battle/world/entity_classes.h"
 #include "platform/engine/animator.h"
+#include "platform/engine/overlay.h"
 #include "platform/engine/renderer.h"
 #include "shell/battle/m_battle_logic.h"
 #include "shell/events/effects.h"
@@ -229,6 +230,24 @@ TEST_F(BulletViewsTest, WarnAndShine) {
   EXPECT_NE(std::get<Color>(line.sharedMaterial->properties.at("_Color")).a, alpha);
   tell(LMEvent_EndEffectShine{.ID = warning->ID});
   EXPECT_FALSE(view.GetNode().Require<RenderShine>().Enabled());
+}
+
+TEST_F(BulletViewsTest, DebugLinesStayAsLongAsTheyWereDrawnFor) {
+  const auto battle = Make<MBattleLogic>();
+  Frame(0);
+  const auto draw = [&](ConsoleColor color) {
+    battle->HandleEvent(*Make<EventOf<LMEvent_DrawRay>>(
+        LMEvent_DrawRay{.start = {1, 0, 0}, .dir = {0, 0, 2}, .duration = 0.1_fp, .color = color}));
+  };
+  draw(ConsoleColor::Red);
+  Frame(0.06);
+  draw(ConsoleColor::Green);
+  ASSERT_EQ(DebugLines::all.size(), 2);
+  EXPECT_EQ(DebugLines::all[0].end, (Vector3{1, 0, 2}));
+  EXPECT_EQ(DebugLines::all[0].color, (Color{1, 0, 0}));
+  Frame(0.06);
+  draw(ConsoleColor::Blue);
+  EXPECT_EQ(DebugLines::all.size(), 2);
 }
 
 TEST_F(BulletViewsTest, StretchLinesAndLetSpraysRunOut) {

@@ -143,3 +143,8 @@ void Console::Write(ConsoleLevel level, const std::string& text) {
   else
     std::fprintf(stderr, "%s\n", text.c_str());
 }
+
+void DebugLines::Draw(Vector3 start, Vector3 end, Color color, float duration) {
+  std::erase_if(all, [](const Line& line) { return line.until < Time::Now(); });
+  all.push_back({start, end, color, Time::Now() + duration});
+}

@@ -50,6 +50,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnEntityPlayEff(const struct LMEvent_EntityPlayEff& evt);
   bool EarlyWarning(const struct LMEvent_Warning& evt);
   bool SetLinePevSize(const struct LMEvent_SetLinePevSize& evt);
+  bool OnDrawRay(const struct LMEvent_DrawRay& evt);
   bool OnDrawLine(const struct LMEvent_DrawLine& evt);
   bool OnViewSetActive(const struct LMEvent_ViewSetActive& evt);
   bool OnForceToUpdateViewTransform(const struct LMEvent_ForceToUpdateViewTransform& evt);

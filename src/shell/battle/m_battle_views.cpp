@@ -5,6 +5,7 @@
 #include "battle/skill/area_effects.h"
 #include "battle/weapon/weapon_normal.h"
 #include "lobby/team/battle_module.h"
+#include "platform/engine/overlay.h"
 #include "platform/engine/renderer.h"
 #include "platform/text.h"
 #include "shell/events/effects.h"
@@ -55,7 +56,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
       On<&MBattleLogic::OnEntityPlayEff>(),
       On<&MBattleLogic::OnBodyAddElem>(),
       On<&MBattleLogic::OnBodyChangeShader>(),
-      {L2M_DrawRay, none, goesOn},
+      On<&MBattleLogic::OnDrawRay>(),
       On<&MBattleLogic::OnDrawLine>(),
       On<&MBattleLogic::OnLaserViewUpdate>(),
       On<&MBattleLogic::OnLaserViewScaleUpdate>(),
@@ -315,9 +316,25 @@ bool MBattleLogic::SetLinePevSize(const LMEvent_SetLinePevSize& evt) {
   return true;
 }
 
+static Color ColorOf(ConsoleColor color) {
+  switch (color) {
+    case ConsoleColor::Black: return {0, 0, 0};
+    case ConsoleColor::Blue: return {0, 0, 1};
+    case ConsoleColor::Green: return {0, 1, 0};
+    case ConsoleColor::Red: return {1, 0, 0};
+    default: return {};
+  }
+}
+
+bool MBattleLogic::OnDrawRay(const LMEvent_DrawRay& evt) {
+  DebugLines::Draw(ToScene(evt.start), ToScene(evt.start + evt.dir), ColorOf(evt.color), evt.duration.ToFloat());
+  return false;
+}
+
 bool MBattleLogic::OnDrawLine(const LMEvent_DrawLine& evt) {
   const auto text = [](TSVector v) { return Format("({0}, {1}, {2})", v.x, v.y, v.z); };
   Diagnostic::Error("draw posbegin={0}   posend={1}", text(evt.start), text(evt.end));
+  DebugLines::Draw(ToScene(evt.start), ToScene(evt.end), ColorOf(evt.color), evt.duration.ToFloat());
   return false;
 }
 
