@@ -66,7 +66,6 @@ void Player::CallAwake() {
   AttackCtrl = Make<HeroAttackControl>();
   AttackCtrl->Init(*this);
   AttackCtrl->Start();
-  if (IsSelf) X2MBridge::Post(LMEvent_InitSkillRandom{.Player = Ref<Player>(this)});
   DataEntity->ExcuteAttributes("AttackSpeed%", 5000);
   if (CMapMgr* const map = CMapMgr::Get()) {
     map->AddEvent(EntityEvent::BeKill, {this, &Player::OnBeKill});

@@ -30,7 +30,6 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       On<&MBattleLogic::OnBuffAdd>(),
       On<&MBattleLogic::OnBuffRemove>(),
       On<&MBattleLogic::OnGoldValueChange>(),
-      {L2M_InitSkillRandom, none, goesOn},
       On<&MBattleLogic::OnWeaponPartErr>(),
       On<&MBattleLogic::OnEnityMaxHpChange>(),
       On<&MBattleLogic::OnSkillBtnChangeState>(),

@@ -20,7 +20,7 @@ enum class ShowTypeEnum { Fram, Pasture, DIQIFreeRefresh, DIQIFreeBuy, Item, SKi
 
 // clang-format off
 namespace EventId {
-inline constexpr eFakeEventIdDefs L2M_ShowChooseSkill{72}, L2M_InitSkillRandom{79}, L2M_WeaponPartErrTip{80},
+inline constexpr eFakeEventIdDefs L2M_ShowChooseSkill{72}, L2M_WeaponPartErrTip{80},
     L2M_Intensify{113}, L2M_BattleGuideStep{127}, L2MAchievementDot{133}, SendNotification{135},
     L2M_UpdateItemWear{147}, L2M_OpenUseItem_Panel{153}, L2M_ShowLoading{154}, L2M_SetPanelShow{163}, L2M_FloatTip{176},
     L2M_ShowAdPopPanel{179};
@@ -28,7 +28,6 @@ inline constexpr eFakeEventIdDefs L2M_ShowChooseSkill{72}, L2M_InitSkillRandom{7
 
 // --- to the main core, X2MBridge
 struct LMEvent_ShowChoose : EventKey<EventId::L2M_ShowChooseSkill> { FP curLevel; bool IsSelf = false; };
-struct LMEvent_InitSkillRandom : EventKey<EventId::L2M_InitSkillRandom> { Ref<::Player> Player; };
 struct LMEvent_WeaponPartErr : EventKey<EventId::L2M_WeaponPartErrTip> { std::string errTip; };
 struct LMEvent_OnIntenify : EventKey<EventId::L2M_Intensify> {
   int RoleId = 0;
