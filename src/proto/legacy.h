@@ -1,8 +1,9 @@
-// What is left of two older protocols. None of it is ever sent. The windows of login and update work with these
-// records, and a few of the numbers live on in the game's data.
+// Two older protocols, as far as anybody knows what is in their records. None of it is ever sent. The windows of login
+// and update work with some of these records, and a few of the numbers live on in the game's data.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,63 @@ namespace RouterClient {
 
 enum E_LANGUAGE_TYPE : int32_t { china, usa, korea, japan, thailand, taiwan, vietnam, singapore, cambodia, malaysia };
 enum E_LOGIN_TYPE : int32_t { E_LOGIN_TYPE_VERIFY_PLAT, E_LOGIN_TYPE_PHONE_NUMBER, E_LOGIN_TYPE_USERNAME, E_LOGIN_TYPE_QUICK };
+enum E_MSG_TYPE : int32_t { E_MSG_TYPE_REQUEST, E_MSG_TYPE_RESPONSE, E_MSG_TYPE_NOTIFY };
+enum E_SVR_SUB_MSG_ID : int32_t { E_SVR_SUB_MSG_ID_INVALID, E_SVR_SUB_MSG_ID_CLIENT_DATA = 101 };
+enum EN_NotifyType : int32_t { NotifyType_System = 1, NotifyType_Privilege_Card = 17 };
+
+using Bytes = std::optional<std::string>;
+
+// --- envelopes
+struct TCSPackage {
+  int32_t eOpenPlatType = 0, eOSType = 0;
+  int64_t uUin = 0;
+  std::string sOpenID, sClientVer;
+  int32_t iFlag = 0;
+  Bytes sSig;
+  int32_t iMsgID = 0;
+  E_MSG_TYPE eMsgType{};
+  Bytes sMsgBody;
+  int32_t iRouterKey = 0;
+  std::string sFuncVersion;
+  int32_t iZoneID = 0;
+  bool bLumoGame = false;
+  int32_t eLang = 0;
+};
+struct TSCPackage { int32_t iFlag = 0, iMsgID = 0; E_MSG_TYPE eMsgType{}; Bytes sMsgBody; };
+struct TCSCComPackage { int32_t iSubMsgID = 0; Bytes sSubMsgBody; };
+struct TCSDynamicPackage { std::string sMsgName; Bytes sSubMsgBody; };
+
+// --- the way in
+struct THelloReq { int32_t iSeq = 0; int64_t lRTT = 0, lEchoMS = 0; };
+struct THelloRsp { int32_t iRet = 0, iSeq = 0; int64_t lSvrTime = 0, lRTT = 0, lEchoMS = 0; };
+struct TAccountID { int64_t uUin = 0; int32_t eOpenPlatType = 0, eOSType = 0; std::string sOpenID; int32_t iZoneID = 0; };
+struct TGetRSAPublicKeyRsp { int32_t iRet = 0; std::string sPublicKey; int32_t iKeyFlag = 0; };
+struct TGetSigReq { int32_t iKeyFlag = 0; Bytes sSecretKeyCipher; };
+struct TGetSigRsp { int32_t iRet = 0; Bytes sSecretKeyCipher; std::string sSig; };
+struct TSigInfo { std::string sProtoSecretKey, sOpenID; int32_t iTimestamp = 0, iValidTime = 0; };
+
+// --- news
+struct TDataNotifyItem {
+  int32_t iItemID = 0, iItemCnt = 0;
+  std::string sUinqID;
+  int32_t iTotalCnt = 0;
+  std::string sData;
+  int64_t iExpiredTime = 0;
+  int32_t iProgress = 0;
+};
+struct TTaskDesireData { int32_t ID = 0, iTimes = 0; };
+struct TTaskCommonData {
+  int32_t ID = 0, iTaskState = 0, iTargetProcess = 0;
+  std::vector<TTaskDesireData> reptDesireData;
+  std::vector<int32_t> reptAlreadyGetRecord;
+};
+struct TTaskNotify { int32_t iTaskType = 0; std::vector<TTaskCommonData> reptTaskData; };
+struct TDataNotifyGroup {
+  EN_NotifyType eNotifyType = NotifyType_System;
+  std::vector<TDataNotifyItem> reptDataItem;
+  std::vector<TTaskNotify> reptTaskNotify;
+};
+struct TDataNotify { std::vector<TDataNotifyGroup> reptDataGroup; };
 
 }  // namespace RouterClient
 
@@ -56,6 +114,27 @@ struct TQueryUserBaseInfoRsp { int32_t iRet = 0; };
 struct TDataPointReportReq { int32_t iID = 0, iStageLevel = 0, iEventType = 0, iSkillID = 0, iCurrHP = 0, iGameResult = 0; };
 struct TChannelADInfo { int32_t iAdType = 0; std::string sAdID, sChannelID; };
 struct TChannelADRsp { std::vector<TChannelADInfo> reptADInfo; };
+
+// --- of which only this is known
+enum EN_REVIVE_TYPE : int32_t { EN_REVIVE_TYPE_AD = 1 };
+enum EN_BOX_TYPE : int32_t { EN_BOX_TYPE_SILVER = 1 };
+enum E_FEED_BACK_TYPE : int32_t { E_FEED_BACK_TYPE_BUG = 1 };
+struct TBattleReviveReq { EN_REVIVE_TYPE eType = EN_REVIVE_TYPE_AD; };
+struct TBoxItem { EN_BOX_TYPE eBoxType = EN_BOX_TYPE_SILVER; };
+struct TOpenBoxReq { EN_BOX_TYPE eBoxType = EN_BOX_TYPE_SILVER; };
+struct TOpenBoxRsp { EN_BOX_TYPE eBoxType = EN_BOX_TYPE_SILVER; };
+struct TModifyFeedbackReq { E_FEED_BACK_TYPE eFeedBackType = E_FEED_BACK_TYPE_BUG; };
+struct TBuySaleItemReq { int32_t iBuyNum = 1; };
+struct TCancelEquipmentReq { int32_t iRoleID = 1; };
+struct TGetHeroInfoReq { int32_t iRoleID = 1; };
+struct TSaleEquipmentReq { int32_t iRoleID = 1; };
+struct TSaleEquipmentBatchReq { int32_t iRoleID = 1; };
+struct TSetEquipmentReq { int32_t iRoleID = 1; };
+struct TUpgradeEquipmentReq { int32_t iRoleID = 1, iUpgradeLvl = 1; };
+struct TChooseEventOptionReq { int32_t iChooseOption = -1; };
+struct TRequestRandomEventRsp { int32_t iChooseOption = -1; };
+struct TGetTaskInfoRsp { std::vector<RouterClient::TTaskCommonData> vecChangedTaskData; };
+struct TRefreshWeeklyTaskRsp { std::optional<RouterClient::TTaskCommonData> stNewTaskData; };
 
 }  // namespace GameClient
 // clang-format on
