@@ -9,8 +9,10 @@
 
 #include "config/common_text.h"
 #include "config/content_writer.h"
+#include "config/languages.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
+#include "config/tables/items.h"
 #include "core/time/time_util.h"
 #include "platform/engine/assets.h"
 #include "platform/failure.h"
@@ -46,6 +48,17 @@ TEST_F(Loading, ADownloadReplacesThePackedDataAndHeldRowsStayReadable) {
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "downloaded");
   EXPECT_EQ(held->sParam1, "packed");
   EXPECT_THAT(log.Take(), IsEmpty());
+}
+
+TEST_F(Loading, TextsOfALanguageAreReadAnewAndHeldRowsKeepTheirs) {
+  LoadConfig("[Item]\niID sName iQuality\n1 old -3\n2 alone 4\n[CommonText_Item]\niID sCN_Name\n1 new\n");
+  const Row<TItem> held = Data().Find<TItem>(1);
+  OnLangueChange();
+  EXPECT_EQ(Data().Find<TItem>(1)->sName, "new");
+  EXPECT_EQ(Data().Find<TItem>(1)->iQuality, -3);
+  EXPECT_EQ(Data().Find<TItem>(2)->sName, "alone");
+  EXPECT_EQ(held->sName, "old");
+  EXPECT_THAT(log.Take(), testing::Contains("OnLangueChange allGameCfg Error CDT_Equip reptCommonText_Equip"));
 }
 
 TEST_F(Loading, ADamagedDownloadIsOneErrorAndThePackedDataServe) {
