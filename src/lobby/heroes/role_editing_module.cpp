@@ -157,6 +157,7 @@ void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResG
   if (!answer) return;
   auto& data = GetModuleData();
   data.rolesInfo = answer->vecCliRoleInfo;
+  data.mayHaveRisen = false;
   if (!data.rolesInfo.Present())
     return Diagnostic::Error("[RoleEditing_Module] GetAllRoleRsp=>rsp.vecCliRoleInfo == null");
   std::erase_if(data.rolesInfo, [](const auto& hero) { return !IsSound(hero); });
@@ -196,12 +197,14 @@ void RoleEditing_Module::OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResU
 }
 
 void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
+  if (GetModuleData().mayHaveRisen) return;  // he would buy the star after the one that he sees
   const auto request = Make<TMsgReqUpgradeRole>();
   request->iRoleID = hero;
   request->iUpgradeLvl = upgradelvl;
   ProtoController::AskOnce(E_MSG_ID_UPGRADE_ROLE, request, this, &RoleEditing_Module::OnUpgraded);
 }
 void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& answer) {
+  GetModuleData().mayHaveRisen = !answer;
   if (!answer || !IsSound(answer->stCliRoleInfo)) return;
   AddRoleInfo(answer->stCliRoleInfo);
   UpdateCurrSelectRole();

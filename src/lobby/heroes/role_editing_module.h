@@ -30,6 +30,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   struct ModuleData {
     Ref<TCliRoleInfo> currSelectRole;                      // none before the server has named one
     Records<TCliRoleInfo> rolesInfo;                       // whom he owns
+    bool mayHaveRisen = false;                             // an answer was lost: the next list tells
     std::map<int, std::vector<UpgradeData>> upgradeDatas;  // of every hero, by his id
     std::map<int, Additional_Attributes> additionalAttributes;
   };

@@ -47,7 +47,10 @@ std::vector<M::ModuleData::Stored> M::ModuleData::GetSortedItems() const {
 void M::SendStoreQueryReq() {
   ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &M::OnQueried);
 }
-void M::SendStoreUpReq() { ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &M::OnRaised); }
+void M::SendStoreUpReq() {
+  if (GetModuleData().mayHaveGrown) return;  // he would buy the level after the one that he sees
+  ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &M::OnRaised);
+}
 
 void M::SendStoreDeleteReq(int item, int count) {
   const auto request = Make<TMsgReqStoreDelete>();
@@ -72,6 +75,7 @@ void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer
   if (!answer->stItemList) answer->stItemList = Make<TItemListParam>();
   ModuleData& data = GetModuleData();
   data.msgRspStoreQuery = answer;
+  data.mayHaveGrown = false;
   data.StoreLevel = answer->usStoreLv;
   data.UsedCapacity = answer->iUseCapacity;
   CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_QueryAll);
@@ -79,6 +83,7 @@ void M::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& answer
 }
 
 void M::OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& answer) {
+  GetModuleData().mayHaveGrown = !answer;
   if (!answer) return;
   GetModuleData().StoreLevel = answer->iStoreLv;
   CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreUP);
