@@ -24,6 +24,7 @@
 #include "proto/shop.h"
 #include "support/bad_link.h"
 #include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
 
 using enum E_MSG_ID;
 
@@ -48,10 +49,11 @@ class Evening {
     for (; steps > 0; --steps) {
       if (Draw(6) == 0) Spoil();
       Act();
-      player.Pass(Draw(30) / 10.0);
+      Pass(Draw(30) / 10.0);
     }
     link.delay = 0;
-    player.Pass(90);  // what is on its way comes, and what is lost shows
+    Pass(90);  // what is on its way comes, and what is lost shows
+    for (int i = 0; i < 20 && ProtoController::IsWaiting(); ++i) Pass(0.1);  // for a hello
   }
 
   // What he sees before and after all of it is asked for once more.
@@ -70,6 +72,10 @@ class Evening {
  private:
   int Draw(int below) { return int(random() % unsigned(below)); }
 
+  void Pass(double seconds) {
+    player.Pass(seconds);
+    if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) hand.Press("确定");  // to try again
+  }
   void Reconnect() {
     link.Die();
     player.Pass(20);
