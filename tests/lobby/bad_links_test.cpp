@@ -73,8 +73,10 @@ class Evening {
   int Draw(int below) { return int(random() % unsigned(below)); }
 
   void Pass(double seconds) {
-    player.Pass(seconds);
-    if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) hand.Press("确定");  // to try again
+    for (; seconds > 0; --seconds) {
+      player.Pass(std::min(seconds, 1.0));
+      if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) hand.Press("确定");  // try again
+    }
   }
   void Reconnect() {
     link.Die();
