@@ -9,6 +9,8 @@
 #include "app/into_town.h"
 #include "app/lobby/heroes.h"
 #include "app/lobby/login.h"
+#include "battle/objects/pickups.h"
+#include "battle/world/world_mgr.h"
 #include "config/records.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -43,6 +45,7 @@ class Evening {
     }
     link.hellosOvertake = Draw(2);
     Reconnect();
+    for (const int thing : {axe, barrel}) found[thing] = account->Owns(thing) + OnTheGround(thing);
   }
 
   void Play(int steps) {
@@ -65,6 +68,11 @@ class Evening {
     EXPECT_EQ(seen, Seen());
     for (const auto& [coin, balance] : account->balances)
       EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(coin)), balance) << coin;
+    for (const int thing : {axe, barrel}) {
+      const int there = account->Owns(thing) + OnTheGround(thing);
+      EXPECT_LE(there, found[thing]) << thing << " was doubled";
+      EXPECT_GE(there, found[thing] - broken[thing]) << thing << " was lost";
+    }
     for (const auto& [what, level] : wanted)
       EXPECT_LE(LevelOf(what), level) << what << " was raised twice for one press";
   }
@@ -84,10 +92,11 @@ class Evening {
   }
 
   void Spoil() {
-    constexpr int changes = 5;  // the first ones. A list that is refused stays so until the next login
-    const E_MSG_ID some[] = {
-        E_MSG_ID_UPGRADE_ROLE, E_MSG_ID_STORE_UP,     E_MSG_ID_BUY_SALE_ITEM, E_MSG_ID_WORKSHOP_UP_LEVEL,
-        E_MSG_ID_STORE_DELETE, E_MSG_ID_GET_ALL_ROLE, E_MSG_ID_STORE_QUERY,   E_MSG_ID_QUERY_SALE_ITEM_LIST};
+    constexpr int changes = 8;  // the first ones. A list that is refused stays so until the next login
+    const E_MSG_ID some[] = {E_MSG_ID_UPGRADE_ROLE,      E_MSG_ID_STORE_UP,     E_MSG_ID_BUY_SALE_ITEM,
+                             E_MSG_ID_WORKSHOP_UP_LEVEL, E_MSG_ID_STORE_DELETE, E_MSG_ID_CHANGE_ITEM_NUM,
+                             E_MSG_ID_BAG_SWAP,          E_MSG_ID_BAG_TIDY,     E_MSG_ID_GET_ALL_ROLE,
+                             E_MSG_ID_STORE_QUERY,       E_MSG_ID_GET_BAG_LIST, E_MSG_ID_QUERY_SALE_ITEM_LIST};
     const E_MSG_ID one = some[Draw(int(std::size(some)))];
     switch (Draw(5)) {
       case 0: return server.Refuse(some[Draw(changes)], E_SVR_RET_FAILED);
@@ -100,6 +109,7 @@ class Evening {
   // --- what he does
 
   void Act() {
+    if (Draw(2)) return UseBag();
     switch (Draw(5)) {
       case 0: {
         const auto& heroes = RoleEditing_Module::GetModule().GetModuleData().rolesInfo;
@@ -116,8 +126,9 @@ class Evening {
       }
       case 3: {
         const auto& offers = Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + Draw(EN_SALE_TYPE_MYSTICAL)));
-        if (!offers.empty())
-          Shop_Module::GetModule().SendBuySaleItemReq(*offers[std::size_t(Draw(int(offers.size())))], 1);
+        if (offers.empty()) return;
+        const auto& offer = *offers[std::size_t(Draw(int(offers.size())))];
+        if (offer.iItemId != axe) Shop_Module::GetModule().SendBuySaleItemReq(offer, 1);
         return;
       }
       case 4: {
@@ -126,6 +137,41 @@ class Evening {
             shop, WorkShop_Module::GetModule().GetWorkShopLv(shop) + 1);
       }
     }
+  }
+
+  void UseBag() {
+    BackPack_Module& bag = BackPack_Module::GetModule();
+    const std::vector<PropData> items = bag.GetModuleData()._Item;
+    const auto find = [&](int item, int count) {
+      found[item] += count;
+      bag.PickUp({.Numebr = count, .IiD = item});
+    };
+    if (items.empty() || Draw(4) == 0) return Draw(2) ? find(axe, 1) : find(barrel, 1 + Draw(3));
+    PropData one = items[std::size_t(Draw(int(items.size())))];
+    switch (Draw(5)) {
+      case 0: return bag.SendPropTidyReq();
+      case 1: return bag.Move(one, Draw(20), true);
+      case 2: return void(bag.Discard(one));
+      case 3:
+        one.Numebr = 1;
+        if (one.IiD != axe && one.IiD != barrel) bag.Use(one);
+        return;
+      case 4:
+        if (one.IiD != axe) return;
+        one.Wear = int16_t(Draw(3) * 10);
+        broken[axe] += one.Wear == 0;
+        return bag.UpdateItemWear(one);
+    }
+  }
+  enum { axe = 30301, barrel = 70001 };
+  std::map<int, int> found, broken;  // things that he has from nowhere else
+  static int OnTheGround(int item) {
+    int count = 0;
+    WorldMgr::Get()->VisitAll([&](const BaseEntity& entity) {
+      const auto* const thing = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
+      if (thing && thing->dropData && thing->dropData->ItemId == item) count += thing->dropData->ItemCout;
+    });
+    return count;
   }
 
   // To the level after the one that he sees.

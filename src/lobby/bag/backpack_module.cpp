@@ -154,7 +154,7 @@ void BackPack_Module::PickUp(const PropData& item) {
   }
   const auto change = Make<Change>(Change::PicksUp, item);
   GetModuleData().changes.push_back(change);
-  SendChange(change, item.Numebr);
+  WhenStill([=, this] { SendChange(change, change->item.Numebr); });
 }
 
 void BackPack_Module::TakeOut(Change::Kind kind, const PropData& item) {
@@ -239,8 +239,8 @@ void BackPack_Module::WhenStill(std::function<void()> then) {
 
 void BackPack_Module::GoOn() {
   ModuleData& data = GetModuleData();
-  const auto moves = [](const Ref<Change>& change) { return change->kind == Change::Moves; };
-  while (!data.waiting.empty() && std::ranges::none_of(data.changes, moves)) {
+  const auto isUnsure = [](const Ref<Change>& change) { return change->kind == Change::Moves || change->isLost; };
+  while (!data.waiting.empty() && std::ranges::none_of(data.changes, isUnsure)) {
     const auto next = std::move(data.waiting.front());
     data.waiting.erase(data.waiting.begin());
     next();
@@ -278,7 +278,7 @@ void BackPack_Module::UpdateItemWear(const PropData& tool) {
     auto& items = GetModuleData()._Item;
     const auto item =
         std::ranges::find_if(items, [&](const PropData& one) { return one.IiD == tool.IiD && one.UID == tool.UID; });
-    if (item == items.end()) return;
+    if (item == items.end() || GetModuleData().Left(*item) < 1) return;  // it is on its way out
     item->Wear = tool.Wear;
     Battle_Module::GetModule().SendUpdateItemWear(*item);
     if (item->Wear < 1) items.erase(item);
@@ -295,9 +295,7 @@ void BackPack_Module::OnCreate() {
 void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& answer) {
   GetModuleData().isStale = !answer || !answer->vBagList.Present();
   if (GetModuleData().isStale) return Diagnostic::Error("TBagSlot error! BackPack");
-  const std::vector<PropData> before = GetModuleData()._Item;
   Replace(answer->vBagList);
-  FindLost(before);
   GoOn();
 }
 
@@ -349,10 +347,11 @@ void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>&
 
 void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
   auto& items = GetModuleData()._Item;
-  items.clear();
+  const std::vector<PropData> before = std::exchange(items, {});
   for (const auto& slot : slots) {
     if (IsSound("list", slot->iItemID, slot->iItemCount, slot->usIndex)) items.push_back(ItemOf(*slot));
   }
+  FindLost(before);
   Changed();
 }
 

@@ -52,7 +52,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   void Eat(PropData food);             // one, if the battle lets him
   bool Discard(const PropData& item);  // all of it, before the hero. False: it has gone, or he has it in hand
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);  // what he has earned (earnings.h)
-  // While things change their places, whoever names one waits: by then it may hold something else.
+  // While things change their places, or a list is to tell what lies where, whoever names a place waits.
   void WhenStill(std::function<void()> then);
   void Move(const PropData& item, int to, bool isInBag);  // or else in the bar of what is at hand
   void SendPropSwapReq(int index1, int index2);
