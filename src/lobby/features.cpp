@@ -68,10 +68,11 @@ void SendFirstQueries() {
   AdPopMoudle::GetModule().AskAnew();
   Shop_Module::GetModule().AskAnew();
   SignIn_SevenDayModule::GetModule().AskAnew();
-  Earnings_Module::GetModule().AskAnew();
-  if (CGameBoot::Instance()->IsSwitching()) return;  // the next scene asks for what it shows
-  NPCTask_Module::GetModule().AskAnew();             // this one's questions may have got lost with the connection
-  if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().AskAnew();
+  if (!CGameBoot::Instance()->IsSwitching()) {  // or else the next scene asks for what it shows
+    NPCTask_Module::GetModule().AskAnew();
+    if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().AskAnew();
+  }
+  Earnings_Module::GetModule().AskAnew();  // when all these have been answered
 }
 
 void CreateFirstModules() {

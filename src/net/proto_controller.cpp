@@ -56,7 +56,13 @@ void ProtoController::Question::GoOut() {
   questions.emplace_back(this);
 }
 
-void ProtoController::Alone(std::function<void()> then) { Ask(Make<Turn>(std::move(then))); }
+void ProtoController::Alone(std::function<void()> then) {
+  WantConnection();
+  const auto turn = Make<Turn>(std::move(then));
+  if (const QVNetwork* const network = QVNetwork::Instance()) turn->connection = network->Connections();
+  held.push_back(turn);
+  SendHeld();
+}
 
 void ProtoController::Turn::GoOut() {
   asksAlone = true;
@@ -117,8 +123,11 @@ bool ProtoController::Answer(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   for (const auto& older : std::vector(questions.begin(), asked)) {
     if (older->isDoubted && older->askAnew == question->askAnew) End(older, nullptr);
   }
-  if (id == E_MSG_ID::E_MSG_ID_ENTER_GAME) entered = question->connection;
+  const bool enters = id == E_MSG_ID::E_MSG_ID_ENTER_GAME;
+  if (enters) entered = question->connection;
+  asksAnew = enters;  // what is held would change what the first lists are compared with
   End(question, reply);
+  asksAnew = false;
   SendHeld();
   // After a login this is the last of the first queries: the connection holds.
   if (NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler(); state && questions.empty())
