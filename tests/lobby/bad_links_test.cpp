@@ -24,6 +24,8 @@
 #include "lobby/workshop/workshop_module.h"
 #include "net/proto_controller.h"
 #include "proto/shop.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
 #include "support/bad_link.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
@@ -34,7 +36,11 @@ namespace {
 
 class Evening {
  public:
-  explicit Evening(int number) : random(unsigned(number)), player(link.port, 0, [this] { link.Settle(); }) {
+  explicit Evening(int number)
+      : random(unsigned(number)), player(link.port, 0, [this] {
+          if (left-- == 0) link.Die();
+          link.Settle();
+        }) {
     ListAnswers(server);
     SaveLocalData::DeleteKey("dorn_vok_account_number");
     IntoTown{}.Play(server, hand, [this] { player.Frame(); });
@@ -55,8 +61,27 @@ class Evening {
       Pass(Draw(30) / 10.0);
     }
     link.delay = 0;
-    Pass(90);  // what is on its way comes, and what is lost shows
+    for (int i = 0; i < 9; ++i) Pass(10);  // what is on its way comes, and what is lost shows
     for (int i = 0; i < 20 && ProtoController::IsWaiting(); ++i) Pass(0.1);  // for a hello
+  }
+
+  // The link dies so many pictures after the last kill.
+  void WinARun(int pictures) {
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) {
+      player.Frame();
+    }
+    constexpr int beans = 10, gold = 400;
+    const int had = account->Owns(beans), hadAxes = account->Owns(axe);
+    left = pictures;
+    X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = gold, .OutBPItems = {{.Numebr = 1, .IiD = axe}}});
+    Pass(0.1);
+    hand.Press("领取");
+    while (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching()) player.Frame();
+    for (int i = 0; i < 4; ++i) Pass(10);
+    EXPECT_EQ(account->Owns(beans) - had, 30 + gold / 4);
+    EXPECT_EQ(account->Owns(axe) - hadAxes, 1);
+    EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->Owns(beans));
   }
 
   // What he sees before and after all of it is asked for once more.
@@ -214,6 +239,7 @@ class Evening {
   }
 
   std::minstd_rand random;
+  int left = -1;  // pictures until the link dies
   LobbyServer server;
   BadLink link{server};
   LobbyPlayer player;
@@ -236,4 +262,13 @@ TEST(BadLinks, LeaveHimWithWhatTheServerHas) {
     TakeFailures();
     if (HasFailure()) break;
   }
+}
+
+TEST(BadLinks, ARunIsPaidOnceWhereverTheyDie) {
+  Evening evening(1);
+  for (int pictures = 0; pictures < 12; ++pictures) {
+    SCOPED_TRACE(pictures);
+    evening.WinARun(pictures);
+  }
+  TakeFailures();
 }
