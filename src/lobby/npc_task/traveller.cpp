@@ -56,7 +56,7 @@ void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
   if (now->AwardStatus == 0 && !now->vecDayAward.empty())
     CreateDailyAwardBox();
   else if (std::exchange(data.isDailyAwardBoxCreated, false))
-    DoOnLogicCore(CLobbyObjEntity50250::Open);
+    ChangeWorld(CLobbyObjEntity50250::Open);
 }
 
 // As the server has changed it, too.

@@ -172,8 +172,7 @@ void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
 }
 
 void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& answer) {
-  if (!answer) return SendQueryCurrentRoomReq();  // the server knows whether there is such a room at all
-  if (!IsInTeam()) return;
+  if (!answer || !IsInTeam()) return;
   if (answer->lKickGid == Login_Module::Uin) return SetRoom(nullptr);
   const auto& members = myRoomInfo->vecMemInfo;
   const auto gone = std::ranges::find(members, answer->lKickGid, [](const auto& one) { return one->lMemGid; });
@@ -198,8 +197,7 @@ static void JoinVoice(int64_t room) {
 }
 
 void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer) {
-  if (!answer) return SendQueryCurrentRoomReq();
-  if (!answer->stMatchRoomInfo || !MayJoin(*answer->stMatchRoomInfo)) return;
+  if (!answer || !answer->stMatchRoomInfo || !MayJoin(*answer->stMatchRoomInfo)) return;
   SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
   JoinVoice(myRoomInfo->lRoomID);
   CUIFrame::SendNotification(News::CreateRoomSuc);
@@ -217,8 +215,7 @@ void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t r
 }
 
 void TeamUp_Module::OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer) {
-  if (!answer) return SendQueryCurrentRoomReq();
-  if (!answer->stMatchRoomInfo || !MayJoin(*answer->stMatchRoomInfo)) return;
+  if (!answer || !answer->stMatchRoomInfo || !MayJoin(*answer->stMatchRoomInfo)) return;
   SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
   JoinVoice(myRoomInfo->lRoomID);
   CUIFrame::SendNotification(News::JoinRoomSuc);
@@ -385,8 +382,7 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
 
 // Also a refusal is answered. It is a join if the room lists the player, and is not the one that he is in.
 void TeamUp_Module::OnAccepted(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& answer) {
-  if (!answer) return SendQueryCurrentRoomReq();
-  const Ref<TMatchRoomInfo> room = answer->stMatchRoomInfo;
+  const Ref<TMatchRoomInfo> room = answer ? answer->stMatchRoomInfo : nullptr;
   if (!IsIn(room.Get(), Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
   if (!MayJoin(*room)) return;
   App_Panel::Instance().TempCloseAllWindow();
