@@ -68,7 +68,8 @@ TEST_F(ScenesTest, WhatBelongsToTheSceneEndsWithItAndTheRestStands) {
       EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad 0"));
       windows.CloseAllWindows();
       Arrive();
-      TakeFailures();  // of windows that had nothing to show
+      TakeFailures();             // of windows that had nothing to show
+      server.complaints.clear();  // whoever has logged out goes on here
     }
   }
 }

@@ -156,7 +156,7 @@ TEST_F(FriendTest, WhatTheServerDidNotTakeIsStillThereToBeSent) {
   server.On(E_MSG_ID_SEND_FRIEND_MSG, [&](LobbyClient& client, const TMsgReqSendMsg&) { asked = &client; });
   hand.Press("发送");
   hand.Press("小华");
-  asked->Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FAILED);
+  asked->Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
   Pass(1);
   EXPECT_THAT(hand.Read(), Not(Contains("你好")));
   hand.Press("小明");

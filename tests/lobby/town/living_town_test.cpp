@@ -133,6 +133,7 @@ TEST_F(LivingTown, TheTravellerGoesThoughTheAnswerWasLostAndNobodyWaitsForAnothe
   Pass(30);
   EXPECT_FALSE(IsHere(traveller));
   ModuleBase::ForgetAll(true);
+  Login_Module::Uin = 77;
   tour->stTumeimeiInfo->Status = 0;
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   asked = 0;
