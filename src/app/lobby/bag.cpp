@@ -77,8 +77,8 @@ void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   if (request.iItemCount > 0) {
     slot = PlaceFor(client.Account(), request, *row);
   } else if (const auto found = bag.find(request.usIndex); found != bag.end()) {
-    if (found->second->iItemID == request.iItemID && found->second->iItemCount + request.iItemCount >= 0)
-      slot = found->second;
+    const bool isMeant = found->second->iItemID == request.iItemID && found->second->lUniqID == request.lUniqID;
+    if (isMeant && found->second->iItemCount + request.iItemCount >= 0) slot = found->second;
   }
   if (!slot) {
     return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM,
@@ -163,7 +163,8 @@ void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
 void OnWear(LobbyClient& client, const TMsgReqItemWearUpdata& request) {
   Bag& bag = client.Account().bag;
   const auto found = bag.find(request.usIndex);
-  if (found == bag.end()) return client.Refuse(E_MSG_ID_ITEM_WEAR_UPDATA, E_SVR_RET_BAG_POS_NOT_FOUND);
+  if (found == bag.end() || !LobbyServer::IsTool(found->second->iItemID))
+    return client.Refuse(E_MSG_ID_ITEM_WEAR_UPDATA, E_SVR_RET_BAG_POS_NOT_FOUND);
   const auto slot = found->second;
   slot->shWear = request.shWear;
   if (slot->shWear < 1) {

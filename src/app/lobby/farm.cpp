@@ -103,6 +103,7 @@ void OnPlant(LobbyClient& client, const TMsgReqFarming& request) {
 void OnUproot(LobbyClient& client, const TMsgReqUproot& request) {
   Soil* const soil = Of(client).Find(request.iSoilID);
   if (!soil) return client.Refuse(E_MSG_ID_FARM_UPROOT, E_SVR_RET_FARM_SOIL_LOCK);
+  if (soil->plant == 0) return client.Refuse(E_MSG_ID_FARM_UPROOT, E_SVR_RET_ERR_INVALIDPARAM);
   *soil = {};
   Answer<TMsgRspUproot>(client, E_MSG_ID_FARM_UPROOT, request.iSoilID);
 }
