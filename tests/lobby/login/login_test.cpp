@@ -477,6 +477,13 @@ TEST_F(LoginTest, AGroupShowsItsZonesWhileItIsSelected) {
   EXPECT_EQ(&zones.SpawnZoneOption(), &zone);
 }
 
+TEST_F(LoginTest, TellsThatThereIsNothingNew) {
+  ComeToTheLogin();
+  Pass(1);
+  hand.Press("公告");
+  EXPECT_THAT(hand.Read(), Contains("暂无公告"));
+}
+
 TEST_F(LoginTest, AnnouncesWhatIsNewOnceInARun) {
   server.On(E_MSG_ID_SYS_NOTICES, [](LobbyClient& client, const TMsgReqSysNotices&) {
     const auto notice = Make<TMsgResSysNotices>();
