@@ -141,6 +141,7 @@ class Evening : public LobbyTest {
     return request;
   }
   void Ask(E_MSG_ID id, const Ref<TarsStruct>& request) {
+    const auto complaints = server.complaints;  // his friend has not logged in
     TcpSocket link;
     std::atomic<bool> isThere = false;
     link.Connect({"127.0.0.1"}, server.port, [&](const SocketFailure*) { isThere = true; });
@@ -149,6 +150,7 @@ class Evening : public LobbyTest {
     link.Write(MsgEncoder::encodeNetMsg(MsgEncoder::encodeRequest(*request, id)));
     Login_Module::Uin = player;
     for (int i = 0; i < 20; ++i) server.Poll(), std::this_thread::sleep_for(std::chrono::microseconds(100));
+    server.complaints = complaints;
   }
 
   std::mt19937 random;
