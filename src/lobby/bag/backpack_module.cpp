@@ -432,7 +432,7 @@ void BackPack_Module::Take(const TChangeItem& change) {
     const bool isIt = asked->kind == Change::PicksUp
                           ? count > 0 && (asked->item.UID == 0 || asked->item.UID == change.lUniqID)
                           : count < 0 && asked->item.Locaposint == change.usIndex;
-    if (!isIt || asked->item.IiD != change.iID) continue;
+    if (!isIt || asked->isLost || asked->item.IiD != change.iID) continue;
     const int part = std::min(asked->untold, std::abs(count));
     asked->untold -= part;
     count -= count > 0 ? part : -part;
