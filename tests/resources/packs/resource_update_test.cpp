@@ -26,7 +26,8 @@ using testing::Not;
 
 namespace {
 
-constexpr const char* again = "游戏数据更新失败,是否重试？";
+constexpr const char *again = "游戏数据更新失败,是否重试？", *noAnswer = "网络请求异常，请重试！",
+                     *wrongAnswer = "网络响应异常，请重试！";
 
 class ResourceUpdate : public LobbyTest {
  protected:
@@ -157,12 +158,13 @@ TEST_F(ResourceUpdate, AsksAgainAndKeepsTheOldBundlesWhenThePackIsBad) {
   const struct {
     const char* name;
     std::function<void()> spoil;
+    const char* question = again;
   } cases[] = {
-      {"missing", [&] { web.Put("/full", {{.status = 404}}); }},
-      {"other bytes", [&] { web.Put("/full", {{.bytes = std::string(archive.size(), 'x')}}); }},
+      {"missing", [&] { web.Put("/full", {{.status = 404}}); }, noAnswer},
+      {"other bytes", [&] { web.Put("/full", {{.bytes = std::string(archive.size(), 'x')}}); }, wrongAnswer},
       {"no archive", [&] { OfferArchive(7, "full", "no archive"); }},
       {"half an archive", [&] { OfferArchive(7, "inc", BrokenOff()); }},
-      {"no list", [&] { web.Put("/list", {{.status = 404}}); }},
+      {"no list", [&] { web.Put("/list", {{.status = 404}}); }, noAnswer},
       {"no check sum of the list", [&] { server.Keeps<CurrentFiles>().all.front()->sCRC = "none"; }},
   };
   for (const auto& one : cases) {
@@ -171,10 +173,10 @@ TEST_F(ResourceUpdate, AsksAgainAndKeepsTheOldBundlesWhenThePackIsBad) {
     Offer(7, "full", {{"new_bundle", "new", {}}});
     one.spoil();
     Start();
-    EXPECT_TRUE(Reads(again));
+    EXPECT_TRUE(Reads(one.question));
     EXPECT_EQ(Read("old_bundle"), "old");
     hand.Press("确定");
-    EXPECT_TRUE(Reads(again));
+    EXPECT_TRUE(Reads(one.question));
     hand.Press("取消");
     EXPECT_THAT(ends, ElementsAre(false));
     EXPECT_FALSE(FileUtils::IsExistsDirectory(FrameApplication::StoragePath() + "ResUpdateCache"));
@@ -184,7 +186,7 @@ TEST_F(ResourceUpdate, AsksAgainAndKeepsTheOldBundlesWhenThePackIsBad) {
   Offer(7, "full", {{"new_bundle", "new", {}}});
   web.Put("/full", {{.status = 404}, {.bytes = archive}});
   Start();
-  EXPECT_TRUE(Reads(again));
+  EXPECT_TRUE(Reads(noAnswer));
   hand.Press("确定");
   EXPECT_TRUE(Ends(true));
 }
