@@ -41,20 +41,16 @@ void Earnings_Module::Earn(std::vector<int> items, std::function<void(const Ref<
 // Nothing else that could change what he has is under way meanwhile, or nobody could tell what has been counted.
 void Earnings_Module::AskNext() {
   ProtoController::Alone([this] {
-    const auto isOpen = [](const Ref<Earning>& earning) { return IsHis(earning) && earning->isOpen; };
-    const auto isDue = [](const Ref<Earning>& earning) { return IsHis(earning) && earning->had.empty(); };
-    const auto next = std::ranges::find_if(earnings, isDue);
-    if (next == earnings.end() || std::ranges::any_of(earnings, isOpen)) return;
+    const auto next = std::ranges::find_if(earnings, IsHis);
+    if (next == earnings.end() || !(*next)->had.empty()) return;  // what it brings could be taken for the next one's
     const Ref earning = *next;
     earning->had = Owned(earning->items);
-    earning->isOpen = true;
     earning->ask(earning);
   });
 }
 
 // What was lost with its connection is looked at after the next login, when all lists are there.
 void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered) {
-  earning->isOpen = false;
   if (isAnswered || IsCounted(*earning)) std::erase(earnings, earning);
   AskNext();
 }
@@ -63,7 +59,7 @@ void Earnings_Module::AskAnew() {
   ProtoController::Alone([this] {
     std::erase_if(earnings, [](const auto& earning) { return IsHis(earning) && IsCounted(*earning); });
     for (const auto& earning : earnings) {
-      if (IsHis(earning)) earning->had.clear(), earning->isOpen = false;
+      if (IsHis(earning)) earning->had.clear();
     }
   });
   AskNext();

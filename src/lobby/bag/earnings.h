@@ -18,7 +18,6 @@ struct Earning : Object {
   std::vector<int> items;  // of which he has more when it has been counted
   std::function<void(const Ref<Earning>& earning)> ask;
   std::vector<int64_t> had;  // of each, when it was asked for. Empty: it is still to be
-  bool isOpen = false;       // it has been asked for, and nobody knows what has come of it
 };
 
 class Earnings_Module : public Module<Earnings_Module> {
