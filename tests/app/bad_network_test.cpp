@@ -179,6 +179,7 @@ TEST_P(BadNetwork, IsToldAndHoldsNothingUp) {
 // The question whether he leaves would take with it what the run has brought.
 TEST(SilentRoom, IsForgottenByWhoWinsAllTheSame) {
   Client client;
+  ListAnswers(*client.lobby);
   client.Battle();
   for (int silences = 0; silences < 2; ++silences) {
     client.silent = true;
@@ -190,13 +191,11 @@ TEST(SilentRoom, IsForgottenByWhoWinsAllTheSame) {
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
   client.Pass(1);
   EXPECT_FALSE(Client::Asks());
-  client.lobby->Take();
   client.hand.Press("领取");
   client.Pass(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(Client::Asks());
-  const auto collects = [](const auto& sent) { return sent->iMsgID == int(E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM); };
-  EXPECT_EQ(std::ranges::count_if(client.lobby->Take(), collects), 1);
+  EXPECT_TRUE(client.Until(30, [&] { return client.lobby->Account(Client::uin).Owns(30101) == 2; }));
 }
 
 // The battle waits for its frames, but the own hero's view does not.

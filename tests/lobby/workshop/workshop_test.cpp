@@ -294,7 +294,7 @@ TEST_F(RackTest, WhoLeavesBeforeHisWeaponsHaveComeKeepsThem) {
   Forge();
   Use("50031");
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
-    client.Refuse(E_MSG_ID_QUERY_WEAPON_INFO, E_SVR_RET_FAILED);
+    client.Refuse(E_MSG_ID_QUERY_WEAPON_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
   });
   Come();
   ASSERT_THAT(Bar(), ElementsAre(blade));
