@@ -87,9 +87,9 @@ TEST_F(UiTest, AnOpenItemTipChangesItsContent) {
   ListWindows();
   Recorder recorder;
   Node& slot = Node::Create("slot");
-  CommonFunction::ShowItemTipInternal(5, &slot, 1, 2, ItemTipType::Item, "more");
+  ItemTips_Module::ShowItemTipInternal(5, &slot, 1, 2, ItemTipType::Item, "more");
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
-  CommonFunction::ShowItemTipCustom(&slot, 3, 4, "name", "content");
+  ItemTips_Module::ShowItemTipCustom(&slot, 3, 4, "name", "content");
   EXPECT_THAT(Recorder::Take(), ElementsAre("news Mode_ItemTip_ReOpenUI"));
   const auto& tip = ItemTips_Module::GetModule().GetModuleData();
   EXPECT_EQ(

@@ -256,3 +256,7 @@ void BaseEntity::DisposeFollowEntities() {
     if (followers[i]->EndWithHost) followers[i]->DisposeAll();
   }
 }
+
+bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target) {
+  return entity && target && entity->transform->Forward().Dot(target->Position() - entity->Position()) > 0;
+}

@@ -121,6 +121,8 @@ class BaseEntity : public Object, public IRollbackAble {
   std::vector<std::function<void()>> mCacheFuncList;
 };
 
+bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);  // false without either
+
 // None, dead, marked or disposed. Whatever acts later than it was asked to tests this first.
 inline bool IsGone(const BaseEntity* entity) {
   return !entity || entity->IsDead() || entity->IsDeleate() || entity->IsDisposed();

@@ -153,7 +153,7 @@ void AwakenGridData::UpdateUI(const TSkill_skill& skill, bool islocked, int unlo
     ItemTips_Module::GetModule().GetModuleData().isReverse = place && GetNode().local.position.x > place->Size().x / 2;
     const std::string condition =
         islocked ? Format("<color=#31A0F9>解锁条件：升级到{0}星</color>", unlockLvl) : std::string();
-    CommonFunction::ShowItemTipInternal(id, &GetNode(), 75, islocked ? 30 : 15, ItemTipType::Skill, condition);
+    ItemTips_Module::ShowItemTipInternal(id, &GetNode(), 75, islocked ? 30 : 15, ItemTipType::Skill, condition);
   };
   longPressBtn->onLongPressUp = [] {
     if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip))

@@ -1,4 +1,4 @@
-// What the item tip window shows, and beside what. common_function.h fills it.
+// The box that tells of what the player holds: what it shows, and beside what.
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 #include "lobby/module.h"
 
 class Node;
-enum class ItemTipType;
+enum class ItemTipType { Skill, Item, Equip, Char, Buff, Skin, Custom };
 
 class ItemTips_Module : public Module<ItemTips_Module> {
  public:
@@ -18,4 +18,8 @@ class ItemTips_Module : public Module<ItemTips_Module> {
     std::string customName, customContent, addtionalContent;
     bool isReverse = false;  // it stands on the other side. For the caller, just before
   };
+  static void ShowItemTipInternal(int itemId, Weak<Node> target, float offsetX, float offsetY, ItemTipType type,
+                                  std::string addtionalContent = "");
+  static void ShowItemTipCustom(Weak<Node> target, float offsetX, float offsetY, std::string name, std::string content,
+                                ItemTipType type = ItemTipType::Custom);
 };

@@ -6,22 +6,16 @@
 #include <algorithm>
 #include <array>
 
-#include "battle/entity/base_entity.h"
-#include "battle/world/physics_objects.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/constants.h"
 #include "config/tables/skills.h"
 #include "core/config/build.h"
 #include "core/config/frame_config.h"
-#include "core/framework/resource_mgr.h"
 #include "core/time/time_util.h"
-#include "lobby/item_tips/item_tips_module.h"
-#include "platform/engine/widgets.h"
+#include "platform/failure.h"
 #include "shell/events/effects.h"
 #include "shell/post.h"
-#include "ui/framework/app_panel.h"
-#include "ui/framework/ui_frame.h"
 
 // --- what a player enters
 
@@ -167,7 +161,7 @@ int CommonFunction::GetStrengthenWeaponID(int roleId, int level, int defaultWeap
   return defaultWeaponId;
 }
 
-// --- pictures and windows
+// --- pictures
 
 std::string CommonFunction::GetSkillIconPath(SkillIconType type) {
   switch (type) {
@@ -182,38 +176,6 @@ std::string CommonFunction::GetMapSpritePathById(int themeId, int typeId) {
   return Format(CommonDefines::MapObj_Theme_Path, themeId, typeId);
 }
 
-Ref<Material> CommonFunction::GrayMaterial() { return ResourceMgr::LoadRes<Material>("Materials/DefaultGrayMaterial"); }
-
-void CommonFunction::SetImageGray(Image& image, bool gray, Ref<Material> otherwise) {
-  image.material = gray ? GrayMaterial() : std::move(otherwise);
-}
-
-static void ShowItemTip() {
-  if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip))
-    CUIFrame::SendNotification(N::Mode_ItemTip::ReOpenUI);
-  else
-    App_Panel::Instance().ShowWindow(PanelType::WindowID_ItemTip);
-}
-
-void CommonFunction::ShowItemTipInternal(int itemId, Weak<Node> target, float offsetX, float offsetY, ItemTipType type,
-                                         std::string addtionalContent) {
-  auto& data = ItemTips_Module::GetModule().GetModuleData();
-  data = {type, itemId, target, offsetX, offsetY, "", "", std::move(addtionalContent), data.isReverse};
-  ShowItemTip();
-}
-
-void CommonFunction::ShowItemTipCustom(Weak<Node> target, float offsetX, float offsetY, std::string name,
-                                       std::string content, ItemTipType type) {
-  auto& data = ItemTips_Module::GetModule().GetModuleData();
-  data.mType = type;
-  data.mTarget = target;
-  data.offsetX = offsetX;
-  data.offsetY = offsetY;
-  data.customName = std::move(name);
-  data.customContent = std::move(content);
-  ShowItemTip();
-}
-
 // --- the battle's logic
 
 // Each round cuts the lines between neighbours at the same share, until one point is left.
@@ -223,10 +185,6 @@ TSVector2 CommonFunction::Bezier(FP t, std::vector<TSVector2> points) {
     for (std::size_t i = 0; i + 1 < points.size(); ++i) points[i] = points[i] * (1 - t) + points[i + 1] * t;
   }
   return points[0];
-}
-
-bool CommonFunction::IsFaceFront(const BaseEntity* entity, const BaseEntity* target) {
-  return entity && target && entity->transform->Forward().Dot(target->Position() - entity->Position()) > 0;
 }
 
 void CommonFunction::PlayEffectByID(int fxID, TSVector pos, Rotation rot, FP scale) {

@@ -5,17 +5,12 @@
 #include <string_view>
 #include <vector>
 
-#include "battle/forward.h"
-#include "platform/engine/assets.h"
 #include "platform/fixed.h"
 #include "platform/text.h"
 
-class Image;
-class Node;
 struct TBuff_alone;
 
 enum class SkillIconType { Role = 1, Normal, Recover };
-enum class ItemTipType { Skill, Item, Equip, Char, Buff, Skin, Custom };
 
 struct TDropItem {
   int iType = 0, iID = 0, iCount = 1;
@@ -49,18 +44,11 @@ class CommonFunction {
   static bool IsActiveSkill(int skillId);
   static int GetStrengthenWeaponID(int roleId, int level, int defaultWeaponId);  // of the highest level that has one
 
-  // --- pictures and windows. Main thread
+  // --- pictures
   static std::string GetSkillIconPath(SkillIconType type);
   static std::string GetMapSpritePathById(int themeId, int typeId);
-  static Ref<Material> GrayMaterial();
-  static void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);
-  static void ShowItemTipInternal(int itemId, Weak<Node> target, float offsetX, float offsetY, ItemTipType type,
-                                  std::string addtionalContent = "");
-  static void ShowItemTipCustom(Weak<Node> target, float offsetX, float offsetY, std::string name, std::string content,
-                                ItemTipType type = ItemTipType::Custom);
 
   // --- the battle's logic
   static TSVector2 Bezier(FP t, std::vector<TSVector2> points);
-  static bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);
   static void PlayEffectByID(int fxID, TSVector pos, Rotation rot = Rotation::identity, FP scale = 0);  // 0: its own
 };

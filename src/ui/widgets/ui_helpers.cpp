@@ -8,6 +8,11 @@
 #include "platform/engine/overlay.h"
 #include "platform/engine/renderer.h"
 #include "platform/text.h"
+#include "ui/widgets/button_vok.h"
+
+void SetImageGray(Image& image, bool gray, Ref<Material> otherwise) {
+  image.material = gray ? CButtonVok::GrayMaterial() : std::move(otherwise);
+}
 
 // --- UISortingOrder
 

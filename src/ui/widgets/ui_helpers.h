@@ -6,6 +6,8 @@
 #include "platform/engine/widgets.h"
 #include "shell/app/layers.h"
 
+void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);
+
 // Draws an object over or under the widgets around it.
 class UISortingOrder : public Component {
  public:

@@ -8,6 +8,7 @@
 #include "platform/engine/engine.h"
 #include "resources/resource_manager.h"
 #include "shell/app/common_function.h"
+#include "ui/widgets/ui_helpers.h"
 #include "view/base_entity_view.h"
 
 // --- his task
@@ -38,7 +39,7 @@ void NPCHPSlider::SetHintImage(const std::string& path, bool gray) {
   if (!sprite) return;
   HintImg->sprite = sprite;
   HintImg->SetNativeSize();
-  CommonFunction::SetImageGray(*HintImg, gray, defaultMat);
+  SetImageGray(*HintImg, gray, defaultMat);
 }
 
 Vector3 NPCHPSlider::GetUpOffset() const {  // a little behind him

@@ -4,9 +4,9 @@
 #include "core/framework/game_common_funs.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/item_tips/item_tips_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "platform/text.h"
-#include "shell/app/common_function.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
@@ -91,7 +91,7 @@ TEST_F(HeroUpgradeTest, ATipTellsWhatAwakesAndGoesWithTheFinger) {
 // It stands beside its target, on the side asked for; the next press hides it and does what it would have done.
 TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
   const Weak<Node> target(&Awakening(0));
-  CommonFunction::ShowItemTipCustom(target, 75, 15, "Name", "一二三四五六七八九十一二三四五六七八九十");
+  ItemTips_Module::ShowItemTipCustom(target, 75, 15, "Name", "一二三四五六七八九十一二三四五六七八九十");
   Pass(0.5);
   EXPECT_THAT(hand.Read(), IsSupersetOf({"Name", "一二三四五六七八九十一二三四五\n六七八九十"}));
   const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
@@ -102,7 +102,7 @@ TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
   CUIFrame::SendNotification(N::Mode_ItemTip::AddCustomStr, std::string("more"));
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Not(Contains("Name")));  // it stays away
-  CommonFunction::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
+  ItemTips_Module::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains("Wheat"));
 }
