@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "battle/world/random_mgr.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 
@@ -89,24 +88,6 @@ std::vector<std::string> CDT_Stage_Level_StageChapter::GetStageLevelMapAttribute
 }
 int64_t CDT_Stage_Level_StageChapter::GetStageLevelStandardDefence(int stage, int layer) const {
   return CDTMgr::Instance().DT_Stage_Level_ChapterMgr.GetStageLevel_Defence(stage, layer);
-}
-
-int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) const {
-  // The thousands digit says how many players a pit waits for.
-  if (heroes < PitId % 10000 / 1000) return 0;
-  const auto row = First([&](const auto& row) { return row.iMonsterSetID == PitId && row.iTheme == themeID; });
-  const std::string_view monsters = row ? row->sMonsterlist : "";
-  if (monsters.empty()) Diagnostic::Error("找不到对应怪物 PitId:{0},themeID:{1}", PitId, themeID);
-  // Drawn for an empty list too: every device must have drawn as often.
-  const int roll = RandomMgr::Get().Range(0, 100);
-  int sum = 0;
-  for (const std::string& text : CDTMgr::SpliteStrToString(monsters, '|')) {
-    const auto entry = CDTMgr::SpliteStrToInt(text, ';');
-    if (entry.size() != 2) continue;
-    sum += entry[1];
-    if (sum >= roll) return entry[0];
-  }
-  return 0;
 }
 
 Row<TStage_Multi_Mode_Level> CDT_Stage_Multi_Mode_Level::GetItemByID(std::string_view id) const {

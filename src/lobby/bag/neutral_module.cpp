@@ -1,51 +1,7 @@
 #include "lobby/bag/neutral_module.h"
 
-#include <algorithm>
-
-#include "config/tables.h"
-#include "config/tables/characters.h"
-#include "platform/text.h"
 #include "ui/framework/ui_frame.h"
-
-const Neutral_FeedParam* Neutral_FeedParams::GetParambyFeedID(int feedID) const {
-  const auto found = std::ranges::find(parameters, feedID, &Neutral_FeedParam::feedID);
-  return found == parameters.end() ? nullptr : &*found;
-}
-
-int Neutral_FeedParams::GetCatchPRbyFeedID(int feedID) const {
-  const auto* const param = GetParambyFeedID(feedID);
-  return param ? param->catchPR : 0;
-}
 
 void Neutral_Module::StandsAt(int ModuleData::*kind, int id) {
   if (std::exchange(GetModuleData().*kind, id) != id) CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
-}
-
-Neutral_FeedParams Neutral_Module::GetMonsterParams(std::string_view cell) {
-  Neutral_FeedParams params;
-  for (const std::string_view entry : Split(cell, '|')) {
-    std::vector<int> numbers;
-    for (const std::string_view number : Split(entry, ';')) {
-      if (const auto value = ParseInt(number)) numbers.push_back(*value);
-    }
-    if (numbers.size() != 4 || std::ranges::count(entry, ';') != 3) continue;
-    params.parameters.push_back(
-        {.feedID = numbers[1], .feedType = numbers[0], .feedCount = numbers[2], .catchPR = numbers[3]});
-  }
-  return params;
-}
-
-void Neutral_Module::ReadCreatures() {
-  CatchCondis.clear();
-  FeedDropList.clear();
-  for (const int creature : {210001, 210002, 210003}) {
-    const auto row = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(creature);
-    if (!row) continue;
-    const auto add = [&](Creatures& creatures, std::string_view cell) {
-      Neutral_FeedParams params = GetMonsterParams(cell);
-      if (!params.parameters.empty()) creatures[creature] = std::move(params);
-    };
-    add(CatchCondis, row->sCatchCond);
-    add(FeedDropList, row->sFeedDropList);
-  }
 }

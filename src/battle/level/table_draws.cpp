@@ -1,0 +1,77 @@
+// What a battle draws by chance from the game's data. It stands apart from the tables because chance is the battle's
+// own.
+#include <algorithm>
+
+#include "battle/combat/cells.h"
+#include "battle/world/random_mgr.h"
+#include "config/tables/events.h"
+#include "config/tables/levels.h"
+#include "core/log/diagnostic.h"
+
+// A fresh number for each row until the sum of the weights passes it.
+template <class T>
+static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {
+  int sum = 0;
+  for (const Row<T>& row : rows) {
+    const int roll = RandomMgr::Get().Range(0, 100);
+    sum += row->iRate;
+    if (roll < sum) return row;
+  }
+  return nullptr;
+}
+
+const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBeanFromPool(int boothNum, int teamNum) {
+  RandomMgr& random = RandomMgr::Get();
+  _RandomList.clear();
+  const auto taken = [&](int pool) {
+    return std::ranges::any_of(_RandomList, [&](const auto& row) { return row->iPoolID == pool; });
+  };
+  const auto drawFrom = [&](int pool) -> Row<TEvent_Custom_Angel> {
+    int sum = 0;
+    for (const auto& row : GetAllItems()) {
+      if (row.iPoolID != pool) continue;
+      for (const std::string& text : CDTMgr::SpliteStrToString(row.sRate, '|')) {
+        const auto entry = CellNumbers(text, ';');
+        if (entry.size() < 2 || entry[0] != teamNum) continue;
+        sum += entry[1];
+        if (random.Range(0, 10000) < sum) return &row;
+      }
+    }
+    return nullptr;
+  };
+  for (int booth = 0; booth < boothNum; ++booth) {
+    int pool = random.Range(1, MaxTypeID + 1);
+    while (int(_RandomList.size()) < MaxTypeID && taken(pool)) pool = random.Range(1, MaxTypeID + 1);
+    if (const auto row = drawFrom(pool)) _RandomList.push_back(row);
+  }
+  return _RandomList;
+}
+
+Row<TEvent_Custom_Task> CDT_Event_Custom_Task::RandomItem() const {
+  const auto row = DrawByRate(All([](const auto&) { return true; }));
+  if (!row) Diagnostic::Error("CDT_Event_Custom_Task RandomItem Error");
+  return row;
+}
+Row<TEvent_Custom_Turn> CDT_Event_Custom_Turn::FindItemByMapEntityID(int mapEntityID) const {
+  const auto row = DrawByRate(All([&](const auto& row) { return row.iMapEntityID == mapEntityID; }));
+  if (!row) Diagnostic::Error("CDT_Event_Custom_Turn FindItemByMapEntityID Error {0}", mapEntityID);
+  return row;
+}
+
+int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) const {
+  // The thousands digit says how many players a pit waits for.
+  if (heroes < PitId % 10000 / 1000) return 0;
+  const auto row = First([&](const auto& row) { return row.iMonsterSetID == PitId && row.iTheme == themeID; });
+  const std::string_view monsters = row ? row->sMonsterlist : "";
+  if (monsters.empty()) Diagnostic::Error("找不到对应怪物 PitId:{0},themeID:{1}", PitId, themeID);
+  // Drawn for an empty list too: every device must have drawn as often.
+  const int roll = RandomMgr::Get().Range(0, 100);
+  int sum = 0;
+  for (const std::string& text : CDTMgr::SpliteStrToString(monsters, '|')) {
+    const auto entry = CDTMgr::SpliteStrToInt(text, ';');
+    if (entry.size() != 2) continue;
+    sum += entry[1];
+    if (sum >= roll) return entry[0];
+  }
+  return 0;
+}
