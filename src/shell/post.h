@@ -58,7 +58,7 @@ class X2LBridge : public BridgeTo<X2LBridge> {  // to the logic core
 class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
  public:
   static void Send_LMEvent_MapItemShowName(int entID, bool bShow, std::string name, bool bSelfOprate);  // own hero only
-  static void Send_LMEvent_PlayerDead(int entID, bool bDead);
+  static void Send_LMEvent_PlayerDead(int entID, bool bDead, bool allDead);
   static void Send_LMEvent_PlayerRevive(int entID, FP progress, bool start, bool end);
   static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate);
   static void Send_LMEvent_BattleGuide(EBattleGuideStep guideStep, int subStep, bool forceUpdate,
@@ -70,7 +70,7 @@ class X2MBridge : public BridgeTo<X2MBridge> {  // to the main core
   static void Send_LMEvent_ForceToUpdateViewTransform(Ref<BaseEntityView> view, TSVector pos, Rotation rot,
                                                       TSVector scale);
   static void Send_LMEvent_SendUdpSyncData(E_MSG_ID id, Ref<TarsStruct> tars);
-  static void Send_LMEvent_BulletHitDelay(Ref<BulletBaseView> view);
+  static void Send_LMEvent_BulletHitDelay(Ref<BaseEntityView> view);
   static void Send_LMEvent_Callback(std::function<void()> action);  // runs on the main thread
   static void Send_LMEvent_SkillBtnPressTick(int skillBtnIndex, int err, int entID, bool isSelf);
   static void Send_LMEvent_MapChangeTheme(int themeID);

@@ -35,7 +35,7 @@ enum class RoleDummyNodeType {
 
 class EntityView : public BaseEntityView {
  public:
-  Ref<ModelMask> Mask;  // of the figure. The logic hands it back to the main core
+  Ref<ModelMask> Mask;  // of the figure
   Weak<Node> Model;     // the figure
   bool IsSelf = false;  // the own hero
 

@@ -17,6 +17,7 @@
 #include "battle/world/world_mgr.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
+#include "shell/battle/l_battle_logic.h"
 #include "shell/events/views.h"
 #include "shell/nodes/bridges.h"
 #include "support/config.h"
@@ -162,8 +163,7 @@ map
       events.push_back(Ref(&event));
       if (event.EventKey() == LMEvent_BindView::Key) {
         const auto entity = event.As<LMEvent_BindView>().Entity;
-        entity->BaseEntView = ViewFor(*entity);
-        answers.push_back([entity] { entity->OnBindView(); });
+        answers.push_back([entity, view = ViewFor(*entity)] { TakeView(*entity, view); });
       }
       return false;
     }

@@ -13,7 +13,6 @@
 #include "battle/world/world_mgr.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/base_entity_view.h"
 
 void BulletRangeBomb::OnAttrSet() {
   const auto& blast = CheckBlastRangeAdd();

@@ -21,7 +21,6 @@
 #include "shell/app/layers.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/post.h"
-#include "view/bullets/bullet_views.h"
 
 // The row of a bullet, all zero for an id without one.
 static Row<TWeapon_weapon> RowOf(int id) {
@@ -86,11 +85,6 @@ void BulletBaseEntity::OnBindPhysics(int id) {
 
 void BulletBaseEntity::SetColliderEnable(bool enable) {
   if (GoLogic) GoLogic->SetLayer(enable ? CLayerMgr::Bullet : CLayerMgr::Hide);
-}
-
-void BulletBaseEntity::OnBindView() {
-  BaseEntity::OnBindView();
-  mBulletBaseView = Ref<BulletBaseView>(dynamic_cast<BulletBaseView*>(BaseEntView.Get()));
 }
 
 void BulletBaseEntity::OnSetScale(FP scale) {
@@ -245,7 +239,7 @@ void BulletBaseEntity::TickDeadDelay() {
   if (const auto atEnd = std::exchange(DeadDelayCb, {})) atEnd();
 }
 
-void BulletBaseEntity::OnHitDelay() { X2MBridge::Send_LMEvent_BulletHitDelay(mBulletBaseView); }
+void BulletBaseEntity::OnHitDelay() { X2MBridge::Send_LMEvent_BulletHitDelay(BaseEntView); }
 
 void BulletBaseEntity::MarkDel() {
   if (!IsDeleate()) SetIsDeleate(true);
@@ -266,7 +260,7 @@ void BulletBaseEntity::OverDis() {
 }
 
 void BulletBaseEntity::OverAct() {
-  if (WeaponCfg->iDeadSoundID != 0 && mBulletBaseView) CSoundMgr::LPlaySound(WeaponCfg->iDeadSoundID, Position());
+  if (WeaponCfg->iDeadSoundID != 0 && BaseEntView) CSoundMgr::LPlaySound(WeaponCfg->iDeadSoundID, Position());
   ShowDeadEff();
 }
 

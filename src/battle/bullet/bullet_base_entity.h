@@ -160,7 +160,6 @@ class BulletBaseEntity : public BaseEntity {
   void DisposeAll() override;
   void Dispose() override;
   void OnDispose() override;
-  void OnBindView() override;
   void LetGo() override;
 
  protected:
@@ -179,7 +178,6 @@ class BulletBaseEntity : public BaseEntity {
   const CAttributeBase* OwnerAttribute() const;  // none for a bullet without an owner
   void OnSetScale(FP scale) override;
   TimerSystem* mTimerSys = nullptr;
-  Ref<BulletBaseView> mBulletBaseView;
 
  private:
   bool Touch(const CustomTSCollision& col);

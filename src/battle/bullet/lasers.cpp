@@ -15,7 +15,6 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/bullets/laser_views.h"
 
 // --- the beam and its segments
 
@@ -101,7 +100,7 @@ void BulletSubLaser::SetSize(FP width, FP length, bool bSetColliderSize) {
     mCacheFuncList.push_back([this, width, length] { SetSize(width * scaleFactor, length, false); });
     return;
   }
-  X2MBridge::Post(LMEvent_LaserViewUpdate{.width = width, .height = length, .View = mLaserView});
+  X2MBridge::Post(LMEvent_LaserViewUpdate{.width = width, .height = length, .View = BaseEntView});
   ShowDeadEff(Position() + transform->Forward() * (length / 2));
 }
 
@@ -122,15 +121,13 @@ void BulletSubLaser::FrameTick() {
 
 void BulletSubLaser::OnBindView() {
   BulletBaseEntity::OnBindView();
-  mLaserView = Ref<BulletSubLaserView>(dynamic_cast<BulletSubLaserView*>(BaseEntView.Get()));
   for (const auto& action : std::exchange(mCacheFuncList, {})) action();
 }
 
 // Its view fades before it goes.
 void BulletSubLaser::DisposeCustom() {
   if (!mViewBinded) return BulletBaseEntity::DisposeCustom();
-  X2MBridge::Post(
-      LMEvent_UnBindViewCustom{.View = std::exchange(mLaserView, nullptr), .Entity = Ref<BaseEntity>(this)});
+  X2MBridge::Post(LMEvent_UnBindViewCustom{.View = BaseEntView, .Entity = Ref<BaseEntity>(this)});
   ForgetView();
 }
 

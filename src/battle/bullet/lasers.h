@@ -6,7 +6,6 @@
 #include "battle/bullet/bullet_base_entity.h"
 
 class BulletSubLaser;
-class BulletSubLaserView;
 
 class BulletLaser : public BulletBaseEntity {
  public:
@@ -79,7 +78,6 @@ class BulletSubLaser : public BulletBaseEntity {
   void IntervalTrigHurt(BaseEntity& entity);
   void UpdateTrigRet(BaseEntity* entity, bool isAdd);
 
-  Ref<BulletSubLaserView> mLaserView;
   std::vector<std::function<void()>> mCacheFuncList;
   std::vector<Ref<BaseEntity>> TrigRetlist;  // who is inside
   std::map<int, FP> TrigTimeDic;             // when each was hurt last

@@ -23,7 +23,6 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/creatures/creature_views.h"
 
 using enum EAIBehaviorState;
 
@@ -303,7 +302,7 @@ class EntityComp15000705 : public EntityComp, public IAttackable {  // his shiel
     const auto* const record = std::get_if<CAttackData>(&data);
     if (!record) return;
     HPToRecover = -record->attack_Before;
-    X2MBridge::Post(LMEvent_Boss150007Shield{.View = Ref(dynamic_cast<EntityCompView15000705*>(BaseEntView.Get()))});
+    X2MBridge::Post(LMEvent_Boss150007Shield{.View = BaseEntView});
     RecoverBossHP();
   }
   void RecoverBossHP() {

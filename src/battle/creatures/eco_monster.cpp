@@ -16,16 +16,15 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
+#include "config/tables/feeding.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "lobby/bag/backpack_module.h"
-#include "lobby/bag/neutral_module.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/do.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
-#include "view/creatures/creature_views.h"
 
 void AIBehaviorTree_EcoMonster::Initialize(::Entity& entity) {
   MonsterTree::Initialize(entity);
@@ -160,16 +159,15 @@ void AIBehaviorTree_EcoMonster::OnButton(Player& hero, bool gets) {
 void AIBehaviorTree_EcoMonster::OnPress(Player&) { X2LBridge::Send_MLEvent_EcoMonsterDocile(Ref(Entity), true); }
 
 void AIBehaviorTree_EcoMonster::SetEcoMonsterUI(int iOprate, bool bShow) {
-  const Ref view(dynamic_cast<EcoMonsterView*>(Entity->EntView.Get()));
-  X2MBridge::Post(LMEvent_ChangeEcoMonsterUI{.view = view, .iOprate = iOprate, .bShow = bShow});
+  X2MBridge::Post(LMEvent_ChangeEcoMonsterUI{.view = Entity->BaseEntView, .iOprate = iOprate, .bShow = bShow});
 }
 
 // --- fed, caught, tamed
 
 void AIBehaviorTree_EcoMonster::Feed(int feedID) {
   if (isCanDocile || Entity->IsDead()) return;
-  const auto wishes = Neutral_Module::CatchCondis.find(Entity->IDType);
-  const int chance = wishes == Neutral_Module::CatchCondis.end() ? 0 : wishes->second.GetCatchPRbyFeedID(feedID);
+  const auto wishes = CreatureFeeding::CatchCondis.find(Entity->IDType);
+  const int chance = wishes == CreatureFeeding::CatchCondis.end() ? 0 : wishes->second.GetCatchPRbyFeedID(feedID);
   isCanDocile = chance > 0 && RandomMgr::Get().Range(0, 100) < chance;
   if (isCanDocile) return Docile(false);
   Talk(FedLine);

@@ -20,7 +20,6 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/creatures/creature_views.h"
 
 AIEntity::AIEntity() = default;
 AIEntity::~AIEntity() = default;
@@ -45,11 +44,7 @@ void AIEntity::CallAwake() {
 
 void AIEntity::OnBindView() {
   Entity::OnBindView();
-  if (!EntView) {
-    const std::string type = BaseEntView ? ClassName(typeid(*BaseEntView.Get())) : "";
-    return Diagnostic::Error("[{0}]类型转换错误 type:{1}", ClassName(typeid(*this)), type);
-  }
-  X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp, .Mask = EntView->Mask});
+  if (EntView) X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp});
 }
 
 void AIEntity::OnMapCreate(const std::string&, int, const EventArgs&) { SetRoomIndex(); }

@@ -34,7 +34,6 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/entity_view.h"
 
 Entity::Entity() : mEventMgr(Make<EventMgr>()) {}
 Entity::~Entity() = default;
@@ -121,7 +120,6 @@ void Entity::FrameTick() {
 
 void Entity::OnBindView() {
   BaseEntity::OnBindView();
-  EntView = Ref<EntityView>(dynamic_cast<EntityView*>(BaseEntView.Get()));
   for (const auto& action : std::exchange(CacheViewFuncList, {})) action();
 }
 

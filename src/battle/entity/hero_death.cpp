@@ -13,8 +13,8 @@
 #include "shell/app/layers.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/battle.h"
+#include "shell/events/panel_type.h"
 #include "shell/post.h"
-#include "ui/framework/app_panel.h"
 
 void Player::OnDead() {
   const bool team = BattleRun::Get().team;
@@ -27,7 +27,7 @@ void Player::OnDead() {
     ReviveComp->CallStart();
   }
   if (GoLogic) GoLogic->SetLayer(CLayerMgr::Hide);
-  X2MBridge::Send_LMEvent_PlayerDead(ID, true);
+  X2MBridge::Send_LMEvent_PlayerDead(ID, true, mWorldMgr->AllPlayerIsDead());
   if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
   AnimComp->ForceState("Dead");
   if (team) {
@@ -89,7 +89,7 @@ void Player::StandUp(int64_t hp) {
 
 void Player::ShowRevived() {
   constexpr int revived = 4000225;
-  X2MBridge::Send_LMEvent_PlayerDead(ID, false);
+  X2MBridge::Send_LMEvent_PlayerDead(ID, false, mWorldMgr->AllPlayerIsDead());
   PlayEffect(revived, Position(), transform->GetRotation(), true, true);
 }
 

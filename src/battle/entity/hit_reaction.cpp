@@ -20,7 +20,6 @@
 #include "shell/events/hud.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/hero/player_view.h"
 
 // --- a hit
 
@@ -75,7 +74,6 @@ void Entity::BeHit(LogicGo* src, int num, TSVector hitPos, FP backRatio, bool bN
   }
   SetHPValue(after);
   SendChangeHPView(after - before);
-  if (!EntView) EntView = Ref<EntityView>(dynamic_cast<EntityView*>(BaseEntView.Get()));
   X2MBridge::Post(LMEvent_EnityBeHit{.View = EntView,
                                      .Num = int(shown),
                                      .HP = int(HPValue()),
@@ -126,7 +124,8 @@ void Entity::ChangeHP(int64_t value) {
 void Entity::ChangeMP(int64_t value) { DataEntity->ChangeMPValue(value); }
 
 static Ref<PlayerView> HeroView(const Entity& entity) {
-  return Ref<PlayerView>(dynamic_cast<PlayerView*>(entity.EntView.Get()));
+  const auto* const player = dynamic_cast<const Player*>(&entity);
+  return player ? player->mPlayerView : nullptr;
 }
 
 void Entity::SendChangeHPView(int64_t deltaHP) {

@@ -25,7 +25,6 @@
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
-#include "view/hero/player_view.h"
 
 static int GlobalNumber(int id) {
   const auto row = CDTMgr::Instance().DT_Global.GetItemByID(id);
@@ -107,9 +106,7 @@ void Player::LetGo() {
 
 void Player::OnBindView() {
   Entity::OnBindView();
-  mPlayerView = Ref<PlayerView>(dynamic_cast<PlayerView*>(BaseEntView.Get()));
-  X2MBridge::Post(LMEvent_SetAniObj{
-      .EntSelf = Ref<Entity>(this), .View = AnimComp, .Mask = EntView ? EntView->Mask : Ref<ModelMask>()});
+  X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp});
   if (IsSelf && !BattleRun::Get().InBattle()) CMapMgr::Get()->ResetPlayerPos({});
 }
 

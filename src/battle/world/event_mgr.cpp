@@ -2,12 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/failure.h"
-
-void EventArg::ThrowWrongKind(const std::type_info& wanted) {
-  throw Failure(std::string("an event's argument is no ") + wanted.name());
-}
-
 EventMgr::Key* EventMgr::Find(std::string_view eventKey) {
   for (Key& key : eventDic) {
     if (key.used && key.name == eventKey) return &key;

@@ -5,50 +5,12 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <variant>
 #include <vector>
 
 #include "battle/forward.h"
 #include "battle/world/life_cycle.h"
 #include "platform/handler.h"
-
-// One argument of an event. Reading it as another kind than it is throws, and the bus logs that and goes on.
-class EventArg {
- public:
-  EventArg() = default;
-  EventArg(bool value) : value(value) {}
-  EventArg(int value) : value(value) {}
-  EventArg(int64_t value) : value(value) {}
-  EventArg(float value) : value(value) {}  // among sights only
-  EventArg(FP value) : value(value) {}
-  EventArg(TSVector value) : value(value) {}
-  EventArg(Rotation value) : value(value) {}
-  EventArg(std::string value) : value(std::move(value)) {}
-  EventArg(const char* value) : value(std::string(value)) {}
-  EventArg(Object* object) : value(Ref<Object>(object)) {}  // null stands for "none"
-  template <class T>
-  EventArg(const Ref<T>& object) : value(Ref<Object>(object)) {}
-
-  template <class T>
-  bool Is() const {
-    return std::holds_alternative<T>(value);
-  }
-  template <class T>
-  const T& As() const {
-    if (const T* found = std::get_if<T>(&value)) return *found;
-    ThrowWrongKind(typeid(T));
-  }
-  template <class T>
-  T* Entity() const {  // none when it is no T
-    const auto* object = std::get_if<Ref<Object>>(&value);
-    return object ? dynamic_cast<T*>(object->Get()) : nullptr;
-  }
-
- private:
-  [[noreturn]] static void ThrowWrongKind(const std::type_info& wanted);
-  std::variant<std::monostate, bool, int, int64_t, float, FP, TSVector, Rotation, std::string, Ref<Object>> value;
-};
-using EventArgs = std::vector<EventArg>;
+#include "shell/events/event_arg.h"
 
 // eventString is the key under which the handler stands, which may be longer than the dispatched one.
 using EventHandle = Handler<const std::string&, int, const EventArgs&>;

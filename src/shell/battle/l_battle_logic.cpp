@@ -23,7 +23,7 @@
 #include "shell/events/town.h"
 #include "shell/post.h"
 #include "view/animator_view.h"
-#include "view/base_entity_view.h"
+#include "view/hero/player_view.h"
 
 std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {
   using L = LBattleLogic;
@@ -105,6 +105,18 @@ bool LBattleLogic::OnInputUpdate(const MLEvent_InputUpdate& evt) {
   return false;
 }
 
+void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view) {
+  entity.BaseEntView = view;
+  if (auto* const living = dynamic_cast<Entity*>(&entity)) living->EntView = Ref(dynamic_cast<EntityView*>(view.Get()));
+  if (auto* const hero = dynamic_cast<Player*>(&entity)) hero->mPlayerView = Ref(dynamic_cast<PlayerView*>(view.Get()));
+  const auto* const creature = dynamic_cast<AIEntity*>(&entity);
+  if (creature && !creature->EntView) {
+    const std::string type = view ? ClassName(typeid(*view.Get())) : "";
+    Diagnostic::Error("[{0}]类型转换错误 type:{1}", ClassName(typeid(entity)), type);
+  }
+  entity.OnBindView();
+}
+
 // By the time a view answers, its entity may have ended, and the world with it.
 bool LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
   if (!evt.Entity) return false;
@@ -113,8 +125,7 @@ bool LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
         LMEvent_UnBindView{.EntityID = evt.Entity->ID, .TypeEntity = evt.Entity->TypeEntity, .BaseEntView = evt.View});
     return false;
   }
-  evt.Entity->BaseEntView = evt.View;
-  evt.Entity->OnBindView();
+  TakeView(*evt.Entity, evt.View);
   return false;
 }
 

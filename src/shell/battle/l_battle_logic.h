@@ -8,6 +8,10 @@
 #include "shell/events/views.h"
 #include "shell/nodes/bridge_listener.h"
 
+// An entity has got its view. Its events name the kind of view that they are for, and the battle knows these by name
+// alone: here it learns of which kind this one is.
+void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view);
+
 class LBattleLogic : public BridgeListener<LBattleLogic, X2LBridge> {
  public:
   static std::span<const Row> Handlers();

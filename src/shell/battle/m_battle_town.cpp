@@ -114,7 +114,8 @@ bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
 }
 
 bool MBattleLogic::OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
-  if (evt.view && evt.view->BaseEntSelf) evt.view->SetUICtrl(evt.iOprate, evt.bShow);
+  auto* const view = dynamic_cast<EcoMonsterView*>(evt.view.Get());
+  if (view && view->BaseEntSelf) view->SetUICtrl(evt.iOprate, evt.bShow);
   return true;
 }
 

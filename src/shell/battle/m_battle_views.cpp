@@ -90,7 +90,8 @@ bool MBattleLogic::OnBindView(const LMEvent_BindView& evt) {
 bool MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
   const BaseEntityView* const view = evt.EntSelf ? Views().ViewOf(evt.EntSelf->ID) : nullptr;
   if (IAnimatorView* const animator = view ? view->GetNode().Get<IAnimatorView>() : nullptr) {
-    animator->ManualSetAniObj(evt.Mask ? evt.Mask->AnimatorBodyObj.Get() : nullptr);
+    const auto* const figure = dynamic_cast<const EntityView*>(view);
+    animator->ManualSetAniObj(figure && figure->Mask ? figure->Mask->AnimatorBodyObj.Get() : nullptr);
   }
   const auto* const hero = dynamic_cast<const Player*>(evt.EntSelf.Get());
   if (hero && hero->IsSelf && Battle_Module::IsTeamMode()) Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
@@ -150,6 +151,10 @@ template <class View>
 static View* AliveOne(const Ref<View>& view) {
   return view && view->Alive() ? view.Get() : nullptr;
 }
+template <class Kind>
+static Kind* AliveAs(const Ref<BaseEntityView>& view) {
+  return dynamic_cast<Kind*>(AliveOne(view));
+}
 
 bool MBattleLogic::OnViewSetActive(const LMEvent_ViewSetActive& evt) {
   if (auto* const view = AliveOne(evt.View)) view->SetActive(evt.Active);
@@ -197,27 +202,28 @@ bool MBattleLogic::OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
 // --- beams, bullets and shields
 
 bool MBattleLogic::OnLaserViewUpdate(const LMEvent_LaserViewUpdate& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->SetSize(evt.width.ToFloat(), evt.height.ToFloat());
+  if (auto* const view = AliveAs<BulletSubLaserView>(evt.View))
+    view->SetSize(evt.width.ToFloat(), evt.height.ToFloat());
   return false;
 }
 
 bool MBattleLogic::OnLaserViewScaleUpdate(const LMEvent_LaserViewScaleUpdate& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->SetScale(evt.scale.ToFloat());
+  if (auto* const view = AliveAs<BulletSubLaserView>(evt.View)) view->SetScale(evt.scale.ToFloat());
   return false;
 }
 
 bool MBattleLogic::OnBulletHitDelay(const LMEvent_BulletHitDelay& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->OnHitDelay();
+  if (auto* const view = AliveAs<BulletBaseView>(evt.View)) view->OnHitDelay();
   return false;
 }
 
 bool MBattleLogic::OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->ResetTrailRenderer();
+  if (auto* const view = AliveAs<EffectViewTrailRenderer>(evt.View)) view->ResetTrailRenderer();
   return false;
 }
 
 bool MBattleLogic::OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->OnHit();
+  if (auto* const view = AliveAs<EntityCompView15000705>(evt.View)) view->OnHit();
   return true;
 }
 

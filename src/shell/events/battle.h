@@ -7,9 +7,9 @@
 
 #include "battle/sync/player_input.h"
 #include "battle/weapon/weapon_shown.h"
-#include "battle/world/event_mgr.h"
 #include "battle/world/prop_data.h"
 #include "shell/events/event.h"
+#include "shell/events/event_arg.h"
 
 class ConfigMgr;
 class InputMono;

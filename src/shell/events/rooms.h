@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "battle/forward.h"
-#include "battle/world/event_mgr.h"
 #include "shell/events/event.h"
+#include "shell/events/event_arg.h"
 
 struct CRoomRelation;
 struct TEvent_Custom;

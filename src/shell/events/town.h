@@ -47,7 +47,7 @@ struct LMEvent_OnWorkShopPlayAniFinish : EventKey<EventId::L2M_OnWorkShopPlayAni
   int ItemId = 0;
 };
 struct LMEvent_ChangeEcoMonsterUI : EventKey<EventId::L2M_ChangeEcoMonsterUI> {
-  Ref<EcoMonsterView> view;
+  Ref<BaseEntityView> view;
   int iOprate = 0;
   bool bShow = false;
 };

@@ -8,13 +8,9 @@
 #include "battle/weapon/weapon_shown.h"
 #include "shell/events/event.h"
 
-class BulletSubLaserView;
 class CRoomObjGoodEntity10500;
-class EffectViewTrailRenderer;
-class EntityCompView15000705;
 class IAnimatorView;
 class MarlAnimatorView;
-class ModelMask;
 enum class EAttackType;
 enum class EDoorState;
 enum class ETypeEntity;
@@ -44,7 +40,6 @@ struct LMEvent_BindAnimator : EventKey<EventId::L2M_BindAnimator> { Ref<BaseEnti
 struct LMEvent_SetAniObj : EventKey<EventId::L2M_SetAniObj> {
   Ref<Entity> EntSelf;
   Ref<AnimatorComp> View;
-  Ref<ModelMask> Mask;
 };
 struct LMEvent_UnBindView : EventKey<EventId::L2M_UnBindView> {
   int EntityID = 0;
@@ -83,7 +78,7 @@ struct LMEvent_ViewSetScale : EventKey<EventId::L2M_ViewSetScale> {
   TSVector ScaleVec;
   bool useVector = false;
 };
-struct LMEvent_ResetTrailRenderer : EventKey<EventId::L2M_ResetTrailRenderer> { Ref<EffectViewTrailRenderer> View; };
+struct LMEvent_ResetTrailRenderer : EventKey<EventId::L2M_ResetTrailRenderer> { Ref<BaseEntityView> View; };
 struct LMEvent_AniPlay : EventKey<EventId::L2M_AniPlay> {
   Ref<IAnimatorView> View;
   std::string AniName;
@@ -143,11 +138,11 @@ struct LMEvent_BodyChangeShader : EventKey<EventId::L2M_BodyChangeShader> {
 };
 struct LMEvent_LaserViewUpdate : EventKey<EventId::L2M_LaserViewUpdate> {
   FP width, height;
-  Ref<BulletSubLaserView> View;
+  Ref<BaseEntityView> View;
 };
 struct LMEvent_LaserViewScaleUpdate : EventKey<EventId::L2M_LaserViewScaleUpdate> {
   FP scale;
-  Ref<BulletSubLaserView> View;
+  Ref<BaseEntityView> View;
 };
 struct LMEvent_UnBindViewCustom : EventKey<EventId::L2M_UnBindViewCustom> {
   Ref<BaseEntityView> View;
@@ -162,8 +157,8 @@ struct LMEvent_SetLinePevSize : EventKey<EventId::L2M_SetLinePevSize> {
 };
 struct LMEvent_PreloadBullets : EventKey<EventId::L2M_PreloadBullets> { std::vector<int> BulletIDs; };
 struct LMEvent_UnUseBullets : EventKey<EventId::L2M_UnUseBullets> { std::vector<int> BulletIDs; };
-struct LMEvent_BulletHitDelay : EventKey<EventId::L2M_BulletHitDelay> { Ref<BulletBaseView> View; };
-struct LMEvent_Boss150007Shield : EventKey<EventId::L2M_Boss150007Shield> { Ref<EntityCompView15000705> View; };
+struct LMEvent_BulletHitDelay : EventKey<EventId::L2M_BulletHitDelay> { Ref<BaseEntityView> View; };
+struct LMEvent_Boss150007Shield : EventKey<EventId::L2M_Boss150007Shield> { Ref<BaseEntityView> View; };
 struct LMEvent_StartInvisible : EventKey<EventId::L2M_StartInvisible> { Ref<EntityView> View; };
 struct LMEvent_ResumeVisible : EventKey<EventId::L2M_ResumeVisible> { Ref<EntityView> View; };
 struct LMEvent_SyncPos : EventKey<EventId::L2M_SyncPos> { Ref<BaseEntityView> View; };

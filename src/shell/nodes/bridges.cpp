@@ -1,7 +1,5 @@
 #include "shell/nodes/bridges.h"
 
-#include "battle/world/event_mgr.h"
-#include "battle/world/world_mgr.h"
 #include "platform/failure.h"
 #include "platform/shared_ref.h"
 #include "shell/events/battle.h"
@@ -115,9 +113,8 @@ void X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum optStatus, std::function<vo
 void X2MBridge::Send_LMEvent_MapItemShowName(int entID, bool bShow, std::string name, bool bSelfOprate) {
   if (bSelfOprate) Post(LMEvent_MapItemShowName{.entityID = entID, .bShow = bShow, .Name = name});
 }
-void X2MBridge::Send_LMEvent_PlayerDead(int entID, bool bDead) {
-  WorldMgr* const world = WorldMgr::Get();
-  Post(LMEvent_PlayerDead{.entityID = entID, .bDead = bDead, .allDead = world && world->AllPlayerIsDead()});
+void X2MBridge::Send_LMEvent_PlayerDead(int entID, bool bDead, bool allDead) {
+  Post(LMEvent_PlayerDead{.entityID = entID, .bDead = bDead, .allDead = allDead});
 }
 void X2MBridge::Send_LMEvent_PlayerRevive(int entID, FP progress, bool start, bool end) {
   Post(LMEvent_PlayerRevive{.entityID = entID, .progress = progress, .bStart = start, .bEnd = end});
@@ -147,7 +144,7 @@ void X2MBridge::Send_LMEvent_ForceToUpdateViewTransform(Ref<BaseEntityView> view
 void X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID id, Ref<TarsStruct> tars) {
   Post(LMEvent_SendUdpSyncData{.msg_id = id, .tarsMsg = tars});
 }
-void X2MBridge::Send_LMEvent_BulletHitDelay(Ref<BulletBaseView> view) { Post(LMEvent_BulletHitDelay{.View = view}); }
+void X2MBridge::Send_LMEvent_BulletHitDelay(Ref<BaseEntityView> view) { Post(LMEvent_BulletHitDelay{.View = view}); }
 void X2MBridge::Send_LMEvent_Callback(std::function<void()> action) {
   if (action) Post(LMEvent_Callback{.callback = std::move(action)});
 }

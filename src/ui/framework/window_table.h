@@ -4,22 +4,7 @@
 #include <span>
 #include <string_view>
 
-enum class PanelType {
-  // These can be named, but not opened.
-  WindowID_Invaild = 0,
-  WindowID_EquipInfo = 25,
-  WindowID_CardLevelUp = 32,
-  WindowID_GoldBuyActive = 39,
-  WindowID_VideoPlay = 41,
-  WindowID_OfflineAward = 44,
-  WindowID_Explored = 54,
-  WindowID_AdTurnTable = 68,
-#define WINDOW(id, name, control, range, layer) WindowID_##name = id,
-#define POPUP WINDOW
-#include "ui/framework/window_table.inc"
-#undef POPUP
-#undef WINDOW
-};
+#include "shell/events/panel_type.h"
 
 // Only the topmost one matters: its windows lie in front of all others.
 enum class LayerType {

@@ -273,8 +273,7 @@ TEST_F(NeutralTraps, OfABossAskItToFireWhenAHeroHitsThem) {
 TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
   CRoomInstance& room = *run.Map().GetCurRoomInstance();
   const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
-  trap->BaseEntView = Make<NeutralTrapView>();
-  trap->OnBindView();
+  TakeView(*trap, Make<NeutralTrapView>());
   trap->SetHPValue(2);
   EXPECT_FALSE(run.World().FindTargetInRange(Hero(), 10, true, true));  // it sleeps
   trap->StopTheDoor = true;

@@ -17,7 +17,6 @@
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/post.h"
-#include "view/bullets/effect_views.h"
 
 using enum EAIBehaviorState;
 
@@ -143,10 +142,9 @@ void AIBehavior_move15000102_Dash::ShowTrail() { canying_Eff.Show(Entity->Positi
 
 void AIBehavior_move15000102_Dash::ResetTrailRenderer() {  // else it would begin where the last dash has ended
   PureEffectEntity* const trail = canying_Eff.Effect();
-  auto* const view = trail ? dynamic_cast<EffectViewTrailRenderer*>(trail->BaseEntView.Get()) : nullptr;
-  if (!view) return;
+  if (!trail || !trail->BaseEntView) return;
   trail->SyncViewPos();
-  X2MBridge::Post(LMEvent_ResetTrailRenderer{.View = Ref(view)});
+  X2MBridge::Post(LMEvent_ResetTrailRenderer{.View = trail->BaseEntView});
 }
 
 void AIBehavior_move15000102_Dash::ChangeDirection() {

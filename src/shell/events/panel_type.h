@@ -1,0 +1,19 @@
+// The windows by their ids, which travel in events.
+#pragma once
+
+enum class PanelType {
+  // These can be named, but not opened.
+  WindowID_Invaild = 0,
+  WindowID_EquipInfo = 25,
+  WindowID_CardLevelUp = 32,
+  WindowID_GoldBuyActive = 39,
+  WindowID_VideoPlay = 41,
+  WindowID_OfflineAward = 44,
+  WindowID_Explored = 54,
+  WindowID_AdTurnTable = 68,
+#define WINDOW(id, name, control, range, layer) WindowID_##name = id,
+#define POPUP WINDOW
+#include "ui/framework/window_table.inc"
+#undef POPUP
+#undef WINDOW
+};
