@@ -6,8 +6,6 @@
 #include "config/tables.h"
 #include "config/tables/effects.h"
 #include "core/framework/resource_mgr.h"
-#include "lobby/achievement/achievement_module.h"
-#include "lobby/team/battle_module.h"
 #include "platform/engine/animator.h"
 #include "platform/engine/engine.h"
 #include "shell/app/scene_state.h"
@@ -181,14 +179,12 @@ void Manager::PlayCameraShake(CameraShakeType type) {
   if (camera && std::size_t(type) < std::size(clips)) camera->Play(clips[std::size_t(type)]);
 }
 
-// --- what a battle begins with, and what it reports
+// --- what a battle begins with
 
 void Manager::CreateBattlePanel() {
   if (!CGameBootState::IsBattleState()) return;
   App_Panel& windows = App_Panel::Instance();
   windows.ShowWindow(PanelType::WindowID_Battle);
   windows.ShowWindow(PanelType::WindowID_StageTitle);
-  if (Battle_Module::IsTeamMode()) windows.ShowWindow(PanelType::WindowID_DPS);
+  if (IsTeam) windows.ShowWindow(PanelType::WindowID_DPS);
 }
-
-void Manager::Achievement(int type, int value) { Achievement_Module::SendAchiValuereq(type, value); }

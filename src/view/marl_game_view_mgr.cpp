@@ -10,11 +10,9 @@
 #include "config/tables/effects.h"
 #include "core/framework/game_updater.h"
 #include "core/framework/resource_mgr.h"
-#include "lobby/bag/backpack_module.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
-#include "ui/framework/ui_frame.h"
 #include "view/bullets/effect_views.h"
 #include "view/camera/camera_targets.h"
 #include "view/entity_view.h"
@@ -30,8 +28,9 @@ MarlGameViewMgr& MarlGameViewMgr::Get() {
 
 // --- a scene
 
-void MarlGameViewMgr::CallAwake() {
+void MarlGameViewMgr::CallAwake(bool team) {
   ++scene;
+  IsTeam = team;
   mEntRoot = Node::Find("SpawnParent");
   mMapRoot = Node::Find("MapRoot");
   mFoodRoot = &Node::Create("FoodRoot", mMapRoot.Get());
@@ -246,22 +245,4 @@ void MarlGameViewMgr::UnbindEffView(int id) {
   if (found.empty() || found.mapped().IsOver()) return;
   const auto* const view = found.mapped().node->Get<EffectView>();
   if (!view || !view->AutoDelView) ViewPool::GiveBack(*found.mapped().node);  // else it goes by itself
-}
-
-// --- for the parts of a scene that are missing yet
-
-void MarlGameViewMgr::PropEntityPick(const PropData& prop) {
-  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
-  BackPack_Module::GetModule().PickUp(prop);
-}
-
-void MarlGameViewMgr::SendCreateLobbyEntity() {
-  const auto send = [](const char* root, int first, int last) {
-    for (int id = first; id <= last; ++id) {
-      if (const Node* const place = Node::Find(root + std::to_string(id)))
-        PutIntoTown(ETypeEntity::LobbyObj, id, *place);
-    }
-  };
-  send("Entrance/", 50000, 50035);
-  send("MapEdges/", 50200, 50203);
 }

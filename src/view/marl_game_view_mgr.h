@@ -36,7 +36,8 @@ enum class SkillBtnState;
 class MarlGameViewMgr : public Object {
  public:
   static MarlGameViewMgr& Get();
-  void CallAwake();  // a scene has loaded
+  void CallAwake(bool team = false);  // a scene has loaded, in which a team fights or not
+  bool IsTeam = false;
   void CallDestroy();
 
   // --- views, by the run-time id of their entity
@@ -108,8 +109,6 @@ class MarlGameViewMgr : public Object {
   void PlayCameraShake(CameraShakeType type);
 
   void CreateBattlePanel();
-  void PropEntityPick(const PropData& prop);  // for the bag
-  void Achievement(int type, int value);
   void SendCreateLobbyEntity();  // what stands in the town's scene
 
   // --- pictures (pictures.cpp)

@@ -20,9 +20,8 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
-#include "lobby/bag/backpack_module.h"
 #include "shell/app/sound_mgr.h"
-#include "shell/do.h"
+#include "shell/events/reports.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
 
@@ -189,19 +188,6 @@ void AIBehaviorTree_EcoMonster::CatchByGun() {
   Docile(false);
 }
 
-// The slot in the bag for an egg; -1: the server finds one.
-static int PlaceForEgg(int creature) {
-  for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
-    if (item.iUseItemID != creature) continue;
-    std::map<int, int> taken;
-    for (const PropData& held : BackPack_Module::GetModule().GetModuleData()._Item) {
-      if (held.Numebr > 0) taken[held.Locaposint] = held.IiD;
-    }
-    return Player::PropPos(item.iItemSortType, taken);
-  }
-  return -1;
-}
-
 void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
   if (!isCanDocile || !std::exchange(canFeed, false)) return;
   Talk(TamedLine);
@@ -214,11 +200,7 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
   docileEff->SetActive(true);
   Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = DocileAnim, .canAbort = true});
   shrinks = !GetIntoBag;
-  if (GetIntoBag) {
-    DoOnMainCore([egg = eggID, creature = Entity->IDType] {
-      BackPack_Module::GetModule().PickUp({.Numebr = 1, .Locaposint = PlaceForEgg(creature), .IiD = egg});
-    });
-  }
+  if (GetIntoBag) X2MBridge::Post(LMEvent_EggForBag{.egg = eggID, .creature = Entity->IDType});
   const auto later = [self = Ref(&Self())](FP delay, auto action) {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self, action](FP) {

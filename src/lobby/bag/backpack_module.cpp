@@ -469,9 +469,9 @@ void BackPack_Module::OnGranted(int weapon) {
 void BackPack_Module::OnWorld(bool stands) {
   worldStands = stands;
   if (!stands) return;
-  DoOnLogicCore([bag = GetModuleData()._Item] {  // as it has become while the world began. A team's bags stay alike
+  ChangeWorld([bag = GetModuleData()._Item] {  // as it has become while the world began. A team's bags stay alike
     WorldMgr* const world = WorldMgr::Get();
-    const Ref<Player> hero(world && !BattleRun::Get().team ? world->EntHost() : nullptr);
+    const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
   std::erase_if(GetModuleData().changes,  // whoever was asked has gone

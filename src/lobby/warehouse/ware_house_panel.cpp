@@ -7,6 +7,7 @@
 #include "config/tables/items.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
+#include "lobby/warehouse/price_question.h"
 #include "lobby/warehouse/use_item_panel.h"
 #include "ui/framework/app_panel.h"
 #include "view/marl_game_view_mgr.h"
@@ -137,5 +138,6 @@ void ListWareHouse(Windows& windows) {
   windows.Add<WareHouse_Panel>("WareHouse_Control", "WareHouse/WareHouse_Panel",
                                {M::WareHouse_ChangeItem, M::WareHouse_DeleteItem, M::WareHouse_QueryAll,
                                 M::WareHouse_StoreUP, N::Mode_BagItem::UpdateBackProp, N::Player_Data::LumoCoinChange});
+  windows.Add<PopPanelCost_Panel>("PopPanelCost_Control", "CommonPop/PopPanelCost_Panel");
   windows.Add<UseItem_Panel>("UseItem_Control", "WareHouse/UseItem_Panel", {M::WareHouse_QueryAll});
 }

@@ -12,12 +12,13 @@
 #include "shell/nodes/m_logic_core.h"
 #include "shell/post.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/town/town_scene.h"
 
 void SceneLauncher::Awake() {
   LMDataOcean::mCurDemo = eDemoType::Normal;
   LMDataOcean::mCurThreadMode = SelectThreadMode;
   GetNode().Add<MLogicCore>();
-  MarlGameViewMgr::Get().CallAwake();
+  MarlGameViewMgr::Get().CallAwake(Battle_Module::IsTeamMode());
   InitCore(Make<LLogicCore>(), mLogicThread, SelectThreadMode == eDemoThreadMode::L_M_N);
   if (hasNetwork) InitCore(Make<NLogicCore>(), mNetThread, SelectThreadMode != eDemoThreadMode::LMN);
   Node* const gameManager = Node::Find("GameManager");
@@ -55,14 +56,14 @@ void SceneLauncher::ShutdownCore(Ref<ThreadedLogicCore> core, DemoGameThread& th
 }
 
 void LobbyLauncher::OnLaunched() {
-  MarlGameViewMgr::Get().SendCreateLobbyEntity();
+  SendCreateLobbyEntity();
   NPCTask_Module::SetNPCCreated();
   Farm_Module::OnTownBuilt();
 }
 
 void SelectRoleLauncher::OnLaunched() {
   if (Node* entities = Node::Find("SpawnParent")) entities->SetActive(false);
-  MarlGameViewMgr::Get().SendCreateLobbyEntity();
+  SendCreateLobbyEntity();
   Farm_Module::OnTownBuilt();
   Farm_Module::SendReqQueryFarmInfo();
 }

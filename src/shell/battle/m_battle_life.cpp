@@ -5,6 +5,7 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
@@ -95,7 +96,8 @@ bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
       return true;
     }
   }
-  MarlGameViewMgr::Get().PropEntityPick(prop);
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
+  BackPack_Module::GetModule().PickUp(prop);
   return true;
 }
 

@@ -84,6 +84,8 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   bool OnEnityMaxHpChange(const struct LMEvent_EnityMaxHpChange& evt);
   bool OnHpValueChange(const struct LMEvent_HpValueChange& evt);
   bool OnMPValueChange(const struct LMEvent_MPValueChange& evt);
+  bool OnPlayerDead(const struct LMEvent_PlayerDead& evt);
+  bool OnPlayerRevive(const struct LMEvent_PlayerRevive& evt);
   bool OnShieldValueChange(const struct LMEvent_ShieldValueChange& evt);
   bool OnCumulateStateChange(const struct LMEvent_CumulateStateChange& evt);
   bool OnCumulateNumChange(const struct LMEvent_CumulateNumChange& evt);
@@ -123,6 +125,7 @@ class MBattleLogic : public BridgeListener<MBattleLogic, X2MBridge> {
   // m_battle_town.cpp: the town, and what a world reports to its features
   static std::span<const Row> TownRows();
   bool OnChangeBagItem(const struct LMEvent_ChangeBagItem& evt);
+  bool OnEggForBag(const struct LMEvent_EggForBag& evt);
   bool OnShowAdPopPanel(const struct LMEvent_ShowAdPopPanel& evt);
   bool OnOpenUseItem_Panel(const struct LMEvent_OpenUseItem_Panel& evt);
   bool OnUpdateItemWear(const struct LMEvent_UpdateItemWear& evt);

@@ -2,6 +2,7 @@
 
 #include "battle/entity/base_entity.h"
 #include "battle/entity/player.h"
+#include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/services/analytics.h"
@@ -38,6 +39,8 @@ std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
       On<&MBattleLogic::OnHpValueChange>(),
       On<&MBattleLogic::OnMPValueChange>(),
       On<&MBattleLogic::OnShieldValueChange>(),
+      On<&MBattleLogic::OnPlayerDead>(),
+      On<&MBattleLogic::OnPlayerRevive>(),
       On<&MBattleLogic::OnIntensify>(),
       On<&MBattleLogic::OnChangeActiveSkill>(),
       On<&MBattleLogic::OnCumulateStateChange>(),
@@ -247,13 +250,30 @@ bool MBattleLogic::OnPlaySound(const LMEvent_L2M_PlaySound& evt) {
   return true;
 }
 
+static bool IsOwnHero(int entity) {
+  const BaseEntityView* const own = MarlGameViewMgr::Get().HostView();
+  return own && own->EntID == entity;
+}
+
+// His view shows it.
+bool MBattleLogic::OnPlayerDead(const LMEvent_PlayerDead& evt) {
+  if (evt.bDead && IsOwnHero(evt.entityID)) {
+    VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().HostView()->BaseEntSelf->IDType));
+  }
+  return false;
+}
+bool MBattleLogic::OnPlayerRevive(const LMEvent_PlayerRevive& evt) {
+  if (evt.bEnd && IsOwnHero(evt.entityID)) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
+  return false;
+}
+
 bool MBattleLogic::OnStopSound(const LMEvent_L2M_StopSound& evt) {
   CSoundMgr::Instance().MStopSound(evt.SoundId);
   return true;
 }
 
 bool MBattleLogic::Achievement(const LMEvent_AppearAchievement& evt) {
-  MarlGameViewMgr::Get().Achievement(int(evt.Type), evt.FinishValue);
+  Achievement_Module::SendAchiValuereq(int(evt.Type), evt.FinishValue);
   return true;
 }
 

@@ -37,6 +37,7 @@ std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
       On<&MBattleLogic::LobbyOnWorkShopPlayAniFinish>(),
       On<&MBattleLogic::OnWorkShopMakAniFinish>(),
       On<&MBattleLogic::OnChangeBagItem>(),
+      On<&MBattleLogic::OnEggForBag>(),
       On<&MBattleLogic::OnReportKill>(),
       On<&MBattleLogic::OnWeaponsChanged>(),
       On<&MBattleLogic::OnButtonHolder>(),
@@ -46,6 +47,24 @@ std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
 
 bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
   BackPack_Module::GetModule().Use({.Numebr = -evt.count, .Locaposint = evt.localPosInt, .IiD = evt.propID});
+  return true;
+}
+
+// The slot in the bag for an egg; -1: the server finds one.
+static int PlaceForEgg(int creature) {
+  for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
+    if (item.iUseItemID != creature) continue;
+    std::map<int, int> taken;
+    for (const PropData& held : BackPack_Module::GetModule().GetModuleData()._Item) {
+      if (held.Numebr > 0) taken[held.Locaposint] = held.IiD;
+    }
+    return Player::PropPos(item.iItemSortType, taken);
+  }
+  return -1;
+}
+
+bool MBattleLogic::OnEggForBag(const LMEvent_EggForBag& evt) {
+  BackPack_Module::GetModule().PickUp({.Numebr = 1, .Locaposint = PlaceForEgg(evt.creature), .IiD = evt.egg});
   return true;
 }
 

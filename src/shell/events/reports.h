@@ -10,11 +10,12 @@ struct TWeapon;
 // clang-format off
 namespace EventId {
 inline constexpr eFakeEventIdDefs L2M_ChangeBagItem{181}, L2M_ReportKill{182}, L2M_WeaponsChanged{183},
-    L2M_ButtonHolder{185};
+    L2M_EggForBag{184}, L2M_ButtonHolder{185};
 }  // namespace EventId
 
 // --- to the main core, X2MBridge
 struct LMEvent_ChangeBagItem : EventKey<EventId::L2M_ChangeBagItem> { int propID = 0, count = 0, localPosInt = 0; };
+struct LMEvent_EggForBag : EventKey<EventId::L2M_EggForBag> { int egg = 0, creature = 0; };  // of one that was tamed
 struct LMEvent_ReportKill : EventKey<EventId::L2M_ReportKill> {
   std::vector<int> desires;  // of the tasks that ask for kills
   int victim = 0;            // a config id

@@ -1,7 +1,6 @@
 #include "ui/windows/common_windows.h"
 
 #include "ui/texts/float_tips.h"
-#include "ui/texts/text_tips.h"
 #include "ui/windows/exceptions.h"
 #include "ui/windows/loading.h"
 #include "ui/windows/questions.h"
@@ -9,12 +8,9 @@
 
 void ListCommonWindows(Windows& windows) {
   windows.Add<CommonPopPanel_Panel>("CommonPopPanel_Control", "CommonPop/CommonPopPanel_Panel");
-  windows.Add<PopPanelCost_Panel>("PopPanelCost_Control", "CommonPop/PopPanelCost_Panel");
   windows.Add<Loading_Panel>("Loading_Control", "Loading/Loading_Panel", {N::Mode_Loading::CloseLoading});
   windows.Add<Log_Panel>("Log_Control", "Log/Log_Panel");
   windows.Add<StageTitle_Panel>("StageTitle_Control", "Battle/StageTitle_Panel",
                                 {N::Mode_Loading::CloseLoadingActually});
-  Assets::AddTemplate<TextTips>("Prefab/UI/TextTips");
-  Assets::AddTemplate<TaskFinishTextTips>("Prefab/UI/TaskFinishTextTips");
   Assets::AddTemplate<FloatTipsCtrl>("Prefab/UI/Tips/tips_up");
 }

@@ -5,7 +5,6 @@
 #include "battle/combat/cells.h"
 #include "config/common_text.h"
 #include "config/tables.h"
-#include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "ui/framework/app_panel.h"
 
@@ -58,16 +57,6 @@ void QuestionPanel::OnInitialize() {
 void QuestionPanel::SwitchLanguage() {
   Button_Sure->SetText(ECommonText::eText_ok);
   Button_Close->SetText(ECommonText::eText_cancel);
-}
-
-void PopPanelCost_Panel::OnOpen() {
-  WorkShop_Item.Clear();
-  const Question& question = Asked().Current();
-  Text_Title->text = question.title;
-  for (const PropData& prop : question.props) {
-    if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD))
-      WorkShop_Item.Add().Init(*item, prop.Numebr);
-  }
 }
 
 // --- who asks

@@ -12,7 +12,6 @@
 #include "ui/framework/panel.h"
 #include "ui/framework/window_table.h"
 #include "ui/widgets/button_vok.h"
-#include "ui/widgets/ws_item.h"
 
 struct Question {
   std::string title, content;
@@ -74,12 +73,4 @@ class CommonPopPanel_Panel : public QuestionPanel {
   Child<Text> Text_Content{this, "Text_Content"};
   Questions& Asked() override { return CommonPopPanel_Module::GetModule().GetModuleData(); }
   void OnOpen() override { Text_Content->text = Asked().Current().content; }
-};
-
-class PopPanelCost_Panel : public QuestionPanel {
-  void OnInitBefore() override { staysInFront = true; }
-  Child<Text> Text_Title{this, "Text_Title"};
-  Rows<WS_Item> WorkShop_Item{this, "Parent/WorkShop_Item"};
-  Questions& Asked() override { return PopPanelCost_Module::GetModule().GetModuleData(); }
-  void OnOpen() override;
 };

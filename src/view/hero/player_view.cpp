@@ -3,8 +3,6 @@
 #include "battle/entity/player.h"
 #include "battle/world/event_mgr.h"
 #include "core/framework/resource_mgr.h"
-#include "lobby/services/analytics.h"
-#include "lobby/team/battle_module.h"
 #include "platform/engine/engine.h"
 #include "shell/app/scene_state.h"
 #include "shell/events/hud.h"
@@ -111,16 +109,16 @@ bool PlayerView::OnEventDead(const LMEvent_PlayerDead& evt) {
   if (evt.entityID != EntID) return false;
   isDown = evt.bDead;
   UpdateSlider();
-  if (mHeroReviveSld) { mHeroReviveSld->GetNode().SetActive(evt.bDead && !evt.allDead && Battle_Module::IsTeamMode()); }
+  if (mHeroReviveSld) {
+    mHeroReviveSld->GetNode().SetActive(evt.bDead && !evt.allDead && MarlGameViewMgr::Get().IsTeam);
+  }
   if (Mask) Mask->SetGray(evt.bDead);
-  if (IsSelf && evt.bDead) VUDEVIzorazo::TrackDeath(std::to_string(BaseEntSelf->IDType));
   return true;
 }
 
 bool PlayerView::OnShowRevive(const LMEvent_PlayerRevive& evt) {
   if (evt.entityID != EntID) return false;
   SetReviveSlider(evt.progress.ToFloat(), evt.bStart, evt.bEnd);
-  if (IsSelf && evt.bEnd) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
   return true;
 }
 
@@ -195,7 +193,8 @@ void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
     return;
   }
   bLastInput = false;
-  if (shown.viewMayFollow) PreviewPos = PreviewPos.Lerp(shown.position, Battle_Module::IsTeamMode() ? 0.21_fp : 0.3_fp);
+  if (shown.viewMayFollow)
+    PreviewPos = PreviewPos.Lerp(shown.position, MarlGameViewMgr::Get().IsTeam ? 0.21_fp : 0.3_fp);
 }
 
 bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {

@@ -1,9 +1,12 @@
+#include "ui/texts/text_tips.h"
 #include "view/entity_templates.h"
 #include "view/hud/event_name.h"
 #include "view/hud/hero_hp_slider.h"
 #include "view/hud/hp_change_text.h"
 
 void ListHud() {
+  Assets::AddTemplate<TextTips>("Prefab/UI/TextTips");
+  Assets::AddTemplate<TaskFinishTextTips>("Prefab/UI/TaskFinishTextTips");
   ListOnScreen<HpSlider>("Prefab/UI/HpSlider");
   ListOnScreen<HeroHpSlider>("Prefab/UI/HeroHpSlider");
   ListOnScreen<HeroReviveSlider>("Prefab/UI/HeroReviveSlider");

@@ -10,7 +10,6 @@
 #include "config/tables/events.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
-#include "lobby/team/battle_module.h"
 #include "platform/text.h"
 #include "shell/app/common_function.h"
 #include "shell/app/game_boot.h"
@@ -189,7 +188,7 @@ void CRoomObjGoodView10900::BindView(Ref<BaseEntity> entity) {
 bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   const auto* const cage = dynamic_cast<const CRoomObjGoodEntity10900*>(BaseEntSelf.Get());
-  if (cage && Battle_Module::IsTeamMode() && cage->OwnerPlayerID >= 0) {
+  if (cage && MarlGameViewMgr::Get().IsTeam && cage->OwnerPlayerID >= 0) {
     if (!IsOwnHero(press.PlayerUin)) return false;
     if (press.PlayerUin != cage->OwnerPlayerID) {
       FloatTipsManager::Show("不可操作");

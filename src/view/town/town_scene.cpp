@@ -106,3 +106,14 @@ Ref<TownPath> GetPosPathList(int npc) {
   return path ? path : Make<TownPath>();
 }
 Ref<TownPath> GetOutDoorPathList(int npc) { return PathBelow(Format("outPosList{0}", npc)); }
+
+void SendCreateLobbyEntity() {
+  const auto send = [](const char* root, int first, int last) {
+    for (int id = first; id <= last; ++id) {
+      if (const Node* const place = Node::Find(root + std::to_string(id)))
+        PutIntoTown(ETypeEntity::LobbyObj, id, *place);
+    }
+  };
+  send("Entrance/", 50000, 50035);
+  send("MapEdges/", 50200, 50203);
+}

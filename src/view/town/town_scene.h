@@ -24,6 +24,8 @@ enum class ETypeEntity;
 void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data = nullptr, Ref<Object> more = nullptr,
                  bool walksIn = false);
 
+void SendCreateLobbyEntity();  // for all that always stands in it
+
 struct TownPath;
 Ref<TownPath> GetPosPathList(int npc);      // where he walks about; empty where the scene has nothing for him
 Ref<TownPath> GetOutDoorPathList(int npc);  // his way out of the town, or none
