@@ -1,6 +1,5 @@
 // What the features of the town bring along. Each has a line here.
 #pragma once
 
-void ListWindows();         // their classes, before the first one opens
 void SendFirstQueries();    // to the lobby server, after each login
 void CreateFirstModules();  // those that hear the servers from the first window on

@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "core/log/diagnostic.h"
-#include "lobby/login/login_module.h"
+#include "net/session.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 #include "shell/app/game_boot.h"
@@ -48,7 +48,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   lastAsked = 0, askedUpTo = 0;
   last_server_ack_seq_continue = 0;
   finished = serverNamesUs = false;
-  uin = uint32_t(Login_Module::Uin);
+  uin = uint32_t(Session::Uin);
   Start(host, port);
   lastPass = Clock::Get().Monotonic();
   OnRecvPacket();

@@ -1,7 +1,7 @@
 #include "net/heartbeat_mgr.h"
 
-#include "lobby/login/login_module.h"
 #include "net/proto_controller.h"
+#include "net/session.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 

@@ -4,8 +4,8 @@
 
 #include "core/config/build.h"
 #include "core/log/diagnostic.h"
-#include "lobby/login/login_module.h"
 #include "net/rudp_packets.h"
+#include "net/session.h"
 #include "platform/clock.h"
 #include "proto/enums.h"
 #include "proto/envelope.h"
@@ -13,9 +13,9 @@
 std::string MsgEncoder::encodeRequest(const TarsStruct& body, E_MSG_ID id) {
   const auto envelope = Make<TCSPackage>();
   envelope->eOpenPlatType = E_OPEN_PLAT_TYPE_TRAVIK;
-  envelope->uUin = Login_Module::Uin;
-  envelope->sOpenID = Login_Module::OpenId;
-  envelope->iZoneID = Login_Module::ZoneId;
+  envelope->uUin = Session::Uin;
+  envelope->sOpenID = Session::OpenId;
+  envelope->iZoneID = Session::ZoneId;
   envelope->iClientVer = Build::versionNumber();
   envelope->iMsgID = int32_t(id);
   envelope->eMsgType = E_MSG_TYPE_REQUEST;

@@ -4,7 +4,6 @@
 
 #include "config/data_table_mgr.h"
 #include "net/qv_network.h"
-#include "ui/framework/app_panel.h"
 
 void NetworkStateHandler::NotifyState(EConnectState state) {
   if (state == EConnectState::ERROR) NotifyError();
@@ -21,12 +20,14 @@ void NetworkStateHandler::NotifyError() {
   const auto retry = [self = Weak(this)] {
     if (self) self->ReConnect();
   };
-  App_Panel::Instance().TakeBack(question);
-  question = App_Panel::Instance().ShowCommonPopPanel(text(800030), text(200013), retry, retry);
+  if (ToPlayer::TakeBack) ToPlayer::TakeBack(question);
+  if (ToPlayer::Ask) question = ToPlayer::Ask(text(800030), text(200013), retry, retry);
 }
 
 // Nobody waits for the answer any more.
-NetworkStateHandler::~NetworkStateHandler() { App_Panel::Instance().TakeBack(question); }
+NetworkStateHandler::~NetworkStateHandler() {
+  if (ToPlayer::TakeBack) ToPlayer::TakeBack(question);
+}
 
 void NetworkStateHandler::HandleReconnect() {
   IsReconnect = true;

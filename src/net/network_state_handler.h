@@ -1,12 +1,22 @@
 // What happens when the connection to the lobby server is lost, and who hears of it. Main thread.
 #pragma once
 
+#include <functional>
+#include <string>
 #include <vector>
 
 #include "core/config/frame_application.h"
 #include "platform/object.h"
 
 enum class EConnectState { ENotConnected, EToConnect, EConnecting, EConnected, ERROR, Exit };
+
+// How the connection speaks to the player. The windows stand above it: whoever starts the client gives it theirs.
+struct ToPlayer {
+  static inline int (*Ask)(std::string title, std::string content, std::function<void()> ok,
+                           std::function<void()> cancel) = nullptr;  // answers the question's number
+  static inline void (*TakeBack)(int question) = nullptr;
+  static inline void (*Tell)(std::string text) = nullptr;
+};
 
 // Hears when the connection is being made anew, and when it is there again.
 class IReconnection {

@@ -1,12 +1,11 @@
 #include "net/proto_controller.h"
 
 #include "config/data_table_mgr.h"
-#include "lobby/login/login_module.h"
 #include "net/heartbeat_mgr.h"
 #include "net/qv_network.h"
+#include "net/session.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
-#include "ui/texts/float_tips.h"
 
 static void WantConnection() {
   const NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler();
@@ -165,4 +164,6 @@ std::string ProtoErrorTip::GetErrorText(int code) {
   return text.empty() ? Format("{0}错误码未配置", code) : text;
 }
 
-void ProtoErrorTip::ShowTips(int code) { FloatTipsManager::Show(GetErrorText(code)); }
+void ProtoErrorTip::ShowTips(int code) {
+  if (ToPlayer::Tell) ToPlayer::Tell(GetErrorText(code));
+}

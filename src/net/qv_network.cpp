@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "core/log/diagnostic.h"
-#include "lobby/login/login_module.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
+#include "net/session.h"
 #include "platform/clock.h"
 #include "platform/engine/engine.h"
 #include "platform/net/network.h"
@@ -262,7 +262,7 @@ void QVNetwork::FetchMessages() {
 
 // Before anybody has logged in, news would open windows over the login. Two are about the login itself.
 static bool IsHeard(E_MSG_ID push) {
-  return Login_Module::Uin != 0 || push == E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT || push == E_MSG_ID::E_MSG_ID_PUSH_RELOGIN;
+  return Session::Uin != 0 || push == E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT || push == E_MSG_ID::E_MSG_ID_PUSH_RELOGIN;
 }
 
 // A record takes many times the room of its bytes, so it is made when its turn comes. What nobody can read takes no

@@ -19,7 +19,6 @@
 #include "view/materials/body_material.h"
 #include "view/objects/tiles.h"
 #include "view/to_scene.h"
-#include "view/town/town_scene.h"
 
 MarlGameViewMgr& MarlGameViewMgr::Get() {
   static const auto instance = Make<MarlGameViewMgr>();

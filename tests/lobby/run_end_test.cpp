@@ -11,6 +11,7 @@
 #include "config/tables/skills.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/features.h"
+#include "lobby/reward/game_over_module.h"
 #include "platform/services/services.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
@@ -21,7 +22,6 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/hud/skill_btns.h"
-#include "ui/run/game_over_module.h"
 #include "view/marl_game_view_mgr.h"
 
 using testing::Contains;

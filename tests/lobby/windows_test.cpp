@@ -4,14 +4,14 @@
 #include <algorithm>
 #include <set>
 
-#include "lobby/features.h"
+#include "lobby/reward/game_over_module.h"
 #include "proto/team_room.h"
+#include "shell/app/client_windows.h"
 #include "shell/app/sound_mgr.h"
 #include "support/config.h"
 #include "support/failures.h"
 #include "support/recorder.h"
 #include "support/ui.h"
-#include "ui/run/game_over_module.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

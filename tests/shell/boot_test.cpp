@@ -17,6 +17,7 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/framework/game_updater.h"
+#include "lobby/reward/game_over_module.h"
 #include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
@@ -50,7 +51,6 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/control.h"
 #include "ui/hud/skill_btns.h"
-#include "ui/run/game_over_module.h"
 #include "ui/run/skill_select.h"
 #include "view/hero/player_view.h"
 #include "view/hud/hero_hp_slider.h"
@@ -250,7 +250,7 @@ TEST_P(Client, TakesOneSwitchAfterTheOther) {
   EXPECT_THAT(TakeFailures(), ElementsAre("scene callback: no room"));
   EXPECT_TRUE(Runs<SelectRoleLauncher>());
   EXPECT_FALSE(X2NBridge::IsValid());  // no network while a role is selected
-  const Weak<SceneLauncher> old(boot.Launcher());
+  const Weak<Component> old(boot.Launcher());
   boot.EnterToInitRole();  // the same scene again comes with new cores
   FinishSwitch();
   EXPECT_TRUE(Runs<SelectRoleLauncher>() && !old);

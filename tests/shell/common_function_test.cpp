@@ -1,8 +1,8 @@
 #include "shell/app/common_function.h"
+#include "shell/app/client_windows.h"
 
 #include <gmock/gmock.h>
 
-#include "lobby/features.h"
 #include "lobby/item_tips/item_tips_module.h"
 #include "platform/date_time.h"
 #include "platform/failure.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "app/hand.h"
+#include "lobby/features.h"
 #include "lobby/module.h"
 #include "support/config.h"
 #include "support/engine.h"
@@ -16,7 +17,8 @@ class UiTest : public EngineTest {
     for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
     Windows windows;
     ListCommonWindows(windows);
-    CUIFrame::Instance();  // the first modules read the game's data, too
+    CUIFrame::Instance();
+    CreateFirstModules();
   }
   ~UiTest() override {
     App_Panel::ForgetClient();

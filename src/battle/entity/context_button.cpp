@@ -4,6 +4,7 @@
 #include "battle/skill/skill_comp.h"
 #include "battle/town/town_run.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/change_world.h"
 #include "battle/world/world_mgr.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/do.h"

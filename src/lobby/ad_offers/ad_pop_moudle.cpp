@@ -4,6 +4,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/town/town_run.h"
+#include "battle/world/change_world.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
@@ -13,7 +14,6 @@
 #include "platform/text.h"
 #include "proto/counts.h"
 #include "proto/zone.h"
-#include "shell/do.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 

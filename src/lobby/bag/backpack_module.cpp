@@ -11,6 +11,7 @@
 #include "battle/weapon/weapon_data.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
+#include "battle/world/change_world.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"

@@ -2,6 +2,7 @@
 
 #include "battle/entity/ai_entity.h"
 #include "battle/town/town_run.h"
+#include "battle/world/change_world.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
@@ -15,7 +16,6 @@
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 #include "shell/app/sound_mgr.h"
-#include "shell/do.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
 

@@ -1,7 +1,6 @@
 // Who plays: from a typed account into the game, back in after a lost connection, and out again.
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <optional>
 #include <string>
@@ -9,6 +8,7 @@
 #include "lobby/login/login_accounts.h"
 #include "lobby/module.h"
 #include "net/network_state_handler.h"
+#include "net/session.h"
 #include "platform/date_time.h"
 #include "platform/engine/routine.h"
 #include "proto/account.h"
@@ -16,22 +16,8 @@
 #include "proto/role.h"
 #include "proto/zone.h"
 
-// How far the login is. The hellos go by it, too.
-struct Login_Control {
-  static inline bool IsLogined = false;         // from the first entry into the game until the log-out
-  static inline bool IsReconnLogining = false;  // the server wants a new login, and the connection is not there yet
-  static inline bool IsReEnterGame = false;     // the entry that is under way is not the first one
-  static constexpr int Idle = 10;
-  static inline int reConnectCount = Idle;  // looks for the connection that are left
-};
-
-class Login_Module : public Module<Login_Module>, public IReconnection {
+class Login_Module : public Module<Login_Module>, public IReconnection, public Session {
  public:
-  // Of whoever is logged in; 0 and empty before. They stand in each message to the servers, and the network thread
-  // reads the number.
-  static inline std::atomic<int64_t> Uin = 0;
-  static inline std::string OpenId;
-  static inline int ZoneId = 0;
   static int64_t ServerTime();            // Unix seconds; the device's until the server has told its own
   static DateTime GetFixedDateTimeNow();  // the same on the game's clock
 

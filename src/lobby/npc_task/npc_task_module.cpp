@@ -19,7 +19,6 @@
 #include "proto/shop.h"
 #include "proto/zone.h"
 #include "shell/app/game_boot.h"
-#include "shell/app/launchers.h"
 #include "shell/events/battle.h"
 #include "shell/events/town.h"
 #include "shell/post.h"

@@ -10,7 +10,6 @@
 #include "proto/npc.h"
 #include "proto/task.h"
 
-class SceneLauncher;
 struct TChangeItem;
 struct TMsgChangeNotify;
 struct TMsgReqHHZStore;
@@ -33,7 +32,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
     bool isDailyAwardBoxCreated = false;  // it stands in the town
   };
   struct Meeting {  // that the player has asked the server something about
-    Weak<SceneLauncher> scene;
+    Weak<Component> scene;
     int leaver = 0;  // goes when the server has agreed, or else a refused task could never be done. 0: nobody
     bool IsSceneThere() const;
     void SendAway() const;

@@ -1,6 +1,7 @@
 // The windows of the people: what they say of a task, and what they give.
 #include "battle/combat/cells.h"
 #include "battle/town/people.h"
+#include "battle/world/change_world.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"
@@ -8,7 +9,6 @@
 #include "platform/text.h"
 #include "resources/resource_manager.h"
 #include "shell/app/scene_state.h"
-#include "shell/do.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/ui_frame.h"

@@ -6,11 +6,11 @@
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/reward/common_reward_module.h"
+#include "lobby/reward/game_over_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/shop/shop_module.h"
 #include "net/qv_network.h"
 #include "platform/failure.h"
-#include "ui/run/game_over_module.h"
 #include "ui/texts/float_tips.h"
 
 static const char* Label(AdSituationEnum situation) {

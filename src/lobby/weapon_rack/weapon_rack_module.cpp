@@ -7,6 +7,7 @@
 #include "battle/town/town_run.h"
 #include "battle/town/weapon_rack.h"
 #include "battle/weapon/weapon_comp.h"
+#include "battle/world/change_world.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"

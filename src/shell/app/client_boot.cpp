@@ -1,4 +1,4 @@
-#include "shell/app/game_boot.h"
+#include "shell/app/client_boot.h"
 
 #include <algorithm>
 #include <exception>
@@ -14,6 +14,7 @@
 #include "core/log/diagnostic.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/farm/farm_module.h"
+#include "lobby/features.h"
 #include "lobby/module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/services/analytics.h"
@@ -39,24 +40,7 @@
 #include "ui/texts/float_tips.h"
 #include "view/marl_game_view_mgr.h"
 
-// --- random numbers
-
-SharedRandom& CGameBoot::Randoms() {
-  static SharedRandom randoms;
-  return randoms;
-}
-
-// --- tasks from other threads
-
 namespace {
-
-struct Task {
-  uint64_t id;
-  CGameBoot::Action action;
-};
-std::mutex taskLock;
-std::vector<Task> tasks;
-uint64_t lastTask = 0;
 
 std::terminate_handler former = nullptr;
 
@@ -79,33 +63,6 @@ void OnTerminate() {
 
 }  // namespace
 
-uint64_t CGameBoot::AddTaskInMainThread(Action task) {
-  const std::lock_guard hold(taskLock);
-  tasks.push_back({++lastTask, std::move(task)});
-  return lastTask;
-}
-
-void CGameBoot::RemoveTaskInMainThread(uint64_t task) {
-  std::vector<Task> removed;  // which may ask for another one in its end
-  const std::lock_guard hold(taskLock);
-  removed = TakeOut(tasks, [&](const Task& waiting) { return waiting.id == task; });
-}
-
-bool CGameBoot::IsInMainThead() { return ThreadId() == ID_MainThread; }
-
-static std::vector<Task> TakeTasks() {
-  const std::lock_guard hold(taskLock);
-  return std::exchange(tasks, {});
-}
-
-void CGameBoot::Update() {
-  for (const Task& task : TakeTasks()) {
-    try {
-      task.action();
-    } catch (...) { ReportFailure("TaskInMainThread ERROR"); }
-  }
-}
-
 // --- start and end
 
 // The log's records also show on the engine's console.
@@ -116,12 +73,19 @@ static void InitDiagnostic() {
   Diagnostic::SetLogPath(FrameConfig::LogFilePath());
 }
 
-void CGameBoot::Awake() {
+void ClientBoot::Awake() {
   if (_Instance) return;
   _Instance = this;
   SceneState = ESceneState::Lobby;
   ResourceMgr::root = this;
   CGameMgr::onPause = FloatTipsManager::Destroy;
+  App_Panel::onUncover = [] { MarlGameViewMgr::Get().CamDirectFocusTarget(); };
+  ToPlayer::Ask = [](std::string title, std::string content, std::function<void()> ok, std::function<void()> cancel) {
+    return App_Panel::Instance().ShowCommonPopPanel(std::move(title), std::move(content), std::move(ok),
+                                                    std::move(cancel));
+  };
+  ToPlayer::TakeBack = [](int question) { App_Panel::Instance().TakeBack(question); };
+  ToPlayer::Tell = [](std::string text) { FloatTipsManager::Show(std::move(text)); };
   InitDiagnostic();
   StoredSettings::Open(FrameApplication::DataPath() + "/settings");
   ID_MainThread = ThreadId();
@@ -138,7 +102,7 @@ void CGameBoot::Awake() {
   if (Build::IsRelease()) PrintDeviceInfo();
 }
 
-void CGameBoot::PrintDeviceInfo() {
+void ClientBoot::PrintDeviceInfo() {
   const DeviceInfo device = DeviceInfo::Read();
   Diagnostic::Error("设备名: {0}", device.name);
   Diagnostic::Error("设备类型: {0}", device.model);
@@ -153,13 +117,14 @@ void CGameBoot::PrintDeviceInfo() {
   Diagnostic::Error("支持最大贴图尺寸: {0}", device.maxTextureSize);
 }
 
-Routine CGameBoot::InitFrame() {
+Routine ClientBoot::InitFrame() {
   auto& assets = GetNode().Add<AssetService>();
   co_await Ended(assets.Run(assets.Initialize()));
   VUDEVIzorazo::TrackLoadOver();
 }
 
-void CGameBoot::Start() {
+void ClientBoot::Start() {
+  CreateFirstModules();
   App_Panel::Instance().Init();
   Battle_Module::GetModule();  // from here on it hears its messages
   App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate);
@@ -167,18 +132,18 @@ void CGameBoot::Start() {
   SelkoVoiceSdk::InitVoiceSdk();
 }
 
-void CGameBoot::OnApplicationQuit() {
+void ClientBoot::OnApplicationQuit() {
   GameUdpClient::RudpDestroy();
   VUDEVIzorazo::OnQuitApp();
   Diagnostic::Error("CGameBoot OnApplicationQuit");
 }
 
-void CGameBoot::OnDestroy() {
+void ClientBoot::OnDestroy() {
   if (_Instance.Get() != this) return;
   TearDownLauncher();
   Engine::onUncaught = nullptr;
   std::set_terminate(former);
-  TakeTasks();  // nobody is left to run them
+  DropTasks();  // nobody is left to run them
   App_Panel::ForgetClient();
   ModuleBase::ForgetAll();
   CGameMgr::Instance().EndAllPauses();
@@ -188,7 +153,7 @@ void CGameBoot::OnDestroy() {
 
 // --- scenes
 
-void CGameBoot::SetSceneState(ESceneState state) {
+void ClientBoot::SetSceneState(ESceneState state) {
   SceneState = state;
   if (state == ESceneState::Battle) {
     X2LBridge::Post(MLEvent_ExitLobby{});
@@ -198,7 +163,7 @@ void CGameBoot::SetSceneState(ESceneState state) {
   Battle_Module::GetModule().Reset();
 }
 
-void CGameBoot::Switch(SceneSwitch next) {
+void ClientBoot::Switch(SceneSwitch next) {
   if (!switches.empty()) {
     if (switches.front().scene == next.scene) switches.front().callback = nullptr;
     const auto overtaken = [&](const SceneSwitch& waiting) { return waiting.scene == next.scene; };
@@ -208,7 +173,7 @@ void CGameBoot::Switch(SceneSwitch next) {
   if (switches.size() == 1) Run(RunSwitches());
 }
 
-Routine CGameBoot::RunSwitches() {
+Routine ClientBoot::RunSwitches() {
   while (!switches.empty()) {
     const bool isBattle = switches.front().scene->IsBattle();
     co_await Ended(Run(LoadScene()));
@@ -218,33 +183,33 @@ Routine CGameBoot::RunSwitches() {
   }
 }
 
-void CGameBoot::ForgetSwitches() {
+void ClientBoot::ForgetSwitches() {
   if (switches.empty()) return;
   switches.front().callback = nullptr;
   switches.erase(switches.begin() + 1, switches.end());
 }
 
-void CGameBoot::EnterToBattle(Action callback) { Switch({&battleScene, std::move(callback)}); }
-void CGameBoot::EnterToLobby(Action callback) { Switch({&lobbyScene, std::move(callback)}); }
-void CGameBoot::EnterToInitRole(Action callback) { Switch({&selectRoleScene, std::move(callback)}); }
-void CGameBoot::EnterMainStartScene() { Switch({&mainStartScene, {}}); }
+void ClientBoot::EnterToBattle(Action callback) { Switch({&battleScene, std::move(callback)}); }
+void ClientBoot::EnterToLobby(Action callback) { Switch({&lobbyScene, std::move(callback)}); }
+void ClientBoot::EnterToInitRole(Action callback) { Switch({&selectRoleScene, std::move(callback)}); }
+void ClientBoot::EnterMainStartScene() { Switch({&mainStartScene, {}}); }
 
 // The scene comes up even when who asked for it fails.
-void CGameBoot::TellEntered() {
+void ClientBoot::TellEntered() {
   try {
     if (const Action entered = std::exchange(switches.front().callback, {})) entered();
   } catch (...) { ReportFailure("scene callback"); }
 }
 
 // A launcher has stopped its cores when it is destroyed, so the next scene never meets the old one's world.
-void CGameBoot::TearDownLauncher() {
+void ClientBoot::TearDownLauncher() {
   if (SceneLauncher* old = launcher.Get()) old->Destroy();
   BackPack_Module::GetModule().OnWorld(false);
   WeaponPlatform_Module::GetModule().OnWorldGone();
 }
 
 // Whichever scene it was, and whatever led out of it: nothing is left of its windows, its pauses and its slow motion.
-void CGameBoot::LeaveScene(const SceneRow& next) {
+void ClientBoot::LeaveScene(const SceneRow& next) {
   App_Panel& windows = App_Panel::Instance();
   windows.ShowWindow(PanelType::WindowID_Loading);
   windows.LeaveScene();
@@ -255,7 +220,7 @@ void CGameBoot::LeaveScene(const SceneRow& next) {
   TearDownLauncher();
 }
 
-Routine CGameBoot::LoadScene() {
+Routine ClientBoot::LoadScene() {
   const SceneRow& scene = *switches.front().scene;
   LeaveScene(scene);
   co_await Until(Scenes::Load(scene.name));
@@ -267,7 +232,7 @@ Routine CGameBoot::LoadScene() {
   if (scene.music != 0) CSoundMgr::Instance().MPlaySound(scene.music);
 }
 
-void CGameBoot::OnBattleInited() {
+void ClientBoot::OnBattleInited() {
   NPCTask_Module::SendReqQueryTaskInfo();
   MarlGameViewMgr::Get().CamDirectFocusTarget();
   BackPack_Module::GetModule().OnWorld(true);

@@ -5,8 +5,8 @@
 #include "core/framework/game_updater.h"
 #include "core/log/diagnostic.h"
 #include "lobby/activity/active_moudle.h"
-#include "lobby/features.h"
 #include "lobby/first_steps/select_role_scene.h"
+#include "lobby/reward/game_over_module.h"
 #include "lobby/services/analytics.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/qv_network.h"
@@ -15,7 +15,8 @@
 #include "platform/engine/engine.h"
 #include "platform/engine/widgets.h"
 #include "platform/text.h"
-#include "shell/app/game_boot.h"
+#include "shell/app/client_boot.h"
+#include "shell/app/client_windows.h"
 #include "shell/app/launchers.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/battle/l_battle_logic.h"
@@ -23,7 +24,6 @@
 #include "shell/battle/n_battle_logic.h"
 #include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"
-#include "ui/run/game_over_module.h"
 #include "ui/widgets/screen_adapter.h"
 #include "ui/widgets/ui_helpers.h"
 #include "view/camera/camera_targets.h"
@@ -123,7 +123,7 @@ void ListScenes() {
   ListWindows();
   Scenes::Add("Boot", [] {
     Node& root = Node::Create("ObjRoot");
-    root.Add<CGameBoot>();
+    root.Add<ClientBoot>();
     root.Add<ShowFPS>();
     root.Add<VUDEVIzorazo>();
     BuildScreen();

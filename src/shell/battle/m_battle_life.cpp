@@ -7,20 +7,19 @@
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_module.h"
+#include "lobby/reward/game_over_module.h"
 #include "lobby/team/battle_module.h"
 #include "net/game_udp_client.h"
 #include "platform/failure.h"
 #include "proto/battle_items.h"
 #include "proto/frame_sync.h"
-#include "shell/app/game_boot.h"
-#include "shell/app/launchers.h"
+#include "shell/app/client_boot.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
-#include "ui/run/game_over_module.h"
 #include "ui/run/leave_battle.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -102,13 +101,13 @@ bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
 }
 
 bool MBattleLogic::BattleUpdate(const LMEvent_OnBattleInited&) {
-  CGameBoot::Instance()->OnBattleInited();
+  ClientBoot::OnBattleInited();
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
   return true;
 }
 
 bool MBattleLogic::OnLobbyInited(const LMEvent_OnLobbyInited&) {
-  CGameBoot::Instance()->OnLobbyInited();
+  ClientBoot::OnLobbyInited();
   return true;
 }
 

@@ -11,7 +11,6 @@
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
 #include "ui/texts/language_manager.h"
-#include "view/marl_game_view_mgr.h"
 
 using Range = GamePanelList::EPanelUseRange;
 
@@ -218,7 +217,7 @@ void App_Panel::ShowFriendInvite() {
 }
 
 void App_Panel::CloseLoading() {
-  MarlGameViewMgr::Get().CamDirectFocusTarget();
+  if (onUncover) onUncover();
   CUIFrame::SendNotification(N::Mode_Loading::CloseLoading);
 }
 

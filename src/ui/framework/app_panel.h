@@ -36,7 +36,8 @@ class App_Panel : public Singleton<App_Panel> {
   void TakeBack(int question);
   void TakeBackOfScene();  // all of them, without an answer
   void ShowFriendInvite();
-  void CloseLoading();  // as soon as it has been shown long enough
+  void CloseLoading();                          // as soon as it has been shown long enough
+  static inline void (*onUncover)() = nullptr;  // the scene is seen from now on: its camera goes where it belongs
   void HideLoadingUI();
 
   void LeaveScene();    // for CGameBoot: nobody else closes a window because a scene changes

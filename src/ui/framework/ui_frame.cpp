@@ -1,13 +1,11 @@
 #include "ui/framework/ui_frame.h"
 
 #include "core/config/build.h"
-#include "lobby/features.h"
 #include "platform/failure.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/control.h"
 
 void CUIFrame::Init() {
-  CreateFirstModules();
   if (Build::IsDev() || Build::IsPrevView() || Build::IsTest())
     App_Panel::Instance().ShowWindow(PanelType::WindowID_GM);
 }

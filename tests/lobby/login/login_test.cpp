@@ -90,7 +90,7 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
   int entries = 0, hellos = 0;
   server.WhenOneComes([&](LobbyAccount&) { ++entries; });
   server.On(E_MSG_ID_HELLO, [&](LobbyClient&, const TMsgReqHello&) { ++hellos; });
-  SceneLauncher* const town = CGameBoot::Instance()->Launcher();
+  const Component* const town = CGameBoot::Instance()->Launcher();
   std::vector<std::string> paid;
   const auto watch = [&](const char* ad) {
     EXPECT_TRUE(RIZeRezeded::ShowAd([&paid, ad](AdPlayState) { paid.push_back(ad); }, QVAdTypeEnum::Reward,
