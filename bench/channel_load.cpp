@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "app/battle_server.h"
+#include "boot/cores/cores.h"
+#include "boot/cores/n_battle_logic.h"
 #include "net/game_udp_client.h"
 #include "proto/frame_sync.h"
-#include "shell/battle/n_battle_logic.h"
 #include "shell/events/network.h"
 #include "shell/nodes/bridges.h"
-#include "shell/nodes/cores.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // What it costs to tell another core something.
 #include <benchmark/benchmark.h>
 
+#include "boot/cores/cores.h"
 #include "shell/events/screen.h"
 #include "shell/nodes/bridges.h"
-#include "shell/nodes/cores.h"
 
 namespace {
 

@@ -9,11 +9,11 @@
 #include "platform/engine/engine.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
+#include "run/hud/battle_panel.h"
 #include "support/config.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
-#include "ui/hud/battle_panel.h"
 
 void ListBag(Windows& windows);
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "boot/cores/m_logic_core.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/login/login_module.h"
@@ -13,7 +14,6 @@
 #include "net/qv_network.h"
 #include "platform/failure.h"
 #include "shell/app/game_boot.h"
-#include "shell/nodes/m_logic_core.h"
 #include "ui/framework/app_panel.h"
 
 // --- with the team's process

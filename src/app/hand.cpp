@@ -9,8 +9,8 @@
 #include "platform/engine/widgets.h"
 #include "platform/failure.h"
 #include "platform/text.h"
-#include "ui/hud/skill_btns.h"
 #include "view/base_entity_view.h"
+#include "view/controls/skill_btns.h"
 #include "view/marl_game_view_mgr.h"
 
 namespace {

@@ -9,7 +9,7 @@
 
 #include "battle/forward.h"
 #include "battle/level/vector2_int.h"
-#include "battle/sync/player_input.h"
+#include "shell/events/player_input.h"
 
 class Pilot {
  public:

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "battle/sync/player_input.h"
-#include "shell/nodes/cores.h"
+#include "boot/cores/cores.h"
+#include "shell/events/player_input.h"
 
 // What a player did in a run. Played again it gives the same run.
 struct RunRecord {

@@ -4,9 +4,9 @@
 #include "app/into_town.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/reward/common_reward_module.h"
+#include "run/leave_battle.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
-#include "ui/run/leave_battle.h"
 
 using testing::AllOf;
 using testing::Contains;

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <set>
 
+#include "boot/client_windows.h"
 #include "lobby/reward/game_over_module.h"
 #include "proto/team_room.h"
-#include "shell/app/client_windows.h"
 #include "shell/app/sound_mgr.h"
 #include "support/config.h"
 #include "support/failures.h"

@@ -24,9 +24,9 @@
 #include "proto/account.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
-#include "ui/hud/skill_btns.h"
 #include "ui/widgets/button_vok.h"
 #include "view/base_entity_view.h"
+#include "view/controls/skill_btns.h"
 #include "view/marl_game_view_mgr.h"
 
 using enum PanelType;

@@ -1,5 +1,5 @@
 #include "shell/app/common_function.h"
-#include "shell/app/client_windows.h"
+#include "boot/client_windows.h"
 
 #include <gmock/gmock.h>
 

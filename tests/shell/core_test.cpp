@@ -1,12 +1,12 @@
-#include "shell/nodes/cores.h"
+#include "boot/cores/cores.h"
 
 #include <gmock/gmock.h>
 
 #include "battle/world/game_mgr.h"
+#include "boot/demos/demo_nodes.h"
 #include "platform/clock.h"
 #include "shell/events/battle.h"
 #include "shell/nodes/bridges.h"
-#include "shell/nodes/demo_nodes.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 
 #include <filesystem>
 
+#include "boot/cores/cores.h"
 #include "platform/chance.h"
 #include "platform/device.h"
 #include "platform/net/network.h"
-#include "shell/nodes/cores.h"
 #include "support/failures.h"
 
 namespace {

@@ -47,7 +47,7 @@ class Recorder : public Object {
     static const std::map<PanelType, std::string> names = {
 #define WINDOW(id, name, ...) {PanelType::WindowID_##name, #name},
 #define POPUP WINDOW
-#include "ui/framework/window_table.inc"
+#include "shell/events/window_table.inc"
 #undef POPUP
 #undef WINDOW
     };

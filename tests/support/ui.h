@@ -2,8 +2,8 @@
 #pragma once
 
 #include "app/hand.h"
+#include "core/framework/module.h"
 #include "lobby/features.h"
-#include "lobby/module.h"
 #include "support/config.h"
 #include "support/engine.h"
 #include "ui/framework/app_panel.h"

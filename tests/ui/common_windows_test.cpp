@@ -1,8 +1,8 @@
 // The windows that every feature uses: questions, toasts, the loading window.
 #include <gmock/gmock.h>
 
-#include "battle/world/prop_data.h"
 #include "platform/engine/input.h"
+#include "shell/events/prop_data.h"
 #include "support/config.h"
 #include "support/ui.h"
 #include "ui/texts/float_tips.h"

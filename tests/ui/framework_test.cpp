@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "platform/failure.h"
 #include "shell/events/windows.h"
 #include "shell/nodes/bridges.h"

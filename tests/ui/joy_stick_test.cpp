@@ -2,18 +2,18 @@
 
 #include <cmath>
 
-#include "battle/sync/input_mono.h"
-#include "battle/sync/player_input.h"
 #include "battle/world/battle_run.h"
 #include "core/framework/game_updater.h"
 #include "platform/device.h"
 #include "platform/engine/camera.h"
 #include "platform/engine/input.h"
 #include "shell/events/battle.h"
+#include "shell/events/player_input.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/ui.h"
-#include "ui/widgets/joy_stick.h"
+#include "view/controls/input_mono.h"
+#include "view/controls/joy_stick.h"
 
 using testing::ElementsAre;
 

@@ -1,11 +1,11 @@
 // Figures in windows, and textures that are put together while the game runs.
 #include <gmock/gmock.h>
 
+#include "boot/demos/demos.h"
 #include "support/config.h"
 #include "support/ui.h"
-#include "ui/models/demos.h"
-#include "ui/models/role_model_ctrl.h"
 #include "ui/widgets/ui_helpers.h"
+#include "view/role_model_ctrl.h"
 
 using testing::ElementsAre;
 

@@ -9,15 +9,15 @@
 #include "support/ui.h"
 #include "ui/texts/dirty_text_filter.h"
 #include "ui/texts/random_nick_name.h"
-#include "ui/texts/text_tips.h"
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/custom_curve.h"
-#include "ui/widgets/effects.h"
 #include "ui/widgets/progress.h"
 #include "ui/widgets/screen_adapter.h"
 #include "ui/widgets/time_left.h"
 #include "ui/widgets/ui_helpers.h"
 #include "ui/windows/exceptions.h"
+#include "view/effects.h"
+#include "view/hud/text_tips.h"
 
 using testing::Contains;
 using testing::ElementsAre;

@@ -3,17 +3,17 @@
 #include "battle/bullet/lasers.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/entity_classes.h"
+#include "boot/cores/m_battle_logic.h"
 #include "platform/engine/animator.h"
 #include "platform/engine/overlay.h"
 #include "platform/engine/renderer.h"
-#include "shell/battle/m_battle_logic.h"
 #include "shell/events/effects.h"
 #include "support/failures.h"
 #include "support/stage.h"
-#include "ui/widgets/effects.h"
 #include "view/bullets/effect_views.h"
 #include "view/bullets/laser_views.h"
 #include "view/creatures/creature_views.h"
+#include "view/effects.h"
 
 using testing::IsEmpty;
 

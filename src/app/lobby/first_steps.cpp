@@ -6,10 +6,10 @@
 #include "app/lobby/login.h"
 #include "app/lobby/mail.h"
 #include "app/lobby/sign_in.h"
+#include "lobby/global_timer.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "platform/text.h"
 #include "proto/account.h"
-#include "shell/app/global_timer.h"
 
 using enum E_MSG_ID;
 

@@ -5,8 +5,8 @@
 #include "app/lobby/achievement.h"
 #include "app/lobby/farm.h"
 #include "app/lobby/ranch.h"
+#include "lobby/global_timer.h"
 #include "proto/friend.h"
-#include "shell/app/global_timer.h"
 
 using enum E_MSG_ID;
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "shell/app/global_timer.h"
+#include "lobby/global_timer.h"
 
 using enum E_MSG_ID;
 

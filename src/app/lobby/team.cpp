@@ -5,7 +5,7 @@
 #include "app/lobby/battles.h"
 #include "app/lobby/friend.h"
 #include "app/lobby/heroes.h"
-#include "shell/app/global_timer.h"
+#include "lobby/global_timer.h"
 
 using enum E_MSG_ID;
 

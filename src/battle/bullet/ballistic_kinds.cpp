@@ -1,12 +1,12 @@
 #include "battle/bullet/ballistic_kinds.h"
 
-#include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
 #include "battle/level/room_instance.h"
 #include "battle/level/way_finding.h"
 #include "battle/sync/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 #include "config/tables/curves.h"

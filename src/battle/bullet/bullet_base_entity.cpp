@@ -4,7 +4,6 @@
 
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/area_effects.h"
@@ -13,6 +12,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 #include "config/tables/effects.h"

@@ -1,6 +1,5 @@
 #include "battle/bullet/interval_hurts.h"
 
-#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/skill/area_effects.h"
@@ -9,6 +8,7 @@
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 #include "config/tables/constants.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/weapon/weapon_slots.h"
 #include "battle/world/random_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/skills.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/skill_util.h"
@@ -11,6 +10,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 #include "config/tables/characters.h"

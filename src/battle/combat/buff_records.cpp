@@ -1,8 +1,8 @@
 #include "battle/combat/buff_records.h"
 
-#include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "core/log/diagnostic.h"
 
 BuffLevelData BuffLevelData::Read(std::string_view sOverTypeData) {

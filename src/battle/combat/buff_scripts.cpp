@@ -1,6 +1,5 @@
 // The kinds of buffs that the data name as scripts.
 #include "battle/combat/buff.h"
-#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/level/map_mgr.h"
@@ -8,6 +7,7 @@
 #include "battle/skill/skill_agent.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"

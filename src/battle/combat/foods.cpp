@@ -1,6 +1,5 @@
 #include "battle/combat/foods.h"
 
-#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
@@ -8,6 +7,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"

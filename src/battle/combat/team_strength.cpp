@@ -1,8 +1,8 @@
 // The more heroes, the stronger everybody else.
-#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/world/battle_run.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 

@@ -14,7 +14,6 @@
 #include "battle/bullet/lasers.h"
 #include "battle/bullet/riding_blades.h"
 #include "battle/bullet/strikes.h"
-#include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
@@ -30,6 +29,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables/bullets.h"
 #include "core/log/diagnostic.h"
 

@@ -13,7 +13,6 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/homing_bullets.h"
 #include "battle/bullet/strikes.h"
-#include "battle/combat/cells.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
@@ -25,6 +24,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "shell/app/layers.h"
 
 using enum EAIBehaviorState;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "battle/forward.h"
-#include "battle/sync/player_input.h"
+#include "shell/events/player_input.h"
 
 class CWalkCtrl : public Object {
  public:

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/monster_weapon.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "core/log/diagnostic.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "battle/forward.h"
-#include "battle/sync/player_input.h"
+#include "shell/events/player_input.h"
 
 // The state of a script.
 struct CAtkDataMgr {

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "battle/forward.h"
-#include "battle/sync/player_input.h"
 #include "battle/world/event_mgr.h"
+#include "shell/events/player_input.h"
 
 class AttackControl : public Object {
  public:

@@ -3,10 +3,10 @@
 
 #include "battle/entity/context_button.h"
 #include "battle/entity/entity.h"
-#include "battle/sync/player_input.h"
-#include "battle/world/prop_data.h"
 #include "proto/forward.h"
 #include "proto/tars.h"
+#include "shell/events/player_input.h"
+#include "shell/events/prop_data.h"
 
 struct TPlayerInputData;
 struct LMEvent_OnGameOver;

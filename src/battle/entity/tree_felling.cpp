@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <tuple>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
@@ -10,6 +9,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "proto/enums.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/combat/cells.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/level/map_mgr.h"
 #include "battle/objects/fighting_trap.h"
@@ -13,6 +12,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
 #include "core/log/diagnostic.h"

@@ -1,7 +1,6 @@
 // From map to map until the run is won: which one comes next, in which theme, and how the heroes get there.
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/weapon/weapon_comp.h"
@@ -10,6 +9,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"

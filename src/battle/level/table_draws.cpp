@@ -2,8 +2,8 @@
 // own.
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/world/random_mgr.h"
+#include "config/cells.h"
 #include "config/tables/events.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"

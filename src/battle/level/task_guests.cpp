@@ -1,7 +1,6 @@
 // Whom a player's task puts into a run: somebody whom he shall find in a certain map and room, or free from a cage.
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
@@ -12,6 +11,7 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "proto/battle_room.h"

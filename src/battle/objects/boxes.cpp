@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/combat/cells.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/level/drop_spread.h"
 #include "battle/level/room_fight.h"
@@ -14,6 +13,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
 #include "shell/app/layers.h"

@@ -18,10 +18,10 @@
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 #include "shell/events/battle.h"
+#include "shell/events/notify_strings.h"
 #include "shell/events/reports.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
-#include "ui/framework/notify_strings.h"
 
 void ListPickups(EntityClasses& classes) {
   classes.Add<CGameObjFoodEntity2001>(2001);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_fight.h"
@@ -13,6 +12,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "config/tables/goods.h"

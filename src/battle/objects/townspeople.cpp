@@ -1,12 +1,12 @@
 #include "battle/objects/townspeople.h"
 
-#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_normal.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "core/log/diagnostic.h"

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "config/tables/goods.h"

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
 #include "battle/world/battle_run.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/goods.h"
 #include "platform/text.h"

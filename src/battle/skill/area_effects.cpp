@@ -4,7 +4,6 @@
 #include <array>
 
 #include "battle/bullet/bullet_base_entity.h"
-#include "battle/combat/cells.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/room_instance.h"
@@ -15,6 +14,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 #include "config/tables/effects.h"

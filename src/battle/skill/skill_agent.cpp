@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/skill/passive_spell.h"
 #include "battle/weapon/weapon_comp.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/skills.h"

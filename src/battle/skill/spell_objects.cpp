@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/passive_spell.h"
 #include "battle/skill/skill_util.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables/skills.h"
 #include "platform/text.h"
 #include "shell/app/layers.h"

@@ -8,8 +8,8 @@
 
 #include "battle/sync/frame_inputs.h"
 #include "battle/sync/frame_time.h"
-#include "battle/sync/player_input.h"
 #include "battle/world/event_mgr.h"
+#include "shell/events/player_input.h"
 
 class FrameSyncMgr : public IMgr {
  public:

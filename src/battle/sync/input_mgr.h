@@ -2,9 +2,9 @@
 // the inputs of its players.
 #pragma once
 
-#include "battle/sync/player_input.h"
 #include "battle/world/life_cycle.h"
 #include "proto/frame_sync.h"
+#include "shell/events/player_input.h"
 
 struct InputCmd;
 

@@ -1,4 +1,4 @@
-#include "battle/sync/player_input.h"
+#include "shell/events/player_input.h"
 
 #include "battle/sync/serializer.h"
 

@@ -1,6 +1,6 @@
 #include "battle/weapon/attack_records.h"
 
-#include "battle/combat/cells.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"

@@ -3,7 +3,6 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_creater.h"
-#include "battle/combat/cells.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
@@ -16,6 +15,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"
 

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_time.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/world/id_mgr.h"
 #include "battle/world/random_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/weapons.h"
 #include "core/log/diagnostic.h"

@@ -1,10 +1,10 @@
 #include "battle/weapon/weapon_parts.h"
 
-#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"

@@ -10,9 +10,9 @@
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
+#include "shell/events/notify_strings.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
-#include "ui/framework/notify_strings.h"
 
 bool WeaponComPoseFormula::Contains(int id) const { return std::ranges::find(weaponId, id) != weaponId.end(); }
 

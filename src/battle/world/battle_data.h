@@ -7,8 +7,8 @@
 
 #include "battle/forward.h"
 #include "battle/level/map_mgr.h"
-#include "battle/world/prop_data.h"
 #include "proto/frame_sync.h"
+#include "shell/events/prop_data.h"
 
 struct TBagSlot;
 struct TBaseNpcInfo;

@@ -11,11 +11,11 @@
 #include <optional>
 #include <vector>
 
-#include "battle/world/prop_data.h"
 #include "platform/fixed.h"
 #include "platform/object.h"
 #include "proto/forward.h"
 #include "shell/app/scene_state.h"
+#include "shell/events/prop_data.h"
 
 enum class EBattleGuideStep {
   EGuide_ControlJoyStick,

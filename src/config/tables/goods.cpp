@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
+#include "config/cells.h"
 
 GoodData CDT_Goods_Goods::GetGoodData(std::string_view text) {
   const auto parts = Split(text, ' ');

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "config/row.h"
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "platform/handler.h"
 #include "proto/bag.h"
 #include "proto/museum.h"

@@ -1,7 +1,7 @@
 // What the server celebrates, for how long, and what that does to the next battle.
 #pragma once
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/forward.h"
 
 enum class ActiveType { BattleMultiReward = 10001 };

@@ -6,7 +6,7 @@
 #include <map>
 #include <vector>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/forward.h"
 #include "shell/events/windows.h"
 

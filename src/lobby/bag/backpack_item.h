@@ -5,8 +5,8 @@
 #include <functional>
 #include <optional>
 
-#include "battle/world/prop_data.h"
 #include "platform/engine/children.h"
+#include "shell/events/prop_data.h"
 #include "ui/widgets/button_vok.h"
 
 class BackPack_Item : public Component {

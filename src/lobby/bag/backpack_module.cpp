@@ -4,7 +4,6 @@
 #include <climits>
 #include <map>
 
-#include "battle/combat/cells.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
 #include "battle/weapon/weapon_comp.h"
@@ -13,6 +12,7 @@
 #include "battle/world/battle_run.h"
 #include "battle/world/change_world.h"
 #include "battle/world/world_mgr.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"

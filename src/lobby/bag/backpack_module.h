@@ -6,9 +6,9 @@
 #include <optional>
 #include <vector>
 
-#include "battle/world/prop_data.h"
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/forward.h"
+#include "shell/events/prop_data.h"
 
 enum class OrginType : int16_t { Other, Battle };  // where several items at once come from
 

@@ -1,7 +1,7 @@
 // The player's balances, as the lobby server keeps them. The login brings them, and its news change them.
 #pragma once
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 
 struct TMsgChangeNotify;
 

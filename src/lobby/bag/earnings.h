@@ -11,7 +11,7 @@
 #include <functional>
 #include <vector>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 
 struct Earning : Object {
   int64_t uin = 0;         // of his account

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "config/tables/feeding.h"
-#include "lobby/module.h"
+#include "core/framework/module.h"
 
 class Neutral_Module : public Module<Neutral_Module>, public CreatureFeeding {
  public:

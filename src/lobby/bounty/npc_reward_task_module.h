@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "platform/engine/space.h"
 #include "proto/messages.h"

@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/friend.h"
 
 class Chat_Module : public Module<Chat_Module> {

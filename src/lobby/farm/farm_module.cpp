@@ -12,6 +12,8 @@
 #include "core/log/diagnostic.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/neutral_module.h"
+#include "lobby/town/farm_item.h"
+#include "lobby/town/town_scene.h"
 #include "lobby/warehouse/use_item_module.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
@@ -21,8 +23,6 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 #include "ui/windows/questions.h"
-#include "view/town/farm_item.h"
-#include "view/town/town_scene.h"
 
 using enum E_MSG_ID;
 

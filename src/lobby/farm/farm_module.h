@@ -7,7 +7,7 @@
 #include <map>
 #include <set>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/farm.h"
 
 enum class OptStatusEnum;

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/role.h"
 
 enum class NewbieType { Intro, FirstHero, TutorialBattle };  // places in the server's list

@@ -1,7 +1,7 @@
 // The player's friends, and who would like to become one.
 #pragma once
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/friend.h"
 #include "proto/team_room.h"
 

@@ -2,7 +2,7 @@
 // used until the player is home again.
 #pragma once
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/friend.h"
 
 class FriendVisit_Module : public Module<FriendVisit_Module> {

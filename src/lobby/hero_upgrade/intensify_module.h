@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 
 class BaseEntityView;
 struct TCharacter_Char;

@@ -11,10 +11,10 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
-#include "ui/models/role_model_ctrl.h"
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/long_press.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/role_model_ctrl.h"
 
 static IntensifyPower_Module& Classes() { return IntensifyPower_Module::GetModule(); }
 

@@ -1,7 +1,7 @@
 // Whom the upgrade window shows.
 #pragma once
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 
 class UpgradeMoudle : public Module<UpgradeMoudle> {
  public:

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/role.h"
 
 struct UpgradeData {  // a step of a hero's growth

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/items.h"

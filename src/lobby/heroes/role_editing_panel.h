@@ -8,10 +8,10 @@
 #include "proto/forward.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/window_table.h"
-#include "ui/models/role_model_ctrl.h"
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/long_press.h"
 #include "ui/widgets/ui_helpers.h"
+#include "view/role_model_ctrl.h"
 
 class HeroPanel : public CPanelBase {
  protected:

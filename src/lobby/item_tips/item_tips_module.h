@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 
 class Node;
 enum class ItemTipType { Skill, Item, Equip, Char, Buff, Skin, Custom };

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/zone.h"
 
 struct LoginAccountInfo {

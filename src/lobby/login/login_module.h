@@ -5,8 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "core/framework/module.h"
 #include "lobby/login/login_accounts.h"
-#include "lobby/module.h"
 #include "net/network_state_handler.h"
 #include "net/session.h"
 #include "platform/date_time.h"

@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "platform/engine/routine.h"
 #include "proto/enums.h"

@@ -1,7 +1,7 @@
 // The windows of the people: what they say of a task, and what they give.
-#include "battle/combat/cells.h"
 #include "battle/town/people.h"
 #include "battle/world/change_world.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"

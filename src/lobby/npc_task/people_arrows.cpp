@@ -6,6 +6,7 @@
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/town/people_views.h"
 #include "platform/engine/camera.h"
 #include "proto/task.h"
 #include "shell/events/town.h"
@@ -13,7 +14,6 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
-#include "view/town/people_views.h"
 
 static bool IsInView(const NPCView& npc) {
   const Camera* const camera = Camera::Find("MainCamera");

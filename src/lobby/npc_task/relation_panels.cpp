@@ -13,11 +13,11 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/windows.h"
-#include "ui/models/role_model_ctrl.h"
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/favour_bar.h"
 #include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/role_model_ctrl.h"
 #include "view/view_pools.h"
 
 namespace {

@@ -7,17 +7,17 @@
 #include "battle/world/change_world.h"
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/global_timer.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/reward/common_reward_module.h"
+#include "lobby/town/town_scene.h"
 #include "net/proto_controller.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
-#include "shell/app/global_timer.h"
 #include "shell/app/scene_state.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
-#include "view/town/town_scene.h"
 
 using enum E_MSG_ID;
 

@@ -8,6 +8,7 @@
 #include "core/framework/resource_mgr.h"
 #include "lobby/bag/neutral_module.h"
 #include "lobby/ranch/rangeland_module.h"
+#include "lobby/town/farm_item.h"
 #include "proto/farm.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/windows.h"
@@ -17,7 +18,6 @@
 #include "view/hud/hp_slider.h"
 #include "view/hud/object_label.h"
 #include "view/marl_game_view_mgr.h"
-#include "view/town/farm_item.h"
 
 static constexpr int dung = 204;   // an item
 static constexpr float reach = 1;  // from where he is at something

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "battle/combat/cells.h"
 #include "battle/town/town_run.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"

@@ -7,7 +7,7 @@
 #include <optional>
 #include <set>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "platform/engine/space.h"
 #include "platform/handler.h"
 #include "proto/forward.h"

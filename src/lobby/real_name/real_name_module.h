@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/account.h"
 
 class RealName_Module : public Module<RealName_Module> {

@@ -1,7 +1,7 @@
 // How a hero who fell alone comes back: for coins, or for an ad. He pays once, whatever else is pressed meanwhile.
 #pragma once
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "lobby/services/analytics.h"
 #include "proto/forward.h"
 

@@ -1,5 +1,5 @@
 // Asks whether a hero who fell alone shall come back.
-#include "battle/combat/cells.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"

@@ -1,6 +1,6 @@
 #include "lobby/reward/common_reward_module.h"
 
-#include "battle/combat/cells.h"
+#include "config/cells.h"
 #include "lobby/services/ads.h"
 #include "platform/text.h"
 #include "proto/enums.h"

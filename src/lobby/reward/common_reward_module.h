@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/bag.h"
 
 enum class AdSituationEnum;

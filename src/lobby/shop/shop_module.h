@@ -4,7 +4,7 @@
 #include <functional>
 #include <map>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/bag.h"
 #include "proto/shop.h"
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "proto/forward.h"
 

@@ -5,9 +5,9 @@
 #include <set>
 #include <span>
 
-#include "battle/world/prop_data.h"
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "lobby/team/team_match.h"
+#include "shell/events/prop_data.h"
 
 enum class E_MSG_ID : int32_t;
 

@@ -4,6 +4,7 @@
 
 #include "battle/world/battle_run.h"
 #include "lobby/friend/friend_module.h"
+#include "lobby/global_timer.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/analytics.h"
@@ -15,7 +16,6 @@
 #include "proto/enums.h"
 #include "proto/role.h"
 #include "shell/app/game_boot.h"
-#include "shell/app/global_timer.h"
 #include "shell/events/battle.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"

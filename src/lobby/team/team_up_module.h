@@ -4,8 +4,8 @@
 #include <map>
 #include <optional>
 
+#include "core/framework/module.h"
 #include "core/framework/timer.h"
-#include "lobby/module.h"
 #include "proto/friend.h"
 #include "proto/team_room.h"
 

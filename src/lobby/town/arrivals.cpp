@@ -5,6 +5,7 @@
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
+#include "lobby/town/town_scene.h"
 #include "platform/text.h"
 #include "proto/npc.h"
 #include "proto/task.h"
@@ -12,7 +13,6 @@
 #include "shell/events/town.h"
 #include "shell/post.h"
 #include "view/to_scene.h"
-#include "view/town/town_scene.h"
 
 static void Create(int npc) {
   const Node* const place = Node::Find(Format("NPCPos/pos{0}", npc));

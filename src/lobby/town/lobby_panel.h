@@ -4,9 +4,9 @@
 #include "lobby/bag/shortcut_bar.h"
 #include "lobby/npc_task/people_arrows.h"
 #include "ui/framework/windows.h"
-#include "ui/hud/skill_btns.h"
 #include "ui/widgets/button_vok.h"
-#include "ui/widgets/joy_stick.h"
+#include "view/controls/joy_stick.h"
+#include "view/controls/skill_btns.h"
 
 class Lobby_Panel : public CPanelBase {
  private:

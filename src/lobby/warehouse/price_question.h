@@ -1,7 +1,7 @@
 // Asks the player whether he pays a price, and shows how much of it he has.
 #pragma once
 
-#include "ui/widgets/ws_item.h"
+#include "lobby/warehouse/ws_item.h"
 #include "ui/windows/questions.h"
 
 class PopPanelCost_Panel : public QuestionPanel {

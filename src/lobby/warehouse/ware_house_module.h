@@ -2,7 +2,7 @@
 #pragma once
 
 #include "config/row.h"
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/bag.h"
 
 struct TItem;

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "lobby/warehouse/ware_house_module.h"
+#include "lobby/warehouse/ws_item.h"
 #include "ui/framework/windows.h"
-#include "ui/widgets/ws_item.h"
 
 struct TItem;
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "battle/forward.h"
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "proto/weapon.h"
 
 class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {

@@ -2,14 +2,15 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
 #include "battle/town/houses.h"
 #include "battle/town/item_flight.h"
 #include "battle/world/timer_system.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/town/town_scene.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "net/proto_controller.h"
 #include "shell/app/sound_mgr.h"
@@ -20,7 +21,6 @@
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
 #include "view/marl_game_view_mgr.h"
-#include "view/town/town_scene.h"
 
 using enum E_MSG_ID;
 

@@ -5,7 +5,7 @@
 #include <functional>
 #include <string_view>
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "platform/fixed.h"
 #include "proto/enums.h"
 #include "proto/weapon.h"

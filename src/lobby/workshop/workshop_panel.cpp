@@ -5,12 +5,12 @@
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/warehouse/ws_item.h"
 #include "lobby/workshop/workshop_module.h"
 #include "resources/resource_manager.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
-#include "ui/widgets/ws_item.h"
 #include "view/marl_game_view_mgr.h"
 
 namespace {

@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "battle/sync/player_input.h"
-#include "battle/weapon/weapon_shown.h"
-#include "battle/world/prop_data.h"
 #include "shell/events/event.h"
 #include "shell/events/event_arg.h"
+#include "shell/events/player_input.h"
+#include "shell/events/prop_data.h"
+#include "shell/events/weapon_shown.h"
 
 class ConfigMgr;
 class InputMono;

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "battle/forward.h"
-#include "battle/weapon/weapon_shown.h"
 #include "shell/events/event.h"
+#include "shell/events/weapon_shown.h"
 
 enum class SkillBtnState;
 

@@ -13,7 +13,7 @@ enum class PanelType {
   WindowID_AdTurnTable = 68,
 #define WINDOW(id, name, control, range, layer) WindowID_##name = id,
 #define POPUP WINDOW
-#include "ui/framework/window_table.inc"
+#include "shell/events/window_table.inc"
 #undef POPUP
 #undef WINDOW
 };

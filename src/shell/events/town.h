@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "battle/forward.h"
-#include "battle/world/prop_data.h"
 #include "shell/events/event.h"
+#include "shell/events/prop_data.h"
 
 struct TBaseNpcInfo;
 struct TUserTaskInfo;

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "battle/forward.h"
-#include "battle/weapon/weapon_shown.h"
 #include "shell/events/event.h"
+#include "shell/events/weapon_shown.h"
 
 class CRoomObjGoodEntity10500;
 class IAnimatorView;

@@ -6,9 +6,9 @@
 #include <string>
 
 #include "battle/forward.h"
-#include "battle/world/prop_data.h"
 #include "shell/events/event.h"
 #include "shell/events/event_arg.h"
+#include "shell/events/prop_data.h"
 
 struct StrengthenData;
 enum class EBattleGuideStep;

@@ -5,7 +5,7 @@
 
 #include "battle/world/event_mgr.h"
 #include "platform/failure.h"
-#include "ui/framework/notify_strings.h"
+#include "shell/events/notify_strings.h"
 
 // Whatever news bring along: an event's argument, an enum, a plain record or a list.
 //   CUIFrame::SendNotification(N::Mail::AddCheckMail, std::vector{3, 7});

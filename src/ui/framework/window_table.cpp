@@ -10,7 +10,7 @@ std::span<const GamePanelList::WindowData> GamePanelList::windowClass() {
   static constexpr WindowData rows[] = {
 #define WINDOW(id, name, control, range, layer) {PanelType::WindowID_##name, control, range, layer, false},
 #define POPUP(id, name, control, range, layer) {PanelType::WindowID_##name, control, range, layer, true},
-#include "ui/framework/window_table.inc"
+#include "shell/events/window_table.inc"
 #undef POPUP
 #undef WINDOW
   };

@@ -2,7 +2,7 @@
 // for who tests the game: nothing feeds it by itself.
 #pragma once
 
-#include "lobby/module.h"
+#include "core/framework/module.h"
 #include "ui/framework/panel.h"
 #include "ui/widgets/button_vok.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/combat/cells.h"
+#include "config/cells.h"
 #include "config/common_text.h"
 #include "config/tables.h"
 #include "core/log/diagnostic.h"

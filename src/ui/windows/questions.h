@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "battle/world/prop_data.h"
-#include "lobby/module.h"
+#include "core/framework/module.h"
+#include "shell/events/prop_data.h"
 #include "ui/framework/panel.h"
 #include "ui/framework/window_table.h"
 #include "ui/widgets/button_vok.h"

@@ -8,7 +8,7 @@
 #include "platform/engine/engine.h"
 #include "platform/engine/renderer.h"
 #include "platform/text.h"
-#include "ui/widgets/effects.h"
+#include "view/effects.h"
 #include "view/entity_templates.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/to_scene.h"

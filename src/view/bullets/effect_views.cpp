@@ -6,7 +6,7 @@
 #include "platform/engine/animator.h"
 #include "platform/engine/children.h"
 #include "platform/engine/engine.h"
-#include "ui/widgets/effects.h"
+#include "view/effects.h"
 #include "view/entity_templates.h"
 #include "view/to_scene.h"
 #include "view/view_pools.h"

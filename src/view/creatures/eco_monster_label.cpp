@@ -1,7 +1,7 @@
 #include "view/creatures/eco_monster_label.h"
 
-#include "battle/combat/cells.h"
 #include "battle/creatures/eco_monster.h"
+#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "config/tables/town.h"

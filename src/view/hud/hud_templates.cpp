@@ -1,8 +1,8 @@
-#include "ui/texts/text_tips.h"
 #include "view/entity_templates.h"
 #include "view/hud/event_name.h"
 #include "view/hud/hero_hp_slider.h"
 #include "view/hud/hp_change_text.h"
+#include "view/hud/text_tips.h"
 
 void ListHud() {
   Assets::AddTemplate<TextTips>("Prefab/UI/TextTips");

@@ -7,7 +7,7 @@
 #include "shell/app/game_boot.h"
 #include "shell/events/rooms.h"
 #include "ui/framework/app_panel.h"
-#include "ui/run/event_npc_module.h"
+#include "view/objects/event_npc_module.h"
 
 // --- the merchant
 

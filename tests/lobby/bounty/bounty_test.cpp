@@ -14,9 +14,9 @@
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
-#include "ui/models/role_model_ctrl.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
+#include "view/role_model_ctrl.h"
 
 using testing::Contains;
 using testing::IsSupersetOf;

@@ -9,14 +9,14 @@
 #include "lobby/bag/backpack_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/friend/friend_visit_module.h"
+#include "lobby/town/farm_item.h"
+#include "lobby/town/field_views.h"
+#include "lobby/town/town_scene.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
-#include "view/town/farm_item.h"
-#include "view/town/field_views.h"
-#include "view/town/town_scene.h"
 
 using testing::Contains;
 using testing::Not;

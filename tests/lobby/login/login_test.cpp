@@ -29,7 +29,7 @@
 #include "support/recorder.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
-#include "ui/hud/skill_btns.h"
+#include "view/controls/skill_btns.h"
 #include "view/marl_game_view_mgr.h"
 
 using enum E_MSG_ID;

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "lobby/global_timer.h"
 #include "lobby/mail/mail_module.h"
-#include "shell/app/global_timer.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"

@@ -17,7 +17,7 @@
 #include "proto/zone.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
-#include "ui/hud/skill_btns.h"
+#include "view/controls/skill_btns.h"
 #include "view/marl_game_view_mgr.h"
 #include "view/model_mask.h"
 

@@ -17,9 +17,9 @@
 #include "net/lobby_codec.h"
 #include "platform/net/socket.h"
 #include "platform/text.h"
+#include "run/leave_battle.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
-#include "ui/run/leave_battle.h"
 
 using enum E_MSG_ID;
 using enum PanelType;

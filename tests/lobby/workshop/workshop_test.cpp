@@ -10,6 +10,7 @@
 #include "lobby/bag/backpack_module.h"
 #include "lobby/friend/friend_visit_module.h"
 #include "lobby/npc_task/npc_task_module.h"
+#include "lobby/town/town_scene.h"
 #include "lobby/warehouse/ware_house_module.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"
 #include "lobby/workshop/workshop_module.h"
@@ -19,7 +20,6 @@
 #include "support/lobby_test.h"
 #include "support/recorder.h"
 #include "ui/framework/app_panel.h"
-#include "view/town/town_scene.h"
 
 using enum E_MSG_ID;
 using testing::Contains;

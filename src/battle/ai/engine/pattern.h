@@ -10,7 +10,7 @@
 
 #include "battle/ai/engine/entity_behavior.h"
 #include "battle/ai/engine/mark.h"
-#include "battle/sync/player_input.h"
+#include "shell/events/player_input.h"
 
 class CWeaponBulletCreater;
 

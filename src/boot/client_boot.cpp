@@ -1,0 +1,243 @@
+#include "boot/client_boot.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "battle/sync/frame_time.h"
+#include "battle/world/config_mgr.h"
+#include "boot/launchers.h"
+#include "config/data_table_mgr.h"
+#include "config/tables.h"
+#include "core/config/build.h"
+#include "core/config/frame_application.h"
+#include "core/framework/game_updater.h"
+#include "core/framework/module.h"
+#include "core/framework/resource_mgr.h"
+#include "core/log/diagnostic.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/farm/farm_module.h"
+#include "lobby/features.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/services/analytics.h"
+#include "lobby/services/voice.h"
+#include "lobby/team/battle_module.h"
+#include "lobby/team/team_up_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
+#include "net/game_udp_client.h"
+#include "net/qv_network.h"
+#include "platform/device.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "platform/engine/settings.h"
+#include "platform/failure.h"
+#include "platform/take_out.h"
+#include "platform/thread.h"
+#include "resources/service/asset_service.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/float_tips.h"
+#include "view/marl_game_view_mgr.h"
+
+namespace {
+
+std::terminate_handler former = nullptr;
+
+void TrackCrash(const std::exception& failure) {
+  const std::string name = ClassName(typeid(failure));
+  VUDEVIzorazo::TrackError("app_crash", name.substr(name.rfind(':') + 1) + " : " + failure.what());
+}
+
+// What ends the process. The rest is left to whoever was there before.
+void OnTerminate() {
+  if (const std::exception_ptr failure = std::current_exception()) {
+    try {
+      std::rethrow_exception(failure);
+    } catch (const std::exception& exception) { TrackCrash(exception); } catch (...) {
+    }
+  }
+  if (former) former();
+  std::abort();
+}
+
+}  // namespace
+
+// --- start and end
+
+// The log's records also show on the engine's console.
+static void InitDiagnostic() {
+  Diagnostic::Init([](const std::string& text) { Console::Write(ConsoleLevel::Log, text); },
+                   [](const std::string& text) { Console::Write(ConsoleLevel::Warning, text); },
+                   [](const std::string& text) { Console::Write(ConsoleLevel::Error, text); });
+  Diagnostic::SetLogPath(FrameConfig::LogFilePath());
+}
+
+void ClientBoot::Awake() {
+  if (_Instance) return;
+  _Instance = this;
+  SceneState = ESceneState::Lobby;
+  ResourceMgr::root = this;
+  CGameMgr::onPause = FloatTipsManager::Destroy;
+  App_Panel::onUncover = [] { MarlGameViewMgr::Get().CamDirectFocusTarget(); };
+  ToPlayer::Ask = [](std::string title, std::string content, std::function<void()> ok, std::function<void()> cancel) {
+    return App_Panel::Instance().ShowCommonPopPanel(std::move(title), std::move(content), std::move(ok),
+                                                    std::move(cancel));
+  };
+  ToPlayer::TakeBack = [](int question) { App_Panel::Instance().TakeBack(question); };
+  ToPlayer::Tell = [](std::string text) { FloatTipsManager::Show(std::move(text)); };
+  InitDiagnostic();
+  StoredSettings::Open(FrameApplication::DataPath() + "/settings");
+  ID_MainThread = ThreadId();
+  CGameMgr::Instance().Init();
+  Engine::targetFrameRate = TargetRenderFPS;
+  Screen::sleepTimeout = Screen::neverSleeps;
+  GetNode().KeepAcrossScenes();
+  Engine::onUncaught = TrackCrash;
+  former = std::set_terminate(OnTerminate);
+  Run(InitFrame());
+  DataTableMgr::Instance();
+  CDTMgr::Instance().Reset();
+  ConfigMgr::Get().CallAwake();
+  if (Build::IsRelease()) PrintDeviceInfo();
+}
+
+void ClientBoot::PrintDeviceInfo() {
+  const DeviceInfo device = DeviceInfo::Read();
+  Diagnostic::Error("设备名: {0}", device.name);
+  Diagnostic::Error("设备类型: {0}", device.model);
+  Diagnostic::Error("CPU核数: {0}", device.processors);
+  Diagnostic::Error("CPU名称: {0}", device.processor);
+  Diagnostic::Error("CPU频率: {0}", device.frequency);
+  Diagnostic::Error("内存容量: {0}", device.memory);
+  Diagnostic::Error("显存容量: {0}", device.graphicsMemory);
+  Diagnostic::Error("显卡名称: {0}", device.graphics);
+  Diagnostic::Error("操作系统: {0}", device.system);
+  Diagnostic::Error("是否支持后期处理效果: {0}", device.imageEffects ? "true" : "false");
+  Diagnostic::Error("支持最大贴图尺寸: {0}", device.maxTextureSize);
+}
+
+Routine ClientBoot::InitFrame() {
+  auto& assets = GetNode().Add<AssetService>();
+  co_await Ended(assets.Run(assets.Initialize()));
+  VUDEVIzorazo::TrackLoadOver();
+}
+
+void ClientBoot::Start() {
+  CreateFirstModules();
+  App_Panel::Instance().Init();
+  Battle_Module::GetModule();  // from here on it hears its messages
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate);
+  SelkoVoiceSdk::SetCallBack();
+  SelkoVoiceSdk::InitVoiceSdk();
+}
+
+void ClientBoot::OnApplicationQuit() {
+  GameUdpClient::RudpDestroy();
+  VUDEVIzorazo::OnQuitApp();
+  Diagnostic::Error("CGameBoot OnApplicationQuit");
+}
+
+void ClientBoot::OnDestroy() {
+  if (_Instance.Get() != this) return;
+  TearDownLauncher();
+  Engine::onUncaught = nullptr;
+  std::set_terminate(former);
+  DropTasks();  // nobody is left to run them
+  App_Panel::ForgetClient();
+  ModuleBase::ForgetAll();
+  CGameMgr::Instance().EndAllPauses();
+  _Instance = {};
+  SceneState = ESceneState::None;
+}
+
+// --- scenes
+
+void ClientBoot::SetSceneState(ESceneState state) {
+  SceneState = state;
+  if (state == ESceneState::Battle) {
+    X2LBridge::Post(MLEvent_ExitLobby{});
+    return Battle_Module::GetModule().SendSingleGameStartReq();
+  }
+  if (Battle_Module::IsTeamMode()) SelkoVoiceSdk::LeaveChannelAll();
+  Battle_Module::GetModule().Reset();
+}
+
+void ClientBoot::Switch(SceneSwitch next) {
+  if (!switches.empty()) {
+    if (switches.front().scene == next.scene) switches.front().callback = nullptr;
+    const auto overtaken = [&](const SceneSwitch& waiting) { return waiting.scene == next.scene; };
+    switches.erase(std::remove_if(switches.begin() + 1, switches.end(), overtaken), switches.end());
+  }
+  switches.push_back(std::move(next));
+  if (switches.size() == 1) Run(RunSwitches());
+}
+
+Routine ClientBoot::RunSwitches() {
+  while (!switches.empty()) {
+    const bool isBattle = switches.front().scene->IsBattle();
+    co_await Ended(Run(LoadScene()));
+    switches.pop_front();
+    // A battle that has come up uncovers itself. Any other scene is to be seen, and so is what was left of a failure.
+    if (!isBattle || !launcher) App_Panel::Instance().CloseLoading();
+  }
+}
+
+void ClientBoot::ForgetSwitches() {
+  if (switches.empty()) return;
+  switches.front().callback = nullptr;
+  switches.erase(switches.begin() + 1, switches.end());
+}
+
+void ClientBoot::EnterToBattle(Action callback) { Switch({&battleScene, std::move(callback)}); }
+void ClientBoot::EnterToLobby(Action callback) { Switch({&lobbyScene, std::move(callback)}); }
+void ClientBoot::EnterToInitRole(Action callback) { Switch({&selectRoleScene, std::move(callback)}); }
+void ClientBoot::EnterMainStartScene() { Switch({&mainStartScene, {}}); }
+
+// The scene comes up even when who asked for it fails.
+void ClientBoot::TellEntered() {
+  try {
+    if (const Action entered = std::exchange(switches.front().callback, {})) entered();
+  } catch (...) { ReportFailure("scene callback"); }
+}
+
+// A launcher has stopped its cores when it is destroyed, so the next scene never meets the old one's world.
+void ClientBoot::TearDownLauncher() {
+  if (SceneLauncher* old = launcher.Get()) old->Destroy();
+  BackPack_Module::GetModule().OnWorld(false);
+  WeaponPlatform_Module::GetModule().OnWorldGone();
+}
+
+// Whichever scene it was, and whatever led out of it: nothing is left of its windows, its pauses and its slow motion.
+void ClientBoot::LeaveScene(const SceneRow& next) {
+  App_Panel& windows = App_Panel::Instance();
+  windows.ShowWindow(PanelType::WindowID_Loading);
+  windows.LeaveScene();
+  MarlGameViewMgr::Get().FinishZoom(1);
+  CGameMgr::Instance().EndAllPauses();
+  CGameMgr::Instance().SetTimeScale(1);
+  if (next.state) SetSceneState(*next.state);
+  TearDownLauncher();
+}
+
+Routine ClientBoot::LoadScene() {
+  const SceneRow& scene = *switches.front().scene;
+  LeaveScene(scene);
+  co_await Until(Scenes::Load(scene.name));
+  TellEntered();
+  if (GoesOn()) co_return;  // nobody sees it
+  if (scene.begin) scene.begin();
+  if (!scene.launch) co_return;
+  launcher = &scene.launch(GetNode());
+  if (scene.music != 0) CSoundMgr::Instance().MPlaySound(scene.music);
+}
+
+void ClientBoot::OnBattleInited() {
+  NPCTask_Module::SendReqQueryTaskInfo();
+  MarlGameViewMgr::Get().CamDirectFocusTarget();
+  BackPack_Module::GetModule().OnWorld(true);
+  if (IsBattleState()) return;
+  TeamUp_Module::GetModule().OnTown();
+  Farm_Module::SendReqQueryFarmInfo();
+  WeaponPlatform_Module::GetModule().SendQueryWeaponInfoReq();
+}

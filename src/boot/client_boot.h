@@ -1,0 +1,47 @@
+// Starts the client, and switches between its scenes.
+#pragma once
+
+#include <deque>
+
+#include "boot/launchers.h"
+#include "boot/scenes.h"
+#include "platform/engine/routine.h"
+#include "shell/app/game_boot.h"
+
+class ClientBoot : public CGameBoot {
+ public:
+  void EnterToBattle(Action callback = {}) override;
+  void EnterToLobby(Action callback = {}) override;
+  void EnterToInitRole(Action callback = {}) override;
+  void EnterMainStartScene() override;
+  void ForgetSwitches() override;
+  bool IsSwitching() const override { return !switches.empty(); }
+  bool GoesOn() const override { return switches.size() > 1; }
+  SceneLauncher* Launcher() const override { return launcher.Get(); }
+
+  static void OnBattleInited();  // the world of a scene is ready
+  static void OnLobbyInited() {}
+  static void PrintDeviceInfo();
+
+ private:
+  void Awake() override;
+  void Start() override;
+  void OnDestroy() override;
+  void OnApplicationQuit() override;
+
+  struct SceneSwitch {
+    const SceneRow* scene;
+    Action callback;
+  };
+  void SetSceneState(ESceneState state);
+  void Switch(SceneSwitch next);
+  Routine RunSwitches();
+  void TellEntered();
+  Routine InitFrame();
+  Routine LoadScene();
+  void LeaveScene(const SceneRow& next);
+  void TearDownLauncher();
+
+  std::deque<SceneSwitch> switches;  // the first is under way
+  Weak<SceneLauncher> launcher;
+};

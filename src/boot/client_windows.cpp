@@ -1,0 +1,27 @@
+#include "boot/client_windows.h"
+
+#include "run/hud/hud.h"
+#include "run/run_windows.h"
+#include "ui/windows/common_windows.h"
+#include "view/entity_templates.h"
+#include "view/model_mask.h"
+
+#define FEATURE(name) void List##name(Windows& windows);
+#define WINDOWS(name) FEATURE(name)
+#define ANSWERS(name)
+#include "lobby/features.inc"
+#undef FEATURE
+
+void ListWindows() {
+  Windows windows;
+  ListCommonWindows(windows);
+  ListHudWindows(windows);
+  ListRunWindows(windows);
+#define FEATURE(name) List##name(windows);
+#include "lobby/features.inc"
+#undef FEATURE
+#undef WINDOWS
+#undef ANSWERS
+  ListModels();
+  ListEntityTemplates();
+}

@@ -1,0 +1,183 @@
+#include "boot/cores/cores.h"
+
+#include <algorithm>
+
+#include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "net/game_udp_client.h"
+#include "platform/clock.h"
+#include "platform/failure.h"
+#include "platform/thread.h"
+#include "shell/nodes/bridges.h"
+
+static constexpr int64_t second = 1'000'000'000;
+
+ThreadedLogicCore::ThreadedLogicCore(const char* name, ePMGameNodeNameDefs nodeName, eLogicCorePriority priority,
+                                     int gcGap)
+    : name(name), gcGap(gcGap * second) {
+  NodeName = int(nodeName);
+  LogicNodePriority = int(priority);
+}
+
+void ThreadedLogicCore::OnStart() {
+  bridge = InitBridge();
+  AttachNode(bridge);
+}
+
+void ThreadedLogicCore::OnStop() { isEnd = true; }
+
+void ThreadedLogicCore::OnAttached(IGLogicNode&) {
+  OnStart();
+  InitSubNodes();
+}
+
+void ThreadedLogicCore::OnDetached(IGLogicNode&) {
+  OnStop();
+  ShutdownSubNodes();
+}
+
+void ThreadedLogicCore::RaisePriority() {
+  if (LMDataOcean::restWhenIdle && LMDataOcean::raisePriority) RaiseThreadPriority();
+}
+
+template <class Work>
+void ThreadedLogicCore::Guard(Work work) {
+  try {
+    work();
+  } catch (...) { ReportFailure(name); }
+}
+
+void ThreadedLogicCore::MainLoop() {
+  NameThread(name);
+  Guard([this] { InitSubNodes(); });
+  while (!isEnd) {
+    Guard([this] { Pass(); });
+    ++passes;
+    if (!IsWaitedFor()) {
+      passes.notify_all();
+      if (RestsWhenIdle() && !bridge->HasEvents()) bridge->WaitForPost();
+    }
+  }
+  Guard([this] { ShutdownSubNodes(); });
+}
+
+// A pass counts with the time since the last one began, its rest included.
+void ThreadedLogicCore::Pass() {
+  const int64_t start = Clock::Get().Monotonic();
+  const int64_t passed = lastStart == 0 ? 0 : std::clamp<int64_t>(start - lastStart, 0, second);
+  lastStart = start;
+  UpdateLogicTree();
+  UpdateListenerTree();
+  UpdateEvents();
+  Guard([&] { OnLogicNodeUpdate(FP(passed) / second); });
+  SwapEventQueues();
+  gcTime += passed;
+  if (gcTime > gcGap) {
+    gcTime -= gcGap;
+    GC();
+  }
+}
+
+void ThreadedLogicCore::AskForPass() {
+  wanted = passes + 2;  // the one under way may have begun too early
+  bridge->WakeUp();
+}
+
+bool ThreadedLogicCore::AwaitPass() {
+  for (int tries = 0; tries < 1000; ++tries) {
+    for (uint32_t seen = passes; IsWaitedFor(); seen = passes) passes.wait(seen);
+    if (!bridge->HasEvents()) return true;
+    AskForPass();
+  }
+  return false;
+}
+
+// --- the logic core
+
+LLogicCore::LLogicCore()
+    : ThreadedLogicCore("LLogicCore", ePMGameNodeNameDefs::LLogicCore, eLogicCorePriority::LLogicCore, 20) {}
+
+Ref<BridgeNode> LLogicCore::InitBridge() {
+  mInstance.Set(Ref(this));
+  return X2LBridge::InitStaticInstance();
+}
+
+void LLogicCore::InitSubNodes() {
+  RaisePriority();
+  LMDataOcean::mLogicThreadId = ThreadId();
+  if (MakeBattleNode) AttachNode(MakeBattleNode());
+  LMDataOcean::mLogicThreadStarted = true;
+}
+
+// A world dies with its core, and its end still reaches the listeners on the bridge.
+void LLogicCore::ShutdownSubNodes() {
+  if (const auto game = GameMgr::Get(); game && game->NeedUpdate()) game->CallDestroy();
+  X2LBridge::ShutdownStaticInstance();
+  DetachAllSubNodes();
+  mInstance.Set(nullptr);
+  worldLeftovers.Free();
+}
+
+void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
+  const auto game = GameMgr::Get();
+  if (!GameMgr::PauseGame()) {
+    ++LMDataOcean::mLogicThreadFrameCounter;
+    if (game) game->CallUpdate();
+    ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
+  } else if (WorldMgr* const world = game ? game->GetWorldMgr() : nullptr) {
+    world->Shown.EndPass(world->CurTick);  // events bring new entities in a pause, too
+  }
+  worldLeftovers.Free();
+}
+
+// --- the network core
+
+NLogicCore::NLogicCore()
+    : ThreadedLogicCore("NLogicCore", ePMGameNodeNameDefs::NLogicCore, eLogicCorePriority::NLogicCore, 40) {}
+
+Ref<BridgeNode> NLogicCore::InitBridge() {
+  mInstance.Set(Ref(this));
+  return X2NBridge::InitStaticInstance();
+}
+
+void NLogicCore::InitSubNodes() {
+  RaisePriority();
+  LMDataOcean::mNetThreadId = ThreadId();
+  if (MakeBattleNode) AttachNode(MakeBattleNode());
+  LMDataOcean::mNetThreadStarted = true;
+}
+
+void NLogicCore::ShutdownSubNodes() {
+  X2NBridge::ShutdownStaticInstance();
+  DetachAllSubNodes();
+  mInstance.Set(nullptr);
+}
+
+void NLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
+  ++LMDataOcean::mNetThreadFrameCounter;
+  const auto client = GameUdpClient::Get();
+  pumping = client && client->IsRunning();
+  if (pumping) {
+    client->RunSenderSync();
+    constexpr std::chrono::milliseconds rest{1};
+    if (!ParentNode()) client->RunReciveSync(rest);
+    for (int most = 64; most > 0 && client->RunReciveSync(); --most) {}  // all that has come since the last pass
+  }
+  ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
+}
+
+// --- threads
+
+void DemoGameThread::Start(Ref<ThreadedLogicCore> inLogicCore) {
+  if (!inLogicCore) return;
+  mLogicCore = std::move(inLogicCore);
+  mLogicCore->OnStart();
+  mWorkingThread = std::thread([core = mLogicCore] { core->MainLoop(); });
+}
+
+void DemoGameThread::Stop() {
+  if (!mLogicCore) return;
+  mLogicCore->OnStop();
+  mWorkingThread.join();
+  mLogicCore = nullptr;
+}

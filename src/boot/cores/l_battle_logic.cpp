@@ -1,0 +1,299 @@
+#include "boot/cores/l_battle_logic.h"
+
+#include "battle/combat/entity_data.h"
+#include "battle/combat/foods.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/animator.h"
+#include "battle/entity/player.h"
+#include "battle/level/drop_chances.h"
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/sync/input_mgr.h"
+#include "battle/weapon/weapon_data.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/random_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "platform/failure.h"
+#include "proto/battle_room.h"
+#include "proto/messages.h"
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
+#include "view/animator_view.h"
+#include "view/hero/player_view.h"
+
+std::span<const LBattleLogic::Row> LBattleLogic::Handlers() {
+  using L = LBattleLogic;
+  static constexpr Row rows[] = {On<&L::OnExitLobby>(),
+                                 On<&L::OnGameMgrAwake>(),
+                                 On<&L::OnInputUpdate>(),
+                                 On<&L::OnEntityOnBind>(),
+                                 On<&L::OnAnimatorOnBind>(),
+                                 {EventId::M2L_GamePause, nullptr},
+                                 On<&L::OnGameQuit>(),
+                                 On<&L::OnAddSkill>(),
+                                 On<&L::OnAddBuff>(),
+                                 On<&L::OnChangeAttribute>(),
+                                 {EventId::M2L_SetAniObjOver, nullptr},
+                                 On<&L::OnCreateEntity>(),
+                                 On<&L::OnUserTaskInfoUpdate>(),
+                                 On<&L::OnPropShopCreate>(),
+                                 On<&L::OnDispatchTour>(),
+                                 On<&L::OnFirstTaskGuide>(),
+                                 On<&L::OnRewardItem>(),
+                                 On<&L::OnChangeRoleInfo>(),
+                                 On<&L::OnRecvUdpSyncData>(),
+                                 On<&L::OnPropPick>(),
+                                 On<&L::OnPropDiscard>(),
+                                 On<&L::OnAddFoodBuff>(),
+                                 On<&L::OnPropCreate>(),
+                                 On<&L::OnAloneRevive>(),
+                                 On<&L::OnEntityBirth>(),
+                                 On<&L::OnEcoMonsterFeed>(),
+                                 On<&L::OnEcoMonsterDocile>(),
+                                 On<&L::OnAdPopOptStatus>()};
+  return rows;
+}
+
+static WorldMgr& World() {
+  if (WorldMgr* const world = WorldMgr::Get()) return *world;
+  throw MissingObject("no world");
+}
+static Player& Host() {
+  if (Player* const host = World().EntHost()) return *host;
+  throw MissingObject("no hero");
+}
+
+// --- the life of a world
+
+static void EndWorld() {
+  if (const auto game = GameMgr::Get()) game->CallDestroy();
+}
+
+bool LBattleLogic::OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
+  EndWorld();
+  GameMgr::SetPauseGame(false);
+  const auto game = GameMgr::Instance();
+  game->SetInputMono(evt.Input);
+  game->SetConfigMgr(evt.CfgMgr);
+  game->CallAwake();
+  game->CallStart();
+  return false;
+}
+
+bool LBattleLogic::OnExitLobby(const MLEvent_ExitLobby&) {
+  EndWorld();
+  X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});
+  return false;
+}
+
+bool LBattleLogic::OnGameQuit(const MLEvent_Game_Quit&) {
+  EndWorld();
+  X2MBridge::Post(LMEvent_Game_Quit_Suc{});
+  return X2MBridge::IsValid();
+}
+
+// --- input and views
+
+bool LBattleLogic::OnInputUpdate(const MLEvent_InputUpdate& evt) {
+  const auto game = GameMgr::Get();
+  if (!game || !game->NeedUpdate()) return false;
+  if (auto* input = game->GetMgr<InputMgr>()) input->UpdateInput(evt.Input);
+  return false;
+}
+
+void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view) {
+  entity.BaseEntView = view;
+  if (auto* const living = dynamic_cast<Entity*>(&entity)) living->EntView = Ref(dynamic_cast<EntityView*>(view.Get()));
+  if (auto* const hero = dynamic_cast<Player*>(&entity)) hero->mPlayerView = Ref(dynamic_cast<PlayerView*>(view.Get()));
+  const auto* const creature = dynamic_cast<AIEntity*>(&entity);
+  if (creature && !creature->EntView) {
+    const std::string type = view ? ClassName(typeid(*view.Get())) : "";
+    Diagnostic::Error("[{0}]类型转换错误 type:{1}", ClassName(typeid(entity)), type);
+  }
+  entity.OnBindView();
+}
+
+// By the time a view answers, its entity may have ended, and the world with it.
+bool LBattleLogic::OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
+  if (!evt.Entity) return false;
+  if (evt.Entity->IsDisposed()) {  // what ended before it had a view could not give it back
+    X2MBridge::Post(
+        LMEvent_UnBindView{.EntityID = evt.Entity->ID, .TypeEntity = evt.Entity->TypeEntity, .BaseEntView = evt.View});
+    return false;
+  }
+  TakeView(*evt.Entity, evt.View);
+  return false;
+}
+
+bool LBattleLogic::OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
+  Entity& entity = dynamic_cast<Entity&>(*evt.Entity);
+  if (!entity.IsDisposed()) entity.AnimComp->AniView = evt.View;
+  return false;
+}
+
+// --- what windows and effects give to the hero
+
+bool LBattleLogic::OnAddSkill(const MLEvent_AddSkill& evt) {
+  if (BattleRun::Get().team)
+    Host().BattleData().AddSKillFrame(evt.skillID, true);
+  else
+    Host().AddPassiveSkill(evt.skillID);
+  return false;
+}
+
+bool LBattleLogic::OnAddBuff(const MLEvent_AddBuff& evt) {
+  if (BattleRun::Get().team)
+    Host().BattleData().AddBuffFrame(evt.buffID, true);
+  else
+    World().SendBuff(&Host(), &Host(), evt.buffID);
+  return false;
+}
+
+bool LBattleLogic::OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
+  if (BattleRun::Get().team)
+    Host().BattleData().AddAttrFrame(evt.strAttr, true);
+  else
+    Host().DataEntity->ExcuteAttributes(evt.strAttr);
+  return false;
+}
+
+// A team's reward is one player's own: it travels with his input, and what is drawn for it counts nowhere else.
+static void GiveInTeam(const std::vector<std::string>& drops) {
+  CBattleData& run = Host().BattleData();
+  RandomMgr& random = RandomMgr::Get();
+  const uint64_t seed = random.Seed();
+  const auto goods = BattleDropObject::CreateDropObjs(drops, true, EDropItemFrom::eDefault, Host().PlayerUinID);
+  random.SetSeed(seed);
+  for (const auto& drop : goods) {
+    switch (drop->DropType) {
+      case EGameObjFoodType::eGold: run.PickGold(drop->ItemCount, false); break;
+      case EGameObjFoodType::eExp: run.PickExp(drop->ItemCount, false); break;
+      case EGameObjFoodType::eMg: run.PickMp(drop->ItemCount, false); break;
+      case EGameObjFoodType::eSkill: run.AddSKillFrame(drop->DropData.Entity<DropSkillData>()->SkillID, true); break;
+      case EGameObjFoodType::eItem:
+      case EGameObjFoodType::eWeapon:
+        run.AddItem(drop->DropData.Entity<DropItemData>()->ItemId, drop->ItemCount, 0, false, 100, 0);
+        break;
+      case EGameObjFoodType::eBox: Diagnostic::Error("OnRewardItem: a box cannot travel with an input"); break;
+    }
+  }
+}
+
+bool LBattleLogic::OnRewardItem(const MLEvent_RewardItem& evt) {
+  if (BattleRun::Get().team) return GiveInTeam(evt.dropStr), false;
+  const auto goods = BattleDropObject::CreateDropObjs(evt.dropStr, true, EDropItemFrom::eDefault, Host().PlayerUinID);
+  World().BattleDrop(evt.pos, goods, 1, true, false);
+  return false;
+}
+
+// Rewards of a task fall at the hero's feet.
+bool LBattleLogic::OnPropCreate(const MLEvent_PropCreate& evt) {
+  Player& host = Host();
+  std::vector<Ref<BattleDropObject>> goods;
+  for (const PropData& prop : evt.PropDataList) {
+    const PropType type = WeaponData::IsWeapon(prop.IiD) ? PropType::eWeapon : PropType::eItem;
+    goods.push_back(BattleDropObject::CreateDropObj(type, prop.IiD, prop.Numebr, 0, prop.Wear, prop.UID,
+                                                    EDropItemFrom::eDefault, host.PlayerUinID));
+  }
+  if (!goods.empty()) World().LobbyDrop(host.Position(), goods, 1, true, true);
+  return true;
+}
+
+bool LBattleLogic::OnPropPick(const MLEvent_PropPick& evt) {
+  const PropData& prop = evt.propData;
+  Host().BattleData().AddItem(prop.IiD, prop.Numebr, uint8_t(prop.Locaposint), false, prop.Wear, prop.UID);
+  return true;
+}
+
+bool LBattleLogic::OnPropDiscard(const MLEvent_PropDiscard& evt) {
+  const PropData& prop = evt.propData;
+  Host().BattleData().RemoveItem(prop.IiD, prop.Numebr, uint8_t(prop.Locaposint), false, prop.Wear, prop.UID);
+  return true;
+}
+
+bool LBattleLogic::OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
+  if (const auto& foods = Host().FoodBuffComp) foods->AddFoodBuff(evt.foodID, evt.propID, evt.localPosInt);
+  return true;
+}
+
+bool LBattleLogic::OnAloneRevive(const MLEvent_AloneRevive& evt) {
+  if (!BattleRun::Get().InBattle()) return true;
+  if (evt.OptType == 2) Host().DeadToSendGameOver();
+  if (evt.OptType == 1) Host().ReviveInAlone();
+  return true;
+}
+
+bool LBattleLogic::OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
+  if (!WorldMgr::Get()) return true;       // it will come up with him
+  if (BattleRun::Get().team) return true;  // which knows him as he was when it began
+  BattleRun::Renew();                      // says which hero
+  if (evt.ChangeID) World().OnChangeHero();
+  if (evt.LevelUp) World().OnHeroLevelUp();
+  return true;
+}
+
+bool LBattleLogic::OnEntityBirth(const MLEvent_EntityBirth& evt) {
+  World().EntityBirth(evt.isHost, evt.needCreate, evt.entityID, evt.startPos, evt.uin, evt.isShow);
+  return true;
+}
+
+bool LBattleLogic::OnAdPopOptStatus(const LMEvent_OnAdPopOptStatusCallBack& evt) {
+  if (const auto callback = std::exchange(evt.OnAdPopOptStatusCallBack, {})) callback(evt.Success);
+  return true;
+}
+
+// --- creatures of the pastures. In a team only this device would know of it.
+
+static MonsterEntity* Creature(const Ref<Entity>& entity) {
+  return BattleRun::Get().team || IsGone(entity.Get()) ? nullptr : dynamic_cast<MonsterEntity*>(entity.Get());
+}
+
+bool LBattleLogic::OnEcoMonsterFeed(const LMEvent_EcoMonster_Feed& evt) {
+  if (MonsterEntity* const creature = Creature(evt.monster)) creature->Feed(evt.feedID);
+  return true;
+}
+
+bool LBattleLogic::OnEcoMonsterDocile(const LMEvent_EcoMonster_Docile& evt) {
+  if (MonsterEntity* const creature = Creature(evt.monster)) creature->Docile(evt.GotoBeg);
+  return true;
+}
+
+// --- what the battle server says
+
+static FrameSyncMgr& FrameClock() {
+  const auto game = GameMgr::Get();
+  if (auto* const clock = game ? game->GetMgr<FrameSyncMgr>() : nullptr) return *clock;
+  throw MissingObject("no battle");
+}
+
+bool LBattleLogic::OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
+  switch (evt.msg_id) {
+    case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
+      const auto* status = dynamic_cast<TNotifyPVPPlayerStatus*>(evt.tarsMsg.Get());
+      if (!status || status->Status < 5) break;
+      const auto kick = Make<TNotifyPVPKickOff>();
+      kick->MemPos = status->MemPos;
+      kick->iReason = status->Status;
+      FrameClock().DataMgr().PushLeaving(kick);
+      break;
+    }
+    case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF:
+      if (auto* kick = dynamic_cast<TNotifyPVPKickOff*>(evt.tarsMsg.Get())) {
+        FrameClock().DataMgr().PushLeaving(Ref(kick));
+      }
+      break;
+    case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC: GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {evt.tarsMsg}); break;
+    case E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME:
+      GameMgr::DispatchEvent(NetEvent::OnServerRepairFrame, 0, {evt.tarsMsg});
+      break;
+    case E_MSG_ID::E_MSG_UDP_ID_PVP_PUSH_START:
+      if (GameMgr::Get()) FrameClock().StartGame();
+      break;
+    default: break;
+  }
+  return true;
+}

@@ -1,0 +1,91 @@
+// What the town's windows and features want of its world.
+#include "battle/entity/player.h"
+#include "battle/town/fields.h"
+#include "battle/town/merchant.h"
+#include "battle/town/people.h"
+#include "battle/town/town_run.h"
+#include "battle/town/travellers.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "boot/cores/l_battle_logic.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "platform/failure.h"
+#include "proto/farm.h"
+#include "proto/task.h"
+#include "shell/do.h"
+#include "shell/events/effects.h"
+#include "shell/events/town.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+
+static WorldMgr& World() {
+  if (WorldMgr* const world = WorldMgr::Get()) return *world;
+  throw MissingObject("no world");
+}
+
+// There is one of each person.
+bool LBattleLogic::OnCreateEntity(const MLEvent_CreateEntity& evt) {
+  const bool isPerson = evt.EntityType == ETypeEntity::NPC || evt.EntityType == ETypeEntity::NPCAnimal;
+  if (isPerson && GetNpc(evt.EntityID)) return true;
+  const auto made = World().CreateEntityByTypeID(evt.EntityID, evt.EntityType, evt.pos, evt.quaternion);
+  if (auto* const npc = dynamic_cast<NPCEntity*>(made.Get())) {
+    npc->SetPaths(evt.ObjToEntity.Entity<TownPath>(), evt.ObjToEntityExt.Entity<TownPath>());
+  }
+  if (auto* const animal = dynamic_cast<NPCAnimalEntity*>(made.Get())) animal->walksIn = evt.walksIn;
+  if (auto* const field = dynamic_cast<FieldEntity*>(made.Get())) {
+    field->SetSoil(Ref(evt.ObjToEntity.Entity<TSoilInfo>()));
+  }
+  return true;
+}
+
+// Who takes it when it is done may not be here yet.
+bool LBattleLogic::OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
+  constexpr int finished = 2;
+  if (!evt.TaskInfo || evt.TaskInfo->bTaskState != finished || !BattleRun::Get().InTown()) return false;
+  const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(evt.TaskInfo->iTaskId);
+  if (row && row->iNpcSubmitID != 0 && !GetNpc(row->iNpcSubmitID)) {
+    X2MBridge::Post(LMEvent_SendNotification{.notifyString = "Mode_CreateSubmitNPC", .body = evt.TaskInfo});
+  }
+  return false;
+}
+
+bool LBattleLogic::OnPropShopCreate(const MLEvent_PropShopCreate& evt) {
+  auto* const shelf = dynamic_cast<CLobbyObjEntity50015*>(World().GetEntityByID(evt.OwnerId));
+  if (shelf) shelf->ShowProp(evt.propData ? &*evt.propData : nullptr, evt.Position);
+  return true;
+}
+
+// Who isn't here, or is just leaving, takes nothing along.
+bool LBattleLogic::OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
+  const NPCEntity* const npc = GetNpc(evt.EntityID);
+  if (!npc || !npc->IsCanOprate()) return true;
+  DoOnMainCore([item = evt.CostItemID, count = evt.CostItemCnt] { NPCTask_Module::SendDispatchTour(item, count); });
+  return true;
+}
+
+// The camera looks at the town for a while, and at who has the first task.
+bool LBattleLogic::OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
+  constexpr int firstTask = 1, middleOfTown = 50030;
+  BattleRun::Renew();
+  const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(firstTask);
+  NPCEntity* const giver = row ? GetNpc(row->iNpcID) : nullptr;
+  BaseEntity* const middle = GetLobbyEntity(middleOfTown);
+  const Ref<Player> host(World().EntHost());
+  if (!giver || !middle || !host || !World().Timers() || !giver->EndWaitForScene()) return true;
+  const auto lookAt = [](const Ref<BaseEntity>& target) {
+    X2MBridge::Post(LMEvent_CamFocusEntity{.Target = target, .SpeedFactor = 0.5_fp});
+  };
+  lookAt(Ref(middle));
+  X2LBridge::Post(MLEvent_M2L_HideNPC{.Hide = false, .NPCID = row->iNpcID});
+  host->Stay(Stays::Watches);
+  World().Timers()->AddDelayToTrrgger(
+      [host, lookAt](FP) {
+        host->Stay(Stays::Watches, false);
+        lookAt(host);
+      },
+      4);
+  return true;
+}

@@ -1,0 +1,136 @@
+#include "boot/cores/m_battle_logic.h"
+
+#include "battle/level/drop_chances.h"
+#include "battle/world/game_mgr.h"
+#include "boot/client_boot.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/friend/friend_module.h"
+#include "lobby/reward/game_over_module.h"
+#include "lobby/team/battle_module.h"
+#include "net/game_udp_client.h"
+#include "platform/failure.h"
+#include "proto/battle_items.h"
+#include "proto/frame_sync.h"
+#include "run/leave_battle.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "view/marl_game_view_mgr.h"
+
+using namespace EventId;
+
+std::span<const MBattleLogic::Row> MBattleLogic::LifeRows() {
+  static constexpr Row rows[] = {
+      On<&MBattleLogic::OnReciveUDPPacket>(),  On<&MBattleLogic::OnReciveUDPOffLine>(),
+      On<&MBattleLogic::OnGameQuitLobbySuc>(), On<&MBattleLogic::OnGameQuitSuc>(),
+      On<&MBattleLogic::OnGameOver>(),         On<&MBattleLogic::PropPickUp>(),
+      On<&MBattleLogic::BattleUpdate>(),       On<&MBattleLogic::OnLobbyInited>(),
+      On<&MBattleLogic::SendUdpSyncData>(),    On<&MBattleLogic::Callback>(),
+  };
+  return rows;
+}
+
+bool MBattleLogic::OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
+  RUdpTarsHandler::simuRecvMsg(E_MSG_ID(evt.msgID), evt.msgBody);
+  return true;
+}
+
+// Who has left the run, or sees what it has brought, needs the others no more.
+bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine&) {
+  if (!CGameBoot::IsBattleState() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return true;
+  App_Panel::Instance().AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
+  return true;
+}
+
+bool MBattleLogic::OnGameQuitLobbySuc(const LMEvent_Game_QuitLobby_Suc&) {
+  if (auto* launcher = dynamic_cast<LobbyLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
+  return false;
+}
+
+bool MBattleLogic::OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
+  if (auto* launcher = dynamic_cast<BattleLauncher*>(CGameBoot::Instance()->Launcher())) launcher->Destroy();
+  CUIFrame::SendNotification(N::BattleUI::BATTLE_GAME_QUIT_BATTLE);
+  return false;
+}
+
+bool MBattleLogic::OnGameOver(const LMEvent_OnGameOver& evt) {
+  // The world goes on or ends meanwhile: what is reported of it is read before anything is sent.
+  const int seconds = FP::FromRaw(gameClockState.aliveTime).Floor();
+  const int map = gameClockState.curMapIndex;
+  const auto report = Achievement_Module::SendAchiValuereq;
+  App_Panel& windows = App_Panel::Instance();
+  if (evt.ShowOverPanel) {
+    windows.TakeBackOfScene();  // what the run asks would lie in front of what it has brought
+    windows.CloseWindow(PanelType::WindowID_ChooseSkill);
+    GameOver_Module::gameoverEvt = evt;
+    windows.ShowWindow(PanelType::WindowID_GameOver);
+  }
+  windows.CloseWindow(PanelType::WindowID_DPS);
+  CUIFrame::SendNotification(N::Mode_GameOver::SendGameOverEvent);
+  CSoundMgr::LPlaySound(evt.bWin ? 20049 : 20050);
+  if (evt.bWin) {
+    if (Battle_Module::IsTeamMode()) report(11, 1);
+    report(3, 1);
+    report(1, seconds);
+  }
+  Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
+  Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
+  report(15, evt.bWin ? map : map - 1);
+  return false;
+}
+
+bool MBattleLogic::PropPickUp(const LMEvent_PropPick& evt) {
+  const PropData& prop = evt.propData;
+  if (CGameBoot::IsBattleState()) {
+    const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD);
+    if (!item) onFailure("MBattleLogic.PropPickUp", ("no item " + std::to_string(prop.IiD)).c_str());
+    if (item && IsLoot(*item, prop.UID)) {
+      X2LBridge::Send_MLEvent_PropPick(prop);
+      return true;
+    }
+  }
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
+  BackPack_Module::GetModule().PickUp(prop);
+  return true;
+}
+
+bool MBattleLogic::BattleUpdate(const LMEvent_OnBattleInited&) {
+  ClientBoot::OnBattleInited();
+  CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
+  return true;
+}
+
+bool MBattleLogic::OnLobbyInited(const LMEvent_OnLobbyInited&) {
+  ClientBoot::OnLobbyInited();
+  return true;
+}
+
+template <class Record>
+static Ref<Record> As(const Ref<TarsStruct>& record) {
+  return Ref<Record>(&dynamic_cast<Record&>(*record));
+}
+
+bool MBattleLogic::SendUdpSyncData(const LMEvent_SendUdpSyncData& evt) {
+  if (!Battle_Module::IsTeamMode()) return true;
+  Battle_Module& battle = Battle_Module::GetModule();
+  switch (evt.msg_id) {
+    case E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC: battle.SendRUdpSyncDataReq(As<TFrameOnePlayerInput>(evt.tarsMsg)); break;
+    case E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME: battle.SendRudpPvpFrameReq(As<TMsgReqFrame>(evt.tarsMsg)); break;
+    case E_MSG_ID::E_MSG_UDP_ID_POP_LOADING_PROGRESS:
+      battle.SendRUdpLoadingProgressReq(As<TMsgReqPopLoadingProgress>(evt.tarsMsg));
+      break;
+    default: break;
+  }
+  return true;
+}
+
+bool MBattleLogic::Callback(const LMEvent_Callback& evt) {
+  if (const auto callback = std::exchange(evt.callback, {})) callback();
+  return true;
+}

@@ -1,0 +1,34 @@
+#include "boot/cores/m_battle_logic.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "shell/events/hud.h"
+#include "ui/framework/ui_frame.h"
+
+std::span<const MBattleLogic::Row> MBattleLogic::Handlers() {
+  static const auto all = [] {
+    std::vector<Row> rows;
+    for (const auto subject : {ViewRows(), ScreenRows(), LifeRows(), TownRows()}) {
+      rows.insert(rows.end(), subject.begin(), subject.end());
+    }
+    return rows;
+  }();
+  return all;
+}
+
+bool MBattleLogic::HandleEvent(BaseEvent& inEvent) {
+  const auto row = std::ranges::find(Handlers(), inEvent.EventKey(), &Row::key);
+  if (row != Handlers().end() && !row->handle) ++unseen[row->key];
+  return BridgeListener::HandleEvent(inEvent);
+}
+
+std::span<const MUISys::Row> MUISys::Handlers() {
+  static constexpr Row rows[] = {On<&MUISys::OnBattleGoldChange>()};
+  return rows;
+}
+
+bool MUISys::OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
+  if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_GET_GOLD, evt.GoldTotal);
+  return false;
+}

@@ -1,0 +1,310 @@
+#include "boot/cores/m_battle_logic.h"
+
+#include "battle/entity/base_entity.h"
+#include "battle/entity/player.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/first_steps/battle_guide_manager.h"
+#include "lobby/services/analytics.h"
+#include "run/skill_select.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/effects.h"
+#include "shell/events/rooms.h"
+#include "shell/events/screen.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
+#include "view/hero/player_view.h"
+#include "view/hud/hero_hp_slider.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/to_scene.h"
+
+using namespace EventId;
+
+std::span<const MBattleLogic::Row> MBattleLogic::ScreenRows() {
+  static constexpr Row rows[] = {
+      On<&MBattleLogic::OnShowTransforWeaponBtn>(),
+      On<&MBattleLogic::OnChangeWeaponCostMpView>(),
+      On<&MBattleLogic::OnChangeWeaponPart>(),
+      On<&MBattleLogic::OnExpAdd>(),
+      On<&MBattleLogic::OnLevelUp>(),
+      On<&MBattleLogic::OnBuffAdd>(),
+      On<&MBattleLogic::OnBuffRemove>(),
+      On<&MBattleLogic::OnGoldValueChange>(),
+      On<&MBattleLogic::OnWeaponPartErr>(),
+      On<&MBattleLogic::OnEnityMaxHpChange>(),
+      On<&MBattleLogic::OnSkillBtnChangeState>(),
+      On<&MBattleLogic::OnRoomStageChange>(),
+      On<&MBattleLogic::OnGotoNextMap>(),
+      On<&MBattleLogic::OnHpValueChange>(),
+      On<&MBattleLogic::OnMPValueChange>(),
+      On<&MBattleLogic::OnShieldValueChange>(),
+      On<&MBattleLogic::OnPlayerDead>(),
+      On<&MBattleLogic::OnPlayerRevive>(),
+      On<&MBattleLogic::OnIntensify>(),
+      On<&MBattleLogic::OnChangeActiveSkill>(),
+      On<&MBattleLogic::OnCumulateStateChange>(),
+      On<&MBattleLogic::OnCumulateNumChange>(),
+      On<&MBattleLogic::OnCumulateWeaponChange>(),
+      On<&MBattleLogic::OnBattleGuideStep>(),
+      On<&MBattleLogic::OnCamFocusEntity>(),
+      On<&MBattleLogic::OnCamZoomEntity>(),
+      On<&MBattleLogic::OnCamZoomFinish>(),
+      On<&MBattleLogic::Achievement>(),
+      On<&MBattleLogic::SendNotification>(),
+      On<&MBattleLogic::OnSkillCDStart>(),
+      On<&MBattleLogic::OnSkillStart>(),
+      {L2M_SkillPlayAni, none, goesOn},
+      On<&MBattleLogic::OnUpdateItemWear>(),
+      On<&MBattleLogic::OnShowBuffTip>(),
+      On<&MBattleLogic::OnOpenUseItem_Panel>(),
+      On<&MBattleLogic::OnShowLoading>(),
+      On<&MBattleLogic::OnContinousFoodBuffAdd>(),
+      On<&MBattleLogic::OnContinousFoodBuffRemove>(),
+      On<&MBattleLogic::OnPlayCameraShake>(),
+      On<&MBattleLogic::OnSetPanelShow>(),
+      On<&MBattleLogic::OnPlaySound>(),
+      On<&MBattleLogic::OnStopSound>(),
+      On<&MBattleLogic::OnFloatTip>(),
+      On<&MBattleLogic::OnShowAdPopPanel>(),
+  };
+  return rows;
+}
+
+// --- the buttons, and what the hero has at hand
+
+static bool Tell(const char* name, NewsBody body) {
+  CUIFrame::SendNotification(name, std::move(body));
+  return false;
+}
+
+bool MBattleLogic::OnShowTransforWeaponBtn(const LMEvent_ChangeTransforWeaponView& evt) {
+  return Tell(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, evt.IsShowTransforBtn);
+}
+bool MBattleLogic::OnChangeWeaponCostMpView(const LMEvent_ChangeWeaponCostMpView& evt) {
+  return evt.weaponData.IsMainWeapon && Tell(N::BattleUI::BATTLE_WEAPON_TYPE_SET_COSTMP, evt.weaponData);
+}
+bool MBattleLogic::OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
+  return Tell(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
+}
+bool MBattleLogic::OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
+  MarlGameViewMgr::Get().ContextUse = evt.state;  // for a window that opens later
+  return Tell(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
+}
+bool MBattleLogic::OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
+  return Tell(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
+}
+bool MBattleLogic::OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
+  return Tell(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);
+}
+bool MBattleLogic::OnSkillCDStart(const LMEvent_SkillCDStart& evt) {
+  return Tell(N::BattleUI::BATTLE_START_SKILL_CD, evt);
+}
+bool MBattleLogic::OnSkillStart(const LMEvent_SkillStart& evt) {
+  return Tell(N::BattleUI::BATTLE_START_SKILL, evt.Time);
+}
+
+// The event names the level after the one that he has reached.
+bool MBattleLogic::OnLevelUp(const LMEvent_ShowChoose& evt) {
+  if (evt.IsSelf) SkillSelect_Module::GetModule().Offer(evt.curLevel.Floor() - 1);
+  return evt.IsSelf;
+}
+
+// --- the heroes' bars, and what rises over them
+
+template <class View>
+static PlayerView* HeroOf(const Ref<View>& view) {
+  auto* const hero = dynamic_cast<PlayerView*>(view.Get());
+  return hero && hero->Alive() ? hero : nullptr;
+}
+template <class View>
+static HeroHpSlider* BarOf(const Ref<View>& view) {
+  const PlayerView* const hero = HeroOf(view);
+  return hero ? hero->Bar() : nullptr;
+}
+
+bool MBattleLogic::OnExpAdd(const LMEvent_UpdateExpAdd& evt) {
+  PlayerView* const hero = HeroOf(evt.View);
+  if (hero) hero->UpdateExp(evt.originValue, evt.originLevel, evt.curValue, evt.curLevel, evt.curMax);
+  return !hero;
+}
+
+bool MBattleLogic::OnBuffAdd(const LMEvent_OnBuffAdd& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->Buffs->OnAddBuff(evt.buffID, evt.Level);
+  return false;
+}
+
+bool MBattleLogic::OnBuffRemove(const LMEvent_OnBuffRemove& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->Buffs->OnRemoveBuff(evt.buffID);
+  return false;
+}
+
+bool MBattleLogic::OnGoldValueChange(const LMEvent_Battle_GetGold& evt) {
+  if (auto* const hero = HeroOf(evt.playerView)) hero->ShowGoldFloatText(evt.changeValue.Floor());
+  return false;
+}
+
+bool MBattleLogic::OnEnityMaxHpChange(const LMEvent_EnityMaxHpChange& evt) {
+  if (evt.View && evt.View->Alive()) evt.View->MaxHpChange(evt.BeforeNum, evt.AfterNum, evt.CurNum);
+  return false;
+}
+
+bool MBattleLogic::OnHpValueChange(const LMEvent_HpValueChange& evt) {
+  if (auto* const hero = HeroOf(evt.View)) hero->SetHpValue(evt.HpValue, evt.HpValueMax);
+  return false;
+}
+
+bool MBattleLogic::OnMPValueChange(const LMEvent_MPValueChange& evt) {
+  if (auto* const hero = HeroOf(evt.View)) hero->SetMPValue(evt.MPValue, evt.MPMaxValue, evt.MPChangeValue);
+  return false;
+}
+
+bool MBattleLogic::OnShieldValueChange(const LMEvent_ShieldValueChange& evt) {
+  if (auto* const hero = HeroOf(evt.View)) hero->SetSheildValue(evt.ShieldValue, evt.ShieldMaxValue);
+  return false;
+}
+
+bool MBattleLogic::OnCumulateStateChange(const LMEvent_CumulateStateChange& evt) {
+  auto* const bar = BarOf(evt.View);
+  if (!bar) return false;
+  const float eachTime = evt.EachTime.ToFloat();
+  if (evt.IsEnter)
+    bar->Charge->OnEnterCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet, evt.CurGridNum);
+  else
+    bar->Charge->OnExitCumulate(eachTime, evt.GridNum, evt.IsShow, evt.ForceSet);
+  return false;
+}
+
+bool MBattleLogic::OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->Charge->OnCumulateNumChange(evt.GridNum, evt.MaxGridNum, evt.IsShow);
+  return false;
+}
+
+// The gauge follows the next charge.
+bool MBattleLogic::OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange&) { return false; }
+
+bool MBattleLogic::OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
+  PlayerView* const hero = HeroOf(evt.View);
+  if (hero) hero->OnShowBuffTip(evt.Tip);
+  return bool(hero);
+}
+
+bool MBattleLogic::OnContinousFoodBuffAdd(const LMEvent_OnContinousFoodBuffAdd& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->FoodBuffs->OnAddFoodBuff(evt.buffID, evt.countdown);
+  return bool(HeroOf(evt.View));
+}
+
+bool MBattleLogic::OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRemove& evt) {
+  if (auto* const bar = BarOf(evt.View)) bar->FoodBuffs->OnRemoveBuff(evt.buffID);
+  return bool(HeroOf(evt.View));
+}
+
+// --- the camera, sounds, windows and tips
+
+bool MBattleLogic::OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) {
+  FloatTipsManager::Show(evt.errTip);
+  return false;
+}
+
+bool MBattleLogic::OnGotoNextMap(const LMEvent_GotoNextMap&) {
+  MarlGameViewMgr::Get().RecallEffects();
+  return false;
+}
+
+static void Focus(const Ref<BaseEntity>& target, FP speed) {
+  MarlGameViewMgr& views = MarlGameViewMgr::Get();
+  views.SetSpeedFac(speed.ToFloat());
+  views.SetCamFollowTarget(target ? views.ViewOf(target->ID) : nullptr);
+}
+
+bool MBattleLogic::OnCamFocusEntity(const LMEvent_CamFocusEntity& evt) {
+  Focus(evt.Target, evt.SpeedFactor);
+  return false;
+}
+
+bool MBattleLogic::OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
+  Focus(evt.Target, evt.FocusSpeedFactor);
+  MarlGameViewMgr::Get().BeginZoom(evt.ZoomVal.ToFloat(), evt.ZoomDuration.ToFloat(), evt.TimeScale.ToFloat(),
+                                   evt.OnZoomFinishAct);
+  return false;
+}
+
+bool MBattleLogic::OnCamZoomFinish(const LMEvent_CamFinishZoomEntity& evt) {
+  MarlGameViewMgr::Get().FinishZoom(evt.TimeScale.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnPlayCameraShake(const LMEvent_PlayCameraShake& evt) {
+  MarlGameViewMgr::Get().PlayCameraShake(evt.ShakeType);
+  return true;
+}
+
+bool MBattleLogic::OnBattleGuideStep(const LMEvent_BattleGuideStep& evt) {
+  BattleGuideManager::Instance().HandleGuideUpdate(evt.guideStep, evt.curSubStep, evt.forceToUpdate);
+  VUDEVIzorazo::TrackGuide(evt.guideStep);
+  return true;
+}
+
+bool MBattleLogic::OnPlaySound(const LMEvent_L2M_PlaySound& evt) {
+  CSoundMgr::Instance().MPlaySound(evt.SoundId, ToScene(evt.Position));
+  return true;
+}
+
+static bool IsOwnHero(int entity) {
+  const BaseEntityView* const own = MarlGameViewMgr::Get().HostView();
+  return own && own->EntID == entity;
+}
+
+// His view shows it.
+bool MBattleLogic::OnPlayerDead(const LMEvent_PlayerDead& evt) {
+  if (evt.bDead && IsOwnHero(evt.entityID)) {
+    VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().HostView()->BaseEntSelf->IDType));
+  }
+  return false;
+}
+bool MBattleLogic::OnPlayerRevive(const LMEvent_PlayerRevive& evt) {
+  if (evt.bEnd && IsOwnHero(evt.entityID)) VUDEVIzorazo::TrackRevive(ReviveType::TeamMate);
+  return false;
+}
+
+bool MBattleLogic::OnStopSound(const LMEvent_L2M_StopSound& evt) {
+  CSoundMgr::Instance().MStopSound(evt.SoundId);
+  return true;
+}
+
+bool MBattleLogic::Achievement(const LMEvent_AppearAchievement& evt) {
+  Achievement_Module::SendAchiValuereq(int(evt.Type), evt.FinishValue);
+  return true;
+}
+
+bool MBattleLogic::SendNotification(const LMEvent_SendNotification& evt) {
+  CUIFrame::SendNotification(evt.notifyString, evt.body);
+  return true;
+}
+
+bool MBattleLogic::OnShowLoading(const LMEvent_ShowLoading& evt) {
+  if (evt.bShow)
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
+  else
+    App_Panel::Instance().CloseLoading();
+  return true;
+}
+
+bool MBattleLogic::OnSetPanelShow(const LMEvent_L2M_SetPanelShow& evt) {
+  if (evt.Show)
+    App_Panel::Instance().ShowWindow(evt.PanelType);
+  else
+    App_Panel::Instance().CloseWindow(evt.PanelType);
+  return true;
+}
+
+bool MBattleLogic::OnIntensify(const LMEvent_OnIntenify&) {
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_IntensifyPower);
+  CUIFrame::SendNotification(N::Mode_IntensifyPower::SendIntensifyPower);
+  return false;
+}
+
+bool MBattleLogic::OnFloatTip(const LMEvent_FloatTip& evt) {
+  FloatTipsManager::Show(evt.TipContent);
+  return true;
+}

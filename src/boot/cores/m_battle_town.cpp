@@ -1,0 +1,165 @@
+#include "boot/cores/m_battle_logic.h"
+
+#include <algorithm>
+
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/town/town_run.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/bag/neutral_module.h"
+#include "lobby/bounty/npc_reward_task_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/shop/shop_module.h"
+#include "lobby/team/battle_module.h"
+#include "lobby/team/team_up_module.h"
+#include "lobby/warehouse/use_item_module.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
+#include "lobby/workshop/workshop_module.h"
+#include "platform/engine/tween.h"
+#include "shell/app/game_boot.h"
+#include "shell/events/reports.h"
+#include "shell/events/town.h"
+#include "shell/events/windows.h"
+#include "ui/framework/app_panel.h"
+#include "view/creatures/creature_views.h"
+#include "view/objects/pickup_views.h"
+#include "view/to_scene.h"
+
+using namespace EventId;
+
+std::span<const MBattleLogic::Row> MBattleLogic::TownRows() {
+  static constexpr Row rows[] = {
+      {L2M_NPCHintStateChange, none, goesOn},
+      {L2M_NPCInfoChange, none, goesOn},
+      On<&MBattleLogic::OnChangeEcoMonsterUI>(),
+      On<&MBattleLogic::LobbyObjFly>(),
+      On<&MBattleLogic::LobbyOnWorkShopPlayAniFinish>(),
+      On<&MBattleLogic::OnWorkShopMakAniFinish>(),
+      On<&MBattleLogic::OnChangeBagItem>(),
+      On<&MBattleLogic::OnEggForBag>(),
+      On<&MBattleLogic::OnReportKill>(),
+      On<&MBattleLogic::OnWeaponsChanged>(),
+      On<&MBattleLogic::OnButtonHolder>(),
+  };
+  return rows;
+}
+
+bool MBattleLogic::OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
+  BackPack_Module::GetModule().Use({.Numebr = -evt.count, .Locaposint = evt.localPosInt, .IiD = evt.propID});
+  return true;
+}
+
+// The slot in the bag for an egg; -1: the server finds one.
+static int PlaceForEgg(int creature) {
+  for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
+    if (item.iUseItemID != creature) continue;
+    std::map<int, int> taken;
+    for (const PropData& held : BackPack_Module::GetModule().GetModuleData()._Item) {
+      if (held.Numebr > 0) taken[held.Locaposint] = held.IiD;
+    }
+    return Player::PropPos(item.iItemSortType, taken);
+  }
+  return -1;
+}
+
+bool MBattleLogic::OnEggForBag(const LMEvent_EggForBag& evt) {
+  BackPack_Module::GetModule().PickUp({.Numebr = 1, .Locaposint = PlaceForEgg(evt.creature), .IiD = evt.egg});
+  return true;
+}
+
+// What somebody in the town offers for an ad can also be had the ordinary way.
+static void Deal(ShowTypeEnum what, int sale, OptStatusEnum answer) {
+  const bool watched = answer == OptStatusEnum::ShowADSuccess;
+  if (!watched && answer != OptStatusEnum::NormalOpt) return;
+  const auto& store = TownRun::Get().store;
+  switch (what) {
+    case ShowTypeEnum::DIQIFreeRefresh: return NPCTask_Module::SendReqHHZStoreRefresh(watched);
+    case ShowTypeEnum::DIQIFreeBuy:
+      if (store && std::ranges::count(store->sales, sale) > 0)  // else sold meanwhile
+        CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, watched);
+      return;
+    case ShowTypeEnum::SignDaily: return NPCTask_Module::SendNpcDaliyAward(watched);
+    default: return;  // its world gives it, if it is still there
+  }
+}
+
+bool MBattleLogic::OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
+  AdPopMoudle::Offer offer = evt;
+  if (!offer.CallBackInMain)
+    offer.CallBackInMain = [what = evt.ShowType, sale = evt.Sale](OptStatusEnum answer) { Deal(what, sale, answer); };
+  AdPopMoudle::GetModule().ShowOffer(std::move(offer));
+  return true;
+}
+
+bool MBattleLogic::OnOpenUseItem_Panel(const LMEvent_OpenUseItem_Panel& evt) {
+  UseItem_Module::GetModule().GetModuleData().UseType = evt.UseType;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_UseItem);
+  return true;
+}
+
+bool MBattleLogic::OnUpdateItemWear(const LMEvent_UpdateItemWear& evt) {
+  if (evt.Player && evt.Player->IsSelf) BackPack_Module::GetModule().UpdateItemWear(evt.PropData);
+  return true;
+}
+
+bool MBattleLogic::OnReportKill(const LMEvent_ReportKill& evt) {
+  constexpr int killDesire = 1002;
+  for (const int desire : evt.desires) NPCTask_Module::SendReqReportTaskProgress(killDesire, desire, evt.victim);
+  NpcRewardTask_Module::GetModule().CheckReportKillTask(evt.desires, evt.victim);
+  return true;
+}
+
+bool MBattleLogic::OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
+  BackPack_Module::GetModule().OnWeaponsChanged(evt.bar);
+  if (CGameBoot::IsBattleState()) return true;
+  WeaponPlatform_Module::GetModule().OnWeaponChangeInLobby(evt.bar);
+  TeamUp_Module& team = TeamUp_Module::GetModule();
+  team.weapons = evt.weapons;
+  if (team.IsInTeam()) team.SendWeaponToBattle();
+  return true;
+}
+
+bool MBattleLogic::OnButtonHolder(const LMEvent_ButtonHolder& evt) {
+  const bool isPerson = evt.configID >= 2000 && evt.configID <= 3999;
+  Neutral_Module& at = Neutral_Module::GetModule();
+  at.GetModuleData().hasTarget = evt.entityID != 0;
+  at.StandsAt(&Neutral_Module::ModuleData::person, isPerson ? evt.configID : 0);
+  // In a team only this device would know that it is fed or caught.
+  const bool isCreature =
+      CMapMgr::GetGoodType(evt.configID) == ERoomObjType::MonsterEco && !Battle_Module::IsTeamMode();
+  at.StandsAt(&Neutral_Module::ModuleData::NeutralMonster, isCreature ? evt.entityID : 0);
+  return true;
+}
+
+bool MBattleLogic::OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
+  auto* const view = dynamic_cast<EcoMonsterView*>(evt.view.Get());
+  if (view && view->BaseEntSelf) view->SetUICtrl(evt.iOprate, evt.bShow);
+  return true;
+}
+
+// --- what the workshops make
+
+bool MBattleLogic::LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
+  auto* const view = dynamic_cast<CGameObjFoodView4001*>(evt.View.Get());
+  if (!view || !view->Alive()) return true;
+  view->UpdateSelf = view->UpdateRotation = view->UpdateScale = false;
+  Node& node = view->GetNode();
+  Tween::Start(view).To<Vector3>([&node] { return node.World().position; }, ToScene(evt.TargetWorldPos), evt.FlyTime,
+                                 [&node](Vector3 now) {
+                                   Placement world = node.World();
+                                   world.position = now;
+                                   node.SetWorld(world);
+                                 });
+  return true;
+}
+
+bool MBattleLogic::LobbyOnWorkShopPlayAniFinish(const LMEvent_OnWorkShopPlayAniFinish& evt) {
+  WorkShop_Module::GetModule().OnWorkshopMergerFlyAniFinish(evt.ItemId);
+  return true;
+}
+
+bool MBattleLogic::OnWorkShopMakAniFinish(const LMEvent_OnWorkShopMakAniFinish& evt) {
+  WorkShop_Module::GetModule().WorkshopAniFinish(evt.ShType);
+  return true;
+}

@@ -1,0 +1,399 @@
+#include "boot/cores/m_battle_logic.h"
+
+#include "battle/entity/player.h"
+#include "battle/objects/theme_hazards.h"
+#include "battle/skill/area_effects.h"
+#include "battle/weapon/weapon_normal.h"
+#include "lobby/team/battle_module.h"
+#include "platform/engine/overlay.h"
+#include "platform/engine/renderer.h"
+#include "platform/text.h"
+#include "run/hud/dps.h"
+#include "shell/events/effects.h"
+#include "shell/events/views.h"
+#include "ui/framework/ui_frame.h"
+#include "view/animator_view.h"
+#include "view/bullets/effect_views.h"
+#include "view/bullets/laser_views.h"
+#include "view/creatures/creature_views.h"
+#include "view/hero/player_view.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/objects/mechanism_views.h"
+#include "view/to_scene.h"
+
+using namespace EventId;
+
+std::span<const MBattleLogic::Row> MBattleLogic::ViewRows() {
+  static constexpr Row rows[] = {
+      On<&MBattleLogic::OnBindView>(),
+      On<&MBattleLogic::OnCreateFloorTile>(),
+      On<&MBattleLogic::OnRemoveFloorTile>(),
+      On<&MBattleLogic::OnMapChangeTheme>(),
+      On<&MBattleLogic::OnSetAniObj>(),
+      On<&MBattleLogic::OnUnBindView>(),
+      On<&MBattleLogic::OnEntityBeHit>(),
+      On<&MBattleLogic::OnBindEffView>(),
+      On<&MBattleLogic::OnViewSetActive>(),
+      On<&MBattleLogic::OnForceToUpdateViewTransform>(),
+      On<&MBattleLogic::OnViewSetScale>(),
+      On<&MBattleLogic::OnResetTrailRenderer>(),
+      On<&MBattleLogic::OnAniPlay>(),
+      On<&MBattleLogic::OnAniStop>(),
+      On<&MBattleLogic::OnAniSample>(),
+      On<&MBattleLogic::OnAniSetSpeed>(),
+      On<&MBattleLogic::OnSetClipTime>(),
+      {L2M_CreateDebugView, none, goesOn},
+      {L2M_DisposeDebugView, none, goesOn},
+      On<&MBattleLogic::OnUnBindEffView>(),
+      On<&MBattleLogic::OnChangeWeaponView>(),
+      On<&MBattleLogic::PlayActiveDisableEff>(),
+      On<&MBattleLogic::DestroyActiveFxOnDisableEff>(),
+      On<&MBattleLogic::OnChangeWeaponScale>(),
+      On<&MBattleLogic::OnStartEffectShine>(),
+      On<&MBattleLogic::OnEndEffectShine>(),
+      On<&MBattleLogic::OnPlayEffByID>(),
+      On<&MBattleLogic::OnPlayEffByPath>(),
+      On<&MBattleLogic::OnEntityPlayEff>(),
+      On<&MBattleLogic::OnBodyAddElem>(),
+      On<&MBattleLogic::OnBodyChangeShader>(),
+      On<&MBattleLogic::OnDrawRay>(),
+      On<&MBattleLogic::OnDrawLine>(),
+      On<&MBattleLogic::OnLaserViewUpdate>(),
+      On<&MBattleLogic::OnLaserViewScaleUpdate>(),
+      On<&MBattleLogic::OnUnBindViewCustom>(),
+      On<&MBattleLogic::OnAddFollowEntity>(),
+      On<&MBattleLogic::OnLeaveFollowEntity>(),
+      On<&MBattleLogic::SetLinePevSize>(),
+      On<&MBattleLogic::EarlyWarning>(),
+      On<&MBattleLogic::OnPreloadBullets>(),
+      On<&MBattleLogic::OnUnUseBullets>(),
+      On<&MBattleLogic::OnBulletHitDelay>(),
+      On<&MBattleLogic::OnPlayMechanismEffect>(),
+      On<&MBattleLogic::OnBoss150007Shield>(),
+      On<&MBattleLogic::OnStartInvisible>(),
+      On<&MBattleLogic::OnResumeVisible>(),
+      On<&MBattleLogic::OnSyncPos>(),
+  };
+  return rows;
+}
+
+static MarlGameViewMgr& Views() { return MarlGameViewMgr::Get(); }
+
+// --- entities get their views and lose them
+
+bool MBattleLogic::OnBindView(const LMEvent_BindView& evt) {
+  if (evt.Entity) Views().BindView(evt.Entity);
+  return false;
+}
+
+// The animator's own reference to its view is the logic's; the scene knows it, too.
+bool MBattleLogic::OnSetAniObj(const LMEvent_SetAniObj& evt) {
+  const BaseEntityView* const view = evt.EntSelf ? Views().ViewOf(evt.EntSelf->ID) : nullptr;
+  if (IAnimatorView* const animator = view ? view->GetNode().Get<IAnimatorView>() : nullptr) {
+    const auto* const figure = dynamic_cast<const EntityView*>(view);
+    animator->ManualSetAniObj(figure && figure->Mask ? figure->Mask->AnimatorBodyObj.Get() : nullptr);
+  }
+  const auto* const hero = dynamic_cast<const Player*>(evt.EntSelf.Get());
+  if (hero && hero->IsSelf && Battle_Module::IsTeamMode()) Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
+  return false;
+}
+
+// By now a pooled view may show somebody else.
+bool MBattleLogic::OnUnBindView(const LMEvent_UnBindView& evt) {
+  BaseEntityView* const view = evt.BaseEntView.Get();
+  if (view && view->Alive() && view->EntID == evt.EntityID) view->UnbindView();
+  Views().UnBindViewByID(evt.EntityID);
+  return false;
+}
+
+// Its view goes when it has faded.
+bool MBattleLogic::OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
+  if (auto* const view = Views().ViewOf(evt.Entity->ID)) view->UnbindView();
+  return false;
+}
+
+bool MBattleLogic::OnBindEffView(const LMEvent_BindEffView& evt) {
+  Views().BindEffView(evt.Entity, evt.EffPath, ToScene(evt.EffScale), evt.CallerID);
+  return false;
+}
+
+bool MBattleLogic::OnUnBindEffView(const LMEvent_UnBindEffView& evt) {
+  Views().UnbindEffView(evt.Entity->ID);
+  return false;
+}
+
+// --- rooms
+
+bool MBattleLogic::OnMapChangeTheme(const LMEvent_MapChangeTheme& evt) {
+  Views().ThemeID = evt.themeID;
+  return false;
+}
+
+bool MBattleLogic::OnCreateFloorTile(const LMEvent_CreateFloorTile& evt) {
+  Views().CreateFloorTile(evt.nID, ToScene(evt.Pos));
+  return true;
+}
+
+bool MBattleLogic::OnRemoveFloorTile(const LMEvent_RemoveFloorTile&) {
+  Views().RemoveFloorTiles();
+  return false;
+}
+
+bool MBattleLogic::OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
+  auto* const view = evt.Ent ? dynamic_cast<MechanismEntityView*>(Views().ViewOf(evt.Ent->ID)) : nullptr;
+  if (view) view->PlayEffect(evt.path, evt.bActive, evt.duration.ToFloat());
+  return true;
+}
+
+// --- where views are, and who sticks to whom
+
+template <class View>
+static View* AliveOne(const Ref<View>& view) {
+  return view && view->Alive() ? view.Get() : nullptr;
+}
+template <class Kind>
+static Kind* AliveAs(const Ref<BaseEntityView>& view) {
+  return dynamic_cast<Kind*>(AliveOne(view));
+}
+
+bool MBattleLogic::OnViewSetActive(const LMEvent_ViewSetActive& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SetActive(evt.Active);
+  return false;
+}
+
+bool MBattleLogic::OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewTransform& evt) {
+  auto* const view = AliveOne(evt.View);
+  if (!view) return false;
+  Node& node = view->GetNode();
+  node.SetWorld({ToScene(evt.position), ToScene(evt.rotation), node.World().scale});
+  node.local.scale = ToScene(evt.localScale);
+  return false;
+}
+
+bool MBattleLogic::OnViewSetScale(const LMEvent_ViewSetScale& evt) {
+  auto* const view = AliveOne(evt.View);
+  if (!view) return false;
+  if (evt.useVector)
+    view->SetScale(ToScene(evt.ScaleVec));
+  else
+    view->SetScale(evt.Scale.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnSyncPos(const LMEvent_SyncPos& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SyncView();
+  return true;
+}
+
+bool MBattleLogic::OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
+  auto* const follower = AliveOne(evt.ViewFollow);
+  if (auto* const host = AliveOne(evt.ViewRoot))
+    host->OnAddFollowEntity(follower);
+  else if (follower)
+    follower->OnAttachToEntity(nullptr);
+  return false;
+}
+
+bool MBattleLogic::OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
+  if (auto* const view = AliveOne(evt.ViewFollow)) view->OnLeaveFollowEntity();
+  return false;
+}
+
+// --- beams, bullets and shields
+
+bool MBattleLogic::OnLaserViewUpdate(const LMEvent_LaserViewUpdate& evt) {
+  if (auto* const view = AliveAs<BulletSubLaserView>(evt.View))
+    view->SetSize(evt.width.ToFloat(), evt.height.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnLaserViewScaleUpdate(const LMEvent_LaserViewScaleUpdate& evt) {
+  if (auto* const view = AliveAs<BulletSubLaserView>(evt.View)) view->SetScale(evt.scale.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnBulletHitDelay(const LMEvent_BulletHitDelay& evt) {
+  if (auto* const view = AliveAs<BulletBaseView>(evt.View)) view->OnHitDelay();
+  return false;
+}
+
+bool MBattleLogic::OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
+  if (auto* const view = AliveAs<EffectViewTrailRenderer>(evt.View)) view->ResetTrailRenderer();
+  return false;
+}
+
+bool MBattleLogic::OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
+  if (auto* const view = AliveAs<EntityCompView15000705>(evt.View)) view->OnHit();
+  return true;
+}
+
+// --- bodies and weapons
+
+bool MBattleLogic::OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->BeHit(evt);
+  if (evt.PlayerUin != 0) DPS_Moudle::GetModule().OnHit(evt.PlayerUin, -evt.Num);
+  return false;
+}
+
+bool MBattleLogic::OnBodyAddElem(const LMEvent_BodyAddElem& evt) {
+  const auto* const view = AliveOne(evt.view);
+  if (view && view->Mask) view->Mask->AddElement(evt.elemType);
+  return false;
+}
+
+bool MBattleLogic::OnBodyChangeShader(const LMEvent_BodyChangeShader& evt) {
+  Views().BodyChangeShader(evt.ShaderType, evt.entityID);
+  return false;
+}
+
+bool MBattleLogic::OnStartEffectShine(const LMEvent_StartEffectShine& evt) {
+  Views().StartEffectShine(evt.ID, evt.Interval.ToFloat());
+  return false;
+}
+bool MBattleLogic::OnEndEffectShine(const LMEvent_EndEffectShine& evt) {
+  Views().EndEffectShine(evt.ID);
+  return false;
+}
+
+bool MBattleLogic::OnStartInvisible(const LMEvent_StartInvisible& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->StartInvisible();
+  return true;
+}
+
+bool MBattleLogic::OnResumeVisible(const LMEvent_ResumeVisible& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->ResumeVisible();
+  return true;
+}
+
+bool MBattleLogic::OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
+  auto* const view = AliveOne(evt.View);
+  if (evt.WeaponGroupType == WeaponGroupType::MainWeapon) {
+    if (view) view->ChangeMainWeapon(evt.oldWeaponData, evt.weaponData);
+    if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_WEAPON_TYPE_SET, evt.weaponData);
+  } else if (evt.WeaponGroupType == WeaponGroupType::SecondaryWeapon && view) {
+    view->ChangeSecondaryWeapon(evt.oldWeaponData, evt.weaponData);
+  }
+  return false;
+}
+
+bool MBattleLogic::OnChangeWeaponScale(const LMEvent_ChangeWeaponScale& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->ChangeWeaponScale(evt.Scale);
+  return false;
+}
+
+// --- effects
+
+bool MBattleLogic::PlayActiveDisableEff(const LMEvent_PlayWeaponActiveDisableEff& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->PlayActiveDisableEffect(evt.isActive, evt.fxID);
+  return false;
+}
+
+bool MBattleLogic::DestroyActiveFxOnDisableEff(const LMEvent_DestroyActiveFxOnDisableEff& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->DestroyActiveFxOnDisableEff();
+  return false;
+}
+
+bool MBattleLogic::OnPlayEffByID(const LMEvent_PlayEffByID& evt) {
+  Views().EffPlay(evt.fxID, ToScene(evt.pos), ToScene(evt.rota), evt.scale.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnPlayEffByPath(const LMEvent_PlayEffByPath& evt) {
+  Views().EffPlayByPath(evt.path, ToScene(evt.pos), ToScene(evt.rota), evt.ExtraParam.ToFloat(), 0);
+  return false;
+}
+
+bool MBattleLogic::OnEntityPlayEff(const LMEvent_EntityPlayEff& evt) {
+  Views().EntityPlayEff(evt);
+  return false;
+}
+
+bool MBattleLogic::EarlyWarning(const LMEvent_Warning& evt) {
+  if (const auto* const view = AliveOne(evt.awrning)) Views().Earlywarning(*view, evt.isTrue);
+  return true;
+}
+
+bool MBattleLogic::SetLinePevSize(const LMEvent_SetLinePevSize& evt) {
+  const auto* const view = AliveOne(evt.View);
+  const Node* const line = view ? view->GetNode().ChildIf(evt.path) : nullptr;
+  if (auto* const sprite = line ? line->Get<SpriteRenderer>() : nullptr) {
+    sprite->size = {evt.size.x.ToFloat(), evt.size.y.ToFloat()};
+  }
+  return true;
+}
+
+static Color ColorOf(ConsoleColor color) {
+  switch (color) {
+    case ConsoleColor::Black: return {0, 0, 0};
+    case ConsoleColor::Blue: return {0, 0, 1};
+    case ConsoleColor::Green: return {0, 1, 0};
+    case ConsoleColor::Red: return {1, 0, 0};
+    default: return {};
+  }
+}
+
+bool MBattleLogic::OnDrawRay(const LMEvent_DrawRay& evt) {
+  DebugLines::Draw(ToScene(evt.start), ToScene(evt.start + evt.dir), ColorOf(evt.color), evt.duration.ToFloat());
+  return false;
+}
+
+bool MBattleLogic::OnDrawLine(const LMEvent_DrawLine& evt) {
+  const auto text = [](TSVector v) { return Format("({0}, {1}, {2})", v.x, v.y, v.z); };
+  Diagnostic::Error("draw posbegin={0}   posend={1}", text(evt.start), text(evt.end));
+  DebugLines::Draw(ToScene(evt.start), ToScene(evt.end), ColorOf(evt.color), evt.duration.ToFloat());
+  return false;
+}
+
+// --- clips
+
+// The own hero's view runs ahead of a team's battle, and starts to run by itself.
+static bool IsCanPlayRun(const std::string& clip, const BaseEntityView* view) {
+  const auto* const hero = dynamic_cast<const PlayerView*>(view);
+  const ShownEntity* const shown = hero && hero->IsSelf && Battle_Module::IsTeamMode() ? hero->Shown() : nullptr;
+  return !shown || !shown->viewMayFollow || clip != "Run";
+}
+
+static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show) {
+  auto* const feller = clip == "Fell" ? dynamic_cast<EntityView*>(view) : nullptr;
+  if (feller) feller->ShowWeaponObj(show);
+}
+
+bool MBattleLogic::OnAniPlay(const LMEvent_AniPlay& evt) {
+  auto* const view = AliveOne(evt.View);
+  if (view && IsCanPlayRun(evt.AniName, AliveOne(evt.EntView))) view->Play(evt.AniName, evt.FadeLen);
+  ShowWeapons(evt.AniName, AliveOne(evt.EntView), false);
+  return false;
+}
+
+bool MBattleLogic::OnAniStop(const LMEvent_AniStop& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->Stop(evt.AniName, evt.FadeLen);
+  ShowWeapons(evt.AniName, AliveOne(evt.EntView), true);
+  return false;
+}
+
+bool MBattleLogic::OnAniSample(const LMEvent_AniSample& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->Sample(evt.Time);
+  return false;
+}
+
+bool MBattleLogic::OnAniSetSpeed(const LMEvent_AniSetSpeed& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SetSpeed(evt.AniName, evt.Speed);
+  return false;
+}
+
+bool MBattleLogic::OnSetClipTime(const LMEvent_SetClipTime& evt) {
+  if (auto* const view = AliveOne(evt.View)) view->SetClipTime(evt.ClipName, evt.Time);
+  return false;
+}
+
+// --- what is ready before it is needed
+
+bool MBattleLogic::OnPreloadBullets(const LMEvent_PreloadBullets& evt) {
+  Views().EffectCache().PreloadBullets(evt.BulletIDs);
+  return false;
+}
+
+bool MBattleLogic::OnUnUseBullets(const LMEvent_UnUseBullets& evt) {
+  Views().EffectCache().UnUseBullets(evt.BulletIDs);
+  return false;
+}

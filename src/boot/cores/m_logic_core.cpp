@@ -1,0 +1,71 @@
+#include "boot/cores/m_logic_core.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "battle/sync/frame_sync_mgr.h"
+#include "battle/world/game_mgr.h"
+#include "platform/engine/engine.h"
+#include "platform/thread.h"
+#include "shell/nodes/bridges.h"
+
+void MLogicCore::Awake() {
+  mInstance = this;
+  LMDataOcean::mMainThreadId = ThreadId();
+  AttachNode(X2MBridge::InitStaticInstance());
+  for (const auto make : MakeBattleNodes) AttachNode(make());
+  LMDataOcean::mMainThreadStarted = true;
+}
+
+void MLogicCore::OnDestroy() {
+  MBLogicNode::OnDestroy();
+  FrameSyncMgr::EndPictures();
+  mInstance = {};
+  X2MBridge::ShutdownStaticInstance();
+}
+
+void MLogicCore::Update() {
+  FrameSyncMgr::OnPicture();
+  Step(FP::FromFloat(float(Time::Delta())));
+}
+
+void MLogicCore::Step(FP deltaTime) {
+  UpdateLogicTree();
+  UpdateListenerTree();
+  UpdateEvents();
+  OnLogicNodeUpdate(deltaTime);
+  SwapEventQueues();
+  mLogicNodeGCTimeAccum += deltaTime;
+  if (mLogicNodeGCTimeAccum > mLogicNodeGCGap) {
+    mLogicNodeGCTimeAccum -= mLogicNodeGCGap;
+    GC();
+  }
+}
+
+void MLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
+  if (GameMgr::PauseGame()) return;
+  ++LMDataOcean::mMainThreadFrameCounter;
+  MBLogicNode::OnLogicNodeUpdate(inDeltaTime);
+}
+
+template <class Bridge>
+static bool Waits() {
+  const auto bridge = Bridge::Instance();
+  return bridge && bridge->HasEvents();
+}
+
+static bool FinishThreads() {
+  std::vector<Ref<ThreadedLogicCore>> cores = {NLogicCore::Instance(), LLogicCore::Instance()};
+  std::erase_if(cores, [](const auto& core) { return !core || core->ParentNode(); });
+  for (const auto& core : cores) core->AskForPass();
+  return std::ranges::all_of(cores, [](const auto& core) { return core->AwaitPass(); });
+}
+
+bool MLogicCore::Settle() {
+  for (int round = 0; round < 1000; ++round) {
+    if (const Ref<MLogicCore> core(Instance().Get()); core) core->Step(0);
+    if (!FinishThreads()) return false;
+    if (!Waits<X2MBridge>() && !Waits<X2LBridge>() && !Waits<X2NBridge>()) return true;
+  }
+  return false;
+}

@@ -1,0 +1,81 @@
+#include "boot/demos/demo_nodes.h"
+
+#include "boot/cores/cores.h"
+#include "boot/demos/demos.h"
+#include "core/log/diagnostic.h"
+#include "platform/engine/node.h"
+#include "shell/post.h"
+
+std::span<const LNumAccSys::Row> LNumAccSys::Handlers() {
+  static constexpr Row rows[] = {On<&LNumAccSys::OnNumAccumForDemo1>(), On<&LNumAccSys::OnNumAccumForDemo2>()};
+  return rows;
+}
+
+void LNumAccSys::OnAttached(IGLogicNode& parent) {
+  BridgeListener::OnAttached(parent);
+  AttachListener(EventId::NumAccumForDemo2, this);
+}
+
+void LNumAccSys::OnDetached(IGLogicNode& parent) {
+  BridgeListener::OnDetached(parent);
+  DetachListener(EventId::NumAccumForDemo2, this);
+}
+
+bool LNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
+  if (!X2MBridge::IsValid()) return false;
+  X2MBridge::Post(LMEvent_NumAccumForDemo1{.mNumberToAccum = evt.mNumberToAccum + 1});
+  Diagnostic::Log("LNumAccSys.OnNumAccum: LFrame {0}, from {1} to {2}", LMDataOcean::mLogicThreadFrameCounter.load(),
+                  evt.mNumberToAccum, evt.mNumberToAccum + 1);
+  return false;
+}
+
+bool LNumAccSys::OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt) {
+  const LMEvent_NumAccumForDemo2 next{.mNumberToAccum = evt.mNumberToAccum + 1};
+  SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(next));
+  X2MBridge::Post(next);
+  return false;
+}
+
+std::span<const MNumAccSys::Row> MNumAccSys::Handlers() {
+  static constexpr Row rows[] = {On<&MNumAccSys::OnNumAccumForDemo1>(), On<&MNumAccSys::OnShowDisplayUIForDemo2>()};
+  return rows;
+}
+
+bool MNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
+  if (!X2LBridge::IsValid()) return false;
+  X2LBridge::Post(LMEvent_NumAccumForDemo1{.mNumberToAccum = evt.mNumberToAccum + 1});
+  Diagnostic::Log("MNumAccSys.OnNumAccum: MFrame {0}, from {1} to {2}", LMDataOcean::mMainThreadFrameCounter.load(),
+                  evt.mNumberToAccum, evt.mNumberToAccum + 1);
+  return false;
+}
+
+// Puts the text that shows the number on the demonstration's canvas.
+bool MNumAccSys::OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2&) {
+  Node::Create("TextForDemo2", Node::Find("Demo2Canvas")).Add<DisplayUIForDemo2>();
+  return false;
+}
+
+std::span<const LFrameSyncSys::Row> LFrameSyncSys::Handlers() {
+  static constexpr Row rows[] = {On<&LFrameSyncSys::OnServerGoOneFrameForDemo3>()};
+  return rows;
+}
+
+// A frame that came before keeps its place.
+bool LFrameSyncSys::OnServerGoOneFrameForDemo3(const LMNEvent_ServerGoOneFrameForDemo3& evt) {
+  mFakeFrameBuffer.emplace(evt.mServerFrame, evt);
+  return false;
+}
+
+void LFrameSyncSys::OnLogicNodeUpdate(FP inDeltaTime) {
+  BridgeListener::OnLogicNodeUpdate(inDeltaTime);
+  mTimeAccumForOnSec += inDeltaTime;
+  if (mTimeAccumForOnSec < 1 || !mFakeFrameBuffer.contains(mClientFrame + 1)) return;
+  mTimeAccumForOnSec -= 1;
+  ++mClientFrame;
+  Diagnostic::Warn("LFrameSyncSys.OnLogicNodeUpdate: now client entered SyncFrame -> {0}", mClientFrame);
+}
+
+std::span<const MLogger::Row> MLogger::Handlers() {
+  static constexpr Row rows[] = {{EventId::LogToMarl, nullptr}};
+  return rows;
+}

@@ -1,0 +1,69 @@
+#include "boot/launchers.h"
+
+#include "battle/sync/frame_time.h"
+#include "battle/world/config_mgr.h"
+#include "boot/cores/m_logic_core.h"
+#include "lobby/bag/neutral_module.h"
+#include "lobby/farm/farm_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/team/battle_module.h"
+#include "lobby/town/town_scene.h"
+#include "platform/engine/engine.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "view/controls/input_mono.h"
+#include "view/marl_game_view_mgr.h"
+
+void SceneLauncher::Awake() {
+  LMDataOcean::mCurDemo = eDemoType::Normal;
+  LMDataOcean::mCurThreadMode = SelectThreadMode;
+  GetNode().Add<MLogicCore>();
+  MarlGameViewMgr::Get().CallAwake(Battle_Module::IsTeamMode());
+  InitCore(Make<LLogicCore>(), mLogicThread, SelectThreadMode == eDemoThreadMode::L_M_N);
+  if (hasNetwork) InitCore(Make<NLogicCore>(), mNetThread, SelectThreadMode != eDemoThreadMode::LMN);
+  Node* const gameManager = Node::Find("GameManager");
+  if (gameManager) input = &gameManager->Add<InputMono>();
+  Neutral_Module::GetModule().GetModuleData() = {};  // the new hero stands at nothing yet
+  Battle_Module::GetModule().TellBattle();
+  X2LBridge::Post(MLEvent_GameMgrAwake{.Input = input, .CfgMgr = Ref(&ConfigMgr::Get())});
+  OnLaunched();
+}
+
+void SceneLauncher::Start() { Engine::targetFrameRate = TargetRenderFPS; }
+
+// The network first: nothing new comes in while the world ends.
+void SceneLauncher::OnDestroy() {
+  if (hasNetwork) ShutdownCore(NLogicCore::Instance(), mNetThread);
+  ShutdownCore(LLogicCore::Instance(), mLogicThread);
+  if (MLogicCore* core = GetNode().Get<MLogicCore>()) core->Destroy();
+  if (InputMono* const reader = input.Get()) reader->Destroy();
+  MarlGameViewMgr::Get().CallDestroy();
+  worldLeftovers.Free();
+}
+
+void SceneLauncher::InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool ownThread) {
+  if (ownThread)
+    thread.Start(core);
+  else
+    MLogicCore::Instance()->AttachNode(core);
+}
+
+void SceneLauncher::ShutdownCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread) {
+  if (thread.LogicCore())
+    thread.Stop();
+  else if (core && MLogicCore::Instance())
+    MLogicCore::Instance()->DetachNode(core.Get());
+}
+
+void LobbyLauncher::OnLaunched() {
+  SendCreateLobbyEntity();
+  NPCTask_Module::SetNPCCreated();
+  Farm_Module::OnTownBuilt();
+}
+
+void SelectRoleLauncher::OnLaunched() {
+  if (Node* entities = Node::Find("SpawnParent")) entities->SetActive(false);
+  SendCreateLobbyEntity();
+  Farm_Module::OnTownBuilt();
+  Farm_Module::SendReqQueryFarmInfo();
+}

@@ -1,0 +1,137 @@
+#include "boot/scenes.h"
+
+#include "boot/client_boot.h"
+#include "boot/client_windows.h"
+#include "boot/cores/l_battle_logic.h"
+#include "boot/cores/m_battle_logic.h"
+#include "boot/cores/m_logic_core.h"
+#include "boot/cores/n_battle_logic.h"
+#include "boot/launchers.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "core/framework/game_updater.h"
+#include "core/log/diagnostic.h"
+#include "lobby/activity/active_moudle.h"
+#include "lobby/first_steps/select_role_scene.h"
+#include "lobby/reward/game_over_module.h"
+#include "lobby/services/analytics.h"
+#include "lobby/town/town_scene.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
+#include "net/qv_network.h"
+#include "platform/engine/animator.h"
+#include "platform/engine/camera.h"
+#include "platform/engine/engine.h"
+#include "platform/engine/widgets.h"
+#include "platform/text.h"
+#include "shell/app/sound_mgr.h"
+#include "ui/framework/app_panel.h"
+#include "ui/widgets/screen_adapter.h"
+#include "ui/widgets/ui_helpers.h"
+#include "view/camera/camera_targets.h"
+
+static void BuildPlayScene() {
+  for (const char* name : {"GameManager", "SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
+                           "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
+    Node::Create(name);
+  }
+  Node& camera = *Node::Find("MainCamera");
+  camera.Add<Camera>();
+  camera.Add<Skybox>();
+  camera.local = {{0, 14, -9}, Quaternion::Euler(57, 0, 0)};
+  camera.Add<CamFollowTarget>().Offset = camera.local.position;
+  camera.Add<CamZoomTarget>();
+  ClipPlayer& shaker = Node::Find("CameraMgr")->Add<ClipPlayer>();
+  for (const char* const clip : {"Crit", "BridgeDown", "FirstDrop", "EquipDrop", "Doudong", "Doudong_02"}) {
+    shaker.Add(std::string("CamShake_") + clip, Make<AnimationClip>());
+  }
+}
+
+// What windows and labels stand in. It stays from scene to scene.
+static void BuildScreen() {
+  const CGameMgr& screen = CGameMgr::Instance();
+  constexpr float height = CGameMgr::DesignHeight;  // that the camera sees, whatever the pixels
+  for (const char* const name : {"UIRoot", "PanelTop"}) {
+    Node& layer = Node::Create(name);
+    layer.KeepAcrossScenes();
+    layer.Add<Rectangle>().SetSize({height / screen.ScreenRatio, height});
+    layer.Add<CanvasScaler>();
+  }
+  Node& camera = Node::Create("UICamera");
+  camera.KeepAcrossScenes();
+  camera.Add<Camera>().orthographicSize = CGameMgr::DesignHeight / 2;
+  Node::Create("UIModelMgr").Add<UIModelMgr>();
+  SpecialScreenAdapter::initScreenConfig();
+}
+
+template <class T>
+static Ref<ObjLogicNode> MakeNode() {
+  return Make<T>();
+}
+
+// One voice of music: with two, the town's would go on under the battle's.
+static void BuildSound() {
+  Node& root = Node::Create("SoundMgr");
+  root.KeepAcrossScenes();
+  CSoundMgr& sounds = root.Add<CSoundMgr>();
+  sounds.SoundGroups = {{"Music", SoundType::Music}, {"UI_1", SoundType::UISound}, {"UI_2", SoundType::UISound}};
+  for (int i = 1; i <= 8; ++i) sounds.SoundGroups.push_back({Format("Sound_{0}", i), SoundType::Sound});
+  sounds.AudioMixer = Make<AudioMixer>();
+  for (const SoundGroup& voice : sounds.SoundGroups) sounds.AudioMixer->AddGroup(voice.MixerPath());
+}
+
+// --- the scenes
+
+static void BeginBattle() {
+  constexpr int rewardRatio = 3001, richDays = 10001;
+  GameOver_Module::Count = 0;
+  ++GameOver_Module::run;
+  WeaponPlatform_Module::GetModule().OnEnterFight();
+  const auto row = CDTMgr::Instance().DT_Global.GetItemByID(rewardRatio);
+  const auto ratio = row ? ParseInt(row->sParam1) : std::nullopt;
+  if (!ratio) Diagnostic::Error("the reward ratio is no number");
+  Active_Moudle::RewardRadio = ratio && Active_Moudle::GetActiveResidueTime(richDays) > 0 ? *ratio : 1;
+}
+
+template <class Launcher>
+static SceneLauncher& Launch(Node& client) {
+  return client.Add<Launcher>();
+}
+
+static void BuildLobby() {
+  BuildPlayScene();
+  BuildTownScene();
+}
+
+static void BuildRoleSelect() {
+  BuildLobby();
+  SelectInitRoleMgr::Build();
+}
+
+static void ShowLogin() { App_Panel::Instance().ShowWindow(PanelType::WindowID_Login); }
+static void BeginTown() { App_Panel::Instance().ComeHome(); }
+
+const SceneRow mainStartScene{.name = "MainStart", .build = [] {}, .state = ESceneState::Lobby, .begin = ShowLogin};
+const SceneRow lobbyScene{"LobbyScene", BuildLobby, ESceneState::Lobby, Launch<LobbyLauncher>, 30001, BeginTown};
+const SceneRow battleScene{"BattleStart",          BuildPlayScene, ESceneState::Battle,
+                           Launch<BattleLauncher>, 30002,          BeginBattle};
+const SceneRow selectRoleScene{"SelectRoleScene", BuildRoleSelect, std::nullopt, Launch<SelectRoleLauncher>};
+
+void ListScenes() {
+  LLogicCore::MakeBattleNode = MakeNode<LBattleLogic>;
+  NLogicCore::MakeBattleNode = MakeNode<NBattleLogic>;
+  MLogicCore::MakeBattleNodes = {MakeNode<MBattleLogic>, MakeNode<MUISys>};
+  ListWindows();
+  Scenes::Add("Boot", [] {
+    Node& root = Node::Create("ObjRoot");
+    root.Add<ClientBoot>();
+    root.Add<ShowFPS>();
+    root.Add<VUDEVIzorazo>();
+    BuildScreen();
+    BuildSound();
+    Node& network = Node::Create("NetWorkMgr");
+    network.KeepAcrossScenes();
+    network.Add<NetWorkMgr>();
+  });
+  for (const SceneRow* const scene : {&mainStartScene, &lobbyScene, &battleScene, &selectRoleScene})
+    Scenes::Add(scene->name, scene->build);
+}

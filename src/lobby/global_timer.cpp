@@ -1,0 +1,66 @@
+#include "lobby/global_timer.h"
+
+#include <algorithm>
+
+#include "core/log/diagnostic.h"
+#include "lobby/login/login_module.h"
+#include "platform/engine/engine.h"
+#include "platform/failure.h"
+
+int64_t GlobalTimer::GetGlobalTimeStamp() { return Login_Module::ServerTime(); }
+
+bool GlobalTimer::AddGlobalTimerEvent(int eventID, int64_t timeStamp, Handler handler, bool repeatable) {
+  if (timeStamp < m_globalTimeStamp) {
+    Diagnostic::Error("[GlobalTimer] target TimeStamp:{0} < globalTimeStamp:{1}", timeStamp, m_globalTimeStamp);
+    return false;
+  }
+  if (!repeatable) std::erase_if(GlobalTimerEvents, [&](const auto& event) { return event.eventID == eventID; });
+  const auto later = std::ranges::upper_bound(GlobalTimerEvents, timeStamp, {}, &GlobalTimerEvent::timeStamp);
+  GlobalTimerEvents.insert(later, {eventID, timeStamp, std::move(handler)});
+  return true;
+}
+
+Routine GlobalTimer::StartGlobalTimer() {
+  const int64_t start = m_globalTimeStamp;
+  for (const double begin = Time::Real();;) {
+    if (!GlobalTimerEvents.empty() && GlobalTimerEvents.front().timeStamp < m_globalTimeStamp) {
+      const Handler handler = std::move(GlobalTimerEvents.front().eventHandler);
+      GlobalTimerEvents.erase(GlobalTimerEvents.begin());  // first: the handler may ask for the next event
+      try {
+        handler();
+      } catch (...) { ReportFailure("GlobalTimer"); }
+    }
+    // More than one when the game stood still, as on a phone that slept.
+    m_globalTimeStamp = std::max(m_globalTimeStamp, start + int64_t(Time::Real() - begin)) + 1;
+    co_await Seconds(1);
+  }
+}
+
+GlobalTimerSystem& GlobalTimerSystem::Instance() {
+  static GlobalTimerSystem instance;
+  return instance;
+}
+
+void GlobalTimerSystem::CreateTimer() {
+  if (globalTimer) return;
+  Node& timerObj = Node::Create("GlobalTimer");
+  timerObj.KeepAcrossScenes();
+  globalTimer = &timerObj.Add<GlobalTimer>();
+}
+
+void GlobalTimerSystem::DestroyTimer() {
+  if (globalTimer) globalTimer->GetNode().Destroy();
+}
+
+bool GlobalTimerSystem::AddTimerEvent(int eventID, int64_t timeStamp, GlobalTimer::Handler handler, bool repeatable) {
+  if (handler && globalTimer)
+    return globalTimer->AddGlobalTimerEvent(eventID, timeStamp, std::move(handler), repeatable);
+  Diagnostic::Error("add return");
+  return false;
+}
+
+bool GlobalTimerSystem::AddTimerEventInTime(int eventID, int64_t seconds, GlobalTimer::Handler handler,
+                                            bool repeatable) {
+  const int64_t now = globalTimer ? globalTimer->GlobalTimeStamp() : 0;
+  return AddTimerEvent(eventID, now + seconds, std::move(handler), repeatable);
+}

@@ -1,0 +1,204 @@
+#include "lobby/packs/binary_patch.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <limits>
+#include <thread>
+
+#include "core/files/file_util.h"
+#include "core/log/diagnostic.h"
+#include "platform/engine/console.h"
+#include "platform/failure.h"
+#include "platform/formats/bzip2.h"
+#include "platform/formats/digest.h"
+#include "platform/thread.h"
+#include "shell/app/game_boot.h"
+
+namespace {
+
+constexpr int blockSize = 1 << 20;
+constexpr int endRecord = 22, commentLength = 20;  // bytes of a package's last record, and the place of a number in it
+constexpr int longestComment = 65'535;
+
+int64_t SizeOf(const std::string& path) { return int64_t(std::filesystem::file_size(path)); }
+
+std::optional<std::string> FindComment(std::istream& package, int64_t size) {
+  std::string end(std::size_t(std::min<int64_t>(size, endRecord + longestComment)), '\0');
+  package.seekg(size - int64_t(end.size()));
+  if (!package.read(end.data(), std::streamsize(end.size()))) throw Failure("cannot read the package");
+  for (std::size_t at = end.size(); (at = end.rfind("PK\5\6", at)) != end.npos; --at) {
+    const std::size_t comment = at + endRecord;
+    if (comment <= end.size()) {
+      const auto digit = [&](int place) { return std::size_t(uint8_t(end[at + std::size_t(place)])); };
+      if (comment + digit(commentLength) + 256 * digit(commentLength + 1) == end.size()) return end.substr(comment);
+    }
+    if (at == 0) break;
+  }
+  return std::nullopt;
+}
+
+// A package as it is without its channel's mark: it ends before the comment, whose length reads 0.
+class Unmarked {
+ public:
+  explicit Unmarked(const std::string& path)
+      : comment(BinaryPatchUtility::GetComment(path)),
+        stream(path, std::ios::binary),
+        size(SizeOf(path) - (comment ? int64_t(comment->size()) : 0)) {}
+  int Read(int64_t start, char* bytes, int count, bool hasLength) {  // fewer at its end
+    count = int(std::clamp<int64_t>(size - start, 0, count));
+    if (count == 0) return 0;
+    stream.seekg(start);
+    if (!stream.read(bytes, count)) throw Failure("cannot read the package");
+    for (int64_t at = std::max(size - 2, start); hasLength && at < start + count; ++at) bytes[at - start] = 0;
+    return count;
+  }
+  const std::optional<std::string> comment;
+
+ private:
+  std::ifstream stream;
+  const int64_t size;
+};
+
+int64_t ToNumber(const char* bytes) {  // a sign, and a magnitude of 63 bits
+  uint64_t number = 0;
+  for (int i = 7; i >= 0; --i) number = number << 8 | uint8_t(bytes[i]);
+  const int64_t magnitude = int64_t(number & ~(uint64_t(1) << 63));
+  return number >> 63 ? -magnitude : magnitude;
+}
+
+}  // namespace
+
+// --- the patch: what is added to bytes of the old package, what is new, and how the two take turns
+
+void BinaryPatchUtility::Apply(const std::string& input, const std::string& patch, const std::string& output) {
+  constexpr int64_t largest = std::numeric_limits<int>::max();
+  constexpr int headerSize = 32;
+  const auto check = [](bool isSound) {
+    if (!isSound) throw Failure("Corrupt patch.");
+  };
+  _compositeSize = 0;
+  std::ofstream result(output, std::ios::binary);  // first: an older one must not pass for the result
+  char header[headerSize] = {};
+  std::ifstream(patch, std::ios::binary).read(header, headerSize);
+  const int64_t controlLength = ToNumber(header + 8), diffLength = ToNumber(header + 16),
+                newSize = ToNumber(header + 24);
+  check(std::string_view(header, 8) == "BSDIFF40");
+  for (const int64_t length : {controlLength, diffLength, newSize}) check(length >= 0 && length <= largest);
+
+  Bzip2Reader control(patch, headerSize), diff(patch, headerSize + controlLength),
+      extra(patch, headerSize + controlLength + diffLength);
+  Unmarked old(input);
+  std::string newData(blockSize, '\0'), oldData(blockSize, '\0');
+  int64_t newPosition = 0, oldPosition = 0;
+  const auto copy = [&](int64_t length, const auto& read) {
+    check(length >= 0 && length <= newSize - newPosition);
+    for (int count; length > 0; length -= count) {
+      count = int(std::min<int64_t>(length, blockSize));
+      read(count);
+      if (!result.write(newData.data(), count)) throw Failure("cannot write " + output);
+      newPosition += count;
+      _compositeSize = int(newPosition);
+    }
+  };
+  while (newPosition < newSize) {
+    char step[24];
+    control.Read(step, sizeof step);
+    copy(ToNumber(step), [&](int count) {
+      diff.Read(newData.data(), count);
+      const int there = old.Read(oldPosition, oldData.data(), count, old.comment.has_value());
+      for (int i = 0; i < there; ++i) newData[std::size_t(i)] = char(newData[std::size_t(i)] + oldData[std::size_t(i)]);
+      oldPosition += count;
+    });
+    copy(ToNumber(step + 8), [&](int count) { extra.Read(newData.data(), count); });
+    const int64_t skipped = ToNumber(step + 16);
+    check(skipped >= -oldPosition && skipped <= largest);
+    oldPosition += skipped;
+  }
+  result.close();
+  if (!result) throw Failure("cannot write " + output);
+  SetComment(output, old.comment);
+}
+
+void BsPatch::Patch(const std::vector<std::string>& args) {
+  if (args.size() < 3) return Console::Write(ConsoleLevel::Error, "Patch args is NULL");
+  try {
+    BinaryPatchUtility::Apply(args[0], args[2], args[1]);
+  } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
+}
+
+// --- the channel's mark
+
+std::optional<std::string> BinaryPatchUtility::GetComment(const std::string& package) {
+  std::ifstream stream(package, std::ios::binary);
+  if (!stream) {
+    Diagnostic::Error("CetComment Error, Stream Cann't Read");
+    return std::nullopt;
+  }
+  auto comment = FindComment(stream, SizeOf(package));
+  if (!comment) Diagnostic::Error("CetComment Error, EOCD Not Found");
+  return comment;
+}
+
+void BinaryPatchUtility::SetComment(const std::string& package, const std::optional<std::string>& comment) {
+  const std::string text = comment.value_or("");
+  std::fstream stream(package, std::ios::in | std::ios::out | std::ios::binary);
+  if (!stream) return Diagnostic::Error("SetComment Error, Stream Cann't Write");
+  if (text.size() > longestComment) return Diagnostic::Error("SetComment Error, Comment Size Overflow");
+  const int64_t size = SizeOf(package);
+  const auto before = FindComment(stream, size);
+  if (!before) return Diagnostic::Error("SetComment Error, EOCD Not Found");
+  const int64_t start = size - int64_t(before->size());
+  stream.seekp(start - 2);
+  stream << char(text.size()) << char(text.size() >> 8) << text;
+  stream.close();
+  if (!stream) return Diagnostic::Error("SetComment Error, Stream Cann't Write");
+  std::filesystem::resize_file(package, std::uintmax_t(start) + text.size());
+}
+
+void BinaryPatchUtility::ResetComment(const std::string& localPackagePath, const std::string& uncommentPath,
+                                      const std::string& fullPath) {
+  const auto report = [](const auto& action) {
+    try {
+      action();
+    } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
+  };
+  report([&] { SetComment(uncommentPath, GetComment(localPackagePath)); });
+  report([&] { FileUtils::Move(uncommentPath, fullPath); });
+}
+
+// --- check sums, and threads
+
+uint32_t BsdiffDelegate::delegate_GetModifiedCRC(const std::string& path) {
+  if (path.empty()) return 0;
+  Unmarked package(path);
+  std::string block(blockSize, '\0');
+  uint32_t crc = 0;
+  int64_t at = 0;
+  for (int count; (count = package.Read(at, block.data(), blockSize, true)) > 0; at += count)
+    crc = Crc32(std::string_view(block.data(), std::size_t(count)), crc);
+  return crc;
+}
+
+uint32_t BsdiffDelegate::delegate_Patch(const Paths& pathList) {
+  BsPatch::Patch(pathList);
+  return delegate_GetModifiedCRC(pathList.at(1));
+}
+
+// Whoever waits for a result gets one: a file that cannot be read has the check sum of none.
+static void WorkInThread(std::function<uint32_t()> work, BsdiffDelegate::Result result) {
+  std::thread([work = std::move(work), result = std::move(result)] {
+    NameThread("Patch");
+    uint32_t crc = 0;
+    try {
+      crc = work();
+    } catch (const std::exception& failure) { Diagnostic::Error("{0}", failure.what()); }
+    CGameBoot::AddTaskInMainThread([=] { result(crc); });
+  }).detach();
+}
+void BsdiffDelegate::delegate_PatchInThread(Paths pathList, Result result) {
+  WorkInThread([paths = std::move(pathList)] { return delegate_Patch(paths); }, std::move(result));
+}
+void BsdiffDelegate::delegate_GetModifiedCRCInThread(std::string path, Result result) {
+  WorkInThread([path = std::move(path)] { return delegate_GetModifiedCRC(path); }, std::move(result));
+}

@@ -1,0 +1,236 @@
+#include "lobby/packs/package_update.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "core/config/build.h"
+#include "core/config/frame_application.h"
+#include "core/files/file_util.h"
+#include "core/log/diagnostic.h"
+#include "lobby/login/login_module.h"
+#include "lobby/packs/binary_patch.h"
+#include "lobby/update/update_controller.h"
+#include "platform/failure.h"
+#include "platform/services/services.h"
+#include "platform/text.h"
+#include "proto/enums.h"
+#include "resources/download/check_sum.h"
+#include "resources/download/http_download_service.h"
+#include "ui/framework/app_panel.h"
+
+static std::string Folder() { return FrameApplication::StoragePath() + "PkgUpgradeCache/"; }
+
+// --- the package
+
+PackageDownloader::PackageDownloader(const GameClient::TPkgVerConfigRsp& package, Told onInstall, Failed onFailed)
+    : package(package), onInstall(std::move(onInstall)), onFailed(std::move(onFailed)) {
+  if (IsPage()) return;
+  _fullPackagePath = Folder() + Digits(ParseCRC(package.sClientPkgCRC)) + ".apk";
+  _fullPackagePathUncomment = _fullPackagePath + ".uncomment";
+  _incrementPackagePath = Folder() + Digits(ParseCRC(package.sClientPkgCRC)) + ".patchFile";
+}
+
+bool PackageDownloader::IsPage() const { return Build::IsIOS() || package.iClientPkgSize < 1; }
+
+void PackageDownloader::Clear() { FileUtils::DeletedDirectory(Folder()); }
+
+void PackageDownloader::Show(STATE state, int speed) const {
+  GameUpdatePanel::SetProgressInfo(state, DownloadedBytes, TotalBytes, speed);
+}
+
+void PackageDownloader::StartDownload() {
+  if (IsPage()) {
+    if (!package.sUpdateURL.starts_with("https://") && !package.sUpdateURL.starts_with("http://"))
+      throw Failure("no address of a page: " + package.sUpdateURL);
+    Services::phone->OpenURL(package.sUpdateURL);
+    return onInstall();
+  }
+  if (FileUtils::Exists(_fullPackagePath)) return Check(false);
+  if (!FileUtils::Exists(_fullPackagePathUncomment)) return DownloadFullPackage();
+  ResetComment();
+  Check(false);
+}
+
+void PackageDownloader::DownloadFullPackage() {
+  const auto show = [this](int downloaded, int total, int speed) {
+    DownloadedBytes = downloaded;
+    TotalBytes = total;
+    Show(STATE::DOWNLAOD, speed);
+  };
+  download = Make<HttpDownloadService>();
+  download->startDownloadService(
+      {.fileURL = package.sUpdateURL,
+       .destPath = _fullPackagePathUncomment,
+       .totalSize = package.iClientPkgSize,
+       .verifyCRC = ParseCRC(package.sClientPkgCRC)},
+      {.notifyDownloadStart = [=](int downloaded, int total, const std::string&) { show(downloaded, total, -1); },
+       .notifyDownloadProgress = show,
+       .notifyDownloadEnd =
+           [=, this](int downloaded, int total, const std::string&) {
+             show(downloaded, total, -1);
+             ResetComment();
+             Check(true);
+           },
+       .notifyDownloadFailed = onFailed});
+}
+
+void PackageDownloader::ResetComment() {
+  BinaryPatchUtility::ResetComment(Services::phone->PackagePath(), _fullPackagePathUncomment, _fullPackagePath);
+  if (!FileUtils::Exists(_fullPackagePath)) Diagnostic::Error("ResetComment error");
+}
+
+bool PackageDownloader::CheckCompositePackageCRC(uint32_t compositeCrc) const {
+  return compositeCrc == ParseCRC(package.sClientPkgCRC);
+}
+
+// What an earlier run has left may be damaged: then it is fetched anew.
+void PackageDownloader::Check(bool isFresh) {
+  Show(STATE::CHECK_CRC);
+  BsdiffDelegate::delegate_GetModifiedCRCInThread(_fullPackagePath, [self = Weak(this), isFresh](uint32_t crc) {
+    if (!self) return;
+    if (self->CheckCompositePackageCRC(crc)) return self->Setup();
+    std::filesystem::remove(self->_fullPackagePath);
+    if (!isFresh) return self->DownloadFullPackage();
+    Diagnostic::Error("the new package is damaged: {0}", Digits(crc));
+    self->onFailed(CommonText(200025));
+  });
+}
+
+void PackageDownloader::Setup() {
+  Show(STATE::SETUP);
+  Services::phone->InstallPackage(_fullPackagePath);
+  onInstall();
+}
+
+// --- the patch
+
+void PackageDownloader::CheckLocalPackageCRC(const std::string& crc) { CRCCheckThread(ParseCRC(crc)); }
+
+void PackageDownloader::CRCCheckThread(uint32_t crc) {
+  Show(STATE::CHECK_CRC);
+  const auto compare = [self = Weak(this), crc](uint32_t installed) {
+    if (!self) return;
+    self->Show(STATE::NONE);
+    if (installed != crc) return self->DownloadFullPackage();
+    if (FileUtils::Exists(self->_incrementPackagePath)) self->Patch();
+  };
+  BsdiffDelegate::delegate_GetModifiedCRCInThread(Services::phone->PackagePath(), compare);
+}
+
+void PackageDownloader::Patch() {
+  const std::string composite = _fullPackagePath + ".compositeTmp";
+  Show(STATE::PATCH);
+  BsdiffDelegate::delegate_PatchInThread({Services::phone->PackagePath(), composite, _incrementPackagePath},
+                                         [self = Weak(this)](uint32_t crc) {
+                                           if (self) self->OnPatched(crc);
+                                         });
+}
+
+void PackageDownloader::OnPatched(uint32_t crc) {
+  const std::string composite = _fullPackagePath + ".compositeTmp";
+  Show(STATE::NONE);
+  if (CheckCompositePackageCRC(crc)) {
+    std::filesystem::rename(composite, _fullPackagePath);
+    return Setup();
+  }
+  Diagnostic::Error("the patch does not lead to the new package: {0}", Digits(crc));
+  std::filesystem::remove(composite);
+  std::filesystem::remove(_incrementPackagePath);
+  DownloadFullPackage();
+}
+
+float PackageDownloader::GetPatchProgress() const {
+  if (package.iClientPkgSize < 1) return 0;
+  return std::min(1.0f, float(BsdiffDelegate::delegate_GetCompositeSize()) / float(package.iClientPkgSize));
+}
+
+// --- which version is current
+
+void CheckVersion::CheckPackageUpdate(Told onComplete, Told onGetMssage) {
+  PackageUpdateManager::GetModule().CheckPackageUpdate(std::move(onComplete), std::move(onGetMssage));
+}
+
+void PackageUpdateManager::CheckPackageUpdate(std::function<void(bool)> onComplete,
+                                              std::function<void(bool)> onGetMssage,
+                                              std::function<void()> onStartDownload) {
+  GameUpdatePanel::SeTitleInfo(CommonText(200030), CommonText(200017));
+  OnComplete = std::move(onComplete);
+  OnGetMssage = std::move(onGetMssage);
+  OnStartDownload = std::move(onStartDownload);
+  send_PKG_DOWNLOAD_Req();
+}
+
+void PackageUpdateManager::send_PKG_DOWNLOAD_Req() {
+  _waitForServer = true;
+  if (Send)
+    Send({.sCltVersion = Build::versionName,
+          .sSubChannel = "*",
+          .eLang = RouterClient::china,
+          .sOpenID = Login_Module::OpenId});
+}
+
+void PackageUpdateManager::parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp) {
+  if (const auto told = std::exchange(OnGetMssage, {})) told(false);
+  if (!std::exchange(_waitForServer, false)) return;
+  _pkgVersionConfig = rsp;
+  switch (rsp.iUpdateFlag) {
+    case E_CLIENT_VERSION_UPDATE_TYPE_OPTION: return ShowUpdateDialog(true);
+    case E_CLIENT_VERSION_UPDATE_TYPE_FORCE: return ShowUpdateDialog(false);
+    case E_CLIENT_VERSION_UPDATE_TYPE_NO: PackageDownloader::Clear(); break;
+    default: Diagnostic::Error("PackageUpdateManager: ParsePackageUpdate error");
+  }
+  SkipUpdate();
+}
+
+bool PackageUpdateManager::CheckPackageCRC(const std::string& forceVersion) const {
+  const int version = ParseInt(forceVersion).value_or(0);
+  return version > 0 && version >= Build::versionNumber();
+}
+
+// --- the player
+
+// Who refuses a version that he needs is asked again.
+void PackageUpdateManager::ShowUpdateDialog(bool showCancel) {
+  std::string content = _pkgVersionConfig.sPkgUpdateInfo;
+  if (const int size = _pkgVersionConfig.iClientPkgSize; size != 0)
+    content += "\r\n" + CommonText(200028) + Format("{0:F1}MB", float(size) / 1024 / 1024);
+  question = App_Panel::Instance().ShowCommonPopPanel(
+      CommonText(200026), content, [this] { StartUpdate(); },
+      [this, showCancel] { showCancel ? SkipUpdate() : ShowUpdateDialog(false); });
+}
+
+void PackageUpdateManager::ShowErrorDialog(const std::string& why) {
+  GameUpdatePanel::SetProgressInfo(GameUpdatePanel::STATE::NONE, 0, 0, -1);
+  question = App_Panel::Instance().ShowCommonPopPanel(
+      "", why, [this] { StartUpdate(); },
+      [this] { ShowUpdateDialog(_pkgVersionConfig.iUpdateFlag == E_CLIENT_VERSION_UPDATE_TYPE_OPTION); });
+}
+
+void PackageUpdateManager::StartUpdate() {
+  if (const auto starts = std::exchange(OnStartDownload, {})) starts();
+  const auto fail = [this](const std::string& why) { ShowErrorDialog(why); };
+  try {
+    Downloader = Make<PackageDownloader>(
+        _pkgVersionConfig, [this] { Complete(true); }, fail);
+    Downloader->StartDownload();
+  } catch (const std::exception& failure) {
+    Diagnostic::Error("{0}", failure.what());
+    fail(CommonText(200025));
+  }
+}
+
+void PackageUpdateManager::Complete(bool isInstalled) {
+  if (const auto complete = std::exchange(OnComplete, {})) complete(isInstalled);
+}
+
+void PackageUpdateManager::Cancel() {
+  App_Panel::Instance().TakeBack(std::exchange(question, 0));
+  Forget();
+}
+
+void PackageUpdateManager::Forget() {
+  OnComplete = OnGetMssage = {};
+  OnStartDownload = {};
+  Downloader = nullptr;
+  _waitForServer = false;
+}

@@ -1,0 +1,256 @@
+#include "lobby/packs/resource_update.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "core/config/build.h"
+#include "core/config/frame_application.h"
+#include "core/files/file_util.h"
+#include "core/files/temporary_folder.h"
+#include "core/log/diagnostic.h"
+#include "lobby/update/game_update_panel.h"
+#include "lobby/update/update_controller.h"
+#include "net/proto_controller.h"
+#include "net/qv_network.h"
+#include "platform/failure.h"
+#include "platform/services/services.h"
+#include "platform/text.h"
+#include "proto/zone.h"
+#include "resources/bundles/ab_manager.h"
+#include "resources/bundles/qv_asset_pool.h"
+#include "resources/bundles/qv_enc_util.h"
+#include "resources/download/check_sum.h"
+#include "resources/download/http_download_service.h"
+#include "resources/service/asset_service.h"
+#include "ui/framework/app_panel.h"
+
+namespace fs = std::filesystem;
+using STATE = GameUpdatePanel::STATE;
+
+static std::string DownloadFolder() { return FrameApplication::StoragePath() + "ResUpdateCache/"; }
+static fs::path BundleFolder() { return fs::path(ABManager::EXTERNAL_FOLDER()).lexically_normal().parent_path(); }
+
+std::string ResourceUpdateManager::CONFIG_FILE_PATH() { return FrameApplication::StoragePath() + "ResUpdate.cfg"; }
+void ResourceUpdateManager::clearConfigFile() { FileUtils::Delete(CONFIG_FILE_PATH()); }
+uint32_t ResourceUpdateManager::GetLocalConfigFileCrc() { return FileUtils::getCRC(CONFIG_FILE_PATH()); }
+
+// --- which pack is current
+
+void CheckVersion::CheckResourceUpdate(Told onComplete, Told onGetMssage, int versionNumber) {
+  ResourceUpdateManager::GetModule().CheckResourceUpdate(std::move(onComplete), std::move(onGetMssage), versionNumber);
+}
+
+void ResourceUpdateManager::CheckResourceUpdate(std::function<void(bool)> onComplete,
+                                                std::function<void(bool)> onGetMssage, int versionNumber,
+                                                std::function<void()> onStartDownload) {
+  GameUpdatePanel::SeTitleInfo(CommonText(200031), CommonText(200017));
+  _versionNumber = versionNumber / FrameConfig::BaseVersionSpliter;
+  OnComplete = std::move(onComplete);
+  OnGetMssage = std::move(onGetMssage);
+  OnStartDownload = std::move(onStartDownload);
+  send_RES_DOWNLOAD_Req();
+}
+
+void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
+  constexpr int china = 0, high = 1;
+  const auto request = Make<TMsgReqResDownload>();
+  request->eLang = china;
+  request->eDeviceQuality = high;
+  const auto list = Make<TBFileData>();
+  list->sFileName = "ResUpdate.cfg";
+  list->sCRC = LowerCase(Digits(_config.GetConfigCrc()));
+  request->vecFileData = {list};
+  ProtoController::Ask(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, request, this, &ResourceUpdateManager::parse_Res_Download_Rsp,
+                       Refusals::HandedOver);
+}
+
+void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
+  constexpr int listOfPacks = 6;
+  if (!rsp || !OnGetMssage) return;  // lost: whoever asked waits no longer than he likes
+  std::exchange(OnGetMssage, {})(true);
+  if (rsp->iRet != 0) return UpdateComplete(false);
+  const auto& files = rsp->vecResFileData;
+  const auto found = std::ranges::find_if(files, [](const auto& file) { return file->eResType == listOfPacks; });
+  if (found == files.end()) return CheckUpdate();
+  Try([this, file = *found] {
+    Download(file->sUrl, CONFIG_FILE_PATH(), file->iFileSize, ParseCRC(file->sCRC), [this] {
+      _config.Clear();
+      _config.Load(CONFIG_FILE_PATH());
+      CheckUpdate();
+    });
+  });
+}
+
+int ResourceUpdateManager::InstalledVersion() const {
+  const int packed = QVAssetPool::Instance().ResourceVersion;
+  return packed > 0 ? std::max(packed, QVAssetPool::DownloadedVersion()) : 0;
+}
+
+void ResourceUpdateManager::CheckUpdate() {
+  const FullConfig* const newest = _config.FindFullConfig(_versionNumber);
+  if (!newest) return UpdateComplete(false);
+  NewResourceVersion = newest->MaxVersion;
+  const int installed = InstalledVersion();
+  if (installed < 1 || installed >= NewResourceVersion) return UpdateComplete(false);
+  StartUpdate();
+}
+
+bool ResourceUpdateManager::CheckResourceCRC(const std::string& forced) const {
+  for (const std::string_view entry : Split(forced, ',')) {
+    const auto parts = Split(entry, ':');
+    if (parts.size() != 2 || ParseInt(parts[0]) != _versionNumber) continue;
+    const int installed = InstalledVersion();
+    return installed > 0 && ParseInt(parts[1]).value_or(0) > installed;
+  }
+  return false;
+}
+
+void ResourceUpdateManager::ShowTips() {
+  const int size = _config.GetDownloadSize(_versionNumber);
+  const float MiB = float(size) / 1024 / 1024;
+  const std::string text =
+      size > 1'048'576 ? Format("{0}MB", int(MiB)) : Format(size > 102'400 ? "{0:F1}MB" : "{0:F2}MB", MiB);
+  question =
+      App_Panel::Instance().ShowCommonPopPanel(CommonText(_config.FindIncConfig(_versionNumber) ? 200027 : 200031),
+                                               Format(CommonText(200033), text), [this] { StartUpdate(); });
+}
+
+// --- fetching it
+
+// What fails leaves the bundles as they were, and the player decides whether to try it again.
+void ResourceUpdateManager::Try(const std::function<void()>& step) {
+  again = step;
+  try {
+    step();
+  } catch (const std::exception& failure) {
+    Diagnostic::Error("{0}", failure.what());
+    OnFailed(CommonText(200025));
+  }
+}
+
+void ResourceUpdateManager::OnFailed(const std::string& why) {
+  question = App_Panel::Instance().ShowCommonPopPanel(
+      "", why, [this] { Try(std::function(again)); }, [this] { UpdateComplete(false); });
+}
+
+void ResourceUpdateManager::Download(const std::string& url, const std::string& path, int size, uint32_t crc,
+                                     std::function<void()> then) {
+  const auto show = [](int downloaded, int total, int speed) {
+    GameUpdatePanel::SetProgressInfo(STATE::DOWNLAOD, downloaded, total, speed);
+  };
+  download = Make<HttpDownloadService>();
+  download->startDownloadService(
+      {.fileURL = url, .destPath = path, .totalSize = size, .verifyCRC = crc},
+      {.notifyDownloadStart = [=](int downloaded, int total, const std::string&) { show(downloaded, total, -1); },
+       .notifyDownloadProgress = show,
+       .notifyDownloadEnd = [this, then = std::move(then)](int, int, const std::string&) { Try(then); },
+       .notifyDownloadFailed = [this](const std::string& why) { OnFailed(why); }});
+}
+
+void ResourceUpdateManager::StartUpdate() {
+  const FullConfig* const full = _config.FindFullConfig(_versionNumber);
+  if (!full) return UpdateComplete(false);
+  if (const auto starts = std::exchange(OnStartDownload, {})) starts();
+  Try([this, full = *full] {
+    const IncConfig* const changes = _config.FindIncConfig(_versionNumber);
+    const std::string& crc = changes ? changes->Crc : full.FullResourceCrc;
+    const Pack pack{bool(changes), changes ? changes->Url : full.FullResourceUrl, DownloadFolder() + crc + ".zip",
+                    ParseCRC(crc), changes ? changes->Size : full.FullResourceSize};
+    if (pack.crc == 0) throw Failure("a pack without a check sum: " + pack.url);  // it may hold code
+    if (FileUtils::getCRC(pack.path) == pack.crc) return Install(pack);           // of an earlier run
+    Download(pack.url, pack.path, pack.size, pack.crc, [=, this] { Install(pack); });
+  });
+}
+
+// --- putting it in place
+
+// In later frames, so that the player sees what goes on.
+void ResourceUpdateManager::Install(const Pack& pack) {
+  GameUpdatePanel::SetProgressInfo(STATE::UNZIP, pack.size, pack.size, -1);
+  installing = &Tween::Start(this).Wait(0).Call([=, this] { Try([=, this] { Unzip(pack); }); }).Unscaled();
+}
+
+static void Replace(const fs::path& target, const fs::path& fresh, const fs::path& old) {
+  fs::rename(target, old);
+  std::error_code error;
+  fs::rename(fresh, target, error);
+  if (!error) return;
+  fs::rename(old, target);
+  throw fs::filesystem_error("cannot replace the bundles", fresh, target, error);
+}
+
+// Beside the ones in force, which a pack that cannot be unpacked leaves alone. Its version is written last: an update
+// that was cut off is done again.
+void ResourceUpdateManager::Unzip(const Pack& pack) {
+  const fs::path target = BundleFolder();
+  const TemporaryFolder beside(target.string() + ".new");
+  const fs::path fresh = beside.path / "new";
+  fs::create_directories(fresh);
+  FileUtils::ExtractZipFile(pack.path, fresh.string());
+  bool needsRestart = fs::remove(fresh / "restart");
+  const std::string code = (fresh / GameEnvironment::Instance().assemblyFile).string();
+  if (const auto bytes = FileUtils::getDataFromFile(code)) {
+    FileUtil::FsWriteAllText(GameEnvironment::AssemblyPath(), *bytes);  // perhaps on another disk
+    fs::remove(code);
+    needsRestart = true;
+  }
+  fs::create_directories(target);
+  fs::remove(QVAssetPool::VersionFile());
+  if (pack.isIncrement)
+    FileUtils::MoveAll(fresh.string(), target.string());
+  else
+    Replace(target, fresh, beside.path / "old");
+  const std::string removals = (target / "remove.txt").string();
+  FileUtils::removeFileList(removals, target.string());
+  fs::remove(removals);
+  FileUtil::FsWriteAllText(QVAssetPool::VersionFile(), std::to_string(NewResourceVersion));
+  GameUpdatePanel::SetProgressInfo(STATE::RELOAD, 0, 0, -1);
+  if (!needsRestart) {
+    installing = &Tween::Start(this).Wait(0.2).Call([this] { Reload(); }).Unscaled();
+    return;
+  }
+  const auto restart = [] {
+    if (!Build::IsAndroid()) return FrameApplication::Quit(0);
+    Native::RestartApplication();
+    Services::phone->Restart(0);
+  };
+  // Who closes it goes on with what is loaded.
+  question = App_Panel::Instance().ShowCommonPopPanel(CommonText(800030), CommonText(200032), restart,
+                                                      [this] { UpdateComplete(true); });
+}
+
+void ResourceUpdateManager::Reload() {
+  if (AssetService* const service = Services::GetService<AssetService>()) {
+    service->UnloadAssetBundleManager();
+    service->UnloadAssetService();
+  }
+  if (ABManager* const bundles = ABManager::Instance()) {
+    bundles->UnloadUnusedBundle();
+    bundles->RemoveAll();
+    const auto manifest = bundles->LoadManifestExternal(ABManager::PlatformFolder());
+    if (!manifest) Diagnostic::Error("the new pack does not describe its bundles");
+    ABManager::TakeManifest(manifest, true);
+  }
+  if (NetworkStateHandler* const handler = NetWorkMgr::GetNetStateHandler()) handler->RemoveAllListener();
+  GameUpdatePanel::SetProgressInfo(STATE::REINIT, 0, 0, -1);
+  UpdateComplete(true);
+}
+
+// --- the end
+
+void ResourceUpdateManager::UpdateComplete(bool changed) {
+  FileUtils::DeletedDirectory(DownloadFolder());
+  if (const auto complete = std::exchange(OnComplete, {})) complete(changed);
+}
+
+void ResourceUpdateManager::Cancel() {
+  App_Panel::Instance().TakeBack(std::exchange(question, 0));
+  Forget();
+}
+
+void ResourceUpdateManager::Forget() {
+  OnComplete = OnGetMssage = {};
+  OnStartDownload = again = {};
+  download = nullptr;
+  if (installing) installing->Kill();
+}

@@ -1,0 +1,62 @@
+// Brings the downloaded bundles up to date: asks the lobby server for the list of resource packs, fetches the one for
+// this version of the game, and puts what it holds in place of, or beside, the bundles of earlier ones. Nothing starts
+// it yet. Main thread.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "core/framework/module.h"
+#include "lobby/packs/resource_update_config.h"
+#include "platform/engine/tween.h"
+
+struct TMsgReqResDownload;
+struct TMsgResResDownload;
+class HttpDownloadService;
+
+class ResourceUpdateManager : public Module<ResourceUpdateManager> {
+ public:
+  // The server has answered; it begins to download; all is over, and whether there are other bundles now.
+  void CheckResourceUpdate(std::function<void(bool)> onComplete, std::function<void(bool)> onGetMssage,
+                           int versionNumber, std::function<void()> onStartDownload = {});
+  void Cancel();    // nothing of all this comes any more
+  void ShowTips();  // asks the player, who reads how much there is to download
+  void StartUpdate();
+  int InstalledVersion() const;  // of the bundles; 0: not known
+  // Whether "1000:7,1001:9" (game and bundles) calls for other ones than are there.
+  bool CheckResourceCRC(const std::string& forced) const;
+
+  static std::string CONFIG_FILE_PATH();
+  static void clearConfigFile();
+  static uint32_t GetLocalConfigFileCrc();
+  int NewResourceVersion = 0;
+
+ private:
+  struct Pack {
+    bool isIncrement;  // it adds to the bundles that are there
+    std::string url, path;
+    uint32_t crc;
+    int size;  // bytes
+  };
+  void OnCreate() override { _config.Load(CONFIG_FILE_PATH()); }
+  void Forget() override;
+  bool StaysAtLogOut() const override { return true; }
+  void send_RES_DOWNLOAD_Req();
+  void parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
+  void CheckUpdate();
+  void Download(const std::string& url, const std::string& path, int size, uint32_t crc, std::function<void()> then);
+  void Install(const Pack& pack);
+  void Unzip(const Pack& pack);
+  void Reload();
+  void Try(const std::function<void()>& step);
+  void OnFailed(const std::string& why);
+  void UpdateComplete(bool changed);
+
+  std::function<void(bool)> OnComplete, OnGetMssage;
+  std::function<void()> OnStartDownload, again;  // the second: what has failed
+  ResourceUpdateConfigNew _config;
+  int _versionNumber = 0;  // of the game, as the list has it
+  Ref<HttpDownloadService> download;
+  Weak<Tween> installing;
+  int question = 0;  // to the player
+};

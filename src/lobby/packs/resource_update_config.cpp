@@ -1,0 +1,178 @@
+#include "lobby/packs/resource_update_config.h"
+
+#include <algorithm>
+
+#include "core/files/file_util.h"
+#include "core/log/diagnostic.h"
+#include "platform/failure.h"
+#include "platform/formats/digest.h"
+#include "platform/text.h"
+
+namespace {
+
+bool IsBlank(char sign) { return sign == ' ' || (sign >= '\t' && sign <= '\r'); }
+bool IsDigit(char sign) { return sign >= '0' && sign <= '9'; }
+bool IsWord(char sign) {
+  return IsDigit(sign) || sign == '_' || (sign >= 'a' && sign <= 'z') || (sign >= 'A' && sign <= 'Z');
+}
+bool IsBreak(char sign) { return sign == '\n' || sign == '\r' || sign == '|'; }  // between two lines
+
+// Reads on from a place of the text, as long as all is as it should be.
+class Section {
+ public:
+  Section(std::string_view text, std::size_t start) : text(text), at(start) {}
+
+  Section& Expect(std::string_view what) {
+    fits = fits && text.substr(at).starts_with(what);
+    at += fits ? what.size() : 0;
+    return *this;
+  }
+  Section& SkipBlanks() {
+    Take(IsBlank);
+    return *this;
+  }
+  std::string_view Number() { return Some(IsDigit); }
+  std::string_view Number(std::string_view key) { return Line(key).Number(); }
+  std::string_view CheckSum(std::string_view key) {
+    const std::string_view digits = Line(key).Some(IsWord);
+    fits = fits && digits.size() == 8;
+    return digits;
+  }
+  // It ends where the next line begins.
+  std::string_view Address(std::string_view key, std::string_view nextKey) {
+    Line(key);
+    const std::size_t next = fits ? text.find(nextKey, at) : text.npos;
+    fits = next != text.npos && next > at && IsBreak(text[next - 1]);
+    if (!fits) return {};
+    const std::string_view address = text.substr(at, next - 1 - at);
+    fits = address.starts_with("http") && address.size() > 4 && address.find('\n') == address.npos;
+    at = next - 1;
+    return Trim(address);
+  }
+
+  bool Fits() const { return fits; }
+  std::size_t End() const { return at; }
+
+ private:
+  Section& Line(std::string_view key) {
+    const std::size_t before = at;
+    SkipBlanks();
+    if (at < text.size() && text[at] == '|')
+      ++at;
+    else
+      fits = fits && at > before && IsBreak(text[at - 1]);
+    return Expect(key).SkipBlanks().Expect("=").SkipBlanks();
+  }
+  std::string_view Take(bool (*belongs)(char)) {
+    const std::size_t start = at;
+    while (fits && at < text.size() && belongs(text[at])) ++at;
+    return text.substr(start, at - start);
+  }
+  std::string_view Some(bool (*belongs)(char)) {
+    const std::string_view taken = Take(belongs);
+    fits = fits && !taken.empty();
+    return taken;
+  }
+
+  std::string_view text;
+  std::size_t at;
+  bool fits = true;
+};
+
+int ToInt(std::string_view digits) {
+  const auto number = ParseInt(digits);
+  if (!number) throw Failure("no number of 32 bits: " + std::string(digits));
+  return *number;
+}
+
+// Of each place that begins such a section.
+template <class Config, class Read>
+void ReadAll(std::string_view text, std::vector<Config>& configs, const Read& read) {
+  for (std::size_t at = 0; (at = text.find('[', at)) != text.npos;) {
+    Section section(text, at);
+    section.Expect("[");
+    at = read(section, configs) ? section.End() : at + 1;
+  }
+}
+
+// All sections end alike, and their records have the same shape: three versions, and where the pack is to be had.
+template <class Config>
+bool Add(std::vector<Config>& configs, std::string_view first, std::string_view second, std::string_view third,
+         Section& section, const std::string& kind) {
+  const auto url = section.Address(kind + "ResPkgUrl", kind + "ResPkgCRC");
+  const auto crc = section.CheckSum(kind + "ResPkgCRC");
+  const auto size = section.Number(kind + "ResPkgSize");
+  if (section.Fits())
+    configs.push_back({ToInt(first), ToInt(second), ToInt(third), std::string(url), std::string(crc), ToInt(size)});
+  return section.Fits();
+}
+
+bool ReadFull(Section& section, std::vector<FullConfig>& configs) {
+  const auto version = section.Number();
+  section.SkipBlanks().Expect("]");
+  const auto min = section.Number("ResPkgMinVer"), max = section.Number("ResPkgMaxVer");
+  return Add(configs, version, min, max, section, "Full");
+}
+
+bool ReadInc(Section& section, std::vector<IncConfig>& configs) {
+  const auto from = section.SkipBlanks().Number();
+  const auto to = section.SkipBlanks().Expect("-").Number();
+  section.SkipBlanks().Expect("]");
+  const auto version = section.Number("BaseGameVer");
+  return Add(configs, version, from, to, section, "Inc");
+}
+
+bool ReadSub(Section& section, std::vector<SubConfig>& configs) {
+  const auto subVersion = section.Number();
+  section.SkipBlanks().Expect("]");
+  const auto version = section.Number("BaseGameVer"), index = section.Number("Index");
+  return Add(configs, version, subVersion, index, section, "Sub");
+}
+
+template <class Config, class Fits>
+const Config* First(const std::vector<Config>& configs, const Fits& fits) {
+  const auto found = std::ranges::find_if(configs, fits);
+  return found == configs.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+void ResourceUpdateConfigNew::Load(const std::string& path) {
+  if (FileUtils::Exists(path)) Parse(FileUtil::FsReadAllText(path));
+}
+void ResourceUpdateConfigNew::Save(const std::string& path) const { FileUtil::FsWriteAllText(path, _text); }
+
+void ResourceUpdateConfigNew::Parse(std::string text) {
+  Clear();
+  _text = std::move(text);
+  try {
+    ReadAll(_text, fullConfigList, ReadFull);
+    if (fullConfigList.empty()) return;
+    ReadAll(_text, IncConfigList, ReadInc);
+    ReadAll(_text, SubConfigList, ReadSub);
+  } catch (const Failure& failure) { Diagnostic::Error("{0}", failure.what()); }  // what has been read so far holds
+}
+
+uint32_t ResourceUpdateConfigNew::GetConfigCrc() const {
+  std::string ascii;
+  for (const char16_t sign : ToUtf16(_text)) ascii += sign < 128 ? char(sign) : '?';
+  return Crc32(ascii);
+}
+
+const FullConfig* ResourceUpdateConfigNew::FindFullConfig(int gameVersion) const {
+  return First(fullConfigList, [=](const FullConfig& pack) { return pack.BaseGameVersion == gameVersion; });
+}
+const IncConfig* ResourceUpdateConfigNew::FindIncConfig(int gameVersion) const {
+  return First(IncConfigList, [=](const IncConfig& pack) { return pack.BaseGameVersion == gameVersion; });
+}
+const SubConfig* ResourceUpdateConfigNew::FindSubConfig(int gameVersion, int index) const {
+  return First(SubConfigList, [=](const SubConfig& pack) {
+    return pack.BaseGameVersion == gameVersion && pack.nSubResIndex == index;
+  });
+}
+
+int ResourceUpdateConfigNew::GetDownloadSize(int gameVersion) const {
+  if (const IncConfig* const changes = FindIncConfig(gameVersion)) return changes->Size;
+  const FullConfig* const full = FindFullConfig(gameVersion);
+  return full ? full->FullResourceSize : 0;
+}

@@ -1,0 +1,69 @@
+#include "lobby/town/farm_item.h"
+
+#include <algorithm>
+
+#include "battle/sync/frame_time.h"
+#include "battle/town/houses.h"
+#include "config/curve_group.h"
+#include "config/tables.h"
+#include "config/tables/curves.h"
+#include "config/tables/items.h"
+#include "core/framework/resource_mgr.h"
+#include "core/log/diagnostic.h"
+#include "platform/chance.h"
+#include "platform/engine/engine.h"
+#include "view/marl_game_view_mgr.h"
+
+void CGameObjFoodFarmItem::Init(const TItem& item, Vector3 from, Vector3 to) {
+  for (std::size_t i = 0; i < Effects.size(); ++i) Effects[i].SetActive(item.iQuality == int(i) + 1);
+  sprite->sprite = MarlGameViewMgr::GetItemIcon(item.sIcon);
+  targetPos = to;
+  GetNode().SetWorld({{from.x, 0, from.z}});
+  const float x = Chance::Between(-1.0f, 1.0f);
+  dir = Vector3{x, 0, Chance::Between(-1.0f, 1.0f)}.Normalized();
+}
+
+void CGameObjFoodFarmItem::Update() {
+  Placement place = GetNode().World();
+  delayTime -= Time::Delta();
+  if (delayTime >= 0) {
+    Bounce(place.position);
+  } else {
+    Absorbing(place.position);
+  }
+  GetNode().SetWorld(place);
+  if (place.position == targetPos) GetNode().Destroy();
+}
+
+// Up and down, and up and down once more, by so much in each picture.
+void CGameObjFoodFarmItem::Bounce(Vector3& position) const {
+  const float rise = delayTime >= 0.6 ? 0.15f : delayTime >= 0.4 ? -0.15f : delayTime >= 0.2 ? 0.05f : -0.05f;
+  position = position + Vector3{0, rise, 0} + dir * 0.05f;
+}
+
+// It hops, hangs in the air, and flies ever faster. Each picture counts as a frame of the battle.
+void CGameObjFoodFarmItem::Absorbing(Vector3& position) {
+  constexpr float flyTime = 0.12f, flyDelayTime = 0.4f, flySpeed = 0.3f, arrives = 0.5f;
+  flightTime += LogicFrameDeltaFP.ToFloat();
+  if (flightTime < flyTime) {
+    const FP height = CDTMgr::Instance().DT_Curve_Curve.GetCurve(100021).SampleFP(FP::FromFloat(flightTime / flyTime));
+    position.y = height.ToFloat() * 1.7f;
+  } else if (flightTime > flyDelayTime) {
+    const Vector3 way = targetPos - position;
+    position = position + way.Normalized() * std::min((flightTime - flyDelayTime) * 2.5f * flySpeed, 1.0f);
+    if ((targetPos - position).Length() <= arrives) position = targetPos;
+  }
+}
+
+void FlyIntoWarehouse(Vector3 from, int item, int pieces) {
+  constexpr int most = 30;
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
+  if (!row) return Diagnostic::Error("CGameObjFoodView4001 Data == null");
+  const Node* const warehouse = Node::Find("Entrance/" + std::to_string(CangKu));
+  Node& root = *MarlGameViewMgr::Get().UIRoot_Common();
+  const int flying = int(root.Below<CGameObjFoodFarmItem>().size());
+  for (int i = 0; warehouse && i < std::min(pieces, most - flying); ++i) {
+    Node& piece = ResourceMgr::LoadGameObj("Prefab/Food/farmPlant")->Clone(&root);
+    piece.Require<CGameObjFoodFarmItem>().Init(*row, from, warehouse->World().position);
+  }
+}

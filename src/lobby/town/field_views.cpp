@@ -1,0 +1,102 @@
+#include "lobby/town/field_views.h"
+
+#include "battle/town/fields.h"
+#include "battle/town/town_run.h"
+#include "config/tables.h"
+#include "config/tables/town.h"
+#include "core/time/time_util.h"
+#include "lobby/farm/farm_module.h"
+#include "lobby/services/analytics.h"
+#include "proto/enums.h"
+#include "shell/events/rooms.h"
+#include "view/marl_game_view_mgr.h"
+
+static int SoilOf(const BaseEntity& entity) { return dynamic_cast<const FieldEntity&>(entity).SoilID; }
+static const Farm_Module::Plot* PlotOf(const BaseEntity& entity) {
+  return Farm_Module::GetModule().GetModuleData().FindPlot(SoilOf(entity));
+}
+static Row<TFarmItem> CropOf(const Farm_Module::Plot* plot) {
+  return plot && plot->soil->iPlantID != 0 ? CDTMgr::Instance().DT_FarmItem.GetItemByID(plot->soil->iPlantID) : nullptr;
+}
+
+// --- the land
+
+void CLobbyObjView50100::BindView(Ref<BaseEntity> entity) {
+  CPlayerOprateViewBase::BindView(std::move(entity));
+  SetState();
+  if (mNameCtrl) mNameCtrl->offsetY = 80;
+}
+
+void CLobbyObjView50100::SetState() {
+  const auto* const plot = PlotOf(*BaseEntSelf);
+  int status = plot ? plot->soil->iStatus : EN_SOIL_STATUS_LOCK;
+  if (status == EN_SOIL_STATUS_GROWN) status = EN_SOIL_STATUS_USEING;
+  for (int i = 0; i < int(std::size(looks)); ++i) looks[i]->SetActive(i == status);
+  ResetName();
+}
+
+std::string CLobbyObjView50100::GetShowName() const {
+  const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
+  if (const auto crop = CropOf(plot)) {
+    const std::string stage = CDT_FarmItem::GetNameByState(*crop, plot->soil->iPlantStatus) + " ";
+    return plot->IsGrowing() ? stage + TimeUtil::ConvertSecsToTime(plot->SecondsLeft()) : stage;
+  }
+  switch (plot ? plot->soil->iStatus : EN_SOIL_STATUS_LOCK) {
+    case EN_SOIL_STATUS_HUAFEI:
+    case EN_SOIL_STATUS_CAN_UNLOCK: return "可扩建";
+    case EN_SOIL_STATUS_DEFAULT: return "可种植";
+    default: return "农田";
+  }
+}
+
+void CLobbyObjView50100::Update() {
+  const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
+  if (!plot) return;
+  if (IsNameShown() && std::exchange(left, plot->SecondsLeft()) != plot->SecondsLeft()) ResetName();
+  Farm_Module::GetModule().AskWhetherGrown(plot->soil->iSoilID);
+}
+
+void CLobbyObjView50100::OnShowName(const LMEvent_MapItemShowName& event) {
+  CPlayerOprateViewBase::OnShowName(event);
+  if (event.entityID != EntID) return;
+  ResetName();
+  Farm_Module::GetModule().StandsAt(event.bShow ? SoilOf(*BaseEntSelf) : -1);
+}
+
+bool CLobbyObjView50100::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+  if (press.nEntityID != EntID) return false;
+  if (TownRun::Get().visitsFriend) return true;
+  Farm_Module::GetModule().Oprate(SoilOf(*BaseEntSelf));
+  VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Farm);
+  return true;
+}
+
+bool CLobbyObjView50100::OnTransmitData(const LMEvent_OnTransmitData& news) {
+  if (news.EntityID != EntID) return false;
+  SetState();
+  return true;
+}
+
+// --- the crop
+
+void CLobbyObjView50150::BindView(Ref<BaseEntity> entity) {
+  ObjectView::BindView(std::move(entity));
+  Listen({LMEvent_OnTransmitData::Key});
+  SetState();
+}
+
+bool CLobbyObjView50150::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_OnTransmitData::Key) return ObjectView::HandleEvent(event);
+  if (event.As<LMEvent_OnTransmitData>().EntityID != EntID) return false;
+  SetState();
+  return true;
+}
+
+void CLobbyObjView50150::SetState() {
+  const auto* const plot = PlotOf(*BaseEntSelf);
+  const auto crop = CropOf(plot);
+  view->SetActive(bool(crop));
+  if (!crop) return;
+  const auto icon = MarlGameViewMgr::GetItemIcon(CDT_FarmItem::GetIconByState(*crop, plot->soil->iPlantStatus));
+  for (std::size_t i = 0; i < icons.size(); ++i) icons[i].sprite = icon;
+}

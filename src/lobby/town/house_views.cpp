@@ -1,0 +1,150 @@
+#include "lobby/town/house_views.h"
+
+#include <algorithm>
+
+#include "battle/entity/base_entity.h"
+#include "battle/town/town_run.h"
+#include "config/tables.h"
+#include "config/tables/constants.h"
+#include "lobby/bounty/npc_reward_task_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/ranch/rangeland_module.h"
+#include "lobby/services/analytics.h"
+#include "lobby/team/team_up_module.h"
+#include "lobby/town/farm_item.h"
+#include "lobby/town/field_views.h"
+#include "lobby/town/merchant_views.h"
+#include "lobby/town/people_views.h"
+#include "lobby/weapon_rack/weapon_rack_module.h"
+#include "lobby/workshop/workshop_module.h"
+#include "platform/text.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/float_tips.h"
+#include "view/entity_templates.h"
+
+// --- what a press opens
+
+namespace {
+
+void Open(PanelType window) { App_Panel::Instance().ShowWindow(window); }
+void Open(PanelType window, QVTrackUITypeEnum click) {
+  VUDEVIzorazo::TrackUIClick(click);
+  Open(window);
+}
+
+void OpenNothing() {}
+void OpenPortal() {
+  TeamUp_Module& team = TeamUp_Module::GetModule();
+  if (!team.IsInTeam()) return Open(PanelType::WindowID_FuBenEntrance, QVTrackUITypeEnum::Battle);
+  team.SendPvpMatchStartReq();
+}
+void OpenRanch() {
+  VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Rangeland);
+  Rangeland_Module::OpenRangelandPanel(E_RANGELAND_UPGRADE);
+}
+void OpenFeedStore() { Rangeland_Module::OpenRangelandPanel(E_RANGELAND_FEED); }
+void OpenFriends() { Open(PanelType::WindowID_Friend, QVTrackUITypeEnum::Friend); }
+void OpenHeroes() {
+  if (RoleEditing_Module::MayChoose()) Open(PanelType::WindowID_RoleEditing);
+}
+void OpenWarehouse() { Open(PanelType::WindowID_WareHouse, QVTrackUITypeEnum::WareHouse); }
+void OpenTrophies() { Open(PanelType::WindowID_TrophyPanel, QVTrackUITypeEnum::Trophy); }
+void OpenAchievements() { Open(PanelType::WindowID_AchievementPanel, QVTrackUITypeEnum::Achievement); }
+void OpenWorkshop(E_WORKSHOP_TYPE shop, QVTrackUITypeEnum click) {
+  VUDEVIzorazo::TrackUIClick(click);
+  WorkShop_Module::OpenWorkShopPanel(shop);
+}
+void OpenPropWorkshop() { OpenWorkshop(E_WORKSHOP_TYPE_PROP, QVTrackUITypeEnum::WorkShopProp); }
+void OpenSmithy() { OpenWorkshop(E_ITEM_USE_TYPE_SMITHY, QVTrackUITypeEnum::WorkShopWeapon); }
+void OpenKitchen() { OpenWorkshop(E_ITEM_USE_TYPE_KITCHEN, QVTrackUITypeEnum::WorkShopCook); }
+template <int slot>
+void TakeFromRack() {
+  WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(slot);
+}
+void OpenBounties() {
+  if (!NpcRewardTask_Module::GetModule().CheckOpen()) return FloatTipsManager::Show("与旅行者的好感度达到一级后开放");
+  Open(PanelType::WindowID_NpcRewardTaskPanel, QVTrackUITypeEnum::RewardTask);
+}
+
+struct Look {
+  int id;
+  const char* name;
+  float offsetX, offsetY;
+  void (*open)();
+};
+constexpr Look looks[] = {
+#define OBJECT(id, width, height, depth, reach, operable, name, x, y, open) {id, name, x, y, open},
+#include "battle/town/houses.inc"
+#undef OBJECT
+};
+const Look& LookOf(const BaseEntity& entity) { return *std::ranges::find(looks, entity.IDType, &Look::id); }
+
+}  // namespace
+
+// --- names and presses
+
+void CLobbyObjViewBase::BindView(Ref<BaseEntity> entity) {
+  const Look& look = LookOf(*entity);
+  CPlayerOprateViewBase::BindView(std::move(entity));
+  if (!mNameCtrl) return;
+  mNameCtrl->offsetX = look.offsetX;
+  mNameCtrl->offsetY = look.offsetY;
+}
+
+std::string CLobbyObjViewBase::GetShowName() const { return BaseEntSelf ? LookOf(*BaseEntSelf).name : ""; }
+
+bool CLobbyObjViewBase::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+  if (press.nEntityID != EntID) return false;
+  if (!TownRun::Get().visitsFriend) LookOf(*BaseEntSelf).open();
+  return true;
+}
+
+void CLobbyObjView50014::SetNameShow(bool show) {
+  if (show) ResetName();
+  CLobbyObjViewBase::SetNameShow(show);
+}
+
+std::string CLobbyObjView50014::GetShowName() const {
+  constexpr int roomForFodder = 2004;
+  const auto most = CDTMgr::Instance().DT_Global.GetItemByID(roomForFodder);
+  return Format("麦子数量：{0}/{1}", Rangeland_Module::GetModule().GetModuleData().iFodderNum,
+                most ? most->sParam1 : std::string_view());
+}
+
+// --- the day's award
+
+void CLobbyObjView50250::BindView(Ref<BaseEntity> entity) {
+  CPlayerOprateViewBase::BindView(std::move(entity));
+  Listen({LMEvent_DailyBoxOpen::Key});
+}
+
+bool CLobbyObjView50250::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_DailyBoxOpen::Key) return CPlayerOprateViewBase::HandleEvent(event);
+  animation->Play("Open");
+  return true;
+}
+
+void ListTownViews() {
+  constexpr const char* town = "Prefab/Lobby/";
+  ListViews<CLobbyObjViewBase>(town, 50000, 50013);
+  ListView<CLobbyObjView50014>(town, 50014);
+  ListViews<CLobbyObjViewDiQi>(town, 50015, 50017);
+  ListView<CLobbyObjViewBase>(town, 50018);
+  ListView<CLobbyObjView50100>(town, 50100);
+  ListView<CLobbyObjView50150>(town, 50150);
+  ListView<CLobbyObjView50250>(town, 50250);
+  ListViews<BaseEntityView>(town, 50019, 50030);
+  ListViews<CLobbyObjViewBase>(town, 50031, 50035);
+  ListViews<BaseEntityView>(town, 50200, 50203);
+  ListOthers<NPCView, HasCharacter>("Prefab/Npc/");
+  ListView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);
+  ListViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3999);
+  Assets::AddTemplate<NpcHintView>("ModelPrefab/Task/NpcHint");
+  Assets::AddTemplate<CGameObjFoodFarmItem>("Prefab/Food/farmPlant");
+  ListOnScreen<CRoomObjNpcView>("Prefab/Map/Goods/Event_NpcName");
+  ListOnScreen<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
+  ListOnScreen<CLobbyObjEventNPCTips>("Prefab/UI/NPC/Event_NPC_Tips");
+  ListOnScreen<CLobbyObjEventWeaponInfo>("Prefab/Food/aliment_item_name_2");
+}

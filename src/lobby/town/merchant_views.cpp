@@ -1,0 +1,151 @@
+#include "lobby/town/merchant_views.h"
+
+#include <algorithm>
+
+#include "battle/entity/base_entity.h"
+#include "battle/town/merchant.h"
+#include "battle/town/town_run.h"
+#include "battle/world/battle_run.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/town.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/shop/shop_module.h"
+#include "proto/npc.h"
+#include "proto/task.h"
+#include "shell/app/game_boot.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/to_scene.h"
+
+static constexpr const char* tipsPath = "Prefab/UI/NPC/Event_NPC_Tips";
+static constexpr const char* weaponPath = "Prefab/Food/aliment_item_name_2";
+
+static std::optional<int> KnownMerchantLevel() {
+  constexpr int merchant = 2005;
+  const auto& npcs = BattleRun::Get().npcs;
+  const auto him = std::ranges::find(npcs, merchant, [](const auto& npc) { return npc->iNpcID; });
+  if (him == npcs.end()) return {};
+  return (*him)->iLvl;
+}
+static int MerchantLevel() { return KnownMerchantLevel().value_or(0); }
+
+// The first level at which so many shelves are open; 0: never.
+static int LevelFor(std::size_t shelves) {
+  for (const TNPC2005& row : CDTMgr::Instance().DT_NPC2005.GetAllData()) {
+    if (row.iGoodsNum >= int(shelves)) return row.iLvl;
+  }
+  return 0;
+}
+
+// --- shelves
+
+void CLobbyObjViewDiQi::BindView(Ref<BaseEntity> entity) {
+  BaseEntityView::BindView(std::move(entity));
+  offer = TakeLabel<CLobbyObjEventNPCTips>(tipsPath);
+  if (offer) offer->Init(*this, TakeLabel<CLobbyObjEventWeaponInfo>(weaponPath));
+  CreateTips();
+  if (mTips) mTips->offsetY = 50;
+  Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_DiQoShopOrInfoRefresh::Key});
+  OnShopOrInfoRefresh();
+}
+
+bool CLobbyObjViewDiQi::HandleEvent(BaseEvent& event) {
+  if (event.EventKey() != LMEvent_DiQoShopOrInfoRefresh::Key) return CPlayerOprateViewBase::HandleEvent(event);
+  OnShopOrInfoRefresh();
+  return false;
+}
+
+std::size_t CLobbyObjViewDiQi::Place() const { return std::size_t(BaseEntSelf->IDType - CLobbyObjEntity50015::First); }
+
+int CLobbyObjViewDiQi::Sale() const {
+  const auto& store = TownRun::Get().store;
+  return store && Place() < store->sales.size() ? std::max(store->sales[Place()], 0) : 0;
+}
+
+void CLobbyObjViewDiQi::OnShowName(const LMEvent_MapItemShowName& event) {
+  SetNameShow(event.entityID == EntID && event.bShow);
+  SetTipsShow(false);
+}
+
+void CLobbyObjViewDiQi::SetNameShow(bool show) {
+  asked = 0;
+  if (!offer) return;
+  offer->Show(false);
+  const int level = MerchantLevel();
+  if (!show || level <= 0) return;
+  const auto row = CDTMgr::Instance().DT_NPC2005.GetDataByLevel(level);
+  if (!row || row->iGoodsNum <= int(Place())) return offer->ShowUnlock(LevelFor(Place() + 1));
+  X2LBridge::Post(MLEvent_DiQoShopOperateState{.EntityID = EntID, .OperateCount = Sale() == 0 ? 1 : 2});
+  offer->ShowGoods(Sale(), Place() == 0 && TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy));
+}
+
+void CLobbyObjViewDiQi::ResetTips() {
+  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(Sale());
+  if (mTips) mTips->Init(GetTips(), *this, sale ? sale->iSaleMoney : CRoomObjEventTips::noPrice);
+}
+
+bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+  if (press.nEntityID != EntID) return false;
+  if (TownRun::Get().visitsFriend || Sale() == 0) return true;
+  if (const int sale = std::exchange(asked, 0)) {
+    CommonShop_Module::GetModule().SendReqBuySaleItem(sale, 1, false);
+    return true;
+  }
+  asked = Sale();
+  if (offer) offer->Show(false);
+  ResetTips();
+  SetTipsShow(true);
+  return true;
+}
+
+void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
+  if (!lockObj) {
+    const Node* const place = Node::Find("Entrance/" + std::to_string(BaseEntSelf->IDType));
+    if (place && !place->Children().empty()) lockObj = place->Children()[0].Get();
+  }
+  const auto level = KnownMerchantLevel();
+  if (lockObj) lockObj->SetActive(level && *level < LevelFor(Place() + 1));
+  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(Sale());
+  const int item = sale ? sale->iItemId : 0;
+  if (asked != 0 && asked != Sale()) SetTipsShow(false), SetNameShow(true);  // the question was about something else
+  if (std::exchange(lies, item) == item) return;
+  std::optional<PropData> prop;
+  if (item != 0) prop = PropData{.Numebr = 1, .IiD = item};
+  X2LBridge::Send_MLEvent_PropShopCreate(EntID, prop, ToBattle(GetNode().World().position));
+}
+
+// --- the merchant
+
+void NPCView2005::BindView(Ref<BaseEntity> entity) {
+  NPCView::BindView(std::move(entity));
+  mNPCTips = TakeLabel<CLobbyObjEventNPCTips>(tipsPath);
+  if (!mNPCTips) return;
+  mNPCTips->Init(*this, nullptr);
+  mNPCTips->offsetY = 100;
+}
+
+void NPCView2005::OnShowName(const LMEvent_MapItemShowName& event) {
+  NPCView::OnShowName(event);
+  CanRefresh = false;
+  if (mNPCTips) mNPCTips->Show(false);
+}
+
+bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+  constexpr int running = 1, handedIn = 3;
+  const bool result = NPCView::OnPlayerOprate(press);
+  const auto& store = TownRun::Get().store;
+  const bool hasTask = task && task->bTaskState != running && task->bTaskState != handedIn;
+  if (!CGameBoot::IsLobbyState() || MerchantLevel() <= 0 || hasTask) return result;
+  if (std::exchange(CanRefresh, false)) {
+    NPCTask_Module::SendReqHHZStoreRefresh(false);
+  } else if (mNPCTips && store) {
+    CanRefresh = true;  // he has seen what it costs
+    mNPCTips->ShowRefeshInfo(store->refreshCost, store->freeRefreshes);
+    SetNameShow(false);
+  }
+  return true;
+}

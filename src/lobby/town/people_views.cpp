@@ -1,0 +1,192 @@
+#include "lobby/town/people_views.h"
+
+#include "battle/entity/player.h"
+#include "battle/town/people.h"
+#include "battle/town/town_run.h"
+#include "config/cells.h"
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "config/tables/town.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/services/analytics.h"
+#include "lobby/team/battle_module.h"
+#include "proto/npc.h"
+#include "proto/task.h"
+#include "shell/app/common_function.h"
+#include "shell/app/game_boot.h"
+#include "shell/events/rooms.h"
+#include "shell/events/town.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/float_tips.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/objects/event_npc_module.h"
+
+// --- binding
+
+std::string NPCView::LabelPath() const {
+  return Format("Prefab/Map/Goods/{0}", CGameBoot::IsBattleState() ? "Event_Name" : "Event_NpcName");
+}
+
+void NPCView::BindView(Ref<BaseEntity> entity) {
+  OnBaseBindView(entity);
+  OnEntityBindView();
+  const int id = entity->IDType;
+  const auto figure = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
+  const float scale = figure ? ParseFloat(figure->sBodyScale).value_or(1) : 1;
+  if (!MakeModel(Format("ModelPrefab/Npc/{0}_01", id), scale, "NPCView")) return;
+  TellBound();
+  if (Node* const mark = Take("ModelPrefab/Task/NpcHint", *MarlGameViewMgr::Get().EffectPoolRoot())) {
+    NPCHint = mark->Get<NpcHintView>();
+  }
+  if (NPCHint) {
+    NPCHint->SetTarget(&GetNode());
+    NPCHint->SetNpcID(id);
+    NPCHint->GetNode().SetActive(false);
+  }
+  mNameCtrl = TakeLabel<CRoomObjEventName>(LabelPath());
+  if (mNameCtrl) mNameCtrl->Init(figure ? std::string(figure->sName) : "", *this);
+  SetNameShow(false);
+  mTips = TakeLabel<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
+  if (mTips) mTips->GetNode().SetActive(false);
+  Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_NPCShowTalk::Key,
+          LMEvent_NPCHintStateChange::Key, LMEvent_NPCInfoChange::Key});
+}
+
+void NPCView::UnbindView() {
+  HideTip();
+  LetGo();
+  task = nullptr;
+  EntityView::UnbindView();
+}
+
+void NPCView::SetActive(bool active) {
+  EntityView::SetActive(active);
+  if (!active) HideTip();
+}
+
+bool NPCView::HandleEvent(BaseEvent& event) {
+  switch (event.EventKey()) {
+    case LMEvent_MapItemShowName::Key: OnShowName(event.As<LMEvent_MapItemShowName>()); return false;
+    case LMEvent_OnPlalyerOprate::Key: {
+      const auto& press = event.As<LMEvent_OnPlalyerOprate>();
+      return press.nEntityID == EntID && !TownRun::Get().visitsFriend && OnPlayerOprate(press);
+    }
+    case LMEvent_NPCShowTalk::Key:
+      if (event.As<LMEvent_NPCShowTalk>().EntityID == EntID) OnShowTalk();
+      return false;
+    case LMEvent_NPCHintStateChange::Key:
+      if (event.As<LMEvent_NPCHintStateChange>().EntityID == EntID) OnHint(event.As<LMEvent_NPCHintStateChange>());
+      return false;
+    case LMEvent_NPCInfoChange::Key:
+      if (event.As<LMEvent_NPCInfoChange>().EntityID == EntID) OnInfo(event.As<LMEvent_NPCInfoChange>());
+      return false;
+    default: return false;
+  }
+}
+
+// --- his name and his task
+
+void NPCView::SetNameShow(bool show) {
+  if (mNameCtrl) mNameCtrl->GetNode().SetActive(show);
+}
+
+void NPCView::OnShowName(const LMEvent_MapItemShowName& event) { SetNameShow(event.entityID == EntID && event.bShow); }
+
+void NPCView::OnHint(const LMEvent_NPCHintStateChange& event) {
+  task = event.TaskInfo;
+  if (!NPCHint) return;
+  NPCHint->GetNode().SetActive(event.HintState != NPCHintState::None);
+  NPCHint->SetHintState(int(event.HintState));
+}
+
+void NPCView::OnInfo(const LMEvent_NPCInfoChange& event) {
+  auto* const plate = dynamic_cast<CRoomObjNpcView*>(mNameCtrl.Get());
+  if (plate && event.Info) plate->SetData(event.Info->iNpcID, event.Info->iLvl, event.Info->iFavor);
+}
+
+// --- what he says
+
+float NPCView::GetTipShowTime(int signs) {
+  constexpr int oneLine = 12;
+  constexpr float signTime = 0.44f;  // s
+  if (signs <= oneLine) return 1;
+  return std::max(1.0f, std::ceil(float(signs - oneLine) * signTime) + signTime);
+}
+
+int NPCView::ChooseLine(std::string_view lines, int roll) {
+  int sum = 0;
+  for (const std::string_view entry : Split(lines, '|')) {
+    const auto line = CellNumbers(entry, ';');
+    if (line.size() < 2) continue;
+    sum += line[1] / 100;
+    if (sum > roll) return line[0];
+  }
+  return 0;
+}
+
+// The others wait until he has ended.
+void NPCView::OnShowTalk() {
+  const auto& tables = CDTMgr::Instance();
+  const auto row = tables.DT_NPC.GetItemByID(BaseEntSelf->IDType);
+  const int chosen = row ? ChooseLine(row->sDialogue, CGameBoot::Randoms().Next(0, 100)) : 0;
+  const auto line = chosen != 0 ? tables.DT_NPCDialog.GetItemByID(chosen) : nullptr;
+  talks = true;
+  if (!line || !mTips) return HideTip();
+  const std::string text(line->sContent);
+  mTips->GetNode().SetActive(true);
+  mTips->Say(text, *this);
+  CancelCalls("talk");
+  CallLater("talk", GetTipShowTime(CommonFunction::GetStringLen(text)), [this] { HideTip(); });
+}
+
+void NPCView::HideTip() {
+  if (mTips) mTips->GetNode().SetActive(false);
+  if (std::exchange(talks, false)) X2LBridge::Post(MLEvent_NpcTalkEnd{.NpcID = EntID});
+}
+
+// --- a press
+
+bool NPCView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+  if (CGameBoot::IsBattleState()) {
+    const auto* const npc = dynamic_cast<const NPCEntity*>(BaseEntSelf.Get());
+    if (npc && Battle_Module::IsTeamMode() && npc->OwnerPlayerID >= 0) {
+      if (!IsOwnHero(press.PlayerUin)) return true;
+      if (press.PlayerUin != npc->OwnerPlayerID) {
+        FloatTipsManager::Show("不可操作");
+        return false;
+      }
+    }
+    if (task) OpenTask();
+    return true;
+  }
+  if (!task) return false;
+  static const std::map<int, QVTrackUITypeEnum> clicks = {
+      {2001, QVTrackUITypeEnum::Tumeimei}, {2002, QVTrackUITypeEnum::Pangda}, {2003, QVTrackUITypeEnum::Razeze},
+      {2004, QVTrackUITypeEnum::Musi},     {2005, QVTrackUITypeEnum::Diqi},   {2006, QVTrackUITypeEnum::Xiaofei}};
+  if (const auto click = clicks.find(BaseEntSelf->IDType); click != clicks.end()) {
+    VUDEVIzorazo::TrackUIClick(click->second);
+  }
+  constexpr int running = 1, finished = 2;
+  task = NPCTask_Module::GetModule().GetTaskByID(task->iTaskId);  // as it is by now
+  if (!task) return false;
+  if (task->bTaskState == running) FloatTipsManager::Show("任务进行中");
+  if (task->bTaskState == 0 || task->bTaskState == finished) OpenTask();
+  return false;
+}
+
+void NPCView::OpenTask() const {
+  NPCTask_Module::SetCurNpcID(BaseEntSelf->IDType, task);
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
+}
+
+// --- animals
+
+std::string NPCAnimalView::LabelPath() const { return "Prefab/Map/Goods/Event_Name"; }
+
+bool NPCAnimalView::OnPlayerOprate(const LMEvent_OnPlalyerOprate&) {
+  if (!CGameBoot::IsLobbyState()) return false;
+  GameEventNpc_Module::GetModule().GetModuleData().panel_OpenType = E_TAnimalTask;
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_GameEventNpcPanel);
+  return true;
+}

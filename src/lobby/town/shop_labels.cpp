@@ -1,0 +1,98 @@
+#include "lobby/town/shop_labels.h"
+
+#include "battle/weapon/weapon_data.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "config/tables/weapons.h"
+#include "core/framework/game_common_funs.h"
+#include "platform/text.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+static constexpr const char* watchAd = "<color=#F6F074>   看视频</color>";
+
+// --- a weapon
+
+void CLobbyObjEventWeaponInfo::Init(int weapon, BaseEntityView& view, int price, bool isFreeForAd) {
+  objShow = &view;
+  const auto& tables = CDTMgr::Instance();
+  const auto item = tables.DT_Item.GetItemByID(weapon);
+  Text_Name->text = item ? MarlGameViewMgr::ItemNameFormat(item->sName, item->iQuality) : "";
+  const auto show = [&](const auto& row, int accuracy) {
+    Text_Atk->text = row ? std::to_string(row->iAttack) : "";
+    Text_Energy->text = row ? std::to_string(row->iAttackCost) : "";
+    Text_Crit->text = row ? Format("{0}%", row->iCrit / 100) : "";
+    Text_Offset->text = row ? std::to_string(accuracy) : "";
+  };
+  if (WeaponData::GetTypeByID(weapon) == WeaponType::Gun) {
+    const auto gun = tables.DT_Weapon_Remote.GetItemByID(weapon);
+    show(gun, gun ? gun->iAccuracy : 0);
+  } else {
+    show(tables.DT_Weapon_Near.GetItemByID(weapon), 0);
+  }
+  Text_Price->text = isFreeForAd ? watchAd : std::to_string(price);
+  GoldIcon->SetActive(!isFreeForAd);
+  ForceRebuildLayout(rect->GetNode());
+}
+
+// --- everything else
+
+void CLobbyObjEventNPCTips::Init(BaseEntityView& view, CLobbyObjEventWeaponInfo* weaponTips) {
+  objShow = &view;
+  WeaponTips = weaponTips;
+  Show(false);
+}
+
+void CLobbyObjEventNPCTips::Show(bool show) {
+  GetNode().SetActive(show);
+  if (WeaponTips) WeaponTips->GetNode().SetActive(false);
+}
+
+void CLobbyObjEventNPCTips::Fill(const std::string& title, const std::string& price, Icon icon,
+                                 std::string_view description) {
+  constexpr float margins = 60, iconWidth = 40;
+  Text_01->text = title;
+  Text_02->text = price;
+  Text_level->text = "";
+  Image_Gold->SetActive(icon == Gold);
+  Image_Xin->SetActive(icon == Heart);
+  const float width = Text_01->PreferredWidth() + Text_02->PreferredWidth() + margins + (icon == None ? 0 : iconWidth);
+  rect01->SetSize({width, rect01->Size().y});
+  Text_03->text = description;
+  rect02->SetSize({Text_03->PreferredWidth() + margins, rect01->Size().y});
+  rect02->GetNode().SetActive(!description.empty());
+  Tips01->SetActive(true);
+  Show(true);
+  ForceRebuildLayout(*Tips01);
+}
+
+bool CLobbyObjEventNPCTips::ShowGoods(int sale, bool isFreeForAd) {
+  constexpr int weapon = 3;  // iItemType
+  const auto& tables = CDTMgr::Instance();
+  const auto offer = sale > 0 ? tables.DT_SaleItem.GetDataById(sale) : nullptr;
+  const auto item = offer ? tables.DT_Item.GetItemByID(offer->iItemId) : nullptr;
+  if (!item) {
+    Fill("已售完", "", None);
+    return false;
+  }
+  if (item->iItemType == weapon && WeaponTips) {
+    Show(false);
+    WeaponTips->GetNode().SetActive(true);
+    WeaponTips->Init(offer->iItemId, *objShow, offer->iSaleMoney, isFreeForAd);
+    return true;
+  }
+  const std::string name = Format("{0}x{1}", item->sName, offer->iItemNum);
+  Fill(MarlGameViewMgr::ItemNameFormat(name, item->iQuality), isFreeForAd ? watchAd : std::to_string(offer->iSaleMoney),
+       isFreeForAd ? None : Gold, item->sDec);
+  return true;
+}
+
+void CLobbyObjEventNPCTips::ShowUnlock(int level) {
+  Fill("蒂奇", "解锁", Heart);
+  Text_level->text = std::to_string(level);
+}
+
+void CLobbyObjEventNPCTips::ShowRefeshInfo(int cost, int freeRefreshes) {
+  if (freeRefreshes > 0) return Fill("确定刷新？", Format("免费{0}", freeRefreshes), None);
+  Fill("确定刷新？", std::to_string(cost), Gold);
+}

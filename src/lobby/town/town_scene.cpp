@@ -1,0 +1,119 @@
+#include "lobby/town/town_scene.h"
+
+#include "battle/town/town_run.h"
+#include "lobby/achievement/achi_lobby.h"
+#include "lobby/ranch/ranch_land.h"
+#include "platform/text.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "view/to_scene.h"
+
+namespace {
+
+struct Place {
+  const char* name;
+  float x, z;
+};
+
+// One way through the town for whoever goes there, south of the houses.
+constexpr Place entrances[] = {{"50000", 0, 1},    {"50001", 30, -9},   {"50002", 30, -15}, {"50003", -8, 9},
+                               {"50004", -4, -4},  {"50005", -4, 18},   {"50006", 30, -21}, {"50007", 5, 18},
+                               {"50008", 24, -21}, {"50009", 13, 18},   {"50010", 22, 18},  {"50011", -2, 9},
+                               {"50012", 4, 9},    {"50013", 10, 9},    {"50014", -8, 4},   {"50015", -14, -5},
+                               {"50016", -19, -5}, {"50017", -24, -5},  {"50018", 30, 18},  {"50019", -23, 25},
+                               {"50020", -8, 25},  {"50021", 7, 25},    {"50022", 20, 25},  {"50023", 33, 25},
+                               {"50024", -30, 21}, {"50025", -30, -27}, {"50026", -34, 0},  {"50027", -18, -27},
+                               {"50028", 12, -27}, {"50029", 20, -27},  {"50030", 6, 3},    {"50031", 14, -6},
+                               {"50032", 18, -6},  {"50033", 22, -6},   {"50034", 26, -6},  {"50035", 30, -3}};
+constexpr Place edges[] = {{"50200", -38, 0}, {"50201", 38, 0}, {"50202", 0, -38}, {"50203", 0, 38}};
+
+Node& Put(Node& parent, const std::string& name, float x, float z) {
+  Node& node = Node::Create(name, &parent);
+  node.local.position = {x, 0, z};
+  return node;
+}
+
+// Each person walks to and fro between two places of his own, and stands at the first.
+struct Person {
+  int id;
+  float x, z, length;
+};
+constexpr Person people[] = {{2001, -2, -12, 6},  {2002, -14, -14, 8}, {2003, -26, -12, 4}, {2004, 14, 1, 6},
+                             {2005, -19, -10, 4}, {2006, 12, -12, 8},  {3001, 4, -20, 4}};
+
+void BuildPeoplesPlaces() {
+  Node& root = Node::Create("NPCPos");
+  for (const Person& person : people) {
+    Put(root, Format("pos{0}", person.id), person.x, person.z);
+    Node& path = Put(root, Format("posList{0}", person.id), person.x, person.z);
+    for (const float step : {0.0f, 0.5f, 1.0f}) Put(path, "point", person.length * step, 0);
+  }
+  for (const int id : {2001, 3001}) {
+    Node& wayOut = Put(root, Format("outPosList{0}", id), 0, 0);
+    for (const float z : {-17.0f, -24.0f, -34.0f}) Put(wayOut, "point", 0, z);
+  }
+  Put(root, "exit", 0, -34);
+}
+
+}  // namespace
+
+void BuildTownScene() {
+  Node::Create("LobbySceneMgr").Add<LobbySceneMgr>();
+  Node& houses = Node::Create("Entrance");
+  for (const Place& place : entrances) Put(houses, place.name, place.x, place.z);
+  for (const char* const shelf : {"50015", "50016", "50017"})
+    Node::Create("lock", &houses.Child(shelf)).SetActive(false);
+  Node& rim = Node::Create("MapEdges");
+  for (const Place& place : edges) Put(rim, place.name, place.x, place.z);
+  Node& lands = Node::Create("Lands");
+  for (int i = 0; i < 18; ++i) Put(lands, std::to_string(50100 + i), float(18 + i % 6 * 3), float(4 + i / 6 * 3));
+  Put(Node::Create("LobbyObj"), "BirthStartPos", 5, -8);
+  Node::Create("DailyAwardBox").local.position = {12, 0, -2};
+  Node& museum = Node::Create("Museum");
+  Put(museum, "gonggaopai", 22, 19).Add<Achi_Lobby_gonggaopai>();
+  Put(museum, "jiangbei", 13, 19).Add<Achi_Lobby_jiangbei>();
+  // Its animals graze from here on to the left.
+  Node& ranch = Node::Create("Rangeland");
+  ranch.local.position = {-10.5f, 0, 6};
+  ranch.Add<RL_Lobby_Randland>();
+  Put(ranch, "sign", 1, 0).Add<RL_Lobby_Level>();
+  BuildPeoplesPlaces();
+}
+
+const Node* LandOf(int soil) { return Node::Find(Format("Lands/{0}", 50099 + soil)); }
+
+void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> more, bool walksIn) {
+  const Placement world = place.World();
+  MLEvent_CreateEntity made{.pos = ToBattle(world.position), .quaternion = ToBattle(world.rotation)};
+  made.EntityType = kind;
+  made.EntityID = id;
+  made.ObjToEntity = std::move(data);
+  made.ObjToEntityExt = std::move(more);
+  made.walksIn = walksIn;
+  X2LBridge::Post(std::move(made));
+}
+
+static Ref<TownPath> PathBelow(const std::string& name) {
+  const Node* const places = Node::Find("NPCPos/" + name);
+  if (!places) return nullptr;
+  const auto path = Make<TownPath>();
+  for (const auto& place : places->Children()) path->points.push_back(ToBattle(place->World().position));
+  return path;
+}
+
+Ref<TownPath> GetPosPathList(int npc) {
+  const auto path = PathBelow(Format("posList{0}", npc));
+  return path ? path : Make<TownPath>();
+}
+Ref<TownPath> GetOutDoorPathList(int npc) { return PathBelow(Format("outPosList{0}", npc)); }
+
+void SendCreateLobbyEntity() {
+  const auto send = [](const char* root, int first, int last) {
+    for (int id = first; id <= last; ++id) {
+      if (const Node* const place = Node::Find(root + std::to_string(id)))
+        PutIntoTown(ETypeEntity::LobbyObj, id, *place);
+    }
+  };
+  send("Entrance/", 50000, 50035);
+  send("MapEdges/", 50200, 50203);
+}

@@ -1,0 +1,180 @@
+#include "lobby/update/data_table_update.h"
+
+#include <filesystem>
+#include <optional>
+
+#include "battle/world/config_mgr.h"
+#include "config/data_table_mgr.h"
+#include "config/tables.h"
+#include "core/config/frame_application.h"
+#include "core/files/file_util.h"
+#include "core/files/temporary_folder.h"
+#include "core/framework/resource_mgr.h"
+#include "core/log/diagnostic.h"
+#include "lobby/bag/neutral_module.h"
+#include "lobby/update/game_update_panel.h"
+#include "net/proto_controller.h"
+#include "platform/failure.h"
+#include "platform/formats/digest.h"
+#include "proto/enums.h"
+#include "proto/zone.h"
+#include "resources/download/check_sum.h"
+#include "resources/download/http_download_service.h"
+#include "shell/app/game_boot.h"
+#include "ui/framework/app_panel.h"
+
+namespace fs = std::filesystem;
+using enum E_MSG_ID;
+using STATE = GameUpdatePanel::STATE;
+
+static std::string UnpackFolder() { return FrameApplication::StoragePath() + "ClientDataTable/china/"; }
+static std::string ArchivePath() { return UnpackFolder() + "all_table_data.zip"; }
+
+// --- which ones are current
+
+void DataTableUpdateManager::CheckDataTableUpdate(std::function<void(bool)> onComplete,
+                                                  std::function<void(bool)> onGotMsgRsp,
+                                                  std::function<void()> onStartDownload) {
+  GameUpdatePanel::SeTitleInfo(CommonText(200029), CommonText(200017));
+  OnComplete = std::move(onComplete);
+  OnGotMsgRsp = std::move(onGotMsgRsp);
+  OnStartDownload = std::move(onStartDownload);
+  send_B_FILE_Req();
+}
+
+void DataTableUpdateManager::send_B_FILE_Req() {
+  constexpr int china = 0, high = 1;
+  const auto request = Make<TMsgReqResDownload>();
+  request->eLang = china;
+  request->eDeviceQuality = high;
+  ProtoController::Ask(E_MSG_ID_RES_DOWNLOAD, request, this, &DataTableUpdateManager::parse_B_FILE_Download_Rsp,
+                       Refusals::HandedOver);
+}
+
+void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
+  if (!rsp || !OnGotMsgRsp) return;  // lost: whoever asked waits no longer than he likes
+  std::optional<Update> found;
+  for (const auto& file : rsp->vecResFileData) {
+    if (file->eResType != E_RES_PKG_TYPE_CONF) continue;
+    const Update offered{file->sUrl, ParseCRC(file->sZipCRC), ParseCRC(file->sCRC), file->iFileSize};
+    if (!found && CheckDataTableCRC(offered.blobCRC)) found = offered;
+  }
+  std::exchange(OnGotMsgRsp, {})(found.has_value());
+  if (found) return StartUpdate(*found);
+  if (const auto complete = std::exchange(OnComplete, {})) complete(false);
+}
+
+uint32_t DataTableUpdateManager::B_FILE_CRC() {
+  if (_B_FILE_CRC == 0) {
+    const std::string downloaded = FrameApplication::DATATABLE_FILE_PATH();
+    _B_FILE_CRC = FileUtils::Exists(downloaded) ? FileUtils::getCRC(downloaded)
+                                                : getResourcesCRC(FrameApplication::DATATABLE_FILE_PATH_LOCAL);
+  }
+  return _B_FILE_CRC;
+}
+
+uint32_t DataTableUpdateManager::getResourcesCRC(const std::string& path) {
+  const auto bytes = ResourceMgr::LoadTextBytes(path);
+  return bytes ? Crc32(*bytes) : 0;
+}
+
+// --- fetching them
+
+void DataTableUpdateManager::StartUpdate(Update found) {
+  update = std::move(found);
+  if (const auto starts = std::exchange(OnStartDownload, {})) starts();
+  StartDownload();
+}
+
+void DataTableUpdateManager::StartDownload() {
+  const auto show = [](int downloaded, int total, int speed) {
+    GameUpdatePanel::SetProgressInfo(STATE::DOWNLAOD, downloaded, total, speed);
+  };
+  _downloaded = Make<HttpDownloadService>();
+  _downloaded->startDownloadService(
+      {.fileURL = update.url,
+       .destPath = ArchivePath(),
+       .totalSize = update.size,
+       .max_thread_count = -1,
+       .verifyCRC = update.archiveCRC},
+      {.notifyDownloadStart = [=](int downloaded, int total, const std::string&) { show(downloaded, total, -1); },
+       .notifyDownloadProgress = show,
+       .notifyDownloadEnd =
+           [this](int, int total, const std::string&) {
+             GameUpdatePanel::SetProgressInfo(STATE::UNZIP, total, total, -1);
+             Install();
+           },
+       .notifyDownloadFailed = [this](const std::string& why) { OnDownloaded(why); }});
+}
+
+// In later frames, so that the player sees what goes on.
+void DataTableUpdateManager::Install() {
+  installing = &Tween::Start(this)
+                    .Wait(0)
+                    .Call([this] { unzipFailure = Unzip(); })
+                    .Wait(0.2)
+                    .Call([this] { OnDownloaded(unzipFailure); })
+                    .Unscaled();
+}
+
+// Beside the ones in force: those are replaced by whole and right ones only.
+std::string DataTableUpdateManager::Unzip() {
+  std::string why = CommonText(200025);
+  try {
+    const int64_t size = FileUtils::GetExtractedZipSize(ArchivePath());
+    if (const DiskSpace space(ArchivePath()); !space.Fits(size)) {
+      why = space.AskFor(size);
+      throw Failure("no room for the new data");
+    }
+    const TemporaryFolder beside(FrameApplication::StoragePath() + "ClientDataTable/new");
+    FileUtils::ExtractZipFile(ArchivePath(), beside.path.string());
+    fs::remove(ArchivePath());
+    const fs::path blob = beside.path / fs::path(FrameApplication::DATATABLE_FILE_PATH()).filename();
+    if (FileUtils::getCRC(blob.string()) != update.blobCRC) throw Failure("the new data are not what they should be");
+    fs::rename(blob, FrameApplication::DATATABLE_FILE_PATH());
+  } catch (const std::exception& failure) {
+    Diagnostic::Error("{0}", failure.what());
+    std::error_code ignored;
+    fs::remove(ArchivePath(), ignored);  // the next try fetches it anew, and may need its room
+    return why;
+  }
+  GameUpdatePanel::SetProgressInfo(STATE::RELOAD, 0, 0, -1);
+  return "";
+}
+
+void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
+  _B_FILE_CRC = 0;
+  if (failure.empty()) {
+    Reload();
+  } else {
+    Diagnostic::Error("DataTable Download failed");
+    question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { StartDownload(); });
+  }
+  if (const auto complete = std::exchange(OnComplete, {})) complete(failure.empty());
+}
+
+// Who plays already goes on with the old ones until the next start: his world reads them, and all its players have the
+// same. Whatever is made of the data when the client starts is made anew here.
+void DataTableUpdateManager::Reload() {
+  const CGameBoot& boot = *CGameBoot::Instance();
+  if (boot.Launcher() || boot.IsSwitching()) return;
+  DataTableMgr::Instance().Init(true);
+  CDTMgr::Instance().Reset();
+  ConfigMgr::Get().CallAwake();
+  Neutral_Module::ReadCreatures();
+}
+
+// --- the end
+
+void DataTableUpdateManager::Cancel() {
+  App_Panel::Instance().TakeBack(std::exchange(question, 0));
+  Forget();
+}
+
+void DataTableUpdateManager::Forget() {
+  OnComplete = OnGotMsgRsp = {};
+  OnStartDownload = {};
+  _B_FILE_CRC = 0;
+  _downloaded = nullptr;
+  if (installing) installing->Kill();
+}

@@ -1,0 +1,93 @@
+#include "lobby/update/game_update_panel.h"
+
+#include <algorithm>
+
+#include "config/data_table_mgr.h"
+#include "core/config/build.h"
+#include "lobby/update/update_controller.h"
+#include "net/heartbeat_mgr.h"
+#include "net/qv_network.h"
+#include "platform/text.h"
+#include "ui/framework/windows.h"
+
+std::string CommonText(int id) { return DataTableMgr::Instance().GetCommonTextById(ECommonText(id)); }
+
+void GameUpdatePanel::SetProgressInfo(STATE state, int downloaded, int total, int speed) {
+  State = state;
+  DownloadedBytes = downloaded;
+  TotalBytes = total;
+  Net_Speed = speed;
+}
+
+void GameUpdatePanel::SeTitleInfo(const std::string& title, const std::string& tips) {
+  TitleStr = title;
+  TipsStr = tips;
+}
+
+// --- open and close: the way to the login begins and ends with this window
+
+void GameUpdatePanel::OnInitialize() {
+  if (Build::govVersion) SetHide();
+}
+
+void GameUpdatePanel::OnOpen() {
+  UpdateController::GetModule().startDataTableUpdate();
+  ShowTexts();
+  CallLater(
+      "ShowProgress", 0.1, [this] { ShowProgress(); }, 0.5);
+  const auto hello = [] {
+    HeartbeatMgr* const hellos = HeartbeatMgr::getInstance();
+    if (hellos && NetWorkMgr::IsConnected()) hellos->sendPack();
+  };
+  CallLater("SendHeartBeat", 10, hello, 20);
+}
+
+void GameUpdatePanel::OnClose() {
+  CancelCalls("ShowProgress");
+  CancelCalls("SendHeartBeat");
+  UpdateController::GetModule().End();
+}
+
+// --- what it shows
+
+void GameUpdatePanel::SetHide() {
+  for (Component* const part : std::initializer_list<Component*>{&*TipsText, &*netWork_Speed, &*loadingProgress})
+    part->GetNode().SetActive(false);
+}
+
+void GameUpdatePanel::ShowTexts() {
+  loadingProgress->SetText(TitleStr);
+  TipsText->text = TipsStr;
+  SetShowProgress(State != STATE::NONE);
+}
+
+std::string GameUpdatePanel::DownloadInfo() {
+  constexpr float MiB = 1024 * 1024;
+  const float downloaded = std::max(float(DownloadedBytes) / MiB, 0.1f), total = float(TotalBytes) / MiB;
+  if (total > 10) return Format("{0}MB/{1}MB", int(downloaded), int(total));
+  return Format(total > 1 ? "{0:F1}MB/{1:F1}MB" : "{0:F2}MB/{1:F2}MB", downloaded, total);
+}
+
+std::string GameUpdatePanel::SpeedInfo() {
+  if (Net_Speed < 0 || State != STATE::DOWNLAOD) return "";
+  if (Net_Speed > 1024) return CommonText(200023) + Format("{0:F1}MB/s", float(Net_Speed) / 1024);
+  return CommonText(200023) + Format("{0}KB/s", Net_Speed);
+}
+
+void GameUpdatePanel::ShowProgress() {
+  ShowTexts();
+  loadingProgress->SetValue(TotalBytes < 1 ? 0 : float(DownloadedBytes) / float(TotalBytes));
+  constexpr const char* dots[] = {"   ", ".  ", ".. ", "..."};
+  const std::string tick = dots[timesCount++ % 4];
+  switch (State) {
+    case STATE::NONE: TipsText->text = tick; break;
+    case STATE::DOWNLAOD: TipsText->text = CommonText(200017) + " " + DownloadInfo() + tick; break;
+    case STATE::REINIT: break;                                         // the tip as it was told
+    default: TipsText->text = CommonText(200016 + int(State)) + tick;  // 200018 to 200022
+  }
+  netWork_Speed->text = SpeedInfo();
+}
+
+void ListUpdate(Windows& windows) {
+  windows.Add<GameUpdatePanel>("DataTableUpdate_Control", "GameUpdate/GameUpdate_Panel", {N::Mode_BagItem::UpdateData});
+}

@@ -1,0 +1,105 @@
+#include "lobby/update/update_controller.h"
+
+#include "core/config/update_config.h"
+#include "lobby/packs/package_update.h"
+#include "lobby/packs/resource_update.h"
+#include "lobby/update/data_table_update.h"
+#include "net/qv_network.h"
+#include "ui/framework/app_panel.h"
+
+// --- the steps
+
+void UpdateController::startDataTableUpdate() {
+  if (UpdateConfig::skipDataTableUpdate) {
+    isUnderWay = true;
+    return Later(1, [this] { gotoLoginStage(); });
+  }
+  Start({5, &UpdateController::startDataTableUpdate, [this] {
+           DataTableUpdateManager::GetModule().CheckDataTableUpdate([this](bool) { gotoLoginStage(); },
+                                                                    [this](bool) { OnAnswer(); });
+         }});
+}
+
+void UpdateController::startResUpdate() {
+  if (UpdateConfig::skipResourceUpdate()) return gotoLoginStage();
+  Start({5, &UpdateController::startResUpdate, [this] {
+           CheckVersion::CheckResourceUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnAnswer(); },
+                                             Build::versionNumber());
+         }});
+}
+
+void UpdateController::startPkgUpdate() {
+  if (UpdateConfig::skipAllUpdate()) return gotoLoginStage();
+  Start({8, &UpdateController::startPkgUpdate, [this] {
+           CheckVersion::CheckPackageUpdate([this](bool) { gotoLoginStage(); }, [this](bool) { OnAnswer(); });
+         }});
+}
+
+void UpdateController::Start(Step next) {
+  isUnderWay = true;
+  step = std::move(next);
+  if (NetWorkMgr* const network = NetWorkMgr::Instance(); network && !NetWorkMgr::IsConnected()) {
+    network->ConnectedToServer(true, false);
+    network->RegisterReconnection(this);
+  }
+  WaitForAnswer();
+  step.check();
+}
+
+// --- the server
+
+void UpdateController::Later(double seconds, std::function<void()> action) {
+  if (timer) timer->Kill();
+  timer = &Tween::Start(this).Wait(seconds).Call(std::move(action)).Unscaled();
+}
+
+void UpdateController::WaitForAnswer() {
+  Later(step.patience, [this] {
+    CloseConnection();
+    const auto again = [this] { std::invoke(step.start, this); };
+    question = App_Panel::Instance().ShowCommonPopPanel(CommonText(800030), CommonText(1700128), again, again);
+  });
+}
+
+// What was asked before is lost with its connection. Who counts the failures must go on counting, so nothing else is
+// begun anew.
+void UpdateController::NotifyConnectSuc() {
+  WaitForAnswer();
+  step.check();
+}
+
+void UpdateController::OnAnswer() {
+  CloseConnection();
+  if (timer) timer->Kill();
+}
+
+void UpdateController::CloseConnection() {
+  NetWorkMgr* const network = NetWorkMgr::Instance();
+  if (!network) return;
+  network->UnRegisterReconnection(this);
+  network->CloseSocketConnect();
+}
+
+// --- the end
+
+void UpdateController::gotoLoginStage() {
+  isUnderWay = false;  // so that a question about a failed update stays when the window closes
+  CloseConnection();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Login);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
+}
+
+void UpdateController::End() {
+  if (!std::exchange(isUnderWay, false)) return;
+  if (timer) timer->Kill();
+  App_Panel::Instance().TakeBack(question);
+  CloseConnection();
+  DataTableUpdateManager::GetModule().Cancel();
+  ResourceUpdateManager::GetModule().Cancel();
+  PackageUpdateManager::GetModule().Cancel();
+}
+
+void UpdateController::Forget() {
+  isUnderWay = false;
+  if (timer) timer->Kill();
+}

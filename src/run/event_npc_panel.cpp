@@ -1,0 +1,175 @@
+#include "run/event_npc_panel.h"
+
+#include <algorithm>
+
+#include "config/common_text.h"
+#include "config/data_table_mgr.h"
+#include "config/tables.h"
+#include "config/tables/events.h"
+#include "config/tables/town.h"
+#include "core/log/diagnostic.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "platform/failure.h"
+#include "platform/text.h"
+#include "proto/enums.h"
+#include "resources/resource_manager.h"
+#include "shell/events/battle.h"
+#include "shell/events/rooms.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/float_tips.h"
+#include "view/objects/event_npc_module.h"
+
+// --- what a choice brings
+
+EventEffectData::EventEffectData(std::string_view effect) {
+  const auto parts = Split(effect, '|');
+  const auto type = ParseInt(parts[0]);
+  mType = type.value_or(0);
+  mArg.assign(parts.begin() + 1, parts.end());
+  const bool needsNumber = mType == E_SERVER_ITEM_TYPE_SKILL || mType == E_SERVER_ITEM_TYPE_BUFF;
+  const bool needsText = mType == E_SERVER_ITEM_TYPE_BASE_ITEM || mType == E_SERVER_ITEM_TYPE_PROP;
+  if (!type || ((needsNumber || needsText) && mArg.empty()) || (needsNumber && !ParseInt(mArg[0]))) {
+    throw Failure("no effect of an event: " + std::string(effect));
+  }
+}
+
+static void ShowAttribute(const std::string& change) {
+  const auto words = Split(change, ' ');
+  const auto word = [&](std::size_t index) { return index < words.size() ? words[index] : std::string_view(); };
+  const DataTableMgr& texts = DataTableMgr::Instance();
+  std::string name = texts.getCommonAttrTextBySTID(Format("Attr_{0}", word(0)));
+  if (name.empty() && word(0).find("HPRecover") != word(0).npos) {
+    name = texts.getCommonAttrTextBySTID("Attr_HPRecoverFixed");
+  }
+  const char* const percent = word(0).find('%') != word(0).npos ? "%" : "";
+  FloatTipsManager::Show(texts.GetCommonTextById(ECommonText::eText_EquipDetailPropBase),
+                         Format("{0}{1}{2}{3}", name, word(1), word(2), percent));
+}
+
+void EventEffectData::Apply(TSVector pos) const {
+  switch (mType) {
+    case E_SERVER_ITEM_TYPE_BASE_ITEM: X2LBridge::Post(MLEvent_RewardItem{.pos = pos, .dropStr = mArg}); break;
+    case E_SERVER_ITEM_TYPE_SKILL: {
+      const int skill = *ParseInt(mArg[0]);
+      X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
+      FloatTipsManager::ShowSkill(skill);
+      break;
+    }
+    case E_SERVER_ITEM_TYPE_BUFF: X2LBridge::Post(MLEvent_AddBuff{.buffID = *ParseInt(mArg[0])}); break;
+    case E_SERVER_ITEM_TYPE_PROP:
+      X2LBridge::Post(MLEvent_ChangeAttribute{.strAttr = mArg[0]});
+      ShowAttribute(mArg[0]);
+      break;
+    default: break;
+  }
+}
+
+void UISliderEffectEvent_Panel::SetData(std::vector<std::string> pages, std::function<void()> whenChosen) {
+  mDatas = std::move(pages);
+  choose = std::move(whenChosen);
+  mCurDataIdx = 0;
+  mTxt->text = mDatas.at(0);
+  mBtn->onClick = [this] { OnSelfClick(); };
+}
+
+void UISliderEffectEvent_Panel::OnSelfClick() {
+  if (mCurDataIdx + 1 < mDatas.size()) {
+    mTxt->text = mDatas[++mCurDataIdx];
+  } else if (const auto act = std::exchange(choose, {})) {  // once
+    act();
+  }
+}
+
+// --- the window, which is opened by two ids
+
+static const auto& Data() { return GameEventNpc_Module::GetModule().GetModuleData(); }
+
+static std::string InLines(std::string_view text) {
+  std::string lines(text);
+  std::ranges::replace(lines, '*', '\n');
+  return lines;
+}
+
+void GameEventNpc_Panel::OnInitialize() { _BtnClose->onClick = Close; }
+
+void GameEventNpc_Panel::Close() {
+  App_Panel::Instance().CloseWindow(Data().panel_OpenType == E_GameEventNpc_OPENTYPE::E_TAnimalTask
+                                        ? PanelType::WindowID_GameEventNpcPanel
+                                        : PanelType::WindowID_EventNpc);
+}
+
+void GameEventNpc_Panel::OnOpen() {
+  mEffItem.Clear();
+  _ImgCent->sprite = nullptr;
+  if (Data().panel_OpenType == E_GameEventNpc_OPENTYPE::E_TAnimalTask)
+    InitAnimal();
+  else
+    InitDemon();
+}
+
+// A bargain whose effect can't be read is not offered.
+void GameEventNpc_Panel::InitDemon() {
+  const Row<TEvent_Custom_Demon> demon = Data().NpcCfg;
+  _TxtTit2->text = demon ? InLines(demon->sDesc) : "";
+  if (!demon) return;
+  const std::string_view effects[] = {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4};
+  const auto texts = Split(demon->sOpTexts, '|');
+  for (std::size_t i = 0; i < texts.size(); ++i) {
+    try {
+      std::vector<EventEffectData> brings;
+      if (i < std::size(effects) && !effects[i].empty()) brings.emplace_back(effects[i]);
+      mEffItem.Add().SetData({std::string(texts[i])}, [brings, pos = Data().posEntity, id = Data().EventEntityID] {
+        GameEventNpc_Module::GetModule().GetModuleData().bargainedWith = id;
+        for (const EventEffectData& effect : brings) effect.Apply(pos);
+        Close();
+        X2LBridge::Post(MLEvent_DisableOprate{.nEntityID = id});
+      });
+    } catch (...) { ReportFailure("GameEventNpc_Panel"); }
+  }
+  constexpr float mInitCornerY = 150.9f, pitch = 95;
+  ImgCorner->local.position.y = mInitCornerY - float(std::max(int(mEffItem.size()) - 1, 0)) * pitch;
+}
+
+// --- an animal
+
+void GameEventNpc_Panel::InitAnimal() {
+  const auto& tour = NPCTask_Module::GetModule().GetModuleData().TumeimeiInfo;
+  const int eventID = tour ? tour->iEventID : 0;
+  if (const auto task = CDTMgr::Instance().DT_AnimalTask.GetItemByEventID(eventID)) return InitAnimal(*task);
+  Diagnostic::Error("[GameEventNpc_Panel] InitAnimalTaskCfg failed  eventID={0}", eventID);
+  Run(After(0, Close));
+}
+
+static std::string Dialog(int id) {
+  const auto line = CDTMgr::Instance().DT_NPCDialog.GetItemByID(id);
+  return line ? std::string(line->sContent) : "";
+}
+
+static std::function<void()> Answer(int choice) {  // 0: it has no effect
+  return [choice] {
+    if (choice > 0) NPCTask_Module::GetModule().SendDoAnimalEvent(choice);
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_GameEventNpcPanel);
+  };
+}
+
+void GameEventNpc_Panel::InitAnimal(const TAnimalTask& task) {
+  Diagnostic::Error("[小动物事件] npcid= {0}   eventid={1}", task.iNpcID, task.iEventID);
+  _ImgCent->sprite = ResourceManager::Load<Sprite>(Format("Images/Npc/img_animal_{0}", task.iNpcID));
+  const auto cells = [](std::string_view text) { return CDTMgr::SpliteStrToString(text, '|'); };  // of none: none
+  std::vector<std::string> lines;
+  for (const std::string& id : cells(task.sDialogue)) lines.push_back(Dialog(ParseInt(id).value_or(0)));
+  constexpr int dialogue = 0, choice = 1;
+  if (task.iType == dialogue) {
+    _TxtTit2->text = InLines(task.sDesc);
+    if (!task.sOpEffects1.empty() && !lines.empty()) mEffItem.Add().SetData(lines, Answer(1));
+  } else if (task.iType == choice) {
+    _TxtTit2->text = lines.empty() ? "" : lines[0];
+    const std::string_view effects[] = {task.sOpEffects1, task.sOpEffects2};
+    const auto texts = cells(task.sOpTexts);
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+      const bool counts = i < std::size(effects) && !effects[i].empty();
+      mEffItem.Add().SetData({texts[i]}, Answer(counts ? int(i) + 1 : 0));
+    }
+  }
+}

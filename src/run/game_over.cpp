@@ -1,0 +1,161 @@
+#include "run/game_over.h"
+
+#include <algorithm>
+
+#include "battle/world/game_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "core/log/diagnostic.h"
+#include "core/time/time_util.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/backpack_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/reward/common_reward_module.h"
+#include "lobby/reward/game_over_module.h"
+#include "lobby/services/ads.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+#include "resources/resource_manager.h"
+#include "run/leave_battle.h"
+#include "run/run_earnings.h"
+#include "shell/app/common_function.h"
+#include "shell/app/sound_mgr.h"
+#include "ui/widgets/ui_helpers.h"
+#include "view/marl_game_view_mgr.h"
+
+void GameOverIcon::Show(int id, int count) {
+  const auto item = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  itemIcon->GetNode().SetActive(bool(item));
+  txtCount->text = count > 0 ? Format("x{0}", count) : "";
+  if (!item) return;
+  if (count > 0) MarlGameViewMgr::SetQualityFrame(itemIconBG.Get(), item->iQuality);
+  if (const auto sprite = MarlGameViewMgr::GetItemIcon(item->sIcon)) itemIcon->sprite = sprite;
+}
+
+// --- the window
+
+void GameOver_Panel::OnInitialize() {
+  modelCtrl->viewType = ModelViewType::ShowByRenderTexture;
+  for (const auto* const counter : {&KillCountCtrl, &GoldCountCtrl, &GCoinCountCtrl}) (*counter)->Init();
+  btnDraw->onClick = [this] { OnBtnDraw(); };
+  btnDoubleDraw->onClick = [this] { OnBtnDoubleDraw(); };
+  roleRotation->DragCallback.Add({this, &GameOver_Panel::OnDrag});
+  InitStageGrids();
+}
+
+void GameOver_Panel::OnOpen() {
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  CSoundMgr::Instance().MPauseMusic();
+  if (UIModelMgr* const figures = UIModelMgr::Instance()) figures->SetCameraActive(true);
+  GameMgr::SetPauseGame(true, this);
+  isCollected = false;
+  lumoCount = 0;
+  lumoRadio = 1;
+  const auto& run = GameOver_Module::gameoverEvt;
+  if (!run) return Diagnostic::Error("[GameOver_Panel] gameoverEvt == null");
+  OutBPItems = run->OutBPItems;
+  gameover_Title->text = run->bWin ? "胜利" : "游戏结束";
+  victoryEffect->SetActive(run->bWin);
+  UpdateStatusPanel(*run);
+  UpdateRoleModel(run->bWin);
+  Run(UpdateItemPanel(StacksOf(*run, GameOver_Module::Count)));
+  std::vector<int> carried{run->curWeapon.ID};
+  for (const WeaponShown& weapon : run->weapons) {
+    if (weapon.ID != run->curWeapon.ID) carried.push_back(weapon.ID);
+  }
+  Run(UpdateWeaponPanel(std::move(carried)));
+  openedAt = Time::Now();
+  reached = gameClockState.curMapIndex;
+  shown = -1;
+}
+
+void GameOver_Panel::OnClose() {
+  weapons.Clear();
+  items.Clear();
+  for (const auto* const counter : {&KillCountCtrl, &GoldCountCtrl, &GCoinCountCtrl}) (*counter)->OnClose();
+  modelCtrl->Reset();
+  GameMgr::SetPauseGame(false, this);
+  UIModelMgr* const figures = UIModelMgr::Instance();
+  if (!figures) return;
+  figures->HideAllModels();
+  figures->SetCameraActive(false);
+}
+
+void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
+  txtTime->text = TimeUtil::ConvertSecsToTimeString(FP::FromRaw(gameClockState.aliveTime).Floor());
+  GoldCountCtrl->StartAnimation(run.Golds);
+  KillCountCtrl->StartAnimation(run.KillMonster);
+  lumoCount = BeansOf(run, gameClockState.curMapIndex);
+  GCoinCountCtrl->StartAnimation(lumoCount);
+  constexpr int gameCountGold = 18;
+  Achievement_Module::SendAchiValuereq(gameCountGold, run.Golds);
+}
+
+void GameOver_Panel::UpdateRoleModel(bool bWin) {
+  const auto& role = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
+  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", role ? role->iRoleID : 1001), false, 0);
+  modelCtrl->SetRoleAnimation(bWin ? "Victory" : "Defeat");
+  modelCtrl->Show(true);
+}
+
+static constexpr double betweenIcons = 0.15;  // s
+
+Routine GameOver_Panel::UpdateItemPanel(std::vector<PropData> stacks) {
+  for (const PropData& item : stacks) {
+    items.Add().Show(item.IiD, item.Numebr);
+    co_await Seconds(betweenIcons);
+  }
+}
+
+Routine GameOver_Panel::UpdateWeaponPanel(std::vector<int> carried) {
+  for (const int id : carried) {
+    weapons.Add().Show(id);
+    co_await Seconds(betweenIcons);
+  }
+}
+
+// --- the stages
+
+static constexpr Vector2 m_stageGridPivot{-420, -40}, m_stageGridSize{60, 40}, m_stageFlagOffset{0, 50};
+
+void GameOver_Panel::InitStageGrids() {
+  const auto ground = ResourceManager::Load<Sprite>(CommonFunction::GetMapSpritePathById(1, 10101));
+  for (std::size_t i = 0; i < bg.size(); ++i) bg[i].sprite = ground;
+  for (int stage = 1; stage <= StageTrack::count; ++stage) {
+    const Vector2 place = m_stageGridSize * Vector2{float(stage - 1), float(StageTrack::HeightOf(stage))};
+    stageGrids[std::size_t(stage - 1)].GetNode().Require<Rectangle>().SetAnchoredPosition(m_stageGridPivot + place);
+  }
+}
+
+void GameOver_Panel::Update() { ShowTrack(StageTrack::At(Time::Now() - openedAt, reached)); }
+
+void GameOver_Panel::ShowTrack(const StageTrack& track) {
+  const Vector2 flag = track.Flag(m_stageGridSize) + Vector2{m_stageGridPivot.x, 0} + m_stageFlagOffset;
+  flagObj->Require<Rectangle>().SetAnchoredPosition(flag);
+  if (std::exchange(shown, track.passed) == track.passed) return;
+  const int stage = std::max(track.passed, 1);
+  m_flagText->text = Format("{0}-{1}", StageTrack::Chapter(stage), StageTrack::Layer(stage));
+  const Ref<Material> gray = CButtonVok::GrayMaterial();
+  for (int i = 0; i < StageTrack::count; ++i) stageGrids[std::size_t(i)].material = i < track.passed ? nullptr : gray;
+  circleLightObj->SetActive(track.passed > 0 && track.passed == std::min(reached, StageTrack::count));
+  circleLightObj->local.position = stageGrids[std::size_t(stage - 1)].GetNode().local.position;
+}
+
+// --- collecting
+
+void GameOver_Panel::OnBtnDraw() {
+  if (isCollected) return;
+  isCollected = true;
+  BackPack_Module::GetModule().SendChangeItemReq(Collected(OutBPItems, lumoCount, lumoRadio), OrginType::Battle);
+  LeaveBattle();
+}
+
+void GameOver_Panel::OnBtnDoubleDraw() {
+  if (isCollected) return;
+  const auto collects = WhileOpen([this] {
+    if (isCollected) return;
+    lumoRadio = 2;
+    OnBtnDraw();
+  });
+  ClaimForAd(AdSituationEnum::GameOver, collects, true);
+}

@@ -1,0 +1,51 @@
+// The end of a run: what it has brought, and the way back into the town. Collecting hands it to the bag.
+#pragma once
+
+#include "platform/engine/children.h"
+#include "run/stage_track.h"
+#include "shell/events/battle.h"
+#include "ui/framework/panel.h"
+#include "ui/texts/jumping_text.h"
+#include "ui/widgets/button_vok.h"
+#include "view/role_model_ctrl.h"
+
+// An item or a weapon among the run's gains.
+struct GameOverIcon : Component {
+  Child<Image> itemIconBG{this, ""}, itemIcon{this, "Icon"};
+  Child<Text> txtCount{this, "Icon/Text"};
+  void Show(int id, int count = 0);  // 0: it reads none
+};
+
+class GameOver_Panel : public CPanelBase {
+  void OnInitialize() override;
+  void OnOpen() override;
+  void OnClose() override;
+  void Update() override;
+  void UpdateStatusPanel(const LMEvent_OnGameOver& run);
+  void UpdateRoleModel(bool bWin);
+  Routine UpdateItemPanel(std::vector<PropData> items);
+  Routine UpdateWeaponPanel(std::vector<int> weapons);
+  void InitStageGrids();
+  void ShowTrack(const StageTrack& track);
+  void OnDrag(const PointerEvent& event) override { modelCtrl->RotateModel(-event.delta.x); }
+  void OnBtnDraw();
+  void OnBtnDoubleDraw();
+
+  Child<Text> gameover_Title{this, "gameover_Title"}, txtTime{this, "txtTime"};
+  Child<Node> victoryEffect{this, "victoryEffect"};
+  Child<JumpingNumberTextCtrl> KillCountCtrl{this, "KillCountCtrl"}, GoldCountCtrl{this, "GoldCountCtrl"},
+      GCoinCountCtrl{this, "GCoinCountCtrl"};
+  Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
+  Child<RoleRotation> roleRotation{this, "roleRotation"};
+  Rows<GameOverIcon> weapons{this, "transWeapons/weaponIconPref"}, items{this, "transItems/itemIconPref"};
+  Cells<Image> bg{this, "progressPanel/bg/Image", 3}, stageGrids{this, "transProgess/stageGridPref", StageTrack::count};
+  Child<Node> circleLightObj{this, "transProgess/circleLightObj"}, flagObj{this, "transProgess/flagObj"};
+  Child<Text> m_flagText{this, "transProgess/flagObj/Text"};
+  Child<CButtonVok> btnDraw{this, "btnDraw", "领取"}, btnDoubleDraw{this, "btnDoubleDraw", "双倍领取"};
+
+  std::vector<PropData> OutBPItems;  // that go into the bag
+  int lumoCount = 0, lumoRadio = 1;  // beans, and how often he gets them
+  bool isCollected = false;
+  int reached = 0, shown = -1;  // stages
+  double openedAt = 0;          // s
+};

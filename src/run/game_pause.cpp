@@ -1,0 +1,120 @@
+#include "run/game_pause.h"
+
+#include "battle/entity/player.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/skills.h"
+#include "core/framework/resource_mgr.h"
+#include "core/log/diagnostic.h"
+#include "core/time/time_util.h"
+#include "lobby/team/battle_module.h"
+#include "platform/text.h"
+#include "run/leave_battle.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/do.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "view/base_entity_view.h"
+#include "view/marl_game_view_mgr.h"
+
+static constexpr const char* selected = N::Battle_GamePause::Battle_GamePause_SlectSkill;
+
+void GamePauseSkill_Panel::Init(int skill) {
+  mSkillID = skill;
+  const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
+  imageIcon->sprite = MarlGameViewMgr::GetSkillIcon(row->iSkillIcon);
+  imageBg->sprite = MarlGameViewMgr::GetSkillIconBg();
+  imageBg->color = {125 / 255.f, 166 / 255.f, 222 / 255.f};
+  mSkillBtn->onClick = [this] { OnClick(); };
+}
+
+void GamePauseSkill_Panel::OnClick() const {
+  if (!imageSelect->GetNode().Active()) CUIFrame::SendNotification(selected, mSkillID);
+}
+
+// A team goes on without him, and a new player is led through to the end.
+bool GamePause_Panel::IsAllowed() { return !Battle_Module::IsTeamMode() && !BattleRun::Get().isGuided; }
+
+void GamePause_Panel::OnInitialize() {
+  Button_Continue->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Pause); };
+  Button_Home->onClick = [this] { OnBtnHome(); };
+}
+
+void GamePause_Panel::OnOpen() {
+  isLeaving = false;
+  Text_used_time->text = TimeUtil::ConvertSecsToTimeString(FP::FromRaw(gameClockState.aliveTime).Floor());
+  Text_Stage_Name->text = Format("关卡{0}-{1}", gameClockState.stage.load(), gameClockState.layer.load());
+  ShowSkills();
+  ShowTheme();
+  GameMgr::SetPauseGame(true, this);
+  CSoundMgr::Instance().MPauseMusic();
+}
+
+void GamePause_Panel::OnClose() {
+  GameMgr::SetPauseGame(false, this);
+  CSoundMgr::Instance().MResumeMusic();
+}
+
+void GamePause_Panel::ShowTheme() {
+  ThemeIcon->GetNode().SetActive(false);
+  const std::string path = "Images/GamePause/img_map_" + std::to_string(MarlGameViewMgr::Get().ThemeID);
+  ResourceMgr::LoadResAsync<Sprite>(path, [icon = Weak<Image>(ThemeIcon)](const Ref<Sprite>& picture) {
+    if (!icon || !picture) return;
+    icon->sprite = picture;
+    icon->GetNode().SetActive(true);
+  });
+}
+
+// --- what the hero has learnt
+
+void GamePause_Panel::ShowSkills() {
+  listSkillItems.Clear();
+  const BaseEntityView* const view = MarlGameViewMgr::Get().HostView();
+  const auto* const hero = view ? dynamic_cast<const Player*>(view->BaseEntSelf.Get()) : nullptr;
+  const auto skills = hero && hero->SkillAgent ? hero->SkillAgent->GetShowSkillList() : std::vector<int>();
+  int first = 0;
+  for (const int skill : skills) {
+    if (CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill)->iSkillIcon == 0) {
+      Diagnostic::Error("Player Skill Have a error SkillID:::{0}", skill);
+      continue;
+    }
+    listSkillItems.Add().Init(skill);
+    if (first == 0) first = skill;
+  }
+  SelectSkill(first);
+}
+
+void GamePause_Panel::OnControlNotify(const Notification& news) {
+  if (news.Name == selected && news.Body.Is<int>()) SelectSkill(news.Body.As<int>());
+}
+
+void GamePause_Panel::SelectSkill(int skill) {
+  for (std::size_t i = 0; i < listSkillItems.size(); ++i) {
+    listSkillItems[i].SetSelect(listSkillItems[i].mSkillID == skill);
+  }
+  const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
+  for (const auto* const text : {&Text_select_skill_name, &Text_select_skill_des}) {
+    (*text)->GetNode().SetActive(bool(row));
+  }
+  if (!row) return;
+  Text_select_skill_name->text = row->sSkillName;
+  Text_select_skill_des->text = row->sSkillDesc;
+}
+
+// --- the way out
+
+// Only the logic can say what the run has brought, and only before its world ends.
+void GamePause_Panel::OnBtnHome() {
+  if (std::exchange(isLeaving, true)) return;
+  const bool team = Battle_Module::IsTeamMode();
+  DoOnLogicCore([team] {
+    Player* const hero = WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr;
+    if (hero && !team) X2MBridge::Post(hero->BuildGameOverEvent(false));
+    DoOnMainCore(LeaveBattle);
+  });
+}

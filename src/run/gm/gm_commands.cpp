@@ -1,0 +1,316 @@
+#include "run/gm/gm_commands.h"
+
+#include <array>
+#include <optional>
+
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/skill/skill_comp.h"
+#include "battle/weapon/weapon_comp.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/battle_run.h"
+#include "battle/world/change_world.h"
+#include "battle/world/timer_system.h"
+#include "battle/world/world_mgr.h"
+#include "core/log/diagnostic.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/activity/active_moudle.h"
+#include "lobby/ad_offers/ad_pop_moudle.h"
+#include "lobby/bounty/npc_reward_task_module.h"
+#include "lobby/heroes/role_editing_module.h"
+#include "lobby/npc_task/npc_task_module.h"
+#include "lobby/reward/common_reward_module.h"
+#include "lobby/services/ads.h"
+#include "lobby/services/analytics.h"
+#include "lobby/sign_in/sign_in_seven_day_module.h"
+#include "lobby/team/battle_module.h"
+#include "net/proto_controller.h"
+#include "platform/text.h"
+#include "proto/enums.h"
+#include "proto/museum.h"
+#include "proto/npc.h"
+#include "proto/task.h"
+#include "proto/zone.h"
+#include "run/gm/gm_tool_module.h"
+#include "shell/app/game_boot.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/texts/float_tips.h"
+#include "ui/widgets/ui_helpers.h"
+
+namespace {
+
+using enum E_MSG_ID;
+using enum PanelType;
+using Run = std::function<void(const GmArguments&)>;
+
+// --- what was typed
+
+// For a command that takes whole numbers: it does nothing when one is missing, or is none.
+template <class... Number>
+Run WholeNumbers(std::function<void(Number...)> command) {
+  return [=](const GmArguments& arguments) {
+    std::array<int, sizeof...(Number)> numbers{};
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+      const auto number = i < arguments.size() ? ParseInt(arguments[i]) : std::nullopt;
+      if (!number) return;
+      numbers[i] = *number;
+    }
+    std::apply(command, numbers);
+  };
+}
+template <class Command>
+Run Whole(Command command) {
+  return WholeNumbers(std::function(command));
+}
+
+Run OnlyOne(Run command) {
+  return [=](const GmArguments& arguments) {
+    if (arguments.size() == 1) command(arguments);
+  };
+}
+
+Run Flip(bool BattleRun::*flag) {
+  return [=](const GmArguments&) { BattleRun::Publish([=](BattleRun& run) { run.*flag = !(run.*flag); }); };
+}
+
+// --- in the hero's world
+
+void WithHero(std::function<void(WorldMgr& world, Player& hero)> action) {
+  ChangeWorld([action = std::move(action)] {
+    WorldMgr* const world = WorldMgr::Get();
+    Player* const hero = world ? world->EntHost() : nullptr;
+    if (hero) action(*world, *hero);
+  });
+}
+
+bool IsInBattle() {
+  if (!CGameBoot::IsBattleState()) Diagnostic::Error("战斗中使用");
+  return CGameBoot::IsBattleState();
+}
+
+// As he would be seen when he falls.
+void ZoomCamera2Player(const GmArguments& arguments) {
+  std::array<FP, 4> numbers;
+  for (std::size_t i = 0; i < numbers.size(); ++i) {
+    const auto number = i < arguments.size() ? ParseFloat(arguments[i]) : std::nullopt;
+    if (!number) return;
+    numbers[i] = FP::FromFloat(*number);
+  }
+  App_Panel::Instance().CloseWindow(WindowID_GM);
+  WithHero([numbers](WorldMgr& world, Player& hero) {
+    const auto [zoom, duration, timeScale, reset] = numbers;
+    world.Timers()->AddDelayToTrrgger([&world](FP) { world.ResetZoomCamera(1); }, reset);
+    hero.OnKillSelf();
+    world.ZoomCamera(&hero, zoom, duration, timeScale);
+  });
+}
+
+void GotoLveleX(int level) {
+  constexpr int levels = 15;
+  if (!IsInBattle()) return;
+  if (Battle_Module::IsTeamMode()) return Diagnostic::Error("组队不可使用");
+  if (level < 1 || level > levels) return Diagnostic::Error("关卡所有错误");
+  WithHero([level](WorldMgr&, Player&) {
+    CMapMgr& map = *CMapMgr::Get();
+    map.CurMapIndex = level - 1;
+    map.GotoNextMap(false);
+  });
+}
+
+void CreateTeam(int heroes) {
+  if (!IsInBattle() || heroes < 1) return;
+  WithHero([heroes](WorldMgr& world, Player&) { world.TestCreateTeam(heroes); });
+}
+
+void KillSelf(const GmArguments&) {
+  if (!CGameBoot::IsBattleState()) return;
+  WithHero([](WorldMgr&, Player& hero) { hero.BeHit(nullptr, 999, {}, 0, true, EAttackType{}, true); });
+}
+
+void DebugPlayerAttr(const GmArguments&) {
+  WithHero([](WorldMgr&, Player& hero) {
+    const CAttributeBase& attributes = *hero.DataEntity->attribute;
+    Diagnostic::Log("{0} {1} {2} {3}", attributes.MoveSpeed.Value(), attributes.MoveSpeedPercent.ValuePercent(),
+                    attributes.AttackValue.Value(), attributes.AttackValue.ValueCount());
+  });
+}
+
+// --- the lobby server
+
+NpcRewardTask_Module& Board() { return NpcRewardTask_Module::GetModule(); }
+
+void SendCommand(std::string text) {
+  const auto request = Make<TMsgReqGMStringCom>();
+  request->sCom = std::move(text);
+  ProtoController::sendMsg(E_MSG_ID_GM_STRING_COM, request);
+}
+
+void OnSendServerCodeOne(const GmArguments& arguments) {
+  if (arguments.size() < 2) return FloatTipsManager::Show("指令不正确");
+  SendCommand(arguments[0] + " " + arguments[1]);
+}
+
+// --- the client alone
+
+void SimulateOpenCommonReward(const GmArguments& arguments) {
+  std::vector<CommonRewardItemInfo> items;
+  for (const std::string& argument : arguments) {
+    std::vector<int> numbers;
+    for (const std::string_view piece : Split(argument, ',')) {
+      if (const auto number = ParseInt(piece)) numbers.push_back(*number);
+    }
+    if (numbers.size() != 3) return;
+    items.push_back({.ItemType = numbers[2], .ItemId = numbers[0], .ItemCount = numbers[1]});
+  }
+  CommonReward_Module::ShowWindow(std::move(items));
+}
+
+void QueryTeam(const GmArguments& arguments) {
+  const auto activity = ParseInt(arguments[0]);
+  if (!activity) return FloatTipsManager::Show("查询条件不正确");
+  if (*activity != int(ActiveType::BattleMultiReward)) return FloatTipsManager::Show("ID对应的活动不存在！请检查");
+  const double left = Active_Moudle::GetActiveResidueTime(*activity);
+  if (left < 0) return FloatTipsManager::Show("当前活动尚未开启或已经结束");
+  const int seconds = int(left);
+  FloatTipsManager::Show(
+      Format("活动剩余时间：{0}时{1}分{2}秒", seconds / 3600, seconds / 60 % 60, seconds == 0 ? 1 : seconds % 60));
+}
+
+void TestAd(int step) {
+  constexpr auto reward = QVAdTypeEnum::Reward;
+  if (step == 1) RIZeRezeded::ObtainAd(reward, VUDEVIzorazo::ADID_VIDEO);
+  if (step == 2) RIZeRezeded::LoadAd(reward);
+  if (step == 3) RIZeRezeded::ShowAd([](AdPlayState) {}, reward, AdSituationEnum::Default);
+  if (step == 4) RIZeRezeded::ReleaseAd(reward);
+}
+
+void FlipFPS(const GmArguments&) {
+  if (ShowFPS* const shown = CGameBoot::Instance()->GetNode().Get<ShowFPS>()) shown->b_showIt = !shown->b_showIt;
+}
+
+// --- the list
+
+GMTool_Module::ModuleData& Tool() { return GMTool_Module::GetModule().GetModuleData(); }
+
+const std::vector<GmCommand>& All() {
+  static const std::vector<GmCommand> all{
+      {"客户端模拟新增角色", "AddNewRole", {"Id"}, Whole([](int role) {
+         RoleEditing_Module::GetModule().AddRoleInfo(role);
+       })},
+      {"相机拉近主角",
+       "ZoomCamera2Player",
+       {"ZoomVal", "ZoomDuration", "TimeScale", "ResetZoomCameraTime"},
+       ZoomCamera2Player},
+      {"修改服务器时间",
+       "ChangeServTime",
+       {"2019-09-01 05:00:00"},
+       [](const GmArguments& arguments) {
+         if (!arguments[0].empty()) SignIn_SevenDayModule::GetModule().ChangeServTime(arguments[0]);
+       }},
+      {"修改服务器时间(秒)",
+       "OnChangeTime",
+       {"时间"},
+       [](const GmArguments& arguments) { SendCommand("time " + arguments[0]); }},
+      {"发送服务器指令", "OnSendServerCodeOne", {"Code", "Value"}, OnSendServerCodeOne},
+      {"发送服务器指令（服务器自测专用）",
+       "OnSendServerCodeTwo",
+       {"Code"},
+       [](const GmArguments& arguments) { SendCommand(arguments[0]); }},
+      {"相机回滚主角",
+       "ZoomCameraResetZoomCamera",
+       {},
+       [](const GmArguments&) { WithHero([](WorldMgr& world, Player&) { world.ResetZoomCamera(1); }); }},
+      {"GM激活成就", "OnActiveAchievement", {}, Whole(Achievement_Module::GMSendActivateAchiReq)},
+      {"上报成就进度", "OnAchievementUpdate", {"ID", "Value"}, Whole([](int type, int value) {
+         Achievement_Module::SendAchiValuereq(type, value);
+       })},
+      {"拾取武器配件(70001)", "OnPickWeaponPart", {}, Whole([](int part) {
+         WithHero([part](WorldMgr&, Player& hero) {
+           hero.WeaponComp->OnPickWeaponPart(part, 1);  // where it fits
+         });
+       })},
+      {"一击必杀", "HackAttack", {}, Flip(&BattleRun::mHackAttack)},
+      {"攻击不耗蓝", "AtkNotNeedMP", {}, Flip(&BattleRun::mAtkNotNeedMP)},
+      {"英雄免伤", "HeroDamageReduct", {}, Flip(&BattleRun::mHeroDamageReduct)},
+      {"怪物免伤", "MonsterDamageReduct", {}, Flip(&BattleRun::mMonsterDamageReduct)},
+      {"新增buff", "AddBuff", {}, Whole([](int buff) { X2LBridge::Post(MLEvent_AddBuff{.buffID = buff}); })},
+      {"增加物品", "AddItemToWarehouse", {"ItemID", "ItemNum"}, Whole([](int item, int count) {
+         GMTool_Module::SendAddItemToWarehouse(item, count);
+       })},
+      {"增加广告次数", "OnAddAdCount", {}, [](const GmArguments&) { AdPopMoudle::GetModule().AddAdCount(); }},
+      {"隐藏/显示FPS", "ShowFPS", {}, FlipFPS},
+      {"打印玩家属性", "DebugPlayerAttr", {}, DebugPlayerAttr},
+      {"玩家不攻击", "HeroNoAttack", {}, [](const GmArguments&) { Tool().mHeroNoAttack = !Tool().mHeroNoAttack; }},
+      {"屏蔽对话", "NoDialog", {}, [](const GmArguments&) { Tool().mDiasbleDialog = !Tool().mDiasbleDialog; }},
+      {"增加技能", "OnAddSkill", {}, OnlyOne(Whole([](int skill) {
+         X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
+         FloatTipsManager::ShowSkill(skill);
+         App_Panel::Instance().CloseWindow(WindowID_ChooseSkill);
+       }))},
+      {"删除技能", "OnRemoveSkill", {}, OnlyOne(Whole([](int) {}))},  // it has never done more
+      {"游戏加速(倍数：5)", "OnSpeedUp", {}, OnlyOne([](const GmArguments& arguments) {
+         Tool().mSpeedUp = ParseFloat(arguments[0]).value_or(0);
+       })},
+      {"增加属性", "OnAddAttr", {}, OnlyOne([](const GmArguments& arguments) {
+         X2LBridge::Post(MLEvent_ChangeAttribute{.strAttr = arguments[0]});
+       })},
+      {"拾取武器", "OnPickWeapon", {}, Whole([](int weapon) {
+         WithHero([weapon](WorldMgr&, Player& hero) {
+           hero.WeaponComp->OnPickWeapon(weapon, 1, hero.Position(), false, false, true);
+         });
+       })},
+      {"修改主动技能", "OnChangeActiveSkill", {}, Whole([](int skill) {
+         WithHero([skill](WorldMgr&, Player& hero) { hero.SkillComp->ChangeActiveSkill(skill); });
+       })},
+      {"战斗内增加金币", "OnBattleAddGold", {}, Whole([](int gold) {
+         WithHero([gold](WorldMgr&, Player& hero) { hero.BattleData().AddGold(gold); });
+       })},
+      {"保存帧同步数据", "OnSaveSyncData", {"1 客户端，2 接收服务器数据"}, Whole([](int which) {
+         GMTool_Module::SaveSyncDataToFile(which == 1);
+       })},
+      {"增加主角经验", "OnAddExp", {}, Whole([](int experience) {
+         WithHero([experience](WorldMgr&, Player& hero) { hero.DataEntity->AddExp(experience); });
+       })},
+      {"修改队伍人数", "ChangeTeamCount", {}, Whole([](int count) {
+         BattleRun::Publish([count](BattleRun& run) { run.debugTeamCount = count; });
+       })},
+      {"修改主动技能cd", "ChangeSkillCD", {}, Whole([](int seconds) {
+         WithHero([seconds](WorldMgr&, Player& hero) {
+           if (hero.SkillComp->IsSkillInCD()) hero.SkillComp->AddSkillCD(seconds);
+         });
+       })},
+      {"自杀", "KillSelf", {}, KillSelf},
+      {"加npc", "AddNPC", {}, Whole([](int npc) { NPCTask_Module::GetModule().SendReqAddNpc(npc); })},
+      {"打开NPC悬赏任务",
+       "OpenRewardTaskPanel",
+       {},
+       [](const GmArguments&) { App_Panel::Instance().ShowWindow(WindowID_NpcRewardTaskPanel); }},
+      {"给指定的NPC添加道具(好感度糖果ID 302)",
+       "AddUseItemToNPC",
+       {"ItemID", "ItemNum", "NPC"},
+       Whole([](int item, int count, int npc) { Board().SendReqAddUseItemToNPC(item, count, npc, -1); })},
+      {"上报任务进度", "SendNpcTaskProg", {"commonId", "desireId", "desireNum"}, Whole([](int kind, int desire, int n) {
+         NPCTask_Module::SendReqReportTaskProgress(kind, desire, n);
+       })},
+      {"修改每日任务刷新时间", "SendModifyTaskTime", {"lastRefreshTM"}, Whole([](int time) {
+         Board().SendReqModifyTaskTime(time);
+       })},
+      {"指定每日任务ID", "SendSetDayTask", {"任务id"}, Whole([](int task) { Board().SendReqSetDayTaskGM(task); })},
+      {"模拟测试显示奖励弹窗", "SimulateOpenCommonReward", {}, SimulateOpenCommonReward},
+      {"跳到x关，组队不可用", "GotoLveleX", {}, Whole(GotoLveleX)},
+      {"创建队伍阵型", "CreateTeam", {"人数"}, Whole(CreateTeam)},
+      {"查询活动(输入活动ID)", "QueryTeam", {}, QueryTeam},
+      {"测试广告(1.获取 2.加载 3.显示 4.释放)", "TestAd", {}, Whole(TestAd)},
+      {"调整开火偏移(x|y|z)", "AdjustFireOffset", {}, Whole([](int x, int y, int z) {
+         const TSVector offset{FP(x) / 1000, FP(y) / 1000, FP(z) / 1000};
+         BattleRun::Publish([offset](BattleRun& run) { run.testFireOffset = offset; });
+       })}};
+  return all;
+}
+
+}  // namespace
+
+std::span<const GmCommand> GmCommands() { return All(); }

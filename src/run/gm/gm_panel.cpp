@@ -1,0 +1,91 @@
+// The debug tool's window: one finds a command while typing, and sends it with what it wants to know. Its button is
+// there in each scene, but never in a released game.
+#include <algorithm>
+
+#include "core/config/build.h"
+#include "platform/text.h"
+#include "run/gm/gm_commands.h"
+#include "ui/framework/panel.h"
+#include "ui/framework/windows.h"
+
+namespace {
+
+struct GmMsgItem : Component {
+  Child<Button> btn_select{this, ""};
+  Child<Text> txt_name{this, "txt_name"};
+};
+
+class GMToolUICtrl : public CPanelBase {
+  Child<Button> btn_open{this, "btn_open", "GM"};
+  Child<Node> root_content{this, "root_content"};
+  Child<InputField> input_SearchName{this, "root_content/input_SearchName", "搜索"};
+  Child<ScrollRect> list{this, "root_content/list"};
+  Rows<GmMsgItem> m_MsgItem{this, "root_content/list/content/m_MsgItem"};
+  Child<Node> tras_sendContent{this, "root_content/tras_sendContent"};
+  Child<Text> txt_msgName{this, "root_content/tras_sendContent/txt_msgName"};
+  Child<InputField> input_Param{this, "root_content/tras_sendContent/input_Param"};
+  Child<Button> btn_send{this, "root_content/tras_sendContent/btn_send", "发送"};
+
+  using Items = std::vector<GmMsgItem*>;
+  std::vector<Items> _allSearchResult;  // what is left after each sign that was typed
+  std::u16string _searchName;
+  const GmCommand* _curSendAction = nullptr;
+
+  void OnInitBefore() override { letsPointerThrough = true; }
+  void OnInitialize() override {
+    btn_open->GetNode().SetActive(!Build::IsRelease());
+    root_content->SetActive(false);
+    tras_sendContent->SetActive(false);
+    btn_open->onClick = [this] {
+      root_content->SetActive(!root_content->Active());
+      ForceRebuildLayout(*root_content);
+    };
+    btn_send->onClick = [this] { OnClickSendMsg(); };
+    input_SearchName->onValueChanged = [this](const std::string& text) { OnValueChanged_search(ToUtf16(text)); };
+    for (const GmCommand& command : GmCommands()) {
+      GmMsgItem& item = m_MsgItem.Add();
+      item.GetNode().name = item.txt_name->text = command.text;
+      item.btn_select->onClick = [this, &command] { SetMsgInfo(command); };
+    }
+  }
+
+  void SetMsgInfo(const GmCommand& command) {
+    _curSendAction = &command;
+    txt_msgName->text = command.text;
+    input_Param->Set("");
+    std::string hints;
+    for (const char* const hint : command.hints) hints += (hints.empty() ? "" : "|") + std::string(hint);
+    input_Param->placeholder = hints;
+    tras_sendContent->SetActive(true);
+  }
+
+  void OnClickSendMsg() {
+    const auto pieces = Split(input_Param->text, '|');
+    if (_curSendAction) _curSendAction->run({pieces.begin(), pieces.end()});
+  }
+
+  // A longer text asks for its last sign among what is left; a shorter one goes one step back.
+  void OnValueChanged_search(const std::u16string& text) {
+    const std::u16string before = std::exchange(_searchName, text);
+    if (text.empty()) return _allSearchResult.clear();
+    if (text.size() > before.size()) return SortGmMsgItem(text.back());
+    if (text.size() < before.size() && !_allSearchResult.empty()) _allSearchResult.pop_back();
+  }
+
+  // What has it comes to the top, the last one first; the others stay in the list below.
+  void SortGmMsgItem(char16_t sign) {
+    Items source, found;
+    for (std::size_t i = 0; i < m_MsgItem.size(); ++i) source.push_back(&m_MsgItem[i]);
+    if (!_allSearchResult.empty()) source = _allSearchResult.back();
+    for (GmMsgItem* const item : source) {
+      if (ToUtf16(item->txt_name->text).find(sign) == std::u16string::npos) continue;
+      item->GetNode().SetIndex(0);
+      found.push_back(item);
+    }
+    _allSearchResult.push_back(std::move(found));
+  }
+};
+
+}  // namespace
+
+void ListDebugTool(Windows& windows) { windows.Add<GMToolUICtrl>("GMTool_Control", "gmui/Gm"); }

@@ -1,0 +1,61 @@
+#include "run/hud/battle_panel.h"
+
+#include "battle/level/room_instance.h"
+#include "battle/world/game_mgr.h"
+#include "lobby/team/battle_module.h"
+#include "platform/text.h"
+#include "run/game_pause.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/battle_listener.h"
+#include "ui/framework/control.h"
+#include "ui/framework/ui_frame.h"
+#include "view/marl_game_view_mgr.h"
+
+void Battle_Panel::OnControlNotify(const Notification& news) {
+  using N = N::BattleUI;
+  if (news.Name == N::BATTLE_GET_GOLD && news.Body.Is<FP>()) Text_Gold->text = Format("{0}", news.Body.As<FP>());
+  if (news.Name == N::BATTLE_GAME_QUIT_BATTLE) Text_Gold->text = "0";
+  if (news.Name == N::BATTLEUI_HIDE_PAUSE) Btn_Pause->GetNode().SetActive(false);
+  if (news.Name == N::BATTLEUI_SHOW_PAUSE) Btn_Pause->GetNode().SetActive(true);
+  using Voice = ::N::Mode_Voice_Sdk;
+  if (news.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
+  if (news.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
+  if (news.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
+  if (news.Name == N::BATTLE_ROOM_STATE_CHANGE && news.Body.Is<int>()) {
+    BackPack->SetActive(news.Body.As<ERoomState>() != ERoomState::eFight);
+  }
+}
+
+void Battle_Panel::OnInitialize() {
+  letsPointerThrough = true;
+  JoyPos->anchorMin = JoyPos->anchorMax = {0, 0};
+  JoyPos->SetAnchoredPosition({200, 160});
+  Btn_Pause->onClick = [] {
+    if (!gameClockState.pauseAction) App_Panel::Instance().ShowWindow(PanelType::WindowID_Pause);
+  };
+  Button_Back->onClick = [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack); };
+  BtnDPS->onClick = ToggleDPS;
+  BattleListener& battle = GetNode().Add<BattleListener>();
+  battle.Hear(this, &Battle_Panel::OnNewLevel);
+  battle.Hear(this, &Battle_Panel::OnRoom);
+  battle.Hear(this, &Battle_Panel::OnTheme);
+  battle.Hear(this, &Battle_Panel::OnNextMap);
+  battle.Hear(this, &Battle_Panel::OnBoss);
+  battle.Hear(this, &Battle_Panel::OnBossHit);
+}
+
+void Battle_Panel::ToggleDPS() {
+  const char* const name = GamePanelList::Row(PanelType::WindowID_DPS).ClassName;
+  const CControlBase* const ranking = CUIFrame::Instance().GetControl(name);
+  if (ranking && ranking->ViewObj) ranking->ViewObj->SetActive(!ranking->ViewObj->Active());
+}
+
+void Battle_Panel::OnOpen() {
+  Text_Gold->text = "0";
+  MarlGameViewMgr::Get().BattlePanel = texts;
+  joyStick->SetInitPos(JoyPos->GetNode().World().position);
+  const bool team = Battle_Module::IsTeamMode();
+  Btn_Pause->GetNode().SetActive(GamePause_Panel::IsAllowed());
+  BtnDPS->GetNode().SetActive(team);
+  voiceOprate->GetNode().SetActive(team);
+}

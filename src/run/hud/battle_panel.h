@@ -1,0 +1,45 @@
+// What stays on the screen during a run: gold, stick and buttons, what is at hand, the map of rooms and the boss's bar.
+// It shows what the logic tells, and asks it nothing.
+#pragma once
+
+#include "lobby/bag/shortcut_bar.h"
+#include "lobby/services/voice.h"
+#include "platform/engine/children.h"
+#include "run/hud/boss_hp.h"
+#include "run/hud/mini_map.h"
+#include "shell/events/effects.h"
+#include "shell/events/hud.h"
+#include "shell/events/rooms.h"
+#include "ui/framework/panel.h"
+#include "view/controls/joy_stick.h"
+#include "view/controls/skill_btns.h"
+#include "view/hud/text_pool.h"
+
+class Battle_Panel : public CPanelBase {
+ private:
+  void OnInitialize() override;
+  void OnOpen() override;
+  void OnFill() override { Shortcut->Fill(); }
+  void OnClose() override { mHPCtrl->Hide(); }
+  void OnControlNotify(const Notification& news) override;
+  void OnNewLevel(const LMEvent_MapRelationData& level) { MiniMap_Panel->SetRoomRelation(level); }
+  void OnRoom(const LMEvent_MiniMapState& state) { MiniMap_Panel->SetRoomShow(state.CurName, state.hadBeenNames); }
+  void OnTheme(const LMEvent_MapChangeTheme& theme) { MiniMap_Panel->OnMapChangeThemeID(theme.themeID); }
+  void OnNextMap(const LMEvent_GotoNextMap& map) { MiniMap_Panel->ShowMapeName(map.MapName); }
+  void OnBoss(const LMEvent_ShowBossHP& boss) { mHPCtrl->OnShowBossHP(boss.SetShow, boss.EntityID); }
+  void OnBossHit(const LMEvent_BossHPChange& change) { mHPCtrl->OnBossHPChange(change.CurHP, change.MaxHP); }
+  static void ToggleDPS();
+
+  Child<QVJoyStick> joyStick{this, "joyStick"};
+  Child<Rectangle> JoyPos{this, "JoyPos"};  // where it rests
+  Child<Text> Text_Gold{this, "Text_Gold"};
+  Child<CButtonVok> Btn_Pause{this, "Btn_Pause", "暂停"}, BtnDPS{this, "BtnDPS", "伤害排行"};
+  Child<Node> BackPack{this, "BackPack"};  // not in a fight
+  Child<CButtonVok> Button_Back{this, "BackPack/Button_Back", "背包"};
+  Child<SkillBtns> Skills{this, "Skills"};
+  Child<VoiceOpratePanel> voiceOprate{this, "voiceOprate"};  // in a team
+  Child<TextPool> texts{this, ""};
+  Child<MiniMapPanel> MiniMap_Panel{this, "MiniMap_Panel"};
+  Child<ShortcutBar> Shortcut{this, "Shortcut/ShortcutBar"};  // what is at hand
+  Child<BattleBossHP_Panel> mHPCtrl{this, "mHPCtrl"};
+};

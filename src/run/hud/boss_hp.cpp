@@ -1,0 +1,63 @@
+#include "run/hud/boss_hp.h"
+
+#include <algorithm>
+
+#include "config/tables.h"
+#include "config/tables/characters.h"
+#include "platform/engine/engine.h"
+
+void BattleBossHP_Panel::Awake() {
+  BossHPWidth = int(BossHP_FG->sizeDelta.x);
+  Ani_Boss->Add("BossHPShow", Make<AnimationClip>());
+  Hide();
+}
+
+void BattleBossHP_Panel::OnShowBossHP(bool bShow, int bossID) {
+  constexpr float markTravel = 430;  // from an empty bar to a full one
+  const auto soldier = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(bossID);
+  if (soldier && soldier->iHpDropPer >= 1) {
+    Image_CrazyMark->SetAnchoredPosition({float(soldier->iHpDropPer) * markTravel / 100, 0});
+  }
+  if (!bShow) {
+    hidesAt = Time::Now() + 2;
+    return;
+  }
+  const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(bossID);
+  TxtMonsName->text = character ? character->sName : "";
+  hidesAt.reset();
+  BossHP_FG->sizeDelta.x = float(BossHPWidth);
+  child->SetActive(true);
+  Ani_Boss->Play("BossHPShow");
+}
+
+void BattleBossHP_Panel::OnBossHPChange(int64_t curHP, int64_t maxHP) {
+  if (maxHP > 0) UpdateBossHP(double(curHP) / double(maxHP));
+}
+
+void BattleBossHP_Panel::UpdateBossHP(double share) {
+  if (share < 0) return;
+  BossHP_FG->sizeDelta.x = mEndX = float(BossHPWidth * share);
+  if (!reducesSince) reducesSince = Time::Now();
+  child->SetActive(true);
+}
+
+void BattleBossHP_Panel::Hide() {
+  hidesAt.reset();
+  reducesSince.reset();
+  child->SetActive(false);
+  BossHP_FG->sizeDelta.x = float(BossHPWidth);
+}
+
+void BattleBossHP_Panel::Update() {
+  if (hidesAt && Time::Now() >= *hidesAt) Hide();
+  if (reducesSince && Time::Now() - *reducesSince >= 0.2) Follow();
+}
+
+// Ten units behind, so that each frame takes as many more.
+void BattleBossHP_Panel::Follow() {
+  constexpr double speed = 70;  // units a second
+  const float now = BossHP_FGReduce1->sizeDelta.x - float(Time::Delta() * speed);
+  if (now < mEndX) reducesSince.reset();
+  BossHP_FGReduce1->sizeDelta.x = std::max(now, mEndX) - 10;
+  BossHP_FGReduce->sizeDelta = BossHP_FGReduce1->sizeDelta + Vector2{0, 6};
+}

@@ -1,0 +1,43 @@
+// Who of a team has done how much damage in this battle. Each device counts the hits that it sees, and they see the
+// same.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "core/framework/module.h"
+#include "platform/engine/children.h"
+#include "ui/framework/panel.h"
+
+class DPS_Moudle : public Module<DPS_Moudle> {
+ public:
+  struct Member {
+    int64_t UID = 0;
+    int hero = 0;
+    std::string name;
+    int64_t TotalHurt = 0;
+  };
+  struct ModuleData {
+    std::vector<Member> members;  // the best one first; of two alike who was there before
+  };
+  void Begin();  // a battle, with nothing counted
+  void OnHit(int64_t uid, int damage);
+};
+
+class DPSItem : public Component {
+ public:
+  void Show(const DPS_Moudle::Member& member, std::size_t rank);
+
+ private:
+  Child<Image> ImgBg{this, "ImgBg"}, ImgHead{this, "ImgHead"}, ImgRank{this, "ImgRank"};  // the last one is a crown
+  Child<Text> TxtRank{this, "TxtRank"}, TxtName{this, "TxtName"}, TxtDPS{this, "TxtDPS"};
+  Child<Outline> outline{this, "TxtRank"};
+};
+
+class DPS_Panel : public CPanelBase {
+  void OnOpen() override;
+  void OnControlNotify(const Notification&) override { Show(); }
+  void Show();
+  Child<Text> TxtTotalDPS{this, "TxtTotalDPS"};
+  Cells<DPSItem> DPSItems{this, "Rect/DPSItem", 4};
+};

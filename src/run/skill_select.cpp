@@ -1,0 +1,157 @@
+#include "run/skill_select.h"
+
+#include "battle/skill/skill_offers.h"
+#include "config/tables.h"
+#include "config/tables/skills.h"
+#include "core/log/diagnostic.h"
+#include "lobby/reward/common_reward_module.h"
+#include "lobby/services/ads.h"
+#include "lobby/team/battle_module.h"
+#include "platform/engine/engine.h"
+#include "platform/text.h"
+#include "shell/app/sound_mgr.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "ui/texts/float_tips.h"
+#include "view/marl_game_view_mgr.h"
+
+static constexpr PanelType window = PanelType::WindowID_ChooseSkill;
+
+void SkillSelect_Module::Offer(int level) {
+  if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return;  // too late to use one
+  GetModuleData().levels.push_back(level);
+  App_Panel::Instance().ShowWindow(window);
+}
+
+// The next draw may come before the logic has given it to the hero.
+void SkillSelect_Module::Choose(int skill) {
+  auto& levels = GetModuleData().levels;
+  X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
+  CHeroSkillRandom::Instance().ExcludeSkillInRandList(skill);
+  FloatTipsManager::ShowSkill(skill);
+  if (!levels.empty()) levels.pop_front();
+  auto left = std::exchange(levels, {});  // whoever else closes the window ends the run
+  App_Panel::Instance().CloseWindow(window);
+  if (left.empty()) return;
+  levels = std::move(left);
+  App_Panel::Instance().ShowWindow(window);
+}
+
+// --- cells and columns
+
+void SkillSelectOnePanel::Init(int skill) {
+  skillid = skill;
+  const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
+  GetNode().SetActive(bool(row));
+  if (!row) return;
+  image->sprite = MarlGameViewMgr::GetSkillIcon(row->iSkillIcon);
+  imageBg->sprite = MarlGameViewMgr::GetSkillIconBg();
+  imageBg->SetNativeSize();
+}
+
+void SkillSelectColumnPanel::Place(double seconds) const {
+  for (int i = 0; i < SkillColumns::cells; ++i) {
+    list[std::size_t(i)].GetNode().local.position.y = SkillColumns::Height(index, i, seconds);
+  }
+}
+
+// --- the window
+
+void SkillSelectPanel::OnInitialize() {
+  for (int c = 0; c < SkillColumns::count; ++c) {
+    SkillSelectColumnPanel& column = columns[std::size_t(c)];
+    column.index = c;
+    for (int i = 0; i < SkillColumns::cells; ++i) {
+      column.list[std::size_t(i)].mBtn->onClick = [this, c, i] { SetSelect(c, i); };
+    }
+    column.skillbutton->onClick = [&column] {
+      CSoundMgr::LPlaySound(20031);
+      CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE, column.Offered());
+    };
+  }
+  BtnAds->onClick = [this] { OnBtnAds(); };
+}
+
+void SkillSelectPanel::OnOpen() {
+  RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+  BtnAds->GetNode().SetActive(!Battle_Module::IsTeamMode());
+  ShowDraw();
+}
+
+void SkillSelectPanel::OnClose() {
+  SkillSelect_Module::GetModule().GetModuleData().levels.clear();
+  CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_TO_BATTLE_CLOSE);
+}
+
+std::vector<int> SkillSelectPanel::Cells9(std::vector<int> drawn) {
+  constexpr std::size_t all = SkillColumns::count * SkillColumns::cells;
+  if (drawn.size() >= all) return drawn;
+  drawn.resize(SkillColumns::count);
+  std::vector<int> cells;
+  for (const int skill : drawn) cells.insert(cells.end(), SkillColumns::cells, skill);
+  return cells;
+}
+
+// Nobody could choose a skill that the data don't know.
+static std::vector<int> Draw() {
+  std::vector<int> drawn = CHeroSkillRandom::Instance().GetSkill9();
+  const auto isUnknown = [](int skill) { return !CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill); };
+  if (const auto unknown = std::erase_if(drawn, isUnknown))
+    Diagnostic::Error("[SkillSelectPanel] {0} of the skills have no row", unknown);
+  return drawn;
+}
+
+void SkillSelectPanel::ShowDraw() {
+  const auto& levels = SkillSelect_Module::GetModule().GetModuleData().levels;
+  const auto drawn = Cells9(levels.empty() ? std::vector<int>() : Draw());
+  for (std::size_t c = 0; c < columns.size(); ++c) {
+    for (std::size_t i = 0; i < SkillColumns::cells; ++i) {
+      columns[c].list[i].Init(drawn[c * SkillColumns::cells + i]);
+    }
+    columns[c].text->text.clear();
+  }
+  SetSelect(-1, -1);
+  cantclickObj->GetNode().SetActive(true);
+  resting = 0;
+  startedAt = Time::UnscaledNow();
+  ChooseDesc->text = "请选择一个技能";
+  TextDesc->text = Format("请选择{0}级技能", levels.empty() ? 1 : levels.front());
+  if (drawn[0] == 0) Run(After(0, [] { App_Panel::Instance().CloseWindow(window); }));  // he has learnt them all
+}
+
+void SkillSelectPanel::Update() {
+  const double seconds = Time::UnscaledNow() - startedAt;
+  if (resting == SkillColumns::count && seconds > SkillColumns::StopsAfter(SkillColumns::count)) return;
+  for (std::size_t c = 0; c < columns.size(); ++c) columns[c].Place(seconds);
+  while (resting < SkillColumns::count && seconds >= SkillColumns::StopsAfter(resting)) {
+    const SkillSelectColumnPanel& column = columns[std::size_t(resting)];
+    const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column.Offered());
+    column.text->text = row ? row->sSkillDesc : "";
+    if (++resting == SkillColumns::count) CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_ACTION_END);
+  }
+}
+
+void SkillSelectPanel::SetSelect(int column, int cell) {
+  for (int c = 0; c < SkillColumns::count; ++c) {
+    columns[std::size_t(c)].skillbutton->GetNode().SetActive(c == column);
+    for (int i = 0; i < SkillColumns::cells; ++i) {
+      columns[std::size_t(c)].list[std::size_t(i)].SetSelect(c == column && i == cell);
+    }
+  }
+}
+
+void SkillSelectPanel::OnControlNotify(const Notification& news) {
+  if (news.Name == N::BattleUI::BATTLE_CHOOSESKILL_ACTION_END) cantclickObj->GetNode().SetActive(false);
+  if (news.Name == N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE && news.Body.Is<int>()) {
+    SkillSelect_Module::GetModule().Choose(news.Body.As<int>());
+  }
+}
+
+void SkillSelectPanel::OnBtnAds() {
+  ClaimForAd(AdSituationEnum::SkillSelect, WhileOpen([this] {
+               BtnAds->GetNode().SetActive(false);
+               ShowDraw();
+             }));
+}

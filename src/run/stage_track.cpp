@@ -1,0 +1,25 @@
+#include "run/stage_track.h"
+
+#include <algorithm>
+#include <cmath>
+
+int StageTrack::HeightOf(int stage) {
+  static constexpr int heights[count] = {1, 0, -1, -1, 0, 1, 0, -1, 0, 1, 1, 1, 0, 0, -1};
+  return heights[std::clamp(stage, 1, count) - 1];
+}
+
+StageTrack StageTrack::At(double seconds, int reached) {
+  constexpr double pause = 0.04, glide = 0.4;  // s
+  reached = std::clamp(reached, 0, count);
+  const double steps = std::max(seconds, 0.0) / (pause + glide);
+  if (steps >= reached) return {reached, 0};
+  const int passed = int(steps);
+  const double share = std::max((steps - passed) * (pause + glide) - pause, 0.0) / glide;
+  return {passed, float(std::pow(share, 5))};
+}
+
+Vector2 StageTrack::Flag(Vector2 step) const {
+  const int from = std::max(passed, 1), to = way > 0 ? passed + 1 : from;
+  const auto place = [](int stage) { return Vector2{float(stage - 1), float(HeightOf(stage))}; };
+  return (place(from) + (place(to) - place(from)) * way) * step;
+}

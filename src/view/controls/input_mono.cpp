@@ -1,0 +1,33 @@
+#include "view/controls/input_mono.h"
+
+#include <algorithm>
+
+#include "battle/world/game_mgr.h"
+#include "platform/engine/input.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+#include "ui/framework/app_panel.h"
+#include "view/controls/skill_btns.h"
+#include "view/marl_game_view_mgr.h"
+
+void InputMono::Update() {
+  if (GameMgr::PauseGame()) return;
+  PlayerInput input;
+  input.inputDir = DirJoy;
+  if (Enable) {
+    input.inputDir = {FP::FromFloat(Input::RawAxis("Horizontal")), FP::FromFloat(Input::RawAxis("Vertical"))};
+  }
+  if (SkillBtns* const buttons = MarlGameViewMgr::Get().SkillButtons.Get()) {
+    const int pressed = buttons->GetSkillIdx();
+    input.isInputFire = pressed == SkillBtns::Attack;
+    input.skillId = std::max(pressed, 0);
+    input.isLongPress = buttons->IsLongPress();
+    input.touchState = buttons->GetTouchState();
+  }
+  if (firesByKey && !input.isInputFire) input.isInputFire = Input::keys.contains("F");
+  X2LBridge::Post(MLEvent_InputUpdate{.Input = input});
+  if (GameMgr::ClientMode()) return;
+  // In a team the own hero's view runs ahead by it.
+  const TSVector direction{input.inputDir.x, 0, input.inputDir.y};
+  App_Panel::Instance().DispatchEvent(QVMonoEvent::PLAYER_INPUT_EVENT, 0, {direction});
+}

@@ -1,0 +1,102 @@
+#include "view/controls/joy_stick.h"
+
+#include <cmath>
+
+#include "battle/world/battle_run.h"
+#include "core/framework/game_common_funs.h"
+#include "core/framework/game_updater.h"
+#include "core/framework/view_utils.h"
+#include "platform/engine/camera.h"
+#include "platform/engine/input.h"
+#include "shell/post.h"
+#include "ui/widgets/screen_adapter.h"
+#include "view/controls/input_mono.h"
+
+void QVJoyStick::Awake() {
+  TransformExtension::AnchorToCorners(*myRect);
+  offset->anchorMin = offset->anchorMax = {};  // as points on the screen are counted
+  radius = ImgBg->GetNode().Require<Rectangle>().Size().x / 2;
+}
+
+// What can be touched ends beside the bar of shortcuts and below what stands at the top.
+void QVJoyStick::Start() {
+  const Node* const panel = GetNode().Parent();
+  Node* const found = panel ? GameUtility::FindDeepChild(*panel, "ShortcutBar") : nullptr;
+  const Rectangle* const bar = found ? found->Get<Rectangle>() : nullptr;
+  if (!bar) return;
+  ForceRebuildLayout(*found);
+  const float middle = found->Parent()->World().Inside(panel->World()).position.x;
+  const float UIWidth = panel->Require<Rectangle>().Size().x;
+  myRect->SetOffsets(myRect->OffsetMin(), {middle - bar->Size().x / 2 - UIWidth / 2 - 20, -250});
+}
+
+void QVJoyStick::SetInitPos(Vector3 pos) {
+  direction->SetActive(false);
+  MoveBase(pos);
+  InitPos = offset->AnchoredPosition();
+}
+
+void QVJoyStick::MoveBase(Vector3 pos) const {
+  Placement place = offset->GetNode().World();
+  place.position = pos;
+  offset->GetNode().SetWorld(place);
+}
+
+Vector3 QVJoyStick::GetPos(Vector2 pos) const {
+  const Vector3 here = GetNode().World().position;
+  const Camera* const camera = Camera::Find("UICamera");
+  if (!camera) return here;
+  const CGameMgr& screen = CGameMgr::Instance();
+  return camera->ViewportToWorld(
+      {pos.x / float(screen.ScreenWidth), pos.y / float(screen.ScreenHeight), camera->WorldToViewport(here).z});
+}
+
+TSVector2 QVJoyStick::GetJoyDir(Vector2 deltaToInit) const {
+  return {FP::FromFloat(deltaToInit.x / radius), FP::FromFloat(deltaToInit.y / radius)};
+}
+
+// --- the finger
+
+static InputMono* Controls() {  // of the scene that is played; none between two
+  const Node* const manager = Node::Find("GameManager");
+  return manager ? manager->Get<InputMono>() : nullptr;
+}
+
+// The tutorial waits for a touch.
+static void TellGuide() {
+  const BattleRun& run = BattleRun::Get();
+  if (!run.isGuided) return;
+  if (run.guideStep == EBattleGuideStep::EGuide_ControlJoyStick)
+    X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 3, false);
+  if (run.guideStep == EBattleGuideStep::EGuide_PickAxe) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 2, false);
+}
+
+bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
+  MoveBase(GetPos(TouchDownPos = event.position));
+  direction->SetActive(false);
+  if (InputMono* const controls = Controls()) {
+    controls->Enable = false;
+    controls->SetJoyDir({});
+  }
+  TellGuide();
+  return true;
+}
+
+void QVJoyStick::OnDrag(const PointerEvent& event) {
+  Vector2 way = (event.position - TouchDownPos) * (1 / CGameMgr::Instance().WidthScale);  // units of the layout
+  const float length = std::hypot(way.x, way.y);
+  if (length > radius) way = way * (radius / length);
+  const TSVector2 drawn = GetJoyDir(way);
+  ImgTouch->GetNode().local.position = {way.x, way.y, 0};
+  direction->SetActive(true);
+  direction->local.rotation = Quaternion::Euler(0, 0, -ViewUtils::getAngle(drawn));
+  if (InputMono* const controls = Controls()) controls->SetJoyDir(drawn);
+}
+
+void QVJoyStick::OnPointerUp(const PointerEvent&) {
+  if (InputMono* const controls = Controls()) controls->Enable = true;
+  offset->SetAnchoredPosition(InitPos);
+  ImgTouch->GetNode().local.position = {};
+  direction->local.rotation = {};
+  direction->SetActive(false);
+}

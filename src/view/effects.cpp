@@ -1,0 +1,142 @@
+#include "view/effects.h"
+
+#include <algorithm>
+
+#include "platform/engine/camera.h"
+#include "platform/engine/engine.h"
+#include "view/view_pools.h"
+
+// --- AutoRotate
+
+void AutoRotate::OnEnable() {
+  TimePast = 0;
+  curSpeed = StartSpeed;
+}
+
+void AutoRotate::Update() {
+  TimePast += Time::Delta();
+  if (TimePast <= TotalTime) {
+    const float share = TotalTime > 0 ? float(TimePast) / TotalTime : 1;
+    curSpeed = StartSpeed + (Curve ? Curve->At(share) : share) * (MaxSpeed - StartSpeed);
+  }
+  const Vector3 axis{float(AxisType == x), float(AxisType == y), float(AxisType == z)};
+  Quaternion& rotation = GetNode().local.rotation;
+  rotation = rotation * Quaternion::Around(axis, curSpeed * float(Time::Delta()));
+}
+
+void AutoRotate::CopyFrom(const Component& original) {
+  const auto& other = dynamic_cast<const AutoRotate&>(original);
+  TotalTime = other.TotalTime;
+  StartSpeed = other.StartSpeed;
+  MaxSpeed = other.MaxSpeed;
+  Curve = other.Curve;
+  AxisType = other.AxisType;
+}
+
+// --- AutoScale
+
+void AutoScale::OnEnable() {
+  TimePast = 0;
+  bStart = true;
+  GetNode().local.scale = StartScale;
+}
+
+void AutoScale::Update() {
+  if (!bStart) return;
+  TimePast += Time::Delta();
+  bStart = TimePast <= TotalTime;
+  const float share = bStart && TotalTime > 0 ? float(TimePast) / TotalTime : 1;
+  GetNode().local.scale = bStart ? StartScale + (EndScale - StartScale) * share : EndScale;
+}
+
+void AutoScale::CopyFrom(const Component& original) {
+  const auto& other = dynamic_cast<const AutoScale&>(original);
+  TotalTime = other.TotalTime;
+  StartScale = other.StartScale;
+  EndScale = other.EndScale;
+}
+
+// --- AutoRelease, AutoDeactive
+
+void Countdown::OnEnable() {
+  pDespawnTime = DespawnTime;
+  bStart = true;
+}
+
+void Countdown::Update() {
+  if (!bStart) return;
+  pDespawnTime -= Time::Delta();
+  if (pDespawnTime > 0) return;
+  bStart = false;
+  OnOver();
+}
+
+void AutoRelease::OnOver() {
+  if (!ViewPool::GiveBack(GetNode())) GetNode().Destroy();
+}
+
+void Countdown::CopyFrom(const Component& original) {
+  DespawnTime = dynamic_cast<const Countdown&>(original).DespawnTime;
+}
+
+// --- RenderShine
+
+void RenderShine::Start() {
+  for (Renderer* const renderer : GetNode().Below<Renderer>()) mats.emplace_back(&renderer->OwnMaterial());
+  SetInterval(mInerval);
+}
+
+void RenderShine::SetInterval(float seconds) {
+  mInerval = seconds;
+  mSpeed = mInerval > 0 ? (mEndAlpha - mStartAlpha) / mInerval : 0;
+}
+
+void RenderShine::Reset() {
+  mStateAdd = true;
+  mPastTime = 0;
+  mNeedHide = false;
+}
+
+void RenderShine::FadeOut() {
+  mStateAdd = false;
+  mNeedHide = true;
+  mPastTime = mSpeed > 0 ? (mEndAlpha - mCurAlpha * 255) / mSpeed : mInerval;
+}
+
+void RenderShine::Update() {
+  mPastTime += Time::Delta();
+  if (mPastTime > mInerval) {
+    if (mNeedHide) return GetNode().Destroy();
+    mPastTime = 0;
+    mStateAdd = !mStateAdd;
+  }
+  const float way = mSpeed * float(mPastTime);
+  SetAlpha(std::clamp((mStateAdd ? mStartAlpha + way : mEndAlpha - way) / 255, 0.f, 1.f));
+}
+
+void RenderShine::SetAlpha(float alpha) {
+  mCurAlpha = alpha;
+  for (const auto& material : mats) {
+    auto& color = material->properties[material->HasProperty("_TintColor") ? "_TintColor" : "_Color"];
+    Color changed = std::holds_alternative<Color>(color) ? std::get<Color>(color) : Color();
+    changed.a = alpha;
+    color = changed;
+  }
+}
+
+void RenderShine::CopyFrom(const Component& original) {
+  const auto& other = dynamic_cast<const RenderShine&>(original);
+  mStartAlpha = other.mStartAlpha;
+  mEndAlpha = other.mEndAlpha;
+  mInerval = other.mInerval;
+}
+
+// --- BillboardSprite
+
+void BillboardSprite::LateUpdate() {
+  const Camera* const camera = Camera::Find("MainCamera");
+  if (!camera) return;
+  Placement place = GetNode().World();
+  place.rotation = Quaternion::Facing(camera->GetNode().World().position - place.position);
+  GetNode().SetWorld(place);
+}

@@ -1,0 +1,233 @@
+#include "view/role_model_ctrl.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "battle/weapon/weapon_data.h"
+#include "core/framework/game_common_funs.h"
+#include "core/framework/resource_mgr.h"
+#include "platform/engine/engine.h"
+#include "ui/widgets/ui_helpers.h"
+
+// --- which figure
+
+void RoleModelCtrl::Initialize(const std::string& modelpath, bool bShowWeapon, int weaponid, Callback callback) {
+  StopQueue();
+  prevRotation = roleRotation ? roleRotation->local.rotation : Quaternion();
+  hasInit = true;
+  const int current = ++request;
+  isLoading = false;
+  const std::string key = modelpath + "0";  // the number of its skin; there is one
+  auto& free = _poolModels[key];
+  while (!free.empty() && !free.front()) free.pop_front();
+  if (!free.empty()) {
+    Node& model = *free.front();
+    free.pop_front();
+    model.local.position = modelLocalPos;
+    model.SetActive(true);
+    SetRoleModel(model);
+    if (callback) callback(model);
+    return OnLoadedModelRole(model);
+  }
+  isLoading = true;
+  const Weak<RoleModelCtrl> self(this);
+  LoadAssetSync_Control::LoadGameObj(modelpath, [=](Node* model) {
+    const bool isWanted = self && self->request == current;
+    if (isWanted) self->isLoading = false;
+    if (!model) return Diagnostic::Error("[RoleModelCtrl]bodystring:{0} is create failed!", modelpath);
+    if (isWanted) self->OnLoaded(key, model, bShowWeapon, weaponid, callback);
+  });
+}
+
+void RoleModelCtrl::OnLoaded(const std::string& key, Node* original, bool bShowWeapon, int weaponid,
+                             const Callback& callback) {
+  Node& model = original->Clone(parentRoleModel.Get());
+  SetRoleModel(model);
+  UIModelMgr* const stage = viewType == ModelViewType::ShowByRenderTexture ? UIModelMgr::Instance() : nullptr;
+  if (stage)
+    stage->SetModelParent(&model);
+  else
+    GameUtility::ChangeChildLayer(model, CLayerMgr::UI);
+  model.local = {.position = modelLocalPos};
+  model.name = key;
+  model.SetActive(true);
+  if (bShowWeapon) SetModelWeapon(weaponid);
+  if (callback) callback(model);
+  OnLoadedModelRole(model);
+}
+
+void RoleModelCtrl::OnLoadedModelRole(Node& model) {
+  if (m_roleModel.Get() != &model) return;  // who was told of it has asked for another one
+  model.local.scale = modelLocalScale;
+  roleRotation = model.ChildIf("rotate");
+  if (roleRotation) {
+    const bool isFresh = bResetModelEuler || prevRotation == Quaternion();
+    const Vector3 angles = modelEulerAngle;
+    roleRotation->local.rotation = isFresh ? Quaternion::Euler(angles.x, angles.y, angles.z) : prevRotation;
+  }
+  if (const auto play = std::exchange(loadAnimationCallback, {})) play();
+}
+
+void RoleModelCtrl::SetRoleModel(Node& model) {
+  const Weak<Node> old = std::exchange(m_roleModel, Weak<Node>(&model));
+  if (old && old != m_roleModel) GiveBack(*old);
+}
+
+void RoleModelCtrl::GiveBack(Node& model) {
+  model.SetActive(false);
+  auto& free = _poolModels[model.name];
+  if (std::ranges::find(free, Weak<Node>(&model)) == free.end()) free.push_back(&model);
+}
+
+void RoleModelCtrl::Reset() {
+  StopQueue();
+  ++request;
+  isLoading = false;
+  if (std::exchange(hasInit, false) && m_roleModel) GiveBack(*m_roleModel);
+  MovePastTime = 0;
+  mStartMove = false;
+  mMoveEndCb = {};
+}
+
+void RoleModelCtrl::Show(bool show) {
+  if (std::exchange(m_bChildShow, show) != show) parentRoleModel->SetActive(show);
+}
+
+// They may stand elsewhere, and nobody else knows them.
+void RoleModelCtrl::OnDestroy() {
+  if (m_roleModel) m_roleModel->Destroy();
+  for (const auto& [key, models] : std::exchange(_poolModels, {})) {
+    for (const auto& model : models) {
+      if (model) model->Destroy();
+    }
+  }
+}
+
+void RoleModelCtrl::CopyFrom(const Component& original) {
+  const auto& other = dynamic_cast<const RoleModelCtrl&>(original);
+  modelEulerAngle = other.modelEulerAngle;
+  modelLocalPos = other.modelLocalPos;
+  modelLocalScale = other.modelLocalScale;
+  viewType = other.viewType;
+  bResetModelEuler = other.bResetModelEuler;
+}
+
+// --- its weapon
+
+void RoleModelCtrl::SetModelWeapon(int weaponId) {
+  m_weaponModelList.clear();
+  const std::vector<std::string> paths = WeaponData::GetModelPath(weaponId);
+  for (std::size_t i = 0; i < paths.size(); ++i) {
+    if (paths[i].empty()) continue;
+    const Node* const original = ResourceMgr::LoadGameObj(paths[i]);
+    if (!original) {
+      Diagnostic::Error("找不到武器模型路径：{0}", paths[i]);
+      continue;
+    }
+    const ModelMask* const mask = ModelMaskRole();
+    if (!mask) {
+      Diagnostic::Error("[RoleModelCtrl] SetModelWeapon parent == null");
+      continue;
+    }
+    const Child<Node>* const mounts[] = {&mask->RightWeapon, &mask->LeftWeapon, &mask->CenterWeapon,
+                                         &mask->CenterWeapon1};
+    Node& mount = **mounts[std::min(i, std::size(mounts) - 1)];
+    GameCommonFuns::DestroyChildren(&mount);
+    Node& weapon = original->Clone(&mount);
+    GameCommonFuns::SetParentNormal(weapon, mount);
+    const bool isOnStage = viewType == ModelViewType::ShowByRenderTexture;
+    GameUtility::ChangeChildLayer(weapon, isOnStage ? UIModelMgr::UIModelLayer : CLayerMgr::UI);
+    m_weaponModelList.push_back(&weapon);
+  }
+}
+
+// --- how it moves
+
+ClipPlayer* RoleModelCtrl::Player() const {
+  const ModelMask* const mask = isLoading ? nullptr : ModelMaskRole();
+  return mask ? mask->AnimatorBodyObj.Get() : nullptr;
+}
+
+void RoleModelCtrl::SetRoleAnimation(const std::string& clip) {
+  ClipPlayer* const player = Player();
+  if (!player) {
+    loadAnimationCallback = [this, clip] {
+      if (ClipPlayer* const late = Player()) late->Play(clip);
+    };
+    return;
+  }
+  if (ClipPlayer::Playing* const playing = player->Find(clip)) playing->speed = 1;
+  if (!player->Play(clip)) Diagnostic::Error("[RoleModelCtrl] no clip {0}", clip);
+}
+
+void RoleModelCtrl::SetRoleAnimation(const std::string& clip, WrapMode wrapMode) {
+  const auto play = [this, clip, wrapMode] {
+    ClipPlayer* const player = Player();
+    if (!player || !player->Play(clip)) return;
+    for (const std::string& name : player->Names()) player->Find(name)->wrapMode = wrapMode;
+  };
+  if (Player())
+    play();
+  else
+    loadAnimationCallback = play;
+}
+
+void RoleModelCtrl::StopQueue() {
+  if (const auto running = std::exchange(animQueueCor, nullptr)) running->Stop();
+}
+
+void RoleModelCtrl::SetRoleAnimationQueue(std::vector<std::string> clips) {
+  StopQueue();
+  const bool isSeen = GetNode().ActiveInScene();  // a figure may come after its window was closed
+  if (isSeen && clips.size() > 1 && Player()) animQueueCor = Run(PlayQueue(std::move(clips)));
+}
+
+Routine RoleModelCtrl::PlayQueue(std::vector<std::string> clips) {
+  const Weak<ClipPlayer> player = Player();
+  for (const std::string& clip : clips) {
+    player->Play(clip);
+    const ClipPlayer::Playing* const playing = player->Find(clip);
+    const double length = playing ? playing->Length() : 0;
+    co_await Seconds(length);
+  }
+  animQueueCor = nullptr;
+}
+
+static float YawOf(Quaternion rotation) {
+  const Vector3 ahead = rotation * Vector3{0, 0, 1};
+  return std::atan2(ahead.x, ahead.z) * 180 / std::numbers::pi_v<float>;
+}
+
+void RoleModelCtrl::RotateModel(float degrees) {
+  if (roleRotation) {
+    Quaternion& rotation = roleRotation->local.rotation;
+    rotation = Quaternion::Euler(0, YawOf(rotation) + degrees, 0);
+  } else if (const ModelMask* const mask = ModelMaskRole()) {
+    Quaternion& rotation = mask->GetNode().local.rotation;
+    rotation = Quaternion::Euler(modelEulerAngle.x, YawOf(rotation) + degrees, modelEulerAngle.z);
+  }
+}
+
+void RoleModelCtrl::SetRotation(float degrees) {
+  if (m_roleModel) m_roleModel->local.rotation = Quaternion::Euler(0, degrees, 0);
+}
+
+void RoleModelCtrl::SetModelMoveDelta(Vector3 offset, float seconds, std::function<void()> onEnd) {
+  mMoveDir = seconds > 0 ? offset * (1 / seconds) : Vector3();
+  MoveTotalTime = seconds;
+  MovePastTime = 0;
+  mMoveEndCb = std::move(onEnd);
+  mStartMove = true;
+}
+
+void RoleModelCtrl::Update() {
+  if (!mStartMove) return;
+  MovePastTime += Time::Delta();
+  if (MovePastTime >= MoveTotalTime) {
+    mStartMove = false;
+    if (const auto tell = std::exchange(mMoveEndCb, {})) tell();
+  } else if (m_roleModel) {
+    m_roleModel->local.position = m_roleModel->local.position + mMoveDir * float(Time::Delta());
+  }
+}

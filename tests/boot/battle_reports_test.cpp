@@ -1,0 +1,87 @@
+// What the logic core tells of a battle, as it is seen: on the hero's bar, on figures, and on the whole screen.
+#include <gmock/gmock.h>
+
+#include "battle/combat/hit.h"
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/world/world_mgr.h"
+#include "shell/events/effects.h"
+#include "shell/events/hud.h"
+#include "shell/events/views.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+#include "view/hero/player_view.h"
+#include "view/hud/hero_hp_slider.h"
+#include "view/hud/text_tips.h"
+#include "view/marl_game_view_mgr.h"
+#include "view/model_mask.h"
+
+using testing::Contains;
+
+namespace {
+
+struct BattleReports : LobbyTest {
+  BattleReports() {
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading))
+      Frame();
+    hero = Ref(dynamic_cast<PlayerView*>(MarlGameViewMgr::Get().HostView()));
+    Pass(2);  // until he is seen
+  }
+  template <class Event>
+  void Tell(Event event) {
+    X2MBridge::Post(std::move(event));
+    Pass(0.3);
+  }
+  std::size_t Icons(const char* row) { return hero->Bar()->GetNode().Child(row).Children().size(); }
+
+  Ref<PlayerView> hero;
+};
+
+}  // namespace
+
+TEST_F(BattleReports, WhatWorksOnHimStandsOnHisBar) {
+  constexpr const char *buffs = "BuffListParent/icons", *foods = "FoodBuffListParent/icons";
+  Tell(LMEvent_OnBuffAdd{.View = hero, .buffID = 5002, .Level = 1});
+  Tell(LMEvent_OnContinousFoodBuffAdd{.View = hero, .buffID = 5002, .countdown = 9});
+  EXPECT_EQ(std::pair(Icons(buffs), Icons(foods)), std::pair(std::size_t(1), std::size_t(1)));
+  Tell(LMEvent_OnBuffRemove{.View = hero, .buffID = 5002});
+  EXPECT_EQ(std::pair(Icons(buffs), Icons(foods)), std::pair(std::size_t(0), std::size_t(1)));
+  Tell(LMEvent_OnContinousFoodBuffRemove{.View = hero, .buffID = 5002});
+  EXPECT_EQ(Icons(foods), 0u);
+  Tell(LMEvent_OnBuffShowTip{.View = hero, .Tip = "Strong", .Duration = 2});
+  const auto tips = MarlGameViewMgr::Get().UIRoot_Common()->Below<TextTips>();
+  ASSERT_EQ(tips.size(), 1u);
+  EXPECT_EQ(tips[0]->GetNode().Child("TextContext").Require<Text>().text, "Strong");
+}
+
+TEST_F(BattleReports, FiguresCarryWhatIsPutOnThem) {
+  using enum GameBattleElementEnum;
+  Tell(LMEvent_BodyAddElem{.view = hero, .elemType = eIce});
+  EXPECT_EQ(std::pair(hero->Mask->CountOf(eIce), hero->Mask->CountOf(eFire)), std::pair(1, 0));
+
+  CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
+  const auto monster = room.AddMonsterToRoom(100100, room.GetCenterPos());
+  Pass(0.5);
+  const Ref rider(MarlGameViewMgr::Get().ViewOf(monster->ID));
+  Tell(LMEvent_AddFollowEntity{.ViewFollow = rider, .ViewRoot = hero});
+  EXPECT_EQ(rider->GetNode().Parent(), hero->Mask->EffectMask.Get());
+  Tell(LMEvent_LeaveFollowEntity{.ViewFollow = rider});
+  EXPECT_NE(rider->GetNode().Parent(), hero->Mask->EffectMask.Get());
+
+  const Node& hand = *hero->Mask->RightWeapon;
+  ASSERT_FALSE(hand.Children().empty());
+  Tell(LMEvent_ChangeWeaponScale{.View = hero, .Scale = 2});
+  EXPECT_EQ(hand.Children()[0]->local.scale, (Vector3{2, 2, 2}));
+}
+
+TEST_F(BattleReports, TheScreenShakesAndSpeaks) {
+  Tell(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"});
+  EXPECT_THAT(hand.Read(), Contains("当前状态不可拾取武器"));
+  X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = {}});
+  Frame(), Frame();
+  EXPECT_TRUE(Node::Find("CameraMgr")->Require<ClipPlayer>().IsPlaying("CamShake_Crit"));
+}

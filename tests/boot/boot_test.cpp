@@ -1,0 +1,729 @@
+#include "shell/app/game_boot.h"
+
+#include <gmock/gmock.h>
+#include <malloc.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "app/hand.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/ai_entity.h"
+#include "battle/entity/player.h"
+#include "battle/objects/pickups.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
+#include "boot/cores/m_battle_logic.h"
+#include "boot/cores/m_logic_core.h"
+#include "boot/cores/n_battle_logic.h"
+#include "boot/launchers.h"
+#include "core/framework/game_updater.h"
+#include "lobby/global_timer.h"
+#include "lobby/reward/game_over_module.h"
+#include "lobby/team/battle_module.h"
+#include "net/game_udp_client.h"
+#include "platform/clock.h"
+#include "platform/date_time.h"
+#include "platform/engine/audio.h"
+#include "platform/engine/console.h"
+#include "platform/engine/engine.h"
+#include "platform/engine/input.h"
+#include "platform/engine/renderer.h"
+#include "platform/failure.h"
+#include "proto/battle_items.h"
+#include "run/skill_select.h"
+#include "shell/events/battle.h"
+#include "shell/events/effects.h"
+#include "shell/events/hud.h"
+#include "shell/events/network.h"
+#include "shell/events/rooms.h"
+#include "shell/events/views.h"
+#include "shell/events/windows.h"
+#include "shell/nodes/bridges.h"
+#include "support/boot.h"
+#include "support/config.h"
+#include "support/failures.h"
+#include "support/level_run.h"
+#include "support/recorder.h"
+#include "support/wait_for.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/control.h"
+#include "view/controls/input_mono.h"
+#include "view/controls/skill_btns.h"
+#include "view/hero/player_view.h"
+#include "view/hud/hero_hp_slider.h"
+#include "view/marl_game_view_mgr.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+
+namespace {
+
+std::ptrdiff_t ThreadCount() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
+}
+
+struct Client : testing::TestWithParam<eDemoThreadMode> {
+  ManualClock clock{0};
+  Recorder recorder;
+  Hand hand{[this] { Frame(); }};
+
+  Client() {
+    Clock::Set(&clock);
+    Console::write = [](ConsoleLevel, const std::string&) {};
+    SceneLauncher::SelectThreadMode = GetParam();
+    LoadSampleGame();
+    ListScenes();
+    BootWithoutLogin([this] { Frame(); });
+    Node::Find("NetWorkMgr")->Destroy();  // there is no server to talk to
+    RecordFailures();                     // which the client's log has taken over
+  }
+  ~Client() override {
+    Engine::Quit();
+    Recorder::Take();
+    Console::write = nullptr;
+    Clock::Set(nullptr);
+  }
+  void Frame() {
+    clock.Advance(16'666'667);
+    EXPECT_TRUE(MLogicCore::Settle());
+    Engine::Frame();
+    EXPECT_TRUE(MLogicCore::Settle());
+  }
+  void FinishSwitch() {
+    for (int frames = 0; CGameBoot::Instance()->IsSwitching() && frames < 20; ++frames) Frame();
+    EXPECT_FALSE(CGameBoot::Instance()->IsSwitching());
+  }
+  template <class Launcher>
+  bool Runs() {
+    return dynamic_cast<Launcher*>(CGameBoot::Instance()->Launcher());
+  }
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(ThreadModes, Client,
+                         testing::Values(eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N));
+
+TEST_P(Client, IsUncoveredAlsoAfterAFailure) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  App_Panel& panels = App_Panel::Instance();
+  const auto isCovered = [&] { return panels.IsWindowOpened(PanelType::WindowID_Loading); };
+  const auto look = [&] {
+    Frame();
+    EXPECT_TRUE(isCovered());
+    FinishSwitch();
+    for (int i = 0; i < 600 && isCovered(); ++i) Frame();
+    EXPECT_FALSE(isCovered());
+  };
+  boot.EnterMainStartScene();
+  look();
+  for (const char* const scene : {"LobbyScene", "BattleStart"}) Scenes::Add(scene, [] { throw Failure("no ground"); });
+  boot.EnterToLobby();
+  look();
+  boot.EnterToBattle();
+  look();
+  TakeFailures();
+}
+
+TEST_P(Client, GoesFromSceneToSceneAndBack) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  EXPECT_THAT(Recorder::Take(), Contains("opens DataTableUpdate"));
+  const auto threads = ThreadCount();
+  std::vector<std::string> entered;
+  bool late = false;
+  std::vector<std::size_t> inUse;
+  for (int round = 0; round < 10; ++round) {
+    X2MBridge::Send_LMEvent_Callback([&] { late = true; });  // to the scene that ends now
+    boot.EnterToLobby([&] { entered.push_back(Scenes::Current()); });
+    FinishSwitch();
+    EXPECT_TRUE(Runs<LobbyLauncher>() && CGameBoot::IsLobbyState());
+    EXPECT_TRUE(X2LBridge::IsValid() && X2NBridge::IsValid() && X2MBridge::IsValid());
+    boot.EnterToBattle([&] { entered.push_back(Scenes::Current()); });
+    FinishSwitch();
+    EXPECT_TRUE(Runs<BattleLauncher>() && CGameBoot::IsBattleState());
+    Recorder::Take();
+    inUse.push_back(mallinfo2().uordblks);
+  }
+  EXPECT_EQ(entered.size(), 20u);
+  EXPECT_FALSE(late);
+  const auto music = [&] {  // the only one: no two play at a time
+    Frame();
+    return Node::Find("SoundMgr/Music")->Require<AudioSource>().Clip()->path;
+  };
+  EXPECT_EQ(music(), "Music/Battle");
+  boot.EnterToLobby();
+  FinishSwitch();
+  EXPECT_EQ(music(), "Music/Town");
+  EXPECT_LT(inUse.back(), inUse[2] + 50'000);  // bytes; a world takes a million
+  boot.EnterToBattle();
+  FinishSwitch();
+  GameMgr::SetPauseGame(true);  // a window that nobody closes
+  boot.EnterMainStartScene();
+  FinishSwitch();
+  EXPECT_FALSE(CGameBoot::IsBattleState() || GameMgr::PauseGame());
+  EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
+  EXPECT_TRUE(WaitFor([&] { return ThreadCount() <= threads; }));  // who has been joined is still listed for a moment
+}
+
+// Each way out of a battle, in the middle of a pause, with a window open that only belongs there.
+TEST_P(Client, LeavesNothingOfASceneToTheNext) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  CGameMgr& game = CGameMgr::Instance();
+  const std::function<void()> ways[] = {[&] { boot.EnterToLobby(); }, [&] { boot.EnterToInitRole(); },
+                                        [&] { boot.EnterToBattle(); }, [&] { boot.EnterMainStartScene(); }};
+  for (const auto& leave : ways) {
+    boot.EnterToBattle();
+    FinishSwitch();
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_DPS);
+    game.SetPause(true);
+    leave();
+    FinishSwitch();
+    EXPECT_FALSE(CGameMgr::Paused());
+    EXPECT_EQ(Time::scale, 1);
+    EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_DPS));
+    game.SetPause(false);  // by whoever paused, too late
+    game.SetPause(true);
+    EXPECT_TRUE(CGameMgr::Paused());
+    game.SetPause(false);
+  }
+}
+
+// Nobody waits for anybody here: scenes end while their worlds are being built, and in the middle of frames.
+TEST_P(Client, EndsScenesWhileTheCoresAreBusy) {
+  Clock::Set(nullptr);
+  CGameBoot& boot = *CGameBoot::Instance();
+  for (int round = 0; round < 12; ++round) {
+    round % 2 ? boot.EnterToLobby() : boot.EnterToBattle();
+    const int frames = (3 + round * 5 % 17) * (round % 2 ? 10 : 1);
+    for (int frame = 0; frame < frames || boot.IsSwitching(); ++frame) {
+      if (round % 3 == 2 && frame == frames / 2) X2LBridge::Post(MLEvent_Game_Quit{});
+      if (frame == 2) X2NBridge::Send_MNEvent_StartUDPConnect("127.0.0.1", 9);
+      if (frame == frames - 1) GameUdpClient::RudpDestroy();  // while it is pumped
+      Engine::Frame();
+      std::this_thread::sleep_for(std::chrono::microseconds(round % 2 ? 300 : 4000));
+    }
+  }
+  EXPECT_THAT(TakeFailures(), testing::IsEmpty());
+  Clock::Set(&clock);
+}
+
+// The main core ends in the middle of its own dispatch.
+TEST_P(Client, EndsASceneFromItsOwnEvents) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  boot.EnterToBattle();
+  FinishSwitch();
+  X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});  // not for this scene
+  Frame();
+  EXPECT_TRUE(Runs<BattleLauncher>());
+  X2MBridge::Post(LMEvent_Game_Quit_Suc{});
+  X2MBridge::Post(LMEvent_OnGameOver{});  // too late
+  Frame();
+  EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
+  EXPECT_THAT(Recorder::Take(), testing::Not(Contains("opens GameOver")));
+  X2MBridge::Post(LMEvent_Callback{});
+  boot.EnterToLobby();
+  FinishSwitch();
+  X2MBridge::Send_LMEvent_Callback([&] { boot.EnterToBattle(); });
+  Frame();
+  FinishSwitch();
+  EXPECT_TRUE(Runs<BattleLauncher>());
+}
+
+TEST_P(Client, TakesOneSwitchAfterTheOther) {
+  CGameBoot& boot = *CGameBoot::Instance();
+  std::vector<std::string> entered;
+  const auto note = [&] { entered.push_back(Scenes::Current()); };
+  boot.EnterToLobby(note);
+  boot.EnterToBattle([&] { entered.push_back("outdated"); });
+  boot.EnterToInitRole(note);
+  boot.EnterToBattle([&] {
+    note();
+    throw Failure("no room");
+  });
+  boot.EnterToInitRole(note);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+  FinishSwitch();
+  EXPECT_THAT(entered, ElementsAre("LobbyScene", "BattleStart", "SelectRoleScene"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("scene callback: no room"));
+  EXPECT_TRUE(Runs<SelectRoleLauncher>());
+  EXPECT_FALSE(X2NBridge::IsValid());  // no network while a role is selected
+  const Weak<Component> old(boot.Launcher());
+  boot.EnterToInitRole();  // the same scene again comes with new cores
+  FinishSwitch();
+  EXPECT_TRUE(Runs<SelectRoleLauncher>() && !old);
+}
+
+void PutInTeamBattle() {
+  const auto match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>());
+  match->stage = TeamMatch::Stage::Loads;
+  Battle_Module::GetModule().match = match;
+}
+
+// Also one that has not begun.
+TEST_P(Client, LeavesATeamsBattleForTheLobby) {
+  CGameBoot::Instance()->EnterToLobby();
+  FinishSwitch();
+  GameUdpClient::RUdp();
+  PutInTeamBattle();
+  Recorder::Take();
+  CGameBoot::Instance()->EnterToLobby();
+  EXPECT_FALSE(GameUdpClient::Get());
+  EXPECT_FALSE(Battle_Module::IsTeamMode());
+  EXPECT_THAT(Recorder::Take(), Contains("voice LeaveChannelAll"));
+  FinishSwitch();
+}
+
+TEST_P(Client, KeepsNoViewOfWhoEndedBeforeItCame) {
+  struct Visit : Object, IGEventListener {
+    bool HandleEvent(BaseEvent&) override {
+      for (Ref<MonsterEntity>* const monster : {&stays, &ended}) {
+        *monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
+      }
+      ended->DisposeAll();
+      return true;
+    }
+    Ref<MonsterEntity> stays, ended;
+  };
+  CGameBoot::Instance()->EnterToBattle();
+  FinishSwitch();
+  const auto visit = Make<Visit>();
+  X2LBridge::Instance()->AttachListener(EventId::M2L_GamePause, visit.Get());
+  X2LBridge::Post(LMEvent_Game_Pause{});
+  for (int i = 0; i < 3; ++i) Frame();
+  ASSERT_TRUE(visit->ended);
+  EXPECT_TRUE(MarlGameViewMgr::Get().ViewOf(visit->stays->ID));
+  EXPECT_FALSE(MarlGameViewMgr::Get().ViewOf(visit->ended->ID));
+}
+
+// The server starts the battle when everybody is ready: that is told when the own hero stands, and never for others.
+TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
+  struct Network : ObjLogicNode, IGEventListener {
+    bool HandleEvent(BaseEvent& event) override {
+      const auto& record = *event.As<NMEvent_SendData>().msgBody;
+      if (auto* report = dynamic_cast<const TMsgReqPopLoadingProgress*>(&record)) progress.push_back(report->Progress);
+      return true;
+    }
+    int GetPriority(eFakeEventIdDefs) override { return 1; }
+    std::vector<int> progress;
+  };
+  CGameBoot::Instance()->EnterToInitRole();
+  FinishSwitch();
+  X2NBridge::InitStaticInstance();
+  const auto network = Make<Network>();
+  Ref<IGLogicNode> bridge = X2NBridge::Instance();
+  network->AttachNode(bridge);
+  bridge->AttachListener(EventId::M2N_SendData, network.Get());
+  PutInTeamBattle();
+  const auto own = Make<Player>(), other = Make<Player>();
+  own->IsSelf = true;
+  for (const Ref<Player>& hero : {other, own}) {
+    X2MBridge::Instance()->SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(
+        FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_SetAniObj{.EntSelf = hero}));
+  }
+  bridge->SwapEventQueues();
+  bridge->UpdateEvents();
+  EXPECT_THAT(network->progress, ElementsAre(100));
+  Battle_Module::GetModule().Reset();
+  network->DetachAllSubNodes();
+  X2NBridge::ShutdownStaticInstance();
+}
+
+// Some events are for one window alone, others also for those that listen behind the battle node.
+TEST_P(Client, LeavesToOthersWhatItIsNotDoneWith) {
+  CGameBoot::Instance()->EnterToInitRole();
+  FinishSwitch();
+  const auto isDone = [](auto event) {
+    return X2MBridge::Instance()->DispatchAnEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
+  };
+  EXPECT_TRUE(isDone(LMEvent_L2M_SetPanelShow{}) && isDone(LMEvent_SyncPos{}) && isDone(LMEvent_CreateFloorTile{}));
+  EXPECT_FALSE(isDone(LMEvent_GotoNextMap{}) || isDone(LMEvent_Battle_GetGold{}) || isDone(LMEvent_SkillPlayAni{}));
+}
+
+// What each event for the analytics says.
+const std::string common = " channel=eDefault device_id=headless platform=Android";
+
+TEST_P(Client, TellsOfACrash) {
+  const auto crash = [] {
+    std::signal(SIGABRT, [](int) {
+      for (const auto& request : Recorder::Take()) std::fprintf(stderr, "%s\n", request.c_str());
+    });
+    std::thread([] { throw std::out_of_range("no such room"); }).join();
+  };
+  EXPECT_DEATH(crash(), "track app_crash .*reason=out_of_range : no such room");
+}
+
+TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
+  std::vector<int> ran;
+  CGameBoot::AddTaskInMainThread([&] {
+    ran.push_back(1);
+    CGameBoot::AddTaskInMainThread([&] { ran.push_back(4); });
+  });
+  CGameBoot::AddTaskInMainThread([] { throw Failure("no file"); });
+  const auto dropped = CGameBoot::AddTaskInMainThread([&] { ran.push_back(2); });
+  std::thread([&] {
+    EXPECT_FALSE(CGameBoot::IsInMainThead());
+    CGameBoot::AddTaskInMainThread([&] { ran.push_back(CGameBoot::IsInMainThead() ? 3 : 0); });
+  }).join();
+  CGameBoot::RemoveTaskInMainThread(dropped);
+  std::shared_ptr<void> held(nullptr, [](void*) { CGameBoot::AddTaskInMainThread([] {}); });
+  CGameBoot::RemoveTaskInMainThread(CGameBoot::AddTaskInMainThread([held = std::move(held)] {}));
+  Frame();
+  EXPECT_THAT(ran, ElementsAre(1, 3));
+  EXPECT_THAT(TakeFailures(), ElementsAre("TaskInMainThread ERROR: no file"));
+  Frame();
+  EXPECT_THAT(ran, ElementsAre(1, 3, 4));
+}
+
+TEST_P(Client, ReportsWhatLeavesAHookAndGoesOn) {
+  struct Faller : Component {
+    void Start() override { throw Failure("no ground"); }
+    Routine Fall() {
+      co_await NextFrame();
+      throw std::out_of_range("too deep");
+    }
+  };
+  Faller& faller = Node::Create("faller").Add<Faller>();
+  faller.Run(faller.Fall());
+  Recorder::Take();
+  Frame();
+  const std::string crash = "track app_crash" + common + " reason=";
+  EXPECT_THAT(Recorder::Take(), ElementsAre(crash + "Failure : no ground", crash + "out_of_range : too deep"));
+  EXPECT_EQ(TakeFailures().size(), 2u);
+}
+
+TEST_P(Client, SettlesARunAndTellsTheServers) {
+  const std::string run = " Dungeon_Team_up=0 Dungeon_id=0 Dungeon_result=";
+  CGameBoot& boot = *CGameBoot::Instance();
+  boot.EnterToBattle();
+  FinishSwitch();
+  GameMgr::SetPauseGame(true);  // the battle itself has nothing to say here
+  Frame();
+  gameClockState.aliveTime = FP(90).raw;
+  gameClockState.curMapIndex = 2;
+  Recorder::Take();
+  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
+  Frame();
+  EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
+  EXPECT_THAT(
+      Recorder::Take(),
+      ElementsAre("ads LoadAd 1", "sends TMsgReqReportAchi", "opens GameOver", "news SendGameOverEvent",
+                  "sends TMsgReqReportAchi", "sends TMsgReqReportAchi", "sends TMsgReqSinglePlayFinish",
+                  "track Dungeon" + run + "1" + common,
+                  "track Dungeon_weapon_use" + run + "1" + common + " weapon_id=90001", "sends TMsgReqReportAchi"));
+  X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
+  Frame();
+  EXPECT_THAT(
+      Recorder::Take(),
+      ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish", "track Dungeon" + run + "2" + common,
+                  "track Dungeon_weapon_use" + run + "2" + common + " weapon_id=90001", "sends TMsgReqReportAchi"));
+
+  X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 7, .IsSelf = true});
+  X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a mate's
+  X2MBridge::Post(LMEvent_SkillPlayAni{});
+  MBattleLogic::unseen.clear();
+  Frame();
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
+  EXPECT_EQ(MBattleLogic::unseen[EventId::L2M_SkillPlayAni], 1);
+
+  // Warehouse items stay with the logic, the others go into the bag. An unknown one is reported.
+  LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
+  for (int id : {5, 6, 7}) X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
+  Frame();
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem",
+                                            "news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem"));
+  EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
+  GameMgr::SetPauseGame(false);
+}
+
+TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
+  CGameBoot::Instance()->EnterToBattle();
+  FinishSwitch();
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_Battle);
+  X2MBridge::Post(NMEvent_UDPOffLine{});
+  Frame();
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
+  GameMgr::SetPauseGame(true);
+  hand.Press("取消");
+  EXPECT_FALSE(GameMgr::PauseGame());  // that went with the battle
+  FinishSwitch();
+  EXPECT_TRUE(Runs<LobbyLauncher>());
+  const auto asked = Recorder::Take();
+  EXPECT_THAT(asked, Contains("opens Lobby"));
+  EXPECT_THAT(asked, Contains("closes Battle"));
+}
+
+// Also when there is no world any more, and whatever windows still ask of it.
+TEST_P(Client, AnswersEveryQuit) {
+  CGameBoot::Instance()->EnterToLobby();  // whose cores go on without a world
+  FinishSwitch();
+  Recorder::Take();
+  for (int quits = 0; quits < 2; ++quits) {
+    X2LBridge::Post(MLEvent_Game_Quit{});
+    X2LBridge::Post(MLEvent_InputUpdate{});
+    Frame();
+    EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GAME_QUIT_BATTLE"));
+  }
+  EXPECT_THAT(TakeFailures(), testing::IsEmpty());
+  X2LBridge::Post(MLEvent_AddBuff{});
+  Frame();
+  EXPECT_THAT(TakeFailures(), ElementsAre(testing::EndsWith("excepton -> no world")));
+  EXPECT_TRUE(Runs<LobbyLauncher>());
+}
+
+// With all cores on one thread a test can look into the battle.
+struct Battle : Client {
+  Battle() {
+    CGameBoot::Instance()->EnterToBattle();
+    FinishSwitch();
+    Frame();
+  }
+  template <class Event>
+  void Ask(Event event) {
+    X2LBridge::Post(std::move(event));
+    Frame();
+  }
+  std::size_t CountOf(int id) const {
+    std::size_t count = 0;
+    WorldMgr::Get()->VisitAll([&](const BaseEntity& entity) { count += entity.IDType == id; });
+    return count;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(OneThread, Battle, testing::Values(eDemoThreadMode::LMN));
+
+// However often it is pressed, and whenever an ad ends.
+TEST_P(Battle, HandsWhatARunHasBroughtToTheBagOnce) {
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
+  gameClockState.curMapIndex = 3;
+  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 130, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
+  Frame();
+  EXPECT_TRUE(GameMgr::PauseGame());
+  Recorder::Take();
+  Node& button = hand.Find("领取");
+  for (int twice = 0; twice < 2; ++twice) Input::PointerDown(button), Input::PointerUp();
+  for (int frame = 0; frame < 4; ++frame) Frame();
+  FinishSwitch();
+  const auto asked = Recorder::Take();
+  EXPECT_EQ(std::ranges::count(asked, "sends TMsgReqBatchChangeItemNum"), 1);
+  EXPECT_THAT(asked, Contains("opens Lobby"));
+  EXPECT_TRUE(Runs<LobbyLauncher>());
+  EXPECT_FALSE(GameMgr::PauseGame());
+  for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle}) {
+    EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(window));
+  }
+}
+
+TEST_P(Battle, WhoGivesUpHasSettledAndStandsInTheTown) {
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
+  Frame();
+  hand.Press("暂停");
+  EXPECT_TRUE(GameMgr::PauseGame());
+  hand.Press("继续");
+  EXPECT_FALSE(GameMgr::PauseGame());
+  hand.Press("暂停");
+  Recorder::Take();
+  hand.Press("返回大厅");
+  FinishSwitch();
+  const auto asked = Recorder::Take();
+  EXPECT_EQ(std::ranges::count(asked, "sends TMsgReqSinglePlayFinish"), 1);
+  EXPECT_TRUE(Runs<LobbyLauncher>());
+  EXPECT_FALSE(GameMgr::PauseGame());
+  for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle, PanelType::WindowID_Pause}) {
+    EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(window));
+  }
+}
+
+// The columns turn first.
+TEST_P(Battle, TwoLevelsAtOnceGiveTwoDifferentSkills) {
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
+  for (int frame = 0; frame < 10; ++frame) Frame();  // he stands, and has his skills
+  std::set<int> learnt;
+  for (const int level : {3, 4}) X2MBridge::Post(LMEvent_ShowChoose{.curLevel = level, .IsSelf = true});
+  Frame();
+  const auto isAsked = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ChooseSkill); };
+  for (const char* const level : {"请选择2级技能", "请选择3级技能"}) {
+    ASSERT_TRUE(isAsked());
+    EXPECT_THAT(hand.Read(), Contains(level));
+    const Node& window = *CUIFrame::Instance().GetControl("SkillSelect_Control")->ViewObj;
+    const SkillSelectColumnPanel& column = *window.Below<SkillSelectColumnPanel>()[1];
+    EXPECT_THROW(hand.Press(column.list[0].GetNode()), Failure);
+    for (int frame = 0; frame < 150; ++frame) Frame();
+    hand.Press(column.list[0].GetNode());
+    learnt.insert(column.Offered());
+    hand.Press("确定");
+  }
+  EXPECT_FALSE(isAsked());
+  EXPECT_EQ(learnt.size(), 2);
+  for (const int skill : learnt) EXPECT_TRUE(WorldMgr::Get()->EntHost()->SkillAgent->GetSkillByID(skill));
+}
+
+TEST_P(Battle, GivesTheHeroWhatWindowsAskFor) {
+  const Ref<Player> hero(WorldMgr::Get()->EntHost());
+  ASSERT_TRUE(hero);
+  Ask(MLEvent_AddBuff{.buffID = 5003});
+  EXPECT_TRUE(hero->GetBuffByID(5003));
+  hero->SetHPValue(100);
+  Ask(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
+  EXPECT_EQ(hero->HPValue(), 120);
+
+  X2LBridge::Send_MLEvent_PropPick({.Numebr = 2, .Locaposint = 256 + 7, .IiD = 30101});
+  Frame();
+  const auto& bag = hero->BattleData().GetItemList();
+  EXPECT_THAT(bag, ElementsAre(PropData{.Numebr = 2, .Locaposint = 7, .IiD = 30101}));
+  const std::size_t onTheGround = CountOf(4001);
+  X2LBridge::Send_MLEvent_PropDiscard({.Numebr = 2, .IiD = 30101});
+  Ask(MLEvent_RewardItem{.pos = hero->Position(), .dropStr = {"2;30101;1;10000"}});
+  Ask(MLEvent_PropCreate{.PropDataList = {{.Numebr = 1, .IiD = 30102}}});
+  for (int frame = 0; frame < 60; ++frame) Frame();
+  EXPECT_THAT(bag, testing::IsEmpty());
+  EXPECT_EQ(CountOf(4001), onTheGround + 3);
+
+  const std::size_t walls = CountOf(10000);
+  Ask(MLEvent_CreateEntity{.pos = hero->Position(), .EntityType = ETypeEntity::Goods, .EntityID = 10000});
+  EXPECT_EQ(CountOf(10000), walls + 1);
+  OptStatusEnum answer{};
+  X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { answer = status; });
+  BattleRun::Publish([](BattleRun& run) { run.iRoleID = 1001; });
+  Ask(MLEvent_ChangeRoleInfo{.ChangeID = true});
+  for (int frame = 0; frame < 10; ++frame) Frame();  // the old one ends with his tick
+  EXPECT_EQ(answer, OptStatusEnum::ShowADSuccess);
+  EXPECT_TRUE(WorldMgr::Get()->EntHost() && WorldMgr::Get()->EntHost() != hero.Get());
+  EXPECT_THAT(TakeFailures(), testing::IsEmpty());
+}
+
+TEST_P(Battle, ACallbackRunsOnceHoweverOftenItsEventComes) {
+  int ran = 0;
+  const auto toMain = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ++ran; }});
+  const auto toLogic = FakeObjPoolMgr::FetchAutoRecycleObj(
+      LMEvent_OnAdPopOptStatusCallBack{.OnAdPopOptStatusCallBack = [&](OptStatusEnum) { ran += 10; }});
+  for (int twice = 0; twice < 2; ++twice) {
+    X2MBridge::Send(toMain);
+    X2LBridge::Send(toLogic);
+    Frame();
+  }
+  EXPECT_EQ(ran, 11);
+}
+
+TEST_P(Battle, ShowsOnTheBarWhatTheHeroHasLeft) {
+  for (int frame = 0; frame < 60; ++frame) Frame();
+  Player& hero = *WorldMgr::Get()->EntHost();
+  const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().HostView())->Bar()->GetNode();
+  for (int hit = 0; hit < 3; ++hit) {
+    hero.SetHPValue(hero.HPValue() - hit);
+    hero.BeHit(nullptr, 10, hero.Position(), 0, false, {}, false);
+    for (int frame = 0; frame < 2; ++frame) Frame();
+    EXPECT_EQ(bar.Child("TxtHpShieldNum").Require<Text>().text,
+              Format("{0}+{1}", hero.HPValue(), hero.DataEntity->GetCurrentShield()));
+  }
+}
+
+// He turns grey, the camera pushes in, and time runs slowly until the result shows, or until he has left.
+TEST_P(Battle, LingersOnTheHeroWhoFalls) {
+  for (int frame = 0; frame < 60; ++frame) Frame();
+  Player& hero = *WorldMgr::Get()->EntHost();
+  const auto* const view = dynamic_cast<const EntityView*>(MarlGameViewMgr::Get().HostView());
+  ASSERT_TRUE(view);
+  const auto isGrey = [&] {
+    const auto& body = view->Mask->Body->Require<SkinnedMeshRenderer>();
+    return body.sharedMaterial->keywords.contains("SHOW_GRAY");
+  };
+  const auto height = [] { return Node::Find("MainCamera")->World().position.y; };
+  const float before = height();
+  EXPECT_FALSE(isGrey());
+  const auto fall = [&] {
+    LevelRun::Kill(hero);
+    for (int frame = 0; frame < 3; ++frame) Frame();
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
+    EXPECT_TRUE(isGrey());
+  };
+  fall();
+  EXPECT_EQ(Time::scale, 1);
+  Ask(MLEvent_AloneRevive{.OptType = 1});  // he has another life
+  for (int frame = 0; frame < 300; ++frame) Frame();
+  EXPECT_FALSE(isGrey());
+  fall();
+  EXPECT_FLOAT_EQ(Time::scale, 0.3f);
+  EXPECT_GT(height(), before - 1);
+  for (int frame = 0; frame < 180; ++frame) Frame();
+  EXPECT_LT(height(), before - 5);
+  EXPECT_FLOAT_EQ(Time::scale, 0.3f);
+  CGameBoot::Instance()->EnterMainStartScene();  // he logs out meanwhile
+  FinishSwitch();
+  EXPECT_EQ(Time::scale, 1);
+}
+
+TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
+  static PlayerInput heard;
+  struct Logic : BridgeListener<Logic, X2LBridge> {
+    static std::span<const Row> Handlers() {
+      static constexpr Row rows[] = {On<&Logic::OnInput>()};
+      return rows;
+    }
+    bool OnInput(const MLEvent_InputUpdate& evt) {
+      if (evt.Input.skillId || evt.Input.isInputFire) heard = evt.Input;
+      return true;
+    }
+  };
+  LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };
+  CGameBoot::Instance()->EnterToBattle();
+  FinishSwitch();
+  LLogicCore::MakeBattleNode = nullptr;
+  InputMono& input = *Node::Find("GameManager")->Get<InputMono>();
+  Input::axes["Horizontal"] = -1;
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
+  const SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
+  hand.Press(buttons[SkillBtns::ActiveSkill].GetNode());
+  EXPECT_EQ(heard, (PlayerInput{.inputDir = {-1, 0}, .skillId = 2}));
+  input.Enable = false;
+  input.SetJoyDir({0, 0.5_fp});
+  hand.Put(buttons[SkillBtns::Attack].GetNode());
+  EXPECT_EQ(heard, (PlayerInput{.inputDir = {0, 0.5_fp}, .isInputFire = true, .isLongPress = true, .touchState = 5}));
+  hand.Lift();
+  Input::axes.clear();
+}
+
+TEST(GlobalTimerTest, CallsBackOneEventASecondInTheOrderOfTheirTimes) {
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
+  Clock::Set(&clock);
+  std::vector<int> called;
+  const auto note = [&](int number) { return [&called, number] { called.push_back(number); }; };
+  GlobalTimerSystem& timer = GlobalTimerSystem::Instance();
+  timer.CreateTimer();
+  const int64_t now = timer.Timer()->GlobalTimeStamp();
+  const ErrorLog log;
+  EXPECT_FALSE(timer.AddTimerEvent(1, now - 1, note(0), false));
+  EXPECT_TRUE(timer.AddTimerEvent(1, now + 2, note(0), false));
+  EXPECT_TRUE(timer.AddTimerEventInTime(1, 4, note(4), false));  // replaces the one before
+  EXPECT_TRUE(timer.AddTimerEvent(
+      2, now,
+      [&] {
+        called.push_back(1);
+        EXPECT_TRUE(timer.AddTimerEventInTime(2, 2, note(3), false));
+        throw Failure("nobody home");
+      },
+      false));
+  EXPECT_TRUE(timer.AddTimerEvent(3, now, note(2), true));
+  std::vector<std::size_t> counts;
+  for (int second = 0; second < 9; ++second) {
+    Engine::Frame();
+    counts.push_back(called.size());
+    clock.Advance(1'000'000'000);
+  }
+  EXPECT_THAT(called, ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(counts, ElementsAre(0, 1, 2, 2, 3, 4, 4, 4, 4));
+  EXPECT_THAT(TakeFailures(), ElementsAre("GlobalTimer: nobody home"));
+
+  EXPECT_TRUE(timer.AddTimerEventInTime(1, 3600, note(5), false));
+  clock.Advance(4000'000'000'000);  // the device sleeps
+  for (int second = 0; second < 2; ++second) {
+    Engine::Frame();
+    clock.Advance(1'000'000'000);
+  }
+  EXPECT_EQ(called.back(), 5);
+  timer.DestroyTimer();
+  EXPECT_FALSE(timer.AddTimerEvent(1, now + 99, note(0), false));
+  Engine::Quit();
+  Clock::Set(nullptr);
+}

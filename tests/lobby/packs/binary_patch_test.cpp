@@ -1,0 +1,121 @@
+#include "lobby/packs/binary_patch.h"
+
+#include <bzlib.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "core/files/file_util.h"
+#include "platform/device.h"
+#include "platform/formats/digest.h"
+#include "platform/formats/zip.h"
+#include "support/patches.h"
+
+namespace {
+
+class BinaryPatch : public testing::Test {
+ protected:
+  BinaryPatch() { std::filesystem::create_directories(folder); }
+  void Save(const std::string& name, const std::string& bytes) const { FileUtils::SaveFile(folder + name, bytes); }
+  std::string Read(const std::string& name) const { return FileUtils::getDataFromFile(folder + name).value_or("none"); }
+  uint32_t Patch(const std::string& oldPackage, const std::string& patch) const {
+    Save("old", oldPackage);
+    Save("patch", patch);
+    return BsdiffDelegate::delegate_Patch({folder + "old", folder + "new", folder + "patch"});
+  }
+  const std::string folder = Folders::persistent + "/patches/";
+  const std::string oldPackage = MakeZip({{"code", Noise(1'150'000, 1), {}}}),
+                    newPackage = MakeZip({{"code", Noise(1'120'000, 1) + Noise(90'000, 2), {}}, {"more", "x", {}}});
+};
+
+}  // namespace
+
+TEST_F(BinaryPatch, FitsThePackageOfEachChannel) {
+  // Its beginning twice, and what lies past the old one's end.
+  const std::string patch =
+      MakePatch(oldPackage, newPackage,
+                {{0, 1'100'000, 500}, {200, 30, 7}, {int64_t(oldPackage.size()) - 10, 20, 0}, {5, 0, -1}});
+  for (const std::string& mark : {std::string(), std::string("channel 7"), std::string(300, 'x') + "PK\5\6"}) {
+    EXPECT_EQ(Patch(Marked(oldPackage, mark), patch), Crc32(newPackage));
+    EXPECT_TRUE(Read("new") == Marked(newPackage, mark));
+    EXPECT_EQ(BinaryPatchUtility::GetComment(folder + "new"), mark);
+    EXPECT_EQ(BsdiffDelegate::delegate_GetCompositeSize(), int(newPackage.size()));
+  }
+}
+
+TEST_F(BinaryPatch, RefusesWhatIsNone) {
+  const std::string sound = MakePatch(oldPackage, newPackage, {{0, 100, -1}});
+  const auto with = [&](std::size_t place, int64_t number) {
+    return std::string(sound).replace(place, 8, Number(number));
+  };
+  const auto steps = [&](int64_t diff, int64_t extra, int64_t skip) {
+    const std::string control =
+        Packed(Number(diff) + Number(extra) + Number(skip) + Number(0) + Number(50) + Number(0));
+    const std::string bytes = Packed(std::string(100, 'a'));
+    return "BSDIFF40" + Number(int64_t(control.size())) + Number(int64_t(bytes.size())) + Number(100) + control +
+           bytes + bytes;
+  };
+  const struct {
+    const char* name;
+    std::string patch;
+  } cases[] = {
+      {"none", ""},
+      {"another format", "x" + sound.substr(1)},
+      {"a negative length", with(8, -1)},
+      {"an endless length", with(16, std::numeric_limits<int64_t>::max())},
+      {"an endless package", with(24, int64_t(1) << 40)},
+      {"a damaged block", std::string(sound).replace(40, 4, "xxxx")},
+      {"cut off", sound.substr(0, sound.size() / 2)},
+      {"takes less than nothing", steps(-5, 50, 0)},
+      {"adds less than nothing", steps(50, -5, 0)},
+      {"takes more than there is", steps(101, 0, 0)},
+      {"adds more than there is", steps(60, std::numeric_limits<int64_t>::max(), 0)},
+      {"goes back before the beginning", steps(50, 0, -51)},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    Save("old", oldPackage);
+    Save("patch", one.patch);
+    EXPECT_ANY_THROW(BinaryPatchUtility::Apply(folder + "old", folder + "patch", folder + "new"));
+    EXPECT_NE(Patch(oldPackage, one.patch), Crc32(newPackage));  // told by its check sum
+  }
+  EXPECT_NO_THROW(Patch(oldPackage, steps(50, 0, -50)));
+}
+
+TEST_F(BinaryPatch, GivesADownloadedPackageTheMarkAndThePlaceOfTheInstalledOne) {
+  Save("old", Marked(oldPackage, "channel 7"));
+  for (const char* const mark : {"", "of an earlier try, and longer"}) {
+    Save("downloaded", Marked(newPackage, mark));
+    std::filesystem::remove(folder + "full");
+    BinaryPatchUtility::ResetComment(folder + "old", folder + "downloaded", folder + "full");
+    EXPECT_TRUE(Read("full") == Marked(newPackage, "channel 7"));
+    EXPECT_EQ(Read("downloaded"), "none");
+  }
+  BinaryPatchUtility::SetComment(folder + "full", std::nullopt);
+  EXPECT_TRUE(Read("full") == newPackage);
+  BinaryPatchUtility::SetComment(folder + "full", std::string(65'536, 'x'));
+  EXPECT_TRUE(Read("full") == newPackage);
+}
+
+TEST_F(BinaryPatch, ChecksAPackageWithoutItsMark) {
+  const std::string edge = MakeZip({{"code", "", {}}});  // so long that the mark's length lies on two blocks
+  const std::string padded = Noise((1 << 20) + 1 - edge.size(), 3) + edge;
+  const struct {
+    const char* name;
+    std::string file;
+    uint32_t crc;
+  } cases[] = {
+      {"unmarked", newPackage, Crc32(newPackage)},
+      {"marked", Marked(newPackage, std::string(300, 'x')), Crc32(newPackage)},
+      {"on two blocks", Marked(padded, "mark"), Crc32(padded)},
+      {"no package", "abcd", Crc32(std::string("ab\0\0", 4))},
+      {"one byte", "a", Crc32(std::string(1, '\0'))},
+      {"empty", "", 0},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    Save("file", one.file);
+    EXPECT_EQ(BsdiffDelegate::delegate_GetModifiedCRC(folder + "file"), one.crc);
+  }
+  EXPECT_EQ(BsdiffDelegate::delegate_GetModifiedCRC(""), 0u);
+}

@@ -1,0 +1,205 @@
+#include "lobby/packs/package_update.h"
+
+#include <gmock/gmock.h>
+
+#include "app/web_server.h"
+#include "core/config/build.h"
+#include "core/config/frame_application.h"
+#include "core/files/file_util.h"
+#include "platform/formats/digest.h"
+#include "platform/formats/zip.h"
+#include "platform/services/services.h"
+#include "support/lobby_test.h"
+#include "support/patches.h"
+#include "support/wait_for.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+class PackageUpdate : public LobbyTest {
+ protected:
+  PackageUpdate() {
+    PackageDownloader::Clear();
+    calls.clear();
+    HeadlessServices::note = [](std::string call) {
+      if (call.starts_with("phone")) calls.push_back(std::move(call));
+    };
+    HeadlessServices::package = FrameApplication::StoragePath() + "installed.apk";
+    FileUtils::SaveFile(HeadlessServices::package, installed);
+    version.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_OPTION;
+    version.iClientPkgSize = int(fresh.size());
+    version.sUpdateURL = web.Url("/new.apk");
+    version.sClientPkgCRC = crc;
+    version.sPkgUpdateInfo = "Now with frogs";
+    web.Put("/new.apk", {{.bytes = fresh}});
+    PackageUpdateManager::Send = [this](const GameClient::TPkgVerConfigReq& asked) {
+      EXPECT_EQ(asked.sCltVersion, Build::versionName);
+      PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);
+    };
+  }
+  ~PackageUpdate() override {
+    PackageUpdateManager::GetModule().Cancel();
+    PackageUpdateManager::Send = nullptr;
+    HeadlessServices::note = nullptr;
+    PackageDownloader::Clear();
+    FileUtils::Delete(HeadlessServices::package);
+  }
+  void Ask() {
+    ends.clear();
+    PackageUpdateManager::GetModule().CheckPackageUpdate([this](bool done) { ends.push_back(done); },
+                                                         [this](bool) { ++answers; });
+    Frame();
+  }
+  bool Until(const std::function<bool()>& condition) {
+    return WaitFor(condition, [this] { RestAWhile(), Frame(); });
+  }
+  std::string InstallerCall() const { return "phone InstallPackage " + package; }
+  bool IsInstalled() {
+    return Until([this] { return !ends.empty(); }) && ends == std::vector{true} &&
+           std::exchange(calls, {}) == std::vector{InstallerCall()} &&
+           FileUtils::getDataFromFile(package) == Marked(fresh, "channel 7");
+  }
+
+  static inline std::vector<std::string> calls;
+  WebServer web;
+  const std::string installed = Marked(MakeZip({{"code", Noise(50'000, 1), {}}}), "channel 7"),
+                    fresh = MakeZip({{"code", Noise(60'000, 1), {}}}), crc = Hex(BigEndian(Crc32(fresh)));
+  const std::string folder = FrameApplication::StoragePath() + "PkgUpgradeCache/",
+                    package = folder + Hex(BigEndian(Crc32(fresh)), true) + ".apk";
+  GameClient::TPkgVerConfigRsp version;
+  std::vector<bool> ends;
+  int answers = 0;
+
+ private:
+  static std::string BigEndian(uint32_t number) {
+    return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
+  }
+};
+
+}  // namespace
+
+TEST_F(PackageUpdate, InstallsTheNewPackageWithTheOldOnesMark) {
+  Ask();
+  EXPECT_EQ(answers, 1);
+  EXPECT_THAT(hand.Read(), Contains("Now with frogs\r\n更新包大小：0.1MB"));
+  hand.Press("确定");
+  EXPECT_TRUE(IsInstalled());
+  web.Take();
+  Ask();
+  hand.Press("确定");
+  EXPECT_TRUE(IsInstalled());
+  EXPECT_THAT(web.Take(), IsEmpty());  // it lay there
+}
+
+TEST_F(PackageUpdate, AsksAsTheServerSays) {
+  Ask();
+  hand.Press("取消");
+  EXPECT_THAT(ends, ElementsAre(false));
+  version.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_FORCE;
+  Ask();
+  hand.Press("取消");
+  EXPECT_THAT(ends, IsEmpty());
+  hand.Press("确定");
+  EXPECT_TRUE(IsInstalled());
+  for (const int flag : {int(E_CLIENT_VERSION_UPDATE_TYPE_NO), 9}) {
+    version.iUpdateFlag = flag;
+    Ask();
+    EXPECT_THAT(ends, ElementsAre(false));
+  }
+  EXPECT_FALSE(FileUtils::Exists(package));
+  PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);  // which nobody has asked for
+  EXPECT_THAT(ends, ElementsAre(false));
+}
+
+TEST_F(PackageUpdate, InstallsNothingElse) {
+  const struct {
+    const char* name;
+    std::function<void()> spoil;
+  } cases[] = {
+      {"missing", [&] { web.Put("/new.apk", {{.status = 404}}); }},
+      {"other bytes", [&] { web.Put("/new.apk", {{.bytes = std::string(fresh.size(), 'x')}}); }},
+      {"no check sum", [&] { version.sClientPkgCRC = ""; }},
+      {"a path for a check sum", [&] { version.sClientPkgCRC = "../../" + crc; }},
+      {"a file for a page", [&] { version.iClientPkgSize = 0, version.sUpdateURL = "file:///etc/hostname"; }},
+  };
+  const auto sound = version;
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    version = sound;
+    one.spoil();
+    Ask();
+    hand.Press("确定");
+    EXPECT_TRUE(Until([&] { return testing::Matches(Not(Contains(testing::HasSubstr("frogs"))))(hand.Read()); }));
+    EXPECT_TRUE(Until([&] { return testing::Matches(Contains("确定"))(hand.Read()); }));
+    hand.Press("取消");  // no further try: the first question again
+    hand.Press("取消");
+    EXPECT_THAT(ends, ElementsAre(false));
+    EXPECT_THAT(calls, IsEmpty());
+  }
+}
+
+TEST_F(PackageUpdate, GoesOnWithWhatAnEarlierRunHasLeft) {
+  const std::string unmarked = package + ".uncomment";
+  const struct {
+    const char* name;
+    std::string path, bytes;
+    bool isFetched;
+  } cases[] = {
+      {"without its mark", unmarked, fresh, false},
+      {"with half a mark", unmarked, Marked(fresh, "channel 7").substr(0, fresh.size() + 3), true},
+      {"damaged", package, Marked(fresh, "channel 7").replace(100, 1, "?"), true},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    PackageDownloader::Clear();
+    FileUtils::CreateDirectory(folder);
+    FileUtils::SaveFile(one.path, one.bytes);
+    Ask();
+    hand.Press("确定");
+    EXPECT_TRUE(IsInstalled());
+    EXPECT_EQ(!web.Take().empty(), one.isFetched);
+  }
+}
+
+TEST_F(PackageUpdate, PatchesTheInstalledPackageWhenItCan) {
+  const std::string old = Marked(installed.substr(0, installed.size() - 9), ""),
+                    patch = package.substr(0, package.size() - 4) + ".patchFile";
+  const struct {
+    const char* name;
+    std::string patch;
+    uint32_t installed;
+    bool isFetched;
+  } cases[] = {
+      {"patched", MakePatch(old, fresh, {{0, 40'000, -1}}), Crc32(old), false},
+      {"patch of another package", MakePatch(fresh, fresh, {{0, 40'000, -1}}), Crc32(old), true},
+      {"no patch", "", Crc32(old), true},
+      {"another one is installed", MakePatch(old, fresh, {{0, 40'000, -1}}), 5, true},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    PackageDownloader::Clear();
+    FileUtils::CreateDirectory(folder);
+    FileUtils::SaveFile(patch, one.patch);
+    ends.clear();
+    const auto downloader = Make<PackageDownloader>(
+        version, [this] { ends.push_back(true); }, [](const std::string& why) { ADD_FAILURE() << why; });
+    char digits[9];
+    std::snprintf(digits, sizeof digits, "%x", one.installed);
+    downloader->CheckLocalPackageCRC(digits);
+    EXPECT_TRUE(IsInstalled());
+    EXPECT_EQ(!web.Take().empty(), one.isFetched);
+  }
+}
+
+TEST_F(PackageUpdate, OpensThePageOfTheStoreWhereThereIsNoPackage) {
+  version.iClientPkgSize = 0;
+  Ask();
+  EXPECT_THAT(hand.Read(), Contains("Now with frogs"));
+  hand.Press("确定");
+  EXPECT_THAT(calls, ElementsAre("phone OpenURL " + version.sUpdateURL));
+  EXPECT_THAT(ends, ElementsAre(true));
+}

@@ -1,0 +1,101 @@
+#include "lobby/packs/resource_update_config.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "core/files/file_util.h"
+#include "platform/device.h"
+
+namespace {
+
+const std::string full =
+    "[1000 ]\nResPkgMinVer = 1\nResPkgMaxVer=7 \nFullResPkgUrl = http://a/full|2.zip\nFullResPkgCRC=0123abcd\n"
+    "FullResPkgSize = 90\n";
+const std::string changes =
+    "[ 3 -7 ]\nBaseGameVer = 1000\nIncResPkgUrl = https://a/inc.zip\nIncResPkgCRC=zzzzzzzz\nIncResPkgSize=12\n";
+const std::string part =
+    "[5]\nBaseGameVer=1000\nIndex = 2\nSubResPkgUrl=http://a/sub.zip\nSubResPkgCRC=00000001\nSubResPkgSize=4\n";
+
+std::string With(std::string text, const std::string& old, const std::string& replacement) {
+  for (std::size_t at = 0; (at = text.find(old, at)) != text.npos; at += replacement.size())
+    text.replace(at, old.size(), replacement);
+  return text;
+}
+
+}  // namespace
+
+TEST(ResourceUpdateConfig, ReadsWhateverStandsInTheFile) {
+  const struct {
+    const char* name;
+    std::string text;
+    std::size_t fulls, incs, subs;
+  } cases[] = {
+      {"in any order", "; packs\n" + part + "\n\n" + changes + "[x]\n" + full, 1, 1, 1},
+      {"no full pack", changes + part, 0, 0, 0},
+      {"blank after the bracket", full + With(full + part, "[", "[ "), 1, 0, 0},
+      {"blank after the minus sign", full + With(changes, "-7", "- 7"), 1, 0, 0},
+      {"a short check sum", full + With(changes, "zzzzzzzz", "zzzzzzz"), 1, 0, 0},
+      {"a long check sum", full + With(changes, "zzzzzzzz", "zzzzzzzzz"), 1, 0, 0},
+      {"another scheme", full + With(changes, "https", "file"), 1, 0, 0},
+      {"a line missing", full + With(part, "Index = 2\n", ""), 1, 0, 0},
+      {"cut off", full + changes.substr(0, changes.size() - 3), 1, 0, 0},
+      {"one after the other", full + full + changes + changes, 2, 2, 0},
+      {"a bracket before a section", full + "[[" + part, 1, 0, 1},
+      {"separated by other signs", With(full, "7 \n", "7 |") + part, 1, 0, 1},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    ResourceUpdateConfigNew config;
+    config.Parse(one.text);
+    EXPECT_EQ(config.fullConfigList.size(), one.fulls);
+    EXPECT_EQ(config.IncConfigList.size(), one.incs);
+    EXPECT_EQ(config.SubConfigList.size(), one.subs);
+  }
+}
+
+TEST(ResourceUpdateConfig, TellsTheFirstPackOfAVersion) {
+  ResourceUpdateConfigNew config;
+  config.Parse(With(full + changes + part + With(full, "=7", "=8") + With(full, "1000", "2000"), "\n", "\r\n"));
+  ASSERT_TRUE(config.FindFullConfig(1000) && config.FindIncConfig(1000) && config.FindSubConfig(1000, 2));
+  const FullConfig& pack = *config.FindFullConfig(1000);
+  EXPECT_EQ(pack.MinVersion, 1);
+  EXPECT_EQ(pack.MaxVersion, 7);
+  EXPECT_EQ(pack.FullResourceUrl, "http://a/full|2.zip");
+  EXPECT_EQ(pack.FullResourceCrc, "0123abcd");
+  EXPECT_EQ(config.FindIncConfig(1000)->VersionFrom, 3);
+  EXPECT_EQ(config.FindIncConfig(1000)->VersionTo, 7);
+  EXPECT_EQ(config.FindSubConfig(1000, 2)->SubVersion, 5);
+  EXPECT_FALSE(config.FindSubConfig(1000, 5));
+  EXPECT_EQ(config.GetDownloadSize(1000), 12);
+  EXPECT_EQ(config.GetDownloadSize(2000), 90);
+  EXPECT_EQ(config.GetDownloadSize(3000), 0);
+}
+
+TEST(ResourceUpdateConfig, KeepsWhatStandsBeforeAnAbsurdNumber) {
+  ResourceUpdateConfigNew config;
+  config.Parse(full + With(full, "90", "99999999999") + full + changes);
+  EXPECT_EQ(config.fullConfigList.size(), 1u);
+  EXPECT_TRUE(config.IncConfigList.empty());
+}
+
+TEST(ResourceUpdateConfig, IsKnownByTheTextAsItWasRead) {
+  const std::string path = Folders::persistent + "/ResUpdate.cfg";
+  ResourceUpdateConfigNew config;
+  EXPECT_EQ(config.GetConfigCrc(), 0u);
+  FileUtils::SaveFile(path, "\xEF\xBB\xBF" + full);
+  config.Load(path);
+  const uint32_t crc = config.GetConfigCrc();
+  config.Save(path);
+  EXPECT_EQ(FileUtils::getCRC(path), crc);
+  config.Parse(With(full, "\n", "\r\n"));
+  EXPECT_NE(config.GetConfigCrc(), crc);
+  config.Parse("é");
+  const uint32_t unknownSign = config.GetConfigCrc();
+  config.Parse("?");
+  EXPECT_EQ(config.GetConfigCrc(), unknownSign);
+  FileUtils::Delete(path);
+  config.Load(path);
+  EXPECT_EQ(config.GetConfigCrc(), unknownSign);
+}

@@ -1,0 +1,211 @@
+#include "lobby/packs/resource_update.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "app/lobby/update.h"
+#include "app/web_server.h"
+#include "core/config/frame_application.h"
+#include "core/files/file_util.h"
+#include "net/qv_network.h"
+#include "platform/formats/digest.h"
+#include "platform/formats/zip.h"
+#include "platform/services/services.h"
+#include "proto/zone.h"
+#include "resources/bundles/ab_manager.h"
+#include "resources/bundles/qv_asset_pool.h"
+#include "resources/bundles/qv_enc_util.h"
+#include "resources/download/check_sum.h"
+#include "support/lobby_test.h"
+#include "support/wait_for.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+namespace {
+
+constexpr const char *again = "游戏数据更新失败,是否重试？", *noAnswer = "网络请求异常，请重试！",
+                     *wrongAnswer = "网络响应异常，请重试！";
+
+class ResourceUpdate : public LobbyTest {
+ protected:
+  ResourceUpdate() {
+    Clear();
+    Save("old_bundle", "old");
+    QVAssetPool::Instance().ResourceVersion = 5;
+    Offer(7, "full", {{"new_bundle", "new", {}}});
+  }
+  ~ResourceUpdate() override {
+    ResourceUpdateManager::GetModule().Cancel();
+    QVAssetPool::Instance().ResourceVersion = 0;
+    Clear();
+  }
+  void Clear() {
+    std::filesystem::remove_all(Folders::persistent + "/AssetBundles");
+    std::filesystem::remove_all(FrameApplication::StoragePath() + "ResUpdateCache");
+    ResourceUpdateManager::clearConfigFile();
+  }
+  static std::string Path(const std::string& name) { return ABManager::EXTERNAL_FOLDER() + name; }
+  static void Save(const std::string& name, const std::string& bytes) {
+    FileUtils::CreateDirectory(ABManager::EXTERNAL_FOLDER());
+    FileUtils::SaveFile(Path(name), bytes);
+  }
+  static std::string Read(const std::string& name) { return FileUtils::getDataFromFile(Path(name)).value_or("none"); }
+
+  // A pack for version 1.0 of the game.
+  void Offer(int newest, const std::string& kind, const std::vector<ZipFile>& files) {
+    OfferArchive(newest, kind, MakeZip(files));
+  }
+  void OfferArchive(int newest, const std::string& kind, const std::string& bytes) {
+    archive = bytes;
+    const std::string size = std::to_string(archive.size()), crc = Digits(Crc32(archive));
+    list = "[1000]\nResPkgMinVer=1\nResPkgMaxVer=" + std::to_string(newest) + "\nFullResPkgUrl=" + web.Url("/full") +
+           "\nFullResPkgCRC=" + crc + "\nFullResPkgSize=" + size + "\n";
+    if (kind == "inc")
+      list += "[1-2]\nBaseGameVer=1000\nIncResPkgUrl=" + web.Url("/inc") + "\nIncResPkgCRC=" + crc +
+              "\nIncResPkgSize=" + size + "\n";
+    web.Put("/" + kind, {{.bytes = archive}});
+    web.Put("/list", {{.bytes = list, .type = "text/plain"}});
+    const auto file = Make<TResFileData>();
+    file->eResType = 6;
+    file->sUrl = web.Url("/list");
+    file->iFileSize = int(list.size());
+    file->sCRC = Digits(Crc32(list));
+    server.Keeps<CurrentFiles>().all = {file};
+  }
+  // Its first file can be unpacked, and the second can't.
+  static std::string BrokenOff() {
+    std::string bytes = MakeZip({{"old_bundle", "new", {}}, {"new_bundle", std::string(100, 'n'), {}}});
+    bytes[bytes.find("new_bundle") + 12] ^= 1;
+    return bytes;
+  }
+  void Start() {
+    ends.clear();
+    ResourceUpdateManager::GetModule().CheckResourceUpdate([this](bool changed) { ends.push_back(changed); },
+                                                           [](bool) {}, 100'000'000);
+  }
+  bool Until(const std::function<bool()>& condition) {
+    return WaitFor(condition, [this] { RestAWhile(), Frame(); });
+  }
+  bool Reads(const std::string& text) {
+    return Until([&] { return testing::Matches(Contains(text))(hand.Read()); });
+  }
+  bool Ends(bool changed) {
+    return Until([this] { return !ends.empty(); }) && ends == std::vector{changed};
+  }
+
+  WebServer web;
+  std::string archive, list;
+  std::vector<bool> ends;
+};
+
+}  // namespace
+
+TEST_F(ResourceUpdate, PutsAFullPackInPlaceOfTheOldBundlesOnce) {
+  Start();
+  EXPECT_TRUE(Ends(true));
+  EXPECT_EQ(Read("new_bundle"), "new");
+  EXPECT_EQ(Read("old_bundle"), "none");
+  EXPECT_THAT(web.Take(), Contains(testing::StartsWith("/full")));
+  Start();
+  EXPECT_TRUE(Ends(false));
+  EXPECT_THAT(web.Take(), Not(Contains(testing::StartsWith("/full"))));
+}
+
+TEST_F(ResourceUpdate, AddsWhatHasChangedAndRemovesWhatHasGone) {
+  Save("kept_bundle", "kept");
+  FileUtils::SaveFile(Folders::persistent + "/outside", "mine");
+  Offer(7, "inc", {{"new_bundle", "new", {}}, {"remove.txt", "old_bundle\n../../outside\nnobody\n", {}}});
+  Start();
+  EXPECT_TRUE(Ends(true));
+  EXPECT_EQ(Read("new_bundle") + Read("kept_bundle") + Read("old_bundle") + Read("remove.txt"), "newkeptnonenone");
+  EXPECT_TRUE(FileUtils::Exists(Folders::persistent + "/outside"));
+  FileUtils::Delete(Folders::persistent + "/outside");
+}
+
+TEST_F(ResourceUpdate, WantsARestartForNewCode) {
+  static std::vector<std::string> calls;
+  HeadlessServices::note = [](std::string call) { calls.push_back(std::move(call)); };
+  Offer(7, "inc", {{"AssemblyFile", "code", {}}});
+  Start();
+  EXPECT_TRUE(Reads("更新完成,请重启游戏"));
+  EXPECT_EQ(FileUtils::getDataFromFile(GameEnvironment::AssemblyPath()), "code");
+  EXPECT_EQ(Read("AssemblyFile"), "none");
+  hand.Press("确定");
+  EXPECT_THAT(calls, Contains("phone Restart 0"));
+  HeadlessServices::note = nullptr;
+  FileUtils::Delete(GameEnvironment::AssemblyPath());
+}
+
+TEST_F(ResourceUpdate, LeavesTheBundlesAloneWhenThereIsNothingNew) {
+  const struct {
+    const char* name;
+    int installed, newest;
+  } cases[] = {{"not known", 0, 7}, {"the same", 7, 7}, {"older", 7, 6}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    QVAssetPool::Instance().ResourceVersion = one.installed;
+    Offer(one.newest, "full", {{"new_bundle", "new", {}}});
+    Start();
+    EXPECT_TRUE(Ends(false));
+    EXPECT_EQ(Read("old_bundle"), "old");
+  }
+}
+
+TEST_F(ResourceUpdate, AsksAgainAndKeepsTheOldBundlesWhenThePackIsBad) {
+  const struct {
+    const char* name;
+    std::function<void()> spoil;
+    const char* question = again;
+  } cases[] = {
+      {"missing", [&] { web.Put("/full", {{.status = 404}}); }, noAnswer},
+      {"other bytes", [&] { web.Put("/full", {{.bytes = std::string(archive.size(), 'x')}}); }, wrongAnswer},
+      {"no archive", [&] { OfferArchive(7, "full", "no archive"); }},
+      {"half an archive", [&] { OfferArchive(7, "inc", BrokenOff()); }},
+      {"no list", [&] { web.Put("/list", {{.status = 404}}); }, noAnswer},
+      {"no check sum of the list", [&] { server.Keeps<CurrentFiles>().all.front()->sCRC = "none"; }},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    ResourceUpdateManager::clearConfigFile();
+    Offer(7, "full", {{"new_bundle", "new", {}}});
+    one.spoil();
+    Start();
+    EXPECT_TRUE(Reads(one.question));
+    EXPECT_EQ(Read("old_bundle"), "old");
+    hand.Press("确定");
+    EXPECT_TRUE(Reads(one.question));
+    hand.Press("取消");
+    EXPECT_THAT(ends, ElementsAre(false));
+    EXPECT_FALSE(FileUtils::IsExistsDirectory(FrameApplication::StoragePath() + "ResUpdateCache"));
+    const std::filesystem::directory_iterator bundles(Folders::persistent + "/AssetBundles");
+    EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // nothing lies beside those in force
+  }
+  Offer(7, "full", {{"new_bundle", "new", {}}});
+  web.Put("/full", {{.status = 404}, {.bytes = archive}});
+  Start();
+  EXPECT_TRUE(Reads(noAnswer));
+  hand.Press("确定");
+  EXPECT_TRUE(Ends(true));
+}
+
+TEST_F(ResourceUpdate, CanAskBeforeItDownloads) {
+  QVAssetPool::Instance().ResourceVersion = 7;
+  Start();
+  EXPECT_TRUE(Ends(false));
+  ResourceUpdateManager::GetModule().ShowTips();
+  EXPECT_TRUE(Reads("需要下载0.00MB的游戏资源,是否继续？"));
+  hand.Press("确定");
+  EXPECT_TRUE(Until([] { return Read("new_bundle") == "new"; }));
+}
+
+TEST_F(ResourceUpdate, KnowsWhichVersionsAreNecessary) {
+  Start();
+  EXPECT_TRUE(Ends(true));  // 7 by now
+  ResourceUpdateManager& manager = ResourceUpdateManager::GetModule();
+  for (const char* const text : {"", "1000:7", "1001:9", "x,1000:8:1", "1000:none"})
+    EXPECT_FALSE(manager.CheckResourceCRC(text)) << text;
+  EXPECT_TRUE(manager.CheckResourceCRC("999:1,,1000:8"));
+}

@@ -1,0 +1,173 @@
+// What a run's windows ask of the server: its ads, and what it has brought home.
+#include <gmock/gmock.h>
+
+#include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_instance.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/skill/skill_offers.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/skills.h"
+#include "lobby/bag/coins_module.h"
+#include "lobby/features.h"
+#include "lobby/reward/game_over_module.h"
+#include "platform/services/services.h"
+#include "shell/events/battle.h"
+#include "shell/events/network.h"
+#include "shell/events/rooms.h"
+#include "shell/events/windows.h"
+#include "shell/post.h"
+#include "support/lobby_test.h"
+#include "ui/framework/app_panel.h"
+#include "ui/framework/ui_frame.h"
+#include "view/controls/skill_btns.h"
+#include "view/marl_game_view_mgr.h"
+
+using testing::Contains;
+using testing::Not;
+
+namespace {
+
+struct RunEndTest : LobbyTest {
+  RunEndTest() { SetOut(); }
+  void SetOut() {
+    CGameBoot::Instance()->EnterToBattle();
+    while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) Frame();
+  }
+  void Win() {
+    X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
+    Pass(1);
+  }
+  int Owns(int item) { return server.Account(77).Owns(item); }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+  ~RunEndTest() override { HeadlessServices::whenShown = {"1", "4", "3"}; }
+  static constexpr int beans = 10, ticket = 12, bread = 30101;
+};
+
+}  // namespace
+
+TEST_F(RunEndTest, HeGoesHomeAtOnceAndIsPaidOnce) {
+  for (const bool arrives : {false, true}) {
+    SCOPED_TRACE(arrives);
+    Win();
+    const int owned = Owns(beans), breads = Owns(bread);
+    (arrives ? server.losesAnswers : server.silent) = true;
+    hand.Press("领取");
+    Pass(5);
+    EXPECT_TRUE(CGameBoot::IsLobbyState());
+    server.losesAnswers = server.silent = false;
+    server.Drop();
+    Pass(1);
+    for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) Pass(1);
+    for (int login = 0; login < 2; ++login) {
+      Player_Module::GetModule().GetModuleData().LumoBean = uint32_t(Owns(beans));
+      SendFirstQueries();
+      Pass(5);
+      EXPECT_EQ(Owns(bread) - breads, 2);
+      EXPECT_EQ(Owns(beans) - owned, 30 + 400 / 4);
+    }
+    SetOut();
+  }
+}
+
+TEST_F(RunEndTest, AnAdGivesOtherSkillsOnceAndItsTicketsCountForItsRun) {
+  const auto rises = [&] {
+    X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true});
+    Pass(4);
+    hand.Press("换一批");
+    Pass(0.5);
+  };
+  rises();
+  EXPECT_THAT(hand.Read(), Not(Contains("换一批")));
+  EXPECT_GT(Owns(ticket), 0);
+  EXPECT_EQ(GameOver_Module::Count, 2);
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_ChooseSkill);
+
+  HeadlessServices::whenShown = {"1"};  // it lasts
+  rises();
+  CGameBoot::Instance()->EnterToLobby();
+  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  SetOut();
+  const int before = Owns(ticket);
+  HeadlessServices::AnswerAd("4");
+  Pass(0.5);
+  EXPECT_GT(Owns(ticket), before);
+  EXPECT_EQ(GameOver_Module::Count, 0);
+}
+
+TEST_F(RunEndTest, AChoiceOfSkillsCoversNoResultsAndNeverStaysWithoutOne) {
+  const auto rises = [] { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); };
+  rises();
+  Pass(0.5);
+  EXPECT_TRUE(IsOpen(PanelType::WindowID_ChooseSkill));
+  Win();
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
+  rises();  // with the last monster
+  Pass(0.5);
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
+  hand.Press("领取");
+  Pass(5);
+
+  SetOut();
+  LoadConfig("[Skill_slotin]\niID iSkillID iWeight iNewbieWeight\n1 99999 10 10\n");
+  CHeroSkillRandom::Instance().Init(*WorldMgr::Get()->EntHost());
+  ErrorLog errors;
+  rises();
+  Pass(0.5);
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
+  EXPECT_THAT(errors.Take(), Contains("[SkillSelectPanel] 1 of the skills have no row"));
+}
+
+TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
+  const std::string offLine = "网络不稳定，游戏已掉线";
+  SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
+  CUIFrame::SendNotification(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, true);
+  buttons.ChangeSkill1State(SkillBtnState::eTalk);
+  EXPECT_TRUE(buttons[SkillBtns::TransforWeapon].GetNode().Active());
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
+  Pass(0.5);
+  X2MBridge::Post(NMEvent_UDPOffLine{});
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Contains(offLine));
+  hand.Press("确定");  // the way out
+  Pass(5);
+  EXPECT_TRUE(CGameBoot::IsLobbyState());
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_BackPack));
+  X2MBridge::Post(NMEvent_UDPOffLine{});  // it is over for him
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Not(Contains(offLine)));
+
+  SetOut();
+  EXPECT_FALSE(buttons[SkillBtns::TransforWeapon].GetNode().Active());
+  EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
+  Win();
+  X2MBridge::Post(NMEvent_UDPOffLine{});
+  Pass(0.5);
+  EXPECT_THAT(hand.Read(), Not(Contains(offLine)));
+}
+
+TEST_F(RunEndTest, ThePauseShowsTheFirstSkillFirst) {
+  for (const int skill : {2002, 2005}) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
+  Pass(1);
+  const auto skills = WorldMgr::Get()->EntHost()->SkillAgent->GetShowSkillList();
+  ASSERT_GT(skills.size(), 1u);
+  hand.Press("暂停");
+  const auto first = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skills[0]);
+  EXPECT_THAT(hand.Read(), Contains(std::string(first->sSkillName)));
+}
+
+// A mate's press comes to all. By then this player may have chosen, and the logic not yet heard of it.
+TEST_F(RunEndTest, AMerchantBargainsOnce) {
+  CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
+  const auto merchant = room.AddMonsterToRoom(10700, room.GetCenterPos());
+  Pass(0.5);
+  const auto press = [&] {
+    X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant->ID});
+    Frame(), Frame();
+    return IsOpen(PanelType::WindowID_EventNpc);
+  };
+  ASSERT_TRUE(press());
+  hand.Press("No");
+  EXPECT_FALSE(press());
+}
