@@ -5,6 +5,7 @@
 #include <chrono>
 #include <thread>
 
+#include "boot/scenes.h"
 #include "platform/device.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"

@@ -7,6 +7,7 @@
 #include "battle/world/world_mgr.h"
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
+#include "boot/scenes.h"
 #include "platform/clock.h"
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"

@@ -12,6 +12,7 @@
 #include "battle/world/game_mgr.h"
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
+#include "boot/scenes.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"

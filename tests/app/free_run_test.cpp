@@ -14,6 +14,7 @@
 #include "battle/world/world_mgr.h"
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
+#include "boot/scenes.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/requests.h"
 #include "net/qv_network.h"

@@ -27,6 +27,7 @@
 #include "battle/world/world_mgr.h"
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
+#include "boot/scenes.h"
 #include "config/content_writer.h"
 #include "config/data_table_mgr.h"
 #include "config/tables.h"

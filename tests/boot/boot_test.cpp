@@ -1,3 +1,4 @@
+#include "boot/scenes.h"
 #include "shell/app/game_boot.h"
 
 #include <gmock/gmock.h>

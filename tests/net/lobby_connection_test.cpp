@@ -8,6 +8,7 @@
 
 #include "app/hand.h"
 #include "app/lobby/lobby_server.h"
+#include "boot/scenes.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/requests.h"

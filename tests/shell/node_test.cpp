@@ -8,6 +8,7 @@
 
 #include <functional>
 
+#include "platform/failure.h"
 #include "support/failures.h"
 
 using testing::ElementsAre;

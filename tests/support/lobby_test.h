@@ -14,6 +14,7 @@
 #include "app/lobby/sign_in.h"
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
+#include "boot/scenes.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/requests.h"

@@ -4,6 +4,7 @@
 #include "app/hand.h"
 #include "core/framework/module.h"
 #include "lobby/features.h"
+#include "lobby/warehouse/price_question.h"
 #include "support/config.h"
 #include "support/engine.h"
 #include "ui/framework/app_panel.h"
@@ -17,6 +18,7 @@ class UiTest : public EngineTest {
     for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
     Windows windows;
     ListCommonWindows(windows);
+    windows.Add<PopPanelCost_Panel>("PopPanelCost_Control", "CommonPop/PopPanelCost_Panel");
     CUIFrame::Instance();
     CreateFirstModules();
   }

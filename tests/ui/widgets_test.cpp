@@ -237,6 +237,7 @@ TEST_F(WidgetsTest, AShiningEffectPulsesAndFadesAway) {
 }
 
 TEST_F(WidgetsTest, ATipGoesWithItsTargetOrItsTime) {
+  Assets::AddTemplate<TextTips>("Prefab/UI/TextTips");
   Node& target = Node::Create("fruit");
   const auto show = [&] {
     Node& tip = Assets::Template("Prefab/UI/TextTips")->Clone(&screen);

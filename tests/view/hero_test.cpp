@@ -4,8 +4,6 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/world/battle_run.h"
-#include "lobby/team/battle_module.h"
-#include "proto/team_room.h"
 #include "shell/app/scene_state.h"
 #include "shell/events/effects.h"
 #include "shell/events/hud.h"
@@ -338,8 +336,7 @@ TEST_F(Ahead, AViewIsThereWithoutItsModel) {
 }
 
 TEST_F(Ahead, AMateCanBeHelpedUp) {
-  const auto& match = Battle_Module::GetModule().match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>(), nullptr);
-  match->stage = TeamMatch::Stage::Plays;
+  views.IsTeam = true;
   const auto mate = Come({}, false);
   const PlayerView& view = *ViewOf<PlayerView>(*mate);
   const auto tell = [&](auto event) {
@@ -371,5 +368,4 @@ TEST_F(Ahead, AMateCanBeHelpedUp) {
   expect(false, true, false, 0);
   tell(LMEvent_PlayerDead{.entityID = mate->ID});
   expect(true, false, false, 0);
-  Battle_Module::GetModule().match = nullptr;
 }

@@ -16,7 +16,6 @@
 #include "config/tables.h"
 #include "config/tables/events.h"
 #include "config/tables/items.h"
-#include "lobby/team/battle_module.h"
 #include "platform/engine/renderer.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
@@ -287,9 +286,7 @@ TEST_F(ObjectsTest, CagesAskBeforeTheyOpen) {
 
 // Each on the screen of player 7.
 TEST_F(ObjectsTest, CagesOfATeamAreOpenedByTheirOwners) {
-  const auto match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>());
-  match->stage = TeamMatch::Stage::Plays;
-  Battle_Module::GetModule().match = match;
+  views.IsTeam = true;
   const auto hero = Make<Player>();
   hero->PlayerUinID = 7;
   hero->IsSelf = true;

@@ -5,6 +5,8 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/town/town_run.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/neutral_module.h"

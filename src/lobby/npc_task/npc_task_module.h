@@ -5,6 +5,7 @@
 #include <map>
 
 #include "core/framework/module.h"
+#include "platform/engine/node.h"
 #include "proto/bag.h"
 #include "proto/messages.h"
 #include "proto/npc.h"

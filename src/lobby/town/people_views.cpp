@@ -1,5 +1,7 @@
 #include "lobby/town/people_views.h"
 
+#include <cmath>
+
 #include "battle/entity/player.h"
 #include "battle/town/people.h"
 #include "battle/town/town_run.h"

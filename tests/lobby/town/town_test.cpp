@@ -14,6 +14,7 @@
 #include "battle/world/world_mgr.h"
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"
+#include "boot/scenes.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/team_up_module.h"
