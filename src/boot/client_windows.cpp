@@ -1,5 +1,6 @@
 #include "boot/client_windows.h"
 
+#include "lobby/town/town_scene.h"
 #include "run/hud/hud.h"
 #include "run/run_windows.h"
 #include "ui/windows/common_windows.h"
@@ -24,4 +25,5 @@ void ListWindows() {
 #undef ANSWERS
   ListModels();
   ListEntityTemplates();
+  ListTownViews();
 }

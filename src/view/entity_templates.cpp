@@ -21,5 +21,4 @@ void ListEntityTemplates() {
   ListBulletViews();
   ListCreatureViews();
   ListObjectViews();
-  ListTownViews();
 }

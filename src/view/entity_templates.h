@@ -5,14 +5,13 @@
 #include "platform/engine/assets.h"
 #include "platform/engine/node.h"
 
-void ListEntityTemplates();  // all of them
+void ListEntityTemplates();  // all that a battle shows
 
 void ListHud();            // view/hud: what hangs over somebody
 void ListEffects();        // view/bullets
 void ListBulletViews();    // view/bullets
 void ListCreatureViews();  // view/creatures
 void ListObjectViews();    // view/objects
-void ListTownViews();      // view/town
 
 // One class for a range of ids: ListViews<CRoomObjGoodView10300>("Prefab/Map/Goods/", 10300, 10303).
 template <class View>

@@ -9,6 +9,7 @@
 #include "battle/world/shown_entities.h"
 #include "core/framework/game_updater.h"
 #include "core/framework/resource_mgr.h"
+#include "lobby/town/town_scene.h"
 #include "platform/engine/camera.h"
 #include "platform/engine/widgets.h"
 #include "shell/nodes/bridges.h"
@@ -25,6 +26,7 @@ class BareStage : protected EngineRun {
     LoadSampleGame();
     ListModels();
     ListEntityTemplates();
+    ListTownViews();
     for (const char* const name : {"SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
                                    "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
       Node::Create(name);

@@ -1,7 +1,7 @@
 // The people of the town. They stand, walk about and call out (walks.h), and whoever the hero walks up to stops and
 // talks to him. A player's task may also put one of them into a battle, where he only stands.
 //
-// What the main core does with them comes by their config ids; what is seen of them: view/town/people_views.h.
+// What the main core does with them comes by their config ids; what is seen of them: lobby/town/people_views.h.
 #pragma once
 
 #include "battle/entity/ai_entity.h"

@@ -1,6 +1,6 @@
 // The farm of the town, or of the friend whom the player visits. The lobby server owns it: each change is a request,
 // and the answer brings the plot as it is from then on. What stands on it: battle/town/fields.h;
-// how that looks: view/town/field_views.h.
+// how that looks: lobby/town/field_views.h.
 #pragma once
 
 #include <limits>

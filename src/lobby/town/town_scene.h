@@ -17,6 +17,7 @@ class LobbySceneMgr : public Component {
 };
 
 void BuildTownScene();
+void ListTownViews();          // of all that stands or walks about in it
 const Node* LandOf(int soil);  // the farm's plots are numbered from 1 on; null where the scene has none
 
 // Asks the town's world for a new entity at a place of the scene.
