@@ -95,10 +95,10 @@ RunResult PlayAlone(const RunOptions& options, const Client::Tell& tell) {
 }
 
 // With a name that the tour reads when they have come. No row that a battle counts with: it would end differently.
-std::string Renewed(std::string data) {
-  constexpr std::string_view was = "First steps", is = "Early steps";
+constexpr std::string_view renamed = "Early steps";
+std::string Renewed(std::string data, std::string_view was) {
   const std::size_t at = data.find(was);
-  return at == data.npos ? data : data.replace(at, was.size(), is);
+  return at == data.npos ? data : data.replace(at, was.size(), renamed);
 }
 
 // What happens in its battles stands below the step that leads there.
@@ -114,7 +114,10 @@ RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
   Client client(
       options, [&](const std::string& line) { tell("  " + line); }, [&] { server.Settle(); });
   Tour tour(client, tell, [&] { EndPlayTime(server); });
-  tour.newData = [&] { Publish(server, web, Renewed(data)); };
+  tour.newData = [&] {
+    Publish(server, web, Renewed(data, tour.achievement));
+    tour.achievement = renamed;
+  };
   tour.Play();
   if (!server.complaints.empty()) throw Failure("the lobby server complains: " + server.complaints.front());
   return client.Result();

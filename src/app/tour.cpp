@@ -196,7 +196,7 @@ void Tour::ClaimMail() {
 
 void Tour::ClaimAchievement() {
   Use("Entrance/50010");  // where they hang
-  Press("Early steps");
+  Press(achievement);
   Claim("激活", WindowID_ActivateAchieve);
   Press("返回");
 }

@@ -17,6 +17,7 @@ class Tour {
   void Play();  // all steps, or until the client is stopped
 
   std::string account = "player_1";
+  std::string achievement = "First steps";  // as the game's data call it
   std::function<void()> newData;  // come out while he is away
 
   // --- from the first screen into the town
