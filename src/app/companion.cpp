@@ -93,6 +93,7 @@ void Companion::Play() {
 
 void Companion::Fight() {
   while (client.Fight() && client.Result().result == "lost") {
+    Tell("loses, and sets out again");
     tour.Collect();
     SetOut();
   }

@@ -77,12 +77,17 @@ TEST_F(TeamTest, FourGoOnWithoutThoseWhoAreLost) {
   EXPECT_EQ(run.players, 2);
 }
 
+// Meanwhile the question whether to try again lies over the choice of skills, and they may lose.
 TEST_F(TeamTest, GoesOnWhenTheLobbyWasOutOfReach) {
   Gather(2);
   for (const char* const moment : {"  player_2 follows player_1", "player_2 logs out"})
     events[moment] = [this] { team->server.Drop(); };
-  events["  player_2 room crypt"] = [this] { team->server.Close(); };
-  events["player_1 collects what it has brought"] = [this] { team->server.Open(); };
+  bool wasAway = false;
+  events["  player_2 room crypt"] = [&] {
+    if (!std::exchange(wasAway, true)) team->server.Close();
+  };
+  for (const char* const moment : {"player_1 collects what it has brought", "  player_1 loses, and sets out again"})
+    events[moment] = [this] { team->server.Open(); };
   EXPECT_THAT(team->Play().faults, IsEmpty());
 }
 
