@@ -131,6 +131,8 @@ TeamResult Team::Play() {
     CloseTown(here, now);
     GoOn(here, now);
   }
+  for (const std::string& complaint : server.complaints)
+    tell(team.faults.emplace_back("the lobby server complains: " + complaint));
   const auto last = std::ranges::find_if(frames.rbegin(), frames.rend(), [this](const auto& frame) {
     return std::ranges::includes(frame.second.players, cameThrough);
   });

@@ -21,7 +21,7 @@ struct TeamResult {
   int players = 0;                 // who did
   int maps = 0, frames = 0;
   uint64_t hash = 0;                // of the battle, as the last frame left it that all of them have played
-  std::vector<std::string> faults;  // who was lost, and where two battles were not the same
+  std::vector<std::string> faults;  // who was lost, and what the lobby server complains of
   std::string ToString() const;
 };
 
