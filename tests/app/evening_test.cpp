@@ -8,10 +8,12 @@
 #include "app/hand.h"
 #include "app/into_town.h"
 #include "app/lobby/lobby_server.h"
+#include "app/run.h"
 #include "app/tour.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/requests.h"
+#include "platform/clock.h"
 #include "platform/engine/node.h"
 #include "shell/app/game_boot.h"
 #include "support/config.h"
@@ -28,10 +30,12 @@ struct Evening : testing::Test {
 
   struct AllFeatures : LobbyServer {
     AllFeatures() {
+      Clock::Set(&noon);  // the client's goes on from there
       ListAnswers(*this);
       FrameGameConfig::releaseSvr = {"127.0.0.1", port};
       LoadSampleGame();
     }
+    ManualClock noon{TodayAtNoon()};
   } server;
   const Client::Tell ignore = [](const std::string&) {};
   Client client;
