@@ -59,8 +59,8 @@ void ProtoController::Alone(std::function<void()> then) {
   WantConnection();
   const auto turn = Make<Turn>(std::move(then));
   if (const QVNetwork* const network = QVNetwork::Instance()) turn->connection = network->Connections();
-  held.push_back(turn);
-  SendHeld();
+  held.insert(asksAnew ? held.begin() : held.end(), turn);  // after a login: before what he has pressed since
+  if (!asksAnew) SendHeld();
 }
 
 void ProtoController::Turn::GoOut() {
@@ -75,8 +75,12 @@ void ProtoController::Turn::GoOut() {
 void ProtoController::SendHeld() {
   if (held.empty() || (Login_Control::IsLogined && entered != QVNetwork::Instance()->Connections())) return;
   const auto isInTheWay = [](const Ref<Question>& question) {
-    const bool mayNeverEnd = question->isLook || question->isDoubted || question->isUnreadable;
-    return question->isAlone || (dynamic_cast<Turn*>(held.front().Get()) && !mayNeverEnd);
+    const auto isLostLook = [&](const Ref<Question>& other) {
+      return other->isLook && other->isDoubted && other->askAnew == question->askAnew;
+    };
+    if (std::ranges::count_if(questions, isLostLook) > 1) return false;  // this one may never end
+    const bool isOpen = question->isLook || !(question->isDoubted || question->isUnreadable);
+    return question->isAlone || (isOpen && dynamic_cast<Turn*>(held.front().Get()));
   };
   while (!held.empty() && std::ranges::none_of(questions, isInTheWay)) {
     const Ref next = held.front();

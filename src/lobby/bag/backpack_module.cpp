@@ -235,6 +235,7 @@ bool BackPack_Module::Discard(const PropData& item) {
 
 void BackPack_Module::WhenStill(std::function<void()> then) {
   GetModuleData().waiting.push_back(std::move(then));
+  LookAgain();  // without a list nothing lies still
   GoOn();
 }
 

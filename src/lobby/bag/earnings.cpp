@@ -56,11 +56,12 @@ void Earnings_Module::OnAnswer(const Ref<Earning>& earning, bool isAnswered) {
 }
 
 void Earnings_Module::AskAnew() {
+  if (std::ranges::none_of(earnings, IsHis)) return;
   ProtoController::Alone([this] {
     std::erase_if(earnings, [](const auto& earning) { return IsHis(earning) && IsCounted(*earning); });
     for (const auto& earning : earnings) {
       if (IsHis(earning)) earning->had.clear();
     }
+    AskNext();
   });
-  AskNext();
 }

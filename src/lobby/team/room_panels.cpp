@@ -295,7 +295,8 @@ class FuBenEntrance_Panel : public CPanelBase {
   }
   void OnOpen() override { CSoundMgr::Instance().MPauseMusic(); }
   void OnClose() override {  // whoever closes it; a battle has music of its own
-    if (!CGameBootState::IsBattleState()) CSoundMgr::Instance().MResumeMusic();
+    const auto boot = CGameBoot::Instance();
+    if (!boot || !boot->IsSwitching()) CSoundMgr::Instance().MResumeMusic();
   }
 };
 

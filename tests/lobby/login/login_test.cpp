@@ -89,7 +89,10 @@ TEST_F(LoginTest, TakesAPlayerIntoTheTownAndBackInAfterALoss) {
 
   int entries = 0, hellos = 0;
   server.WhenOneComes([&](LobbyAccount&) { ++entries; });
-  server.On(E_MSG_ID_HELLO, [&](LobbyClient&, const TMsgReqHello&) { ++hellos; });
+  server.On(E_MSG_ID_HELLO, [&](LobbyClient& client, const TMsgReqHello&) {
+    ++hellos;
+    client.Answer(E_MSG_ID_HELLO, TMsgResHello());
+  });
   const Component* const town = CGameBoot::Instance()->Launcher();
   std::vector<std::string> paid;
   const auto watch = [&](const char* ad) {
