@@ -32,7 +32,8 @@ void RoleSelectData::UpdateUI(const TCharacter_Char& hero, int icon, bool isShow
   btn_select->onValueChanged = nullptr;
   group.Add(*btn_select);
   btn_select->Set(isShown);
-  btn_select->onValueChanged = [id = hero.iID, choose = std::move(choose)](bool on) {
+  btn_select->onValueChanged = [this, id = hero.iID, choose = std::move(choose)](bool on) {
+    selectHighlight->SetActive(on);
     if (on) choose(id);
   };
 }

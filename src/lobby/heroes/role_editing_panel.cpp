@@ -11,6 +11,7 @@
 #include "lobby/bag/coins_module.h"
 #include "lobby/hero_upgrade/upgrade_module.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/heroes/role_select_ui_ctrl.h"
 #include "lobby/item_tips/item_tips_module.h"
 #include "shell/app/common_function.h"
 #include "shell/events/battle.h"
@@ -30,7 +31,7 @@ static int SelectedHero() {
 
 void HeroPanel::OnInitialize() {
   modelCtrl->viewType = ModelViewType::ShowByRenderTexture;
-  roleRotation->DragCallback.Add({this, &HeroPanel::OnDragged});
+  rotation = RoleSelect_UICtrl::InitRoleModel(*modelCtrl, roleRotation.Get(), 1);
   btnClose->onClick = [this] { App_Panel::Instance().CloseWindow(window); };
 }
 
@@ -54,9 +55,7 @@ void HeroPanel::ChangeRole(int hero) {
 }
 
 void HeroPanel::UpdateRoleModel(int model, int weapon) {
-  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", model), true, weapon);
-  modelCtrl->Show(true);
-  modelCtrl->SetRoleAnimation("Idle");
+  RoleSelect_UICtrl::UpdateRoleModel(*modelCtrl, Format("ModelPrefab/Hero/entity{0}", model), true, weapon, "Idle");
 }
 
 void HeroPanel::UpdateRoleTitle(const TCharacter_Char& hero) {
@@ -263,22 +262,9 @@ void RoleSelect_Panel::OnFill() {
   if (!hero) return;
   UpdateRoleTitle(*hero);
   basicAttriPanel->UpdateUI(HeroAttributes(*hero, 0), 10);
-  if (const auto skill = SkillsOf(hero->sSkills)[0]) skillPanel->UpdateSkill(*skill, skill->iSkillID);
-  if (const auto weapon = CDTMgr::Instance().DT_Item.GetItemByID(hero->iWeaponID)) {
-    weaponTitle->text = weapon->sName;
-    weaponContent->text = weapon->sDec;
-    weaponIcon->sprite = MarlGameViewMgr::GetWeaponIcon(weapon->sIcon);
-  }
-  const bool isOwned = Roster().Find(roleid);
-  switchBtn_unlocked->SetActive(isOwned);
-  switchBtn_locked->SetActive(!isOwned);
-  btn_switchRole->GetNode().SetActive(!isOwned || !Roster().IsSelected(roleid));
-  btn_switchRole->onClick = [isOwned, id = roleid] {
-    if (isOwned)
-      Roster().SendSelectRoleReq(id);
-    else
-      Roster().SendUnlockRoleReq(id);
-  };
+  RoleSelect_UICtrl::UpdateSkill(hero->sSkills, *skillPanel);
+  RoleSelect_UICtrl::UpdateWeapon(hero->iWeaponID, *weaponTitle, *weaponContent, *weaponIcon);
+  RoleSelect_UICtrl::UpdateButton(*btn_switchRole, Roster().Find(roleid), roleid);
 }
 
 void RoleSelect_Panel::OnControlNotify(const Notification& news) {

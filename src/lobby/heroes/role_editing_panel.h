@@ -40,8 +40,8 @@ class HeroPanel : public CPanelBase {
 
  private:
   virtual void ShowModel(const TCharacter_Char& hero) = 0;
-  void OnDragged(const PointerEvent& event) { modelCtrl->RotateModel(-event.delta.x); }
   static std::vector<Row<TCharacter_Char>> Heroes();
+  Subscription rotation;
   Child<RoleRotation> roleRotation{this, "roleRotation"};
   Child<ToggleGroup> roleSelectionTogGroup{this, "roleSelectionParent"};
   Rows<RoleSelectData> roleSelectPref{this, "roleSelectionParent/roleSelectPref"};

@@ -8,6 +8,7 @@
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/heroes/role_select_ui_ctrl.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"
 
@@ -113,6 +114,23 @@ TEST_F(HeroesTest, ThePlainWindowClosesWithTheChoice) {
   Pass(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleSelect));
   EXPECT_EQ(InTown().IDType, scout);
+}
+
+TEST_F(HeroesTest, AListOfHeroesMarksWhoeverIsChosen) {
+  struct List : Component {
+    Child<ToggleGroup> group{this, "list"};
+    Rows<RoleSelectData> heroes{this, "list/hero"};
+  };
+  List& list = Node::Create("heroes").Add<List>();
+  std::vector<int> chosen;
+  RoleSelect_UICtrl::InitRoleSelection(list.heroes, *list.group, [&](int hero) { chosen.push_back(hero); });
+  for (const int hero : {ranger, scout}) list.heroes.Find(hero)->GetNode().Get<Toggle>()->Set(true);
+  EXPECT_THAT(chosen, ElementsAre(ranger, scout));
+  const auto isMarked = [&](int hero) {
+    return list.heroes.Find(hero)->GetNode().Child("Frame/selectHighlight").Active();
+  };
+  EXPECT_FALSE(isMarked(ranger));
+  EXPECT_TRUE(isMarked(scout));
 }
 
 TEST_F(HeroesTest, WhatTheServerTellsWrongCostsOnlyItself) {
