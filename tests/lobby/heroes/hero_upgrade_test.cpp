@@ -3,6 +3,7 @@
 #include "app/lobby/heroes.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/hero_upgrade/role_upgrade_ui_ctrl.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/item_tips/item_tips_module.h"
 #include "lobby/warehouse/ware_house_module.h"
@@ -73,6 +74,16 @@ TEST_F(HeroUpgradeTest, ADamagedStepLeavesTheOthersInTheirPlaces) {
   hand.Press("升级");
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains("star 3"));
+}
+
+TEST_F(HeroUpgradeTest, SkillsThatACellDoesNotNameStayAsTheyWere) {
+  RoleUpgrade_UICtrl skills;
+  skills.UpdateAwakenData("2001|2002|2003|2004");
+  skills.UpdateAwakenData("none|2005");
+  EXPECT_EQ(skills.defaultSKL_Name, "Tough");
+  EXPECT_EQ(skills.awakenSKL1_Name, "Sturdy");
+  EXPECT_EQ(skills.awakenSKL2_Name, "Swift");
+  EXPECT_THAT(RoleUpgrade_UICtrl::StrSplite("", '|'), testing::IsEmpty());
 }
 
 TEST_F(HeroUpgradeTest, ATipTellsWhatAwakesAndGoesWithTheFinger) {
