@@ -319,7 +319,11 @@ void BackPack_Module::FindLost(const std::vector<PropData>& before) {
     return change->isLost;
   });
   for (const auto& change : lost) {
-    if (change->kind == Change::Uses) gains[{change->item.IiD, change->item.UID}] += change->untold;
+    if (change->kind != Change::Uses) continue;
+    int& gain = gains[{change->item.IiD, change->item.UID}];
+    const int used = std::clamp(-gain, 0, change->untold);
+    gain += change->untold;
+    change->untold -= used;
   }
   for (const auto& change : lost) {
     PropData item = change->item;
@@ -365,6 +369,7 @@ void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>
     if (change->kind == Change::PicksUp) LieThereAgain(change->item);
     return ProtoErrorTip::ShowTips(answer->iRet);
   }
+  change->untold = 0;
   if (change->kind == Change::ThrowsAway) ThrowDown(change->item);
   Changed();
 }

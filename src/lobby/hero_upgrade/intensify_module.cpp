@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "config/tables.h"
 #include "config/tables/characters.h"
-#include "lobby/bag/backpack_module.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
@@ -13,7 +13,7 @@
 StrengthenData& IntensifyPower_Module::Of(int hero) {
   ModuleData& data = GetModuleData();
   const Weak<BaseEntityView> host(MarlGameViewMgr::Get().HostView());
-  if (!(data.host == host)) data = {host, {}};
+  if (!(data.host == host)) data = {.host = host};
   auto& known = data.heroes[hero];
   if (!known) known = Make<StrengthenData>();
   return *known;
@@ -33,8 +33,18 @@ const UpgradeData* IntensifyPower_Module::Next(int hero) {
 
 bool IntensifyPower_Module::IsHighest(int hero) { return Of(hero).lv >= int(StepsOf(hero).size()); }
 
-// It is paid once, with one stack.
+bool IntensifyPower_Module::RiseIfPaid() {
+  ModuleData& data = GetModuleData();
+  const auto& underWay = BackPack_Module::GetModule().GetModuleData().changes;
+  if (!data.price || std::ranges::find(underWay, data.price) != underWay.end()) return false;
+  const bool isPaid = std::exchange(data.price, nullptr)->untold == 0;
+  if (isPaid) ++Of(data.payer).lv;
+  return isPaid;
+}
+
+// It is paid once, with one stack, and one class after the other.
 IntensifyPower_Module::Rise IntensifyPower_Module::Raise(int hero) {
+  if (RiseIfPaid() || GetModuleData().price) return Rise::Impossible;
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(hero);
   if (!row || !MayRise(*row)) return Rise::Locked;
   if (Of(hero).lv + 1 >= int(StepsOf(hero).size())) return Rise::TooHigh;
@@ -51,6 +61,7 @@ IntensifyPower_Module::Rise IntensifyPower_Module::Raise(int hero) {
   if (stack == stacks.end()) return Rise::TooPoor;
   stack->Numebr = count;
   bag.Use(*stack);
-  ++Of(hero).lv;
-  return Rise::Done;
+  GetModuleData().price = bag.GetModuleData().changes.back();
+  GetModuleData().payer = hero;
+  return Rise::Asked;
 }

@@ -82,6 +82,7 @@ void IntensifyPower_Panel::Choose(int hero) {
 }
 
 void IntensifyPower_Panel::OnFill() {
+  if (Classes().RiseIfPaid()) modelCtrl->SetRoleAnimation("Victory");
   const auto heroes = CDTMgr::Instance().DT_Character_Char.GetAllHeros();
   SelectRoleItem.Fill(heroes, &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
     line.UpdateUI(hero, hero.iID, hero.iID == NowShadeId, *group, [this](int id) { Choose(id); });
@@ -115,10 +116,10 @@ void IntensifyPower_Panel::OnFill() {
 void IntensifyPower_Panel::Upgrade() {
   using enum IntensifyPower_Module::Rise;
   switch (Classes().Raise(NowShadeId)) {
-    case Done: modelCtrl->SetRoleAnimation("Victory"); return FillLater();
     case Locked: return Hint("未解锁");
     case TooHigh: return Hint("当前等级无法晋升");
     case TooPoor: modelCtrl->SetRoleAnimation("Defeat"); return Hint("道具不足");
+    case Asked:
     case Impossible: return;
   }
 }

@@ -3,6 +3,7 @@
 #include "app/lobby/heroes.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/hero_upgrade/intensify_module.h"
 #include "lobby/hero_upgrade/role_upgrade_ui_ctrl.h"
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/item_tips/item_tips_module.h"
@@ -17,6 +18,7 @@
 using testing::Contains;
 using testing::IsSupersetOf;
 using testing::Not;
+using enum E_MSG_ID;
 
 namespace {
 
@@ -116,6 +118,34 @@ TEST_F(HeroUpgradeTest, ATipStandsBesideWhatItTellsOf) {
   ItemTips_Module::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
   Pass(0.5);
   EXPECT_THAT(hand.Read(), Contains("Wheat"));
+}
+
+TEST_F(HeroUpgradeTest, AClassIsRaisedOnceItsPriceIsTaken) {
+  BackPack_Module::GetModule().SendPropAllDataReq();
+  server.Change(account, {{wheat, 12}});
+  Pass(1);
+  X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
+  Pass(0.5);
+  const int& level = IntensifyPower_Module::GetModule().Of(ranger).lv;
+  server.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
+  hand.Press("升级");
+  Pass(0.5);
+  EXPECT_EQ(level, 0);
+  for (const bool arrives : {false, true}) {
+    (arrives ? server.losesAnswers : server.silent) = true;
+    hand.Press("升级");
+    Pass(0.5);
+    hand.Press("升级");  // while the first one is under way
+    Pass(0.5);
+    EXPECT_EQ(level, 0);
+    server.losesAnswers = server.silent = false;
+    server.Drop();
+    Pass(3);
+    BackPack_Module::GetModule().SendPropAllDataReq();  // as after each login
+    Pass(3);
+    EXPECT_EQ(level, arrives ? 1 : 0);
+    EXPECT_EQ(account.Owns(wheat), arrives ? 7 : 12);
+  }
 }
 
 TEST_F(HeroUpgradeTest, AClassIsRaisedForWhatLiesInTheBag) {
