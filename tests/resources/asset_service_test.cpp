@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "core/framework/timer.h"
 #include "support/bundles.h"
 #include "support/config.h"
 #include "support/engine.h"
@@ -80,6 +81,31 @@ TEST_F(AssetServiceTest, EachHearsOnceOfWhatHeAskedFor) {
   Finish();
   EXPECT_EQ(heard.size(), 1u);
   EXPECT_FALSE(IsOpen(icons) || IsOpen("shader_ui"));
+}
+
+TEST_F(AssetServiceTest, GivesEachTheKindThatHeTakes) {
+  ErrorLog log;
+  const auto record = service.LoadAsset<Asset>(icons, "s1");
+  service.LoadAsset<Sprite>(icons, "s1", Tell(a));
+  const auto second = record->LoadRequest->AddCallback<Sprite>(Tell(b));
+  record->LoadRequest->AddCallback<Sprite>(Tell(b));
+  record->LoadRequest->RemoveObjectCallback(second);
+  Finish();
+  EXPECT_THAT(heard, ElementsAre("a s1 images_itemicon", "b s1 images_itemicon"));
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("load asset type error")));
+  const auto sprites = service.LoadAsset<Sprite>(icons, "s2");
+  EXPECT_THROW(sprites->LoadRequest->AddObjectCallback({}), Failure);
+  EXPECT_THROW(sprites->LoadRequest->RemoveObjectCallback({}), Failure);
+
+  Node& node = service.GetNode();
+  const auto& timer = node.Add<Timer>();
+  EXPECT_EQ(AssetLoadRequest::Convert<Node>(&node).Get(), &node);
+  EXPECT_EQ(AssetLoadRequest::Convert<AssetService>(&node).Get(), &service);
+  EXPECT_EQ(AssetLoadRequest::Convert<Timer>(&service).Get(), &timer);
+  EXPECT_EQ(AssetLoadRequest::Convert<Node>(&service).Get(), &node);
+  EXPECT_EQ(AssetLoadRequest::Convert<Sprite>(&node), nullptr);
+  EXPECT_THROW(AssetLoadRequest::Convert<Texture>(Make<Sprite>().Get()), Failure);
+  EXPECT_THROW(AssetLoadRequest::Convert<Node>(nullptr), Failure);
 }
 
 TEST_F(AssetServiceTest, SixteenAtATimeAndTwoInTheBackground) {

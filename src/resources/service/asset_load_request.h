@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/engine/node.h"
 #include "platform/handler.h"
 #include "resources/bundles/collection_pools.h"
 #include "resources/service/loaded_asset.h"
@@ -15,23 +16,32 @@ using AssetLoadCallback = Handler<const Ref<T>&, const std::string&>;  // the as
 
 class AssetLoadRequest : public Object {
  public:
-  using ObjectCallback = std::function<void(const Ref<Asset>&, const std::string&)>;
+  using ObjectCallback = std::function<void(const Ref<Object>&, const std::string&)>;
 
   virtual void RequestLoad() = 0;  // leaves no operation when it cannot begin
   virtual void OnLoadSuccessful() = 0;
   virtual void OnLoadFailed() = 0;
   virtual void DoDoneAction() {}  // tells whoever waits
   virtual void Dispose() = 0;
-  virtual void AddObjectCallback(ObjectCallback /*callback*/) {
-    throw Failure("current asset load not support object callback");
-  }
+  // For those who take any kind of asset. The answer is for taking it back.
+  virtual Weak<Object> AddObjectCallback(ObjectCallback /*callback*/) { throw Failure(noObjectCallbacks); }
+  virtual void RemoveObjectCallback(Weak<Object> /*callback*/) { throw Failure(noObjectCallbacks); }
   template <class T>
-  void AddCallback(AssetLoadCallback<T> callback) {
-    AddObjectCallback([callback](const Ref<Asset>& asset, const std::string& path) {
-      const Ref<T> fits(dynamic_cast<T*>(asset.Get()));
-      if (!fits) throw Failure("AssetLoad Callback type mismatch");
-      callback(fits, path);
-    });
+  Weak<Object> AddCallback(AssetLoadCallback<T> callback) {
+    return AddObjectCallback(
+        [callback](const Ref<Object>& loaded, const std::string& path) { callback(Convert<T>(loaded.Get()), path); });
+  }
+  // What was loaded, or what belongs to the same node: a component, which may be missing, or the node itself.
+  template <class T>
+  static Ref<T> Convert(Object* loaded) {
+    if (T* const fits = dynamic_cast<T*>(loaded)) return Ref<T>(fits);
+    const auto* const component = dynamic_cast<Component*>(loaded);
+    Node* const node = component ? &component->GetNode() : dynamic_cast<Node*>(loaded);
+    if (!node) throw Failure("AssetLoad Callback type mismatch");
+    if constexpr (std::is_same_v<T, Node>)
+      return Ref<T>(node);
+    else
+      return Ref<T>(node->Get<T>());
   }
   bool Done() const { return _isDone; }
   bool isUnderWay = false;  // somebody waits for it: nobody may put it away
@@ -40,6 +50,7 @@ class AssetLoadRequest : public Object {
   Ref<AssetBundleLoadAssetOperation> mLoadOperation;  // while it is on its way
 
  protected:
+  static constexpr const char* noObjectCallbacks = "current asset load not support object callback";
   bool _isDone = false;
 };
 
@@ -75,11 +86,17 @@ class TSAssetLoadRequestTyped : public AssetLoadRequest {
     CB.Clear();
     ReleaseDependencies();
   }
-  void AddObjectCallback(ObjectCallback callback) override {
+  Weak<Object> AddObjectCallback(ObjectCallback callback) override {
     if constexpr (std::is_same_v<T, Asset>)
-      objectCallbacks.push_back(CB.Listen(std::move(callback)));
+      return objectCallbacks.emplace_back(CB.Listen(std::move(callback)));
     else
-      AssetLoadRequest::AddObjectCallback(std::move(callback));
+      return AssetLoadRequest::AddObjectCallback(std::move(callback));
+  }
+  void RemoveObjectCallback(Weak<Object> callback) override {
+    if constexpr (std::is_same_v<T, Asset>)
+      std::erase_if(objectCallbacks, [&](const Subscription& one) { return one.Get() == callback.Get(); });
+    else
+      AssetLoadRequest::RemoveObjectCallback(callback);
   }
 
  private:

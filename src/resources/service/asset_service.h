@@ -80,7 +80,7 @@ class AssetService : public QVBehaviour {
     const Request request = record->LoadRequest;
     auto* const typed = dynamic_cast<TSAssetLoadRequestTyped<T>*>(request.Get());
     if (!typed) Diagnostic::Error(" load asset type error....  path:{0} name:{1}", bundlePath, assetName);
-    if (callback) typed ? typed->CB.Add(*callback) : request->AddCallback<T>(*callback);
+    if (callback) typed ? typed->CB.Add(*callback) : void(request->AddCallback<T>(*callback));
     if (!record->IsLoaded()) {
       Enqueue(request, background);
     } else if (callback) {
