@@ -1,12 +1,12 @@
 // Makes application packages with their channel's mark, and patches between them.
 #pragma once
 
-#include <bzlib.h>
-
 #include <cstdint>
 #include <random>
 #include <string>
 #include <vector>
+
+#include "platform/formats/bzip2.h"
 
 inline std::string Noise(std::size_t size, unsigned seed) {
   std::mt19937 random(seed);
@@ -19,14 +19,6 @@ inline std::string Noise(std::size_t size, unsigned seed) {
 inline std::string Marked(std::string package, const std::string& mark) {
   package.resize(package.size() - 2);
   return package + char(mark.size()) + char(mark.size() >> 8) + mark;
-}
-
-inline std::string Packed(std::string bytes) {
-  unsigned size = unsigned(bytes.size()) * 2 + 600;
-  std::string packed(size, '\0');
-  BZ2_bzBuffToBuffCompress(packed.data(), &size, bytes.data(), unsigned(bytes.size()), 9, 0, 0);
-  packed.resize(size);
-  return packed;
 }
 
 inline std::string Number(int64_t value) {  // as patches have them
@@ -53,7 +45,7 @@ inline std::string MakePatch(const std::string& before, const std::string& after
     const int64_t next = i + 1 < pieces.size() ? pieces[i + 1].oldStart : 0;
     control += Number(piece.length) + Number(piece.added) + Number(next - piece.oldStart - piece.length);
   }
-  control = Packed(control), diff = Packed(diff), extra = Packed(extra);
+  control = PackBzip2(control), diff = PackBzip2(diff), extra = PackBzip2(extra);
   return "BSDIFF40" + Number(int64_t(control.size())) + Number(int64_t(diff.size())) + Number(int64_t(after.size())) +
          control + diff + extra;
 }

@@ -4,7 +4,9 @@
 #include <filesystem>
 #include <fstream>
 #include <limits>
+#include <string_view>
 #include <thread>
+#include <unordered_map>
 
 #include "core/files/file_util.h"
 #include "core/log/diagnostic.h"
@@ -53,6 +55,12 @@ class Unmarked {
     for (int64_t at = std::max(size - 2, start); hasLength && at < start + count; ++at) bytes[at - start] = 0;
     return count;
   }
+  std::string ReadAll() {
+    if (size > std::numeric_limits<int>::max()) throw Failure("the package is too large for a patch");
+    std::string bytes(std::size_t(size), '\0');
+    Read(0, bytes.data(), int(size), comment.has_value());
+    return bytes;
+  }
   const std::optional<std::string> comment;
 
  private:
@@ -65,6 +73,49 @@ int64_t ToNumber(const char* bytes) {  // a sign, and a magnitude of 63 bits
   for (int i = 7; i >= 0; --i) number = number << 8 | uint8_t(bytes[i]);
   const int64_t magnitude = int64_t(number & ~(uint64_t(1) << 63));
   return number >> 63 ? -magnitude : magnitude;
+}
+
+std::string ToBytes(int64_t number) {
+  uint64_t bits = number < 0 ? uint64_t(1) << 63 | uint64_t(-number) : uint64_t(number);
+  std::string bytes;
+  for (int i = 0; i < 8; ++i, bits >>= 8) bytes += char(bits);
+  return bytes;
+}
+
+// What the new package has from the old one, but for some bytes.
+struct Common {
+  std::size_t start, oldStart, length;
+  std::size_t End() const { return start + length; }
+  std::size_t OldEnd() const { return oldStart + length; }
+};
+
+// Looks for the old package's blocks anywhere in the new one, and goes on from there to both sides.
+std::vector<Common> FindCommon(std::string_view before, std::string_view after) {
+  constexpr std::size_t block = 32;
+  constexpr int patience = 64;  // how many more bytes may differ than be the same before it ends
+  std::unordered_map<std::string_view, std::size_t> blocks;
+  for (std::size_t at = 0; at + block <= before.size(); at += block) blocks.try_emplace(before.substr(at, block), at);
+
+  std::vector<Common> all{{0, 0, 0}};
+  for (std::size_t at = 0; at + block <= after.size();) {
+    const auto found = blocks.find(after.substr(at, block));
+    if (found == blocks.end()) {
+      ++at;
+      continue;
+    }
+    Common next{at, found->second, 0};
+    while (next.start > all.back().End() && next.oldStart > 0 && after[next.start - 1] == before[next.oldStart - 1])
+      --next.start, --next.oldStart;
+    const std::size_t most = std::min(after.size() - next.start, before.size() - next.oldStart);
+    int same = 0, best = 0;
+    for (std::size_t i = 0; i < most && same > best - patience; ++i) {
+      same += after[next.start + i] == before[next.oldStart + i] ? 1 : -1;
+      if (same > best) best = same, next.length = i + 1;
+    }
+    all.push_back(next);
+    at = next.End();
+  }
+  return all;
 }
 
 }  // namespace
@@ -118,6 +169,25 @@ void BinaryPatchUtility::Apply(const std::string& input, const std::string& patc
   result.close();
   if (!result) throw Failure("cannot write " + output);
   SetComment(output, old.comment);
+}
+
+void BinaryPatchUtility::Create(const std::string& oldPackage, const std::string& newPackage,
+                                const std::string& patch) {
+  const std::string before = Unmarked(oldPackage).ReadAll(), after = Unmarked(newPackage).ReadAll();
+  std::vector<Common> common = FindCommon(before, after);
+  common.push_back({after.size(), common.back().OldEnd(), 0});
+  std::string control, diff, extra;
+  for (std::size_t i = 0; i + 1 < common.size(); ++i) {
+    const Common &part = common[i], &next = common[i + 1];
+    for (std::size_t at = 0; at < part.length; ++at) diff += char(after[part.start + at] - before[part.oldStart + at]);
+    extra.append(after, part.End(), next.start - part.End());
+    control += ToBytes(int64_t(part.length)) + ToBytes(int64_t(next.start - part.End())) +
+               ToBytes(int64_t(next.oldStart) - int64_t(part.OldEnd()));
+  }
+  control = PackBzip2(std::move(control)), diff = PackBzip2(std::move(diff)), extra = PackBzip2(std::move(extra));
+  const std::string header =
+      "BSDIFF40" + ToBytes(int64_t(control.size())) + ToBytes(int64_t(diff.size())) + ToBytes(int64_t(after.size()));
+  if (!FileUtils::SaveFile(patch, header + control + diff + extra)) throw Failure("cannot write " + patch);
 }
 
 void BsPatch::Patch(const std::vector<std::string>& args) {

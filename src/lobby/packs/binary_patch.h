@@ -14,6 +14,8 @@ class BinaryPatchUtility {
  public:
   // The patch is in the format BSDIFF40. The new package gets the old one's mark.
   static void Apply(const std::string& input, const std::string& patch, const std::string& output);
+  // For who hands new versions out. Both packages stay in memory meanwhile.
+  static void Create(const std::string& oldPackage, const std::string& newPackage, const std::string& patch);
   static std::optional<std::string> GetComment(const std::string& package);  // none: it is no package
   static void SetComment(const std::string& package, const std::optional<std::string>& comment);
   // The downloaded package gets the installed one's mark, and its place.

@@ -6,6 +6,17 @@
 
 #include "platform/failure.h"
 
+std::string PackBzip2(std::string bytes) {
+  constexpr int largestBlocks = 9;
+  unsigned size = unsigned(bytes.size() + bytes.size() / 100 + 600);  // as much as it may need
+  std::string packed(size, '\0');
+  if (BZ2_bzBuffToBuffCompress(packed.data(), &size, bytes.data(), unsigned(bytes.size()), largestBlocks, 0, 0) !=
+      BZ_OK)
+    throw Failure("cannot pack the data");
+  packed.resize(size);
+  return packed;
+}
+
 struct Bzip2Reader::Stream {
   FILE* file;
   BZFILE* packed;

@@ -1,9 +1,11 @@
-// Unpacks a bzip2 stream that begins somewhere in a file.
+// Packs bytes as a bzip2 stream, and unpacks one that begins somewhere in a file.
 #pragma once
 
 #include <cstdint>
 #include <memory>
 #include <string>
+
+std::string PackBzip2(std::string bytes);
 
 class Bzip2Reader {
  public:

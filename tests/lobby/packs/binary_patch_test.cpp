@@ -1,6 +1,5 @@
 #include "lobby/packs/binary_patch.h"
 
-#include <bzlib.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -43,6 +42,30 @@ TEST_F(BinaryPatch, FitsThePackageOfEachChannel) {
   }
 }
 
+TEST_F(BinaryPatch, HoldsLittleMoreThanWhatIsNew) {
+  const std::string code = Noise(1'150'000, 1);
+  std::string changed = code.substr(500'000) + Noise(2'000, 3) + code.substr(0, 400'000);
+  for (std::size_t at = 0; at < changed.size(); at += 5'000) ++changed[at];
+  const struct {
+    const char* name;
+    std::string package;
+    std::size_t most;  // bytes of the patch
+  } cases[] = {
+      {"the same", oldPackage, 500},
+      {"moved and changed", MakeZip({{"code", changed, {}}}), 10'000},
+      {"another one", MakeZip({{"code", Noise(50'000, 4), {}}}), 52'000},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    Save("old", Marked(oldPackage, "channel 7"));
+    Save("new", Marked(one.package, "store"));
+    BinaryPatchUtility::Create(folder + "old", folder + "new", folder + "patch");
+    EXPECT_LT(Read("patch").size(), one.most);
+    EXPECT_EQ(Patch(Marked(oldPackage, "channel 12"), Read("patch")), Crc32(one.package));
+    EXPECT_TRUE(Read("new") == Marked(one.package, "channel 12"));
+  }
+}
+
 TEST_F(BinaryPatch, RefusesWhatIsNone) {
   const std::string sound = MakePatch(oldPackage, newPackage, {{0, 100, -1}});
   const auto with = [&](std::size_t place, int64_t number) {
@@ -50,8 +73,8 @@ TEST_F(BinaryPatch, RefusesWhatIsNone) {
   };
   const auto steps = [&](int64_t diff, int64_t extra, int64_t skip) {
     const std::string control =
-        Packed(Number(diff) + Number(extra) + Number(skip) + Number(0) + Number(50) + Number(0));
-    const std::string bytes = Packed(std::string(100, 'a'));
+        PackBzip2(Number(diff) + Number(extra) + Number(skip) + Number(0) + Number(50) + Number(0));
+    const std::string bytes = PackBzip2(std::string(100, 'a'));
     return "BSDIFF40" + Number(int64_t(control.size())) + Number(int64_t(bytes.size())) + Number(100) + control +
            bytes + bytes;
   };
