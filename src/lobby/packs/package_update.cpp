@@ -147,7 +147,8 @@ float PackageDownloader::GetPatchProgress() const {
 // --- which version is current
 
 void CheckVersion::CheckPackageUpdate(Told onComplete, Told onGetMssage) {
-  PackageUpdateManager::GetModule().CheckPackageUpdate(std::move(onComplete), std::move(onGetMssage));
+  PackageUpdateManager::GetModule().CheckPackageUpdate(std::move(onComplete), std::move(onGetMssage),
+                                                       DelegateFun::LoginOutPkgUpdate);
 }
 
 void PackageUpdateManager::CheckPackageUpdate(std::function<void(bool)> onComplete,
@@ -162,6 +163,7 @@ void PackageUpdateManager::CheckPackageUpdate(std::function<void(bool)> onComple
 
 void PackageUpdateManager::send_PKG_DOWNLOAD_Req() {
   _waitForServer = true;
+  DelegateFun::TempEnableReconnect(true);
   if (Send)
     Send({.sCltVersion = Build::versionName,
           .sSubChannel = "*",
@@ -172,6 +174,7 @@ void PackageUpdateManager::send_PKG_DOWNLOAD_Req() {
 void PackageUpdateManager::parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp) {
   if (const auto told = std::exchange(OnGetMssage, {})) told(false);
   if (!std::exchange(_waitForServer, false)) return;
+  DelegateFun::RebackEnableReconnect();
   _pkgVersionConfig = rsp;
   switch (rsp.iUpdateFlag) {
     case E_CLIENT_VERSION_UPDATE_TYPE_OPTION: return ShowUpdateDialog(true);
@@ -232,5 +235,5 @@ void PackageUpdateManager::Forget() {
   OnComplete = OnGetMssage = {};
   OnStartDownload = {};
   Downloader = nullptr;
-  _waitForServer = false;
+  if (std::exchange(_waitForServer, false)) DelegateFun::RebackEnableReconnect();
 }

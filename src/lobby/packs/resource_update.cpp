@@ -37,7 +37,8 @@ uint32_t ResourceUpdateManager::GetLocalConfigFileCrc() { return FileUtils::getC
 // --- which pack is current
 
 void CheckVersion::CheckResourceUpdate(Told onComplete, Told onGetMssage, int versionNumber) {
-  ResourceUpdateManager::GetModule().CheckResourceUpdate(std::move(onComplete), std::move(onGetMssage), versionNumber);
+  ResourceUpdateManager::GetModule().CheckResourceUpdate(std::move(onComplete), std::move(onGetMssage), versionNumber,
+                                                         DelegateFun::LoginOutResUpdate);
 }
 
 void ResourceUpdateManager::CheckResourceUpdate(std::function<void(bool)> onComplete,
@@ -53,6 +54,7 @@ void ResourceUpdateManager::CheckResourceUpdate(std::function<void(bool)> onComp
 
 void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
   constexpr int china = 0, high = 1;
+  DelegateFun::TempEnableReconnect(true);
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
   request->eDeviceQuality = high;
@@ -68,6 +70,7 @@ void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, co
   constexpr int listOfPacks = 6;
   if (!rsp || !OnGetMssage) return;  // lost: whoever asked waits no longer than he likes
   std::exchange(OnGetMssage, {})(true);
+  DelegateFun::RebackEnableReconnect();
   if (rsp->iRet != 0) return UpdateComplete(false);
   const auto& files = rsp->vecResFileData;
   const auto found = std::ranges::find_if(files, [](const auto& file) { return file->eResType == listOfPacks; });
@@ -249,6 +252,7 @@ void ResourceUpdateManager::Cancel() {
 }
 
 void ResourceUpdateManager::Forget() {
+  if (OnGetMssage) DelegateFun::RebackEnableReconnect();
   OnComplete = OnGetMssage = {};
   OnStartDownload = again = {};
   download = nullptr;

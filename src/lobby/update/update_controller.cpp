@@ -80,6 +80,24 @@ void UpdateController::CloseConnection() {
   network->CloseSocketConnect();
 }
 
+void DelegateFun::TempEnableReconnect(bool enable) {
+  NetworkStateHandler* const handler = NetWorkMgr::GetNetStateHandler();
+  if (!handler) return;
+  if (!_saveEnableReconnect) _saveEnableReconnect = handler->EnableReconnect;
+  handler->EnableReconnect = enable;
+}
+
+void DelegateFun::RebackEnableReconnect() {
+  const auto before = std::exchange(_saveEnableReconnect, {});
+  NetworkStateHandler* const handler = NetWorkMgr::GetNetStateHandler();
+  if (handler && before) handler->EnableReconnect = *before;
+}
+
+bool DelegateFun::IsReConnect() {
+  const NetworkStateHandler* const handler = NetWorkMgr::GetNetStateHandler();
+  return handler && handler->IsReconnect;
+}
+
 // --- the end
 
 void UpdateController::gotoLoginStage() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "core/framework/module.h"
 #include "net/network_state_handler.h"
@@ -13,6 +14,20 @@ struct CheckVersion {
   using Told = std::function<void(bool)>;
   static void CheckResourceUpdate(Told onComplete, Told onGetMssage, int versionNumber);
   static void CheckPackageUpdate(Told onComplete, Told onGetMssage);
+};
+
+// What the updates ask of the client around them. While a server is asked, its connection comes back by itself.
+struct DelegateFun {
+  static bool CheckUpdateAble() { return true; }
+  static void TempEnableReconnect(bool enable);
+  static void RebackEnableReconnect();  // to what it was before
+  static bool IsReConnect();
+  static void LoginOutDataTableUpdate() {}  // a download begins
+  static void LoginOutResUpdate() {}
+  static void LoginOutPkgUpdate() {}
+
+ private:
+  static inline std::optional<bool> _saveEnableReconnect;
 };
 
 class UpdateController : public Module<UpdateController>, public IReconnection {

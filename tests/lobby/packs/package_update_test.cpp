@@ -6,6 +6,7 @@
 #include "core/config/build.h"
 #include "core/config/frame_application.h"
 #include "core/files/file_util.h"
+#include "net/qv_network.h"
 #include "platform/formats/digest.h"
 #include "platform/formats/zip.h"
 #include "platform/services/services.h"
@@ -162,6 +163,19 @@ TEST_F(PackageUpdate, GoesOnWithWhatAnEarlierRunHasLeft) {
     hand.Press("确定");
     EXPECT_TRUE(IsInstalled());
     EXPECT_EQ(!web.Take().empty(), one.isFetched);
+  }
+}
+
+TEST_F(PackageUpdate, ConnectsAgainByItselfWhileItAsks) {
+  NetworkStateHandler& connection = *NetWorkMgr::GetNetStateHandler();
+  connection.EnableReconnect = false;
+  const auto answer = std::exchange(PackageUpdateManager::Send, nullptr);
+  for (const bool isAnswered : {true, false}) {
+    Ask();
+    Ask();  // anew, since the connection was lost
+    EXPECT_TRUE(connection.EnableReconnect);
+    isAnswered ? answer({.sCltVersion = Build::versionName}) : PackageUpdateManager::GetModule().Cancel();
+    EXPECT_FALSE(connection.EnableReconnect);
   }
 }
 
