@@ -226,3 +226,19 @@ TEST_F(AssetServiceTest, OpensBundlesAloneAndWithTheirScenes) {
   EXPECT_FALSE(service.AssetUnloading());
   EXPECT_EQ(heard.size(), 2u);
 }
+
+TEST_F(AssetServiceTest, PutsObjectsAndFurtherScenesBesideWhatThereIs) {
+  Scenes::Add("Cave", [] { Node::Create("Bat"); });
+  Assets::AddTemplate("Prefab/Lamp", [](Node&) {});
+  service.Run(service.Load(icons, "Prefab/Lamp"));
+  service.Run(service.Load(icons, "Missing"));
+  Finish();
+  EXPECT_TRUE(Node::Find("Lamp(Clone)"));
+  for (const bool asynchronous : {true, false}) {
+    service.Run(service.LoadLevel(icons, "Cave", true, asynchronous));
+    Finish();
+    ASSERT_TRUE(Node::Find("Bat") && Node::Find("Lamp(Clone)"));
+    EXPECT_FALSE(IsOpen(icons) || IsOpen("shader_ui"));
+    Node::Find("Bat")->Destroy();
+  }
+}

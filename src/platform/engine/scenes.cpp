@@ -2,6 +2,7 @@
 #include <memory>
 #include <optional>
 
+#include "platform/engine/added_scene.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
 
@@ -32,4 +33,10 @@ std::function<bool()> Scenes::Load(const std::string& name) {
     if (*state == false) throw Failure("the scene " + name + " could not be built");
     return state->has_value();
   };
+}
+
+void AddScene(const std::string& name) {
+  const auto build = builders.find(name);
+  if (build == builders.end()) throw Failure("no scene " + name);
+  build->second();
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/config/frame_application.h"
-#include "platform/text.h"
 #include "resources/resource_manager.h"
 
 Routine AssetService::Initialize() {
@@ -131,15 +130,9 @@ void AssetService::loadLevel(const std::string& bundlePath, const std::string& s
   _MarlCoro = Run(LoadLevel(bundlePath, sceneName));
 }
 
-Routine AssetService::LoadLevel(std::string bundlePath, std::string sceneName) {
+Routine AssetService::PrapareLevelload() {
   const auto areThere = [this] { return !FinishLoads(); };
   co_await Until(areThere);
-  const auto opened = AssetBundleManager::LoadAssetAsync(LowerCase(bundlePath), "", nullptr);
-  if (!opened) co_return;
-  const auto isOpen = [opened] { return opened->IsDone; };
-  co_await Until(isOpen);
-  if (AssetBundleManager::LoadAndGetAbSync(LowerCase(bundlePath))) co_await Until(Scenes::Load(sceneName));
-  AssetBundleManager::UnloadAssetBundle(LowerCase(bundlePath));
 }
 
 // --- letting go

@@ -6,12 +6,13 @@
 #include <deque>
 #include <optional>
 
-#include "core/framework/qv_behaviour.h"
 #include "platform/services/services.h"
 #include "resources/service/asset_load_request.h"
+#include "resources/service/base_loader.h"
 
-class AssetService : public QVBehaviour {
+class AssetService : public BaseLoader {
  public:
+  using BaseLoader::Load;
   static inline bool opensWhereItStarted = false;  // bundles of who builds them, not those in the package
   Routine Initialize();                            // from its end on the others find it among the services
 
@@ -98,7 +99,7 @@ class AssetService : public QVBehaviour {
   void ExcDelayCallback();
   void ConcurrencyLoadAsset();
   bool FinishLoads();  // answers whether some still go on
-  Routine LoadLevel(std::string bundlePath, std::string sceneName);
+  Routine PrapareLevelload() override;
 
   std::map<std::string, LoadedAssetContainer> _BundleAssetContainerDict;
   std::deque<Request> _lowPriorityLoadingLst, _LoadingQueue;
