@@ -7,8 +7,8 @@
 #include <optional>
 #include <thread>
 
+#include "app/battle_room.h"
 #include "app/hand.h"
-#include "app/lobby/battles.h"
 #include "app/lobby/lobby_server.h"
 #include "app/test_room.h"
 #include "battle/entity/player.h"
@@ -70,7 +70,7 @@ struct Client {
 
   explicit Client(eDemoThreadMode threads = eDemoThreadMode::L_M_N) {
     lookups = 0;
-    ListBattles(*lobby);
+    ListAnswers(*lobby);
     Clock::Set(&clock);
     Console::write = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = threads;
@@ -180,7 +180,6 @@ TEST_P(BadNetwork, IsToldAndHoldsNothingUp) {
 // The question whether he leaves would take with it what the run has brought.
 TEST(SilentRoom, IsForgottenByWhoWinsAllTheSame) {
   Client client;
-  ListAnswers(*client.lobby);
   client.Battle();
   for (int silences = 0; silences < 2; ++silences) {
     client.silent = true;
@@ -196,7 +195,7 @@ TEST(SilentRoom, IsForgottenByWhoWinsAllTheSame) {
   client.Pass(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(Client::Asks());
-  EXPECT_TRUE(client.Until(30, [&] { return client.lobby->Account(Client::uin).Owns(30101) == 2; }));
+  EXPECT_EQ(client.lobby->Account(Client::uin).Owns(30101), 2);
 }
 
 // The battle waits for its frames, but the own hero's view does not.

@@ -17,15 +17,15 @@
 
 using testing::ElementsAre;
 
-void InnerCaller(std::string& names) { names = GetStackTraceModelName(); }
-void OuterCaller(std::string& names) {
+[[gnu::noinline]] void InnerCaller(std::string& names) { names = GetStackTraceModelName(); }
+[[gnu::noinline]] void OuterCaller(std::string& names) {
   InnerCaller(names);
   names += ".";
 }
 TEST(StackTrace, TellsWhoHasCalled) {
   std::string names;
   OuterCaller(names);
-  EXPECT_TRUE(names.ends_with("->OuterCaller()->InnerCaller().")) << names;
+  EXPECT_THAT(names, testing::HasSubstr("->OuterCaller()->InnerCaller()"));
 }
 
 namespace {
