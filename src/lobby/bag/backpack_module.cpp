@@ -51,6 +51,11 @@ bool IsSound(const char* what, int id, int count, int slot) {
   Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", what, id, count, slot);
   return false;
 }
+// Whether what the server tells may have come of this change.
+bool MayBeOf(const Change& change, const PropData& told, bool isGain) {
+  if (change.item.IiD != told.IiD || isGain != (change.kind == Change::PicksUp)) return false;
+  return isGain ? change.item.UID == 0 || change.item.UID == told.UID : change.item.Locaposint == told.Locaposint;
+}
 
 }  // namespace
 
@@ -337,8 +342,9 @@ void BackPack_Module::FindLost(const std::vector<PropData>& before) {
       if (item.Numebr > 0) LieThereAgain(item);
     } else if (change->kind == Change::ThrowsAway) {
       int& gain = gains[{item.IiD, item.UID}];
-      item.Numebr = std::clamp(-gain, 0, change->untold);
-      gain += item.Numebr;
+      const int gone = std::clamp(-gain, 0, change->untold);
+      gain += gone;
+      item.Numebr += gone - change->untold;
       if (item.Numebr > 0) ThrowDown(item);
     }
   }
@@ -362,14 +368,20 @@ void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
 }
 
 void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& answer, const Ref<Change>& change) {
-  change->isLost = !answer && change->untold > 0;
+  change->isLost = !answer;
   if (change->isLost) return;
-  std::erase(GetModuleData().changes, change);
-  if (answer && answer->iRet != 0) {
+  auto& changes = GetModuleData().changes;
+  std::erase(changes, change);
+  if (answer->iRet != 0) {
     if (change->kind == Change::PicksUp) LieThereAgain(change->item);
     return ProtoErrorTip::ShowTips(answer->iRet);
   }
-  change->untold = 0;
+  for (const auto& older : changes) {  // had the news of this one, and may have been refused unheard
+    if (!MayBeOf(*older, change->item, change->kind == Change::PicksUp)) continue;
+    const int part = std::min(change->untold, older->item.Numebr - older->untold);
+    older->untold += part;
+    change->untold -= part;
+  }
   if (change->kind == Change::ThrowsAway) ThrowDown(change->item);
   Changed();
 }
@@ -434,15 +446,12 @@ void BackPack_Module::Take(const TChangeItem& change) {
                        .IiD = change.iID,
                        .Wear = change.shWear,
                        .UID = change.lUniqID};
-  int count = change.iChangeCnt;
+  int count = std::abs(change.iChangeCnt);
   for (const auto& asked : GetModuleData().changes) {
-    const bool isIt = asked->kind == Change::PicksUp
-                          ? count > 0 && (asked->item.UID == 0 || asked->item.UID == change.lUniqID)
-                          : count < 0 && asked->item.Locaposint == change.usIndex;
-    if (!isIt || asked->isLost || asked->item.IiD != change.iID) continue;
-    const int part = std::min(asked->untold, std::abs(count));
+    if (asked->isLost || !MayBeOf(*asked, fresh, change.iChangeCnt > 0)) continue;
+    const int part = std::min(asked->untold, count);
     asked->untold -= part;
-    count -= count > 0 ? part : -part;
+    count -= part;
   }
   auto& items = GetModuleData()._Item;
   bool found = false;

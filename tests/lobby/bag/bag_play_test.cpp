@@ -362,6 +362,24 @@ TEST_F(BagPlay, WhatGotLostWithTheConnectionLiesThereAgain) {
   EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
 }
 
+TEST_F(BagPlay, WhatWasRefusedUnheardLiesThereAgain) {
+  Lies(1, bread, 5);
+  EnterBattle();
+  const std::size_t before = OnTheGround().size();
+  server.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
+  server.Damage(E_MSG_ID_CHANGE_ITEM_NUM);
+  bag.PickUp({.Numebr = 2, .IiD = bread});
+  bag.PickUp({.Numebr = 1, .IiD = bread});  // its news look like the first one's
+  Frames();
+  server.Drop();
+  Frames(30);
+  bag.SendPropAllDataReq();  // as after each login
+  Frames(30);
+  EXPECT_EQ(CountAt(1), 6);
+  ASSERT_EQ(OnTheGround().size(), before + 1);
+  EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
+}
+
 TEST_F(BagPlay, WhatIsThrownAwayIsInOnePlaceAlsoWhenTheConnectionEnds) {
   Lies(1, bread, 5);
   Lies(6, axe, 1, 40, 9);
