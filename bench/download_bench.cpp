@@ -5,6 +5,7 @@
 #include <chrono>
 #include <thread>
 
+#include "app/web_server.h"
 #include "boot/scenes.h"
 #include "platform/device.h"
 #include "platform/engine/console.h"
@@ -13,7 +14,6 @@
 #include "resources/download/http_download_service.h"
 #include "shell/app/game_boot.h"
 #include "support/config.h"
-#include "support/web_server.h"
 #include "ui/framework/app_panel.h"
 
 namespace {
