@@ -18,7 +18,7 @@ class Tour {
 
   std::string account = "player_1";
   std::string achievement = "First steps";  // as the game's data call it
-  std::function<void()> newData;  // come out while he is away
+  std::function<void()> newData;            // come out while he is away
 
   // --- from the first screen into the town
   void TypeAccount();
