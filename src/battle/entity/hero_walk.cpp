@@ -7,6 +7,8 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
+#include "platform/failure.h"
+#include "platform/text.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
 #include "shell/nodes/bridges.h"
@@ -20,6 +22,20 @@ void MoveComp::CallAwake() {
 void MoveComp::CallDestroy() {
   ActionPlayerMoveCallBack.Clear();
   if (const auto bridge = X2LBridge::Instance()) bridge->DetachListener(EventId::M2L_PlayerPosDelta, this);
+}
+
+void MoveComp::TakeSnapShot(int frame) {
+  const auto [snapshot, isNew] = snapshots.try_emplace(frame);
+  if (!isNew) return;
+  snapshot->second = {GetPlayer().Input.inputDir, Make<CustomTSTransform>()};
+  snapshot->second.transform->CopyFrom(*transform);
+}
+
+void MoveComp::RollbackTo(int frame) {
+  const auto snapshot = snapshots.find(frame);
+  if (snapshot == snapshots.end()) throw Failure(Format("no step was saved for frame {0}", frame));
+  GetPlayer().Input.inputDir = snapshot->second.inputDir;
+  transform->CopyFrom(*snapshot->second.transform);
 }
 
 void MoveComp::InvokePlayerMove() { ActionPlayerMoveCallBack(GetPlayer()); }

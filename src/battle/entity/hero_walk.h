@@ -2,6 +2,7 @@
 // it. Between the frames it tells the view, which moves the own hero ahead of the logic, how far it may go.
 #pragma once
 
+#include <map>
 #include <string_view>
 
 #include "battle/entity/component.h"
@@ -22,6 +23,8 @@ class MoveComp : public BaseComponent, public IGEventListener {
   void CallAwake() override;
   void CallDestroy() override;
   void FrameTick() override;
+  void TakeSnapShot(int frame) override;  // the first one of a frame stays
+  void RollbackTo(int frame) override;    // a Failure when it was not saved
   bool HandleEvent(BaseEvent& inEvent) override;
 
  private:
@@ -34,4 +37,9 @@ class MoveComp : public BaseComponent, public IGEventListener {
 
   bool bIsSetTemporarily = false, isEnablePlayRunAni = true;
   TSVector2 tempDir;
+  struct Snapshot {
+    TSVector2 inputDir;
+    Ref<CustomTSTransform> transform;
+  };
+  std::map<int, Snapshot> snapshots;  // by frame
 };

@@ -1,8 +1,14 @@
 #include "battle/sync/battle_messages.h"
 
 #include "platform/failure.h"
+#include "platform/text.h"
 
 // --- inputs
+
+std::string InputCmd::ToString() const {
+  const auto bytes = content.value_or(std::vector<uint8_t>());
+  return Format("t:{0} content:{1}", bytes.empty() ? 0 : bytes[0], bytes.size());
+}
 
 void Msg_PlayerInput::WriteCommands(Serializer& writer) const {
   if (Commands.size() > 255) throw Failure("too many commands for one frame");
@@ -30,6 +36,18 @@ void Msg_PlayerInput::Deserialize(Deserializer& reader) {
 }
 
 // --- frames
+
+std::string ServerFrame::ToString() const { return Format("t:{0} inputNum:{1}", tick, Packed().size()); }
+
+std::string ServerFrame::ToFullString() const {
+  std::string lines = "\nServerFrame ToFullString Start => \n";
+  for (std::size_t i = 0; i < Inputs.size(); ++i) {
+    const Msg_PlayerInput& input = *Inputs[i];
+    lines += Format("inputs{0} Start >= \ntick => {1}, ActorId => {2}, IsMiss => {3}\ninputs{0} End <= \n", i,
+                    input.Tick, input.ActorId, input.IsMiss);
+  }
+  return lines + "ServerFrame ToFullString End <= \n";
+}
 
 std::vector<uint8_t> ServerFrame::Packed() const {
   if (Inputs.size() > 255) throw Failure("too many inputs for one frame");

@@ -60,6 +60,11 @@ enum class ELoginResult { Success, Reconnect, PasswordMissMatch, ErrorHash, NotL
 enum class ERoomOperatorResult { Succ, Full, NotExist, AlreadyExist };
 enum class EServerDetailPortType { ServerPort, TcpPort, UdpPort };
 
+struct NetworkDefine {  // ms, but for the frames a second
+  static constexpr int MAX_DELAY_TIME_MS = 300, NORMAL_PLAYER_MAX_DELAY = 100, MAX_FRAME_DATA_DELAY = 460;
+  static constexpr int FRAME_RATE = 33, UPDATE_DELTATIME = 30;
+};
+
 class BaseMsg : public Object, public ISerializable {
  public:
   std::string ToBytes() const {
@@ -291,6 +296,7 @@ struct InputCmd {
   ByteArray content;  // at most 255
   FIELDS(content)
   bool operator==(const InputCmd&) const = default;
+  std::string ToString() const;
 };
 
 class Msg_PlayerInput : public BaseMsg {
@@ -317,6 +323,8 @@ class ServerFrame : public BaseMsg {
   ByteArray serverInputs;  // at most 255
   FIELDS(tick, Inputs, serverInputs)
 
+  std::string ToString() const;
+  std::string ToFullString() const;  // with a line for each input
   std::vector<uint8_t> Packed() const;
   bool operator==(const ServerFrame& other) const { return tick == other.tick && Packed() == other.Packed(); }
   void Unpack(const ByteArray& inputDatas);

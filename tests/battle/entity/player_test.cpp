@@ -17,6 +17,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
+#include "platform/failure.h"
 #include "proto/battle_room.h"
 #include "proto/frame_sync.h"
 #include "proto/task.h"
@@ -90,6 +91,22 @@ TEST_F(HeroTest, WalksAtFullSpeedHoweverLittleTheStickIsPushed) {
   run.stick = {};
   run.Step();
   EXPECT_EQ(State(hero), "Idle");
+}
+
+TEST_F(HeroTest, GoesBackToAStepThatWasSaved) {
+  Player& hero = run.Hero();
+  run.stick = {1, 0};
+  run.Step(2);
+  const TSVector saved = hero.Position();
+  hero.MoveComp->TakeSnapShot(5);
+  run.stick = {0, -1};
+  run.Step(3);
+  hero.MoveComp->TakeSnapShot(5);  // too late: the first one stays
+  hero.MoveComp->RollbackTo(5);
+  EXPECT_EQ(hero.Position(), saved);
+  EXPECT_EQ(hero.transform->GetAngle(), 90);
+  EXPECT_EQ(hero.Input.inputDir, (TSVector2{1, 0}));
+  EXPECT_THROW(hero.MoveComp->RollbackTo(6), Failure);
 }
 
 TEST_F(HeroTest, GoesAsFarAsWallsAndBodiesLetHim) {

@@ -64,6 +64,13 @@ TEST(BattleMessages, PackTheInputsOfAFrame) {
   EXPECT_FALSE(*second.Inputs[0] == *second.Inputs[1]);
   EXPECT_FALSE(InputCmd{} == InputCmd{std::vector<uint8_t>()}) << "no content is not an empty one";
 
+  EXPECT_EQ(frame->ToString() + " " + frame->Inputs[0]->Commands[0].ToString(), "t:40 inputNum:7 t:7 content:2");
+  EXPECT_EQ(read->frames[0]->ToFullString(),
+            "\nServerFrame ToFullString Start => \n"
+            "inputs0 Start >= \ntick => 40, ActorId => 0, IsMiss => False\ninputs0 End <= \n"
+            "inputs1 Start >= \ntick => 40, ActorId => 1, IsMiss => False\ninputs1 End <= \n"
+            "ServerFrame ToFullString End <= \n");
+
   frame->Inputs = {Input({{std::vector<uint8_t>(256)}})};
   EXPECT_THROW(run->ToBytes(), Failure);
 }
